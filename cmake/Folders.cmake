@@ -1,0 +1,78 @@
+# What the short CMakeLists.txt of each folder calls. A folder's target is made of all its .cpp files.
+
+# host_family(): the .cpp files of this folder belong to libhalden.so.
+function(host_family)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  target_sources(halden PRIVATE ${sources})
+endfunction()
+
+# subsystem(): the .cpp files of this folder belong to libkinemo.so; exports.txt names what users see.
+function(subsystem)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  target_sources(kinemo_objects PRIVATE ${sources})
+  if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
+    set_property(GLOBAL APPEND PROPERTY KINEMO_EXPORTS ${CMAKE_CURRENT_SOURCE_DIR}/exports.txt)
+  endif()
+endfunction()
+
+# plugin(name [LIBRARIES ...] [HOST_ONLY]): a shared object in the host's Components folder, made of
+# this folder's .cpp files. HOST_ONLY: it does not need the library.
+function(plugin name)
+  cmake_parse_arguments(arg "HOST_ONLY" "" "LIBRARIES" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  add_library(${name} MODULE ${sources})
+  set_target_properties(${name} PROPERTIES PREFIX "" CXX_VISIBILITY_PRESET hidden
+    VISIBILITY_INLINES_HIDDEN ON LIBRARY_OUTPUT_DIRECTORY ${KINEMO_HOST_DIR}/Components
+    INSTALL_RPATH "$ORIGIN/../..")
+  target_link_libraries(${name} PRIVATE kinemo_warnings halden ${arg_LIBRARIES})
+  if(NOT arg_HOST_ONLY)
+    target_link_libraries(${name} PRIVATE kinemo)
+  endif()
+  install(TARGETS ${name} DESTINATION ${CMAKE_INSTALL_LIBDIR}/halden/Components)
+  set_property(GLOBAL APPEND PROPERTY KINEMO_PLUGINS ${name})
+endfunction()
+
+# folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...]): one test program of this folder's .cpp
+# files, a CTest test for each case, labelled with the folder's name. NEEDS: what a test only loads.
+function(folder_tests)
+  cmake_parse_arguments(arg "HOST_ONLY" "" "LIBRARIES;NEEDS" ${ARGN})
+  get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
+  set(name ${label}_tests)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE kinemo_warnings test_support ${arg_LIBRARIES})
+  if(NOT arg_HOST_ONLY)
+    target_link_libraries(${name} PRIVATE kinemo_open)
+    get_property(plugins GLOBAL PROPERTY KINEMO_PLUGINS)
+  endif()
+  if(plugins OR arg_NEEDS)
+    add_dependencies(${name} ${plugins} ${arg_NEEDS})
+  endif()
+  set(filter "*")
+  if(KINEMO_SANITIZE STREQUAL thread)
+    set(filter "*Threads.*")
+  endif()
+  gtest_discover_tests(${name} TEST_PREFIX "${label}." TEST_FILTER "${filter}" DISCOVERY_MODE PRE_TEST
+                       DISCOVERY_TIMEOUT 60 PROPERTIES LABELS ${label})
+endfunction()
+
+# folder_benchmarks([HOST_ONLY]): one benchmark program of this folder's .cpp files.
+function(folder_benchmarks)
+  cmake_parse_arguments(arg "HOST_ONLY" "" "" ${ARGN})
+  get_filename_component(label ${CMAKE_CURRENT_SOURCE_DIR} NAME)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(${label}_benchmarks ${sources})
+  target_link_libraries(${label}_benchmarks PRIVATE kinemo_warnings halden benchmark::benchmark_main)
+  if(NOT arg_HOST_ONLY)
+    target_link_libraries(${label}_benchmarks PRIVATE kinemo_open)
+  endif()
+endfunction()
+
+# each_subfolder(): enters every folder below this one that has a CMakeLists.txt.
+function(each_subfolder)
+  file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)
+  foreach(list ${lists})
+    get_filename_component(folder ${list} DIRECTORY)
+    add_subdirectory(${folder})
+  endforeach()
+endfunction()

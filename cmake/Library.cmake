@@ -1,0 +1,35 @@
+# libkinemo.so, linked twice from the same objects under one soname: "kinemo" shows its users the names
+# in the exports.txt files and hides the rest; "kinemo_open" shows the tests everything. Plug-ins are
+# linked to the first, and the loader takes their need as met by the second when that one is there.
+target_include_directories(kinemo_objects PUBLIC ${CMAKE_SOURCE_DIR}/include PRIVATE ${CMAKE_SOURCE_DIR})
+target_link_libraries(kinemo_objects PRIVATE kinemo_warnings PUBLIC halden)
+
+get_property(export_files GLOBAL PROPERTY KINEMO_EXPORTS)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${export_files})
+set(names "")
+foreach(file ${export_files})
+  file(STRINGS ${file} lines REGEX "^[A-Za-z_]")
+  list(APPEND names ${lines})
+endforeach()
+list(REMOVE_DUPLICATES names)
+list(JOIN names ";\n    " joined)
+set(KINEMO_VERSION_SCRIPT ${CMAKE_BINARY_DIR}/kinemo.map)
+file(CONFIGURE OUTPUT ${KINEMO_VERSION_SCRIPT} CONTENT "{\n  global:\n    ${joined};\n  local: *;\n};\n")
+list(JOIN names "\n" joined)
+set(KINEMO_EXPORT_LIST ${CMAKE_BINARY_DIR}/exports.txt)
+file(CONFIGURE OUTPUT ${KINEMO_EXPORT_LIST} CONTENT "${joined}\n")
+
+function(kinemo_library name folder)
+  add_library(${name} SHARED $<TARGET_OBJECTS:kinemo_objects>)
+  set_target_properties(${name} PROPERTIES OUTPUT_NAME kinemo SOVERSION 1 INSTALL_RPATH "$ORIGIN"
+                        LIBRARY_OUTPUT_DIRECTORY ${folder})
+  target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>
+                             $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  target_compile_options(${name} INTERFACE -Wno-multichar)
+  target_link_libraries(${name} PUBLIC halden)
+endfunction()
+kinemo_library(kinemo ${KINEMO_LIBRARY_DIR})
+target_link_options(kinemo PRIVATE -Wl,--version-script,${KINEMO_VERSION_SCRIPT})
+set_target_properties(kinemo PROPERTIES LINK_DEPENDS ${KINEMO_VERSION_SCRIPT})
+kinemo_library(kinemo_open ${KINEMO_LIBRARY_DIR}/open)
+target_include_directories(kinemo_open INTERFACE ${CMAKE_SOURCE_DIR})

@@ -1,0 +1,49 @@
+# What every file of the project is compiled and linked with.
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+find_package(Threads REQUIRED)
+
+# Records in handles are read through pointers of many types, so strict aliasing is off.
+add_compile_options(-fno-strict-aliasing)
+
+# The project's own code only; the test library is compiled without these.
+add_library(kinemo_warnings INTERFACE)
+target_compile_options(kinemo_warnings INTERFACE
+  -Wall -Wextra -Werror -Wno-multichar -Wno-trigraphs -Wno-missing-field-initializers)
+
+if(KINEMO_SANITIZE)
+  add_compile_options(-fsanitize=${KINEMO_SANITIZE} -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${KINEMO_SANITIZE})
+  if(KINEMO_SANITIZE MATCHES undefined)
+    add_compile_options(-fno-sanitize-recover=undefined)
+  endif()
+endif()
+if(KINEMO_FUZZ)
+  add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+# An inner function must not be replaced by one of the same name in another library, and a plug-in
+# with a missing function must fail here and not when it is loaded.
+add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>:-Wl,-Bsymbolic-functions>)
+if(NOT (KINEMO_SANITIZE AND CMAKE_CXX_COMPILER_ID MATCHES Clang))
+  add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>:-Wl,--no-undefined>
+                   $<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,MODULE_LIBRARY>:-Wl,--no-undefined>)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+# The build tree holds a host folder like an installed one, so that everything runs without installing.
+set(KINEMO_LIBRARY_DIR ${CMAKE_BINARY_DIR}/lib)
+set(KINEMO_HOST_DIR ${KINEMO_LIBRARY_DIR}/halden)
+set(KINEMO_BUNDLE_DIR ${KINEMO_HOST_DIR}/System/Library/Frameworks/Kinemo.framework)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${KINEMO_LIBRARY_DIR})
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+file(MAKE_DIRECTORY ${KINEMO_HOST_DIR}/Components ${KINEMO_HOST_DIR}/Library ${KINEMO_HOST_DIR}/Volumes
+     ${KINEMO_BUNDLE_DIR})

@@ -1,0 +1,21 @@
+# Sourced by ./test and ./demo: installs what is missing and sets up the compiler cache.
+prepare() {
+  local missing=()
+  for package in "$@"; do
+    dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+  done
+  if [ ${#missing[@]} -gt 0 ]; then
+    local root=""
+    [ "$(id -u)" = 0 ] || root=sudo
+    echo "Installing ${missing[*]}"
+    $root apt-get update -qq
+    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends "${missing[@]}"
+  fi
+  # Without these two the cache finds nothing in another checkout.
+  export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
+}
+
+configure() {
+  cmake --preset "$1" >"/tmp/kinemo-configure.$$" 2>&1 || { cat "/tmp/kinemo-configure.$$"; rm -f "/tmp/kinemo-configure.$$"; return 1; }
+  rm -f "/tmp/kinemo-configure.$$"
+}

@@ -1,0 +1,3 @@
+#include "foundation/version.h"
+
+const char* KinemoBuiltVersion() { return "1.0"; }

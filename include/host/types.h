@@ -1,0 +1,44 @@
+// The basic types that the host and everything on it share.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "host/big.h"
+#include "host/word.h"
+
+using OSErr = std::int16_t;          // 0, or one of the numbers in host/errors.h
+using OSType = std::uint32_t;        // a four-character code, as a number: 'moov'
+using TextEncoding = std::uint32_t;  // see host/text.h
+using Size = std::intptr_t;          // a count of bytes
+using Ptr = char*;                   // a fixed block
+using Handle = char**;               // the address of a master pointer, see host/memory.h
+using wide = std::int64_t;
+using UniChar = char16_t;
+
+using Fixed = std::int32_t;  // 16.16
+using Fract = std::int32_t;  // 2.30
+
+// Length-prefixed text: the first byte says how many follow.
+using Str255 = unsigned char[256];
+using Str63 = unsigned char[64];
+using ConstStr255Param = const unsigned char*;
+
+struct Point {
+  std::int16_t v, h;
+  constexpr bool operator==(const Point&) const = default;
+};
+
+// The pixels from left to right - 1 and top to bottom - 1.
+struct Rect {
+  std::int16_t top, left, bottom, right;
+  constexpr bool operator==(const Rect&) const = default;
+};
+
+// A four-character code with characters beyond ASCII: "\251chp"_code.
+consteval OSType operator""_code(const char* text, std::size_t length) {
+  if (length != 4) throw "a code has four characters";
+  OSType code = 0;
+  for (std::size_t i = 0; i < 4; ++i) code = code << 8 | static_cast<unsigned char>(text[i]);
+  return code;
+}

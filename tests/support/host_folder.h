@@ -1,0 +1,8 @@
+// Where the running test may write.
+#pragma once
+
+#include <filesystem>
+
+// A fresh folder of this process: halden/ (the host's own folder, HALDEN_ROOT), home/, tmp/, config/.
+// It is removed at the end.
+const std::filesystem::path& scratchFolder();

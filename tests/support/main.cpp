@@ -1,0 +1,57 @@
+// Runs the tests of one folder. Every process gets a host folder, a home and a folder for temporary files
+// of its own, so that tests neither see each other nor touch the user's files.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <system_error>
+
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path scratchPath;
+
+fs::path makeScratch() {
+  const char* base = std::getenv("TMPDIR");
+  std::string name = std::string(base ? base : "/tmp") + "/kinemo-test-XXXXXX";
+  if (!mkdtemp(name.data())) std::abort();
+  return fs::canonical(name);
+}
+
+// Components and System are links into the build tree; what tests write lands in the scratch folder.
+void layOutHost(const fs::path& root) {
+  const fs::path built = BUILT_HOST_FOLDER;
+  for (const char* name : {"Components", "Library", "Volumes"}) fs::create_directories(root / name);
+  for (const auto& entry : fs::directory_iterator(built / "Components")) {
+    fs::create_symlink(entry.path(), root / "Components" / entry.path().filename());
+  }
+  fs::copy(built / "System", root / "System", fs::copy_options::recursive);
+}
+
+}  // namespace
+
+const fs::path& scratchFolder() { return scratchPath; }
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  if (GTEST_FLAG_GET(list_tests)) return RUN_ALL_TESTS();
+  scratchPath = makeScratch();
+  layOutHost(scratchPath / "halden");
+  for (const char* name : {"home", "tmp", "config"}) fs::create_directories(scratchPath / name);
+  setenv("HALDEN_ROOT", (scratchPath / "halden").c_str(), 1);
+  setenv("HOME", (scratchPath / "home").c_str(), 1);
+  setenv("XDG_CONFIG_HOME", (scratchPath / "config").c_str(), 1);
+  setenv("TMPDIR", (scratchPath / "tmp").c_str(), 1);
+  const pid_t owner = getpid();
+  const int result = RUN_ALL_TESTS();
+  if (getpid() == owner) {
+    std::error_code ignored;
+    fs::remove_all(scratchPath, ignored);
+  }
+  return result;
+}
