@@ -1,0 +1,6 @@
+// Everything that clients of the library see. Code that minds its compile time includes the headers that
+// it needs instead.
+#pragma once
+
+#include "host/errors.h"
+#include "host/types.h"

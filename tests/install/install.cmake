@@ -1,0 +1,29 @@
+function(run)
+  execute_process(COMMAND ${ARGV} RESULT_VARIABLE result OUTPUT_VARIABLE text ERROR_VARIABLE text)
+  if(NOT result EQUAL 0)
+    message(FATAL_ERROR "${ARGV}\n${text}")
+  endif()
+  set(text "${text}" PARENT_SCOPE)
+endfunction()
+
+set(root ${BUILD}/install-test)
+file(REMOVE_RECURSE ${root})
+run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${root}/first)
+# The installed tree works wherever it is moved to.
+file(RENAME ${root}/first ${root}/moved)
+
+run(${CMAKE_COMMAND} -S ${CLIENT} -B ${root}/client -DCMAKE_PREFIX_PATH=${root}/moved
+    -DCMAKE_TOOLCHAIN_FILE=${TOOLCHAIN} -DCMAKE_CXX_COMPILER=${CXX})
+run(${CMAKE_COMMAND} --build ${root}/client)
+run(${CMAKE_COMMAND} --build ${root}/client --target run)
+
+if(NOT TOOLCHAIN)
+  file(GLOB_RECURSE package ${root}/moved/*/kinemo.pc)
+  get_filename_component(folder ${package} DIRECTORY)
+  run(${CMAKE_COMMAND} -E env PKG_CONFIG_PATH=${folder} pkg-config --cflags --libs kinemo)
+  separate_arguments(flags UNIX_COMMAND "${text}")
+  get_filename_component(libraries ${folder} DIRECTORY)
+  run(${CXX} ${CLIENT}/client.cpp -o ${root}/by-pkg-config ${flags} -Wl,-rpath,${libraries})
+  run(${root}/by-pkg-config)
+endif()
+file(REMOVE_RECURSE ${root})
