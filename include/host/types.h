@@ -35,6 +35,11 @@ struct Rect {
   constexpr bool operator==(const Rect&) const = default;
 };
 
+struct RGBColor {
+  std::uint16_t red, green, blue;
+  constexpr bool operator==(const RGBColor&) const = default;
+};
+
 // A four-character code with characters beyond ASCII: "\251chp"_code.
 consteval OSType operator""_code(const char* text, std::size_t length) {
   if (length != 4) throw "a code has four characters";

@@ -4,3 +4,4 @@
 
 #include "host/errors.h"
 #include "host/types.h"
+#include "kinemo/types.h"
