@@ -5,6 +5,7 @@
 
 enum : OSErr {
   noErr = 0,
+  queueErr = -1,      // not in this queue
   dskFulErr = -34,    // no room on the volume
   ioErr = -36,        // any other input or output error
   bdNamErr = -37,     // bad or empty name
@@ -25,6 +26,8 @@ enum : OSErr {
   errNoMoreItems = -1417,     // end of a folder
   componentNotThreadSafeErr = -2098,  // component not thread-safe on a restricted thread
   invalidComponentErr = -3000,        // no such component or instance
+  textEncodingUnknownErr = -8738,     // no such text encoding on this machine
+  textOutputFullErr = -8785,          // converted text needs more room
 };
 
 // The number for a value of `errno`; 0 gives 0.
