@@ -3,6 +3,7 @@
 
 #include "host/mirel/allocator.h"
 #include "host/mirel/array.h"
+#include "host/mirel/bundle.h"
 #include "host/mirel/data.h"
 #include "host/mirel/date.h"
 #include "host/mirel/dictionary.h"
@@ -10,6 +11,10 @@
 #include "host/mirel/number.h"
 #include "host/mirel/object.h"
 #include "host/mirel/owned.h"
+#include "host/mirel/preferences.h"
+#include "host/mirel/property_list.h"
+#include "host/mirel/run_loop.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
+#include "host/mirel/url.h"
 #include "host/mirel/uuid.h"
