@@ -35,6 +35,14 @@ struct Rect {
   constexpr bool operator==(const Rect&) const = default;
 };
 
+// A rectangle as it lies in files, pictures and regions.
+struct BigRect {
+  Big<std::int16_t> top, left, bottom, right;
+  constexpr BigRect() = default;
+  constexpr BigRect(const Rect& r) : top(r.top), left(r.left), bottom(r.bottom), right(r.right) {}
+  constexpr operator Rect() const { return {top, left, bottom, right}; }
+};
+
 struct RGBColor {
   std::uint16_t red, green, blue;
   constexpr bool operator==(const RGBColor&) const = default;
