@@ -28,6 +28,9 @@ struct Point {
   std::int16_t v, h;
   constexpr bool operator==(const Point&) const = default;
 };
+constexpr Word::Word(Point point)
+    : value_(static_cast<std::int32_t>(static_cast<std::uint32_t>(point.v) << 16 |
+                                       static_cast<std::uint16_t>(point.h))) {}
 
 // The pixels from left to right - 1 and top to bottom - 1.
 struct Rect {

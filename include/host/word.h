@@ -8,6 +8,8 @@
 
 #include "host/big.h"
 
+struct Point;
+
 class Word {
  public:
   constexpr Word() = default;
@@ -18,6 +20,7 @@ class Word {
   constexpr Word(Big<T> value) : Word(static_cast<T>(value)) {}
   template <typename T>
   Word(T* address) : value_(reinterpret_cast<std::intptr_t>(address)) {}
+  constexpr Word(Point point);
 
   // The value in the width and type in which it was given: `word.to<std::int32_t>()`, `word.to<Handle>()`.
   template <typename T>
@@ -26,6 +29,8 @@ class Word {
       return reinterpret_cast<T>(value_);
     } else if constexpr (std::is_same_v<T, bool>) {
       return value_ != 0;
+    } else if constexpr (std::is_same_v<T, Point>) {
+      return T{static_cast<std::int16_t>(value_ >> 16), static_cast<std::int16_t>(value_)};
     } else {
       return static_cast<T>(value_);
     }

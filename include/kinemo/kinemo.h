@@ -4,4 +4,5 @@
 
 #include "host/errors.h"
 #include "host/types.h"
+#include "kinemo/calls.h"
 #include "kinemo/types.h"

@@ -26,4 +26,5 @@ TEST(Types, WordGivesBackWhatItWasGiven) {
   EXPECT_EQ(Word(Big<OSType>('moov')).to<OSType>(), 'moov');
   EXPECT_EQ("\251chp"_code, 0xA9636870u);
   EXPECT_EQ(Word(nullptr), Word(0));
+  EXPECT_EQ(Word(Point{-2, -3}).to<Point>(), (Point{-2, -3}));
 }

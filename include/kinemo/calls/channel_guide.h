@@ -1,0 +1,67 @@
+// The channel guide: subscriptions and their files.
+#pragma once
+
+#include "kinemo/calls/call.h"
+
+// ---- Guide
+KINEMO_CALL(    0, ChannelGuideInitialize,                Word)
+KINEMO_CALL(    1, ChannelGuideIdle,                      Word)
+KINEMO_CALL(    2, ChannelGuideAddSubscription,           Word, Word, Word, Word, Word)
+KINEMO_CALL(    3, ChannelGuideRemoveSubscription,        Word)
+KINEMO_CALL(    4, ChannelGuideUpdateSubscription,        Word)
+KINEMO_CALL(    5, ChannelGuideHasSubscription,           Word, Word, Word)
+KINEMO_CALL(    6, ChannelGuideChangedSubscription,       Word, Word)
+KINEMO_CALL(    7, ChannelGuideGetSubscriptionCount,      Word)
+KINEMO_CALL(    8, ChannelGuideGetSubscriptionAtom,       Word, Word)
+KINEMO_CALL(    9, ChannelGuideReleaseSubscriptionAtom,   Word, bool)
+KINEMO_CALL(   10, ChannelGuideBeginSubscriptionIterator, Word)
+KINEMO_CALL(   11, ChannelGuideGetNextSubscription,       Word, Word)
+KINEMO_CALL(   12, ChannelGuideEndSubscriptionIterator,   Word)
+KINEMO_CALL(   13, ChannelGuideSetSubscriptionIndex,      Word, Word)
+KINEMO_CALL(   14, ChannelGuideSetSubscriptionTitle,      Word, Word)
+KINEMO_CALL(   15, ChannelGuideSetSubscriptionDataRef,    Word, Word, Word)
+KINEMO_CALL(   16, ChannelGuideSetSubscriptionFlags,      Word, Word)
+KINEMO_CALL(   17, ChannelGuideGetSubscriptionFlags,      Word, Word)
+KINEMO_CALL(   18, ChannelGuideBeginSubscriptionEdits)
+KINEMO_CALL(   19, ChannelGuideEndSubscriptionEdits)
+KINEMO_CALL(   20, ChannelGuideUpdateDefaults,            Word, Word, Word)
+KINEMO_CALL(   21, ChannelGuideSetSubscriptionPosition,   Word, Word)
+
+// ---- Subscription
+KINEMO_CALL(    0, CGSubscriptionInitialize,          Word)
+KINEMO_CALL(    1, CGSubscriptionUpdate)
+KINEMO_CALL(    2, CGSubscriptionIdle,                Word)
+KINEMO_CALL(    3, CGSubscriptionSetInfo,             Word, Word)
+KINEMO_CALL(    4, CGSubscriptionGetInfo,             Word, Word)
+KINEMO_CALL(    5, CGSubscriptionSetSettings,         Word)
+KINEMO_CALL(    6, CGSubscriptionGetSettings,         Word)
+KINEMO_CALL(    7, CGSubscriptionSetNotificationProc, Word, Word)
+KINEMO_CALL(    8, CGSubscriptionGetNotificationProc, Word, Word)
+
+// ---- Data importer
+KINEMO_CALL(    0, CGDataImportNewAtomContainerFromData, Word, Word, Word, Word)
+KINEMO_CALL(    1, CGDataImportSetInfo,                  Word, Word)
+KINEMO_CALL(    2, CGDataImportGetInfo,                  Word, Word)
+KINEMO_CALL(    3, CGDataImportGetMimeTypes,             Word)
+
+// ---- File cache
+KINEMO_CALL(    0, CGFileCacheInitialize,          Word, Word)
+KINEMO_CALL(    1, CGFileCacheFlush)
+KINEMO_CALL(    2, CGFileCacheClear)
+KINEMO_CALL(    3, CGFileCacheSetDataRef,          Word)
+KINEMO_CALL(    4, CGFileCacheGetDataRef,          Word)
+KINEMO_CALL(    5, CGFileCacheIsCached)
+KINEMO_CALL(    6, CGFileCacheCloseFile)
+KINEMO_CALL(    7, CGFileCacheRemoveFile)
+KINEMO_CALL(    8, CGFileCacheOpenForRead)
+KINEMO_CALL(    9, CGFileCacheOpenForWrite)
+KINEMO_CALL(   10, CGFileCacheGetFileSpec,         Word)
+KINEMO_CALL(   11, CGFileCacheGetFileSize,         Word)
+KINEMO_CALL(   12, CGFileCacheGetData,             Word, Word, Word, Word)
+KINEMO_CALL(   13, CGFileCachePutData,             Word, Word, Word, Word)
+KINEMO_CALL(   14, CGFileCacheGetLastModified,     Word)
+KINEMO_CALL(   15, CGFileCacheSetLastModified,     Word)
+KINEMO_CALL(   16, CGFileCacheGetMIMEType,         Word)
+KINEMO_CALL(   17, CGFileCacheSetMIMEType,         Word)
+KINEMO_CALL(   18, CGFileCacheGetHaldenOSFileType, Word)
+KINEMO_CALL(   19, CGFileCacheSetHaldenOSFileType, Word)

@@ -1,0 +1,12 @@
+// Data compressors ('dcom') and decompressors ('ddec').
+#pragma once
+
+#include "kinemo/calls/call.h"
+
+KINEMO_CALL(    1, DataCodecDecompress,            Word, Word, Word, Word)              // data, size, destination, room
+KINEMO_CALL(    2, DataCodecGetCompressBufferSize, Word, Word)                          // size, &room needed
+KINEMO_CALL(    3, DataCodecCompress,              Word, Word, Word, Word, Word, Word)  // data, size, destination, room, &size, &slop
+KINEMO_CALL(    4, DataCodecBeginInterruptSafe,    Word)
+KINEMO_CALL(    5, DataCodecEndInterruptSafe)
+KINEMO_CALL(    6, DataCodecDecompressPartial,     Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(    7, DataCodecCompressPartial,       Word, Word, Word, Word, Word, Word, bool, Word)

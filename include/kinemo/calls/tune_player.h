@@ -1,0 +1,32 @@
+// Tune players: playing sequences of notes.
+#pragma once
+
+#include "kinemo/calls/call.h"
+
+KINEMO_CALL(    4, TuneSetHeader,             Word)
+KINEMO_CALL(    5, TuneGetTimeBase,           Word)
+KINEMO_CALL(    6, TuneSetTimeScale,          Word)
+KINEMO_CALL(    7, TuneGetTimeScale,          Word)
+KINEMO_CALL(    8, TuneGetIndexedNoteChannel, Word, Word)
+KINEMO_CALL(   10, TuneQueue,                 Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(   11, TuneInstant,               Word, Word)
+KINEMO_CALL(   12, TuneGetStatus,             Word)
+KINEMO_CALL(   13, TuneStop,                  Word)
+KINEMO_CALL(   14, TuneResume)
+KINEMO_CALL(   15, TuneFlush)
+KINEMO_CALL(   16, TuneSetVolume,             Word)
+KINEMO_CALL(   17, TuneGetVolume)
+KINEMO_CALL(   18, TunePreroll)
+KINEMO_CALL(   19, TuneUnroll)
+KINEMO_CALL(   20, TuneSetNoteChannels,       Word, Word, Word, Word)
+KINEMO_CALL(   21, TuneSetPartTranspose,      Word, Word, Word)
+KINEMO_CALL(   22, TuneGetState,              Word, Word)
+KINEMO_CALL(   23, TuneGetNoteAllocator)
+KINEMO_CALL(   24, TuneSetSofter,             Word)
+KINEMO_CALL(   25, TuneTask)
+KINEMO_CALL(   26, TuneSetBalance,            Word)
+KINEMO_CALL(   27, TuneSetSoundLocalization,  Word)
+KINEMO_CALL(   28, TuneSetHeaderWithSize,     Word, Word)
+KINEMO_CALL(   29, TuneSetPartMix,            Word, Word, Word, Word)
+KINEMO_CALL(   30, TuneGetPartMix,            Word, Word, Word, Word)
+KINEMO_CALL(   31, TuneQueueWithSize,         Word, Word, Word, Word, Word, Word, Word, Word)
