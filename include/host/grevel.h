@@ -4,6 +4,7 @@
 #include "host/grevel/colors.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/devices.h"
+#include "host/grevel/errors.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/notifications.h"
 #include "host/grevel/pictures.h"

@@ -1,0 +1,10 @@
+// The filler: the one way in which shapes and letters get into pixels.
+#pragma once
+
+#include "host/grevel/port.h"
+
+// Draws the shape, which is in the port's coordinates, with the pattern in the port's foreground (1) and
+// background colour (0). penXor inverts the pixels under the 1 bits, all other modes copy. Nothing is drawn
+// outside of visible region, clip and pixels, or while the pen level is below 0. Notifications go out before
+// the first pixel changes.
+void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode);

@@ -1,0 +1,45 @@
+// The port record.
+#pragma once
+
+#include <memory>
+
+#include "host/grevel/outline.h"
+#include "host/grevel/ports.h"
+#include "host/grevel/procedures.h"
+#include "host/grevel/spans.h"
+#include "host/grevel/text.h"
+#include "host/grevel/thread_state.h"
+
+struct PictureRecorder;
+struct PortNotifications;
+
+struct GrevelPort {
+  // Where it draws. Other code changes the pixel map in place, so it is read at every use.
+  Rect bounds{};
+  PixMapHandle pixMap = nullptr;
+  SpanList visible, clip;
+
+  RGBColor foreground{0, 0, 0};
+  RGBColor background{0xFFFF, 0xFFFF, 0xFFFF};
+  RGBColor operation{0x8000, 0x8000, 0x8000};
+  Pattern backPattern = plainPattern;
+  PenState pen{{0, 0}, {1, 1}, penCopy, solidPattern};
+  std::int16_t penLevel = 0;
+  TextSettings text{0, 0, 0, 1};
+
+  GVProcs* procedures = nullptr;  // NULL: the standard ones
+
+  // What is being recorded; NULL when nothing is.
+  std::shared_ptr<PictureRecorder> picture;
+  std::shared_ptr<std::vector<Point>> polygon;
+  std::shared_ptr<Outline> outline;
+
+  std::shared_ptr<PortNotifications> notifications;  // NULL while there is none
+
+  PixMapHandle ownPixMap = nullptr;  // what was made with the port, and goes with it
+  GDHandle device = nullptr;         // of an offscreen world
+  bool ownsDevice = false;
+  SpanList dirty;
+  std::uint32_t flushes = 0;
+  Word owner;
+};

@@ -1,0 +1,13 @@
+// Between regions in their handles and the span lists that they are computed with. The bytes are laid down in
+// regions.md.
+#pragma once
+
+#include "host/grevel/regions.h"
+#include "host/grevel/spans.h"
+
+// Never reads past the handle: unsound rows give the rectangle of the bounds, less than 10 bytes an empty
+// list. NULL is empty.
+void readRegion(RgnHandle region, SpanList& spans);
+
+// regionTooLargeErr or memFullErr; then the region is as it was.
+OSErr writeRegion(const SpanList& spans, RgnHandle region);
