@@ -3,32 +3,30 @@
 
 #include "host/types.h"
 
-enum : OSErr {
-  noErr = 0,
-  queueErr = -1,      // not in this queue
-  dskFulErr = -34,    // no room on the volume
-  ioErr = -36,        // any other input or output error
-  bdNamErr = -37,     // bad or empty name
-  eofErr = -39,       // end of data
-  fnfErr = -43,       // no such item
-  dupFNErr = -48,     // exists already
-  paramErr = -50,     // bad argument
-  permErr = -54,      // no permission, or another writer has the file
-  memFullErr = -108,  // no memory
-  nilHandleErr = -109,        // no handle, or one that is gone
-  memLockedErr = -117,        // a locked block would have to move
-  dirNFErr = -120,            // a folder on the way is missing or is a file
-  userCanceledErr = -128,     // the user, or a filter, said stop
-  resNotFound = -192,         // no such resource
-  resFNotFound = -193,        // no such resource file
-  errForkNotOpen = -1404,     // not an open fork
-  errNameTooLong = -1410,     // name or path too long
-  errNoMoreItems = -1417,     // end of a folder
-  componentNotThreadSafeErr = -2098,  // component not thread-safe on a restricted thread
-  invalidComponentErr = -3000,        // no such component or instance
-  textEncodingUnknownErr = -8738,     // no such text encoding on this machine
-  textOutputFullErr = -8785,          // converted text needs more room
-};
+inline constexpr OSErr noErr = 0;
+inline constexpr OSErr queueErr = -1;                      // not in this queue
+inline constexpr OSErr dskFulErr = -34;                    // no room on the volume
+inline constexpr OSErr ioErr = -36;                        // any other input or output error
+inline constexpr OSErr bdNamErr = -37;                     // bad or empty name
+inline constexpr OSErr eofErr = -39;                       // end of data
+inline constexpr OSErr fnfErr = -43;                       // no such item
+inline constexpr OSErr dupFNErr = -48;                     // exists already
+inline constexpr OSErr paramErr = -50;                     // bad argument
+inline constexpr OSErr permErr = -54;                      // no permission, or another writer has the file
+inline constexpr OSErr memFullErr = -108;                  // no memory
+inline constexpr OSErr nilHandleErr = -109;                // no handle, or one that is gone
+inline constexpr OSErr memLockedErr = -117;                // a locked block would have to move
+inline constexpr OSErr dirNFErr = -120;                    // a folder on the way is missing or is a file
+inline constexpr OSErr userCanceledErr = -128;             // the user, or a filter, said stop
+inline constexpr OSErr resNotFound = -192;                 // no such resource
+inline constexpr OSErr resFNotFound = -193;                // no such resource file
+inline constexpr OSErr errForkNotOpen = -1404;             // not an open fork
+inline constexpr OSErr errNameTooLong = -1410;             // name or path too long
+inline constexpr OSErr errNoMoreItems = -1417;             // end of a folder
+inline constexpr OSErr componentNotThreadSafeErr = -2098;  // component not thread-safe on a restricted thread
+inline constexpr OSErr invalidComponentErr = -3000;        // no such component or instance
+inline constexpr OSErr textEncodingUnknownErr = -8738;     // no such text encoding on this machine
+inline constexpr OSErr textOutputFullErr = -8785;          // converted text needs more room
 
 // The number for a value of `errno`; 0 gives 0.
 OSErr errorFromErrno(int value);

@@ -58,11 +58,12 @@ OSErr QRMemHandAndHand(Handle from, Handle to);
 // Finds `find` from the offset on, puts `with` in its place and answers the offset behind that, or -1 when
 // it is not found. `find` NULL stands for the `findSize` bytes at the offset, or for all from there on when
 // `findSize` is negative. `with` NULL only finds: the answer is then the place. With a `withSize` of 0 and
-// any address in `with` the bytes are removed.
+// any address in `with` the bytes are removed. Neither may lie in the handle itself.
 Size QRMemMunger(Handle handle, Size offset, const void* find, Size findSize, const void* with, Size withSize,
                  OSErr* error = nullptr);
 
-// Fixed blocks. They never move: QRMemSetPtrSize answers memFullErr for a size beyond the block's room.
+// Fixed blocks. They never move, so QRMemSetPtrSize only shrinks them and answers memFullErr for a larger
+// size.
 Ptr QRMemNewPtr(Size size, OSErr* error = nullptr);
 Ptr QRMemNewPtrClear(Size size, OSErr* error = nullptr);
 OSErr QRMemDisposePtr(void* block);

@@ -1,0 +1,97 @@
+#include "host/memory/master.h"
+
+#include <cstdlib>
+#include <mutex>
+
+namespace {
+
+constexpr std::size_t idleCount = 4096;  // so many came back later before one is taken again
+constexpr std::size_t chunkCount = 256;  // made at once, and never unmapped
+
+// First in, first out.
+struct Queue {
+  Master* oldest;
+  Master* newest;
+  std::size_t count;
+
+  void push(Master* master) {
+    master->next = nullptr;
+    (oldest ? newest->next : oldest) = master;
+    newest = master;
+    ++count;
+  }
+  Master* pop() {
+    Master* master = oldest;
+    oldest = master->next;
+    --count;
+    return master;
+  }
+};
+
+// Every thread has a queue of its own, so that no lock is needed for most handles. What a thread has too
+// much of, and what it leaves when it ends, goes to the shared queue. Neither has a destructor: handles are
+// still disposed of while the thread or the process is taken down.
+std::mutex sharedLock;
+constinit Queue shared{};
+
+struct OwnMasters {
+  Queue idle;
+  Master* fresh;
+  std::size_t freshCount;
+  bool watched, ended;
+};
+// The TLS model saves a call for each access, which is a third of the time that a handle takes.
+[[gnu::tls_model("initial-exec")]] constinit thread_local OwnMasters own{};
+
+void moveToShared(std::size_t kept) {
+  const std::lock_guard lock(sharedLock);
+  while (own.idle.count > kept) shared.push(own.idle.pop());
+}
+
+struct ThreadEnd {
+  ~ThreadEnd() {
+    own.ended = true;
+    for (; own.freshCount > 0; --own.freshCount) own.idle.push(own.fresh++);
+    moveToShared(0);
+  }
+};
+
+void watchThreadEnd() {
+  if (own.watched) return;
+  own.watched = true;
+  thread_local ThreadEnd end;
+}
+
+}  // namespace
+
+Master* takeMaster() {
+  Master* master = nullptr;
+  if (own.idle.count > idleCount) {
+    master = own.idle.pop();
+  } else if (own.freshCount > 0) {
+    --own.freshCount;
+    return own.fresh++;
+  } else {
+    const std::lock_guard lock(sharedLock);
+    if (shared.count > idleCount) master = shared.pop();
+  }
+  if (master) {
+    *master = {};
+    return master;
+  }
+  own.fresh = static_cast<Master*>(std::calloc(chunkCount, sizeof(Master)));
+  if (!own.fresh) return nullptr;
+  watchThreadEnd();
+  own.freshCount = chunkCount - 1;
+  return own.fresh++;
+}
+
+void giveBackMaster(Master* master) {
+  watchThreadEnd();
+  own.idle.push(master);
+  if (own.ended) {
+    moveToShared(0);
+  } else if (own.idle.count > 4 * idleCount) {
+    moveToShared(2 * idleCount);
+  }
+}

@@ -1,0 +1,26 @@
+// Master pointers, and how they come back.
+#pragma once
+
+#include "host/types.h"
+
+// What a handle points to: its first field is the master pointer itself.
+struct Master {
+  char* block;  // NULL: emptied or disposed of
+  Size size;
+  Size room;  // bytes that the block has
+  Master* next;
+  std::uint8_t state;
+  bool live;
+};
+
+// A master pointer that is all zero, NULL when memory is short.
+Master* takeMaster();
+
+// Takes back one that holds NULL. It lies idle until some thousand others have come back after it.
+void giveBackMaster(Master* master);
+
+// NULL for no handle and for one that was disposed of.
+inline Master* masterOf(Handle handle) {
+  auto* master = reinterpret_cast<Master*>(handle);
+  return master && master->live ? master : nullptr;
+}
