@@ -1,0 +1,48 @@
+// The one table of open forks and resource files. Their references are positive and never shared.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "host/files.h"
+
+// Forks and resource files derive from this. The table keeps it alive until it is closed, and every call
+// that uses it for as long as it does.
+class OpenFile {
+ public:
+  OpenFile(const FSRef& item, bool writable, bool resourceFork)
+      : item(item), writable(writable), resourceFork(resourceFork) {}
+  virtual ~OpenFile() = default;
+  OpenFile(const OpenFile&) = delete;
+  OpenFile& operator=(const OpenFile&) = delete;
+
+  const FSRef item;
+  const bool writable;
+  const bool resourceFork;
+};
+
+// A new reference; 0 when all are in use. A number that was closed comes back as late as possible.
+std::int16_t addOpenFile(std::shared_ptr<OpenFile> file);
+
+// NULL when nothing is open under that reference.
+std::shared_ptr<OpenFile> findOpenFile(std::int16_t reference);
+
+// Takes the file out of the table and answers it, so that the caller can finish with it.
+std::shared_ptr<OpenFile> removeOpenFile(std::int16_t reference);
+
+// The right to write one fork of a file, which one open file at a time has, in all processes. For both forks
+// it lies on the file itself, not on its side file, and ends when the object goes. It stays with the bytes:
+// whoever puts a new file in the old one's place takes the right to the new one first.
+class WritingRight {
+ public:
+  WritingRight() = default;
+  ~WritingRight();
+  WritingRight(WritingRight&& other) noexcept;
+  WritingRight& operator=(WritingRight&& other) noexcept;
+
+  // permErr when somebody else has it, or when the file may not be written.
+  static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
+
+ private:
+  int descriptor_ = -1;
+};
