@@ -1,9 +1,9 @@
 // The client behind ./demo.
+#include <kinemo/arithmetic.h>
+
 #include <cstdio>
 
-extern "C" const char* KinemoBuiltVersion();
-
 int main() {
-  std::printf("Kinemo %s\n", KinemoBuiltVersion());
+  std::printf("Kinemo %s\n", KINEMO_VERSION);
   return 0;
 }

@@ -1,0 +1,13 @@
+// Entry points that only the library itself can see.
+#pragma once
+
+#include "foundation/app_globals.h"
+#include "foundation/legacy.h"
+
+void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass);
+void DorvikGimmeTime();
+void DorvikMountVolTailPatch(std::int16_t volume);
+void DorvikOpenRFTailPatch(FileCallResult* block);
+std::int32_t FindMovieInGlobals(Movie movie);
+AppGlobals* GetAppGlobals();
+AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);

@@ -1,0 +1,101 @@
+// What the library keeps for the process and for each application in it.
+//
+// Several subsystems keep fields here; each group names its owner. The process record lives as long as the
+// process, an application's globals from its first EnterMovies to its last ExitMovies.
+#pragma once
+
+#include <atomic>
+
+#include "host/events.h"
+#include "host/mirel/bundle.h"
+#include "host/system.h"
+#include "kinemo/mutexes.h"
+#include "kinemo/types.h"
+
+struct AudioEngine;
+struct OpenFileRecord;
+
+struct AppGlobals {
+  std::uint32_t applicationID = 0;
+  std::atomic<std::int32_t> enterCount{0};  // EnterMovies calls without their ExitMovies
+  std::atomic<bool> isBeingDestroyed{false};
+  std::atomic<bool> isDestroyed{false};  // look-ups pass over such a record
+
+  // movie tasking
+  std::uint16_t taskResumeIndex = 0;
+  DeferredTask deferredTask{};
+  EventLoopTimerProcedure frequentTaskProc = nullptr;
+  EventLoopTimerRef frequentTimer = nullptr;
+
+  // movie files
+  KMMLMutex* openFileMutex = nullptr;
+  OpenFileRecord* openFiles = nullptr;
+
+  // access and debug keys
+  KMAtomContainer accessKeys = nullptr;
+  KMMLMutex* debugKeyMutex = nullptr;
+  KMAtomContainer debugKeys = nullptr;
+  bool debugKeysWereRead = false;
+
+  // audio
+  KMMLMutex* audioPacketMutex = nullptr;
+  Handle audioPacketInfo = nullptr;  // entries that each end in a handle of their own
+  std::uint32_t audioPacketInfoCount = 0;
+  AudioEngine* audioEngine = nullptr;
+};
+
+// One entry of the audio packet information.
+struct AudioPacketInfoEntry {
+  std::uint8_t format[32];
+  Handle data;
+};
+
+struct AppTableEntry {
+  std::uint32_t applicationID;
+  AppGlobals* globals;
+};
+
+struct ProcessRecord {
+  std::uint32_t libraryVersion = 0;  // major, minor and bug-fix revision, stage, non-release revision
+
+  KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table, look-ups included
+  std::int32_t applicationCount = 0;
+  std::int32_t applicationCapacity = 0;
+  AppTableEntry* applications = nullptr;
+
+  // preferences
+  KMMLMutex* preferencesMutex = KMMLCreateMutex();
+
+  // time bases
+  KMMLMutex* wallClockMutex = KMMLCreateMutex();
+  TimeBase wallClock = nullptr;
+};
+
+ProcessRecord& processRecord();
+
+// Starts the library if that has not happened, and answers how it went: 0, or -193 without a resource file.
+extern "C" OSErr INIT_KinemoLib();
+// Ends what the start-up began in the image codec manager.
+extern "C" void TERM_KinemoLib();
+
+// Whether the library writes trace points, by the debug key "KMTrace".
+extern "C" bool isKMTraceEnabled();
+// Registers which threads this system lets the library run on.
+extern "C" void __KMInitializeGestaltValues();
+
+// All code of a process belongs to one application.
+std::uint32_t GetAppID();
+
+// The globals of the calling application, or NULL when it has not entered the library.
+AppGlobals* GetAppGlobals_priv();
+AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID);
+
+OSErr EnterMovies_priv();
+void ExitMovies_priv();
+std::uint32_t GetDorvikVersion_priv();
+
+// Reads the library's version from the resource file that is open under this reference.
+OSErr HereIsDorvikResFile(std::int16_t reference);
+
+// The first pass takes everything down that the application has, the second frees its globals.
+void destroyOneApp_priv(AppGlobals* globals, bool firstPass);

@@ -1,0 +1,111 @@
+// The bytes of an atom container, and how to walk through them. Containers come from files and plug-ins:
+// nothing here believes a size that leads out of the atom around it.
+#pragma once
+
+#include <vector>
+
+#include "host/memory.h"
+#include "kinemo/atoms.h"
+
+struct ContainerHeader {
+  Big<std::uint32_t> reserved[2];
+  Big<std::uint16_t> dataFlags;
+  Big<std::uint16_t> lockCount;
+};
+static_assert(sizeof(ContainerHeader) == 12);
+
+struct AtomHeader {
+  Big<std::uint32_t> size;  // with this header and all that the atom holds
+  Big<KMAtomType> type;
+  Big<KMAtomID> id;
+  Big<std::int16_t> reserved, childCount;
+  Big<std::uint32_t> alias;
+};
+static_assert(sizeof(AtomHeader) == 20);
+
+constexpr KMAtom rootOffset = sizeof(ContainerHeader);
+constexpr Size atomHeaderSize = sizeof(AtomHeader);
+constexpr AtomHeader emptyRoot{atomHeaderSize, 'sean', 1, 0, 0, 0};
+
+inline constexpr OSErr atomHasChildren = -2102;
+inline constexpr OSErr atomTypesDiffer = -2103;
+inline constexpr OSErr atomIndexInvalid = -2104;
+inline constexpr OSErr atomIDTaken = -2105;
+inline constexpr OSErr atomNotFound = -2106;
+inline constexpr OSErr containerMissing = -2107;
+inline constexpr OSErr atomTypeInvalid = -2108;
+inline constexpr OSErr atomHoldsData = -2109;
+
+// Good until the container changes. 0 and rootOffset both name the root.
+class AtomView {
+ public:
+  explicit AtomView(KMAtomContainer container)
+      : bytes_(container ? *container : nullptr), size_(bytes_ ? QRMemGetHandleSize(container) : 0) {}
+
+  Size size() const { return size_; }
+  ContainerHeader& header() const { return *reinterpret_cast<ContainerHeader*>(bytes_); }
+
+  // Whether an atom that lies inside the handle may begin there.
+  bool holds(KMAtom atom) const {
+    const Size offset = atom ? atom : rootOffset;
+    return offset >= rootOffset && offset + atomHeaderSize <= size_ && at(atom).size >= atomHeaderSize &&
+           at(atom).size <= static_cast<std::size_t>(size_ - offset);
+  }
+  AtomHeader& at(KMAtom atom) const {
+    return *reinterpret_cast<AtomHeader*>(bytes_ + (atom ? atom : rootOffset));
+  }
+  char* contents(KMAtom atom) const { return reinterpret_cast<char*>(&at(atom) + 1); }
+  Size contentsSize(KMAtom atom) const { return static_cast<Size>(at(atom).size) - atomHeaderSize; }
+  KMAtom end(KMAtom atom) const { return (atom ? atom : rootOffset) + static_cast<KMAtom>(+at(atom).size); }
+
+  // 0 when there is none; `position` is the child's own, from 1. See AtomChildren.
+  KMAtom firstChild(KMAtom parent) const {
+    if (!holds(parent) || at(parent).childCount < 1) return 0;
+    return childAt(parent, (parent ? parent : rootOffset) + static_cast<KMAtom>(atomHeaderSize));
+  }
+  KMAtom nextChild(KMAtom parent, KMAtom child, std::int32_t position) const {
+    return position < at(parent).childCount ? childAt(parent, end(child)) : 0;
+  }
+
+ private:
+  KMAtom childAt(KMAtom parent, KMAtom offset) const {
+    const KMAtom parentEnd = end(parent);
+    if (offset > parentEnd - atomHeaderSize) return 0;
+    const std::uint32_t size = at(offset).size;
+    return size >= atomHeaderSize && size <= static_cast<std::uint32_t>(parentEnd - offset) ? offset : 0;
+  }
+
+  char* bytes_;
+  Size size_;
+};
+
+// The children of an atom for a range-based loop.
+class AtomChildren {
+ public:
+  class Iterator {
+   public:
+    Iterator(const AtomView* view, KMAtom parent, KMAtom child)
+        : view_(view), parent_(parent), child_(child) {}
+    KMAtom operator*() const { return child_; }
+    Iterator& operator++() {
+      child_ = view_->nextChild(parent_, child_, position_++);
+      return *this;
+    }
+    bool operator!=(const Iterator& other) const { return child_ != other.child_; }
+
+   private:
+    const AtomView* view_;
+    KMAtom parent_, child_;
+    std::int32_t position_ = 1;
+  };
+  AtomChildren(const AtomView& view, KMAtom parent) : view_(view), parent_(parent) {}
+  Iterator begin() const { return {&view_, parent_, view_.firstChild(parent_)}; }
+  Iterator end() const { return {&view_, parent_, 0}; }
+
+ private:
+  const AtomView& view_;
+  KMAtom parent_;
+};
+
+// The atoms around one, from the root down to its parent. False when the offset is not an atom's.
+bool findEnclosingAtoms(const AtomView& view, KMAtom atom, std::vector<KMAtom>* enclosing);

@@ -1,0 +1,71 @@
+// Atom containers inside the library: the same operations, which leave the thread's movies error alone. They
+// are described in kinemo/atoms.h.
+#pragma once
+
+#include "kinemo/atoms.h"
+
+OSErr KMNewAtomContainer_priv(KMAtomContainer* container);
+OSErr KMDisposeAtomContainer_priv(KMAtomContainer container);
+OSErr KMLockContainer_priv(KMAtomContainer container);
+OSErr KMUnlockContainer_priv(KMAtomContainer container);
+std::int16_t KMCountChildrenOfType_priv(KMAtomContainer container, KMAtom parent, KMAtomType type);
+std::int16_t KMCountChildrenOfTypeWithSizeCheck_priv(KMAtomContainer container, KMAtom parent,
+                                                     KMAtomType type);
+KMAtomType KMGetNextChildType_priv(KMAtomContainer container, KMAtom parent, KMAtomType type);
+OSErr KMNextChildAnyType_priv(KMAtomContainer container, KMAtom parent, KMAtom child, KMAtom* next);
+KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, std::int16_t index,
+                               KMAtomID* id);
+KMAtom KMFindChildByID_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                            std::int16_t* index);
+KMAtom findAtomByIndexIgnoreAliases_priv(KMAtomContainer container, KMAtom parent, KMAtomType type,
+                                         std::int16_t index, KMAtomID* id);
+KMAtom findAtomByIDIgnoreAliases_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                                      std::int16_t* index);
+KMAtom KMGetAtomParent_priv(KMAtomContainer container, KMAtom atom);
+OSErr KMGetAtomTypeAndID_priv(KMAtomContainer container, KMAtom atom, KMAtomType* type, KMAtomID* id);
+OSErr KMGetAtomDataPtr_priv(KMAtomContainer container, KMAtom atom, std::int32_t* size, void** data);
+OSErr KMCopyAtomDataToHandle_priv(KMAtomContainer container, KMAtom atom, Handle target);
+OSErr KMCopyAtomDataToPtr_priv(KMAtomContainer container, KMAtom atom, bool sizeOrLessOkay,
+                               std::int32_t bufferSize, void* buffer, std::int32_t* actualSize);
+std::uint32_t getAtomSize_priv(KMAtomContainer container, KMAtom atom);
+OSErr KMInsertChild_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                         std::int16_t index, std::int32_t size, const void* data, KMAtom* atom);
+OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomContainer source);
+OSErr KMSetAtomData_priv(KMAtomContainer container, KMAtom atom, std::int32_t size, const void* data);
+OSErr KMSetAtomID_priv(KMAtomContainer container, KMAtom atom, KMAtomID id);
+OSErr KMRemoveAtom_priv(KMAtomContainer container, KMAtom atom);
+OSErr KMRemoveChildren_priv(KMAtomContainer container, KMAtom atom);
+OSErr KMReplaceAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer source, KMAtom sourceAtom);
+OSErr KMSwapAtoms_priv(KMAtomContainer container, KMAtom a, KMAtom b);
+OSErr KMCopyAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer* copy);
+OSErr setAtomAlias_priv(KMAtomContainer container, KMAtom atom, std::uint32_t value);
+OSErr setAtomDataFlags_priv(KMAtomContainer container, std::uint16_t flags);
+std::uint16_t getAtomDataFlags_priv(KMAtomContainer container);
+
+// Disposes of a container at the end. `out()` is for calls that answer a new one.
+class OwnedContainer {
+ public:
+  OwnedContainer() = default;
+  explicit OwnedContainer(KMAtomContainer container) : container_(container) {}
+  ~OwnedContainer() { reset(); }
+  OwnedContainer(const OwnedContainer&) = delete;
+  OwnedContainer& operator=(const OwnedContainer&) = delete;
+
+  operator KMAtomContainer() const { return container_; }
+  KMAtomContainer release() {
+    KMAtomContainer container = container_;
+    container_ = nullptr;
+    return container;
+  }
+  void reset(KMAtomContainer container = nullptr) {
+    if (container_) KMDisposeAtomContainer_priv(container_);
+    container_ = container;
+  }
+  KMAtomContainer* out() {
+    reset();
+    return &container_;
+  }
+
+ private:
+  KMAtomContainer container_ = nullptr;
+};

@@ -1,0 +1,24 @@
+// The movies error of the calling thread: what operations record and entry points clear.
+#pragma once
+
+#include "kinemo/errors.h"
+
+// Records a failure; 0 changes nothing. The first one since the last clear stays the current error, which is
+// also the answer, so that an operation can end with `return RSetMoviesError_priv(error)`.
+std::int32_t RSetMoviesError_priv(OSErr error);
+void RSetInvalidMovie_priv();
+void RSetInvalidTrack_priv();
+void RSetInvalidMedia_priv();
+
+// Forgets the current error, as every entry point does first.
+void ZeroOutMoviesError();
+
+// The current error; the second form also clears it.
+std::int32_t RGetMoviesError_priv();
+OSErr GetMoviesError_priv();
+
+OSErr GetMoviesStickyError_priv();
+void ClearMoviesStickyError_priv();
+// Puts a saved sticky error back.
+void ResetMoviesStickyError(OSErr value);
+void SetMoviesErrorProc_priv(MoviesErrorUPP procedure, Word refCon);

@@ -1,0 +1,66 @@
+// What each thread keeps for the library.
+#pragma once
+
+#include <atomic>
+
+#include "host/system.h"
+#include "kinemo/errors.h"
+#include "kinemo/mutexes.h"
+#include "kinemo/threads.h"
+#include "kinemo/types.h"
+
+// A callback that is told when a task is due sooner than was said.
+struct TaskSoonerEntry {
+  void (*procedure)(std::int32_t duration, std::uint32_t flags, Word refCon);
+  Word refCon;
+  TimeScale scale;
+  std::uint32_t flags;
+};
+
+// The idle managers of one movies block.
+struct IdleThreadState {
+  KMMLMutex* mutex = nullptr;  // guards every tree of the block
+  KMIdleManager topLevel = nullptr;
+  KMMLMutex* taskSoonerMutex = nullptr;  // guards the three below
+  std::int32_t taskSoonerCount = 0;
+  std::int32_t taskSoonerCapacity = 0;
+  TaskSoonerEntry* taskSoonerEntries = nullptr;
+  std::uint32_t modeCheckTicks = 0;
+  bool modeIsDisabled = false;
+  bool modeWasRead = false;
+};
+
+// Slot 1: the movies and errors of a thread, or of all threads that have none of their own.
+struct MoviesPerThreadStorage {
+  std::atomic<OSErr> currentError{0};
+  std::atomic<OSErr> stickyError{0};
+  std::atomic<MoviesErrorUPP> errorProc{nullptr};
+  std::atomic<Word> errorRefCon{Word()};
+  std::atomic<std::int32_t> interactionSuppressionCount{0};
+
+  KMMLMutex* movieListMutex =
+      nullptr;  // guards the two below: threads that share the block make movies at once
+  std::int32_t movieCount = 0;
+  Handle movieList = nullptr;  // of MovieListEntry, see movie_list.h
+
+  TimeBase timeBases = nullptr;
+  QueueHeader firedCallBacks{};
+  QueueHeader syncTasks{};
+  IdleThreadState idle;
+  KMAtomContainer movieErrorList = nullptr;
+
+  std::uint32_t enterNesting = 0;
+  void* toolboxBlock = nullptr;
+  KMStorageDisposer toolboxDisposer = nullptr;
+};
+
+// The calling thread's movies block. Never NULL.
+MoviesPerThreadStorage* MoviesGetPerThreadStorage();
+
+// Disposes of the calling thread's own block of a slot; the next look-up makes or shares one anew.
+void KMReleasePerThreadStorage(std::int32_t slot, std::uint32_t flags);
+
+void KMSetComponentsThreadMode(std::int32_t mode);
+
+OSErr EnterMoviesOnThread_priv(std::uint32_t flags);
+OSErr ExitMoviesOnThread_priv();

@@ -1,3 +1,0 @@
-#include "foundation/version.h"
-
-const char* KinemoBuiltVersion() { return "1.0"; }

@@ -1,0 +1,29 @@
+// How an application learns what went wrong. Most calls answer an error; all of them record the first failure
+// of the call as the current movies error of the thread. The sticky error keeps the first failure until it is
+// cleared. Threads that did not call EnterMoviesOnThread share one of each.
+#pragma once
+
+#include "host/errors.h"
+
+// The library's own error numbers, beside the host's.
+inline constexpr OSErr invalidMedia = -2008;
+inline constexpr OSErr invalidTrack = -2009;
+inline constexpr OSErr invalidMovie = -2010;
+inline constexpr OSErr noMoviesOnThread = -2020;  // the library was not entered, or not on this thread
+inline constexpr OSErr noSuchProperty = -2195;
+inline constexpr OSErr unimplementedEntry = -8962;
+
+extern "C" {
+
+using MoviesErrorUPP = void (*)(OSErr error, Word refCon);
+
+// The first failure since the last call of any other operation; reading it clears it.
+OSErr GetMoviesError();
+
+OSErr GetMoviesStickyError();
+void ClearMoviesStickyError();
+
+// A procedure that hears of every failure; NULL for none.
+void SetMoviesErrorProc(MoviesErrorUPP procedure, Word refCon);
+
+}  // extern "C"

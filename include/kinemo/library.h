@@ -1,0 +1,22 @@
+// Entering and leaving the library. A program enters before any other call and leaves as often as it entered.
+#pragma once
+
+#include "host/types.h"
+
+extern "C" {
+
+// Starts the library when that has not happened, and registers the program. memFullErr when memory is short.
+OSErr EnterMovies();
+
+// The last exit disposes of the program's movies, time bases and open files.
+void ExitMovies();
+
+// Major, minor and bug-fix revision, stage and non-release revision in one word: 0x07500000 is 7.5.
+std::uint32_t GetDorvikVersion();
+
+// While the program waits in its event loop, a timer lets its movies go on playing. It comes with the first
+// movie; these calls install it, or remove it for good.
+OSErr KMInstallFrequentTimer();
+OSErr KMRemoveFrequentTimer();
+
+}  // extern "C"

@@ -1,0 +1,17 @@
+// Moving a movie from one thread to another. A movie belongs to the thread that made it: detach it there,
+// then attach it on the other thread.
+#pragma once
+
+#include "kinemo/types.h"
+
+extern "C" {
+
+// paramErr when the movie already has a thread; -2098 when a media handler is not thread-safe.
+OSErr AttachMovieToCurrentThread(Movie movie);
+// paramErr when it is not this thread's. After an error the movie stays where it was.
+OSErr DetachMovieFromCurrentThread(Movie movie);
+
+// Whether the movie belongs to the calling thread, and whether to any. Either address may be NULL.
+OSErr GetMovieThreadAttachState(Movie movie, bool* attachedHere, bool* attachedAnywhere);
+
+}  // extern "C"

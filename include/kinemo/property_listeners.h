@@ -1,0 +1,6 @@
+// Who hears of changed properties.
+#pragma once
+
+#include "host/mirel/dictionary.h"
+
+using KMComponentPropertyListenerCollection = MRMutableDictionaryRef;

@@ -1,0 +1,419 @@
+// The records behind movies, tracks and media.
+//
+// Each is a relocatable block, and its handle is the client's reference: `(*movie)->duration`. Nothing may
+// hold a pointer into a record across a call that adds a track, because the block may move then. A movie owns
+// its tracks, a track its media, a media its handler component. The groups below are named after what they
+// serve; the file that serves it has the same name.
+#pragma once
+
+#include <thread>
+
+#include "kinemo/property_listeners.h"
+#include "host/components.h"
+#include "host/grevel/colors.h"
+#include "host/grevel/devices.h"
+#include "host/grevel/notifications.h"
+#include "host/grevel/pixels.h"
+#include "host/grevel/ports.h"
+#include "host/grevel/regions.h"
+#include "host/mirel/string.h"
+#include "kinemo/types.h"
+
+// --- Small records that lie in the handles of a movie
+
+// An importer that is still loading, in MovieType::importing.loadingImporters.
+struct LoadingImporter {
+  ComponentInstance importer;
+  KMIdleManager idleManager;
+};
+
+// One edit: `trackDuration` of track time shows the media from `mediaTime` on; -1 shows nothing.
+struct TrackEditEntry {
+  TimeValue trackDuration;
+  TimeValue mediaTime;
+  Fixed mediaRate;
+};
+static_assert(sizeof(TrackEditEntry) == 12);
+
+// What a stream of sound looks like.
+struct AudioStreamDescription {
+  double sampleRate;
+  OSType format;
+  std::uint32_t formatFlags, bytesPerPacket, framesPerPacket, bytesPerFrame, channelsPerFrame, bitsPerChannel,
+      reserved;
+};
+static_assert(sizeof(AudioStreamDescription) == 40);
+
+using MovieCoverProc = OSErr (*)(Movie movie, RgnHandle region, Word refCon);
+using MovieDrawingCompleteProc = OSErr (*)(Movie movie, Word refCon);
+using MoviePrePrerollCompleteProc = void (*)(Movie movie, OSErr error, Word refCon);
+using TrackTransferProc = OSErr (*)(Track track, Word refCon);
+
+// What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
+enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
+
+// --- The movie
+
+struct MovieType {
+  OSType tag;  // 'moov'
+
+  // The header, in the order in which it lies in a file. Dates are seconds since 1904, in universal time.
+  std::uint32_t versionFlags;  // version in the top byte
+  std::uint32_t creationTime, modificationTime;
+  TimeScale timeScale;
+  TimeValue duration;
+  Fixed preferredRate;
+  std::int16_t preferredVolume;  // 8.8
+  MatrixRecord matrix;           // from movie to display coordinates
+  TimeValue previewTime, previewDuration;
+  TimeValue posterTime;
+  TimeValue selectionTime, selectionDuration;
+  TimeValue currentTime;  // as stored with the movie
+  std::int32_t nextTrackID;
+
+  // What everything else asks for.
+  std::uint32_t changeSeed;   // other than 0: changed since it was saved
+  std::uint16_t seedsFrozen;  // other than 0: seeds stay as they are
+  std::int32_t trackCount;
+  bool active;
+  bool disposing;
+  std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
+  Fixed rate;             // the rate of the time base, as the rate callback last saw it
+  Fixed effectiveRate;    // as last told to the media handlers
+  TimeBase timeBase;
+  KMIdleManager idleManager;
+  KMUUID movieUUID;
+  std::thread::id ownerThread;
+  bool detached;  // belongs to no thread
+  CGrafPtr port;
+  GDHandle gdevice;
+  KMAudioContext audioContext;
+  UserData userData;
+  KMMetaDataContext metaData;
+  KMWorkContext workContext;
+  KMSecurityPolicy securityPolicy;
+  KMComponentPropertyListenerCollection listeners;
+
+  struct Clock {  // movie time and rate
+    KMCallBack rateCallBack, timeCallBack;
+    bool chosenByClient;  // the clock stays when tracks come and go
+    bool usesDefaultClock;
+    Word source;  // the track or audio context that supplies the clock, or 0
+    bool timeChangedSinceTask;
+    bool audioResetOption;
+    std::int32_t extraRootStarts;  // starts of the root audio context to undo when the movie stops
+    std::uint32_t overloadCountBase, overloadCountAtStop;
+  } clock;
+
+  struct Segment {  // the part that plays: `end` is a time, not a duration; start -1 is the whole movie
+    TimeValue start, end;
+  } activeSegment;
+
+  struct Preroll {
+    Fixed rate;  // of the last preroll; 0 when none is valid
+    TimeValue time;
+    Handle waitingMedia;  // media handler instances that still prepare
+    MoviePrePrerollCompleteProc completionProc;
+    Word completionRefCon;
+    Fixed waitingRate;
+  } preroll;
+
+  struct Output {
+    bool usesVisualContext;
+    bool audioContextGiven, portGiven;  // by the options of its creation
+    bool ownsAudioContext;
+    bool audioSetupDisabled;
+    struct MovieVisualState* visualState;
+  } output;
+
+  struct Sound {
+    float preferredVolumeGain;  // this and `mute` are applied anew on activation
+    bool mute;
+    std::uint32_t quality;
+    bool pitchControl, rateFixed;  // rateFixed: rate changes are not sent to the audio context
+    float pitch;
+    KMIdleManager idleManager;  // paces the service of the root audio context
+    bool preferAC3PlayThrough, preferAC3Mirroring, ac3PlayThroughEngaged;
+    MRStringRef ac3DeviceUID;
+    double ac3Level;
+    struct AudioChannelLayoutAccumulator* channelLayoutAccumulator;
+    std::uint32_t summarySampleSize;
+    double summarySampleRate;
+    AudioStreamDescription summaryFormat;
+    std::int32_t summaryDeferral;  // above 0: the summary waits, and `summaryPending` says that it is due
+    bool summaryPending;
+    Track meteringTracks[2];
+  } sound;
+
+  struct Tasking {
+    bool inTask;
+    bool screenLocked;
+    bool noTaskCallBacks;
+    bool updateCheckPending;
+    bool referencesChanged;  // track references or the set of tracks changed; media hear of it at the next
+                             // task
+    bool portOriginSaved;    // and the drawing notification watches the movie's area
+    std::int16_t portOriginV, portOriginH;
+    std::uint32_t lastTaskTicks;
+    MovieDrawingCompleteProc drawingCompleteProc;
+    Word drawingCompleteRefCon;
+    std::uint32_t drawingCompleteFlags;  // bit 0: also after a pass that drew nothing
+  } tasking;
+
+  struct StompWatch {  // who else draws where the movie plays, see foundation/movie_threads.h
+    CGrafPtr port;
+    Rect bounds;
+    DrawingNotification notification;
+  } stomped;
+
+  struct Importing {
+    Handle loadingImporters;  // of LoadingImporter
+    std::int32_t error;       // of the last importer that failed
+    bool suppressInteraction;
+  } importing;
+
+  struct Compositing {  // the tracks in the order in which they are drawn
+    Track first, last;
+    bool hasPrecompositeIdleTracks;
+  } compositing;
+
+  struct Space {               // regions and boxes; NULL for none
+    RgnHandle clipRgn;         // movie coordinates
+    RgnHandle displayClipRgn;  // this and the ones below, unless said otherwise: display coordinates
+    RgnHandle boundsRgn;       // movie coordinates
+    RgnHandle displayBoundsRgn;
+    RgnHandle displayRgn;
+    RgnHandle previousDisplayRgn;
+    RgnHandle compositeRgn;
+    Rect movieBox;
+    Rect naturalBounds;  // movie coordinates
+    bool boundsValid;    // the two boxes are current
+    Rect posterBox;
+    bool posterBoxSet;
+    bool keepDisplayRegions;
+    bool inCheckCoverage;
+    Track parentTrack;  // the track of another movie that shows this one
+    OSType apertureMode;
+  } space;
+
+  struct Coverage {  // which tracks hide others, and the buffer that they are drawn together in
+    bool dirty;
+    TimeValue nextChange;  // -1: none
+    bool fullRedraw;
+    bool gworldChangePending;
+    bool bufferInUse, bufferWanted, bufferChangePending;
+    std::uint32_t bufferFlags;  // bit 31: never make one
+    GWorldPtr compositeGWorld;
+    GDHandle compositeDevice;
+    std::uint32_t compositeCTSeed;
+    ICMSequence compositeSequence;
+    RgnHandle compositeSequenceRgn;
+    GWorldPtr bufferGWorld;  // the client's own, with its device
+    GDHandle bufferGDevice;
+    bool coverProcsPending;
+    MovieCoverProc uncoverProc, coverProc;
+    Word coverRefCon;
+    RGBColor eraseForeColor, eraseBackColor;
+    PixPatHandle eraseBackPixPat;
+    std::int16_t maxBitDepth;
+  } coverage;
+
+  struct Alternates {
+    bool autoOff;
+    std::int16_t present;
+    std::uint16_t languageRegion;
+  } alternates;
+
+  struct References {  // where the media's data is
+    Handle defaultDataRef;
+    OSType defaultDataRefType;
+    bool resolveCancelled;  // the user gave up the search for a missing file
+    bool noBackPointerUpdates;
+  } references;
+
+  struct Loading {  // how far the movie's data has arrived
+    std::int32_t status;
+    bool timeTableSettled, extentTableSettled;
+    Handle timeTables[2];
+    struct MovieStatusMonitor* monitor;
+    std::int32_t playabilityListenerCount, notifiedPlayabilityState, currentPlayabilityState;
+    std::int32_t nopeValue;
+    bool nopeChanged;
+  } loading;
+
+  struct Controller {
+    ComponentInstance instance;
+    KMIdleManager idleManager;
+    Handle wiredActionProcs;
+    Handle kmList;
+  } controller;
+
+  struct Private {  // values that the private information calls and properties keep
+    KMAtomContainer propertyAtom;
+    CTabHandle colorTable;
+    Handle movieExtendsAtom;
+    Handle insertLog;
+    std::uint32_t insertLogCount;
+    bool insertLogEnabled;
+    bool tedmFlag;
+    KMObjectToken objectToken;
+    bool updateCheckAllowed, aidlOff, isgoFlag, flprFlag;
+    std::uint32_t fltiValue;
+    std::uint32_t playHints;
+    struct BandwidthTest* bandwidthTest;
+    ComponentInstance ownedComponent;
+  } info;
+
+  Track tracks[1];  // the handle has room for as many as trackCount says, and at least for one
+};
+
+// --- The track
+
+enum : std::uint32_t { trackEnabled = 0x1, trackInMovie = 0x2, trackInPreview = 0x4, trackInPoster = 0x8 };
+constexpr std::uint32_t trackUsage = trackInMovie | trackInPreview | trackInPoster;
+
+// TrackType::stateFlags
+enum : std::uint16_t {
+  trackIsUnresolved = 0x2,  // completing the media failed, or its data was not found
+  trackChangesAperture = 0x40,
+  trackIsNotExported = 0x80,  // property 'noex'
+  trackTakesNoSpace = 0x100,  // property 'nspc'
+};
+
+struct TrackType {
+  OSType tag;  // 'trak'
+  Media media;
+  Movie movie;
+  std::uint32_t seed;
+
+  // The header, in the order in which it lies in a file.
+  std::uint32_t versionFlags;  // version in the top byte; trackEnabled ...
+  std::uint32_t creationTime, modificationTime;
+  std::int32_t trackID;
+  TimeScale timeScale;  // as stored by the file; 0 for a new track
+  TimeValue duration;   // in movie time
+  std::int16_t layer;   // lower numbers are in front
+  std::int16_t alternateGroup;
+  std::int16_t volume;  // 8.8; below 0: off
+  MatrixRecord matrix;  // from track to movie coordinates
+  Fixed width, height;
+
+  std::int32_t refCount;
+  std::uint16_t stateFlags;
+  bool originalEnabled, originalEnabledKnown;  // the enabled state that was seen first
+  Handle trackReferences;
+  KMMetaDataContext metaData;
+  KMWorkContext workContext;
+  KMComponentPropertyListenerCollection listeners;
+  KMObjectToken objectToken;
+  bool excludeFromAutoSelection;
+  bool tedmFlag;
+
+  struct Edits {
+    std::int32_t count;
+    Handle list;              // a 12-byte first slot, then `count` TrackEditEntry
+    std::int32_t cacheIndex;  // the edit that was found last, with its start and end
+    TimeValue cacheStart, cacheEnd;
+  } edits;
+
+  struct Preload {
+    TimeValue time, duration;
+    std::uint32_t flags, defaultHints;
+  } preload;
+
+  struct Sound {
+    bool hasSubContext;
+    bool wantsContext, wantsContextKnown;
+    Handle localization;
+  } sound;
+
+  struct Space {
+    RgnHandle clipRgn;  // track coordinates
+    PixMapHandle matte;
+    RgnHandle displayRgn, displayBoundsRgn;  // display coordinates
+    bool displayBoundsValid;
+    MatrixRecord trackMovieMatrix;  // from track to display coordinates
+    MatrixRecord displayMatrix;  // the same with the media's own matrix first: what media handlers are told
+    bool displayMatrixValid;     // the two matrices are current
+    bool matrixChangePending;    // the media handler has not heard of it yet
+    std::uint32_t mediaMatrixSeed;
+  } space;
+
+  struct Compositing {
+    Track next, previous;
+    bool first;  // drawn before all others
+    bool idle;   // asked before each pass
+  } compositing;
+
+  struct Coverage {
+    TimeValue nextChange;  // -1: none
+    bool opaque;           // covers what lies behind it
+    bool keepsTracksBehind;
+    bool drawsDirectly;  // needs no composite buffer
+    bool gworldChangePending;
+    bool redrawPending;
+    std::uint32_t mediaCallsSuspended;  // other than 0: the media hears nothing of matrix, clip and world
+    GWorldPtr trackGWorld;
+    GDHandle trackDevice;
+    CGrafPtr mediaGWorld;  // as last given to the media handler
+    GDHandle mediaDevice;
+    TrackTransferProc transferProc;
+    Word transferRefCon;
+  } coverage;
+
+  struct Dimensions {
+    bool isSet;
+    Fixed width, height;
+  };
+  struct Apertures {
+    Fixed classicWidth, classicHeight;
+    Dimensions clean, production, encoded;
+  } apertures;
+};
+
+// --- The media
+
+// What the 'hdlr' atom of a media says, as it lies in the file.
+struct HandlerDescription {
+  Big<std::uint32_t> versionFlags;
+  Big<OSType> type, subType, manufacturer;  // subType is the kind of media
+  Big<std::uint32_t> flags, flagsMask;
+  std::uint8_t reserved[2];
+};
+static_assert(sizeof(HandlerDescription) == 26);
+
+struct MediaType {
+  OSType tag;  // 'mdia'
+  OSType mediaType;
+  ComponentInstance handler;
+  Track track;
+  HandlerDescription handlerDesc;
+  Handle handlerName;  // length byte first
+  std::uint32_t seed;
+
+  // The header, in the order in which it lies in a file.
+  std::uint32_t versionFlags;
+  std::int64_t creationTime, modificationTime;
+  TimeScale timeScale;
+  TimeValue64 duration;
+  std::int16_t language;
+  std::int16_t quality;
+
+  TimeValue64 decodeDuration;
+  TimeValue64 displayStartTime, displayEndTime;
+  TimeValue64 advanceDecodeTime;
+  bool hasDisplayOffsets;
+  KMMetaDataContext metaData;
+  std::int16_t defaultDataRefIndex;  // -1 none; 0 what the sample description says
+  bool editing;
+  bool disposing;
+  KMAtomContainer inputMap;
+  std::uint32_t playHints;
+  KMIdleManager idleManager;
+  bool hasSoundCharacteristic;
+  bool isClone;
+  std::uint32_t cloneFlags;
+  std::int32_t cloneSourceTrackID;
+  Handle extendedLanguageTag;  // zero-terminated ASCII
+  Handle furtherHandles[2];
+};
