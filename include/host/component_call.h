@@ -95,8 +95,9 @@ struct CallBlock {
   unsigned char slots[parameterBytes + sizeof(ComponentInstance)];
 };
 
-template <auto function, typename Result, typename Storage, typename... Parameters>
-ComponentResult receive(Result (*)(Storage, Parameters...), const ComponentCallBlock* block, Word storage) {
+template <typename Result, typename Storage, typename... Parameters>
+ComponentResult receive(Result (*function)(Storage, Parameters...), const ComponentCallBlock* block,
+                        Word storage) {
   constexpr std::size_t bytes = (std::size_t{0} + ... + slotBytes<Parameters>());
   if (block->parameterBytes != bytes) return paramErr;
   [[maybe_unused]] SlotReader reader{reinterpret_cast<const unsigned char*>(block + 1) + bytes};
@@ -131,8 +132,9 @@ using ComponentFunction = ComponentResult (*)(ComponentCallBlock* block, Word st
 // put there, the others are those of the operation, by whatever type of the same width:
 //   OSErr setVolume(Player* player, std::int16_t left, std::int16_t right);
 //   {5, receiveCall<setVolume>}
+// A lambda without captures does as well.
 // A block with parameters of other widths answers paramErr.
 template <auto function>
 ComponentResult receiveCall(ComponentCallBlock* block, Word storage) {
-  return host_detail::receive<function>(function, block, storage);
+  return host_detail::receive(+function, block, storage);
 }

@@ -133,6 +133,7 @@ class OwnedInstance {
   ~OwnedInstance() { reset(); }
 
   operator ComponentInstance() const { return instance_; }
+  operator Word() const { return instance_; }
   ComponentInstance release() {
     ComponentInstance instance = instance_;
     instance_ = nullptr;

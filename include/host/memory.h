@@ -87,6 +87,7 @@ class OwnedHandle {
   ~OwnedHandle() { reset(); }
 
   operator Handle() const { return handle_; }
+  operator Word() const { return handle_; }
   Handle release() { return std::exchange(handle_, nullptr); }
   void reset(Handle handle = nullptr) {
     if (Handle old = std::exchange(handle_, handle)) QRMemDisposeHandle(old);

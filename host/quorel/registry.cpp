@@ -1,0 +1,161 @@
+// The list of components: what comes and goes, and who is found.
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "host/memory.h"
+#include "host/quorel/record.h"
+#include "host/quorel/slots.h"
+#include "host/resources/string_list.h"
+
+namespace {
+
+struct Registry {
+  std::mutex lock;
+  std::vector<std::unique_ptr<ComponentRecord>> records;  // in order of registration, also those that went
+  std::map<OSType, std::uint32_t> seeds;
+  std::uint32_t lastRank = 0;
+};
+
+// Never taken down: other threads may still look for components while the process ends.
+Registry& registry() {
+  static Registry& only = *new Registry;
+  return only;
+}
+
+template <typename Visit>
+void visitMatches(const ComponentDescription& wanted, Visit visit) {
+  loadPlugIns();
+  const std::lock_guard guard(registry().lock);
+  for (const auto& record : registry().records) {
+    if (record->registered && record->matches(wanted)) visit(*record);
+  }
+}
+
+}  // namespace
+
+Component RegisterComponent(const ComponentRegistration& registration) {
+  loadPlugIns();
+  auto record = std::make_unique<ComponentRecord>(registration);
+  const std::lock_guard guard(registry().lock);
+  // The number is in the record before anyone can look the record up.
+  record->number = takeNumber(record.get());
+  if (!record->number) return nullptr;
+  ++registry().seeds[record->description.type];
+  return registry().records.emplace_back(std::move(record))->number;
+}
+
+OSErr UnregisterComponent(Component component) {
+  const std::lock_guard guard(registry().lock);
+  ComponentRecord* record = recordOf(component);
+  if (!record || record->number != component) return invalidComponentErr;
+  record->registered = false;
+  ++registry().seeds[record->description.type];
+  giveBackNumber(component);
+  return noErr;
+}
+
+Component FindNextComponent(Component after, const ComponentDescription* description) {
+  loadPlugIns();
+  const std::lock_guard guard(registry().lock);
+  bool passed = after == nullptr;
+  for (const auto& record : registry().records) {
+    if (passed && record->registered && record->matches(*description)) return record->number;
+    passed = passed || record->number == after;
+  }
+  return nullptr;
+}
+
+std::int32_t CountComponents(const ComponentDescription* description) {
+  std::int32_t count = 0;
+  visitMatches(*description, [&](const ComponentRecord&) { ++count; });
+  return count;
+}
+
+std::uint32_t GetComponentTypeModSeed(OSType type) {
+  loadPlugIns();
+  const std::lock_guard guard(registry().lock);
+  return registry().seeds[type];
+}
+
+OSErr SetDefaultComponent(Component component, std::int16_t flags) {
+  const std::lock_guard guard(registry().lock);
+  ComponentRecord* record = recordOf(component);
+  if (!record) return invalidComponentErr;
+  record->defaultRank = ++registry().lastRank;
+  record->defaultFlags = flags;
+  return noErr;
+}
+
+OSErr OpenADefaultComponent(OSType type, OSType subtype, ComponentInstance* instance) {
+  Component best = nullptr;
+  std::uint32_t bestRank = 0;
+  visitMatches({type, subtype, 0, 0, 0}, [&](const ComponentRecord& record) {
+    const bool isDefault = subtype != 0 || record.defaultFlags & defaultForAnySubtype;
+    const std::uint32_t rank = isDefault ? record.defaultRank : 0;
+    if (best && rank <= bestRank) return;
+    best = record.number;
+    bestRank = rank;
+  });
+  return OpenAComponent(best, instance);
+}
+
+ComponentInstance OpenDefaultComponent(OSType type, OSType subtype) {
+  ComponentInstance instance = nullptr;
+  OpenADefaultComponent(type, subtype, &instance);
+  return instance;
+}
+
+OSErr GetComponentInfo(Component component, ComponentDescription* description, Handle name) {
+  const ComponentRecord* record = recordOf(component);
+  if (!record) return invalidComponentErr;
+  if (description) {
+    *description = record->description;
+    description->flagsMask = Word(record->number).to<std::uint32_t>();
+  }
+  if (!name) return noErr;
+  const std::string text = static_cast<char>(record->name.size()) + record->name;
+  return QRMemPtrToXHand(text.data(), name, static_cast<Size>(text.size()));
+}
+
+std::uint32_t GetComponentVersion(Component component) {
+  const ComponentRecord* record = recordOf(component);
+  return record ? record->version : 0;
+}
+
+std::int32_t CountComponentInstances(Component component) {
+  const ComponentRecord* record = recordOf(component);
+  return record ? record->instanceCount.load() : 0;
+}
+
+static const std::string* findResource(Component component, OSType type, std::int16_t id) {
+  const ComponentRecord* record = recordOf(component);
+  if (!record) return nullptr;
+  const auto found = std::find_if(record->resources.begin(), record->resources.end(),
+                                  [&](const auto& each) { return each.type == type && each.id == id; });
+  return found == record->resources.end() ? nullptr : &found->bytes;
+}
+
+OSErr GetComponentPublicResource(Component component, OSType type, std::int16_t id, Handle* resource) {
+  *resource = nullptr;
+  if (!recordOf(component)) return invalidComponentErr;
+  const std::string* bytes = findResource(component, type, id);
+  return bytes ? QRMemPtrToHand(bytes->data(), resource, static_cast<Size>(bytes->size())) : resNotFound;
+}
+
+OSErr GetComponentIndString(Component component, Str255 text, std::int16_t listId, std::int16_t index) {
+  text[0] = 0;
+  if (!recordOf(component)) return invalidComponentErr;
+  const std::string* list = findResource(component, 'STR#', listId);
+  return list && copyStringOfList(*list, index, text) ? noErr : resNotFound;
+}
+
+void SetComponentRefcon(Component component, Word value) {
+  if (ComponentRecord* record = recordOf(component)) record->refcon = value.to<std::intptr_t>();
+}
+
+Word GetComponentRefcon(Component component) {
+  const ComponentRecord* record = recordOf(component);
+  return record ? Word(record->refcon.load()) : Word();
+}

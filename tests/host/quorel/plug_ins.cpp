@@ -1,0 +1,34 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "host/components.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+// One test, because a process loads its plug-ins once.
+TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
+  const fs::path folder = scratchFolder() / "halden/Components";
+  fs::remove_all(folder);
+  fs::create_directories(folder);
+  fs::copy(TEST_PLUG_IN, folder / "b.so");
+  fs::copy(TEST_PLUG_IN, folder / "c.so");
+  std::ofstream(folder / "a-broken.so") << "no shared object";
+  std::ofstream(folder / "read me.txt") << "nor this";
+
+  const ComponentDescription any{'test'};
+  EXPECT_EQ(CountComponents(&any), 4);
+
+  const Component adder = FindNextComponent(nullptr, &any);
+  ComponentDescription description;
+  ASSERT_EQ(GetComponentInfo(adder, &description, nullptr), noErr);
+  EXPECT_EQ(description.subtype, 'add ');
+  const OwnedInstance instance(OpenComponent(adder));
+  EXPECT_EQ((callComponent<1, Word, std::int16_t>(instance, -70000, 5)), -69995);
+
+  const OwnedInstance registrar(OpenDefaultComponent('test', 'more'));
+  EXPECT_TRUE(registrar);
+  EXPECT_EQ(CountComponents(&any), 5);
+}
