@@ -1,0 +1,66 @@
+#include "host/files/replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <random>
+
+namespace {
+
+// Created exclusively, so that nobody can have put something else there.
+Descriptor createBeside(const std::string& target, std::string* path) {
+  const std::string folder = target.substr(0, target.rfind('/') + 1);
+  std::random_device random;
+  for (int tries = 0; tries < 100; ++tries) {
+    *path = folder + ".new-" + std::to_string(random());
+    Descriptor file(open(path->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (file || errno != EEXIST) return file;
+  }
+  return Descriptor();
+}
+
+}  // namespace
+
+OSErr Replacement::begin(const std::string& path) {
+  std::error_code missing;
+  const auto real = std::filesystem::canonical(path, missing);
+  target_ = missing ? path : real.string();
+  file_ = createBeside(target_, &path_);
+  if (!file_) {
+    const OSErr error = errorFromErrno(errno);
+    path_.clear();
+    return error;
+  }
+  struct stat old;
+  if (stat(target_.c_str(), &old) != 0) return noErr;
+  // Only root can give a file away; for everybody else the old owner is the new one already.
+  if (fchown(*file_, old.st_uid, old.st_gid) != 0 && errno != EPERM) return errorFromErrno(errno);
+  return fchmod(*file_, old.st_mode & 07777) == 0 ? noErr : errorFromErrno(errno);
+}
+
+OSErr Replacement::write(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = ::write(*file_, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return errorFromErrno(errno);
+    bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return noErr;
+}
+
+OSErr Replacement::takePlace() {
+  if (fsync(*file_) != 0 || std::rename(path_.c_str(), target_.c_str()) != 0) return errorFromErrno(errno);
+  path_.clear();
+  // The new name is on the disk when the folder is. Not every file system can do that.
+  const std::string folder = target_.substr(0, target_.rfind('/') + 1);
+  const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (opened) fsync(*opened);
+  return noErr;
+}
+
+Replacement::~Replacement() {
+  if (!path_.empty()) std::remove(path_.c_str());
+}

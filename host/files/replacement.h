@@ -1,0 +1,30 @@
+// Writing a file anew: beside the old one, which it replaces only when all of it is on the disk. So whoever
+// reads sees the old file or the new one, and an error or a crash leaves the old one as it was.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "host/errors.h"
+#include "host/files/descriptor.h"
+
+class Replacement {
+ public:
+  // Begins the new file, with the permissions of the old one when there is one. Of a link, what it leads to
+  // is replaced.
+  OSErr begin(const std::string& path);
+  OSErr write(std::string_view bytes);
+  OSErr takePlace();
+
+  // Where the new file lies until then.
+  const std::string& path() const { return path_; }
+
+  Replacement() = default;
+  ~Replacement();
+  Replacement(const Replacement&) = delete;
+  Replacement& operator=(const Replacement&) = delete;
+
+ private:
+  std::string target_, path_;
+  Descriptor file_;
+};
