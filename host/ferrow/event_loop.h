@@ -90,6 +90,7 @@ struct EventLoop {
   End run(const Run& run);
 
  private:
+  End takeTurns(const Run& run);
   void fireTimers(LoopMode mode);
   bool serveSources(LoopMode mode);
   bool isEmpty(LoopMode mode);

@@ -4,20 +4,30 @@
 
 OSErr errorFromErrno(int value) {
   switch (value) {
-    case 0: return noErr;
+    case 0:
+      return noErr;
     case ENOSPC:
-    case EDQUOT: return dskFulErr;
-    case ENOENT: return fnfErr;
-    case ENOTDIR: return dirNFErr;
-    case EEXIST: return dupFNErr;
-    case EINVAL: return paramErr;
+    case EDQUOT:
+      return dskFulErr;
+    case ENOENT:
+      return fnfErr;
+    case ENOTDIR:
+      return dirNFErr;
+    case EEXIST:
+      return dupFNErr;
+    case EINVAL:
+      return paramErr;
     case EACCES:
     case EPERM:
     case EROFS:
     case ETXTBSY:
-    case EAGAIN: return permErr;
-    case ENOMEM: return memFullErr;
-    case ENAMETOOLONG: return errNameTooLong;
-    default: return ioErr;
+    case EAGAIN:
+      return permErr;
+    case ENOMEM:
+      return memFullErr;
+    case ENAMETOOLONG:
+      return errNameTooLong;
+    default:
+      return ioErr;
   }
 }

@@ -7,8 +7,12 @@
 
 constexpr std::uint64_t never = UINT64_MAX;
 
-// The clock's reading so many seconds from now; `never` for anything beyond some thirty years.
+// `never` for anything beyond some thirty years, 0 for anything below 0.
+std::uint64_t nanoseconds(double seconds);
+// The clock's reading so many seconds from now.
 std::uint64_t timeAfter(double seconds);
+// A reading of the clock in ticks.
+std::uint32_t ticksAt(std::uint64_t time);
 
 // Whether a StoppedClock lives, and whether the calling thread made it.
 bool clockIsStopped();
@@ -34,6 +38,9 @@ class ClockWait {
     }
     return true;
   }
+
+  // Wakes every thread that waits, so that it looks at the clock again.
+  static void wakeAll();
 
  private:
   // Waits for a change. False: the limit is reached.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "host/types.h"
 
@@ -103,6 +104,8 @@ void SysBeep(std::int16_t duration);
 
 // --- Scripted input: the only input until there are real windows.
 
+struct InputState;
+
 // Each call acts at once, or, behind at(), when the clock reaches that time. The end of the script lets go of
 // all keys and the button and empties the queue.
 class InputScript {
@@ -129,5 +132,7 @@ class InputScript {
   InputScript& post(std::uint16_t what, Word message = 0, std::uint16_t modifiers = 0);
 
  private:
+  InputScript& add(std::function<void(InputState&, std::uint64_t time)> arrive);
+
   std::uint64_t time_ = 0;
 };

@@ -41,8 +41,7 @@ struct DeferredTask {
   Word reserved;
 };
 
-// The record stays the caller's and must live until the procedure has begun; from then on it may be
-// installed again. paramErr: another type, or no procedure.
+// The record is read at once and stays the caller's. paramErr: another type, or no procedure.
 OSErr DTInstall(DeferredTask* task);
 // Whether the caller runs inside a deferred task.
 bool DTCurrentContextIsDeferredTask();

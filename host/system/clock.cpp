@@ -1,0 +1,175 @@
+#include "host/clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <thread>
+
+#include "host/system/waiting.h"
+
+namespace {
+
+constexpr std::uint64_t second = 1'000'000'000;
+
+// The readings of the clock. Until a test has stopped it for the first time nobody needs the lock.
+std::atomic<bool> everStopped = false;
+std::mutex readingMutex;
+int stops = 0;                  // living StoppedClock objects
+std::thread::id stopper;        // the thread that made the first of them
+std::uint64_t stoppedTime = 0;  // the time while the clock stands
+std::uint64_t lead = 0;         // by how much tests have put the clock ahead of the machine's
+double stoppedDate = 0;         // the date at dateTime
+std::uint64_t dateTime = 0;
+
+// The threads that wait. Taken before the lock of any of them.
+std::mutex waitsMutex;
+ClockWait* waits = nullptr;
+
+std::uint64_t machineTime() {
+  return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+double machineDate() {
+  return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
+std::uint64_t timeLocked() { return stops ? stoppedTime : machineTime() + lead; }
+
+}  // namespace
+
+std::uint64_t HostNanoseconds() {
+  if (!everStopped) return machineTime();
+  std::lock_guard lock(readingMutex);
+  return timeLocked();
+}
+
+std::uint32_t TickCount() { return ticksAt(HostNanoseconds()); }
+
+std::uint32_t ticksAt(std::uint64_t time) {
+  return static_cast<std::uint32_t>(time / second * 60 + time % second * 60 / second);
+}
+
+void Microseconds(std::uint64_t* time) { *time = HostNanoseconds() / 1000; }
+
+double WallClock() {
+  if (everStopped) {
+    std::lock_guard lock(readingMutex);
+    if (stops) return stoppedDate + static_cast<double>(stoppedTime - dateTime) / second;
+  }
+  return machineDate();
+}
+
+void Delay(std::uint32_t ticks) { SleepMicroseconds(ticks * std::uint64_t{1'000'000} / 60); }
+
+void SleepMicroseconds(std::uint64_t microseconds) {
+  if (clockIsStopped()) {
+    moveStoppedClock(HostNanoseconds() + microseconds * 1000);
+  } else {
+    std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
+  }
+}
+
+std::uint64_t nanoseconds(double seconds) {
+  if (!(seconds < 1e9)) return never;
+  return static_cast<std::uint64_t>(std::max(seconds, 0.0) * second);
+}
+
+std::uint64_t timeAfter(double seconds) {
+  const std::uint64_t length = nanoseconds(seconds);
+  return length == never ? never : HostNanoseconds() + length;
+}
+
+bool clockIsStopped() {
+  if (!everStopped) return false;
+  std::lock_guard lock(readingMutex);
+  return stops > 0;
+}
+
+bool clockIsStoppedHere() {
+  if (!everStopped) return false;
+  std::lock_guard lock(readingMutex);
+  return stops > 0 && stopper == std::this_thread::get_id();
+}
+
+void moveStoppedClock(std::uint64_t time) {
+  {
+    std::lock_guard lock(readingMutex);
+    if (!stops || time <= stoppedTime) return;
+    stoppedTime = time;
+  }
+  ClockWait::wakeAll();
+}
+
+StoppedClock::StoppedClock() {
+  {
+    std::lock_guard lock(readingMutex);
+    if (stops == 0) {
+      stoppedTime = dateTime = timeLocked();
+      stoppedDate = machineDate();
+      stopper = std::this_thread::get_id();
+    }
+    ++stops;
+    everStopped = true;
+  }
+  ClockWait::wakeAll();
+}
+
+StoppedClock::~StoppedClock() {
+  {
+    std::lock_guard lock(readingMutex);
+    const std::uint64_t machine = machineTime();
+    if (--stops == 0) lead = stoppedTime > machine ? stoppedTime - machine : 0;
+  }
+  ClockWait::wakeAll();
+}
+
+void StoppedClock::advance(double seconds) { moveStoppedClock(timeAfter(seconds)); }
+
+void StoppedClock::setDate(double seconds) {
+  std::lock_guard lock(readingMutex);
+  stoppedDate = seconds;
+  dateTime = stoppedTime;
+}
+
+ClockWait::ClockWait(std::mutex& mutex, std::condition_variable& changed) : mutex_(mutex), changed_(changed) {
+  std::lock_guard lock(waitsMutex);
+  next_ = waits;
+  if (next_) next_->previous_ = this;
+  waits = this;
+}
+
+ClockWait::~ClockWait() {
+  std::lock_guard lock(waitsMutex);
+  (previous_ ? previous_->next_ : waits) = next_;
+  if (next_) next_->previous_ = previous_;
+}
+
+bool ClockWait::once(std::unique_lock<std::mutex>& lock, std::uint64_t limit) {
+  if (limit == never) {
+    changed_.wait(lock);
+    return true;
+  }
+  const std::uint64_t now = HostNanoseconds();
+  if (now >= limit) return false;
+  if (!clockIsStopped()) {
+    changed_.wait_for(lock, std::chrono::nanoseconds(limit - now));
+  } else if (!clockIsStoppedHere()) {
+    changed_.wait(lock);
+  } else if (changed_.wait_for(lock, std::chrono::seconds(1)) == std::cv_status::timeout) {
+    lock.unlock();
+    moveStoppedClock(limit);
+    lock.lock();
+    return false;
+  }
+  return true;
+}
+
+void ClockWait::wakeAll() {
+  std::lock_guard lock(waitsMutex);
+  for (ClockWait* wait = waits; wait; wait = wait->next_) {
+    // Its lock is taken so that it cannot miss the change between looking at the clock and waiting.
+    std::lock_guard held(wait->mutex_);
+    wait->changed_.notify_all();
+  }
+}

@@ -1,0 +1,34 @@
+#include <map>
+#include <mutex>
+
+#include "host/errors.h"
+#include "host/system.h"
+
+namespace {
+
+std::mutex answersMutex;
+
+std::map<OSType, std::uint32_t>& answers() {
+  static auto* values = new std::map<OSType, std::uint32_t>{
+      {'sysv', 0x1040},  // the system's version: one from which on everything is there
+      {'sysa', 2},       // the processor whose presets and alignment tables apply, on both machines
+      {'ppcf', 0},       // no vector unit
+      {'alis', 0},       // aliases, but no search by file number
+  };
+  return *values;
+}
+
+}  // namespace
+
+OSErr Gestalt(OSType selector, std::uint32_t* value) {
+  std::lock_guard lock(answersMutex);
+  const auto answer = answers().find(selector);
+  if (answer == answers().end()) return paramErr;
+  if (value) *value = answer->second;
+  return noErr;
+}
+
+void SetGestaltValue(OSType selector, std::uint32_t value) {
+  std::lock_guard lock(answersMutex);
+  answers()[selector] = value;
+}

@@ -1,0 +1,104 @@
+#include <syslog.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <map>
+#include <mutex>
+
+#include "host/system.h"
+#include "host/text/plain_locale.h"
+
+struct VslMessage {
+  std::map<std::string, std::string> keys;
+};
+
+namespace {
+
+std::atomic<int> filter = 0x3F;
+
+std::mutex recorderMutex;
+bool isRecording = false;
+std::vector<LogRecorder::Line>& recorded() {
+  static auto* lines = new std::vector<LogRecorder::Line>;
+  return *lines;
+}
+
+// Texts come from files and the network too: none of them may end the line and begin another.
+void writeLine(int level, std::string text) {
+  std::replace_if(
+      text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+  {
+    std::lock_guard lock(recorderMutex);
+    if (isRecording) {
+      recorded().push_back({level, std::move(text)});
+      return;
+    }
+  }
+  syslog(level & LOG_PRIMASK, "%s", text.c_str());
+}
+
+std::string formatted(const char* format, std::va_list arguments) {
+  const PlainLocale locale;
+  std::va_list again;
+  va_copy(again, arguments);
+  std::string text(std::max(0, std::vsnprintf(nullptr, 0, format, arguments)), '\0');
+  std::vsnprintf(text.data(), text.size() + 1, format, again);
+  va_end(again);
+  return text;
+}
+
+}  // namespace
+
+void SystemLog(int level, const char* text) { writeLine(level, text); }
+
+void TracePoint(std::uint32_t code, Word a, Word b, Word c, Word d) {
+  char line[128];
+  std::snprintf(line, sizeof line, "trace 0x%08X 0x%tX 0x%tX 0x%tX 0x%tX", static_cast<unsigned>(code),
+                a.to<std::ptrdiff_t>(), b.to<std::ptrdiff_t>(), c.to<std::ptrdiff_t>(),
+                d.to<std::ptrdiff_t>());
+  writeLine(LOG_DEBUG, line);
+}
+
+VslMessage* vsl_new() { return new VslMessage; }
+
+void vsl_free(VslMessage* message) { delete message; }
+
+void vsl_set(VslMessage* message, const char* key, const char* text) {
+  if (message && key) message->keys[key] = text ? text : "";
+}
+
+void vsl_log(VslMessage* message, int level, const char* format, ...) {
+  if (!message || level < 0 || level > LOG_DEBUG || !(filter & 1 << level)) return;
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::string line = formatted(format, arguments);
+  va_end(arguments);
+  for (const auto& [key, value] : message->keys) line += " [" + key + " " + value + "]";
+  writeLine(level, std::move(line));
+}
+
+int vsl_set_filter(int mask) { return filter.exchange(mask); }
+
+LogRecorder::LogRecorder() {
+  std::lock_guard lock(recorderMutex);
+  recorded().clear();
+  isRecording = true;
+}
+
+LogRecorder::~LogRecorder() {
+  std::lock_guard lock(recorderMutex);
+  isRecording = false;
+}
+
+std::vector<LogRecorder::Line> LogRecorder::lines() const {
+  std::lock_guard lock(recorderMutex);
+  return recorded();
+}
+
+bool LogRecorder::contains(const std::string& text) const {
+  const auto all = lines();
+  return std::any_of(all.begin(), all.end(),
+                     [&](const Line& line) { return line.text.find(text) != std::string::npos; });
+}

@@ -1,0 +1,21 @@
+#include "host/clock.h"
+#include "host/system/waiting.h"
+
+void Semaphore::signal() {
+  std::lock_guard lock(mutex_);
+  ++signals_;
+  changed_.notify_one();
+}
+
+bool Semaphore::wait(std::int64_t milliseconds) {
+  {
+    std::lock_guard lock(mutex_);
+    if (signals_ > 0) return --signals_, true;
+  }
+  const std::uint64_t limit = milliseconds < 0 ? never : timeAfter(static_cast<double>(milliseconds) / 1000);
+  ClockWait place(mutex_, changed_);
+  std::unique_lock lock(mutex_);
+  if (!place.until(lock, limit, [this] { return signals_ > 0; })) return false;
+  --signals_;
+  return true;
+}
