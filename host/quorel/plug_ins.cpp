@@ -1,6 +1,5 @@
 // Loading the shared objects in the host's Components folder.
 #include <dlfcn.h>
-#include <syslog.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -9,6 +8,7 @@
 
 #include "host/files/host_root.h"
 #include "host/quorel/record.h"
+#include "host/system.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ void loadPlugIn(const std::filesystem::path& file) {
   void* function = library ? dlsym(library, "haldenComponents") : nullptr;
   if (!function) {
     const char* reason = dlerror();
-    syslog(LOG_ERR, "%s", ("Component not loaded: " + file.string() + ": " + (reason ? reason : "")).c_str());
+    SystemLog(3, ("Component not loaded: " + file.string() + ": " + (reason ? reason : "")).c_str());
     return;
   }
   std::size_t count = 0;

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/components.h"
+#include "host/system.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
@@ -18,8 +19,11 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
   std::ofstream(folder / "a-broken.so") << "no shared object";
   std::ofstream(folder / "read me.txt") << "nor this";
 
+  const LogRecorder log;
   const ComponentDescription any{'test'};
   EXPECT_EQ(CountComponents(&any), 4);
+  EXPECT_TRUE(log.contains("a-broken.so"));
+  EXPECT_EQ(log.lines().size(), 1u);
 
   const Component adder = FindNextComponent(nullptr, &any);
   ComponentDescription description;
