@@ -18,10 +18,12 @@ using PicHandle = Picture**;
 // nothing. The bytes behind the first 10 go through its picture-write procedure, in pieces of at most 32,767;
 // the standard one appends them to the handle.
 
+inline constexpr std::int16_t extendedPicture = -2;
+
 struct RecordingParameters {
   Rect sourceRect;
   Fixed hRes, vRes;
-  std::int16_t version;  // -2
+  std::int16_t version;  // extendedPicture
   std::int16_t reserved1;
   std::int32_t reserved2;
 };

@@ -17,6 +17,7 @@
 // What to do with a shape.
 enum : std::int8_t { frameVerb = 0, paintVerb = 1, eraseVerb = 2 };
 
+// The ratio makes the letters larger or smaller than the port's text size.
 using TextProcedure = void (*)(std::int16_t count, const void* text, Point numerator, Point denominator);
 using LineProcedure = void (*)(Point to);
 using RectProcedure = void (*)(std::int8_t verb, const Rect* rect);
@@ -33,9 +34,9 @@ using BitsProcedure = void (*)(const BitMap* source, const Rect* from, const Rec
 // A remark in a picture: it draws nothing, but it is recorded and played on.
 using CommentProcedure = void (*)(std::int16_t kind, std::int16_t size, Handle data);
 
-// Answers the width before the ratio is applied. May change the ratio to what the text procedure should get.
-using TextMeasureProcedure = std::int16_t (*)(std::int16_t count, const void* text, Point* numerator,
-                                              Point* denominator, FontMetrics* metrics);
+// The width of the same text. The metrics may be NULL.
+using TextMeasureProcedure = std::int16_t (*)(std::int16_t count, const void* text, Point numerator,
+                                              Point denominator, FontMetrics* metrics);
 
 // The bytes of a picture that is played, and of one that is recorded. See pictures.h.
 using GetPicProcedure = void (*)(void* to, std::int16_t count);

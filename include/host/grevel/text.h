@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "host/grevel/ports.h"
 #include "host/types.h"
 
 enum : std::int16_t {
@@ -29,6 +30,9 @@ struct TextSettings {
   constexpr bool operator==(const TextSettings&) const = default;
 };
 
+void GetPortText(CGrafPtr port, TextSettings* settings);
+void SetPortText(CGrafPtr port, const TextSettings* settings);
+
 struct FontMetrics {
   std::int16_t ascent, descent, leading;
   constexpr bool operator==(const FontMetrics&) const = default;
@@ -44,5 +48,5 @@ std::int16_t TextWidth(const void* text, std::int16_t first, std::int16_t count)
 // Of the current port's font.
 void GetFontMetrics(FontMetrics* metrics);
 
-// The number of a font, 0 when the name is unknown.
+// The number of a font: "System", "Application" or "Legend". 0 when the name is unknown.
 std::int16_t GetFNum(ConstStr255Param name);

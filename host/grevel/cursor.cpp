@@ -1,0 +1,61 @@
+#include "host/grevel/cursor.h"
+
+#include <map>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+std::mutex guard;
+std::vector<std::optional<Rect>> hidden;  // with the rectangle where it was shielded
+std::map<std::uint32_t, Rect> kept;
+std::uint32_t lastToken;
+
+std::int16_t moved(std::int16_t value, std::int16_t by) { return static_cast<std::int16_t>(value + by); }
+
+}  // namespace
+
+void InitCursor() {
+  const std::lock_guard hold(guard);
+  hidden.clear();
+}
+
+void HideCursor() {
+  const std::lock_guard hold(guard);
+  hidden.emplace_back();
+}
+
+void ShowCursor() {
+  const std::lock_guard hold(guard);
+  if (!hidden.empty()) hidden.pop_back();
+}
+
+void ShieldCursor(const Rect* rect, Point offset) {
+  const std::lock_guard hold(guard);
+  hidden.push_back(Rect{moved(rect->top, offset.v), moved(rect->left, offset.h),
+                        moved(rect->bottom, offset.v), moved(rect->right, offset.h)});
+}
+
+std::uint32_t ProtectCursor(const Rect* rect) {
+  const std::lock_guard hold(guard);
+  do {
+    ++lastToken;
+  } while (lastToken == 0 || kept.contains(lastToken));
+  kept.emplace(lastToken, *rect);
+  return lastToken;
+}
+
+void UnprotectCursor(std::uint32_t token) {
+  const std::lock_guard hold(guard);
+  kept.erase(token);
+}
+
+CursorState GetCursorState() {
+  const std::lock_guard hold(guard);
+  CursorState state{static_cast<int>(hidden.size()), {}, {}};
+  for (const auto& rect : hidden) {
+    if (rect) state.shielded.push_back(*rect);
+  }
+  for (const auto& [token, rect] : kept) state.keptOutOf.push_back(rect);
+  return state;
+}
