@@ -4,5 +4,6 @@
 
 #include "host/errors.h"
 #include "host/types.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/calls.h"
 #include "kinemo/types.h"
