@@ -69,12 +69,11 @@ using KMIdleManager = KMIdleManagerRecord*;
 using ComponentMessage = struct OpaqueComponentMessage*;  // a request with named parameters
 using KMWorkContext = struct OpaqueKMWorkContext*;        // settings that travel with a movie's creation
 using KMSampleTable = struct OpaqueKMSampleTable*;  // runs of samples: where they lie, how long they last
-using KMSecurityPolicy = struct OpaqueKMSecurityPolicy*;  // which data references a movie may use
-using KMAudioContext = struct OpaqueKMAudioContext*;      // where a movie's sound goes
-using KMVisualContext = struct OpaqueKMVisualContext*;    // where a movie's pictures go
-using KMMetaDataContext =
-    struct OpaqueKMMetaDataContext*;                    // the descriptive items of a movie, track or media
-using ICMEncodedFrame = struct OpaqueICMEncodedFrame*;  // a compressed frame with its times
+using KMSecurityPolicy = struct OpaqueKMSecurityPolicy*;    // which data references a movie may use
+using KMAudioContext = struct OpaqueKMAudioContext*;        // where a movie's sound goes
+using KMVisualContext = struct OpaqueKMVisualContext*;      // where a movie's pictures go
+using KMMetaDataContext = struct OpaqueKMMetaDataContext*;  // what describes a movie, track or media
+using ICMEncodedFrame = struct OpaqueICMEncodedFrame*;      // a compressed frame with its times
 
 // The name of an object that scripts can reach.
 using KMObjectToken = struct OpaqueKMObjectToken*;
