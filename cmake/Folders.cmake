@@ -32,6 +32,16 @@ function(plugin name)
   set_property(GLOBAL APPEND PROPERTY KINEMO_PLUGINS ${name})
 endfunction()
 
+# resource_file(name OUTPUT SOURCE...): a target that makes a resource file. The sources are Python files, see
+# resource_file.py, and what they read.
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+function(resource_file name output)
+  set(script ${CMAKE_SOURCE_DIR}/cmake/resource_file.py)
+  add_custom_command(OUTPUT ${output} COMMAND Python3::Interpreter ${script} ${output} ${ARGN}
+                     DEPENDS ${script} ${ARGN} VERBATIM)
+  add_custom_target(${name} ALL DEPENDS ${output})
+endfunction()
+
 # folder_tests([HOST_ONLY] [LIBRARIES ...] [NEEDS target ...]): one test program of this folder's .cpp
 # files, a CTest test for each case, labelled with the folder's name. NEEDS: what a test only loads.
 function(folder_tests)
@@ -44,9 +54,10 @@ function(folder_tests)
   if(NOT arg_HOST_ONLY)
     target_link_libraries(${name} PRIVATE kinemo_open)
     get_property(plugins GLOBAL PROPERTY KINEMO_PLUGINS)
+    add_dependencies(${name} kinemo_resources ${plugins})
   endif()
-  if(plugins OR arg_NEEDS)
-    add_dependencies(${name} ${plugins} ${arg_NEEDS})
+  if(arg_NEEDS)
+    add_dependencies(${name} ${arg_NEEDS})
   endif()
   set(filter "*")
   if(KINEMO_SANITIZE STREQUAL thread)
