@@ -1,0 +1,73 @@
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "host/text.h"
+#include "host/text/plain_locale.h"
+
+namespace {
+
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+void store(const char* from, const char* end, unsigned char* text) {
+  text[0] = static_cast<unsigned char>(end - from);
+  std::memcpy(text + 1, from, end - from);
+}
+
+}  // namespace
+
+void NumToString(std::int32_t number, unsigned char* text) {
+  char digits[12];
+  store(digits, std::to_chars(std::begin(digits), std::end(digits), number).ptr, text);
+}
+
+void StringToNum(ConstStr255Param text, std::int32_t* number) {
+  const auto* at = reinterpret_cast<const char*>(text) + 1;
+  const char* const end = at + text[0];
+  const bool isNegative = at < end && *at == '-';
+  if (at < end && (*at == '-' || *at == '+')) ++at;
+  std::int64_t value = 0;
+  for (; at < end && isDigit(*at); ++at) value = std::min<std::int64_t>(value * 10 + (*at - '0'), 1LL << 31);
+  *number = static_cast<std::int32_t>(isNegative ? -value : std::min<std::int64_t>(value, INT32_MAX));
+}
+
+bool scanDecimal(const char* text, Size length, double* number, Size* used) {
+  const char *at = text, *const end = text + length;
+  const auto skipDigits = [&] {
+    const char* const first = at;
+    while (at < end && isDigit(*at)) ++at;
+    return at - first;
+  };
+  while (at < end && std::strchr(" \t\r\n", *at) && *at) ++at;
+  const char* const begin = at;
+  if (at < end && (*at == '-' || *at == '+')) ++at;
+  auto digits = skipDigits();
+  if (at < end && *at == '.') {
+    ++at;
+    digits += skipDigits();
+  }
+  *number = 0;
+  if (used) *used = 0;
+  if (digits == 0) return false;
+  if (at < end && (*at == 'e' || *at == 'E')) {
+    const char* const mantissaEnd = at++;
+    if (at < end && (*at == '-' || *at == '+')) ++at;
+    if (skipDigits() == 0) at = mantissaEnd;
+  }
+  *number = strtod_l(std::string(begin, at).c_str(), nullptr, PlainLocale::plain());
+  if (used) *used = at - text;
+  return true;
+}
+
+void printDecimal(double number, int fractionDigits, unsigned char* text) {
+  char buffer[255];
+  char* const end = buffer + sizeof buffer;
+  if (number == 0) number = 0;  // without the sign that a zero may have
+  auto result =
+      std::to_chars(buffer, end, number, std::chars_format::fixed, std::clamp(fractionDigits, 0, 100));
+  if (result.ec != std::errc()) result = std::to_chars(buffer, end, number, std::chars_format::scientific);
+  store(buffer, result.ptr, text);
+}
