@@ -29,7 +29,26 @@ Character fromUnits(std::size_t count, UnitAt unitAt) {
   return {0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF), 2};
 }
 
+// Most text is ASCII, which is the same number in every unit: copies what there is of it at the beginning,
+// eight characters at a time.
+constexpr std::size_t asciiStep = 8;
+template <typename From, typename To>
+std::size_t copyASCII(const From* from, To* to, std::size_t count) {
+  std::size_t done = 0;
+  for (; count - done >= asciiStep; done += asciiStep) {
+    From all = 0;
+    for (std::size_t i = 0; i < asciiStep; ++i) all |= from[done + i];
+    if (all >= 0x80) break;
+    for (std::size_t i = 0; i < asciiStep; ++i) to[done + i] = static_cast<To>(from[done + i]);
+  }
+  return done;
+}
+
+constexpr std::size_t longest = 4;  // bytes of a character
+
 struct Utf8 {
+  static constexpr bool hasASCII = true;
+
   Character read(const std::uint8_t* text, std::size_t length) const {
     const std::uint8_t first = text[0];
     if (first < 0x80) return {first, 1};
@@ -74,6 +93,7 @@ struct Utf8 {
 };
 
 struct Utf16 {
+  static constexpr bool hasASCII = false;
   bool isLittleEndian;
 
   Character read(const std::uint8_t* text, std::size_t length) const {
@@ -99,6 +119,7 @@ struct Utf16 {
 };
 
 struct Paged {
+  static constexpr bool hasASCII = true;
   const CodePage& page;
 
   Character read(const std::uint8_t* text, std::size_t length) const {
@@ -126,8 +147,16 @@ struct Paged {
 template <typename Encoding>
 Conversion decode(const Encoding& encoding, const std::uint8_t* text, std::size_t length, char16_t* units,
                   std::size_t room) {
-  std::size_t used = 0, produced = 0;
+  std::size_t used = 0, produced = 0, nextStep = 0;
   while (used < length) {
+    if (Encoding::hasASCII && units && used >= nextStep) {
+      const std::size_t copied =
+          copyASCII(text + used, units + produced, std::min(length - used, room - produced));
+      used += copied;
+      produced += copied;
+      nextStep = used + asciiStep;
+      if (used == length) break;
+    }
     const Character next = encoding.read(text + used, length - used);
     if (next.code >= Character::unknown) {
       return {next.code == Character::cut ? Conversion::cut : Conversion::unknown, used, produced,
@@ -157,10 +186,12 @@ Conversion encode(const Encoding& encoding, const char16_t* units, std::size_t l
     const Character next =
         fromUnits(length - used, [&](std::size_t i) -> char32_t { return units[used + i]; });
     if (next.code == Character::cut) return {Conversion::cut, used, produced, next.length};
-    std::uint8_t bytes[4];
-    const std::size_t count = next.code == Character::unknown ? 0 : encoding.write(next.code, bytes);
+    std::uint8_t bytes[longest];
+    const bool fits = out && room - produced >= longest;
+    const std::size_t count =
+        next.code == Character::unknown ? 0 : encoding.write(next.code, fits ? out + produced : bytes);
     if (count == 0) return {Conversion::unknown, used, produced, next.length};
-    if (out) {
+    if (out && !fits) {
       if (room - produced < count) return {Conversion::full, used, produced, next.length};
       std::copy_n(bytes, count, out + produced);
     }
