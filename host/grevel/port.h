@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "host/grevel/outline.h"
 #include "host/grevel/ports.h"
@@ -43,3 +44,8 @@ struct GrevelPort {
   std::uint32_t flushes = 0;
   Word owner;
 };
+
+// The port's colours, patterns and pen are as new, and it has neither pixels nor a place. It is known to the
+// screens until it is deleted, which frees the records that it owns. NULL when memory is short.
+GrevelPort* newPort();
+void deletePort(GrevelPort* port);

@@ -2,6 +2,7 @@
 // draws them. Unlike a region, a list of spans may have any length.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -28,11 +29,18 @@ class SpanList {
   SpanList() = default;  // empty
   explicit SpanList(const Rect& rect) { setRect(rect); }
   SpanList(const SpanList& other) { *this = other; }
-  SpanList(SpanList&&) noexcept = default;
+  SpanList(SpanList&& other) noexcept { swap(other); }
   SpanList& operator=(const SpanList& other);
-  SpanList& operator=(SpanList&&) noexcept = default;
+  SpanList& operator=(SpanList&& other) noexcept {
+    swap(other);
+    return *this;
+  }
+  void swap(SpanList& other) noexcept;
 
-  void setRect(const Rect& rect);
+  void setRect(const Rect& rect) {
+    bounds_ = EmptyRect(&rect) ? Rect{} : rect;
+    size_ = 0;
+  }
   void clear() { setRect({}); }
 
   const Rect& bounds() const { return bounds_; }  // (0, 0, 0, 0) when empty
@@ -40,7 +48,8 @@ class SpanList {
   bool isRect() const { return size_ == 0; }  // also when empty
   bool operator==(const SpanList& other) const;
 
-  // for (Band band : list): all bands from top to bottom, also the one of a rectangle, but none when empty.
+  // for (const Band& band : list): all bands from top to bottom, also the one of a rectangle, but none when
+  // the list is empty.
   class Iterator;
   struct End {};
   Iterator begin() const;
@@ -49,8 +58,13 @@ class SpanList {
   // The bands as numbers: bottom, how many spans, then left and right of each. Empty for a rectangle.
   std::span<const std::int16_t> words() const { return {words_.get(), size_}; }
 
+  // Makes room for a list of so many numbers and gives it the bounds. The caller writes them, in normal form.
+  std::int16_t* setWords(const Rect& bounds, std::size_t size);
+
  private:
   friend class SpanBuilder;
+  void makeRoom(std::size_t room);  // keeps the first size_ words
+
   Rect bounds_{};
   std::size_t size_ = 0, room_ = 0;
   std::unique_ptr<std::int16_t[]> words_;
@@ -65,19 +79,59 @@ class SpanList {
 // Coordinates may lie outside the plane: they are cut. Whatever the list had is replaced.
 class SpanBuilder {
  public:
-  explicit SpanBuilder(SpanList& list);
-  void rows(int top, int bottom);
-  void add(int left, int right);
+  explicit SpanBuilder(SpanList& list) : list_(list) { list.clear(); }
+
+  void rows(int top, int bottom) {
+    endBand();
+    top = std::max({top, bottom_, -32768});
+    bottom = std::min(bottom, 32767);
+    if (top >= bottom) return;
+    reserve(4);
+    if (kept_ == 0) {
+      top_ = top;
+    } else if (top > bottom_) {
+      put(top, 0);
+    }
+    band_ = list_.size_;
+    put(bottom, 0);
+    open_ = true;
+  }
+
+  void add(int left, int right) {
+    left = std::max(left, -32768);
+    right = std::min(right, 32767);
+    if (left >= right || !open_) return;
+    std::int16_t* words = list_.words_.get();
+    const std::size_t size = list_.size_;
+    if (size > band_ + 2 && left <= words[size - 1]) {
+      words[size - 1] = std::max(words[size - 1], static_cast<std::int16_t>(right));
+      return;
+    }
+    reserve(2);
+    put(left, right);
+  }
+
   void finish();
 
  private:
-  void reserve(std::size_t more);
+  void reserve(std::size_t more) {
+    if (list_.size_ + more > list_.room_) list_.makeRoom(2 * (list_.size_ + more) + 60);
+  }
+  void put(int a, int b) {
+    std::int16_t* end = list_.words_.get() + list_.size_;
+    end[0] = static_cast<std::int16_t>(a);
+    end[1] = static_cast<std::int16_t>(b);
+    list_.size_ += 2;
+  }
+  // Closes the open band: drops it when it is empty and joins it with an equal one above.
   void endBand();
 
   SpanList& list_;
   std::size_t band_ = 0;      // where the open band begins
-  std::size_t previous_ = 0;  // and the one above it
-  int bottom_ = 0;            // of the last band that was closed
+  std::size_t previous_ = 0;  // the last one that was kept
+  std::size_t kept_ = 0;      // the end of that
+  int top_ = 0, bottom_ = -32768;
+  int left_ = 32767, right_ = -32768;
   bool open_ = false;
 };
 
@@ -90,11 +144,24 @@ void offset(SpanList& list, int dh, int dv);
 void inset(SpanList& list, int dh, int dv);
 void map(SpanList& list, const Rect& from, const Rect& to);
 bool contains(const SpanList& list, Point point);
-bool meets(const SpanList& list, const Rect& rect);
+bool meets(const SpanList& list, const Rect& rect);   // whether they share a pixel
+bool covers(const SpanList& list, const Rect& rect);  // whether all of it is in the list
 
 class SpanList::Iterator {
  public:
-  explicit Iterator(const SpanList& list);
+  explicit Iterator(const SpanList& list) : next_(list.words_.get()), end_(next_ + list.size_) {
+    const Rect& bounds = list.bounds_;
+    band_.bottom = bounds.top;
+    if (!list.isRect() || list.empty()) {
+      read();
+      return;
+    }
+    whole_ = {bounds.left, bounds.right};
+    band_ = {bounds.top, bounds.bottom, {&whole_, 1}};
+  }
+  Iterator(const Iterator&) = delete;
+  Iterator& operator=(const Iterator&) = delete;
+
   const Band& operator*() const { return band_; }
   const Band* operator->() const { return &band_; }
   Iterator& operator++() {
@@ -102,6 +169,7 @@ class SpanList::Iterator {
     return *this;
   }
   bool operator!=(End) const { return !done_; }
+  bool operator==(End) const { return done_; }
 
  private:
   void read() {

@@ -1,39 +1,48 @@
-// The pixels behind a bitmap or pixel map, pinned for as long as the object lives.
+// The pixels behind a bitmap or pixel map, as they are now. Blocks never move by themselves, so a surface
+// holds until somebody changes the record or its pixels: make a new one after every call to the outside.
 #pragma once
 
 #include <cstdint>
+#include <span>
 
+#include "host/grevel/color_tables.h"
+#include "host/grevel/pixel.h"
 #include "host/grevel/pixels.h"
 
-class Surface {
- public:
+struct Surface {
+  Surface() = default;
   explicit Surface(const BitMap* record);
-  ~Surface();
-  Surface(const Surface&) = delete;
-  Surface& operator=(const Surface&) = delete;
+  explicit Surface(PixMapHandle map) : Surface(map ? *map : nullptr) {}
 
-  // False: there are no pixels to touch, or of a kind that Grevel does not know.
+  // False: there are no pixels that may be touched, or of a kind that Grevel does not know.
   explicit operator bool() const { return base != nullptr; }
   std::uint8_t* row(int v) const { return base + (v - bounds.top) * rowBytes; }
+  int width() const { return bounds.right - bounds.left; }
 
   std::uint8_t* base = nullptr;  // the first pixel
   std::ptrdiff_t rowBytes = 0;
   Rect bounds{};
-  int depth = 0;                // bits of a pixel
-  OSType format = 0;            // '2vuy' and 'yuvs', 0 for all that `depth` tells
-  CTabHandle colors = nullptr;  // up to depth 8; NULL for a bitmap
+  int depth = 0;                      // bits of a pixel: 1, 2, 4, 8, 16 or 32
+  OSType format = 0;                  // '2vuy' or 'yuvs', which have depth 16; else 0
+  std::span<const ColorSpec> colors;  // up to depth 8
   bool isPixelMap = false;
-
- private:
-  Handle pixels_ = nullptr;
-  std::uint8_t state_ = 0;
 };
 
 // The bytes from one row to the next, also when they stand in the extension.
 std::int32_t rowLength(const BitMap* record);
 
-// Rows of pixels as 0xAARRGGBB, from the column `h` on. The columns must lie within the bounds. Pixels
-// without alpha are opaque. A bitmap's 1 is black and its 0 white.
-void readPixels(const Surface& surface, int v, int h, int count, std::uint32_t* out);
-// With the nearest colour where the surface has few.
-void writePixels(const Surface& surface, int v, int h, int count, const std::uint32_t* in);
+// The value of a colour in these pixels: the nearest entry of the table, or the bits themselves, opaque at
+// depth 32.
+std::uint32_t pixelValue(const Surface& surface, const RGBColor& color);
+
+// The colours of all pixel values up to depth 8.
+struct Palette {
+  explicit Palette(const Surface& surface);
+  Pixel colors[256];
+};
+
+// Reads `count` pixels of a row from column `h` on, all within the bounds. The palette is the surface's.
+void readPixels(const Surface& surface, const Palette& palette, int v, int h, int count, Pixel* out);
+
+// Writes pixels of a row. The matcher is for the surface's colours; NULL above depth 8.
+void writePixels(const Surface& surface, ColorMatcher* matcher, int v, int h, int count, const Pixel* in);

@@ -16,5 +16,12 @@ struct ThreadState {
 ThreadState& threadState();
 inline CGrafPtr currentPort() { return threadState().port; }
 
+// The port that the thread began with, and goes back to.
+CGrafPtr startingPort();
+
+// For a port or a device that is about to be disposed of: it is no longer the thread's current one.
+void leave(CGrafPtr port);
+void leave(GDHandle device);
+
 // Leaves the result of a call that can fail, by the rules of errors.h.
 OSErr setDrawingError(OSErr error);

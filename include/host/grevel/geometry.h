@@ -1,4 +1,5 @@
-// Points and rectangles. Coordinates lie between the pixels; sums that pass 16 bits wrap around.
+// Points and rectangles. Coordinates lie between the pixels; a sum that passes 16 bits becomes the nearest
+// number that fits, so that the whole plane stays what it is wherever it is moved.
 #pragma once
 
 #include "host/types.h"

@@ -1,0 +1,187 @@
+#include "host/grevel/ports.h"
+
+#include <mutex>
+#include <new>
+#include <unordered_set>
+
+#include "host/grevel/mapping.h"
+#include "host/grevel/new_device.h"
+#include "host/grevel/pixel_maps.h"
+#include "host/grevel/port.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/simulatedscreen.h"
+#include "host/grevel/worlds.h"
+#include "host/memory.h"
+
+namespace {
+
+// Every port there is, for when a screen changes its mode.
+struct AllPorts {
+  std::mutex mutex;
+  std::unordered_set<GrevelPort*> ports;
+};
+AllPorts& allPorts() {
+  static auto* all = new AllPorts;  // threads may end after the library's own data
+  return *all;
+}
+
+PixMapHandle newScreenPixMap() {
+  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMapHandle map = newPixMap(screen.pixelSize, screen.bounds, screen.colorTable);
+  if (!map) return nullptr;
+  (**map).baseAddr = screen.baseAddr;
+  (**map).rowBytes = screen.rowBytes;
+  return map;
+}
+
+void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
+  if (!map || !*map || !screenOf(*map)) return;
+  PixMap& record = **map;
+  const CTabHandle colors = newColorTable(screen.colorTable, screen.pixelSize);
+  if (!colors) return;
+  if (record.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(record.colorTable));
+  setDepth(record, screen.pixelSize, colors);
+  record.rowBytes = screen.rowBytes;
+  record.bounds.right = cut(record.bounds.left + screen.bounds.right);
+  record.bounds.bottom = cut(record.bounds.top + screen.bounds.bottom);
+}
+
+// Sums that must come out the same on the way back.
+std::int16_t wrapped(int value) { return static_cast<std::int16_t>(value); }
+void moveBack(Rect& rect, int dh, int dv) {
+  rect = {wrapped(rect.top + dv), wrapped(rect.left + dh), wrapped(rect.bottom + dv),
+          wrapped(rect.right + dh)};
+}
+
+}  // namespace
+
+GrevelPort* newPort() try {
+  auto port = std::make_unique<GrevelPort>();
+  port->clip.setRect(wholePlane);
+  AllPorts& all = allPorts();
+  const std::lock_guard lock(all.mutex);
+  all.ports.insert(port.get());
+  return port.release();
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
+void deletePort(GrevelPort* port) {
+  if (!port) return;
+  leave(port);
+  {
+    AllPorts& all = allPorts();
+    const std::lock_guard lock(all.mutex);
+    all.ports.erase(port);
+  }
+  if (port->ownsDevice) disposeDevice(port->device);
+  DisposePixMap(port->ownPixMap);
+  delete port;
+}
+
+void updateScreenPorts() {
+  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  AllPorts& all = allPorts();
+  const std::lock_guard lock(all.mutex);
+  for (GrevelPort* port : all.ports) {
+    updateScreenPixMap(port->pixMap, screen);
+    if (port->ownPixMap != port->pixMap) updateScreenPixMap(port->ownPixMap, screen);
+  }
+}
+
+CGrafPtr CreateNewPort() {
+  GrevelPort* port = newPort();
+  if (port) port->pixMap = port->ownPixMap = newScreenPixMap();
+  if (!port || !port->pixMap) {
+    deletePort(port);
+    setDrawingError(memFullErr);
+    return nullptr;
+  }
+  port->bounds = (**port->pixMap).bounds;
+  port->visible.setRect(port->bounds);
+  setDrawingError(noErr);
+  return port;
+}
+
+CGrafPtr NewScreenPort(const Rect* global) {
+  const CGrafPtr port = CreateNewPort();
+  if (!port) return nullptr;
+  moveBack((**port->pixMap).bounds, -global->left, -global->top);
+  port->bounds = *global;
+  moveBack(port->bounds, -global->left, -global->top);
+  port->visible.setRect(port->bounds);
+  return port;
+}
+
+void DisposePort(CGrafPtr port) { DisposeGWorld(port); }
+
+void GetPort(CGrafPtr* port) { *port = currentPort(); }
+void SetPort(CGrafPtr port) { threadState().port = port ? port : startingPort(); }
+
+void GetGWorld(CGrafPtr* port, GDHandle* device) {
+  const ThreadState& state = threadState();
+  *port = state.port;
+  *device = state.device;
+}
+
+void SetGWorld(CGrafPtr port, GDHandle device) {
+  ThreadState& state = threadState();
+  state.port = port ? port : startingPort();
+  state.device = state.port->device ? state.port->device : device ? device : GetMainDevice();
+}
+
+// Nothing is kept that was worked out from a port's records.
+void PortChanged(CGrafPtr) {}
+
+void GetPortBounds(CGrafPtr port, Rect* bounds) { *bounds = port->bounds; }
+void SetPortBounds(CGrafPtr port, const Rect* bounds) { port->bounds = *bounds; }
+PixMapHandle GetPortPixMap(CGrafPtr port) { return port->pixMap; }
+void SetPortPixMap(CGrafPtr port, PixMapHandle map) { port->pixMap = map; }
+
+void GetPortVisRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->visible, region)); }
+void SetPortVisRgn(CGrafPtr port, RgnHandle region) { readRegion(region, port->visible); }
+void GetPortClipRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->clip, region)); }
+void SetPortClipRgn(CGrafPtr port, RgnHandle region) { readRegion(region, port->clip); }
+void GetClip(RgnHandle region) { GetPortClipRgn(currentPort(), region); }
+void SetClip(RgnHandle region) { SetPortClipRgn(currentPort(), region); }
+void ClipRect(const Rect* rect) { currentPort()->clip.setRect(*rect); }
+
+void SetOrigin(std::int16_t h, std::int16_t v) {
+  GrevelPort& port = *currentPort();
+  const int dh = h - port.bounds.left, dv = v - port.bounds.top;
+  moveBack(port.bounds, dh, dv);
+  moveBack((**port.pixMap).bounds, dh, dv);
+  offset(port.visible, dh, dv);
+  offset(port.dirty, dh, dv);
+}
+
+void LocalToGlobal(Point* point) {
+  const Rect& pixels = (**currentPort()->pixMap).bounds;
+  *point = {cut(point->v - pixels.top), cut(point->h - pixels.left)};
+}
+void GlobalToLocal(Point* point) {
+  const Rect& pixels = (**currentPort()->pixMap).bounds;
+  *point = {cut(point->v + pixels.top), cut(point->h + pixels.left)};
+}
+
+Word GetPortOwner(CGrafPtr port) { return port->owner; }
+void SetPortOwner(CGrafPtr port, Word owner) { port->owner = owner; }
+GVProcs* GetPortProcs(CGrafPtr port) { return port->procedures; }
+void SetPortProcs(CGrafPtr port, GVProcs* procedures) { port->procedures = procedures; }
+
+bool IsPortOffscreen(CGrafPtr port) { return !screenOf(*port->pixMap); }
+OSErr LockPortBits(CGrafPtr) { return noErr; }
+OSErr UnlockPortBits(CGrafPtr) { return noErr; }
+bool GVDone(CGrafPtr) { return true; }
+
+void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->dirty, region)); }
+void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) { readRegion(region, port->dirty); }
+void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
+  ++port->flushes;
+  if (!region) return port->dirty.clear();
+  SpanList flushed;
+  readRegion(region, flushed);
+  combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
+}
+std::uint32_t GetPortFlushCount(CGrafPtr port) { return port->flushes; }

@@ -1,0 +1,192 @@
+#include "host/grevel/regions.h"
+
+#include <new>
+
+#include "host/grevel/port.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/surface.h"
+#include "host/memory.h"
+
+namespace {
+
+thread_local SpanList first, second;
+
+// Changes a region by a function that changes its spans, and leaves the result as the drawing error.
+template <typename Change>
+void change(RgnHandle region, Change change) try {
+  readRegion(region, first);
+  change(first);
+  setDrawingError(writeRegion(first, region));
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
+}
+
+void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) try {
+  readRegion(a, first);
+  readRegion(b, second);
+  combine(first, second, operation, first);
+  setDrawingError(writeRegion(first, out));
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
+}
+
+}  // namespace
+
+RgnHandle NewRgn() {
+  OSErr error;
+  const auto region = reinterpret_cast<RgnHandle>(QRMemNewHandle(sizeof(Region), &error));
+  if (region) **region = {sizeof(Region), Rect{}};
+  setDrawingError(error);
+  return region;
+}
+
+void DisposeRgn(RgnHandle region) {
+  if (region) QRMemDisposeHandle(reinterpret_cast<Handle>(region));
+}
+
+void CopyRgn(RgnHandle from, RgnHandle to) {
+  readRegion(from, first);
+  setDrawingError(writeRegion(first, to));
+}
+
+void SetEmptyRgn(RgnHandle region) { setDrawingError(writeRegion(SpanList(), region)); }
+
+void SetRectRgn(RgnHandle region, std::int16_t left, std::int16_t top, std::int16_t right,
+                std::int16_t bottom) {
+  setDrawingError(writeRegion(SpanList({top, left, bottom, right}), region));
+}
+
+void RectRgn(RgnHandle region, const Rect* rect) { setDrawingError(writeRegion(SpanList(*rect), region)); }
+
+void SectRgn(RgnHandle a, RgnHandle b, RgnHandle out) { combine(a, b, SetOperation::intersect, out); }
+void UnionRgn(RgnHandle a, RgnHandle b, RgnHandle out) { combine(a, b, SetOperation::unite, out); }
+void DiffRgn(RgnHandle a, RgnHandle b, RgnHandle out) { combine(a, b, SetOperation::subtract, out); }
+
+void OffsetRgn(RgnHandle region, std::int16_t dh, std::int16_t dv) {
+  change(region, [&](SpanList& spans) { offset(spans, dh, dv); });
+}
+
+void InsetRgn(RgnHandle region, std::int16_t dh, std::int16_t dv) {
+  change(region, [&](SpanList& spans) { inset(spans, dh, dv); });
+}
+
+void MapRgn(RgnHandle region, const Rect* from, const Rect* to) {
+  change(region, [&](SpanList& spans) { map(spans, *from, *to); });
+}
+
+bool EmptyRgn(RgnHandle region) {
+  Rect bounds;
+  GetRegionBounds(region, &bounds);
+  return EmptyRect(&bounds);
+}
+
+bool EqualRgn(RgnHandle a, RgnHandle b) {
+  readRegion(a, first);
+  readRegion(b, second);
+  return first == second;
+}
+
+bool IsRegionRectangular(RgnHandle region) {
+  readRegion(region, first);
+  return first.isRect();
+}
+
+bool PtInRgn(Point point, RgnHandle region) {
+  readRegion(region, first);
+  return contains(first, point);
+}
+
+bool RectInRgn(const Rect* rect, RgnHandle region) {
+  readRegion(region, first);
+  return meets(first, *rect);
+}
+
+void GetRegionBounds(RgnHandle region, Rect* bounds) {
+  readRegion(region, first);
+  *bounds = first.bounds();
+}
+
+void OpenRgn() {
+  GrevelPort& port = *currentPort();
+  try {
+    port.outline = std::make_shared<Outline>();
+    --port.penLevel;
+    setDrawingError(noErr);
+  } catch (const std::bad_alloc&) {
+    setDrawingError(memFullErr);
+  }
+}
+
+void CloseRgn(RgnHandle out) {
+  GrevelPort& port = *currentPort();
+  if (!port.outline) return;
+  ++port.penLevel;
+  const std::shared_ptr<Outline> outline = std::move(port.outline);
+  try {
+    fillOutline(outline->lines, first);
+    combine(first, outline->shapes, SetOperation::exclude, first);
+    setDrawingError(writeRegion(first, out));
+  } catch (const std::bad_alloc&) {
+    setDrawingError(memFullErr);
+  }
+}
+
+OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) try {
+  const Surface surface(bitmap);
+  if (!surface || surface.depth != 1) return setDrawingError(paramErr);
+  const Rect& bounds = surface.bounds;
+  SpanBuilder builder(first);
+  for (int v = bounds.top; v < bounds.bottom; ++v) {
+    const std::uint8_t* row = surface.row(v);
+    builder.rows(v, v + 1);
+    int left = 0;
+    bool open = false;
+    for (int i = 0; i < bounds.right - bounds.left; ++i) {
+      const std::uint8_t byte = row[i / 8];
+      if (i % 8 == 0 && byte == (open ? 0xFF : 0)) {
+        i += 7;  // nothing changes within this byte
+        continue;
+      }
+      if ((byte >> (7 - i % 8) & 1) == open) continue;
+      open = !open;
+      if (open) {
+        left = i;
+      } else {
+        builder.add(bounds.left + left, bounds.left + i);
+      }
+    }
+    if (open) builder.add(bounds.left + left, bounds.right);
+  }
+  builder.finish();
+  const OSErr error = writeRegion(first, region);
+  return setDrawingError(error == regionTooLargeErr ? OSErr{bitmapTooLargeErr} : error);
+} catch (const std::bad_alloc&) {
+  return setDrawingError(memFullErr);
+}
+
+OSErr HandleToRgn(Handle storage, RgnHandle out) {
+  const auto region = reinterpret_cast<RgnHandle>(storage);
+  const Size size = storage && *storage ? QRMemGetHandleSize(storage) : 0;
+  if (size < static_cast<Size>(sizeof(Region)) || size < (**region).size) {
+    SetEmptyRgn(out);
+    return setDrawingError(paramErr);
+  }
+  CopyRgn(region, out);
+  return GVError();
+}
+
+OSErr RgnToHandle(RgnHandle region, Handle out) {
+  return HandleToRgn(reinterpret_cast<Handle>(region), reinterpret_cast<RgnHandle>(out));
+}
+
+OSErr GVAssureCompatibleRegionFormat(RgnHandle) { return noErr; }
+
+std::int16_t TrimRect(RgnHandle region, Rect* rect, bool) try {
+  readRegion(region, first);
+  if (covers(first, *rect)) return 0;
+  combine(first, SpanList(*rect), SetOperation::intersect, first);
+  *rect = first.bounds();
+  return 1;
+} catch (const std::bad_alloc&) {
+  return setDrawingError(memFullErr);
+}

@@ -1,0 +1,32 @@
+// The screens as drawing sees them: pixels that belong to several devices.
+#pragma once
+
+#include "host/grevel/devices.h"
+#include "host/grevel/spans.h"
+#include "host/grevel/surface.h"
+
+// The screen whose pixels begin at the record's address; NULL for pixels in memory.
+GDHandle screenOf(const BitMap* record);
+
+// Where the record has pixels, in its coordinates: its bounds, or all screens.
+void pixelArea(const BitMap* record, SpanList& area);
+
+// The surface of a screen in the coordinates of a record that is on `on`.
+Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on);
+
+// Calls draw(surface) for every surface that the record's pixels lie in, with bounds in the record's
+// coordinates: one in memory, one for each screen.
+template <typename Draw>
+void forEachSurface(const BitMap* record, Draw draw) {
+  const GDHandle on = screenOf(record);
+  if (!on) {
+    if (const Surface surface(record); surface) draw(surface);
+    return;
+  }
+  for (GDHandle screen = GetDeviceList(); screen; screen = GetNextDevice(screen)) {
+    if (const Surface surface = screenSurface(screen, record, on); surface) draw(surface);
+  }
+}
+
+// Gives the pixel maps of all ports on the screens the form that the main screen has now.
+void updateScreenPorts();

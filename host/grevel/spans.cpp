@@ -1,0 +1,275 @@
+#include "host/grevel/spans.h"
+
+#include <cstring>
+
+#include "host/grevel/mapping.h"
+
+SpanList& SpanList::operator=(const SpanList& other) {
+  if (this == &other) return *this;
+  std::int16_t* words = setWords(other.bounds_, other.size_);
+  if (size_) std::memcpy(words, other.words_.get(), size_ * sizeof(std::int16_t));
+  return *this;
+}
+
+void SpanList::swap(SpanList& other) noexcept {
+  std::swap(bounds_, other.bounds_);
+  std::swap(size_, other.size_);
+  std::swap(room_, other.room_);
+  std::swap(words_, other.words_);
+}
+
+bool SpanList::operator==(const SpanList& other) const {
+  return bounds_ == other.bounds_ && size_ == other.size_ &&
+         (size_ == 0 || std::memcmp(words_.get(), other.words_.get(), size_ * sizeof(std::int16_t)) == 0);
+}
+
+std::int16_t* SpanList::setWords(const Rect& bounds, std::size_t size) {
+  size_ = 0;
+  if (size > room_) makeRoom(size);
+  size_ = size;
+  bounds_ = bounds;
+  return words_.get();
+}
+
+void SpanList::makeRoom(std::size_t room) {
+  auto words = std::make_unique_for_overwrite<std::int16_t[]>(room);
+  if (size_) std::memcpy(words.get(), words_.get(), size_ * sizeof(std::int16_t));
+  words_ = std::move(words);
+  room_ = room;
+}
+
+void SpanBuilder::endBand() {
+  if (!open_) return;
+  open_ = false;
+  std::int16_t* words = list_.words_.get();
+  const std::size_t count = list_.size_ - band_ - 2;
+  if (count == 0) {
+    list_.size_ = kept_;
+    return;
+  }
+  words[band_ + 1] = static_cast<std::int16_t>(count / 2);
+  left_ = std::min<int>(left_, words[band_ + 2]);
+  right_ = std::max<int>(right_, words[list_.size_ - 1]);
+  bottom_ = words[band_];
+  const bool follows = kept_ > 0 && band_ == kept_;
+  if (follows && band_ - previous_ == count + 2 &&
+      std::memcmp(words + previous_ + 1, words + band_ + 1, (count + 1) * sizeof(std::int16_t)) == 0) {
+    words[previous_] = words[band_];
+    list_.size_ = kept_;
+    return;
+  }
+  previous_ = band_;
+  kept_ = list_.size_;
+}
+
+void SpanBuilder::finish() {
+  endBand();
+  list_.size_ = kept_;
+  if (kept_ == 0) return;
+  list_.bounds_ = {cut(top_), cut(left_), cut(bottom_), cut(right_)};
+  if (kept_ == 4) list_.size_ = 0;
+}
+
+namespace {
+
+// Walks down a list in steps that the caller chooses.
+class Rows {
+ public:
+  explicit Rows(const SpanList& list) : band_(list), top_(list.bounds().top) {}
+
+  // The spans of the row `y`, which last until `end`. Rows must be asked for from top to bottom.
+  std::span<const Span> at(int y, int& end) {
+    while (band_ != SpanList::End{} && band_->bottom <= y) ++band_;
+    if (band_ == SpanList::End{}) {
+      end = 32767;
+      return {};
+    }
+    if (y < top_) {
+      end = top_;
+      return {};
+    }
+    end = band_->bottom;
+    return band_->spans;
+  }
+
+ private:
+  SpanList::Iterator band_;
+  int top_;
+};
+
+void combineRow(std::span<const Span> a, std::span<const Span> b, unsigned wanted, SpanBuilder& builder) {
+  const std::int16_t* x = reinterpret_cast<const std::int16_t*>(a.data());
+  const std::int16_t* y = reinterpret_cast<const std::int16_t*>(b.data());
+  const std::int16_t *xEnd = x + 2 * a.size(), *yEnd = y + 2 * b.size();
+  unsigned inside = 0;  // bit 0: within a span of `a`, bit 1: of `b`
+  bool open = false;
+  int left = 0;
+  while (x != xEnd || y != yEnd) {
+    const int atX = x != xEnd ? *x : 40000, atY = y != yEnd ? *y : 40000;
+    const int at = std::min(atX, atY);
+    if (atX == at) {
+      inside ^= 1;
+      ++x;
+    }
+    if (atY == at) {
+      inside ^= 2;
+      ++y;
+    }
+    const bool now = wanted >> inside & 1;
+    if (now == open) continue;
+    open = now;
+    if (now) {
+      left = at;
+    } else {
+      builder.add(left, at);
+    }
+  }
+}
+
+void combineRows(const SpanList& a, const SpanList& b, SetOperation operation, SpanList& out) {
+  // Bit n tells whether pixels of the kind n (1: only in a, 2: only in b, 3: in both) are wanted.
+  constexpr unsigned tables[] = {0b1000, 0b1110, 0b0010, 0b0110};
+  const unsigned wanted = tables[static_cast<int>(operation)];
+  const Rect &ra = a.bounds(), &rb = b.bounds();
+  int top = std::min(ra.top, rb.top), bottom = std::max(ra.bottom, rb.bottom);
+  if (operation == SetOperation::intersect) {
+    top = std::max(ra.top, rb.top);
+    bottom = std::min(ra.bottom, rb.bottom);
+  } else if (operation == SetOperation::subtract) {
+    top = ra.top;
+    bottom = ra.bottom;
+  }
+  Rows rowsA(a), rowsB(b);
+  SpanBuilder builder(out);
+  for (int y = top; y < bottom;) {
+    int endA, endB;
+    const auto spansA = rowsA.at(y, endA);
+    const auto spansB = rowsB.at(y, endB);
+    const int end = std::min({endA, endB, bottom});
+    builder.rows(y, end);
+    combineRow(spansA, spansB, wanted, builder);
+    y = end;
+  }
+  builder.finish();
+}
+
+thread_local SpanList scratch;
+
+}  // namespace
+
+void combine(const SpanList& a, const SpanList& b, SetOperation operation, SpanList& out) {
+  Rect shared;
+  const bool meet = !a.empty() && !b.empty() && SectRect(&a.bounds(), &b.bounds(), &shared);
+  if (operation == SetOperation::intersect) {
+    if (!meet) return out.clear();
+    if (a.isRect() && b.isRect()) return out.setRect(shared);
+    if (a.isRect() && shared == b.bounds()) return void(out = b);
+    if (b.isRect() && shared == a.bounds()) return void(out = a);
+  } else if (b.empty() || (operation == SetOperation::subtract && !meet)) {
+    return void(out = a);
+  } else if (a.empty()) {
+    return void(out = b);
+  }
+  combineRows(a, b, operation, scratch);
+  out.swap(scratch);
+}
+
+void offset(SpanList& list, int dh, int dv) {
+  if (list.empty() || (dh == 0 && dv == 0)) return;
+  const Rect& r = list.bounds();
+  const Rect moved{cut(r.top + dv), cut(r.left + dh), cut(r.bottom + dv), cut(r.right + dh)};
+  if (list.isRect()) return list.setRect(moved);
+  if (moved.right - moved.left != r.right - r.left || moved.bottom - moved.top != r.bottom - r.top) {
+    SpanBuilder builder(scratch);
+    for (const Band& band : list) {
+      builder.rows(band.top + dv, band.bottom + dv);
+      for (Span span : band.spans) builder.add(span.left + dh, span.right + dh);
+    }
+    builder.finish();
+    list.swap(scratch);
+    return;
+  }
+  const std::size_t size = list.words().size();
+  std::int16_t* word = list.setWords(moved, size);
+  for (const std::int16_t* end = word + size; word != end;) {
+    *word++ += static_cast<std::int16_t>(dv);
+    for (int n = 2 * static_cast<std::uint16_t>(*word++); n > 0; --n)
+      *word++ += static_cast<std::int16_t>(dh);
+  }
+}
+
+namespace {
+
+// Combines the list with copies of itself that lie 1 to `distance` further on. Each copy doubles what the
+// next one covers.
+void smear(SpanList& list, int distance, int directionH, int directionV, SetOperation operation) {
+  SpanList copy;
+  for (int covered = 0; covered < distance;) {
+    const int step = std::min(covered + 1, distance - covered);
+    copy = list;
+    offset(copy, directionH * step, directionV * step);
+    combine(list, copy, operation, list);
+    covered += step;
+  }
+}
+
+}  // namespace
+
+void inset(SpanList& list, int dh, int dv) {
+  const Rect& r = list.bounds();
+  if (list.isRect()) {
+    if (list.empty()) return;
+    return list.setRect({cut(r.top + dv), cut(r.left + dh), cut(r.bottom - dv), cut(r.right - dh)});
+  }
+  const SetOperation across = dh > 0 ? SetOperation::intersect : SetOperation::unite;
+  const SetOperation down = dv > 0 ? SetOperation::intersect : SetOperation::unite;
+  for (const int direction : {-1, 1}) smear(list, std::abs(dh), direction, 0, across);
+  for (const int direction : {-1, 1}) smear(list, std::abs(dv), 0, direction, down);
+}
+
+void map(SpanList& list, const Rect& from, const Rect& to) {
+  SpanBuilder builder(scratch);
+  for (const Band& band : list) {
+    builder.rows(mapped(band.top, from.top, from.bottom, to.top, to.bottom),
+                 mapped(band.bottom, from.top, from.bottom, to.top, to.bottom));
+    for (Span span : band.spans) {
+      builder.add(mapped(span.left, from.left, from.right, to.left, to.right),
+                  mapped(span.right, from.left, from.right, to.left, to.right));
+    }
+  }
+  builder.finish();
+  list.swap(scratch);
+}
+
+bool contains(const SpanList& list, Point point) {
+  if (!PtInRect(point, &list.bounds())) return false;
+  return meets(list, {point.v, point.h, cut(point.v + 1), cut(point.h + 1)});
+}
+
+bool meets(const SpanList& list, const Rect& rect) {
+  Rect shared;
+  if (!SectRect(&list.bounds(), &rect, &shared)) return false;
+  for (const Band& band : list) {
+    if (band.top >= shared.bottom) break;
+    if (band.bottom <= shared.top) continue;
+    for (Span span : band.spans) {
+      if (span.left < shared.right && span.right > shared.left) return true;
+    }
+  }
+  return false;
+}
+
+bool covers(const SpanList& list, const Rect& rect) {
+  Rect shared;
+  SectRect(&list.bounds(), &rect, &shared);
+  if (EmptyRect(&rect) || shared != rect) return EmptyRect(&rect);
+  for (const Band& band : list) {
+    if (band.top >= rect.bottom) break;
+    if (band.bottom <= rect.top) continue;
+    const bool whole = std::any_of(band.spans.begin(), band.spans.end(), [&](Span span) {
+      return span.left <= rect.left && span.right >= rect.right;
+    });
+    if (!whole) return false;
+  }
+  return true;
+}

@@ -1,0 +1,58 @@
+#include "host/grevel/thread_state.h"
+
+#include <cstdlib>
+#include <utility>
+
+#include "host/grevel/devices.h"
+
+namespace {
+
+[[gnu::tls_model("initial-exec")]] constinit thread_local ThreadState state{};
+
+struct StartingPort {
+  CGrafPtr port = nullptr;
+  ~StartingPort() {
+    const CGrafPtr ending = std::exchange(port, nullptr);
+    DisposePort(ending);
+    state = {};
+  }
+};
+thread_local StartingPort starting;
+
+void start() {
+  // Nothing can be drawn without this port. A request for memory that was refused once may still be met.
+  CGrafPtr port = CreateNewPort();
+  if (!port) port = CreateNewPort();
+  if (!port) std::abort();
+  starting.port = port;
+  state.port = port;
+  state.device = GetMainDevice();
+}
+
+}  // namespace
+
+ThreadState& threadState() {
+  if (!state.port) [[unlikely]]
+    start();
+  return state;
+}
+
+CGrafPtr startingPort() {
+  threadState();
+  return starting.port;
+}
+
+void leave(CGrafPtr port) {
+  if (state.port == port) state.port = starting.port;
+}
+void leave(GDHandle device) {
+  if (state.device == device && device) state.device = GetMainDevice();
+}
+
+OSErr setDrawingError(OSErr error) {
+  if (error != noErr || !state.player) state.error = error;
+  return error;
+}
+
+OSErr GVError() { return state.error; }
+void LMSetGVErr(OSErr error) { state.error = error; }

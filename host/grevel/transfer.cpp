@@ -1,0 +1,81 @@
+#include "host/grevel/transfer.h"
+
+#include "host/grevel/copy.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screens.h"
+
+namespace {
+
+// Where the record's first pixel lies in the coordinates of the port, if they show the same pixels.
+bool showsPixelsOf(const GrevelPort& port, const BitMap* record, Point& first) {
+  const PixMap* map = port.pixMap ? *port.pixMap : nullptr;
+  if (!map) return false;
+  first = {map->bounds.top, map->bounds.left};
+  const GDHandle portScreen = screenOf(map), screen = screenOf(record);
+  if (portScreen && screen) {
+    const Rect &a = (**portScreen).rect, &b = (**screen).rect;
+    first = {cut(first.v + b.top - a.top), cut(first.h + b.left - a.left)};
+    return true;
+  }
+  const Surface pixels(map), others(record);
+  return pixels && pixels.base == others.base;
+}
+
+// A mask that follows the pixels into other coordinates.
+class MovedMask {
+ public:
+  MovedMask(RgnHandle mask, int dh, int dv) : mask_(mask) {
+    if (!mask || (dh == 0 && dv == 0)) return;
+    SpanList spans;
+    readRegion(mask, spans);
+    offset(spans, dh, dv);
+    moved_ = NewRgn();
+    if (moved_ && writeRegion(spans, moved_) == noErr) mask_ = moved_;
+  }
+  ~MovedMask() { DisposeRgn(moved_); }
+  MovedMask(const MovedMask&) = delete;
+  MovedMask& operator=(const MovedMask&) = delete;
+  operator RgnHandle() const { return mask_; }
+
+ private:
+  RgnHandle mask_, moved_ = nullptr;
+};
+
+Rect movedRect(const Rect& rect, int dh, int dv) {
+  return {cut(rect.top + dv), cut(rect.left + dh), cut(rect.bottom + dv), cut(rect.right + dh)};
+}
+
+}  // namespace
+
+void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
+              std::int16_t mode, RgnHandle mask) {
+  GrevelPort& port = *currentPort();
+  Point first;
+  if (!showsPixelsOf(port, to, first)) {
+    return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask}, to);
+  }
+  const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
+  const MovedMask moved(mask, dh, dv);
+  const Rect rect = movedRect(*toRect, dh, dv);
+  setDrawingError(noErr);
+  const GVProcs* procedures = port.procedures;
+  (procedures && procedures->bits ? procedures->bits : StdBits)(from, fromRect, &rect, mode, moved);
+}
+
+void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
+                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) {
+  GrevelPort& port = *currentPort();
+  Point first;
+  if (!showsPixelsOf(port, to, first)) {
+    return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask, matte, *matteRect}, to);
+  }
+  const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
+  const MovedMask moved(mask, dh, dv);
+  copyIntoPort(port, {from, *fromRect, movedRect(*toRect, dh, dv), mode, moved, matte, *matteRect});
+}
+
+void CopyMask(const BitMap* from, const BitMap* mask, const BitMap* to, const Rect* fromRect,
+              const Rect* maskRect, const Rect* toRect) {
+  CopyDeepMask(from, mask, to, fromRect, maskRect, toRect, copyMode, nullptr);
+}
