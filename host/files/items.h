@@ -11,3 +11,23 @@ std::string itemPath(const FSRef& item);
 
 // The reference of the item at a path, which need not exist; its folder must (dirNFErr).
 OSErr refFromPath(const std::string& path, FSRef* item);
+
+// The same path without links on the way to the item. An item that is a link stays one, unless it is a volume
+// or the path ends in "/" and leads to a folder.
+OSErr canonicalPath(const std::string& path, std::string* canonical);
+
+// The path of what a path leads to, all links followed. Everything on it must exist.
+OSErr realPath(const std::string& path, std::string* real);
+
+// Whether there is an item at a path, if only a link that leads nowhere; and whether it is a folder.
+bool itemExists(const std::string& path);
+bool isFolder(const std::string& path);
+
+// The number of a canonical path, and back; empty for a number that was never given.
+std::int32_t numberOfPath(const std::string& canonical);
+std::string pathOfNumber(std::int32_t number);
+
+// "/a" and "b" make "/a/b", "/" and "b" make "/b". The folder of "/a/b" is "/a", its last part "b".
+std::string joinPath(const std::string& folder, const std::string& name);
+std::string folderOfPath(const std::string& path);
+std::string lastPart(const std::string& path);

@@ -3,8 +3,10 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "host/files.h"
+#include "host/files/descriptor.h"
 
 // Forks and resource files derive from this. The table keeps it alive until it is closed, and every call
 // that uses it for as long as it does.
@@ -15,6 +17,9 @@ class OpenFile {
   virtual ~OpenFile() = default;
   OpenFile(const OpenFile&) = delete;
   OpenFile& operator=(const OpenFile&) = delete;
+
+  // Returns when the disk has what was written so far.
+  virtual OSErr flush() { return noErr; }
 
   const FSRef item;
   const bool writable;
@@ -30,19 +35,20 @@ std::shared_ptr<OpenFile> findOpenFile(std::int16_t reference);
 // Takes the file out of the table and answers it, so that the caller can finish with it.
 std::shared_ptr<OpenFile> removeOpenFile(std::int16_t reference);
 
+// All that are open now.
+std::vector<std::shared_ptr<OpenFile>> allOpenFiles();
+
 // The right to write one fork of a file, which one open file at a time has, in all processes. For both forks
 // it lies on the file itself, not on its side file, and ends when the object goes. It stays with the bytes:
 // whoever puts a new file in the old one's place takes the right to the new one first.
 class WritingRight {
  public:
-  WritingRight() = default;
-  ~WritingRight();
-  WritingRight(WritingRight&& other) noexcept;
-  WritingRight& operator=(WritingRight&& other) noexcept;
-
   // permErr when somebody else has it, or when the file may not be written.
   static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
 
+  // Whether anybody has it.
+  static bool isTaken(const std::string& path, bool resourceFork);
+
  private:
-  int descriptor_ = -1;
+  Descriptor file_;
 };

@@ -24,10 +24,10 @@ Descriptor createBeside(const std::string& target, std::string* path) {
 
 }  // namespace
 
-OSErr Replacement::begin(const std::string& path) {
+OSErr Replacement::begin(const std::string& path, bool followLink) {
+  target_ = path;
   std::error_code missing;
-  const auto real = std::filesystem::canonical(path, missing);
-  target_ = missing ? path : real.string();
+  if (const auto real = std::filesystem::canonical(path, missing); followLink && !missing) target_ = real;
   file_ = createBeside(target_, &path_);
   if (!file_) {
     const OSErr error = errorFromErrno(errno);
@@ -35,7 +35,7 @@ OSErr Replacement::begin(const std::string& path) {
     return error;
   }
   struct stat old;
-  if (stat(target_.c_str(), &old) != 0) return noErr;
+  if (lstat(target_.c_str(), &old) != 0 || !S_ISREG(old.st_mode)) return noErr;
   // Only root can give a file away; for everybody else the old owner is the new one already.
   if (fchown(*file_, old.st_uid, old.st_gid) != 0 && errno != EPERM) return errorFromErrno(errno);
   return fchmod(*file_, old.st_mode & 07777) == 0 ? noErr : errorFromErrno(errno);

@@ -11,8 +11,8 @@
 class Replacement {
  public:
   // Begins the new file, with the permissions of the old one when there is one. Of a link, what it leads to
-  // is replaced.
-  OSErr begin(const std::string& path);
+  // is replaced, or the link itself when it is not to be followed.
+  OSErr begin(const std::string& path, bool followLink = true);
   OSErr write(std::string_view bytes);
   OSErr takePlace();
 

@@ -3,15 +3,33 @@
 // keep, and it goes when the file is deleted. Paths are those of Linux.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "host/errors.h"
 
+inline constexpr const char* sideFolderName = ".halden";
+
 // The side file of the file at this path, whether there is one or not. Of a link: that of what it leads to.
 std::string sideFilePath(const std::string& path);
 
-// Makes the folder that this side file lies in, when it is missing.
+// Where the resources of the file at this path lie: in its side file, or in the file itself when that is a
+// resource file. No link.
+std::string resourceFilePath(const std::string& path);
+
+// Makes the folder that this side file lies in, when it is missing. Whoever may write beside the file may
+// write there. permErr when something else has its name.
 OSErr makeSideFolder(const std::string& sidePath);
 
 // Removes a side file, and its folder when it was the last one there. No error when there is none.
 OSErr removeSideFile(const std::string& sidePath);
+
+// What is kept of the file at a path; all 0 when nothing is.
+struct KeptInfo {
+  OSType type, creator;
+  std::int64_t resourceSize;  // bytes of the resource fork, 0 without one
+};
+KeptInfo readKeptInfo(const std::string& path);
+
+// Sets type and creator and leaves the resource fork as it is.
+OSErr keepTypes(const std::string& path, OSType type, OSType creator);

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t version = 1;
-constexpr std::uint32_t hasForkFlag = 1;
 
 // An open file whose every read is checked against its length.
 class Source {
@@ -84,7 +83,7 @@ OSErr readResourceFile(const std::string& path, ResourceFile* file) try {
   std::vector<ResourceFileEntry> table(header.count);
   if (const OSErr error = source.read(sizeof header, table.data(), tableLength)) return error;
 
-  *file = {header.type, header.creator, (header.flags & hasForkFlag) != 0, {}};
+  *file = {header.type, header.creator, (header.flags & resourceFileHasFork) != 0, {}};
   std::uint64_t left = source.length() - tableLength;
   for (const ResourceFileEntry& entry : table) {
     const std::uint64_t needed = std::uint64_t{entry.nameLength} + entry.length;
@@ -107,7 +106,7 @@ OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes) {
   if (length > std::numeric_limits<std::uint32_t>::max()) return dskFulErr;
 
   const ResourceFileHeader header{
-      resourceFileTag, version,      file.hasFork ? hasForkFlag : 0,
+      resourceFileTag, version,      file.hasFork ? resourceFileHasFork : 0,
       file.type,       file.creator, static_cast<std::uint32_t>(file.resources.size())};
   bytes->clear();
   bytes->reserve(length);
@@ -129,7 +128,7 @@ OSErr writeResourceFile(const std::string& path, const ResourceFile& file) {
   std::string bytes;
   Replacement written;
   if (const OSErr error = resourceFileBytes(file, &bytes)) return error;
-  if (const OSErr error = written.begin(path)) return error;
+  if (const OSErr error = written.begin(path, false)) return error;
   if (const OSErr error = written.write(bytes)) return error;
   return written.takePlace();
 }

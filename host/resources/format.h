@@ -9,6 +9,8 @@
 
 inline constexpr OSType resourceFileTag = 'hrsf';
 
+inline constexpr std::uint32_t resourceFileHasFork = 1;  // in the flags
+
 struct ResourceFileHeader {
   Big<OSType> tag;
   Big<std::uint32_t> version, flags;
@@ -51,5 +53,5 @@ OSErr readResourceFileHeader(const std::string& path, ResourceFileHeader* header
 // The whole file as bytes. dskFulErr when it would be too long for the format.
 OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes);
 
-// Puts the file in the place of the old one, if there is one.
+// Puts the file in the place of the old one, if there is one, and in that of a link.
 OSErr writeResourceFile(const std::string& path, const ResourceFile& file);

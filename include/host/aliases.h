@@ -38,7 +38,7 @@ OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* chang
 // How widely to search. Other bits are allowed and change nothing here: nothing is mounted, and nobody is
 // asked.
 enum : std::uint32_t {
-  searchAllVolumes = 0x8,      // with searchMore: also below the home folder and on the other volumes
+  searchAllVolumes = 0x8,      // the name anywhere below the home folder and on the other volumes
   searchNearby = 0x100,        // the name beside the file and in the recorded folder
   searchMore = 0x200,          // the name anywhere below these two folders
   searchRelativeFirst = 0x400  // the path from the file before the recorded one

@@ -114,6 +114,7 @@ struct FSCatalogInfo {
   std::int64_t dataSize, resourceSize;  // of both forks; 0 for a folder, and without a resource fork
 };
 
+// The root folder of a volume has no parent: that reference then names nothing.
 OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t which, FSCatalogInfo* info, HFSUniStr255* name,
                        FSSpec* spec, FSRef* parent);
 
@@ -200,6 +201,7 @@ OSErr FlushVol(ConstStr255Param name, std::int16_t volume);
 
 // A request that a caller owns and that must stay in place until its completion has run. Both calls may
 // finish before they return. `result` and `actual` are set when the completion, if there is one, is called.
+// The calls themselves answer errForkNotOpen, without a completion, or noErr, whatever the result will be.
 struct ForkRequest {
   void (*completion)(ForkRequest* request);
   OSErr result;

@@ -1,0 +1,29 @@
+// Aliases as bytes: the record, the reader and the writer. What the bytes are is in alias_format.md.
+#pragma once
+
+#include <string>
+
+#include "host/errors.h"
+#include "host/types.h"
+
+struct AliasRecord {
+  Big<OSType> tag;
+  Big<std::uint16_t> version, flags;
+  Big<std::uint32_t> length;
+  Big<std::uint16_t> nameLength, volumeLength, pathLength, relativePathLength;
+  std::uint8_t reserved[98];
+  Big<std::uint32_t> creationDate;
+};
+static_assert(sizeof(AliasRecord) == 122 && alignof(AliasRecord) == 1);
+
+struct AliasContents {
+  bool isFolder = false;
+  std::uint32_t creationDate = 0;
+  std::string name, volume, path, relativePath;
+};
+
+std::string aliasBytes(const AliasContents& contents);
+
+// How many bytes of the handle are the alias is answered too. nilHandleErr without a handle, paramErr when it
+// holds no sound alias.
+OSErr readAlias(Handle alias, AliasContents* contents, Size* length = nullptr);

@@ -1,0 +1,113 @@
+#include "host/files/alias_places.h"
+
+#include <sys/stat.h>
+
+#include <deque>
+#include <filesystem>
+#include <set>
+
+#include "host/files/catalog_record.h"
+#include "host/files/folders.h"
+#include "host/files/host_root.h"
+#include "host/files/items.h"
+#include "host/files/side_files.h"
+#include "host/files/volumes.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int itemsBetweenQuestions = 256;
+
+std::string canonicalOrEmpty(const std::string& path) {
+  std::string canonical;
+  return canonicalPath(path, &canonical) == noErr ? canonical : std::string();
+}
+
+class Searcher {
+ public:
+  Searcher(const AliasContents& alias, const AliasSearch& search, std::vector<std::string>* found)
+      : alias_(alias), search_(search), found_(found) {}
+
+  bool isOver() const { return quit_ || found_->size() >= search_.room; }
+  bool wasQuit() const { return quit_; }
+
+  void offer(const std::string& path) {
+    if (isOver() || !itemExists(path) || isFolder(path) != alias_.isFolder) return;
+    if (!offered_.insert(path).second) return;
+    FSSpec spec;
+    CatalogRecord record;
+    if (search_.filter && describeItem(path, &spec, &record) == noErr &&
+        search_.filter(&record, &quit_, search_.context))
+      return;
+    if (!quit_) found_->push_back(path);
+  }
+
+  // Nearest folders first. Stays on the file system of the folder, and out of folders behind links.
+  void walk(const std::string& top) {
+    struct stat status;
+    if (top.empty() || stat(top.c_str(), &status) != 0) return;
+    const dev_t device = status.st_dev;
+    std::deque<std::string> folders{top};
+    for (; !folders.empty() && !isOver(); folders.pop_front()) {
+      if (!walked_.insert(folders.front()).second) continue;
+      std::error_code error;
+      for (fs::directory_iterator entry(folders.front(), error), end; !error && entry != end && !isOver();
+           entry.increment(error)) {
+        const std::string path = entry->path(), name = entry->path().filename();
+        if (++seen_ % itemsBetweenQuestions == 0 && search_.filter)
+          search_.filter(nullptr, &quit_, search_.context);
+        if (name == alias_.name) offer(path);
+        std::error_code gone;
+        if (name != sideFolderName && entry->is_directory(gone) && !entry->is_symlink(gone) &&
+            stat(path.c_str(), &status) == 0 && status.st_dev == device)
+          folders.push_back(path);
+      }
+    }
+  }
+
+ private:
+  const AliasContents& alias_;
+  const AliasSearch& search_;
+  std::vector<std::string>* found_;
+  std::set<std::string> offered_, walked_;
+  int seen_ = 0;
+  bool quit_ = false;
+};
+
+}  // namespace
+
+std::string recordedPlace(const AliasContents& alias) { return canonicalOrEmpty(hostPath(alias.path)); }
+
+std::string placeFromFile(const AliasContents& alias, const std::string& from) {
+  if (from.empty() || alias.relativePath.empty()) return {};
+  return canonicalOrEmpty(joinPath(folderOfPath(from), alias.relativePath));
+}
+
+OSErr searchForAlias(const AliasContents& alias, const std::string& from, const AliasSearch& search,
+                     std::vector<std::string>* found) {
+  Searcher searcher(alias, search, found);
+  const std::string recorded = recordedPlace(alias), relative = placeFromFile(alias, from);
+  const bool relativeFirst = search.rules & searchRelativeFirst;
+  searcher.offer(relativeFirst ? relative : recorded);
+  searcher.offer(relativeFirst ? recorded : relative);
+
+  const std::string beside = from.empty() ? std::string() : folderOfPath(from);
+  const std::string recordedFolder = recorded.empty() ? std::string() : folderOfPath(recorded);
+  if (search.rules & searchNearby) {
+    if (!beside.empty()) searcher.offer(joinPath(beside, alias.name));
+    if (!recordedFolder.empty()) searcher.offer(joinPath(recordedFolder, alias.name));
+  }
+  if (search.rules & searchMore) {
+    searcher.walk(beside);
+    searcher.walk(recordedFolder);
+  }
+  if (search.rules & searchAllVolumes) {
+    searcher.walk(canonicalOrEmpty(homeFolder().string() + "/"));
+    for (const Volume& volume : allVolumes()) {
+      if (volume.reference != bootVolume) searcher.walk(volume.root);
+    }
+  }
+  if (searcher.wasQuit()) return userCanceledErr;
+  return found->empty() ? fnfErr : noErr;
+}

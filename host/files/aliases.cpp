@@ -1,0 +1,248 @@
+#include "host/aliases.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <filesystem>
+
+#include "host/files/alias_format.h"
+#include "host/files/alias_places.h"
+#include "host/files/catalog_record.h"
+#include "host/files/host_root.h"
+#include "host/files/items.h"
+#include "host/files/names.h"
+#include "host/files/specs.h"
+#include "host/files/volumes.h"
+#include "host/memory.h"
+
+namespace {
+
+// Both kinds of arguments as paths. No `from` is an empty path.
+OSErr pathFrom(const FSRef* item, std::string* path) {
+  if (item) *path = itemPath(*item);
+  return item && path->empty() ? paramErr : noErr;
+}
+OSErr pathFrom(const FSSpec* spec, std::string* path) { return spec ? pathOfSpec(*spec, path) : noErr; }
+
+template <typename Item>
+OSErr pathsFrom(const Item* from, const Item* target, std::string* fromPath, std::string* targetPath) {
+  if (!target) return paramErr;
+  const OSErr error = pathFrom(from, fromPath);
+  return error ? error : pathFrom(target, targetPath);
+}
+
+OSErr put(const std::string& path, FSRef* item) { return refFromPath(path, item); }
+OSErr put(const std::string& path, FSSpec* spec) {
+  describePath(path, spec);
+  return noErr;
+}
+
+AliasContents describeTarget(const std::string& from, const std::string& target) {
+  const Volume volume = volumeOfPath(target);
+  AliasContents alias;
+  FSSpec spec;
+  CatalogRecord record;
+  if (describeItem(target, &spec, &record) == noErr) alias.creationDate = record.creationDate;
+  alias.isFolder = isFolder(target);
+  alias.name = target == volume.root ? volume.name : lastPart(target);
+  alias.volume = volume.name;
+  alias.path = keptPath(target);
+  if (!from.empty() && volumeOfPath(from).root == volume.root)
+    alias.relativePath = std::filesystem::path(target).lexically_relative(folderOfPath(from));
+  return alias;
+}
+
+OSErr makeAlias(const std::string& from, const std::string& target, Handle* alias) {
+  const std::string bytes = aliasBytes(describeTarget(from, target));
+  return QRMemPtrToHand(bytes.data(), alias, static_cast<Size>(bytes.size()));
+}
+
+template <typename Item>
+OSErr makeAliasOfExisting(const Item* from, const Item* target, Handle* alias) {
+  if (!alias) return paramErr;
+  *alias = nullptr;
+  std::string fromPath, targetPath;
+  if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
+  return itemExists(targetPath) ? makeAlias(fromPath, targetPath, alias) : fnfErr;
+}
+
+// Also answers a place where the item is missing but its folder is there.
+OSErr resolve(const std::string& from, Handle alias, std::string* place, bool* changed) {
+  AliasContents contents;
+  if (const OSErr error = readAlias(alias, &contents)) return error;
+  const std::string relative = placeFromFile(contents, from), recorded = recordedPlace(contents);
+  const bool found = itemExists(relative) || itemExists(recorded);
+  if (found) {
+    *place = itemExists(relative) ? relative : recorded;
+  } else {
+    *place = relative.empty() ? recorded : relative;
+  }
+  if (changed) *changed = found && keptPath(*place) != contents.path;
+  return found ? noErr : place->empty() ? dirNFErr : fnfErr;
+}
+
+template <typename Item>
+OSErr match(const Item* from, std::uint32_t rules, Handle alias, std::int16_t* count, Item* list,
+            bool* needsUpdate, AliasFilter filter, void* context) {
+  if (needsUpdate) *needsUpdate = false;
+  if (!count || !list || *count < 1) return paramErr;
+  const auto room = static_cast<std::size_t>(*count);
+  *count = 0;
+  AliasContents contents;
+  std::string fromPath;
+  std::vector<std::string> found;
+  OSErr error = pathFrom(from, &fromPath);
+  if (!error) error = readAlias(alias, &contents);
+  if (!error) error = searchForAlias(contents, fromPath, {rules, room, filter, context}, &found);
+  for (std::size_t i = 0; i < found.size() && !error; ++i) error = put(found[i], &list[i]);
+  if (error) return error;
+  *count = static_cast<std::int16_t>(found.size());
+  if (needsUpdate) *needsUpdate = keptPath(found.front()) != contents.path;
+  return noErr;
+}
+
+template <typename Item>
+OSErr update(const Item* from, const Item* target, Handle alias, bool* changed) {
+  if (changed) *changed = false;
+  std::string fromPath, targetPath;
+  if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
+  if (!itemExists(targetPath)) return fnfErr;
+  // What follows the alias in the handle stays; what is no alias goes.
+  AliasContents old;
+  Size oldLength;
+  OSErr error = readAlias(alias, &old, &oldLength);
+  if (error == paramErr) oldLength = QRMemGetHandleSize(alias, &error);
+  if (error) return error;
+  const std::string bytes = aliasBytes(describeTarget(fromPath, targetPath));
+  if (std::string_view(*alias, static_cast<std::size_t>(oldLength)) == bytes) return noErr;
+  QRMemMunger(alias, 0, nullptr, oldLength, bytes.data(), static_cast<Size>(bytes.size()), &error);
+  if (changed) *changed = error == noErr;
+  return error;
+}
+
+OSErr followLink(const std::string& path, bool all, std::string* target) {
+  if (all) return realPath(path, target);
+  std::error_code error;
+  const std::filesystem::path next = std::filesystem::read_symlink(path, error);
+  if (error) return errorFromErrno(error.value());
+  const OSErr failed = canonicalPath(std::filesystem::path(folderOfPath(path)) / next, target);
+  return !failed && itemExists(*target) ? noErr : fnfErr;
+}
+
+template <typename Item>
+OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAlias) {
+  std::string path;
+  const OSErr error = item ? pathFrom(item, &path) : paramErr;
+  if (error) return error;
+  if (!itemExists(path)) return fnfErr;
+  const bool isLink = std::filesystem::is_symlink(path);
+  if (wasAlias) *wasAlias = isLink;
+  if (isLink) {
+    std::string target;
+    if (const OSErr failed = followLink(path, followChains, &target)) return failed;
+    path = target;
+  }
+  if (isFolderOut) *isFolderOut = isFolder(path);
+  return isLink ? put(path, item) : noErr;
+}
+
+}  // namespace
+
+OSErr FSNewAlias(const FSRef* from, const FSRef* target, Handle* alias) {
+  return makeAliasOfExisting(from, target, alias);
+}
+OSErr FSNewAliasMinimal(const FSRef* target, Handle* alias) { return FSNewAlias(nullptr, target, alias); }
+OSErr NewAlias(const FSSpec* from, const FSSpec* target, Handle* alias) {
+  return makeAliasOfExisting(from, target, alias);
+}
+OSErr NewAliasMinimal(const FSSpec* target, Handle* alias) { return NewAlias(nullptr, target, alias); }
+
+OSErr FSNewAliasUnicode(const FSRef* from, const FSRef* folder, std::size_t length, const UniChar* name,
+                        Handle* alias, bool* isFolderOut) {
+  if (!folder || !alias) return paramErr;
+  *alias = nullptr;
+  std::string fromPath, target;
+  OSErr error = pathFrom(from, &fromPath);
+  if (!error) error = pathInFolder(*folder, length, name, &target);
+  if (!error) error = makeAlias(fromPath, target, alias);
+  if (error) return error;
+  if (isFolderOut) *isFolderOut = isFolder(target);
+  return itemExists(target) ? noErr : fnfErr;
+}
+
+OSErr FSNewAliasMinimalUnicode(const FSRef* folder, std::size_t length, const UniChar* name, Handle* alias,
+                               bool* isFolderOut) {
+  return FSNewAliasUnicode(nullptr, folder, length, name, alias, isFolderOut);
+}
+
+OSErr ResolveAlias(const FSSpec* from, Handle alias, FSSpec* target, bool* changed) {
+  if (!target) return paramErr;
+  std::string fromPath, place;
+  OSErr error = pathFrom(from, &fromPath);
+  if (!error) error = resolve(fromPath, alias, &place, changed);
+  if (!place.empty()) describePath(place, target);
+  return error;
+}
+
+OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* changed) {
+  if (!target) return paramErr;
+  std::string fromPath, place;
+  OSErr error = pathFrom(from, &fromPath);
+  if (!error) error = resolve(fromPath, alias, &place, changed);
+  return error ? error : refFromPath(place, target);
+}
+
+OSErr MatchAlias(const FSSpec* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSSpec* list,
+                 bool* needsUpdate, AliasFilter filter, void* context) {
+  return match(from, rules, alias, count, list, needsUpdate, filter, context);
+}
+OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSRef* list,
+                   bool* needsUpdate, AliasFilter filter, void* context) {
+  return match(from, rules, alias, count, list, needsUpdate, filter, context);
+}
+
+OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* changed) {
+  return update(from, target, alias, changed);
+}
+OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed) {
+  return update(from, target, alias, changed);
+}
+
+OSErr ResolveAliasFile(FSSpec* spec, bool followChains, bool* isFolderOut, bool* wasAlias) {
+  return resolveFile(spec, followChains, isFolderOut, wasAlias);
+}
+OSErr FSResolveAliasFile(FSRef* item, bool followChains, bool* isFolderOut, bool* wasAlias) {
+  return resolveFile(item, followChains, isFolderOut, wasAlias);
+}
+
+OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
+  AliasContents contents;
+  if (const OSErr error = readAlias(alias, &contents)) return error;
+  if (index != 0 && index != -1) return paramErr;
+  // A name that is cut has the same number in it as in a specification of the recorded place.
+  const std::string place = recordedPlace(contents);
+  const std::string named = index == 0 || place.empty() ? place : volumeOfPath(place).root;
+  romanName(index == 0 ? contents.name : contents.volume, numberOfPath(named), text);
+  return noErr;
+}
+
+OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volumeName, std::string* path,
+                      bool* isLocal) {
+  AliasContents contents;
+  if (const OSErr error = readAlias(alias, &contents)) return error;
+  std::string place = recordedPlace(contents);
+  if (place.empty()) place = hostPath(contents.path);
+  if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
+  if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
+  if (path) *path = place;
+  if (!isLocal) return noErr;
+  const std::vector<Volume> volumes = allVolumes();
+  const bool isMounted = std::any_of(volumes.begin(), volumes.end(),
+                                     [&](const Volume& volume) { return volume.name == contents.volume; });
+  if (!isMounted) return fnfErr;
+  *isLocal = isLocalPath(place);
+  return noErr;
+}

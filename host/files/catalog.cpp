@@ -1,0 +1,109 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "host/files.h"
+#include "host/files/catalog_record.h"
+#include "host/files/items.h"
+#include "host/files/names.h"
+#include "host/files/side_files.h"
+#include "host/files/specs.h"
+#include "host/files/volumes.h"
+
+namespace {
+
+constexpr std::int64_t secondsBefore1970 = 2082844800;
+
+UTCDateTime dateOf(const struct statx_timestamp& time) {
+  const std::int64_t seconds = std::max<std::int64_t>(0, time.tv_sec + secondsBefore1970);
+  return {static_cast<std::uint16_t>(seconds >> 32), static_cast<std::uint32_t>(seconds),
+          static_cast<std::uint16_t>((std::uint64_t{time.tv_nsec} << 16) / 1000000000)};
+}
+
+// What opening the item leads to, when that is a file; else the item itself.
+OSErr readStatus(const std::string& path, struct statx* status) {
+  constexpr unsigned fields = STATX_BASIC_STATS | STATX_BTIME;
+  if (statx(AT_FDCWD, path.c_str(), 0, fields, status) == 0 && S_ISREG(status->stx_mode)) return noErr;
+  return statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, fields, status) == 0 ? noErr
+                                                                                 : errorFromErrno(errno);
+}
+
+// The last change, where the file system does not know when the item was made.
+UTCDateTime creationDate(const struct statx& status) {
+  return dateOf(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
+}
+
+void fillInfo(const std::string& path, const struct statx& status, FSCatalogInfo* info) {
+  FSSpec spec;
+  describePath(path, &spec);
+  *info = {};
+  info->volume = spec.volume;
+  info->parentFolder = spec.folder;
+  info->node = spec.folder == parentOfRootFolder ? rootFolder : numberOfPath(path);
+  info->createDate = creationDate(status);
+  info->contentModDate = dateOf(status.stx_mtime);
+  if (S_ISDIR(status.stx_mode)) info->nodeFlags = itemIsFolder;
+  if (!S_ISREG(status.stx_mode)) return;
+  const KeptInfo kept = readKeptInfo(path);
+  info->filewell.type = kept.type;
+  info->filewell.creator = kept.creator;
+  info->dataSize = static_cast<std::int64_t>(status.stx_size);
+  info->resourceSize = kept.resourceSize;
+}
+
+// The path of a file, for type and creator.
+OSErr pathOfFile(const FSSpec* spec, std::string* path) {
+  if (!spec) return paramErr;
+  struct statx status;
+  OSErr error = pathOfSpec(*spec, path);
+  if (!error) error = readStatus(*path, &status);
+  if (!error && S_ISDIR(status.stx_mode)) error = paramErr;
+  return error;
+}
+
+}  // namespace
+
+OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t, FSCatalogInfo* info, HFSUniStr255* name,
+                       FSSpec* spec, FSRef* parent) {
+  const std::string path = item ? itemPath(*item) : std::string();
+  if (path.empty()) return paramErr;
+  struct statx status;
+  if (const OSErr error = readStatus(path, &status)) return error;
+  if (info) fillInfo(path, status, info);
+  if (spec) describePath(path, spec);
+  const Volume volume = volumeOfPath(path);
+  const bool isRoot = path == volume.root;
+  if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
+  if (!parent) return noErr;
+  *parent = {};
+  return isRoot ? noErr : refFromPath(folderOfPath(path), parent);
+}
+
+OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info) {
+  std::string path;
+  if (const OSErr error = pathOfFile(spec, &path)) return error;
+  const KeptInfo kept = readKeptInfo(path);
+  if (info) *info = {kept.type, kept.creator, 0, {0, 0}, 0};
+  return noErr;
+}
+
+OSErr FSpSetFInfo(const FSSpec* spec, const FilewellInfo* info) {
+  std::string path;
+  const OSErr error = info ? pathOfFile(spec, &path) : paramErr;
+  return error ? error : keepTypes(path, info->type, info->creator);
+}
+
+OSErr describeItem(const std::string& path, FSSpec* spec, CatalogRecord* record) {
+  struct statx status;
+  if (const OSErr error = readStatus(path, &status)) return error;
+  describePath(path, spec);
+  record->spec = spec;
+  record->volume = spec->volume;
+  record->folder = spec->folder;
+  std::copy(std::begin(spec->name), std::end(spec->name), record->name);
+  record->creationDate = creationDate(status).lowSeconds;
+  record->type = S_ISREG(status.stx_mode) ? readKeptInfo(path).type : 0;
+  return noErr;
+}

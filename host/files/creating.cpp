@@ -1,0 +1,108 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "host/files.h"
+#include "host/files/descriptor.h"
+#include "host/files/items.h"
+#include "host/files/side_files.h"
+#include "host/files/specs.h"
+
+namespace {
+
+OSErr createFile(const std::string& path, OSType type, OSType creator) {
+  const Descriptor made(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!made) return errorFromErrno(errno);
+  // Another program may have deleted a file of that name and left its side file.
+  OSErr error = removeSideFile(sideFilePath(path));
+  if (!error && (type || creator)) error = keepTypes(path, type, creator);
+  if (error) unlink(path.c_str());
+  return error;
+}
+
+OSErr createFolder(const std::string& path) {
+  return mkdir(path.c_str(), 0777) == 0 ? noErr : errorFromErrno(errno);
+}
+
+// Side files that other programs left when they deleted the files themselves do not count as contents.
+bool holdsOnlySideFiles(const std::string& folder) {
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->path().filename() != sideFolderName || !entry->is_directory(error) || entry->is_symlink(error))
+      return false;
+  }
+  return !error;
+}
+
+OSErr removeFolder(const std::string& path) {
+  if (rmdir(path.c_str()) == 0) return noErr;
+  if (errno == ENOTEMPTY && holdsOnlySideFiles(path)) {
+    std::error_code ignored;
+    std::filesystem::remove_all(joinPath(path, sideFolderName), ignored);
+    if (rmdir(path.c_str()) == 0) return noErr;
+  }
+  return errorFromErrno(errno);
+}
+
+OSErr removeItem(const std::string& path) {
+  struct stat status;
+  if (lstat(path.c_str(), &status) != 0) return errorFromErrno(errno);
+  if (S_ISDIR(status.st_mode)) return removeFolder(path);
+  const std::string side = S_ISREG(status.st_mode) ? sideFilePath(path) : std::string();
+  if (unlink(path.c_str()) != 0) return errorFromErrno(errno);
+  return side.empty() ? noErr : removeSideFile(side);
+}
+
+}  // namespace
+
+OSErr FSpCreate(const FSSpec* spec, OSType creator, OSType type, std::int16_t) {
+  if (!spec) return paramErr;
+  std::string path;
+  const OSErr error = pathOfSpec(*spec, &path);
+  return error ? error : createFile(path, type, creator);
+}
+
+OSErr FSCreateFileUnicode(const FSRef* parent, std::size_t length, const UniChar* name, std::uint32_t which,
+                          const FSCatalogInfo* info, FSRef* item) {
+  if (!parent) return paramErr;
+  std::string path;
+  OSErr error = pathInFolder(*parent, length, name, &path);
+  const bool typed = info && (which & catalogFilewellInfo);
+  if (!error) error = createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
+  return error || !item ? error : refFromPath(path, item);
+}
+
+OSErr FSCreateDirectoryUnicode(const FSRef* parent, std::size_t length, const UniChar* name, FSRef* item) {
+  if (!parent) return paramErr;
+  std::string path;
+  OSErr error = pathInFolder(*parent, length, name, &path);
+  if (!error) error = createFolder(path);
+  return error || !item ? error : refFromPath(path, item);
+}
+
+OSErr DirCreate(std::int16_t volume, std::int32_t folder, ConstStr255Param name, std::int32_t* made) {
+  FSSpec spec;
+  std::string path;
+  OSErr error = FSMakeFSSpec(volume, folder, name, &spec);
+  if (error == noErr) return dupFNErr;
+  if (error == fnfErr) error = pathOfSpec(spec, &path);
+  if (!error) error = createFolder(path);
+  if (!error && made) *made = numberOfPath(path);
+  return error;
+}
+
+OSErr FSpDelete(const FSSpec* spec) {
+  if (!spec) return paramErr;
+  std::string path;
+  const OSErr error = pathOfSpec(*spec, &path);
+  return error ? error : removeItem(path);
+}
+
+OSErr FSDeleteObject(const FSRef* item) {
+  const std::string path = item ? itemPath(*item) : std::string();
+  return path.empty() ? paramErr : removeItem(path);
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <filesystem>
+
+// The user's home folder; empty when there is none.
+std::filesystem::path homeFolder();

@@ -1,0 +1,223 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <mutex>
+
+#include "host/files.h"
+#include "host/files/descriptor.h"
+#include "host/files/items.h"
+#include "host/files/open_references.h"
+#include "host/files/specs.h"
+#include "host/files/volumes.h"
+
+namespace {
+
+class DataFork : public OpenFile {
+ public:
+  DataFork(const FSRef& item, Descriptor file, bool writable, WritingRight right)
+      : OpenFile(item, writable, false), file(std::move(file)), right_(std::move(right)) {}
+
+  OSErr flush() override { return fdatasync(*file) == 0 ? noErr : errorFromErrno(errno); }
+
+  const Descriptor file;
+  std::mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
+  std::int64_t mark = 0;
+
+ private:
+  WritingRight right_;
+};
+
+std::shared_ptr<DataFork> findFork(std::int16_t reference) {
+  return std::dynamic_pointer_cast<DataFork>(findOpenFile(reference));
+}
+
+OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
+  const std::string path = itemPath(item);
+  if (path.empty()) return paramErr;
+  // Nothing but plain files: opening a pipe or a device could wait or do something.
+  Descriptor file(open(path.c_str(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  if (!file) return errno == EISDIR ? paramErr : errorFromErrno(errno);
+  struct stat status;
+  if (fstat(*file, &status) != 0) return errorFromErrno(errno);
+  if (!S_ISREG(status.st_mode)) return paramErr;
+  WritingRight right;
+  if (writable) {
+    if (const OSErr error = WritingRight::take(path, false, &right)) return error;
+  }
+  *reference = addOpenFile(std::make_shared<DataFork>(item, std::move(file), writable, std::move(right)));
+  return *reference ? noErr : memFullErr;
+}
+
+OSErr sizeOf(const DataFork& fork, std::int64_t* size) {
+  struct stat status;
+  if (fstat(*fork.file, &status) != 0) return errorFromErrno(errno);
+  *size = status.st_size;
+  return noErr;
+}
+
+// The place in the file that a mode and an offset name. The caller holds the fork's lock.
+OSErr placeIn(const DataFork& fork, std::uint16_t mode, std::int64_t offset, std::int64_t* place) {
+  std::int64_t origin = 0;
+  switch (mode & 3) {
+    case atMark:
+      origin = fork.mark, offset = 0;
+      break;
+    case fromStart:
+      break;
+    case fromMark:
+      origin = fork.mark;
+      break;
+    case fromEnd:
+      if (const OSErr error = sizeOf(fork, &origin)) return error;
+  }
+  return __builtin_add_overflow(origin, offset, place) || *place < 0 ? paramErr : noErr;
+}
+
+// Reads or writes all that can be, from the place on, and moves the mark behind it.
+template <typename Transfer>
+OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, Size count, bool writes,
+               Size* actual, Transfer step) {
+  if (actual) *actual = 0;
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  if (writes && !fork->writable) return permErr;
+  const std::lock_guard lock(fork->mutex);
+  std::int64_t place;
+  OSErr error = count < 0 ? paramErr : placeIn(*fork, mode, offset, &place);
+  if (error) return error;
+  Size done = 0;
+  while (done < count && !error) {
+    const ssize_t bytes = step(*fork->file, done, static_cast<std::size_t>(count - done), place + done);
+    if (bytes > 0) {
+      done += bytes;
+    } else if (bytes == 0) {
+      error = writes ? dskFulErr : eofErr;
+    } else if (errno != EINTR) {
+      error = errorFromErrno(errno);
+    }
+  }
+  fork->mark = place + done;
+  if (actual) *actual = done;
+  return error;
+}
+
+OSErr finish(ForkRequest* request, OSErr result) {
+  request->result = result;
+  if (result == errForkNotOpen) return result;
+  if (request->completion) request->completion(request);  // may free the request
+  return noErr;
+}
+
+}  // namespace
+
+OSErr FSOpenFork(const FSRef* item, std::int8_t permission, std::int16_t* reference) {
+  if (!reference) return paramErr;
+  *reference = 0;
+  if (!item || permission < openBestAllowed || permission > openForReadingAndWriting) return paramErr;
+  if (permission == openForReading) return openData(*item, false, reference);
+  const OSErr error = openData(*item, true, reference);
+  return error == permErr && permission == openBestAllowed ? openData(*item, false, reference) : error;
+}
+
+OSErr FSpOpenDF(const FSSpec* spec, std::int8_t permission, std::int16_t* reference) {
+  if (reference) *reference = 0;
+  FSRef item;
+  const OSErr error = FSpMakeFSRef(spec, &item);
+  return error ? error : FSOpenFork(&item, permission, reference);
+}
+
+OSErr FSCloseFork(std::int16_t reference) {
+  if (!findFork(reference)) return errForkNotOpen;
+  removeOpenFile(reference);
+  return noErr;
+}
+
+OSErr FSReadFork(std::int16_t reference, std::uint16_t mode, std::int64_t offset, Size count, void* buffer,
+                 Size* actual) {
+  return transfer(reference, mode, offset, count, false, actual,
+                  [=](int file, Size done, std::size_t rest, off_t place) {
+                    return pread(file, static_cast<char*>(buffer) + done, rest, place);
+                  });
+}
+
+OSErr FSWriteFork(std::int16_t reference, std::uint16_t mode, std::int64_t offset, Size count,
+                  const void* buffer, Size* actual) {
+  return transfer(reference, mode, offset, count, true, actual,
+                  [=](int file, Size done, std::size_t rest, off_t place) {
+                    return pwrite(file, static_cast<const char*>(buffer) + done, rest, place);
+                  });
+}
+
+OSErr FSGetForkSize(std::int16_t reference, std::int64_t* size) {
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  return size ? sizeOf(*fork, size) : noErr;
+}
+
+OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t offset) {
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  if (!fork->writable) return permErr;
+  const std::lock_guard lock(fork->mutex);
+  std::int64_t size;
+  if (const OSErr error = placeIn(*fork, mode, offset, &size)) return error;
+  return ftruncate(*fork->file, size) == 0 ? noErr : errorFromErrno(errno);
+}
+
+OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position) {
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  const std::lock_guard lock(fork->mutex);
+  if (position) *position = fork->mark;
+  return noErr;
+}
+
+OSErr FSSetForkPosition(std::int16_t reference, std::uint16_t mode, std::int64_t offset) {
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  const std::lock_guard lock(fork->mutex);
+  std::int64_t place;
+  const OSErr error = placeIn(*fork, mode, offset, &place);
+  if (!error) fork->mark = place;
+  return error;
+}
+
+OSErr FSFlushFork(std::int16_t reference) {
+  const auto fork = findFork(reference);
+  return fork ? fork->flush() : errForkNotOpen;
+}
+
+OSErr FlushVol(ConstStr255Param, std::int16_t volume) {
+  OSErr result = noErr;
+  for (const auto& file : allOpenFiles()) {
+    if (!file->writable || (volume && volumeOfPath(itemPath(file->item)).reference != volume)) continue;
+    if (const OSErr error = file->flush()) result = error;
+  }
+  return result;
+}
+
+OSErr PBReadForkAsync(ForkRequest* request) {
+  return finish(request, FSReadFork(request->reference, request->mode, request->offset, request->count,
+                                    request->buffer, &request->actual));
+}
+
+OSErr PBWriteForkAsync(ForkRequest* request) {
+  return finish(request, FSWriteFork(request->reference, request->mode, request->offset, request->count,
+                                     request->buffer, &request->actual));
+}
+
+OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::uint32_t* flags) {
+  const auto file = findOpenFile(reference);
+  if (!file) return errForkNotOpen;
+  if (spec) describePath(itemPath(file->item), spec);
+  if (item) *item = file->item;
+  if (flags)
+    *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
+  return noErr;
+}
+
+bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {
+  return item && WritingRight::isTaken(itemPath(*item), resourceFork);
+}

@@ -1,0 +1,118 @@
+#include "host/files/items.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <deque>
+#include <mutex>
+#include <string_view>
+#include <unordered_map>
+
+#include "host/files/host_root.h"
+
+namespace {
+
+constexpr std::int32_t firstNumber = 16;
+
+struct ItemTable {
+  std::mutex mutex;
+  std::deque<std::string> paths;
+  std::unordered_map<std::string_view, std::int32_t> numbers;  // views of the paths
+};
+
+ItemTable& itemTable() {
+  static auto* table = new ItemTable;  // other threads may use it while the process ends
+  return *table;
+}
+
+FSRef refOfNumber(std::int32_t number) {
+  FSRef item{};
+  std::memcpy(item.hidden, &number, sizeof number);
+  return item;
+}
+
+}  // namespace
+
+std::string joinPath(const std::string& folder, const std::string& name) {
+  return folder == "/" ? "/" + name : folder + "/" + name;
+}
+std::string folderOfPath(const std::string& path) {
+  const std::size_t slash = path.rfind('/');
+  return slash == 0 ? "/" : path.substr(0, slash);
+}
+std::string lastPart(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+std::int32_t numberOfPath(const std::string& canonical) {
+  ItemTable& table = itemTable();
+  const std::lock_guard lock(table.mutex);
+  if (const auto known = table.numbers.find(canonical); known != table.numbers.end()) return known->second;
+  const auto number = static_cast<std::int32_t>(firstNumber + table.paths.size());
+  table.numbers.emplace(table.paths.emplace_back(canonical), number);
+  return number;
+}
+
+std::string pathOfNumber(std::int32_t number) {
+  ItemTable& table = itemTable();
+  const std::lock_guard lock(table.mutex);
+  const std::int64_t index = std::int64_t{number} - firstNumber;
+  if (index < 0 || index >= static_cast<std::int64_t>(table.paths.size())) return {};
+  return table.paths[static_cast<std::size_t>(index)];
+}
+
+OSErr realPath(const std::string& path, std::string* real) {
+  char* found = realpath(path.c_str(), nullptr);
+  if (!found) return errorFromErrno(errno);
+  *real = found;
+  std::free(found);
+  return noErr;
+}
+
+bool itemExists(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0;
+}
+bool isFolder(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+std::string itemPath(const FSRef& item) {
+  std::int32_t number;
+  std::memcpy(&number, item.hidden, sizeof number);
+  return pathOfNumber(number);
+}
+
+OSErr canonicalPath(const std::string& path, std::string* canonical) {
+  if (path.empty()) return fnfErr;
+  if (path.size() >= PATH_MAX) return errNameTooLong;
+  std::string bare = path;
+  while (bare.size() > 1 && bare.back() == '/') bare.pop_back();
+  const std::string name = lastPart(bare);
+  if (name.empty() || name == "." || name == "..") return realPath(bare, canonical);
+
+  const std::size_t slash = bare.rfind('/');
+  const std::string folder = slash == std::string::npos ? "." : bare.substr(0, slash + 1);
+  std::string realFolder;
+  if (const OSErr error = realPath(folder, &realFolder)) return error == fnfErr ? dirNFErr : error;
+  struct stat status;
+  if (stat(realFolder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return dirNFErr;
+
+  if (lstat(bare.c_str(), &status) == 0 && S_ISLNK(status.st_mode) && stat(bare.c_str(), &status) == 0 &&
+      S_ISDIR(status.st_mode)) {
+    std::string volumes;
+    const bool isVolume = realPath(hostRoot() / "Volumes", &volumes) == noErr && realFolder == volumes;
+    if (isVolume || path.back() == '/') return realPath(bare, canonical);
+  }
+  *canonical = joinPath(realFolder, name);
+  return noErr;
+}
+
+OSErr refFromPath(const std::string& path, FSRef* item) {
+  std::string canonical;
+  if (const OSErr error = canonicalPath(path, &canonical)) return error;
+  *item = refOfNumber(numberOfPath(canonical));
+  return noErr;
+}

@@ -1,0 +1,83 @@
+#include "host/files/open_references.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <map>
+#include <mutex>
+
+namespace {
+
+struct OpenFiles {
+  std::mutex mutex;
+  std::map<std::int16_t, std::shared_ptr<OpenFile>> files;
+  std::int16_t last = 0;
+};
+
+OpenFiles& openFiles() {
+  static auto* table = new OpenFiles;  // other threads may use it while the process ends
+  return *table;
+}
+
+// Each right is a lock on one byte, far behind the end of any file. It belongs to the descriptor, so that it
+// keeps out other writers of this process too.
+struct flock rightOf(bool resourceFork) {
+  struct flock lock {};
+  lock.l_type = F_WRLCK;
+  lock.l_whence = SEEK_SET;
+  lock.l_start = (off_t{1} << 62) + resourceFork;
+  lock.l_len = 1;
+  return lock;
+}
+
+}  // namespace
+
+std::int16_t addOpenFile(std::shared_ptr<OpenFile> file) {
+  OpenFiles& table = openFiles();
+  const std::lock_guard lock(table.mutex);
+  constexpr std::int16_t highest = 0x7FFF;
+  if (table.files.size() == highest) return 0;
+  do {
+    table.last = table.last == highest ? 1 : static_cast<std::int16_t>(table.last + 1);
+  } while (table.files.count(table.last));
+  table.files.emplace(table.last, std::move(file));
+  return table.last;
+}
+
+std::shared_ptr<OpenFile> findOpenFile(std::int16_t reference) {
+  OpenFiles& table = openFiles();
+  const std::lock_guard lock(table.mutex);
+  const auto found = table.files.find(reference);
+  return found == table.files.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<OpenFile> removeOpenFile(std::int16_t reference) {
+  OpenFiles& table = openFiles();
+  const std::lock_guard lock(table.mutex);
+  const auto node = table.files.extract(reference);
+  return node ? node.mapped() : nullptr;
+}
+
+std::vector<std::shared_ptr<OpenFile>> allOpenFiles() {
+  OpenFiles& table = openFiles();
+  const std::lock_guard lock(table.mutex);
+  std::vector<std::shared_ptr<OpenFile>> files;
+  for (const auto& [reference, file] : table.files) files.push_back(file);
+  return files;
+}
+
+OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRight* right) {
+  Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  if (!file) return errorFromErrno(errno);
+  struct flock lock = rightOf(resourceFork);
+  // A file system without locks leaves the user as the only guard.
+  if (fcntl(*file, F_OFD_SETLK, &lock) != 0 && (errno == EAGAIN || errno == EACCES)) return permErr;
+  right->file_ = std::move(file);
+  return noErr;
+}
+
+bool WritingRight::isTaken(const std::string& path, bool resourceFork) {
+  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  struct flock lock = rightOf(resourceFork);
+  return file && fcntl(*file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}

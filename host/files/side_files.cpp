@@ -1,0 +1,72 @@
+#include "host/files/side_files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "host/files/items.h"
+#include "host/resources/format.h"
+
+namespace {
+
+std::string withoutLinks(const std::string& path) {
+  std::string real;
+  return realPath(path, &real) == noErr ? real : path;
+}
+
+}  // namespace
+
+std::string sideFilePath(const std::string& path) {
+  const std::string file = withoutLinks(path);
+  return joinPath(joinPath(folderOfPath(file), sideFolderName), lastPart(file));
+}
+
+OSErr makeSideFolder(const std::string& sidePath) {
+  const std::string folder = folderOfPath(sidePath);
+  struct stat above;
+  if (mkdir(folder.c_str(), 0777) != 0) {
+    if (errno != EEXIST) return errorFromErrno(errno);
+    // A link could have been put there by somebody else, to have us write elsewhere.
+    return isFolder(folder) ? noErr : permErr;
+  }
+  const bool given =
+      stat(folderOfPath(folder).c_str(), &above) == 0 && chmod(folder.c_str(), above.st_mode & 07777) == 0;
+  return given ? noErr : errorFromErrno(errno);
+}
+
+OSErr removeSideFile(const std::string& sidePath) {
+  const std::string folder = folderOfPath(sidePath);
+  if (!isFolder(folder)) return noErr;
+  if (unlink(sidePath.c_str()) != 0) return errno == ENOENT ? noErr : errorFromErrno(errno);
+  rmdir(folder.c_str());  // fails when others are left
+  return noErr;
+}
+
+std::string resourceFilePath(const std::string& path) {
+  ResourceFileHeader header;
+  std::uint64_t length;
+  return readResourceFileHeader(path, &header, &length) == noErr ? withoutLinks(path) : sideFilePath(path);
+}
+
+KeptInfo readKeptInfo(const std::string& path) {
+  ResourceFileHeader header;
+  std::uint64_t length;
+  if (readResourceFileHeader(resourceFilePath(path), &header, &length) != noErr) return {};
+  const bool hasFork = header.flags & resourceFileHasFork;
+  return {header.type, header.creator, hasFork ? static_cast<std::int64_t>(length) : 0};
+}
+
+OSErr keepTypes(const std::string& path, OSType type, OSType creator) {
+  const std::string kept = resourceFilePath(path);
+  const bool isSideFile = lastPart(folderOfPath(kept)) == sideFolderName;
+  if (isSideFile && (type || creator)) {
+    if (const OSErr error = makeSideFolder(kept)) return error;
+  }
+  ResourceFile file;
+  const OSErr error = readResourceFile(kept, &file);
+  if (error && error != fnfErr) return error;
+  file.type = type;
+  file.creator = creator;
+  return isSideFile && file.isEmpty() ? removeSideFile(kept) : writeResourceFile(kept, file);
+}

@@ -1,0 +1,23 @@
+// From specifications and names to paths, and back. A path that comes out is canonical, see items.h.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "host/files.h"
+
+// What a specification of a canonical path says.
+void describePath(const std::string& canonical, FSSpec* spec);
+
+// The path that a specification leads to. The item need not exist.
+OSErr pathOfSpec(const FSSpec& spec, std::string* path);
+
+// The path of a folder by its volume and number, as FSMakeFSSpec takes them; dirNFErr when there is none.
+OSErr pathOfFolder(std::int16_t volume, std::int32_t folder, std::string* path);
+
+// The path of an item by its folder and its name in Halden Roman or UTF-16.
+OSErr pathInFolder(const std::string& folder, std::string_view romanName, std::string* path);
+OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name, std::string* path);
+
+// The root of the volume with this name in Halden Roman; fnfErr when there is none.
+OSErr pathOfVolume(std::string_view romanName, std::string* path);

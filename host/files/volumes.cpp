@@ -1,0 +1,123 @@
+#include "host/files/volumes.h"
+
+#include <sys/vfs.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <system_error>
+
+#include "host/files.h"
+#include "host/files/host_root.h"
+#include "host/files/items.h"
+#include "host/files/names.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::int16_t referenceOfRoot(const std::string& root) {
+  static std::mutex mutex;
+  static std::map<std::string, std::int16_t> references;
+  const std::lock_guard lock(mutex);
+  const auto next = static_cast<std::int16_t>(-2 - static_cast<int>(references.size()));
+  return references.try_emplace(root, next).first->second;
+}
+
+bool liesBelow(const std::string& path, const std::string& folder) {
+  return path.size() > folder.size() && path.starts_with(folder) &&
+         (folder == "/" || path[folder.size()] == '/');
+}
+
+bool isNetwork(long fileSystem) {
+  constexpr std::uint32_t network[] = {
+      0x00006969,              // NFS
+      0x0000517B, 0xFF534D42,  // SMB and CIFS
+      0xFE534D42,              // SMB 2
+      0x5346414F, 0x6B414653,  // AFS
+      0x00C36400,              // Ceph
+      0x73757245,              // Coda
+      0x0BD00BD0,              // Lustre
+  };
+  return std::find(std::begin(network), std::end(network), static_cast<std::uint32_t>(fileSystem)) !=
+         std::end(network);
+}
+
+}  // namespace
+
+std::vector<Volume> allVolumes() {
+  std::vector<Volume> volumes{{-1, bootVolumeName, "/"}};
+  std::error_code error;
+  for (fs::directory_iterator entry(hostRoot() / "Volumes", error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    std::error_code unreachable;
+    const std::string root = fs::canonical(entry->path(), unreachable);
+    if (unreachable || !fs::is_directory(root, unreachable) || name == bootVolumeName || name[0] == '.')
+      continue;
+    volumes.push_back({0, name, root});
+  }
+  std::sort(volumes.begin() + 1, volumes.end(),
+            [](const Volume& a, const Volume& b) { return a.name < b.name; });
+  // Two links to one folder are one volume, under the first name.
+  for (auto volume = volumes.begin() + 1; volume != volumes.end();) {
+    const bool known =
+        std::any_of(volumes.begin(), volume, [&](const Volume& v) { return v.root == volume->root; });
+    if (known) {
+      volume = volumes.erase(volume);
+    } else {
+      volume->reference = referenceOfRoot(volume->root);
+      ++volume;
+    }
+  }
+  return volumes;
+}
+
+Volume volumeOfPath(const std::string& canonical) {
+  const std::vector<Volume> volumes = allVolumes();
+  const Volume* innermost = &volumes.front();
+  for (const Volume& volume : volumes) {
+    if ((canonical == volume.root || liesBelow(canonical, volume.root)) &&
+        volume.root.size() > innermost->root.size())
+      innermost = &volume;
+  }
+  return *innermost;
+}
+
+bool isLocalPath(const std::string& path) {
+  struct statfs place;
+  if (statfs(path.c_str(), &place) == 0) return !isNetwork(place.f_type);
+  return path == "/" || isLocalPath(folderOfPath(path));
+}
+
+std::string keptPath(const std::string& canonical) {
+  const Volume volume = volumeOfPath(canonical);
+  if (volume.root != "/") return "/Volumes/" + volume.name + canonical.substr(volume.root.size());
+  std::error_code error;
+  for (const char* folder : {"/System", "/Library"}) {
+    const std::string inHost = fs::weakly_canonical(hostRoot().string() + folder, error);
+    if (!error && (canonical == inHost || liesBelow(canonical, inHost)))
+      return folder + canonical.substr(inHost.size());
+  }
+  return canonical;
+}
+
+OSErr FSGetVolumeInfo(std::int16_t volume, std::int32_t index, VolumeInfo* info, HFSUniStr255* name) {
+  std::int32_t position = 0;
+  for (const Volume& known : allVolumes()) {
+    ++position;
+    if (index > 0 ? position != index : known.reference != (volume ? volume : bootVolume)) continue;
+    struct statfs room;
+    if (statfs(known.root.c_str(), &room) != 0) return errorFromErrno(errno);
+    if (info) {
+      const auto freeBytes =
+          static_cast<std::uint64_t>(room.f_bavail) * static_cast<std::uint64_t>(room.f_bsize);
+      *info = {known.reference, 0, freeBytes, !isNetwork(room.f_type)};
+    }
+    if (name) unicodeName(known.name, numberOfPath(known.root), name);
+    return noErr;
+  }
+  return fnfErr;
+}

@@ -1,0 +1,133 @@
+#include <sys/stat.h>
+#include <sys/time.h>
+
+#include "tests/host/files/items.h"
+
+TEST(Catalog, TellsFilesFoldersAndLinksApart) {
+  const fs::path folder = scratchFolder() / "folder", file = writeFile(folder / "clip.mov", "12345");
+  fs::create_symlink("clip.mov", folder / "link");
+  fs::create_directory_symlink(".", folder / "loop");
+  const timeval times[] = {{0, 0}, {1000000000, 500000}};
+  ASSERT_EQ(utimes(file.c_str(), times), 0);
+
+  FSCatalogInfo info;
+  FSRef item = refOf(file), parent;
+  FSSpec spec;
+  ASSERT_EQ(FSGetCatalogInfo(&item, 0, &info, nullptr, &spec, &parent), noErr);
+  EXPECT_EQ(info.nodeFlags, 0);
+  EXPECT_EQ(info.dataSize, 5);
+  EXPECT_EQ(info.resourceSize, 0);
+  EXPECT_EQ(info.parentFolder, +spec.folder);
+  EXPECT_EQ(pathOf(parent), folder);
+  EXPECT_EQ(info.contentModDate, (UTCDateTime{0, 1000000000u + 2082844800u, 0x8000}));
+  EXPECT_NE(info.createDate, UTCDateTime{});
+
+  EXPECT_EQ(infoOf(parent).nodeFlags, itemIsFolder);
+  EXPECT_EQ(infoOf(refOf(folder / "loop")).nodeFlags, 0);
+  EXPECT_EQ(infoOf(refOf(folder / "loop/")).nodeFlags, itemIsFolder);
+  const FSRef link = refOf(folder / "link");
+  EXPECT_EQ(infoOf(link).dataSize, 5);
+  EXPECT_EQ(FSCompareFSRefs(&link, &item), 0);
+  EXPECT_NE(FSCompareFSRefs(&parent, &item), 0);
+}
+
+TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
+  const fs::path folder = scratchFolder() / "typed", side = folder / ".halden" / "clip.mov";
+  fs::create_directory(folder);
+  const FSSpec spec = specOf(folder / "clip.mov");
+  ASSERT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), noErr);
+  EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), dupFNErr);
+  FilewellInfo info;
+  ASSERT_EQ(FSpGetFInfo(&spec, &info), noErr);
+  EXPECT_EQ(info.type, 'MooV');
+  EXPECT_EQ(info.creator, 'TVOD');
+  EXPECT_TRUE(fs::exists(side));
+  EXPECT_EQ(infoOf(refOf(folder / "clip.mov")).resourceSize, 0);
+
+  info.type = info.creator = 0;
+  EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
+  EXPECT_FALSE(fs::exists(side.parent_path())) << "nothing is left to keep";
+  info.type = 'TEXT';
+  EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
+  EXPECT_EQ(infoOf(refOf(folder / "clip.mov")).filewell.type, 'TEXT');
+
+  EXPECT_EQ(FSpDelete(&spec), noErr);
+  EXPECT_TRUE(fs::is_empty(folder));
+  EXPECT_EQ(FSpGetFInfo(&spec, &info), fnfErr);
+
+  // A file that another program deleted leaves its type to no other.
+  ASSERT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), noErr);
+  fs::remove(folder / "clip.mov");
+  ASSERT_EQ(FSpCreate(&spec, 0, 0, 0), noErr);
+  ASSERT_EQ(FSpGetFInfo(&spec, &info), noErr);
+  EXPECT_EQ(info.type, 0u);
+}
+
+TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {
+  const fs::path folder = scratchFolder() / "trap", precious = writeFile(scratchFolder() / "precious" / "a");
+  fs::create_directory(folder);
+  fs::create_directory_symlink(precious.parent_path(), folder / ".halden");
+  const FSSpec spec = specOf(folder / "a");
+  EXPECT_EQ(FSpCreate(&spec, 'TVOD', 'MooV', 0), permErr);
+  EXPECT_FALSE(fs::exists(folder / "a")) << "half a file was left";
+  EXPECT_EQ(fs::file_size(precious), 8u);
+}
+
+TEST(Catalog, FoldersAreMadeAndDeleted) {
+  const FSRef parent = refOf(scratchFolder());
+  FSRef made, inner;
+  ASSERT_EQ(FSCreateDirectoryUnicode(&parent, 3, u"new", &made), noErr);
+  EXPECT_EQ(FSCreateDirectoryUnicode(&parent, 3, u"new", &made), dupFNErr);
+  FSCatalogInfo info = infoOf(made);
+  std::int32_t number = 0;
+  ASSERT_EQ(DirCreate(info.volume, info.node, Name("inner"), &number), noErr);
+  EXPECT_EQ(DirCreate(info.volume, info.node, Name("inner"), nullptr), dupFNErr);
+  ASSERT_EQ(FSMakeFolderRef(info.volume, number, &inner), noErr);
+  EXPECT_EQ(pathOf(inner), scratchFolder() / "new" / "inner");
+
+  info.filewell = {'MooV', 'TVOD', 0, {0, 0}, 0};
+  FSRef file;
+  ASSERT_EQ(FSCreateFileUnicode(&inner, 1, u"a", catalogFilewellInfo, &info, &file), noErr);
+  EXPECT_EQ(infoOf(file).filewell.type, 'MooV');
+  EXPECT_NE(FSDeleteObject(&inner), noErr);
+  fs::remove(pathOf(file));  // its side file is left behind, and keeps no folder
+  EXPECT_EQ(FSDeleteObject(&inner), noErr);
+  EXPECT_EQ(FSDeleteObject(&inner), fnfErr);
+  EXPECT_TRUE(fs::is_empty(pathOf(made)));
+}
+
+TEST(Catalog, SpecialFolders) {
+  const struct {
+    OSType kind;
+    fs::path path;
+  } folders[] = {{'pref', scratchFolder() / "config"},
+                 {'apps', scratchFolder() / "halden" / "Applications"},
+                 {'extn', scratchFolder() / "halden" / "System" / "Extensions"},
+                 {'sprf', scratchFolder() / "halden" / "System" / "Panes"}};
+  for (const auto& folder : folders) {
+    FSRef item;
+    std::int16_t volume;
+    std::int32_t number;
+    fs::remove(folder.path);
+    EXPECT_EQ(FSFindFolder(userDomain, folder.kind, false, &item), fnfErr);
+    ASSERT_EQ(FSFindFolder(onSystemDisk, folder.kind, true, &item), noErr);
+    EXPECT_EQ(pathOf(item), folder.path);
+    ASSERT_EQ(FindFolder(localDomain, folder.kind, false, &volume, &number), noErr);
+    EXPECT_EQ(infoOf(item).node, number);
+  }
+  FSRef item;
+  EXPECT_EQ(FSFindFolder(onSystemDisk, 'kmex', true, &item), fnfErr);
+
+  ASSERT_EQ(FSFindFolder(onAppropriateDisk, 'temp', true, &item), noErr);
+  const fs::path temporary = pathOf(item);
+  EXPECT_EQ(temporary.parent_path(), scratchFolder() / "tmp");
+  struct stat status;
+  ASSERT_EQ(stat(temporary.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0700u);
+  // Somebody else took the name to read or change what is put there.
+  fs::permissions(temporary, fs::perms::all);
+  EXPECT_EQ(FSFindFolder(onAppropriateDisk, 'temp', true, &item), permErr);
+  fs::remove(temporary);
+  fs::create_directory_symlink(scratchFolder(), temporary);
+  EXPECT_EQ(FSFindFolder(onAppropriateDisk, 'temp', true, &item), permErr);
+}

@@ -1,0 +1,178 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <set>
+#include <thread>
+
+#include "tests/host/files/items.h"
+
+namespace {
+
+std::int16_t openFile(const FSRef& item, std::int8_t permission) {
+  std::int16_t reference = 0;
+  EXPECT_EQ(FSOpenFork(&item, permission, &reference), noErr);
+  return reference;
+}
+
+// What a function answers in another process.
+template <typename Function>
+int inAnotherProcess(Function function) {
+  const pid_t child = fork();
+  if (child == 0) _exit(function());
+  int status = 0;
+  waitpid(child, &status, 0);
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+}  // namespace
+
+TEST(Forks, PlacesCountFromStartEndAndMark) {
+  const std::int16_t file =
+      openFile(refOf(writeFile(scratchFolder() / "data", "0123456789")), openForWriting);
+  const struct {
+    std::uint16_t mode;
+    std::int64_t offset;
+    Size count;
+    OSErr error;
+    std::string text;
+    std::int64_t mark;
+  } reads[] = {
+      {fromStart, 2, 3, noErr, "234", 5},
+      {atMark, 99, 1, noErr, "5", 6},
+      {fromMark, -2, 1, noErr, "4", 5},
+      {fromEnd | 0x28, -3, 2, noErr, "78", 9},
+      {fromStart, 7, 8, eofErr, "789", 10},
+      {atMark, 0, 0, noErr, "", 10},
+      {fromStart, 1000, 1, eofErr, "", 1000},
+      {fromStart, -1, 1, paramErr, "", 1000},
+      {fromEnd, INT64_MAX, 1, paramErr, "", 1000},
+      {fromStart, 0, -1, paramErr, "", 1000},
+  };
+  for (const auto& read : reads) {
+    char buffer[16];
+    Size actual = -1;
+    std::int64_t mark = -1;
+    EXPECT_EQ(FSReadFork(file, read.mode, read.offset, read.count, buffer, &actual), read.error);
+    EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(actual)), read.text);
+    EXPECT_EQ(FSGetForkPosition(file, &mark), noErr);
+    EXPECT_EQ(mark, read.mark);
+  }
+
+  // Beyond 4 GB, on both machines.
+  const std::int64_t far = std::int64_t{5} << 30;
+  Size count = 3;
+  std::int64_t size = 0;
+  EXPECT_EQ(SetFPos(file, fromStart, far), noErr);
+  EXPECT_EQ(FSWrite(file, &count, "end"), noErr);
+  EXPECT_EQ(GetEOF(file, &size), noErr);
+  EXPECT_EQ(size, far + 3);
+  EXPECT_EQ(SetEOF(file, 4), noErr);
+  EXPECT_EQ(FSFlushFork(file), noErr);
+  EXPECT_EQ(FSClose(file), noErr);
+  EXPECT_EQ(fs::file_size(scratchFolder() / "data"), 4u);
+  EXPECT_EQ(FSClose(file), errForkNotOpen);
+  EXPECT_EQ(GetEOF(file, &size), errForkNotOpen);
+}
+
+TEST(Forks, OneWriterAtATimeInAllProcesses) {
+  const FSRef item = refOf(writeFile(scratchFolder() / "data"));
+  const auto openForWriter = [&] {
+    std::int16_t reference;
+    return FSOpenFork(&item, openForReadingAndWriting, &reference) == permErr;
+  };
+  EXPECT_FALSE(IsForkOpenForWriting(&item, false));
+  const std::int16_t writer = openFile(item, openBestAllowed);
+  EXPECT_TRUE(openForWriter());
+  EXPECT_EQ(inAnotherProcess(openForWriter), 1);
+  EXPECT_TRUE(IsForkOpenForWriting(&item, false));
+  EXPECT_FALSE(IsForkOpenForWriting(&item, true));
+  EXPECT_EQ(inAnotherProcess([&] { return IsForkOpenForWriting(&item, false); }), 1);
+
+  // Readers are welcome, and whoever takes what is allowed becomes one.
+  Size count = 1;
+  std::uint32_t flags;
+  for (const std::int8_t permission : {openForReading, openBestAllowed}) {
+    const std::int16_t reader = openFile(item, permission);
+    char byte;
+    EXPECT_EQ(FSRead(reader, &count, &byte), noErr);
+    EXPECT_EQ(FSWrite(reader, &count, "x"), permErr);
+    EXPECT_EQ(SetEOF(reader, 0), permErr);
+    EXPECT_EQ(GetOpenFileInfo(reader, nullptr, nullptr, &flags), noErr);
+    EXPECT_EQ(flags, 0u);
+    EXPECT_EQ(FSCloseFork(reader), noErr);
+  }
+  FSSpec spec;
+  EXPECT_EQ(GetOpenFileInfo(writer, &spec, nullptr, &flags), noErr);
+  EXPECT_EQ(flags, openFileIsWritable);
+  EXPECT_EQ(pathOf(spec), pathOf(item));
+  EXPECT_EQ(FSCloseFork(writer), noErr);
+  EXPECT_FALSE(IsForkOpenForWriting(&item, false));
+  EXPECT_EQ(FSCloseFork(openFile(item, openForWriting)), noErr);
+}
+
+TEST(Forks, DeletedFilesStayReadableUntilTheyAreClosed) {
+  const FSRef item = refOf(writeFile(scratchFolder() / "data", "still here"));
+  const std::int16_t file = openFile(item, openForReading);
+  EXPECT_EQ(FSDeleteObject(&item), noErr);
+  char text[10];
+  Size count = sizeof text;
+  EXPECT_EQ(FSRead(file, &count, text), noErr);
+  EXPECT_EQ(std::string(text, sizeof text), "still here");
+  EXPECT_EQ(FSCloseFork(file), noErr);
+}
+
+TEST(Forks, OnlyFilesHaveForks) {
+  std::int16_t reference;
+  const FSRef folder = refOf(scratchFolder());
+  EXPECT_EQ(FSOpenFork(&folder, openForReading, &reference), paramErr);
+  ASSERT_EQ(mkfifo((scratchFolder() / "pipe").c_str(), 0600), 0);
+  const FSRef pipe = refOf(scratchFolder() / "pipe");  // opening it plainly would wait for ever
+  EXPECT_EQ(FSOpenFork(&pipe, openForReading, &reference), paramErr);
+  EXPECT_EQ(reference, 0);
+  const FSSpec missing = specOf(scratchFolder() / "missing");
+  EXPECT_EQ(FSpOpenDF(&missing, openBestAllowed, &reference), fnfErr);
+}
+
+TEST(Forks, RequestsEndWithTheirCompletion) {
+  struct Request : ForkRequest {
+    OSErr seen = 1;
+  } request;
+  char buffer[20];
+  const std::int16_t file =
+      openFile(refOf(writeFile(scratchFolder() / "data", "0123456789")), openForReading);
+  static_cast<ForkRequest&>(request) = {
+      [](ForkRequest* done) { static_cast<Request*>(done)->seen = done->result; },
+      0,
+      file,
+      fromStart,
+      4,
+      buffer,
+      20,
+      0};
+  EXPECT_EQ(PBReadForkAsync(&request), noErr);
+  EXPECT_EQ(request.seen, eofErr);
+  EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(request.actual)), "456789");
+  request.seen = 1;
+  request.reference = 0;
+  EXPECT_EQ(PBWriteForkAsync(&request), errForkNotOpen);
+  EXPECT_EQ(request.seen, 1);
+}
+
+TEST(ForksThreads, ReadingAtTheMarkGivesEveryByteOnce) {
+  std::string text(20000, 0);
+  for (std::size_t i = 0; i < text.size(); i += 4) std::memcpy(&text[i], &i, 4);
+  const std::int16_t file = openFile(refOf(writeFile(scratchFolder() / "data", text)), openForReading);
+  std::set<std::uint32_t> seen[4];
+  std::thread threads[4];
+  for (int t = 0; t < 4; ++t) {
+    threads[t] = std::thread([file, &mine = seen[t]] {
+      std::uint32_t value;
+      for (Size count = 4; FSRead(file, &count, &value) == noErr;) mine.insert(value);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  std::set<std::uint32_t> all;
+  for (auto& mine : seen) all.merge(mine);
+  EXPECT_EQ(all.size(), text.size() / 4);
+}
