@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host/fixed.h"
 #include "host/memory.h"
 
 namespace {
@@ -29,8 +30,8 @@ std::int64_t floorDivide(std::int64_t a, std::int64_t b) {
 // The pixels of the rectangle that lie clockwise of the direction, up to half a turn.
 void halfTurn(const Rect& rect, int degrees, SpanList& out) {
   const double angle = degrees * 3.14159265358979323846 / 180;
-  const std::int64_t x = std::llround(std::sin(angle) * 0x100000);
-  const std::int64_t y = std::llround(-std::cos(angle) * 0x100000);
+  const std::int64_t x = std::llround(sineOf(angle) * 0x100000);
+  const std::int64_t y = std::llround(-cosineOf(angle) * 0x100000);
   const std::int64_t w = widthOf(rect), h = heightOf(rect);
   SpanBuilder builder(out);
   for (int row = 0; row < h; ++row) {

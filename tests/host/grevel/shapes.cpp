@@ -69,7 +69,8 @@ TEST(Shapes, ArcsArePartsOfTheFrame) {
     for (int i = 0; i < 90 * 91; ++i) {
       if (frame[i] != '#') continue;
       const double h = (i % 91 + 0.5 - 43.5) / 81, v = (i / 91 + 0.5 - 31.5) / 57;
-      const double from = std::atan2(h, -v) * 180 / M_PI - std::min(start, start + angle);
+      const double right = std::acos(-v / std::hypot(h, v)) * 180 / M_PI;
+      const double from = (h < 0 ? -right : right) - std::min(start, start + angle);
       if (from - 360 * std::floor(from / 360) > std::abs(angle)) expected[i] = ' ';
     }
     const std::string arc = drawn({0, 0, 90, 90}, [&, a = start, b = angle] {
