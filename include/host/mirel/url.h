@@ -40,7 +40,8 @@ MRStringRef MRURLCopyScheme(MRURLRef url);
 MRStringRef MRURLCopyHostName(MRURLRef url);
 
 // The name of the item that the path leads to, decoded; empty for the root. NULL when the URL has no path of
-// names ("data:...").
+// names ("data:..."). Here and when names are appended, those of "file" URLs are the names that the host's
+// file calls use: a "/" in them stands for ":".
 MRStringRef MRURLCopyLastPathComponent(MRURLRef url);
 
 // The folder that holds the item, with its closing "/": http://h/a/b.mov gives http://h/a/. The root gives
@@ -48,7 +49,7 @@ MRStringRef MRURLCopyLastPathComponent(MRURLRef url);
 MRURLRef MRURLCreateCopyDeletingLastPathComponent(MRAllocatorRef allocator, MRURLRef url);
 
 // The item of that name in the folder that the URL names, with or without a closing "/". The name is encoded
-// as a whole, so nothing in it leads to another folder or becomes a query.
+// as a whole: a "/" or "?" in it is a part of it.
 MRURLRef MRURLCreateCopyAppendingPathComponent(MRAllocatorRef allocator, MRURLRef url, MRStringRef name,
                                                bool isFolder);
 
@@ -56,8 +57,9 @@ MRURLRef MRURLCreateCopyAppendingPathComponent(MRAllocatorRef allocator, MRURLRe
 // can have.
 MRStringRef MRURLCopyFileSystemPath(MRURLRef url, std::int32_t style);
 
-// A "file" URL of a path. A path that does not begin at the root is taken from the working folder, or from
-// the base, which need not be a "file" URL. NULL for an unknown style.
+// A "file" URL of a path; one that does not begin at the root is taken from the working folder. With a base,
+// which need not be a "file" URL, the path is read against that, and a path with colons always begins there.
+// NULL for an unknown style.
 MRURLRef MRURLCreateWithFileSystemPath(MRAllocatorRef allocator, MRStringRef path, std::int32_t style,
                                        bool isFolder);
 MRURLRef MRURLCreateWithFileSystemPathRelativeToBase(MRAllocatorRef allocator, MRStringRef path,
