@@ -12,7 +12,8 @@
 
 #include "host/system/waiting.h"
 
-// Which of its timers and sources a loop serves: a token of whoever runs it. Event loops have none.
+// Which of its timers and sources a loop serves. Without a token it serves those of the common modes, and all
+// timers of event loops are among these.
 using LoopMode = const void*;
 
 // The questions of both classes are asked while the loop's lock is held: answer at once, and call no loop.
@@ -21,7 +22,7 @@ class LoopItem {
   explicit LoopItem(int order = 0) : order(order) {}
   virtual ~LoopItem() = default;
   // Whether it is served in this mode.
-  virtual bool runsIn(LoopMode) const { return true; }
+  virtual bool runsIn(LoopMode mode) const { return !mode; }
 
   const int order;  // lower ones go first, among timers of the same time and among sources
 };

@@ -1,0 +1,93 @@
+#include "host/mirel/run_loop.h"
+
+#include "host/ferrow/event_loop.h"
+#include "host/mirel/fields.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/run_loop_items.h"
+#include "host/system.h"
+
+const MRStringRef kMRRunLoopCommonModes = MRLiteral("kMRRunLoopCommonModes");
+
+// The modes that have been named, each a token for the event loop; the common ones have none.
+struct MRRunLoop : MRObject {
+  struct Fields {
+    std::weak_ptr<EventLoop> loop;
+    std::mutex mutex;
+    std::vector<std::unique_ptr<Owned<MRStringRef>>> modes;
+  } fields;
+};
+
+namespace {
+
+constexpr MRRuntimeClass runLoopClass = {
+    .name = "MRRunLoop", .init = beginFields<MRRunLoop>, .finalize = endFields<MRRunLoop>};
+
+MRRunLoopRef createRunLoop(const std::shared_ptr<EventLoop>& loop) {
+  auto* runLoop = createInstance<MRRunLoop>(nullptr, MRRunLoopGetTypeID());
+  if (runLoop) runLoop->fields.loop = loop;
+  return runLoop;
+}
+
+}  // namespace
+
+std::shared_ptr<EventLoop> eventLoopOf(MRRunLoopRef runLoop) {
+  return runLoop ? runLoop->fields.loop.lock() : nullptr;
+}
+
+std::optional<LoopMode> findMode(MRRunLoopRef runLoop, MRStringRef name) {
+  if (!name || MREqual(name, kMRRunLoopCommonModes)) return nullptr;
+  std::lock_guard lock(runLoop->fields.mutex);
+  for (const auto& mode : runLoop->fields.modes) {
+    if (MREqual(*mode, name)) return mode.get();
+  }
+  return std::nullopt;
+}
+
+LoopMode makeMode(MRRunLoopRef runLoop, MRStringRef name) {
+  if (const auto mode = findMode(runLoop, name)) return *mode;
+  std::lock_guard lock(runLoop->fields.mutex);
+  auto& modes = runLoop->fields.modes;
+  modes.push_back(std::make_unique<Owned<MRStringRef>>(MRStringCreateCopy(nullptr, name)));
+  return modes.back().get();
+}
+
+MRTypeID MRRunLoopGetTypeID() {
+  static const MRTypeID type = MRRuntimeRegisterClass(&runLoopClass);
+  return type;
+}
+
+MRRunLoopRef MRRunLoopGetMain() {
+  static const MRRunLoopRef loop = createRunLoop(EventLoop::main());
+  return loop;
+}
+
+MRRunLoopRef MRRunLoopGetCurrent() {
+  if (IsMainThread()) return MRRunLoopGetMain();
+  thread_local const Owned<MRRunLoopRef> loop(createRunLoop(EventLoop::current()));
+  return loop;
+}
+
+void MRRunLoopRun() { EventLoop::current()->run({}); }
+
+std::int32_t MRRunLoopRunFor(MRStringRef mode, double seconds, bool endAfterOneSource) {
+  const EventLoop::End end =
+      EventLoop::current()->run({.mode = findMode(MRRunLoopGetCurrent(), mode).value_or(nullptr),
+                                 .until = timeAfter(seconds),
+                                 .endAfterSource = endAfterOneSource});
+  switch (end) {
+    case EventLoop::End::stopped:
+      return kMRRunLoopStopped;
+    case EventLoop::End::servedSource:
+      return kMRRunLoopHandledSource;
+    default:
+      return kMRRunLoopTimedOut;
+  }
+}
+
+void MRRunLoopStop(MRRunLoopRef loop) {
+  if (const auto eventLoop = eventLoopOf(loop)) eventLoop->stop();
+}
+
+void MRRunLoopWakeUp(MRRunLoopRef loop) {
+  if (const auto eventLoop = eventLoopOf(loop)) eventLoop->wake();
+}
