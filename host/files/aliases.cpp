@@ -34,8 +34,11 @@ OSErr pathsFrom(const Item* from, const Item* target, std::string* fromPath, std
   return error ? error : pathFrom(target, targetPath);
 }
 
-void put(const std::string& path, FSRef* item) { *item = itemAt(path); }
-void put(const std::string& path, FSSpec* spec) { describePath(path, spec); }
+OSErr put(const std::string& path, FSRef* item) { return refFromPath(path, item); }
+OSErr put(const std::string& path, FSSpec* spec) {
+  describePath(path, spec);
+  return noErr;
+}
 
 AliasContents describeTarget(const std::string& from, const std::string& target) {
   const Volume volume = volumeOfPath(target);
@@ -94,8 +97,8 @@ OSErr match(const Item* from, std::uint32_t rules, Handle alias, std::int16_t* c
   OSErr error = pathFrom(from, &fromPath);
   if (!error) error = readAlias(alias, &contents);
   if (!error) error = searchForAlias(contents, fromPath, {rules, room, filter, context}, &found);
+  for (std::size_t i = 0; i < found.size() && !error; ++i) error = put(found[i], &list[i]);
   if (error) return error;
-  for (const std::string& path : found) put(path, list++);
   *count = static_cast<std::int16_t>(found.size());
   if (needsUpdate) *needsUpdate = keptPath(found.front()) != contents.path;
   return noErr;
@@ -129,11 +132,6 @@ OSErr followLink(const std::string& path, bool all, std::string* target) {
   return !failed && itemExists(*target) ? noErr : fnfErr;
 }
 
-std::string recordedPath(const AliasContents& alias) {
-  const std::string place = recordedPlace(alias);
-  return place.empty() ? hostPath(alias.path) : place;
-}
-
 template <typename Item>
 OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAlias) {
   std::string path;
@@ -148,8 +146,7 @@ OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAli
     path = target;
   }
   if (isFolderOut) *isFolderOut = isFolder(path);
-  if (isLink) put(path, item);
-  return noErr;
+  return isLink ? put(path, item) : noErr;
 }
 
 }  // namespace
@@ -195,8 +192,7 @@ OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* chang
   std::string fromPath, place;
   OSErr error = pathFrom(from, &fromPath);
   if (!error) error = resolve(fromPath, alias, &place, changed);
-  if (!error) *target = itemAt(place);
-  return error;
+  return error ? error : refFromPath(place, target);
 }
 
 OSErr MatchAlias(const FSSpec* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSSpec* list,
@@ -227,12 +223,9 @@ OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
   if (const OSErr error = readAlias(alias, &contents)) return error;
   if (index != 0 && index != -1) return paramErr;
   // A name that is cut has the same number in it as in a specification of the recorded place.
-  const std::string place = recordedPath(contents);
-  if (index == 0) {
-    romanName(contents.name, numberOfPath(place), text);
-  } else {
-    romanName(contents.volume, numberOfPath(volumeOfPath(place).root), text);
-  }
+  const std::string place = recordedPlace(contents);
+  const std::string named = index == 0 || place.empty() ? place : volumeOfPath(place).root;
+  romanName(index == 0 ? contents.name : contents.volume, numberOfPath(named), text);
   return noErr;
 }
 
@@ -240,7 +233,8 @@ OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volu
                       bool* isLocal) {
   AliasContents contents;
   if (const OSErr error = readAlias(alias, &contents)) return error;
-  const std::string place = recordedPath(contents);
+  std::string place = recordedPlace(contents);
+  if (place.empty()) place = hostPath(contents.path);
   if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
   if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
   if (path) *path = place;

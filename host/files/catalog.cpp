@@ -76,8 +76,9 @@ OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t, FSCatalogInfo* info, HF
   const Volume volume = volumeOfPath(path);
   const bool isRoot = path == volume.root;
   if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
-  if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
-  return noErr;
+  if (!parent) return noErr;
+  *parent = {};
+  return isRoot ? noErr : refFromPath(folderOfPath(path), parent);
 }
 
 OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info) {

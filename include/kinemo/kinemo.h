@@ -6,5 +6,4 @@
 #include "host/types.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls.h"
-#include "kinemo/sample_table.h"
 #include "kinemo/types.h"

@@ -4,8 +4,8 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/url.h"
 
-// "Info" has lines of the form "key = value"; empty lines and lines that begin with "#" say nothing. The keys
-// that the host itself reads are:
+// "Info" has lines of the form "key = value"; other lines say nothing. The keys that the host itself reads
+// are:
 //   identifier   the bundle's name for others, "velmar.Kinemo"
 //   executable   the file with its code, and the first part of its resource file's name
 //   version      "7.5.1", "7.5b3"
