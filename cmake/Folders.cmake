@@ -38,7 +38,7 @@ find_package(Python3 REQUIRED COMPONENTS Interpreter)
 function(resource_file name output)
   set(script ${CMAKE_SOURCE_DIR}/cmake/resource_file.py)
   add_custom_command(OUTPUT ${output} COMMAND Python3::Interpreter ${script} ${output} ${ARGN}
-                     DEPENDS ${script} ${ARGN} VERBATIM)
+                     DEPENDS ${script} ${ARGN} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_custom_target(${name} ALL DEPENDS ${output})
 endfunction()
 

@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
+#include "host/grevel/ports.h"
 #include "host/system.h"
 
 namespace {
@@ -82,6 +83,7 @@ void GetKeys(std::uint8_t* keys) {
 
 void GetMouse(Point* where) {
   withInput([&](InputState& input) { *where = input.mouse; });
+  GlobalToLocal(where);
 }
 
 bool Button() {

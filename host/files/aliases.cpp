@@ -34,11 +34,8 @@ OSErr pathsFrom(const Item* from, const Item* target, std::string* fromPath, std
   return error ? error : pathFrom(target, targetPath);
 }
 
-OSErr put(const std::string& path, FSRef* item) { return refFromPath(path, item); }
-OSErr put(const std::string& path, FSSpec* spec) {
-  describePath(path, spec);
-  return noErr;
-}
+void put(const std::string& path, FSRef* item) { *item = itemAt(path); }
+void put(const std::string& path, FSSpec* spec) { describePath(path, spec); }
 
 AliasContents describeTarget(const std::string& from, const std::string& target) {
   const Volume volume = volumeOfPath(target);
@@ -97,8 +94,8 @@ OSErr match(const Item* from, std::uint32_t rules, Handle alias, std::int16_t* c
   OSErr error = pathFrom(from, &fromPath);
   if (!error) error = readAlias(alias, &contents);
   if (!error) error = searchForAlias(contents, fromPath, {rules, room, filter, context}, &found);
-  for (std::size_t i = 0; i < found.size() && !error; ++i) error = put(found[i], &list[i]);
   if (error) return error;
+  for (const std::string& path : found) put(path, list++);
   *count = static_cast<std::int16_t>(found.size());
   if (needsUpdate) *needsUpdate = keptPath(found.front()) != contents.path;
   return noErr;
@@ -132,6 +129,11 @@ OSErr followLink(const std::string& path, bool all, std::string* target) {
   return !failed && itemExists(*target) ? noErr : fnfErr;
 }
 
+std::string recordedPath(const AliasContents& alias) {
+  const std::string place = recordedPlace(alias);
+  return place.empty() ? hostPath(alias.path) : place;
+}
+
 template <typename Item>
 OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAlias) {
   std::string path;
@@ -146,7 +148,8 @@ OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAli
     path = target;
   }
   if (isFolderOut) *isFolderOut = isFolder(path);
-  return isLink ? put(path, item) : noErr;
+  if (isLink) put(path, item);
+  return noErr;
 }
 
 }  // namespace
@@ -192,7 +195,8 @@ OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* chang
   std::string fromPath, place;
   OSErr error = pathFrom(from, &fromPath);
   if (!error) error = resolve(fromPath, alias, &place, changed);
-  return error ? error : refFromPath(place, target);
+  if (!error) *target = itemAt(place);
+  return error;
 }
 
 OSErr MatchAlias(const FSSpec* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSSpec* list,
@@ -223,9 +227,12 @@ OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
   if (const OSErr error = readAlias(alias, &contents)) return error;
   if (index != 0 && index != -1) return paramErr;
   // A name that is cut has the same number in it as in a specification of the recorded place.
-  const std::string place = recordedPlace(contents);
-  const std::string named = index == 0 || place.empty() ? place : volumeOfPath(place).root;
-  romanName(index == 0 ? contents.name : contents.volume, numberOfPath(named), text);
+  const std::string place = recordedPath(contents);
+  if (index == 0) {
+    romanName(contents.name, numberOfPath(place), text);
+  } else {
+    romanName(contents.volume, numberOfPath(volumeOfPath(place).root), text);
+  }
   return noErr;
 }
 
@@ -233,8 +240,7 @@ OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volu
                       bool* isLocal) {
   AliasContents contents;
   if (const OSErr error = readAlias(alias, &contents)) return error;
-  std::string place = recordedPlace(contents);
-  if (place.empty()) place = hostPath(contents.path);
+  const std::string place = recordedPath(contents);
   if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
   if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
   if (path) *path = place;

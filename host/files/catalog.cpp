@@ -76,9 +76,8 @@ OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t, FSCatalogInfo* info, HF
   const Volume volume = volumeOfPath(path);
   const bool isRoot = path == volume.root;
   if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
-  if (!parent) return noErr;
-  *parent = {};
-  return isRoot ? noErr : refFromPath(folderOfPath(path), parent);
+  if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
+  return noErr;
 }
 
 OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info) {

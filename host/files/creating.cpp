@@ -73,7 +73,8 @@ OSErr FSCreateFileUnicode(const FSRef* parent, std::size_t length, const UniChar
   OSErr error = pathInFolder(*parent, length, name, &path);
   const bool typed = info && (which & catalogFilewellInfo);
   if (!error) error = createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
-  return error || !item ? error : refFromPath(path, item);
+  if (!error && item) *item = itemAt(path);
+  return error;
 }
 
 OSErr FSCreateDirectoryUnicode(const FSRef* parent, std::size_t length, const UniChar* name, FSRef* item) {
@@ -81,7 +82,8 @@ OSErr FSCreateDirectoryUnicode(const FSRef* parent, std::size_t length, const Un
   std::string path;
   OSErr error = pathInFolder(*parent, length, name, &path);
   if (!error) error = createFolder(path);
-  return error || !item ? error : refFromPath(path, item);
+  if (!error && item) *item = itemAt(path);
+  return error;
 }
 
 OSErr DirCreate(std::int16_t volume, std::int32_t folder, ConstStr255Param name, std::int32_t* made) {

@@ -28,12 +28,6 @@ ItemTable& itemTable() {
   return *table;
 }
 
-FSRef refOfNumber(std::int32_t number) {
-  FSRef item{};
-  std::memcpy(item.hidden, &number, sizeof number);
-  return item;
-}
-
 }  // namespace
 
 std::string joinPath(const std::string& folder, const std::string& name) {
@@ -85,6 +79,13 @@ std::string itemPath(const FSRef& item) {
   return pathOfNumber(number);
 }
 
+FSRef itemAt(const std::string& canonical) {
+  FSRef item{};
+  const std::int32_t number = numberOfPath(canonical);
+  std::memcpy(item.hidden, &number, sizeof number);
+  return item;
+}
+
 OSErr canonicalPath(const std::string& path, std::string* canonical) {
   if (path.empty()) return fnfErr;
   if (path.size() >= PATH_MAX) return errNameTooLong;
@@ -107,12 +108,5 @@ OSErr canonicalPath(const std::string& path, std::string* canonical) {
     if (isVolume || path.back() == '/') return realPath(bare, canonical);
   }
   *canonical = joinPath(realFolder, name);
-  return noErr;
-}
-
-OSErr refFromPath(const std::string& path, FSRef* item) {
-  std::string canonical;
-  if (const OSErr error = canonicalPath(path, &canonical)) return error;
-  *item = refOfNumber(numberOfPath(canonical));
   return noErr;
 }

@@ -9,11 +9,11 @@
 // The path behind a reference; empty when it names nothing. The item need not exist any more.
 std::string itemPath(const FSRef& item);
 
-// The reference of the item at a path, which need not exist; its folder must (dirNFErr).
-OSErr refFromPath(const std::string& path, FSRef* item);
+// The reference of a canonical path. The item need not exist.
+FSRef itemAt(const std::string& canonical);
 
-// The same path without links on the way to the item. An item that is a link stays one, unless it is a volume
-// or the path ends in "/" and leads to a folder.
+// The same path without links on the way to the item, whose folder must exist (dirNFErr). An item that is a
+// link stays one, unless it is a volume or the path ends in "/" and leads to a folder.
 OSErr canonicalPath(const std::string& path, std::string* canonical);
 
 // The path of what a path leads to, all links followed. Everything on it must exist.

@@ -27,7 +27,8 @@ OSErr findItem(const std::string& path, struct stat* status) {
 OSErr refOfExisting(const std::string& path, FSRef* item) {
   struct stat status;
   if (const OSErr error = findItem(path, &status)) return error;
-  return item ? refFromPath(path, item) : noErr;
+  if (item) *item = itemAt(path);
+  return noErr;
 }
 
 OSErr describe(const std::string& path, FSSpec* spec) {
@@ -65,7 +66,8 @@ OSErr FSPathMakeRef(const char* path, FSRef* item, bool* isFolder) {
   if (error == noErr) error = findItem(found, &status);
   if (error) return error == dirNFErr ? fnfErr : error;
   if (isFolder) *isFolder = S_ISDIR(status.st_mode);
-  return item ? refFromPath(found, item) : noErr;
+  if (item) *item = itemAt(found);
+  return noErr;
 }
 
 OSErr FSRefMakePath(const FSRef* item, char* path, std::size_t size) {

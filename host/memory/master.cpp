@@ -76,7 +76,7 @@ Master* takeMaster() {
     if (shared.count > idleCount) master = shared.pop();
   }
   if (master) {
-    *master = {};
+    *master = {.uses = master->uses};
     return master;
   }
   own.fresh = static_cast<Master*>(std::calloc(chunkCount, sizeof(Master)));
@@ -88,6 +88,7 @@ Master* takeMaster() {
 
 void giveBackMaster(Master* master) {
   watchThreadEnd();
+  ++master->uses;
   own.idle.push(master);
   if (own.ended) {
     moveToShared(0);

@@ -9,11 +9,12 @@ struct Master {
   Size size;
   Size room;  // bytes that the block has
   Master* next;
+  std::uint32_t uses;  // how often it came back: tells one handle from a later one in the same place
   std::uint8_t state;
   bool live;
 };
 
-// A master pointer that is all zero, NULL when memory is short.
+// A master pointer that is all zero but for `uses`; NULL when memory is short.
 Master* takeMaster();
 
 // Takes back one that holds NULL. It lies idle until some thousand others have come back after it.

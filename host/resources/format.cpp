@@ -9,6 +9,7 @@
 #include <new>
 
 #include "host/files/descriptor.h"
+#include "host/files/open_references.h"
 #include "host/files/replacement.h"
 
 namespace {
@@ -124,11 +125,17 @@ OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes) {
   return noErr;
 }
 
-OSErr writeResourceFile(const std::string& path, const ResourceFile& file) {
+OSErr writeResourceFile(const std::string& path, const ResourceFile& file, WritingRight* right) {
   std::string bytes;
   Replacement written;
   if (const OSErr error = resourceFileBytes(file, &bytes)) return error;
   if (const OSErr error = written.begin(path, false)) return error;
   if (const OSErr error = written.write(bytes)) return error;
-  return written.takePlace();
+  WritingRight newRight;
+  if (right) {
+    if (const OSErr error = WritingRight::take(written.path(), true, &newRight)) return error;
+  }
+  const OSErr error = written.takePlace();
+  if (right && error == noErr) *right = std::move(newRight);
+  return error;
 }

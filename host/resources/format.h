@@ -7,6 +7,8 @@
 #include "host/errors.h"
 #include "host/types.h"
 
+class WritingRight;
+
 inline constexpr OSType resourceFileTag = 'hrsf';
 
 inline constexpr std::uint32_t resourceFileHasFork = 1;  // in the flags
@@ -53,5 +55,6 @@ OSErr readResourceFileHeader(const std::string& path, ResourceFileHeader* header
 // The whole file as bytes. dskFulErr when it would be too long for the format.
 OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes);
 
-// Puts the file in the place of the old one, if there is one, and in that of a link.
-OSErr writeResourceFile(const std::string& path, const ResourceFile& file);
+// Puts the file in the place of the old one, if there is one, and in that of a link. Whoever
+// holds the right to write the old one passes it, and has it for the new one afterwards.
+OSErr writeResourceFile(const std::string& path, const ResourceFile& file, WritingRight* right = nullptr);

@@ -37,7 +37,27 @@ inline std::int32_t scaled(double value, double one) {
   return nearest >= INT32_MAX ? INT32_MAX : static_cast<std::int32_t>(nearest);
 }
 
+// The sine of an angle plus so many right angles. It gives the same bits on all machines, and the emulator of
+// the second one lacks an instruction that the C library's sine needs.
+constexpr double sine(double radians, int rightAngles) {
+  const double turns = radians * 0.63661977236758134308;
+  const std::int64_t nearest = static_cast<std::int64_t>(turns < 0 ? turns - 0.5 : turns + 0.5);
+  const double rest = radians - nearest * 1.57079632673412561417 - nearest * 6.07710050650619224932e-11;
+  const std::int64_t quarter = nearest + rightAngles;
+  const bool isCosine = quarter & 1;
+  double term = isCosine ? 1 : rest, sum = term;
+  for (int n = isCosine ? 1 : 2; n < 20; n += 2) {
+    term *= -rest * rest / (n * (n + 1));
+    sum += term;
+  }
+  return quarter & 2 ? -sum : sum;
+}
+
 }  // namespace host_detail
+
+// Of an angle in radians, which may have some thousand turns.
+constexpr double sineOf(double radians) { return host_detail::sine(radians, 0); }
+constexpr double cosineOf(double radians) { return host_detail::sine(radians, 1); }
 
 // --- Fixed (16.16) and Fract (2.30)
 
@@ -56,8 +76,8 @@ constexpr std::int16_t FixRound(Fixed value) {
 }
 
 // Sine and cosine of an angle in radians.
-inline Fract FracSin(Fixed angle) { return host_detail::scaled(std::sin(angle / 65536.0), 0x40000000); }
-inline Fract FracCos(Fixed angle) { return host_detail::scaled(std::cos(angle / 65536.0), 0x40000000); }
+inline Fract FracSin(Fixed angle) { return host_detail::scaled(sineOf(angle / 65536.0), 0x40000000); }
+inline Fract FracCos(Fixed angle) { return host_detail::scaled(cosineOf(angle / 65536.0), 0x40000000); }
 
 // --- wide
 

@@ -9,7 +9,13 @@
 inline constexpr OSErr invalidMedia = -2008;
 inline constexpr OSErr invalidTrack = -2009;
 inline constexpr OSErr invalidMovie = -2010;
+inline constexpr OSErr badDuration = -2014;
+inline constexpr OSErr noSampleAtTime = -2015;
 inline constexpr OSErr noMoviesOnThread = -2020;  // the library was not entered, or not on this thread
+inline constexpr OSErr noSuchSample = -2037;
+inline constexpr OSErr noSuchSampleDescription = -2039;
+inline constexpr OSErr noSuchDataRef = -2050;
+inline constexpr OSErr bufferTooSmall = -210;
 inline constexpr OSErr noSuchProperty = -2195;
 inline constexpr OSErr unimplementedEntry = -8962;
 

@@ -6,4 +6,5 @@
 #include "host/types.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls.h"
+#include "kinemo/sample_table.h"
 #include "kinemo/types.h"

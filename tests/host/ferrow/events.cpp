@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
+#include "host/grevel/ports.h"
 
 TEST(Events, ComeInOrderWithTimePlaceAndModifiers) {
   StoppedClock clock;
@@ -80,8 +81,9 @@ TEST(Events, ALoopThatTracksTheMouseComesToItsEnd) {
   }
   EXPECT_GT(turns, 50);
   Point where;
+  SetOrigin(100, 200);
   GetMouse(&where);
-  EXPECT_EQ(where, (Point{5, 6}));
+  EXPECT_EQ(where, (Point{205, 106}));
   EXPECT_FALSE(WaitMouseUp());
   EventRecord event;
   EXPECT_FALSE(EventAvail(1 << eventMouseUp, &event));

@@ -175,6 +175,16 @@ TEST_F(Aliases, TellWhatTheyRecord) {
   EXPECT_EQ(resolve({}), scratchFolder() / "mount2" / "clip.mov");
 }
 
+// The host's own folder lies elsewhere on another machine, and in another build.
+TEST_F(Aliases, RecordPlacesInTheHostsFolderWithoutIt) {
+  const FSRef library = refOf("/System/Library");
+  EXPECT_EQ(pathOf(library), scratchFolder() / "halden" / "System" / "Library");
+  ASSERT_EQ(FSUpdateAlias(nullptr, &library, alias, nullptr), noErr);
+  const std::string bytes(*alias, static_cast<std::size_t>(QRMemGetHandleSize(alias)));
+  EXPECT_TRUE(bytes.ends_with("LibraryHalden/System/Library"));
+  EXPECT_EQ(resolve({}), pathOf(library));
+}
+
 TEST_F(Aliases, BytesOfOthersBehindTheAliasStay) {
   const FSSpec other = specOf(writeFile(project / "a longer name.mov"));
   EXPECT_EQ(QRMemPtrAndHand("\0\x80moov", alias, 6), noErr);

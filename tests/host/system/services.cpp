@@ -31,6 +31,7 @@ TEST(SystemThreads, DeferredTasksRunInOrderOnAThreadOfTheirOwn) {
   static Semaphore done;
   static int sum = 0;
   static bool wasDeferred = false, wasMain = true;
+  sum = 0;
   DeferredTask task{.type = DeferredTask::installed, .procedure = [](Word parameter) {
                       sum = sum * 10 + parameter.to<int>();
                       wasDeferred = DTCurrentContextIsDeferredTask();

@@ -115,6 +115,11 @@ TEST(Fixed, RoundsToNearestWithHalvesUpAndStaysInRange) {
   EXPECT_EQ(FracCos(0), 0x40000000);
   EXPECT_EQ(FracSin(0), 0);
   EXPECT_NEAR(FracSin(X2Fix(M_PI / 6)), 0x20000000, 0x10000);
+  for (double angle = -5000; angle < 5000; angle += 0.37) {
+    const float single = std::sin(static_cast<float>(angle));
+    EXPECT_NEAR(sineOf(static_cast<float>(angle)), single, 1e-6);
+    EXPECT_NEAR(sineOf(angle) * sineOf(angle) + cosineOf(angle) * cosineOf(angle), 1, 1e-15);
+  }
 }
 
 TEST(Fixed, Wide) {

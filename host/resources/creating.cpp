@@ -1,0 +1,47 @@
+// Giving files a resource fork.
+#include <fcntl.h>
+
+#include <cerrno>
+
+#include "host/files.h"
+#include "host/files/side_files.h"
+#include "host/files/specs.h"
+#include "host/resources.h"
+#include "host/resources/thread_files.h"
+
+namespace {
+
+OSErr createFork(const std::string& path, OSType creator, OSType type) {
+  // An existing file is as good as a new one.
+  const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, 0666));
+  if (!file) return errorFromErrno(errno);
+  const std::string kept = resourceFilePath(path);
+  ResourceFile fork;
+  const OSErr error = readResourceFile(kept, &fork);
+  if (error != noErr && error != fnfErr) return error;
+  if (fork.hasFork) return dupFNErr;
+  fork.hasFork = true;
+  if (fork.type == 0) fork.type = type;
+  if (fork.creator == 0) fork.creator = creator;
+  const OSErr noFolder = makeSideFolder(kept);
+  return noFolder != noErr ? noFolder : writeResourceFile(kept, fork);
+}
+
+}  // namespace
+
+OSErr FSpCreateResFile(const FSSpec* spec, OSType creator, OSType type, std::int16_t) {
+  return runResourceCall([&](ThreadResources&) -> OSErr {
+    std::string path;
+    const OSErr error = pathOfSpec(*spec, &path);
+    return error != noErr ? error : createFork(path, creator, type);
+  });
+}
+
+OSErr FSCreateResourceFile(const FSRef* parent, std::size_t length, const UniChar* name, OSType creator,
+                           OSType type) {
+  return runResourceCall([&](ThreadResources&) -> OSErr {
+    std::string path;
+    const OSErr error = pathInFolder(*parent, length, name, &path);
+    return error != noErr ? error : createFork(path, creator, type);
+  });
+}

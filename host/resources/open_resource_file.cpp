@@ -1,0 +1,151 @@
+#include "host/resources/open_resource_file.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "host/files/items.h"
+#include "host/files/side_files.h"
+#include "host/memory/master.h"
+
+LentHandle::LentHandle(Handle handle) : handle_(handle), use_(masterOf(handle)->uses) {}
+
+Handle LentHandle::get() const {
+  const Master* master = masterOf(handle_);
+  return master && master->uses == use_ ? handle_ : nullptr;
+}
+
+OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
+                             std::shared_ptr<OpenResourceFile>* file) {
+  const std::string path = itemPath(item);
+  if (access(path.c_str(), F_OK) != 0) return fnfErr;
+  const std::string kept = resourceFilePath(path);
+  ResourceFileHeader header;
+  std::uint64_t length;
+  const OSErr missing = readResourceFileHeader(kept, &header, &length);
+  if (missing == fnfErr || (missing == noErr && !(header.flags & resourceFileHasFork))) return eofErr;
+  if (missing != noErr) return missing;
+
+  WritingRight right;
+  bool writable = false;
+  if (permission != openForReading) {
+    const OSErr refused = WritingRight::take(path, true, &right);
+    if (refused != noErr && permission != openBestAllowed) return refused;
+    writable = refused == noErr;
+  }
+  std::shared_ptr<OpenResourceFile> opened(new OpenResourceFile(item, writable));
+  if (const OSErr error = readResourceFile(kept, &opened->contents_)) return error;
+  opened->path_ = kept;
+  opened->isItsOwn_ = kept != sideFilePath(path);
+  opened->right_ = std::move(right);
+  opened->lent_.resize(opened->contents_.resources.size());
+  *file = std::move(opened);
+  return noErr;
+}
+
+std::size_t OpenResourceFile::find(OSType type, std::int16_t id) const {
+  const Resource* found = contents_.find(type, id);
+  return found ? static_cast<std::size_t>(found - contents_.resources.data()) : none;
+}
+
+std::size_t OpenResourceFile::findIndexed(OSType type, std::int32_t index) const {
+  for (std::size_t place = 0; place < contents_.resources.size(); ++place) {
+    if (contents_.resources[place].type == type && --index == 0) return place;
+  }
+  return none;
+}
+
+std::size_t OpenResourceFile::findHandle(Handle handle) const {
+  if (!handle) return none;
+  const auto found =
+      std::find_if(lent_.begin(), lent_.end(), [&](const Lent& lent) { return lent.handle.get() == handle; });
+  return found == lent_.end() ? none : static_cast<std::size_t>(found - lent_.begin());
+}
+
+OSErr OpenResourceFile::lend(std::size_t place, bool load, Handle* handle) {
+  LentHandle& lent = lent_[place].handle;
+  if (!lent.get()) {
+    OSErr error = noErr;
+    const Handle made = QRMemNewEmptyHandle(&error);
+    if (!made) return error;
+    lent = LentHandle(made);
+    lent_[place].changed = false;
+  }
+  *handle = lent.get();
+  return load ? this->load(place) : noErr;
+}
+
+OSErr OpenResourceFile::load(std::size_t place) {
+  const Handle handle = lent_[place].handle.get();
+  if (*handle) return noErr;
+  const std::string& bytes = contents_.resources[place].bytes;
+  return QRMemPtrToXHand(bytes.data(), handle, static_cast<Size>(bytes.size()));
+}
+
+void OpenResourceFile::collect(std::size_t place) {
+  Lent& lent = lent_[place];
+  if (!lent.changed) return;
+  if (const Handle handle = lent.handle.get(); handle && *handle) {
+    edit(place).bytes.assign(*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle)));
+  }
+  lent.changed = false;
+}
+
+Handle OpenResourceFile::takeBack(std::size_t place) {
+  collect(place);
+  return std::exchange(lent_[place].handle, {}).get();
+}
+
+void OpenResourceFile::add(Handle handle, Resource resource) {
+  lent_.reserve(lent_.size() + 1);
+  contents_.resources.push_back(std::move(resource));
+  lent_.push_back({LentHandle(handle), true});
+  unsaved_ = true;
+}
+
+void OpenResourceFile::remove(std::size_t place) {
+  contents_.resources.erase(contents_.resources.begin() + static_cast<std::ptrdiff_t>(place));
+  lent_.erase(lent_.begin() + static_cast<std::ptrdiff_t>(place));
+  unsaved_ = true;
+}
+
+OSErr OpenResourceFile::save() {
+  // Type and creator may have been set since the file was opened.
+  ResourceFileHeader header;
+  std::uint64_t length;
+  if (readResourceFileHeader(path_, &header, &length) == noErr) {
+    contents_.type = header.type;
+    contents_.creator = header.creator;
+  }
+  if (isItsOwn_) return writeResourceFile(path_, contents_, &right_);
+  const OSErr error = makeSideFolder(path_);
+  return error != noErr ? error : writeResourceFile(path_, contents_);
+}
+
+OSErr OpenResourceFile::update() {
+  for (std::size_t place = 0; place < lent_.size(); ++place) collect(place);
+  if (!unsaved_) return noErr;
+  const OSErr error = writable ? save() : permErr;
+  unsaved_ = error != noErr;
+  return error;
+}
+
+OSErr OpenResourceFile::close() {
+  const OSErr error = update();
+  for (const Lent& lent : lent_) QRMemDisposeHandle(lent.handle.get());
+  lent_.clear();
+  contents_ = {};
+  right_ = {};
+  closed_ = true;
+  return error;
+}
+
+OSErr OpenResourceFile::flush() {
+  const std::lock_guard guard(resourceManagerLock());
+  return closed_ ? noErr : update();
+}
+
+std::mutex& resourceManagerLock() {
+  static std::mutex lock;
+  return lock;
+}

@@ -1,0 +1,84 @@
+// A resource file that is open in the resource manager: its contents, and which of them are in handles.
+//
+// The functions here take no lock: the manager holds its own around them. Resources are named by their place
+// in the file.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "host/files/open_references.h"
+#include "host/memory.h"
+#include "host/resources/format.h"
+
+// A handle given out to clients, who may have disposed of it by mistake.
+class LentHandle {
+ public:
+  LentHandle() = default;
+  explicit LentHandle(Handle handle);
+  // NULL when there is none, or when it was disposed of: the master pointer may serve somebody else by now.
+  Handle get() const;
+
+ private:
+  Handle handle_ = nullptr;
+  std::uint32_t use_ = 0;
+};
+
+class OpenResourceFile final : public OpenFile {
+ public:
+  static constexpr std::size_t none = ~std::size_t{0};
+
+  static OSErr open(const FSRef& item, std::int8_t permission, std::shared_ptr<OpenResourceFile>* file);
+
+  std::size_t find(OSType type, std::int16_t id) const;
+  std::size_t findIndexed(OSType type, std::int32_t index) const;
+  std::size_t findHandle(Handle handle) const;
+
+  // The resource's handle; one is made when there is none. It stays empty when it need not be loaded.
+  OSErr lend(std::size_t place, bool load, Handle* handle);
+  OSErr load(std::size_t place);
+  // The handle is no longer the file's. What was changed in it stays with the file.
+  Handle takeBack(std::size_t place);
+
+  void add(Handle handle, Resource resource);
+  void remove(std::size_t place);
+  void markChanged(std::size_t place) { lent_[place].changed = true; }
+  bool isChanged(std::size_t place) const { return lent_[place].changed; }
+  // Takes over what was changed in the handle.
+  void collect(std::size_t place);
+
+  const Resource& resource(std::size_t place) const { return contents_.resources[place]; }
+  // For changes: the next update writes the file.
+  Resource& edit(std::size_t place) {
+    unsaved_ = true;
+    return contents_.resources[place];
+  }
+
+  OSErr update();
+  // Updates the file and frees its handles.
+  OSErr close();
+  bool isClosed() const { return closed_; }
+
+  OSErr flush() override;
+
+ private:
+  struct Lent {
+    LentHandle handle;
+    bool changed = false;
+  };
+
+  OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
+  OSErr save();
+
+  std::string path_;  // of the resource file: the file itself or its side file
+  bool isItsOwn_ = false;
+  WritingRight right_;
+  ResourceFile contents_;
+  std::vector<Lent> lent_;  // one for each resource
+  bool unsaved_ = false, closed_ = false;
+};
+
+// The lock of the resource manager, for what does not come through its calls.
+std::mutex& resourceManagerLock();

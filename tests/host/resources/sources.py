@@ -1,0 +1,5 @@
+resource("nums", -5, u8(1, -1) + u16(-2) + u32(0x12345678) + u64(3), name="Numbers", attributes=0x20)
+resource("\u00A9txt", 1, pstring("a\u2026") + cstring("b"))
+resource("STR#", 128, string_list("one", "", "three"))
+resource("atom", 0, atom("moov", code("abcd"), atom("free")))
+resource("file", 0, bytes_of("sources.py")[:9])
