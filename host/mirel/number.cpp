@@ -47,8 +47,8 @@ double toReal(std::int64_t whole) {
 
 template <typename T>
 bool storeWhole(std::int64_t value, bool exact, void* out) {
-  constexpr std::int64_t least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
-  const T stored = static_cast<T>(std::clamp(value, least, most));
+  using Limits = std::numeric_limits<T>;
+  const T stored = static_cast<T>(std::clamp<std::int64_t>(value, Limits::min(), Limits::max()));
   std::memcpy(out, &stored, sizeof stored);
   return exact && stored == value;
 }
@@ -125,7 +125,7 @@ MRNumberRef MRNumberCreate(MRAllocatorRef allocator, MRNumberKind kind, const vo
   if (!value) return nullptr;
   const auto read = [value]<typename T>(T into) {
     std::memcpy(&into, value, sizeof into);
-    return into;
+    return +into;  // the small kinds as an int
   };
   std::int64_t whole = 0;
   double real = 0;

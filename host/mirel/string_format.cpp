@@ -169,7 +169,7 @@ class Formatter {
     if (!wide) return addPadded(spec, u"(null)");
     std::u16string units;
     for (int i = 0; (spec.precision < 0 || i < spec.precision) && wide[i] != 0; ++i) {
-      const std::uint32_t code = static_cast<std::uint32_t>(wide[i]);
+      const auto code = static_cast<char32_t>(wide[i]);
       if (code >= 0x10000) units += static_cast<char16_t>(0xD7C0 + (code >> 10));
       units += static_cast<char16_t>(code < 0x10000 ? code : 0xDC00 + (code & 0x3FF));
     }

@@ -119,6 +119,7 @@ MRAllocatorRef createRecorder(Recorder& recorder, std::string& events) {
     EXPECT_EQ(std::erase(r.blocks, block), 1u);
     r.base.deallocate(block, r.base.info);
   };
+  context.preferredSize = [](Size size, std::uint32_t, void*) { return size | 63; };
   return MRAllocatorCreate(nullptr, &context);
 }
 
