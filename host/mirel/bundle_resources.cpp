@@ -1,0 +1,44 @@
+// A bundle's resource files in the calling thread's chain.
+#include <algorithm>
+#include <vector>
+
+#include "host/files.h"
+#include "host/mirel/bundle_files.h"
+#include "host/resources.h"
+#include "host/resources/thread_files.h"
+
+namespace {
+
+// The main file below each localized one. Open resource files belong to their thread.
+struct Pair {
+  std::int16_t localized, main;
+};
+thread_local std::vector<Pair> pairs;
+
+std::int16_t openFile(MRBundleRef bundle, const std::string& name) {
+  const std::filesystem::path path = bundleFile(bundle, name);
+  FSRef file;
+  if (path.empty() || FSPathMakeRef(path.c_str(), &file, nullptr) != noErr) return -1;
+  return FSOpenResFile(&file, openForReading);
+}
+
+}  // namespace
+
+std::int16_t MRBundleOpenResourceFiles(MRBundleRef bundle) {
+  const std::int16_t main = bundle ? openFile(bundle, resourceFileName(bundle)) : std::int16_t{-1};
+  const std::int16_t localized = bundle ? openFile(bundle, "Localized.rsrc") : std::int16_t{-1};
+  if (localized == -1 && main == -1) threadResources().error = resFNotFound;
+  if (localized == -1) return main;
+  if (main != -1) pairs.push_back({localized, main});
+  return localized;
+}
+
+void MRBundleCloseResourceFiles(MRBundleRef, std::int16_t reference) {
+  if (reference == -1) return;
+  CloseResFile(reference);
+  const auto pair =
+      std::find_if(pairs.begin(), pairs.end(), [&](const Pair& p) { return p.localized == reference; });
+  if (pair == pairs.end()) return;
+  CloseResFile(pair->main);
+  pairs.erase(pair);
+}
