@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "host/files.h"
+#include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/specs.h"
 #include "host/resources.h"
@@ -12,9 +13,11 @@
 namespace {
 
 OSErr createFork(const std::string& path, OSType creator, OSType type) {
-  // An existing file is as good as a new one.
+  // An existing file is as good as a new one, which has no part in what another file of that name left.
+  const bool isNew = !itemExists(path);
   const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, 0666));
   if (!file) return errorFromErrno(errno);
+  if (isNew) removeSideFile(sideFilePath(path));
   const std::string kept = resourceFilePath(path);
   ResourceFile fork;
   const OSErr error = readResourceFile(kept, &fork);

@@ -1,6 +1,8 @@
 #include <sys/stat.h>
 #include <sys/time.h>
 
+#include "host/memory.h"
+#include "host/resources.h"
 #include "tests/host/files/items.h"
 
 TEST(Catalog, TellsFilesFoldersAndLinksApart) {
@@ -61,6 +63,27 @@ TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
   ASSERT_EQ(FSpCreate(&spec, 0, 0, 0), noErr);
   ASSERT_EQ(FSpGetFInfo(&spec, &info), noErr);
   EXPECT_EQ(info.type, 0u);
+}
+
+TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
+  const fs::path path = scratchFolder() / "forked" / "clip.mov";
+  const FSSpec spec = specOf(writeFile(path));
+  for (const bool deletedByOthers : {true, false}) {
+    ASSERT_EQ(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr) << "another file's fork was found";
+    const std::int16_t file = HOpenResFile(spec.volume, spec.folder, spec.name, openForWriting);
+    ASSERT_GT(file, 0);
+    EXPECT_EQ(AddResource(NewHandle(1000), 'moov', 128, nullptr), noErr);
+    EXPECT_EQ(CloseResFile(file), noErr);
+    if (deletedByOthers) fs::remove(path);
+  }
+  const FilewellInfo info{'TEXT', 'ttxt', 0, {0, 0}, 0};
+  EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
+  const FSCatalogInfo catalog = infoOf(refOf(path));
+  EXPECT_GT(catalog.resourceSize, 1000);
+  EXPECT_EQ(catalog.dataSize, 0);
+  EXPECT_EQ(catalog.filewell.type, 'TEXT');
+  EXPECT_EQ(FSpDelete(&spec), noErr);
+  EXPECT_TRUE(fs::is_empty(path.parent_path()));
 }
 
 TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {
