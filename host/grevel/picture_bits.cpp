@@ -185,7 +185,7 @@ void recordBits(GrevelPort& port, const BitMap* source, const Rect& from, const 
   if (screenOf(source)) return recordScreen(port, source, from, to, mode, mask);
   const Surface surface(source);
   if (!surface || surface.format || !SectRect(&from, &surface.bounds, &area)) return;
-  recordState(port);
+  if (!std::exchange(port.picture->bitsFollow, false)) recordState(port);
   const int columns = longestRow * 8 / surface.depth;
   for (int left = area.left; left < area.right; left += columns) {
     Rect strip = area;

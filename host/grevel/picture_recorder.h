@@ -30,6 +30,7 @@ struct PictureRecorder {
   bool full = false;                                             // memory ran out
   PictureState written;
   bool stateUnknown = false;  // opcodes of others may have changed it
+  bool bitsFollow = false;    // the last one belongs to the bits that come next
 };
 
 // For the standard procedures of a port that records. Each writes first what the port has changed since the

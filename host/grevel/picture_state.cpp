@@ -66,6 +66,7 @@ void recordState(GrevelPort& port, const PictureState::Ratio& ratio) {
       port.clip,     port.foreground, port.background, port.operation, port.backPattern, port.pen.pattern,
       port.pen.mode, port.pen.size,   port.text.font,  port.text.face, port.text.size,   port.text.mode,
       ratio};
+  recorder.bitsFollow = false;
   const bool all = std::exchange(recorder.stateUnknown, false);
   forEachStateOpcode([&](std::uint16_t code, auto field) {
     if (!all && now.*field == recorder.written.*field) return;

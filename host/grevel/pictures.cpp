@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::uint16_t endOpcode = 0x00FF;
+constexpr std::uint16_t matteOpcode = 0x8201;       // a matte and a matrix for the pixels right behind it
 constexpr std::uint16_t firstSizedOpcode = 0x8200;  // from here on a length of 32 bits comes first
 
 Handle handleOf(PicHandle picture) { return reinterpret_cast<Handle>(picture); }
@@ -23,24 +24,25 @@ PicHandle OpenPicture(const Rect* frame) {
   return OpenCPicture(&parameters);
 }
 
-PicHandle OpenCPicture(const RecordingParameters* parameters) {
+PicHandle OpenCPicture(const RecordingParameters* parameters) try {
   GrevelPort& port = *currentPort();
   if (!parameters || port.picture) {
     setDrawingError(paramErr);
     return nullptr;
   }
+  auto recorder = std::make_shared<PictureRecorder>();
   const auto picture = reinterpret_cast<PicHandle>(QRMemNewHandle(sizeof(Picture)));
-  if (!picture) {
-    setDrawingError(memFullErr);
-    return nullptr;
-  }
-  (**picture).size = sizeof(Picture);
-  (**picture).frame = parameters->sourceRect;
-  port.picture = std::make_shared<PictureRecorder>(PictureRecorder{picture});
+  if (!picture) throw std::bad_alloc();
+  **picture = {sizeof(Picture), parameters->sourceRect};
+  recorder->picture = picture;
+  port.picture = std::move(recorder);
   --port.penLevel;
   setDrawingError(noErr);
   recordHeader(*parameters);
   return picture;
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
+  return nullptr;
 }
 
 void ClosePicture() {
@@ -62,7 +64,10 @@ bool CheckPictureRecording() { return currentPort()->picture != nullptr; }
 void PutPicOp(std::uint16_t opcode) {
   GrevelPort& port = *currentPort();
   if (!port.picture) return;
+  // The opcode may draw as well, so it gets the port's state. Between several of them nothing may come.
+  if (!port.picture->stateUnknown) recordState(port);
   port.picture->stateUnknown = true;
+  port.picture->bitsFollow = opcode == matteOpcode;
   OpcodeWriter out(opcode);
 }
 

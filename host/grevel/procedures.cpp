@@ -1,4 +1,5 @@
 #include <atomic>
+#include <new>
 
 #include "host/grevel/copy.h"
 #include "host/grevel/dispatch.h"
@@ -26,7 +27,7 @@ void fill(GrevelPort& port, std::int8_t verb, const SpanList& shape) {
 // Where a shape goes: into the outline that is open, where only frames count and as what they enclose, or
 // into the picture, or into the pixels. `make` fills in the shape, as a frame or whole.
 template <typename Make, typename Record>
-void standardShape(std::int8_t verb, Make make, Record record) {
+void standardShape(std::int8_t verb, Make make, Record record) try {
   GrevelPort& port = *currentPort();
   SpanList shape;
   if (port.outline) {
@@ -39,6 +40,8 @@ void standardShape(std::int8_t verb, Make make, Record record) {
     make(verb == frameVerb, shape);
     fill(port, verb, shape);
   }
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 void standardRound(std::int8_t verb, const RoundRect& shape, auto record) {
@@ -86,7 +89,7 @@ void standardPoly(std::int8_t verb, PolyHandle polygon) {
   standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
 }
 
-void standardLine(Point to) {
+void standardLine(Point to) try {
   GrevelPort& port = *currentPort();
   const Point from = port.pen.location;
   if (port.polygon) {
@@ -102,9 +105,11 @@ void standardLine(Point to) {
     fill(port, paintVerb, line);
   }
   port.pen.location = to;
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
-void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
+void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) try {
   GrevelPort& port = *currentPort();
   const auto* bytes = static_cast<const unsigned char*>(text);
   const TextScale scale(port.text, numerator, denominator);
@@ -123,6 +128,8 @@ void standardText(std::int16_t count, const void* text, Point numerator, Point d
     fillSpans(port, letters, solidPattern, penCopy);
   }
   port.pen.location.h = end;
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 std::int16_t standardTextMeasure(std::int16_t count, const void* text, Point numerator, Point denominator,

@@ -1,5 +1,7 @@
 #include "host/grevel/shapes.h"
 
+#include <new>
+
 #include "host/grevel/dispatch.h"
 #include "host/grevel/shape_spans.h"
 #include "host/memory.h"
@@ -36,7 +38,11 @@ void EraseRgn(RgnHandle region) { portProcedure (&GVProcs::rgn)(eraseVerb, regio
 void FramePolygon(PolyHandle polygon) { portProcedure (&GVProcs::poly)(frameVerb, polygon); }
 void PaintPolygon(PolyHandle polygon) { portProcedure (&GVProcs::poly)(paintVerb, polygon); }
 
-void BeginPolygon() { currentPort()->polygon = std::make_shared<std::vector<Point>>(); }
+void BeginPolygon() try {
+  currentPort()->polygon = std::make_shared<std::vector<Point>>();
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
+}
 
 PolyHandle EndPolygon() {
   const auto corners = std::exchange(currentPort()->polygon, nullptr);

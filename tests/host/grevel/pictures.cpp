@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "tests/host/grevel/scene.h"
@@ -183,4 +184,69 @@ TEST(Pictures, KeepTheirSizeWhenTheFrameIsChanged) {
   DrawPicture(picture, &half);
   KillPicture(picture);
   EXPECT_EQ(world.art({19, 18, 22, 22}), "##  \n    \n    \n");
+}
+
+// Others write some opcodes by themselves: these must not change.
+TEST(Pictures, TextCanBeWrittenInBytes) {
+  const std::string bytes(
+      "\0\0\0\0\0\0\0\x78\0\xA0"                    // size and frame
+      "\0\x07\0\xAE\0\x12\0\x07\0\1\0\1"            // pen size, twice
+      "\0\3\0\3\0\4\0\0\0\x0D\0\x0A"                // font 3, face 0, size 10
+      "\0\x10\0\x60\0\x60\0\x30\0\x30"              // ratio 96 : 48
+      "\0\x28\0\x28\0\7\2Hi\0\0\x28\0\x50\0\7\0\0"  // "Hi" at 7, 40; nothing at 7, 80
+      "\0\0\0\xFF",
+      66);
+  const TestWorld direct;
+  const TextSettings settings{legendFont, plainFace, 20, 1};
+  SetPortText(direct, &settings);
+  MoveTo(7, 40);
+  DrawText("Hi", 0, 2);
+  const TestWorld played;
+  EXPECT_EQ(play(bytes), noErr);
+  EXPECT_EQ(played.art(frame), direct.art(frame));
+}
+
+TEST(Pictures, HoldWideImagesAndWhatScreensShow) {
+  constexpr Rect wide{0, 0, 3, 9000}, middle{1, 4090, 2, 4101}, shown{0, 0, 30, 40};
+  const auto copy = [](const BitMap* from, const Rect& area) {
+    CGrafPtr port;
+    GetPort(&port);
+    CopyBits(from, *GetPortPixMap(port), &area, &area, copyMode, nullptr);
+  };
+  const TestWorld source(wide);
+  PaintRect(&middle);
+  const TestWorld world(wide);
+  EXPECT_EQ(play(recorded([&] { copy(source.map(), wide); })), noErr);
+  EXPECT_TRUE(world.pixels() == source.pixels());
+
+  const TestWorld small;
+  constexpr ScreenSetup screens[] = {{{0, 0, 30, 21}, 8}, {{0, 21, 30, 60}, 16}};
+  ASSERT_EQ(ConfigureScreens(screens, 2), noErr);
+  const CGrafPtr window = NewScreenPort(&shown);
+  SetPort(window);
+  constexpr Rect square{10, 10, 20, 30};
+  PaintRect(&square);
+  SetPort(small);
+  EXPECT_EQ(play(recorded([&] { copy(*GetPortPixMap(window), shown); })), noErr);
+  DisposePort(window);
+  EXPECT_EQ(small.art({9, 8, 11, 32}), "                        \n  ####################  \n");
+}
+
+TEST(PicturesThreads, PlayAtOnceEachIntoItsOwnPort) {
+  const std::string bytes = recordedScene();
+  const TestWorld direct;
+  drawScene();
+  const std::string expected = direct.pixels();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 5; ++round) {
+        const TestWorld world;
+        EXPECT_TRUE(recorded([&] { EXPECT_EQ(play(bytes), noErr); }) == bytes);
+        EXPECT_EQ(play(bytes), noErr);
+        EXPECT_TRUE(world.pixels() == expected);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }

@@ -154,3 +154,105 @@ TEST(Procedures, OpcodesOfOthersAreSkippedUnlessTheHookReadThem) {
     EXPECT_EQ(world.art({10, 18, 11, 22}), each.drawn ? "##  \n" : "    \n");
   }
 }
+
+namespace {
+
+// Reads the pixels behind an opcode of its own, as the image code does for images with a matte, and keeps
+// them.
+struct {
+  std::uint16_t opcode;
+  PixMap map;
+  std::int32_t seed;
+  Rect from, to;
+  std::int16_t maskSize;
+  std::string rows;
+} found;
+
+template <typename T>
+T take() {
+  GVProcs standard;
+  SetStdCProcs(&standard);
+  Big<T> value;
+  standard.getPic(&value, sizeof value);
+  *GetGVPlayIndex() += sizeof value;
+  return value;
+}
+Rect takeRect() {
+  const std::int16_t top = take<std::int16_t>(), left = take<std::int16_t>(), bottom = take<std::int16_t>();
+  return {top, left, bottom, take<std::int16_t>()};
+}
+
+void matteHook(const Rect*, const Rect*, std::uint16_t opcode) {
+  ASSERT_EQ(opcode, 0x8201);
+  *GetGVPlayIndex() += take<std::int32_t>();
+  found.opcode = take<std::uint16_t>();
+  found.map.rowBytes = take<std::int16_t>();
+  found.map.bounds = takeRect();
+  *GetGVPlayIndex() += 18;  // up to the pixel size
+  found.map.pixelSize = take<std::int16_t>();
+  *GetGVPlayIndex() += 16;
+  found.seed = take<std::int32_t>();
+  take<std::int16_t>();
+  *GetGVPlayIndex() += 8 * (take<std::int16_t>() + 1);
+  found.from = takeRect();
+  found.to = takeRect();
+  take<std::int16_t>();
+  found.maskSize = take<std::int16_t>();
+  *GetGVPlayIndex() += found.maskSize - 2;
+  const int rowBytes = found.map.rowBytes & 0x7FFF;
+  Rect& bounds = found.map.bounds;
+  found.rows.assign(rowBytes * (bounds.bottom - bounds.top), 0);
+  for (char* row = found.rows.data(); bounds.top < bounds.bottom; ++bounds.top, row += rowBytes) {
+    PixMap one = found.map;
+    one.bounds.bottom = static_cast<std::int16_t>(one.bounds.top + 1);
+    EXPECT_EQ(GetPixMapData(&one, row), noErr);
+  }
+}
+
+}  // namespace
+
+TEST(Procedures, AHookCanReadThePixelsThatFollowItsOpcode) {
+  const TestWorld source({0, 0, 40, 50}, 4);
+  drawScene();
+  const TestWorld world;
+  constexpr Rect frame{0, 0, 100, 100}, part{3, 5, 20, 34}, clip{0, 0, 50, 9}, after{90, 0, 100, 100};
+  const RgnHandle mask = NewRgn();
+  RectRgn(mask, &part);
+  const PicHandle picture = OpenPicture(&frame);
+  ClipRect(&clip);
+  PutPicOp(0x8201);
+  GVProcs standard;
+  SetStdCProcs(&standard);
+  standard.putPic("\0\0\0\2ab", 6);
+  StdBits(source.map(), &part, &part, copyMode, mask);
+  ClipRect(&frame);
+  PaintRect(&after);
+  ClosePicture();
+  DisposeRgn(mask);
+
+  NGVMisc(26, &matteHook);
+  DrawPicture(picture, &frame);
+  EXPECT_EQ(GVError(), noErr);
+  EXPECT_EQ(found.opcode, 0x0099);
+  EXPECT_EQ(found.map.pixelSize, 4);
+  EXPECT_EQ(found.seed, 4);
+  EXPECT_EQ(found.from, part);
+  EXPECT_EQ(found.to, part);
+  EXPECT_EQ(found.maskSize, 10);
+  const int rowBytes = found.map.rowBytes & 0x7FFF, sourceBytes = source.map()->rowBytes & 0x3FFF;
+  for (int v = 0; v < 17; ++v) {
+    const char* row = GetPixBaseAddr(GetPortPixMap(source)) + (v + 3) * sourceBytes;
+    for (int h = 0; h < 29; ++h) {
+      const auto pixel = [](const char* bytes, int at) { return bytes[at / 2] >> (at % 2 ? 0 : 4) & 15; };
+      ASSERT_EQ(pixel(&found.rows[v * rowBytes], h), pixel(row, h + 5)) << v << " " << h;
+    }
+  }
+  EXPECT_EQ(world.art({89, 0, 91, 3}), "   \n###\n") << "the picture goes on behind the pixels";
+
+  // Without a hook the pixels are drawn, within the clip that was set before the opcode.
+  NGVMisc(26, nullptr);
+  EraseRect(&frame);
+  DrawPicture(picture, &frame);
+  KillPicture(picture);
+  EXPECT_EQ(world.art({6, 7, 7, 11}), "##  \n");
+}
