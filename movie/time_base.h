@@ -1,8 +1,13 @@
-// What other subsystems call of time bases.
+// Time bases inside the library. The calls are described in kinemo/time_bases.h;
+// GetTimeBaseTimesForLastChange and the property calls are called by their public names.
 #pragma once
 
+#include "host/components.h"
 #include "kinemo/types.h"
 
+struct MoviesPerThreadStorage;
+
+TimeBase NewTimeBase_priv();
 void DisposeTimeBase_priv(TimeBase base);
 
 // Its own scale, in which it counts.
@@ -10,13 +15,41 @@ TimeScale timeBaseScale(TimeBase base);
 
 // The next time base of the thread's list, or NULL.
 TimeBase nextTimeBase(TimeBase base);
+// Takes all time bases from a thread whose movies block goes: they have no thread then.
+void abandonTimeBases(MoviesPerThreadStorage* thread);
 
-// Move a time base between the lists of two threads: paramErr or -2098 when it cannot move.
-OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base);
-OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base);
-
-// The current time in a scale: the record is filled, and its value also answered, cut to 32 bits.
 TimeValue GetTimeBaseTime_priv(TimeBase base, TimeScale scale, TimeRecord* time);
+void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time);
+void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale);
+void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero);
 
-// The process's wall clock, made on first use. paramErr without an address to fill.
+Fixed GetTimeBaseRate_priv(TimeBase base);
+void SetTimeBaseRate_priv(TimeBase base, Fixed rate);
+Fixed GetTimeBaseEffectiveRate_priv(TimeBase base);
+Fixed GetTimeBasePrerollRate_priv(TimeBase base);
+void SetTimeBasePrerollRate_priv(TimeBase base, Fixed rate);
+
+TimeValue GetTimeBaseStartTime_priv(TimeBase base, TimeScale scale, TimeRecord* time);
+void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time);
+TimeValue GetTimeBaseStopTime_priv(TimeBase base, TimeScale scale, TimeRecord* time);
+void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time);
+std::int32_t GetTimeBaseFlags_priv(TimeBase base);
+void SetTimeBaseFlags_priv(TimeBase base, std::int32_t flags);
+
+std::int32_t GetTimeBaseStatus_priv(TimeBase base, TimeRecord* unpinned);
+OSErr GetTimeBaseRateChangeStatus_priv(TimeBase base, TimeScale scale, Fixed* rate, std::int32_t* status,
+                                       TimeRecord* timeAtChange, TimeRecord* sourceTimeAtChange,
+                                       TimeRecord* unpinned);
+
+ComponentInstance GetTimeBaseMasterClock_priv(TimeBase base);
+void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const TimeRecord* slaveZero);
+TimeBase GetTimeBaseMasterTimeBase_priv(TimeBase base);
+void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero);
+OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset);
+TimeBase GetTimeBaseMasterOffsetTimeBase_priv(TimeBase base);
+
+OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base);
+OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base);
+OSErr GetTimeBaseThreadAttachState_priv(TimeBase base, bool* attachedHere, bool* attachedAnywhere);
+
 OSErr KMGetWallClockTimeBase_priv(TimeBase* base);

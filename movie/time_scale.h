@@ -1,11 +1,18 @@
-// Conversion of times between scales.
+// Times inside the library. The calls are described in kinemo/times.h.
 #pragma once
 
 #include "kinemo/types.h"
 
-// A value of one scale in another: the one way in which times change their scale. It is cut off, and one more when
-// the new scale is finer and something remained; a time before 0 stays before 0.
+// A value of one scale in another: the one way in which times change their scale. It is cut off, and one more
+// when the new scale is finer and something remained; a time before 0 stays before 0.
 wide convertedToScale(wide value, TimeScale from, TimeScale to);
 
-// Gives a time another scale; 0 stands for that of its time base, or 1 without one.
+// A time as a TimeValue: one that needs more than 32 bits is limited.
+TimeValue limitedTimeValue(wide time);
+
 void ConvertTimeScale_priv(TimeRecord* time, TimeScale scale);
+void ConvertTime_priv(TimeRecord* time, TimeBase base);
+void ConvertTimeAtRate1_priv(TimeRecord* time, TimeBase base);
+void ConvertTimeToClockTime_priv(TimeRecord* time);
+void AddTime_priv(TimeRecord* time, const TimeRecord* added);
+void SubtractTime_priv(TimeRecord* time, const TimeRecord* subtracted);
