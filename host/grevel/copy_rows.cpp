@@ -111,6 +111,12 @@ Shares sharesOf(const RGBColor& color) {
   return {red, green, blue, std::max({red, green, blue})};
 }
 
+bool isAligned(const Surface& surface) {
+  return (reinterpret_cast<std::uintptr_t>(surface.base) | static_cast<std::uintptr_t>(surface.rowBytes)) %
+             alignof(Pixel) ==
+         0;
+}
+
 // How the background colour looks among the source's pixels.
 Pixel transparentPixel(const PixelCopy& copy) {
   const Pixel background = pixelOf(copy.background);
@@ -142,7 +148,14 @@ void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList&
     writePixels(target, matcher ? &*matcher : nullptr, v, left, right - left, &line[left - wanted.left]);
   };
 
+  // Whole rows that need no second look go straight into the target.
+  const bool direct = target.depth == 32 && area.isRect() && !copy.matte && old.empty() &&
+                      copy.mode != transparentMode && isAligned(target);
   forEachRow(area, false, [&](int v, std::span<const Span> spans) {
+    if (direct) {
+      rows.read(v, reinterpret_cast<Pixel*>(target.row(v)) + (wanted.left - target.bounds.left));
+      return;
+    }
     rows.read(v, line.data());
     if (dither) dither->apply(line.data());
     if (matteRows) matteRows->read(v, matte.data());

@@ -1,17 +1,38 @@
 #include "host/grevel/region_storage.h"
 
+#include <bit>
 #include <cstring>
 
 #include "host/memory.h"
 
 namespace {
 
-using Stored = Big<std::int16_t>;
+// Copies 16-bit numbers from or to their stored form, four at a time.
+void copyNumbers(const void* from, void* to, std::size_t count) {
+  const auto* in = static_cast<const std::uint8_t*>(from);
+  auto* out = static_cast<std::uint8_t*>(to);
+  std::size_t bytes = 2 * count;
+  if constexpr (std::endian::native == std::endian::big) {
+    std::memcpy(out, in, bytes);
+    return;
+  }
+  constexpr std::uint64_t everySecond = 0x00FF00FF00FF00FF;
+  for (; bytes >= 8; bytes -= 8, in += 8, out += 8) {
+    std::uint64_t four;
+    std::memcpy(&four, in, 8);
+    four = (four & everySecond) << 8 | (four >> 8 & everySecond);
+    std::memcpy(out, &four, 8);
+  }
+  for (; bytes > 0; bytes -= 2, in += 2, out += 2) {
+    out[0] = in[1];
+    out[1] = in[0];
+  }
+}
 
 // Copies the bands, and answers whether they are sound.
-bool readBands(const Stored* stored, std::size_t size, const Rect& bounds, SpanList& spans) {
+bool readBands(const void* stored, std::size_t size, const Rect& bounds, SpanList& spans) {
   std::int16_t* words = spans.setWords(bounds, size);
-  for (std::size_t i = 0; i < size; ++i) words[i] = stored[i];
+  copyNumbers(stored, words, size);
 
   const std::int16_t *band = words, *above = nullptr, *end = words + size;
   std::size_t aboveCount = 0;
@@ -24,7 +45,7 @@ bool readBands(const Stored* stored, std::size_t size, const Rect& bounds, SpanL
       if (x[i] <= x[i - 1]) return false;
     }
     const bool isEdge = !above || x + count == end;
-    if (count == 0 ? isEdge : above && count == aboveCount && std::equal(x, x + count, above + 2))
+    if (count == 0 ? isEdge : above && count == aboveCount && haveSameSpans(x, above + 2, count / 2))
       return false;
     if (count > 0) {
       left = std::min<int>(left, x[0]);
@@ -48,8 +69,8 @@ void readRegion(RgnHandle region, SpanList& spans) {
   const Size size = (**region).size;
   spans.setRect(bounds);
   if (size <= head || size > room || size % 2 != 0 || spans.empty()) return;
-  const auto* bands = reinterpret_cast<const Stored*>(*region + 1);
-  if (!readBands(bands, static_cast<std::size_t>(size - head) / 2, bounds, spans)) spans.setRect(bounds);
+  if (!readBands(*region + 1, static_cast<std::size_t>(size - head) / 2, bounds, spans))
+    spans.setRect(bounds);
 }
 
 OSErr writeRegion(const SpanList& spans, RgnHandle region) {
@@ -62,7 +83,6 @@ OSErr writeRegion(const SpanList& spans, RgnHandle region) {
     if (error != noErr) return error;
   }
   **region = {static_cast<std::int16_t>(size), spans.bounds()};
-  auto* stored = reinterpret_cast<Stored*>(*region + 1);
-  for (std::size_t i = 0; i < words.size(); ++i) stored[i] = words[i];
+  copyNumbers(words.data(), *region + 1, words.size());
   return noErr;
 }

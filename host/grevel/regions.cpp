@@ -9,7 +9,7 @@
 
 namespace {
 
-thread_local SpanList first, second;
+[[gnu::tls_model("initial-exec")]] thread_local SpanList first, second;
 
 // Changes a region by a function that changes its spans, and leaves the result as the drawing error.
 template <typename Change>

@@ -26,6 +26,14 @@ constexpr std::uint64_t spread(Pixel p) {
 }
 constexpr std::uint64_t everySecond = 0x0000FFFF0000FFFF;
 
+// Makes a pixel of bytes 0 and 1 in bits 16 and 48 of `a`, and bytes 2 and 3 in those of `b`, after rounding:
+// whoever sums up begins with `halves`.
+constexpr std::uint64_t halves = std::uint64_t{1} << 47 | 1 << 15;
+constexpr Pixel joined(std::uint64_t a, std::uint64_t b) {
+  return static_cast<Pixel>((a >> 16 & 0xFF) | (a >> 48 & 0xFF) << 8 | (b >> 16 & 0xFF) << 16 |
+                            (b >> 48 & 0xFF) << 24);
+}
+
 }  // namespace
 
 Rect ScaledRows::reachable(const Rect& source, const Rect& from, const Rect& to) {
@@ -42,10 +50,20 @@ ScaledRows::ScaledRows(const Surface& source, const Rect& from, const Rect& to, 
                        bool average)
     : source_(source), palette_(source), from_(from), to_(to), wanted_(wanted) {
   const int fromWidth = from.right - from.left, toWidth = to.right - to.left;
-  average_ = average && (fromWidth > toWidth || from.bottom - from.top > to.bottom - to.top);
+  const int fromHeight = from.bottom - from.top, toHeight = to.bottom - to.top;
+  average_ = average && (fromWidth > toWidth || fromHeight > toHeight);
   const Rect& bounds = source.bounds;
   const std::size_t count = static_cast<std::size_t>(wanted.right - wanted.left);
-  if (average_) {
+  Rect inside;
+  SectRect(&from, &bounds, &inside);
+  if (average_ && inside == from && fromWidth % toWidth == 0 && fromHeight % toHeight == 0 &&
+      std::int64_t{fromWidth / toWidth} * (fromHeight / toHeight) <= 256) {
+    boxWidth_ = fromWidth / toWidth;
+    boxHeight_ = fromHeight / toHeight;
+    firstColumn_ = from.left + (wanted.left - to.left) * boxWidth_;
+    columnCount_ = static_cast<int>(count) * boxWidth_;
+    sums_.resize(count);
+  } else if (average_) {
     for (int h = wanted.left; h < wanted.right; ++h) {
       covers_.push_back(cover(h, from.left, from.right, to.left, to.right, bounds.left, bounds.right));
     }
@@ -55,7 +73,9 @@ ScaledRows::ScaledRows(const Surface& source, const Rect& from, const Rect& to, 
   } else {
     firstColumn_ = nearest(wanted.left, from.left, from.right, to.left, to.right);
     columnCount_ = nearest(wanted.right - 1, from.left, from.right, to.left, to.right) + 1 - firstColumn_;
-    if (fromWidth != toWidth) {
+    if (fromWidth % toWidth == 0) {
+      step_ = fromWidth / toWidth;
+    } else {
       columns_.resize(count);
       for (std::size_t i = 0; i < count; ++i) {
         const int h = wanted.left + static_cast<int>(i);
@@ -95,30 +115,62 @@ ScaledRows::Cover ScaledRows::cover(int at, int from, int fromEnd, int to, int t
 }
 
 const Pixel* ScaledRows::sourceRow(int v) {
+  if (source_.depth == 32) {
+    const std::uint8_t* row = source_.row(v) + 4 * (firstColumn_ - source_.bounds.left);
+    if (reinterpret_cast<std::uintptr_t>(row) % alignof(Pixel) == 0)
+      return reinterpret_cast<const Pixel*>(row);
+  }
   row_.resize(static_cast<std::size_t>(columnCount_));
   readPixels(source_, palette_, v, firstColumn_, columnCount_, row_.data());
   return row_.data();
 }
 
-void ScaledRows::read(int v, Pixel* out) { average_ ? readAverage(v, out) : readNearest(v, out); }
+void ScaledRows::read(int v, Pixel* out) {
+  if (!average_) return readNearest(v, out);
+  boxWidth_ > 0 ? readBoxes(v, out) : readAverage(v, out);
+}
 
 void ScaledRows::readNearest(int v, Pixel* out) {
   const int from = nearest(v, from_.top, from_.bottom, to_.top, to_.bottom);
-  if (columns_.empty()) return readPixels(source_, palette_, from, firstColumn_, columnCount_, out);
-  if (source_.depth == 32) {
-    const std::uint8_t* row = source_.row(from) + 4 * (firstColumn_ - source_.bounds.left);
-    for (const int column : columns_) std::memcpy(out++, row + 4 * column, 4);
+  if (step_ == 1) return readPixels(source_, palette_, from, firstColumn_, columnCount_, out);
+  const Pixel* row = sourceRow(from);
+  if (step_ == 0) {
+    for (const int column : columns_) *out++ = row[column];
     return;
   }
-  const Pixel* row = sourceRow(from);
-  for (const int column : columns_) *out++ = row[column];
+  const int count = wanted_.right - wanted_.left;
+  for (int i = 0; i < count; ++i) out[i] = row[std::ptrdiff_t{i} * step_];
+}
+
+// The mean of boxes of whole pixels, which all count the same.
+void ScaledRows::readBoxes(int v, Pixel* out) {
+  const int top = from_.top + (v - to_.top) * boxHeight_;
+  std::fill(sums_.begin(), sums_.end(), 0);
+  std::uint64_t* const sums = sums_.data();
+  const std::size_t count = sums_.size();
+  const int width = boxWidth_;
+  for (int y = top; y < top + boxHeight_; ++y) {
+    const Pixel* pixel = sourceRow(y);
+    if (width == 2) {  // halving, which previews do most
+      for (std::size_t i = 0; i < count; ++i) sums[i] += spread(pixel[2 * i]) + spread(pixel[2 * i + 1]);
+      continue;
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      for (int x = 0; x < width; ++x) sums[i] += spread(*pixel++);
+    }
+  }
+  const std::uint64_t share = 0x10000 / static_cast<std::uint64_t>(width * boxHeight_);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint64_t sum = sums[i];
+    out[i] = joined((sum & everySecond) * share + halves, (sum >> 16 & everySecond) * share + halves);
+  }
 }
 
 void ScaledRows::readAverage(int v, Pixel* out) {
   const std::size_t kept = shares_.size();
   const Rect& bounds = source_.bounds;
   const Cover rows = cover(v, from_.top, from_.bottom, to_.top, to_.bottom, bounds.top, bounds.bottom);
-  std::fill(sums_.begin(), sums_.end(), std::uint64_t{1} << 47 | 1 << 15);  // one half
+  std::fill(sums_.begin(), sums_.end(), halves);
   for (int i = 0; i < rows.count; ++i) {
     const std::uint64_t rowShare = shares_[rows.shares + static_cast<std::size_t>(i)];
     const Pixel* row = sourceRow(rows.first + i);
@@ -133,10 +185,5 @@ void ScaledRows::readAverage(int v, Pixel* out) {
     }
   }
   shares_.resize(kept);
-  for (std::size_t i = 0; i < sums_.size(); i += 2) {
-    // Bits 16 to 23 and 48 to 55 hold bytes 0 and 1 of the pixel in the first sum, 2 and 3 in the second.
-    const std::uint64_t a = sums_[i] >> 16, b = sums_[i + 1] >> 16;
-    *out++ =
-        static_cast<Pixel>((a & 0xFF) | (a >> 32 & 0xFF) << 8 | (b & 0xFF) << 16 | (b >> 32 & 0xFF) << 24);
-  }
+  for (std::size_t i = 0; i < sums_.size(); i += 2) *out++ = joined(sums_[i], sums_[i + 1]);
 }

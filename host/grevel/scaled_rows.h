@@ -27,16 +27,19 @@ class ScaledRows {
   Cover cover(int at, int from, int fromEnd, int to, int toEnd, int low, int high);
   void readNearest(int v, Pixel* out);
   void readAverage(int v, Pixel* out);
+  void readBoxes(int v, Pixel* out);
   const Pixel* sourceRow(int v);
 
   const Surface& source_;
   const Palette palette_;
   Rect from_, to_, wanted_;
   bool average_;
-  std::vector<int> columns_;  // of the source, for each wanted one; empty when the width stays
+  int step_ = 0;              // from one wanted pixel to the next, when that is always the same
+  std::vector<int> columns_;  // else the place of each
   std::vector<Cover> covers_;
   std::vector<std::uint32_t> shares_;
   int firstColumn_ = 0, columnCount_ = 0;  // what is needed of a source row
   std::vector<Pixel> row_;
   std::vector<std::uint64_t> sums_;
+  int boxWidth_ = 0, boxHeight_ = 0;  // when each pixel covers as many whole ones, else 0
 };

@@ -38,34 +38,16 @@ void SpanList::makeRoom(std::size_t room) {
   room_ = room;
 }
 
-void SpanBuilder::endBand() {
-  if (!open_) return;
-  open_ = false;
-  std::int16_t* words = list_.words_.get();
-  const std::size_t count = list_.size_ - band_ - 2;
-  if (count == 0) {
-    list_.size_ = kept_;
-    return;
-  }
-  words[band_ + 1] = static_cast<std::int16_t>(count / 2);
-  left_ = std::min<int>(left_, words[band_ + 2]);
-  right_ = std::max<int>(right_, words[list_.size_ - 1]);
-  bottom_ = words[band_];
-  const bool follows = kept_ > 0 && band_ == kept_;
-  if (follows && band_ - previous_ == count + 2 &&
-      std::memcmp(words + previous_ + 1, words + band_ + 1, (count + 1) * sizeof(std::int16_t)) == 0) {
-    words[previous_] = words[band_];
-    list_.size_ = kept_;
-    return;
-  }
-  previous_ = band_;
-  kept_ = list_.size_;
+void SpanBuilder::grow(std::size_t needed) {
+  list_.size_ = size_;
+  list_.makeRoom(2 * needed + 60);
+  words_ = list_.words_.get();
 }
 
 void SpanBuilder::finish() {
   endBand();
   list_.size_ = kept_;
-  if (kept_ == 0) return;
+  if (kept_ == 0) return list_.clear();
   list_.bounds_ = {cut(top_), cut(left_), cut(bottom_), cut(right_)};
   if (kept_ == 4) list_.size_ = 0;
 }
@@ -97,7 +79,35 @@ class Rows {
   int top_;
 };
 
+// The most frequent row: at most one span on each side. Pieces that turn out empty are not added.
+[[gnu::always_inline]] inline void combineSpans(std::span<const Span> a, std::span<const Span> b,
+                                                unsigned wanted, SpanBuilder& builder) {
+  constexpr Span none{32767, 32767};
+  Span first = a.empty() ? none : a[0], second = b.empty() ? none : b[0];
+  unsigned onlyFirst = 1, onlySecond = 2;
+  if (second.left < first.left) {
+    std::swap(first, second);
+    std::swap(onlyFirst, onlySecond);
+  }
+  const int end = std::min(first.right, second.right);
+  const unsigned rest = first.right > second.right ? onlyFirst : onlySecond;
+  int left = 0, right = 0;  // what is still to be added, because the next piece may go on from there
+  const auto add = [&](unsigned kind, int from, int to) {
+    if (!(wanted >> kind & 1) || from >= to) return;
+    if (from != right) {
+      builder.add(left, right);
+      left = from;
+    }
+    right = to;
+  };
+  add(onlyFirst, first.left, std::min(second.left, first.right));
+  add(3, second.left, end);
+  add(rest, std::max<int>(second.left, end), std::max(first.right, second.right));
+  builder.add(left, right);
+}
+
 void combineRow(std::span<const Span> a, std::span<const Span> b, unsigned wanted, SpanBuilder& builder) {
+  if (a.size() <= 1 && b.size() <= 1) return combineSpans(a, b, wanted, builder);
   const std::int16_t* x = reinterpret_cast<const std::int16_t*>(a.data());
   const std::int16_t* y = reinterpret_cast<const std::int16_t*>(b.data());
   const std::int16_t *xEnd = x + 2 * a.size(), *yEnd = y + 2 * b.size();
@@ -126,10 +136,28 @@ void combineRow(std::span<const Span> a, std::span<const Span> b, unsigned wante
   }
 }
 
-void combineRows(const SpanList& a, const SpanList& b, SetOperation operation, SpanList& out) {
-  // Bit n tells whether pixels of the kind n (1: only in a, 2: only in b, 3: in both) are wanted.
+void combineRects(const Rect& a, const Rect& b, unsigned wanted, SpanList& out) {
+  const int top = std::max(a.top, b.top), bottom = std::min(a.bottom, b.bottom);
+  const int edges[] = {std::min(a.top, b.top), std::min(top, bottom), std::max(top, bottom),
+                       std::max(a.bottom, b.bottom)};
+  const Span spanA{a.left, a.right}, spanB{b.left, b.right};
+  SpanBuilder builder(out);
+  for (int i = 0; i < 3; ++i) {
+    const int y = edges[i];
+    builder.rows(y, edges[i + 1]);
+    combineSpans({&spanA, y >= a.top && y < a.bottom}, {&spanB, y >= b.top && y < b.bottom}, wanted, builder);
+  }
+  builder.finish();
+}
+
+// Bit n tells whether pixels of the kind n (1: only in a, 2: only in b, 3: in both) are wanted.
+unsigned wantedBy(SetOperation operation) {
   constexpr unsigned tables[] = {0b1000, 0b1110, 0b0010, 0b0110};
-  const unsigned wanted = tables[static_cast<int>(operation)];
+  return tables[static_cast<int>(operation)];
+}
+
+void combineRows(const SpanList& a, const SpanList& b, SetOperation operation, SpanList& out) {
+  const unsigned wanted = wantedBy(operation);
   const Rect &ra = a.bounds(), &rb = b.bounds();
   int top = std::min(ra.top, rb.top), bottom = std::max(ra.bottom, rb.bottom);
   if (operation == SetOperation::intersect) {
@@ -153,7 +181,7 @@ void combineRows(const SpanList& a, const SpanList& b, SetOperation operation, S
   builder.finish();
 }
 
-thread_local SpanList scratch;
+[[gnu::tls_model("initial-exec")]] thread_local SpanList scratch;
 
 }  // namespace
 
@@ -170,7 +198,11 @@ void combine(const SpanList& a, const SpanList& b, SetOperation operation, SpanL
   } else if (a.empty()) {
     return void(out = b);
   }
-  combineRows(a, b, operation, scratch);
+  if (a.isRect() && b.isRect()) {
+    combineRects(a.bounds(), b.bounds(), wantedBy(operation), scratch);
+  } else {
+    combineRows(a, b, operation, scratch);
+  }
   out.swap(scratch);
 }
 

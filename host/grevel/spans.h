@@ -38,7 +38,7 @@ class SpanList {
   void swap(SpanList& other) noexcept;
 
   void setRect(const Rect& rect) {
-    bounds_ = EmptyRect(&rect) ? Rect{} : rect;
+    bounds_ = rect.left < rect.right && rect.top < rect.bottom ? rect : Rect{};
     size_ = 0;
   }
   void clear() { setRect({}); }
@@ -79,7 +79,7 @@ class SpanList {
 // Coordinates may lie outside the plane: they are cut. Whatever the list had is replaced.
 class SpanBuilder {
  public:
-  explicit SpanBuilder(SpanList& list) : list_(list) { list.clear(); }
+  explicit SpanBuilder(SpanList& list) : list_(list), words_(list.words_.get()) { list.clear(); }
 
   void rows(int top, int bottom) {
     endBand();
@@ -92,7 +92,7 @@ class SpanBuilder {
     } else if (top > bottom_) {
       put(top, 0);
     }
-    band_ = list_.size_;
+    band_ = size_;
     put(bottom, 0);
     open_ = true;
   }
@@ -101,10 +101,8 @@ class SpanBuilder {
     left = std::max(left, -32768);
     right = std::min(right, 32767);
     if (left >= right || !open_) return;
-    std::int16_t* words = list_.words_.get();
-    const std::size_t size = list_.size_;
-    if (size > band_ + 2 && left <= words[size - 1]) {
-      words[size - 1] = std::max(words[size - 1], static_cast<std::int16_t>(right));
+    if (size_ > band_ + 2 && left <= words_[size_ - 1]) {
+      words_[size_ - 1] = std::max(words_[size_ - 1], static_cast<std::int16_t>(right));
       return;
     }
     reserve(2);
@@ -115,18 +113,20 @@ class SpanBuilder {
 
  private:
   void reserve(std::size_t more) {
-    if (list_.size_ + more > list_.room_) list_.makeRoom(2 * (list_.size_ + more) + 60);
+    if (size_ + more > list_.room_) grow(size_ + more);
   }
+  void grow(std::size_t needed);
   void put(int a, int b) {
-    std::int16_t* end = list_.words_.get() + list_.size_;
-    end[0] = static_cast<std::int16_t>(a);
-    end[1] = static_cast<std::int16_t>(b);
-    list_.size_ += 2;
+    words_[size_] = static_cast<std::int16_t>(a);
+    words_[size_ + 1] = static_cast<std::int16_t>(b);
+    size_ += 2;
   }
   // Closes the open band: drops it when it is empty and joins it with an equal one above.
   void endBand();
 
   SpanList& list_;
+  std::int16_t* words_;  // of the list, which learns their number at the end
+  std::size_t size_ = 0;
   std::size_t band_ = 0;      // where the open band begins
   std::size_t previous_ = 0;  // the last one that was kept
   std::size_t kept_ = 0;      // the end of that
@@ -134,6 +134,38 @@ class SpanBuilder {
   int left_ = 32767, right_ = -32768;
   bool open_ = false;
 };
+
+// Whether both bands have the same spans. They mostly differ in the first one, in one edge or the other, and
+// memcmp is slow for numbers that were only just written.
+inline bool haveSameSpans(const std::int16_t* a, const std::int16_t* b, std::size_t count) {
+  for (std::size_t i = 0; i < 2 * count; i += 2) {
+    if ((a[i] ^ b[i]) | (a[i + 1] ^ b[i + 1])) return false;
+  }
+  return true;
+}
+
+inline void SpanBuilder::endBand() {
+  if (!open_) return;
+  open_ = false;
+  const std::size_t count = (size_ - band_ - 2) / 2;
+  if (count == 0) {
+    size_ = kept_;
+    return;
+  }
+  std::int16_t *band = words_ + band_, *above = words_ + previous_;
+  band[1] = static_cast<std::int16_t>(count);
+  left_ = std::min<int>(left_, band[2]);
+  right_ = std::max<int>(right_, words_[size_ - 1]);
+  bottom_ = band[0];
+  const bool follows = kept_ > 0 && band_ == kept_;
+  if (follows && above[1] == band[1] && haveSameSpans(above + 2, band + 2, count)) {
+    above[0] = band[0];
+    size_ = kept_;
+    return;
+  }
+  previous_ = band_;
+  kept_ = size_;
+}
 
 enum class SetOperation { intersect, unite, subtract, exclude };  // exclude: what is in one of them only
 
