@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "host/files.h"
@@ -94,7 +95,23 @@ fs::path executablePath(MRBundleRef bundle) {
                                         : bundle->fields.program;
 }
 
+MRBundleRef createProgramBundle(const fs::path& program) {
+  MRBundle* bundle = createBundle(nullptr, program.parent_path());
+  if (bundle) bundle->fields.program = program;
+  return bundle;
+}
+
+MRBundleRef& mainBundle() {
+  std::error_code error;
+  static MRBundleRef bundle = createProgramBundle(fs::read_symlink("/proc/self/exe", error));
+  return bundle;
+}
+
 }  // namespace
+
+void setMainProgram(const fs::path& program) {
+  MRRelease(std::exchange(mainBundle(), createProgramBundle(program)));
+}
 
 fs::path bundleFile(MRBundleRef bundle, const std::string& name) {
   std::error_code error;
@@ -142,16 +159,7 @@ MRBundleRef MRBundleFind(MRStringRef identifier) {
   return nullptr;
 }
 
-MRBundleRef MRBundleGetMainBundle() {
-  static const MRBundleRef bundle = [] {
-    std::error_code error;
-    const fs::path program = fs::read_symlink("/proc/self/exe", error);
-    MRBundle* main = createBundle(nullptr, program.parent_path());
-    if (main) main->fields.program = program;
-    return main;
-  }();
-  return bundle;
-}
+MRBundleRef MRBundleGetMainBundle() { return mainBundle(); }
 
 MRDictionaryRef MRBundleGetInfoDictionary(MRBundleRef bundle) {
   return bundle ? bundle->fields.info.get() : nullptr;

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "host/files.h"
+#include "host/mirel/bundle_files.h"
 #include "tests/host/mirel/support.h"
 #include "tests/support/host_folder.h"
 
@@ -95,6 +95,14 @@ TEST(Bundle, OfTheProgramIsAlwaysThere) {
   MRBundleGetPackageInfo(bundle, &type, &creator);
   EXPECT_EQ(type, OSType{'APPL'});
   EXPECT_EQ(creator, OSType{'\?\?\?\?'});
+
+  const fs::path folder = writeBundle("Program", "identifier = velmar.program\ncreator = PROG\n");
+  std::ofstream(folder / "Program") << "x";
+  setMainProgram(folder / "Program");
+  EXPECT_EQ(lastName(MRBundleCopyExecutableURL(MRBundleGetMainBundle())), "Program");
+  MRBundleGetPackageInfo(MRBundleGetMainBundle(), &type, &creator);
+  EXPECT_EQ(type, OSType{'APPL'});
+  EXPECT_EQ(creator, OSType{'PROG'});
 }
 
 }  // namespace
