@@ -11,3 +11,4 @@ void DorvikOpenRFTailPatch(FileCallResult* block);
 std::int32_t FindMovieInGlobals(Movie movie);
 AppGlobals* GetAppGlobals();
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);
+OSErr InstallKinemoExtensionRequest(Word request);

@@ -1,9 +1,12 @@
 // The client behind ./demo.
-#include <kinemo/arithmetic.h>
+#include <kinemo/library.h>
 
 #include <cstdio>
 
 int main() {
-  std::printf("Kinemo %s\n", KINEMO_VERSION);
+  if (EnterMovies() != 0) return 1;
+  const std::uint32_t version = GetDorvikVersion();
+  std::printf("Kinemo %x.%x\n", version >> 24, version >> 20 & 0xF);
+  ExitMovies();
   return 0;
 }

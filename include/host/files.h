@@ -194,6 +194,11 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
 OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position);
 OSErr FSSetForkPosition(std::int16_t reference, std::uint16_t mode, std::int64_t offset);
 
+// Writes the data fork anew and makes the file when it is missing. The new file takes the old one's place
+// when all of it is on the disk, so an error or a crash leaves the old one as it was. `ownerOnly`: nobody
+// else may read it.
+OSErr FSReplaceData(const FSSpec* file, const void* bytes, Size size, bool ownerOnly);
+
 // Returns when the disk has what was written.
 OSErr FSFlushFork(std::int16_t reference);
 // The same for every fork of the volume that this process has open for writing; volume 0: for all of them.

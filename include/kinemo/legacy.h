@@ -7,8 +7,7 @@ extern "C" {
 
 std::int32_t KMsyscall();
 
-// Extension files are not supported: always -4.
-OSErr InstallKinemoExtensionRequest(Word request);
+// Says that an extension file was loaded; nothing waits for one.
 void KinemoExtensionLoaded(OSType code);
 
 // Prints a back-trace when the private library that makes one is there, and says so otherwise.

@@ -1,0 +1,19 @@
+#include "entry/internal.h"
+
+#include "entry/enter.h"
+#include "foundation/movie_list.h"
+
+void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass) {
+  enter(DorvikExitToShellPatch_priv, lowest, highest, firstPass);
+}
+void DorvikGimmeTime() { enter(DorvikGimmeTime_priv); }
+void DorvikMountVolTailPatch(std::int16_t volume) { enter(DorvikMountVolTailPatch_priv, volume); }
+void DorvikOpenRFTailPatch(FileCallResult* block) { enter(DorvikOpenRFTailPatch_priv, block); }
+std::int32_t FindMovieInGlobals(Movie movie) { return enter(FindMovieInGlobals_priv, movie); }
+AppGlobals* GetAppGlobals() { return enter(GetAppGlobals_priv); }
+AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID) {
+  return enter(GetAppGlobalsInterruptSafe_priv, applicationID);
+}
+OSErr InstallKinemoExtensionRequest(Word request) {
+  return enter(InstallKinemoExtensionRequest_priv, request);
+}

@@ -1,0 +1,234 @@
+#include "kinemo/hash_table.h"
+
+#include <cstdlib>
+#include <new>
+
+#include "host/errors.h"
+
+namespace {
+
+// A bucket is empty, removed, or occupied with bit 31 set and the hash in the other bits. Searches pass over
+// removed ones, so that what was stored behind them stays findable.
+constexpr std::uint32_t emptyBucket = 0, removedBucket = 1, occupiedBit = 0x80000000;
+
+struct Bucket {
+  std::uint32_t hash;
+  Word key, value;
+  bool isOccupied() const { return hash & occupiedBit; }
+};
+
+constexpr std::uint32_t lastRow = 27;
+
+std::uint32_t bucketCountOf(std::uint32_t row) { return std::uint32_t{4} << row; }
+
+// Two thirds of the buckets, to the nearest.
+std::uint32_t capacityOf(std::uint32_t row) {
+  return row == 1 ? 7 : static_cast<std::uint32_t>((std::uint64_t{bucketCountOf(row)} * 2 + 1) / 3);
+}
+
+std::uint32_t rowFor(std::uint32_t count) {
+  std::uint32_t row = 0;
+  while (row < lastRow && capacityOf(row) < count) ++row;
+  return row;
+}
+
+std::uint32_t hashDefault(Word key, Word) { return key.to<std::uint32_t>(); }
+bool equalDefault(Word key, Word stored, Word) { return key == stored; }
+OSErr retainDefault(Word*, Word*, Word) { return noErr; }
+void releaseDefault(Word, Word, Word) {}
+
+constexpr std::uint32_t deadTable = 0xDEADC0DE;
+
+}  // namespace
+
+struct KMHashTableRecord {
+  Word self = this;
+  KMHashTableContext context{};
+  Word creationValue;
+  std::uint32_t retainCount = 1;
+  std::uint32_t row = 0;
+  std::uint32_t count = 0;
+  std::uint32_t removedCount = 0;
+  Bucket* buckets = nullptr;
+
+  std::uint32_t mask() const { return bucketCountOf(row) - 1; }
+  std::uint32_t hashOf(Word key) const { return context.hash(key, context.refCon) & ~occupiedBit; }
+
+  // Where the key is, or else where it belongs.
+  Bucket* find(Word key, std::uint32_t hash) const {
+    const std::uint32_t first = hash & mask();
+    // Always odd, so that it leads through all buckets.
+    const std::uint32_t step = ((hash >> 1) & mask()) + ((hash >> 1) & 1) - 1;
+    Bucket* free = nullptr;
+    std::uint32_t index = first;
+    do {
+      Bucket& bucket = buckets[index];
+      if (bucket.hash == emptyBucket) return free ? free : &bucket;
+      if (bucket.hash == removedBucket) {
+        if (!free) free = &bucket;
+      } else if (bucket.key == key ||
+                 (bucket.hash == (hash | occupiedBit) && context.equal(key, bucket.key, context.refCon))) {
+        return &bucket;
+      }
+      index = (index + step) & mask();
+    } while (index != first);
+    return free;
+  }
+
+  // Moves the entries into new buckets, which also clears out the removed ones.
+  bool rebuild(std::uint32_t newRow) {
+    auto* fresh = static_cast<Bucket*>(std::calloc(bucketCountOf(newRow), sizeof(Bucket)));
+    if (!fresh) return false;
+    Bucket* old = buckets;
+    const std::uint32_t oldCount = old ? bucketCountOf(row) : 0;
+    buckets = fresh;
+    row = newRow;
+    removedCount = 0;
+    for (std::uint32_t i = oldCount; i-- > 0;) {
+      if (old[i].isOccupied()) *find(old[i].key, old[i].hash & ~occupiedBit) = old[i];
+    }
+    std::free(old);
+    return true;
+  }
+
+  void empty(Bucket* bucket) {
+    context.release(bucket->key, bucket->value, context.refCon);
+    *bucket = {removedBucket, Word(), Word()};
+    --count;
+    ++removedCount;
+  }
+};
+
+struct KMHashTableIteratorRecord {
+  KMHashTable table;
+  std::uint32_t index;
+};
+
+namespace {
+bool isValid(KMHashTable table) { return table && table->self == Word(table); }
+}  // namespace
+
+OSErr KMHashTableCreate(KMHashTable* out, std::uint32_t capacity, const KMHashTableContext* context,
+                        Word value) {
+  if (!out) return paramErr;
+  *out = nullptr;
+  if ((context && context->version == 0) || capacity > capacityOf(lastRow)) return paramErr;
+  auto* table = new (std::nothrow) KMHashTableRecord;
+  if (!table) return memFullErr;
+  table->context = context ? *context : KMHashTableContext{.version = 1};
+  KMHashTableContext& used = table->context;
+  if (!used.hash) used.hash = hashDefault;
+  if (!used.equal) used.equal = equalDefault;
+  if (!used.retain) used.retain = retainDefault;
+  if (!used.release) used.release = releaseDefault;
+  table->creationValue = value;
+  if (!table->rebuild(rowFor(capacity))) {
+    delete table;
+    return memFullErr;
+  }
+  *out = table;
+  return noErr;
+}
+
+OSErr KMHashTableRetain(KMHashTable table, std::uint32_t* count) {
+  const bool valid = isValid(table);
+  const std::uint32_t now = valid ? ++table->retainCount : 0;
+  if (count) *count = now;
+  return valid ? noErr : paramErr;
+}
+
+OSErr KMHashTableRelease(KMHashTable table, std::uint32_t* count) {
+  if (count) *count = 0;
+  if (!isValid(table)) return paramErr;
+  if (table->retainCount > 0) --table->retainCount;
+  if (count) *count = table->retainCount;
+  if (table->retainCount > 0) return noErr;
+  KMHashTableRemoveAllKeys(table);
+  std::free(table->buckets);
+  table->self = deadTable;
+  delete table;
+  return noErr;
+}
+
+OSErr KMHashTableAddKeyAndValuePair(KMHashTable* variable, Word key, Word value) {
+  if (!variable || !isValid(*variable)) return paramErr;
+  KMHashTable table = *variable;
+  const std::uint32_t hash = table->hashOf(key);
+  if (table->find(key, hash)->isOccupied()) return hashKeyIsTaken;
+  if (const OSErr error = table->context.retain(&key, &value, table->context.refCon); error != noErr)
+    return error;
+  // Looked up again: the procedure may have changed the table.
+  Bucket* bucket = table->find(key, hash);
+  if (bucket->hash == removedBucket) --table->removedCount;
+  *bucket = {hash | occupiedBit, key, value};
+  ++table->count;
+  // There must always be an empty bucket, or a search would not end early.
+  const std::uint32_t capacity = capacityOf(table->row);
+  if (table->count <= capacity && table->count + table->removedCount <= capacity) return noErr;
+  const std::uint32_t row = table->count > capacity ? rowFor(table->count) : table->row;
+  if (table->rebuild(row) || table->count + table->removedCount < bucketCountOf(table->row) - 1) return noErr;
+  return memFullErr;
+}
+
+Word KMHashTableGetValueForKey(KMHashTable table, Word key) {
+  if (!isValid(table) || table->count == 0) return 0;
+  const Bucket* bucket = table->find(key, table->hashOf(key));
+  return bucket->isOccupied() ? bucket->value : Word();
+}
+
+OSErr KMHashTableRemoveKeyValuePair(KMHashTable table, Word key) {
+  if (!isValid(table)) return paramErr;
+  Bucket* bucket = table->find(key, table->hashOf(key));
+  if (!bucket->isOccupied()) return hashKeyNotFound;
+  table->empty(bucket);
+  return noErr;
+}
+
+void KMHashTableRemoveAllKeys(KMHashTable table) {
+  if (!isValid(table)) return;
+  for (std::uint32_t i = 0; i <= table->mask(); ++i) {
+    if (table->buckets[i].isOccupied()) table->empty(&table->buckets[i]);
+    table->buckets[i].hash = emptyBucket;
+  }
+  table->removedCount = 0;
+}
+
+std::uint32_t KMHashTableOccupiedCount(KMHashTable table) { return isValid(table) ? table->count : 0; }
+std::uint32_t KMHashTableCapacity(KMHashTable table) { return isValid(table) ? capacityOf(table->row) : 0; }
+
+OSErr KMHashTableIteratorCreate(KMHashTableIterator* iterator, KMHashTable table) {
+  if (!iterator || !isValid(table)) return paramErr;
+  *iterator = new (std::nothrow) KMHashTableIteratorRecord{table, 0};
+  return *iterator ? KMHashTableRetain(table, nullptr) : memFullErr;
+}
+
+void KMHashTableIteratorDispose(KMHashTableIterator iterator) {
+  if (!iterator) return;
+  KMHashTableRelease(iterator->table, nullptr);
+  delete iterator;
+}
+
+bool KMHashTableIteratorReset(KMHashTableIterator iterator) {
+  if (iterator) iterator->index = 0;
+  return iterator != nullptr;
+}
+
+Word KMHashTableIteratorFirst(KMHashTableIterator iterator) {
+  KMHashTableIteratorReset(iterator);
+  return KMHashTableIteratorCurrent(iterator);
+}
+
+Word KMHashTableIteratorCurrent(KMHashTableIterator iterator) {
+  if (!iterator || iterator->table->count == 0) return 0;
+  const KMHashTableRecord& table = *iterator->table;
+  for (; iterator->index <= table.mask(); ++iterator->index) {
+    if (table.buckets[iterator->index].isOccupied()) return table.buckets[iterator->index].value;
+  }
+  return 0;
+}
+
+Word KMHashTableIteratorNext(KMHashTableIterator iterator) {
+  if (!iterator || iterator->index >= iterator->table->mask()) return 0;
+  ++iterator->index;
+  return KMHashTableIteratorCurrent(iterator);
+}

@@ -1,0 +1,241 @@
+#include "foundation/idle_manager.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <vector>
+
+#include "foundation/app_globals.h"
+#include "foundation/debug_keys.h"
+#include "foundation/mutexes.h"
+#include "host/clock.h"
+#include "host/fixed.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+
+struct KMIdleManagerRecord {
+  OSType tag = 'ordo';
+  IdleThreadState* threadState = nullptr;  // of a top-level manager only
+  TimeRecord nextTime{};                   // the earliest of the own time and the children's
+  TimeRecord ownTime{};
+  KMIdleManager parent = nullptr;
+  std::vector<KMIdleManager> children;
+};
+
+namespace {
+
+constexpr TimeScale milliseconds = 1000;
+constexpr wide now = 0;
+constexpr wide never = 0x7FFFFFFFFFF;  // some 278 years
+
+IdleThreadState* threadState() { return &MoviesGetPerThreadStorage()->idle; }
+TimeBase wallClock() { return processRecord().wallClock; }
+
+wide timeIn(TimeScale scale) {
+  TimeRecord time{};
+  GetTimeBaseTime_priv(wallClock(), scale, &time);
+  return time.value;
+}
+
+// Tells the client's callbacks that the thread is wanted earlier than was said.
+void callTaskSooner(IdleThreadState* state, const TimeRecord& next) {
+  MutexHold hold(state->taskSoonerMutex);
+  if (state->taskSoonerCount == 0) return;
+  const wide wait = WideSubtract(next.value, timeIn(next.scale));
+  for (std::int32_t i = 0; i < state->taskSoonerCount; ++i) {
+    const TaskSoonerEntry entry = state->taskSoonerEntries[i];
+    TimeRecord duration{wait, next.scale, next.base};
+    ConvertTimeScale_priv(&duration, entry.scale);
+    const wide limited = std::clamp<wide>(duration.value, 0, INT32_MAX);
+    entry.procedure(static_cast<std::int32_t>(limited), 0, entry.refCon);
+  }
+}
+
+TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
+  TimeRecord earliest = manager.ownTime;
+  for (KMIdleManager child : manager.children) {
+    TimeRecord time = child->nextTime;
+    ConvertTimeScale_priv(&time, earliest.scale);
+    if (time.value < earliest.value) earliest = time;
+  }
+  return earliest;
+}
+
+void RecomputeAndPropagateNextIdleTime(KMIdleManager manager) {
+  for (;;) {
+    const TimeRecord earliest = earliestTime(*manager);
+    if (earliest.value == manager->nextTime.value) return;
+    const TimeRecord old = manager->nextTime;
+    manager->nextTime = earliest;
+    if (!manager->parent) {
+      if (manager->threadState && old.value > earliest.value) callTaskSooner(manager->threadState, earliest);
+      return;
+    }
+    manager = manager->parent;
+  }
+}
+
+bool standsAbove(KMIdleManager manager, KMIdleManager other) {
+  for (; other; other = other->parent) {
+    if (other == manager) return true;
+  }
+  return false;
+}
+
+OSErr AdoptMePlease(KMIdleManager parent, KMIdleManager child) {
+  if (!parent || standsAbove(child, parent)) return paramErr;
+  try {
+    parent->children.push_back(child);
+  } catch (const std::bad_alloc&) {
+    return memFullErr;
+  }
+  child->parent = parent;
+  RecomputeAndPropagateNextIdleTime(parent);
+  return noErr;
+}
+
+void YouAreNoLongerMyParent(KMIdleManager parent, KMIdleManager child) {
+  std::erase(parent->children, child);
+  child->parent = nullptr;
+  RecomputeAndPropagateNextIdleTime(parent);
+}
+
+// The debug key is read again only every 5 seconds.
+bool idleManagersAreDisabled() {
+  constexpr std::uint32_t interval = 300;
+  IdleThreadState* state = threadState();
+  const std::uint32_t ticks = TickCount();
+  if (!state->modeWasRead || ticks - state->modeCheckTicks >= interval) {
+    constexpr DebugKeyLookup table[] = {{"disabled", 1}, {nullptr, 0}};
+    KMDebugKeysGetBoolean_priv("IdleManagerMode", &state->modeIsDisabled, false, table, usualDebugKeyMode);
+    state->modeCheckTicks = ticks;
+    state->modeWasRead = true;
+  }
+  return state->modeIsDisabled;
+}
+
+void raiseScale(TimeRecord* time) {
+  if (time->scale < milliseconds) ConvertTimeScale_priv(time, milliseconds);
+}
+
+}  // namespace
+
+KMIdleManager KMIdleManagerOpen_priv() {
+  if (idleManagersAreDisabled()) return nullptr;
+  auto* manager = new (std::nothrow) KMIdleManagerRecord;
+  if (manager) manager->nextTime = manager->ownTime = {now, milliseconds, wallClock()};
+  return manager;
+}
+
+OSErr KMIdleManagerClose_priv(KMIdleManager manager) {
+  if (!manager) return noErr;
+  MutexHold hold(threadState()->mutex);
+  if (manager->parent) YouAreNoLongerMyParent(manager->parent, manager);
+  for (KMIdleManager child : manager->children) child->parent = nullptr;
+  manager->tag = 'pelt';
+  delete manager;
+  return noErr;
+}
+
+OSErr KMIdleManagerSetParent_priv(KMIdleManager manager, KMIdleManager parent) {
+  if (!manager) return paramErr;
+  MutexHold hold(threadState()->mutex);
+  const KMIdleManager old = manager->parent;
+  if (old) YouAreNoLongerMyParent(old, manager);
+  const OSErr error = AdoptMePlease(parent, manager);
+  if (error != noErr && old) AdoptMePlease(old, manager);
+  return error;
+}
+
+OSErr KMIdleManagerSetNextIdleTime_priv(KMIdleManager manager, const TimeRecord* time) {
+  if (!manager || !time) return paramErr;
+  MutexHold hold(threadState()->mutex);
+  TimeRecord wish = *time;
+  raiseScale(&wish);
+  if (wish == manager->ownTime) return noErr;
+  manager->ownTime = wish;
+  RecomputeAndPropagateNextIdleTime(manager);
+  return noErr;
+}
+
+OSErr KMIdleManagerSetNextIdleTimeDelta_priv(KMIdleManager manager, TimeValue fromNow, TimeScale scale) {
+  if (scale < 1) return paramErr;
+  if (!manager) return noErr;
+  TimeRecord time{fromNow, scale, wallClock()};
+  raiseScale(&time);
+  time.value = WideAdd(time.value, timeIn(time.scale));
+  return KMIdleManagerSetNextIdleTime_priv(manager, &time);
+}
+
+OSErr KMIdleManagerSetNextIdleTimeNow_priv(KMIdleManager manager) {
+  const TimeRecord time{now, milliseconds, wallClock()};
+  return manager ? KMIdleManagerSetNextIdleTime_priv(manager, &time) : noErr;
+}
+
+OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager) {
+  const TimeRecord time{never, milliseconds, wallClock()};
+  return manager ? KMIdleManagerSetNextIdleTime_priv(manager, &time) : noErr;
+}
+
+OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {
+  if (!manager || !time) return paramErr;
+  MutexHold hold(threadState()->mutex);
+  *time = manager->nextTime;
+  return noErr;
+}
+
+OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
+  if (!needsOne) return paramErr;
+  *needsOne = true;
+  if (!manager || !wallClock()) return noErr;
+  TimeRecord next{};
+  KMIdleManagerGetNextIdleTime_priv(manager, &next);
+  *needsOne = timeIn(next.scale) >= next.value;
+  return noErr;
+}
+
+KMIdleManager AssureThreadTopLevelIdleManagerExists(IdleThreadState* state) {
+  if (state->topLevel) return state->topLevel;
+  TimeBase clock = nullptr;
+  KMGetWallClockTimeBase_priv(&clock);
+  state->topLevel = KMIdleManagerOpen_priv();
+  if (state->topLevel) {
+    state->topLevel->threadState = state;
+    KMIdleManagerSetNextIdleTimeNever_priv(state->topLevel);
+  }
+  return state->topLevel;
+}
+
+OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager) {
+  if (!manager || manager->parent) return paramErr;
+  IdleThreadState* state = threadState();
+  KMIdleManager top = AssureThreadTopLevelIdleManagerExists(state);
+  MutexHold hold(state->mutex);
+  if (top) AdoptMePlease(top, manager);
+  return noErr;
+}
+
+OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager) {
+  IdleThreadState* state = threadState();
+  if (!manager || !manager->parent || manager->parent != state->topLevel) return paramErr;
+  MutexHold hold(state->mutex);
+  YouAreNoLongerMyParent(manager->parent, manager);
+  return noErr;
+}
+
+void SetUpIdleManagerThreadGlobals(MoviesPerThreadStorage* block) {
+  block->idle.mutex = KMMLCreateMutex();
+  block->idle.taskSoonerMutex = KMMLCreateMutex();
+}
+
+void TearDownIdleManagerThreadGlobals(MoviesPerThreadStorage* block) {
+  IdleThreadState& state = block->idle;
+  KMIdleManagerClose_priv(state.topLevel);
+  state.topLevel = nullptr;
+  KMMLDestroyMutex(state.mutex);
+  KMMLDestroyMutex(state.taskSoonerMutex);
+  state.mutex = state.taskSoonerMutex = nullptr;
+  std::free(state.taskSoonerEntries);
+  state.taskSoonerEntries = nullptr;
+  state.taskSoonerCount = state.taskSoonerCapacity = 0;
+}

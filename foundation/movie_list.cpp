@@ -1,0 +1,143 @@
+#include "foundation/movie_list.h"
+
+#include "foundation/app_globals.h"
+#include "foundation/mutexes.h"
+#include "foundation/thread_storage.h"
+#include "host/memory.h"
+#include "movie/movie.h"
+
+namespace {
+
+constexpr double frequentInterval = 0.02;
+constexpr std::int32_t listStep = 4;
+
+// The shared block's list belongs to several threads.
+class ListHold {
+ public:
+  ListHold() : block(MoviesGetPerThreadStorage()), hold_(block->movieListMutex) {}
+  MoviesPerThreadStorage* const block;
+
+  MovieListEntry* entries() const {
+    return block->movieList ? reinterpret_cast<MovieListEntry*>(*block->movieList) : nullptr;
+  }
+  std::int32_t find(Movie movie) const {
+    for (std::int32_t i = 0; i < block->movieCount; ++i) {
+      if (entries()[i].movie == movie) return i;
+    }
+    return -1;
+  }
+
+ private:
+  MutexHold hold_;
+};
+
+bool threadSharesMovies() {
+  std::uint32_t ownMovies = 0;
+  KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &ownMovies);
+  return !ownMovies;
+}
+
+OSErr installTimer(AppGlobals* globals) {
+  return InstallEventLoopTimer(GetMainEventLoop(), 0.0, frequentInterval, globals->frequentTaskProc, nullptr,
+                               &globals->frequentTimer);
+}
+
+OSErr removeTimer(AppGlobals* globals) {
+  if (!globals->frequentTimer) return noErr;
+  const OSErr error = RemoveEventLoopTimer(globals->frequentTimer);
+  globals->frequentTimer = nullptr;
+  return error;
+}
+
+}  // namespace
+
+OSErr AddMovieToGlobals_priv(Movie movie) {
+  ListHold list;
+  MoviesPerThreadStorage* block = list.block;
+  OSErr error = noErr;
+  if (!block->movieList) {
+    block->movieList = QRMemNewHandle(listStep * sizeof(MovieListEntry), &error);
+    if (!block->movieList) return error;
+  }
+  const Size needed = (block->movieCount + 1) * static_cast<Size>(sizeof(MovieListEntry));
+  if (QRMemGetHandleSize(block->movieList) < needed) {
+    error = QRMemSetHandleSize(block->movieList,
+                               (block->movieCount + listStep) * static_cast<Size>(sizeof(MovieListEntry)));
+    if (error != noErr) return error;
+  }
+  list.entries()[block->movieCount++] = {GetAppID(), movie};
+
+  AppGlobals* globals = GetAppGlobals_priv();
+  if (block->movieCount == 1 && threadSharesMovies() && globals && globals->frequentTaskProc &&
+      !globals->frequentTimer) {
+    installTimer(globals);
+  }
+  return noErr;
+}
+
+void RemoveMovieFromGlobals_priv(Movie movie) {
+  ListHold list;
+  const std::int32_t index = list.find(movie);
+  if (index < 0) return;
+  MovieListEntry* entries = list.entries();
+  --list.block->movieCount;
+  for (std::int32_t i = index; i < list.block->movieCount; ++i) entries[i] = entries[i + 1];
+  if (list.block->movieCount > 0 || !threadSharesMovies()) return;
+  if (AppGlobals* globals = GetAppGlobals_priv()) removeTimer(globals);
+}
+
+std::int32_t FindMovieInGlobals_priv(Movie movie) { return ListHold().find(movie) + 1; }
+
+Movie FindMovieInGlobalsByMediaContextID(const KMUUID* identifier) {
+  ListHold list;
+  for (std::int32_t i = 0; i < list.block->movieCount; ++i) {
+    Movie movie = list.entries()[i].movie;
+    if (*movie && (*movie)->movieUUID == *identifier) return movie;
+  }
+  return nullptr;
+}
+
+std::int32_t GetNumMoviesInGlobals_priv() { return ListHold().block->movieCount; }
+
+Handle GetMovieListFromGlobals_priv(std::int32_t* count) {
+  ListHold list;
+  if (count) *count = list.block->movieCount;
+  return list.block->movieList;
+}
+
+MovieListEntry movieListEntry(std::int32_t index) {
+  ListHold list;
+  return index >= 0 && index < list.block->movieCount ? list.entries()[index] : MovieListEntry{};
+}
+
+OSErr KMInstallFrequentTimer_priv() {
+  AppGlobals* globals = GetAppGlobals_priv();
+  if (!globals) return paramErr;
+  removeTimer(globals);
+  globals->frequentTaskProc = frequentlyTaskMovies;
+  return installTimer(globals);
+}
+
+OSErr KMRemoveFrequentTimer_priv() {
+  AppGlobals* globals = GetAppGlobals_priv();
+  if (!globals) return paramErr;
+  // Without the procedure a first movie brings no timer back.
+  globals->frequentTaskProc = nullptr;
+  return removeTimer(globals);
+}
+
+OSErr PrivateKMInstallFrequentTimer() { return KMInstallFrequentTimer_priv(); }
+OSErr PrivateKMRemoveFrequentTimer() { return KMRemoveFrequentTimer_priv(); }
+
+void frequentlyTaskMovies(EventLoopTimerRef, void*) {
+  const bool hasGlobals = GetAppGlobals_priv() != nullptr;
+  // A movie's own callbacks may dispose of movies, so the list is looked at anew after each.
+  for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
+    const MovieListEntry entry = movieListEntry(i);
+    if (!entry.movie || !*entry.movie || (hasGlobals && entry.applicationID != GetAppID())) continue;
+    const MovieType* movie = *entry.movie;
+    if (!movie->active || movie->rate == 0) continue;
+    constexpr std::int32_t portIsOurs = 0x2000, lockScreen = 0x400;
+    TaskMovie_priv(entry.movie, movie->tasking.portOriginSaved ? portIsOurs : lockScreen, 0);
+  }
+}

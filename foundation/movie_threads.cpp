@@ -1,0 +1,165 @@
+#include "foundation/movie_threads.h"
+
+#include <errno.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <functional>
+
+#include "foundation/idle_manager.h"
+#include "foundation/movie_list.h"
+#include "foundation/thread_storage.h"
+#include "host/components.h"
+#include "host/grevel/notifications.h"
+#include "host/system.h"
+#include "kinemo/calls/standard.h"
+#include "movie/movie.h"
+#include "movie/time_base.h"
+#include "output/audio_context.h"
+
+namespace {
+
+// What a media handler is told through its property 'thrd'/'mode'.
+enum ThreadMode : std::int32_t { isAttached = 0, isDetaching = 1, isDetached = 2, isAttaching = 3 };
+
+struct ThreadModeRequest {
+  std::int32_t mode;
+  OSErr firstError = noErr;
+  Media failed = nullptr;
+};
+
+OSErr tellHandler(ComponentInstance handler, std::int32_t mode) {
+  ComponentDescription description{};
+  GetComponentInfo(handler, &description, nullptr);
+  if (!(description.flags & componentIsThreadSafe)) return componentNotThreadSafeErr;
+  const ComponentResult result = KMSetComponentProperty(handler, 'thrd', 'mode', sizeof mode, &mode);
+  const auto error = static_cast<OSErr>(result);
+  return notImplemented(result) || error == noSuchProperty ? noErr : error;
+}
+
+OSErr setMediaThreadAttachMode(Media media, Word reference) {
+  auto* request = reference.to<ThreadModeRequest*>();
+  ComponentInstance handler = (*media)->handler;
+  if (!handler) return noErr;
+  const OSErr error = tellHandler(handler, request->mode);
+  if (error != noErr && request->firstError == noErr) {
+    request->firstError = error;
+    request->failed = media;
+  }
+  return error;
+}
+
+OSErr setThreadMode(Movie movie, ThreadMode mode) {
+  ThreadModeRequest request{mode};
+  return ForEachMedia_priv(movie, setMediaThreadAttachMode, &request);
+}
+
+const void* printable(std::thread::id thread) {
+  return reinterpret_cast<const void*>(std::hash<std::thread::id>{}(thread));
+}
+
+void complain(const char* format, Movie movie, std::thread::id owner) {
+  std::fprintf(stderr, format, program_invocation_short_name, static_cast<int>(getpid()),
+               printable(std::this_thread::get_id()), static_cast<void*>(movie), printable(owner));
+}
+
+// A movie that comes to a thread that may play sound gets the default output device.
+void giveAudioContext(Movie movie) {
+  std::uint32_t canPlaySound = 0;
+  KMGetCurrentThreadInfo(kmThreadIsMain | 0x4, &canPlaySound);
+  if ((*movie)->output.audioSetupDisabled || !canPlaySound) return;
+  KMAudioContext context = nullptr;
+  if (GetMovieAudioContext_priv(movie, &context) == noErr && context) return;
+  if (KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context) != noErr) return;
+  SetMovieAudioContext_priv(movie, context);
+  KMAudioContextRelease(context);
+}
+
+void movieGotStompedOn(CGrafPtr, const Rect*, std::uint32_t, Word reference) {
+  Movie movie = reference.to<Movie>();
+  if (movie && *movie && !(*movie)->tasking.inTask) (*movie)->tasking.portOriginSaved = false;
+}
+
+}  // namespace
+
+OSErr AttachMovieToCurrentThread_priv(Movie movie) {
+  if (!movie || !*movie) return invalidMovie;
+  if (!(*movie)->detached) {
+    complain(
+        "%s(pid=%d,thread=%p) AttachMovieToCurrentThread(movie=%p): FAILURE: Already attached to thread %p\n",
+        movie, (*movie)->ownerThread);
+    return paramErr;
+  }
+  if (FindMovieInGlobals_priv(movie)) return paramErr;
+  OSErr error = setThreadMode(movie, isAttaching);
+  if (error != noErr) {
+    setThreadMode(movie, isDetached);
+    return error;
+  }
+  AttachTimeBaseToCurrentThread_priv((*movie)->timeBase);
+  AttachIdleManagerToCurrentThread((*movie)->idleManager);
+  setThreadMode(movie, isAttached);
+  giveAudioContext(movie);
+  error = AddMovieToGlobals_priv(movie);
+  if (error != noErr) return error;
+  (*movie)->detached = false;
+  (*movie)->ownerThread = std::this_thread::get_id();
+  return noErr;
+}
+
+OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
+  if (!movie || !*movie) return invalidMovie;
+  if ((*movie)->detached) {
+    std::fprintf(stderr, "%s(pid=%d,thread=%p) DetachMovieFromCurrentThread(movie=%p): Already detached\n",
+                 program_invocation_short_name, static_cast<int>(getpid()),
+                 printable(std::this_thread::get_id()), static_cast<void*>(movie));
+    return paramErr;
+  }
+  if (!FindMovieInGlobals_priv(movie)) {
+    complain(
+        "%s(pid=%d,thread=%p) DetachMovieFromCurrentThread(movie=%p): FAILURE: Attached to another thread "
+        "%p\n",
+        movie, (*movie)->ownerThread);
+    return paramErr;
+  }
+  if (const OSErr error = setThreadMode(movie, isDetaching); error != noErr) {
+    setThreadMode(movie, isAttached);
+    return error;
+  }
+  DetachTimeBaseFromCurrentThread_priv((*movie)->timeBase);
+  DetachIdleManagerFromCurrentThread((*movie)->idleManager);
+  setThreadMode(movie, isDetached);
+  RemoveMovieFromGlobals_priv(movie);
+  (*movie)->detached = true;
+  (*movie)->ownerThread = {};
+  return noErr;
+}
+
+OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* attachedAnywhere) {
+  if (!movie || !*movie) return invalidMovie;
+  if (attachedHere) *attachedHere = FindMovieInGlobals_priv(movie) != 0;
+  if (attachedAnywhere) *attachedAnywhere = !(*movie)->detached;
+  return noErr;
+}
+
+void createOrUpdateMovieStompedNotification(Movie movie, bool force) {
+  CGrafPtr port = (*movie)->port;
+  const Rect bounds = (*movie)->space.movieBox;
+  auto& watch = (*movie)->stomped;
+  const bool isSamePort = port == watch.port;
+  if (!force && watch.notification && isSamePort && bounds == watch.bounds) return;
+  if (watch.notification && !isSamePort) disposeMovieStompedNotification(movie);
+  watch.bounds = bounds;
+  if (watch.notification) {
+    SetDrawingNotificationRect(watch.notification, &bounds);
+  } else {
+    watch.port = port;
+    watch.notification = RegisterDrawingNotification(port, &bounds, movieGotStompedOn, 0, movie);
+  }
+}
+
+void disposeMovieStompedNotification(Movie movie) {
+  if (!movie || !*movie || !(*movie)->stomped.notification) return;
+  UnregisterDrawingNotification((*movie)->stomped.notification);
+  (*movie)->stomped.notification = nullptr;
+}

@@ -1,0 +1,192 @@
+#include "foundation/preferences.h"
+
+#include <algorithm>
+
+#include "foundation/app_globals.h"
+#include "foundation/atom_view.h"
+#include "foundation/atoms.h"
+#include "foundation/mutexes.h"
+#include "foundation/resource_file.h"
+#include "host/files.h"
+#include "host/memory.h"
+#include "host/resources.h"
+
+namespace {
+
+constexpr std::int16_t fileNameString = -19102;
+
+// What is loaded. Guarded by the preferences mutex, which a caller holds as long as it has the container.
+struct Loaded {
+  KMAtomContainer container = nullptr;
+  std::uint16_t useCount = 0;
+  UTCDateTime modificationDate{};
+  FSSpec file{};
+  bool fileIsKnown = false;
+};
+Loaded loaded;
+
+KMMLMutex* preferencesMutex() { return processRecord().preferencesMutex; }
+
+OSErr getPreferenceFileName(FSSpec* file) {
+  if (!loaded.fileIsKnown) {
+    CurrentResourceFile restore;
+    std::int16_t resources = -1;
+    OSErr error = StartUsingDorvikResFile_priv(&resources);
+    if (error != noErr) return error;
+    GetString(fileNameString, loaded.file.name);
+    error = loaded.file.name[0] ? noErr : resNotFound;
+    if (error == noErr)
+      error = FindFolder(userDomain, 'pref', true, &loaded.file.volume, &loaded.file.folder);
+    StopUsingDorvikResFile_priv(resources);
+    if (error != noErr) return error;
+    loaded.fileIsKnown = true;
+  }
+  *file = loaded.file;
+  return noErr;
+}
+
+// All zero when there is no file.
+UTCDateTime modificationDate(const FSSpec& file) {
+  FSRef item;
+  FSCatalogInfo info{};
+  if (FSpMakeFSRef(&file, &item) == noErr) FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
+  return info.contentModDate;
+}
+
+bool isPreferencesFile(Handle bytes) {
+  const AtomView view(bytes);
+  return view.holds(rootAtom) && view.at(rootAtom).type == emptyRoot.type &&
+         view.at(rootAtom).id == emptyRoot.id;
+}
+
+// Closes a fork at the end.
+class OpenFork {
+ public:
+  OpenFork(const FSSpec& file, std::int8_t permission) : error(FSpOpenDF(&file, permission, &reference)) {}
+  ~OpenFork() {
+    if (error == noErr) FSCloseFork(reference);
+  }
+  OpenFork(const OpenFork&) = delete;
+  OpenFork& operator=(const OpenFork&) = delete;
+
+  std::int16_t reference = 0;
+  const OSErr error;
+};
+
+// The file's container, or an empty one when the file holds none. An error is never taken for an empty file:
+// the next save would then lose what is in it.
+OSErr readContainer(const FSSpec& file, KMAtomContainer* container) {
+  const OpenFork fork(file, openForReading);
+  if (fork.error == fnfErr) {
+    const OSErr error = FSReplaceData(&file, nullptr, 0, true);
+    return error != noErr ? error : KMNewAtomContainer_priv(container);
+  }
+  if (fork.error != noErr) return fork.error;
+  std::int64_t size = 0;
+  OSErr error = FSGetForkSize(fork.reference, &size);
+  if (error != noErr) return error;
+  if (size > INT32_MAX) return memFullErr;
+  OwnedHandle bytes(QRMemNewHandle(static_cast<Size>(size), &error));
+  if (error != noErr) return error;
+  Size count = 0;
+  error = FSReadFork(fork.reference, fromStart, 0, static_cast<Size>(size), *bytes, &count);
+  if (error != noErr) return error;
+  if (!isPreferencesFile(bytes)) return KMNewAtomContainer_priv(container);
+  // What follows the root is no part of the container.
+  error = QRMemSetHandleSize(bytes, static_cast<Size>(getAtomSize_priv(bytes, -1)));
+  if (error == noErr) *container = bytes.release();
+  return error;
+}
+
+OSErr loadAgainIfChanged() {
+  FSSpec file;
+  OSErr error = getPreferenceFileName(&file);
+  if (error != noErr) return error;
+  if (loaded.container) {
+    if (modificationDate(file) == loaded.modificationDate) return noErr;
+    QRMemDisposeHandle(loaded.container);
+    loaded.container = nullptr;
+  }
+  error = readContainer(file, &loaded.container);
+  if (error == noErr) loaded.modificationDate = modificationDate(file);
+  return error;
+}
+
+// The file is written beside the old one and then takes its place, and only its owner can read it: it holds
+// keys.
+OSErr saveContainer() {
+  FSSpec file;
+  OSErr error = getPreferenceFileName(&file);
+  if (error == noErr) {
+    error = FSReplaceData(&file, *loaded.container, QRMemGetHandleSize(loaded.container), true);
+  }
+  if (error == noErr) loaded.modificationDate = modificationDate(file);
+  return error;
+}
+
+bool isComputed(KMAtomType type) { return type == 'lang' || type == 'lngl'; }
+
+}  // namespace
+
+OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) {
+  if (!preferences) return paramErr;
+  *preferences = nullptr;
+  KMMLGrabMutex(preferencesMutex());
+  if (loaded.useCount == 0) {
+    if (const OSErr error = loadAgainIfChanged(); error != noErr) {
+      KMMLReturnMutex(preferencesMutex());
+      return error;
+    }
+  }
+  ++loaded.useCount;
+  *preferences = loaded.container;
+  return noErr;
+}
+
+OSErr ReleaseKinemoPreferences_priv(KMAtomContainer preferences, bool save) {
+  if (!preferences || preferences != loaded.container) return paramErr;
+  const OSErr error = save ? saveContainer() : noErr;
+  --loaded.useCount;
+  KMMLReturnMutex(preferencesMutex());
+  return error;
+}
+
+OSErr GetKinemoPreferencesForReading_priv(KMAtomContainer* preferences) {
+  return GetKinemoPreferences_priv(preferences);
+}
+OSErr ReleaseKinemoPreferencesForReading_priv(KMAtomContainer preferences) {
+  return ReleaseKinemoPreferences_priv(preferences, false);
+}
+OSErr GetKinemoPreferencesForWriting_priv(KMAtomContainer* preferences) {
+  return GetKinemoPreferences_priv(preferences);
+}
+OSErr ReleaseKinemoPreferencesForWriting_priv(KMAtomContainer preferences, bool save) {
+  return ReleaseKinemoPreferences_priv(preferences, save);
+}
+
+OSErr GetKinemoPreference_priv(KMAtomType type, KMAtomContainer* preference) {
+  if (preference) *preference = nullptr;
+  if (type == 0 || !preference) return paramErr;
+  if (isComputed(type)) return makeLanguagePreference(type, preference);
+  const Preferences all;
+  if (all.error != noErr) return all.error;
+  const KMAtom atom = KMFindChildByID_priv(all.container(), rootAtom, type, 1, nullptr);
+  return atom ? KMCopyAtom_priv(all.container(), atom, preference) : KMNewAtomContainer_priv(preference);
+}
+
+OSErr SetKinemoPreference_priv(KMAtomType type, KMAtomContainer preference) {
+  if (type == 0 || isComputed(type)) return paramErr;
+  Preferences all;
+  if (all.error != noErr) return all.error;
+  const KMAtom source = preference ? KMFindChildByID_priv(preference, rootAtom, type, 1, nullptr) : 0;
+  if (preference && !source) return paramErr;
+  OSErr error = noErr;
+  KMAtom atom = KMFindChildByID_priv(all.container(), rootAtom, type, 1, nullptr);
+  if (!preference) {
+    if (atom) error = KMRemoveAtom_priv(all.container(), atom);
+  } else {
+    if (!atom) error = KMInsertChild_priv(all.container(), rootAtom, type, 1, 0, 0, nullptr, &atom);
+    if (error == noErr) error = KMReplaceAtom_priv(all.container(), atom, preference, source);
+  }
+  return error == noErr ? all.save() : error;
+}

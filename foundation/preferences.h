@@ -1,0 +1,39 @@
+// The user's preferences inside the library; described in kinemo/preferences.h.
+#pragma once
+
+#include "host/errors.h"
+#include "kinemo/preferences.h"
+
+OSErr GetKinemoPreference_priv(KMAtomType type, KMAtomContainer* preference);
+OSErr SetKinemoPreference_priv(KMAtomType type, KMAtomContainer preference);
+OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences);
+OSErr ReleaseKinemoPreferences_priv(KMAtomContainer preferences, bool save);
+OSErr GetKinemoPreferencesForReading_priv(KMAtomContainer* preferences);
+OSErr ReleaseKinemoPreferencesForReading_priv(KMAtomContainer preferences);
+OSErr GetKinemoPreferencesForWriting_priv(KMAtomContainer* preferences);
+OSErr ReleaseKinemoPreferencesForWriting_priv(KMAtomContainer preferences, bool save);
+
+// Holds the preferences until the end of the scope.
+class Preferences {
+ public:
+  Preferences() { error = GetKinemoPreferences_priv(&container_); }
+  ~Preferences() { release(false); }
+  Preferences(const Preferences&) = delete;
+  Preferences& operator=(const Preferences&) = delete;
+
+  KMAtomContainer container() const { return container_; }
+  OSErr save() { return release(true); }
+
+  OSErr error;  // of getting them; the container is NULL then
+
+ private:
+  OSErr release(bool save) {
+    KMAtomContainer held = container_;
+    container_ = nullptr;
+    return held ? ReleaseKinemoPreferences_priv(held, save) : noErr;
+  }
+  KMAtomContainer container_ = nullptr;
+};
+
+// The computed preferences: the first of the user's languages ('lang'), and all of them ('lngl').
+OSErr makeLanguagePreference(KMAtomType type, KMAtomContainer* preference);

@@ -1,0 +1,135 @@
+// The one-time start of the library.
+#include <atomic>
+#include <cstdlib>
+#include <mutex>
+
+#include "foundation/app_globals.h"
+#include "foundation/debug_keys.h"
+#include "foundation/legacy.h"
+#include "foundation/movies_error.h"
+#include "foundation/resource_file.h"
+#include "foundation/thread_storage.h"
+#include "host/controls.h"
+#include "host/memory.h"
+#include "host/resources.h"
+#include "imagecodec/codec_manager.h"
+#include "streaming/startup.h"
+
+namespace {
+
+std::atomic<OSErr> startResult{noErr};
+thread_local bool isStartingHere = false;
+
+constexpr std::uint32_t versionWithoutResource = 0x02102001;
+
+// With the library's resource file current.
+void readVersion() {
+  Handle resource = GetResource('vers', 1);
+  std::uint32_t version = 0;
+  if (resource && ResourceError() == noErr && QRMemGetHandleSize(resource) >= 4) {
+    version = *reinterpret_cast<Big<std::uint32_t>*>(*resource);
+  }
+  processRecord().libraryVersion = version ? version : versionWithoutResource;
+}
+
+OSErr DorvikCreateGlobals() {
+  ProcessRecord& process = processRecord();
+  if (!process.applications) {
+    constexpr std::int32_t firstCapacity = 2;
+    process.applications = static_cast<AppTableEntry*>(std::calloc(firstCapacity, sizeof(AppTableEntry)));
+    if (!process.applications) return memFullErr;
+    process.applicationCapacity = firstCapacity;
+  }
+  constexpr std::int16_t dialogSlider = 100, dialogKnob = 102;
+  RegisterControlDefinition(dialogSlider, GenericControlCNTLToCollection);
+  RegisterControlDefinition(dialogKnob, GenericControlCNTLToCollection);
+  return noErr;
+}
+
+// An older library that runs beside this one keeps its number; a newer one lends it.
+void registerVersion() {
+  std::uint32_t registered = 0;
+  std::uint32_t& version = processRecord().libraryVersion;
+  if (Gestalt('kmim', &registered) != noErr) {
+    SetGestaltValue('kmim', version);
+    SetGestaltValue('kmrs', 1);
+  } else if (registered >> 24 <= 5) {
+    SetGestaltValue('kmim', version);
+  } else {
+    version = registered;
+  }
+}
+
+OSErr startUp() {
+  // Made first, so that entering the library is sound even when it has no resource file.
+  OSErr error = DorvikCreateGlobals();
+  if (error != noErr) return error;
+  InitDorvikResFile();
+  std::int16_t resources = -1;
+  error = StartUsingDorvikResFile_priv(&resources);
+  if (error != noErr) return error;
+  readVersion();
+  StopUsingDorvikResFile_priv(resources);
+
+  InitCodecManager();
+  std::uint32_t codecManager = 0;
+  error = CodecManagerVersion(&codecManager);
+  if (error != noErr) return error;
+  SetGestaltValue('icmp', codecManager);
+  registerVersion();
+  return noErr;
+}
+
+}  // namespace
+
+ProcessRecord& processRecord() {
+  // Never destroyed: threads may still use the library while the program ends.
+  static ProcessRecord* record = new ProcessRecord;
+  return *record;
+}
+
+OSErr INIT_KinemoLib() {
+  // The start itself comes back here when it opens the resource file.
+  if (isStartingHere) return startResult;
+  static std::once_flag once;
+  std::call_once(once, [] {
+    isStartingHere = true;
+    ZeroOutMoviesError();
+    const std::int16_t currentFile = CurResFile();
+    const OSErr result = startUp();
+    _INIT_KinemoStreamingLib(0);
+    UseResFile(currentFile);
+    startResult = result;
+    isStartingHere = false;
+  });
+  return startResult;
+}
+
+void TERM_KinemoLib() { CloseCodecManager(); }
+
+OSErr HereIsDorvikResFile(std::int16_t reference) {
+  CurrentResourceFile use(reference);
+  readVersion();
+  return noErr;
+}
+
+std::uint32_t GetDorvikVersion_priv() { return processRecord().libraryVersion; }
+
+bool isKMTraceEnabled() {
+  static std::atomic<bool> isEnabled{false}, isSettled{false};
+  if (!isSettled) {
+    // Read again until there are globals: only then is the answer that of the application's own keys.
+    const bool willSettle = GetAppGlobals_priv() != nullptr;
+    bool value = false;
+    KMDebugKeysGetBoolean_priv("KMTrace", &value, false, nullptr, usualDebugKeyMode);
+    isEnabled = value;
+    isSettled = willSettle;
+  }
+  return isEnabled;
+}
+
+void __KMInitializeGestaltValues() {
+  std::uint32_t system = 0;
+  const bool hasThreads = Gestalt('sysv', &system) == noErr && system >= 0x1030;
+  SetGestaltValue('kmth', hasThreads ? 63 : 0);
+}

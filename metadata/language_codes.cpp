@@ -1,0 +1,167 @@
+#include "metadata/language_codes.h"
+
+#include <cstring>
+
+#include "foundation/resource_file.h"
+#include "host/errors.h"
+#include "host/memory.h"
+
+namespace {
+
+// A row of the resource 'ISOL' -19103, which begins with two bytes that nobody reads.
+struct LanguageRow {
+  Big<std::uint32_t> letters3;
+  Big<std::uint16_t> letters2, packed, classic, further;
+};
+static_assert(sizeof(LanguageRow) == 12);
+constexpr Size tableHeaderSize = 2;
+
+// The given table, or one of its own that is read for this call.
+class Table {
+ public:
+  explicit Table(Handle given) : table_(given) {
+    if (!given) {
+      error = KMInitLanguageCodeResource_priv(own_.out());
+      table_ = own_;
+    }
+  }
+  std::int32_t rowCount() const {
+    const Size size = QRMemGetHandleSize(table_);
+    return size > tableHeaderSize
+               ? static_cast<std::int32_t>((size - tableHeaderSize) / Size{sizeof(LanguageRow)})
+               : 0;
+  }
+  const LanguageRow& row(std::int32_t number) const {
+    return reinterpret_cast<const LanguageRow*>(*table_ + tableHeaderSize)[number - 1];
+  }
+  operator Handle() const { return table_; }
+
+  OSErr error = noErr;
+
+ private:
+  Handle table_;
+  OwnedHandle own_;
+};
+
+std::uint32_t codeIn(const LanguageRow& row, std::int32_t kind) {
+  switch (kind) {
+    case languageLetters2:
+      return row.letters2;
+    case languagePacked:
+      return row.packed;
+    case languageClassic:
+      return row.classic;
+    case languageFurther:
+      return row.further;
+    default:
+      return row.letters3;
+  }
+}
+
+bool has16Bits(std::int32_t kind) { return kind >= languageLetters2 && kind <= languageFurther; }
+
+std::int32_t settled(std::int32_t kind, std::uint32_t code) {
+  if (kind != languagePackedOrClassic) return kind;
+  return code > 1023 ? languagePacked : languageClassic;
+}
+
+// Up to four letters as a code, padded with blanks; 0 when there are none.
+std::uint32_t lettersCode(const char* letters, std::size_t count) {
+  std::uint32_t code = 0;
+  for (std::size_t i = 0; i < 4; ++i)
+    code = code << 8 | static_cast<std::uint8_t>(i < count ? letters[i] : ' ');
+  return count ? code : 0;
+}
+
+}  // namespace
+
+OSErr KMInitLanguageCodeResource_priv(Handle* table) {
+  OSErr error = noErr;
+  *table = KMGetDorvikResource_priv('ISOL', -19103, 0, &error);
+  return error;
+}
+
+OSErr KMDisposeLanguageCodeResource_priv(Handle table) {
+  return table ? QRMemDisposeHandle(table) : paramErr;
+}
+
+OSErr KMLookupLanguageCodeIndex_priv(Handle given, std::uint32_t code, std::int32_t kind, std::int32_t* row) {
+  *row = 0;
+  const Table table(given);
+  if (table.error != noErr) return table.error;
+  kind = settled(kind, code);
+  if (has16Bits(kind)) code &= 0xFFFF;
+  for (std::int32_t i = 1; i <= table.rowCount(); ++i) {
+    if (codeIn(table.row(i), kind) != code) continue;
+    *row = i;
+    return noErr;
+  }
+  return noErr;
+}
+
+OSErr KMGetIndLanguageCode_priv(Handle given, std::int32_t row, std::int32_t kind, void* code) {
+  const Table table(given);
+  if (table.error != noErr) return table.error;
+  if (kind == languagePackedOrClassic || row < 1 || row > table.rowCount()) return paramErr;
+  const std::uint32_t value = codeIn(table.row(row), kind);
+  if (has16Bits(kind)) {
+    *static_cast<std::uint16_t*>(code) = static_cast<std::uint16_t>(value);
+  } else {
+    *static_cast<std::uint32_t*>(code) = value;
+  }
+  return noErr;
+}
+
+OSErr KMGetLanguageCodeInfo_priv(std::uint32_t code, std::int32_t kind, std::uint32_t* letters3,
+                                 std::uint16_t* letters2, std::uint16_t* packed, std::uint16_t* classic,
+                                 std::uint16_t* further) {
+  const Table table(nullptr);
+  if (table.error != noErr) return table.error;
+  std::int32_t row = 0;
+  KMLookupLanguageCodeIndex_priv(table, code, kind, &row);
+  void* const outputs[] = {letters3, letters2, packed, classic, further};
+  for (std::int32_t wanted = languageLetters3; wanted <= languageFurther; ++wanted) {
+    void* output = outputs[wanted - 1];
+    if (!output) continue;
+    if (const OSErr error = KMGetIndLanguageCode_priv(table, row, wanted, output); error != noErr)
+      return error;
+  }
+  return noErr;
+}
+
+OSErr KMMapToISOLanguageCode_priv(std::uint32_t code, std::int32_t kind, std::uint32_t* letters3) {
+  return KMGetLanguageCodeInfo_priv(code, kind, letters3, nullptr, nullptr, nullptr, nullptr);
+}
+
+bool KMEquivalentLanguageCodes_priv(std::uint32_t code1, std::int32_t kind1, std::uint32_t code2,
+                                    std::int32_t kind2) {
+  kind1 = settled(kind1, code1);
+  kind2 = settled(kind2, code2);
+  if (kind1 == kind2) return code1 == code2;
+  if (kind1 != languageLetters3 && KMMapToISOLanguageCode_priv(code1, kind1, &code1) != noErr) return false;
+  if (kind2 != languageLetters3 && KMMapToISOLanguageCode_priv(code2, kind2, &code2) != noErr) return false;
+  return code1 == code2;
+}
+
+OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
+                                        std::uint32_t* region, std::uint16_t* packed,
+                                        std::uint16_t* classic) {
+  *language = *region = 0;
+  *packed = *classic = 0;
+  if (!locale || length <= 0) return noErr;
+  const auto size = strnlen(locale, static_cast<std::size_t>(length));
+  const std::size_t end = std::min(size, std::strcspn(locale, " \t"));
+  const std::size_t languageEnd = std::min(end, std::strcspn(locale, "_- \t"));
+  if (languageEnd < end) {
+    const std::size_t regionSize = end - languageEnd - 1;
+    if (regionSize != 2) return paramErr;
+    *region = lettersCode(locale + languageEnd + 1, regionSize);
+  }
+  if (languageEnd == 0) return noErr;
+  const bool hasTwoLetters = languageEnd == 2;
+  if (!hasTwoLetters && languageEnd != 3) return paramErr;
+  std::uint32_t code = lettersCode(locale, languageEnd);
+  if (hasTwoLetters) code >>= 16;
+  return KMGetLanguageCodeInfo_priv(code, hasTwoLetters ? languageLetters2 : languageLetters3, language,
+                                    nullptr, packed, classic, nullptr);
+}

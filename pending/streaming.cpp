@@ -1,0 +1,5 @@
+#include "streaming/startup.h"
+
+OSErr _INIT_KinemoStreamingLib(std::int32_t) { return 0; }
+void KMSBandwidthCacheInitialize() {}
+void KMSBandwidthCacheDispose() {}

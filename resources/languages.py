@@ -1,0 +1,30 @@
+# The codes of each language: three letters, two letters ("" where there are none), and the classic number.
+languages = """
+eng en 0    fra fr 1    deu de 2    ita it 3    nld nl 4    swe sv 5    spa es 6    dan da 7
+por pt 8    nor no 9    heb he 10   jpn ja 11   ara ar 12   fin fi 13   ell el 14   isl is 15
+mlt mt 16   tur tr 17   hrv hr 18   zho zh 19   urd ur 20   hin hi 21   tha th 22   kor ko 23
+lit lt 24   pol pl 25   hun hu 26   est et 27   lav lv 28   sme se 29   fao fo 30   fas fa 31
+rus ru 32   zho zh 33   nld nl 34   gle ga 35   sqi sq 36   ron ro 37   ces cs 38   slk sk 39
+slv sl 40   yid yi 41   srp sr 42   mkd mk 43   bul bg 44   ukr uk 45   bel be 46   uzb uz 47
+kaz kk 48   aze az 49   aze az 50   hye hy 51   kat ka 52   ron ro 53   kir ky 54   tgk tg 55
+tuk tk 56   mon mn 57   mon mn 58   pus ps 59   kur ku 60   kas ks 61   snd sd 62   bod bo 63
+nep ne 64   san sa 65   mar mr 66   ben bn 67   asm as 68   guj gu 69   pan pa 70   ori or 71
+mal ml 72   kan kn 73   tam ta 74   tel te 75   sin si 76   mya my 77   khm km 78   lao lo 79
+vie vi 80   ind id 81   tgl tl 82   msa ms 83   msa ms 84   amh am 85   tir ti 86   orm om 87
+som so 88   swa sw 89   kin rw 90   run rn 91   nya ny 92   mlg mg 93   epo eo 94   cym cy 128
+eus eu 129  cat ca 130  lat la 131  que qu 132  grn gn 133  aym ay 134  tat tt 135  uig ug 136
+dzo dz 137  jav jv 138  sun su 139  glg gl 140  afr af 141  bre br 142  iku iu 143  gla gd 144
+glv gv 145  gle ga 146  ton to 147  ell el 148  kal kl 149  aze az 150
+""".split()
+
+
+def packed(letters):
+    a, b, c = (ord(letter) - 0x60 for letter in letters)
+    return a << 10 | b << 5 | c
+
+
+def row(letters3, letters2, classic):
+    return code(letters3 + " ") + u16(int.from_bytes(letters2.encode(), "big"), packed(letters3), int(classic), 0)
+
+
+resource("ISOL", -19103, u16(0) + b"".join(row(*languages[i : i + 3]) for i in range(0, len(languages), 3)))

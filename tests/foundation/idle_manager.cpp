@@ -1,0 +1,95 @@
+#include "foundation/idle_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "host/clock.h"
+#include "movie/time_base.h"
+
+namespace {
+
+class IdleManagers : public testing::Test {
+ protected:
+  IdleManagers() {
+    top = AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
+    movie = KMIdleManagerOpen_priv();
+    media = KMIdleManagerOpen_priv();
+    EXPECT_EQ(KMIdleManagerSetParent_priv(media, movie), 0);
+    EXPECT_EQ(AttachIdleManagerToCurrentThread(movie), 0);
+  }
+  ~IdleManagers() override {
+    KMIdleManagerClose_priv(media);
+    KMIdleManagerClose_priv(movie);
+  }
+
+  static void set(KMIdleManager manager, wide milliseconds) {
+    TimeBase clock = nullptr;
+    KMGetWallClockTimeBase_priv(&clock);
+    const TimeRecord time{milliseconds, 1000, clock};
+    EXPECT_EQ(KMIdleManagerSetNextIdleTime_priv(manager, &time), 0);
+  }
+  static wide next(KMIdleManager manager) {
+    TimeRecord time{};
+    EXPECT_EQ(KMIdleManagerGetNextIdleTime_priv(manager, &time), 0);
+    return time.value;
+  }
+
+  StoppedClock clock;
+  KMIdleManager top = nullptr, movie = nullptr, media = nullptr;
+};
+
+std::vector<std::int32_t> sooner;
+
+}  // namespace
+
+TEST_F(IdleManagers, AParentIsWantedWhenAChildIs) {
+  set(movie, 5000000);
+  set(media, 3000000);
+  EXPECT_EQ(next(movie), 3000000);
+  EXPECT_EQ(next(top), 3000000);
+  KMIdleManagerSetNextIdleTimeNever_priv(media);
+  EXPECT_EQ(next(top), 5000000);
+
+  static TaskSoonerEntry entry{[](std::int32_t duration, std::uint32_t, Word) { sooner.push_back(duration); },
+                               0, 600, 0};
+  IdleThreadState& state = MoviesGetPerThreadStorage()->idle;
+  state.taskSoonerEntries = &entry;
+  state.taskSoonerCount = 1;
+  KMIdleManagerSetNextIdleTimeNever_priv(movie);
+  TimeRecord now{};
+  GetTimeBaseTime_priv(now.base, 1000, &now);
+  set(media, now.value + 500);
+  EXPECT_EQ(sooner, std::vector<std::int32_t>{300});
+  set(media, now.value + 600);
+  EXPECT_EQ(sooner.size(), 1u) << "later is no news";
+  state.taskSoonerEntries = nullptr;
+  state.taskSoonerCount = 0;
+}
+
+TEST_F(IdleManagers, TimesCome) {
+  bool needsOne = false;
+  KMIdleManagerNeedsAnIdle_priv(nullptr, &needsOne);
+  EXPECT_TRUE(needsOne);
+  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_TRUE(needsOne) << "a new manager wants service at once";
+  EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 600), 0);
+  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_FALSE(needsOne);
+  clock.advance(0.051);
+  KMIdleManagerNeedsAnIdle_priv(media, &needsOne);
+  EXPECT_TRUE(needsOne);
+  EXPECT_EQ(KMIdleManagerSetNextIdleTimeDelta_priv(media, 30, 0), -50);
+}
+
+TEST_F(IdleManagers, FindAParentOrStay) {
+  EXPECT_EQ(KMIdleManagerSetParent_priv(media, nullptr), -50);
+  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, movie), -50);
+  EXPECT_EQ(KMIdleManagerSetParent_priv(movie, media), -50) << "not below itself";
+  set(movie, 7000000);
+  set(media, 100);
+  EXPECT_EQ(next(top), 100) << "all are still where they were";
+  EXPECT_EQ(DetachIdleManagerFromCurrentThread(media), -50);
+  EXPECT_EQ(DetachIdleManagerFromCurrentThread(movie), 0);
+  EXPECT_GT(next(top), 7000000);
+}

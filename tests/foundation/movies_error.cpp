@@ -1,0 +1,70 @@
+#include "foundation/movies_error.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "host/components.h"
+#include "kinemo/atoms.h"
+#include "kinemo/library.h"
+#include "kinemo/threads.h"
+
+namespace {
+std::vector<OSErr> heard;
+void hear(OSErr error, Word refCon) {
+  EXPECT_EQ(refCon, Word(7));
+  heard.push_back(error);
+}
+template <typename Function>
+void onAnotherThread(Function function) {
+  std::thread(function).join();
+}
+}  // namespace
+
+TEST(MoviesError, TheFirstFailureOfACallStays) {
+  EnterMovies();
+  SetMoviesErrorProc(hear, 7);
+  ZeroOutMoviesError();
+  EXPECT_EQ(RSetMoviesError_priv(-50), -50);
+  EXPECT_EQ(RSetMoviesError_priv(-108), -50);
+  EXPECT_EQ(RSetMoviesError_priv(0), -50);
+  EXPECT_EQ(heard, (std::vector<OSErr>{-50, -108}));
+  EXPECT_EQ(GetMoviesError(), -50);
+  EXPECT_EQ(GetMoviesError(), 0);
+  EXPECT_EQ(GetMoviesStickyError(), -50);
+  ClearMoviesStickyError();
+  EXPECT_EQ(GetMoviesStickyError(), 0);
+
+  // A later call forgets what an earlier one recorded.
+  RSetInvalidMovie_priv();
+  getAtomSize(nullptr, 0);
+  EXPECT_EQ(GetMoviesError(), 0);
+  ExitMovies();
+  EXPECT_EQ(GetMoviesStickyError(), -2020);
+}
+
+TEST(MoviesError, ThreadsShareItUnlessTheyEnter) {
+  RSetMoviesError_priv(-50);
+  onAnotherThread([] { EXPECT_EQ(GetMoviesError(), -50); });
+  EXPECT_EQ(GetMoviesError(), 0);
+
+  onAnotherThread([] {
+    EXPECT_EQ(ExitMoviesOnThread(), -2020);
+    EXPECT_EQ(EnterMoviesOnThread(1), 0);
+    EXPECT_EQ(QRGetComponentsThreadMode(), 0);
+    EXPECT_EQ(EnterMoviesOnThread(0), 0);
+    std::uint32_t info = 0;
+    KMGetCurrentThreadInfo(kmThreadHasOwnMovies | kmThreadIsMain, &info);
+    EXPECT_EQ(info, static_cast<std::uint32_t>(kmThreadHasOwnMovies));
+    RSetMoviesError_priv(-51);
+    EXPECT_EQ(ExitMoviesOnThread(), 0);
+    EXPECT_EQ(RGetMoviesError_priv(), -51);
+    EXPECT_EQ(ExitMoviesOnThread(), 0);
+    EXPECT_EQ(RGetMoviesError_priv(), 0);
+    EXPECT_EQ(ExitMoviesOnThread(), -2020);
+    EXPECT_EQ(EnterMoviesOnThread(0), 0);
+    EXPECT_EQ(QRGetComponentsThreadMode(), 1);
+  });
+  EXPECT_EQ(GetMoviesError(), 0);
+}

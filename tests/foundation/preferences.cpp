@@ -1,0 +1,188 @@
+#include "foundation/preferences.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include "foundation/access_keys.h"
+#include "foundation/atoms.h"
+#include "foundation/debug_keys.h"
+#include "host/memory.h"
+#include "kinemo/library.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path file() { return scratchFolder() / "config" / "Kinemo Preferences"; }
+
+std::string textOf(KMAtomContainer container, KMAtomType type, KMAtomID id = 1) {
+  char buffer[64] = {};
+  std::int32_t size = 0;
+  KMCopyAtomDataToPtr_priv(container, KMFindChildByID_priv(container, 0, type, id, nullptr), true,
+                           sizeof buffer, buffer, &size);
+  return {buffer, static_cast<std::size_t>(size)};
+}
+
+void store(KMAtomType type, const std::string& text) {
+  OwnedContainer container;
+  KMNewAtomContainer_priv(container.out());
+  KMInsertChild_priv(container, 0, type, 1, 0, static_cast<std::int32_t>(text.size()), text.data(), nullptr);
+  EXPECT_EQ(SetKinemoPreference_priv(type, container), 0);
+}
+
+std::string stored(KMAtomType type) {
+  OwnedContainer container;
+  EXPECT_EQ(GetKinemoPreference_priv(type, container.out()), 0);
+  return textOf(container, type);
+}
+
+void registerKey(const char* type, const char* key, bool systemWide) {
+  Str255 name;
+  name[0] = static_cast<unsigned char>(std::strlen(type));
+  std::memcpy(name + 1, type, name[0]);
+  Handle handle = nullptr;
+  QRMemPtrToHand(key, &handle, static_cast<Size>(std::strlen(key)));
+  const OwnedHandle owned(handle);
+  EXPECT_EQ(KMRegisterAccessKey_priv(name, systemWide, handle), 0);
+}
+
+}  // namespace
+
+TEST(Preferences, AreKeptInAFileOfTheUsersOwn) {
+  store('test', "first");
+  store('othr', "stays");
+  store('test', "second");
+  EXPECT_EQ(stored('test'), "second");
+  EXPECT_EQ(stored('othr'), "stays");
+  struct stat status {};
+  ASSERT_EQ(stat(file().c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  EXPECT_EQ(SetKinemoPreference_priv('test', nullptr), 0);
+  EXPECT_EQ(stored('test'), "");
+  OwnedContainer empty;
+  KMNewAtomContainer_priv(empty.out());
+  EXPECT_EQ(SetKinemoPreference_priv('test', empty), -50);
+  EXPECT_EQ(SetKinemoPreference_priv('lang', empty), -50);
+}
+
+TEST(Preferences, AnotherProcessMayChangeThem) {
+  store('test', "ours");
+  const fs::path kept = scratchFolder() / "kept";
+  fs::copy_file(file(), kept);
+  store('test', "newer");
+  fs::remove(file());
+  fs::copy_file(kept, file());
+  EXPECT_EQ(stored('test'), "ours");
+}
+
+TEST(Preferences, AFileThatCannotBeReadIsNotLost) {
+  store('test', "precious");
+  fs::permissions(file(), fs::perms::none);
+  fs::last_write_time(file(), fs::file_time_type::clock::now() + std::chrono::hours(1));
+  OwnedContainer container;
+  const OSErr error = GetKinemoPreference_priv('test', container.out());
+  fs::permissions(file(), fs::perms::owner_read | fs::perms::owner_write);
+  if (geteuid() != 0) {
+    EXPECT_NE(error, 0);
+  }
+  EXPECT_EQ(stored('test'), "precious");
+}
+
+TEST(Preferences, StrangeFilesCountAsEmpty) {
+  for (const std::string& bytes : {std::string(), std::string(15, 'x'), std::string(100, 'x')}) {
+    std::ofstream(file(), std::ios::binary) << bytes;
+    fs::last_write_time(file(), fs::file_time_type::clock::now() + std::chrono::hours(bytes.size() + 1));
+    EXPECT_EQ(stored('test'), "");
+  }
+  store('test', "new");
+  EXPECT_EQ(fs::file_size(file()), 32u + 23);
+}
+
+TEST(Preferences, GetsNest) {
+  KMAtomContainer first = nullptr, second = nullptr;
+  ASSERT_EQ(GetKinemoPreferencesForReading_priv(&first), 0);
+  ASSERT_EQ(GetKinemoPreferencesForWriting_priv(&second), 0);
+  EXPECT_EQ(first, second);
+  OwnedContainer stranger;
+  KMNewAtomContainer_priv(stranger.out());
+  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(stranger), -50);
+  EXPECT_EQ(ReleaseKinemoPreferencesForWriting_priv(second, false), 0);
+  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), 0);
+}
+
+TEST(Preferences, LanguagesComeFromTheUser) {
+  setenv("LANGUAGE", "fr:xx:de", 1);
+  OwnedContainer all, first;
+  ASSERT_EQ(GetKinemoPreference_priv('lngl', all.out()), 0);
+  const KMAtom list = KMFindChildByID_priv(all, 0, 'lngl', 1, nullptr);
+  EXPECT_EQ(KMCountChildrenOfType_priv(all, list, 'lnge'), 2);
+  ASSERT_EQ(GetKinemoPreference_priv('lang', first.out()), 0);
+  EXPECT_EQ(textOf(first, 'lang'), std::string("\0\1", 2));
+}
+
+TEST(AccessKeys, OfTheProgramComeBeforeThoseOfTheUser) {
+  EnterMovies();
+  registerKey("movies", "user", true);
+  registerKey("movies", "program", false);
+  registerKey("Movies", "program", false);
+  OwnedContainer keys;
+  ASSERT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), 0);
+  EXPECT_EQ(KMCountChildrenOfType_priv(keys, 0, 'acky'), 2);
+  EXPECT_EQ(textOf(keys, 'acky', 1), "program");
+  EXPECT_EQ(textOf(keys, 'acky', 2), "user");
+
+  Handle key = nullptr;
+  QRMemPtrToHand("user", &key, 4);
+  EXPECT_EQ(KMUnregisterAccessKey_priv(reinterpret_cast<const unsigned char*>("\6movies"), 1, key), 0);
+  QRMemDisposeHandle(key);
+  OwnedContainer stored;
+  GetKinemoPreference_priv('akey', stored.out());
+  EXPECT_EQ(KMCountChildrenOfType_priv(stored, KMFindChildByID_priv(stored, 0, 'akey', 1, nullptr), 0), 0);
+  ExitMovies();
+  EXPECT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), -2020);
+}
+
+TEST(DebugKeys, AreOffUntilUnlocked) {
+  EnterMovies();
+  registerKey("Speed", "12", true);
+  std::int32_t value = 0;
+  EXPECT_FALSE(KMDebugKeysGetInteger_priv("Speed", &value, 5, nullptr, usualDebugKeyMode));
+  EXPECT_EQ(value, 5);
+}
+
+TEST(DebugKeys, StandForTheirText) {
+  setenv("KinemoSafety", "KEY", 1);
+  EnterMovies();
+  registerKey("Flag", "tr", true);
+  registerKey("Mode", "disabled", true);
+  registerKey("Number", "123", true);
+  registerKey("Odd", "12x", true);
+  registerKey("Name", "0123456789", true);
+  constexpr std::uint32_t fromFile = 8;
+  constexpr DebugKeyLookup table[] = {{"disabled", 1}, {nullptr, 0}};
+  bool flag = false;
+  EXPECT_TRUE(KMDebugKeysGetBoolean_priv("flag", &flag, false, nullptr, fromFile));
+  EXPECT_TRUE(flag);
+  EXPECT_TRUE(KMDebugKeysGetBoolean_priv("Mode", &flag, true, nullptr, fromFile));
+  EXPECT_FALSE(flag);
+  EXPECT_TRUE(KMDebugKeysGetBoolean_priv("Mode", &flag, false, table, fromFile));
+  EXPECT_TRUE(flag);
+  EXPECT_FALSE(KMDebugKeysGetBoolean_priv("Mode", &flag, false, table, 10));
+  EXPECT_FALSE(flag);
+  std::int32_t number = 0;
+  EXPECT_TRUE(KMDebugKeysGetInteger_priv("Number", &number, 5, nullptr, fromFile));
+  EXPECT_EQ(number, 123);
+  EXPECT_TRUE(KMDebugKeysGetInteger_priv("Odd", &number, 5, nullptr, fromFile));
+  EXPECT_EQ(number, 5);
+  char name[11] = {};
+  EXPECT_FALSE(KMDebugKeysGetString_priv("Name", 10, name, "none", nullptr, fromFile));
+  EXPECT_STREQ(name, "none");
+  EXPECT_TRUE(KMDebugKeysGetString_priv("Name", 11, name, "none", nullptr, fromFile));
+  EXPECT_STREQ(name, "0123456789");
+}

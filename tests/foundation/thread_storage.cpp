@@ -1,0 +1,60 @@
+#include "foundation/thread_storage.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+struct Block {
+  int number;
+};
+int disposed = 0;
+void* seenByDisposer = nullptr;
+
+// Looks its own block up, as the library's disposers do.
+void dispose(void* block, bool atThreadExit) {
+  ++disposed;
+  seenByDisposer = KMGetPerThreadStorage(0, sizeof(Block), nullptr, nullptr, 1, nullptr);
+  EXPECT_EQ(seenByDisposer, block);
+  EXPECT_TRUE(atThreadExit);
+}
+
+Block* ownBlock(std::uint32_t flags, std::uint32_t* shared = nullptr) {
+  return static_cast<Block*>(KMGetPerThreadStorage(0, sizeof(Block), nullptr, dispose, flags, shared));
+}
+
+}  // namespace
+
+TEST(ThreadStorage, BelongsToOneThreadOrToAll) {
+  std::thread([] {
+    EXPECT_EQ(ownBlock(kmStorageKnownThreadsOnly | kmStorageOwnOnly), nullptr);
+    std::uint32_t shared = 5;
+    Block* own = ownBlock(kmStoragePrivateAtFirst, &shared);
+    EXPECT_EQ(shared, 0u);
+    own->number = 3;
+    EXPECT_EQ(ownBlock(0), own);
+    Block* common = ownBlock(kmStorageMakeShared, &shared);
+    EXPECT_EQ(shared, 1u);
+    EXPECT_NE(common, own);
+    EXPECT_EQ(ownBlock(kmStorageOwnOnly), own);
+    EXPECT_EQ(ownBlock(kmStorageMakePrivate)->number, 3);
+    EXPECT_EQ(KMGetPerThreadStorage(2, 4, nullptr, nullptr, 0, nullptr), nullptr);
+  }).join();
+  EXPECT_EQ(disposed, 1);
+}
+
+TEST(ThreadStorage, ToolboxBlockEndsWithItsThread) {
+  static int ended = 0;
+  const auto end = [](void*, bool) { ++ended; };
+  std::thread([end] {
+    EnterMoviesOnThread_priv(0);
+    EXPECT_EQ(KMGetToolboxPerThreadStorage(1, 8, nullptr, end), nullptr);
+    void* block = KMGetToolboxPerThreadStorage(0, 8, nullptr, end);
+    EXPECT_EQ(KMGetToolboxPerThreadStorage(0, 8, nullptr, end), block);
+    KMReleaseToolboxPerThreadStorage(0);
+    EXPECT_EQ(ended, 1);
+    KMGetToolboxPerThreadStorage(0, 8, nullptr, end);
+  }).join();
+  EXPECT_EQ(ended, 2);
+}
