@@ -150,7 +150,8 @@ std::int32_t KMSampleTableGetSampleDescriptionID(KMSampleTable table, std::int64
 std::uint32_t KMSampleTableGetSampleFlags(KMSampleTable table, std::int64_t sampleNum);
 
 // The first sample after this one that differs from it in one of the attributes, or one more than there are
-// samples. Without attributes it is the first sample of the next entry.
+// samples. Without attributes it is the first sample of the next entry. -2037 for a sample that there is not,
+// also without a table.
 OSErr KMSampleTableGetNextAttributeChange(KMSampleTable table, std::int64_t sampleNum,
                                           std::uint32_t attributes, std::int64_t* nextSampleNum);
 

@@ -1,0 +1,84 @@
+// Adding entries.
+#include "movie/sample_table/table.h"
+
+namespace {
+
+// Numbers the entries from `first` on, which have just been added behind numbered ones.
+void numberFrom(OpaqueKMSampleTable& table, KMSampleTableEntry* first) {
+  if (!table.ordered) {
+    renumber(table);
+    return;
+  }
+  for (KMSampleTableEntry* entry = first; entry != table.end(); ++entry) {
+    entry->firstSampleNum = table.totalSampleCount + 1;
+    entry->firstDecodeTime = table.totalDecodeDuration;
+    table.totalSampleCount += entry->numberOfSamples;
+    table.totalDecodeDuration = limitedSum(table.totalDecodeDuration, durationOf(*entry));
+    if (entry->decodeDuration < 0) table.ordered = false;
+  }
+}
+
+}  // namespace
+
+OSErr KMSampleTableSetNumberOfEntries(KMSampleTable table, std::uint32_t count) {
+  if (!table) return paramErr;
+  const std::uint32_t before = table->entryCount;
+  const OSErr error = kmResizeSampleTable(table, count);
+  if (!error && count != before) table->ordered = false;
+  return error;
+}
+
+OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::uint32_t dataSize,
+                            std::int64_t decodeDuration, std::int64_t displayOffset,
+                            std::uint32_t numberOfSamples, std::uint32_t sampleFlags,
+                            std::uint32_t* entryIndex) {
+  if (!table) return paramErr;
+  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{table->entryCount} + 1)) return error;
+  KMSampleTableEntry& entry = table->end()[-1];
+  entry = {.dataOffset = dataOffset,
+           .dataSize = dataSize,
+           .decodeDuration = decodeDuration,
+           .displayOffset = displayOffset,
+           .numberOfSamples = numberOfSamples,
+           .sampleFlags = sampleFlags};
+  table->anyNonZeroDisplayOffsets |= displayOffset != 0;
+  table->displayOffsetsKnown = true;
+  numberFrom(*table, &entry);
+  if (entryIndex) *entryIndex = table->entryCount;
+  return noErr;
+}
+
+OSErr KMSampleTableAddSampleReferences(KMSampleTable table, std::int64_t dataOffset,
+                                       std::uint32_t dataSizePerSample, std::int64_t decodeDurationPerSample,
+                                       std::int64_t displayOffset, std::int64_t numberOfSamples,
+                                       std::uint32_t sampleFlags, std::int32_t descriptionID,
+                                       std::int64_t* firstSampleNum) {
+  // One entry has room for 32 bits of samples and of bytes.
+  if (numberOfSamples < 0 || numberOfSamples > UINT32_MAX ||
+      static_cast<std::uint64_t>(numberOfSamples) * dataSizePerSample > UINT32_MAX) {
+    return paramErr;
+  }
+  const auto count = static_cast<std::uint32_t>(numberOfSamples);
+  const OSErr error =
+      KMSampleTableAddEntry(table, dataOffset, count * dataSizePerSample, decodeDurationPerSample,
+                            displayOffset, count, sampleFlags, nullptr);
+  if (error) return error;
+  KMSampleTableEntry& entry = table->end()[-1];
+  entry.descriptionID = descriptionID;
+  if (firstSampleNum) *firstSampleNum = entry.firstSampleNum;
+  return noErr;
+}
+
+OSErr KMSampleTableAddEntriesFromSampleRefs(KMSampleTable table, std::uint32_t count,
+                                            const SampleRefRecord* references, std::uint32_t* firstEntry) {
+  if (!table) return paramErr;
+  if (count == 0) return noErr;
+  if (!references) return paramErr;
+  const std::uint32_t before = table->entryCount;
+  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{before} + count)) return error;
+  KMSampleTableEntry* added = table->entries + before;
+  for (std::uint32_t i = 0; i < count; ++i) added[i] = entryFor(references[i]);
+  numberFrom(*table, added);
+  if (firstEntry) *firstEntry = before + 1;
+  return noErr;
+}

@@ -1,0 +1,137 @@
+// Finding samples by their number.
+#include <algorithm>
+
+#include "movie/sample_table/table.h"
+
+namespace {
+
+// Where no numbers can be trusted, the samples are counted from the entry that was found last, if it can be
+// before the sample, else from the first entry.
+FoundEntry walkTo(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
+  std::uint32_t index = 1;
+  std::int64_t before = 0;
+  const KMSampleTableEntry* last = table.entry(table.lastEntryIndex);
+  if (last && last->firstSampleNum <= sampleNum) {
+    index = table.lastEntryIndex;
+    before = last->firstSampleNum - 1;
+  }
+  for (; index <= table.entryCount; ++index) {
+    KMSampleTableEntry& entry = *table.entry(index);
+    if (before + entry.numberOfSamples >= sampleNum) return {&entry, before + 1};
+    before += entry.numberOfSamples;
+  }
+  return {};
+}
+
+FoundEntry halveTo(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
+  // Most searches are for the next sample.
+  for (std::uint32_t index : {table.lastEntryIndex, table.lastEntryIndex + 1}) {
+    KMSampleTableEntry* entry = table.entry(index);
+    if (entry && sampleNum >= entry->firstSampleNum &&
+        sampleNum - entry->firstSampleNum < entry->numberOfSamples) {
+      return {entry, entry->firstSampleNum};
+    }
+  }
+  KMSampleTableEntry* next =
+      std::upper_bound(table.begin(), table.end(), sampleNum,
+                       [](std::int64_t number, const auto& entry) { return number < entry.firstSampleNum; });
+  return {next - 1, next[-1].firstSampleNum};
+}
+
+// A value of the entry that holds the sample, or 0.
+template <typename Read>
+auto ofSample(KMSampleTable table, std::int64_t sampleNum, Read read) {
+  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
+  return found.entry ? read(*found.entry) : 0;
+}
+
+bool differ(const KMSampleTableEntry& a, const KMSampleTableEntry& b, std::uint32_t attributes) {
+  return ((attributes & kmSampleTableSizePerSample) && sizePerSample(a) != sizePerSample(b)) ||
+         ((attributes & kmSampleTableDecodeDuration) && a.decodeDuration != b.decodeDuration) ||
+         ((attributes & kmSampleTableDisplayOffset) && a.displayOffset != b.displayOffset) ||
+         ((attributes & kmSampleTableDescriptionID) && a.descriptionID != b.descriptionID) ||
+         ((attributes & kmSampleTableSampleFlags) && a.sampleFlags != b.sampleFlags);
+}
+
+}  // namespace
+
+FoundEntry findSample(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
+  FoundEntry found{};
+  if (sampleNum >= 1 && sampleNum <= table.totalSampleCount) {
+    found = table.ordered ? halveTo(table, sampleNum) : walkTo(table, sampleNum);
+  }
+  table.lastEntryIndex = found.entry ? static_cast<std::uint32_t>(found.entry - table.entries) + 1 : 0;
+  return found;
+}
+
+std::int64_t KMSampleTableGetDataOffset(KMSampleTable table, std::int64_t sampleNum) {
+  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
+  if (!found.entry) return 0;
+  return limitedSum(found.entry->dataOffset,
+                    (sampleNum - found.firstSampleNum) * sizePerSample(*found.entry));
+}
+std::uint32_t KMSampleTableGetDataSizePerSample(KMSampleTable table, std::int64_t sampleNum) {
+  return ofSample(table, sampleNum, sizePerSample);
+}
+std::int64_t KMSampleTableGetDecodeDuration(KMSampleTable table, std::int64_t sampleNum) {
+  return ofSample(table, sampleNum, [](const auto& entry) { return entry.decodeDuration; });
+}
+std::int64_t KMSampleTableGetDisplayOffset(KMSampleTable table, std::int64_t sampleNum) {
+  return ofSample(table, sampleNum, [](const auto& entry) { return entry.displayOffset; });
+}
+std::int32_t KMSampleTableGetSampleDescriptionID(KMSampleTable table, std::int64_t sampleNum) {
+  return ofSample(table, sampleNum, [](const auto& entry) { return entry.descriptionID; });
+}
+std::uint32_t KMSampleTableGetSampleFlags(KMSampleTable table, std::int64_t sampleNum) {
+  return ofSample(table, sampleNum, [](const auto& entry) { return entry.sampleFlags; });
+}
+
+OSErr KMSampleTableGetNextAttributeChange(KMSampleTable table, std::int64_t sampleNum,
+                                          std::uint32_t attributes, std::int64_t* nextSampleNum) {
+  if (nextSampleNum) *nextSampleNum = 0;
+  const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
+  if (!found.entry) return noSuchSample;
+  std::int64_t next = found.firstSampleNum + found.entry->numberOfSamples;
+  if (attributes != 0) {
+    std::int64_t dataEnd = limitedSum(found.entry->dataOffset, found.entry->dataSize);
+    const KMSampleTableEntry* entry = found.entry + 1;
+    for (; entry != table->end(); ++entry) {
+      if (entry->numberOfSamples == 0) continue;
+      if (differ(*found.entry, *entry, attributes)) break;
+      if ((attributes & kmSampleTableContiguity) && entry->dataOffset != dataEnd) break;
+      dataEnd = limitedSum(dataEnd, entry->dataSize);
+      next += entry->numberOfSamples;
+    }
+    if (entry == table->end()) next = table->totalSampleCount + 1;
+  }
+  if (nextSampleNum) *nextSampleNum = next;
+  return noErr;
+}
+
+OSErr KMSampleTableSampleNumToEntryIndex(KMSampleTable table, std::int64_t sampleNum,
+                                         std::uint32_t* entryIndex, std::int64_t* firstSampleNum) {
+  if (!table) return paramErr;
+  const FoundEntry found = findSample(*table, sampleNum);
+  if (entryIndex) *entryIndex = table->lastEntryIndex;
+  if (firstSampleNum) *firstSampleNum = found.firstSampleNum;
+  return noErr;
+}
+
+OSErr KMSampleTableEntryIndexToSampleNum(KMSampleTable table, std::uint32_t entryIndex,
+                                         std::int64_t* sampleNum) {
+  const KMSampleTableEntry* entry = table ? table->entry(entryIndex) : nullptr;
+  if (sampleNum) *sampleNum = entry ? entry->firstSampleNum : 0;
+  return entry ? noErr : paramErr;
+}
+
+OSErr KMSampleTableEntryRangeToSampleNumRange(KMSampleTable table, std::uint32_t firstEntry,
+                                              std::uint32_t entryCount, std::int64_t* firstSampleNum,
+                                              std::int64_t* lastSampleNum) {
+  const OSErr error = KMSampleTableEntryIndexToSampleNum(table, firstEntry, firstSampleNum);
+  const bool valid = !error && entryCount > 0 && table->hasEntries(firstEntry, entryCount);
+  if (lastSampleNum) {
+    const KMSampleTableEntry* last = valid ? table->entry(firstEntry + entryCount - 1) : nullptr;
+    *lastSampleNum = last ? last->firstSampleNum + last->numberOfSamples - 1 : 0;
+  }
+  return valid ? noErr : paramErr;
+}
