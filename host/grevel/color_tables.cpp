@@ -1,6 +1,8 @@
 #include "host/grevel/color_tables.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 
 #include "host/memory.h"
 
@@ -139,21 +141,42 @@ int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& color) {
 }
 
 ColorMatcher::ColorMatcher(std::span<const ColorSpec> entries) {
-  constexpr int farAway = 600;  // no colour is nearer to this than to another one
-  for (std::size_t i = 0; i < 256; ++i) {
-    const bool used = i < entries.size();
-    red_[i] = used ? entries[i].red >> 8 : farAway;
-    green_[i] = used ? entries[i].green >> 8 : farAway;
-    blue_[i] = used ? entries[i].blue >> 8 : farAway;
+  for (const ColorSpec& entry : entries) {
+    all_.push_back(static_cast<std::uint8_t>(all_.size()));
+    entries_.push_back({entry.red >> 8, entry.green >> 8, entry.blue >> 8});
   }
 }
 
-std::uint8_t ColorMatcher::search(Pixel color) const {
-  const int red = redOf(color), green = greenOf(color), blue = blueOf(color);
-  int best = INT32_MAX;  // distance and number in one, so that the loop has no branch
-  for (int i = 0; i < 256; ++i) {
-    const int r = red_[i] - red, g = green_[i] - green, b = blue_[i] - blue;
+std::uint8_t ColorMatcher::nearest(int red, int green, int blue,
+                                   std::span<const std::uint8_t> candidates) const {
+  int best = INT32_MAX;  // distance and number in one: of equally near ones the first
+  for (const std::uint8_t i : candidates) {
+    const Entry& entry = entries_[i];
+    const int r = entry.red - red, g = entry.green - green, b = entry.blue - blue;
     best = std::min(best, (r * r + g * g + b * b) << 8 | i);
   }
   return static_cast<std::uint8_t>(best);
+}
+
+void ColorMatcher::explore(Cube& cube, int red, int green, int blue) {
+  struct Reach {
+    int least, most;  // squares of the distances to the nearest and the farthest colour of the cube
+  };
+  const auto along = [](int value, int low) {
+    const int below = low - value, above = value - (low + 15);
+    const int least = std::max({below, above, 0}), most = std::max(std::abs(below), std::abs(above));
+    return Reach{least * least, most * most};
+  };
+  std::vector<int> least;
+  int limit = INT32_MAX;
+  for (const Entry& entry : entries_) {
+    const Reach r = along(entry.red, red), g = along(entry.green, green), b = along(entry.blue, blue);
+    least.push_back(r.least + g.least + b.least);
+    limit = std::min(limit, r.most + g.most + b.most);
+  }
+  cube.first = static_cast<std::uint32_t>(candidates_.size());
+  for (const std::uint8_t i : all_) {
+    if (least[i] <= limit) candidates_.push_back(i);
+  }
+  cube.count = static_cast<std::uint32_t>(candidates_.size()) - cube.first;
 }

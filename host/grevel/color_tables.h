@@ -1,9 +1,9 @@
 // The standard colour tables, and finding colours in tables.
 #pragma once
 
-#include <array>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "host/grevel/colors.h"
 #include "host/grevel/pixel.h"
@@ -25,25 +25,35 @@ CTabHandle newColorTable(CTabHandle from, int depth);
 // The first entry with this colour, or else the nearest one.
 int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& color);
 
-// The same for many pixels. It remembers what it has found.
+// The same for many pixels, whose colours have 8 bits a channel. For each small cube of colours it notes,
+// when one of them is first asked for, the few entries that can be the nearest to any of them.
 class ColorMatcher {
  public:
   explicit ColorMatcher(std::span<const ColorSpec> entries);
 
   std::uint8_t find(Pixel pixel) {
-    const Pixel color = pixel | opaque;
-    Found& found = cache_[(color * 0x9E3779B1u) >> 19];
-    if (found.color != color) found = {color, search(color)};
-    return found.entry;
+    const int red = redOf(pixel), green = greenOf(pixel), blue = blueOf(pixel);
+    Cube& cube = cubes_[red >> 4 << 8 | green >> 4 << 4 | blue >> 4];
+    if (cube.count == 0) explore(cube, red & 0xF0, green & 0xF0, blue & 0xF0);
+    const std::uint8_t* candidates = &candidates_[cube.first];
+    if (cube.count == 1) return candidates[0];
+    return nearest(red, green, blue, {candidates, cube.count});
   }
 
- private:
-  struct Found {
-    Pixel color;  // 0, which is not opaque, for none
-    std::uint8_t entry;
-  };
-  std::uint8_t search(Pixel color) const;
+  // The nearest of these entries, or of all, without notes.
+  std::uint8_t nearest(int red, int green, int blue, std::span<const std::uint8_t> candidates) const;
+  std::uint8_t nearestOfAll(int red, int green, int blue) const { return nearest(red, green, blue, all_); }
 
-  alignas(16) std::array<std::int32_t, 256> red_, green_, blue_;
-  std::unique_ptr<Found[]> cache_ = std::make_unique<Found[]>(1 << 13);
+ private:
+  struct Cube {
+    std::uint32_t first, count;  // of its candidates; no count before it is explored
+  };
+  void explore(Cube& cube, int red, int green, int blue);
+
+  struct Entry {
+    std::int32_t red, green, blue;
+  };
+  std::vector<Entry> entries_;
+  std::vector<std::uint8_t> all_, candidates_;
+  std::unique_ptr<Cube[]> cubes_ = std::make_unique<Cube[]>(1 << 12);
 };

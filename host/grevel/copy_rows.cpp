@@ -70,7 +70,7 @@ void forEachRow(const SpanList& area, bool upwards, Row row) {
   }
 }
 
-void copyPlain(const PixelCopy& copy, const Surface& target, const SpanList& area) {
+void copyPlain(const PixelCopy& copy, const Surface& target, const SpanList& area, bool overlaps) {
   const Surface& source = copy.source;
   const int dh = copy.from.left - copy.to.left - source.bounds.left;
   const int dv = copy.from.top - copy.to.top;
@@ -79,7 +79,7 @@ void copyPlain(const PixelCopy& copy, const Surface& target, const SpanList& are
   const std::uint8_t* first = source.row(area.bounds().top + dv) + (area.bounds().left + dh) * depth / 8;
   const std::uint8_t* replaced =
       target.row(area.bounds().top) + (area.bounds().left - target.bounds.left) * depth / 8;
-  const bool backwards = std::less<const std::uint8_t*>()(first, replaced);
+  const bool backwards = overlaps && std::less<const std::uint8_t*>()(first, replaced);
   forEachRow(area, backwards, [&](int v, std::span<const Span> spans) {
     std::uint8_t* to = target.row(v);
     const std::uint8_t* from = source.row(v + dv);
@@ -211,19 +211,21 @@ void copyRows(const PixelCopy& copy, const Surface& target, const SpanList& area
   const bool plain = isPlain(copy, target);
   Rect used;
   SectRect(&source.bounds, &copy.from, &used);
-  if (overlap(source, used, target, reached.bounds()) &&
-      !(plain && target.depth >= 8 && source.rowBytes == target.rowBytes)) {
-    // The rows of the source are copied aside.
-    const std::size_t size = static_cast<std::size_t>(source.rowBytes) * (used.bottom - used.top - 1) +
-                             (static_cast<std::size_t>(source.width()) * source.depth + 7) / 8;
-    std::vector<std::uint8_t> aside(source.row(used.top), source.row(used.top) + size);
-    Surface still = source;
-    still.base = aside.data();
-    still.bounds.top = used.top;
-    still.bounds.bottom = used.bottom;
-    const PixelCopy fromAside{still,          copy.from,       copy.to,   copy.mode,
-                              copy.operation, copy.background, copy.matte};
-    return plain ? copyPlain(fromAside, target, reached) : copyConverted(fromAside, target, reached);
+  const bool overlaps = overlap(source, used, target, reached.bounds());
+  if (plain && (!overlaps || (target.depth >= 8 && source.rowBytes == target.rowBytes))) {
+    return copyPlain(copy, target, reached, overlaps);
   }
-  plain ? copyPlain(copy, target, reached) : copyConverted(copy, target, reached);
+  if (!overlaps) return copyConverted(copy, target, reached);
+
+  // The rows of the source are copied aside.
+  const std::size_t size = static_cast<std::size_t>(source.rowBytes) * (used.bottom - used.top - 1) +
+                           (static_cast<std::size_t>(source.width()) * source.depth + 7) / 8;
+  std::vector<std::uint8_t> aside(source.row(used.top), source.row(used.top) + size);
+  Surface still = source;
+  still.base = aside.data();
+  still.bounds.top = used.top;
+  still.bounds.bottom = used.bottom;
+  const PixelCopy fromAside{still,          copy.from,       copy.to,   copy.mode,
+                            copy.operation, copy.background, copy.matte};
+  plain ? copyPlain(fromAside, target, reached, false) : copyConverted(fromAside, target, reached);
 }

@@ -1,37 +1,66 @@
 #include "host/grevel/inverse_tables.h"
 
 #include <cstddef>
+#include <cstring>
+#include <map>
+#include <mutex>
 
 #include "host/grevel/color_tables.h"
 #include "host/memory.h"
 
+namespace {
+
+void fillCells(std::span<const ColorSpec> entries, int resolution, std::uint8_t* cell) {
+  const ColorMatcher matcher(entries);
+  const int last = (1 << resolution) - 1;
+  const auto wide = [&](int level) { return level * 255 / last; };
+  for (int red = 0; red <= last; ++red) {
+    for (int green = 0; green <= last; ++green) {
+      for (int blue = 0; blue <= last; ++blue)
+        *cell++ = matcher.nearestOfAll(wide(red), wide(green), wide(blue));
+    }
+  }
+}
+
+constexpr int firstResolution = 4;
+constexpr Size sizeOf(int resolution) { return offsetof(InverseTable, cells) + (Size{1} << 3 * resolution); }
+
+// Most worlds have a standard table, whose cells are worked out only once.
+void fillNew(InverseTable& table, std::span<const ColorSpec> entries) {
+  const auto standard = standardColors(static_cast<int>(table.seed));
+  if (standard.size() != entries.size() ||
+      std::memcmp(standard.data(), entries.data(), entries.size_bytes()) != 0) {
+    return fillCells(entries, firstResolution, table.cells);
+  }
+  static std::mutex mutex;
+  static std::map<std::uint32_t, std::vector<std::uint8_t>> known;
+  const std::lock_guard lock(mutex);
+  std::vector<std::uint8_t>& cells = known[table.seed];
+  if (cells.empty()) {
+    cells.resize(1 << 3 * firstResolution);
+    fillCells(entries, firstResolution, cells.data());
+  }
+  std::memcpy(table.cells, cells.data(), cells.size());
+}
+
+}  // namespace
+
 ITabHandle newInverseTable(CTabHandle colors, int depth) {
-  const auto table = reinterpret_cast<ITabHandle>(QRMemNewHandleClear(sizeof(InverseTable)));
+  const Size size = depth > 8 ? static_cast<Size>(sizeof(InverseTable)) : sizeOf(firstResolution);
+  const auto table = reinterpret_cast<ITabHandle>(QRMemNewHandleClear(size));
   if (!table) return nullptr;
-  **table = {(**colors).seed, 4, {}};
-  if (depth > 8 || fillInverseTable(colors, table, 4) == noErr) return table;
-  QRMemDisposeHandle(reinterpret_cast<Handle>(table));
-  return nullptr;
+  (**table).seed = (**colors).seed;
+  (**table).resolution = firstResolution;
+  if (depth <= 8) fillNew(**table, entriesOf(colors, depth));
+  return table;
 }
 
 OSErr fillInverseTable(CTabHandle colors, ITabHandle inverse, int resolution) {
   if (!colors || !*colors || !inverse || resolution < 3 || resolution > 5) return paramErr;
-  const int levels = 1 << resolution;
-  const Size size = offsetof(InverseTable, cells) + Size{levels} * levels * levels;
-  const OSErr error = QRMemSetHandleSize(reinterpret_cast<Handle>(inverse), size);
+  const OSErr error = QRMemSetHandleSize(reinterpret_cast<Handle>(inverse), sizeOf(resolution));
   if (error != noErr) return error;
   (**inverse).seed = (**colors).seed;
   (**inverse).resolution = static_cast<std::int16_t>(resolution);
-
-  const auto entries = entriesOf(colors, 8);
-  ColorMatcher matcher(entries);
-  std::uint8_t* cell = (**inverse).cells;
-  const auto wide = [&](int level) { return level * 255 / (levels - 1); };
-  for (int red = 0; red < levels; ++red) {
-    for (int green = 0; green < levels; ++green) {
-      for (int blue = 0; blue < levels; ++blue)
-        *cell++ = matcher.find(pixelOf(wide(red), wide(green), wide(blue)));
-    }
-  }
+  fillCells(entriesOf(colors, 8), resolution, (**inverse).cells);
   return noErr;
 }

@@ -59,10 +59,20 @@ bool readBands(const void* stored, std::size_t size, const Rect& bounds, SpanLis
   return band == end && size > 4 && bottom == bounds.bottom && left == bounds.left && right == bounds.right;
 }
 
+Size roomOf(RgnHandle region) {
+  return region && *region ? QRMemGetHandleSize(reinterpret_cast<Handle>(region)) : 0;
+}
+
 }  // namespace
 
+Rect storedBounds(RgnHandle region) {
+  if (roomOf(region) < static_cast<Size>(sizeof(Region))) return {};
+  const Rect bounds = (**region).bounds;
+  return EmptyRect(&bounds) ? Rect{} : bounds;
+}
+
 void readRegion(RgnHandle region, SpanList& spans) {
-  const Size room = region && *region ? QRMemGetHandleSize(reinterpret_cast<Handle>(region)) : 0;
+  const Size room = roomOf(region);
   constexpr Size head = sizeof(Region);
   if (room < head) return spans.clear();
   const Rect bounds = (**region).bounds;
@@ -75,8 +85,8 @@ void readRegion(RgnHandle region, SpanList& spans) {
 
 OSErr writeRegion(const SpanList& spans, RgnHandle region) {
   const auto words = spans.words();
-  const std::size_t size = sizeof(Region) + words.size_bytes();
-  if (size > 32767) return regionTooLargeErr;
+  const std::size_t size = storedSize(words.size());
+  if (size > largestRegion) return regionTooLargeErr;
   const Handle handle = reinterpret_cast<Handle>(region);
   if (!region || !*region || QRMemGetHandleSize(handle) != static_cast<Size>(size)) {
     const OSErr error = QRMemSetHandleSize(handle, static_cast<Size>(size));

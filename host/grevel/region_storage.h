@@ -9,5 +9,11 @@
 // list. NULL is empty.
 void readRegion(RgnHandle region, SpanList& spans);
 
+inline constexpr std::size_t largestRegion = 32767;
+constexpr std::size_t storedSize(std::size_t words) { return sizeof(Region) + 2 * words; }
+
+// The bounds alone, which are the same whether the rows are sound or not.
+Rect storedBounds(RgnHandle region);
+
 // regionTooLargeErr or memFullErr; then the region is as it was.
 OSErr writeRegion(const SpanList& spans, RgnHandle region);

@@ -75,8 +75,7 @@ void MapRgn(RgnHandle region, const Rect* from, const Rect* to) {
 }
 
 bool EmptyRgn(RgnHandle region) {
-  Rect bounds;
-  GetRegionBounds(region, &bounds);
+  const Rect bounds = storedBounds(region);
   return EmptyRect(&bounds);
 }
 
@@ -101,16 +100,13 @@ bool RectInRgn(const Rect* rect, RgnHandle region) {
   return meets(first, *rect);
 }
 
-void GetRegionBounds(RgnHandle region, Rect* bounds) {
-  readRegion(region, first);
-  *bounds = first.bounds();
-}
+void GetRegionBounds(RgnHandle region, Rect* bounds) { *bounds = storedBounds(region); }
 
 void OpenRgn() {
   GrevelPort& port = *currentPort();
   try {
+    if (!port.outline) --port.penLevel;
     port.outline = std::make_shared<Outline>();
-    --port.penLevel;
     setDrawingError(noErr);
   } catch (const std::bad_alloc&) {
     setDrawingError(memFullErr);
@@ -156,6 +152,7 @@ OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) try {
       }
     }
     if (open) builder.add(bounds.left + left, bounds.right);
+    if (storedSize(builder.size()) > largestRegion) return setDrawingError(bitmapTooLargeErr);
   }
   builder.finish();
   const OSErr error = writeRegion(first, region);

@@ -111,6 +111,9 @@ class SpanBuilder {
 
   void finish();
 
+  // How many numbers the list has so far, without the open row. It never becomes less.
+  std::size_t size() const { return kept_; }
+
  private:
   void reserve(std::size_t more) {
     if (size_ + more > list_.room_) grow(size_ + more);

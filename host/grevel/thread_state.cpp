@@ -43,7 +43,9 @@ CGrafPtr startingPort() {
 }
 
 void leave(CGrafPtr port) {
-  if (state.port == port) state.port = starting.port;
+  if (state.port != port || !port) return;
+  state.port = starting.port;
+  state.device = GetMainDevice();
 }
 void leave(GDHandle device) {
   if (state.device == device && device) state.device = GetMainDevice();

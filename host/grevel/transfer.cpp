@@ -1,6 +1,7 @@
 #include "host/grevel/transfer.h"
 
 #include "host/grevel/copy.h"
+#include "host/grevel/dispatch.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screens.h"
@@ -59,8 +60,7 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
   const MovedMask moved(mask, dh, dv);
   const Rect rect = movedRect(*toRect, dh, dv);
   setDrawingError(noErr);
-  const GVProcs* procedures = port.procedures;
-  (procedures && procedures->bits ? procedures->bits : StdBits)(from, fromRect, &rect, mode, moved);
+  portProcedure (&GVProcs::bits)(from, fromRect, &rect, mode, moved);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
