@@ -7,9 +7,9 @@
 // offset.
 //
 // From its entries a table derives the number of samples, the total duration, where each entry begins, and
-// whether any sample has a display offset. KMSampleTableSetEntryInfo, KMSampleTableReplaceRange and
-// everything with Add in its name bring these up to date. All other changes leave them as they were: make
-// these changes first, and one of those calls last.
+// whether any sample has a display offset. KMSampleTableSetEntryInfo, KMSampleTableReplaceRange and the calls
+// that add entries bring these up to date. All other changes leave them as they were: make these changes
+// first, and one of those calls last.
 //
 // A table belongs to one thread at a time, for reading too. Unless a call says otherwise it answers paramErr
 // for a table of NULL, for a missing output that it needs, and for entries that the table does not have; a
