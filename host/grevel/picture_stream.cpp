@@ -41,7 +41,7 @@ void OpcodeWriter::bytes(const void* from, std::size_t count) {
 }
 
 void OpcodeWriter::flush() {
-  if (used_ > 0) portProcedure (&GVProcs::putPic)(buffer_.data(), static_cast<std::int16_t>(used_));
+  if (used_ > 0) callProcedure<&GVProcs::putPic>(buffer_.data(), static_cast<std::int16_t>(used_));
   used_ = 0;
 }
 
@@ -58,7 +58,7 @@ bool readBytes(void* to, std::size_t count) {
   auto* next = static_cast<char*>(to);
   while (count > 0 && GVError() == noErr) {
     const auto piece = static_cast<std::int16_t>(std::min<std::size_t>(count, 0x7FFF));
-    portProcedure (&GVProcs::getPic)(next, piece);
+    callProcedure<&GVProcs::getPic>(next, piece);
     player->index += piece;
     next += piece;
     count -= piece;
