@@ -60,7 +60,7 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
   const MovedMask moved(mask, dh, dv);
   const Rect rect = movedRect(*toRect, dh, dv);
   setDrawingError(noErr);
-  portProcedure (&GVProcs::bits)(from, fromRect, &rect, mode, moved);
+  callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, moved);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
