@@ -12,3 +12,5 @@ std::int32_t FindMovieInGlobals(Movie movie);
 AppGlobals* GetAppGlobals();
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);
 OSErr InstallKinemoExtensionRequest(Word request);
+bool KMIsValidUUID(const KMUUID* uuid);
+void KMSetUUID(KMUUID* destination, const KMUUID* source);

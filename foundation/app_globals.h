@@ -23,7 +23,6 @@ struct AppGlobals {
 
   // movie tasking
   std::uint16_t taskResumeIndex = 0;
-  DeferredTask deferredTask{};
   EventLoopTimerProcedure frequentTaskProc = nullptr;
   EventLoopTimerRef frequentTimer = nullptr;
 

@@ -31,6 +31,11 @@ constexpr wide never = 0x7FFFFFFFFFF;  // some 278 years
 IdleThreadState* threadState() { return &MoviesGetPerThreadStorage()->idle; }
 TimeBase wallClock() { return processRecord().wallClock; }
 
+// Guards the manager's tree. Clocks set the top one of another thread when they have work for it.
+KMMLMutex* mutexOf(KMIdleManager manager) {
+  return manager->threadState ? manager->threadState->mutex : threadState()->mutex;
+}
+
 wide timeIn(TimeScale scale) {
   TimeRecord time{};
   GetTimeBaseTime_priv(wallClock(), scale, &time);
@@ -149,7 +154,7 @@ OSErr KMIdleManagerSetParent_priv(KMIdleManager manager, KMIdleManager parent) {
 
 OSErr KMIdleManagerSetNextIdleTime_priv(KMIdleManager manager, const TimeRecord* time) {
   if (!manager || !time) return paramErr;
-  MutexHold hold(threadState()->mutex);
+  MutexHold hold(mutexOf(manager));
   TimeRecord wish = *time;
   raiseScale(&wish);
   if (wish == manager->ownTime) return noErr;
@@ -179,7 +184,7 @@ OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager) {
 
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {
   if (!manager || !time) return paramErr;
-  MutexHold hold(threadState()->mutex);
+  MutexHold hold(mutexOf(manager));
   *time = manager->nextTime;
   return noErr;
 }

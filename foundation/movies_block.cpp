@@ -7,6 +7,7 @@
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "movie/time_base.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ void moviesPerThreadStorageConstructorProc(void* memory) {
 void moviesPerThreadStorageDestructorProc(void* memory, bool atThreadExit) {
   auto* block = static_cast<MoviesPerThreadStorage*>(memory);
   releaseToolboxBlock(block, atThreadExit);
+  abandonTimeBases(block);
   if (block->movieErrorList) KMDisposeAtomContainer_priv(block->movieErrorList);
   block->movieErrorList = nullptr;
   TearDownIdleManagerThreadGlobals(block);

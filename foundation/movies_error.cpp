@@ -23,6 +23,10 @@ std::int32_t RSetMoviesError_priv(OSErr error) {
   return block->currentError;
 }
 
+MoviesErrorKeeper::~MoviesErrorKeeper() {
+  if (error_ != noErr) keepFirst(MoviesGetPerThreadStorage()->currentError, error_);
+}
+
 void RSetInvalidMovie_priv() { RSetMoviesError_priv(invalidMovie); }
 void RSetInvalidTrack_priv() { RSetMoviesError_priv(invalidTrack); }
 void RSetInvalidMedia_priv() { RSetMoviesError_priv(invalidMedia); }

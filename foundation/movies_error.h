@@ -17,6 +17,18 @@ void ZeroOutMoviesError();
 std::int32_t RGetMoviesError_priv();
 OSErr GetMoviesError_priv();
 
+// Keeps the current error while plug-ins are called, whose own calls of the library clear it.
+class MoviesErrorKeeper {
+ public:
+  MoviesErrorKeeper() : error_(static_cast<OSErr>(RGetMoviesError_priv())) {}
+  ~MoviesErrorKeeper();
+  MoviesErrorKeeper(const MoviesErrorKeeper&) = delete;
+  MoviesErrorKeeper& operator=(const MoviesErrorKeeper&) = delete;
+
+ private:
+  OSErr error_;
+};
+
 OSErr GetMoviesStickyError_priv();
 void ClearMoviesStickyError_priv();
 // Puts a saved sticky error back.

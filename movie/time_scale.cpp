@@ -4,11 +4,11 @@
 #include "movie/time_base.h"
 
 wide convertedToScale(wide value, TimeScale from, TimeScale to) {
-  if (from == to) return value;
+  if (from == to || from == 0) return value;
   wide result = value;
   std::uint32_t remainder = 0;
   CompMulDivTrunc(&result, to, from, &remainder);
-  if (to > from && remainder != 0) ++result;
+  if (to > from && remainder != 0 && result < INT64_MAX) ++result;
   return value < 0 && result >= 0 ? -1 : result;
 }
 

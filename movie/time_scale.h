@@ -4,7 +4,8 @@
 #include "kinemo/types.h"
 
 // A value of one scale in another: the one way in which times change their scale. It is cut off, and one more
-// when the new scale is finer and something remained; a time before 0 stays before 0.
+// when the new scale is finer and something remained; a time before 0 stays before 0, and one without a scale
+// keeps its number.
 wide convertedToScale(wide value, TimeScale from, TimeScale to);
 
 // A time as a TimeValue: one that needs more than 32 bits is limited.

@@ -20,6 +20,8 @@ OSErr UUIDToString(const KMUUID* uuid, char* buffer, std::uint32_t size, std::ui
 // second.
 double GetCurrentAbsoluteTime();
 
-// A new identifier from the host, or when it has none, one made of the node (6 bytes) and a time (in units of
+// A new identifier from the host, or when it has none, one made of a node (6 bytes) and a time (in units of
 // 100 nanoseconds since 15 October 1582). Both may be NULL: then they are found. Always answers 0.
 OSErr KMGenerateUUID(KMUUID* uuid, const std::uint8_t* node, const std::uint64_t* time);
+// The second kind.
+KMUUID timeBasedUUID(const std::uint8_t* node, const std::uint64_t* time);

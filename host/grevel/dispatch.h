@@ -5,11 +5,9 @@
 
 extern const GVProcs standardProcedures;
 
-// Calls the current port's procedure of a kind, or the standard one where it has none:
-// callProcedure<&GVProcs::rect>(paintVerb, &rect).
-template <auto kind, typename... Arguments>
-auto callProcedure(const Arguments&... arguments) {
+// The current port's procedure of a kind, the standard one where it has none: portProcedure(&GVProcs::bits).
+template <typename Procedure>
+Procedure portProcedure(Procedure GVProcs::*kind) {
   const GVProcs* own = currentPort()->procedures;
-  const auto procedure = own && own->*kind ? own->*kind : standardProcedures.*kind;
-  return procedure(arguments...);
+  return own && own->*kind ? own->*kind : standardProcedures.*kind;
 }

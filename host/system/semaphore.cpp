@@ -8,11 +8,14 @@ void Semaphore::signal() {
 }
 
 bool Semaphore::wait(std::int64_t milliseconds) {
+  return waitUntil(milliseconds < 0 ? never : timeAfter(static_cast<double>(milliseconds) / 1000));
+}
+
+bool Semaphore::waitUntil(std::uint64_t limit) {
   {
     std::lock_guard lock(mutex_);
     if (signals_ > 0) return --signals_, true;
   }
-  const std::uint64_t limit = milliseconds < 0 ? never : timeAfter(static_cast<double>(milliseconds) / 1000);
   ClockWait place(mutex_, changed_);
   std::unique_lock lock(mutex_);
   if (!place.until(lock, limit, [this] { return signals_ > 0; })) return false;

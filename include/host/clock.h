@@ -40,6 +40,8 @@ class Semaphore {
   void signal();
   // Takes a signal. False: none came in this time.
   bool wait(std::int64_t milliseconds = forever);
+  // ... before the host's clock showed this time.
+  bool waitUntil(std::uint64_t nanoseconds);
 
  private:
   std::mutex mutex_;

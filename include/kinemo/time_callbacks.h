@@ -9,25 +9,23 @@
 #include "kinemo/callbacks.h"
 #include "kinemo/errors.h"
 
-// What a callback waits for, in the lower bits of its type. The parameters of CallMeWhen are 0 where none are
-// named; all but the last event are the clock's business, and this is what the library's own clock does.
-enum CallBackEvent : std::int16_t {
-  callBackAtTime = 1,  // a time is reached: CallBackDirection, the time, its scale
-  callBackAtRateChange = 2,
-  callBackAtTimeJump = 3,  // the time was set, or went round in a loop
-  callBackAtExtremes = 4,  // the start or stop time is reached: CallBackExtremes
-  callBackAtDisposal = 5,  // the time base is about to go
+// The type of a callback: what it waits for, and where it runs, for example callBackAtTime | callBackAtOnce.
+// The parameters of CallMeWhen are 0 where none are named. All events but the last are the clock's business;
+// this is what the library's own clock knows.
+enum CallBackType : std::int16_t {
+  callBackAtTime = 1,        // a time is reached: CallBackDirection, the time, its scale
+  callBackAtRateChange = 2,  // the rate changes
+  callBackAtTimeJump = 3,    // the time is set, or goes round in a loop
+  callBackAtExtremes = 4,    // the start or stop time is reached: CallBackExtremes
+  callBackAtDisposal = 5,    // the time base goes; only together with one of the last two below
+
+  callBackStaysOnThread = 0x2000,  // the time base cannot change its thread while this callback exists
+  callBackAtOnce = -0x8000,        // runs on whatever thread notices the event, once the time base is at rest
+  callBackAtOnceOrSoon = -0x4000,  // the same, but in a deferred task when it could not run at once
 };
 
 enum CallBackDirection : std::int32_t { callBackForward = 1, callBackBackward = 2 };  // or both together
 enum CallBackExtremes : std::int32_t { callBackAtStart = 1, callBackAtStop = 2 };     // or both together
-
-// Where it runs, to be added to its type.
-enum CallBackPlace : std::int16_t {
-  callBackStaysOnThread = 0x2000,  // the time base cannot change its thread while this callback exists
-  callBackAtOnce = -0x8000,        // on whatever thread notices the event, once the time base is at rest
-  callBackAtOnceOrSoon = -0x4000,  // the same, but in a deferred task when it could not run at once
-};
 
 // What a callback begins with, and also the clock's own record for it (the answer to ClockNewCallBack). The
 // clock fills in the first word; the library writes the last two.

@@ -1,0 +1,22 @@
+// A callback as this clock sees it.
+#pragma once
+
+#include <cstdint>
+
+#include "kinemo/time_callbacks.h"
+
+constexpr std::uint64_t never = UINT64_MAX;
+
+struct ClockCallBack : KMCallBackHeader {
+  TimeBase base = nullptr;
+  std::int16_t event = 0;
+
+  // What it was armed with, at a time or at the extremes.
+  std::int32_t which = 0;  // CallBackDirection, CallBackExtremes
+  TimeRecord time{};
+  bool stoodStill = false;  // the time base did, when it was last looked at
+
+  // Of the schedule.
+  std::uint64_t due = never;  // in microseconds of the clock
+  ClockCallBack* next = nullptr;
+};

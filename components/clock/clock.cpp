@@ -1,0 +1,153 @@
+// The clock that drives time bases unless they are given another one: the host's, in microseconds.
+#include <new>
+
+#include "due_time.h"
+#include "host/components.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/time_bases.h"
+#include "schedule.h"
+
+namespace {
+
+constexpr TimeScale microseconds = 1000000;
+constexpr Fixed normalSpeed = 0x10000;
+
+bool isAtTimeOrEnd(const ClockCallBack* callBack) {
+  return callBack->event == callBackAtTime || callBack->event == callBackAtExtremes;
+}
+
+// Looks at the time base, and fires the callback or schedules it.
+void watch(ClockCallBack* callBack, bool countsNow) {
+  const std::uint64_t wait = timeUntilEvent(*callBack, countsNow);
+  callBack->stoodStill = GetTimeBaseEffectiveRate(callBack->base) == 0;
+  if (wait == 0) {
+    ExecuteCallBack(callBack);
+  } else {
+    schedule(callBack, wait == never ? never : clockTime() + wait);
+  }
+}
+
+// The time base moves otherwise than before. What was due by then has happened all the same.
+void watchAnew(ClockCallBack* callBack, bool countsNow) {
+  if (schedule(callBack, never) <= clockTime()) {
+    ExecuteCallBack(callBack);
+  } else {
+    watch(callBack, countsNow);
+  }
+}
+
+OSErr getTime(Word, TimeRecord* time) {
+  time->value = static_cast<wide>(clockTime());
+  time->scale = microseconds;
+  return noErr;
+}
+
+ClockCallBack* newCallBack(Word, TimeBase base, std::int16_t type) {
+  constexpr std::int16_t eventMask = 0xFFF;
+  const std::int16_t event = type & eventMask;
+  if (event < callBackAtTime || event > callBackAtExtremes) return nullptr;
+  auto* callBack = new (std::nothrow) ClockCallBack;
+  if (!callBack) return nullptr;
+  callBack->base = base;
+  callBack->event = event;
+  callBack->notifyFlags = event == callBackAtRateChange ? notifyOfRateChanges
+                          : event == callBackAtTimeJump
+                              ? notifyOfTimeChanges
+                              : notifyOfRateChanges | notifyOfTimeChanges | notifyOfStartStopChanges;
+  return callBack;
+}
+
+OSErr disposeCallBack(Word, ClockCallBack* callBack) {
+  forget(callBack);
+  delete callBack;
+  return noErr;
+}
+
+OSErr callMeWhen(Word, ClockCallBack* callBack, std::int32_t which, TimeValue time, TimeScale scale) {
+  if (isAtTimeOrEnd(callBack)) {
+    if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
+    callBack->which = which;
+    callBack->time = {time, scale, callBack->base};
+    watch(callBack, false);
+  }
+  AddCallBackToTimeBase(callBack);
+  return noErr;
+}
+
+OSErr cancelCallBack(Word, ClockCallBack* callBack) {
+  schedule(callBack, never);
+  RemoveCallBackFromTimeBase(callBack);
+  return noErr;
+}
+
+OSErr rateChanged(Word, ClockCallBack* callBack) {
+  if (isAtTimeOrEnd(callBack)) {
+    watchAnew(callBack, callBack->stoodStill);
+  } else {
+    ExecuteCallBack(callBack);
+  }
+  return noErr;
+}
+
+OSErr timeChanged(Word, ClockCallBack* callBack) {
+  if (isAtTimeOrEnd(callBack)) {
+    watchAnew(callBack, true);
+  } else {
+    ExecuteCallBack(callBack);
+  }
+  return noErr;
+}
+
+OSErr startStopChanged(Word, ClockCallBack* callBack, bool, bool) {
+  watchAnew(callBack, false);
+  return noErr;
+}
+
+// It serves any number of time bases, each callback knows its own.
+OSErr setTimeBase(Word, TimeBase) { return noErr; }
+
+OSErr getRate(Word, Fixed* rate) {
+  *rate = normalSpeed;
+  return noErr;
+}
+
+// A change takes effect at once.
+OSErr getTimesForRateChange(Word, Fixed, Fixed, TimeRecord* now, TimeRecord* change,
+                            TimeRecord* granularity) {
+  getTime({}, now);
+  *change = *now;
+  *granularity = {1, microseconds, nullptr};
+  return noErr;
+}
+
+OSErr getRateChangeConstraints(Word, TimeRecord* shortest, TimeRecord* longest) {
+  if (shortest) shortest->value = 0;
+  if (longest) longest->value = 0;
+  return noErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {ClockGetTimeSelector, receiveCall<getTime>},
+    {ClockNewCallBackSelector, receiveCall<newCallBack>},
+    {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
+    {ClockCallMeWhenSelector, receiveCall<callMeWhen>},
+    {ClockCancelCallBackSelector, receiveCall<cancelCallBack>},
+    {ClockRateChangedSelector, receiveCall<rateChanged>},
+    {ClockTimeChangedSelector, receiveCall<timeChanged>},
+    {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
+    {ClockStartStopChangedSelector, receiveCall<startStopChanged>},
+    {ClockGetRateSelector, receiveCall<getRate>},
+    {ClockGetTimesForRateChangeSelector, receiveCall<getTimesForRateChange>},
+    {ClockGetRateChangeConstraintsSelector, receiveCall<getRateChangeConstraints>},
+};
+
+const ComponentRegistration registrations[] = {
+    {{'clok', 'micr', 'vlmr', 1 | componentIsThreadSafe, 0}, 1, "Microsecond Clock", operations},
+};
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  *count = std::size(registrations);
+  return registrations;
+}

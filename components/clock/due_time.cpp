@@ -1,0 +1,100 @@
+#include "due_time.h"
+
+#include <algorithm>
+
+#include "host/fixed.h"
+#include "kinemo/arithmetic.h"
+#include "kinemo/time_bases.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+struct Range {
+  wide start, stop;
+  bool holds(wide time) const { return time >= start && time <= stop; }
+};
+
+Range rangeOf(TimeBase base) {
+  TimeRecord start{}, stop{};
+  GetTimeBaseStartTime(base, 0, &start);
+  GetTimeBaseStopTime(base, 0, &stop);
+  return {start.value, stop.value};
+}
+
+wide timeOf(TimeBase base) {
+  TimeRecord now{};
+  GetTimeBaseTime(base, 0, &now);
+  return now.value;
+}
+
+// How long the time base takes to move so far in a direction, 1 or -1.
+std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
+  const Fixed rate = GetTimeBaseRate(base);
+  if (rate == 0) return never;
+  if (rate < 0) direction = -direction;
+  const Fixed speed = rate < 0 ? FixMul(rate, -normalSpeed) : rate;
+  if (speed != normalSpeed) {
+    std::uint32_t remainder = 0;
+    CompMulDivTrunc(&distance, normalSpeed, speed, &remainder);
+    ++distance;  // times are rounded, and it must not come too early
+  }
+
+  if (const TimeBase master = GetTimeBaseMasterTimeBase(base)) {
+    // Beyond its ends the master stands still or jumps, and the clock hears of that.
+    const wide end = WideAdd(timeOf(master), direction * distance);
+    return rangeOf(master).holds(end) ? timeToMove(master, distance, direction) : never;
+  }
+  if (direction < 0) return never;
+  TimeRecord unpinned{};
+  const bool waits = GetTimeBaseStatus(base, &unpinned) & timeBaseRateIsPending;
+  return static_cast<std::uint64_t>(waits ? distance - unpinned.value : distance);
+}
+
+// How long until the time base passes a time in a direction, in a loop perhaps in another round.
+std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow) {
+  // Asked first, because a time base notices only then that it has gone round.
+  const wide now = timeOf(base);
+  const Fixed rate = GetTimeBaseEffectiveRate(base);
+  const Range range = rangeOf(base);
+  if (rate == 0 || !range.holds(time)) return never;
+  const int moving = rate > 0 ? 1 : -1;
+  const std::int32_t flags = GetTimeBaseFlags(base);
+  const bool turns = flags & timeBaseTurnsRound;
+  if (direction != moving && !turns) return never;
+
+  const wide length = WideSubtract(range.stop, range.start);
+  const wide nearest = countsNow ? 0 : 1;
+  wide distance = moving * WideSubtract(time, now);
+  if (direction != moving) {
+    // To the end and back.
+    const wide end = moving > 0 ? range.stop : range.start;
+    distance = WideAdd(moving * WideSubtract(end, now), moving * WideSubtract(end, time));
+  } else if (distance < nearest && turns) {
+    distance = WideAdd(distance, WideAdd(length, length));
+  } else if (distance < nearest && flags & timeBaseLoops) {
+    distance = WideAdd(distance, length);
+  }
+  return distance < nearest ? never : timeToMove(base, distance, moving);
+}
+
+}  // namespace
+
+std::uint64_t timeUntilEvent(const ClockCallBack& callBack, bool countsNow) {
+  const TimeBase base = callBack.base;
+  std::uint64_t earliest = never;
+  const auto consider = [&](std::int32_t bit, wide time, int direction) {
+    if (callBack.which & bit) earliest = std::min(earliest, timeUntil(base, time, direction, countsNow));
+  };
+  if (callBack.event == callBackAtTime) {
+    TimeRecord time = callBack.time;
+    ConvertTimeScale(&time, 0);
+    consider(callBackForward, time.value, 1);
+    consider(callBackBackward, time.value, -1);
+  } else {
+    const Range range = rangeOf(base);
+    consider(callBackAtStop, range.stop, 1);
+    consider(callBackAtStart, range.start, -1);
+  }
+  return earliest;
+}

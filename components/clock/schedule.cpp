@@ -1,0 +1,111 @@
+#include "schedule.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "host/clock.h"
+
+namespace {
+
+// Lives as long as the process, because its thread does.
+class Schedule {
+ public:
+  static Schedule& get() {
+    static auto* schedule = new Schedule;
+    return *schedule;
+  }
+
+  std::uint64_t set(ClockCallBack* callBack, std::uint64_t time) {
+    std::uint64_t before = never;
+    {
+      std::lock_guard lock(mutex_);
+      before = callBack->due;
+      if (time == before) return before;
+      if (before != never) remove(callBack);
+      if (time != never) insert(callBack, time);
+    }
+    if (time != never) changed_.signal();
+    return before;
+  }
+
+  void forget(ClockCallBack* callBack) {
+    std::unique_lock lock(mutex_);
+    if (callBack->due != never) remove(callBack);
+    if (std::this_thread::get_id() == thread_) return;
+    fired_.wait(lock, [&] { return firing_ != callBack; });
+  }
+
+ private:
+  Schedule() {
+    std::lock_guard lock(mutex_);
+    std::thread thread(&Schedule::run, this);
+    thread_ = thread.get_id();
+    thread.detach();
+  }
+
+  // The list is in the order of the times.
+  void insert(ClockCallBack* callBack, std::uint64_t time) {
+    ClockCallBack** place = &first_;
+    while (*place && (*place)->due <= time) place = &(*place)->next;
+    callBack->due = time;
+    callBack->next = *place;
+    *place = callBack;
+  }
+
+  void remove(ClockCallBack* callBack) {
+    ClockCallBack** place = &first_;
+    while (*place != callBack) place = &(*place)->next;
+    *place = callBack->next;
+    callBack->due = never;
+  }
+
+  std::uint64_t nextTime() {
+    std::lock_guard lock(mutex_);
+    return first_ ? first_->due : never;
+  }
+
+  void run() {
+    for (;;) {
+      const std::uint64_t time = nextTime();
+      if (time == never || clockTime() < time) {
+        changed_.waitUntil(time == never ? never : time * 1000);
+      } else {
+        fireFirst();
+      }
+    }
+  }
+
+  void fireFirst() {
+    {
+      std::lock_guard lock(mutex_);
+      if (!first_ || first_->due > clockTime()) return;
+      firing_ = first_;
+      remove(firing_);
+    }
+    ExecuteCallBack(firing_);
+    std::lock_guard lock(mutex_);
+    firing_ = nullptr;
+    fired_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable fired_;
+  Semaphore changed_;
+  std::thread::id thread_;
+  ClockCallBack* first_ = nullptr;
+  ClockCallBack* firing_ = nullptr;
+};
+
+}  // namespace
+
+std::uint64_t clockTime() {
+  std::uint64_t time = 0;
+  Microseconds(&time);
+  return time;
+}
+
+std::uint64_t schedule(ClockCallBack* callBack, std::uint64_t time) {
+  return Schedule::get().set(callBack, time);
+}
+void forget(ClockCallBack* callBack) { Schedule::get().forget(callBack); }

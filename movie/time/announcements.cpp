@@ -1,0 +1,103 @@
+// Telling clocks what has changed on a time base, so that they fire the callbacks which wait for that.
+#include "foundation/movies_error.h"
+#include "kinemo/calls/clock.h"
+#include "movie/time/callbacks.h"
+
+namespace {
+
+// Calls the procedure for each listed callback whose clock wants to hear of such a change.
+template <typename Tell>
+void tellClocks(TimeBase base, std::uintptr_t change, Tell tell) {
+  const MoviesErrorKeeper keep;
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    std::lock_guard lock(record->mutex);
+    if (!record->has(callBackIsListed) || !record->clockCallBack) continue;
+    if (record->clockCallBack->notifyFlags & change) tell(record.get());
+  }
+}
+
+void RateChange(TimeBase base) {
+  tellClocks(base, notifyOfRateChanges,
+             [](CallBackRecord* record) { ClockRateChanged(record->clock, record->clockCallBack); });
+}
+
+void StartStopChanged(TimeBase base, bool startChanged, bool stopChanged) {
+  tellClocks(base, notifyOfStartStopChanges, [=](CallBackRecord* record) {
+    ClockStartStopChanged(record->clock, record->clockCallBack, startChanged, stopChanged);
+  });
+}
+
+// Those that wait for a jump come first.
+void TimeChange(TimeBase base) {
+  constexpr std::int16_t eventMask = 0xFFF;
+  for (const bool jumps : {true, false}) {
+    tellClocks(base, notifyOfTimeChanges, [=](CallBackRecord* record) {
+      if (((record->type & eventMask) == callBackAtTimeJump) == jumps) {
+        ClockTimeChanged(record->clock, record->clockCallBack);
+      }
+    });
+  }
+}
+
+void thaw(TimeBase base) {
+  std::lock_guard lock(base->mutex);
+  base->isFrozen = false;
+}
+
+void hold(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  ++base->holds;
+}
+
+void release(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  --base->holds;
+}
+
+template <typename Procedure>
+void forTree(TimeBase base, const Procedure& procedure) {
+  procedure(base);
+  forEachSlave(base, bySource, [&](TimeBase slave) { forTree(slave, procedure); });
+}
+
+}  // namespace
+
+void announceRateChange(TimeBase base) {
+  const Kept keep(*base);
+  thaw(base);
+  hold(base);
+  RateChange(base);
+  forEachSlave(base, bySource, announceRateChange);
+  release(base);
+  callBackTask_priv(threadOf(base), 1);
+}
+
+void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged) {
+  const Kept keep(*base);
+  thaw(base);
+  hold(base);
+  StartStopChanged(base, startChanged, stopChanged);
+  forEachSlave(base, bySource,
+               [=](TimeBase slave) { announceStartStopChange(slave, startChanged, stopChanged); });
+  release(base);
+  callBackTask_priv(threadOf(base), 1);
+}
+
+void beginTimeChange(TimeBase base) {
+  forTree(base, thaw);
+  forTree(base, hold);
+}
+
+void endTimeChange(TimeBase base) {
+  forTree(base, thaw);
+  forTree(base, TimeChange);
+  forTree(base, release);
+  callBackTask_priv(threadOf(base), 1);
+}
+
+void MasterTimeChange(TimeBase base) {
+  const Kept keep(*base);
+  beginTimeChange(base);
+  endTimeChange(base);
+}

@@ -1,0 +1,183 @@
+// Making, arming and firing callbacks.
+#include "movie/time/callbacks.h"
+
+#include "foundation/movies_error.h"
+#include "foundation/thread_storage.h"
+#include "kinemo/calls/clock.h"
+
+namespace {
+
+constexpr std::int16_t eventMask = 0x3FFF;
+
+// A clock that cannot make a callback answers NULL or an error, and no address is a small negative number.
+bool isAddress(ComponentResult result) {
+  return result != 0 && result != badInstance && !notImplemented(result) &&
+         (result > 0 || result < INT16_MIN);
+}
+
+// Queues the callback to its thread. False: it may run at once.
+bool queueToThread(CallBackRecord* record) {
+  std::lock_guard lock(timeBaseLinks);
+  if (record->type & callBackAtOnce && record->base->holds == 0) return false;
+  record->flags |= callBackIsArmed | callBackHasFired;
+  if (record->base->owner) Enqueue(&record->inThread, &record->base->owner->firedCallBacks);
+  return true;
+}
+
+KMCallBack listedAfter(TimeBase base, std::uint64_t number) {
+  Kept<CallBackRecord> record = callBackAfter(base, number);
+  while (record && !record->has(callBackIsListed)) record = callBackAfter(base, record->number);
+  return record ? record->clockCallBack : nullptr;
+}
+
+}  // namespace
+
+Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number) {
+  std::lock_guard lock(timeBaseLinks);
+  for (QueueElement* at = base->callBacks.head; at; at = at->next) {
+    CallBackRecord* record = static_cast<CallBackLink*>(at)->record;
+    if (record->number > number) return Kept(*record);
+  }
+  return {};
+}
+
+bool makeClockCallBack(CallBackRecord* record) {
+  const ComponentResult result = ClockNewCallBack(record->clock, record->base, record->type);
+  if (!isAddress(result)) return false;
+  record->clockCallBack = Word(result).to<KMCallBack>();
+  record->clockCallBack->callBack = record;
+  record->clockCallBack->clockCallBack = record->clockCallBack;
+  return true;
+}
+
+void disposeClockCallBack(CallBackRecord* record) {
+  if (record->has(callBackNeedsNoClock)) return;
+  KMCallBack clockCallBack = nullptr;
+  {
+    std::lock_guard lock(record->mutex);
+    std::swap(clockCallBack, record->clockCallBack);
+  }
+  if (clockCallBack) ClockDisposeCallBack(record->clock, clockCallBack);
+}
+
+void disarm(CallBackRecord* record) {
+  if (!record->has(callBackIsArmed)) return;
+  const bool hadFired = record->has(callBackHasFired);
+  record->flags &= ~(callBackIsArmed | callBackHasFired);
+  if (hadFired) {
+    std::lock_guard lock(timeBaseLinks);
+    if (record->base->owner) Dequeue(&record->inThread, &record->base->owner->firedCallBacks);
+  } else if (!record->has(callBackNeedsNoClock)) {
+    ClockCancelCallBack(record->clock, record->clockCallBack);
+  }
+}
+
+KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
+  const MoviesPerThreadStorage* owner = threadOf(base);
+  if (!owner || (type & callBackStaysOnThread && owner != MoviesGetPerThreadStorage())) return nullptr;
+  const ComponentInstance clock = getMasterClock(base);
+  if (!clock) return nullptr;
+
+  auto* record = makeRecord<CallBackRecord>();
+  if (!record) return nullptr;
+  record->callBack = record->clockCallBack = record;
+  record->base = base;
+  record->type = type;
+  record->clock = clock;
+  record->inTimeBase.record = record->inThread.record = record;
+  if ((type & eventMask) == callBackAtDisposal) {
+    record->flags = callBackNeedsNoClock;
+  } else if (!makeClockCallBack(record)) {
+    letGo(record);
+    return nullptr;
+  }
+  std::lock_guard lock(timeBaseLinks);
+  record->number = ++base->lastCallBackNumber;
+  Enqueue(&record->inTimeBase, &base->callBacks);
+  if (type & callBackStaysOnThread) ++base->threadBoundCallBacks;
+  return record;
+}
+
+void DisposeCallBack_priv(KMCallBack callBack) {
+  if (!callBack) return;
+  CallBackRecord* record = recordOf(callBack);
+  CancelCallBack_priv(record);
+  {
+    std::lock_guard lock(timeBaseLinks);
+    Dequeue(&record->inTimeBase, &record->base->callBacks);
+    if (record->type & callBackStaysOnThread) --record->base->threadBoundCallBacks;
+  }
+  disposeClockCallBack(record);
+  letGo(record);
+}
+
+OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon, Word param1, Word param2,
+                      Word param3) {
+  if (!callBack || !procedure) return paramErr;
+  CallBackRecord* record = recordOf(callBack);
+  std::lock_guard lock(record->mutex);
+  if (record->has(callBackIsArmed)) return paramErr;
+  // A clock may have refused it when its time base woke up. While that sleeps no clock can watch.
+  if (!record->clockCallBack && !(threadOf(record->base) && makeClockCallBack(record))) return paramErr;
+  record->procedure = procedure;
+  record->refCon = refCon;
+  record->param1 = param1;
+  record->param2 = param2;
+  record->param3 = param3;
+  record->flags |= callBackIsArmed;
+  record->flags &= ~(callBackHasFired | callBackIsChosen);
+  if (record->has(callBackNeedsNoClock)) return noErr;
+  const MoviesErrorKeeper keep;
+  const OSErr error =
+      static_cast<OSErr>(ClockCallMeWhen(record->clock, record->clockCallBack, param1, param2, param3));
+  if (error != noErr) record->flags &= ~callBackIsArmed;
+  return error;
+}
+
+void CancelCallBack_priv(KMCallBack callBack) {
+  if (!callBack) return;
+  const Kept record(*recordOf(callBack));
+  bool waited = false;
+  {
+    std::lock_guard lock(record->mutex);
+    waited = record->has(callBackHasFired) && record->waitsForTasking();
+    disarm(record.get());
+  }
+  if (waited) setupNextMoviesTaskTime(threadOf(record->base));
+}
+
+void ExecuteCallBack_priv(KMCallBack callBack) {
+  if (!callBack) return;
+  // The procedure may dispose of its callback.
+  const Kept record(*recordOf(callBack));
+  {
+    std::lock_guard lock(record->mutex);
+    if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return;
+    disarm(record.get());
+    if (!queueToThread(record.get())) {
+      record->procedure(record.get(), record->refCon);
+      return;
+    }
+  }
+  if (record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(record->base));
+}
+
+std::int32_t GetCallBackType_priv(KMCallBack callBack) { return callBack ? recordOf(callBack)->type : 0; }
+TimeBase GetCallBackTimeBase_priv(KMCallBack callBack) {
+  return callBack ? recordOf(callBack)->base : nullptr;
+}
+
+OSErr AddCallBackToTimeBase_priv(KMCallBack callBack) {
+  recordOf(callBack)->flags |= callBackIsListed;
+  return noErr;
+}
+OSErr RemoveCallBackFromTimeBase_priv(KMCallBack callBack) {
+  recordOf(callBack)->flags &= ~callBackIsListed;
+  return noErr;
+}
+
+KMCallBack GetFirstCallBack_priv(TimeBase base) { return listedAfter(base, 0); }
+KMCallBack GetNextCallBack_priv(KMCallBack callBack) {
+  const CallBackRecord* record = recordOf(callBack);
+  return listedAfter(record->base, record->number);
+}

@@ -1,0 +1,59 @@
+// The record behind a time-base callback.
+//
+//   created -> armed (its clock watches) -> fired (queued to its thread) -> run -> disarmed, and so on
+//
+// A callback that runs at once skips the queue, unless its time base is just being changed.
+#pragma once
+
+#include <mutex>
+
+#include "movie/time/record.h"
+#include "movie/time_callbacks.h"
+
+enum CallBackFlag : std::uint16_t {
+  callBackIsArmed = 0x1,
+  callBackHasFired = 0x2,   // and still is armed
+  callBackIsChosen = 0x4,   // runs in the present pass
+  callBackWakesUp = 0x8,    // is armed again when its time base wakes up
+  callBackIsListed = 0x10,  // its clock wants to hear of changes
+  callBackNeedsNoClock = 0x20,
+  callBackFiredAsleep = 0x40,  // had fired when its time base went to sleep
+};
+
+struct CallBackRecord;
+struct CallBackLink : QueueElement {
+  CallBackRecord* record;
+};
+
+struct CallBackRecord : KMCallBackHeader, KeptRecord {
+  TimeBase base = nullptr;
+  std::int16_t type = 0;
+  std::uint64_t number = 0;  // in the order of the time base's list
+  CallBackLink inTimeBase{}, inThread{};
+
+  std::recursive_mutex mutex;  // guards arming, firing and the rest
+  std::atomic<std::uint16_t> flags{0};
+  ComponentInstance clock = nullptr;
+  KMCallBackUPP procedure = nullptr;
+  Word refCon, param1, param2, param3;
+
+  bool has(std::uint16_t flag) const { return flags & flag; }
+  bool waitsForTasking() const { return (type & callBackAtOnceOrSoon) == 0; }
+};
+
+// Any reference to a callback leads to its record: the callback itself and the clock's record for it.
+inline CallBackRecord* recordOf(KMCallBack callBack) {
+  return static_cast<CallBackRecord*>(callBack->callBack);
+}
+
+// The next callback of a time base in the order of their creation, beginning behind a number; none at the
+// end.
+Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number);
+
+// Asks the clock for its own record, or gives that back. Not with the callback's mutex held, since a clock
+// waits until it has stopped firing.
+bool makeClockCallBack(CallBackRecord* record);
+void disposeClockCallBack(CallBackRecord* record);
+
+// With the callback's mutex held: disarms it.
+void disarm(CallBackRecord* record);

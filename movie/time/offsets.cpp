@@ -1,0 +1,100 @@
+// Offset time bases: several outputs, each with a clock and a delay of its own, that start together.
+#include <algorithm>
+
+#include "host/fixed.h"
+#include "kinemo/errors.h"
+#include "movie/time/record.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+wide offsetIn(TimeScale scale, const TimeRecord& offset) {
+  return convertedToScale(offset.value, offset.scale, scale);
+}
+
+// How long the master has to wait so that the slave with the most negative offset can start before it.
+wide longestLead(TimeBase base) {
+  wide lead = 0;
+  forEachSlave(base, byOffset,
+               [&](TimeBase slave) { lead = std::max(lead, -offsetIn(base->scale, slave->startOffset)); });
+  return lead;
+}
+
+void ScheduleOffsetTimeBaseStart(TimeBase base, Fixed rate) {
+  if (rate != base->rate) changeRate(base, rate, {.delay = longestLead(base)});
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    if (rate == slave->rate) return;
+    const wide time = WideAdd(base->changeSourceTime, offsetIn(base->scale, slave->startOffset));
+    changeRate(slave, rate, {.isExact = true, .time = convertedToScale(time, base->scale, slave->scale)});
+  });
+}
+
+void changeAllRates(TimeBase base, Fixed rate) {
+  const auto change = [&](TimeBase one) {
+    if (one->rate != rate) changeRate(one, rate, {});
+  };
+  forEachSlave(base, byOffset, change);
+  change(base);
+}
+
+void giveTimeToSlaves(TimeBase base) {
+  TimeRecord now = currentTime(base);
+  now.base = nullptr;
+  forEachSlave(base, byOffset, [&](TimeBase slave) { SetTimeBaseTime_priv(slave, &now); });
+}
+
+}  // namespace
+
+wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale) {
+  if (stop == latestTime) return stop;
+  const wide lead = std::max<wide>(0, -offsetIn(scale, slave->startOffset));
+  return convertedToScale(WideAdd(stop, lead), scale, slave->scale);
+}
+
+void setRateWithOffsetSlaves(TimeBase base, Fixed rate) {
+  const bool turns = base->rate != 0 && rate != 0 && (rate < 0) != (base->rate < 0);
+  if (base->rate != 0 && rate != 0 && !turns) {
+    changeAllRates(base, rate);
+    return;
+  }
+  if (base->rate != 0) {
+    changeAllRates(base, 0);
+    giveTimeToSlaves(base);
+  }
+  if (rate != 0) ScheduleOffsetTimeBaseStart(base, rate);
+}
+
+OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset) {
+  if (!base || !offset) return paramErr;
+  base->startOffset = {offset->value, offset->scale, nullptr};
+  if (master && master != base->offsetTree.master) {
+    if (isOrFollows(master, base, byOffset)) return paramErr;
+    if (!threadOf(base) || threadOf(base) != threadOf(master)) return componentNotThreadSafeErr;
+    leaveMaster(base, byOffset);
+    joinMaster(base, master, byOffset);
+    TimeRecord time = currentTime(master);
+    time.base = nullptr;
+    SetTimeBaseTime_priv(base, &time);
+    GetTimeBaseStartTime_priv(master, 0, &time);
+    time.base = nullptr;
+    SetTimeBaseStartTime_priv(base, &time);
+  }
+  master = base->offsetTree.master;
+  if (!master) return noErr;
+
+  TimeRecord stop{};
+  GetTimeBaseStopTime_priv(master, 0, &stop);
+  stop = {stopOfOffsetSlave(base, stop.value, stop.scale), base->scale, nullptr};
+  if (stop.value >= 0) SetTimeBaseStopTime_priv(base, &stop);
+  if (master->rate != base->rate) {
+    TimeRecord time = currentTime(master);
+    time.base = nullptr;
+    AddTime_priv(&time, &base->startOffset);
+    SetTimeBaseTime_priv(base, &time);
+    SetTimeBaseRate_priv(base, master->rate);
+  }
+  return noErr;
+}
+
+TimeBase GetTimeBaseMasterOffsetTimeBase_priv(TimeBase base) { return base->offsetTree.master; }

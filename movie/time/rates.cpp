@@ -1,0 +1,171 @@
+// Changing the rate: when a change takes effect, and how the time goes on from there.
+#include <algorithm>
+
+#include "foundation/arithmetic.h"
+#include "host/clock.h"
+#include "host/fixed.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/time_bases.h"
+#include "movie/time/record.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+struct Moment {
+  TimeRecord now{};   // of the source
+  wide changeAt = 0;  // when the change takes effect, on the source
+  std::uint64_t hostTime = 0;
+};
+
+// Steps of the clock's grid that reach so far, or the distance itself when the clock has no grid.
+wide onGrid(wide distance, wide granularity) {
+  if (granularity <= 1) return distance;
+  const std::uint64_t step = static_cast<std::uint64_t>(granularity);
+  return static_cast<wide>((static_cast<std::uint64_t>(distance) + step - 1) / step * step);
+}
+
+// Asks the clock when it can change from one rate to the other.
+bool askClock(TimeBase base, Fixed rate, const RateChangeTime& when, Moment* moment) {
+  std::uint64_t before = 0, after = 0;
+  TimeRecord changeAt{}, granularity{};
+  Microseconds(&before);
+  const bool schedules =
+      !when.isExact && ClockGetTimesForRateChange(base->clock, base->rate.load(), rate, &moment->now,
+                                                  &changeAt, &granularity) == noErr;
+  if (!schedules) {
+    if (!readClock(base->clock, &moment->now)) return false;
+    changeAt = moment->now;
+    granularity = {};
+  }
+  Microseconds(&after);
+  if (moment->now.scale <= 0) moment->now.scale = base->scale;
+
+  moment->changeAt = when.isExact ? when.time : changeAt.value;
+  const wide earliest = moment->now.value + when.delay;
+  if (when.delay > 0 && moment->changeAt < earliest) {
+    moment->changeAt += onGrid(earliest - moment->changeAt, granularity.value);
+  }
+  const wide ahead = convertedToScale(moment->changeAt - moment->now.value, moment->now.scale, microseconds);
+  moment->hostTime = before + (after - before) / 2 + static_cast<std::uint64_t>(ahead);
+  return true;
+}
+
+// Keeps the caller until the clock has reached the change. A clock that stands still ends the wait: then the
+// time base stops where the clock does.
+void waitForStop(ComponentInstance clock, Moment* moment) {
+  constexpr wide pause = 1000;
+  constexpr int longestStandstill = 500;
+  TimeRecord now = moment->now;
+  for (int standstill = 0; now.value < moment->changeAt; ++standstill) {
+    if (standstill == longestStandstill) {
+      moment->changeAt = now.value;
+      return;
+    }
+    const wide left = convertedToScale(moment->changeAt - now.value, now.scale, microseconds);
+    SleepMicroseconds(static_cast<std::uint64_t>(std::clamp<wide>(left, 1, pause)));
+    const wide last = now.value;
+    if (readClock(clock, &now) && now.value != last) standstill = 0;
+  }
+}
+
+// A slave changes at once. While the master waits for a change of its own, its time stands at that.
+Moment masterMoment(TimeBase master) {
+  Moment moment{currentTime(master)};
+  moment.changeAt = moment.now.value;
+  if (master->rate != 0) Microseconds(&moment.hostTime);
+  return moment;
+}
+
+}  // namespace
+
+// Works out when the change comes, and how the time goes on from there. False when nothing drives the time
+// base.
+static bool UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const RateChangeTime& when) {
+  Moment moment;
+  if (base->tree.master) {
+    moment = masterMoment(base->tree.master);
+  } else if (!base->clock || !askClock(base, rate, when, &moment)) {
+    return false;
+  } else if (rate == 0) {
+    waitForStop(base->clock, &moment);
+  }
+
+  std::lock_guard lock(base->mutex);
+  if (moment.now.scale != base->scale) changeScale(base, moment.now.scale);
+  const bool earlierChangeIsPending =
+      base->clock && base->rate != 0 && moment.now.value < base->changeSourceTime;
+  if (!earlierChangeIsPending) {
+    wide time = timeAtSource(moment.changeAt, base->rate, base->timeOffset);
+    std::int32_t status = 0;
+    if (!(base->flags & (timeBaseLoops | timeBaseTurnsRound))) time = pinnedTime(base, time, &status);
+    base->currentTime = time;
+  }
+  base->changeSourceTime = moment.changeAt;
+  base->changeTime = base->currentTime;
+  base->requestedRate = rate;
+  base->lastChangeHostTime = moment.hostTime;
+  if (base->clock) {
+    base->lastChange = {base->currentTime, base->scale, base};
+  } else if (moment.hostTime != 0) {
+    base->lastChange = {moment.changeAt, base->scale, base};
+  }
+  base->rate = rate;
+  base->prerollRate = 0;
+  base->timeOffset = WideSubtract(base->currentTime, timeAtSource(moment.changeAt, rate, 0));
+  base->isFrozen = false;
+  return true;
+}
+
+void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when) {
+  if (UpdateTimeBaseTimeForRateChange(base, rate, when)) announceRateChange(base);
+}
+
+Fixed GetTimeBaseRate_priv(TimeBase base) { return base->rate; }
+
+void SetTimeBaseRate_priv(TimeBase base, Fixed rate) {
+  if (rate == base->rate) return;
+  const Kept keep(*base);
+  if (base->offsetTree.firstSlave) {
+    setRateWithOffsetSlaves(base, rate);
+  } else {
+    changeRate(base, rate, {});
+  }
+}
+
+Fixed GetTimeBaseEffectiveRate_priv(TimeBase base) {
+  if (!base) return 0;
+  Fixed rate = base->rate;
+  for (; base->tree.master; base = base->tree.master) rate = FixMul(rate, base->tree.master->rate);
+  Fixed clockRate = 0;
+  if (base->clockHasRate && ClockGetRate(base->clock, &clockRate) == noErr) rate = FixMul(rate, clockRate);
+  return rate;
+}
+
+Fixed GetTimeBasePrerollRate_priv(TimeBase base) {
+  std::lock_guard lock(base->mutex);
+  return base->prerollRate;
+}
+
+void SetTimeBasePrerollRate_priv(TimeBase base, Fixed rate) {
+  std::lock_guard lock(base->mutex);
+  base->prerollRate = rate;
+}
+
+OSErr GetTimeBaseRateChangeStatus_priv(TimeBase base, TimeScale scale, Fixed* rate, std::int32_t* status,
+                                       TimeRecord* timeAtChange, TimeRecord* sourceTimeAtChange,
+                                       TimeRecord* unpinned) {
+  if (status || unpinned) {
+    const std::int32_t found = GetTimeBaseStatus_priv(base, unpinned);
+    if (status) *status = found;
+  }
+  std::lock_guard lock(base->mutex);
+  if (rate) *rate = base->requestedRate;
+  const auto inScale = [&](wide time) -> TimeRecord {
+    if (scale == 0) return {time, base->scale, base};
+    return {convertedToScale(time, base->scale, scale), scale, base};
+  };
+  if (timeAtChange) *timeAtChange = inScale(base->changeTime);
+  if (sourceTimeAtChange) *sourceTimeAtChange = inScale(base->changeSourceTime);
+  return noErr;
+}

@@ -1,0 +1,155 @@
+// The record behind a time base, and what the files of this folder share.
+#pragma once
+
+#include <mutex>
+
+#include "host/components.h"
+#include "host/system.h"
+#include "kinemo/types.h"
+#include "movie/time/kept.h"
+
+struct MoviesPerThreadStorage;
+
+constexpr wide earliestTime = INT64_MIN;  // a time base without a start
+constexpr wide latestTime = INT64_MAX;    // ... and without a stop
+constexpr TimeScale microseconds = 1000000;
+constexpr Fixed normalSpeed = 0x10000;
+
+// How a time base hangs in a tree of them. New slaves come first.
+struct TreeLinks {
+  TimeBase master = nullptr, firstSlave = nullptr, nextSlave = nullptr;
+};
+
+struct TimeBaseRecord : KeptRecord {
+  // Any thread may read these. The scale is that of the source; all times below are in it.
+  std::atomic<Fixed> rate{0};
+  std::atomic<TimeScale> scale{microseconds};
+  std::atomic<std::uint16_t> flags{0};
+
+  // The source: a clock or a master, never both. Without either the time stands still.
+  ComponentInstance clock = nullptr;
+  Component clockComponent = nullptr;
+  bool clockIsCallers = false;  // it is left open when it is given up
+  bool clockHasRate = false;
+  TreeLinks tree;
+
+  // The offset master. Its slaves have clocks of their own and follow its changes, each so much later.
+  TreeLinks offsetTree;
+  TimeRecord startOffset{};
+
+  std::mutex mutex;     // guards this group; nothing else is called while it is held
+  wide timeOffset = 0;  // time = source time * rate + timeOffset, then kept between start and stop
+  wide currentTime = 0;
+  bool isFrozen = false;  // it stands still, and currentTime holds until something changes
+  wide startTime = earliestTime, stopTime = latestTime;
+  Fixed prerollRate = 0;
+  Fixed requestedRate = 0;    // by the last change of rate
+  wide changeSourceTime = 0;  // when that takes effect on the source
+  wide changeTime = 0;        // ... and on the time base
+  TimeRecord lastChange{};    // of rate or time: the own time with a clock, the master's with a master
+  std::uint64_t lastChangeHostTime = 0;  // the same moment in microseconds of the host; 0: not known
+  KMUUID uuid{};
+
+  // Guarded by timeBaseLinks.
+  MoviesPerThreadStorage* owner = nullptr;
+  TimeBase nextInThread = nullptr;
+  QueueHeader callBacks{};
+  std::uint64_t lastCallBackNumber = 0;
+  std::int32_t threadBoundCallBacks = 0;
+  std::int32_t holds = 0;  // changes that are being announced: meanwhile no callback runs at once
+};
+
+// Guards what ties time bases, callbacks and threads together: the lists of each thread and of each time
+// base. Held for a few instructions only.
+extern std::mutex timeBaseLinks;
+
+// --- tree.cpp
+
+// The trees of masters and of offset masters.
+using Tree = TreeLinks TimeBaseRecord::*;
+constexpr Tree bySource = &TimeBaseRecord::tree;
+constexpr Tree byOffset = &TimeBaseRecord::offsetTree;
+
+void joinMaster(TimeBase base, TimeBase master, Tree tree);
+void leaveMaster(TimeBase base, Tree tree);
+// Whether a time base is this one, or stands above it.
+bool isOrFollows(TimeBase base, TimeBase master, Tree tree);
+
+// Calls the procedure for each slave. It may dispose of any of them.
+template <typename Procedure>
+void forEachSlave(TimeBase base, Tree tree, Procedure procedure) {
+  Kept<TimeBaseRecord> next((base->*tree).firstSlave);
+  while (next && (next.get()->*tree).master == base) {
+    const Kept<TimeBaseRecord> slave = std::move(next);
+    next = Kept<TimeBaseRecord>((slave.get()->*tree).nextSlave);
+    procedure(slave.get());
+  }
+}
+
+// --- sources.cpp
+
+// The clock at the top of the chain of masters, or NULL.
+ComponentInstance getMasterClock(TimeBase base);
+// What a clock shows. False when it does not answer.
+bool readClock(ComponentInstance clock, TimeRecord* time);
+// Opens the default clock for a new time base. False when there is none; one that does not open leaves the
+// time base without a source.
+bool takeDefaultClock(TimeBase base);
+// Gives up the clock or the master.
+void leaveSource(TimeBase base);
+
+// --- current_time.cpp
+
+// The time that belongs to a time of the source.
+wide timeAtSource(wide sourceTime, Fixed rate, wide offset);
+// Reads the source and works out the time anew. Answers bits of TimeBaseStatus; `unpinned` may be NULL.
+std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned);
+// A time moved between start and stop. Adds to the status where that was needed.
+wide pinnedTime(TimeBase base, wide time, std::int32_t* status);
+// The current time in the time base's own scale.
+TimeRecord currentTime(TimeBase base);
+// Puts all times of the time base into another scale. With its mutex held.
+void changeScale(TimeBase base, TimeScale scale);
+
+// --- rates.cpp
+
+// When a change of rate is to take effect, on the clock: as soon as it can, but not before so much time has
+// passed; or at an exact time.
+struct RateChangeTime {
+  wide delay = 0;
+  bool isExact = false;
+  wide time = 0;
+};
+// Changes the rate and announces that, whatever the rate was.
+void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when);
+
+// --- offsets.cpp
+
+void setRateWithOffsetSlaves(TimeBase base, Fixed rate);
+// The stop time of an offset slave for one of its master, which is given in some scale.
+wide stopOfOffsetSlave(TimeBase slave, wide stop, TimeScale scale);
+
+// --- setting.cpp
+
+// Sets the time, in the time base's scale, and announces that.
+void SetTimeBaseCompValue(TimeBase base, wide value);
+
+// --- announcements.cpp. Each tells the clocks of the time base and of all its slaves, whose callbacks then
+// are due, and at the end runs those that were held back.
+
+void announceRateChange(TimeBase base);
+void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged);
+void MasterTimeChange(TimeBase base);
+// The two halves of the last one, for a change that must not be seen before it is complete.
+void beginTimeChange(TimeBase base);
+void endTimeChange(TimeBase base);
+
+// --- threads.cpp
+
+// Let the callbacks of a time base and its slaves sleep while their clock or thread changes, and wake them
+// again.
+void MasterHibernateTimeBase(TimeBase base);
+void MasterWakeUpTimeBase(TimeBase base);
+MoviesPerThreadStorage* threadOf(TimeBase base);
+void addToThread(TimeBase base, MoviesPerThreadStorage* thread);
+void removeFromThread(TimeBase base);

@@ -1,0 +1,168 @@
+// Running the callbacks that have fired, and sync tasks, on their thread.
+#include "foundation/idle_manager.h"
+#include "foundation/thread_storage.h"
+#include "movie/time/callbacks.h"
+
+namespace {
+
+constexpr std::uint32_t afterChange = 0x1, inDeferredTask = 0x2;  // passes of callBackTask_priv
+constexpr std::int16_t runsSoon = 0x4000;
+
+bool deferredTaskIsInstalled = false;  // guarded by timeBaseLinks
+
+template <typename Procedure>
+void forEachFired(MoviesPerThreadStorage* thread, Procedure procedure) {
+  for (QueueElement* at = thread->firedCallBacks.head; at; at = at->next) {
+    procedure(static_cast<CallBackLink*>(at)->record);
+  }
+}
+
+// Deferred tasks serve the movies that threads share. A thread with its own runs its callbacks itself.
+bool runsInPass(const CallBackRecord* record, const MoviesPerThreadStorage* thread, std::uint32_t pass) {
+  if (pass == 0) return record->waitsForTasking();
+  if (record->waitsForTasking() || record->base->holds > 0) return false;
+  const bool isForDeferredTask = record->type & runsSoon && thread->enterNesting == 0;
+  return isForDeferredTask == (pass == inDeferredTask);
+}
+
+void toolBoxDeferredTask(Word) {
+  {
+    std::lock_guard lock(timeBaseLinks);
+    deferredTaskIsInstalled = false;
+  }
+  callBackTask_priv(MoviesGetPerThreadStorage(), inDeferredTask);
+}
+
+void installDeferredTask() {
+  DeferredTask task{};
+  task.type = DeferredTask::installed;
+  task.procedure = toolBoxDeferredTask;
+  DTInstall(&task);
+}
+
+// Marks what runs in this pass, so that what fires meanwhile waits for the next one.
+void chooseCallBacks(MoviesPerThreadStorage* thread, std::uint32_t pass) {
+  bool needsDeferredTask = false;
+  {
+    std::lock_guard lock(timeBaseLinks);
+    forEachFired(thread, [&](CallBackRecord* record) {
+      if (runsInPass(record, thread, pass)) {
+        record->flags |= callBackIsChosen;
+      } else if (pass == afterChange && runsInPass(record, thread, inDeferredTask)) {
+        needsDeferredTask = !deferredTaskIsInstalled;
+      }
+    });
+    deferredTaskIsInstalled |= needsDeferredTask;
+  }
+  if (needsDeferredTask) installDeferredTask();
+}
+
+Kept<CallBackRecord> takeChosen(MoviesPerThreadStorage* thread, std::uint32_t pass) {
+  std::lock_guard lock(timeBaseLinks);
+  CallBackRecord* first = nullptr;
+  forEachFired(thread, [&](CallBackRecord* record) {
+    if (!first && record->has(callBackIsChosen) && runsInPass(record, thread, pass)) first = record;
+  });
+  if (first) Dequeue(&first->inThread, &thread->firedCallBacks);
+  return Kept<CallBackRecord>(first);
+}
+
+void run(CallBackRecord* record) {
+  KMCallBackUPP procedure = nullptr;
+  Word refCon;
+  {
+    std::lock_guard lock(record->mutex);
+    // It may have been cancelled since it was taken out of the queue.
+    if (!record->has(callBackIsArmed) || !record->has(callBackHasFired)) return;
+    record->flags &= ~(callBackIsArmed | callBackHasFired);
+    procedure = record->procedure;
+    refCon = record->refCon;
+  }
+  procedure(record, refCon);
+}
+
+KMSyncTask takeSyncTask(MoviesPerThreadStorage* thread) {
+  std::lock_guard lock(timeBaseLinks);
+  QueueElement* task = thread->syncTasks.head;
+  if (task) Dequeue(task, &thread->syncTasks);
+  return reinterpret_cast<KMSyncTask>(task);
+}
+
+std::size_t countSyncTasks(MoviesPerThreadStorage* thread) {
+  std::lock_guard lock(timeBaseLinks);
+  std::size_t count = 0;
+  for (QueueElement* at = thread->syncTasks.head; at; at = at->next) ++count;
+  return count;
+}
+
+// A task that queues itself again waits for the next pass.
+void runSyncTasks(MoviesPerThreadStorage* thread) {
+  for (std::size_t left = countSyncTasks(thread); left > 0; --left) {
+    const KMSyncTask task = takeSyncTask(thread);
+    if (!task) return;
+    setupNextMoviesTaskTime(thread);
+    if (task->procedure) task->procedure(task);
+  }
+}
+
+bool hasWork(MoviesPerThreadStorage* thread) {
+  std::lock_guard lock(timeBaseLinks);
+  bool found = thread->syncTasks.head;
+  forEachFired(thread, [&](const CallBackRecord* record) { found |= record->waitsForTasking(); });
+  return found;
+}
+
+OSErr queueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
+  if (!task || !thread) return paramErr;
+  {
+    std::lock_guard lock(timeBaseLinks);
+    Enqueue(task, &thread->syncTasks);
+  }
+  setupNextMoviesTaskTime(thread);
+  return noErr;
+}
+
+OSErr dequeueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
+  if (!task || !thread) return paramErr;
+  {
+    std::lock_guard lock(timeBaseLinks);
+    if (const OSErr error = Dequeue(task, &thread->syncTasks); error != noErr) return error;
+  }
+  setupNextMoviesTaskTime(thread);
+  return noErr;
+}
+
+}  // namespace
+
+void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
+  if (!thread) return;
+  if (pass == 0) runSyncTasks(thread);
+  chooseCallBacks(thread, pass);
+  bool ranOne = false;
+  while (const Kept<CallBackRecord> record = takeChosen(thread, pass)) {
+    run(record.get());
+    ranOne = true;
+  }
+  if (ranOne && pass == 0) setupNextMoviesTaskTime(thread);
+}
+
+void setupNextMoviesTaskTime(MoviesPerThreadStorage* thread) {
+  if (!thread || !thread->idle.topLevel) return;
+  if (!hasWork(thread)) {
+    KMIdleManagerSetNextIdleTimeNever_priv(thread->idle.topLevel);
+    // Another thread may have queued something just before that.
+    if (!hasWork(thread)) return;
+  }
+  KMIdleManagerSetNextIdleTimeNow_priv(thread->idle.topLevel);
+}
+
+void KMDoCallBacks_priv() { callBackTask_priv(MoviesGetPerThreadStorage(), 0); }
+
+OSErr QueueSyncTask_priv(KMSyncTask task) { return queueTask(task, MoviesGetPerThreadStorage()); }
+OSErr DequeueSyncTask_priv(KMSyncTask task) { return dequeueTask(task, MoviesGetPerThreadStorage()); }
+OSErr QueueSyncTaskOnTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
+  return queueTask(task, base ? threadOf(base) : nullptr);
+}
+OSErr DequeueSyncTaskFromTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
+  return dequeueTask(task, base ? threadOf(base) : nullptr);
+}

@@ -1,0 +1,168 @@
+// Setting the time, the start and the stop of a time base.
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/fixed.h"
+#include "kinemo/time_bases.h"
+#include "movie/time/record.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+using TimeField = wide TimeBaseRecord::*;
+
+// A time that a client gave, on the time base and in its scale.
+wide timeOn(TimeBase base, const TimeRecord* time) {
+  TimeRecord converted = *time;
+  ConvertTime_priv(&converted, base);
+  return convertedToScale(converted.value, converted.scale, base->scale);
+}
+
+// The source's time from which a time that is set now goes on. A pending change of rate comes first.
+void readSource(TimeBase base, TimeRecord* time) {
+  if (base->tree.master) {
+    *time = currentTime(base->tree.master);
+  } else if (readClock(base->clock, time)) {
+    std::lock_guard lock(base->mutex);
+    if (base->rate != 0) time->value = std::max(time->value, base->changeSourceTime);
+  }
+}
+
+void recordTimeChange(TimeBase base, const TimeRecord& source) {
+  std::uint64_t before = 0, after = 0;
+  Microseconds(&before);
+  TimeRecord unpinned{};
+  const std::int32_t status = UpdateTimeBaseTime(base, &unpinned);
+  Microseconds(&after);
+
+  std::lock_guard lock(base->mutex);
+  if (base->tree.master) {
+    base->lastChangeHostTime = before;
+    base->lastChange = {source.value, source.scale, base};
+  } else if (base->clock) {
+    base->lastChangeHostTime = before + (after - before) / 2;
+    base->lastChange = unpinned;
+    if (status & timeBaseRateIsPending) {
+      base->lastChange.value = base->currentTime;
+      base->lastChangeHostTime -=
+          static_cast<std::uint64_t>(convertedToScale(unpinned.value, unpinned.scale, microseconds));
+    }
+  }
+}
+
+// Moves the start or the stop, and the time with it when that would lie outside.
+void setLimit(TimeBase base, TimeField limit, wide value) {
+  const wide now = currentTime(base).value;
+  {
+    std::lock_guard lock(base->mutex);
+    base->*limit = value;
+    base->isFrozen = false;
+  }
+  const bool isOutside = limit == &TimeBaseRecord::startTime ? now < value : now > value;
+  const TimeRecord end{value, base->scale, base};
+  if (isOutside) SetTimeBaseTime_priv(base, &end);
+  UpdateTimeBaseTime(base, nullptr);
+}
+
+TimeValue answerTime(TimeBase base, TimeField field, TimeScale scale, TimeRecord* time) {
+  std::lock_guard lock(base->mutex);
+  if (scale == 0) scale = base->scale;
+  const wide value = convertedToScale(base->*field, base->scale, scale);
+  if (time) *time = {value, scale, base};
+  return limitedTimeValue(value);
+}
+
+}  // namespace
+
+void SetTimeBaseCompValue(TimeBase base, wide value) {
+  const Kept keep(*base);
+  beginTimeChange(base);
+  TimeRecord source{value, base->scale, nullptr};
+  readSource(base, &source);
+  {
+    std::lock_guard lock(base->mutex);
+    value = convertedToScale(value, base->scale, source.scale);
+    if (source.scale != base->scale) changeScale(base, source.scale);
+    base->timeOffset = WideSubtract(value, timeAtSource(source.value, base->rate, 0));
+    base->currentTime = value;
+    base->isFrozen = false;
+  }
+  recordTimeChange(base, source);
+  endTimeChange(base);
+}
+
+void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time) {
+  if (base->flags & timeBaseTimeIsFixed) return;
+  const Kept keep(*base);
+  const wide value = timeOn(base, time);
+  const TimeScale scale = base->scale;
+  SetTimeBaseCompValue(base, value);
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    SetTimeBaseCompValue(slave, convertedToScale(value, scale, slave->scale));
+  });
+}
+
+void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale) {
+  if (base->flags & timeBaseTimeIsFixed) return;
+  const Kept keep(*base);
+  UpdateTimeBaseTime(base, nullptr);
+  if (scale == 0) scale = base->scale;
+  SetTimeBaseCompValue(base, convertedToScale(value, scale, base->scale));
+  forEachSlave(base, byOffset, [&](TimeBase slave) { SetTimeBaseValue_priv(slave, value, scale); });
+}
+
+void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero) {
+  TimeRecord moment = *zero, now = currentTime(base);
+  if (base->rate != 0 || !zero->base || zero->base == base) {
+    ConvertTime_priv(&moment, base);
+  } else {
+    // Standing still, it has only one time. The moment then counts as far from that as it is from now.
+    const TimeRecord present = currentTime(zero->base);
+    SubtractTime_priv(&moment, &present);
+    AddTime_priv(&moment, &now);
+  }
+  if (moment.value == 0) return;
+  SubtractTime_priv(&now, &moment);
+  now.base = base;
+  SetTimeBaseTime_priv(base, &now);
+}
+
+TimeValue GetTimeBaseStartTime_priv(TimeBase base, TimeScale scale, TimeRecord* time) {
+  return answerTime(base, &TimeBaseRecord::startTime, scale, time);
+}
+
+TimeValue GetTimeBaseStopTime_priv(TimeBase base, TimeScale scale, TimeRecord* time) {
+  return answerTime(base, &TimeBaseRecord::stopTime, scale, time);
+}
+
+void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time) {
+  const Kept keep(*base);
+  const wide start = timeOn(base, time);
+  const TimeScale scale = base->scale;
+  setLimit(base, &TimeBaseRecord::startTime, start);
+  announceStartStopChange(base, true, false);
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    setLimit(slave, &TimeBaseRecord::startTime, convertedToScale(start, scale, slave->scale));
+  });
+}
+
+void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time) {
+  const Kept keep(*base);
+  const wide stop = timeOn(base, time);
+  const TimeScale scale = base->scale;
+  setLimit(base, &TimeBaseRecord::stopTime, stop);
+  announceStartStopChange(base, false, true);
+  forEachSlave(base, byOffset, [&](TimeBase slave) {
+    setLimit(slave, &TimeBaseRecord::stopTime, stopOfOffsetSlave(slave, stop, scale));
+  });
+}
+
+std::int32_t GetTimeBaseFlags_priv(TimeBase base) { return static_cast<std::int16_t>(base->flags); }
+
+void SetTimeBaseFlags_priv(TimeBase base, std::int32_t flags) {
+  UpdateTimeBaseTime(base, nullptr);
+  base->flags = static_cast<std::uint16_t>(flags);
+  std::lock_guard lock(base->mutex);
+  base->isFrozen = false;
+}

@@ -1,0 +1,160 @@
+// What drives a time base: a clock, or another time base.
+#include "foundation/movie_list.h"
+#include "host/fixed.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/time_bases.h"
+#include "movie/records.h"
+#include "movie/time/record.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+constexpr int longestChain = 10;
+
+Component defaultClock() {
+  for (const OSType subtype : {'micr', 'tick'}) {
+    const ComponentDescription description{'clok', subtype, 'vlmr', 1, 1};
+    if (Component found = FindNextComponent(nullptr, &description)) return found;
+  }
+  return nullptr;
+}
+
+Component componentOf(ComponentInstance clock) {
+  ComponentDescription description{};
+  return GetComponentInfo(clock, &description, nullptr) == noErr ? Word(description.flagsMask).to<Component>()
+                                                                 : nullptr;
+}
+
+void takeClock(TimeBase base, ComponentInstance clock, bool isCallers) {
+  Fixed rate = 0;
+  base->clock = clock;
+  base->clockIsCallers = isCallers;
+  base->clockComponent = componentOf(clock);
+  base->clockHasRate = ClockGetRate(clock, &rate) == noErr;
+}
+
+// Starts the mapping anew on another source: start and stop stay, and the time base is at 0 when the source
+// shows `slaveZero`, or 0 without.
+void SetLocalTime(TimeBase base, const TimeRecord* slaveZero) {
+  TimeRecord now{};
+  const bool isDriven = readClock(getMasterClock(base), &now);
+  {
+    std::lock_guard lock(base->mutex);
+    if (isDriven) changeScale(base, now.scale);
+    base->timeOffset = slaveZero ? -convertedToScale(slaveZero->value, slaveZero->scale, base->scale) : 0;
+    base->isFrozen = false;
+  }
+  UpdateTimeBaseTime(base, nullptr);
+}
+
+// Lets all slaves see the scale of a new clock.
+void updateSlaves(TimeBase base) {
+  forEachSlave(base, bySource, [](TimeBase slave) {
+    UpdateTimeBaseTime(slave, nullptr);
+    updateSlaves(slave);
+  });
+}
+
+// Exchanges the source while all callbacks sleep. The time goes on from where it is.
+template <typename Exchange>
+void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange) {
+  const TimeRecord now = currentTime(base);
+  MasterHibernateTimeBase(base);
+  leaveSource(base);
+  exchange();
+  SetLocalTime(base, slaveZero);
+  if (base->clock) ClockSetTimeBase(base->clock, base);
+  SetTimeBaseTime_priv(base, &now);
+  updateSlaves(base);
+  MasterWakeUpTimeBase(base);
+}
+
+// Tells the media of all movies that follow the time base.
+void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
+  for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
+    const Movie movie = movieListEntry(i).movie;
+    if (!isOrFollows((*movie)->timeBase, base, bySource)) continue;
+    for (std::int32_t t = 0; t < (*movie)->trackCount; ++t) {
+      const Media media = (*(*movie)->tracks[t])->media;
+      if (media && (*media)->handler) MediaTimeBaseChanged((*media)->handler);
+    }
+  }
+}
+
+}  // namespace
+
+ComponentInstance getMasterClock(TimeBase base) {
+  while (base && !base->clock) base = base->tree.master;
+  return base ? base->clock : nullptr;
+}
+
+bool readClock(ComponentInstance clock, TimeRecord* time) {
+  TimeRecord now{};
+  if (!clock || ClockGetTime(clock, &now) != noErr || now.scale <= 0) return false;
+  time->value = now.value;
+  time->scale = now.scale;
+  return true;
+}
+
+bool takeDefaultClock(TimeBase base) {
+  const Component component = defaultClock();
+  if (!component) return false;
+  if (ComponentInstance clock = OpenComponent(component)) {
+    takeClock(base, clock, false);
+    TimeRecord now{};
+    if (readClock(clock, &now)) base->scale = now.scale;
+    ClockSetTimeBase(clock, base);
+  }
+  return true;
+}
+
+void leaveSource(TimeBase base) {
+  leaveMaster(base, bySource);
+  if (!base->clock) return;
+  if (base->clockIsCallers) {
+    ClockSetTimeBase(base->clock, nullptr);
+  } else {
+    CloseComponent(base->clock);
+  }
+  base->clock = base->clockComponent = nullptr;
+  base->clockIsCallers = base->clockHasRate = false;
+}
+
+void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const TimeRecord* slaveZero) {
+  const Kept keep(*base);
+  forEachSlave(base, byOffset, [&](TimeBase slave) { SetTimeBaseMasterClock_priv(slave, clock, slaveZero); });
+  if (!clock) clock = defaultClock();
+  if (!clock) return;
+  bool isCallers = isOpenInstance(clock);
+  if (clock == base->clock) {
+    // It gets its own instance back, which must not be closed on the way.
+    isCallers = base->clockIsCallers;
+    base->clockIsCallers = true;
+  } else if (!isCallers) {
+    clock = OpenComponent(clock);
+    if (!clock) return;
+  }
+
+  changeSource(base, slaveZero, [&] { takeClock(base, clock, isCallers); });
+  announceStartStopChange(base, true, true);
+  MovieToolboxTimeBaseChanged_priv(base);
+}
+
+void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero) {
+  if (!master || !threadOf(base) || threadOf(base) != threadOf(master)) return;
+  if (isOrFollows(master, base, bySource)) return;
+  int chain = 2;
+  for (TimeBase above = master->tree.master; above; above = above->tree.master) ++chain;
+  if (chain > longestChain) return;
+
+  const Kept keep(*base);
+  changeSource(base, slaveZero, [&] { joinMaster(base, master, bySource); });
+  MasterTimeChange(base);
+  announceRateChange(base);
+  MovieToolboxTimeBaseChanged_priv(base);
+}
+
+ComponentInstance GetTimeBaseMasterClock_priv(TimeBase base) { return base->clock; }
+TimeBase GetTimeBaseMasterTimeBase_priv(TimeBase base) { return base->tree.master; }

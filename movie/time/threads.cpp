@@ -1,0 +1,141 @@
+// The thread that a time base belongs to, and its moving to another.
+#include "foundation/thread_storage.h"
+#include "movie/time/callbacks.h"
+#include "movie/time_base.h"
+
+namespace {
+
+// A change of rate that was scheduled on the old clock does not hold the time base back any more.
+void forgetPendingChange(TimeBase base) {
+  std::lock_guard lock(base->mutex);
+  if (base->rate != 0) base->changeSourceTime = 0;
+}
+
+void hibernate(TimeBase base) {
+  forgetPendingChange(base);
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    {
+      std::lock_guard lock(record->mutex);
+      if (record->has(callBackIsArmed)) {
+        record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
+        disarm(record.get());
+      }
+    }
+    disposeClockCallBack(record.get());
+  }
+}
+
+// Arms a callback as it was. Answers whether it had fired.
+bool wakeUp(CallBackRecord* record) {
+  std::lock_guard lock(record->mutex);
+  record->clock = getMasterClock(record->base);
+  if (!record->clock) return false;
+  if (!record->has(callBackNeedsNoClock) && !makeClockCallBack(record)) return false;
+  if (!record->has(callBackWakesUp)) return false;
+  const bool hadFired = record->has(callBackFiredAsleep);
+  record->flags &= ~(callBackWakesUp | callBackFiredAsleep);
+  CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2, record->param3);
+  return hadFired;
+}
+
+void WakeUpTimeBase(TimeBase base) {
+  forgetPendingChange(base);
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    if (wakeUp(record.get())) ExecuteCallBack_priv(record.get());
+  }
+}
+
+bool isSlave(TimeBase base) { return base->tree.master || base->offsetTree.master; }
+
+bool CallbacksAreSafeToMigrate(TimeBase base) {
+  {
+    std::lock_guard lock(timeBaseLinks);
+    if (base->threadBoundCallBacks > 0) return false;
+  }
+  bool areSafe = true;
+  for (const Tree tree : {bySource, byOffset}) {
+    forEachSlave(base, tree, [&](TimeBase slave) { areSafe = areSafe && CallbacksAreSafeToMigrate(slave); });
+  }
+  return areSafe;
+}
+
+// Moves a time base with all below it to a thread, or from its own when that is NULL.
+void moveTree(TimeBase base, MoviesPerThreadStorage* thread) {
+  thread ? addToThread(base, thread) : removeFromThread(base);
+  for (const Tree tree : {bySource, byOffset}) {
+    forEachSlave(base, tree, [&](TimeBase slave) { moveTree(slave, thread); });
+  }
+}
+
+}  // namespace
+
+MoviesPerThreadStorage* threadOf(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  return base->owner;
+}
+
+void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
+  std::lock_guard lock(timeBaseLinks);
+  base->owner = thread;
+  base->nextInThread = thread->timeBases;
+  thread->timeBases = base;
+}
+
+void removeFromThread(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  if (!base->owner) return;
+  TimeBase* place = &base->owner->timeBases;
+  while (*place != base) place = &(*place)->nextInThread;
+  *place = base->nextInThread;
+  base->nextInThread = nullptr;
+  base->owner = nullptr;
+}
+
+TimeBase nextTimeBase(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  return base->nextInThread;
+}
+
+void abandonTimeBases(MoviesPerThreadStorage* thread) {
+  while (const TimeBase base = thread->timeBases) {
+    hibernate(base);
+    removeFromThread(base);
+  }
+}
+
+void MasterHibernateTimeBase(TimeBase base) {
+  hibernate(base);
+  forEachSlave(base, bySource, MasterHibernateTimeBase);
+}
+
+void MasterWakeUpTimeBase(TimeBase base) {
+  WakeUpTimeBase(base);
+  forEachSlave(base, bySource, MasterWakeUpTimeBase);
+}
+
+OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base) {
+  if (!base || !threadOf(base) || isSlave(base)) return paramErr;
+  if (threadOf(base) != MoviesGetPerThreadStorage() || !CallbacksAreSafeToMigrate(base)) {
+    return componentNotThreadSafeErr;
+  }
+  MasterHibernateTimeBase(base);
+  moveTree(base, nullptr);
+  return noErr;
+}
+
+OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base) {
+  if (!base || threadOf(base) || isSlave(base)) return paramErr;
+  moveTree(base, MoviesGetPerThreadStorage());
+  MasterWakeUpTimeBase(base);
+  return noErr;
+}
+
+OSErr GetTimeBaseThreadAttachState_priv(TimeBase base, bool* attachedHere, bool* attachedAnywhere) {
+  if (!base) return paramErr;
+  const MoviesPerThreadStorage* owner = threadOf(base);
+  if (attachedHere) *attachedHere = owner == MoviesGetPerThreadStorage();
+  if (attachedAnywhere) *attachedAnywhere = owner != nullptr;
+  return noErr;
+}

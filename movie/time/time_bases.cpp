@@ -1,0 +1,129 @@
+// Making and disposing of time bases, what they know of their last change, and their name.
+#include "movie/time_base.h"
+
+#include <cstring>
+
+#include "foundation/app_globals.h"
+#include "foundation/mutexes.h"
+#include "foundation/thread_storage.h"
+#include "host/fixed.h"
+#include "kinemo/time_bases.h"
+#include "movie/time/callbacks.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+TimeBase makeTimeBase(MoviesPerThreadStorage* thread) {
+  auto* base = makeRecord<TimeBaseRecord>();
+  if (base && !takeDefaultClock(base)) {
+    letGo(base);
+    return nullptr;
+  }
+  if (base && thread) addToThread(base, thread);
+  return base;
+}
+
+// Callbacks that wait for the disposal run while the time base is still whole.
+void disposeOfCallBacks(TimeBase base) {
+  for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
+       record = callBackAfter(base, record->number)) {
+    if (record->has(callBackNeedsNoClock)) ExecuteCallBack_priv(record.get());
+  }
+  while (const Kept<CallBackRecord> record = callBackAfter(base, 0)) DisposeCallBack_priv(record.get());
+}
+
+OSErr checkProperty(TimeBase base, OSType propertyClass, OSType property) {
+  if (!base) return paramErr;
+  return propertyClass == 'kmim' && property == 'uuid' ? noErr : noSuchProperty;
+}
+
+}  // namespace
+
+TimeBase NewTimeBase_priv() { return makeTimeBase(MoviesGetPerThreadStorage()); }
+
+void DisposeTimeBase_priv(TimeBase base) {
+  if (!base) return;
+  // Slaves have no clock then that could watch for their callbacks.
+  forEachSlave(base, bySource, [](TimeBase slave) {
+    MasterHibernateTimeBase(slave);
+    leaveMaster(slave, bySource);
+  });
+  disposeOfCallBacks(base);
+  leaveSource(base);
+  removeFromThread(base);
+  forEachSlave(base, byOffset, [](TimeBase slave) { leaveMaster(slave, byOffset); });
+  leaveMaster(base, byOffset);
+  letGo(base);
+}
+
+TimeScale timeBaseScale(TimeBase base) { return base->scale; }
+
+OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {
+  if (!base) return paramErr;
+  ProcessRecord& process = processRecord();
+  MutexHold hold(process.wallClockMutex);
+  if (!process.wallClock) {
+    const TimeBase made = makeTimeBase(nullptr);
+    if (made) SetTimeBaseRate_priv(made, normalSpeed);
+    process.wallClock = made;
+  }
+  *base = process.wallClock;
+  return *base ? noErr : memFullErr;
+}
+
+OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* time, wide* hostTime) {
+  const TimeBase master = base->tree.master;
+  if (!master && !base->clock) return paramErr;
+  if (scale == 0) scale = base->scale;
+  std::unique_lock lock(base->mutex);
+  TimeRecord change = base->lastChange;
+  std::uint64_t changeHostTime = base->lastChangeHostTime;
+  if (master) {
+    // A change of its own is told once, and counts on the master's time like the master's changes.
+    base->lastChangeHostTime = 0;
+    if (changeHostTime == 0) {
+      lock.unlock();
+      wide masterHostTime = 0;
+      const OSErr error = GetTimeBaseTimesForLastChange(master, 0, &change, &masterHostTime);
+      if (error != noErr) return error;
+      changeHostTime = static_cast<std::uint64_t>(masterHostTime);
+      lock.lock();
+    }
+    change.value =
+        timeAtSource(convertedToScale(change.value, change.scale, base->scale), base->rate, base->timeOffset);
+    change.scale = base->scale;
+    change.base = nullptr;
+  }
+  if (time) *time = {convertedToScale(change.value, change.scale, scale), scale, change.base};
+  if (hostTime) *hostTime = static_cast<wide>(changeHostTime);
+  return noErr;
+}
+
+OSErr KMTimeBaseGetPropertyInfo(TimeBase base, OSType propertyClass, OSType property, OSType* type,
+                                std::uint32_t* size, std::uint32_t* flags) {
+  constexpr std::uint32_t canBeSetAndRead = 0x2 | 0x8;
+  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
+  if (type) *type = 'uuid';
+  if (size) *size = sizeof(KMUUID);
+  if (flags) *flags = canBeSetAndRead;
+  return noErr;
+}
+
+OSErr KMTimeBaseGetProperty(TimeBase base, OSType propertyClass, OSType property, std::uint32_t size,
+                            void* value, std::uint32_t* sizeUsed) {
+  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
+  if (size < sizeof(KMUUID)) return bufferTooSmall;
+  if (!value) return paramErr;
+  std::memcpy(value, &base->uuid, sizeof(KMUUID));
+  if (sizeUsed) *sizeUsed = sizeof(KMUUID);
+  return noErr;
+}
+
+OSErr KMTimeBaseSetProperty(TimeBase base, OSType propertyClass, OSType property, std::uint32_t size,
+                            const void* value) {
+  if (const OSErr error = checkProperty(base, propertyClass, property); error != noErr) return error;
+  if (size != sizeof(KMUUID)) return bufferTooSmall;
+  if (!value) return paramErr;
+  std::memcpy(&base->uuid, value, sizeof(KMUUID));
+  return noErr;
+}

@@ -1,0 +1,218 @@
+#include "kinemo/time_callbacks.h"
+
+#include <functional>
+
+#include "foundation/idle_manager.h"
+#include "host/memory.h"
+#include "tests/movie/test_clock.h"
+
+namespace {
+
+// Callbacks write their names between what the clock is told.
+class TimeCallBacks : public testing::Test {
+ protected:
+  static void write(KMCallBack, Word name) { log->push_back(name.to<const char*>()); }
+  static inline std::vector<std::string>* log = nullptr;
+
+  TimeCallBacks() { log = &clock.log; }
+
+  KMCallBack armed(TimeBase base, int type, const char* name) {
+    const KMCallBack callBack = NewCallBack(base, static_cast<std::int16_t>(type));
+    EXPECT_EQ(CallMeWhen(callBack, write, name, 0, 0, 0), 0);
+    return callBack;
+  }
+
+  bool taskingIsWanted() {
+    bool isWanted = false;
+    KMIdleManagerNeedsAnIdle_priv(top, &isWanted);
+    return isWanted;
+  }
+
+  TestClock clock;
+  KMIdleManager top = AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
+  TestTimeBase base{clock};
+};
+
+std::function<void(KMCallBack)> procedure;
+void callProcedure(KMCallBack callBack, Word) { procedure(callBack); }
+
+}  // namespace
+
+TEST_F(TimeCallBacks, RunInTheNextTasking) {
+  const KMCallBack callBack = armed(base, callBackAtRateChange, "rate");
+  EXPECT_EQ(CallMeWhen(callBack, write, "again", 0, 0, 0), paramErr) << "the first arming stays in force";
+  EXPECT_FALSE(taskingIsWanted());
+  SetTimeBaseRate(base, normalSpeed);
+  EXPECT_EQ(clock.told(), "rate2");
+  EXPECT_TRUE(taskingIsWanted());
+  EXPECT_EQ(CallMeWhen(callBack, write, "again", 0, 0, 0), paramErr) << "it has fired but not run";
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "rate");
+  EXPECT_FALSE(taskingIsWanted());
+  SetTimeBaseRate(base, 0);
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "") << "armed for one call only";
+
+  EXPECT_EQ(CallMeWhen(callBack, write, "cancelled", 0, 0, 0), 0);
+  SetTimeBaseRate(base, normalSpeed);
+  CancelCallBack(callBack);
+  EXPECT_FALSE(taskingIsWanted());
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "rate2");
+
+  EXPECT_EQ(CallMeWhen(callBack, write, "refused", -77, 0, 0), -77) << "the clock's own answer";
+  EXPECT_EQ(CallMeWhen(callBack, nullptr, 0, 0, 0, 0), paramErr);
+  EXPECT_EQ(CallMeWhen(nullptr, write, 0, 0, 0, 0), paramErr);
+}
+
+// The newest slave comes first; what was held back runs as soon as its own time base and those below have
+// heard.
+TEST_F(TimeCallBacks, RunAtOnceWhenTheTreeHasHeard) {
+  TestTimeBase first(clock), second(clock);
+  SetTimeBaseMasterTimeBase(first, base, nullptr);
+  SetTimeBaseMasterTimeBase(second, base, nullptr);
+  SetTimeBaseRate(second, normalSpeed);
+  clock.told();
+  for (const int event : {callBackAtRateChange, callBackAtTimeJump, callBackAtExtremes}) {
+    armed(base, event | callBackAtOnce, "master");
+    armed(first, event | callBackAtOnce, "first");
+    armed(second, event | callBackAtOnce, "second");
+  }
+  SetTimeBaseRate(base, normalSpeed);
+  EXPECT_EQ(clock.told(),
+            "rate2 rate3 rate4 "
+            "rate2 rate3 rate4 second "
+            "rate2 rate3 rate4 first master");
+  SetTimeBaseValue(base, 100, 0);
+  EXPECT_EQ(clock.told(), "time3 time4 time3 time4 time3 time4 master second first")
+      << "a jump is complete before anybody runs";
+  const TimeRecord stop{5000, 1000, nullptr};
+  SetTimeBaseStopTime(base, &stop);
+  EXPECT_EQ(clock.told(), "stop4 stop4 second stop4 first master");
+}
+
+TEST_F(TimeCallBacks, MayDisposeOfThemselves) {
+  int runs = 0;
+  procedure = [&](KMCallBack callBack) {
+    ++runs;
+    EXPECT_EQ(GetCallBackTimeBase(callBack), base.base);
+    DisposeCallBack(callBack);
+  };
+  const KMCallBack atOnce = NewCallBack(base, callBackAtTime | callBackAtOnce);
+  EXPECT_LT(GetCallBackType(atOnce), 0);
+  CallMeWhen(atOnce, callProcedure, 0, 0, 0, 0);
+  ExecuteCallBack(atOnce);
+  const KMCallBack later = NewCallBack(base, callBackAtTime);
+  CallMeWhen(later, callProcedure, 0, 0, 0, 0);
+  ExecuteCallBack(later);
+  KMDoCallBacks();
+  EXPECT_EQ(runs, 2);
+  EXPECT_EQ(GetFirstCallBack(base), nullptr);
+  DisposeCallBack(nullptr);
+  EXPECT_EQ(GetCallBackType(nullptr), 0);
+}
+
+TEST_F(TimeCallBacks, MayDisposeOfTheirTimeBase) {
+  const TimeBase looping = NewTimeBase();
+  SetTimeBaseMasterClock(looping, clock.component, nullptr);
+  const TimeRecord start{0, 1, nullptr}, stop{1, 1, nullptr};
+  SetTimeBaseStartTime(looping, &start);
+  SetTimeBaseStopTime(looping, &stop);
+  SetTimeBaseFlags(looping, timeBaseLoops);
+  SetTimeBaseRate(looping, normalSpeed);
+  procedure = [&](KMCallBack) { DisposeTimeBase(looping); };
+  const KMCallBack callBack = NewCallBack(looping, callBackAtTimeJump | callBackAtOnce);
+  CallMeWhen(callBack, callProcedure, 0, 0, 0, 0);
+  clock.advance(1.5);
+  EXPECT_EQ(timeOf(looping), 500);
+}
+
+TEST_F(TimeCallBacks, HearOfTheDisposal) {
+  const TimeBase going = NewTimeBase();
+  armed(going, callBackAtDisposal | callBackAtOnce, "gone");
+  armed(going, callBackAtDisposal, "too late for tasking");
+  armed(going, callBackAtRateChange, "never");
+  DisposeTimeBase(going);
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "gone");
+}
+
+TEST_F(TimeCallBacks, RunInADeferredTaskWhenTheyMay) {
+  Semaphore ran;
+  procedure = [&](KMCallBack) {
+    EXPECT_TRUE(DTCurrentContextIsDeferredTask());
+    ran.signal();
+  };
+  const KMCallBack callBack = NewCallBack(base, callBackAtRateChange | callBackAtOnceOrSoon);
+  for (const Fixed rate : {normalSpeed, 0}) {
+    CallMeWhen(callBack, callProcedure, 0, 0, 0, 0);
+    SetTimeBaseRate(base, rate);
+    ran.wait();
+  }
+}
+
+TEST_F(TimeCallBacks, AreListedByTheirClock) {
+  const KMCallBack unarmed = NewCallBack(base, callBackAtTime);
+  const KMCallBack one = armed(base, callBackAtTime, "one"), two = armed(base, callBackAtTime, "two");
+  const KMCallBack first = GetFirstCallBack(base);
+  EXPECT_EQ(first->callBack, one);
+  const KMCallBack second = GetNextCallBack(first);
+  EXPECT_EQ(second->callBack, two);
+  EXPECT_EQ(GetNextCallBack(second), nullptr);
+  AddCallBackToTimeBase(unarmed);
+  RemoveCallBackFromTimeBase(second);
+  EXPECT_EQ(GetFirstCallBack(base)->callBack, unarmed);
+  EXPECT_EQ(GetNextCallBack(one), nullptr);
+}
+
+TEST_F(TimeCallBacks, NeedMemoryAndAClock) {
+  for (int n = 1;; ++n) {
+    MemoryFailure failure(n);
+    const TimeBase made = NewTimeBase();
+    const KMCallBack callBack = made ? NewCallBack(made, callBackAtTime) : nullptr;
+    EXPECT_EQ(callBack == nullptr, failure.happened());
+    DisposeTimeBase(made);
+    if (!failure.happened()) break;
+  }
+  TimeBase wallClock = nullptr;
+  KMGetWallClockTimeBase(&wallClock);
+  EXPECT_EQ(NewCallBack(wallClock, callBackAtTime), nullptr) << "it has no thread";
+}
+
+namespace {
+struct Task : KMSyncTaskRecord {
+  std::vector<int>* order;
+  int number;
+  bool again;
+};
+void runTask(KMSyncTask record) {
+  auto* task = static_cast<Task*>(record);
+  task->order->push_back(task->number);
+  if (std::exchange(task->again, false)) QueueSyncTask(task);
+}
+}  // namespace
+
+TEST_F(TimeCallBacks, RunAfterTheSyncTasks) {
+  std::vector<int> order;
+  Task one{{nullptr, runTask}, &order, 1, true}, two{{nullptr, runTask}, &order, 2, false};
+  procedure = [&](KMCallBack) { order.push_back(3); };
+  const KMCallBack callBack = NewCallBack(base, callBackAtRateChange);
+  CallMeWhen(callBack, callProcedure, 0, 0, 0, 0);
+  SetTimeBaseRate(base, normalSpeed);
+  EXPECT_EQ(QueueSyncTask(&one), 0);
+  EXPECT_EQ(QueueSyncTaskOnTimeBaseThread(&two, base), 0);
+  KMDoCallBacks();
+  EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  EXPECT_TRUE(taskingIsWanted()) << "the first task queued itself again";
+  KMDoCallBacks();
+  EXPECT_EQ(order, (std::vector{1, 2, 3, 1}));
+  EXPECT_FALSE(taskingIsWanted());
+
+  EXPECT_EQ(QueueSyncTask(&two), 0);
+  EXPECT_EQ(DequeueSyncTaskFromTimeBaseThread(&two, base), 0);
+  EXPECT_EQ(DequeueSyncTask(&two), queueErr);
+  EXPECT_EQ(QueueSyncTask(nullptr), paramErr);
+  EXPECT_EQ(QueueSyncTaskOnTimeBaseThread(&two, nullptr), paramErr);
+  KMDoCallBacks();
+  EXPECT_EQ(order.size(), 4u);
+}
