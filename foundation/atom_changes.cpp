@@ -6,6 +6,7 @@
 #include <string>
 
 #include "foundation/atom_view.h"
+#include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
 
 namespace {
@@ -208,6 +209,29 @@ OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomCont
       AtomView(container).at(made).childCount = header.childCount;
     }
   }
+  return noErr;
+}
+
+OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                             std::int16_t index, const AtomWriter& children, KMAtom* atom) {
+  const std::string& bytes = children.bytes();
+  if (!children.isSound() || bytes.size() > INT32_MAX) return paramErr;
+  const OSErr error = KMInsertChild_priv(container, parent, type, id, index,
+                                         static_cast<std::int32_t>(bytes.size()), bytes.data(), atom);
+  if (error == noErr)
+    AtomView(container).at(*atom).childCount = static_cast<std::int16_t>(children.childCount());
+  return error;
+}
+
+OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& children) {
+  if (!children.isSound()) return paramErr;
+  const std::string& bytes = children.bytes();
+  const OSErr error = resizeContents(container, atom, static_cast<Size>(bytes.size()));
+  if (error != noErr) return error;
+  const AtomView view(container);
+  std::memcpy(view.contents(atom), bytes.data(), bytes.size());
+  view.at(atom).childCount = static_cast<std::int16_t>(children.childCount());
+  ++changes;
   return noErr;
 }
 

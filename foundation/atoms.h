@@ -42,6 +42,13 @@ OSErr setAtomAlias_priv(KMAtomContainer container, KMAtom atom, std::uint32_t va
 OSErr setAtomDataFlags_priv(KMAtomContainer container, std::uint16_t flags);
 std::uint16_t getAtomDataFlags_priv(KMAtomContainer container);
 
+// These take whole trees of atoms, made with an AtomWriter. The first inserts an atom that holds them, as
+// KMInsertChild does; the second replaces all that an atom holds. After an error nothing has changed.
+class AtomWriter;
+OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                             std::int16_t index, const AtomWriter& children, KMAtom* atom);
+OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& children);
+
 // Disposes of a container at the end. `out()` is for calls that answer a new one.
 class OwnedContainer {
  public:

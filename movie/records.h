@@ -8,6 +8,7 @@
 
 #include <thread>
 
+#include "kinemo/property_listeners.h"
 #include "host/components.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
@@ -16,7 +17,6 @@
 #include "host/grevel/ports.h"
 #include "host/grevel/regions.h"
 #include "host/mirel/string.h"
-#include "kinemo/property_listeners.h"
 #include "kinemo/types.h"
 
 // --- Small records that lie in the handles of a movie

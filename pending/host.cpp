@@ -1,7 +1,22 @@
 // Calls of host families that are still to come.
 #include "host/controls.h"
+#include "host/dialogs.h"
 #include "host/sound.h"
+#include "pending/dialogs.h"
 
 OSErr RegisterControlDefinition(std::int16_t, ControlCNTLToCollectionProc) { return 0; }
 OSErr AddCollectionItem(Collection, OSType, std::int32_t, Size, const void*) { return -4; }
 std::uint32_t SndSoundManagerVersion() { return 0; }
+
+DialogAnswers dialogAnswers;
+void ShowWindow(WindowPtr) {}
+bool IsWindowVisible(WindowPtr) { return false; }
+WindowPtr GetDialogWindow(DialogPtr) { return nullptr; }
+CGrafPtr GetDialogPort(DialogPtr) { return nullptr; }
+void DrawDialog(DialogPtr) {}
+void DisposeDialog(DialogPtr) {}
+void ParamText(ConstStr255Param, ConstStr255Param, ConstStr255Param, ConstStr255Param) {}
+void ModalDialog(ModalFilter, std::int16_t* item) { *item = dialogAnswers.item; }
+void GetDialogItem(DialogPtr, std::int16_t, std::int16_t*, ControlHandle*, Rect*) {}
+void HiliteControl(ControlHandle, std::int16_t) {}
+std::int16_t TrackControl(ControlHandle, Point) { return 0; }

@@ -1,4 +1,16 @@
+#include "moviefile/file_preview.h"
 #include "moviefile/open_files.h"
+#include "moviefile/security_policy.h"
+#include "pending/dialogs.h"
 
 // No file can be open yet.
 OSErr RemoveFileFromGlobals_priv(OpenFileRecord*) { return -2021; }
+
+bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy, Handle, OSType, std::int32_t* status) {
+  if (status) *status = 0;
+  return true;
+}
+
+void StandardGetFilePreview(FileFilter filter, std::int16_t, const OSType*, StandardFileReply* reply) {
+  reply->good = dialogAnswers.open && dialogAnswers.open(filter, &reply->file);
+}

@@ -3,6 +3,7 @@
 
 #include "host/types.h"
 
-// Calls are counted: the first registers the classes, the last one takes them away. -2209 without a registration.
+// Calls are counted: the first registers the classes, the last one takes them away. -2209 without a
+// registration.
 OSErr UXMovieViewRegister();
 OSErr UXMovieViewUnregister();

@@ -5,9 +5,11 @@
 
 extern const GVProcs standardProcedures;
 
-// The current port's procedure of a kind, the standard one where it has none: portProcedure(&GVProcs::bits).
-template <typename Procedure>
-Procedure portProcedure(Procedure GVProcs::*kind) {
+// Calls the current port's procedure of a kind, or the standard one where it has none:
+// callProcedure<&GVProcs::rect>(paintVerb, &rect).
+template <auto kind, typename... Arguments>
+auto callProcedure(const Arguments&... arguments) {
   const GVProcs* own = currentPort()->procedures;
-  return own && own->*kind ? own->*kind : standardProcedures.*kind;
+  const auto procedure = own && own->*kind ? own->*kind : standardProcedures.*kind;
+  return procedure(arguments...);
 }

@@ -88,11 +88,13 @@ FontMetrics metricsOfText(const TextScale& scale) {
   return {distance(ascent), distance(descent), distance(leading)};
 }
 
-void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, SpanList& out) {
+void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, const Rect& limits,
+              SpanList& out) {
   const auto topOf = [&](int row) { return scale.down(row - glyphRowsAboveBaseline); };
   const int unit = std::max(scale.across(1), 1);
   const int underline = scale.face & underlineFace ? topOf(glyphRowsAboveBaseline + 1) : 0x20000;
-  const int top = std::max(topOf(0), -0x8000 - at.v), bottom = std::min(topOf(glyphRows) + 1, 0x8000 - at.v);
+  const int top = std::max(topOf(0), limits.top - at.v),
+            bottom = std::min(topOf(glyphRows) + 1, limits.bottom - at.v);
 
   SpanBuilder builder(out);
   int row = 0;

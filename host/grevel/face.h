@@ -25,5 +25,6 @@ struct TextScale {
 int widthOfText(const unsigned char* text, int count, const TextScale& scale);
 FontMetrics metricsOfText(const TextScale& scale);
 
-// The letters with the baseline's beginning at the point.
-void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, SpanList& out);
+// The letters with the baseline's beginning at the point. Rows outside of the limits are left out.
+void makeText(const unsigned char* text, int count, const TextScale& scale, Point at, const Rect& limits,
+              SpanList& out);

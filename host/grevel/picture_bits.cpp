@@ -18,8 +18,6 @@ namespace {
 
 enum : std::uint16_t { bitsOpcode = 0x0098, directBitsOpcode = 0x009A, withMask = 1 };
 
-constexpr Fixed screenResolution = 72 << 16;
-
 // The seed of every table that is no standard one. Its number means nothing elsewhere, and whoever reads the
 // picture gives such a table a fresh one.
 constexpr std::uint32_t foreignSeed = 256;
@@ -233,12 +231,12 @@ void playBits(PicturePlayer& player, std::uint16_t code) {
   map.baseAddr = *pixels;
   to = player.mapped(to);
   if (!(code & withMask)) {
-    portProcedure (&GVProcs::bits)(&map, &from, &to, mode, nullptr);
+    callProcedure<&GVProcs::bits>(&map, &from, &to, mode, nullptr);
     return;
   }
   ::map(mask, player.frame, player.to);
   if (const TemporaryRegion region(mask); region)
-    portProcedure (&GVProcs::bits)(&map, &from, &to, mode, region);
+    callProcedure<&GVProcs::bits>(&map, &from, &to, mode, region);
 }
 
 OSErr GetPixMapData(const PixMap* record, void* rows) {

@@ -59,7 +59,11 @@ static void playRect(PicturePlayer& player, std::uint16_t code) {
   Rect rect;
   if (!readShape(verb, rect)) return;
   rect = player.mapped(rect);
-  portProcedure(code == ovalOpcode ? &GVProcs::oval : &GVProcs::rect)(verb, &rect);
+  if (code == ovalOpcode) {
+    callProcedure<&GVProcs::oval>(verb, &rect);
+  } else {
+    callProcedure<&GVProcs::rect>(verb, &rect);
+  }
 }
 
 void recordRRect(GrevelPort& port, std::int8_t verb, const Rect& rect, std::int16_t ovalWidth,
@@ -72,7 +76,7 @@ static void playRRect(PicturePlayer& player, std::uint16_t) {
   std::int16_t width, height;
   if (!readShape(verb, rect, width, height)) return;
   rect = player.mapped(rect);
-  portProcedure (&GVProcs::rRect)(verb, &rect, player.mappedWidth(width), player.mappedHeight(height));
+  callProcedure<&GVProcs::rRect>(verb, &rect, player.mappedWidth(width), player.mappedHeight(height));
 }
 
 void recordArc(GrevelPort& port, std::int8_t verb, const Rect& rect, std::int16_t start, std::int16_t angle) {
@@ -84,7 +88,7 @@ static void playArc(PicturePlayer& player, std::uint16_t) {
   std::int16_t start, angle;
   if (!readShape(verb, rect, start, angle)) return;
   rect = player.mapped(rect);
-  portProcedure (&GVProcs::arc)(verb, &rect, start, angle);
+  callProcedure<&GVProcs::arc>(verb, &rect, start, angle);
 }
 
 void recordRgn(GrevelPort& port, std::int8_t verb, const SpanList& shape) {
@@ -95,7 +99,7 @@ static void playRgn(PicturePlayer& player, std::uint16_t) {
   SpanList shape;
   if (!readShape(verb, shape)) return;
   map(shape, player.frame, player.to);
-  if (const TemporaryRegion region(shape); region) portProcedure (&GVProcs::rgn)(verb, region);
+  if (const TemporaryRegion region(shape); region) callProcedure<&GVProcs::rgn>(verb, region);
 }
 
 static constexpr std::uint32_t mostCorners = 1 << 20;
@@ -122,7 +126,7 @@ static void playPoly(PicturePlayer& player, std::uint16_t) {
   }
   const PolyHandle polygon = newPolygon(corners);
   if (!polygon) return void(failPicture(memFullErr));
-  portProcedure (&GVProcs::poly)(verb, polygon);
+  callProcedure<&GVProcs::poly>(verb, polygon);
   DisposePolygon(polygon);
 }
 
@@ -138,7 +142,7 @@ static void playLine(PicturePlayer& player, std::uint16_t) {
   Point from, to;
   if (!readFields(from, to)) return;
   currentPort()->pen.location = player.mapped(from);
-  portProcedure (&GVProcs::line)(player.mapped(to));
+  callProcedure<&GVProcs::line>(player.mapped(to));
 }
 
 void recordText(GrevelPort& port, const unsigned char* text, int count, const PictureState::Ratio& ratio) {
@@ -163,7 +167,7 @@ static void playText(PicturePlayer& player, std::uint16_t) {
   if (!readFields(at, count) || !readBytes(text, count)) return;
   currentPort()->pen.location = player.mapped(at);
   const PictureState::Ratio ratio = player.mappedRatio();
-  portProcedure (&GVProcs::text)(count, text, ratio.numerator, ratio.denominator);
+  callProcedure<&GVProcs::text>(count, text, ratio.numerator, ratio.denominator);
 }
 
 // --- The rest
@@ -183,7 +187,7 @@ static void playComment(PicturePlayer&, std::uint16_t) {
   const OwnedHandle data(QRMemNewHandle(size));
   if (!data) return void(failPicture(memFullErr));
   if (!readBytes(*data, size)) return;
-  portProcedure (&GVProcs::comment)(kind, size, data);
+  callProcedure<&GVProcs::comment>(kind, size, data);
 }
 
 void recordHeader(const RecordingParameters& header) {

@@ -7,6 +7,9 @@
 #include "host/grevel/region_storage.h"
 #include "host/memory.h"
 
+// What the procedures take at once.
+constexpr std::size_t longestPiece = 0x7FFF;
+
 TemporaryRegion::TemporaryRegion(const SpanList& shape) : region_(NewRgn()) {
   const OSErr error = region_ ? writeRegion(shape, region_) : OSErr{memFullErr};
   if (error == noErr) return;
@@ -28,20 +31,21 @@ void OpcodeWriter::put(const SpanList& shape) {
 }
 
 void OpcodeWriter::bytes(const void* from, std::size_t count) {
-  auto* next = static_cast<const char*>(from);
   odd_ ^= count % 2;
-  while (count > 0) {
-    if (used_ == buffer_.size()) flush();
-    const std::size_t piece = std::min(count, buffer_.size() - used_);
-    std::memcpy(buffer_.data() + used_, next, piece);
-    used_ += piece;
+  if (used_ + count > buffer_.size()) flush();
+  auto* next = static_cast<const char*>(from);
+  while (count > buffer_.size()) {
+    const std::size_t piece = std::min(count, longestPiece);
+    callProcedure<&GVProcs::putPic>(next, static_cast<std::int16_t>(piece));
     next += piece;
     count -= piece;
   }
+  std::memcpy(buffer_.data() + used_, next, count);
+  used_ += count;
 }
 
 void OpcodeWriter::flush() {
-  if (used_ > 0) portProcedure (&GVProcs::putPic)(buffer_.data(), static_cast<std::int16_t>(used_));
+  if (used_ > 0) callProcedure<&GVProcs::putPic>(buffer_.data(), static_cast<std::int16_t>(used_));
   used_ = 0;
 }
 
@@ -57,8 +61,8 @@ bool readBytes(void* to, std::size_t count) {
   if (!player) return failPicture(pictureDamagedErr);
   auto* next = static_cast<char*>(to);
   while (count > 0 && GVError() == noErr) {
-    const auto piece = static_cast<std::int16_t>(std::min<std::size_t>(count, 0x7FFF));
-    portProcedure (&GVProcs::getPic)(next, piece);
+    const auto piece = static_cast<std::int16_t>(std::min(count, longestPiece));
+    callProcedure<&GVProcs::getPic>(next, piece);
     player->index += piece;
     next += piece;
     count -= piece;

@@ -135,7 +135,7 @@ class SavedState {
 // Opcodes of others: their reader has either taken the data, or left it all.
 void playUnknown(PicturePlayer& player, std::uint16_t code) {
   const std::int32_t before = player.index;
-  portProcedure (&GVProcs::opcode)(&player.frame, &player.to, code);
+  callProcedure<&GVProcs::opcode>(&player.frame, &player.to, code);
   if (player.index != before || GVError() != noErr) return;
   if (code < firstSizedOpcode) return void(failPicture(pictureDamagedErr));
   std::uint32_t length;

@@ -24,6 +24,13 @@ void fill(GrevelPort& port, std::int8_t verb, const SpanList& shape) {
   }
 }
 
+// Nothing is drawn outside of it.
+Rect limitsOf(const GrevelPort& port) {
+  Rect limits;
+  SectRect(&port.visible.bounds(), &port.clip.bounds(), &limits);
+  return limits;
+}
+
 // Where a shape goes: into the outline that is open, where only frames count and as what they enclose, or
 // into the picture, or into the pixels. `make` fills in the shape, as a frame or whole.
 template <typename Make, typename Record>
@@ -73,18 +80,22 @@ void standardArc(std::int8_t verb, const Rect* rect, std::int16_t start, std::in
 }
 
 void standardRgn(std::int8_t verb, RgnHandle region) {
-  SpanList shape;
-  readRegion(region, shape);
   const auto make = [&](bool frame, SpanList& out) {
-    frame ? makeFrame(shape, currentPort()->pen.size, out) : void(out = shape);
+    readRegion(region, out);
+    if (frame) makeFrame(SpanList(out), currentPort()->pen.size, out);
   };
-  standardShape(verb, make, [&](GrevelPort& port) { recordRgn(port, verb, shape); });
+  standardShape(verb, make, [&](GrevelPort& port) {
+    SpanList shape;
+    readRegion(region, shape);
+    recordRgn(port, verb, shape);
+  });
 }
 
 void standardPoly(std::int8_t verb, PolyHandle polygon) {
   const auto make = [&](bool frame, SpanList& out) {
+    const GrevelPort& port = *currentPort();
     const auto corners = cornersOf(polygon);
-    frame ? makeLines(corners, currentPort()->pen.size, out) : makePolygon(corners, out);
+    frame ? makeLines(corners, port.pen.size, limitsOf(port), out) : makePolygon(corners, out);
   };
   standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
 }
@@ -101,7 +112,7 @@ void standardLine(Point to) try {
     recordLine(port, to);
   } else if (port.penLevel >= 0) {
     SpanList line;
-    makeLine(from, to, port.pen.size, line);
+    makeLine(from, to, port.pen.size, limitsOf(port), line);
     fill(port, paintVerb, line);
   }
   port.pen.location = to;
@@ -124,7 +135,7 @@ void standardText(std::int16_t count, const void* text, Point numerator, Point d
       fillSpans(port, SpanList(line), plainPattern, penCopy);
     }
     SpanList letters;
-    makeText(bytes, count, scale, at, letters);
+    makeText(bytes, count, scale, at, limitsOf(port), letters);
     fillSpans(port, letters, solidPattern, penCopy);
   }
   port.pen.location.h = end;
@@ -167,12 +178,12 @@ void drawCompressed(const PixMap* source, const Rect& from, const Rect& to, std:
   mapSide(from.left, from.right, to.left, to.right, matrix.a, matrix.tx);
   mapSide(from.top, from.bottom, to.top, to.bottom, matrix.d, matrix.ty);
   constexpr std::int16_t throughBitsProcedure = 1;
-  portProcedure (&GVProcs::pixel)(source, &from, &matrix, mode, mask, nullptr, nullptr, throughBitsProcedure);
+  callProcedure<&GVProcs::pixel>(source, &from, &matrix, mode, mask, nullptr, nullptr, throughBitsProcedure);
 }
 
 }  // namespace
 
-void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode, RgnHandle mask) {
+void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode, RgnHandle mask) try {
   GrevelPort& port = *currentPort();
   const auto* map = source->rowBytes & pixelMapMark ? static_cast<const PixMap*>(source) : nullptr;
   if (map && map->packType == compressedPixels) {
@@ -182,6 +193,8 @@ void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_
   } else {
     copyIntoPort(port, {source, *from, *to, mode, mask});
   }
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 constexpr GVProcs standardProcedures{
@@ -206,7 +219,7 @@ constexpr GVProcs standardProcedures{
 void SetStdCProcs(GVProcs* procedures) { *procedures = standardProcedures; }
 
 void PicComment(std::int16_t kind, std::int16_t size, Handle data) {
-  portProcedure (&GVProcs::comment)(kind, size, data);
+  callProcedure<&GVProcs::comment>(kind, size, data);
 }
 
 void NGVMisc(std::int32_t selector, Word procedure) {

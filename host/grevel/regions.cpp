@@ -44,9 +44,11 @@ void DisposeRgn(RgnHandle region) {
   if (region) QRMemDisposeHandle(reinterpret_cast<Handle>(region));
 }
 
-void CopyRgn(RgnHandle from, RgnHandle to) {
+void CopyRgn(RgnHandle from, RgnHandle to) try {
   readRegion(from, first);
   setDrawingError(writeRegion(first, to));
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 void SetEmptyRgn(RgnHandle region) { setDrawingError(writeRegion(SpanList(), region)); }

@@ -113,7 +113,7 @@ void cutToSector(const Rect& rect, int start, int angle, SpanList& shape) {
   combine(shape, sector, SetOperation::intersect, shape);
 }
 
-void makeLine(Point from, Point to, Point pen, SpanList& out) {
+void makeLine(Point from, Point to, Point pen, const Rect& limits, SpanList& out) {
   if (pen.h <= 0 || pen.v <= 0) return out.clear();
   if (from.v > to.v || (from.v == to.v && from.h > to.h)) std::swap(from, to);
   const std::int64_t dh = to.h - from.h, dv = to.v - from.v;
@@ -132,8 +132,8 @@ void makeLine(Point from, Point to, Point pen, SpanList& out) {
     return first(row + 1) + (dh < 0 ? 1 : -1);
   };
   SpanBuilder builder(out);
-  const std::int64_t rows = dv + pen.v;
-  for (std::int64_t row = 0; row < rows; ++row) {
+  const std::int64_t end = std::min<std::int64_t>(dv + pen.v, limits.bottom - from.v);
+  for (std::int64_t row = std::max(limits.top - from.v, 0); row < end; ++row) {
     // The pen reaches this row from all rows of the line that lie less than its height above.
     const std::int64_t top = std::max<std::int64_t>(row - pen.v + 1, 0), bottom = std::min(row, dv);
     const std::int64_t left = dh < 0 ? last(bottom) : first(top), right = dh < 0 ? first(top) : last(bottom);
@@ -144,13 +144,13 @@ void makeLine(Point from, Point to, Point pen, SpanList& out) {
   builder.finish();
 }
 
-void makeLines(std::span<const Point> corners, Point pen, SpanList& out) {
+void makeLines(std::span<const Point> corners, Point pen, const Rect& limits, SpanList& out) {
   if (corners.size() < 2) return out.clear();
-  if (corners.size() == 2) return makeLine(corners[0], corners[1], pen, out);
+  if (corners.size() == 2) return makeLine(corners[0], corners[1], pen, limits, out);
   const std::size_t middle = corners.size() / 2;
   SpanList rest;
-  makeLines(corners.first(middle + 1), pen, out);
-  makeLines(corners.subspan(middle), pen, rest);
+  makeLines(corners.first(middle + 1), pen, limits, out);
+  makeLines(corners.subspan(middle), pen, limits, rest);
   combine(out, rest, SetOperation::unite, out);
 }
 

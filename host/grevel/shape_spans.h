@@ -21,9 +21,10 @@ void makeFrame(const SpanList& shape, Point pen, SpanList& out);
 // Cuts a shape down to the sector of its rectangle between two angles.
 void cutToSector(const Rect& rect, int start, int angle, SpanList& shape);
 
-// What the pen covers on its way, hanging right and down of the line.
-void makeLine(Point from, Point to, Point pen, SpanList& out);
-void makeLines(std::span<const Point> corners, Point pen, SpanList& out);
+// What the pen covers on its way, hanging right and down of the line. Rows outside of the limits are left
+// out.
+void makeLine(Point from, Point to, Point pen, const Rect& limits, SpanList& out);
+void makeLines(std::span<const Point> corners, Point pen, const Rect& limits, SpanList& out);
 
 // What its corners enclose, by the even-odd rule.
 void makePolygon(std::span<const Point> corners, SpanList& out);

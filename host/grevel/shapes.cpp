@@ -13,30 +13,30 @@ void MoveBy(std::int16_t dh, std::int16_t dv) {
   MoveTo(static_cast<std::int16_t>(at.h + dh), static_cast<std::int16_t>(at.v + dv));
 }
 
-void LineTo(std::int16_t h, std::int16_t v) { portProcedure (&GVProcs::line)({v, h}); }
+void LineTo(std::int16_t h, std::int16_t v) { callProcedure<&GVProcs::line>(Point{v, h}); }
 
 void LineBy(std::int16_t dh, std::int16_t dv) {
   const Point at = currentPort()->pen.location;
   LineTo(static_cast<std::int16_t>(at.h + dh), static_cast<std::int16_t>(at.v + dv));
 }
 
-void FrameRect(const Rect* rect) { portProcedure (&GVProcs::rect)(frameVerb, rect); }
-void PaintRect(const Rect* rect) { portProcedure (&GVProcs::rect)(paintVerb, rect); }
-void EraseRect(const Rect* rect) { portProcedure (&GVProcs::rect)(eraseVerb, rect); }
+void FrameRect(const Rect* rect) { callProcedure<&GVProcs::rect>(frameVerb, rect); }
+void PaintRect(const Rect* rect) { callProcedure<&GVProcs::rect>(paintVerb, rect); }
+void EraseRect(const Rect* rect) { callProcedure<&GVProcs::rect>(eraseVerb, rect); }
 
-void FrameOval(const Rect* rect) { portProcedure (&GVProcs::oval)(frameVerb, rect); }
-void PaintOval(const Rect* rect) { portProcedure (&GVProcs::oval)(paintVerb, rect); }
+void FrameOval(const Rect* rect) { callProcedure<&GVProcs::oval>(frameVerb, rect); }
+void PaintOval(const Rect* rect) { callProcedure<&GVProcs::oval>(paintVerb, rect); }
 
 void FrameArc(const Rect* rect, std::int16_t start, std::int16_t angle) {
-  portProcedure (&GVProcs::arc)(frameVerb, rect, start, angle);
+  callProcedure<&GVProcs::arc>(frameVerb, rect, start, angle);
 }
 
-void FrameRgn(RgnHandle region) { portProcedure (&GVProcs::rgn)(frameVerb, region); }
-void PaintRgn(RgnHandle region) { portProcedure (&GVProcs::rgn)(paintVerb, region); }
-void EraseRgn(RgnHandle region) { portProcedure (&GVProcs::rgn)(eraseVerb, region); }
+void FrameRgn(RgnHandle region) { callProcedure<&GVProcs::rgn>(frameVerb, region); }
+void PaintRgn(RgnHandle region) { callProcedure<&GVProcs::rgn>(paintVerb, region); }
+void EraseRgn(RgnHandle region) { callProcedure<&GVProcs::rgn>(eraseVerb, region); }
 
-void FramePolygon(PolyHandle polygon) { portProcedure (&GVProcs::poly)(frameVerb, polygon); }
-void PaintPolygon(PolyHandle polygon) { portProcedure (&GVProcs::poly)(paintVerb, polygon); }
+void FramePolygon(PolyHandle polygon) { callProcedure<&GVProcs::poly>(frameVerb, polygon); }
+void PaintPolygon(PolyHandle polygon) { callProcedure<&GVProcs::poly>(paintVerb, polygon); }
 
 void BeginPolygon() try {
   currentPort()->polygon = std::make_shared<std::vector<Point>>();

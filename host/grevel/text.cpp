@@ -11,7 +11,7 @@ namespace {
 constexpr Point unscaled{1, 1};
 
 std::int16_t measure(std::int16_t count, const void* text, FontMetrics* metrics) {
-  return portProcedure(&GVProcs::textMeasure)(count, text, unscaled, unscaled, metrics);
+  return callProcedure<&GVProcs::textMeasure>(count, text, unscaled, unscaled, metrics);
 }
 
 }  // namespace
@@ -21,7 +21,7 @@ void SetPortText(CGrafPtr port, const TextSettings* settings) { port->text = *se
 
 void DrawText(const void* text, std::int16_t first, std::int16_t count) {
   if (count <= 0) return;
-  portProcedure (&GVProcs::text)(count, static_cast<const char*>(text) + first, unscaled, unscaled);
+  callProcedure<&GVProcs::text>(count, static_cast<const char*>(text) + first, unscaled, unscaled);
 }
 
 std::int16_t TextWidth(const void* text, std::int16_t first, std::int16_t count) {

@@ -1,10 +1,13 @@
 #include "host/grevel/transfer.h"
 
+#include <cstring>
+
 #include "host/grevel/copy.h"
 #include "host/grevel/dispatch.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screens.h"
+#include "host/grevel/worlds.h"
 
 namespace {
 
@@ -47,6 +50,25 @@ Rect movedRect(const Rect& rect, int dh, int dv) {
   return {cut(rect.top + dv), cut(rect.left + dh), cut(rect.bottom + dv), cut(rect.right + dh)};
 }
 
+// The dark pixels of a matte as a region. A scattered one may be too large; then it is taken without
+// dithering.
+OSErr matteToRegion(const GrevelPort& colors, const BitMap* matte, const Rect& matteRect, const Rect& to,
+                    RgnHandle mask, RgnHandle out) {
+  GWorldPtr world;
+  OSErr error = NewGWorld(&world, 1, &to, nullptr, nullptr, noNewDevice);
+  if (error != noErr) return error;
+  for (const std::int16_t mode : {ditherMode, copyMode}) {
+    const Surface pixels(world->pixMap);  // where the matte does not reach nothing is copied
+    std::memset(pixels.base, 0, static_cast<std::size_t>(pixels.rowBytes) * (to.bottom - to.top));
+    copyIntoPixels(colors, {matte, matteRect, to, mode}, *world->pixMap);
+    error = BitMapToRegion(out, *world->pixMap);
+    if (error != bitmapTooLargeErr) break;
+  }
+  DisposeGWorld(world);
+  if (error == noErr && mask) SectRgn(out, mask, out);
+  return error == noErr ? GVError() : error;
+}
+
 }  // namespace
 
 void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
@@ -60,7 +82,7 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
   const MovedMask moved(mask, dh, dv);
   const Rect rect = movedRect(*toRect, dh, dv);
   setDrawingError(noErr);
-  portProcedure (&GVProcs::bits)(from, fromRect, &rect, mode, moved);
+  callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, moved);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
@@ -72,7 +94,14 @@ void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, con
   }
   const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
   const MovedMask moved(mask, dh, dv);
-  copyIntoPort(port, {from, *fromRect, movedRect(*toRect, dh, dv), mode, moved, matte, *matteRect});
+  const Rect rect = movedRect(*toRect, dh, dv);
+  if (!port.picture) return copyIntoPort(port, {from, *fromRect, rect, mode, moved, matte, *matteRect});
+  if (EmptyRect(&rect)) return void(setDrawingError(noErr));
+  const RgnHandle dark = NewRgn();
+  const OSErr error = dark ? matteToRegion(port, matte, *matteRect, rect, moved, dark) : OSErr{memFullErr};
+  setDrawingError(error);
+  if (error == noErr) callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, dark);
+  DisposeRgn(dark);
 }
 
 void CopyMask(const BitMap* from, const BitMap* mask, const BitMap* to, const Rect* fromRect,

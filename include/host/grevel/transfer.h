@@ -23,7 +23,8 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
               std::int16_t mode, RgnHandle mask);
 
 // Copies through a picture of how much of the source counts: all where it is black, nothing where it is
-// white.
+// white. No drawing procedure takes such a picture, so in the current port the copy is clipped and announced
+// but passes them by; only for a port that records, the picture becomes a dithered mask.
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
                   const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask);
 

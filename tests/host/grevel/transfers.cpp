@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "host/grevel/pictures.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
@@ -266,5 +267,16 @@ TEST_F(Transfers, MattesSayHowMuchOfTheSourceCounts) {
   EXPECT_EQ(other.at(0, 0).red, 0xFFFF);
   EXPECT_EQ(other.at(1, 0).red, 0);
   EXPECT_EQ(other.at(2, 0).red, 0xFFFF);
+
+  // A picture keeps what the mask lets through.
+  const World recorded(32, bounds);
+  SetGWorld(recorded, nullptr);
+  const PicHandle picture = OpenPicture(&bounds);
+  CopyMask(&from.map(), &mask, &recorded.map(), &bounds, &bounds, &bounds);
+  ClosePicture();
+  EXPECT_EQ(recorded.at(1, 0).red, 0xFFFF);
+  DrawPicture(picture, &bounds);
+  EXPECT_EQ(recorded.bytes(), other.bytes());
+  KillPicture(picture);
   DisposeHandle(reinterpret_cast<Handle>(greys));
 }

@@ -1,0 +1,52 @@
+// Finding the file behind an alias, inside the library. The calls are described in kinemo/aliases.h.
+#pragma once
+
+#include "host/dialogs.h"
+#include "kinemo/aliases.h"
+
+OSErr KMNewAlias_priv(const FSSpec* file, Handle* alias, bool minimal);
+// The alias of the file behind an open fork.
+OSErr PiltAliasFromOpenFile_priv(std::int16_t reference, Handle* alias);
+
+OSErr DorvikResolveAlias_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
+                              bool* changed, Media media, std::int16_t dataRefIndex);
+OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
+                                       bool* changed, Media media, std::int16_t dataRefIndex,
+                                       std::uint32_t flags);
+OSErr DorvikResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target, bool* changed,
+                               Media media, std::int16_t dataRefIndex);
+OSErr DorvikResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target,
+                                        bool* changed, Media media, std::int16_t dataRefIndex,
+                                        std::uint32_t flags);
+OSErr DorvikFSResolveAlias_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
+                                bool* changed, Media media, std::int16_t dataRefIndex);
+OSErr DorvikFSResolveAliasWithFlags_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
+                                         bool* changed, Media media, std::int16_t dataRefIndex,
+                                         std::uint32_t flags);
+OSErr DorvikFSResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target, bool* changed,
+                                 Media media, std::int16_t dataRefIndex);
+OSErr DorvikFSResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target,
+                                          bool* changed, Media media, std::int16_t dataRefIndex,
+                                          std::uint32_t flags);
+OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed, Media media,
+                          std::int16_t dataRefIndex);
+
+// What the filters of a search know of the missing file.
+struct AliasSearchContext {
+  Media media = nullptr;
+  std::int16_t dataRefIndex = 0;
+  DialogPtr progressDialog = nullptr;
+  std::int16_t countdown = 0;      // calls until the dialog is shown
+  std::uint32_t creationDate = 0;  // as the alias records it; 0: not known
+  Str255 name = {};
+};
+
+// The filter of the host's search, which shows its progress and lets the user stop it.
+bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* context);
+// The filter of the panel in which the user locates a file, by the context in the process record.
+bool lostFileFilter(const CatalogRecord* candidate);
+
+// False for a volume whose files the host reaches through another file system.
+bool DorvikIsFastVolume_priv(std::int16_t volume);
+// Forgets what was kept for a volume.
+void DorvikUnmountVolTailPatch_priv(std::int16_t volume);

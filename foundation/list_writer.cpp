@@ -1,0 +1,124 @@
+// Lists as XML. Lines end with a carriage return, and each level is indented by a tab.
+#include <cmath>
+
+#include "foundation/list_items.h"
+#include "host/text.h"
+
+namespace {
+
+std::string EncodeSpecialCharacters(std::string_view text) {
+  std::string encoded;
+  for (char c : text) {
+    switch (c) {
+      case '&':
+        encoded += "&amp;";
+        break;
+      case '<':
+        encoded += "&lt;";
+        break;
+      case '>':
+        encoded += "&gt;";
+        break;
+      case '\'':
+        encoded += "&apos;";
+        break;
+      case '"':
+        encoded += "&quot;";
+        break;
+      default:
+        encoded += c;
+    }
+  }
+  return encoded;
+}
+
+// Whole numbers without a point, all others with three digits behind it.
+std::string floatText(float value) {
+  Str255 text;
+  if (value == std::trunc(value) && value >= -0x1p31f && value < 0x1p31f) {
+    NumToString(static_cast<std::int32_t>(value), text);
+  } else {
+    printDecimal(value, 3, text);
+  }
+  return {reinterpret_cast<const char*>(text + 1), text[0]};
+}
+
+class Writer {
+ public:
+  explicit Writer(KMList list) : view_(list), keepsText_(listFlags(list) & listKeepsText) {}
+
+  OSErr writeElement(KMAtom element, int depth, bool breaksLines) {
+    if (depth == deepestList) return paramErr;
+    const std::string_view name = itemName(view_, element, elements);
+    if (!name.empty()) {
+      if (breaksLines) xml_.append(static_cast<std::size_t>(depth), '\t');
+      xml_ += '<';
+      xml_ += name;
+      for (KMAtom attribute : itemsIn(view_, element, attributes)) writeAttribute(attribute);
+      xml_ += '>';
+    }
+    const std::vector<KMAtom> children = itemsIn(view_, childrenOf(view_, element), elements);
+    if (children.empty()) {
+      xml_ += valueText(element, elements);
+    } else if (const OSErr error = writeChildren(children, depth); error != noErr) {
+      return error;
+    }
+    if (!name.empty()) {
+      xml_ += "</";
+      xml_ += name;
+      xml_ += breaksLines ? ">\r" : ">";
+    }
+    return noErr;
+  }
+
+  const std::string& xml() const { return xml_; }
+
+ private:
+  void writeAttribute(KMAtom attribute) {
+    xml_ += ' ';
+    xml_ += itemName(view_, attribute, attributes);
+    xml_ += "=\"" + valueText(attribute, attributes) + '"';
+  }
+
+  // Between pieces of text a line break would become text itself.
+  OSErr writeChildren(const std::vector<KMAtom>& children, int depth) {
+    bool hasText = false;
+    for (KMAtom child : children) hasText |= keepsText_ && itemName(view_, child, elements).empty();
+    if (!hasText) xml_ += '\r';
+    for (KMAtom child : children) {
+      if (const OSErr error = writeElement(child, depth + 1, !hasText); error != noErr) return error;
+    }
+    if (!hasText) xml_.append(static_cast<std::size_t>(depth), '\t');
+    return noErr;
+  }
+
+  std::string valueText(KMAtom item, const ListItemKind& kind) const {
+    const KMAtom data = firstChildOfType(view_, item, kind.data);
+    if (!data) return {};
+    const OSType type = static_cast<OSType>(view_.at(data).id);
+    if (type == listText) return EncodeSpecialCharacters(atomText(view_, data));
+    if (type != listFloat || view_.contentsSize(data) != sizeof(float)) return {};
+    return floatText(*reinterpret_cast<const Big<float>*>(view_.contents(data)));
+  }
+
+  const AtomView view_;
+  const bool keepsText_;
+  std::string xml_;
+};
+
+}  // namespace
+
+OSErr KMListWriteToXML_priv(KMListElementRef element, std::int16_t first, std::int16_t last, Handle xml) {
+  if (!element || !xml) return paramErr;
+  const AtomView view(element->list);
+  const std::vector<KMAtom> children = itemsIn(view, childrenOf(view, element->atom), elements);
+  if (first < 1 || last < first || static_cast<std::size_t>(last) > children.size()) return atomIndexInvalid;
+  Writer writer(element->list);
+  OSErr error = noErr;
+  for (auto i = static_cast<std::size_t>(first - 1); i < static_cast<std::size_t>(last) && error == noErr;
+       ++i) {
+    error = writer.writeElement(children[i], 0, true);
+  }
+  const OSErr appendError = QRMemPtrAndHand(writer.xml().data(), xml, static_cast<Size>(writer.xml().size()));
+  return error != noErr ? error : appendError;
+}

@@ -1,0 +1,42 @@
+// Dialogs: windows with numbered items, counted from 1.
+#pragma once
+
+#include "host/controls.h"
+#include "host/events.h"
+#include "host/grevel/ports.h"
+
+struct OpaqueWindow;
+using WindowPtr = OpaqueWindow*;
+struct OpaqueDialog;
+using DialogPtr = OpaqueDialog*;
+struct OpaqueControl;
+using ControlHandle = OpaqueControl*;
+
+// Stands for a place in front of all windows.
+inline const auto inFrontOfAll = Word(-1).to<WindowPtr>();
+
+void ShowWindow(WindowPtr window);
+bool IsWindowVisible(WindowPtr window);
+
+WindowPtr GetDialogWindow(DialogPtr dialog);
+CGrafPtr GetDialogPort(DialogPtr dialog);
+void DrawDialog(DialogPtr dialog);
+void DisposeDialog(DialogPtr dialog);
+
+// The texts that stand for ^0 to ^3 in the items of all dialogs. NULL leaves one as it is.
+void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param text2,
+               ConstStr255Param text3);
+
+// Answers events until the user hits an enabled item. The filter, which may be NULL, sees each event first
+// and may name the item itself.
+using ModalFilter = bool (*)(DialogPtr dialog, EventRecord* event, std::int16_t* item);
+void ModalDialog(ModalFilter filter, std::int16_t* item);
+
+// An item that is a control, and its place in the dialog's port. Every address may be NULL.
+void GetDialogItem(DialogPtr dialog, std::int16_t item, std::int16_t* kind, ControlHandle* control,
+                   Rect* bounds);
+
+// Highlights a part of a control, or with 0 none.
+void HiliteControl(ControlHandle control, std::int16_t part);
+// Follows the mouse until the button is let go; the part in which that happened, or 0.
+std::int16_t TrackControl(ControlHandle control, Point start);

@@ -1,0 +1,12 @@
+// Which data references a movie may use.
+#pragma once
+
+#include "kinemo/types.h"
+
+extern "C" {
+
+// Without a policy the one of the process decides. The status, which may be NULL, is -9472 after a refusal.
+bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
+                                   std::int32_t* status);
+
+}  // extern "C"
