@@ -37,5 +37,6 @@
 #include "kinemo/times.h"
 #include "kinemo/types.h"
 #include "kinemo/uuids.h"
+#include "kinemo/values.h"
 #include "kinemo/work_context.h"
 #include "kinemo/xml_document.h"
