@@ -5,6 +5,7 @@
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "movie/movie.h"
+#include "movie/tasking.h"
 
 namespace {
 

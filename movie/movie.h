@@ -1,15 +1,70 @@
-// What other subsystems call of movies, tracks and media.
+// Movies inside the library: making and taking them down, and what others ask of them. The calls that clients
+// have too are described in kinemo/movies.h.
 #pragma once
 
+#include "kinemo/movies.h"
 #include "movie/records.h"
 
-// Serves one movie for the current time; the flags are those of movie tasking.
-OSErr TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* result);
+struct PublicMovieReadState;
 
-// Takes a movie down with all it has. Does nothing when it is not in the calling thread's list.
+// What a movie is to be made with. The movie keeps references of its own.
+struct MovieCreationOptions {
+  bool useVisualContext;  // else a port
+  bool useAudioContext;   // `audioContext` counts, and NULL means no sound
+  bool audioPitchControl, audioRateFixed;
+  bool usePort;  // `port` and `gdevice` count
+  bool audioContextIsShared;
+  KMVisualContext visualContext;
+  KMAudioContext audioContext;
+  KMWorkContext workContext;
+  CGrafPtr port;
+  GDHandle gdevice;
+  KMSecurityPolicy securityPolicy;
+};
+
+// A new movie, with the stored one when there is a read state. Both addresses may be NULL. NULL after a
+// failure, which is recorded; nothing is left behind.
+Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags, TimeScale timeScale,
+                           const MovieCreationOptions* options);
+Movie NewMovie_priv(std::uint32_t flags);
 void DisposeMovie_priv(Movie movie);
 
-// Calls the procedure for every media of the movie, also after a failure; answers the first error and records
-// it.
+// Calls the procedure for every track, or for every media, in the order of the tracks, also after a failure;
+// answers the first error and records it.
+using TrackProc = OSErr (*)(Track track, Word refCon);
 using MediaProc = OSErr (*)(Media media, Word refCon);
+OSErr ForEachTrack_priv(Movie movie, TrackProc procedure, Word refCon);
 OSErr ForEachMedia_priv(Movie movie, MediaProc procedure, Word refCon);
+// For ForEachTrack_priv: tells the media of an enabled track whether its movie is active (a bool in the
+// Word).
+OSErr tellMediaActiveChanged(Track track, Word active);
+
+Track GetMovieIndTrack_priv(Movie movie, std::int32_t index);
+Track GetMovieTrack_priv(Movie movie, std::int32_t trackID);
+// The same without an error: NULL when there is none.
+Track PrivateGetMovieTrack_priv(Movie movie, std::int32_t trackID);
+Track GetMovieIndTrackType_priv(Movie movie, std::int32_t index, OSType type, std::int32_t flags);
+std::int32_t GetMovieTrackCount_priv(Movie movie);
+
+std::int32_t GetMovieVersion_priv(Movie movie);
+std::uint32_t GetMovieFlags_priv(Movie movie);  // with the version in the top byte
+void SetMovieFlags_priv(Movie movie, std::uint32_t value, std::uint32_t mask);
+TimeValue GetMovieDuration_priv(Movie movie);
+TimeScale GetMovieTimeScale_priv(Movie movie);
+bool GetMovieActive_priv(Movie movie);
+std::uint32_t GetMovieCreationTime_priv(Movie movie);
+std::uint32_t GetMovieModificationTime_priv(Movie movie);
+KMIdleManager GetMovieIdleManager_priv(Movie movie);
+
+void GetMoviePreviewTime_priv(Movie movie, TimeValue* time, TimeValue* duration);
+void SetMoviePreviewTime_priv(Movie movie, TimeValue time, TimeValue duration);
+bool GetMoviePreviewMode_priv(Movie movie);
+void SetMoviePreviewMode_priv(Movie movie, bool usePreview);
+TimeValue GetMoviePosterTime_priv(Movie movie);
+void SetMoviePosterTime_priv(Movie movie, TimeValue time);
+void GetMovieSelection_priv(Movie movie, TimeValue* time, TimeValue* duration);
+void SetMovieSelection_priv(Movie movie, TimeValue time, TimeValue duration);
+
+std::uint32_t GetMovieSeed_priv(Movie movie);
+bool HasMovieChanged_priv(Movie movie);
+void ClearMovieChanged_priv(Movie movie);

@@ -8,7 +8,6 @@
 
 #include <thread>
 
-#include "kinemo/property_listeners.h"
 #include "host/components.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
@@ -17,6 +16,8 @@
 #include "host/grevel/ports.h"
 #include "host/grevel/regions.h"
 #include "host/mirel/string.h"
+#include "kinemo/property_listeners.h"
+#include "kinemo/tracks.h"
 #include "kinemo/types.h"
 
 // --- Small records that lie in the handles of a movie
@@ -142,7 +143,13 @@ struct MovieType {
     AudioStreamDescription summaryFormat;
     std::int32_t summaryDeferral;  // above 0: the summary waits, and `summaryPending` says that it is due
     bool summaryPending;
-    Track meteringTracks[2];
+    struct {  // metering: the tracks are those that it goes through when there is no audio context
+      std::uint8_t volumeKinds;  // 1 'dcly', 2 'clay'
+      Track volumeTrack;
+      OSType frequencyKind;  // 0: off
+      Track frequencyTrack;
+      struct AudioAnalyzer* analyzer;
+    } metering;
   } sound;
 
   struct Tasking {
@@ -234,7 +241,9 @@ struct MovieType {
   struct Loading {  // how far the movie's data has arrived
     std::int32_t status;
     bool timeTableSettled, extentTableSettled;
-    Handle timeTables[2];
+    struct {
+      Handle map, entries;
+    } timeTable, extentTable;
     struct MovieStatusMonitor* monitor;
     std::int32_t playabilityListenerCount, notifiedPlayabilityState, currentPlayabilityState;
     std::int32_t nopeValue;
@@ -269,7 +278,8 @@ struct MovieType {
 
 // --- The track
 
-enum : std::uint32_t { trackEnabled = 0x1, trackInMovie = 0x2, trackInPreview = 0x4, trackInPoster = 0x8 };
+// TrackType::versionFlags, with the uses of TrackUsage
+constexpr std::uint32_t trackEnabled = 0x1;
 constexpr std::uint32_t trackUsage = trackInMovie | trackInPreview | trackInPoster;
 
 // TrackType::stateFlags

@@ -9,4 +9,7 @@ extern "C" {
 bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
                                    std::int32_t* status);
 
+// NULL does nothing.
+void KMSecurityPolicyRelease(KMSecurityPolicy policy);
+
 }  // extern "C"

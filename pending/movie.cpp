@@ -1,6 +1,7 @@
 #include "movie/movie.h"
 #include "kinemo/errors.h"
 #include "movie/process_properties.h"
+#include "movie/tasking.h"
 
 OSErr TaskMovie_priv(Movie, std::uint32_t, std::uint32_t*) { return 0; }
 void DisposeMovie_priv(Movie) {}

@@ -13,4 +13,16 @@ void KinemoExtensionLoaded(OSType code);
 // Prints a back-trace when the private library that makes one is there, and says so otherwise.
 void KMDebugShowMeTheBackTrace(Word argument);
 
+// Network connections once were reserved, and data put aside for later, with these. The first five answer 0
+// whatever they are given and write nothing; the others answer paramErr, and KMGetStashedData clears the
+// buffer.
+OSErr KMBandwidthRequest(...);
+OSErr KMBandwidthRequestForTimeBase(...);
+OSErr KMBandwidthRelease(...);
+OSErr KMScheduledBandwidthRequest(...);
+OSErr KMScheduledBandwidthRelease(...);
+OSErr KMAddStashedData(...);
+OSErr KMRemoveStashedData(...);
+OSErr KMGetStashedData(Word, Word, Word, Word, Word, void* buffer, Size size);
+
 }  // extern "C"

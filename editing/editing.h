@@ -1,0 +1,22 @@
+// What other subsystems call of the editing of movies.
+#pragma once
+
+#include "movie/records.h"
+
+void SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
+OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
+
+// The movie's duration is that of its longest track.
+void AdjustMovieDuration_priv(Movie movie);
+
+// Puts time in which nothing plays into the track.
+OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
+// What follows every change of a track's edits.
+OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration);
+// Frees what editing keeps of a movie from one call to the next.
+void tossMovieEditCache_priv(Movie movie);
+
+// Counts the movie's groups of alternate tracks anew.
+void PrivateUpdateMovieAlternates_priv(Movie movie);
+
+void KMBandwidthTestDispose(struct BandwidthTest* test);

@@ -1,0 +1,9 @@
+// The mattes of tracks: a pixel map of its own, whose pixels lie in a handle.
+#pragma once
+
+#include "host/grevel/pixels.h"
+
+// memFullErr leaves NULL in `copy`.
+OSErr CopyMatte_priv(PixMapHandle matte, PixMapHandle* copy);
+// NULL does nothing.
+void DisposeMatte_priv(PixMapHandle matte);

@@ -1,0 +1,33 @@
+// Movie time and rate inside the library. The calls that clients have too are described in
+// kinemo/movie_time.h.
+#pragma once
+
+#include "host/components.h"
+#include "movie/records.h"
+
+void StartMovie_priv(Movie movie);
+void StopMovie_priv(Movie movie);
+Fixed GetMovieRate_priv(Movie movie);
+void SetMovieRate_priv(Movie movie, Fixed rate);
+Fixed GetMoviePreferredRate_priv(Movie movie);
+void SetMoviePreferredRate_priv(Movie movie, Fixed rate);
+Fixed GetMovieEffectiveRate_priv(Movie movie);
+
+TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time);
+void SetMovieTime_priv(Movie movie, const TimeRecord* time);
+void SetMovieTimeValue_priv(Movie movie, TimeValue time);
+void GoToBeginningOfMovie_priv(Movie movie);
+void GoToEndOfMovie_priv(Movie movie);
+
+// The first call lets the movie follow its time base.
+TimeBase GetMovieTimeBase_priv(Movie movie);
+void ChooseMovieClock_priv(Movie movie, std::int32_t flags);
+void SetMovieMasterClock_priv(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero);
+void SetMovieMasterTimeBase_priv(Movie movie, TimeBase master, const TimeRecord* slaveZero);
+OSErr GetMovieRateChangeConstraints_priv(Movie movie, TimeRecord* minimumDelay, TimeRecord* maximumDelay);
+
+// What the movie does when the rate or the time of its time base has changed. They can also be called
+// directly, with NULL for the callback.
+void movieRateCallBackProc(KMCallBack callBack, Word movie);
+void movieTimeCallBackProc(KMCallBack callBack, Word movie);
+void DisposeMovieCallBacks_priv(Movie movie);

@@ -1,0 +1,10 @@
+// Serving movies.
+#pragma once
+
+#include "movie/records.h"
+
+// Serves one movie for the current time; the flags are those of movie tasking.
+OSErr TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* result);
+
+// Lets the movie's idle manager ask for a pass when the movie has something to do.
+void setupNextTaskMovieTime_priv(Movie movie);

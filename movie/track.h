@@ -1,0 +1,46 @@
+// Tracks inside the library. The calls that clients have too are described in kinemo/tracks.h.
+#pragma once
+
+#include "movie/records.h"
+
+Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t volume);
+// The track alone, without dimensions and volume.
+Track PrivateNewMovieTrack_priv(Movie movie);
+void DisposeMovieTrack_priv(Track track);
+// Lets go of one reference. The last one frees the track, with its media and all else it has.
+void InternalDisposeTrack_priv(Track track);
+// The track's place in its movie, from 1; 0 when it is not there.
+std::int32_t FindTrackIndex_priv(Track track);
+
+std::int32_t GetTrackID_priv(Track track);
+Movie GetTrackMovie_priv(Track track);
+Media GetTrackMedia_priv(Track track);
+// The media's handler, or NULL; records no error.
+ComponentInstance GetTrackMediaComponent_priv(Track track);
+std::int32_t GetTrackVersion_priv(Track track);
+TimeValue GetTrackDuration_priv(Track track);
+std::int16_t GetTrackVolume_priv(Track track);
+void GetTrackDimensions_priv(Track track, Fixed* width, Fixed* height);
+std::uint32_t GetTrackCreationTime_priv(Track track);
+std::uint32_t GetTrackModificationTime_priv(Track track);
+
+// The flags without the version. A value with the top bit set changes them without bumping any seed.
+std::uint32_t GetTrackFlags_priv(Track track);
+void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask);
+bool GetTrackEnabled_priv(Track track);
+void SetTrackEnabled_priv(Track track, bool enabled);
+bool GetOriginalTrackEnabled_priv(Track track);
+std::uint32_t GetTrackUsage_priv(Track track);
+void SetTrackUsage_priv(Track track, std::uint32_t usage);
+
+RgnHandle GetTrackClipRgn_priv(Track track);
+void SetTrackClipRgn_priv(Track track, RgnHandle region);
+PixMapHandle GetTrackMatte_priv(Track track);
+void SetTrackMatte_priv(Track track, PixMapHandle matte);
+
+// Bumping does nothing while the movie's seeds are frozen.
+std::uint32_t GetTrackSeed_priv(Track track);
+void BumpTrackSeed_priv(Track track);
+
+// Does what a track's load settings ask for: the first pass starts loading, `complete` ends it.
+OSErr preloadTrack(Track track, bool complete);

@@ -1,0 +1,28 @@
+// References between tracks inside the library. The calls that clients have too are described in
+// kinemo/track_references.h.
+#pragma once
+
+#include "movie/records.h"
+
+// One type of reference, as it lies in TrackType::trackReferences and in a file: the numbers of the tracks
+// follow, 0 for an empty reference.
+struct TrackReferenceAtom {
+  Big<std::uint32_t> size;
+  Big<OSType> type;
+};
+static_assert(sizeof(TrackReferenceAtom) == 8);
+
+OSErr AddTrackReference_priv(Track track, Track referred, OSType type, std::int32_t* index);
+OSErr SetTrackReference_priv(Track track, Track referred, OSType type, std::int32_t index);
+OSErr DeleteTrackReference_priv(Track track, OSType type, std::int32_t index);
+Track GetTrackReference_priv(Track track, OSType type, std::int32_t index);
+std::int32_t GetTrackReferenceCount_priv(Track track, OSType type);
+OSType GetNextTrackReferenceType_priv(Track track, OSType type);
+OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, Track* referring,
+                                 OSType* referenceType, std::int32_t* referenceIndex);
+
+// Empties every reference of the track to the track of this number.
+void forgetReferencedTrack(Track track, std::int32_t trackID);
+
+// Tells all media when references, or the set of tracks, have changed since the last time.
+void trackRefsChanged_priv(Movie movie);

@@ -1,0 +1,20 @@
+// Where a movie's pictures go: a port with its device, or a visual context.
+#pragma once
+
+#include "host/grevel/devices.h"
+#include "host/grevel/ports.h"
+#include "kinemo/types.h"
+
+// A movie keeps its state from its creation to its end.
+OSErr movieVisualContextAllocateState(Movie movie);
+void movieVisualContextRelease(Movie movie);
+void trackVisualContextRelease(Track track);
+
+void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
+OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
+
+// Builds the chain that composes the pictures anew.
+OSErr movieVisualContextRecalc(Movie movie);
+
+// The movie time of the picture that was shown last; a scale of 0 when there was none. -1 when nobody knows.
+OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);
