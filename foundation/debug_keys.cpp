@@ -34,7 +34,7 @@ enum Mode : std::uint32_t { fromPreferences = 8, fromCopy = 9, off = 10 };
 std::uint32_t chooseMode(std::uint32_t word) {
   if (const std::uint32_t forSearch = word >> 12 & 0xF) {
     bool isSearch = false;
-    KMGetProcessProperty_priv('vavi', 'fdra', sizeof isSearch, &isSearch, nullptr);
+    KMGetProcessProperty_priv('kges', 'spot', sizeof isSearch, &isSearch, nullptr);
     if (isSearch) return forSearch;
   }
   const std::uint32_t instead = word >> 8 & 0xF;

@@ -10,6 +10,8 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
                                    std::int32_t* status);
 
 // NULL does nothing.
+// NULL is ignored by both.
+KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);
 
 }  // extern "C"

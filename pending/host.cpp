@@ -2,6 +2,7 @@
 #include "host/controls.h"
 #include "host/dialogs.h"
 #include "host/sound.h"
+#include "host/window_server.h"
 #include "pending/dialogs.h"
 
 OSErr RegisterControlDefinition(std::int16_t, ControlCNTLToCollectionProc) { return 0; }
@@ -20,3 +21,4 @@ void ModalDialog(ModalFilter, std::int16_t* item) { *item = dialogAnswers.item; 
 void GetDialogItem(DialogPtr, std::int16_t, std::int16_t*, ControlHandle*, Rect*) {}
 void HiliteControl(ControlHandle, std::int16_t) {}
 std::int16_t TrackControl(ControlHandle, Point) { return 0; }
+std::uint32_t PVSServerOperationState(std::int32_t) { return 0; }

@@ -1,12 +1,8 @@
 #include "movie/movie.h"
 #include "kinemo/errors.h"
-#include "movie/process_properties.h"
 #include "movie/tasking.h"
 
 OSErr TaskMovie_priv(Movie, std::uint32_t, std::uint32_t*) { return 0; }
 void DisposeMovie_priv(Movie) {}
 OSErr ForEachMedia_priv(Movie, MediaProc, Word) { return 0; }
 
-OSErr KMGetProcessProperty_priv(OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
-  return noSuchProperty;
-}

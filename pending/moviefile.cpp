@@ -14,3 +14,5 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy, Handle, OSType, std::int32_
 void StandardGetFilePreview(FileFilter filter, std::int16_t, const OSType*, StandardFileReply* reply) {
   reply->good = dialogAnswers.open && dialogAnswers.open(filter, &reply->file);
 }
+KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return policy; }
+void KMSecurityPolicyRelease(KMSecurityPolicy) {}

@@ -16,6 +16,7 @@ inline constexpr OSErr noSuchSample = -2037;
 inline constexpr OSErr noSuchSampleDescription = -2039;
 inline constexpr OSErr noSuchDataRef = -2050;
 inline constexpr OSErr bufferTooSmall = -210;
+inline constexpr OSErr propertyIsReadOnly = -2191;
 inline constexpr OSErr noSuchProperty = -2195;
 inline constexpr OSErr unimplementedEntry = -8962;
 

@@ -31,6 +31,8 @@
 #include "kinemo/play_hints.h"
 #include "kinemo/pools.h"
 #include "kinemo/preferences.h"
+#include "kinemo/process_properties.h"
+#include "kinemo/properties.h"
 #include "kinemo/property_listeners.h"
 #include "kinemo/resources.h"
 #include "kinemo/sample_table.h"
