@@ -1,9 +1,22 @@
-// Loading movies, tracks and media into memory.
+// Loading movies, tracks and media into memory. The calls that clients have too are described in
+// kinemo/loading.h.
 #pragma once
 
+#include "kinemo/loading.h"
 #include "movie/records.h"
 
-// A part of the track, without reporting progress.
+// Beside the client's flags: which pass of a load this is, and that a track neither reports progress nor ends
+// the loading.
+enum : std::uint32_t { firstLoadPass = 0x20000000, laterLoadPass = 0x10000000, loadPartOnly = 0x40000000 };
+
+OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags);
+OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
+OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags);
+
+// A part of the track or media, without reporting progress.
 OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
+OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags);
 // Tells the media that all of its parts have been asked for.
 OSErr LoadMediaIntoRamComplete_priv(Media media);
+
+OSErr KMGetMovieMissingComponents_priv(Movie movie, MRDictionaryRef options, MRArrayRef* missing);

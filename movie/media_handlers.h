@@ -1,12 +1,18 @@
-// The component that serves a media: choosing it, and telling it about its movie.
+// The component that serves a media: choosing it, and telling it about its movie. The calls that clients have
+// too are described in kinemo/media_handlers.h.
 #pragma once
 
+#include "kinemo/media_handlers.h"
+#include "kinemo/stored_movies.h"
 #include "movie/records.h"
 
 // Finds, opens and initialises a handler for the type. The media gets this description instead of the
 // component's own when there is one.
 OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
                                   const HandlerDescription* description);
+// Opens a handler that belongs to no media. -2003 when there is none for the type, -2004 when it does not
+// open, -2098 when this thread may not have it.
+OSErr InitMediaProcs(OSType type, ComponentInstance* handler);
 
 // Tells the handler that its movie is complete, with all that it needs to know of it. A handler whose data is
 // not found answers 0: its track is disabled and marked as unresolved.
@@ -14,3 +20,20 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags);
 
 // Gives the handler of an active movie's track the movie's audio context when it needs one.
 OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media);
+
+OSErr SetMediaHandler_priv(Media media, Component component);
+OSErr GetMediaHandlerDescription_priv(Media media, OSType* mediaType, Str255 name, OSType* manufacturer);
+// The same of a component.
+OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name, OSType* manufacturer);
+
+OSErr GetMediaPropertyAtom_priv(Media media, KMAtomContainer* properties);
+OSErr SetMediaPropertyAtom_priv(Media media, KMAtomContainer properties);
+OSErr GetMediaInputMap_priv(Media media, KMAtomContainer* map);
+OSErr SetMediaInputMap_priv(Media media, KMAtomContainer map);
+
+// The fill procedure of a read state that has everything in memory.
+OSErr getNoDataMH(PublicMovieReadState* state, std::uint32_t size);
+
+// The movie's listener on its audio context: hands changes on to the movie's own listeners.
+void AudioContextIOProcListenerCallback(KMAudioContext source, OSType propertyClass, OSType property,
+                                        Word movie);

@@ -1,0 +1,68 @@
+// Media handlers: the plug-ins that know one kind of media.
+//
+// They are components of type 'mhlr' whose subtype is the kind of media. Every media has an open one, which
+// keeps its samples and shows them. kinemo/calls/media_handler.h and media_samples.h beside it have the calls
+// that it answers; the records that pass in these calls are below.
+#pragma once
+
+#include "host/components.h"
+#include "host/grevel/devices.h"
+#include "host/grevel/pixels.h"
+#include "host/grevel/ports.h"
+#include "kinemo/errors.h"
+#include "kinemo/types.h"
+
+extern "C" {
+
+// Lets another component serve the media; samples, descriptions and data references go over to it. -2005 for
+// a component that is no media handler, -2004 for one that does not open. After an error the media has the
+// handler that it had.
+OSErr SetMediaHandler(Media media, Component component);
+// Every address may be NULL.
+OSErr GetMediaHandlerDescription(Media media, OSType* mediaType, Str255 name, OSType* manufacturer);
+
+// Settings that are kept with the media, as an atom container. The caller disposes of what it gets.
+OSErr GetMediaPropertyAtom(Media media, KMAtomContainer* properties);
+OSErr SetMediaPropertyAtom(Media media, KMAtomContainer properties);
+
+// What the media does with the data of tracks that its track refers to. The caller gets a copy, an empty
+// container when there is none; NULL takes the map away.
+OSErr GetMediaInputMap(Media media, KMAtomContainer* map);
+OSErr SetMediaInputMap(Media media, KMAtomContainer map);
+
+}  // extern "C"
+
+// --- For media handlers
+
+// What a handler learns when its movie is complete, and again when it gets its media.
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(push, 2)
+#endif
+struct MediaMovieCompleteRecord {
+  std::uint16_t recordVersion;  // 3
+  Movie movie;
+  Track track;
+  Media media;
+  TimeScale movieTimeScale, mediaTimeScale;
+  TimeValue movieDuration, trackDuration, mediaDuration;
+  Fixed rate;
+  TimeBase timeBase;
+  std::int16_t volume;  // 8.8, never below 0
+  Fixed width, height;
+  MatrixRecord matrix;  // from the media to display coordinates
+  CGrafPtr port;
+  GDHandle gdevice;
+  PixMapHandle matte;
+  KMAtomContainer inputMap;
+  KMUUID movieUUID;
+  std::uint32_t flags;  // with which the movie was opened
+};
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(pop)
+static_assert(sizeof(MediaMovieCompleteRecord) == 124);
+#endif
+
+// The answer of MediaSTSampleNumToChunkInfo and MediaSTChunkNumToChunkInfo.
+struct MediaChunkInfo {
+  std::int32_t chunkNum, firstSampleNum, numberOfSamples, descriptionIndex;
+};
