@@ -1,14 +1,17 @@
 #include "entry/internal.h"
 
 #include "entry/enter.h"
+#include "foundation/aliases.h"
 #include "foundation/movie_list.h"
 
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass) {
   enter(DorvikExitToShellPatch_priv, lowest, highest, firstPass);
 }
 void DorvikGimmeTime() { enter(DorvikGimmeTime_priv); }
+bool DorvikIsFastVolume(std::int16_t volume) { return enter(DorvikIsFastVolume_priv, volume); }
 void DorvikMountVolTailPatch(std::int16_t volume) { enter(DorvikMountVolTailPatch_priv, volume); }
 void DorvikOpenRFTailPatch(FileCallResult* block) { enter(DorvikOpenRFTailPatch_priv, block); }
+void DorvikUnmountVolTailPatch(std::int16_t volume) { enter(DorvikUnmountVolTailPatch_priv, volume); }
 std::int32_t FindMovieInGlobals(Movie movie) { return enter(FindMovieInGlobals_priv, movie); }
 AppGlobals* GetAppGlobals() { return enter(GetAppGlobals_priv); }
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID) {

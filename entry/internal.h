@@ -6,8 +6,10 @@
 
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass);
 void DorvikGimmeTime();
+bool DorvikIsFastVolume(std::int16_t volume);
 void DorvikMountVolTailPatch(std::int16_t volume);
 void DorvikOpenRFTailPatch(FileCallResult* block);
+void DorvikUnmountVolTailPatch(std::int16_t volume);
 std::int32_t FindMovieInGlobals(Movie movie);
 AppGlobals* GetAppGlobals();
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);

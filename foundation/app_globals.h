@@ -12,6 +12,7 @@
 #include "kinemo/mutexes.h"
 #include "kinemo/types.h"
 
+struct AliasSearchContext;
 struct AudioEngine;
 struct OpenFileRecord;
 
@@ -54,6 +55,13 @@ struct AppTableEntry {
   AppGlobals* globals;
 };
 
+// What is kept for each volume.
+struct VolumeList {
+  std::int16_t count;
+  std::int16_t reserved[2];
+  std::int16_t volumes[1];  // as many as counted
+};
+
 struct ProcessRecord {
   std::uint32_t libraryVersion = 0;  // major, minor and bug-fix revision, stage, non-release revision
 
@@ -64,6 +72,10 @@ struct ProcessRecord {
 
   // preferences
   KMMLMutex* preferencesMutex = KMMLCreateMutex();
+
+  // aliases
+  AliasSearchContext* lostFile = nullptr;  // what the user is locating, while the panel for it is open
+  Handle volumes = nullptr;                // a VolumeList, or NULL
 
   // time bases
   KMMLMutex* wallClockMutex = KMMLCreateMutex();

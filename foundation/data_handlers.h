@@ -3,6 +3,8 @@
 
 #include "kinemo/data_handlers.h"
 
+// GetDataHandler_priv without the movies error: 0, or why there is none.
+OSErr chooseDataHandler(Handle dataRef, OSType type, std::uint32_t wanted, Component* best);
 Component GetDataHandler_priv(Handle dataRef, OSType type, std::uint32_t wanted);
 OSErr OpenADataHandler_priv(Handle dataRef, OSType type, Handle anchor, OSType anchorType, TimeBase base,
                             std::uint32_t wanted, ComponentInstance* handler);

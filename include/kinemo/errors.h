@@ -6,9 +6,14 @@
 #include "host/errors.h"
 
 // The library's own error numbers, beside the host's.
+inline constexpr OSErr noDataHandler = -1856;      // none that can do what is wanted
+inline constexpr OSErr unresolvedDataRef = -2000;  // the file is not there, or not yet
+inline constexpr OSErr noHandlerFound = -2003;     // no component of the kind that is needed
+inline constexpr OSErr handlerNotOpened = -2004;
 inline constexpr OSErr invalidMedia = -2008;
 inline constexpr OSErr invalidTrack = -2009;
 inline constexpr OSErr invalidMovie = -2010;
+inline constexpr OSErr invalidDataRef = -2012;
 inline constexpr OSErr badDuration = -2014;
 inline constexpr OSErr noSampleAtTime = -2015;
 inline constexpr OSErr noMoviesOnThread = -2020;  // the library was not entered, or not on this thread

@@ -1,0 +1,226 @@
+// Searching for the file behind an alias, with a dialog that shows it and lets the user stop it.
+#include <algorithm>
+
+#include "foundation/aliases.h"
+#include "foundation/data_handlers.h"
+#include "foundation/library_dialog.h"
+#include "host/clock.h"
+#include "host/grevel/cursor.h"
+#include "host/grevel/geometry.h"
+#include "host/text.h"
+#include "kinemo/threads.h"
+#include "ui/dialogs.h"
+
+namespace {
+
+constexpr std::uint32_t noInteraction = 0x2;
+constexpr std::uint32_t widely = searchAllVolumes | searchMore;
+constexpr std::int16_t progressDialog = -19100;
+constexpr std::int16_t stopButton = 1;
+
+// The host's calls have one name for each of the two ways to name a file.
+OSErr resolve(const FSSpec* from, Handle alias, FSSpec* target, bool* changed) {
+  return ResolveAlias(from, alias, target, changed);
+}
+OSErr resolve(const FSRef* from, Handle alias, FSRef* target, bool* changed) {
+  return FSResolveAlias(from, alias, target, changed);
+}
+OSErr update(const FSSpec* from, const FSSpec* target, Handle alias) {
+  return UpdateAlias(from, target, alias, nullptr);
+}
+OSErr update(const FSRef* from, const FSRef* target, Handle alias) {
+  return FSUpdateAlias(from, target, alias, nullptr);
+}
+OSErr match(const FSSpec* from, std::uint32_t rules, Handle alias, FSSpec* target, bool* needsUpdate,
+            AliasFilter filter, void* context) {
+  std::int16_t count = 1;
+  return MatchAlias(from, rules, alias, &count, target, needsUpdate, filter, context);
+}
+OSErr match(const FSRef* from, std::uint32_t rules, Handle alias, FSRef* target, bool* needsUpdate,
+            AliasFilter filter, void* context) {
+  std::int16_t count = 1;
+  return FSMatchAlias(from, rules, alias, &count, target, needsUpdate, filter, context);
+}
+
+// Whether the target's volume has another name than the alias says; false when that cannot be told.
+bool volumeIsRenamed(Handle alias, const FSSpec& target) {
+  Str63 recorded;
+  FSSpec volume;
+  if (GetAliasInfo(alias, -1, recorded) != noErr ||
+      FSMakeFSSpec(target.volume, rootFolder, nullptr, &volume) != noErr)
+    return false;
+  return IdenticalText(recorded + 1, volume.name + 1, recorded[0], volume.name[0]) != 0;
+}
+bool volumeIsRenamed(Handle alias, const FSRef& target) {
+  FSCatalogInfo info;
+  HFSUniStr255 recorded, present;
+  if (FSGetCatalogInfo(&target, catalogNodeFlags, &info, nullptr, nullptr, nullptr) != noErr ||
+      FSCopyAliasInfo(alias, nullptr, &recorded, nullptr, nullptr) != noErr ||
+      FSGetVolumeInfo(info.volume, 0, nullptr, &present) != noErr)
+    return false;
+  return !std::equal(recorded.unicode, recorded.unicode + recorded.length, present.unicode,
+                     present.unicode + present.length);
+}
+
+// The dialog is made at the beginning of a search and shown by its filter when that takes a while.
+class SearchProgress {
+ public:
+  SearchProgress(Handle alias, AliasSearchContext* context) {
+    if (!resources_.areOpen()) return;
+    Str63 name;
+    if (GetAliasInfo(alias, 0, name) == noErr) ParamText(name, nullptr, nullptr, nullptr);
+    dialog_ = KMGetNewDialog_priv(progressDialog, nullptr, inFrontOfAll, 0);
+    context->progressDialog = dialog_;
+    context->countdown = dialog_ ? 1 : 0;
+  }
+  ~SearchProgress() {
+    if (dialog_) DisposeDialog(dialog_);
+  }
+  SearchProgress(const SearchProgress&) = delete;
+  SearchProgress& operator=(const SearchProgress&) = delete;
+
+ private:
+  LibraryResourcesInUse resources_;
+  MainDeviceInUse device_;
+  DialogPtr dialog_ = nullptr;
+};
+
+template <typename Item>
+OSErr search(const Item* from, std::uint32_t rules, Handle alias, Item* target, bool* needsUpdate,
+             AliasSearchContext* context) {
+  if (!(rules & widely)) return match(from, rules, alias, target, needsUpdate, nullptr, nullptr);
+  if (rules & noInteraction) return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+  const SearchProgress progress(alias, context);
+  return match(from, rules, alias, target, needsUpdate, myAliasFilter, context);
+}
+
+template <typename Item>
+OSErr resolveWithFlags(Handle alias, const Item* from, std::uint32_t rules, Item* target, bool* changed,
+                       Media media, std::int16_t dataRefIndex, std::uint32_t flags) {
+  if (!target) return paramErr;
+  bool needsUpdate = false;
+  OSErr error;
+  if (KMGetThreadGuardMode() != 0) {
+    error = resolve(from, alias, target, &needsUpdate);
+    if (error == noErr && needsUpdate) error = update(from, target, alias);
+  } else {
+    AliasSearchContext context;
+    context.media = media;
+    context.dataRefIndex = dataRefIndex;
+    error = search(from, rules, alias, target, &needsUpdate, &context);
+    if (error == noErr) {
+      needsUpdate = needsUpdate || volumeIsRenamed(alias, *target);
+      if (needsUpdate && !(flags & keepAlias)) error = update(from, target, alias);
+    }
+  }
+  if (changed) *changed = needsUpdate;
+  return error;
+}
+
+// An alias in place of the file that refers to the target; one that leads nowhere does not count.
+template <typename Item>
+OSErr resolveFromAlias(Handle alias, Handle from, std::uint32_t rules, Item* target, bool* changed,
+                       Media media, std::int16_t dataRefIndex, std::uint32_t flags) {
+  constexpr std::uint32_t quickly = searchNearby | noInteraction;
+  Item file;
+  const bool found = from && resolveWithFlags<Item>(from, nullptr, quickly, &file, nullptr, media,
+                                                    dataRefIndex, flags) == noErr;
+  return resolveWithFlags(alias, found ? &file : nullptr, rules, target, changed, media, dataRefIndex, flags);
+}
+
+bool isStopButtonHit(DialogPtr dialog) {
+  EventRecord event;
+  if (!GetNextEvent(1 << eventMouseDown, &event)) return false;
+  CGrafPtr port;
+  GetPort(&port);
+  SetPort(GetDialogPort(dialog));
+  GlobalToLocal(&event.where);
+  ControlHandle button = nullptr;
+  Rect bounds{};
+  GetDialogItem(dialog, stopButton, nullptr, &button, &bounds);
+  const bool isHit = PtInRect(event.where, &bounds) && TrackControl(button, event.where) != 0;
+  SetPort(port);
+  return isHit;
+}
+
+void flashStopButton(DialogPtr dialog) {
+  ControlHandle button = nullptr;
+  GetDialogItem(dialog, stopButton, nullptr, &button, nullptr);
+  HiliteControl(button, 1);
+  Delay(5);
+  HiliteControl(button, 0);
+}
+
+// Called now and then during a search: whether the user wants it to end.
+bool isToStop(AliasSearchContext* context) {
+  if (KMGetThreadGuardMode() != 0) return true;
+  const DialogPtr dialog = context->progressDialog;
+  bool stops = false;
+  if (dialog) {
+    const WindowPtr window = GetDialogWindow(dialog);
+    if (context->countdown > 0 && --context->countdown == 0) {
+      ShowWindow(window);
+      DrawDialog(dialog);
+      InitCursor();
+    }
+    stops = IsWindowVisible(window) && isStopButtonHit(dialog);
+  }
+  if (CheckEventQueueForUserCancel()) {
+    stops = true;
+    if (dialog) flashStopButton(dialog);
+  }
+  return stops;
+}
+
+}  // namespace
+
+bool myAliasFilter(const CatalogRecord* candidate, bool* quit, void* data) {
+  auto* context = static_cast<AliasSearchContext*>(data);
+  *quit = false;
+  if (!candidate) {
+    *quit = isToStop(context);
+    return false;
+  }
+  if (!context->media) return false;
+  FSSpec file;
+  FSMakeFSSpec(candidate->volume, candidate->folder, candidate->name, &file);
+  return !doesMediaLikeFile_priv(context->media, context->dataRefIndex, &file);
+}
+
+OSErr DorvikResolveAliasWithFlags_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
+                                       bool* changed, Media media, std::int16_t dataRefIndex,
+                                       std::uint32_t flags) {
+  return resolveWithFlags(alias, from, rules, target, changed, media, dataRefIndex, flags);
+}
+OSErr DorvikResolveAlias_priv(Handle alias, const FSSpec* from, std::uint32_t rules, FSSpec* target,
+                              bool* changed, Media media, std::int16_t dataRefIndex) {
+  return resolveWithFlags(alias, from, rules, target, changed, media, dataRefIndex, 0);
+}
+OSErr DorvikResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target,
+                                        bool* changed, Media media, std::int16_t dataRefIndex,
+                                        std::uint32_t flags) {
+  return resolveFromAlias(alias, from, rules, target, changed, media, dataRefIndex, flags);
+}
+OSErr DorvikResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSSpec* target, bool* changed,
+                               Media media, std::int16_t dataRefIndex) {
+  return resolveFromAlias(alias, from, rules, target, changed, media, dataRefIndex, 0);
+}
+
+OSErr DorvikFSResolveAliasWithFlags_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
+                                         bool* changed, Media media, std::int16_t dataRefIndex,
+                                         std::uint32_t flags) {
+  return resolveWithFlags(alias, from, rules, target, changed, media, dataRefIndex, flags);
+}
+OSErr DorvikFSResolveAlias_priv(Handle alias, const FSRef* from, std::uint32_t rules, FSRef* target,
+                                bool* changed, Media media, std::int16_t dataRefIndex) {
+  return resolveWithFlags(alias, from, rules, target, changed, media, dataRefIndex, 0);
+}
+OSErr DorvikFSResolveAlias2WithFlags_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target,
+                                          bool* changed, Media media, std::int16_t dataRefIndex,
+                                          std::uint32_t flags) {
+  return resolveFromAlias(alias, from, rules, target, changed, media, dataRefIndex, flags);
+}
+OSErr DorvikFSResolveAlias2_priv(Handle alias, Handle from, std::uint32_t rules, FSRef* target, bool* changed,
+                                 Media media, std::int16_t dataRefIndex) {
+  return resolveFromAlias(alias, from, rules, target, changed, media, dataRefIndex, 0);
+}

@@ -1,0 +1,18 @@
+# ^0 is the name of the file.
+
+# The search for a file that a movie needs. Item 1 ends it.
+dialog(-19100, 90, 360,
+       item("button", 58, 280, 78, 348, "Stop"),
+       item("text", 12, 12, 46, 348, "Searching for the movie data in the file \u201c^0\u201d."))
+
+# The file was not found. Item 1 gives up, item 2 lets the user look for it.
+dialog(-19103, 104, 380,
+       item("button", 72, 300, 92, 368, "Cancel"),
+       item("button", 72, 212, 92, 288, "Search\u2026"),
+       item("text", 12, 12, 62, 368, "The file \u201c^0\u201d could not be found. Without it, the movie cannot play "
+            "properly."))
+
+# Somebody waits for an extension file that is not there.
+dialog(-19067, 90, 360,
+       item("button", 58, 280, 78, 348, "OK"),
+       item("text", 12, 12, 46, 348, "The file \u201c^0\u201d is needed and was not found."), kind="ALRT")
