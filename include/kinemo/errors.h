@@ -22,6 +22,7 @@ inline constexpr OSErr noSuchSampleDescription = -2039;
 inline constexpr OSErr noSuchDataRef = -2050;
 inline constexpr OSErr bufferTooSmall = -210;
 inline constexpr OSErr propertyIsReadOnly = -2191;
+inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such form
 inline constexpr OSErr noSuchProperty = -2195;
 inline constexpr OSErr unimplementedEntry = -8962;
 

@@ -1,0 +1,9 @@
+// Property-listener collections for the library's own objects.
+#pragma once
+
+#include "kinemo/property_listeners.h"
+
+// A collection that has its slots for deferred notifications from the start.
+OSErr KMComponentPropertyListenerCollectionCreateWithDeferred(
+    MRAllocatorRef allocator, const KMComponentPropertyListenerCollectionContext* context,
+    std::int32_t slotCount, KMComponentPropertyListenerCollection* collection);
