@@ -11,15 +11,23 @@ namespace {
 
 using Expat = std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)>;
 
+// By the same rules as expat, which reads no overlong forms, surrogates or U+FFFE and U+FFFF.
 bool isUTF8(std::string_view bytes) {
   int following = 0;
+  std::uint32_t character = 0, least = 0;
   for (unsigned char c : bytes) {
-    if (following > 0) {
-      if ((c & 0xC0) != 0x80) return false;
-      --following;
-    } else if (c >= 0x80) {
-      following = c >= 0xF0 ? 3 : c >= 0xE0 ? 2 : 1;
+    if (following == 0) {
+      if (c < 0x80) continue;
       if (c < 0xC0 || c > 0xF7) return false;
+      following = c >= 0xF0 ? 3 : c >= 0xE0 ? 2 : 1;
+      least = c >= 0xF0 ? 0x10000 : c >= 0xE0 ? 0x800 : 0x80;
+      character = c & (0x3F >> following);
+    } else {
+      if ((c & 0xC0) != 0x80) return false;
+      character = character << 6 | (c & 0x3F);
+      if (--following > 0) continue;
+      const bool isSurrogate = character >> 11 == 0xD800 >> 11;
+      if (character < least || character > 0x10FFFF || isSurrogate || (character | 1) == 0xFFFF) return false;
     }
   }
   return following == 0;

@@ -13,7 +13,6 @@ struct Character {
   std::size_t length;
 };
 
-constexpr bool isHighSurrogate(char32_t unit) { return unit >> 10 == 0xD800 >> 10; }
 constexpr bool isLowSurrogate(char32_t unit) { return unit >> 10 == 0xDC00 >> 10; }
 constexpr bool isSurrogate(char32_t unit) { return unit >> 11 == 0xD800 >> 11; }
 
