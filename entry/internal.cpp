@@ -3,6 +3,7 @@
 #include "entry/enter.h"
 #include "foundation/aliases.h"
 #include "foundation/movie_list.h"
+#include "movie/movie.h"
 
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass) {
   enter(DorvikExitToShellPatch_priv, lowest, highest, firstPass);
@@ -17,6 +18,7 @@ AppGlobals* GetAppGlobals() { return enter(GetAppGlobals_priv); }
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID) {
   return enter(GetAppGlobalsInterruptSafe_priv, applicationID);
 }
+std::int32_t GetMovieVersion(Movie movie) { return enter(GetMovieVersion_priv, movie); }
 OSErr InstallKinemoExtensionRequest(Word request) {
   return enter(InstallKinemoExtensionRequest_priv, request);
 }

@@ -13,6 +13,7 @@ void DorvikUnmountVolTailPatch(std::int16_t volume);
 std::int32_t FindMovieInGlobals(Movie movie);
 AppGlobals* GetAppGlobals();
 AppGlobals* GetAppGlobalsInterruptSafe(std::uint32_t applicationID);
+std::int32_t GetMovieVersion(Movie movie);
 OSErr InstallKinemoExtensionRequest(Word request);
 bool KMIsValidUUID(const KMUUID* uuid);
 void KMSetUUID(KMUUID* destination, const KMUUID* source);

@@ -5,3 +5,5 @@
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
 void KMMetaDataRelease_priv(KMMetaDataContext metaData);
+
+OSErr DisposeUserData_priv(UserData userData);

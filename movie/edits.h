@@ -26,8 +26,9 @@ OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue track
 // The edit list after its first slot, which belongs to editing: edit n is at [n - 1].
 TrackEditEntry* trackEdits(Track track);
 
-// A time of one scale in another, cut to 32 bits. An edit plays its media at a rate; 0 counts as normal
-// speed.
+// A time of one scale in another, in all but the first cut to 32 bits. An edit plays its media at a rate; 0
+// counts as normal speed.
+TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate);
 TimeValue TrackTimeScaleToMediaTimeScale_priv(Track track, TimeValue value, Fixed rate);
 TimeValue MediaTimeScaleToMovieTimeScale_priv(Media media, TimeValue value, Fixed rate);
 TimeValue MediaTimeScaleToMediaTimeScale_priv(Media from, Media to, TimeValue value);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/components.h"
+#include "kinemo/play_hints.h"
 #include "movie/records.h"
 
 void SetMoviePlayHints_priv(Movie movie, std::uint32_t flags, std::uint32_t mask);

@@ -16,6 +16,7 @@
 #include "host/grevel/ports.h"
 #include "host/grevel/regions.h"
 #include "host/mirel/string.h"
+#include "kinemo/lists.h"
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
@@ -254,7 +255,7 @@ struct MovieType {
     ComponentInstance instance;
     KMIdleManager idleManager;
     Handle wiredActionProcs;
-    Handle kmList;
+    KMList kmList;
   } controller;
 
   struct Private {  // values that the private information calls and properties keep
@@ -312,6 +313,7 @@ struct TrackType {
   std::uint16_t stateFlags;
   bool originalEnabled, originalEnabledKnown;  // the enabled state that was seen first
   Handle trackReferences;
+  UserData userData;
   KMMetaDataContext metaData;
   KMWorkContext workContext;
   KMComponentPropertyListenerCollection listeners;
@@ -425,5 +427,7 @@ struct MediaType {
   std::uint32_t cloneFlags;
   std::int32_t cloneSourceTrackID;
   Handle extendedLanguageTag;  // zero-terminated ASCII
-  Handle furtherHandles[2];
+  UserData userData;
+  Handle editCache;              // what editing keeps from one copy to the next
+  Handle substituteHandlerData;  // stored by the handler that was wanted, while another one stands in for it
 };

@@ -42,5 +42,6 @@ void SetTrackMatte_priv(Track track, PixMapHandle matte);
 std::uint32_t GetTrackSeed_priv(Track track);
 void BumpTrackSeed_priv(Track track);
 
-// Does what a track's load settings ask for: the first pass starts loading, `complete` ends it.
-OSErr preloadTrack(Track track, bool complete);
+// For ForEachTrack_priv: does what the track's load settings ask for. The first pass starts loading, the
+// second, with true in the Word, ends it.
+OSErr preloadTrack(Track track, Word complete);

@@ -9,7 +9,8 @@ extern "C" {
 bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
                                    std::int32_t* status);
 
-// NULL does nothing.
+OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property, std::uint32_t size,
+                                  const void* value);
 // NULL is ignored by both.
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);

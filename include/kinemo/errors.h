@@ -24,6 +24,7 @@ inline constexpr OSErr bufferTooSmall = -210;
 inline constexpr OSErr propertyIsReadOnly = -2191;
 inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such form
 inline constexpr OSErr noSuchProperty = -2195;
+inline constexpr OSErr propertyNotAvailable = -2200;  // there is such a property, but it has no value now
 inline constexpr OSErr unimplementedEntry = -8962;
 
 extern "C" {

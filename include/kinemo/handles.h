@@ -17,8 +17,9 @@ OSErr CopyHandleData(Handle from, Handle to);
 // A new handle of zeroes that begins with a four-character type, of at least 4 bytes; NULL when memory is
 // short.
 Handle NewTypedHandleClear(Size size, OSType type);
-// The same, but only the type is set. The error may be NULL.
+// The same with the error, which may be NULL. The first form only sets the type.
 Handle KMNewTypedHandle(Size size, OSType type, OSErr* error);
+Handle KMNewTypedHandleClear(Size size, OSType type, OSErr* error);
 
 // A region as bytes in a new handle, and back. NULL when memory is short, and for bytes that are no region.
 Handle KMNewRegionForStorage(RgnHandle region);

@@ -75,7 +75,7 @@ Track GetMovieIndTrack(Movie movie, std::int32_t index);
 // By the track's own number, which it keeps while others come and go; -2029 when there is none.
 Track GetMovieTrack(Movie movie, std::int32_t trackID);
 // The index-th track of a kind, from 1, among those that are used in what the movie shows now; NULL when
-// there are fewer. paramErr without a type, or unless the flags ask for one match.
+// there are fewer. paramErr without a type, and for flags that ask for nothing or for both matches.
 Track GetMovieIndTrackType(Movie movie, std::int32_t index, OSType type, std::int32_t flags);
 
 }  // extern "C"

@@ -1,0 +1,13 @@
+#include "output/audio_context.h"
+
+#include "movie/track_sound.h"
+
+KMAudioContext assureMovieAudioContext(Movie movie) {
+  if ((*movie)->audioContext) return (*movie)->audioContext;
+  KMAudioContext context = nullptr;
+  if (KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, &context) == noErr && context) {
+    PrivateSetMovieAudioContext_priv(movie, context, 0);
+    KMAudioContextRelease(context);
+  }
+  return (*movie)->audioContext;
+}

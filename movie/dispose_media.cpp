@@ -1,0 +1,78 @@
+// Disposing of media.
+#include "foundation/idle_manager.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
+#include "metadata/metadata.h"
+#include "movie/layers.h"
+#include "movie/media.h"
+#include "movie/movie_time.h"
+#include "movie/trace.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+#include "output/metering.h"
+
+namespace {
+
+// Metering that went through this track looks for another one.
+void moveMetering(Movie movie, Track track) {
+  if ((*movie)->sound.metering.frequencyTrack == track) {
+    const OSType kind = (*movie)->sound.metering.frequencyKind;
+    std::uint32_t bands = 0;
+    GetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, &bands);
+    if (SetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, &bands) == propertyNotAvailable) {
+      SetMovieAudioFrequencyMeteringNumBands_priv(movie, kind, nullptr);
+    }
+  }
+  if ((*movie)->sound.metering.volumeTrack == track) {
+    bool enabled = false;
+    GetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', &enabled);
+    SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', enabled);
+  }
+}
+
+void closeHandler(Media media, bool movieEnds) {
+  ComponentInstance handler = (*media)->handler;
+  if (!handler) return;
+  if ((*media)->isClone && !movieEnds) MediaCloneMedia(handler, nullptr, 0);
+  trace(TraceEvent::disposed, handler, Traced::mediaHandler);
+  CloseComponent(handler);
+}
+
+}  // namespace
+
+void DisposeMedia_priv(Media media) {
+  if (!isValid(media)) return;
+  (*media)->disposing = true;
+  Track track = (*media)->track;
+  Movie movie = (*track)->movie;
+  const bool movieLives = movie && *movie;  // a track can outlive it
+  if (movieLives) {
+    if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);
+    moveMetering(movie, track);
+    invalidateMovieTimeTableValidityInfo(movie);
+  }
+  closeHandler(media, !movieLives || (*movie)->disposing);
+
+  const MediaType& record = **media;
+  for (Handle handle : {record.extendedLanguageTag, record.editCache, record.substituteHandlerData,
+                        record.handlerName, record.inputMap}) {
+    if (handle) QRMemDisposeHandle(handle);
+  }
+  if (record.userData) DisposeUserData_priv(record.userData);
+  KMMetaDataRelease_priv(record.metaData);
+  KMIdleManagerClose_priv(record.idleManager);
+  trace(TraceEvent::disposed, media, Traced::media);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(media));
+}
+
+void DisposeTrackMedia_priv(Media media) {
+  if (!isValid(media)) return;
+  Track track = (*media)->track;
+  (*track)->media = nullptr;
+  DisposeMedia_priv(media);
+  BumpTrackSeed_priv(track);
+  TrackMatrixChanged_priv(track);
+  MovieLayeringChanged_priv((*track)->movie);
+}

@@ -1,0 +1,204 @@
+// What a track plays when.
+#include "movie/edits.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "editing/editing.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr noSuchEdit = -2033;
+constexpr OSErr needs64Bits = -9464;
+constexpr std::int32_t ignoresActiveSegment = 0x1;
+
+struct FoundEdit {
+  std::int32_t index = 0;  // from 1; 0 for none
+  TimeValue64 start = 0, end = 0;
+};
+
+FoundEdit firstEdit(Track track) { return {1, 0, trackEdits(track)[0].trackDuration}; }
+
+// The edit that was found last. It only holds between edits: whatever changes them clears it.
+FoundEdit lastFoundEdit(Track track) {
+  const TrackType::Edits& edits = (*track)->edits;
+  return edits.cacheIndex > 0 ? FoundEdit{edits.cacheIndex, edits.cacheStart, edits.cacheEnd}
+                              : firstEdit(track);
+}
+
+// The edit that holds a time of the track, walking from another one.
+FoundEdit findEdit(Track track, TimeValue64 time, FoundEdit edit) {
+  const TrackEditEntry* edits = trackEdits(track);
+  while (time < edit.start && edit.index > 1) {
+    edit.end = edit.start;
+    --edit.index;
+    edit.start -= edits[edit.index - 1].trackDuration;
+  }
+  while (time >= edit.end && edit.index < (*track)->edits.count) {
+    edit.start = edit.end;
+    edit.end += edits[edit.index].trackDuration;
+    ++edit.index;
+  }
+  return edit;
+}
+
+void remember(TrackType& track, const FoundEdit& edit) {
+  track.edits.cacheIndex = edit.index;
+  track.edits.cacheStart = static_cast<TimeValue>(edit.start);
+  track.edits.cacheEnd = static_cast<TimeValue>(edit.end);
+}
+
+bool canPlay(const MovieType& movie, TimeValue64 time, std::int32_t flags) {
+  if (flags & ignoresActiveSegment || movie.activeSegment.start < 0) return time >= 0;
+  return time >= movie.activeSegment.start && time < movie.activeSegment.end;
+}
+
+bool holds(const TrackType& track, TimeValue64 time) {
+  return track.edits.count > 0 && time >= 0 && time < track.duration;
+}
+
+TimeValue64 mediaTimeAt(Track track, TimeValue64 time, std::int32_t flags) {
+  if (!isValid(track)) return -1;
+  const Media media = (*track)->media;
+  if (!media || !*media || !canPlay(**(*track)->movie, time, flags) || !holds(**track, time)) return -1;
+  const FoundEdit found = findEdit(track, time, lastFoundEdit(track));
+  remember(**track, found);
+  const TrackEditEntry edit = trackEdits(track)[found.index - 1];
+  if (edit.mediaTime < 0) return -1;
+  const TimeValue64 result = edit.mediaTime + trackToMediaTime(track, time - found.start, edit.mediaRate);
+  return std::min(result, (*media)->displayEndTime - 1);
+}
+
+bool beginsWithNothing(Track track) {
+  return (*track)->edits.count > 0 && trackEdits(track)[0].mediaTime < 0;
+}
+
+}  // namespace
+
+TrackEditEntry* trackEdits(Track track) {
+  return reinterpret_cast<TrackEditEntry*>(*(*track)->edits.list) + 1;
+}
+
+TimeValue TrackTimeToMediaTimePriv_priv(TimeValue time, Track track, std::int32_t flags) {
+  return limitedTimeValue(mediaTimeAt(track, time, flags));
+}
+TimeValue TrackTimeToMediaTime_priv(TimeValue time, Track track) {
+  return TrackTimeToMediaTimePriv_priv(time, track, 0);
+}
+TimeValue64 TrackTimeToMediaDisplayTime_priv(TimeValue64 time, Track track) {
+  return mediaTimeAt(track, time, 0);
+}
+
+std::int32_t GetTrackEditCount_priv(Track track) { return isValid(track) ? (*track)->edits.count : 0; }
+
+std::int32_t GetTrackEditIndex_priv(Track track, TimeValue time) {
+  return isValid(track) && holds(**track, time) ? findEdit(track, time, firstEdit(track)).index : 0;
+}
+
+OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
+                            TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate) {
+  if (!track || !*track) return invalidTrack;
+  if (index < 1 || index > (*track)->edits.count) return noSuchEdit;
+  const TrackEditEntry* edits = trackEdits(track);
+  const TrackEditEntry edit = edits[index - 1];
+  if (start) {
+    TimeValue64 sum = 0;
+    for (std::int32_t i = 0; i < index - 1; ++i) sum += edits[i].trackDuration;
+    *start = static_cast<TimeValue>(sum);
+  }
+  if (duration) *duration = edit.trackDuration;
+  if (mediaTime) *mediaTime = edit.mediaTime;
+  if (mediaDuration) {
+    *mediaDuration =
+        (*track)->media ? TrackTimeScaleToMediaTimeScale_priv(track, edit.trackDuration, edit.mediaRate) : 0;
+  }
+  if (rate) *rate = edit.mediaRate;
+  return noErr;
+}
+
+Fixed GetTrackEditRate_priv(Track track, TimeValue time) {
+  if (!isValid(track)) return 0;
+  const std::int32_t index = GetTrackEditIndex_priv(track, time);
+  if (index > 0) return trackEdits(track)[index - 1].mediaRate;
+  RSetMoviesError_priv(noSampleAtTime);
+  return 0;
+}
+
+Fixed GetTrackEditRate64_priv(Track track, TimeValue64 time) {
+  if (time <= INT_MAX) return GetTrackEditRate_priv(track, time < 0 ? -1 : static_cast<TimeValue>(time));
+  RSetMoviesError_priv(needs64Bits);
+  return 0;
+}
+
+TimeValue GetTrackOffset_priv(Track track) {
+  return isValid(track) && beginsWithNothing(track) ? trackEdits(track)[0].trackDuration : 0;
+}
+
+void SetTrackOffset_priv(Track track, TimeValue offset) {
+  if (!isValid(track)) return;
+  const TimeValue old = GetTrackOffset_priv(track);
+  if (offset == old) return;
+  if (offset < 0) {
+    RSetMoviesError_priv(badDuration);
+    return;
+  }
+  if (!beginsWithNothing(track)) {
+    InsertEmptyTrackSegment_priv(track, 0, offset);
+    return;
+  }
+  (*track)->duration += offset - old;
+  (*track)->edits.cacheIndex = 0;
+  TrackEditEntry* edits = trackEdits(track);
+  if (offset > 0) {
+    edits[0].trackDuration = offset;
+  } else {
+    std::copy(edits + 1, edits + (*track)->edits.count, edits);
+    --(*track)->edits.count;
+  }
+  editedTrackSegment_priv(track, 0, std::max(old, offset));
+}
+
+OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue trackTime, std::int32_t direction,
+                             TimeValue* foundTime) {
+  const auto answer = [](OSErr error) {
+    RSetMoviesError_priv(error);
+    return error;
+  };
+  if (!foundTime) return answer(paramErr);
+  *foundTime = -1;
+  if (!track || !*track || trackTime < 0 || trackTime > (*track)->duration) return answer(invalidTrack);
+  const Media media = (*track)->media;
+  if (!media || !*media) return answer(invalidMedia);
+
+  std::int32_t sample = 0;
+  TimeValue sampleStart = 0, sampleDuration = 0;
+  ComponentInstance handler = (*media)->handler;
+  ComponentResult error = MediaSampleIDToSampleNumber(handler, sampleID, &sample);
+  if (error == noErr) error = MediaSampleNumToMediaTime(handler, sample, &sampleStart, &sampleDuration);
+  if (error != noErr) return answer(static_cast<OSErr>(error));
+  const TimeValue64 sampleEnd = TimeValue64{sampleStart} + sampleDuration;
+
+  if (trackTime > 0 && trackTime == (*track)->duration) --trackTime;
+  const std::int32_t step = direction < 0 ? -1 : 1;
+  std::int32_t index = GetTrackEditIndex_priv(track, trackTime);
+  TimeValue start = 0, mediaTime = 0, mediaDuration = 0;
+  Fixed rate = 0;
+  for (; GetTrackEditInfo_priv(track, index, &start, nullptr, &mediaTime, &mediaDuration, &rate) == noErr;
+       index += step) {
+    const TimeValue64 mediaEnd = TimeValue64{mediaTime} + mediaDuration;
+    TimeValue64 point = -1;
+    if (sampleStart >= mediaTime && sampleStart < mediaEnd) {
+      point = sampleStart;
+    } else if (sampleEnd > mediaTime && sampleEnd < mediaEnd) {
+      point = sampleEnd;
+    }
+    if (point == -1 || mediaTime < 0) continue;
+    *foundTime =
+        start + MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(point - mediaTime), rate);
+    break;
+  }
+  return noErr;
+}

@@ -1,0 +1,219 @@
+// How a movie follows its time base: when rate or time change, its sound and its media hear of it.
+#include <cmath>
+#include <cstdio>
+
+#include "foundation/debug_keys.h"
+#include "foundation/idle_manager.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/time_callbacks.h"
+#include "movie/coverage.h"
+#include "movie/movie_time.h"
+#include "movie/tasking.h"
+#include "movie/time_base.h"
+#include "movie/time_callbacks.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+#include "output/audio_context.h"
+
+namespace {
+
+// How a message to an audio context is meant.
+enum : std::int32_t { setsValue = 16, getsValue = 32 };
+
+constexpr std::uint32_t startFlags = 0x75, stopFlags = 5, resetFlags = 0x30, resetFlagsWithOption = 0x70;
+
+template <typename Procedure>
+void forEachEnabledHandler(Movie movie, Procedure procedure) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    if (handler && (*track)->versionFlags & trackEnabled) procedure(track, handler);
+  }
+}
+
+// A moment of the sound: in samples, and on the host's clock when that is known.
+struct SoundTime {
+  TimeRecord time{};
+  AudioStartTime start{};
+};
+
+TimeScale soundScale(Movie movie) {
+  const double rate = (*movie)->sound.summaryFormat.sampleRate;
+  return rate >= 1 && rate < 2147483648.0 ? static_cast<TimeScale>(rate) : 0;
+}
+
+bool startsInStep() {
+  static const bool value = [] {
+    bool key = true;
+    KMDebugKeysGetBoolean_priv("AudioContextStartupSync", &key, true, nullptr, usualDebugKeyMode);
+    return key;
+  }();
+  return value;
+}
+
+// When the last change took effect, or will. `isStart`: the change is one of the rate, which can still be to
+// come.
+SoundTime timeOfLastChange(Movie movie, bool isStart) {
+  const TimeBase base = (*movie)->timeBase;
+  const TimeScale scale = soundScale(movie);
+  SoundTime sound;
+  wide hostTime = 0;
+  if (startsInStep() && GetTimeBaseTimesForLastChange(base, scale, &sound.time, &hostTime) == noErr) {
+    sound.start.hostTime = static_cast<std::uint64_t>(hostTime);
+    sound.start.hostTimeIsValid = true;
+  } else {
+    const std::int32_t status = GetTimeBaseStatus_priv(base, &sound.time);
+    ConvertTimeScale_priv(&sound.time, scale);
+    if (isStart && status & timeBaseRateIsPending) {
+      TimeRecord now{};
+      GetTimeBaseTime_priv(base, scale, &now);
+      AddTime_priv(&sound.time, &now);
+    }
+  }
+  sound.start.time = static_cast<double>(sound.time.value);
+  return sound;
+}
+
+void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time) {
+  const TimeRecord from{std::max<wide>(time.value, 0), time.scale, nullptr};
+  const TimeRecord calibration[2] = {from, from};
+  forEachEnabledHandler(movie, [&](Track track, ComponentInstance handler) {
+    if ((*track)->sound.hasSubContext) {
+      KMSetComponentProperty(handler, 'audi', 'mtts', sizeof calibration, calibration);
+    }
+  });
+}
+
+void resetSound(Movie movie, const SoundTime& sound) {
+  KMAudioContextReset((*movie)->audioContext, &sound.start,
+                      (*movie)->clock.audioResetOption ? resetFlagsWithOption : resetFlags);
+}
+
+// How often the sound came too late so far; false when the audio context does not tell.
+bool readOverloads(Movie movie, std::uint32_t* count) {
+  const std::uint32_t request[4] = {16, 10, 1, 0};
+  *count = 0;
+  if (KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'adov', getsValue, 0, request, count) ==
+      noErr) {
+    return true;
+  }
+  *count = 0;
+  return false;
+}
+
+void stopSound(Movie movie) {
+  KMIdleManagerSetNextIdleTimeNever_priv((*movie)->sound.idleManager);
+  KMAudioContextStop((*movie)->audioContext, 0, stopFlags);
+  for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
+    KMAudioContextStopRootContext((*movie)->audioContext);
+  }
+  readOverloads(movie, &(*movie)->clock.overloadCountAtStop);
+}
+
+void startSound(Movie movie, const SoundTime& sound) {
+  KMIdleManagerSetNextIdleTimeDelta_priv((*movie)->sound.idleManager, 500, 1000);
+  KMAudioContextStart((*movie)->audioContext, &sound.start, 0, startFlags);
+  // What came too late while the movie stood still does not count.
+  MovieType::Clock& clock = (*movie)->clock;
+  std::uint32_t count = 0;
+  if (readOverloads(movie, &count)) {
+    const std::uint32_t counted = clock.overloadCountAtStop > clock.overloadCountBase
+                                      ? clock.overloadCountAtStop - clock.overloadCountBase
+                                      : 0;
+    clock.overloadCountBase = count - counted;
+  } else {
+    clock.overloadCountBase = 0;
+  }
+  clock.overloadCountAtStop = 0;
+}
+
+void sendRate(Movie movie, Fixed rate) {
+  float speed = std::fabs(static_cast<float>(rate)) / 65536;
+  const OSErr error =
+      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsValue, 0, nullptr, &speed);
+  if (error != noErr) {
+    std::printf("movieRateCallBackProc: failed to set rate: err %ld\n", static_cast<long>(error));
+  }
+}
+
+void changeSoundRate(Movie movie, Fixed old, Fixed rate) {
+  if (rate == 0) {
+    if (old != 0) stopSound(movie);
+    return;
+  }
+  const SoundTime sound = timeOfLastChange(movie, true);
+  if (rate != old && !(*movie)->sound.rateFixed) sendRate(movie, rate);
+  const bool starts = old == 0, turnsRound = (old < 0) != (rate < 0);
+  if (!starts && !turnsRound) return;
+  tellMediaTimeStampCalibration(movie, sound.time);
+  if (starts) {
+    startSound(movie, sound);
+  } else {
+    resetSound(movie, sound);
+  }
+}
+
+void follow(Movie movie, KMCallBack callBack, KMCallBackUPP procedure) {
+  if (callBack) CallMeWhen_priv(callBack, procedure, movie, 0, 0, 0);
+}
+
+}  // namespace
+
+TimeBase GetMovieTimeBase_priv(Movie movie) {
+  if (!isValid(movie)) return nullptr;
+  const TimeBase base = (*movie)->timeBase;
+  if (!(*movie)->clock.rateCallBack) {
+    (*movie)->effectiveRate = GetTimeBaseEffectiveRate_priv(base);
+    (*movie)->clock.rateCallBack = NewCallBack_priv(base, callBackAtRateChange);
+    follow(movie, (*movie)->clock.rateCallBack, movieRateCallBackProc);
+  }
+  if (!(*movie)->clock.timeCallBack) {
+    (*movie)->clock.timeCallBack = NewCallBack_priv(base, callBackAtTimeJump);
+    follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
+  }
+  return base;
+}
+
+void movieRateCallBackProc(KMCallBack callBack, Word reference) {
+  const auto movie = reference.to<Movie>();
+  if (!isValid(movie)) return;
+  const Fixed old = (*movie)->effectiveRate;
+  (*movie)->rate = GetTimeBaseRate_priv((*movie)->timeBase);
+  const Fixed rate = GetTimeBaseEffectiveRate_priv((*movie)->timeBase);
+  if ((*movie)->audioContext) changeSoundRate(movie, old, rate);
+  notifyTimeTablesOfRateOrTimeChange(movie);
+  CoverageRateChanged_priv(movie, rate);
+  (*movie)->effectiveRate = rate;
+  forEachEnabledHandler(movie, [&](Track, ComponentInstance handler) { MediaRateChanged(handler, rate); });
+  follow(movie, callBack, movieRateCallBackProc);
+}
+
+void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
+  const auto movie = reference.to<Movie>();
+  if (!isValid(movie)) return;
+  if (callBack) (*movie)->coverage.dirty = true;
+  if ((*movie)->audioContext && (*movie)->rate != 0) {
+    const SoundTime sound = timeOfLastChange(movie, false);
+    tellMediaTimeStampCalibration(movie, sound.time);
+    resetSound(movie, sound);
+  }
+  notifyTimeTablesOfRateOrTimeChange(movie);
+  forEachEnabledHandler(movie, [](Track track, ComponentInstance handler) {
+    (*track)->edits.cacheIndex = 0;
+    MediaTimeChanged(handler);
+  });
+  (*movie)->clock.timeChangedSinceTask = true;
+  setupNextTaskMovieTime_priv(movie);
+  follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);
+}
+
+void DisposeMovieCallBacks_priv(Movie movie) {
+  for (KMCallBack* callBack : {&(*movie)->clock.rateCallBack, &(*movie)->clock.timeCallBack}) {
+    DisposeCallBack_priv(*callBack);
+    *callBack = nullptr;
+  }
+}

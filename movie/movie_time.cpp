@@ -1,0 +1,104 @@
+// Movie time and rate. What the movie does when they change is in movie_callbacks.cpp.
+#include "movie/movie_time.h"
+
+#include "kinemo/time_bases.h"
+#include "kinemo/time_callbacks.h"
+#include "movie/activation.h"
+#include "movie/time_base.h"
+#include "movie/time_callbacks.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+#include "output/visual_context.h"
+
+namespace {
+
+TimeValue currentTime(Movie movie, TimeRecord* time = nullptr) {
+  return GetTimeBaseTime_priv((*movie)->timeBase, (*movie)->timeScale, time);
+}
+
+// A movie that stopped behind the picture that was shown last moves on to it.
+void moveToShownPicture(Movie movie, Fixed oldRate) {
+  TimeRecord shown{}, stopped{};
+  if (movieVisualContextGetLastMovieTime(movie, &shown) != noErr || shown.scale == 0) return;
+  currentTime(movie, &stopped);
+  if (shown.scale != stopped.scale) ConvertTimeScale_priv(&shown, stopped.scale);
+  if (oldRate > 0 && stopped.value < shown.value) {
+    stopped.value = shown.value + 1;
+  } else if (oldRate < 0 && stopped.value > shown.value) {
+    stopped.value = shown.value;
+  } else {
+    return;
+  }
+  SetTimeBaseTime_priv((*movie)->timeBase, &stopped);
+}
+
+}  // namespace
+
+void StartMovie_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  if (!(*movie)->active) {
+    SetMovieActive_priv(movie, true);
+    if (RGetMoviesError_priv() != noErr) return;
+  }
+  PrivatePrerollMovie_priv(movie, currentTime(movie), 0);
+  SetMovieRate_priv(movie, (*movie)->preferredRate);
+}
+
+void StopMovie_priv(Movie movie) { SetMovieRate_priv(movie, 0); }
+
+Fixed GetMovieRate_priv(Movie movie) { return isValid(movie) ? (*movie)->rate : 0; }
+Fixed GetMoviePreferredRate_priv(Movie movie) { return isValid(movie) ? (*movie)->preferredRate : 0; }
+Fixed GetMovieEffectiveRate_priv(Movie movie) { return isValid(movie) ? (*movie)->effectiveRate : 0; }
+
+void SetMoviePreferredRate_priv(Movie movie, Fixed rate) {
+  if (!isValid(movie) || (*movie)->preferredRate == rate) return;
+  (*movie)->preferredRate = rate;
+  ++(*movie)->changeSeed;
+}
+
+void SetMovieRate_priv(Movie movie, Fixed rate) {
+  if (!isValid(movie) || (*movie)->rate == rate) return;
+  const Fixed oldRate = (*movie)->rate;
+  if (oldRate == 0) {
+    const Fixed prerolled = (*movie)->preroll.rate;
+    if (prerolled == 0 || prerolled != rate) PrerollMovie_priv(movie, currentTime(movie), rate);
+    (*movie)->preroll.rate = 0;
+  }
+  // The movie follows its time base here, once, and not through its callback.
+  KMCallBack callBack = (*movie)->clock.rateCallBack;
+  if (callBack) CancelCallBack_priv(callBack);
+  SetTimeBaseRate_priv((*movie)->timeBase, rate);
+  movieRateCallBackProc(callBack, movie);
+  if (rate == 0) moveToShownPicture(movie, oldRate);
+}
+
+TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time) {
+  return isValid(movie) ? currentTime(movie, time) : 0;
+}
+
+void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
+  if (!isValid(movie)) return;
+  if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
+  const TimeValue before = currentTime(movie);
+  SetTimeBaseTime_priv((*movie)->timeBase, time);
+  const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
+  if (before != prerolled || after != prerolled) (*movie)->preroll.rate = 0;
+  if ((*movie)->effectiveRate >= 0 ? after < before : after > before) (*movie)->coverage.dirty = true;
+  movieTimeCallBackProc(nullptr, movie);
+}
+
+void SetMovieTimeValue_priv(Movie movie, TimeValue time) {
+  if (!isValid(movie)) return;
+  const TimeRecord record{time, (*movie)->timeScale, (*movie)->timeBase};
+  SetMovieTime_priv(movie, &record);
+}
+
+void GoToBeginningOfMovie_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  SetMovieTimeValue_priv(movie, GetTimeBaseStartTime_priv((*movie)->timeBase, (*movie)->timeScale, nullptr));
+}
+
+void GoToEndOfMovie_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  SetMovieTimeValue_priv(movie, GetTimeBaseStopTime_priv((*movie)->timeBase, (*movie)->timeScale, nullptr));
+}

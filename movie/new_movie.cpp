@@ -1,0 +1,225 @@
+// Making movies.
+#include <cstdio>
+#include <cstring>
+
+#include "foundation/app_globals.h"
+#include "foundation/debug_keys.h"
+#include "foundation/idle_manager.h"
+#include "foundation/movie_list.h"
+#include "foundation/movie_threads.h"
+#include "foundation/movies_error.h"
+#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/text.h"
+#include "kinemo/matrices.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/work_context.h"
+#include "movie/activation.h"
+#include "movie/audio_devices.h"
+#include "movie/dates.h"
+#include "movie/handles.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/process_properties.h"
+#include "movie/take_down.h"
+#include "movie/time_base.h"
+#include "movie/trace.h"
+#include "movie/uuids.h"
+#include "moviefile/movie_reader.h"
+#include "moviefile/security_policy.h"
+#include "output/audio_context.h"
+#include "output/visual_context.h"
+
+namespace {
+
+constexpr Fixed normalRate = 0x10000;
+constexpr std::int16_t fullVolume = 0x0100;
+constexpr std::uint32_t highestAudioQuality = 0x8000;
+
+void fillNewMovie(MovieType& movie, std::uint32_t flags, TimeScale timeScale) {
+  movie.creationTime = movie.modificationTime = universalTimeNow();
+  movie.timeScale = timeScale;
+  movie.preferredRate = normalRate;
+  movie.preferredVolume = fullVolume;
+  SetIdentityMatrix(&movie.matrix);
+  movie.nextTrackID = 1;
+  movie.playMode = playsMovie;
+  movie.ownerThread = std::this_thread::get_id();
+  movie.activeSegment.start = -1;
+  movie.sound.preferredVolumeGain = 1;
+  movie.sound.quality = highestAudioQuality;
+  movie.coverage.dirty = true;
+  movie.alternates.autoOff = flags & newMovieDontAutoAlternates;
+  movie.references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
+  movie.clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
+}
+
+// The time base, the work context and the security policy share the movie's identifier.
+OSErr identify(Movie movie, const MovieCreationOptions& options) {
+  KMUUID uuid{};
+  KMCreateUUID_priv(&uuid);
+  (*movie)->movieUUID = uuid;
+  KMTimeBaseSetProperty((*movie)->timeBase, 'kmim', 'uuid', sizeof uuid, &uuid);
+  if (options.workContext) {
+    KMWorkContextSetProperty(options.workContext, 'kmim', 'uuid', sizeof uuid, &uuid);
+    (*movie)->workContext = KMWorkContextRetain(options.workContext);
+  }
+  KMSecurityPolicy policy = options.securityPolicy;
+  if (!policy) return noErr;
+  KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
+  return KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
+}
+
+void openIdleManager(Movie movie) {
+  KMIdleManager top = AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
+  KMIdleManager own = KMIdleManagerOpen_priv();
+  if (top && own) {
+    KMIdleManagerSetParent_priv(own, top);
+    (*movie)->idleManager = own;
+  } else if (own) {
+    KMIdleManagerClose_priv(own);
+  }
+}
+
+OSErr setUpPictures(Movie movie, const MovieCreationOptions& options) {
+  (*movie)->output.usesVisualContext = options.useVisualContext;
+  (*movie)->output.portGiven = options.usePort;
+  if (options.useVisualContext) return SetMovieVisualContext_priv(movie, options.visualContext);
+  SetMovieGWorld_priv(movie, options.usePort ? options.port : nullptr,
+                      options.usePort ? options.gdevice : nullptr);
+  return noErr;
+}
+
+// A thread that has movies of its own, and nothing else that would let it play sound.
+bool threadPlaysNoSound() {
+  constexpr std::uint32_t canPlaySound = kmThreadIsMain | 0x4 | kmThreadHookAnswersYes;
+  std::uint32_t info = 0;
+  KMGetCurrentThreadInfo(kmThreadHasOwnMovies | canPlaySound, &info);
+  return info == kmThreadHasOwnMovies;
+}
+
+// Without a word from the client, the movie gets its audio context when the first track needs one.
+OSErr setUpSound(Movie movie, const MovieCreationOptions& options) {
+  (*movie)->output.audioContextGiven = options.useAudioContext;
+  (*movie)->sound.pitchControl = options.audioPitchControl;
+  (*movie)->sound.rateFixed = options.audioRateFixed;
+  if (options.useAudioContext) {
+    (*movie)->output.ownsAudioContext = true;
+    return options.audioContext
+               ? PrivateSetMovieAudioContext_priv(movie, options.audioContext, options.audioContextIsShared)
+               : OSErr{noErr};
+  }
+  std::uint32_t architecture = 0;
+  KMGetProcessProperty_priv('kges', 'snda', sizeof architecture, &architecture, nullptr);
+  if (architecture & 1) {
+    (*movie)->output.audioSetupDisabled = true;
+  } else if (threadPlaysNoSound()) {
+    (*movie)->output.ownsAudioContext = true;
+    return PrivateSetMovieAudioContext_priv(movie, nullptr, 0);
+  }
+  return noErr;
+}
+
+bool debugKey(const char* name, const char* message) {
+  bool value = false;
+  KMDebugKeysGetBoolean_priv(name, &value, false, nullptr, usualDebugKeyMode);
+  if (value) std::puts(message);
+  return value;
+}
+
+// Whether the text is the beginning of a word, whatever the case.
+bool begins(const char* text, const char* word) { return strncasecmp(text, word, std::strlen(text)) == 0; }
+
+void chooseAC3Device(Movie movie) {
+  char name[128] = "";
+  if (!KMDebugKeysGetString_priv("AC3PlayThroughDeviceUID", sizeof name, name, "", nullptr,
+                                 usualDebugKeyMode) ||
+      !name[0]) {
+    return;
+  }
+  Owned<MRStringRef> device;
+  if (begins(name, "NULL")) {
+    std::puts("AC3PlayThroughDeviceUID Media Key: turning off play-through preference");
+  } else if (begins(name, "Default")) {
+    std::puts("AC3PlayThroughDeviceUID Media Key: using default device");
+    device = Owned(copyDefaultOutputDeviceUID());
+  } else {
+    std::printf("AC3PlayThroughDeviceUID Media Key: using device %s\n", name);
+    device = Owned(MRStringCreateWithCString(nullptr, name, encodingUTF8));
+  }
+  MRStringRef uid = device.get();
+  if (KMSetMovieProperty_priv(movie, 'audi', 'ac3d', sizeof uid, &uid) != noErr) {
+    std::puts("AC3PlayThroughDeviceUID Media Key: error encountered");
+  }
+}
+
+void readDebugKeys(Movie movie) {
+  (*movie)->sound.preferAC3PlayThrough =
+      debugKey("PreferAC3PlayThrough", "Enabling movie AC-3 PlayThrough preference");
+  (*movie)->sound.preferAC3Mirroring =
+      debugKey("PreferAC3Mirroring", "Enabling movie AC-3 mirroring preference");
+  chooseAC3Device(movie);
+}
+
+// The movie was made on a thread that has movies of its own: lets its time base belong there.
+OSErr bindToThread(Movie movie) {
+  std::uint32_t ownMovies = 0;
+  KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &ownMovies);
+  if (!ownMovies) return noErr;
+  return DetachMovieFromCurrentThread_priv(movie) == noErr ? AttachMovieToCurrentThread_priv(movie)
+                                                           : OSErr{noErr};  // it stays where it was made
+}
+
+void setTimes(Movie movie) {
+  const MovieType& record = **movie;
+  const TimeRecord start{0, record.timeScale, nullptr}, stop{record.duration, record.timeScale, nullptr};
+  SetTimeBaseStartTime_priv(record.timeBase, &start);
+  SetTimeBaseStopTime_priv(record.timeBase, &stop);
+  SetTimeBaseValue_priv(record.timeBase, record.currentTime, record.timeScale);
+}
+
+OSErr build(Movie movie, PublicMovieReadState* readState, const MovieCreationOptions& options) {
+  (*movie)->timeBase = NewTimeBase_priv();
+  if (!(*movie)->timeBase) return memFullErr;
+  OSErr error = identify(movie, options);
+  if (error != noErr) return error;
+  openIdleManager(movie);
+  error = movieVisualContextAllocateState(movie);
+  if (error == noErr) error = setUpPictures(movie, options);
+  if (error == noErr) error = setUpSound(movie, options);
+  if (error != noErr) return error;
+  readDebugKeys(movie);
+  error = AddMovieToGlobals_priv(movie);
+  if (error == noErr) error = static_cast<OSErr>(RGetMoviesError_priv());
+  if (error == noErr && readState) error = GetPublicMovie_priv(readState, movie);
+  if (error == noErr) error = bindToThread(movie);
+  if (error == noErr) setTimes(movie);
+  return error;
+}
+
+}  // namespace
+
+Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags, TimeScale timeScale,
+                           const MovieCreationOptions* options) {
+  if (!GetAppGlobals_priv()) {
+    RSetMoviesError_priv(noMoviesOnThread);
+    return nullptr;
+  }
+  OSErr error = noErr;
+  const auto movie = reinterpret_cast<Movie>(KMNewTypedHandleClear_priv(sizeof(MovieType), 'moov', &error));
+  if (movie) {
+    trace(TraceEvent::created, movie, Traced::movie);
+    fillNewMovie(**movie, flags, timeScale);
+    error = build(movie, readState, options ? *options : MovieCreationOptions{});
+    if (error == noErr) return movie;
+    takeDownMovie(movie);
+  }
+  RSetMoviesError_priv(error);
+  return nullptr;
+}
+
+Movie NewMovie_priv(std::uint32_t flags) {
+  Movie movie = PrivateNewMovie_priv(nullptr, flags, 600, nullptr);
+  if (movie) SetMovieActive_priv(movie, flags & newMovieActive);
+  return movie;
+}

@@ -1,0 +1,24 @@
+// Loading tracks into memory when their movie opens.
+#include "movie/loading.h"
+#include "movie/play_hints.h"
+#include "movie/track.h"
+
+OSErr preloadTrack(Track track, Word complete) {
+  const TrackType::Preload preload = (*track)->preload;
+  const Media media = (*track)->media;
+  if (!media) return noErr;
+  const bool isComplete = complete.to<bool>();
+  if (!isComplete && preload.defaultHints != 0) {
+    SetMediaPlayHints_priv(media, preload.defaultHints, preload.defaultHints);
+  }
+  const bool isEnabled = (*track)->versionFlags & trackEnabled;
+  if (!(preload.flags & preloadAlways) && !(preload.flags & preloadOnlyIfEnabled && isEnabled)) return noErr;
+  if (isComplete) {
+    LoadMediaIntoRamComplete_priv(media);
+  } else if (preload.time == -1) {
+    PrivateLoadTrackIntoRam_priv(track, 0, (*track)->duration, 1);
+  } else {
+    PrivateLoadTrackIntoRam_priv(track, preload.time, preload.duration, 1);
+  }
+  return noErr;
+}

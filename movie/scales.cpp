@@ -1,0 +1,49 @@
+// Times in the scales of movies and media.
+#include "kinemo/arithmetic.h"
+#include "movie/edits.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+constexpr Fixed normalRate = 0x10000;
+
+bool changesTimes(Fixed rate) { return rate != 0 && rate != normalRate; }
+Movie movieOf(Track track) { return (*track)->movie; }
+Movie movieOf(Media media) { return movieOf((*media)->track); }
+
+TimeValue converted(TimeValue value, TimeScale from, TimeScale to) {
+  return static_cast<TimeValue>(convertedToScale(value, from, to));
+}
+
+}  // namespace
+
+TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate) {
+  Media media = (*track)->media;
+  wide time = convertedToScale(value, (*movieOf(track))->timeScale, (*media)->timeScale);
+  std::uint32_t remainder = 0;
+  if (changesTimes(rate)) CompMulDivTrunc(&time, rate, normalRate, &remainder);
+  return time;
+}
+
+TimeValue TrackTimeScaleToMediaTimeScale_priv(Track track, TimeValue value, Fixed rate) {
+  return static_cast<TimeValue>(trackToMediaTime(track, value, rate));
+}
+
+TimeValue MediaTimeScaleToMovieTimeScale_priv(Media media, TimeValue value, Fixed rate) {
+  wide time = value;
+  if (changesTimes(rate)) CompMulDiv(&time, normalRate, rate);
+  return static_cast<TimeValue>(convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale));
+}
+
+TimeValue MediaTimeScaleToMediaTimeScale_priv(Media from, Media to, TimeValue value) {
+  return converted(value, (*from)->timeScale, (*to)->timeScale);
+}
+TimeValue MovieTimeScaleToMediaTimeScale(Movie movie, Media media, TimeValue value) {
+  return converted(value, (*movie)->timeScale, (*media)->timeScale);
+}
+TimeValue MovieTimeScaleToMovieTimeScale_priv(Movie from, Movie to, TimeValue value) {
+  return converted(value, (*from)->timeScale, (*to)->timeScale);
+}
+TimeValue TrackTimeScaleToTrackTimeScale_priv(Track from, Track to, TimeValue value) {
+  return MovieTimeScaleToMovieTimeScale_priv(movieOf(from), movieOf(to), value);
+}

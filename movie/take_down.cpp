@@ -1,0 +1,126 @@
+// Taking movies down.
+#include "movie/take_down.h"
+
+#include "editing/editing.h"
+#include "foundation/app_globals.h"
+#include "foundation/atoms.h"
+#include "foundation/idle_manager.h"
+#include "foundation/list.h"
+#include "foundation/movie_list.h"
+#include "foundation/movie_threads.h"
+#include "host/grevel/worlds.h"
+#include "host/memory.h"
+#include "host/mirel/object.h"
+#include "imagesequence/sequences.h"
+#include "kinemo/calls/movie_controller.h"
+#include "kinemo/work_context.h"
+#include "metadata/metadata.h"
+#include "movie/movie.h"
+#include "movie/movie_time.h"
+#include "movie/time_base.h"
+#include "movie/trace.h"
+#include "movie/track.h"
+#include "moviefile/movie_status.h"
+#include "moviefile/security_policy.h"
+#include "output/audio_context.h"
+#include "output/visual_context.h"
+#include "streaming/startup.h"
+
+namespace {
+
+void closeImporters(Movie movie) {
+  OwnedHandle importers((*movie)->importing.loadingImporters);
+  (*movie)->importing.loadingImporters = nullptr;
+  Size count = importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
+  while (count-- > 0) {
+    const LoadingImporter loading = reinterpret_cast<LoadingImporter*>(*importers)[count];
+    CloseComponent(loading.importer);
+    KMIdleManagerClose_priv(loading.idleManager);
+  }
+}
+
+void endOutput(Movie movie) {
+  ChannelLayoutAccumulatorDispose((*movie)->sound.channelLayoutAccumulator);
+  PrivateDetachAudioExtraction(movie);
+  PrivateSetMovieAudioContext_priv(movie, nullptr, 0);
+  KMIdleManagerClose_priv((*movie)->sound.idleManager);
+  disposeMovieStompedNotification(movie);
+  movieVisualContextRelease(movie);
+}
+
+// The controller may live on.
+void leaveController(const MovieType& movie) {
+  if (!movie.controller.idleManager) return;
+  MCSetIdleManager(movie.controller.instance, nullptr);
+  KMIdleManagerClose_priv(movie.controller.idleManager);
+}
+
+void disposeTracks(Movie movie) {
+  (*movie)->compositing = {};
+  for (std::int32_t& count = (*movie)->trackCount; count > 0; --count) {
+    Track track = (*movie)->tracks[count - 1];
+    (*track)->refCount = 1;
+    InternalDisposeTrack_priv(track);
+  }
+}
+
+void disposeRegions(const MovieType& movie) {
+  for (RgnHandle region : {movie.space.compositeRgn, movie.coverage.compositeSequenceRgn,
+                           movie.space.boundsRgn, movie.space.displayBoundsRgn, movie.space.displayRgn,
+                           movie.space.clipRgn, movie.space.displayClipRgn, movie.space.previousDisplayRgn}) {
+    if (region) DisposeRgn(region);
+  }
+}
+
+void disposeHandles(const MovieType& movie) {
+  for (Handle handle : {movie.references.defaultDataRef, reinterpret_cast<Handle>(movie.info.colorTable),
+                        movie.preroll.waitingMedia, movie.controller.wiredActionProcs, movie.info.insertLog,
+                        movie.info.propertyAtom, movie.info.movieExtendsAtom}) {
+    if (handle) QRMemDisposeHandle(handle);
+  }
+}
+
+}  // namespace
+
+void takeDownMovie(Movie movie) {
+  closeImporters(movie);
+  if ((*movie)->rate != 0) SetMovieRate_priv(movie, 0);
+  (*movie)->disposing = true;
+  endOutput(movie);
+  disposeTracks(movie);
+
+  const MovieType& record = **movie;
+  if (record.coverage.compositeGWorld && record.coverage.compositeGWorld != record.coverage.bufferGWorld) {
+    DisposeGWorld(record.coverage.compositeGWorld);
+  }
+  if (record.coverage.compositeSequence) CDSequenceEnd(record.coverage.compositeSequence);
+  tossMovieEditCache_priv(movie);
+  DisposeMovieCallBacks_priv(movie);
+  mvReleaseMovieStatusObject(movie);
+  disposeRegions(record);
+  disposeDataRefTimeTables_priv(record.loading.timeTable.map, record.loading.timeTable.entries, 0);
+  disposeDataRefTimeTables_priv(record.loading.extentTable.map, record.loading.extentTable.entries, 1);
+  disposeHandles(record);
+  if (record.userData) DisposeUserData_priv(record.userData);
+  KMMetaDataRelease_priv(record.metaData);
+  if (record.controller.kmList) KMListDispose_priv(record.controller.kmList);
+  if (record.coverage.eraseBackPixPat) DisposePixPat(record.coverage.eraseBackPixPat);
+  if (record.info.ownedComponent) CloseComponent(record.info.ownedComponent);
+  DisposeTimeBase_priv(record.timeBase);
+  leaveController(record);
+  KMIdleManagerClose_priv(record.idleManager);
+  MRRelease(record.listeners);
+  MRRelease(record.sound.ac3DeviceUID);
+  if (record.info.bandwidthTest) KMBandwidthTestDispose(record.info.bandwidthTest);
+  KMSBandwidthCacheSave();
+  KMWorkContextRelease(record.workContext);
+  KMSecurityPolicyRelease(record.securityPolicy);
+
+  RemoveMovieFromGlobals_priv(movie);
+  trace(TraceEvent::disposed, movie, Traced::movie);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(movie));
+}
+
+void DisposeMovie_priv(Movie movie) {
+  if (GetAppGlobals_priv() && FindMovieInGlobals_priv(movie)) takeDownMovie(movie);
+}

@@ -1,0 +1,89 @@
+// What tracks say about themselves. Their flags are in track_flags.cpp.
+#include "editing/mattes.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/dates.h"
+#include "movie/handles.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+std::int32_t GetTrackID_priv(Track track) { return isValid(track) ? (*track)->trackID : 0; }
+Movie GetTrackMovie_priv(Track track) { return isValid(track) ? (*track)->movie : nullptr; }
+
+Media GetTrackMedia_priv(Track track) {
+  if (!isValid(track)) return nullptr;
+  Media media = (*track)->media;
+  isValid(media);
+  return media;
+}
+
+ComponentInstance GetTrackMediaComponent_priv(Track track) {
+  Media media = track && *track ? (*track)->media : nullptr;
+  return media && *media ? (*media)->handler : nullptr;
+}
+
+std::int32_t GetTrackVersion_priv(Track track) {
+  return isValid(track) ? static_cast<std::int32_t>((*track)->versionFlags) >> 24 : 0;
+}
+TimeValue GetTrackDuration_priv(Track track) { return isValid(track) ? (*track)->duration : 0; }
+std::int16_t GetTrackVolume_priv(Track track) { return isValid(track) ? (*track)->volume : 0; }
+std::uint32_t GetTrackCreationTime_priv(Track track) {
+  return isValid(track) ? localTime((*track)->creationTime) : 0;
+}
+std::uint32_t GetTrackModificationTime_priv(Track track) {
+  return isValid(track) ? localTime((*track)->modificationTime) : 0;
+}
+
+void GetTrackDimensions_priv(Track track, Fixed* width, Fixed* height) {
+  if (!isValid(track)) return;
+  if (width) *width = (*track)->width;
+  if (height) *height = (*track)->height;
+}
+
+std::uint32_t GetTrackSeed_priv(Track track) { return isValid(track) ? (*track)->seed : 0; }
+
+void BumpTrackSeed_priv(Track track) {
+  if (!isValid(track)) return;
+  Movie movie = (*track)->movie;
+  if ((*movie)->seedsFrozen) return;
+  ++(*track)->seed;
+  ++(*movie)->changeSeed;
+}
+
+RgnHandle GetTrackClipRgn_priv(Track track) {
+  if (!isValid(track) || !(*track)->space.clipRgn) return nullptr;
+  return copyRegion((*track)->space.clipRgn);
+}
+
+void SetTrackClipRgn_priv(Track track, RgnHandle region) {
+  if (!isValid(track) || AreRegionsEqual_priv((*track)->space.clipRgn, region)) return;
+  RgnHandle copy = region ? copyRegion(region) : nullptr;
+  if (region && !copy) return;
+  if (RgnHandle old = (*track)->space.clipRgn) DisposeRgn(old);
+  (*track)->space.clipRgn = copy;
+  Movie movie = (*track)->movie;
+  (*movie)->coverage.dirty = true;
+  (*movie)->space.boundsValid = false;
+  BumpTrackSeed_priv(track);
+}
+
+PixMapHandle GetTrackMatte_priv(Track track) {
+  PixMapHandle copy = nullptr;
+  if (isValid(track) && (*track)->space.matte)
+    RSetMoviesError_priv(CopyMatte_priv((*track)->space.matte, &copy));
+  return copy;
+}
+
+void SetTrackMatte_priv(Track track, PixMapHandle matte) {
+  if (!isValid(track)) return;
+  PixMapHandle copy = nullptr;
+  if (matte) {
+    const OSErr error = CopyMatte_priv(matte, &copy);
+    RSetMoviesError_priv(error);
+    if (error != noErr) return;
+  }
+  DisposeMatte_priv((*track)->space.matte);
+  (*track)->space.matte = copy;
+  (*(*track)->movie)->coverage.dirty = true;
+  BumpTrackSeed_priv(track);
+  if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) MediaSetMatteReference(handler, copy);
+}

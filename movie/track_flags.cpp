@@ -1,0 +1,87 @@
+// Tracks that are enabled or disabled, and where they are used.
+#include "host/grevel/regions.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/layers.h"
+#include "movie/movie_time.h"
+#include "movie/track.h"
+#include "movie/track_sound.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+#include "output/visual_context.h"
+
+namespace {
+
+constexpr OSErr trackIsUnresolvedErr = -2035;
+constexpr std::uint32_t flagBits = 0x00FFFFFF;
+constexpr std::uint32_t keepsSeeds = 0x80000000;
+
+void tellHandler(Track track, ComponentInstance handler, bool enabled) {
+  Movie movie = (*track)->movie;
+  if (enabled && trackWantsAudioContext(track)) {
+    if (KMAudioContext context = assureMovieAudioContext(movie)) {
+      MediaSetParentAudioContext(handler, context);
+      if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
+    }
+  }
+  if (enabled) MediaRateChanged(handler, (*movie)->effectiveRate);
+  MediaEnable(handler, enabled);
+}
+
+void forgetDisplay(Track track) {
+  trackVisualContextRelease(track);
+  for (RgnHandle* region : {&(*track)->space.displayRgn, &(*track)->space.displayBoundsRgn}) {
+    if (*region) DisposeRgn(*region);
+    *region = nullptr;
+  }
+}
+
+}  // namespace
+
+std::uint32_t GetTrackFlags_priv(Track track) {
+  return isValid(track) ? (*track)->versionFlags & flagBits : 0;
+}
+
+void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
+  if (!isValid(track)) return;
+  const std::uint32_t old = (*track)->versionFlags;
+  const std::uint32_t flags = (old & ~mask) | (value & mask);
+  if (flags == old) return;
+  (*track)->versionFlags = flags;
+  if (!(value & keepsSeeds)) BumpTrackSeed_priv(track);
+
+  Movie movie = (*track)->movie;
+  MovieLayeringChanged_priv(movie);
+  if ((*track)->width && (*track)->height) (*movie)->coverage.dirty = true;
+  if (!((flags ^ old) & trackEnabled)) return;
+
+  const bool enabled = flags & trackEnabled;
+  invalidateMovieTimeTableValidityInfo(movie);
+  if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
+    if ((*movie)->active) tellHandler(track, handler, enabled);
+    if (!enabled) forgetDisplay(track);
+  }
+  (*movie)->tasking.referencesChanged = true;
+}
+
+bool GetTrackEnabled_priv(Track track) { return isValid(track) && (*track)->versionFlags & trackEnabled; }
+
+void SetTrackEnabled_priv(Track track, bool enabled) {
+  if (!isValid(track)) return;
+  if (enabled && (*track)->stateFlags & trackIsUnresolved) {
+    RSetMoviesError_priv(trackIsUnresolvedErr);
+    return;
+  }
+  SetTrackFlags_priv(track, enabled ? trackEnabled : 0, trackEnabled);
+}
+
+bool GetOriginalTrackEnabled_priv(Track track) {
+  if (!isValid(track)) return false;
+  if (!(*track)->originalEnabledKnown) {
+    (*track)->originalEnabled = (*track)->versionFlags & trackEnabled;
+    (*track)->originalEnabledKnown = true;
+  }
+  return (*track)->originalEnabled;
+}
+
+std::uint32_t GetTrackUsage_priv(Track track) { return GetTrackFlags_priv(track) & trackUsage; }
+void SetTrackUsage_priv(Track track, std::uint32_t usage) { SetTrackFlags_priv(track, usage, trackUsage); }

@@ -1,0 +1,128 @@
+// Making and disposing of tracks.
+#include <cstring>
+
+#include "editing/editing.h"
+#include "editing/mattes.h"
+#include "host/memory.h"
+#include "host/mirel/object.h"
+#include "kinemo/work_context.h"
+#include "metadata/metadata.h"
+#include "movie/dates.h"
+#include "movie/handles.h"
+#include "movie/layers.h"
+#include "movie/media.h"
+#include "movie/trace.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+#include "objectmodel/object_tokens.h"
+#include "output/visual_context.h"
+
+namespace {
+
+constexpr OSErr trackNotInMovie = -2030;
+
+OSErr makeRoom(Movie movie) {
+  const Size needed =
+      static_cast<Size>(sizeof(MovieType)) + (*movie)->trackCount * static_cast<Size>(sizeof(Track));
+  const auto handle = reinterpret_cast<Handle>(movie);
+  return QRMemGetHandleSize(handle) >= needed ? OSErr{noErr} : QRMemSetHandleSize(handle, needed);
+}
+
+// Lets no track of the movie refer to this one any more.
+void forgetReferencesTo(Track track, Movie movie) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track other = (*movie)->tracks[i];
+    if (other != track) forgetReferencedTrack(other, (*track)->trackID);
+  }
+}
+
+}  // namespace
+
+Track PrivateNewMovieTrack_priv(Movie movie) {
+  OSErr error = makeRoom(movie);
+  Track track = nullptr;
+  if (error == noErr)
+    track = reinterpret_cast<Track>(KMNewTypedHandleClear_priv(sizeof(TrackType), 'trak', &error));
+  if (!track) {
+    RSetMoviesError_priv(error);
+    return nullptr;
+  }
+  trace(TraceEvent::created, track, Traced::track);
+  TrackType& record = **track;
+  record.movie = movie;
+  record.versionFlags = trackEnabled | trackUsage;
+  record.creationTime = record.modificationTime = universalTimeNow();
+  record.refCount = 1;
+  record.originalEnabled = true;
+  record.coverage.opaque = record.coverage.drawsDirectly = true;
+  PrivateSetTrackMatrix_priv(track, nullptr);
+  (*track)->edits.list = QRMemNewHandleClear(2 * sizeof(TrackEditEntry), &error);
+  if (!(*track)->edits.list) {
+    RSetMoviesError_priv(error);
+    InternalDisposeTrack_priv(track);
+    return nullptr;
+  }
+  (*track)->trackID = (*movie)->nextTrackID++;
+  (*movie)->tracks[(*movie)->trackCount++] = track;
+  trace(TraceEvent::linked, track, Traced::track);
+  return track;
+}
+
+Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t volume) {
+  if (!isValid(movie)) return nullptr;
+  Track track = PrivateNewMovieTrack_priv(movie);
+  if (!track) return nullptr;
+  SetTrackDimensions_priv(track, width, height);
+  SetTrackVolume_priv(track, volume);
+  return track;
+}
+
+void InternalDisposeTrack_priv(Track track) {
+  if (!isValid(track) || --(*track)->refCount > 0) return;
+  Movie movie = (*track)->movie;
+  if (movie && *movie && !(*movie)->disposing) forgetReferencesTo(track, movie);
+
+  const TrackType& record = **track;
+  KMWorkContextRelease(record.workContext);
+  if (record.objectToken) KMDisposeObjectToken(record.objectToken);
+  trackVisualContextRelease(track);
+  if (record.media) DisposeMedia_priv(record.media);
+  MRRelease(record.listeners);
+  for (RgnHandle region : {record.space.clipRgn, record.space.displayRgn, record.space.displayBoundsRgn}) {
+    if (region) DisposeRgn(region);
+  }
+  for (Handle handle : {record.edits.list, record.trackReferences, record.sound.localization}) {
+    if (handle) QRMemDisposeHandle(handle);
+  }
+  DisposeMatte_priv(record.space.matte);
+  if (record.userData) DisposeUserData_priv(record.userData);
+  KMMetaDataRelease_priv(record.metaData);
+  trace(TraceEvent::disposed, track, Traced::track);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(track));
+}
+
+void DisposeMovieTrack_priv(Track track) {
+  if (!isValid(track)) return;
+  const std::int32_t index = FindTrackIndex_priv(track);
+  if (index == 0) {
+    RSetMoviesError_priv(trackNotInMovie);
+    return;
+  }
+  Movie movie = (*track)->movie;
+  SetTrackEnabled_priv(track, false);
+  (*movie)->space.boundsValid = false;
+  invalidateMovieTimeTableValidityInfo(movie);
+  const std::int32_t left = --(*movie)->trackCount;
+  Track* place = (*movie)->tracks + index - 1;
+  std::memmove(place, place + 1, static_cast<std::size_t>(left - index + 1) * sizeof(Track));
+
+  const std::int16_t alternateGroup = (*track)->alternateGroup;
+  InternalDisposeTrack_priv(track);
+  AdjustMovieDuration_priv(movie);
+  MovieLayeringChanged_priv(movie);
+  if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
+  ++(*movie)->changeSeed;
+  (*movie)->tasking.referencesChanged = true;
+}

@@ -1,0 +1,24 @@
+// The first question of every operation: whether there is such a movie, track or media. When not, that is
+// recorded as the movies error.
+#pragma once
+
+#include "foundation/movies_error.h"
+#include "movie/records.h"
+
+inline bool isValid(Movie movie) {
+  if (movie && *movie) return true;
+  RSetInvalidMovie_priv();
+  return false;
+}
+
+inline bool isValid(Track track) {
+  if (track && *track) return true;
+  RSetInvalidTrack_priv();
+  return false;
+}
+
+inline bool isValid(Media media) {
+  if (media && *media) return true;
+  RSetInvalidMedia_priv();
+  return false;
+}

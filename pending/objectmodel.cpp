@@ -1,0 +1,3 @@
+#include "objectmodel/object_tokens.h"
+
+OSErr KMDisposeObjectToken(KMObjectToken) { return 0; }

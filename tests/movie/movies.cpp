@@ -1,0 +1,188 @@
+#include "movie/movie.h"
+
+#include "foundation/movie_list.h"
+#include "host/clock.h"
+#include "host/matrix.h"
+#include "host/memory.h"
+#include "kinemo/matrices.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/work_context.h"
+#include "movie/take_down.h"
+#include "tests/movie/test_handler.h"
+
+TEST(Movies, BeginEmpty) {
+  EXPECT_EQ(NewMovie(0), nullptr);
+  EXPECT_EQ(GetMoviesError(), noMoviesOnThread);
+
+  StoppedClock clock;
+  TestMovie movie(newMovieDontAutoUpdateClock);
+  ASSERT_NE(movie.movie, nullptr);
+  const MovieType& record = **movie;
+  EXPECT_EQ(record.tag, 'moov');
+  EXPECT_EQ(GetMovieTimeScale(movie), 600);
+  EXPECT_EQ(record.nextTrackID, 1);
+  EXPECT_EQ(record.playMode, playsMovie);
+  EXPECT_EQ(record.activeSegment.start, -1);
+  EXPECT_EQ(record.preferredRate, 0x10000);
+  EXPECT_EQ(record.preferredVolume, 0x0100);
+  EXPECT_EQ(record.sound.quality, 32768u);
+  EXPECT_EQ(GetMatrixType(&record.matrix), 0);
+  EXPECT_TRUE(record.coverage.dirty);
+  EXPECT_TRUE(record.clock.chosenByClient);
+  EXPECT_FALSE(GetMovieActive(movie));
+  EXPECT_FALSE(HasMovieChanged(movie));
+  std::uint32_t now = 0;
+  GetDateTime(&now);
+  EXPECT_EQ(GetMovieCreationTime(movie), now);
+  EXPECT_EQ(GetMovieModificationTime(movie), now);
+  EXPECT_EQ(GetTimeBaseStopTime(record.timeBase, 600, nullptr), 0);
+
+  KMUUID ofTimeBase{};
+  KMTimeBaseGetProperty(record.timeBase, 'kmim', 'uuid', sizeof ofTimeBase, &ofTimeBase, nullptr);
+  EXPECT_EQ(ofTimeBase, record.movieUUID);
+  EXPECT_NE(ofTimeBase, KMUUID{});
+}
+
+TEST(Movies, AreMadeWithOptions) {
+  EnterMovies();
+  MovieCreationOptions options;
+  KMWorkContextCreate(nullptr, &options.workContext);
+  options.audioRateFixed = true;
+  Movie movie = PrivateNewMovie_priv(nullptr, 0, 1000, &options);
+  ASSERT_NE(movie, nullptr);
+  EXPECT_EQ((*movie)->timeScale, 1000);
+  EXPECT_TRUE((*movie)->sound.rateFixed);
+  KMUUID uuid{};
+  KMWorkContextGetProperty(options.workContext, 'kmim', 'uuid', sizeof uuid, &uuid, nullptr);
+  EXPECT_EQ(uuid, (*movie)->movieUUID);
+  KMWorkContextRelease(options.workContext);
+  DisposeMovie(movie);
+  ExitMovies();
+}
+
+TEST(Movies, LeaveNothingBehindWithoutMemory) {
+  EnterMovies();
+  DisposeMovie(NewMovie(0));  // what is made once for all movies
+  int failures = 0;
+  for (int n = 1;; ++n) {
+    MemoryFailure failure(n);
+    Movie movie = NewMovie(0);
+    if (!failure.happened()) {
+      EXPECT_EQ(GetMoviesError(), noErr);
+      DisposeMovie(movie);
+      break;
+    }
+    ++failures;
+    if (movie) {  // it gets by without an idle manager
+      DisposeMovie(movie);
+    } else {
+      EXPECT_EQ(GetMoviesError(), memFullErr);
+    }
+    EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  }
+  EXPECT_GT(failures, 0);
+  ExitMovies();
+}
+
+TEST(Movies, AreOnlyDisposedOfByTheirOwner) {
+  EnterMovies();
+  Movie movie = NewMovie(0);
+  RemoveMovieFromGlobals_priv(movie);
+  DisposeMovie(movie);
+  ASSERT_NE(*movie, nullptr);
+  AddMovieToGlobals_priv(movie);
+  DisposeMovie(movie);
+  EXPECT_EQ(*movie, nullptr);
+  DisposeMovie(movie);
+  EXPECT_EQ(GetMovieDuration(movie), 0);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+  EXPECT_EQ(GetMovieDuration(nullptr), 0);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+  ExitMovies();
+}
+
+TEST(Movies, KeepTheirSelectionInside) {
+  TestMovie movie;
+  (*movie)->duration = 50;
+  TimeValue time = 0, duration = 0;
+  SetMovieSelection(movie, 10, 100);
+  GetMovieSelection(movie, &time, &duration);
+  EXPECT_EQ(time, 10);
+  EXPECT_EQ(duration, 40);
+  SetMovieSelection(movie, 51, 0);
+  EXPECT_EQ(GetMoviesError(), noSampleAtTime);
+  SetMovieSelection(movie, 0, -1);
+  EXPECT_EQ(GetMoviesError(), badDuration);
+  GetMovieSelection(movie, &time, nullptr);
+  EXPECT_EQ(time, 10);
+}
+
+TEST(Movies, CountTheirChanges) {
+  TestHandler handler;
+  TestMovie movie;
+  Track track = movie.addMedia();
+  Media media = GetTrackMedia(track);
+  BumpMediaSeed(media);
+  EXPECT_TRUE(HasMovieChanged(movie));
+  ClearMovieChanged(movie);
+  EXPECT_FALSE(HasMovieChanged(movie));
+  EXPECT_EQ(GetTrackSeed(track), 0u);
+  EXPECT_EQ(GetMediaSeed(media), 0u);
+
+  SetMediaLanguage(media, 11);
+  SetMediaLanguage(media, 11);
+  EXPECT_EQ(GetMediaSeed(media), 1u);
+  EXPECT_EQ(GetTrackSeed(track), 1u);
+  SetTrackUsage(track, GetTrackUsage(track));
+  EXPECT_EQ(GetMovieSeed(movie), 1u);
+  SetTrackUsage(track, trackInMovie);
+  EXPECT_EQ(GetTrackSeed(track), 2u);
+
+  (*movie)->seedsFrozen = 1;
+  SetTrackEnabled(track, false);
+  SetMediaQuality(media, 3);
+  EXPECT_EQ(GetMovieSeed(movie), 2u);
+  SetMoviePosterTime(movie, 20);  // counts all the same
+  EXPECT_EQ(GetMovieSeed(movie), 3u);
+}
+
+TEST(Movies, FindTheirTracks) {
+  TestHandler handler;
+  TestMovie movie;
+  Track first = movie.addMedia(), second = movie.addMedia(), third = movie.addMedia();
+  SetTrackEnabled(first, false);
+  SetTrackUsage(second, trackInPreview);
+
+  EXPECT_EQ(GetMovieIndTrack(movie, 3), third);
+  EXPECT_EQ(GetMovieIndTrack(movie, 4), nullptr);
+  EXPECT_EQ(GetMoviesError(), -2028);
+  EXPECT_EQ(GetMovieTrack(movie, 2), second);
+  EXPECT_EQ(GetMovieTrack(movie, 4), nullptr);
+  EXPECT_EQ(GetMoviesError(), -2029);
+
+  struct {
+    std::int32_t index;
+    OSType type;
+    std::int32_t flags;
+    Track expected;
+    OSErr error;
+  } const cases[] = {
+      {1, 'test', matchesMediaType, first, noErr},
+      {2, 'test', matchesMediaType, third, noErr},
+      {1, 'test', matchesMediaType | onlyEnabledTracks, third, noErr},
+      {2, 'test', matchesMediaType | onlyEnabledTracks, nullptr, noErr},
+      {1, 'vide', matchesMediaType, nullptr, noErr},
+      {2, 'tsty', matchesMediaCharacteristic, third, noErr},
+      {1, 'test', matchesMediaCharacteristic, nullptr, noErr},
+      {1, 'test', onlyEnabledTracks, nullptr, noErr},
+      {1, 'test', matchesMediaType | matchesMediaCharacteristic, nullptr, paramErr},
+      {0, 'test', matchesMediaType, nullptr, paramErr},
+      {1, 0, matchesMediaType, nullptr, paramErr},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(GetMovieIndTrackType(movie, c.index, c.type, c.flags), c.expected) << c.index << ' ' << c.flags;
+    EXPECT_EQ(GetMoviesError(), c.error);
+  }
+  SetMoviePreviewMode(movie, true);
+  EXPECT_EQ(GetMovieIndTrackType(movie, 2, 'test', matchesMediaType), second);
+}

@@ -1,0 +1,84 @@
+#include "tests/movie/test_handler.h"
+
+#include "kinemo/calls/media_handler.h"
+
+namespace {
+
+TestHandler* handler_ = nullptr;
+
+OSErr note(const std::string& word) {
+  handler_->log.push_back(word);
+  return noErr;
+}
+
+OSErr initialise(Word, Media, Handle, OSType) { return handler_->initError; }
+OSErr close(Word, ComponentInstance) { return note("close"); }
+OSErr enable(Word, bool enabled) { return note(enabled ? "enable" : "disable"); }
+OSErr rateChanged(Word, Fixed rate) { return note("rate" + std::to_string(rate)); }
+OSErr timeChanged(Word) { return note("time"); }
+OSErr referencesChanged(Word) { return note("references"); }
+OSErr setPlayHints(Word, std::uint32_t flags, std::uint32_t mask) {
+  return note("hints" + std::to_string(flags) + "/" + std::to_string(mask));
+}
+OSErr videoOutputChanged(Word, ComponentInstance) { return note("video"); }
+OSErr cloneMedia(Word, Media source, std::uint32_t) {
+  note(source ? "clone" : "unclone");
+  return handler_->cloneError;
+}
+OSErr hasCharacteristic(Word, OSType characteristic, bool* has) {
+  *has = characteristic == 'tsty';
+  return noErr;
+}
+OSErr getClock(Word, ComponentInstance* clock) {
+  *clock = handler_->clock;
+  return noErr;
+}
+OSErr getLatency(Word, TimeRecord* latency) {
+  *latency = handler_->latency;
+  return noErr;
+}
+OSErr getMovieComplete(Word, Word) { return noErr; }
+OSErr sampleOfID(Word, std::int32_t id, std::int32_t* sample) {
+  *sample = 1;
+  return id == 7 ? noErr : noSuchSample;
+}
+OSErr timeOfSample(Word, std::int32_t, TimeValue* time, TimeValue* duration) {
+  *time = handler_->sampleStart;
+  *duration = handler_->sampleDuration;
+  return noErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {closeComponentSelector, receiveCall<close>},
+    {MediaHandlerInitSelector, receiveCall<initialise>},
+    {MediaEnableSelector, receiveCall<enable>},
+    {MediaRateChangedSelector, receiveCall<rateChanged>},
+    {MediaTimeChangedSelector, receiveCall<timeChanged>},
+    {MediaReferencesChangedSelector, receiveCall<referencesChanged>},
+    {MediaSetPlayHintsSelector, receiveCall<setPlayHints>},
+    {MediaVideoOutputChangedSelector, receiveCall<videoOutputChanged>},
+    {MediaCloneMediaSelector, receiveCall<cloneMedia>},
+    {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
+    {MediaGetClockSelector, receiveCall<getClock>},
+    {MediaGetLatencySelector, receiveCall<getLatency>},
+    {MediaGetMovieCompleteSelector, receiveCall<getMovieComplete>},
+    {MediaSampleIDToSampleNumberSelector, receiveCall<sampleOfID>},
+    {MediaSampleNumToMediaTimeSelector, receiveCall<timeOfSample>},
+};
+
+}  // namespace
+
+TestHandler::TestHandler() {
+  handler_ = this;
+  component =
+      RegisterComponent({{'mhlr', 'test', 'test', componentIsThreadSafe, 0}, 1, "Test Handler", operations});
+}
+
+TestHandler::~TestHandler() { UnregisterComponent(component); }
+
+std::string TestHandler::told() {
+  std::string all;
+  for (const std::string& word : log) all += (all.empty() ? "" : " ") + word;
+  log.clear();
+  return all;
+}

@@ -1,0 +1,106 @@
+#include "movie/track.h"
+
+#include "host/memory.h"
+#include "kinemo/track_references.h"
+#include "tests/movie/test_handler.h"
+
+TEST(Tracks, ComeAndGo) {
+  TestMovie movie;
+  Track first = NewMovieTrack(movie, 320 << 16, 240 << 16, 0x80);
+  Track second = movie.addTrack(), third = movie.addTrack();
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(first, &width, &height);
+  EXPECT_EQ(width, 320 << 16);
+  EXPECT_EQ(height, 240 << 16);
+  EXPECT_EQ(GetTrackVolume(first), 0x80);
+  EXPECT_TRUE(GetTrackEnabled(first));
+  EXPECT_EQ(GetTrackUsage(first), trackUsage);
+  EXPECT_EQ(GetTrackMedia(first), nullptr);
+  EXPECT_EQ(GetMoviesError(), invalidMedia);
+
+  DisposeMovieTrack(second);
+  EXPECT_EQ(GetMovieTrackCount(movie), 2);
+  EXPECT_EQ(GetMovieIndTrack(movie, 2), third);
+  EXPECT_EQ(GetTrackID(movie.addTrack()), 4) << "a number never comes back";
+  DisposeMovieTrack(second);
+  EXPECT_EQ(GetMoviesError(), invalidTrack);
+}
+
+TEST(Tracks, LiveAsLongAsSomebodyRefersToThem) {
+  TestMovie movie;
+  Track track = movie.addTrack();
+  ++(*track)->refCount;
+  DisposeMovieTrack(track);
+  EXPECT_EQ(GetMovieTrackCount(movie), 0);
+  ASSERT_NE(*track, nullptr);
+  DisposeMovieTrack(track);
+  EXPECT_EQ(GetMoviesError(), -2030);
+  InternalDisposeTrack_priv(track);
+  EXPECT_EQ(*track, nullptr);
+}
+
+TEST(Tracks, LeaveNothingBehindWithoutMemory) {
+  TestHandler handler;
+  TestMovie movie;
+  for (int n = 1;; ++n) {
+    MemoryFailure failure(n);
+    Track track = movie.addTrack();
+    if (!failure.happened()) break;
+    EXPECT_EQ(track, nullptr);
+    EXPECT_EQ(GetMoviesError(), memFullErr);
+    EXPECT_EQ(GetMovieTrackCount(movie), 0);
+  }
+  Track track = GetMovieIndTrack(movie, 1);
+  for (int n = 1;; ++n) {
+    MemoryFailure failure(n);
+    Media media = NewTrackMedia(track, 'test', 600, nullptr, 0);
+    if (!failure.happened()) break;
+    if (media) continue;  // it gets by without an idle manager
+    EXPECT_EQ(GetMoviesError(), memFullErr);
+    EXPECT_EQ((*track)->media, nullptr);
+    EXPECT_EQ(CountComponentInstances(handler.component), 0);
+  }
+}
+
+TEST(Tracks, TellTheirMediaWhetherTheyAreEnabled) {
+  TestHandler handler;
+  TestMovie movie(newMovieActive);
+  Track track = movie.addMedia();
+  EXPECT_EQ(handler.told(), "enable");
+  EXPECT_TRUE(GetOriginalTrackEnabled(track));
+  SetTrackEnabled(track, false);
+  SetTrackEnabled(track, false);
+  EXPECT_EQ(handler.told(), "disable");
+  EXPECT_TRUE(GetOriginalTrackEnabled(track));
+  (*track)->stateFlags |= trackIsUnresolved;
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(GetMoviesError(), -2035);
+  EXPECT_FALSE(GetTrackEnabled(track));
+  (*track)->stateFlags = 0;
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(handler.told(), "rate0 enable");
+}
+
+TEST(Tracks, CopyTheirClipRegion) {
+  TestMovie movie;
+  Track track = movie.addTrack();
+  RgnHandle region = NewRgn();
+  SetRectRgn(region, 0, 0, 10, 10);
+  ClearMovieChanged(movie);
+  SetTrackClipRgn(track, region);
+  SetTrackClipRgn(track, region);
+  EXPECT_EQ(GetTrackSeed(track), 1u);
+  SetEmptyRgn(region);
+  RgnHandle copy = GetTrackClipRgn(track);
+  EXPECT_FALSE(EmptyRgn(copy));
+  {
+    MemoryFailure failure(1);
+    SetTrackClipRgn(track, region);
+    EXPECT_EQ(GetMoviesError(), memFullErr);
+  }
+  EXPECT_TRUE(EqualRgn((*track)->space.clipRgn, copy));
+  SetTrackClipRgn(track, nullptr);
+  EXPECT_EQ(GetTrackClipRgn(track), nullptr);
+  DisposeRgn(copy);
+  DisposeRgn(region);
+}
