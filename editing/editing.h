@@ -6,6 +6,13 @@
 void SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
 OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
 
+// The edits of all tracks keep their lengths.
+void SetMovieTimeScale_priv(Movie movie, TimeScale scale);
+// Puts the selection of one movie behind the other.
+OSErr AddMovieSelection_priv(Movie to, Movie from);
+// How many bytes of data a part of the track uses.
+OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, std::int64_t* size);
+
 // The movie's duration is that of its longest track.
 void AdjustMovieDuration_priv(Movie movie);
 
@@ -18,5 +25,7 @@ void tossMovieEditCache_priv(Movie movie);
 
 // Counts the movie's groups of alternate tracks anew.
 void PrivateUpdateMovieAlternates_priv(Movie movie);
+// Enables those alternates that suit the user, and disables the others.
+void SelectMovieAlternates_priv(Movie movie);
 
 void KMBandwidthTestDispose(struct BandwidthTest* test);

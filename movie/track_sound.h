@@ -4,6 +4,9 @@
 #include "movie/records.h"
 
 bool trackWantsAudioContext(Track track);
+// For ForEachTrack_priv: sets the bool behind the Word when the track is enabled, wants an audio context, and
+// its movie may have one.
+OSErr needsMovieAudioContext(Track track, Word isNeeded);
 
 // The movie's audio context; a movie without one first gets one for the default output device. NULL when that
 // fails.

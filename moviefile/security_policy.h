@@ -9,8 +9,11 @@ extern "C" {
 bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
                                    std::int32_t* status);
 
-OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property, std::uint32_t size,
-                                  const void* value);
+// Every address may be NULL.
+OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                      OSType* type, std::uint32_t* size, std::uint32_t* flags);
+OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                  std::uint32_t size, const void* value);
 // NULL is ignored by both.
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);

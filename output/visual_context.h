@@ -13,6 +13,10 @@ void trackVisualContextRelease(Track track);
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
 
+// In between, what the movie shows is not composed anew after each change, but once at the end.
+void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);
+void movieVisualContextEndDelayRecalc(Movie movie);
+
 // Builds the chain that composes the pictures anew.
 OSErr movieVisualContextRecalc(Movie movie);
 

@@ -1,14 +1,13 @@
-#include "host/memory.h"
-#include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
 #include "movie/audio_devices.h"
 #include "movie/coverage.h"
+#include "movie/data_size.h"
+#include "movie/flash_control.h"
 #include "movie/layers.h"
-#include "movie/loading.h"
-#include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
+#include "movie/movie_settings.h"
 #include "movie/tasking.h"
 #include "movie/track_sound.h"
 
@@ -32,20 +31,17 @@ void PrivateSetTrackMatrix_priv(Track track, const MatrixRecord* matrix) {
 void TrackMatrixChanged_priv(Track) {}
 void MovieLayeringChanged_priv(Movie) {}
 void CoverageRateChanged_priv(Movie, Fixed) {}
+void CheckCoverage_priv(Movie, TimeValue) {}
 
 bool trackWantsAudioContext(Track) { return false; }
+OSErr needsMovieAudioContext(Track, Word) { return 0; }
 MRStringRef copyDefaultOutputDeviceUID() { return nullptr; }
 OSErr KMSetMovieProperty_priv(Movie, OSType, OSType, std::uint32_t, const void*) { return 0; }
 
-OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
-                                  const HandlerDescription*) {
-  (*media)->handlerDesc.subType = type;
-  ComponentInstance handler = OpenDefaultComponent('mhlr', type);
-  if (!handler) return -2003;
-  (*media)->handler = handler;
-  return static_cast<OSErr>(MediaHandlerInit(handler, media, dataRef, dataRefType));
+OSErr GetMovieDataSize64_priv(Movie, TimeValue, TimeValue, std::int64_t* size) {
+  *size = 0;
+  return 0;
 }
-OSErr CallMediaGetMovieComplete(Media, std::uint32_t) { return 0; }
-OSErr sendAudioContextToMediaHandler(Movie, Track, Media) { return 0; }
-OSErr PrivateLoadTrackIntoRam_priv(Track, TimeValue, TimeValue, std::uint32_t) { return 0; }
-OSErr LoadMediaIntoRamComplete_priv(Media) { return 0; }
+OSErr CopyMovieSettings_priv(Movie, Movie) { return 0; }
+OSErr initializeFlashSecurityControlState(Movie) { return 0; }
+OSErr updateFlashSecurityControlState(Movie, bool) { return 0; }

@@ -1,8 +1,13 @@
+#include "host/memory.h"
+#include "kinemo/errors.h"
+#include "movie/records.h"
 #include "moviefile/file_preview.h"
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/open_files.h"
+#include "moviefile/opening.h"
 #include "moviefile/security_policy.h"
+#include "moviefile/write_target.h"
 #include "pending/dialogs.h"
 
 // No file can be open yet.
@@ -17,6 +22,10 @@ void StandardGetFilePreview(FileFilter filter, std::int16_t, const OSType*, Stan
   reply->good = dialogAnswers.open && dialogAnswers.open(filter, &reply->file);
 }
 
+OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy, OSType, OSType, OSType*, std::uint32_t*,
+                                      std::uint32_t*) {
+  return noSuchProperty;
+}
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return policy; }
 void KMSecurityPolicyRelease(KMSecurityPolicy) {}
 OSErr KMSecurityPolicySetProperty(KMSecurityPolicy, OSType, OSType, std::uint32_t, const void*) { return 0; }
@@ -26,3 +35,25 @@ void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}
 void notifyTimeTablesOfRateOrTimeChange(Movie) {}
 void mvReleaseMovieStatusObject(Movie) {}
+
+OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t, std::int16_t*, Handle, OSType) {
+  *movie = nullptr;
+  return noDataHandler;
+}
+OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type) {
+  if (const OSErr error = QRMemHandToHand(&dataRef)) return error;
+  if ((*movie)->references.defaultDataRef) QRMemDisposeHandle((*movie)->references.defaultDataRef);
+  (*movie)->references.defaultDataRef = dataRef;
+  (*movie)->references.defaultDataRefType = type;
+  return 0;
+}
+void callMovieStructureAvailableCallbackIfNecessary(Movie) {}
+
+// Writes into a handle only.
+OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool, std::int16_t) {
+  state->needRoom = [](PublicMovieWriteState* into, std::uint32_t size) {
+    return QRMemSetHandleSize(into->buffer, Size{into->offset} + size);
+  };
+  return 0;
+}
+OSErr CleanupPutPartials_priv(PublicMovieWriteState*) { return 0; }

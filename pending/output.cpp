@@ -63,6 +63,8 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
   (*movie)->gdevice = device;
 }
 OSErr SetMovieVisualContext_priv(Movie, KMVisualContext) { return 0; }
+void movieVisualContextBeginDelayRecalc(Movie, bool) {}
+void movieVisualContextEndDelayRecalc(Movie) {}
 OSErr movieVisualContextRecalc(Movie) { return 0; }
 OSErr movieVisualContextGetLastMovieTime(Movie, TimeRecord* time) {
   *time = outputAnswers.lastShownTime;

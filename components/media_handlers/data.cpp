@@ -1,0 +1,126 @@
+#include "data.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/media_data.h"
+#include "kinemo/sample_table.h"
+
+const MediaData::Place* MediaData::place(std::int16_t index) const {
+  const int position = std::max<int>(index, 1) - 1;
+  return index >= 0 && position < count() ? &places_[static_cast<std::size_t>(position)] : nullptr;
+}
+
+OSErr MediaData::add(Handle dataRef, OSType type, std::int16_t* index) {
+  std::int16_t added = 0;
+  if (count() == INT16_MAX) return memFullErr;
+  const OSErr error = KMSampleTableAddDataRef(table_, dataRef, type, &added);
+  if (!error && added > count()) places_.emplace_back();
+  if (index) *index = added;
+  return error;
+}
+
+OSErr MediaData::get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const {
+  const Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  if (attributes) *attributes = found->attributes;
+  return KMSampleTableCopyDataRef(table_, std::max<std::int16_t>(index, 1), copy, type);
+}
+
+OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  if (!dataRef) return paramErr;
+  const OSErr error = KMSampleTableSetDataRef(table_, std::max<std::int16_t>(index, 1), dataRef, type);
+  if (error) return error;
+  found->attributes &= ~dataRefWasNotResolved;
+  found->handler.reset();
+  found->isRead = false;
+  return noErr;
+}
+
+OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  found->attributes = attributes;
+  return noErr;
+}
+
+OSErr MediaData::isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) const {
+  OwnedHandle own;
+  OSType ownType = 0;
+  if (const OSErr error = get(index, own.out(), &ownType, nullptr)) return error;
+  const Size size = QRMemGetHandleSize(own);
+  *same = ownType == type && QRMemGetHandleSize(dataRef) == size &&
+          std::memcmp(*Handle{own}, *dataRef, static_cast<std::size_t>(size)) == 0;
+  return noErr;
+}
+
+bool MediaData::allWereResolved() const {
+  return std::none_of(places_.begin(), places_.end(),
+                      [](const Place& place) { return place.attributes & dataRefWasNotResolved; });
+}
+
+OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
+  *instance = nullptr;
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  if (!ComponentInstance{found->handler}) {
+    OwnedHandle dataRef;
+    OSType type = 0;
+    OSErr error = get(index, dataRef.out(), &type, nullptr);
+    if (error) return error;
+    const Component component = GetDataHandler(dataRef, type, dataRefCanRead);
+    if (!component) return GetMoviesError();
+    OwnedInstance opened;
+    error = OpenAComponent(component, opened.out());
+    // One whose data is not found yet is kept: it can be asked to look for it, or to make the file.
+    if (!error) DataHSetDataRef(opened, dataRef);
+    if (error) return error;
+    found->handler = std::move(opened);
+  }
+  *instance = found->handler;
+  return noErr;
+}
+
+OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  found->handler.reset(instance);
+  found->isRead = false;
+  return noErr;
+}
+
+OSErr MediaData::beginEdits(std::int16_t index) {
+  ComponentInstance instance;
+  const OSErr error = handler(index, &instance);
+  return error ? error : static_cast<OSErr>(DataHOpenForWrite(instance));
+}
+
+OSErr MediaData::endEdits(std::int16_t index) {
+  ComponentInstance instance;
+  const OSErr error = handler(index, &instance);
+  return error ? error : static_cast<OSErr>(DataHCloseForWrite(instance));
+}
+
+OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset) {
+  ComponentInstance instance;
+  const OSErr error = handler(index, &instance);
+  return error ? error : static_cast<OSErr>(DataHAppend64(instance, bytes, offset, size));
+}
+
+OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
+  ComponentInstance instance;
+  OSErr error = handler(index, &instance);
+  if (error) return error;
+  Place& found = *place(index);
+  if (!found.isRead) error = static_cast<OSErr>(DataHOpenForRead(instance));
+  if (error) return error;
+  found.isRead = true;
+  const ComponentResult result = DataHScheduleData64(instance, bytes, &offset, size, 0, nullptr, nullptr);
+  if (!notImplemented(result) || offset > INT32_MAX) return static_cast<OSErr>(result);
+  return static_cast<OSErr>(DataHScheduleData(instance, bytes, offset, size, 0, nullptr, nullptr));
+}

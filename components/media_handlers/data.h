@@ -1,0 +1,46 @@
+// The data of a media: its data references, and the data handlers that read and write behind them.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "host/components.h"
+#include "kinemo/types.h"
+
+class MediaData {
+ public:
+  // The references lie in the table, with the samples that they serve.
+  explicit MediaData(KMSampleTable table) : table_(table) {}
+
+  std::int16_t count() const { return static_cast<std::int16_t>(places_.size()); }
+  // One that is there already is not added again.
+  OSErr add(Handle dataRef, OSType type, std::int16_t* index);
+  OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
+  OSErr set(std::int16_t index, Handle dataRef, OSType type);
+  OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
+  OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) const;
+  bool allWereResolved() const;
+
+  // The data handler, which is opened when it is first needed. It stays the media's.
+  OSErr handler(std::int16_t index, ComponentInstance* instance);
+  // Takes the instance over.
+  OSErr setHandler(std::int16_t index, ComponentInstance instance);
+
+  OSErr beginEdits(std::int16_t index);
+  OSErr endEdits(std::int16_t index);
+  OSErr append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset);
+  OSErr read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size);
+
+ private:
+  struct Place {
+    std::uint32_t attributes = 0;
+    OwnedInstance handler;
+    bool isRead = false;
+  };
+  // NULL for a place that there is not. 0 counts as the first.
+  const Place* place(std::int16_t index) const;
+  Place* place(std::int16_t index) { return const_cast<Place*>(std::as_const(*this).place(index)); }
+
+  KMSampleTable table_;
+  std::vector<Place> places_;
+};

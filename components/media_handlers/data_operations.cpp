@@ -1,0 +1,145 @@
+// Data references, data handlers and chunks.
+#include <cstring>
+
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+
+namespace {
+
+// --- Data references
+
+OSErr getDataRef(MediaHandler* handler, std::int16_t index, Handle* dataRef, OSType* type,
+                 std::uint32_t* attributes) {
+  return handler->data().get(index, dataRef, type, attributes);
+}
+
+OSErr setDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type) {
+  return handler->data().set(index, dataRef, type);
+}
+
+OSErr setDataRefAttributes(MediaHandler* handler, std::int16_t index, std::uint32_t attributes) {
+  return handler->data().setAttributes(index, attributes);
+}
+
+OSErr getDataRefCount(MediaHandler* handler, std::int16_t* count) {
+  store(count, handler->data().count());
+  return noErr;
+}
+
+OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OSType type) {
+  return handler->data().add(dataRef, type, index);
+}
+
+OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type, bool* same) {
+  return handler->data().isSame(index, dataRef, type, same);
+}
+
+// --- Data handlers
+
+OSErr beginEdits(MediaHandler* handler, std::int16_t index) { return handler->data().beginEdits(index); }
+OSErr endEdits(MediaHandler* handler, std::int16_t index) { return handler->data().endEdits(index); }
+
+OSErr getDataHandler(MediaHandler* handler, std::int16_t index, ComponentInstance* instance) {
+  return handler->data().handler(index, instance);
+}
+
+OSErr changeDataHandler(MediaHandler* handler, std::int16_t index, ComponentInstance instance) {
+  return handler->data().setHandler(index, instance);
+}
+
+OSErr getDataHandlerDescription(MediaHandler* handler, std::int16_t index, OSType* type, unsigned char* name,
+                                OSType* manufacturer) {
+  ComponentInstance instance;
+  OSErr error = handler->data().handler(index, &instance);
+  if (error) return error;
+  ComponentDescription description{};
+  const OwnedHandle text(QRMemNewHandle(0));
+  error = GetComponentInfo(instance, &description, text);
+  if (error) return error;
+  store(type, description.subtype);
+  store(manufacturer, description.manufacturer);
+  if (name) std::memcpy(name, *Handle{text}, static_cast<std::size_t>(QRMemGetHandleSize(text)));
+  return noErr;
+}
+
+// --- Chunks
+
+OSErr setPreferredChunkSize(MediaHandler* handler, std::int32_t size, Word) {
+  if (size < 1) return paramErr;
+  handler->samples().setPreferredChunkSize(size);
+  return noErr;
+}
+
+OSErr getPreferredChunkSize(MediaHandler* handler, std::int32_t* size, Word) {
+  store(size, handler->samples().preferredChunkSize());
+  return noErr;
+}
+
+OSErr getChunkCount(MediaHandler* handler, std::int32_t* count) {
+  store(count, handler->samples().chunks().size());
+  return noErr;
+}
+
+const Chunk* findChunk(MediaHandler* handler, std::int64_t number) {
+  const std::vector<Chunk>& chunks = handler->samples().chunks();
+  const bool isThere = number >= 1 && static_cast<std::size_t>(number) <= chunks.size();
+  return isThere ? &chunks[static_cast<std::size_t>(number - 1)] : nullptr;
+}
+
+OSErr getChunkInfo(MediaHandler* handler, std::int32_t number, MediaChunkInfo* info) {
+  const Chunk* chunk = findChunk(handler, number);
+  if (!chunk) return noSuchSample;
+  *info = {number, static_cast<std::int32_t>(chunk->firstSample),
+           static_cast<std::int32_t>(chunk->sampleCount), chunk->description};
+  return noErr;
+}
+
+OSErr getChunkInfoOfSample(MediaHandler* handler, std::int32_t sampleNum, MediaChunkInfo* info) {
+  return getChunkInfo(handler, static_cast<std::int32_t>(handler->samples().chunkOf(sampleNum)), info);
+}
+
+OSErr getChunkOffset(MediaHandler* handler, std::int32_t number, std::int64_t* offset, std::int32_t* size) {
+  const Chunk* chunk = findChunk(handler, number);
+  if (!chunk) return noSuchSample;
+  store(offset, chunk->offset);
+  store(size, chunk->size);
+  return noErr;
+}
+
+OSErr getChunkDataHandler(MediaHandler* handler, std::int32_t number, ComponentInstance* instance) {
+  const Chunk* chunk = findChunk(handler, number);
+  if (!chunk) return noSuchSample;
+  SampleDescriptionHandle description = nullptr;
+  const OSErr error = KMSampleTableCopySampleDescription(handler->samples().table(), chunk->description,
+                                                         nullptr, &description);
+  if (error) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  return handler->data().handler((*description)->dataRefIndex, instance);
+}
+
+constexpr ComponentOperation operations[] = {
+    {MediaSetPreferredChunkSizeSelector, receiveCall<setPreferredChunkSize>},
+    {MediaGetDataRefBlobSelector, receiveCall<getDataRef>},
+    {MediaSetDataRefBlobSelector, receiveCall<setDataRef>},
+    {MediaSetDataRefBlobAttributesSelector, receiveCall<setDataRefAttributes>},
+    {MediaGetDataRefBlobCountSelector, receiveCall<getDataRefCount>},
+    {MediaBeginEditsSelector, receiveCall<beginEdits>},
+    {MediaEndEditsSelector, receiveCall<endEdits>},
+    {MediaCompareDataRefBlobSelector, receiveCall<compareDataRef>},
+    {MediaGetDataHandlerSelector, receiveCall<getDataHandler>},
+    {MediaChangeDataHandlerSelector, receiveCall<changeDataHandler>},
+    {MediaGetDataHandlerDescriptionSelector, receiveCall<getDataHandlerDescription>},
+    {MediaGetPreferredChunkSizeSelector, receiveCall<getPreferredChunkSize>},
+    {MediaAddDataRefBlobSelector, receiveCall<addDataRef>},
+    {MediaSTGetNumChunksSelector, receiveCall<getChunkCount>},
+    {MediaSTSampleNumToChunkInfoSelector, receiveCall<getChunkInfoOfSample>},
+    {MediaSTChunkNumToChunkInfoSelector, receiveCall<getChunkInfo>},
+    {MediaSTGetChunkDataHandlerSelector, receiveCall<getChunkDataHandler>},
+    {MediaSTGetChunkOffset64SizeSelector, receiveCall<getChunkOffset>},
+};
+
+}  // namespace
+
+constinit const Operations dataOperations = operations;

@@ -1,0 +1,66 @@
+// What the media handlers of all kinds are made of.
+//
+// A handler is an instance of the component; calls reach it as plain functions whose first parameter it is.
+// The functions lie in tables, one in each file: a kind of media has all of the shared tables and what it
+// adds. Addresses for answers may be NULL.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "data.h"
+#include "host/components.h"
+#include "kinemo/media_handlers.h"
+#include "samples.h"
+
+// The samples of a media and where they lie. A media that is cloned from another has the same.
+struct Store {
+  Samples samples;
+  MediaData data{samples.table()};
+  std::vector<Media> media;  // all that have it
+
+  // Tells the media how long they are now.
+  void samplesChanged();
+};
+
+// What makes one kind of media different from the others.
+struct MediaKind {
+  OSType type;
+  std::span<const OSType> characteristics;
+};
+
+struct MediaHandler {
+  const MediaKind* kind;
+  Media media = nullptr;
+  std::shared_ptr<Store> store = std::make_shared<Store>();
+  KMAtomContainer properties = nullptr;
+
+  // Settings that are stored with the media, whatever its kind makes of them.
+  std::int32_t graphicsMode = 0;
+  RGBColor opColor{};
+  std::int16_t balance = 0;
+
+  Samples& samples() { return store->samples; }
+  MediaData& data() { return store->data; }
+
+  ~MediaHandler();
+  void leaveStore();
+};
+
+// The handler behind an instance, also of another media; NULL when it is none of these.
+MediaHandler* mediaHandler(ComponentInstance instance);
+
+template <typename Value, typename Source>
+void store(Value* output, Source value) {
+  if (output) *output = static_cast<Value>(value);
+}
+
+// The operations that all kinds answer, by subject.
+using Operations = std::span<const ComponentOperation>;
+extern const Operations mediaOperations;    // the media and its movie
+extern const Operations dataOperations;     // data references, data handlers, chunks
+extern const Operations findingOperations;  // samples by number and time
+extern const Operations addingOperations;   // samples that come in
+extern const Operations readingOperations;  // samples that go out
+extern const Operations stateCacheOperations;

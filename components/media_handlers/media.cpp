@@ -1,0 +1,189 @@
+// A handler's media, and the movie that it is in.
+#include <algorithm>
+
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/atoms.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/media.h"
+
+void Store::samplesChanged() {
+  for (Media each : media) {
+    SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
+                          samples.advanceDecodeTime(), samples.haveDisplayOffsets());
+  }
+}
+
+void MediaHandler::leaveStore() { std::erase(store->media, media); }
+
+MediaHandler::~MediaHandler() {
+  leaveStore();
+  if (properties) KMDisposeAtomContainer(properties);
+}
+
+namespace {
+
+constexpr OSErr dataNotFound = -2000;
+
+OSErr initialize(MediaHandler* handler, Media media, Handle dataRef, OSType type) {
+  if (!handler->samples().table()) return memFullErr;
+  handler->leaveStore();
+  handler->media = media;
+  handler->store->media.push_back(media);
+  return dataRef ? handler->data().add(dataRef, type, nullptr) : OSErr{noErr};
+}
+
+OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* record) {
+  handler->samples().setTimeScale(record->mediaTimeScale);
+  return handler->data().allWereResolved() ? OSErr{noErr} : dataNotFound;
+}
+
+OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
+  handler->samples().setTimeScale(scale);
+  return noErr;
+}
+
+// The media gets the samples and the data of the other one, and both change together. Without a source it has
+// none again.
+OSErr cloneMedia(MediaHandler* handler, Media source, Word) {
+  std::shared_ptr<Store> store;
+  if (source) {
+    const MediaHandler* other = mediaHandler(GetMediaHandler(source));
+    if (!other || other->kind != handler->kind) return paramErr;
+    store = other->store;
+  } else {
+    store = std::make_shared<Store>();
+  }
+  handler->leaveStore();
+  handler->store = std::move(store);
+  handler->store->media.push_back(handler->media);
+  return noErr;
+}
+
+OSErr hasCharacteristic(MediaHandler* handler, OSType characteristic, bool* has) {
+  const auto& all = handler->kind->characteristics;
+  *has = std::find(all.begin(), all.end(), characteristic) != all.end();
+  return noErr;
+}
+
+// --- Settings
+
+OSErr getProperties(MediaHandler* handler, KMAtomContainer* properties) {
+  *properties = handler->properties;
+  return *properties ? QRMemHandToHand(properties) : OSErr{noErr};
+}
+
+OSErr setProperties(MediaHandler* handler, KMAtomContainer properties) {
+  if (properties) {
+    if (const OSErr error = QRMemHandToHand(&properties)) return error;
+  }
+  if (handler->properties) KMDisposeAtomContainer(handler->properties);
+  handler->properties = properties;
+  return noErr;
+}
+
+OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* color) {
+  handler->graphicsMode = mode;
+  if (color) handler->opColor = *color;
+  return noErr;
+}
+
+OSErr getGraphicsMode(MediaHandler* handler, std::int32_t* mode, RGBColor* color) {
+  store(mode, handler->graphicsMode);
+  store(color, handler->opColor);
+  return noErr;
+}
+
+OSErr setSoundBalance(MediaHandler* handler, std::int16_t balance) {
+  handler->balance = balance;
+  return noErr;
+}
+
+OSErr getSoundBalance(MediaHandler* handler, std::int16_t* balance) {
+  store(balance, handler->balance);
+  return noErr;
+}
+
+OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
+  const MediaHandler* other = mediaHandler(from);
+  if (!other) return paramErr;
+  handler->graphicsMode = other->graphicsMode;
+  handler->opColor = other->opColor;
+  handler->balance = other->balance;
+  return setProperties(handler, other->properties);
+}
+
+OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {
+  const MediaHandler* other = mediaHandler(otherHandler);
+  *canMerge = other && other->kind == handler->kind;
+  return noErr;
+}
+
+// --- What the movie does
+
+OSErr task(MediaHandler*, Word, std::uint32_t* did, TimeValue, const TimeRecord*) {
+  store(did, 0);
+  return noErr;
+}
+
+OSErr clipChanged(MediaHandler*, RgnHandle, bool* keepsRegion) {
+  store(keepsRegion, false);
+  return noErr;
+}
+
+OSErr getStatus(MediaHandler*, std::int32_t* status) {
+  store(status, 0);
+  return noErr;
+}
+
+// For what a media only has to know when it shows something.
+ComponentResult hear(ComponentCallBlock*, Word) { return noErr; }
+
+constexpr ComponentOperation operations[] = {
+    {MediaHandlerInitSelector, receiveCall<initialize>},
+    {MediaMoviesTaskSelector, receiveCall<task>},
+    {MediaPreRollSelector, hear},
+    {MediaUpdateMovieSelector, hear},
+    {MediaEnableSelector, hear},
+    {MediaTimeChangedSelector, hear},
+    {MediaRateChangedSelector, hear},
+    {MediaSetVolumeSelector, hear},
+    {MediaLoadIntoRamCompleteSelector, hear},
+    {MediaDimensionChangedSelector, hear},
+    {MediaClipChangedSelector, receiveCall<clipChanged>},
+    {MediaMatrixChangedSelector, hear},
+    {MediaGWorldChangedSelector, hear},
+    {MediaMediaTimeScaleChangedSelector, receiveCall<mediaTimeScaleChanged>},
+    {MediaTrackEditedAtTimeSelector, hear},
+    {MediaGetMovieCompleteSelector, receiveCall<movieIsComplete>},
+    {MediaGetStatusSelector, receiveCall<getStatus>},
+    {MediaMovieTimeScaleChangedSelector, hear},
+    {MediaCompareForCopySelector, receiveCall<compareForCopy>},
+    {MediaCopySettingsFromComponentSelector, receiveCall<copySettings>},
+    {MediaSetActiveSegmentSelector, hear},
+    {MediaMovieDataRefChangedSelector, hear},
+    {MediaSetMatteReferenceSelector, hear},
+    {MediaPreRollCompleteSelector, hear},
+    {MediaSetPlayHintsSelector, hear},
+    {MediaGetPropertyAtomSelector, receiveCall<getProperties>},
+    {MediaSetPropertyAtomSelector, receiveCall<setProperties>},
+    {MediaSetOffScreenBufferSelector, hear},
+    {MediaTrackInputMapChangedSelector, hear},
+    {MediaReferencesChangedSelector, hear},
+    {MediaSetSoundLocalizationSelector, hear},
+    {MediaSetPrivateInfoSelector, hear},
+    {MediaCloneMediaSelector, receiveCall<cloneMedia>},
+    {MediaSetIdleManagerSelector, hear},
+    {MediaSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
+    {MediaGetGraphicsModeSelector, receiveCall<getGraphicsMode>},
+    {MediaSetSoundBalanceSelector, receiveCall<setSoundBalance>},
+    {MediaGetSoundBalanceSelector, receiveCall<getSoundBalance>},
+    {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
+    {MediaSetScreenLockSelector, hear},
+    {MediaTimeBaseChangedSelector, hear},
+    {MediaVideoOutputChangedSelector, hear},
+};
+
+}  // namespace
+
+constinit const Operations mediaOperations = operations;

@@ -1,0 +1,86 @@
+// The handlers of video, sound and text media, and one for media of which nothing more is known than that
+// they have samples.
+#include <algorithm>
+#include <array>
+#include <map>
+#include <mutex>
+
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/media.h"
+
+namespace {
+
+constexpr OSType videoCharacteristics[] = {'eyes'};
+constexpr OSType soundCharacteristics[] = {'ears', 'sndi'};
+constexpr OSType textCharacteristics[] = {'eyes', 'text'};
+constexpr MediaKind kinds[] = {
+    {'gnrc', {}},
+    {'vide', videoCharacteristics},
+    {'soun', soundCharacteristics},
+    {'text', textCharacteristics},
+};
+
+// Every open handler, for those that share their samples with another one's.
+std::mutex openHandlersMutex;
+std::map<ComponentInstance, std::unique_ptr<MediaHandler>> openHandlers;
+
+OSErr open(Word, ComponentInstance instance) {
+  ComponentDescription description{};
+  if (const OSErr error = GetComponentInfo(instance, &description, nullptr)) return error;
+  auto handler = std::make_unique<MediaHandler>();
+  handler->kind = std::find_if(std::begin(kinds), std::end(kinds),
+                               [&](const MediaKind& kind) { return kind.type == description.subtype; });
+  SetComponentInstanceStorage(instance, handler.get());
+  const std::lock_guard lock(openHandlersMutex);
+  openHandlers[instance] = std::move(handler);
+  return noErr;
+}
+
+OSErr close(Word, ComponentInstance instance) {
+  std::unique_ptr<MediaHandler> handler;
+  const std::lock_guard lock(openHandlersMutex);
+  const auto found = openHandlers.find(instance);
+  if (found == openHandlers.end()) return noErr;
+  handler = std::move(found->second);
+  openHandlers.erase(found);
+  return noErr;
+}
+
+constexpr ComponentOperation lifeOperations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<close>},
+};
+
+std::vector<ComponentOperation> allOperations() {
+  std::vector<ComponentOperation> all;
+  for (Operations table : {Operations{lifeOperations}, mediaOperations, dataOperations, findingOperations,
+                           addingOperations, readingOperations, stateCacheOperations}) {
+    all.insert(all.end(), table.begin(), table.end());
+  }
+  return all;
+}
+
+}  // namespace
+
+MediaHandler* mediaHandler(ComponentInstance instance) {
+  const std::lock_guard lock(openHandlersMutex);
+  const auto found = openHandlers.find(instance);
+  return found == openHandlers.end() ? nullptr : found->second.get();
+}
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  static const std::vector<ComponentOperation> operations = allOperations();
+  static const std::array registrations{
+      ComponentRegistration{
+          {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},
+      ComponentRegistration{
+          {'mhlr', 'vide', 'vlmr', componentIsThreadSafe, 0}, 1, "Video Media Handler", operations, {}},
+      ComponentRegistration{
+          {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", operations, {}},
+      ComponentRegistration{
+          {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", operations, {}},
+  };
+  *count = registrations.size();
+  return registrations.data();
+}

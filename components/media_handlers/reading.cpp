@@ -1,0 +1,306 @@
+// Samples that go out: with their data, as references to it, and as tables.
+#include <algorithm>
+
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/media_samples.h"
+
+namespace {
+
+// Copies a description into the caller's handle.
+OSErr copyDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle to) {
+  if (!to) return noErr;
+  SampleDescriptionHandle own = nullptr;
+  const OSErr error = KMSampleTableCopySampleDescription(handler->samples().table(), index, nullptr, &own);
+  if (error) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(own));
+  return QRMemPtrToXHand(*own, reinterpret_cast<Handle>(to), QRMemGetHandleSize(owned));
+}
+
+OSErr getSampleDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle description) {
+  return description ? copyDescription(handler, index, description) : OSErr{paramErr};
+}
+
+OSErr getSampleDescriptionCount(MediaHandler* handler, std::int32_t* count) {
+  return KMSampleTableGetProperty(handler->samples().table(), 'kmst', 'dsc#', sizeof *count, count, nullptr);
+}
+
+// --- One sample, with those behind it that are like it
+
+struct Found {
+  STSampleInfo info;
+  Run run;
+  std::int64_t count;  // samples that are taken
+  std::int64_t size() const { return count * run.sizePerSample(); }
+};
+
+// At most `most` samples; 0 for as many as there are.
+OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, Found* found) {
+  Samples& samples = handler->samples();
+  OSErr error = STContextDecodeTimeToSampleNum(samples.search(), &decodeTime, &found->info);
+  if (!error) error = samples.find(found->info.sampleNum, &found->run);
+  if (error) return error;
+  found->count = most > 0 ? std::min(most, found->run.samplesLeft()) : found->run.samplesLeft();
+  return noErr;
+}
+
+OSErr readData(MediaHandler* handler, const Found& found, void* bytes) {
+  SampleDescriptionHandle description = nullptr;
+  const OSErr error = KMSampleTableCopySampleDescription(
+      handler->samples().table(), found.run.entry->descriptionID, nullptr, &description);
+  if (error) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  return handler->data().read((*description)->dataRefIndex, found.run.offset(), bytes,
+                              static_cast<std::uint32_t>(found.size()));
+}
+
+// Lets the handle take the size of the data and holds it there.
+OSErr readIntoHandle(MediaHandler* handler, const Found& found, Handle data, Size maxSize) {
+  if (!data) return noErr;
+  const auto size = static_cast<Size>(found.size());
+  if (maxSize > 0 && size > maxSize) return bufferTooSmall;
+  if (const OSErr error = QRMemSetHandleSize(data, size)) return error;
+  const HandleLock lock(data);
+  return readData(handler, found, *data);
+}
+
+template <typename Time, typename Flags>
+OSErr answer(MediaHandler* handler, const Found& found, Size* size, Time* time, Time* duration,
+             SampleDescriptionHandle description, std::int32_t* descriptionIndex, std::int32_t* count,
+             Flags* flags) {
+  const std::int32_t index = found.run.entry->descriptionID;
+  if (const OSErr error = copyDescription(handler, index, description)) return error;
+  store(size, found.size());
+  store(time, found.info.decodeTime);
+  store(duration, found.info.decodeDuration);
+  store(descriptionIndex, index);
+  store(count, found.count);
+  store(flags, found.run.entry->sampleFlags);
+  return noErr;
+}
+
+OSErr getSample(MediaHandler* handler, Handle data, Size maxSize, Size* size, TimeValue time,
+                TimeValue* sampleTime, TimeValue* duration, SampleDescriptionHandle description,
+                std::int32_t* descriptionIndex, std::int32_t most, std::int32_t* count, std::int16_t* flags) {
+  Found found;
+  OSErr error = findAt(handler, time, most, &found);
+  if (!error) error = readIntoHandle(handler, found, data, maxSize);
+  if (error) return error;
+  return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
+}
+
+OSErr getSampleB(MediaHandler* handler, void* data, Size room, Size* size, const std::int64_t* time,
+                 std::int64_t* sampleTime, std::int64_t* duration, std::int64_t* displayOffset,
+                 SampleDescriptionHandle description, std::int32_t* descriptionIndex, std::int32_t most,
+                 std::int32_t* count, std::uint32_t* flags) {
+  Found found;
+  OSErr error = findAt(handler, *time, most, &found);
+  // Without a caller's limit, as many samples as fit.
+  if (!error && data && most == 0 && found.run.sizePerSample() > 0) {
+    found.count = std::clamp<std::int64_t>(room / found.run.sizePerSample(), 1, found.count);
+  }
+  if (!error && data) error = found.size() > room ? bufferTooSmall : readData(handler, found, data);
+  if (error) return error;
+  store(displayOffset, found.info.displayOffset);
+  return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
+}
+
+OSErr getSampleBAsHandle(MediaHandler* handler, Handle data, Size maxSize, Size* size,
+                         const std::int64_t* time, std::int64_t* sampleTime, std::int64_t* duration,
+                         std::int64_t* displayOffset, SampleDescriptionHandle description,
+                         std::int32_t* descriptionIndex, std::int32_t most, std::int32_t* count,
+                         std::uint32_t* flags) {
+  Found found;
+  OSErr error = findAt(handler, *time, most, &found);
+  if (!error) error = readIntoHandle(handler, found, data, maxSize);
+  if (error) return error;
+  store(displayOffset, found.info.displayOffset);
+  return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
+}
+
+OSErr getSampleReference(MediaHandler* handler, std::int32_t* offset, Size* size, TimeValue time,
+                         TimeValue* sampleTime, TimeValue* duration, SampleDescriptionHandle description,
+                         std::int32_t* descriptionIndex, std::int32_t most, std::int32_t* count,
+                         std::int16_t* flags) {
+  Found found;
+  const OSErr error = findAt(handler, time, most, &found);
+  if (error) return error;
+  store(offset, found.run.offset());
+  return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
+}
+
+// --- Many samples of one description
+
+// Limits of how much is wanted; 0 for none.
+struct Limits {
+  std::int64_t samples, duration;
+  std::uint32_t runs;
+};
+
+// Cuts the runs from this one on to the limits, as copies. The last sample may reach beyond the duration.
+std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits& limits) {
+  std::vector<KMSampleTableEntry> taken;
+  const KMSampleTableEntry* end =
+      KMSampleTableGetEntriesPtr(samples.table(), nullptr) + KMSampleTableGetNumberOfEntries(samples.table());
+  const std::int32_t description = run.entry->descriptionID;
+  std::int64_t samplesLeft = limits.samples > 0 ? limits.samples : INT64_MAX;
+  std::int64_t durationLeft = limits.duration > 0 ? limits.duration : INT64_MAX;
+  for (; run.entry != end && run.entry->descriptionID == description && samplesLeft > 0 && durationLeft > 0 &&
+         (limits.runs == 0 || taken.size() < limits.runs);
+       run = {run.entry + 1, 0}) {
+    KMSampleTableEntry entry = *run.entry;
+    const std::int64_t duration = entry.decodeDuration;
+    const std::int64_t inDuration = durationLeft / duration + (durationLeft % duration != 0);
+    const std::int64_t count = std::min({run.samplesLeft(), samplesLeft, inDuration});
+    if (count < entry.numberOfSamples) {
+      entry.dataOffset = run.offset();
+      entry.dataSize = static_cast<std::uint32_t>(count * run.sizePerSample());
+      entry.numberOfSamples = static_cast<std::uint32_t>(count);
+    }
+    taken.push_back(entry);
+    samplesLeft -= count;
+    durationLeft -= std::min(durationLeft, count * duration);
+  }
+  return taken;
+}
+
+// What the calls below have in common.
+OSErr findRuns(MediaHandler* handler, std::int64_t decodeTime, SampleDescriptionHandle description,
+               std::int32_t* descriptionIndex, const Limits& limits, STSampleInfo* first,
+               std::vector<KMSampleTableEntry>* runs) {
+  Found found;
+  OSErr error = findAt(handler, decodeTime, 1, &found);
+  if (!error) error = copyDescription(handler, found.run.entry->descriptionID, description);
+  if (error) return error;
+  *first = found.info;
+  store(descriptionIndex, found.run.entry->descriptionID);
+  *runs = takeRuns(handler->samples(), found.run, limits);
+  return noErr;
+}
+
+template <typename Record>
+OSErr getReferences(MediaHandler* handler, TimeValue time, TimeValue* sampleTime,
+                    SampleDescriptionHandle description, std::int32_t* descriptionIndex,
+                    std::int32_t mostSamples, TimeValue longest, std::int32_t room, Record* records,
+                    std::int32_t* count) {
+  if (room < 1 || !records) return paramErr;
+  STSampleInfo first{};
+  std::vector<KMSampleTableEntry> runs;
+  const Limits limits{mostSamples, longest, static_cast<std::uint32_t>(room)};
+  const OSErr error = findRuns(handler, time, description, descriptionIndex, limits, &first, &runs);
+  if (error) return error;
+  for (const KMSampleTableEntry& run : runs) {
+    *records++ = {static_cast<decltype(Record::dataOffset)>(run.dataOffset), run.dataSize,
+                  static_cast<std::int32_t>(run.decodeDuration), run.numberOfSamples,
+                  static_cast<std::uint16_t>(run.sampleFlags)};
+  }
+  store(sampleTime, first.decodeTime);
+  store(count, runs.size());
+  return noErr;
+}
+
+OSErr copySampleTable(MediaHandler* handler, const std::int64_t* time, std::int64_t* sampleTime,
+                      SampleDescriptionHandle description, std::int32_t* descriptionIndex,
+                      std::int32_t mostSamples, const std::int64_t* longest, std::int32_t mostEntries,
+                      KMSampleTable* table) {
+  if (!table) return paramErr;
+  *table = nullptr;
+  STSampleInfo first{};
+  std::vector<KMSampleTableEntry> runs;
+  const Limits limits{mostSamples, longest ? *longest : 0,
+                      static_cast<std::uint32_t>(std::max(mostEntries, 0))};
+  OSErr error = findRuns(handler, *time, description, descriptionIndex, limits, &first, &runs);
+  KMSampleTable copy = nullptr;
+  const TimeScale scale = KMSampleTableGetTimeScale(handler->samples().table());
+  if (!error) error = KMSampleTableCreateMutable(nullptr, scale, nullptr, &copy);
+  for (const KMSampleTableEntry& run : runs) {
+    if (error) break;
+    error = KMSampleTableAddEntry(copy, run.dataOffset, run.dataSize, run.decodeDuration, run.displayOffset,
+                                  run.numberOfSamples, run.sampleFlags, nullptr);
+  }
+  if (error) {
+    KMSampleTableRelease(copy);
+    return error;
+  }
+  store(sampleTime, first.decodeTime);
+  *table = copy;
+  return noErr;
+}
+
+// --- Sizes
+
+// Of all samples that are needed to show a range; what lies outside the media does not count.
+OSErr getDisplaySize(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
+                     std::int64_t* size) {
+  Samples& samples = handler->samples();
+  std::int64_t lastAppears = 0;
+  STContextGetTimeInfo(samples.search(), nullptr, nullptr, &lastAppears, nullptr, nullptr, nullptr);
+  const std::int64_t from = std::max(*start, samples.displayStart());
+  std::int64_t to = 0;
+  if (__builtin_add_overflow(*start, *duration, &to)) to = INT64_MAX;
+  to = std::min(to, samples.haveDisplayOffsets() ? lastAppears + 1 : samples.decodeDuration());
+  const std::int64_t length = to - from;
+  std::uint32_t first = 0, last = 0;
+  *size = 0;
+  if (length <= 0) return noErr;
+  const OSErr error =
+      STContextDisplayTimeRangeToSampleNumRange(samples.search(), &from, &length, &first, &last);
+  if (!error) *size = samples.sizeOf(first, std::int64_t{last} - first + 1);
+  return error;
+}
+
+OSErr getDataSize64(MediaHandler* handler, TimeValue start, TimeValue duration, std::int64_t* size) {
+  const std::int64_t wideStart = start, wideDuration = duration;
+  return getDisplaySize(handler, &wideStart, &wideDuration, size);
+}
+
+OSErr getSizeOfSamples(MediaHandler* handler, std::int32_t first, std::int32_t count, std::int64_t* size) {
+  if (first < 1 || count < 0 || std::int64_t{first} + count - 1 > handler->samples().count()) {
+    return noSuchSample;
+  }
+  store(size, handler->samples().sizeOf(first, count));
+  return noErr;
+}
+
+// --- Into memory: reads the data once, so that the host has it at hand when it is wanted.
+OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, Word) {
+  std::vector<char> buffer;
+  const std::int64_t end = std::int64_t{time} + duration;
+  for (std::int64_t at = time; at < end;) {
+    Found found;
+    OSErr error = findAt(handler, at, 0, &found);
+    if (error == noSampleAtTime) break;
+    if (error) return error;
+    constexpr std::int64_t piece = 1 << 17;
+    const std::int64_t size = std::max<std::int64_t>(found.run.sizePerSample(), 1);
+    const std::int64_t needed = (end - found.info.decodeTime - 1) / found.info.decodeDuration + 1;
+    found.count = std::min({found.count, needed, std::max<std::int64_t>(piece / size, 1)});
+    buffer.resize(static_cast<std::size_t>(found.size()));
+    error = readData(handler, found, buffer.data());
+    if (error) return error;
+    at = found.info.decodeTime + found.count * found.info.decodeDuration;
+  }
+  return noErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {MediaLoadIntoRamSelector, receiveCall<loadIntoRam>},
+    {MediaGetSampleDescriptionCountSelector, receiveCall<getSampleDescriptionCount>},
+    {MediaGetSampleDescriptionSelector, receiveCall<getSampleDescription>},
+    {MediaGetSampleSelector, receiveCall<getSample>},
+    {MediaGetSampleReferenceSelector, receiveCall<getSampleReference>},
+    {MediaGetSampleReferencesSSelector, receiveCall<getReferences<SampleRef32Record>>},
+    {MediaGetDataSize64Selector, receiveCall<getDataSize64>},
+    {MediaGetSampleReferencesS64Selector, receiveCall<getReferences<SampleRefRecord>>},
+    {MediaCopyMutableSampleTableSelector, receiveCall<copySampleTable>},
+    {MediaGetDisplayDataSize64Selector, receiveCall<getDisplaySize>},
+    {MediaGetSampleBSelector, receiveCall<getSampleB>},
+    {MediaGetSampleBAsHandleSelector, receiveCall<getSampleBAsHandle>},
+    {MediaSTGetSizeOfSamples64Selector, receiveCall<getSizeOfSamples>},
+};
+
+}  // namespace
+
+constinit const Operations readingOperations = operations;

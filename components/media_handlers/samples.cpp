@@ -1,0 +1,239 @@
+#include "samples.h"
+
+#include <algorithm>
+
+#include "kinemo/media_samples.h"
+#include "movie/sample_table/limited.h"
+
+namespace {
+
+OSErr decodeTimeToSampleNum(void* samples, const std::int64_t* time, STSampleInfo* info) {
+  return KMSampleTableDecodeTimeToSampleNum(static_cast<Samples*>(samples)->table(), *time, info);
+}
+
+OSErr sampleNumToDecodeTime(void* samples, std::uint32_t sampleNum, STSampleInfo* info) {
+  return KMSampleTableSampleNumToDecodeTime(static_cast<Samples*>(samples)->table(), sampleNum, info);
+}
+
+// The entries of a table, for loops.
+struct Entries {
+  const KMSampleTableEntry* first;
+  std::uint32_t count;
+  explicit Entries(KMSampleTable table)
+      : first(KMSampleTableGetEntriesPtr(table, nullptr)), count(KMSampleTableGetNumberOfEntries(table)) {}
+  const KMSampleTableEntry* begin() const { return first; }
+  const KMSampleTableEntry* end() const { return first + count; }
+};
+
+bool isSync(const KMSampleTableEntry& entry) { return !(entry.sampleFlags & sampleIsNotSync); }
+
+}  // namespace
+
+bool Run::isSync() const { return ::isSync(*entry); }
+
+Samples::Samples() {
+  KMSampleTableCreateMutable(nullptr, 1, nullptr, &table_);
+  STContextSetup(&search_, decodeTimeToSampleNum, sampleNumToDecodeTime, updateSearch, nullptr, this);
+}
+
+OSErr Samples::copyFrom(const Samples& source) {
+  if (!table_) return memFullErr;
+  setTimeScale(KMSampleTableGetTimeScale(source.table_));
+  const Entries entries(source.table_);
+  const OSErr error = add({entries.begin(), entries.end()}, nullptr);
+  times_ = source.times_;
+  return error;
+}
+
+void Samples::setTimeScale(TimeScale scale) {
+  if (scale < 1 || scale == KMSampleTableGetTimeScale(table_)) return;
+  const Entries entries(table_);
+  const std::vector<KMSampleTableEntry> before(entries.begin(), entries.end());
+  KMSampleTableSetTimeScale(table_, scale);
+  std::uint32_t index = 0;
+  for (const KMSampleTableEntry& entry : before) {
+    ++index;
+    KMSampleTableSetEntryDecodeDuration(table_, index, entry.decodeDuration);
+    KMSampleTableSetEntryDisplayOffset(table_, index, entry.displayOffset);
+  }
+  if (before.empty()) return;
+  // Setting a whole entry lets the table number its samples anew.
+  const KMSampleTableEntry& last = before.back();
+  KMSampleTableSetEntryInfo(table_, index, last.dataOffset, last.dataSize, last.decodeDuration,
+                            last.displayOffset, last.numberOfSamples, last.sampleFlags);
+  KMSampleTableSetEntryDescriptionID(table_, index, last.descriptionID);
+}
+
+OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime) {
+  const std::int64_t countBefore = count();
+  const Times timesBefore = times_;
+  chunks_.clear();
+  for (const KMSampleTableEntry& run : runs) {
+    const OSErr error = add(run);
+    if (!error) continue;
+    if (count() > countBefore) KMSampleTableReplaceRange(table_, countBefore + 1, -1, nullptr, 0, 0);
+    times_ = timesBefore;
+    return error;
+  }
+  if (decodeTime) *decodeTime = timesBefore.decodeDuration;
+  return noErr;
+}
+
+OSErr Samples::add(const KMSampleTableEntry& run) {
+  std::uint32_t index = 0;
+  const OSErr error = KMSampleTableAddEntry(table_, run.dataOffset, run.dataSize, run.decodeDuration,
+                                            run.displayOffset, run.numberOfSamples, run.sampleFlags, &index);
+  if (error) return error;
+  KMSampleTableSetEntryDescriptionID(table_, index, run.descriptionID);
+  count(KMSampleTableGetEntriesPtr(table_, nullptr)[index - 1]);
+  return noErr;
+}
+
+// Lets the times take in one more entry, which is the table's last.
+void Samples::count(const KMSampleTableEntry& entry) {
+  const std::int64_t toLast = limitedProduct(entry.numberOfSamples - std::int64_t{1}, entry.decodeDuration);
+  const std::int64_t firstAppears = limitedSum(entry.firstDecodeTime, entry.displayOffset);
+  const std::int64_t lastAppears = limitedSum(firstAppears, toLast);
+  const std::int64_t offset = entry.displayOffset;
+  const bool isFirst = entry.firstSampleNum == 1;
+  if (isFirst || lastAppears >= times_.maxDisplayTime) {
+    times_.maxDisplayTime = lastAppears;
+    times_.displayEnd = limitedSum(lastAppears, entry.decodeDuration);
+  }
+  times_.minDisplayTime = isFirst ? firstAppears : std::min(times_.minDisplayTime, firstAppears);
+  times_.minDisplayOffset = isFirst ? offset : std::min(times_.minDisplayOffset, offset);
+  times_.maxDisplayOffset = isFirst ? offset : std::max(times_.maxDisplayOffset, offset);
+  times_.displayOffsets |= offset != 0;
+  times_.decodeDuration =
+      limitedSum(entry.firstDecodeTime, limitedProduct(entry.numberOfSamples, entry.decodeDuration));
+}
+
+OSErr Samples::updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
+                            std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
+                            std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,
+                            std::uint32_t* sampleCount) {
+  const auto& self = *static_cast<Samples*>(samples);
+  *displayOffsets = self.times_.displayOffsets;
+  *decodeDuration = self.times_.decodeDuration;
+  *minDisplayTime = self.times_.minDisplayTime;
+  *maxDisplayTime = self.times_.maxDisplayTime;
+  *minDisplayOffset = self.times_.minDisplayOffset;
+  *maxDisplayOffset = self.times_.maxDisplayOffset;
+  *sampleCount = static_cast<std::uint32_t>(std::min<std::int64_t>(self.count(), UINT32_MAX));
+  return noErr;
+}
+
+OSErr Samples::find(std::int64_t sampleNum, Run* run) const {
+  std::uint32_t index = 0;
+  std::int64_t first = 0;
+  const OSErr error = KMSampleTableSampleNumToEntryIndex(table_, sampleNum, &index, &first);
+  if (error || index == 0) return error ? error : noSuchSample;
+  *run = {KMSampleTableGetEntriesPtr(table_, nullptr) + (index - 1), sampleNum - first};
+  return noErr;
+}
+
+std::int64_t Samples::syncSampleAtOrBefore(std::int64_t sampleNum) const {
+  Run run;
+  if (find(sampleNum, &run)) return 0;
+  if (run.isSync()) return sampleNum;
+  const KMSampleTableEntry* first = KMSampleTableGetEntriesPtr(table_, nullptr);
+  for (const KMSampleTableEntry* entry = run.entry; entry != first;) {
+    --entry;
+    if (::isSync(*entry)) return entry->firstSampleNum + entry->numberOfSamples - 1;
+  }
+  return 0;
+}
+
+std::int64_t Samples::syncSampleCount() const {
+  std::int64_t count = 0;
+  for (const KMSampleTableEntry& entry : Entries(table_)) {
+    if (::isSync(entry)) count += entry.numberOfSamples;
+  }
+  return count;
+}
+
+std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const {
+  std::int64_t size = 0;
+  Run run;
+  if (sampleCount < 1 || find(firstSample, &run)) return 0;
+  for (const KMSampleTableEntry* end = Entries(table_).end(); sampleCount > 0 && run.entry != end;
+       run = {run.entry + 1, 0}) {
+    const std::int64_t taken = std::min(sampleCount, run.samplesLeft());
+    // A whole run has all of its bytes, also those that do not divide evenly.
+    size += taken == run.entry->numberOfSamples ? run.entry->dataSize : taken * run.sizePerSample();
+    sampleCount -= taken;
+  }
+  return size;
+}
+
+std::int64_t Samples::advanceDecodeTime() const {
+  return std::max<std::int64_t>(0, limitedDifference(0, times_.minDisplayOffset));
+}
+
+OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
+  *changed = false;
+  const std::int64_t missing = limitedDifference(times_.displayEnd, times_.decodeDuration);
+  const std::int64_t last = count();
+  if (missing <= 0 || last == 0) return noErr;
+  Run run;
+  OSErr error = find(last, &run);
+  if (error) return error;
+  KMSampleTableEntry longer = *run.entry;
+  longer.dataOffset = run.offset();
+  longer.dataSize = static_cast<std::uint32_t>(run.sizePerSample());
+  longer.numberOfSamples = 1;
+  longer.decodeDuration = limitedSum(longer.decodeDuration, missing);
+  // The last sample becomes a run of its own; when it is shown does not change.
+  const Times before = times_;
+  error = KMSampleTableReplaceRange(table_, last, 1, nullptr, 0, 0);
+  if (!error) error = add(longer);
+  chunks_.clear();
+  times_ = before;
+  times_.decodeDuration = times_.displayEnd;
+  *changed = !error;
+  return error;
+}
+
+bool Samples::endDisplayWithDecoding() {
+  if (times_.displayEnd == times_.decodeDuration) return false;
+  times_.displayEnd = times_.decodeDuration;
+  return true;
+}
+
+void Samples::setPreferredChunkSize(std::int32_t size) {
+  preferredChunkSize_ = size;
+  chunks_.clear();
+}
+
+const std::vector<Chunk>& Samples::chunks() {
+  if (!chunks_.empty()) return chunks_;
+  const std::int64_t limit = std::max(preferredChunkSize_, 1);
+  for (const KMSampleTableEntry& entry : Entries(table_)) {
+    Run run{&entry, 0};
+    const std::int64_t size = run.sizePerSample();
+    while (run.samplesLeft() > 0) {
+      const Chunk* last = chunks_.empty() ? nullptr : &chunks_.back();
+      const bool goesOn = last && last->description == entry.descriptionID &&
+                          last->offset + last->size == run.offset() && last->size + size <= limit;
+      if (!goesOn) {
+        chunks_.push_back({entry.firstSampleNum + run.position, 0, entry.descriptionID, run.offset(), 0});
+      }
+      Chunk& chunk = chunks_.back();
+      // At least one sample, however large.
+      const std::int64_t room = size ? std::max<std::int64_t>(1, (limit - chunk.size) / size) : INT64_MAX;
+      const std::int64_t taken = std::min(room, run.samplesLeft());
+      chunk.sampleCount += taken;
+      chunk.size += taken * size;
+      run.position += taken;
+    }
+  }
+  return chunks_;
+}
+
+std::int64_t Samples::chunkOf(std::int64_t sampleNum) {
+  if (sampleNum < 1 || sampleNum > count()) return 0;
+  return std::upper_bound(
+             chunks().begin(), chunks().end(), sampleNum,
+             [](std::int64_t number, const Chunk& chunk) { return number < chunk.firstSample; }) -
+         chunks().begin();
+}

@@ -1,0 +1,98 @@
+// The samples of a media: a sample table, and what holds for all of its samples at once.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "kinemo/sample_table.h"
+#include "movie/sample_table/display_search.h"
+
+// Samples of one description whose data lie back to back.
+struct Chunk {
+  std::int64_t firstSample, sampleCount;
+  std::int32_t description;
+  std::int64_t offset, size;
+};
+
+// The run that holds a sample. The entry stands until the table changes.
+struct Run {
+  const KMSampleTableEntry* entry;
+  std::int64_t position;  // of the sample in the run, from 0
+
+  std::int64_t samplesLeft() const { return entry->numberOfSamples - position; }
+  std::int64_t sizePerSample() const { return entry->dataSize / entry->numberOfSamples; }
+  std::int64_t offset() const { return entry->dataOffset + position * sizePerSample(); }
+  bool isSync() const;
+};
+
+class Samples {
+ public:
+  Samples();
+  ~Samples() { KMSampleTableRelease(table_); }
+  Samples(const Samples&) = delete;
+  Samples& operator=(const Samples&) = delete;
+
+  KMSampleTable table() const { return table_; }
+  std::int64_t count() const { return KMSampleTableGetNumberOfSamples(table_); }
+
+  // Takes over the samples of another media, without their descriptions, into one that has none.
+  OSErr copyFrom(const Samples& source);
+
+  // The numbers of all times stay; they only count in another scale.
+  void setTimeScale(TimeScale scale);
+
+  // Adds runs at the end, all or none, and answers the first one's decode time. Of the entries, what is
+  // derived does not count.
+  OSErr add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime);
+  static bool canAdd(const KMSampleTableEntry& run) {
+    return run.numberOfSamples > 0 && run.decodeDuration > 0;
+  }
+
+  // For searches in the order of display.
+  STContext* search() { return &search_; }
+  OSErr find(std::int64_t sampleNum, Run* run) const;
+
+  // The nearest sync sample at this one or before it; 0 for none.
+  std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) const;
+  std::int64_t syncSampleCount() const;
+  std::int64_t sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const;
+
+  // --- How long all samples are
+  std::int64_t decodeDuration() const { return times_.decodeDuration; }
+  std::int64_t displayStart() const { return times_.minDisplayTime; }
+  std::int64_t displayEnd() const { return times_.displayEnd; }
+  // How much earlier than it is shown a sample may have to be decoded.
+  std::int64_t advanceDecodeTime() const;
+  bool haveDisplayOffsets() const { return times_.displayOffsets; }
+
+  // Each answers whether there was anything to do.
+  OSErr extendDecodeDurationToDisplayEnd(bool* changed);
+  bool endDisplayWithDecoding();
+
+  // --- Chunks, from 1
+  const std::vector<Chunk>& chunks();
+  // The index of the chunk that holds a sample; 0 for none.
+  std::int64_t chunkOf(std::int64_t sampleNum);
+  std::int64_t preferredChunkSize() const { return preferredChunkSize_; }
+  void setPreferredChunkSize(std::int32_t size);
+
+ private:
+  struct Times {
+    std::int64_t decodeDuration;
+    std::int64_t minDisplayTime, maxDisplayTime, displayEnd;  // the second: when the last sample appears
+    std::int64_t minDisplayOffset, maxDisplayOffset;
+    bool displayOffsets;
+  };
+  OSErr add(const KMSampleTableEntry& run);
+  void count(const KMSampleTableEntry& entry);
+  static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
+                            std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
+                            std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,
+                            std::uint32_t* sampleCount);
+
+  KMSampleTable table_ = nullptr;
+  Times times_{};
+  STContext search_;
+  std::vector<Chunk> chunks_;  // empty until somebody asks
+  std::int32_t preferredChunkSize_ = 1 << 20;
+};

@@ -1,0 +1,171 @@
+#include "movie/data_ref_resolution.h"
+
+#include "foundation/aliases.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/media_data.h"
+#include "movie/handles.h"
+#include "moviefile/security_policy.h"
+
+namespace {
+
+constexpr OSErr userCancelled = -128;
+constexpr OSErr refusedByPolicy = -9472;
+
+// A data reference of a media, and what the media says of it.
+struct Reference {
+  Media media;
+  std::int16_t index;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  std::uint32_t attributes = 0;
+
+  ComponentInstance handler() const { return (*media)->handler; }
+  bool isAlias() const { return type == 'alis' || type == 'rsrc'; }
+  bool read() {
+    return MediaGetDataRefBlob(handler(), index, dataRef.out(), &type, &attributes) == noErr &&
+           Handle{dataRef};
+  }
+  void mark(bool unresolved) {
+    attributes = unresolved ? attributes | dataRefWasNotResolved : attributes & ~dataRefWasNotResolved;
+    MediaSetDataRefBlobAttributes(handler(), index, attributes);
+  }
+};
+
+OSErr countOf(Media media, std::int16_t* count) {
+  *count = 0;
+  return static_cast<OSErr>(MediaGetDataRefBlobCount((*media)->handler, count));
+}
+
+class Search {
+ public:
+  Search(Movie movie, std::uint32_t flags, MovieLocation location, KMSecurityPolicy policy)
+      : movie_(movie), flags_(flags), location_(location), policy_(policy) {
+    std::uint32_t zoneFlags = 0;
+    constexpr std::uint32_t canBeSetNow = 0x2;
+    if (policy &&
+        KMSecurityPolicyGetPropertyInfo(policy, 'fbi ', 'zone', nullptr, nullptr, &zoneFlags) == noErr &&
+        zoneFlags & canBeSetNow) {
+      aliasFlags_ = dontMountVolumes;
+    }
+    aliasFlags_ |= flags;
+  }
+
+  DataRefsFound run() {
+    for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
+      Media media = (*(*movie_)->tracks[i])->media;
+      std::int16_t count = 0;
+      found_.error = media ? countOf(media, &count) : invalidMedia;
+      for (std::int16_t index = 1; !found_.error && index <= count; ++index) {
+        Reference reference{media, index, {}};
+        if (reference.read()) resolve(reference, i);
+      }
+    }
+    return found_;
+  }
+
+ private:
+  static constexpr std::uint32_t dontMountVolumes = 0x2000;
+  bool resolvesNothing() const { return flags_ & newMovieDontResolveDataRefs; }
+
+  void resolve(Reference& reference, std::int32_t trackPosition) {
+    if (location_.dataRef && reference.attributes & dataRefIsSelfReference) {
+      useOwnFile(reference);
+      found_.any = true;
+      return;
+    }
+    if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
+    const OwnedHandle before(copyOf(reference.dataRef));
+    bool changed = false;
+    OSErr error = find(reference, &changed);
+    if (error == userCancelled && (*movie_)->references.resolveCancelled) {
+      found_.error = error;
+      return;
+    }
+    if (error == noErr) {
+      found_.any = true;
+    } else {
+      if (!found_.firstFailure) found_.firstFailure = error;
+      found_.lastFailure = error;
+    }
+    if (error == noErr && !changed) return;
+    put(reference, reference, error != noErr);
+    share(reference, before, error != noErr, trackPosition);
+  }
+
+  static Handle copyOf(Handle handle) { return QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
+
+  void useOwnFile(Reference& reference) {
+    if (reference.type != location_.type || !EqualHandles_priv(reference.dataRef, location_.dataRef)) {
+      const ComponentInstance handler = reference.handler();
+      // The handler is not to look for the data yet.
+      if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 1, 0);
+      MediaSetDataRefBlob(handler, reference.index, location_.dataRef, location_.type);
+      if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 0, 0);
+      found_.ownFileChanged = true;
+    }
+    reference.mark(false);
+  }
+
+  // Lets the reference name the data where it is now.
+  OSErr find(Reference& reference, bool* changed) {
+    OSErr error = noErr;
+    if (reference.isAlias()) {
+      const Handle from = location_.type == 'alis' ? location_.dataRef : nullptr;
+      error = DKResolveAlias_priv(reference.dataRef, from, aliasFlags_, changed, reference.media,
+                                  reference.index);
+    } else {
+      ComponentInstance dataHandler = nullptr;
+      if (resolvesNothing()) return noErr;
+      if (MediaGetDataHandler(reference.handler(), reference.index, &dataHandler) != noErr || !dataHandler) {
+        return noErr;
+      }
+      const ComponentResult result = DataHResolveDataRef(dataHandler, reference.dataRef, changed,
+                                                         (flags_ & newMovieDontAskUnresolvedDataRefs) != 0);
+      if (notImplemented(result)) return noErr;
+      error = static_cast<OSErr>(result);
+    }
+    if (error != noErr) return error == userCancelled ? error : unresolvedDataRef;
+    const bool isAllowed =
+        !policy_ || KMSecurityPolicyCanUseDataRef(policy_, reference.dataRef, reference.type, nullptr);
+    return isAllowed ? OSErr{noErr} : refusedByPolicy;
+  }
+
+  static void put(Reference& to, const Reference& found, bool unresolved) {
+    MediaSetDataRefBlob(to.handler(), to.index, found.dataRef, found.type);
+    if (unresolved) to.mark(true);
+  }
+
+  // Gives what was found, or not, to all equal references that come later.
+  void share(const Reference& found, Handle before, bool unresolved, std::int32_t trackPosition) {
+    if (!before) return;
+    for (std::int32_t i = trackPosition; i < (*movie_)->trackCount; ++i) {
+      const Media media = (*(*movie_)->tracks[i])->media;
+      std::int16_t count = 0;
+      if (!media || countOf(media, &count) != noErr) continue;
+      const std::int16_t first =
+          i == trackPosition ? static_cast<std::int16_t>(found.index + 1) : std::int16_t{1};
+      for (std::int16_t index = first; index <= count; ++index) {
+        Reference later{media, index, {}};
+        if (later.read() && later.type == found.type && EqualHandles_priv(later.dataRef, before)) {
+          put(later, found, unresolved);
+        }
+      }
+    }
+  }
+
+  Movie movie_;
+  std::uint32_t flags_;
+  std::uint32_t aliasFlags_ = 0;
+  MovieLocation location_;
+  KMSecurityPolicy policy_;
+  DataRefsFound found_;
+};
+
+}  // namespace
+
+DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
+                              KMSecurityPolicy policy) {
+  return Search(movie, flags, location, policy).run();
+}

@@ -1,0 +1,6 @@
+// How many bytes of data movies use.
+#pragma once
+
+#include "movie/records.h"
+
+OSErr GetMovieDataSize64_priv(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size);

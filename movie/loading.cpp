@@ -1,0 +1,135 @@
+#include "movie/loading.h"
+
+#include <algorithm>
+
+#include "editing/editing.h"
+#include "editing/progress.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/ask_handler.h"
+#include "movie/data_size.h"
+#include "movie/edits.h"
+
+namespace {
+
+// Reports the progress of loading for as long as it lives, when somebody wants to hear of it.
+class LoadProgress {
+ public:
+  template <typename SizeOf>
+  LoadProgress(Movie movie, ProgressOperation operation, SizeOf sizeOf) : movie_(movie) {
+    MovieProgressProc procedure = nullptr;
+    GetMovieProgressProc_priv(movie, &procedure, nullptr);
+    if (!procedure) return;
+    std::int64_t size = 0;
+    sizeOf(&size);
+    isOpen_ = InitProgressProc_priv(movie, operation, &size) == noErr;
+  }
+  ~LoadProgress() {
+    if (isOpen_) CloseProgressProc_priv(movie_);
+  }
+  LoadProgress(const LoadProgress&) = delete;
+  LoadProgress& operator=(const LoadProgress&) = delete;
+
+ private:
+  Movie movie_;
+  bool isOpen_ = false;
+};
+
+template <typename Action>
+void forEachEnabledTrack(Movie movie, Action action) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    if ((*track)->versionFlags & trackEnabled) action(track);
+  }
+}
+
+}  // namespace
+
+// --- Movies
+
+OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  if (!isValid(movie)) return invalidMovie;
+  const LoadProgress progress(movie, progressLoadMovie, [&](std::int64_t* size) {
+    GetMovieDataSize64_priv(movie, time, duration, size);
+  });
+  constexpr std::uint32_t inOnePass = 0x1E;
+  const std::int64_t end = std::int64_t{time} + duration;
+  const std::int64_t step =
+      std::max<std::int64_t>(flags & inOnePass ? duration : std::int64_t{(*movie)->timeScale} * 2, 1);
+  OSErr result = noErr;
+  std::uint32_t pass = firstLoadPass;
+  for (std::int64_t t = time; result == noErr && t < end; t += step, pass = laterLoadPass) {
+    const auto length = static_cast<TimeValue>(std::min(step, end - t));
+    forEachEnabledTrack(movie, [&](Track track) {
+      const OSErr error =
+          PrivateLoadTrackIntoRam_priv(track, static_cast<TimeValue>(t), length, flags | pass);
+      if (result == noErr) result = recorded(error);
+    });
+  }
+  forEachEnabledTrack(movie, [&](Track track) {
+    if ((*track)->media) RSetMoviesError_priv(LoadMediaIntoRamComplete_priv((*track)->media));
+  });
+  return result;
+}
+
+// --- Tracks
+
+OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  const std::int64_t start = std::max(time, 0);
+  const std::int64_t end = std::min<std::int64_t>(std::int64_t{time} + duration, (*track)->duration);
+  OSErr result = noErr;
+  std::int64_t editStart = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < end; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    const std::int64_t editEnd = editStart + edit.trackDuration;
+    const std::int64_t from = std::max(start, editStart), to = std::min(end, editEnd);
+    if (edit.mediaTime >= 0 && from < to) {
+      const auto toMedia = [&](std::int64_t trackTime) {
+        return TrackTimeScaleToMediaTimeScale_priv(track, static_cast<TimeValue>(trackTime), edit.mediaRate);
+      };
+      const TimeValue before = toMedia(from - editStart), after = toMedia(editEnd - to);
+      const TimeValue mediaDuration = toMedia(edit.trackDuration) - before - after;
+      result = PrivateLoadMediaIntoRam_priv((*track)->media, edit.mediaTime + before, mediaDuration, flags);
+      flags &= ~firstLoadPass;
+    }
+    editStart = editEnd;
+  }
+  return result;
+}
+
+OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  if (!isValid(track)) return invalidTrack;
+  if (flags & loadPartOnly) {
+    return recorded(PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass));
+  }
+  const LoadProgress progress((*track)->movie, progressLoadTrack, [&](std::int64_t* size) {
+    GetTrackDataSize64_priv(track, time, duration, size);
+  });
+  const OSErr error = PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass);
+  if ((*track)->media) LoadMediaIntoRamComplete_priv((*track)->media);
+  return recorded(error);
+}
+
+// --- Media
+
+OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  if (!media || !*media || !(*media)->handler) return noErr;
+  return static_cast<OSErr>(MediaLoadIntoRam((*media)->handler, time, duration, flags));
+}
+
+OSErr LoadMediaIntoRamComplete_priv(Media media) {
+  if (!media || !*media) return invalidMedia;
+  return (*media)->handler ? static_cast<OSErr>(MediaLoadIntoRamComplete((*media)->handler)) : OSErr{noErr};
+}
+
+OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  if (!isValid(media)) return invalidMedia;
+  const TimeValue64 end = (*media)->displayEndTime;
+  if (time > end) return recorded(noSampleAtTime);
+  duration = static_cast<TimeValue>(std::min<std::int64_t>(duration, end - time));
+  const ComponentInstance handler = (*media)->handler;
+  const LoadProgress progress((*(*media)->track)->movie, progressLoadMedia,
+                              [&](std::int64_t* size) { MediaGetDataSize64(handler, time, duration, size); });
+  const OSErr error = PrivateLoadMediaIntoRam_priv(media, time, duration, flags | firstLoadPass);
+  LoadMediaIntoRamComplete_priv(media);
+  return recorded(error);
+}

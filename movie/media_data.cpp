@@ -1,0 +1,201 @@
+// The data of media: references, handlers, sizes and chunks.
+#include "movie/media_data.h"
+
+#include <algorithm>
+
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/media_handlers.h"
+#include "movie/ask_handler.h"
+
+namespace {
+
+constexpr OSErr wrongComponentType = -2005;
+constexpr OSErr componentNotOpened = -2004;
+
+}  // namespace
+
+OSErr GetMediaDataRefCount_priv(Media media, std::int16_t* count) {
+  return askHandler(media, MediaGetDataRefBlobCount, count);
+}
+
+OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OSType* type,
+                           std::uint32_t* attributes) {
+  return askHandler(media, MediaGetDataRefBlob, index, dataRef, type, attributes);
+}
+
+OSErr AddMediaDataRef_priv(Media media, std::int16_t* index, Handle dataRef, OSType type) {
+  return askHandler(media, MediaAddDataRefBlob, index, dataRef, type);
+}
+
+OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSType type) {
+  const OSErr error = askHandler(media, MediaSetDataRefBlob, index, dataRef, type);
+  if (error == noErr) (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
+  return error;
+}
+
+OSErr SetMediaDataRefAttributes_priv(Media media, std::int16_t index, std::uint32_t attributes) {
+  return askHandler(media, MediaSetDataRefBlobAttributes, index, attributes);
+}
+
+OSErr SetMediaDefaultDataRefIndex_priv(Media media, std::int16_t index) {
+  if (!isValid(media)) return invalidMedia;
+  if (index != 0 && index != -1) {
+    std::int16_t count = 0;
+    const auto error = static_cast<OSErr>(MediaGetDataRefBlobCount((*media)->handler, &count));
+    if (error != noErr) return recorded(error);
+    if (index < 1 || index > count) return recorded(noSuchDataRef);
+  }
+  (*media)->defaultDataRefIndex = index;
+  return noErr;
+}
+
+// --- Edits
+
+namespace {
+
+std::int16_t editedDataRef(Media media) { return std::max<std::int16_t>((*media)->defaultDataRefIndex, 1); }
+
+}  // namespace
+
+OSErr BeginMediaEdits_priv(Media media) {
+  if (!isValid(media)) return invalidMedia;
+  const OSErr error = askHandler(media, MediaBeginEdits, editedDataRef(media));
+  (*media)->editing = error == noErr;
+  return error;
+}
+
+OSErr EndMediaEdits_priv(Media media) {
+  if (!isValid(media)) return invalidMedia;
+  (*media)->editing = false;
+  return askHandler(media, MediaEndEdits, editedDataRef(media));
+}
+
+// --- Data handlers
+
+ComponentInstance GetMediaDataHandler_priv(Media media, std::int16_t index) {
+  ComponentInstance handler = nullptr;
+  return askHandler(media, MediaGetDataHandler, index, &handler) == noErr ? handler : nullptr;
+}
+
+OSErr SetMediaDataHandler_priv(Media media, std::int16_t index, Component component) {
+  if (!isValid(media)) return invalidMedia;
+  ComponentDescription description{};
+  if (const OSErr error = GetComponentInfo(component, &description, nullptr)) return recorded(error);
+  if (description.type != 'dhlr') return recorded(wrongComponentType);
+  // An instance, which is no component, has the number of its component there.
+  if (Word(description.flagsMask) != Word(component)) return recorded(componentNotOpened);
+  OwnedInstance instance;
+  if (OpenAComponent(component, instance.out()) != noErr) return recorded(componentNotOpened);
+  const OSErr error = askHandler(media, MediaChangeDataHandler, index, ComponentInstance{instance});
+  if (error == noErr) instance.release();
+  return error;
+}
+
+OSErr GetMediaDataHandlerDescription_priv(Media media, std::int16_t index, OSType* type, Str255 name,
+                                          OSType* manufacturer) {
+  store(type, 0);
+  store(manufacturer, 0);
+  if (name) name[0] = 0;
+  if (hasNoHandler(media)) return noErr;
+  return askHandler(media, MediaGetDataHandlerDescription, index, type, name, manufacturer);
+}
+
+// --- Sizes
+
+namespace {
+
+OSErr checkRange(Media media, TimeValue64 start, TimeValue64 duration, std::int64_t* size) {
+  if (!size) return recorded(paramErr);
+  *size = 0;
+  if (!isValid(media)) return invalidMedia;
+  if (start < 0) return recorded(noSampleAtTime);
+  return duration > (*media)->displayEndTime ? recorded(badDuration) : OSErr{noErr};
+}
+
+}  // namespace
+
+OSErr GetMediaDataSize64_priv(Media media, TimeValue start, TimeValue duration, std::int64_t* size) {
+  const OSErr error = checkRange(media, start, duration, size);
+  return error != noErr ? error : askHandler(media, MediaGetDataSize64, start, duration, size);
+}
+
+OSErr GetMediaDataSizeTime64_priv(Media media, TimeValue64 start, TimeValue64 duration, std::int64_t* size) {
+  const OSErr error = checkRange(media, start, duration, size);
+  return error != noErr ? error : askHandler(media, MediaGetDisplayDataSize64, &start, &duration, size);
+}
+
+std::int32_t GetMediaDataSize_priv(Media media, TimeValue start, TimeValue duration) {
+  std::int64_t size = 0;
+  if (GetMediaDataSize64_priv(media, start, duration, &size) != noErr) return 0;
+  return static_cast<std::int32_t>(std::min<std::int64_t>(size, INT32_MAX));
+}
+
+OSErr KMGetMediaSampleSizes_priv(Media media, std::int64_t firstSample, std::int64_t sampleCount,
+                                 std::int64_t* totalSize, bool* flag, std::int64_t* firstSampleOut,
+                                 std::int64_t* sampleCountOut) {
+  std::int64_t size = 0;
+  const OSErr error = askHandler(media, MediaSTGetSizeOfSamples64, static_cast<std::int32_t>(firstSample),
+                                 static_cast<std::int32_t>(sampleCount), &size);
+  if (error != noErr) return error;
+  store(totalSize, size);
+  store(flag, false);
+  store(firstSampleOut, firstSample);
+  store(sampleCountOut, sampleCount);
+  return noErr;
+}
+
+// --- Chunks. Handlers answer 32 bits.
+
+std::int32_t KMGetMediaChunkCount_priv(Media media) {
+  return countByHandler<std::int32_t>(media, MediaSTGetNumChunks);
+}
+
+OSErr KMSampleNumToChunkNum_priv(Media media, std::int64_t sampleNum, std::int64_t* chunkNum,
+                                 std::int64_t* firstSampleInChunk, std::int64_t* samplesInChunk) {
+  MediaChunkInfo info{};
+  const OSErr error =
+      askHandler(media, MediaSTSampleNumToChunkInfo, static_cast<std::int32_t>(sampleNum), &info);
+  if (error != noErr) return error;
+  store(chunkNum, info.chunkNum);
+  store(firstSampleInChunk, info.firstSampleNum);
+  store(samplesInChunk, info.numberOfSamples);
+  return noErr;
+}
+
+OSErr KMGetMediaChunkInfo_priv(Media media, std::int64_t chunkNum, std::int64_t* firstSample,
+                               std::int64_t* sampleCount, std::int32_t* descriptionIndex,
+                               std::int64_t* dataOffset, std::int64_t* dataSize) {
+  const auto number = static_cast<std::int32_t>(chunkNum);
+  MediaChunkInfo info{};
+  OSErr error = askHandler(media, MediaSTChunkNumToChunkInfo, number, &info);
+  std::int64_t offset = 0;
+  std::int32_t size = 0;
+  if (error == noErr && (dataOffset || dataSize)) {
+    error = askHandler(media, MediaSTGetChunkOffset64Size, number, &offset, &size);
+  }
+  if (error != noErr) return error;
+  store(firstSample, info.firstSampleNum);
+  store(sampleCount, info.numberOfSamples);
+  store(descriptionIndex, info.descriptionIndex);
+  store(dataOffset, offset);
+  store(dataSize, size);
+  return noErr;
+}
+
+OSErr KMGetMediaChunkDataHandler_priv(Media media, std::int64_t chunkNum, ComponentInstance* dataHandler,
+                                      Word reserved1, Word reserved2) {
+  if (!isValid(media)) return invalidMedia;
+  if (reserved1 != Word() || reserved2 != Word()) return recorded(paramErr);
+  return askHandler(media, MediaSTGetChunkDataHandler, static_cast<std::int32_t>(chunkNum), dataHandler);
+}
+
+OSErr SetMediaPreferredChunkSize_priv(Media media, std::int32_t size) {
+  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  return askHandler(media, MediaSetPreferredChunkSize, size, 0);
+}
+
+OSErr GetMediaPreferredChunkSize_priv(Media media, std::int32_t* size) {
+  if (hasNoHandler(media)) return recorded(noMediaHandler);
+  return askHandler(media, MediaGetPreferredChunkSize, size, 0);
+}

@@ -1,0 +1,96 @@
+// What a media handler learns of its movie.
+#include <algorithm>
+
+#include "kinemo/calls/media_handler.h"
+#include "movie/ask_handler.h"
+#include "movie/coverage.h"
+#include "movie/media_handlers.h"
+#include "movie/movie_time.h"
+#include "movie/track.h"
+#include "movie/track_sound.h"
+
+namespace {
+
+constexpr OSErr refusedByPolicy = -9472;
+
+// Where the media draws: into the buffer in which tracks are put together, or straight into the movie's port.
+void chooseDestination(Movie movie, Track track) {
+  TrackType::Coverage& coverage = (*track)->coverage;
+  GWorldPtr composite = (*movie)->coverage.compositeGWorld;
+  const bool throughBuffer = composite && !coverage.drawsDirectly;
+  coverage.mediaGWorld = throughBuffer ? composite : (*movie)->port;
+  coverage.mediaDevice = throughBuffer ? nullptr : (*movie)->gdevice;
+}
+
+MediaMovieCompleteRecord describe(Movie movie, Track track, Media media, std::uint32_t flags) {
+  return {.recordVersion = 3,
+          .movie = movie,
+          .track = track,
+          .media = media,
+          .movieTimeScale = (*movie)->timeScale,
+          .mediaTimeScale = (*media)->timeScale,
+          .movieDuration = (*movie)->duration,
+          .trackDuration = (*track)->duration,
+          .mediaDuration = static_cast<TimeValue>((*media)->displayEndTime),
+          .rate = (*movie)->effectiveRate,
+          .timeBase = GetMovieTimeBase_priv(movie),
+          .volume = std::max<std::int16_t>((*track)->volume, 0),
+          .width = (*track)->width,
+          .height = (*track)->height,
+          .matrix = (*track)->space.displayMatrix,
+          .port = (*track)->coverage.mediaGWorld,
+          .gdevice = (*track)->coverage.mediaDevice,
+          .matte = (*track)->space.matte,
+          .inputMap = (*media)->inputMap,
+          .movieUUID = (*movie)->movieUUID,
+          .flags = flags};
+}
+
+}  // namespace
+
+OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
+  if (!isValid(media)) return invalidMedia;
+  Track track = (*media)->track;
+  Movie movie = (*track)->movie;
+  ComponentInstance handler = (*media)->handler;
+  if ((*movie)->coverage.dirty) CheckCoverage_priv(movie, -1);
+  chooseDestination(movie, track);
+  const MediaMovieCompleteRecord record = describe(movie, track, media, flags);
+  const auto error = static_cast<OSErr>(MediaGetMovieComplete(handler, &record));
+  if (error != noErr) {
+    SetTrackEnabled_priv(track, false);
+    (*track)->stateFlags |= trackIsUnresolved;
+    // The movie opens all the same when only this track's data is not to be had.
+    const bool isTolerated = error == unresolvedDataRef || error == refusedByPolicy;
+    return isTolerated ? OSErr{noErr} : recorded(error);
+  }
+  if ((*track)->space.matte) (*movie)->coverage.dirty = true;
+  const MovieType::Segment segment = (*movie)->activeSegment;
+  if (segment.start < 0) {
+    MediaSetActiveSegment(handler, 0, (*movie)->duration);
+  } else {
+    MediaSetActiveSegment(handler, segment.start, segment.end);
+  }
+  if (Handle localization = (*track)->sound.localization) MediaSetSoundLocalization(handler, localization);
+  if ((*media)->idleManager) MediaSetIdleManager(handler, (*media)->idleManager);
+  return noErr;
+}
+
+OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media) {
+  if (!(*movie)->active) return noErr;
+  bool isNeeded = false;
+  needsMovieAudioContext(track, &isNeeded);
+  if (!isNeeded) return noErr;
+  // A context that the movie gets now reaches all of its media.
+  if (!(*movie)->audioContext)
+    return assureMovieAudioContext(movie) ? OSErr{noErr} : recorded(GetMoviesError_priv());
+  return recorded(static_cast<OSErr>(MediaSetParentAudioContext((*media)->handler, (*movie)->audioContext)));
+}
+
+void AudioContextIOProcListenerCallback(KMAudioContext, OSType propertyClass, OSType property, Word refCon) {
+  const auto movie = refCon.to<Movie>();
+  if (!movie || !*movie || !(*movie)->listeners) return;
+  if (property == 'ovct' && (*movie)->rate == 0) return;
+  KMComponentPropertyListenerCollectionNotifyListeners((*movie)->listeners, movie, propertyClass, property, 0,
+                                                       deferNotification);
+}

@@ -1,0 +1,58 @@
+// The last step of opening a movie.
+#include "editing/editing.h"
+#include "host/text.h"
+#include "movie/activation.h"
+#include "movie/ask_handler.h"
+#include "movie/flash_control.h"
+#include "movie/layers.h"
+#include "movie/media_handlers.h"
+#include "movie/movie_opening.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_time.h"
+#include "movie/track.h"
+#include "moviefile/opening.h"
+#include "output/visual_context.h"
+
+namespace {
+
+OSErr completeMedia(Movie movie, std::uint32_t flags) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Media media = (*(*movie)->tracks[i])->media;
+    if (!media) continue;
+    if (const OSErr error = CallMediaGetMovieComplete(media, flags)) return recorded(error);
+  }
+  return noErr;
+}
+
+void finish(Movie movie, std::uint32_t flags) {
+  MovieLayeringChanged_priv(movie);
+  PrivateUpdateMovieAlternates_priv(movie);
+  constexpr std::int16_t language = 28;
+  (*movie)->alternates.languageRegion = static_cast<std::uint16_t>(GetScriptManagerVariable(language));
+  if (!(*movie)->alternates.autoOff) SelectMovieAlternates_priv(movie);
+  if (flags & newMovieActive) SetMovieActive_priv(movie, true);
+  ClearMovieChanged_priv(movie);
+  for (const bool complete : {false, true}) ForEachTrack_priv(movie, preloadTrack, complete);
+  if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
+  updateFlashSecurityControlState(movie, (flags & movieIsFromWeb) != 0);
+}
+
+}  // namespace
+
+OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags) {
+  if (!isValid(*movie)) return invalidMovie;
+  movieVisualContextBeginDelayRecalc(*movie, false);
+  initializeFlashSecurityControlState(*movie);
+  KMSecurityPolicy policy = (**movie)->securityPolicy;
+  KMSetMovieProperty_priv(*movie, 'ctxt', 'cops', sizeof policy, &policy);
+  const OSErr error = flags & dontCompleteMedia ? OSErr{noErr} : completeMedia(*movie, flags);
+  if (error == noErr) finish(*movie, flags);
+  movieVisualContextEndDelayRecalc(*movie);
+  if (error == noErr) {
+    callMovieStructureAvailableCallbackIfNecessary(*movie);
+  } else if (!(flags & addToExistingMovie)) {
+    DisposeMovie_priv(*movie);
+    *movie = nullptr;
+  }
+  return error;
+}

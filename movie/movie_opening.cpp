@@ -1,0 +1,131 @@
+#include "movie/movie_opening.h"
+
+#include "editing/editing.h"
+#include "movie/activation.h"
+#include "movie/ask_handler.h"
+#include "movie/data_ref_resolution.h"
+#include "movie/movie_settings.h"
+#include "movie/movie_time.h"
+#include "moviefile/movie_reader.h"
+#include "moviefile/movie_status.h"
+#include "moviefile/opening.h"
+
+namespace {
+
+constexpr OSErr noReadState = -2002;
+constexpr OSErr userCancelled = -128;
+constexpr OSErr refusedByPolicy = -9472;
+constexpr OSErr isTolerated = -2149;  // when a stored movie is read into an empty one
+
+// Opens the stored movie by itself and puts it into the existing one.
+OSErr addMovie(Movie existing, std::uint32_t flags, MovieLocation location) {
+  Movie added = nullptr;
+  const OSErr error = NewMovieFromDataRef_priv(&added, flags, nullptr, location.dataRef, location.type);
+  if (error != noErr || !added) return error;
+  const TimeValue time = GetMovieTime_priv(added, nullptr);
+  TimeValue selectionTime = 0, selectionDuration = 0;
+  GetMovieSelection_priv(added, &selectionTime, &selectionDuration);
+  const bool wasActive = (*existing)->active;
+  SetMovieActive_priv(existing, false);
+  SetMovieTimeScale_priv(existing, (*added)->timeScale);
+  SetMovieSelection_priv(added, 0, 0);
+  AddMovieSelection_priv(existing, added);
+  CopyMovieSettings_priv(added, existing);
+  SetMovieActive_priv(existing, wasActive);
+  SetMovieSelection_priv(existing, selectionTime, selectionDuration);
+  SetMovieTimeValue_priv(existing, time);
+  DisposeMovie_priv(added);
+  return noErr;
+}
+
+OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
+  SetMovieActive_priv(movie, false);
+  const OSErr error = GetPublicMovie_priv(state, movie);
+  if (error != noErr) return error == isTolerated ? OSErr{noErr} : error;
+  invalidateMovieTimeTableValidityInfo(movie);
+  (*movie)->duration = 0;
+  AdjustMovieDuration_priv(movie);
+  return noErr;
+}
+
+void applyOptions(Movie movie, std::uint32_t flags, MovieLocation location) {
+  (*movie)->alternates.autoOff = flags & newMovieDontAutoAlternates;
+  (*movie)->references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
+  (*movie)->clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
+  (*movie)->coverage.dirty = true;
+  if (location.dataRef) SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type);
+}
+
+// Tracks of older files have no numbers, and may count time in a scale of their own.
+void settleTracks(Movie movie) {
+  const std::int32_t count = (*movie)->trackCount;
+  for (std::int32_t i = 0; i < count; ++i) {
+    Track track = (*movie)->tracks[i];
+    if ((*track)->trackID == 0) (*track)->trackID = (*movie)->nextTrackID++;
+  }
+  if (count == 0 || (*(*movie)->tracks[0])->timeScale == 0) return;
+  for (std::int32_t i = 0; i < count; ++i) {
+    const TimeScale scale = (*(*movie)->tracks[i])->timeScale;
+    if (scale == 0 || scale == (*movie)->timeScale) continue;
+    constexpr TimeScale common = 600;
+    SetMovieTimeScale_priv(movie, common);
+    return;
+  }
+}
+
+}  // namespace
+
+OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie, std::uint32_t flags,
+                                      bool* dataRefWasChanged, Handle dataRef, OSType dataRefType,
+                                      const MovieCreationOptions* options) {
+  store(dataRefWasChanged, false);
+  const bool isNew = !(flags & addToExistingMovie);
+  if (!state) {
+    if (isNew) *movie = nullptr;
+    return recorded(noReadState);
+  }
+  const std::uint32_t ownFlags = flags & ~addToExistingMovie;
+  const MovieLocation location{dataRef, dataRefType};
+  state->flags = flags;
+  state->aliasMovie = state->redirected = false;
+  state->readIntoMovie = true;
+
+  if (isNew) {
+    constexpr TimeScale usual = 600;
+    *movie = PrivateNewMovie_priv(state, flags, usual, options);
+    if (!*movie) return static_cast<OSErr>(RGetMoviesError_priv());
+    applyOptions(*movie, flags, location);
+  } else {
+    if (!isValid(*movie)) return invalidMovie;
+    state->flags = ownFlags;
+    state->existingMovie = *movie;
+    if ((*(*movie))->trackCount > 0) {
+      state->readIntoMovie = false;
+      return recorded(addMovie(*movie, ownFlags, location));
+    }
+    if (const OSErr error = readIntoEmptyMovie(*movie, state)) return recorded(error);
+    if (state->aliasMovie || state->redirected) {
+      state->readIntoMovie = false;
+      return noErr;
+    }
+  }
+
+  const bool hasTracks = (**movie)->trackCount > 0;
+  DataRefsFound found;
+  if (hasTracks) {
+    found = resolveDataRefs(*movie, ownFlags, location, options ? options->securityPolicy : nullptr);
+  }
+  OSErr error = found.error;
+  if (error == noErr && hasTracks && !found.any && !(flags & newMovieDontResolveDataRefs)) {
+    error = found.lastFailure == refusedByPolicy ? refusedByPolicy : unresolvedDataRef;
+  }
+  if (error == noErr) {
+    settleTracks(*movie);
+  } else if (isNew) {
+    DisposeMovie_priv(*movie);
+    *movie = nullptr;
+  }
+  store(dataRefWasChanged, found.ownFileChanged);
+  RSetMoviesError_priv(found.firstFailure && error != userCancelled ? found.firstFailure : error);
+  return error;
+}

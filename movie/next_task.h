@@ -1,0 +1,9 @@
+// The next task inside the library. The calls are described in kinemo/next_task.h.
+#pragma once
+
+#include "kinemo/next_task.h"
+
+OSErr KMGetTimeUntilNextTask_priv(TimeValue* duration, TimeScale scale);
+OSErr KMInstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, TimeScale scale,
+                                                 std::uint32_t flags, Word refCon);
+OSErr KMUninstallNextTaskNeededSoonerCallback_priv(KMNextTaskNeededSoonerProc procedure, Word refCon);

@@ -1,0 +1,78 @@
+// Giving a media another handler. What the old one knows of its media goes over to the new one in the form in
+// which it is stored with a movie.
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/ask_handler.h"
+#include "movie/media_handlers.h"
+#include "moviefile/write_target.h"
+
+namespace {
+
+// What the old handler stores: its media information atom, and where its data is.
+struct Saved {
+  OwnedHandle dataRef;
+  OSType dataRefType = 0;
+  OwnedHandle atom;
+  std::uint32_t atomSize = 0;
+};
+
+OSErr save(ComponentInstance handler, Saved* saved) {
+  OSErr error = noErr;
+  saved->atom.reset(QRMemNewHandle(0, &error));
+  // A media need not have any data.
+  MediaGetDataRefBlob(handler, 1, saved->dataRef.out(), &saved->dataRefType, nullptr);
+  PublicMovieWriteState state{};
+  state.buffer = saved->atom;
+  if (error == noErr) error = SetUpPutPartials_priv(&state, false, 0);
+  if (error == noErr) error = static_cast<OSErr>(MediaPutMediaInfoAtom(handler, &state));
+  if (error == noErr) error = CleanupPutPartials_priv(&state);
+  saved->atomSize = state.offset;
+  return error;
+}
+
+OSErr restore(ComponentInstance handler, Media media, const Saved& saved) {
+  PublicMovieReadState state{};
+  state.buffer = saved.atom;
+  state.dataEnd = saved.atomSize;
+  state.fillProc = getNoDataMH;
+  return static_cast<OSErr>(MediaGetMediaInfoAtom(handler, &state, media));
+}
+
+OSErr setHandler(Media media, Component component) {
+  ComponentDescription description{};
+  if (const OSErr error = GetComponentInfo(component, &description, nullptr)) return error;
+  constexpr OSErr wrongType = -2005;
+  if (description.type != 'mhlr') return wrongType;
+  OwnedInstance handler;
+  if (OpenAComponent(component, handler.out()) != noErr) return handlerNotOpened;
+
+  const ComponentInstance old = (*media)->handler;
+  Saved saved;
+  OSErr error = old ? save(old, &saved) : OSErr{noErr};
+  if (error == noErr) {
+    error = static_cast<OSErr>(MediaHandlerInit(handler, media, saved.dataRef, saved.dataRefType));
+  }
+  if (error == noErr && old) error = restore(handler, media, saved);
+  if (error != noErr) return error;
+
+  (*media)->handler = handler.release();
+  if (old) CloseComponent(old);
+  error = CallMediaGetMovieComplete(media, 0);
+  if (error != noErr) return error;
+  Track track = (*media)->track;
+  Movie movie = (*track)->movie;
+  sendAudioContextToMediaHandler(movie, track, media);
+  const bool enabled = (*track)->versionFlags & trackEnabled && (*movie)->active;
+  return static_cast<OSErr>(MediaEnable((*media)->handler, enabled));
+}
+
+}  // namespace
+
+OSErr getNoDataMH(PublicMovieReadState*, std::uint32_t) {
+  constexpr OSErr noMoreData = -2002;
+  return noMoreData;
+}
+
+OSErr SetMediaHandler_priv(Media media, Component component) {
+  return isValid(media) ? recorded(setHandler(media, component)) : invalidMedia;
+}

@@ -1,0 +1,237 @@
+#include "kinemo/track_state_cache.h"
+
+#include <algorithm>
+#include <new>
+#include <vector>
+
+#include "foundation/mutexes.h"
+#include "host/mirel/runtime.h"
+#include "host/mirel/string.h"
+#include "kinemo/arithmetic.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/movie_time.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+
+namespace {
+
+struct Edit {
+  TimeValue64 start;
+  TimeValue mediaTime;  // -1: nothing plays
+  Fixed rate;
+};
+
+// What was copied of the movie, the track and the media. The mutex guards all of it.
+struct TrackState {
+  KMMLMutex* mutex = KMMLCreateMutex();
+  Track track = nullptr;
+  std::uint32_t operations = 0;
+
+  ComponentInstance handler = nullptr;
+  TimeBase timeBase = nullptr;
+  TimeValue movieDuration = 0;
+  TimeScale movieTimeScale = 0, mediaTimeScale = 0;
+  TimeValue mediaDisplayEnd = 0;
+  MovieType::Segment segment{-1, 0};
+
+  // These are looked at anew when the track has changed since.
+  bool isCurrent = false;
+  std::uint32_t trackSeed = 0;
+  TimeValue trackDuration = 0;
+  bool editsAreValid = false;
+  std::vector<Edit> edits;
+  bool samplesAreValid = false;
+  Word samples;  // the handler's own cache
+
+  ~TrackState() {
+    if (samples != Word()) MediaDisposeMediaStateCache(handler, samples);
+    KMMLDestroyMutex(mutex);
+  }
+
+  OSErr refresh();
+  OSErr refreshSamples();
+  OSErr refreshEdits();
+  TimeValue64 mediaTimeAt(TimeValue64 time) const;
+};
+
+OSErr TrackState::refresh() {
+  if (!track || !*track) return invalidTrack;
+  const Movie movie = (*track)->movie;
+  const Media media = (*track)->media;
+  const ComponentInstance newHandler = media ? (*media)->handler : nullptr;
+  if (newHandler != handler) {
+    // A handler takes what it made with it.
+    samples = {};
+    isCurrent = false;
+  }
+  handler = newHandler;
+  movieDuration = (*movie)->duration;
+  movieTimeScale = (*movie)->timeScale;
+  timeBase = GetMovieTimeBase_priv(movie);
+  mediaTimeScale = media ? (*media)->timeScale : 0;
+  mediaDisplayEnd = media ? static_cast<TimeValue>((*media)->displayEndTime) : 0;
+  segment = (*movie)->activeSegment;
+  if (isCurrent && trackSeed == (*track)->seed) return noErr;
+
+  trackDuration = (*track)->duration;
+  isCurrent = false;
+  OSErr error = operations & trackStateFindsSamples ? refreshSamples() : OSErr{noErr};
+  const OSErr editError = operations & trackStateMapsTrackTimes ? refreshEdits() : OSErr{noErr};
+  if (error == noErr) error = editError;
+  isCurrent = error == noErr;
+  trackSeed = (*track)->seed;
+  return error;
+}
+
+OSErr TrackState::refreshSamples() {
+  const ComponentResult result = samples == Word() ? MediaNewMediaStateCache(handler, 1, &samples)
+                                                   : MediaRefreshMediaStateCache(handler, samples);
+  samplesAreValid = result == noErr;
+  return static_cast<OSErr>(result);
+}
+
+OSErr TrackState::refreshEdits() {
+  editsAreValid = false;
+  edits.clear();
+  try {
+    edits.reserve(static_cast<std::size_t>((*track)->edits.count));
+  } catch (const std::bad_alloc&) {
+    return memFullErr;
+  }
+  TimeValue64 start = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    edits.push_back({start, edit.mediaTime, edit.mediaRate});
+    start += edit.trackDuration;
+  }
+  editsAreValid = true;
+  return noErr;
+}
+
+// The media time that plays at a time of the movie, or -1.
+TimeValue64 TrackState::mediaTimeAt(TimeValue64 time) const {
+  const bool canPlay = segment.start >= 0 ? time >= segment.start && time < segment.end : time >= 0;
+  if (!canPlay || time >= trackDuration || edits.empty()) return -1;
+  const Edit& edit = *(std::upper_bound(edits.begin(), edits.end(), time,
+                                        [](TimeValue64 t, const Edit& next) { return t < next.start; }) -
+                       1);
+  if (edit.mediaTime < 0) return -1;
+  constexpr Fixed normalRate = 0x10000;
+  wide offset = convertedToScale(time - edit.start, movieTimeScale, mediaTimeScale);
+  std::uint32_t remainder = 0;
+  if (edit.rate != 0 && edit.rate != normalRate) CompMulDivTrunc(&offset, edit.rate, normalRate, &remainder);
+  return std::min<TimeValue64>(edit.mediaTime + offset, mediaDisplayEnd - TimeValue64{1});
+}
+
+}  // namespace
+
+struct OpaqueKMTrackStateCache : MRObject {
+  TrackState* state;
+};
+
+namespace {
+
+void finalize(void* cache) { delete static_cast<KMTrackStateCache>(cache)->state; }
+
+MRStringRef copyFormattingDescription(MRTypeRef object, MRDictionaryRef) {
+  const TrackState& state = *static_cast<const OpaqueKMTrackStateCache*>(object)->state;
+  return MRStringCreateWithFormat(
+      nullptr, nullptr, MRLiteral("[KMTrackStateCache: track: %p, operations: 0x%lx]"),
+      static_cast<void*>(state.track), static_cast<unsigned long>(state.operations));
+}
+
+MRStringRef copyDebugDescription(MRTypeRef object) {
+  const auto* cache = static_cast<const OpaqueKMTrackStateCache*>(object);
+  return MRStringCreateWithFormat(
+      nullptr, nullptr, MRLiteral("<KMTrackStateCache %p [%p]>{track: %p, operations: 0x%lx}"), object,
+      static_cast<const void*>(cache->allocator), static_cast<void*>(cache->state->track),
+      static_cast<unsigned long>(cache->state->operations));
+}
+
+constexpr MRRuntimeClass trackStateCacheClass{.name = "KMTrackStateCache",
+                                              .finalize = finalize,
+                                              .copyFormattingDescription = copyFormattingDescription,
+                                              .copyDebugDescription = copyDebugDescription};
+
+// Asks the media handler's cache for a sample or its time; either address may be NULL.
+OSErr findSample(KMTrackStateCache cache, std::int64_t displayTime, std::int32_t* sampleNum,
+                 std::int32_t* sampleTime, std::int64_t* result) {
+  if (!cache || !result) return paramErr;
+  TrackState& state = *cache->state;
+  if (!(state.operations & trackStateFindsSamples)) return trackStateNotRequested;
+  const MutexHold hold(state.mutex);
+  if (!state.samplesAreValid) return trackStateNotValid;
+  const auto error = static_cast<OSErr>(MediaMediaStateCacheMediaTimeToSampleNum(
+      state.handler, state.samples, &displayTime, sampleNum, sampleTime, nullptr));
+  if (error == noErr) *result = sampleNum ? *sampleNum : *sampleTime;
+  return error;
+}
+
+}  // namespace
+
+MRTypeID KMTrackStateCacheGetTypeID() {
+  static const MRTypeID type = MRRuntimeRegisterClass(&trackStateCacheClass);
+  return type;
+}
+
+OSErr KMTrackStateCacheCreate(MRAllocatorRef allocator, Track track, std::uint32_t operations,
+                              KMTrackStateCache* cache) {
+  constexpr std::uint32_t all = trackStateMapsTrackTimes | trackStateFindsSamples;
+  if (!cache || !track || operations & ~all) return paramErr;
+  *cache = createInstance<OpaqueKMTrackStateCache>(allocator, KMTrackStateCacheGetTypeID());
+  if (!*cache) return memFullErr;
+  TrackState* state = (*cache)->state = new (std::nothrow) TrackState;
+  OSErr error = memFullErr;
+  if (state) {
+    state->track = track;
+    state->operations = operations;
+    error = KMTrackStateCacheRefresh(*cache);
+  }
+  if (error == noErr) return noErr;
+  KMTrackStateCacheRelease(*cache);
+  *cache = nullptr;
+  return error;
+}
+
+KMTrackStateCache KMTrackStateCacheRetain(KMTrackStateCache cache) { return MRRetain(cache); }
+void KMTrackStateCacheRelease(KMTrackStateCache cache) { MRRelease(cache); }
+
+OSErr KMTrackStateCacheRefresh(KMTrackStateCache cache) {
+  if (!cache) return paramErr;
+  const MutexHold hold(cache->state->mutex);
+  return cache->state->refresh();
+}
+
+OSErr KMTrackStateTrackTimeToMediaDisplayTime(KMTrackStateCache cache, const TimeRecord* trackTime,
+                                              std::int64_t* mediaTime) {
+  if (!cache || !mediaTime) return paramErr;
+  const TrackState& state = *cache->state;
+  if (!(state.operations & trackStateMapsTrackTimes)) return trackStateNotRequested;
+  const MutexHold hold(state.mutex);
+  if (!state.editsAreValid) return trackStateNotValid;
+  TimeRecord time{};
+  if (trackTime) {
+    time = *trackTime;
+    ConvertTimeScale_priv(&time, state.movieTimeScale);
+  } else {
+    GetTimeBaseTime_priv(state.timeBase, state.movieTimeScale, &time);
+    // At its end the movie still shows what comes last.
+    if (static_cast<TimeValue>(time.value) == state.movieDuration) --time.value;
+  }
+  *mediaTime = state.mediaTimeAt(time.value);
+  return noErr;
+}
+
+OSErr KMTrackStateMediaDisplayTimeToSampleNum(KMTrackStateCache cache, std::int64_t displayTime,
+                                              std::int64_t* sampleNum) {
+  std::int32_t number = 0;
+  return findSample(cache, displayTime, &number, nullptr, sampleNum);
+}
+
+OSErr KMTrackStateMediaDisplayTimeToSampleTime(KMTrackStateCache cache, std::int64_t displayTime,
+                                               std::int64_t* sampleTime) {
+  std::int32_t time = 0;
+  return findSample(cache, displayTime, nullptr, &time, sampleTime);
+}
