@@ -1,3 +1,4 @@
+#include "pending/moviefile.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "movie/records.h"
@@ -30,7 +31,10 @@ KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return policy
 void KMSecurityPolicyRelease(KMSecurityPolicy) {}
 OSErr KMSecurityPolicySetProperty(KMSecurityPolicy, OSType, OSType, std::uint32_t, const void*) { return 0; }
 
-OSErr GetPublicMovie_priv(PublicMovieReadState*, Movie) { return 0; }
+std::function<OSErr(PublicMovieReadState*, Movie)> storedMovie;
+OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie) {
+  return storedMovie ? storedMovie(state, movie) : OSErr{0};
+}
 void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}
 void notifyTimeTablesOfRateOrTimeChange(Movie) {}

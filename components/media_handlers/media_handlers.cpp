@@ -8,6 +8,7 @@
 #include "handler.h"
 #include "host/memory.h"
 #include "kinemo/media.h"
+#include "storing.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ constexpr ComponentOperation lifeOperations[] = {
 };
 
 std::vector<ComponentOperation> allOperations() {
-  std::vector<ComponentOperation> all;
+  std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
   for (Operations table : {Operations{lifeOperations}, mediaOperations, dataOperations, findingOperations,
                            addingOperations, readingOperations, stateCacheOperations}) {
     all.insert(all.end(), table.begin(), table.end());

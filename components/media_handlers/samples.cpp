@@ -15,16 +15,6 @@ OSErr sampleNumToDecodeTime(void* samples, std::uint32_t sampleNum, STSampleInfo
   return KMSampleTableSampleNumToDecodeTime(static_cast<Samples*>(samples)->table(), sampleNum, info);
 }
 
-// The entries of a table, for loops.
-struct Entries {
-  const KMSampleTableEntry* first;
-  std::uint32_t count;
-  explicit Entries(KMSampleTable table)
-      : first(KMSampleTableGetEntriesPtr(table, nullptr)), count(KMSampleTableGetNumberOfEntries(table)) {}
-  const KMSampleTableEntry* begin() const { return first; }
-  const KMSampleTableEntry* end() const { return first + count; }
-};
-
 bool isSync(const KMSampleTableEntry& entry) { return !(entry.sampleFlags & sampleIsNotSync); }
 
 }  // namespace
@@ -39,16 +29,14 @@ Samples::Samples() {
 OSErr Samples::copyFrom(const Samples& source) {
   if (!table_) return memFullErr;
   setTimeScale(KMSampleTableGetTimeScale(source.table_));
-  const Entries entries(source.table_);
-  const OSErr error = add({entries.begin(), entries.end()}, nullptr);
+  const OSErr error = add(source.entries(), nullptr);
   times_ = source.times_;
   return error;
 }
 
 void Samples::setTimeScale(TimeScale scale) {
   if (scale < 1 || scale == KMSampleTableGetTimeScale(table_)) return;
-  const Entries entries(table_);
-  const std::vector<KMSampleTableEntry> before(entries.begin(), entries.end());
+  const std::vector<KMSampleTableEntry> before(entries().begin(), entries().end());
   KMSampleTableSetTimeScale(table_, scale);
   std::uint32_t index = 0;
   for (const KMSampleTableEntry& entry : before) {
@@ -146,7 +134,7 @@ std::int64_t Samples::syncSampleAtOrBefore(std::int64_t sampleNum) const {
 
 std::int64_t Samples::syncSampleCount() const {
   std::int64_t count = 0;
-  for (const KMSampleTableEntry& entry : Entries(table_)) {
+  for (const KMSampleTableEntry& entry : entries()) {
     if (::isSync(entry)) count += entry.numberOfSamples;
   }
   return count;
@@ -156,8 +144,8 @@ std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount)
   std::int64_t size = 0;
   Run run;
   if (sampleCount < 1 || find(firstSample, &run)) return 0;
-  for (const KMSampleTableEntry* end = Entries(table_).end(); sampleCount > 0 && run.entry != end;
-       run = {run.entry + 1, 0}) {
+  for (const KMSampleTableEntry* end = entries().data() + entries().size();
+       sampleCount > 0 && run.entry != end; run = {run.entry + 1, 0}) {
     const std::int64_t taken = std::min(sampleCount, run.samplesLeft());
     // A whole run has all of its bytes, also those that do not divide evenly.
     size += taken == run.entry->numberOfSamples ? run.entry->dataSize : taken * run.sizePerSample();
@@ -208,7 +196,7 @@ void Samples::setPreferredChunkSize(std::int32_t size) {
 const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
   const std::int64_t limit = std::max(preferredChunkSize_, 1);
-  for (const KMSampleTableEntry& entry : Entries(table_)) {
+  for (const KMSampleTableEntry& entry : entries()) {
     Run run{&entry, 0};
     const std::int64_t size = run.sizePerSample();
     while (run.samplesLeft() > 0) {

@@ -34,6 +34,10 @@ class Samples {
 
   KMSampleTable table() const { return table_; }
   std::int64_t count() const { return KMSampleTableGetNumberOfSamples(table_); }
+  // Until the table changes.
+  std::span<const KMSampleTableEntry> entries() const {
+    return {KMSampleTableGetEntriesPtr(table_, nullptr), KMSampleTableGetNumberOfEntries(table_)};
+  }
 
   // Takes over the samples of another media, without their descriptions, into one that has none.
   OSErr copyFrom(const Samples& source);
@@ -68,6 +72,8 @@ class Samples {
   // Each answers whether there was anything to do.
   OSErr extendDecodeDurationToDisplayEnd(bool* changed);
   bool endDisplayWithDecoding();
+  // As it was stored; adding samples works it out anew.
+  void setDisplayEnd(std::int64_t time) { times_.displayEnd = time; }
 
   // --- Chunks, from 1
   const std::vector<Chunk>& chunks();

@@ -5,27 +5,11 @@
 
 #include "host/memory.h"
 #include "kinemo/media_data.h"
+#include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
 #include "tests/movie/test_handler.h"
 
 namespace {
-
-// A description of samples that lie in one of the media's data references.
-class Description {
- public:
-  explicit Description(std::int16_t dataRefIndex = 1, OSType format = 'fmt ')
-      : handle_(QRMemNewHandleClear(sizeof(SampleDescription))) {
-    (*get())->size = sizeof(SampleDescription);
-    (*get())->format = format;
-    (*get())->dataRefIndex = dataRefIndex;
-  }
-  SampleDescriptionHandle get() const { return reinterpret_cast<SampleDescriptionHandle>(Handle{handle_}); }
-  operator SampleDescriptionHandle() const { return get(); }
-  const SampleDescription& operator*() const { return **get(); }
-
- private:
-  OwnedHandle handle_;
-};
 
 struct PlainSample {
   std::int64_t offset, size, duration, displayOffset, decodeTime;

@@ -37,7 +37,19 @@ OSErr getLatency(Word, TimeRecord* latency) {
   *latency = handler_->latency;
   return noErr;
 }
-OSErr getMovieComplete(Word, Word) { return noErr; }
+OSErr getMovieComplete(Word, const MediaMovieCompleteRecord* record) {
+  handler_->movieComplete = *record;
+  note("complete");
+  return handler_->completeError;
+}
+OSErr loadIntoRam(Word, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  note("load" + std::to_string(time) + "+" + std::to_string(duration) + (flags & 0x20000000 ? "first" : ""));
+  return handler_->loadError;
+}
+OSErr loadIntoRamComplete(Word) { return note("loaded"); }
+OSErr setActiveSegment(Word, TimeValue start, TimeValue end) {
+  return note("segment" + std::to_string(start) + "-" + std::to_string(end));
+}
 OSErr sampleOfID(Word, std::int32_t id, std::int32_t* sample) {
   *sample = 1;
   return id == 7 ? noErr : noSuchSample;
@@ -61,6 +73,9 @@ constexpr ComponentOperation operations[] = {
     {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
     {MediaGetClockSelector, receiveCall<getClock>},
     {MediaGetLatencySelector, receiveCall<getLatency>},
+    {MediaLoadIntoRamSelector, receiveCall<loadIntoRam>},
+    {MediaLoadIntoRamCompleteSelector, receiveCall<loadIntoRamComplete>},
+    {MediaSetActiveSegmentSelector, receiveCall<setActiveSegment>},
     {MediaGetMovieCompleteSelector, receiveCall<getMovieComplete>},
     {MediaSampleIDToSampleNumberSelector, receiveCall<sampleOfID>},
     {MediaSampleNumToMediaTimeSelector, receiveCall<timeOfSample>},

@@ -9,6 +9,7 @@
 #include "host/components.h"
 #include "kinemo/library.h"
 #include "kinemo/media.h"
+#include "kinemo/media_handlers.h"
 #include "kinemo/movies.h"
 #include "kinemo/tracks.h"
 
@@ -25,6 +26,9 @@ class TestHandler {
   OSErr cloneError = noErr;
   ComponentInstance clock = nullptr;  // what it answers to whoever asks for a clock
   TimeRecord latency{0, 1000, nullptr};
+  OSErr completeError = noErr;
+  OSErr loadError = noErr;
+  MediaMovieCompleteRecord movieComplete{};          // the last one
   std::int32_t sampleStart = 0, sampleDuration = 0;  // of the sample with ID 7
 };
 

@@ -66,7 +66,7 @@ TEST(Tracks, TellTheirMediaWhetherTheyAreEnabled) {
   TestHandler handler;
   TestMovie movie(newMovieActive);
   Track track = movie.addMedia();
-  EXPECT_EQ(handler.told(), "enable");
+  EXPECT_EQ(handler.told(), "complete segment0-0 enable");
   EXPECT_TRUE(GetOriginalTrackEnabled(track));
   SetTrackEnabled(track, false);
   SetTrackEnabled(track, false);

@@ -20,7 +20,7 @@ KINEMO_CALL(   13, MediaPerformance,                              Word)
 KINEMO_CALL(   14, MediaDimensionChanged,                         Word, Word)               // width, height
 KINEMO_CALL(   15, MediaClipChanged,                              Word, Word)               // region, &the handler keeps the region
 KINEMO_CALL(   16, MediaMatrixChanged,                            Word)                     // *matrix
-KINEMO_CALL(   17, MediaSetPreferredChunkSize,                    Word, Word)
+KINEMO_CALL(   17, MediaSetPreferredChunkSize,                    Word, Word)               // size, 0
 KINEMO_CALL(   18, MediaGWorldChanged,                            Word, Word)               // port, device
 KINEMO_CALL(   19, MediaGetDataRefBlob,                           std::int16_t, Word, Word, Word)  // index, &data reference, &type, &attributes
 KINEMO_CALL(   20, MediaSetDataRefBlob,                           std::int16_t, Word, Word)  // index, data reference, type
@@ -35,10 +35,10 @@ KINEMO_CALL(   28, MediaSampleNumToMediaTime,                     Word, Word, Wo
 KINEMO_CALL(   29, MediaMediaTimeToSampleNum,                     Word, Word, Word, Word)   // time, &sample, &time of the sample, &duration
 KINEMO_CALL(   30, MediaAddSample,                                Word, Word, Word, Word, Word, Word, std::int16_t, Word)  // data handle, offset, size, duration, description, count, flags, &time
 KINEMO_CALL(   31, MediaAddSampleReference,                       Word, Word, Word, Word, Word, std::int16_t, Word)  // offset, size, duration, description, count, flags, &time
-KINEMO_CALL(   32, MediaGetSample,                                Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(   33, MediaGetSampleReference,                       Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(   32, MediaGetSample,                                Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // data handle or NULL, largest size or 0, &size, time, &time of the sample, &duration, description handle or NULL, &its index, most samples or 0, &count, &flags
+KINEMO_CALL(   33, MediaGetSampleReference,                       Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // &offset, &size, time, &time of the sample, &duration, description handle or NULL, &its index, most samples or 0, &count, &flags
 KINEMO_CALL(   34, MediaGetDataSize,                              Word, Word, Word)
-KINEMO_CALL(   35, MediaNextInterestingTime,                      std::int16_t, Word, Word, Word, Word, Word, Word)  // flags, time, rate, &next, ...
+KINEMO_CALL(   35, MediaNextInterestingTime,                      std::int16_t, Word, Word, Word, Word, Word, Word)  // flags, time, rate, &next or -1, 0, 0, 0
 KINEMO_CALL(   36, MediaFindFirstKeySampleTime,                   Word, Word)               // time, &time of the key sample
 KINEMO_CALL(   37, MediaGetMediaInfoAtom,                         Word, Word)               // read state, media
 KINEMO_CALL(   38, MediaPutMediaInfoAtom,                         Word)                     // write state
@@ -74,11 +74,11 @@ KINEMO_CALL(   67, MediaGetSrcSpatialRgn,                         Word, Word)   
 KINEMO_CALL(   68, MediaSetPlayHints,                             Word, Word)               // flags, mask
 KINEMO_CALL(   69, MediaGetPlayHints,                             Word)
 KINEMO_CALL(   70, MediaGetMediaInfoAtomList,                     Word, Word, std::int16_t, Word)
-KINEMO_CALL(   71, MediaGetPreferredChunkSize,                    Word, Word)
+KINEMO_CALL(   71, MediaGetPreferredChunkSize,                    Word, Word)               // &size, 0
 KINEMO_CALL(   72, MediaSetSampleDescription,                     Word, Word)               // index, description
 KINEMO_CALL(   73, MediaAddSampleReferencesS,                     Word, std::int16_t, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(   74, MediaGetSampleReferencesS,                     Word, Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(   75, MediaAddSampleReferences,                      Word, Word, Word, Word)
+KINEMO_CALL(   74, MediaGetSampleReferencesS,                     Word, Word, Word, Word, Word, Word, Word, Word, Word)  // time, &time of the sample, description handle or NULL, &its index, most samples or 0, longest duration or 0, room, records (SampleRef32Record), &count
+KINEMO_CALL(   75, MediaAddSampleReferences,                      Word, Word, Word, Word)   // description, count, *records (SampleRef32Record), &time
 KINEMO_CALL(   76, MediaGetScheduleAheadTime,                     Word)
 KINEMO_CALL(   77, MediaGetPropertyAtom,                          Word)                     // &atom container
 KINEMO_CALL(   78, MediaSetPropertyAtom,                          Word)                     // atom container
@@ -87,12 +87,12 @@ KINEMO_CALL(   80, MediaGetMediaMatrix,                           Word, Word)   
 KINEMO_CALL(   81, MediaTrackInputMapChanged,                     Word)                     // input map
 KINEMO_CALL(   82, MediaReferencesChanged)
 KINEMO_CALL(   83, MediaSetSoundLocalization,                     Word)                     // settings or NULL
-KINEMO_CALL(   84, MediaSetSampleID,                              Word, Word)
-KINEMO_CALL(   85, MediaGetSampleID,                              Word, Word)
-KINEMO_CALL(   86, MediaSampleIDToSampleNumber,                   Word, Word)
+KINEMO_CALL(   84, MediaSetSampleID,                              Word, Word)               // sample, ID
+KINEMO_CALL(   85, MediaGetSampleID,                              Word, Word)               // sample, &ID
+KINEMO_CALL(   86, MediaSampleIDToSampleNumber,                   Word, Word)               // ID, &sample
 KINEMO_CALL(   87, MediaMakeMediaTimeTablePriv,                   Word, Word, Word, Word, std::int16_t, std::int16_t, Word)
 KINEMO_CALL(   88, MediaGetDataSize64,                            Word, Word, Word)         // start, duration, &size
-KINEMO_CALL(   89, MediaGetSampleReferencesS64,                   Word, Word, Word, Word, Word, Word, Word, Word, Word)  // time, &time of the sample, description handle or NULL, &its index, longest duration, ..., room, records, &count
+KINEMO_CALL(   89, MediaGetSampleReferencesS64,                   Word, Word, Word, Word, Word, Word, Word, Word, Word)  // time, &time of the sample, description handle or NULL, &its index, most samples or 0, longest duration or 0, room, records (SampleRefRecord), &count
 KINEMO_CALL(   90, MediaGetLoadState,                             Word)                     // &state
 KINEMO_CALL(   91, MediaGetLatency,                               Word)                     // &latency (TimeRecord)
 KINEMO_CALL(   92, MediaGetPrivateInfo,                           Word, Word, Word)
@@ -104,19 +104,19 @@ KINEMO_CALL(   99, MediaSetVisualContext,                         Word)         
 KINEMO_CALL(  100, MediaGetVisualContext,                         Word)
 KINEMO_CALL(  101, MediaSetParentAudioContext,                    Word)                     // audio context or NULL
 KINEMO_CALL(  102, MediaGetAudioContext,                          Word)
-KINEMO_CALL(  103, MediaSampleNumToDecodeTime,                    Word, Word, Word)
-KINEMO_CALL(  104, MediaMediaDecodeTimeToSampleNum,               Word, Word, Word, Word)
-KINEMO_CALL(  105, MediaSampleNumToDisplayTime,                   Word, Word, Word)
-KINEMO_CALL(  106, MediaMediaDisplayTimeToSampleNum,              Word, Word, Word, Word)
-KINEMO_CALL(  107, MediaNextInterestingTime64,                    std::uint8_t, std::int16_t, Word, Word, Word, Word, Word, Word)  // 0 decode or 1 display times, flags, *time, rate, &next, ...
-KINEMO_CALL(  108, MediaCopyMutableSampleTable,                   Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(  109, MediaAddSampleTable,                           Word, std::int16_t, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(  103, MediaSampleNumToDecodeTime,                    Word, Word, Word)         // sample, &time (64 bits), &duration
+KINEMO_CALL(  104, MediaMediaDecodeTimeToSampleNum,               Word, Word, Word, Word)   // *time, &sample (32 bits), &time of the sample, &duration
+KINEMO_CALL(  105, MediaSampleNumToDisplayTime,                   Word, Word, Word)         // sample, &time (64 bits), &duration
+KINEMO_CALL(  106, MediaMediaDisplayTimeToSampleNum,              Word, Word, Word, Word)   // *time, &sample (32 bits), &time of the sample, &duration
+KINEMO_CALL(  107, MediaNextInterestingTime64,                    std::uint8_t, std::int16_t, Word, Word, Word, Word, Word, Word)  // 0 decode or 1 display times, flags, *time, rate, &next or -1, 0, 0, 0
+KINEMO_CALL(  108, MediaCopyMutableSampleTable,                   Word, Word, Word, Word, Word, Word, Word, Word)  // *time, &time of the first sample, description handle or NULL, &its index, most samples or 0, *longest duration or 0, most entries or 0, &new table
+KINEMO_CALL(  109, MediaAddSampleTable,                           Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // as MediaSTAddSampleTable
 KINEMO_CALL(  110, MediaGrout,                                    Word, Word)
-KINEMO_CALL(  111, MediaAddSampleB,                               Word, Word, Word, Word, Word, Word, Word, std::int16_t, Word)
+KINEMO_CALL(  111, MediaAddSampleB,                               Word, Word, Word, Word, Word, Word, Word, std::int16_t, Word)  // data, size, *duration, *display offset, description, count, sample flags, flags, &time
 KINEMO_CALL(  112, MediaGetDecodeDataSize64,                      Word, Word, Word)
 KINEMO_CALL(  113, MediaGetDisplayDataSize64,                     Word, Word, Word)         // start, duration, &size
-KINEMO_CALL(  114, MediaGetSampleB,                               Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(  115, MediaGetSampleBAsHandle,                       Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(  114, MediaGetSampleB,                               Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // buffer or NULL, its size, &size, *time, &time of the sample, &duration, &display offset, description handle or NULL, &its index, most samples or 0, &count, &flags
+KINEMO_CALL(  115, MediaGetSampleBAsHandle,                       Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // data handle, largest size or 0, then as MediaGetSampleB
 KINEMO_CALL(  116, MediaSetForceSrcCopyTransferMode,              bool)                     // forced
 KINEMO_CALL(  117, MediaNewMediaStateCache,                       Word, Word)               // flags, &cache
 KINEMO_CALL(  118, MediaDisposeMediaStateCache,                   Word)                     // cache
@@ -145,10 +145,10 @@ KINEMO_CALL( 1293, MediaSetDimensions,                            Word, Word)
 KINEMO_CALL( 1294, MediaSetClip,                                  Word)
 KINEMO_CALL( 1295, MediaSetMatrix,                                Word)
 KINEMO_CALL( 1296, MediaGetTrackOpaque,                           Word)
-KINEMO_CALL( 1297, MediaSetGraphicsMode,                          Word, Word)
+KINEMO_CALL( 1297, MediaSetGraphicsMode,                          Word, Word)               // mode, *colour
 KINEMO_CALL( 1298, MediaGetGraphicsMode,                          Word, Word)               // &mode, &colour
 KINEMO_CALL( 1299, MediaGSetVolume,                               std::int16_t)
-KINEMO_CALL( 1300, MediaSetSoundBalance,                          std::int16_t)
+KINEMO_CALL( 1300, MediaSetSoundBalance,                          std::int16_t)             // balance
 KINEMO_CALL( 1301, MediaGetSoundBalance,                          Word)                     // &balance
 KINEMO_CALL( 1302, MediaGetNextBoundsChange,                      Word)
 KINEMO_CALL( 1303, MediaGetSrcRgn,                                Word, Word)

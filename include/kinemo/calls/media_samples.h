@@ -10,8 +10,8 @@ KINEMO_CALL(  771, MediaSTUseSampleTable,                         Word)
 KINEMO_CALL(  772, MediaSTGetNumChunks,                           Word)                     // &count
 KINEMO_CALL(  773, MediaSTMediaTimeToSampleNum,                   Word, Word)
 KINEMO_CALL(  774, MediaSTSampleNumToMediaTime,                   Word, Word)
-KINEMO_CALL(  775, MediaSTSampleNumToChunkInfo,                   Word, Word)
-KINEMO_CALL(  776, MediaSTChunkNumToChunkInfo,                    Word, Word)
+KINEMO_CALL(  775, MediaSTSampleNumToChunkInfo,                   Word, Word)               // sample, &MediaChunkInfo
+KINEMO_CALL(  776, MediaSTChunkNumToChunkInfo,                    Word, Word)               // chunk, &MediaChunkInfo
 KINEMO_CALL(  777, MediaSTSampleNumToSyncSamples,                 Word, std::int16_t, Word, Word, Word)
 KINEMO_CALL(  778, MediaSTNumSyncSamples,                         Word)                     // &count
 KINEMO_CALL(  779, MediaSTSampleNumToNextDescription,             Word, Word, std::int16_t, Word)
@@ -36,7 +36,7 @@ KINEMO_CALL(  797, MediaSTGetMinMaxOffsets,                       std::int16_t, 
 KINEMO_CALL(  798, MediaSTSampleNumToShadowSyncs,                 Word, std::int16_t, Word, Word, Word, Word)
 KINEMO_CALL(  799, MediaSTSetSampleDescription,                   Word, Word)
 KINEMO_CALL(  800, MediaSTGetSampleQuanta,                        Word, Word)               // time, &quanta
-KINEMO_CALL(  801, MediaSTAddSampleReferencesS64,                 Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // description, flags, &time, ..., ..., index of the last one, *records, &added
+KINEMO_CALL(  801, MediaSTAddSampleReferencesS64,                 Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // description, flags, &time, &its index or NULL, index of the first record, of the last one, *records, &added
 KINEMO_CALL(  802, MediaSTGetSampleReferencesS64,                 Word, Word, Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(  803, MediaSTGetChunkDataHandler,                    Word, Word)               // chunk, &data handler
 KINEMO_CALL(  804, MediaSTAddSampleReferences64,                  Word, Word, Word, Word)
@@ -44,20 +44,20 @@ KINEMO_CALL(  805, MediaSTAdjustSizeOfSamples,                    Word, Word, Wo
 KINEMO_CALL(  806, MediaSTSampleDescriptionB2N,                   Word)
 KINEMO_CALL(  807, MediaSTSampleDescriptionN2B,                   Word)
 KINEMO_CALL(  808, MediaSTGetSizeOfSamples64,                     Word, Word, Word)         // first sample, count, &size
-KINEMO_CALL(  809, MediaSTGetChunkOffset64Size,                   Word, Word, Word)
+KINEMO_CALL(  809, MediaSTGetChunkOffset64Size,                   Word, Word, Word)         // chunk, &offset (64 bits), &size (32 bits)
 KINEMO_CALL(  810, MediaSTGetCachedMinMaxOffsets,                 Word, Word, Word)
 KINEMO_CALL(  811, MediaSTSampleTableSync,                        Word, Word, Word)
 KINEMO_CALL(  812, MediaSTGetKMListRootElement,                   Word)
 KINEMO_CALL(  813, MediaSTGetSampleQuantaAdjustment,              Word, Word, Word)
-KINEMO_CALL(  814, MediaSTDecodeTimeToSampleNum,                  Word, Word)
-KINEMO_CALL(  815, MediaSTSampleNumToDecodeTime,                  Word, Word)
-KINEMO_CALL(  816, MediaSTDisplayTimeToSampleNum,                 Word, Word, Word, Word)
-KINEMO_CALL(  817, MediaSTSampleNumToDisplayTime,                 Word, Word, Word, Word)
-KINEMO_CALL(  818, MediaSTSampleNumToNextDisplayTime,             Word, std::int16_t, Word, Word)
+KINEMO_CALL(  814, MediaSTDecodeTimeToSampleNum,                  Word, Word)               // *time, &STSampleInfo
+KINEMO_CALL(  815, MediaSTSampleNumToDecodeTime,                  Word, Word)               // sample, &STSampleInfo
+KINEMO_CALL(  816, MediaSTDisplayTimeToSampleNum,                 Word, Word, Word, Word)   // *time, &STSampleInfo, &time of the sample, &duration
+KINEMO_CALL(  817, MediaSTSampleNumToDisplayTime,                 Word, Word, Word, Word)   // sample, &STSampleInfo, &time, &duration
+KINEMO_CALL(  818, MediaSTSampleNumToNextDisplayTime,             Word, std::int16_t, Word, Word)  // sample, forward, &time, &next sample or 0
 KINEMO_CALL(  819, MediaSTCopyMutableSampleTable,                 Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(  820, MediaSTAddSampleTable,                         Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // description, flags, &decode time, ..., first entry, last entry, sample table, &added
+KINEMO_CALL(  820, MediaSTAddSampleTable,                         Word, std::int16_t, Word, Word, Word, Word, Word, Word)  // description, flags, &decode time, &its index or NULL, first entry, last entry, sample table, &added
 KINEMO_CALL(  821, MediaSTPreflightAddSampleTable,                Word, Word, Word, Word)
-KINEMO_CALL(  822, MediaSTGrout,                                  Word, Word)
+KINEMO_CALL(  822, MediaSTGrout,                                  Word, Word)               // 0, &changed
 KINEMO_CALL(  823, MediaSTFindFirstKeySampleDecodeTime,           Word, Word)
 KINEMO_CALL(  824, MediaSTGetTimeBoundaries,                      Word, Word, Word, Word)
 KINEMO_CALL(  825, MediaSTGetTimeBoundariesExtendedInfo,          Word, Word, Word)
@@ -66,12 +66,12 @@ KINEMO_CALL(  827, MediaSTNumPartialSyncSamples,                  Word)
 KINEMO_CALL(  828, MediaSTCopyCachedSampleDataToBuffer,           Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(  829, MediaSTGetSampleFlags,                         Word, Word, Word)
 KINEMO_CALL(  830, MediaSTFindFirstKeySampleDisplayTime,          Word, Word, Word)
-KINEMO_CALL(  831, MediaSTDisplayTimeRangeToSampleNumRange,       Word, Word, Word, Word)
-KINEMO_CALL(  832, MediaSTSampleNumRangeToDisplayTimeRange,       Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALL(  833, MediaSTFindPreviousCopyBoundarySampleDecodeTime, Word, Word)
+KINEMO_CALL(  831, MediaSTDisplayTimeRangeToSampleNumRange,       Word, Word, Word, Word)   // *start, *duration, &first sample, &last sample
+KINEMO_CALL(  832, MediaSTSampleNumRangeToDisplayTimeRange,       Word, Word, Word, Word, Word, Word, Word)  // first sample, count, &earliest time, &latest time, &end, &earliest sample, &latest sample
+KINEMO_CALL(  833, MediaSTFindPreviousCopyBoundarySampleDecodeTime, Word, Word)             // *time, &time of the boundary
 KINEMO_CALL(  834, MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange, Word, Word, Word, Word)  // *start, *duration, &decode start, &decode duration
-KINEMO_CALL(  835, MediaSTFindPreviousCopyBoundarySampleDisplayTime, Word, Word)
-KINEMO_CALL(  836, MediaSTSeal,                                   Word, Word)
+KINEMO_CALL(  835, MediaSTFindPreviousCopyBoundarySampleDisplayTime, Word, Word)            // *time, &time of the boundary
+KINEMO_CALL(  836, MediaSTSeal,                                   Word, Word)               // 0, &changed
 KINEMO_CALL(  837, MediaSTCopyMetaData,                           Word)
 KINEMO_CALL(  838, MediaSTSetMetaDataAssociation,                 Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(  839, MediaSTGetMetaDataAssociation,                 Word, Word, Word, Word, Word, Word, Word)

@@ -1,0 +1,292 @@
+// Reads the media information atom.
+#include <algorithm>
+
+#include "atoms.h"
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/media.h"
+#include "kinemo/media_data.h"
+#include "kinemo/media_samples.h"
+#include "kinemo/stored_movies.h"
+#include "storing.h"
+
+namespace {
+
+constexpr OSErr badAtom = -2002;
+
+std::string_view find(std::string_view atoms, OSType type) {
+  AtomReader reader(atoms);
+  while (const auto atom = reader.takeAtom()) {
+    if (atom->type == type) return atom->contents;
+  }
+  return {};
+}
+
+// What is behind the version and flags of an atom; empty when there is no such atom.
+AtomReader findFull(std::string_view atoms, OSType type) {
+  AtomReader reader(find(atoms, type));
+  reader.takeNumber();
+  return reader;
+}
+
+// The records of an atom that says how many there are; those that are missing are left out.
+template <typename Record>
+std::vector<Record> takeList(AtomReader reader) {
+  const std::size_t count = reader.takeNumber();
+  std::vector<Record> records(std::min(count, reader.rest().size() / sizeof(Record)));
+  for (Record& record : records) record = reader.take<Record>();
+  return records;
+}
+template <typename Record>
+std::vector<Record> findList(std::string_view atoms, OSType type) {
+  return takeList<Record>(findFull(atoms, type));
+}
+
+void readSettings(std::string_view minf, MediaHandler* handler) {
+  const std::string_view video = find(minf, 'vmhd'), sound = find(minf, 'smhd');
+  AtomReader reader = !video.empty()   ? findFull(minf, 'vmhd')
+                      : !sound.empty() ? findFull(minf, 'smhd')
+                                       : findFull(find(minf, 'gmhd'), 'gmin');
+  if (sound.empty()) {
+    const auto graphics = reader.take<GraphicsSettings>();
+    handler->graphicsMode = graphics.mode;
+    handler->opColor = {graphics.red, graphics.green, graphics.blue};
+  }
+  if (video.empty()) handler->balance = reader.take<Big<std::int16_t>>();
+}
+
+// --- What samples refer to. Equal references and descriptions become one, so their numbers may change.
+
+OSErr readDataRefs(std::string_view minf, MediaData& data, std::vector<std::int16_t>* indices) {
+  AtomReader reader = findFull(find(minf, 'dinf'), 'dref');
+  reader.takeNumber();
+  while (const auto atom = reader.takeAtom()) {
+    AtomReader entry(atom->contents);
+    const std::uint32_t flags = entry.takeNumber();
+    OwnedHandle dataRef;
+    OSErr error = QRMemPtrToHand(entry.rest().data(), dataRef.out(), static_cast<Size>(entry.rest().size()));
+    std::int16_t index = 0;
+    if (!error) error = data.add(dataRef, atom->type, &index);
+    if (!error) error = data.setAttributes(index, flags & dataRefIsSelfReference);
+    if (error) return error;
+    indices->push_back(index);
+  }
+  return noErr;
+}
+
+OSErr readDescriptions(std::string_view stbl, KMSampleTable table, const std::vector<std::int16_t>& dataRefs,
+                       std::vector<std::int32_t>* indices) {
+  AtomReader reader = findFull(stbl, 'stsd');
+  reader.takeNumber();
+  std::string_view rest = reader.rest();
+  while (rest.size() >= sizeof(SampleDescription)) {
+    SampleDescription head;
+    std::memcpy(&head, rest.data(), sizeof head);
+    if (head.size < Size{sizeof head} || static_cast<std::size_t>(head.size) > rest.size()) return badAtom;
+    OwnedHandle copy;
+    OSErr error = QRMemPtrToHand(rest.data(), copy.out(), head.size);
+    if (error) return error;
+    const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{copy});
+    const auto place = static_cast<std::size_t>(std::max<std::int16_t>(head.dataRefIndex, 1) - 1);
+    if (place < dataRefs.size()) (*description)->dataRefIndex = dataRefs[place];
+    std::int32_t index = 0;
+    error = KMSampleTableAddSampleDescription(table, description, 0, &index);
+    if (error) return error;
+    indices->push_back(index);
+    rest.remove_prefix(static_cast<std::size_t>(head.size));
+  }
+  return noErr;
+}
+
+// --- The samples, put together from lists that each say one thing of all of them
+
+// A list of values, each for so many samples.
+class Values {
+ public:
+  Values(std::vector<CountedValue> values, std::int32_t afterwards)
+      : values_(std::move(values)), afterwards_(afterwards) {
+    skipEmpty();
+  }
+  std::int32_t value() const { return isDone() ? afterwards_ : std::int32_t{values_[at_].value}; }
+  std::uint32_t samplesLeft() const { return isDone() ? UINT32_MAX : values_[at_].count - taken_; }
+  void take(std::uint32_t samples) {
+    taken_ += samples;
+    skipEmpty();
+  }
+
+ private:
+  bool isDone() const { return at_ == values_.size(); }
+  void skipEmpty() {
+    while (!isDone() && values_[at_].count <= taken_) {
+      taken_ = 0;
+      ++at_;
+    }
+  }
+  std::vector<CountedValue> values_;
+  std::int32_t afterwards_;
+  std::size_t at_ = 0;
+  std::uint32_t taken_ = 0;
+};
+
+// A rising list of sample numbers.
+class Numbers {
+ public:
+  explicit Numbers(std::vector<Big<std::uint32_t>> numbers) : numbers_(std::move(numbers)) {}
+  // Whether the sample is listed, and for how many samples from it on the answer holds.
+  bool contain(std::uint32_t sample, std::uint32_t* samples) {
+    while (at_ < numbers_.size() && numbers_[at_] < sample) ++at_;
+    if (at_ == numbers_.size()) {
+      *samples = UINT32_MAX;
+      return false;
+    }
+    const bool isListed = numbers_[at_] == sample;
+    *samples = isListed ? 1 : numbers_[at_] - sample;
+    return isListed;
+  }
+
+ private:
+  std::vector<Big<std::uint32_t>> numbers_;
+  std::size_t at_ = 0;
+};
+
+class SampleReader {
+ public:
+  SampleReader(std::string_view stbl, const std::vector<std::int32_t>& descriptions)
+      : descriptions_(descriptions),
+        durations_(findList<CountedValue>(stbl, 'stts'), 1),
+        displayOffsets_(findList<CountedValue>(stbl, 'ctts'), 0),
+        allAreSync_(find(stbl, 'stss').empty()),
+        sync_(findList<Big<std::uint32_t>>(stbl, 'stss')),
+        partialSync_(findList<Big<std::uint32_t>>(stbl, 'stps')),
+        chunkRuns_(findList<ChunkRun>(stbl, 'stsc')) {
+    AtomReader sizes = findFull(stbl, 'stsz');
+    commonSize_ = sizes.takeNumber();
+    if (commonSize_) {
+      sampleCount_ = sizes.takeNumber();
+    } else {
+      sizes_ = takeList<Big<std::uint32_t>>(sizes);
+      sampleCount_ = static_cast<std::uint32_t>(sizes_.size());
+    }
+    if (find(stbl, 'co64').empty()) {
+      for (std::uint32_t offset : findList<Big<std::uint32_t>>(stbl, 'stco')) offsets_.push_back(offset);
+    } else {
+      for (std::int64_t offset : findList<Big<std::int64_t>>(stbl, 'co64')) offsets_.push_back(offset);
+    }
+  }
+
+  std::vector<KMSampleTableEntry> read() {
+    std::size_t run = 0;
+    for (std::size_t chunk = 0; chunk < offsets_.size() && next_ <= sampleCount_; ++chunk) {
+      while (run + 1 < chunkRuns_.size() && chunkRuns_[run + 1].firstChunk <= chunk + 1) ++run;
+      if (run < chunkRuns_.size()) readChunk(offsets_[chunk], chunkRuns_[run]);
+    }
+    return std::move(runs_);
+  }
+
+ private:
+  void readChunk(std::int64_t offset, const ChunkRun& chunk) {
+    std::uint32_t left = std::min<std::uint32_t>(chunk.samplesPerChunk, sampleCount_ - next_ + 1);
+    const std::size_t place = chunk.description - std::size_t{1};
+    const std::int32_t description = place < descriptions_.size() ? descriptions_[place] : 0;
+    while (left > 0) {
+      std::uint32_t syncRun = UINT32_MAX, partialRun = 0;
+      const bool isSync = allAreSync_ || sync_.contain(next_, &syncRun);
+      const bool isPartial = partialSync_.contain(next_, &partialRun);
+      const std::uint32_t size = commonSize_ ? commonSize_ : std::uint32_t{sizes_[next_ - 1]};
+      const std::uint32_t sizeRun = commonSize_ ? std::max(UINT32_MAX / commonSize_, 1u) : 1;
+      const std::uint32_t count = std::min(
+          {left, syncRun, partialRun, sizeRun, durations_.samplesLeft(), displayOffsets_.samplesLeft()});
+      append({.descriptionID = description,
+              .dataOffset = offset,
+              .dataSize = count * size,
+              .decodeDuration = std::max(durations_.value(), 1),
+              .displayOffset = displayOffsets_.value(),
+              .numberOfSamples = count,
+              .sampleFlags = (isSync ? 0u : std::uint32_t{sampleIsNotSync}) |
+                             (isPartial ? std::uint32_t{sampleIsPartialSync} : 0u)});
+      durations_.take(count);
+      displayOffsets_.take(count);
+      offset += std::int64_t{count} * size;
+      next_ += count;
+      left -= count;
+    }
+  }
+
+  // A run that goes on with what the last one is becomes part of it.
+  void append(const KMSampleTableEntry& run) {
+    if (!runs_.empty()) {
+      KMSampleTableEntry& last = runs_.back();
+      const bool isAlike = last.descriptionID == run.descriptionID &&
+                           last.decodeDuration == run.decodeDuration &&
+                           last.displayOffset == run.displayOffset && last.sampleFlags == run.sampleFlags &&
+                           last.dataSize / last.numberOfSamples == run.dataSize / run.numberOfSamples;
+      if (isAlike && last.dataOffset + last.dataSize == run.dataOffset &&
+          last.dataSize <= UINT32_MAX - run.dataSize &&
+          last.numberOfSamples <= UINT32_MAX - run.numberOfSamples) {
+        last.dataSize += run.dataSize;
+        last.numberOfSamples += run.numberOfSamples;
+        return;
+      }
+    }
+    runs_.push_back(run);
+  }
+
+  const std::vector<std::int32_t>& descriptions_;
+  Values durations_, displayOffsets_;
+  bool allAreSync_;
+  Numbers sync_, partialSync_;
+  std::vector<ChunkRun> chunkRuns_;
+  std::vector<std::int64_t> offsets_;
+  std::uint32_t commonSize_ = 0, sampleCount_ = 0;
+  std::vector<Big<std::uint32_t>> sizes_;
+  std::uint32_t next_ = 1;
+  std::vector<KMSampleTableEntry> runs_;
+};
+
+OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
+  Samples& samples = handler->samples();
+  std::vector<std::int32_t> descriptions;
+  OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
+  if (!error) error = samples.add(SampleReader(stbl, descriptions).read(), nullptr);
+  if (!error && !find(stbl, 'cslg').empty()) {
+    samples.setDisplayEnd(findFull(stbl, 'cslg').take<DisplayRange>().displayEnd);
+  }
+  return error;
+}
+
+// Lets the state's buffer hold the whole atom at its offset.
+OSErr load(PublicMovieReadState* state, std::uint32_t* size) {
+  *size = sizeof(AtomHead);
+  for (int part = 0; part < 2; ++part) {  // first the head, which has the size
+    if (*size > state->dataEnd || state->offset > state->dataEnd - *size) {
+      if (const OSErr error = state->fillProc(state, *size)) return error;
+    }
+    AtomHead head;
+    std::memcpy(&head, *state->buffer + state->offset, sizeof head);
+    *size = head.size;
+    if (*size < sizeof head) return badAtom;
+  }
+  return noErr;
+}
+
+OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media media) {
+  std::uint32_t size = 0;
+  OSErr error = load(state, &size);
+  if (error) return error;
+  handler->samples().setTimeScale(GetMediaTimeScale(media));
+  const HandleLock lock(state->buffer);
+  const std::string_view minf{*state->buffer + state->offset + sizeof(AtomHead), size - sizeof(AtomHead)};
+  readSettings(minf, handler);
+  std::vector<std::int16_t> dataRefs;
+  error = readDataRefs(minf, handler->data(), &dataRefs);
+  if (!error) error = readSamples(find(minf, 'stbl'), handler, dataRefs);
+  if (error) return error;
+  state->offset += size;
+  handler->store->samplesChanged();
+  return noErr;
+}
+
+}  // namespace
+
+constinit const ComponentOperation readMediaInfo = {MediaGetMediaInfoAtomSelector, receiveCall<getMediaInfo>};

@@ -1,0 +1,207 @@
+// Writes the media information atom.
+#include <algorithm>
+
+#include "atoms.h"
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/media_data.h"
+#include "kinemo/media_samples.h"
+#include "kinemo/stored_movies.h"
+#include "storing.h"
+
+namespace {
+
+void putSettings(AtomBuilder& out, const MediaHandler& handler) {
+  const GraphicsSettings graphics{static_cast<std::uint16_t>(handler.graphicsMode), handler.opColor.red,
+                                  handler.opColor.green, handler.opColor.blue};
+  const auto putBalance = [&] {
+    out.put(Big<std::int16_t>(handler.balance));
+    out.put(Big<std::uint16_t>(0));
+  };
+  if (handler.kind->type == 'vide') {
+    out.fullAtom('vmhd', 1, [&] { out.put(graphics); });
+  } else if (handler.kind->type == 'soun') {
+    out.fullAtom('smhd', 0, putBalance);
+  } else {
+    out.atom('gmhd', [&] {
+      out.fullAtom('gmin', 0, [&] {
+        out.put(graphics);
+        putBalance();
+      });
+    });
+  }
+}
+
+// `movie` is where the movie is being written: data that lies there lies in the movie's own file.
+OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState& movie) {
+  OSErr error = noErr;
+  OSType firstType = 0;
+  data.get(1, nullptr, &firstType, nullptr);
+  out.fullAtom('hdlr', 0, [&] {
+    out.put(StoredDescription{'dhlr', firstType, 0, 0, 0});
+    out.put(std::uint8_t{0});
+  });
+  out.atom('dinf', [&] {
+    out.fullAtom('dref', 0, [&] {
+      out.putNumber(static_cast<std::uint32_t>(data.count()));
+      for (std::int16_t i = 1; !error && i <= data.count(); ++i) {
+        OwnedHandle dataRef;
+        OSType type = 0;
+        std::uint32_t attributes = 0;
+        error = data.get(i, dataRef.out(), &type, &attributes);
+        if (error) return;
+        bool isOwnFile = attributes & dataRefIsSelfReference;
+        if (movie.dataRef) {
+          constexpr OSType usual = 'alis';
+          data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
+        }
+        out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
+          out.putBytes(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+        });
+      }
+    });
+  });
+  return error;
+}
+
+OSErr putDescriptions(AtomBuilder& out, KMSampleTable table) {
+  std::uint32_t count = 0;
+  OSErr error = KMSampleTableGetProperty(table, 'kmst', 'dsc#', sizeof count, &count, nullptr);
+  out.fullAtom('stsd', 0, [&] {
+    out.putNumber(count);
+    for (std::uint32_t i = 1; !error && i <= count; ++i) {
+      SampleDescriptionHandle description = nullptr;
+      error = KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(i), nullptr, &description);
+      const OwnedHandle owned(reinterpret_cast<Handle>(description));
+      if (!error) out.putBytes(*description, static_cast<std::size_t>(QRMemGetHandleSize(owned)));
+    }
+  });
+  return error;
+}
+
+// Adds samples to a list in which equal neighbours count as one.
+void append(std::vector<CountedValue>& values, std::uint32_t count, std::int64_t value) {
+  const auto stored = static_cast<std::int32_t>(value);
+  if (!values.empty() && values.back().value == stored && values.back().count <= UINT32_MAX - count) {
+    values.back().count = values.back().count + count;
+  } else {
+    values.push_back({count, stored});
+  }
+}
+
+OSErr putTimes(AtomBuilder& out, Samples& samples) {
+  std::vector<CountedValue> durations, offsets;
+  std::int64_t leastOffset = 0, greatestOffset = 0;
+  for (const KMSampleTableEntry& entry : samples.entries()) {
+    // Stored durations and offsets have 32 bits.
+    if (entry.decodeDuration > INT32_MAX ||
+        entry.displayOffset != static_cast<std::int32_t>(entry.displayOffset)) {
+      return paramErr;
+    }
+    append(durations, entry.numberOfSamples, entry.decodeDuration);
+    append(offsets, entry.numberOfSamples, entry.displayOffset);
+    leastOffset = std::min<std::int64_t>(leastOffset, entry.displayOffset);
+    greatestOffset = std::max<std::int64_t>(greatestOffset, entry.displayOffset);
+  }
+  out.listAtom('stts', durations);
+  if (samples.haveDisplayOffsets()) out.listAtom('ctts', offsets);
+  if (samples.haveDisplayOffsets() || samples.displayEnd() != samples.decodeDuration()) {
+    const auto limited = [](std::int64_t time) {
+      return static_cast<std::int32_t>(std::clamp<std::int64_t>(time, INT32_MIN, INT32_MAX));
+    };
+    out.fullAtom('cslg', 0, [&] {
+      out.put(DisplayRange{limited(-leastOffset), limited(leastOffset), limited(greatestOffset),
+                           limited(samples.displayStart()), limited(samples.displayEnd())});
+    });
+  }
+  return noErr;
+}
+
+// The numbers of the samples that have a flag, or lack it.
+std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t flag, bool isSet) {
+  std::vector<Big<std::uint32_t>> numbers;
+  for (const KMSampleTableEntry& entry : samples.entries()) {
+    if (((entry.sampleFlags & flag) != 0) != isSet) continue;
+    for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) {
+      numbers.push_back(static_cast<std::uint32_t>(entry.firstSampleNum) + i);
+    }
+  }
+  return numbers;
+}
+
+void putSizes(AtomBuilder& out, const Samples& samples) {
+  const auto sizeOf = [](const KMSampleTableEntry& entry) { return entry.dataSize / entry.numberOfSamples; };
+  const auto entries = samples.entries();
+  const std::uint32_t first = entries.empty() ? 0 : sizeOf(entries.front());
+  const bool allAlike = first != 0 && std::all_of(entries.begin(), entries.end(),
+                                                  [&](const auto& entry) { return sizeOf(entry) == first; });
+  out.fullAtom('stsz', 0, [&] {
+    out.putNumber(allAlike ? first : 0);
+    out.putNumber(static_cast<std::uint32_t>(samples.count()));
+    if (allAlike) return;
+    for (const KMSampleTableEntry& entry : entries) {
+      for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) out.putNumber(sizeOf(entry));
+    }
+  });
+}
+
+void putChunks(AtomBuilder& out, Samples& samples) {
+  const std::vector<Chunk>& chunks = samples.chunks();
+  std::vector<ChunkRun> runs;
+  std::vector<Big<std::int64_t>> offsets;
+  bool isFar = false;
+  for (const Chunk& chunk : chunks) {
+    const auto count = static_cast<std::uint32_t>(chunk.sampleCount);
+    const auto description = static_cast<std::uint32_t>(chunk.description);
+    offsets.push_back(chunk.offset);
+    isFar |= chunk.offset > UINT32_MAX;
+    if (runs.empty() || runs.back().samplesPerChunk != count || runs.back().description != description) {
+      runs.push_back({static_cast<std::uint32_t>(offsets.size()), count, description});
+    }
+  }
+  out.listAtom('stsc', runs);
+  if (isFar) {
+    out.listAtom('co64', offsets);
+  } else {
+    out.listAtom('stco', std::vector<Big<std::uint32_t>>(offsets.begin(), offsets.end()));
+  }
+}
+
+OSErr putSamples(AtomBuilder& out, Samples& samples) {
+  OSErr error = noErr;
+  out.atom('stbl', [&] {
+    error = putDescriptions(out, samples.table());
+    if (!error) error = putTimes(out, samples);
+    if (error) return;
+    if (samples.syncSampleCount() != samples.count()) {
+      out.listAtom('stss', numbersOf(samples, sampleIsNotSync, false));
+    }
+    const auto partial = numbersOf(samples, sampleIsPartialSync, true);
+    if (!partial.empty()) out.listAtom('stps', partial);
+    putSizes(out, samples);
+    putChunks(out, samples);
+  });
+  return error;
+}
+
+OSErr putMediaInfo(MediaHandler* handler, PublicMovieWriteState* state) {
+  AtomBuilder out;
+  OSErr error = noErr;
+  out.atom('minf', [&] {
+    putSettings(out, *handler);
+    error = putDataRefs(out, handler->data(), *state);
+    if (!error) error = putSamples(out, handler->samples());
+  });
+  const auto size = static_cast<std::uint32_t>(out.bytes().size());
+  if (!error) error = state->needRoom(state, size);
+  if (error) return error;
+  std::memcpy(*state->buffer + state->offset, out.bytes().data(), size);
+  state->offset += size;
+  return noErr;
+}
+
+}  // namespace
+
+constinit const ComponentOperation writeMediaInfo = {MediaPutMediaInfoAtomSelector,
+                                                     receiveCall<putMediaInfo>};

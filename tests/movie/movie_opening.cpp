@@ -1,0 +1,199 @@
+#include "movie/movie_opening.h"
+
+#include <cstring>
+
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/media_data.h"
+#include "kinemo/media_handlers.h"
+#include "movie/media_handlers.h"
+#include "pending/moviefile.h"
+#include "tests/movie/test_handler.h"
+
+namespace {
+
+// A data handler for references that are words: "lost" is not found, "moved" is found as "there", all others
+// are where they are.
+class WordDataHandler {
+ public:
+  WordDataHandler() {
+    resolved = 0;
+    component_ = RegisterComponent({{'dhlr', 'word', 'test', 0, 0}, 1, "Words", operations});
+  }
+  ~WordDataHandler() { UnregisterComponent(component_); }
+  static inline int resolved = 0;
+
+ private:
+  static OSErr canUse(Word, Handle, std::uint32_t* abilities) {
+    *abilities = dataRefCanRead;
+    return noErr;
+  }
+  static OSErr setDataRef(Word, Handle) { return noErr; }
+  static OSErr resolve(Word, Handle dataRef, bool* changed, bool) {
+    ++resolved;
+    const std::string_view word{*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))};
+    *changed = word == "moved";
+    if (*changed) QRMemPtrToXHand("there", dataRef, 5);
+    return word == "lost" ? -43 : 0;
+  }
+  static constexpr ComponentOperation operations[] = {
+      {DataHCanUseDataRefSelector, receiveCall<canUse>},
+      {DataHSetDataRefSelector, receiveCall<setDataRef>},
+      {DataHResolveDataRefSelector, receiveCall<resolve>},
+  };
+  Component component_;
+};
+
+OwnedHandle handleOf(std::string_view text) {
+  OwnedHandle handle;
+  QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
+  return handle;
+}
+
+// The data references of all tracks, "!" behind those that were not resolved.
+std::string dataRefsOf(Movie movie) {
+  std::string all;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    std::int16_t count = 0;
+    GetMediaDataRefCount(media, &count);
+    for (std::int16_t index = 1; index <= count; ++index) {
+      OwnedHandle dataRef;
+      std::uint32_t attributes = 0;
+      GetMediaDataRef(media, index, dataRef.out(), nullptr, &attributes);
+      all += (all.empty() ? "" : " ") +
+             std::string(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+      if (attributes & dataRefWasNotResolved) all += "!";
+    }
+  }
+  return all;
+}
+
+// Opens a movie that has a track for each of these data references.
+struct Opened {
+  Movie movie = nullptr;
+  OSErr result = 0, recorded = 0;
+  bool ownFileChanged = false;
+};
+
+Opened open(const std::vector<std::string>& dataRefs, std::uint32_t flags = 0, Handle location = nullptr,
+            std::uint32_t attributes = 0) {
+  storedMovie = [&](PublicMovieReadState*, Movie movie) {
+    for (const std::string& word : dataRefs) {
+      Track track = NewMovieTrack(movie, 0, 0, 0);
+      Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), 'word');
+      SetMediaDataRefAttributes(media, 1, attributes);
+      (*track)->trackID = 0;
+    }
+    return GetMoviesError();
+  };
+  Opened opened;
+  PublicMovieReadState state{};
+  GetMoviesError();
+  opened.result = PrivateGetMoviePublicMovie_priv(&state, &opened.movie, flags, &opened.ownFileChanged,
+                                                  location, 'word', nullptr);
+  opened.recorded = GetMoviesError();
+  storedMovie = nullptr;
+  return opened;
+}
+
+struct Library {
+  Library() { EnterMovies(); }
+  ~Library() { ExitMovies(); }
+};
+
+}  // namespace
+
+TEST(MovieOpening, FindsTheDataOfAllMedia) {
+  const Library library;
+  const WordDataHandler words;
+  struct {
+    std::vector<std::string> stored;
+    std::uint32_t flags;
+    const char* found;
+    OSErr result, recorded;
+    int resolved;
+  } const cases[] = {
+      {{"here", "moved", "moved"}, 0, "here there there", noErr, noErr, 3},
+      {{"lost", "here", "lost"}, 0, "lost! here lost!", noErr, unresolvedDataRef, 3},
+      {{"lost", "moved"}, newMovieDontResolveDataRefs, "lost moved", noErr, noErr, 0},
+      {{}, 0, "", noErr, noErr, 0},
+  };
+  for (const auto& c : cases) {
+    WordDataHandler::resolved = 0;
+    const Opened opened = open(c.stored, c.flags);
+    ASSERT_NE(opened.movie, nullptr) << c.found;
+    EXPECT_EQ(opened.result, c.result);
+    EXPECT_EQ(opened.recorded, c.recorded);
+    EXPECT_EQ(dataRefsOf(opened.movie), c.found);
+    EXPECT_EQ(WordDataHandler::resolved, c.resolved);
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(opened.movie); ++i) {
+      EXPECT_NE(GetTrackID(GetMovieIndTrack(opened.movie, i)), 0);
+    }
+    DisposeMovie(opened.movie);
+  }
+  const Opened lost = open({"lost", "lost"});
+  EXPECT_EQ(lost.movie, nullptr);
+  EXPECT_EQ(lost.result, unresolvedDataRef);
+}
+
+TEST(MovieOpening, LetsTheMoviesOwnFileBeWhereItIsOpenedFrom) {
+  const Library library;
+  const WordDataHandler words;
+  const OwnedHandle location = handleOf("copy");
+  for (const std::uint32_t flags : {0u, std::uint32_t{newMovieDontResolveDataRefs}}) {
+    const Opened opened = open({"original"}, flags, location, dataRefIsSelfReference);
+    EXPECT_EQ(opened.result, noErr);
+    EXPECT_EQ(dataRefsOf(opened.movie), "copy");
+    EXPECT_TRUE(opened.ownFileChanged);
+    DisposeMovie(opened.movie);
+  }
+  const Opened same = open({"copy"}, 0, location, dataRefIsSelfReference);
+  EXPECT_FALSE(same.ownFileChanged);
+  DisposeMovie(same.movie);
+}
+
+TEST(MovieOpening, LeavesTracksWithoutDataDisabled) {
+  const Library library;
+  const WordDataHandler words;
+  Opened opened = open({"here", "lost"});
+  Movie movie = opened.movie;
+  EXPECT_EQ(PrivateGetMoviePublicMovieComplete_priv(&movie, newMovieActive), noErr);
+  ASSERT_NE(movie, nullptr);
+  EXPECT_TRUE(GetMovieActive(movie));
+  EXPECT_FALSE(HasMovieChanged(movie));
+  Track lost = GetMovieIndTrack(movie, 2);
+  EXPECT_TRUE(GetTrackEnabled(GetMovieIndTrack(movie, 1)));
+  EXPECT_FALSE(GetTrackEnabled(lost));
+  SetTrackEnabled(lost, true);
+  EXPECT_EQ(GetMoviesError(), -2035);
+  EXPECT_EQ(SetMediaDataRef(GetTrackMedia(lost), 1, handleOf("here"), 'word'), noErr);
+  SetTrackEnabled(lost, true);
+  EXPECT_TRUE(GetTrackEnabled(lost));
+  DisposeMovie(movie);
+}
+
+TEST(MovieOpening, AddsToAnEmptyMovie) {
+  const TestMovie existing;
+  const WordDataHandler words;
+  storedMovie = [](PublicMovieReadState* state, Movie movie) {
+    EXPECT_EQ(state->existingMovie, movie);
+    Track track = NewMovieTrack(movie, 0, 0, 0);
+    NewTrackMedia(track, 'gnrc', 600, handleOf("here"), 'word');
+    (*track)->timeScale = 1000;
+    return OSErr{noErr};
+  };
+  PublicMovieReadState state{};
+  Movie movie = existing;
+  EXPECT_EQ(
+      PrivateGetMoviePublicMovie_priv(nullptr, &movie, addToExistingMovie, nullptr, nullptr, 0, nullptr),
+      -2002);
+  EXPECT_EQ(movie, existing.movie);
+  EXPECT_EQ(PrivateGetMoviePublicMovie_priv(&state, &movie, addToExistingMovie, nullptr, nullptr, 0, nullptr),
+            noErr);
+  EXPECT_EQ(movie, existing.movie);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  EXPECT_TRUE(state.readIntoMovie);
+  storedMovie = nullptr;
+}
