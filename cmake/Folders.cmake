@@ -25,6 +25,7 @@ function(plugin name)
     VISIBILITY_INLINES_HIDDEN ON LIBRARY_OUTPUT_DIRECTORY ${KINEMO_HOST_DIR}/Components
     INSTALL_RPATH "$ORIGIN/../..")
   target_link_libraries(${name} PRIVATE kinemo_warnings halden ${arg_LIBRARIES})
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/components)  # for shared/
   if(NOT arg_HOST_ONLY)
     target_link_libraries(${name} PRIVATE kinemo)
   endif()

@@ -157,6 +157,10 @@ OSErr DirCreate(std::int16_t volume, std::int32_t folder, ConstStr255Param name,
 OSErr FSpDelete(const FSSpec* spec);
 OSErr FSDeleteObject(const FSRef* item);
 
+// Gives each of two files of one volume the other's contents, types and resources, and puts them on the disk.
+// Forks that are open stay with the contents. paramErr for folders.
+OSErr FSExchangeObjects(const FSRef* a, const FSRef* b);
+
 // ---- Forks. References are positive and shared with resource files. Calls on a reference answer
 // errForkNotOpen when it is no open data fork.
 

@@ -86,6 +86,26 @@ TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
   EXPECT_TRUE(fs::is_empty(path.parent_path()));
 }
 
+TEST(Catalog, TwoFilesExchangeAllTheyHold) {
+  const fs::path a = writeFile(scratchFolder() / "one" / "a", "A"),
+                 b = writeFile(scratchFolder() / "two" / "b", "B");
+  const FSRef itemA = refOf(a), itemB = refOf(b), folder = refOf(a.parent_path());
+  const FSSpec specA = specOf(a);
+  const FilewellInfo info{'MooV', 'TVOD'};
+  ASSERT_EQ(FSpSetFInfo(&specA, &info), noErr);
+  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
+  EXPECT_EQ(contentsOf(a) + contentsOf(b), "BA");
+  EXPECT_EQ(infoOf(itemA).filewell.type, 0u);
+  EXPECT_EQ(infoOf(itemB).filewell.type, OSType{'MooV'});
+  EXPECT_FALSE(fs::exists(a.parent_path() / ".halden"));
+  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
+  EXPECT_EQ(infoOf(itemA).filewell.type, OSType{'MooV'});
+  EXPECT_EQ(FSExchangeObjects(&itemA, &itemA), paramErr);
+  EXPECT_EQ(FSExchangeObjects(&itemA, &folder), paramErr);
+  fs::remove(b);
+  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
+}
+
 TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {
   const fs::path folder = scratchFolder() / "trap", precious = writeFile(scratchFolder() / "precious" / "a");
   fs::create_directory(folder);

@@ -32,6 +32,11 @@ inline fs::path writeFile(const fs::path& path, std::string_view text = "content
   return path;
 }
 
+inline std::string contentsOf(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 inline FSRef refOf(const fs::path& path) {
   FSRef item{};
   EXPECT_EQ(FSPathMakeRef(path.c_str(), &item, nullptr), noErr) << path;

@@ -1,0 +1,164 @@
+#include "data_file.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/errors.h"
+#include "kinemo/files.h"
+
+namespace {
+
+constexpr std::uint32_t readOnly = 1, readAndWrite = 3;
+
+OSErr closeFork(std::int16_t* reference) {
+  const std::int16_t open = std::exchange(*reference, std::int16_t{0});
+  return open ? DKClose(open) : noErr;
+}
+
+// ".clip 0123ABCD.mov" for "clip.mov": nobody else makes such a name, and its kind can still be told.
+void makeTemporary(HFSUniStr255* name) {
+  std::u16string text(name->unicode, name->length);
+  const std::size_t dot = std::min(text.rfind(u'.'), text.size());
+  const std::u16string extension = text.substr(dot, 32);
+  const Owned<MRUUIDRef> uuid(MRUUIDCreate(nullptr));
+  const Owned<MRStringRef> letters(MRUUIDCreateString(nullptr, uuid));
+  UniChar unique[8];
+  MRStringGetCharacters(letters, {0, 8}, unique);
+  constexpr std::size_t longest = 60;
+  text = u"." + text.substr(0, std::min(dot, longest)) + u" " + std::u16string(unique, 8) + extension;
+  name->length = static_cast<std::uint16_t>(text.size());
+  std::copy(text.begin(), text.end(), name->unicode);
+}
+
+}  // namespace
+
+OSErr DataFile::setAlias(Handle alias) { return setReference(nullptr, 'alis', alias); }
+
+OSErr DataFile::setReference(Handle anchor, OSType type, Handle reference) {
+  FSRef from, file;
+  if (anchor && findFile(nullptr, anchor, &from) != noErr) return unresolvedDataRef;
+  Handle copy = reference;
+  OSErr error = paramErr;
+  if (type == 'alis') {
+    error = QRMemHandToHand(&copy);
+  } else if (type == 'url ') {
+    error = aliasFromURL(anchor ? &from : nullptr, reference, &copy);
+  }
+  if (error != noErr) return error;
+  OwnedHandle alias(copy);
+  if (FSCopyAliasInfo(alias, nullptr, nullptr, nullptr, nullptr) == paramErr) return paramErr;
+  close();
+  error = findFile(anchor ? &from : nullptr, alias, &file);
+  alias_ = std::move(alias);
+  return error == noErr ? noErr : unresolvedDataRef;
+}
+
+OSErr DataFile::getAlias(Handle* copy) const {
+  if (!copy) return paramErr;
+  if (!Handle{alias_}) return invalidDataRef;
+  Handle made = alias_;
+  const OSErr error = QRMemHandToHand(&made);
+  if (error == noErr) *copy = made;
+  return error;
+}
+
+OSErr DataFile::openForReading() {
+  if (reader_) return noErr;
+  return Handle{alias_} ? DKOpen(alias_, readOnly, &reader_, nullptr) : invalidDataRef;
+}
+OSErr DataFile::openForWriting() {
+  if (writer_) return noErr;
+  return Handle{alias_} ? DKOpen(alias_, readAndWrite, &writer_, nullptr) : invalidDataRef;
+}
+OSErr DataFile::closeForReading() { return closeFork(&reader_); }
+OSErr DataFile::closeForWriting() { return closeFork(&writer_); }
+
+void DataFile::close() {
+  closeForReading();
+  closeForWriting();
+  requests.clear();
+}
+
+OSErr DataFile::read(std::int64_t offset, void* bytes, Size count) {
+  if (!writer_) {
+    if (const OSErr error = openForReading(); error != noErr) return error;
+  }
+  return DKRead64(writer_ ? writer_ : reader_, &count, bytes, offset, nullptr);
+}
+
+OSErr DataFile::write(std::int64_t offset, const void* bytes, Size count) {
+  return writer_ ? DKWrite64(writer_, count, bytes, offset, nullptr) : errForkNotOpen;
+}
+
+OSErr DataFile::append(const void* bytes, Size count, std::int64_t* offset) {
+  if (!writer_) return errForkNotOpen;
+  if (needsMediaAtom_) {
+    Size size = sizeof mediaDataAtom;
+    if (const OSErr error = DKAppend64(writer_, &size, &mediaDataAtom, nullptr); error != noErr) return error;
+    needsMediaAtom_ = false;
+  }
+  return DKAppend64(writer_, &count, bytes, offset);
+}
+
+OSErr DataFile::getSize(std::int64_t* size) {
+  if (!writer_) {
+    if (const OSErr error = openForReading(); error != noErr) return error;
+  }
+  return DKGetEOF64(writer_ ? writer_ : reader_, size);
+}
+
+OSErr DataFile::setSize(std::int64_t size) {
+  if (!writer_) return errForkNotOpen;
+  const OSErr error = DKFlush(writer_);
+  return error != noErr ? error : FSSetForkSize(writer_, fromStart, size);
+}
+
+OSErr DataFile::create(OSType creator, bool replace) {
+  if (!Handle{alias_}) return invalidDataRef;
+  if (replace) {
+    if (const OSErr error = remove(); error != noErr && error != fnfErr) return error;
+  }
+  Place place;
+  if (const OSErr error = findPlace(alias_, &place); error != noErr) return error;
+  FSCatalogInfo info{};
+  info.filewell.creator = creator;
+  FSRef file;
+  const OSErr error = FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode,
+                                          catalogFilewellInfo, &info, &file);
+  if (error == dupFNErr) return noErr;
+  return error != noErr ? error : FSUpdateAlias(nullptr, &file, alias_, nullptr);
+}
+
+OSErr DataFile::remove() {
+  if (!Handle{alias_}) return invalidDataRef;
+  FSRef file;
+  if (const OSErr error = FSResolveAlias(nullptr, alias_, &file, nullptr); error != noErr) return error;
+  close();
+  return FSDeleteObject(&file);
+}
+
+OSErr DataFile::moveToTemporary() {
+  if (!Handle{alias_}) return invalidDataRef;
+  Place place;
+  if (const OSErr error = findPlace(alias_, &place); error != noErr) return error;
+  makeTemporary(&place.name);
+  OwnedHandle made;
+  if (const OSErr error = aliasOfPlace(place, made.out()); error != noErr) return error;
+  close();
+  alias_ = std::move(made);
+  return noErr;
+}
+
+OSErr DataFile::exchangeWith(Handle otherAlias) {
+  if (!Handle{alias_}) return invalidDataRef;
+  FSRef file, other;
+  OSErr error = FSResolveAlias(nullptr, alias_, &file, nullptr);
+  if (error == noErr) error = FSResolveAlias(nullptr, otherAlias, &other, nullptr);
+  if (error != noErr) return error;
+  // What is written so far must be in the file, and open forks would stay with the old contents.
+  close();
+  return FSExchangeObjects(&file, &other);
+}

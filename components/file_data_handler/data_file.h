@@ -1,0 +1,53 @@
+// The file behind one instance of the file data handler.
+#pragma once
+
+#include "host/memory.h"
+#include "place.h"
+#include "shared/media_data.h"
+#include "shared/transfers.h"
+
+class DataFile {
+ public:
+  ~DataFile() { close(); }
+
+  // Takes a copy of the alias. unresolvedDataRef, and the alias all the same, when the file is not there.
+  OSErr setAlias(Handle alias);
+  // The same for a reference that begins at another file: an alias or a URL.
+  OSErr setReference(Handle anchor, OSType type, Handle reference);
+  OSErr getAlias(Handle* copy) const;
+  Handle alias() const { return alias_; }
+
+  // Reading opens the file by itself, writing needs it to be open for that. Closing what is not open is no
+  // error.
+  OSErr openForReading();
+  OSErr openForWriting();
+  OSErr closeForReading();
+  OSErr closeForWriting();
+
+  OSErr read(std::int64_t offset, void* bytes, Size count);
+  OSErr write(std::int64_t offset, const void* bytes, Size count);
+  OSErr append(const void* bytes, Size count, std::int64_t* offset);
+  OSErr getSize(std::int64_t* size);
+  OSErr setSize(std::int64_t size);
+
+  // A movie was written behind the media data, so what is appended from now on needs an atom of its own.
+  void beginNewMediaData() { needsMediaAtom_ = true; }
+
+  // Keeps a file that is there already, unless it is to be replaced by an empty one.
+  OSErr create(OSType creator, bool replace);
+  OSErr remove();
+  // From now on this is about a new file beside the old one. It has a name that is free, and is yet to be
+  // made.
+  OSErr moveToTemporary();
+  // Gives the other file's contents to this one and the other way round.
+  OSErr exchangeWith(Handle otherAlias);
+
+  Requests requests;
+
+ private:
+  void close();
+
+  OwnedHandle alias_;
+  std::int16_t reader_ = 0, writer_ = 0;
+  bool needsMediaAtom_ = false;
+};

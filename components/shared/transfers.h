@@ -1,0 +1,173 @@
+// What the data handlers do alike: the calls that read, write, append and size, for offsets of 32 and of 64
+// bits, at once or later.
+//
+// A handler's own class has these functions, which do their work before they return:
+//   OSErr read(std::int64_t offset, void* bytes, Size count);         // all of them, or an error
+//   OSErr write(std::int64_t offset, const void* bytes, Size count);  // over what is there, and on behind it
+//   OSErr append(const void* bytes, Size count, std::int64_t* offset);
+//   OSErr getSize(std::int64_t* size);
+//   OSErr setSize(std::int64_t size);
+// and `Requests requests` for what is asked for with a completion. Those are served by the next DataHTask and
+// dropped when the handler is closed before.
+#pragma once
+
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/calls/data_handler.h"
+
+// An offset or size that a call for 32 bits cannot tell.
+inline constexpr OSErr needs64Bits = -1310;
+
+struct Transfer {
+  enum Kind { read, write, size } kind;
+  void* bytes;  // for `size` the address of the size
+  std::int64_t offset;
+  Size count;
+};
+
+struct Request {
+  Transfer transfer;
+  DataHCompletionUPP completion;
+  Word refCon;
+};
+using Requests = std::vector<Request>;
+
+template <typename Data>
+struct Transfers {
+  static OSErr run(Data* data, const Transfer& t) {
+    if (t.kind == Transfer::size) return data->getSize(static_cast<std::int64_t*>(t.bytes));
+    if (!t.bytes || t.offset < 0 || t.count < 0 || t.offset > INT64_MAX - t.count) return paramErr;
+    return t.kind == Transfer::read ? data->read(t.offset, t.bytes, t.count)
+                                    : data->write(t.offset, t.bytes, t.count);
+  }
+
+  // Now, or with a completion in the next task.
+  static OSErr start(Data* data, const Transfer& transfer, DataHCompletionUPP completion, Word refCon) {
+    if (!completion) return run(data, transfer);
+    data->requests.push_back({transfer, completion, refCon});
+    return noErr;
+  }
+
+  static OSErr task(Data* data) {
+    // A completion may ask for more, or close the handler.
+    const Requests requests = std::exchange(data->requests, {});
+    std::vector<OSErr> results;
+    for (const Request& request : requests) results.push_back(run(data, request.transfer));
+    for (std::size_t i = 0; i < requests.size(); ++i)
+      requests[i].completion(requests[i].transfer.bytes, requests[i].refCon, results[i]);
+    return noErr;
+  }
+
+  static bool isInHandle(Handle handle, Size offset, Size count) {
+    return handle && *handle && offset >= 0 && count >= 0 && offset <= QRMemGetHandleSize(handle) - count;
+  }
+  static OSErr getData(Data* data, Handle to, Size place, Size offset, Size count) {
+    if (!isInHandle(to, place, count)) return paramErr;
+    const HandleLock lock(to);
+    return run(data, {Transfer::read, *to + place, offset, count});
+  }
+  static OSErr putData(Data* data, Handle from, Size place, std::int32_t* offset, Size count) {
+    if (!isInHandle(from, place, count)) return paramErr;
+    std::int64_t end = 0;
+    if (const OSErr error = data->getSize(&end); error != noErr) return error;
+    if (end > INT32_MAX) return needs64Bits;
+    const HandleLock lock(from);
+    const OSErr error = data->append(*from + place, count, &end);
+    if (offset) *offset = static_cast<std::int32_t>(end);
+    return error;
+  }
+  static OSErr append(Data* data, const void* bytes, std::int64_t* offset, Size count) {
+    if (!bytes || count < 0) return paramErr;
+    std::int64_t place = 0;
+    const OSErr error = data->append(bytes, count, &place);
+    if (offset) *offset = place;
+    return error;
+  }
+
+  static OSErr schedule(Data* data, void* to, Size offset, Size count, Word refCon, Word,
+                        DataHCompletionUPP completion) {
+    return start(data, {Transfer::read, to, offset, count}, completion, refCon);
+  }
+  static OSErr schedule64(Data* data, void* to, const std::int64_t* offset, Size count, Word refCon, Word,
+                          DataHCompletionUPP completion) {
+    return offset ? start(data, {Transfer::read, to, *offset, count}, completion, refCon) : paramErr;
+  }
+  static OSErr readAsync(Data* data, void* to, Size count, const std::int64_t* offset,
+                         DataHCompletionUPP completion, Word refCon) {
+    return schedule64(data, to, offset, count, refCon, {}, completion);
+  }
+  static OSErr write(Data* data, void* from, Size offset, Size count, DataHCompletionUPP completion,
+                     Word refCon) {
+    return start(data, {Transfer::write, from, offset, count}, completion, refCon);
+  }
+  static OSErr write64(Data* data, void* from, const std::int64_t* offset, Size count,
+                       DataHCompletionUPP completion, Word refCon) {
+    return offset ? start(data, {Transfer::write, from, *offset, count}, completion, refCon) : paramErr;
+  }
+
+  // All data is there from the start, so this is also how much has arrived.
+  static OSErr getSize64(Data* data, std::int64_t* size) { return size ? data->getSize(size) : paramErr; }
+  static OSErr getSize(Data* data, std::int32_t* size) {
+    std::int64_t whole = 0;
+    if (!size) return paramErr;
+    if (const OSErr error = data->getSize(&whole); error != noErr) return error;
+    if (whole > INT32_MAX) return needs64Bits;
+    *size = static_cast<std::int32_t>(whole);
+    return noErr;
+  }
+  static OSErr getSizeAsync(Data* data, std::int64_t* size, DataHCompletionUPP completion, Word refCon) {
+    return size ? start(data, {Transfer::size, size, 0, 0}, completion, refCon) : paramErr;
+  }
+  static OSErr setSize(Data* data, Size size) { return size >= 0 ? data->setSize(size) : paramErr; }
+  static OSErr setSize64(Data* data, const std::int64_t* size) {
+    return size && *size >= 0 ? data->setSize(*size) : paramErr;
+  }
+
+  static constexpr std::array operations = {
+      ComponentOperation{DataHTaskSelector, receiveCall<task>},
+      ComponentOperation{DataHGetDataSelector, receiveCall<getData>},
+      ComponentOperation{DataHPutDataSelector, receiveCall<putData>},
+      ComponentOperation{DataHAppend64Selector, receiveCall<append>},
+      ComponentOperation{DataHScheduleDataSelector, receiveCall<schedule>},
+      ComponentOperation{DataHScheduleData64Selector, receiveCall<schedule64>},
+      ComponentOperation{DataHReadAsyncSelector, receiveCall<readAsync>},
+      ComponentOperation{DataHWriteSelector, receiveCall<write>},
+      ComponentOperation{DataHWrite64Selector, receiveCall<write64>},
+      ComponentOperation{DataHGetFileSizeSelector, receiveCall<getSize>},
+      ComponentOperation{DataHGetFileSize64Selector, receiveCall<getSize64>},
+      ComponentOperation{DataHGetFileSizeAsyncSelector, receiveCall<getSizeAsync>},
+      ComponentOperation{DataHGetAvailableFileSizeSelector, receiveCall<getSize>},
+      ComponentOperation{DataHGetAvailableFileSize64Selector, receiveCall<getSize64>},
+      ComponentOperation{DataHSetFileSizeSelector, receiveCall<setSize>},
+      ComponentOperation{DataHSetFileSize64Selector, receiveCall<setSize64>},
+  };
+};
+
+// --- What all of them take and need not know: there is nothing to plan.
+
+inline OSErr acceptTimeBase(Word, Word) { return noErr; }
+inline OSErr acceptTimeHints(Word, Word, Word, Word, Word, Word) { return noErr; }
+inline constexpr std::array acceptedOperations = {
+    ComponentOperation{DataHSetTimeBaseSelector, receiveCall<acceptTimeBase>},
+    ComponentOperation{DataHSetTimeHintsSelector, receiveCall<acceptTimeHints>},
+};
+
+// Flags of DataHGetInfoFlags.
+inline constexpr std::uint32_t dataIsAllThere = 0x1;
+
+// One table from several.
+template <std::size_t... sizes>
+constexpr auto joined(const std::array<ComponentOperation, sizes>&... parts) {
+  std::array<ComponentOperation, (0 + ... + sizes)> all{};
+  std::size_t i = 0;
+  const auto add = [&](const auto& part) {
+    for (const ComponentOperation& operation : part) all[i++] = operation;
+  };
+  (add(parts), ...);
+  return all;
+}
