@@ -56,7 +56,7 @@ void callMovieStructureAvailableCallbackIfNecessary(Movie) {}
 // Writes into a handle only.
 OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool, std::int16_t) {
   state->needRoom = [](PublicMovieWriteState* into, std::uint32_t size) {
-    return QRMemSetHandleSize(into->buffer, Size{into->offset} + size);
+    return QRMemSetHandleSize(into->buffer, static_cast<Size>(into->offset + size));
   };
   return 0;
 }
