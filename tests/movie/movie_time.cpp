@@ -1,0 +1,177 @@
+#include "movie/movie_time.h"
+
+#include "kinemo/movie_time.h"
+#include "pending/output.h"
+#include "tests/movie/test_clock.h"
+#include "tests/movie/test_handler.h"
+
+namespace {
+
+using SoundCalls = std::vector<OutputAnswers::SoundCall>;
+
+// A movie of ten seconds on a clock that the test turns.
+class MovieTime : public testing::Test {
+ protected:
+  MovieTime() {
+    track = movie.addMedia();
+    const TimeRecord stop{6000, 600, nullptr};
+    SetTimeBaseStopTime(GetMovieTimeBase(movie), &stop);
+    SetMovieMasterClock(movie, clock.component, nullptr);
+    handler.told();
+  }
+  ~MovieTime() override { outputAnswers = {}; }
+
+  SoundCalls sound() { return std::exchange(outputAnswers.sound, {}); }
+
+  TestClock clock;
+  TestHandler handler;
+  TestMovie movie;
+  Track track = nullptr;
+};
+
+}  // namespace
+
+TEST_F(MovieTime, RunsAtItsRate) {
+  SetMoviePreferredRate(movie, 2 * normalSpeed);
+  StartMovie(movie);
+  EXPECT_TRUE(GetMovieActive(movie));
+  EXPECT_EQ(GetMovieRate(movie), 2 * normalSpeed);
+  EXPECT_EQ(GetMovieEffectiveRate(movie), 2 * normalSpeed);
+  EXPECT_EQ(handler.told(), "rate131072");
+  SetMovieRate(movie, 2 * normalSpeed);
+  EXPECT_EQ(handler.told(), "");
+  clock.advance(1);
+  TimeRecord time{};
+  EXPECT_EQ(GetMovieTime(movie, &time), 1200);
+  EXPECT_EQ(time.scale, 600);
+  StopMovie(movie);
+  KMDoCallBacks();
+  EXPECT_EQ(handler.told(), "rate0") << "each change is told once";
+  clock.advance(1);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 1200);
+}
+
+TEST_F(MovieTime, FollowsItsTimeBase) {
+  SetTimeBaseRate(GetMovieTimeBase(movie), normalSpeed);
+  EXPECT_EQ(GetMovieRate(movie), 0);
+  KMDoCallBacks();
+  EXPECT_EQ(GetMovieRate(movie), normalSpeed);
+  EXPECT_EQ(handler.told(), "rate65536");
+  SetTimeBaseValue(GetMovieTimeBase(movie), 300, 600);
+  (*movie)->coverage.dirty = false;
+  KMDoCallBacks();
+  EXPECT_EQ(handler.told(), "time");
+  EXPECT_TRUE((*movie)->coverage.dirty);
+}
+
+TEST_F(MovieTime, CanBeSet) {
+  struct {
+    TimeValue to;
+    Fixed rate;
+    bool dirty;
+  } const cases[] = {{3000, normalSpeed, false}, {1000, normalSpeed, true},  {500, 0, true}, {600, 0, false},
+                     {2000, -normalSpeed, true}, {1000, -normalSpeed, false}};
+  for (const auto& c : cases) {
+    SetMovieRate(movie, c.rate);
+    (*movie)->coverage.dirty = false;
+    handler.told();
+    SetMovieTimeValue(movie, c.to);
+    KMDoCallBacks();
+    EXPECT_EQ(GetMovieTime(movie, nullptr), c.to);
+    EXPECT_EQ((*movie)->coverage.dirty, c.dirty) << c.to;
+    EXPECT_EQ(handler.told(), "time");
+  }
+  SetMovieRate(movie, 0);
+  GoToEndOfMovie(movie);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 6000);
+  GoToBeginningOfMovie(movie);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 0);
+}
+
+TEST_F(MovieTime, ForgetsAPrerollForAnotherTime) {
+  const auto prerollIsLeftAfter = [&](TimeValue time) {
+    (*movie)->preroll.rate = normalSpeed;
+    (*movie)->preroll.time = 600;
+    SetMovieTimeValue(movie, time);
+    return (*movie)->preroll.rate != 0;
+  };
+  SetMovieTimeValue(movie, 600);
+  EXPECT_TRUE(prerollIsLeftAfter(600));
+  EXPECT_FALSE(prerollIsLeftAfter(1200));
+}
+
+TEST_F(MovieTime, StopsAtThePictureThatIsShown) {
+  struct {
+    Fixed rate;
+    TimeValue shown, expected;
+  } const cases[] = {{normalSpeed, 1000, 1001},
+                     {normalSpeed, 100, 600},
+                     {-normalSpeed, 100, 100},
+                     {-normalSpeed, 1000, 600}};
+  for (const auto& c : cases) {
+    SetMovieTimeValue(movie, 600 - c.rate / normalSpeed * 60);
+    SetMovieRate(movie, c.rate);
+    clock.advance(0.1);
+    outputAnswers.lastShownTime = {c.shown, 600, nullptr};
+    StopMovie(movie);
+    EXPECT_EQ(GetMovieTime(movie, nullptr), c.expected);
+  }
+}
+
+TEST_F(MovieTime, LeadsTheSound) {
+  int context = 0;
+  (*movie)->audioContext = reinterpret_cast<KMAudioContext>(&context);
+  (*movie)->sound.summaryFormat.sampleRate = 8000.5;
+  outputAnswers.overloads = 7;
+  SetMovieTimeValue(movie, 600);
+  EXPECT_EQ(sound(), SoundCalls{}) << "it stands still";
+  SetMovieRate(movie, 2 * normalSpeed);
+  EXPECT_EQ(sound(), (SoundCalls{{'rate', 2}, {'strt', 8000}}));
+  EXPECT_EQ((*movie)->clock.overloadCountBase, 7u);
+  clock.advance(1);
+  SetMovieRate(movie, -2 * normalSpeed);
+  EXPECT_EQ(sound(), (SoundCalls{{'rate', 2}, {'rset', 24000}}));
+  SetMovieTimeValue(movie, 1200);
+  EXPECT_EQ(sound(), (SoundCalls{{'rset', 16000}}));
+  outputAnswers.overloads = 10;
+  SetMovieRate(movie, 0);
+  EXPECT_EQ(sound(), (SoundCalls{{'stop', 0}}));
+  outputAnswers.overloads = 50;  // forty more while the movie stood still
+  (*movie)->sound.rateFixed = true;
+  SetMovieRate(movie, normalSpeed);
+  EXPECT_EQ(sound(), (SoundCalls{{'strt', 16000}}));
+  EXPECT_EQ(outputAnswers.overloads - (*movie)->clock.overloadCountBase, 3u);
+  SetMovieRate(movie, 0);
+  (*movie)->audioContext = nullptr;
+}
+
+TEST_F(MovieTime, TakesTheClockOfItsMedia) {
+  ComponentInstance own = OpenComponent(clock.component);
+  EXPECT_FALSE((*movie)->clock.usesDefaultClock);
+  handler.clock = own;
+  SetMovieTimeValue(movie, 900);
+  ChooseMovieClock(movie, 0);
+  EXPECT_EQ(GetTimeBaseMasterClock(GetMovieTimeBase(movie)), own);
+  EXPECT_EQ((*movie)->clock.source, Word(track));
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 900);
+
+  DisposeTrackMedia(GetTrackMedia(track));
+  EXPECT_TRUE((*movie)->clock.usesDefaultClock);
+  EXPECT_NE(GetTimeBaseMasterClock(GetMovieTimeBase(movie)), own);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 900);
+  CloseComponent(own);
+}
+
+TEST_F(MovieTime, KnowsHowLongAChangeTakes) {
+  Track second = movie.addMedia();
+  handler.latency = {-100, 1000, nullptr};
+  TimeRecord shortest{}, longest{};
+  EXPECT_EQ(GetMovieRateChangeConstraints(movie, &shortest, &longest), noErr);
+  EXPECT_EQ(shortest, (TimeRecord{-60, 600, nullptr}));
+  EXPECT_EQ(longest, (TimeRecord{0, 600, nullptr}));
+  handler.latency.value = 100;
+  DisposeMovieTrack(second);
+  GetMovieRateChangeConstraints(movie, nullptr, &longest);
+  EXPECT_EQ(longest, (TimeRecord{60, 600, nullptr}));
+  EXPECT_EQ(GetMovieRateChangeConstraints(nullptr, nullptr, nullptr), invalidMovie);
+}
