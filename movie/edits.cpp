@@ -107,7 +107,7 @@ OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, T
   if (start) {
     TimeValue64 sum = 0;
     for (std::int32_t i = 0; i < index - 1; ++i) sum += edits[i].trackDuration;
-    *start = static_cast<TimeValue>(sum);
+    *start = limitedTimeValue(sum);
   }
   if (duration) *duration = edit.trackDuration;
   if (mediaTime) *mediaTime = edit.mediaTime;
@@ -149,7 +149,12 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
     InsertEmptyTrackSegment_priv(track, 0, offset);
     return;
   }
-  (*track)->duration += offset - old;
+  const TimeValue64 duration = TimeValue64{(*track)->duration} + offset - old;
+  if (duration > INT_MAX) {
+    RSetMoviesError_priv(badDuration);
+    return;
+  }
+  (*track)->duration = static_cast<TimeValue>(duration);
   (*track)->edits.cacheIndex = 0;
   TrackEditEntry* edits = trackEdits(track);
   if (offset > 0) {
@@ -197,7 +202,8 @@ OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue track
     }
     if (point == -1 || mediaTime < 0) continue;
     *foundTime =
-        start + MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(point - mediaTime), rate);
+        limitedTimeValue(TimeValue64{start} + MediaTimeScaleToMovieTimeScale_priv(
+                                                  media, static_cast<TimeValue>(point - mediaTime), rate));
     break;
   }
   return noErr;

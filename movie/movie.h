@@ -9,17 +9,17 @@ struct PublicMovieReadState;
 
 // What a movie is to be made with. The movie keeps references of its own.
 struct MovieCreationOptions {
-  bool useVisualContext;  // else a port
-  bool useAudioContext;   // `audioContext` counts, and NULL means no sound
-  bool audioPitchControl, audioRateFixed;
-  bool usePort;  // `port` and `gdevice` count
-  bool audioContextIsShared;
-  KMVisualContext visualContext;
-  KMAudioContext audioContext;
-  KMWorkContext workContext;
-  CGrafPtr port;
-  GDHandle gdevice;
-  KMSecurityPolicy securityPolicy;
+  bool useVisualContext = false;  // else a port
+  bool useAudioContext = false;   // `audioContext` counts, and NULL means no sound
+  bool audioPitchControl = false, audioRateFixed = false;
+  bool usePort = false;  // `port` and `gdevice` count
+  bool audioContextIsShared = false;
+  KMVisualContext visualContext = nullptr;
+  KMAudioContext audioContext = nullptr;
+  KMWorkContext workContext = nullptr;
+  CGrafPtr port = nullptr;
+  GDHandle gdevice = nullptr;
+  KMSecurityPolicy securityPolicy = nullptr;
 };
 
 // A new movie, with the stored one when there is a read state. Both addresses may be NULL. NULL after a

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "host/memory.h"
+
 namespace {
 
 constexpr std::size_t idleCount = 4096;  // so many came back later before one is taken again
@@ -38,6 +40,7 @@ struct OwnMasters {
   Queue idle;
   Master* fresh;
   std::size_t freshCount;
+  std::ptrdiff_t inUse;  // taken less given back
   bool watched, ended;
 };
 // The TLS model saves a call for each access, which is a third of the time that a handle takes.
@@ -66,6 +69,7 @@ void watchThreadEnd() {
 
 Master* takeMaster() {
   Master* master = nullptr;
+  ++own.inUse;
   if (own.idle.count > idleCount) {
     master = own.idle.pop();
   } else if (own.freshCount > 0) {
@@ -80,7 +84,10 @@ Master* takeMaster() {
     return master;
   }
   own.fresh = static_cast<Master*>(std::calloc(chunkCount, sizeof(Master)));
-  if (!own.fresh) return nullptr;
+  if (!own.fresh) {
+    --own.inUse;
+    return nullptr;
+  }
   watchThreadEnd();
   own.freshCount = chunkCount - 1;
   return own.fresh++;
@@ -88,6 +95,7 @@ Master* takeMaster() {
 
 void giveBackMaster(Master* master) {
   watchThreadEnd();
+  --own.inUse;
   ++master->uses;
   own.idle.push(master);
   if (own.ended) {
@@ -96,3 +104,5 @@ void giveBackMaster(Master* master) {
     moveToShared(2 * idleCount);
   }
 }
+
+std::ptrdiff_t HandlesInUse() { return own.inUse; }

@@ -116,6 +116,10 @@ class HandleLock {
   std::uint8_t state_;
 };
 
+// For tests: the handles that this thread made, less those that it disposed of. A leak checker does not see
+// handles that were forgotten, since they can all be found.
+std::ptrdiff_t HandlesInUse();
+
 // For tests: the n-th request for memory from now on, counted on this thread, answers memFullErr. What grows
 // within its room asks for nothing. `happened()` tells whether it came to that, so that a test can try
 // n = 1, 2, 3 ... until a call gets by without.

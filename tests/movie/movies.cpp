@@ -4,10 +4,11 @@
 #include "host/clock.h"
 #include "host/matrix.h"
 #include "host/memory.h"
+#include "kinemo/access_keys.h"
 #include "kinemo/matrices.h"
 #include "kinemo/time_bases.h"
+#include "kinemo/track_references.h"
 #include "kinemo/work_context.h"
-#include "movie/take_down.h"
 #include "tests/movie/test_handler.h"
 
 TEST(Movies, BeginEmpty) {
@@ -60,27 +61,33 @@ TEST(Movies, AreMadeWithOptions) {
   ExitMovies();
 }
 
-TEST(Movies, LeaveNothingBehindWithoutMemory) {
+// Memory is refused at each step of making a movie with tracks and media in turn.
+TEST(Movies, LeaveNothingBehind) {
+  TestHandler handler;
   EnterMovies();
-  DisposeMovie(NewMovie(0));  // what is made once for all movies
+  const auto make = [] {
+    Movie movie = NewMovie(newMovieActive);
+    for (int i = 0; movie && i < 2; ++i) {
+      Track track = NewMovieTrack(movie, 0, 0, 0);
+      if (track) NewTrackMedia(track, 'test', 600, nullptr, 0);
+      if (track) AddTrackReference(track, track, 'test', nullptr);
+    }
+    return movie;
+  };
+  DisposeMovie(make());  // what is made once for all movies
+  const std::ptrdiff_t handles = HandlesInUse();
   int failures = 0;
-  for (int n = 1;; ++n) {
-    MemoryFailure failure(n);
-    Movie movie = NewMovie(0);
-    if (!failure.happened()) {
-      EXPECT_EQ(GetMoviesError(), noErr);
-      DisposeMovie(movie);
-      break;
-    }
-    ++failures;
-    if (movie) {  // it gets by without an idle manager
-      DisposeMovie(movie);
-    } else {
-      EXPECT_EQ(GetMoviesError(), memFullErr);
-    }
+  for (bool failed = true; failed; ++failures) {
+    MemoryFailure failure(failures + 1);
+    Movie movie = make();
+    failed = failure.happened();
+    EXPECT_TRUE(movie || GetMoviesError() == memFullErr);
+    DisposeMovie(movie);
+    EXPECT_EQ(HandlesInUse(), handles) << "after request " << failures;
+    EXPECT_EQ(CountComponentInstances(handler.component), 0);
     EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
   }
-  EXPECT_GT(failures, 0);
+  EXPECT_GT(failures, 10);
   ExitMovies();
 }
 
@@ -185,4 +192,30 @@ TEST(Movies, FindTheirTracks) {
   }
   SetMoviePreviewMode(movie, true);
   EXPECT_EQ(GetMovieIndTrackType(movie, 2, 'test', matchesMediaType), second);
+}
+
+TEST(Movies, TakeTheirAC3DeviceFromADebugKey) {
+  setenv("KinemoSafety", "KEY", 1);
+  const auto* name = reinterpret_cast<ConstStr255Param>(
+      "\x17"
+      "AC3PlayThroughDeviceUID");
+  struct {
+    const char *key, *message;
+  } const cases[] = {{"N", "turning off play-through preference"},
+                     {"default", "using default device"},
+                     {"Nullify", "using device Nullify"}};
+  for (const auto& c : cases) {
+    OwnedHandle key;
+    QRMemPtrToHand(c.key, key.out(), static_cast<Size>(std::strlen(c.key)));
+    EnterMovies();
+    ASSERT_EQ(KMRegisterAccessKey(name, accessKeyIsSystemWide, key), noErr);
+    ExitMovies();
+    EnterMovies();  // this is when debug keys are read
+    testing::internal::CaptureStdout();
+    DisposeMovie(NewMovie(0));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              std::string("AC3PlayThroughDeviceUID Media Key: ") + c.message + "\n");
+    KMUnregisterAccessKey(name, accessKeyIsSystemWide, key);
+    ExitMovies();
+  }
 }
