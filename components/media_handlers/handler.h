@@ -63,4 +63,5 @@ extern const Operations dataOperations;     // data references, data handlers, c
 extern const Operations findingOperations;  // samples by number and time
 extern const Operations addingOperations;   // samples that come in
 extern const Operations readingOperations;  // samples that go out
+extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;

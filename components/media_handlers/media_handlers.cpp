@@ -56,7 +56,7 @@ constexpr ComponentOperation lifeOperations[] = {
 std::vector<ComponentOperation> allOperations() {
   std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
   for (Operations table : {Operations{lifeOperations}, mediaOperations, dataOperations, findingOperations,
-                           addingOperations, readingOperations, stateCacheOperations}) {
+                           addingOperations, readingOperations, stateCacheOperations, timeTableOperations}) {
     all.insert(all.end(), table.begin(), table.end());
   }
   return all;

@@ -90,7 +90,7 @@ KINEMO_CALL(   83, MediaSetSoundLocalization,                     Word)         
 KINEMO_CALL(   84, MediaSetSampleID,                              Word, Word)               // sample, ID
 KINEMO_CALL(   85, MediaGetSampleID,                              Word, Word)               // sample, &ID
 KINEMO_CALL(   86, MediaSampleIDToSampleNumber,                   Word, Word)               // ID, &sample
-KINEMO_CALL(   87, MediaMakeMediaTimeTablePriv,                   Word, Word, Word, Word, std::int16_t, std::int16_t, Word)
+KINEMO_CALL(   87, MediaMakeMediaTimeTablePriv,                   Word, Word, Word, Word, std::int16_t, std::int16_t, Word)  // handle to fill with offsets of 32 bits, start, end, increment, first data reference, last data reference, &length of a row
 KINEMO_CALL(   88, MediaGetDataSize64,                            Word, Word, Word)         // start, duration, &size
 KINEMO_CALL(   89, MediaGetSampleReferencesS64,                   Word, Word, Word, Word, Word, Word, Word, Word, Word)  // time, &time of the sample, description handle or NULL, &its index, most samples or 0, longest duration or 0, room, records (SampleRefRecord), &count
 KINEMO_CALL(   90, MediaGetLoadState,                             Word)                     // &state
@@ -122,7 +122,7 @@ KINEMO_CALL(  117, MediaNewMediaStateCache,                       Word, Word)   
 KINEMO_CALL(  118, MediaDisposeMediaStateCache,                   Word)                     // cache
 KINEMO_CALL(  119, MediaRefreshMediaStateCache,                   Word)                     // cache
 KINEMO_CALL(  120, MediaMediaStateCacheMediaTimeToSampleNum,      Word, Word, Word, Word, Word)  // cache, &time, &sample, &time of the sample, NULL
-KINEMO_CALL(  121, MediaMakeMediaTimeTable64Priv,                 Word, Word, Word, Word, std::int16_t, std::int16_t, Word)
+KINEMO_CALL(  121, MediaMakeMediaTimeTable64Priv,                 Word, Word, Word, Word, std::int16_t, std::int16_t, Word)  // handle to fill with offsets of 64 bits, start, end, increment, first data reference, last data reference, &length of a row
 KINEMO_CALL(  513, MediaSetSampleTable,                           Word)
 KINEMO_CALL(  514, MediaSetChunkCache,                            Word)
 KINEMO_CALL(  515, MediaSetDataHandler,                           std::int16_t, Word)
