@@ -25,7 +25,7 @@ class DataInMemory {
     data_ = data;
     const std::string_view typeAtom = HandleReference(copy).atom('ftyp');
     Big<OSType> type = 0;
-    std::memcpy(&type, typeAtom.data(), std::min(typeAtom.size(), sizeof type));
+    typeAtom.copy(reinterpret_cast<char*>(&type), sizeof type);
     fileType = type;
     return noErr;
   }
@@ -153,7 +153,7 @@ OSErr getInfoFlags(DataInMemory*, std::uint32_t* flags) {
 OSErr giveText(std::string_view text, unsigned char* out) {
   if (!out) return paramErr;
   out[0] = 0;
-  std::memcpy(out, text.data(), text.size());
+  text.copy(reinterpret_cast<char*>(out), text.size());
   return noErr;
 }
 OSErr getFileName(DataInMemory* memory, unsigned char* name) {

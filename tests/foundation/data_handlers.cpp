@@ -46,7 +46,7 @@ OSErr getDataRef(Word, Handle* dataRef) {
   return QRMemPtrToHand(last.dataRef.data(), dataRef, static_cast<Size>(last.dataRef.size()));
 }
 OSErr getFileName(Word, unsigned char* name) {
-  std::memcpy(name, "\4name", 5);
+  std::copy_n("\4name", 5, name);
   return noErr;
 }
 OSErr setTimeHints(Word, Word, std::int32_t priority, TimeScale scale, Word, std::int32_t longest) {

@@ -1,4 +1,8 @@
 // Data handlers ('dhlr'): reading and writing the bytes behind a data reference.
+//
+// Sizes and offsets behind an address have 64 bits where the name of the call ends in 64 or Async, and else 32.
+// Calls with a completion (a DataHCompletionUPP) work at once when it is NULL; otherwise a later DataHTask
+// finishes them and calls it.
 #pragma once
 
 #include "kinemo/calls/call.h"
