@@ -51,28 +51,45 @@ struct KMHashTableRecord {
   std::uint32_t removedCount = 0;
   Bucket* buckets = nullptr;
 
-  std::uint32_t mask() const { return bucketCountOf(row) - 1; }
-  std::uint32_t hashOf(Word key) const { return context.hash(key, context.refCon) & ~occupiedBit; }
+  std::uint32_t mask = 0;     // number of buckets - 1
+  bool hasPlainKeys = false;  // keys are numbers or addresses, and the table asks nobody about them
+
+  std::uint32_t hashOf(Word key) const {
+    return (hasPlainKeys ? key.to<std::uint32_t>() : context.hash(key, context.refCon)) & ~occupiedBit;
+  }
+
+  // The buckets in which a hash may lie, one after the other. The upper bits count for the first one, because
+  // addresses have the same lower ones; the step is always odd, so that it leads through all buckets.
+  std::uint32_t firstIndex(std::uint32_t hash) const { return (hash + (hash >> (row + 2))) & mask; }
+  std::uint32_t nextIndex(std::uint32_t index, std::uint32_t hash) const {
+    const std::uint32_t step = ((hash >> 1) & mask) + ((hash >> 1) & 1) - 1;
+    return (index + step) & mask;
+  }
 
   // Where the key is, or else where it belongs.
   Bucket* find(Word key, std::uint32_t hash) const {
-    const std::uint32_t first = hash & mask();
-    // Always odd, so that it leads through all buckets.
-    const std::uint32_t step = ((hash >> 1) & mask()) + ((hash >> 1) & 1) - 1;
+    const std::uint32_t first = firstIndex(hash);
     Bucket* free = nullptr;
     std::uint32_t index = first;
     do {
       Bucket& bucket = buckets[index];
-      if (bucket.hash == emptyBucket) return free ? free : &bucket;
-      if (bucket.hash == removedBucket) {
+      if (bucket.isOccupied()) {
+        if (bucket.key == key) return &bucket;
+        if (!hasPlainKeys && bucket.hash == (hash | occupiedBit) &&
+            context.equal(key, bucket.key, context.refCon))
+          return &bucket;
+      } else {
         if (!free) free = &bucket;
-      } else if (bucket.key == key ||
-                 (bucket.hash == (hash | occupiedBit) && context.equal(key, bucket.key, context.refCon))) {
-        return &bucket;
+        if (bucket.hash == emptyBucket) return free;
       }
-      index = (index + step) & mask();
+      index = nextIndex(index, hash);
     } while (index != first);
     return free;
+  }
+
+  __attribute__((noinline)) Word valueOf(Word key) const {
+    const Bucket* bucket = find(key, hashOf(key));
+    return bucket->isOccupied() ? bucket->value : Word();
   }
 
   // Moves the entries into new buckets, which also clears out the removed ones.
@@ -83,9 +100,14 @@ struct KMHashTableRecord {
     const std::uint32_t oldCount = old ? bucketCountOf(row) : 0;
     buckets = fresh;
     row = newRow;
+    mask = bucketCountOf(row) - 1;
     removedCount = 0;
     for (std::uint32_t i = oldCount; i-- > 0;) {
-      if (old[i].isOccupied()) *find(old[i].key, old[i].hash & ~occupiedBit) = old[i];
+      if (!old[i].isOccupied()) continue;
+      const std::uint32_t hash = old[i].hash & ~occupiedBit;
+      std::uint32_t index = firstIndex(hash);
+      while (buckets[index].isOccupied()) index = nextIndex(index, hash);
+      buckets[index] = old[i];
     }
     std::free(old);
     return true;
@@ -117,6 +139,7 @@ OSErr KMHashTableCreate(KMHashTable* out, std::uint32_t capacity, const KMHashTa
   if (!table) return memFullErr;
   table->context = context ? *context : KMHashTableContext{.version = 1};
   KMHashTableContext& used = table->context;
+  table->hasPlainKeys = !used.hash && !used.equal;
   if (!used.hash) used.hash = hashDefault;
   if (!used.equal) used.equal = equalDefault;
   if (!used.retain) used.retain = retainDefault;
@@ -171,9 +194,12 @@ OSErr KMHashTableAddKeyAndValuePair(KMHashTable* variable, Word key, Word value)
 }
 
 Word KMHashTableGetValueForKey(KMHashTable table, Word key) {
-  if (!isValid(table) || table->count == 0) return 0;
-  const Bucket* bucket = table->find(key, table->hashOf(key));
-  return bucket->isOccupied() ? bucket->value : Word();
+  if (!isValid(table)) return 0;
+  if (table->hasPlainKeys) {  // most of them lie in the first place
+    const Bucket& bucket = table->buckets[table->firstIndex(table->hashOf(key))];
+    if (bucket.key == key && bucket.isOccupied()) return bucket.value;
+  }
+  return table->valueOf(key);
 }
 
 OSErr KMHashTableRemoveKeyValuePair(KMHashTable table, Word key) {
@@ -186,7 +212,7 @@ OSErr KMHashTableRemoveKeyValuePair(KMHashTable table, Word key) {
 
 void KMHashTableRemoveAllKeys(KMHashTable table) {
   if (!isValid(table)) return;
-  for (std::uint32_t i = 0; i <= table->mask(); ++i) {
+  for (std::uint32_t i = 0; i <= table->mask; ++i) {
     if (table->buckets[i].isOccupied()) table->empty(&table->buckets[i]);
     table->buckets[i].hash = emptyBucket;
   }
@@ -221,14 +247,14 @@ Word KMHashTableIteratorFirst(KMHashTableIterator iterator) {
 Word KMHashTableIteratorCurrent(KMHashTableIterator iterator) {
   if (!iterator || iterator->table->count == 0) return 0;
   const KMHashTableRecord& table = *iterator->table;
-  for (; iterator->index <= table.mask(); ++iterator->index) {
+  for (; iterator->index <= table.mask; ++iterator->index) {
     if (table.buckets[iterator->index].isOccupied()) return table.buckets[iterator->index].value;
   }
   return 0;
 }
 
 Word KMHashTableIteratorNext(KMHashTableIterator iterator) {
-  if (!iterator || iterator->index >= iterator->table->mask()) return 0;
+  if (!iterator || iterator->index >= iterator->table->mask) return 0;
   ++iterator->index;
   return KMHashTableIteratorCurrent(iterator);
 }

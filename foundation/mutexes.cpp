@@ -1,42 +1,51 @@
 #include "foundation/mutexes.h"
 
 #include <atomic>
-#include <mutex>
 #include <new>
 #include <thread>
 
 #include "host/clock.h"
 #include "host/system.h"
 
+namespace {
+// Its address tells the threads apart. The attribute spares a call each time.
+__attribute__((tls_model("initial-exec"))) thread_local char thisThread;
+}  // namespace
+
+// A lock of our own: a recursive one of the C++ library behind these calls would take half as long again.
 struct KMMLMutex {
-  std::mutex host;
+  enum State : std::uint32_t { free, taken, waitedFor };
+  std::atomic<std::uint32_t> state{free};
   // Read without the lock: a thread finds itself here only after it stored itself while holding the lock.
-  std::atomic<std::thread::id> owner{};
+  std::atomic<const char*> owner{nullptr};
   std::int32_t recursion = 0;
+
+  bool takeWithoutWaiting(const char* self) {
+    if (owner.load(std::memory_order_relaxed) == self) {
+      ++recursion;
+      return true;
+    }
+    std::uint32_t expected = free;
+    if (!state.compare_exchange_strong(expected, taken, std::memory_order_acquire)) return false;
+    owner.store(self, std::memory_order_relaxed);
+    return true;
+  }
+
+  // Whoever has waited takes it as `waitedFor`, since others may wait still.
+  void wait(const char* self) {
+    while (state.exchange(waitedFor, std::memory_order_acquire) != free) WaitOnWord(&state, waitedFor);
+    owner.store(self, std::memory_order_relaxed);
+  }
 };
 
 KMMLMutex* KMMLCreateMutex() { return new (std::nothrow) KMMLMutex; }
 void KMMLDestroyMutex(KMMLMutex* mutex) { delete mutex; }
 
-void KMMLGrabMutex(KMMLMutex* mutex) {
-  const std::thread::id self = std::this_thread::get_id();
-  if (mutex->owner.load(std::memory_order_relaxed) == self) {
-    ++mutex->recursion;
-    return;
-  }
-  mutex->host.lock();
-  mutex->owner.store(self, std::memory_order_relaxed);
-}
+bool KMMLTryGrabMutex(KMMLMutex* mutex) { return mutex->takeWithoutWaiting(&thisThread); }
 
-bool KMMLTryGrabMutex(KMMLMutex* mutex) {
-  const std::thread::id self = std::this_thread::get_id();
-  if (mutex->owner.load(std::memory_order_relaxed) == self) {
-    ++mutex->recursion;
-    return true;
-  }
-  if (!mutex->host.try_lock()) return false;
-  mutex->owner.store(self, std::memory_order_relaxed);
-  return true;
+void KMMLGrabMutex(KMMLMutex* mutex) {
+  const char* self = &thisThread;
+  if (!mutex->takeWithoutWaiting(self)) mutex->wait(self);
 }
 
 void KMMLReturnMutex(KMMLMutex* mutex) {
@@ -44,8 +53,12 @@ void KMMLReturnMutex(KMMLMutex* mutex) {
     --mutex->recursion;
     return;
   }
-  mutex->owner.store(std::thread::id(), std::memory_order_relaxed);
-  mutex->host.unlock();
+  mutex->owner.store(nullptr, std::memory_order_relaxed);
+  const std::atomic<std::uint32_t>* word = &mutex->state;
+  const bool isWaitedFor =
+      mutex->state.exchange(KMMLMutex::free, std::memory_order_release) == KMMLMutex::waitedFor;
+  // Another thread may have it by now, and may even have destroyed it.
+  if (isWaitedFor) WakeOneOnWord(word);
 }
 
 KMMLMutex* _DebugKMMLCreateMutex() { return KMMLCreateMutex(); }

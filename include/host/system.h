@@ -1,6 +1,7 @@
 // The system's own services: the main thread, queues, deferred tasks, system information and logs.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -9,6 +10,13 @@
 
 // Whether the caller runs on the thread that the program started with.
 bool IsMainThread();
+
+// --- Waiting, for those who build locks.
+
+// Sleeps while the word has this value. It may also return without a reason, so look again.
+void WaitOnWord(const std::atomic<std::uint32_t>* word, std::uint32_t value);
+// Wakes one thread that sleeps on the word. Only the address counts: the word may be gone by now.
+void WakeOneOnWord(const std::atomic<std::uint32_t>* word);
 
 // --- Queues: lists of the caller's own records, safe to use from all threads.
 
