@@ -1,43 +1,16 @@
-// Atom containers: everything that changes them.
+// Atom containers: changing, removing and copying atoms. Single insertions are in atom_insertion.cpp.
 #include <atomic>
-#include <bitset>
 #include <cstring>
-#include <memory>
 #include <string>
 
+#include "foundation/atom_changes.h"
 #include "foundation/atom_view.h"
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
 
 namespace {
 
-bool isLocked(Handle handle) { return QRMemHGetState(handle) & lockedHandleState; }
-
-// Counts every change of any container, so that an Appending knows whether it still holds.
-std::atomic<std::uint32_t> changes{0};
-
-// Makes room for `newSize` bytes where `oldSize` lie, or cuts them out. New bytes are for the caller to fill.
-OSErr resizeContainer(Handle handle, Size offset, Size oldSize, Size newSize) {
-  if (!handle) return containerMissing;
-  if (isLocked(handle)) return memLockedErr;
-  const Size size = QRMemGetHandleSize(handle), change = newSize - oldSize;
-  if (change == 0) return noErr;
-  if (offset > size || size - offset + change < 0 || size + change > INT32_MAX) return paramErr;
-  ++changes;
-  if (change > 0) {
-    if (const OSErr error = QRMemSetHandleSize(handle, size + change); error != noErr) return error;
-    std::memmove(*handle + offset + change, *handle + offset, static_cast<std::size_t>(size - offset));
-    return noErr;
-  }
-  std::memmove(*handle + offset, *handle + offset - change, static_cast<std::size_t>(size - offset + change));
-  return QRMemSetHandleSize(handle, size + change);
-}
-
-void growAtoms(const AtomView& view, const std::vector<KMAtom>& atoms, Size change) {
-  for (KMAtom atom : atoms) view.at(atom).size = static_cast<std::uint32_t>(view.at(atom).size + change);
-}
-
-Size contentsOffset(KMAtom atom) { return (atom ? atom : rootOffset) + atomHeaderSize; }
+std::atomic<std::uint32_t> changes[64];
 
 // Gives an atom contents of another size, and the atoms around it theirs. Nothing changes on an error.
 OSErr resizeContents(KMAtomContainer container, KMAtom atom, Size newSize) {
@@ -52,106 +25,6 @@ OSErr resizeContents(KMAtomContainer container, KMAtom atom, Size newSize) {
   return noErr;
 }
 
-// The children of one type under a parent, as far as an insertion asks.
-struct Run {
-  KMAtom at = 0;           // where the new atom goes
-  std::int32_t count = 0;  // children of the type, up to the end of their first run
-  bool idIsTaken = false;
-  KMAtomID highestID = 0;
-  KMAtomID lowestFreeID = 1;  // 0 when all are taken
-};
-
-Run scan(const AtomView& view, KMAtom parent, KMAtomType type, KMAtomID id, std::int32_t index) {
-  Run run;
-  auto used = std::make_unique<std::bitset<0x10000>>();
-  KMAtom afterRun = 0, atIndex = 0, afterAll = static_cast<KMAtom>(contentsOffset(parent));
-  bool isInRun = true;
-  for (KMAtom child : AtomChildren(view, parent)) {
-    const AtomHeader& header = view.at(child);
-    afterAll = view.end(child);
-    if (header.type != type) {
-      if (run.count > 0) isInRun = false;
-      continue;
-    }
-    const KMAtomID childID = header.id;
-    if (childID == id) run.idIsTaken = true;
-    if (childID == static_cast<std::int16_t>(childID)) used->set(static_cast<std::uint16_t>(childID));
-    run.highestID = std::max(run.highestID, childID);
-    if (!isInRun) continue;
-    ++run.count;
-    afterRun = view.end(child);
-    if (run.count == index) atIndex = child;
-  }
-  run.at = atIndex ? atIndex : afterRun ? afterRun : afterAll;
-  used->set(0);
-  std::uint32_t free = 1;
-  while (free < 0x10000 && used->test(free)) ++free;
-  run.lowestFreeID = free == 0x10000 ? 0 : static_cast<std::int16_t>(free);
-  return run;
-}
-
-// Programs build containers by adding one atom after the other to the same parent. Remembering where the last
-// one went spares them a walk over all its siblings each time.
-struct Appending {
-  std::uint32_t changesSeen = 0;
-  KMAtomContainer container = nullptr;
-  KMAtom parent = 0;
-  KMAtomType type = 0;
-  Run next;  // what a scan for the next insertion at the end would find, while IDs only rise
-};
-thread_local Appending appending;
-
-bool canAppend(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int32_t index) {
-  const Appending& last = appending;
-  return last.container == container && last.changesSeen == changes && last.parent == parent &&
-         last.type == type && (index == 0 || index == last.next.count + 1) &&
-         (id == 0 ? last.next.lowestFreeID == last.next.highestID + 1 : id > last.next.highestID);
-}
-
-void rememberAppending(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, KMAtom after,
-                       const Run& before) {
-  Run next = before;
-  next.at = after;
-  ++next.count;
-  if (id == next.lowestFreeID && id > next.highestID) ++next.lowestFreeID;
-  next.highestID = std::max(next.highestID, id);
-  if (next.highestID >= INT16_MAX) return;
-  appending = {changes, container, parent, type, next};
-}
-
-OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int16_t index,
-             Size size, const void* data, KMAtom* atom) {
-  const AtomView before(container);
-  if (!before.holds(parent)) return atomNotFound;
-  if (index < 0 || size < 0 || (size != 0 && !data) || size > INT32_MAX - atomHeaderSize) return paramErr;
-  const bool canJustAppend = canAppend(container, parent, type, id, index);
-  Run run = canJustAppend ? appending.next : scan(before, parent, type, id, index);
-  if (id != 0 && run.idIsTaken) return atomIDTaken;
-  if (id == 0) id = run.lowestFreeID;
-  if (id == 0) return memFullErr;
-  const std::int16_t childCount = before.at(parent).childCount;
-  if (childCount == 0 && before.contentsSize(parent) > 0) return atomHoldsData;
-  if (childCount < 0 || childCount == INT16_MAX) return paramErr;
-  if (index > run.count + 1) return atomIndexInvalid;
-  const bool isAtEnd = index == 0 || index == run.count + 1;
-
-  std::vector<KMAtom> enclosing;
-  if (!findEnclosingAtoms(before, parent, &enclosing)) return paramErr;
-  const Size whole = size + atomHeaderSize;
-  if (const OSErr error = resizeContainer(container, run.at, 0, whole); error != noErr) return error;
-  const AtomView view(container);
-  enclosing.push_back(parent);
-  growAtoms(view, enclosing, whole);
-  view.at(parent).childCount += 1;
-  view.at(run.at) = {static_cast<std::uint32_t>(whole), type, id, 0, 0, 0};
-  if (size > 0) std::memcpy(view.contents(run.at), data, static_cast<std::size_t>(size));
-  if (atom) *atom = run.at;
-  if (isAtEnd) {
-    rememberAppending(container, parent, type, id, run.at + static_cast<KMAtom>(whole), run);
-  }
-  return noErr;
-}
-
 // A copy of what an atom holds, for when its container is about to change.
 std::string contentsCopy(const AtomView& view, KMAtom atom) {
   return {view.contents(atom), static_cast<std::size_t>(view.contentsSize(atom))};
@@ -159,12 +32,25 @@ std::string contentsCopy(const AtomView& view, KMAtom atom) {
 
 }  // namespace
 
-OSErr KMInsertChild_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
-                         std::int16_t index, std::int32_t size, const void* data, KMAtom* atom) {
-  if (!container) return atomNotFound;
-  if (type == 0) return atomTypeInvalid;
+std::atomic<std::uint32_t>& changesOf(KMAtomContainer container) {
+  return changes[reinterpret_cast<std::uintptr_t>(container) / sizeof(Ptr) % std::size(changes)];
+}
+
+OSErr resizeContainer(KMAtomContainer container, Size offset, Size oldSize, Size newSize) {
+  if (!container) return containerMissing;
   if (isLocked(container)) return memLockedErr;
-  return insert(container, parent ? parent : rootOffset, type, id, index, size, data, atom);
+  const Size size = QRMemGetHandleSize(container), change = newSize - oldSize;
+  if (change == 0) return noErr;
+  if (offset > size || size - offset + change < 0 || size + change > INT32_MAX) return paramErr;
+  ++changesOf(container);
+  char* const* bytes = container;
+  if (change > 0) {
+    if (const OSErr error = QRMemSetHandleSize(container, size + change); error != noErr) return error;
+    std::memmove(*bytes + offset + change, *bytes + offset, static_cast<std::size_t>(size - offset));
+    return noErr;
+  }
+  std::memmove(*bytes + offset, *bytes + offset - change, static_cast<std::size_t>(size - offset + change));
+  return QRMemSetHandleSize(container, size + change);
 }
 
 OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomContainer source) {
@@ -212,17 +98,6 @@ OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomCont
   return noErr;
 }
 
-OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
-                             std::int16_t index, const AtomWriter& children, KMAtom* atom) {
-  const std::string& bytes = children.bytes();
-  if (!children.isSound() || bytes.size() > INT32_MAX) return paramErr;
-  const OSErr error = KMInsertChild_priv(container, parent, type, id, index,
-                                         static_cast<std::int32_t>(bytes.size()), bytes.data(), atom);
-  if (error == noErr)
-    AtomView(container).at(*atom).childCount = static_cast<std::int16_t>(children.childCount());
-  return error;
-}
-
 OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& children) {
   if (!children.isSound()) return paramErr;
   const std::string& bytes = children.bytes();
@@ -231,7 +106,7 @@ OSErr setAtomChildren(KMAtomContainer container, KMAtom atom, const AtomWriter& 
   const AtomView view(container);
   std::memcpy(view.contents(atom), bytes.data(), bytes.size());
   view.at(atom).childCount = static_cast<std::int16_t>(children.childCount());
-  ++changes;
+  ++changesOf(container);
   return noErr;
 }
 
@@ -251,7 +126,7 @@ OSErr KMSetAtomID_priv(KMAtomContainer container, KMAtom atom, KMAtomID id) {
   if (atom < rootOffset + atomHeaderSize || !findEnclosingAtoms(view, atom, &enclosing)) return atomNotFound;
   if (KMFindChildByID_priv(container, enclosing.back(), view.at(atom).type, id, nullptr)) return atomIDTaken;
   view.at(atom).id = id;
-  ++changes;
+  ++changesOf(container);
   return noErr;
 }
 
@@ -274,7 +149,7 @@ OSErr KMRemoveChildren_priv(KMAtomContainer container, KMAtom atom) {
   if (!container) return atomNotFound;
   if (atom == rootAtom || atom == rootOffset) {
     if (isLocked(container)) return memLockedErr;
-    ++changes;
+    ++changesOf(container);
     const OSErr error = QRMemSetHandleSize(container, rootOffset + atomHeaderSize);
     if (error == noErr) AtomView(container).at(rootAtom) = emptyRoot;
     return error;
@@ -300,7 +175,7 @@ OSErr KMReplaceAtom_priv(KMAtomContainer container, KMAtom atom, KMAtomContainer
   std::memcpy(view.contents(atom), bytes, static_cast<std::size_t>(size));
   view.at(atom).childCount = header.childCount;
   view.at(atom).alias = header.alias;
-  ++changes;
+  ++changesOf(container);
   return noErr;
 }
 

@@ -58,49 +58,50 @@ class AtomView {
   Size contentsSize(KMAtom atom) const { return static_cast<Size>(at(atom).size) - atomHeaderSize; }
   KMAtom end(KMAtom atom) const { return (atom ? atom : rootOffset) + static_cast<KMAtom>(+at(atom).size); }
 
-  // 0 when there is none; `position` is the child's own, from 1. See AtomChildren.
-  KMAtom firstChild(KMAtom parent) const {
-    if (!holds(parent) || at(parent).childCount < 1) return 0;
-    return childAt(parent, (parent ? parent : rootOffset) + static_cast<KMAtom>(atomHeaderSize));
-  }
-  KMAtom nextChild(KMAtom parent, KMAtom child, std::int32_t position) const {
-    return position < at(parent).childCount ? childAt(parent, end(child)) : 0;
-  }
-
  private:
-  KMAtom childAt(KMAtom parent, KMAtom offset) const {
-    const KMAtom parentEnd = end(parent);
-    if (offset > parentEnd - atomHeaderSize) return 0;
-    const std::uint32_t size = at(offset).size;
-    return size >= atomHeaderSize && size <= static_cast<std::uint32_t>(parentEnd - offset) ? offset : 0;
-  }
-
   char* bytes_;
   Size size_;
 };
 
-// The children of an atom for a range-based loop.
+// The children of an atom for a range-based loop, which ends where a size leads out of the parent. Nothing
+// may change meanwhile.
 class AtomChildren {
  public:
   class Iterator {
    public:
-    Iterator(const AtomView* view, KMAtom parent, KMAtom child)
-        : view_(view), parent_(parent), child_(child) {}
+    Iterator() = default;
+    Iterator(const AtomView& view, KMAtom first, KMAtom end, std::int32_t count)
+        : view_(&view), next_(first), end_(end), left_(count) {
+      ++*this;
+    }
     KMAtom operator*() const { return child_; }
     Iterator& operator++() {
-      child_ = view_->nextChild(parent_, child_, position_++);
+      child_ = next_;
+      const KMAtom room = end_ - child_;
+      if (--left_ >= 0 && room >= static_cast<KMAtom>(atomHeaderSize)) {
+        const std::uint32_t size = view_->at(child_).size;
+        if (size >= atomHeaderSize && size <= static_cast<std::uint32_t>(room)) {
+          next_ = child_ + static_cast<KMAtom>(size);
+          return *this;
+        }
+      }
+      child_ = 0;
       return *this;
     }
     bool operator!=(const Iterator& other) const { return child_ != other.child_; }
 
    private:
-    const AtomView* view_;
-    KMAtom parent_, child_;
-    std::int32_t position_ = 1;
+    const AtomView* view_ = nullptr;
+    KMAtom child_ = 0, next_ = 0, end_ = 0;
+    std::int32_t left_ = 0;
   };
   AtomChildren(const AtomView& view, KMAtom parent) : view_(view), parent_(parent) {}
-  Iterator begin() const { return {&view_, parent_, view_.firstChild(parent_)}; }
-  Iterator end() const { return {&view_, parent_, 0}; }
+  Iterator begin() const {
+    if (!view_.holds(parent_)) return {};
+    const KMAtom first = (parent_ ? parent_ : rootOffset) + static_cast<KMAtom>(atomHeaderSize);
+    return {view_, first, view_.end(parent_), view_.at(parent_).childCount};
+  }
+  Iterator end() const { return {}; }
 
  private:
   const AtomView& view_;

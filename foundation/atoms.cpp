@@ -94,7 +94,7 @@ OSErr KMNextChildAnyType_priv(KMAtomContainer container, KMAtom parent, KMAtom c
   const AtomView view(container);
   if (!view.holds(parent)) return atomNotFound;
   if (child == 0) {
-    *next = view.firstChild(parent);
+    *next = *AtomChildren(view, parent).begin();
     return noErr;
   }
   if (!view.holds(child)) return atomNotFound;

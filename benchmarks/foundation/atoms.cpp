@@ -1,10 +1,10 @@
-// Atom containers beside a plain array of records. Building one must not take four times as long for twice as
-// many atoms.
+// Atom containers beside plain records and an array of them. Building one must not take four times as long
+// for twice as many atoms.
 #include "foundation/atoms.h"
 
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
+#include <string>
 #include <vector>
 
 #include "foundation/atom_view.h"
@@ -17,17 +17,20 @@ void addAtoms(KMAtomContainer container, std::int64_t count) {
   }
 }
 
-void findInArray(benchmark::State& state) {
-  std::vector<AtomHeader> records;
-  for (std::int32_t i = 1; i <= state.range(0); ++i) records.push_back({24, 'item', i, 0, 0, 0});
+// The same bytes without any check.
+void findInRecords(benchmark::State& state) {
+  OwnedContainer container;
+  KMNewAtomContainer_priv(container.out());
+  addAtoms(container, state.range(0));
   const auto last = static_cast<KMAtomID>(state.range(0));
   for (auto _ : state) {
-    benchmark::DoNotOptimize(std::find_if(records.begin(), records.end(), [=](const AtomHeader& header) {
-      return header.type == 'item' && header.id == last;
-    }));
+    const char* at = *container + rootOffset + atomHeaderSize;
+    const auto header = [&] { return reinterpret_cast<const AtomHeader*>(at); };
+    while (header()->type != 'item' || header()->id != last) at += header()->size;
+    benchmark::DoNotOptimize(at);
   }
 }
-BENCHMARK(findInArray)->Arg(10)->Arg(1000)->Arg(30000);
+BENCHMARK(findInRecords)->Arg(10)->Arg(1000)->Arg(30000);
 
 void findAtom(benchmark::State& state) {
   OwnedContainer container;
@@ -60,15 +63,18 @@ void buildContainer(benchmark::State& state) {
 }
 BENCHMARK(buildContainer)->Arg(10000)->Arg(20000);
 
-// As a client does that names no IDs, and adds two types by turns below a parent of their own.
+// Items with three atoms in each, without IDs of their own.
 void buildNestedContainer(benchmark::State& state) {
   for (auto _ : state) {
     OwnedContainer container;
     KMNewAtomContainer_priv(container.out());
-    KMAtom parent = 0;
-    KMInsertChild_priv(container, rootAtom, 'list', 1, 0, 0, nullptr, &parent);
-    for (std::int64_t i = 0; i < state.range(0); ++i) {
-      KMInsertChild_priv(container, parent, i % 2 ? 'odd ' : 'even', 0, 0, 4, "data", nullptr);
+    KMAtom list = 0, item = 0;
+    KMInsertChild_priv(container, rootAtom, 'list', 1, 0, 0, nullptr, &list);
+    for (std::int64_t i = 0; i < state.range(0); i += 4) {
+      KMInsertChild_priv(container, list, 'item', 0, 0, 0, nullptr, &item);
+      for (KMAtomType type : {'name', 'size', 'data'}) {
+        KMInsertChild_priv(container, item, type, 0, 0, 4, "data", nullptr);
+      }
     }
   }
 }

@@ -36,7 +36,7 @@ KMAtom choose(KMAtomContainer container, FuzzedDataProvider& input) {
   const AtomView view(container);
   KMAtom atom = rootAtom;
   for (int steps = way >> 4; steps > 0; --steps) {
-    const KMAtom down = view.firstChild(atom);
+    const KMAtom down = *AtomChildren(view, atom).begin();
     if (!down) break;
     atom = down;
     for (int i = 1; i <= (way & 3); ++i) {
@@ -113,7 +113,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const auto bytes = input.ConsumeBytes<char>(containerSize);
   OwnedContainer container(QRMemNewHandle(static_cast<Size>(bytes.size())));
   std::copy(bytes.begin(), bytes.end(), *container);
-  while (input.remaining_bytes() > 0) {
+  // Copying a container into itself doubles it each time.
+  while (input.remaining_bytes() > 0 && QRMemGetHandleSize(container) < 0x10000) {
     const bool wasSound = isSound(container);
     change(container, input);
     if (wasSound && !isSound(container)) __builtin_trap();
