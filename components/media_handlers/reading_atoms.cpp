@@ -175,6 +175,9 @@ class SampleReader {
     }
   }
 
+  // Nobody has more data than this: a stored movie that says so would fill the memory with runs.
+  bool isCredible() const { return std::uint64_t{commonSize_} * sampleCount_ <= std::uint64_t{1} << 48; }
+
   std::vector<KMSampleTableEntry> read() {
     std::size_t run = 0;
     for (std::size_t chunk = 0; chunk < offsets_.size() && next_ <= sampleCount_; ++chunk) {
@@ -248,7 +251,9 @@ OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vecto
   Samples& samples = handler->samples();
   std::vector<std::int32_t> descriptions;
   OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
-  if (!error) error = samples.add(SampleReader(stbl, descriptions).read(), nullptr);
+  if (error) return error;
+  SampleReader reader(stbl, descriptions);
+  error = reader.isCredible() ? samples.add(reader.read(), nullptr) : badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
     samples.setDisplayEnd(findFull(stbl, 'cslg').take<DisplayRange>().displayEnd);
   }

@@ -195,7 +195,8 @@ void Samples::setPreferredChunkSize(std::int32_t size) {
 
 const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
-  const std::int64_t limit = std::max(preferredChunkSize_, 1);
+  // However much data there is, there are not more than some million chunks.
+  const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, sizeOf(1, count()) >> 20);
   for (const KMSampleTableEntry& entry : entries()) {
     Run run{&entry, 0};
     const std::int64_t size = run.sizePerSample();
