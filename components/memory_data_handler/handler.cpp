@@ -15,12 +15,10 @@ namespace {
 class DataInMemory {
  public:
   OSErr setReference(Handle reference) {
-    OSErr error = paramErr;
     const Handle data = HandleReference(reference).data();
-    if (data) QRMemGetHandleSize(data, &error);
+    if (!data) return paramErr;
     Handle copy = reference;
-    if (error == noErr) error = QRMemHandToHand(&copy);
-    if (error != noErr) return error;
+    if (const OSErr error = QRMemHandToHand(&copy); error != noErr) return error;
     reference_.reset(copy);
     data_ = data;
     const std::string_view typeAtom = HandleReference(copy).atom('ftyp');

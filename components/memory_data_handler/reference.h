@@ -15,11 +15,12 @@ class HandleReference {
       bytes_ = {*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference))};
   }
 
-  // The handle with the data, or NULL.
+  // The handle with the data. NULL when there is none: references also come out of files, where anybody can
+  // have written an address.
   Handle data() const {
     Handle data = nullptr;
     if (bytes_.size() >= sizeof data) std::memcpy(&data, bytes_.data(), sizeof data);
-    return data;
+    return IsHandle(data) ? data : nullptr;
   }
 
   // With its length byte; empty without one.

@@ -1,5 +1,6 @@
 #include "host/memory/master.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 
@@ -9,6 +10,18 @@ namespace {
 
 constexpr std::size_t idleCount = 4096;  // so many came back later before one is taken again
 constexpr std::size_t chunkCount = 256;  // made at once, and never unmapped
+
+// All chunks. In front of its masters each has one that only leads to the chunk before it.
+constinit std::atomic<Master*> lastChunk{nullptr};
+
+Master* makeChunk() {
+  auto* chunk = static_cast<Master*>(std::calloc(1 + chunkCount, sizeof(Master)));
+  if (!chunk) return nullptr;
+  chunk->next = lastChunk;
+  while (!lastChunk.compare_exchange_weak(chunk->next, chunk)) {
+  }
+  return chunk + 1;
+}
 
 // First in, first out.
 struct Queue {
@@ -83,7 +96,7 @@ Master* takeMaster() {
     *master = {.uses = master->uses};
     return master;
   }
-  own.fresh = static_cast<Master*>(std::calloc(chunkCount, sizeof(Master)));
+  own.fresh = makeChunk();
   if (!own.fresh) {
     --own.inUse;
     return nullptr;
@@ -103,6 +116,16 @@ void giveBackMaster(Master* master) {
   } else if (own.idle.count > 4 * idleCount) {
     moveToShared(2 * idleCount);
   }
+}
+
+bool IsHandle(Handle candidate) {
+  const auto address = reinterpret_cast<std::uintptr_t>(candidate);
+  for (const Master* chunk = lastChunk; chunk; chunk = chunk->next) {
+    const std::uintptr_t distance = address - reinterpret_cast<std::uintptr_t>(chunk + 1);
+    if (distance < chunkCount * sizeof(Master))
+      return distance % sizeof(Master) == 0 && masterOf(candidate) != nullptr;
+  }
+  return false;
 }
 
 std::ptrdiff_t HandlesInUse() { return own.inUse; }

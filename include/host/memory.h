@@ -23,6 +23,10 @@ Handle QRMemNewHandleClear(Size size, OSErr* error = nullptr);
 // QRMemSetHandleSize give it one.
 Handle QRMemNewEmptyHandle(OSErr* error = nullptr);
 
+// Whether an address is that of a handle which was not disposed of. Only for addresses from outside, such as
+// one in a file: all other calls trust their argument, and this one is slow.
+bool IsHandle(Handle candidate);
+
 OSErr QRMemDisposeHandle(Handle handle);
 
 // Frees the block and keeps the handle, as an empty one. memLockedErr when it is locked.

@@ -272,10 +272,19 @@ TEST(MemoryHandler, KeepsMediaDataInAtoms) {
   EXPECT_EQ(DataHSetMovieUsageFlags(handler, 1), noErr);
   EXPECT_EQ(DataHPutData(handler, samples, 0, &place, 1), noErr);
   EXPECT_EQ(place, 52 + 16);
+}
 
+TEST(MemoryHandler, TrustsNoAddress) {
+  EnterMovies();
   OwnedHandle gone = handleOf("x");
-  const Handle inside = gone;
-  gone.reset();
-  const OwnedHandle stale = handleOf({reinterpret_cast<const char*>(&inside), sizeof inside});
-  openHandler(stale, 'hndl', dataRefCanRead, nilHandleErr);
+  const OwnedHandle there = handleOf("y");
+  const Handle inner = there;
+  char* const block = *there;
+  for (const std::uintptr_t address :
+       {reinterpret_cast<std::uintptr_t>(Handle{gone}), reinterpret_cast<std::uintptr_t>(inner) + 1,
+        reinterpret_cast<std::uintptr_t>(block), std::uintptr_t{0x1234}, std::uintptr_t{0}}) {
+    gone.reset();
+    const OwnedHandle ref = handleOf({reinterpret_cast<const char*>(&address), sizeof address});
+    EXPECT_EQ(GetDataHandler(ref, 'hndl', dataRefCanRead), nullptr);
+  }
 }
