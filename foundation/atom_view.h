@@ -67,6 +67,7 @@ class AtomView {
 // may change meanwhile.
 class AtomChildren {
  public:
+  struct End {};
   class Iterator {
    public:
     Iterator() = default;
@@ -88,7 +89,7 @@ class AtomChildren {
       child_ = 0;
       return *this;
     }
-    bool operator!=(const Iterator& other) const { return child_ != other.child_; }
+    bool operator!=(End) const { return child_ != 0; }
 
    private:
     const AtomView* view_ = nullptr;
@@ -101,7 +102,7 @@ class AtomChildren {
     const KMAtom first = (parent_ ? parent_ : rootOffset) + static_cast<KMAtom>(atomHeaderSize);
     return {view_, first, view_.end(parent_), view_.at(parent_).childCount};
   }
-  Iterator end() const { return {}; }
+  End end() const { return {}; }
 
  private:
   const AtomView& view_;

@@ -52,13 +52,14 @@ class Translator {
   }
 
   void writeText(const ListItemKind& kind, const char* text) {
+    if (!text) text = "";
     atoms_.leaf(kind.data, listText, text, std::strlen(text) + 1);
   }
 
   OSErr writeAttribute(const XMLAttribute& attribute, KMAtomID id) {
     atoms_.begin(attributes.item, id);
     const OSErr error = writeNameAndPosition(attributes, attribute.name, attribute.name);
-    if (attribute.valueKind == xmlTextValue && attribute.value) writeText(attributes, attribute.value);
+    if (attribute.valueKind == xmlTextValue) writeText(attributes, attribute.value);
     atoms_.end();
     return error;
   }

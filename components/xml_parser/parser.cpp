@@ -5,6 +5,7 @@
 #include "host/components.h"
 #include "kinemo/calls/xml_parser.h"
 #include "parse.h"
+#include "referenced_bytes.h"
 
 namespace {
 
@@ -28,18 +29,11 @@ OSErr close(Parser* parser, ComponentInstance) {
 ComponentResult parseDataRef(Parser* parser, Handle reference, OSType type, std::uint32_t flags,
                              XMLDocument** out) {
   if (out) *out = nullptr;
-  if (!reference || !*reference || QRMemGetHandleSize(reference) < static_cast<Size>(sizeof(Handle)))
-    return paramErr;
-  if (type != 'hndl') return badSelector;
-  Handle data = nullptr;
-  std::memcpy(&data, *reference, sizeof data);
-  if (!data || !*data) return paramErr;
-  // Handlers may do anything, also to this block.
-  const HandleLock lock(data);
+  ReferencedBytes bytes;
+  if (const OSErr error = bytes.open(reference, type); error != noErr) return error;
   std::unique_ptr<Document> document;
-  const std::string_view bytes(*data, static_cast<std::size_t>(QRMemGetHandleSize(data)));
-  const ComponentResult result =
-      parse(bytes, flags, parser->vocabulary, parser->handlers, out ? &document : nullptr, &parser->report);
+  const ComponentResult result = parse(bytes.all(), flags, parser->vocabulary, parser->handlers,
+                                       out ? &document : nullptr, &parser->report);
   if (out) *out = document.release();
   return result;
 }

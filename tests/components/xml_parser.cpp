@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
 
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/xml_parser.h"
+#include "kinemo/data_references.h"
+#include "kinemo/library.h"
 #include "kinemo/xml_document.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -114,4 +118,22 @@ TEST_F(XMLParser, SaysWhatIsWrong) {
   EXPECT_EQ(document->root.contents, nullptr);
   EXPECT_EQ(XMLParseDisposeXMLDoc(parser, document), 0);
   EXPECT_EQ(XMLParseDataRef(parser, nullptr, 'hndl', 0, nullptr), -50);
+}
+
+TEST_F(XMLParser, ReadsFiles) {
+  EnterMovies();
+  const auto path = (scratchFolder() / "list.xml").string();
+  std::ofstream(path) << "<a>text</a>";
+  OwnedHandle reference;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.c_str(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, reference.out(), &type),
+            0);
+  XMLDocument* document = nullptr;
+  ASSERT_EQ(XMLParseDataRef(parser, reference, type, xmlParseDocument, &document), 0);
+  EXPECT_STREQ(document->root.contents[0].text, "text");
+  EXPECT_EQ(XMLParseDisposeXMLDoc(parser, document), 0);
+  std::filesystem::remove(path);
+  EXPECT_NE(XMLParseDataRef(parser, reference, type, xmlParseDocument, &document), 0);
+  ExitMovies();
 }
