@@ -64,6 +64,19 @@ bool MediaData::allWereResolved() const {
                       [](const Place& place) { return place.attributes & dataRefWasNotResolved; });
 }
 
+namespace {
+
+// A data handler whose data is not found yet can be asked to look for it, or to make the file.
+OSErr openUnresolved(Handle dataRef, OSType type, ComponentInstance* instance) {
+  const Component component = GetDataHandler(dataRef, type, dataRefCanRead);
+  if (!component) return noHandlerFound;
+  const OSErr error = OpenAComponent(component, instance);
+  if (!error) DataHSetDataRef(*instance, dataRef);
+  return error;
+}
+
+}  // namespace
+
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
   *instance = nullptr;
   Place* found = place(index);
@@ -73,17 +86,20 @@ OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
     OSType type = 0;
     OSErr error = get(index, dataRef.out(), &type, nullptr);
     if (error) return error;
-    const Component component = GetDataHandler(dataRef, type, dataRefCanRead);
-    if (!component) return GetMoviesError();
     OwnedInstance opened;
-    error = OpenAComponent(component, opened.out());
-    // One whose data is not found yet is kept: it can be asked to look for it, or to make the file.
-    if (!error) DataHSetDataRef(opened, dataRef);
+    error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, opened.out());
+    if (error == unresolvedDataRef) error = openUnresolved(dataRef, type, opened.out());
     if (error) return error;
     found->handler = std::move(opened);
   }
   *instance = found->handler;
   return noErr;
+}
+
+OSErr MediaData::usableHandler(std::int16_t index, ComponentInstance* instance) {
+  const Place* found = place(index);
+  if (found && found->attributes & dataRefWasNotResolved) return unresolvedDataRef;
+  return handler(index, instance);
 }
 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
@@ -96,25 +112,25 @@ OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
 
 OSErr MediaData::beginEdits(std::int16_t index) {
   ComponentInstance instance;
-  const OSErr error = handler(index, &instance);
+  const OSErr error = usableHandler(index, &instance);
   return error ? error : static_cast<OSErr>(DataHOpenForWrite(instance));
 }
 
 OSErr MediaData::endEdits(std::int16_t index) {
   ComponentInstance instance;
-  const OSErr error = handler(index, &instance);
+  const OSErr error = usableHandler(index, &instance);
   return error ? error : static_cast<OSErr>(DataHCloseForWrite(instance));
 }
 
 OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset) {
   ComponentInstance instance;
-  const OSErr error = handler(index, &instance);
+  const OSErr error = usableHandler(index, &instance);
   return error ? error : static_cast<OSErr>(DataHAppend64(instance, bytes, offset, size));
 }
 
 OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
   ComponentInstance instance;
-  OSErr error = handler(index, &instance);
+  OSErr error = usableHandler(index, &instance);
   if (error) return error;
   Place& found = *place(index);
   if (!found.isRead) error = static_cast<OSErr>(DataHOpenForRead(instance));

@@ -37,6 +37,8 @@ class MediaData {
     OwnedInstance handler;
     bool isRead = false;
   };
+  // Data that was not found, or that a policy refused, is left alone.
+  OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
   // NULL for a place that there is not. 0 counts as the first.
   const Place* place(std::int16_t index) const;
   Place* place(std::int16_t index) { return const_cast<Place*>(std::as_const(*this).place(index)); }

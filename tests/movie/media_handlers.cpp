@@ -6,7 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
-#include "movie/movie_opening.h"
+#include "movie/media.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
 #include "tests/movie/test_handler.h"
@@ -138,4 +138,18 @@ TEST(MediaHandlers, LearnOfTheirMovie) {
     SetTrackEnabled(track, true);
     EXPECT_EQ(GetMoviesError(), -2035);
   }
+}
+
+TEST(MediaHandlers, ShareTheirSamplesWithClones) {
+  const TestMovie movie;
+  const Media source = NewTrackMedia(movie.addTrack(), 'vide', 600, nullptr, 0);
+  OSErr error = 0;
+  const Media clone = NewTrackMediaLocal_priv(movie.addTrack(), 0, 0, nullptr, 0, &error, nullptr, source, 1);
+  ASSERT_EQ(error, noErr);
+  const Owned<KMSampleTable> table = tableOf({{3, 10}});
+  EXPECT_EQ(AddSampleTableEntriesToMedia(source, Description(), table, 1, 1, nullptr), noErr);
+  EXPECT_EQ(GetMediaSampleCount(clone), 3);
+  EXPECT_EQ(GetMediaDuration(clone), 30);
+  DisposeTrackMedia(source);
+  EXPECT_EQ(GetMediaSampleCount(clone), 3) << "they last as long as one of the media";
 }

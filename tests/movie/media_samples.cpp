@@ -179,6 +179,12 @@ TEST(MediaSamples, ComeBackWithTheirData) {
   EXPECT_EQ(GetMediaSample2(media, nullptr, 0, nullptr, 50, nullptr, nullptr, nullptr, nullptr, nullptr, 1,
                             nullptr, nullptr),
             noSampleAtTime);
+
+  // What was not found, or refused, is not read.
+  EXPECT_EQ(SetMediaDataRefAttributes(media, 2, dataRefWasNotResolved), noErr);
+  EXPECT_EQ(
+      GetMediaSample(media, data, 0, nullptr, 0, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr),
+      unresolvedDataRef);
 }
 
 TEST(MediaSamples, GoInAndOutAsTables) {
