@@ -1,10 +1,8 @@
 // A compressed frame with its times.
 #pragma once
 
+#include "kinemo/image_descriptions.h"
 #include "kinemo/types.h"
-
-struct ImageDescription;
-using ImageDescriptionHandle = ImageDescription**;
 
 extern "C" {
 

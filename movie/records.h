@@ -16,6 +16,7 @@
 #include "host/grevel/ports.h"
 #include "host/grevel/regions.h"
 #include "host/mirel/string.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/lists.h"
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
@@ -45,11 +46,6 @@ struct AudioStreamDescription {
       reserved;
 };
 static_assert(sizeof(AudioStreamDescription) == 40);
-
-using MovieCoverProc = OSErr (*)(Movie movie, RgnHandle region, Word refCon);
-using MovieDrawingCompleteProc = OSErr (*)(Movie movie, Word refCon);
-using MoviePrePrerollCompleteProc = void (*)(Movie movie, OSErr error, Word refCon);
-using TrackTransferProc = OSErr (*)(Track track, Word refCon);
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
@@ -115,7 +111,7 @@ struct MovieType {
     Fixed rate;  // of the last preroll; 0 when none is valid
     TimeValue time;
     Handle waitingMedia;  // media handler instances that still prepare
-    MoviePrePrerollCompleteProc completionProc;
+    PrePrerollCompleteUPP completionProc;
     Word completionRefCon;
     Fixed waitingRate;
   } preroll;
@@ -163,7 +159,7 @@ struct MovieType {
     bool portOriginSaved;    // and the drawing notification watches the movie's area
     std::int16_t portOriginV, portOriginH;
     std::uint32_t lastTaskTicks;
-    MovieDrawingCompleteProc drawingCompleteProc;
+    MovieDrawingCompleteUPP drawingCompleteProc;
     Word drawingCompleteRefCon;
     std::uint32_t drawingCompleteFlags;  // bit 0: also after a pass that drew nothing
   } tasking;
@@ -219,7 +215,7 @@ struct MovieType {
     GWorldPtr bufferGWorld;  // the client's own, with its device
     GDHandle bufferGDevice;
     bool coverProcsPending;
-    MovieCoverProc uncoverProc, coverProc;
+    MovieRgnCoverUPP uncoverProc, coverProc;
     Word coverRefCon;
     RGBColor eraseForeColor, eraseBackColor;
     PixPatHandle eraseBackPixPat;
@@ -369,7 +365,7 @@ struct TrackType {
     GDHandle trackDevice;
     CGrafPtr mediaGWorld;  // as last given to the media handler
     GDHandle mediaDevice;
-    TrackTransferProc transferProc;
+    TrackTransferUPP transferProc;
     Word transferRefCon;
   } coverage;
 

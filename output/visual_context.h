@@ -17,6 +17,15 @@ OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
 void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);
 void movieVisualContextEndDelayRecalc(Movie movie);
 
+// The same around changes of where the movie is.
+void movieVisualContextBeginSpatialChanges(Movie movie);
+OSErr movieVisualContextEndSpatialChanges(Movie movie);
+
+// The movie covers another part of the display now.
+void movieVisualContextDisplayBoundsRgnChanged(Movie movie);
+// Works out anew whether the track has something to show when the movie plays from a time at a rate.
+void trackVisualContextUpdateActiveState(Track track, Fixed rate, TimeValue time);
+
 // Builds the chain that composes the pictures anew.
 OSErr movieVisualContextRecalc(Movie movie);
 

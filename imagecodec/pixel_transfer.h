@@ -1,0 +1,12 @@
+// Offscreen worlds of any pixel format, and regions that are mapped like pictures.
+#pragma once
+
+#include "host/grevel/regions.h"
+#include "host/grevel/worlds.h"
+#include "host/matrix.h"
+
+// A depth is a pixel format too. The device counts with the flag noNewDevice.
+OSErr KMNewGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTabHandle colors,
+                  GDHandle device, std::uint32_t flags);
+// Maps the region in place.
+OSErr TransformRgn(const MatrixRecord* matrix, RgnHandle region);
