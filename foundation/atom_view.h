@@ -40,7 +40,8 @@ inline constexpr OSErr atomHoldsData = -2109;
 class AtomView {
  public:
   explicit AtomView(KMAtomContainer container)
-      : bytes_(container ? *container : nullptr), size_(bytes_ ? QRMemGetHandleSize(container) : 0) {}
+      : bytes_(container && *container ? *container : nothing),
+        size_(container ? QRMemGetHandleSize(container) : 0) {}
 
   Size size() const { return size_; }
   ContainerHeader& header() const { return *reinterpret_cast<ContainerHeader*>(bytes_); }
@@ -59,6 +60,8 @@ class AtomView {
   KMAtom end(KMAtom atom) const { return (atom ? atom : rootOffset) + static_cast<KMAtom>(+at(atom).size); }
 
  private:
+  static inline char nothing[rootOffset + atomHeaderSize] = {};  // of a container that is missing
+
   char* bytes_;
   Size size_;
 };
