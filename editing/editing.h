@@ -3,7 +3,9 @@
 
 #include "movie/records.h"
 
-void SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
+// The track's classic dimensions: a movie in another aperture mode goes back to that one. The result, which
+// is the media handler's, is recorded.
+OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
 OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
 
 // The edits of all tracks keep their lengths.

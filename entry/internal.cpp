@@ -3,8 +3,13 @@
 #include "entry/enter.h"
 #include "foundation/aliases.h"
 #include "foundation/movie_list.h"
+#include "movie/coverage.h"
 #include "movie/movie.h"
+#include "movie/movie_regions.h"
 
+void DisposeCompositeBuffer(Movie movie, bool tellMedia) {
+  enter(DisposeCompositeBuffer_priv, movie, tellMedia);
+}
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass) {
   enter(DorvikExitToShellPatch_priv, lowest, highest, firstPass);
 }
@@ -22,3 +27,7 @@ std::int32_t GetMovieVersion(Movie movie) { return enter(GetMovieVersion_priv, m
 OSErr InstallKinemoExtensionRequest(Word request) {
   return enter(InstallKinemoExtensionRequest_priv, request);
 }
+void SetMovieDrawingCompleteProcOld(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon) {
+  enter(SetMovieDrawingCompleteProcOld_priv, movie, procedure, refCon);
+}
+void SetTrackDisplayClip(Track track, Region** region) { enter(SetTrackDisplayClip_priv, track, region); }

@@ -3,7 +3,9 @@
 
 #include "foundation/app_globals.h"
 #include "foundation/legacy.h"
+#include "kinemo/callbacks.h"
 
+void DisposeCompositeBuffer(Movie movie, bool tellMedia);
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass);
 void DorvikGimmeTime();
 bool DorvikIsFastVolume(std::int16_t volume);
@@ -17,3 +19,5 @@ std::int32_t GetMovieVersion(Movie movie);
 OSErr InstallKinemoExtensionRequest(Word request);
 bool KMIsValidUUID(const KMUUID* uuid);
 void KMSetUUID(KMUUID* destination, const KMUUID* source);
+void SetMovieDrawingCompleteProcOld(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon);
+void SetTrackDisplayClip(Track track, Region** region);

@@ -66,9 +66,9 @@ OSErr CoolNewRgn_priv(RgnHandle* region) {
   return error;
 }
 
-RgnHandle copyRegion(RgnHandle region) {
+RgnHandle CloneRgn_priv(RgnHandle region) {
   RgnHandle copy = nullptr;
-  if (CoolNewRgn_priv(&copy) != noErr) return nullptr;
+  if (!region || CoolNewRgn_priv(&copy) != noErr) return nullptr;
   CopyRgn(region, copy);
   const OSErr error = GVError();
   if (error == noErr) return copy;

@@ -14,7 +14,6 @@ Handle KMNewTypedHandleClear_priv(Size size, OSType type, OSErr* error);
 
 // A new empty region; a failure is answered and recorded.
 OSErr CoolNewRgn_priv(RgnHandle* region);
-// A copy of a region; NULL after a failure, which is recorded.
-RgnHandle copyRegion(RgnHandle region);
+RgnHandle CloneRgn_priv(RgnHandle region);
 // NULL only equals NULL.
 bool AreRegionsEqual_priv(RgnHandle a, RgnHandle b);

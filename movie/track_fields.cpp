@@ -50,13 +50,12 @@ void BumpTrackSeed_priv(Track track) {
 }
 
 RgnHandle GetTrackClipRgn_priv(Track track) {
-  if (!isValid(track) || !(*track)->space.clipRgn) return nullptr;
-  return copyRegion((*track)->space.clipRgn);
+  return isValid(track) ? CloneRgn_priv((*track)->space.clipRgn) : nullptr;
 }
 
 void SetTrackClipRgn_priv(Track track, RgnHandle region) {
   if (!isValid(track) || AreRegionsEqual_priv((*track)->space.clipRgn, region)) return;
-  RgnHandle copy = region ? copyRegion(region) : nullptr;
+  RgnHandle copy = CloneRgn_priv(region);
   if (region && !copy) return;
   if (RgnHandle old = (*track)->space.clipRgn) DisposeRgn(old);
   (*track)->space.clipRgn = copy;

@@ -3,10 +3,6 @@
 #include "editing/mattes.h"
 #include "editing/progress.h"
 
-void SetTrackDimensions_priv(Track track, Fixed width, Fixed height) {
-  (*track)->width = width;
-  (*track)->height = height;
-}
 OSErr SetTrackVolume_priv(Track track, std::int16_t volume) {
   (*track)->volume = volume;
   return 0;

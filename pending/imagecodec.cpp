@@ -1,4 +1,8 @@
+#include "host/errors.h"
+#include "host/memory.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_transfer.h"
 
 OSErr InitCodecManager() { return 0; }
 OSErr CodecManagerVersion(std::uint32_t* version) {
@@ -6,3 +10,13 @@ OSErr CodecManagerVersion(std::uint32_t* version) {
   return 0;
 }
 void CloseCodecManager() {}
+
+OSErr KMNewGWorld(GWorldPtr* world, OSType depth, const Rect* bounds, CTabHandle colors, GDHandle device,
+                  std::uint32_t flags) {
+  return NewGWorld(world, static_cast<std::int16_t>(depth), bounds, colors, device, flags);
+}
+
+OSErr MakeImageDescriptionForPixMap(PixMapHandle, ImageDescriptionHandle* description) {
+  *description = reinterpret_cast<ImageDescriptionHandle>(QRMemNewHandleClear(sizeof(ImageDescription)));
+  return *description ? noErr : memFullErr;
+}

@@ -1,4 +1,12 @@
+#include "host/errors.h"
 #include "imagesequence/sequences.h"
 
+// There are no codecs yet.
+OSErr DecompressSequenceBegin(ICMSequence* sequence, ImageDescriptionHandle, CGrafPtr, GDHandle, const Rect*,
+                              const MatrixRecord*, std::int16_t, RgnHandle, std::uint16_t, std::uint32_t,
+                              Word) {
+  *sequence = nullptr;
+  return paramErr;
+}
 OSErr SetDSequenceFlags(ICMSequence, std::uint32_t, std::uint32_t) { return 0; }
 OSErr CDSequenceEnd(ICMSequence) { return 0; }

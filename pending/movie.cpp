@@ -1,11 +1,8 @@
 #include "kinemo/errors.h"
-#include "kinemo/matrices.h"
 #include "movie/activation.h"
 #include "movie/audio_devices.h"
-#include "movie/coverage.h"
 #include "movie/data_size.h"
 #include "movie/flash_control.h"
-#include "movie/layers.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_settings.h"
 #include "movie/tasking.h"
@@ -21,17 +18,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
 OSErr PrerollMovie_priv(Movie, TimeValue, Fixed) { return 0; }
 OSErr PrivatePrerollMovie_priv(Movie, TimeValue, Fixed) { return 0; }
 
-void PrivateSetTrackMatrix_priv(Track track, const MatrixRecord* matrix) {
-  if (matrix) {
-    (*track)->matrix = *matrix;
-  } else {
-    SetIdentityMatrix(&(*track)->matrix);
-  }
-}
-void TrackMatrixChanged_priv(Track) {}
-void MovieLayeringChanged_priv(Movie) {}
-void CoverageRateChanged_priv(Movie, Fixed) {}
-void CheckCoverage_priv(Movie, TimeValue) {}
+void CallMediaMatrixChanged_priv(Media, bool, bool) {}
 
 bool trackWantsAudioContext(Track) { return false; }
 OSErr needsMovieAudioContext(Track, Word) { return 0; }

@@ -1,7 +1,9 @@
 #include "pending/output.h"
 
 #include "kinemo/errors.h"
-#include "movie/records.h"
+#include "movie/coverage.h"
+#include "movie/movie.h"
+#include "movie/port_state.h"
 #include "output/audio_context.h"
 #include "output/audio_engine.h"
 #include "output/metering.h"
@@ -58,14 +60,33 @@ OSErr SetMovieAudioVolumeMeteringEnabled_priv(Movie, OSType, bool) { return 0; }
 OSErr movieVisualContextAllocateState(Movie) { return 0; }
 void movieVisualContextRelease(Movie) {}
 void trackVisualContextRelease(Track) {}
+// Without a port the current one is taken. Its colours are what the movie erases with.
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
+  const SavedWorld saved;
+  if (port) {
+    SetGWorld(port, device);
+  } else {
+    GetGWorld(&port, &device);
+  }
+  MovieType::Coverage& coverage = (*movie)->coverage;
   (*movie)->port = port;
   (*movie)->gdevice = device;
+  GetForeColor(&coverage.eraseForeColor);
+  GetBackColor(&coverage.eraseBackColor);
+  if (!coverage.eraseBackPixPat) coverage.eraseBackPixPat = NewPixPat();
+  if (coverage.eraseBackPixPat) GetPortBackPixPat(port, coverage.eraseBackPixPat);
+  DisposeCompositeBuffer_priv(movie, false);
+  coverage.dirty = true;
+  ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
 }
 OSErr SetMovieVisualContext_priv(Movie, KMVisualContext) { return 0; }
 void movieVisualContextBeginDelayRecalc(Movie, bool) {}
 void movieVisualContextEndDelayRecalc(Movie) {}
 OSErr movieVisualContextRecalc(Movie) { return 0; }
+void movieVisualContextBeginSpatialChanges(Movie) {}
+OSErr movieVisualContextEndSpatialChanges(Movie) { return 0; }
+void movieVisualContextDisplayBoundsRgnChanged(Movie) {}
+void trackVisualContextUpdateActiveState(Track, Fixed, TimeValue) {}
 OSErr movieVisualContextGetLastMovieTime(Movie, TimeRecord* time) {
   *time = outputAnswers.lastShownTime;
   return 0;

@@ -1,0 +1,184 @@
+// The offscreen world in which a movie's tracks are put together.
+#include <utility>
+
+#include "host/errors.h"
+#include "host/grevel/transfer.h"
+#include "host/grevel/worlds.h"
+#include "host/memory.h"
+#include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_transfer.h"
+#include "imagesequence/sequences.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/matrices.h"
+#include "movie/coverage.h"
+#include "movie/movie.h"
+#include "movie/movie_regions.h"
+#include "movie/regions.h"
+#include "movie/space/depth.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr std::uint32_t sequenceHint = 0x400000, sequenceFlag = 0x100;
+constexpr std::int16_t fewestBitsForSequence = 8;
+
+// What the buffer must be like. A movie that no device shows gets one of a single bit.
+struct Format {
+  Rect box;
+  std::int16_t depth = 1;
+  GDHandle device = nullptr;
+  CTabHandle colors = nullptr;
+
+  std::uint32_t seed() const { return colors ? std::uint32_t{(*colors)->seed} : 0; }
+};
+
+bool isActiveScreen(GDHandle device) {
+  constexpr std::uint16_t both = deviceIsScreen | deviceIsActive;
+  return ((*device)->flags & both) == both;
+}
+
+// False when the movie is better drawn without a buffer.
+bool chooseFormat(Movie movie, Format* format) {
+  format->box = (*movie)->space.movieBox;
+  if (RgnHandle composite = (*movie)->space.compositeRgn) GetRegionBounds(composite, &format->box);
+  if (EmptyRect(&format->box)) return false;
+  GDHandle device = nullptr;
+  const std::int16_t depth = depthOfMovie(movie, &device);
+  if (depth == 0) return true;
+  format->depth = depth;
+  format->device = device;
+  format->colors = (*(*device)->pixMap)->colorTable;
+  return isActiveScreen(device) && !((*movie)->coverage.bufferFlags & neverMakeCompositeBuffer);
+}
+
+bool fits(const MovieType::Coverage& coverage, const Format& format) {
+  return coverage.compositeGWorld && coverage.compositeDevice == format.device &&
+         coverage.compositeCTSeed == format.seed() &&
+         (*GetPortPixMap(coverage.compositeGWorld))->bounds == format.box;
+}
+
+void endSequence(Movie movie) {
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  if (coverage.compositeSequence) CDSequenceEnd(std::exchange(coverage.compositeSequence, nullptr));
+  replaceRegion(&coverage.compositeSequenceRgn, nullptr);
+}
+
+// Begins the sequence that copies the buffer to the movie's port. Without one the copy is made by hand.
+OSErr beginSequence(Movie movie, GWorldPtr world, const Rect& box) {
+  ImageDescriptionHandle description = nullptr;
+  const OSErr error = MakeImageDescriptionForPixMap(GetPortPixMap(world), &description);
+  if (error != noErr) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  MatrixRecord matrix = identityMatrix;
+  TranslateMatrix(&matrix, box.left * 0x10000, box.top * 0x10000);
+  OwnedRgn region(NewRgn());
+  ICMSequence sequence = nullptr;
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  if (!region || DecompressSequenceBegin(&sequence, description, (*movie)->port, (*movie)->gdevice, nullptr,
+                                         &matrix, ditherMode, nullptr, 0, 0x200, nullptr) != noErr) {
+    return noErr;
+  }
+  if ((*movie)->info.playHints & sequenceHint) SetDSequenceFlags(sequence, sequenceFlag, sequenceFlag);
+  coverage.compositeSequence = sequence;
+  coverage.compositeSequenceRgn = region.release();
+  return noErr;
+}
+
+// Takes the world out of the movie. Its media still draw into it until they are told.
+GWorldPtr takeWorld(Movie movie) {
+  (*movie)->coverage.compositeDevice = nullptr;
+  return std::exchange((*movie)->coverage.compositeGWorld, nullptr);
+}
+
+void tellMedia(Movie movie) { ForEachMedia_priv(movie, CallMediaGWorldChanged, movie); }
+
+OSErr giveBuffer(Media media, Word) {
+  const MovieType::Coverage& coverage = (*(*(*media)->track)->movie)->coverage;
+  if ((*media)->handler) {
+    MediaSetOffScreenBuffer((*media)->handler, coverage.bufferGWorld, coverage.bufferGDevice);
+  }
+  return noErr;
+}
+
+}  // namespace
+
+OSErr MakeCompositeBuffer_priv(Movie movie) {
+  if (!isValid(movie)) return invalidMovie;
+  if ((*movie)->coverage.bufferGWorld) return noErr;
+  Format format;
+  if (!chooseFormat(movie, &format)) {
+    DisposeCompositeBuffer_priv(movie, true);
+    // The movie puts its tracks together all the same, in its port.
+    (*movie)->coverage.bufferInUse = true;
+    (*movie)->coverage.bufferWanted = false;
+    return noErr;
+  }
+  if (fits((*movie)->coverage, format)) return noErr;
+
+  GWorldPtr old = takeWorld(movie), world = nullptr;
+  endSequence(movie);
+  KMNewGWorld(&world, static_cast<OSType>(format.depth), &format.box, format.colors, format.device,
+              format.device ? std::uint32_t{noNewDevice} : 0);
+  OSErr error = noErr;
+  if (world && format.depth >= fewestBitsForSequence) error = beginSequence(movie, world, format.box);
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  coverage.compositeGWorld = world;
+  coverage.compositeDevice = format.device;
+  coverage.compositeCTSeed = format.seed();
+  coverage.bufferInUse = world != nullptr;
+  tellMedia(movie);
+  if (old) DisposeGWorld(old);
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+void DisposeCompositeBuffer2(Movie movie, bool tellsMedia, GWorldPtr* keep) {
+  if (keep) *keep = nullptr;
+  if (!isValid(movie) || (*movie)->coverage.bufferGWorld) return;
+  if (GWorldPtr world = takeWorld(movie)) {
+    (*movie)->coverage.bufferInUse = false;
+    if (tellsMedia) tellMedia(movie);
+    if (keep) {
+      *keep = world;
+    } else {
+      DisposeGWorld(world);
+    }
+  }
+  endSequence(movie);
+}
+
+void DisposeCompositeBuffer_priv(Movie movie, bool tellsMedia) {
+  DisposeCompositeBuffer2(movie, tellsMedia, nullptr);
+}
+
+OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags) {
+  if (!isValid(movie)) return invalidMovie;
+  if ((*movie)->coverage.bufferFlags == flags) return noErr;
+  (*movie)->coverage.bufferFlags = flags;
+  CheckCoverage_priv(movie, -1);
+  MakeCompositeBuffer_priv(movie);
+  ++(*movie)->changeSeed;
+  return noErr;
+}
+
+OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags) {
+  if (!isValid(movie)) return invalidMovie;
+  if (!flags) {
+    RSetMoviesError_priv(paramErr);
+    return paramErr;
+  }
+  *flags = (*movie)->coverage.bufferFlags;
+  return noErr;
+}
+
+void SetMovieBufferGWorld_priv(Movie movie, GWorldPtr world, GDHandle device) {
+  if (!isValid(movie)) return;
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  GWorldPtr old = takeWorld(movie);
+  endSequence(movie);
+  coverage.bufferGWorld = world;
+  coverage.bufferGDevice = device;
+  if (coverage.bufferInUse) tellMedia(movie);
+  if (old) DisposeGWorld(old);
+  ForEachMedia_priv(movie, giveBuffer, nullptr);
+}

@@ -1,0 +1,169 @@
+// Which tracks hide others now, and until when that holds.
+#include "movie/coverage.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/layers.h"
+#include "movie/movie_regions.h"
+#include "movie/movie_time.h"
+#include "movie/regions.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "output/visual_context.h"
+
+namespace {
+
+constexpr TimeValue never = -1;
+
+// A stretch of the track in which it plays its media all the time, or never does. After the last edit it
+// plays nothing, without an end.
+struct Stretch {
+  bool plays = false;
+  TimeValue start = never;  // never: the track begins with it
+  TimeValue end = never;
+};
+
+Stretch stretchAt(Track track, TimeValue time) {
+  const TrackEditEntry* edits = trackEdits(track);
+  Stretch found;
+  TimeValue end = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const bool plays = edits[i].mediaTime >= 0;
+    if (i == 0 || plays != found.plays) {
+      if (time < end) {
+        found.end = end;
+        return found;
+      }
+      found = {plays, i == 0 ? never : end, never};
+    }
+    end += edits[i].trackDuration;
+  }
+  if (time >= end) return {false, found.plays ? end : found.start, never};
+  found.end = end < (*(*track)->movie)->duration ? end : never;
+  return found;
+}
+
+// The one of two times that comes first when the movie plays on.
+TimeValue nearer(TimeValue a, TimeValue b, Fixed rate) {
+  if (a == never || b == never) return a == never ? b : a;
+  return rate < 0 ? std::max(a, b) : std::min(a, b);
+}
+
+bool takesPart(const TrackType& track, std::int16_t usage) {
+  const std::uint32_t needed = static_cast<std::uint32_t>(usage) | trackEnabled;
+  return (track.versionFlags & needed) == needed && track.width != 0 && track.height != 0;
+}
+
+TimeValue nextSpatialChange(ComponentInstance handler) {
+  TimeValue change = never;
+  return handler && MediaGetNextSpatialChange(handler, &change) == noErr ? change : never;
+}
+
+// A handler that does not say hides what lies behind it.
+void askWhatIsHidden(Track track, ComponentInstance handler) {
+  std::uint8_t answer = 1;
+  if (handler) MediaIsTrackOpaque(handler, &answer);
+  (*track)->coverage.opaque = answer & 1;
+  (*track)->coverage.keepsTracksBehind = answer & 2;
+}
+
+// Whether the movie has come to a time at which a track hides more or less than before.
+bool isChangeDue(const MovieType& movie, TimeValue time) {
+  const TimeValue next = movie.coverage.nextChange;
+  if (next < 0) return false;
+  if (movie.rate < 0) return time < next;
+  if (time < next) return false;
+  return movie.activeSegment.start < 0 ? time < movie.duration || next != movie.duration
+                                       : time < movie.activeSegment.end;
+}
+
+void askAllTracks(Movie movie, CoverageBlock* block) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    getNextTrackCoverageChange((*movie)->tracks[i], block);
+  }
+}
+
+void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
+  for (Track track = (*movie)->compositing.first; track; track = (*track)->compositing.next) {
+    const TimeValue next = (*track)->coverage.nextChange;
+    if (next >= 0) {
+      if (block->rate < 0 ? block->time < next : block->time >= next) {
+        getNextTrackCoverageChange(track, block);
+      } else {
+        block->nextChange = nearer(block->nextChange, next, block->rate);
+      }
+    }
+    if (!(*track)->coverage.opaque) block->needsComposite = true;
+  }
+}
+
+void chooseBuffer(Movie movie, bool isNeeded) {
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  coverage.bufferWanted = isNeeded;
+  if ((*movie)->tasking.inTask) {
+    coverage.bufferChangePending = true;
+  } else if (isNeeded) {
+    MakeCompositeBuffer_priv(movie);
+  } else if (coverage.bufferInUse) {
+    coverage.bufferInUse = false;
+    replaceRegion(&(*movie)->space.compositeRgn, nullptr);
+    DisposeCompositeBuffer_priv(movie, true);
+  }
+}
+
+void check(Movie movie, TimeValue time) {
+  if (time == -1) time = GetMovieTime_priv(movie, nullptr);
+  if (time == (*movie)->duration && time > 0) --time;
+  CoverageBlock block{(*movie)->rate, time, never, (*movie)->duration, (*movie)->playMode, false};
+  {
+    MovieType::Coverage& coverage = (*movie)->coverage;
+    if (coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferGWorld) coverage.dirty = true;
+  }
+  if ((*movie)->coverage.dirty) {
+    askAllTracks(movie, &block);
+  } else if (isChangeDue(**movie, time)) {
+    askTracksThatAreDue(movie, &block);
+  } else {
+    return;
+  }
+  (*movie)->coverage.nextChange = block.nextChange;
+  UpdateMovieDisplayBoundsAtTime_priv(movie, time);
+  (*movie)->coverage.coverProcsPending = true;
+  chooseBuffer(movie, block.needsComposite && (*movie)->space.compositeRgn);
+  movieVisualContextRecalc(movie);
+}
+
+}  // namespace
+
+void CheckCoverage_priv(Movie movie, TimeValue time) {
+  // A media handler that is asked, and asks back, gets what was known before.
+  if (!isValid(movie) || (*movie)->space.inCheckCoverage) return;
+  (*movie)->space.inCheckCoverage = true;
+  check(movie, time);
+  (*movie)->space.inCheckCoverage = false;
+}
+
+void CoverageRateChanged_priv(Movie movie, Fixed newRate) {
+  if (isValid(movie) && (newRate < 0) != ((*movie)->effectiveRate < 0)) (*movie)->coverage.dirty = true;
+}
+
+OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block) {
+  if (!takesPart(**track, block->usage)) {
+    (*track)->coverage.opaque = true;
+  } else {
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    const Stretch stretch = stretchAt(track, block->time);
+    TimeValue change =
+        nearer(block->rate < 0 ? stretch.start : stretch.end, nextSpatialChange(handler), block->rate);
+    block->nextChange = nearer(block->nextChange, change, block->rate);
+    if (stretch.plays) {
+      askWhatIsHidden(track, handler);
+      if (!(*track)->coverage.opaque) block->needsComposite = true;
+      if (change == never) change = block->rate < 0 ? 0 : block->movieDuration;
+    } else {
+      (*track)->coverage.opaque = true;
+    }
+    (*track)->coverage.nextChange = change;
+  }
+  trackVisualContextUpdateActiveState(track, block->rate, block->time);
+  return noErr;
+}

@@ -1,0 +1,128 @@
+// Where the media of a movie draw, and how many colours there are.
+#include "foundation/movies_error.h"
+#include "host/grevel/worlds.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
+#include "movie/movie_regions.h"
+#include "movie/play_hints.h"
+#include "movie/tasking.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr std::uint32_t drawsOffscreenHint = 0x1000;
+
+struct Depth {
+  std::int16_t bits = 0;
+  GDHandle device = nullptr;
+};
+
+Depth depthOf(GDHandle device) { return device ? Depth{(*(*device)->pixMap)->pixelSize, device} : Depth{}; }
+
+Depth depthOf(GWorldPtr world, GDHandle device) {
+  GDHandle own = GetGWorldDevice(world);
+  return {(*GetPortPixMap(world))->pixelSize, own ? own : device};
+}
+
+bool showsGreys(GDHandle device) {
+  const std::uint32_t seed = (*(*(*device)->pixMap)->colorTable)->seed;
+  return seed >= 33 && seed <= 40;
+}
+
+// The screen with the most colours of those that the rectangle crosses.
+Depth bestScreen(const Rect& global) {
+  Depth best{0, GetDeviceList()};
+  for (GDHandle device = best.device; device; device = GetNextDevice(device)) {
+    Rect common;
+    if (!SectRect(&(*(*device)->pixMap)->bounds, &global, &common)) continue;
+    const Depth depth = depthOf(device);
+    const bool isMoreColourful = depth.bits == best.bits && depth.bits <= 8 && showsGreys(best.device);
+    if (depth.bits > best.bits || isMoreColourful) best = depth;
+  }
+  return best;
+}
+
+bool isOnScreen(CGrafPtr port) {
+  BitMap screen;
+  GetGVGlobalsScreenBits(&screen);
+  return (*GetPortPixMap(port))->baseAddr == screen.baseAddr;
+}
+
+Depth depthWithin(const MovieType& movie, Rect box) {
+  if (!isOnScreen(movie.port)) {
+    GDHandle own = GetGWorldDevice(movie.port);
+    return depthOf(movie.gdevice ? movie.gdevice : own ? own : GetMainDevice());
+  }
+  if (!GetNextDevice(GetDeviceList())) return depthOf(GetDeviceList());
+  const Rect& bounds = (*GetPortPixMap(movie.port))->bounds;
+  OffsetRect(&box, static_cast<std::int16_t>(-bounds.left), static_cast<std::int16_t>(-bounds.top));
+  return bestScreen(box);
+}
+
+Depth depthOfTrack(const MovieType& movie, const TrackType& track) {
+  const TrackType::Coverage& coverage = track.coverage;
+  if (coverage.trackGWorld) return depthOf(coverage.trackGWorld, coverage.trackDevice);
+  if (!coverage.drawsDirectly && movie.coverage.compositeGWorld) {
+    return depthOf(movie.coverage.compositeGWorld, movie.coverage.compositeDevice);
+  }
+  Rect box = movie.space.movieBox;
+  if (track.space.displayBoundsRgn) GetRegionBounds(track.space.displayBoundsRgn, &box);
+  return depthWithin(movie, box);
+}
+
+}  // namespace
+
+std::int16_t depthOfMovie(Movie movie, GDHandle* device) {
+  const Depth depth = (*movie)->port ? depthWithin(**movie, (*movie)->space.movieBox) : Depth{};
+  *device = depth.device;
+  return depth.bits;
+}
+
+std::int16_t GetMovieMaxBitDepth_priv(Movie movie, Track track, GDHandle* device) {
+  if (device) *device = nullptr;
+  if (!isValid(movie) || (track && !isValid(track)) || !(*movie)->port) return 0;
+  GetMovieBox_priv(movie, nullptr);
+  const Depth depth = track ? depthOfTrack(**movie, **track) : depthWithin(**movie, (*movie)->space.movieBox);
+  if (device) *device = depth.device;
+  return depth.bits;
+}
+
+DrawingPlace drawingPlace(Track track) {
+  const TrackType::Coverage& coverage = (*track)->coverage;
+  const MovieType& movie = **(*track)->movie;
+  if (coverage.trackGWorld) return {coverage.trackGWorld, coverage.trackDevice};
+  if (movie.coverage.compositeGWorld && !coverage.drawsDirectly) {
+    return {movie.coverage.compositeGWorld, movie.coverage.compositeDevice};
+  }
+  return {movie.port, movie.gdevice};
+}
+
+OSErr TellMediaGWorldChanged_priv(Media media, Movie movie) {
+  Track track = (*media)->track;
+  ComponentInstance handler = (*media)->handler;
+  if ((*track)->coverage.mediaCallsSuspended || !handler) return noErr;
+  const DrawingPlace place = drawingPlace(track);
+  (*track)->coverage.mediaGWorld = place.port;
+  (*track)->coverage.mediaDevice = place.device;
+  SetMediaPlayHints_priv(media, place.port == (*movie)->port ? 0 : drawsOffscreenHint, drawsOffscreenHint);
+  const ComponentResult result = MediaGWorldChanged(handler, place.port, place.device);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+OSErr CallMediaGWorldChanged(Media media, Word movie) {
+  return TellMediaGWorldChanged_priv(media, movie.to<Movie>());
+}
+
+void SetTrackGWorld_priv(Track track, GWorldPtr world, GDHandle device, TrackTransferUPP transfer,
+                         Word refCon) {
+  if (!isValid(track)) return;
+  TrackType::Coverage& coverage = (*track)->coverage;
+  coverage.trackGWorld = world;
+  coverage.trackDevice = device;
+  coverage.transferProc = transfer;
+  coverage.transferRefCon = refCon;
+  Media media = (*track)->media;
+  if (!media || !*media) return;
+  TellMediaGWorldChanged_priv(media, (*track)->movie);
+  CallMediaMatrixChanged_priv(media, false, true);
+}

@@ -1,0 +1,121 @@
+// What is erased, and the client's procedures that hear of drawing.
+#include <utility>
+
+#include "host/grevel/shapes.h"
+#include "movie/coverage.h"
+#include "movie/handles.h"
+#include "movie/port_state.h"
+#include "movie/regions.h"
+#include "movie/valid.h"
+
+namespace {
+
+struct DisposesPixPat {
+  void operator()(PixPatHandle pattern) const { DisposePixPat(pattern); }
+};
+
+// The background pattern of a port, which is put back at the end of the scope. Without memory for it the
+// pattern must stay as it is.
+class SavedBackground {
+ public:
+  explicit SavedBackground(CGrafPtr port) : port_(port), pattern_(NewPixPat()) {
+    if (pattern_) GetPortBackPixPat(port_, pattern_.get());
+  }
+  ~SavedBackground() {
+    if (pattern_) SetPortBackPixPat(port_, pattern_.get());
+  }
+  SavedBackground(const SavedBackground&) = delete;
+  SavedBackground& operator=(const SavedBackground&) = delete;
+  explicit operator bool() const { return pattern_ != nullptr; }
+
+ private:
+  CGrafPtr port_;
+  std::unique_ptr<PixPat*, DisposesPixPat> pattern_;
+};
+
+// What one region has and the other, which may be NULL, has not. NULL when that is nothing.
+OwnedRgn difference(RgnHandle region, RgnHandle other) {
+  OwnedRgn result(CloneRgn_priv(region));
+  if (result && other) DiffRgn(region, other, result.get());
+  if (result && EmptyRgn(result.get())) result.reset();
+  return result;
+}
+
+OSErr uncover(Movie movie, RgnHandle region) {
+  const SavedClip clip;
+  Rect bounds;
+  GetRegionBounds(region, &bounds);
+  if (clip) ClipRect(&bounds);
+  const MovieType::Coverage& coverage = (*movie)->coverage;
+  if (coverage.uncoverProc) return coverage.uncoverProc(movie, region, coverage.coverRefCon);
+  CoolErase_priv(movie, (*movie)->port, nullptr, region);
+  return noErr;
+}
+
+}  // namespace
+
+void DoCoverProcs_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  (*movie)->coverage.coverProcsPending = false;
+  const OwnedRgn previous(std::exchange((*movie)->space.previousDisplayRgn, nullptr));
+  if (!previous || !(*movie)->port || (*movie)->space.keepDisplayRegions) return;
+  const SavedWorld saved;
+  SetGWorld((*movie)->port, (*movie)->gdevice);
+  OSErr error = noErr;
+  if (const OwnedRgn left = difference(previous.get(), (*movie)->space.displayRgn)) {
+    error = uncover(movie, left.get());
+  }
+  const MovieType::Coverage& coverage = (*movie)->coverage;
+  if (coverage.coverProc) {
+    const OwnedRgn entered = difference((*movie)->space.displayRgn, previous.get());
+    if (entered) error = coverage.coverProc(movie, entered.get(), coverage.coverRefCon);
+  }
+  RSetMoviesError_priv(error);
+}
+
+void CoolErase_priv(Movie movie, CGrafPtr port, EraseProc erase, Word area) {
+  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const SavedColors colors;
+  const SavedBackground background(port);
+  RGBForeColor(&coverage.eraseForeColor);
+  RGBBackColor(&coverage.eraseBackColor);
+  if (background && coverage.eraseBackPixPat) {
+    SetPortBackPixPat(port, coverage.eraseBackPixPat);
+  } else if (background) {
+    BackPat(&plainPattern);
+  }
+  if (erase) {
+    erase(area);
+  } else {
+    EraseRgn(area.to<RgnHandle>());
+  }
+}
+
+void SetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP uncoverProc, MovieRgnCoverUPP coverProc,
+                             Word refCon) {
+  if (!isValid(movie)) return;
+  (*movie)->coverage.uncoverProc = uncoverProc;
+  (*movie)->coverage.coverProc = coverProc;
+  (*movie)->coverage.coverRefCon = refCon;
+}
+
+OSErr GetMovieCoverProcs_priv(Movie movie, MovieRgnCoverUPP* uncoverProc, MovieRgnCoverUPP* coverProc,
+                              Word* refCon) {
+  if (!isValid(movie)) return invalidMovie;
+  if (uncoverProc) *uncoverProc = (*movie)->coverage.uncoverProc;
+  if (coverProc) *coverProc = (*movie)->coverage.coverProc;
+  if (refCon) *refCon = (*movie)->coverage.coverRefCon;
+  return noErr;
+}
+
+void SetMovieDrawingCompleteProc_priv(Movie movie, std::uint32_t flags, MovieDrawingCompleteUPP procedure,
+                                      Word refCon) {
+  if (!isValid(movie)) return;
+  (*movie)->tasking.drawingCompleteFlags = flags;
+  (*movie)->tasking.drawingCompleteProc = procedure;
+  (*movie)->tasking.drawingCompleteRefCon = refCon;
+}
+
+void SetMovieDrawingCompleteProcOld_priv(Movie movie, MovieDrawingCompleteUPP procedure, Word refCon) {
+  SetMovieDrawingCompleteProc_priv(movie, callDrawingCompleteAlways, procedure, refCon);
+}

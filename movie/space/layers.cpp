@@ -1,0 +1,142 @@
+// The order in which tracks are drawn.
+#include <algorithm>
+#include <climits>
+#include <vector>
+
+#include "host/memory.h"
+#include "movie/coverage.h"
+#include "movie/layers.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr trackNotInMovie = -2030;
+
+bool isDrawn(Track track, const MovieType& movie) {
+  return (*track)->versionFlags & trackEnabled && (*track)->versionFlags & movie.playMode &&
+         GetTrackMediaComponent_priv(track);
+}
+
+bool isDrawnBefore(const TrackType& a, const TrackType& b) {
+  return a.compositing.first != b.compositing.first ? a.compositing.first : a.layer > b.layer;
+}
+
+// Puts the track where it belongs, behind those that are its equals.
+void insert(Track track, MovieType::Compositing& list) {
+  Track previous = list.last;
+  while (previous && isDrawnBefore(**track, **previous)) previous = (*previous)->compositing.previous;
+  Track next = previous ? (*previous)->compositing.next : list.first;
+  (*track)->compositing.previous = previous;
+  (*track)->compositing.next = next;
+  (previous ? (*previous)->compositing.next : list.first) = track;
+  (next ? (*next)->compositing.previous : list.last) = track;
+}
+
+// Whether the movie and the track, of which either may be NULL, belong together. Finds the movie.
+bool belongTogether(Movie* movie, Track track) {
+  if (track) {
+    if (!isValid(track)) return false;
+    if (!*movie) *movie = (*track)->movie;
+  }
+  if (!isValid(*movie)) return false;
+  if (!track || (*track)->movie == *movie) return true;
+  RSetMoviesError_priv(trackNotInMovie);
+  return false;
+}
+
+// The layers that its tracks lie in, the hindmost first.
+std::vector<std::int16_t> layersOf(const MovieType& movie) {
+  std::vector<std::int16_t> layers;
+  for (std::int32_t i = 0; i < movie.trackCount; ++i) layers.push_back((*movie.tracks[i])->layer);
+  std::sort(layers.rbegin(), layers.rend());
+  layers.erase(std::unique(layers.begin(), layers.end()), layers.end());
+  return layers;
+}
+
+}  // namespace
+
+void MovieLayeringChanged_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  MovieType& record = **movie;
+  record.space.boundsValid = false;
+  record.coverage.dirty = true;
+  record.compositing.first = record.compositing.last = nullptr;
+  for (std::int32_t i = 0; i < record.trackCount; ++i) {
+    Track track = record.tracks[i];
+    (*track)->compositing.next = (*track)->compositing.previous = nullptr;
+    if (isDrawn(track, record)) insert(track, record.compositing);
+  }
+}
+
+Track GetNextTrackForCompositing_priv(Movie movie, Track track) {
+  if (!belongTogether(&movie, track)) return nullptr;
+  CheckCoverage_priv(movie, -1);
+  return track ? (*track)->compositing.next : (*movie)->compositing.first;
+}
+
+Track GetPrevTrackForCompositing_priv(Movie movie, Track track) {
+  if (!belongTogether(&movie, track)) return nullptr;
+  if ((*movie)->coverage.dirty) CheckCoverage_priv(movie, -1);
+  return track ? (*track)->compositing.previous : (*movie)->compositing.last;
+}
+
+std::int16_t GetTrackLayer_priv(Track track) { return isValid(track) ? (*track)->layer : std::int16_t{0}; }
+
+void SetTrackLayer_priv(Track track, std::int16_t layer) {
+  if (!isValid(track) || (*track)->layer == layer) return;
+  (*track)->layer = layer;
+  MovieLayeringChanged_priv((*track)->movie);
+  BumpTrackSeed_priv(track);
+}
+
+void SetTrackPrecompositeFlags_priv(Track track, std::uint32_t flags) {
+  SetTrackPrecompositeFlagsWithMask_priv(track, flags, precompositeFirst);
+}
+
+void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, std::uint32_t mask) {
+  if (!track || !*track) return;
+  Movie movie = (*track)->movie;
+  TrackType::Compositing& compositing = (*track)->compositing;
+  const bool first = flags & precompositeFirst, idle = flags & precompositeIdle;
+  if (mask & precompositeFirst && compositing.first != first) {
+    compositing.first = first;
+    MovieLayeringChanged_priv(movie);
+    TrackMatrixChanged_priv(track);
+  }
+  if (mask & precompositeIdle && compositing.idle != idle) {
+    compositing.idle = idle;
+    const Track* tracks = (*movie)->tracks;
+    (*movie)->compositing.hasPrecompositeIdleTracks = std::any_of(
+        tracks, tracks + (*movie)->trackCount, [](Track other) { return (*other)->compositing.idle; });
+  }
+}
+
+void TrackCompositingChanged_priv(Track track) {
+  if (isValid(track)) (*(*track)->movie)->coverage.dirty = true;
+}
+
+TrackLayerMapHandle MakeTrackLayerMap_priv(Movie source, Movie destination) {
+  if (!isValid(source) || !isValid(destination)) return nullptr;
+  const std::vector<std::int16_t> from = layersOf(**source), others = layersOf(**destination);
+  if (from.empty() || others.empty() || from.front() < others.back()) return nullptr;
+
+  const Size entrySize = sizeof(TrackLayerMap::entries[0]);
+  const auto map = reinterpret_cast<TrackLayerMapHandle>(QRMemNewHandleClear(
+      static_cast<Size>(sizeof(TrackLayerMap)) + entrySize * (static_cast<Size>(from.size()) - 1)));
+  if (!map) return nullptr;
+  (*map)->count = static_cast<std::int16_t>(from.size());
+  int to = others.back();
+  for (std::size_t i = 0; i < from.size(); ++i) {
+    to = std::max(to - 1, SHRT_MIN);
+    (*map)->entries[i] = {from[i], static_cast<std::int16_t>(to)};
+  }
+  return map;
+}
+
+std::int16_t MapTrackLayer_priv(TrackLayerMapHandle map, std::int16_t layer) {
+  for (std::int16_t i = 0; map && i < (*map)->count; ++i) {
+    if ((*map)->entries[i].from == layer) return (*map)->entries[i].to;
+  }
+  return layer;
+}

@@ -1,0 +1,80 @@
+// When a track plays something, and the area that it has in its own coordinates.
+#include <algorithm>
+
+#include "host/fixed.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/movie_regions.h"
+#include "movie/movie_time.h"
+#include "movie/regions.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+
+namespace {
+
+// Whether an edit from one to another, counted from 1, plays something.
+bool playsWithin(Track track, std::int32_t first, std::int32_t last) {
+  if (first < 1) return false;
+  const TrackEditEntry* edits = trackEdits(track);
+  return std::any_of(edits + first - 1, edits + std::max(last, first - 1),
+                     [](const TrackEditEntry& edit) { return edit.mediaTime != -1; });
+}
+
+// Puts what the track's media handler fills at the time into the region.
+void askForArea(Track track, TimeValue time, const Rect& rect, RgnHandle region) {
+  const TimeValue mediaTime = TrackTimeToMediaTime_priv(time, track);
+  ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (mediaTime == -1 || !handler) return;
+  if (MediaGetSrcSpatialRgn(handler, region, mediaTime) != noErr) RectRgn(region, &rect);
+  const OwnedRgn whole(NewRgn());
+  if (!whole) return;
+  RectRgn(whole.get(), &rect);
+  SectRgn(region, whole.get(), region);
+}
+
+}  // namespace
+
+bool TrackIsActive(Track track, std::uint32_t flags, TimeValue time, TimeValue duration) {
+  const TrackType& record = **track;
+  const MovieType& movie = **record.movie;
+  if ((record.versionFlags & flags) != flags) return false;
+  TimeValue64 start = time == -1 ? GetMovieTime_priv(record.movie, nullptr) : time;
+  TimeValue64 end = start + duration;
+  if (movie.activeSegment.start >= 0) {
+    start = std::max<TimeValue64>(start, movie.activeSegment.start);
+    end = std::min<TimeValue64>(end, movie.activeSegment.end);
+  }
+  // The last picture stays when the movie has come to its end.
+  if (start > record.duration || (start == record.duration && start != movie.duration)) return false;
+  const auto editAt = [&](TimeValue64 moment) {
+    return GetTrackEditIndex_priv(track,
+                                  static_cast<TimeValue>(std::min<TimeValue64>(moment, record.duration - 1)));
+  };
+  return playsWithin(track, editAt(start), editAt(end == start ? end : end - 1));
+}
+
+RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, std::int16_t mode) {
+  if (!isValid(track)) return nullptr;
+  trackRefsChanged_priv((*track)->movie);
+  Rect area{};
+  OwnedRgn region(NewRgn());
+  if (rect) *rect = area;
+  if (!region) return nullptr;
+  const TrackType& record = **track;
+  if (record.width == 0 || record.height == 0 || record.compositing.first ||
+      record.stateFlags & trackTakesNoSpace) {
+    return region.release();
+  }
+  area = {0, 0, FixRound(record.height), FixRound(record.width)};
+  RectRgn(region.get(), &area);
+  if (mode == shownByHandlers) askForArea(track, time, area, region.get());
+  if (RgnHandle clip = (*track)->space.clipRgn) {
+    SectRgn(region.get(), clip, region.get());
+    Rect bounds;
+    GetRegionBounds(clip, &bounds);
+    SectRect(&area, &bounds, &area);
+  }
+  if (rect) *rect = area;
+  return region.release();
+}
