@@ -1,0 +1,75 @@
+#include "movie/apertures.h"
+
+#include "editing/editing.h"
+#include "tests/movie/pictures.h"
+
+namespace {
+
+constexpr Fixed one = 0x10000;
+
+Fixed widthOf(Track track) {
+  Fixed width = 0;
+  GetTrackDimensions(track, &width, nullptr);
+  return width / one;
+}
+
+}  // namespace
+
+TEST(Apertures, ResizeTheTracksOfAMovie) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 48, 64}), plain = movie.add({0, 0, 48, 64});
+  std::string told;
+  KMComponentPropertyListenerCollectionCreate(nullptr, nullptr, &(*movie.movie)->listeners);
+  KMComponentPropertyListenerCollectionAddListener(
+      (*movie.movie)->listeners, 'visu', 'apmd',
+      [](Word, OSType, OSType, Word log) { *log.to<std::string*>() += "!"; }, &told);
+
+  const TrackDimensions clean{60 * one, 40 * one}, empty{0, 40 * one};
+  EXPECT_EQ(SetTrackApertureDimensionsValue(track, 'cadi', &clean), noErr);
+  EXPECT_EQ(SetTrackApertureDimensionsValue(track, 'cadi', &empty), paramErr);
+  EXPECT_EQ(SetTrackApertureDimensionsValue(track, 'what', &clean), paramErr);
+  EXPECT_EQ(widthOf(track), 64) << "the movie shows classic dimensions";
+  EXPECT_EQ(SetMovieApertureMode(movie, 'what'), paramErr);
+  EXPECT_EQ(SetMovieApertureMode(movie, 'clas'), noErr);
+  EXPECT_EQ(told, "!") << "no mode was set before";
+
+  EXPECT_EQ(SetMovieApertureMode(movie, 'clea'), noErr);
+  EXPECT_EQ(SetMovieApertureMode(movie, 'clea'), noErr);
+  EXPECT_EQ(told, "!!");
+  EXPECT_EQ(widthOf(track), 60);
+  EXPECT_EQ(widthOf(plain), 64);
+  EXPECT_EQ(movie.scene(track).apertureMode, OSType{'clea'});
+  EXPECT_EQ(movie.scene(plain).apertureMode, OSType{'clas'});
+  const TrackDimensions other{50 * one, 40 * one};
+  SetTrackApertureDimensionsValue(track, 'cadi', &other);
+  EXPECT_EQ(widthOf(track), 50);
+  SetMovieApertureMode(movie, 'prod');
+  EXPECT_EQ(widthOf(track), 64) << "it has no such dimensions";
+
+  SetTrackDimensions_priv(track, 30 * one, 20 * one);
+  EXPECT_EQ(GetMovieApertureMode(movie), OSType{'clas'});
+  EXPECT_EQ(widthOf(track), 30);
+}
+
+TEST(Apertures, AreTakenOverFromOtherTracksAndRemoved) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 48, 64}), source = movie.add({0, 0, 1, 1});
+  (*source)->apertures = {0, 20 * one, {true, 7 * one, 7 * one}, {}, {true, 9 * one, 9 * one}};
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingTrack(track, source), paramErr);
+  EXPECT_EQ(GetMoviesError(), paramErr);
+  EXPECT_TRUE((*track)->apertures.clean.isSet);
+  EXPECT_FALSE((*track)->apertures.encoded.isSet) << "it stops at the empty one before";
+  (*source)->apertures.classicWidth = 8 * one;
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingTrack(track, source), noErr);
+  TrackDimensions dimensions{};
+  EXPECT_EQ(GetTrackApertureDimensionsValue(track, 'prdi', &dimensions), noErr);
+  EXPECT_EQ(dimensions.width, 8 * one);
+
+  SetMovieApertureMode(movie, 'enco');
+  EXPECT_EQ(widthOf(track), 9);
+  EXPECT_EQ(RemoveMovieApertureModeDimensions(movie), noErr);
+  EXPECT_FALSE(doesAnyTrackHaveApertureModeDimensions(movie));
+  EXPECT_EQ(widthOf(track), 64);
+  EXPECT_EQ(GenerateMovieApertureModeDimensions(movie), noErr) << "the handler has nothing to say";
+  EXPECT_EQ(GenerateTrackApertureModeDimensions(nullptr), invalidTrack);
+}
