@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/grevel/ports.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 
 // The current port and device.
 class SavedWorld {

@@ -195,8 +195,8 @@ struct MovieType {
     Rect posterBox;
     bool posterBoxSet;
     bool keepDisplayRegions;
-    bool inCheckCoverage;
-    Track parentTrack;  // the track of another movie that shows this one
+    bool inCheckCoverage;  // whoever asks for regions meanwhile gets what was known before
+    Track parentTrack;     // the track of another movie that shows this one
     OSType apertureMode;
   } space;
 

@@ -59,6 +59,7 @@ void SetTrackClipRgn_priv(Track track, RgnHandle region) {
   if (region && !copy) return;
   if (RgnHandle old = (*track)->space.clipRgn) DisposeRgn(old);
   (*track)->space.clipRgn = copy;
+  (*track)->space.displayBoundsValid = false;
   Movie movie = (*track)->movie;
   (*movie)->coverage.dirty = true;
   (*movie)->space.boundsValid = false;

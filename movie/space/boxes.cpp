@@ -8,7 +8,7 @@
 #include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 

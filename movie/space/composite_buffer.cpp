@@ -13,7 +13,7 @@
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/space/depth.h"
 #include "movie/valid.h"
 

@@ -5,7 +5,7 @@
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"

@@ -4,8 +4,8 @@
 #include "host/grevel/shapes.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
+#include "movie/owned_rgn.h"
 #include "movie/port_state.h"
-#include "movie/regions.h"
 #include "movie/valid.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

@@ -7,7 +7,7 @@
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/valid.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "movie/edits.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

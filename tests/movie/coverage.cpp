@@ -5,7 +5,7 @@
 
 #include "host/grevel.h"
 #include "host/memory.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "tests/movie/pictures.h"
 
 namespace {
@@ -119,6 +119,24 @@ TEST(CompositeBuffer, ServesTracksThatLetOthersShineThrough) {
   CheckCoverage_priv(movie, -1);
   EXPECT_EQ(movie.scene(front).port, movie.port);
   EXPECT_FALSE((*movie.movie)->coverage.bufferInUse);
+}
+
+TEST(CompositeBuffer, TakesUpMoviesInsideTracks) {
+  const PictureMovie outer, inner;
+  Track parent = outer.add(square, 0), track = inner.add(square);
+  CheckCoverage_priv(inner, -1);
+  EXPECT_TRUE((*track)->coverage.drawsDirectly);
+  CheckCoverage_priv(outer, -1);
+  (*inner.movie)->space.parentTrack = parent;
+  (*outer.movie)->space.parentTrack = parent;  // inside itself
+  TrackCompositingChanged(track);
+  CheckCoverage_priv(inner, -1);
+  EXPECT_FALSE((*track)->coverage.drawsDirectly);
+  EXPECT_TRUE((*inner.movie)->coverage.gworldChangePending);
+  (*outer.movie)->coverage.bufferInUse = false;
+  TrackCompositingChanged(track);
+  CheckCoverage_priv(inner, -1);
+  EXPECT_TRUE((*track)->coverage.drawsDirectly);
 }
 
 TEST(CompositeBuffer, IsLeftOutOffscreenAndWithoutMemory) {
@@ -320,4 +338,30 @@ TEST(ColorTables, BelongToTheMovie) {
   EXPECT_EQ(SetMovieColorTable(movie, nullptr), noErr);
   EXPECT_EQ((*movie.movie)->info.colorTable, nullptr);
   EXPECT_EQ(GetMovieColorTable(nullptr, &copy), invalidMovie);
+}
+
+TEST(ColorTables, ComeWithPicturesToo) {
+  const PictureMovie movie;
+  Media media = NewTrackMedia(NewMovieTrack(movie, 1 << 16, 1 << 16, 0), 'vide', 600, nullptr, 0);
+  const CTabHandle colors = GetCTable(2);
+  const OwnedHandle table(reinterpret_cast<Handle>(colors));
+  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
+  QRMemHandAndHand(table, description);
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
+  (*image)->size = static_cast<std::int32_t>(QRMemGetHandleSize(description));
+  (*image)->codec = 'raw ';
+  const auto ofSamples = reinterpret_cast<SampleDescriptionHandle>(image);
+  ASSERT_EQ(AddMediaSampleReference(media, 0, 1, 10, ofSamples, 1, 0, nullptr), noErr);
+  CTabHandle found = nullptr;
+  ASSERT_EQ(GetMovieColorTable(movie, &found), noErr);
+  ASSERT_NE(found, nullptr);
+  EXPECT_EQ((*found)->last, 3);
+  EXPECT_EQ((*found)->entries[3].color(), (*colors)->entries[3].color());
+  EXPECT_NE((*found)->seed, (*colors)->seed);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(found));
+
+  reinterpret_cast<ColorTable*>(*image + 1)->last = 4;  // more than there are
+  ASSERT_EQ(SetMediaSampleDescription(media, 1, ofSamples), noErr);
+  EXPECT_EQ(GetMovieColorTable(movie, &found), paramErr);
+  EXPECT_EQ(found, nullptr);
 }

@@ -1,7 +1,7 @@
 #include "movie/movie_regions.h"
 
 #include "host/memory.h"
-#include "movie/regions.h"
+#include "movie/owned_rgn.h"
 #include "tests/movie/pictures.h"
 
 namespace {
@@ -92,6 +92,11 @@ TEST(MovieRegions, AreThoseOfTheTime) {
   Rect box{};
   GetMovieNaturalBoundsRect(movie, &box);
   EXPECT_EQ(box, both);
+
+  const Rect left{0, 0, 10, 5}, leftOfSecond{0, 20, 10, 25};
+  SetTrackClipRgn(later, rectangle(left).get());
+  EXPECT_EQ(boundsOf(GetTrackSegmentDisplayBoundsRgn(later, 30, 20)), leftOfSecond);
+  SetTrackClipRgn(later, nullptr);
 
   SetMovieTimeValue(movie, 50);
   EXPECT_EQ(boundsOf(GetMovieDisplayBoundsRgn(movie)), both);
