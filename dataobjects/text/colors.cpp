@@ -36,7 +36,8 @@ static void readDigits(RGBColor* out, const char* text, std::uint32_t length) {
   const std::uint32_t count = length / 3;
   for (std::uint16_t* component : {&out->red, &out->green, &out->blue}) {
     std::uint16_t value = 0;
-    for (std::uint32_t i = 0; i < count; ++i) value = static_cast<std::uint16_t>(value * 16 + char2Num(*text++));
+    for (std::uint32_t i = 0; i < count; ++i)
+      value = static_cast<std::uint16_t>(value * 16 + char2Num(*text++));
     *component = static_cast<std::uint16_t>(value * 256);
   }
 }
@@ -49,7 +50,9 @@ bool HexColorNum2RGB(RGBColor* out, const char* text, std::uint32_t length, cons
   return true;
 }
 
-bool HTMLColorNameToRGB(const char* text, RGBColor* out) { return readName(out, text, mmstrlen(text), nullptr); }
+bool HTMLColorNameToRGB(const char* text, RGBColor* out) {
+  return readName(out, text, mmstrlen(text), nullptr);
+}
 
 bool HTMLColorNum2RGB(const char* text, RGBColor* out) {
   text = SkipWhite(text);

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "dataobjects/text/printers.h"
 #include "dataobjects/text/strings.h"
 #include "host/text.h"
 
@@ -106,13 +107,6 @@ std::string_view signOf(const FormatSpec& spec, bool isNegative) {
   return isNegative ? "-" : spec.sign == 1 ? "+" : spec.sign == 2 ? " " : "";
 }
 
-void writeCode(OSType code, char* text) {
-  for (int i = 0; i < 4; ++i) {
-    const char c = static_cast<char>(code >> (24 - 8 * i));
-    text[i] = c ? c : ' ';
-  }
-}
-
 Converted cut(std::string_view text, const FormatSpec& spec) {
   if (spec.precision > 0) text = text.substr(0, spec.precision);
   return {{}, text, 0, true};
@@ -187,7 +181,7 @@ std::int32_t vstrprintf(DataOutFcn output, void* refCon, const char* format, va_
       }
       case 'O': {
         const OSType code = arguments.word();
-        writeCode(code, buffer);
+        OSType2CharBuff(buffer, 4, code);
         text = {{}, {buffer, 4}, 0, code != 0};
         break;
       }
@@ -243,7 +237,8 @@ std::int32_t ConvertFixedToCString(Fixed value, char* to, FormatSpec* spec) {
   if (fraction == 0) {
     *at++ = '0';
   } else {
-    for (std::uint32_t unit = 1000; unit > 0; unit /= 10) *at++ = static_cast<char>('0' + fraction / unit % 10);
+    for (std::uint32_t unit = 1000; unit > 0; unit /= 10)
+      *at++ = static_cast<char>('0' + fraction / unit % 10);
   }
   *at = 0;
   return static_cast<std::int32_t>(at - to);

@@ -6,10 +6,11 @@
 //   %F              a Fixed: "1.0", "0.2500"
 //   %f              a double: ".5", "3.1"
 //
-// Between "%" and the letter may stand flags ("+", a blank, "#", "0"), a width, and a precision behind a point;
-// "*" takes either from the arguments. There is no "-", a width counts only with the flag "0", and a precision
-// of p gives whole numbers at least p - 1 digits. %f has p digits behind the point, one without p, and at least
-// width - p before it. What is no conversion is printed as it stands, without what was between.
+// Between "%" and the letter may stand flags ("+", a blank, "#", "0"), a width, and a precision behind a
+// point;
+// "*" takes either from the arguments. There is no "-", a width counts only with the flag "0", and a
+// precision of p gives whole numbers at least p - 1 digits. %f has p digits behind the point, one without p,
+// and at least width - p before it. What is no conversion is printed as it stands, without what was between.
 #pragma once
 
 #include <cstdarg>
@@ -29,8 +30,10 @@ std::int32_t mysprintf(char* to, const char* format, ...);
 // Writes at most `capacity` bytes and answers how many characters it stored. The closing zero is missing when
 // they fill the buffer.
 std::int32_t charbuffprintf(char* to, std::int32_t capacity, const char* format, ...);
-// The same with a closing zero in any case.
+// Cuts the text so that the closing zero fits.
 std::int32_t cstringprintf(char* to, std::int32_t capacity, const char* format, ...);
+// At most 255 characters behind a length byte.
+std::int32_t pstringprintf(unsigned char* to, const char* format, ...);
 // Appends to a handle, without the closing zero. Answers an error when the handle cannot grow.
 std::int32_t texthandleprintf(Handle text, const char* format, ...);
 

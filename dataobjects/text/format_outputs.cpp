@@ -63,6 +63,15 @@ std::int32_t cstringprintf(char* to, std::int32_t capacity, const char* format, 
   return count;
 }
 
+std::int32_t pstringprintf(unsigned char* to, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::int32_t count = printToBuffer(reinterpret_cast<char*>(to) + 1, 255, format, arguments);
+  va_end(arguments);
+  to[0] = static_cast<unsigned char>(count);
+  return count;
+}
+
 namespace {
 struct HandleText {
   Handle text;

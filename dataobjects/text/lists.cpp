@@ -21,13 +21,16 @@ bool CharBuff2IntArray(void* out, const char* text, std::uint32_t length, const 
     std::int32_t value = 0;
     if (!CharBuff2Num(&value, at, static_cast<std::uint32_t>(last - at), &at, type)) return false;
     switch (sizeOfType(type)) {
-      case 1: *place = static_cast<std::uint8_t>(value); break;
+      case 1:
+        *place = static_cast<std::uint8_t>(value);
+        break;
       case 2: {
         const auto half = static_cast<std::uint16_t>(value);
         std::memcpy(place, &half, sizeof half);
         break;
       }
-      default: std::memcpy(place, &value, sizeof value);
+      default:
+        std::memcpy(place, &value, sizeof value);
     }
     place += sizeOfType(type);
     if (end) *end = at;
@@ -55,7 +58,8 @@ bool TextHandle2FindOffset(std::int32_t* out, Handle text, const char** end) {
   return toFindOffset(out, text, end);
 }
 
-void CString2Int16Array(const char* text, std::int16_t* out, std::int32_t* count, const char** end, OSType type) {
+void CString2Int16Array(const char* text, std::int16_t* out, std::int32_t* count, const char** end,
+                        OSType type) {
   const std::int32_t room = *count;
   const char* behind = text;
   for (*count = 0; *count < room; ++*count) {

@@ -1,7 +1,8 @@
 // Text to values. The name of a routine says from which form of text (see strings.h) to which value.
 //
-// Unless it says otherwise a parser answers whether it could read the value; the value may be half read when it
-// could not. `end`, which may be NULL, receives the place behind what was read. Blanks in front are skipped.
+// Unless it says otherwise a parser answers whether it could read the value; the value may be half read when
+// it could not. `end`, which may be NULL, receives the place behind what was read. Blanks in front are
+// skipped.
 #pragma once
 
 #include "dataobjects/text/strings.h"
@@ -13,8 +14,8 @@
 std::int32_t CharBuff2Long(const char* text, std::uint32_t length, const char** end);
 std::int32_t mystrtol(const char* text, const char** end);
 
-// Limits the number to the type's range: 'int8', 'uin8', 'shor', 'ui16', 'long', 'ui32'. `out` is 32 bits wide
-// for all of them.
+// Limits the number to the type's range: 'int8', 'uin8', 'shor', 'ui16', 'long', 'ui32'. `out` is 32 bits
+// wide for all of them.
 bool CharBuff2Num(std::int32_t* out, const char* text, std::uint32_t length, const char** end, OSType type);
 bool CString2Num(std::int32_t* out, const char* text, const char** end, OSType type);
 bool PString2Num(std::int32_t* out, ConstStr255Param text, const char** end, OSType type);
@@ -22,8 +23,8 @@ bool TextHandle2Num(std::int32_t* out, Handle text, const char** end, OSType typ
 
 // ---- Numbers with a fraction
 
-// Cut off behind 16 bits; numbers beyond the range wrap around. When a point and zeros end the text, the zeros
-// are not read.
+// Cut off behind 16 bits; numbers beyond the range wrap around. When a point and zeros end the text, the
+// zeros are not read.
 bool CharBuff2Fixed(Fixed* out, const char* text, std::uint32_t length, const char** end);
 bool CString2Fixed(Fixed* out, const char* text, const char** end);
 bool PString2Fixed(Fixed* out, ConstStr255Param text, const char** end);
@@ -38,8 +39,8 @@ bool CString2Float32(float* out, const char* text, const char** end);
 
 // ---- Words
 
-// A text that begins with "true", or with as much of "false" as it has. 0 or unsupportedConversion. The blanks
-// in front are taken off the length.
+// A text that begins with "true", or with as much of "false" as it has. 0 or unsupportedConversion. The
+// blanks in front are taken off the length.
 OSErr CharBuff2Boolean(bool* out, const char* text, std::uint32_t* length);
 OSErr CString2Boolean(bool* out, const char* text);
 OSErr PString2Boolean(bool* out, ConstStr255Param text);
@@ -56,8 +57,8 @@ void CopyNextWord(char* out, const char* text, const char** end, bool* isQuoted)
 
 // ---- Several numbers
 
-// Three numbers, stored in the width of the type (see CharBuff2Num), with the separator between them. A text may
-// end behind a separator; what is missing is left alone.
+// Three numbers, stored in the width of the type (see CharBuff2Num), with the separator between them. A text
+// may end behind a separator; what is missing is left alone.
 bool CharBuff2IntArray(void* out, const char* text, std::uint32_t length, const char** end, OSType type,
                        char separator);
 // Three numbers on lines of their own.
@@ -68,7 +69,8 @@ bool TextHandle2FindOffset(std::int32_t* out, Handle text, const char** end);
 
 // `count` is the room and receives how many numbers there were. Commas may be missing between whole numbers;
 // the separator between Fixed ones may not.
-void CString2Int16Array(const char* text, std::int16_t* out, std::int32_t* count, const char** end, OSType type);
+void CString2Int16Array(const char* text, std::int16_t* out, std::int32_t* count, const char** end,
+                        OSType type);
 void CString2FixedArray(const char* text, Fixed* out, std::int32_t* count, char separator, const char** end);
 
 // "h,v" and "left,top,right,bottom". Only the comma in the middle of a rectangle is needed.
@@ -105,6 +107,6 @@ bool CString2RGB(const char* text, RGBColor* out, const char** end);
 
 // ---- Times
 
-// "hours:minutes:seconds:frames", 30 frames a second, in the movie's time scale. Parts in front may be missing.
-// False also for a movie that has no time scale.
+// "hours:minutes:seconds:frames", 30 frames a second, in the movie's time scale. Parts in front may be
+// missing. False also for a movie that has no time scale.
 bool CString2Time(Movie movie, const char* text, TimeValue* out);

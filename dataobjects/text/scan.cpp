@@ -32,12 +32,21 @@ bool scanFixed(const char*& at, const char* end, std::int64_t* value) {
 
 bool limitToType(OSType type, std::int32_t* value) {
   switch (type) {
-    case 'int8': *value = std::clamp(*value, -128, 127); return true;
-    case 'uin8': *value = std::clamp(*value, 0, 255); return true;
-    case 'shor': *value = std::clamp(*value, -32768, 32767); return true;
-    case 'ui16': *value = std::clamp(*value, 0, 65535); return true;
+    case 'int8':
+      *value = std::clamp(*value, -128, 127);
+      return true;
+    case 'uin8':
+      *value = std::clamp(*value, 0, 255);
+      return true;
+    case 'shor':
+      *value = std::clamp(*value, -32768, 32767);
+      return true;
+    case 'ui16':
+      *value = std::clamp(*value, 0, 65535);
+      return true;
     case 'long':
-    case 'ui32': return true;
+    case 'ui32':
+      return true;
   }
   return false;
 }

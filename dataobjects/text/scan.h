@@ -13,8 +13,8 @@ struct ScannedNumber {
 // Reads blanks, a sign and digits, whatever there is of them, and moves `at` behind them.
 ScannedNumber scanWhole(const char*& at, const char* end);
 
-// Reads digits with a point among them, in units of 1/65536, cut off. The range is not that of Fixed. False at
-// a second point.
+// Reads digits with a point among them, in units of 1/65536, cut off. The range is not that of Fixed. False
+// at a second point.
 bool scanFixed(const char*& at, const char* end, std::int64_t* value);
 
 // Limits a number to the range of a type: 'int8', 'uin8', 'shor', 'ui16', 'long', 'ui32'. False for others.

@@ -65,8 +65,7 @@ bool pstrnequal(ConstStr255Param a, ConstStr255Param b, std::uint32_t count) {
 
 std::int32_t pstrcasecmp(ConstStr255Param a, ConstStr255Param b) {
   for (int i = 1; i <= std::min(a[0], b[0]); ++i) {
-    const std::int32_t difference =
-        upperCase(static_cast<char>(a[i])) - upperCase(static_cast<char>(b[i]));
+    const std::int32_t difference = upperCase(static_cast<char>(a[i])) - upperCase(static_cast<char>(b[i]));
     if (difference != 0) return difference;
   }
   return a[0] - b[0];

@@ -5,9 +5,9 @@
 //   CharBuff               an address and a number of bytes
 //   TextHandle, Handle     a handle whose size is the length
 //
-// Only blank and tab are white space, and only ASCII letters have two cases. Comparisons answer a number below,
-// at or above 0; bytes count as signed, so those beyond ASCII come first. No copy checks the room unless it
-// says so.
+// Only blank and tab are white space, and only ASCII letters have two cases. Comparisons answer a number
+// below, at or above 0; bytes count as signed, so those beyond ASCII come first. No copy checks the room
+// unless it says so.
 #pragma once
 
 #include "host/errors.h"
@@ -34,8 +34,8 @@ std::int16_t char2Num(char digit);
 // ---- Comparing and finding
 
 // Compares up to `limit` characters without regard to case. Two texts are also equal when one begins with the
-// other, unless just one of them is empty. `end`, which may be NULL, receives the place in `a` where it stopped:
-// behind a keyword `b` that `a` begins with.
+// other, unless just one of them is empty. `end`, which may be NULL, receives the place in `a` where it
+// stopped: behind a keyword `b` that `a` begins with.
 std::int32_t kmstrncasecmp(const char* a, const char* b, std::uint32_t limit, const char** end = nullptr);
 // Compares the whole texts without regard to case. `end` receives the end of `a` when they are equal.
 std::int32_t kmstrcasecmp(const char* a, const char* b, const char** end = nullptr);
