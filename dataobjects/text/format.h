@@ -46,6 +46,6 @@ struct FormatSpec {
   std::uint8_t length;     // 2 for "h", 3 for "l" and "L"
 };
 
-// Writes a number as %F does and answers its length. The specification may be NULL; its width is used up.
+// Writes a number as %F does and answers its length. `spec` may be NULL; its width is used up.
 std::int32_t ConvertFixedToCString(Fixed value, char* to, FormatSpec* spec);
 std::int32_t Fixed2CString(char* to, Fixed value);
