@@ -140,14 +140,16 @@ OSErr readFixedList(Fixed* numbers, int count, const char*& at, const char* end)
   return readList(numbers, count, at, end, bufferTooSmall, CharBuff2Fixed);
 }
 
+static OSErr ConvertCharBuffToFloat32(float* result, const char* text, std::uint32_t length,
+                                      const char** end) {
+  double value = 0;
+  const OSErr error = CharBuff2Float64(&value, text, length, end);
+  if (error == noErr) *result = static_cast<float>(value);
+  return error;
+}
+
 OSErr readFloatList(float* numbers, int count, const char* at, const char* end) {
-  const auto readFloat = [](float* result, const char* text, std::uint32_t length, const char** behind) {
-    double value = 0;
-    const OSErr error = CharBuff2Float64(&value, text, length, behind);
-    if (error == noErr) *result = static_cast<float>(value);
-    return error;
-  };
-  return readList(numbers, count, at, end, bufferTooSmall, readFloat);
+  return readList(numbers, count, at, end, bufferTooSmall, ConvertCharBuffToFloat32);
 }
 
 OSErr readShortList(std::int16_t* numbers, int count, const char* at, const char* end) {

@@ -2,22 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <sstream>
 #include <vector>
 
-#include "host/components.h"
-#include "host/memory.h"
 #include "host/mirel/mirel.h"
-#include "kinemo/errors.h"
 #include "tests/dataobjects/values.h"
 
 namespace {
-
-std::string typeName(OSType type) {
-  return {static_cast<char>(type >> 24), static_cast<char>(type >> 16), static_cast<char>(type >> 8),
-          static_cast<char>(type)};
-}
 
 MRTypeRef newDictionary() { return MRDictionaryCreate(nullptr, nullptr, nullptr, 0, nullptr, nullptr); }
 MRTypeRef newData(const std::string& bytes) {
@@ -79,7 +72,8 @@ std::string withoutBlanks(std::string text) {
   return text;
 }
 
-// Compares rows of results, separated by blanks, with what the samples give. Types without a row must refuse all.
+// Compares rows of results, separated by blanks, with what the samples give. Types without a row must refuse
+// all.
 void expectTable(const std::vector<OSType>& destinations, const std::map<std::string, std::string>& rows) {
   for (const auto& [name, value] : samples()) {
     std::string none;
@@ -95,6 +89,8 @@ void expectTable(const std::vector<OSType>& destinations, const std::map<std::st
 }
 
 }  // namespace
+
+// clang-format off
 
 TEST(ValueCoercion, ToNumbers) {
   const std::vector<OSType> types = {'int8', 'uin8', 'shor', 'ui16', 'long', 'ui32', 'mobj', 'tscl',
@@ -132,8 +128,10 @@ TEST(ValueCoercion, ToNumbers) {
 TEST(ValueCoercion, ToText) {
   const std::map<std::string, std::string> texts = {
       {"int8", "-5"}, {"uin8", "200"}, {"shor", "-300"}, {"ui16", "40000"}, {"long", "70000"},
-      {"ui32", "3000000000"}, {"comp", "600"}, {"ui64", "5"}, {"mobj", "101"}, {"tscl", "600"}, {"code", "ab"},
-      {"vers", "7.3.3 b12"}, {"fixd", "1.5"}, {"sing", "2.5"}, {"doub", "-3.75"}, {"mtme", "7"}, {"bool", "true"},
+      {"ui32", "3000000000"}, {"comp", "600"}, {"ui64", "5"}, {"mobj", "101"}, {"tscl", "600"},
+      {"code", "ab"},
+      {"vers", "7.3.3 b12"}, {"fixd", "1.5"}, {"sing", "2.5"}, {"doub", "-3.75"}, {"mtme", "7"},
+      {"bool", "true"},
       {"trcd", "600"}, {"fpnt", "1.5, -2.25"}, {"GVpt", "10, -20"}, {"gvrt", "10, 20, 30, 60"},
       {"pvpt", "100.5, -0.5"}, {"pvrt", "0.25, 0.75, 10, 10"}, {"cRGB", "65535, 0, 32768"},
       {"matr", "1, 0, 0\r0, 1, 0\r0, 0, 1"}, {"pstr", "12"}, {"cstr", "12"}, {"cbuf", "12"}, {"text", "12"},
@@ -166,7 +164,8 @@ TEST(ValueCoercion, ToHandlesAndObjects) {
       {"sing", "= = = 5:2.5 = 5:2.5"}, {"doub", "= = = 6:-3.75 = 6:-3.75"}, {"mtme", "= = = 6:7 = 6:7"},
       {"bool", "= = = 1:1 = true"}, {"trcd", "= = = 4:600 = 4:600"},
       {"fpnt", "- - - - = 1.5,-2.25"}, {"GVpt", "= = = - = 10,-20"}, {"gvrt", "= = = - = 10,20,30,60"},
-      {"pvpt", "= = = - = 100.5,-0.5"}, {"pvrt", "= = = - = 0.25,0.75,10,10"}, {"cRGB", "= = = - = 65535,0,32768"},
+      {"pvpt", "= = = - = 100.5,-0.5"}, {"pvrt", "= = = - = 0.25,0.75,10,10"},
+      {"cRGB", "= = = - = 65535,0,32768"},
       {"matr", "= = = - = 1,0,0;0,1,0;0,0,1"},
       {"pstr", text}, {"cstr", text}, {"cbuf", "= = = 6:12 = 12"}, {"text", "12 12 12 6:12 12 12"},
       {"mrst", "- - - 6:12 12 12"}, {"mrms", "- - - 6:12 12 12"},
@@ -174,4 +173,99 @@ TEST(ValueCoercion, ToHandlesAndObjects) {
       {"mrnm", "- - - 6:2.5 2.5 6:2.5"}, {"mrbo", "- - - - \1 true"}, {"mrdt", "12 12 12 - 12 12"},
       {"mrdr", "- - - - - dictionary"}, {"mrmd", "- - - - - dictionary"}, {"mrty", "- - - 6:7 7 6:7"},
   });
+}
+
+TEST(ValueCoercion, ToRecords) {
+  expectTable({'fpnt', 'GVpt', 'gvrt', 'pvpt', 'pvrt', 'cRGB', 'matr'}, {
+      {"fpnt", "1.5,-2.25 -2,2 - - - - -"},
+      {"GVpt", "-20,10 10,-20 - -20,10 - - -"},
+      {"gvrt", "- - 10,20,30,60 - 20,10,40,20 - -"},
+      {"pvpt", "100.5,-0.5 -1,101 - 100.5,-0.5 - - -"},
+      {"pvrt", "- - 1,0,11,10 - 0.25,0.75,10,10 - -"},
+      {"cRGB", "- - - - - 65535,0,32768 -"},
+      {"matr", "- - - - - - identity"},
+      {"pstr", "- - - - - - -"},
+  });
+  EXPECT_EQ(converted(valueOf('pvpt', PVPoint{40000, 0}), 'GVpt'), "-");
+  EXPECT_EQ(converted(valueOf('pvrt', PVRect{{32000, 0}, 1000, 1}), 'gvrt'), "-");
+}
+
+TEST(ValueCoercion, FromTexts) {
+  const struct {
+    OSType to;
+    std::string text, result;
+  } cases[] = {
+      // Whole numbers are limited to the type.
+      {'uin8', "300", "255"}, {'ui16', "-5", "0"}, {'int8', "-300", "-128"},
+      {'long', "99999999999", "2147483647"},
+      {'long', "-99999999999", "-2147483648"}, {'ui32', "4294967295", "4294967295"},
+      {'ui32', "-1", "4294967295"},
+      {'long', "abc", "-"}, {'long', " abc", "0"}, {'long', "12abc", "12"}, {'long', "\t+7", "7"},
+      {'long', "", "-"},
+      // Numbers with a fraction
+      {'fixd', "-2.25", "-2.25"}, {'fixd', " - 1.5x", "-1.5"}, {'fixd', "abc", "0"}, {'fixd', "0000", "0"},
+      {'fixd', "-", "-"}, {'fixd', "   ", "-"}, {'fixd', "1.2.3", "-"}, {'fixd', "40000", "32767.99998"},
+      {'fixd', "-99999999999.5", "-32768"}, {'fixd', "0.50000000000000000001", "0.5"},
+      {'doub', " 2.5e1x", "25"}, {'doub', "x", "-"}, {'doub', "-inf", "-inf"}, {'doub', "+nan", "nan"},
+      {'doub', "1" + std::string(70, '0'), "1e+70"},
+      // Words
+      {'bool', "truelove", "1"}, {'bool', "TRUE", "1"}, {'bool', "tru", "-"}, {'bool', "f", "0"},
+      {'bool', "false!", "0"}, {'bool', " 12 ", "1"}, {'bool', "12x", "-"}, {'bool', "+", "0"},
+      {'bool', "", "-"},
+      {'code', "42", "42"}, {'code', " moovie", std::to_string(OSType{'moov'})}, {'code', "xy", "30841"},
+      {'code', "", "0"}, {'code', "-1", "4294967295"},
+      // Colours
+      {'cRGB', "#fff", "240,240,240"}, {'cRGB', "#FF8000", "255,128,0"},
+      {'cRGB', "#112233445566", "17,51,85"},
+      {'cRGB', "#12345", "-"}, {'cRGB', "RED", "65535,0,0"}, {'cRGB', "g", "0,32768,0"}, {'cRGB', "", "-"},
+      {'cRGB', "100,200,300", "100,200,300"}, {'cRGB', "rgb(-5, 70000 ,3)", "0,65535,3"},
+      {'cRGB', "rgb(1,2,3", "-"}, {'cRGB', "1 2 3", "-"},
+      // Lists
+      {'GVpt', "10 , 20x", "10,20"}, {'GVpt', "10 20", "-"}, {'GVpt', "10,", "-"},
+      {'GVpt', "99999,0", "32767,0"},
+      {'gvrt', "1,2,3,4", "1,2,3,4"}, {'fpnt', "1.5", "-"}, {'fpnt', "1.5,", "!"}, {'fpnt', "", "!"},
+      {'fpnt', "1.5,2", "1.5,2"}, {'pvpt', "10, 2e1", "10,20"}, {'pvpt', "1,x", "-"}, {'pvrt', "1,2,3", "-"},
+      {'pvrt', "1,2,3,.5", "1,2,3,0.5"}, {'matr', "1,0,0\r0,1,0\r0,0,1", "identity"},
+      {'matr', "1, 0, 0 0, 1, 0 0, 0, 1", "identity"}, {'matr', "1,0,0\r0,1", "-"},
+  };
+  for (const auto& c : cases) {
+    for (const OSType from : {'cstr', 'pstr', 'cbuf', 'text', 'mrst'}) {
+      EXPECT_EQ(converted(textValue(from, c.text), c.to), c.result)
+          << c.text << " as " << typeName(from) << " to " << typeName(c.to);
+    }
+  }
+  EXPECT_EQ(converted(textValue('cstr', std::string(200, '9')), 'doub'), "1e+200");
+}
+
+TEST(ValueCoercion, NumbersAsText) {
+  const struct {
+    double number;
+    const char* text;
+  } cases[] = {{-0.0, "0"},     {3, "3"},          {2.0001, "2.0"},        {0.25, "0.25"},
+   {-0.3333, "-0.333"},
+               {1e10, "10000000000.0"}, {1e76, "!"}, {std::nan(""), "  nan"}, {-2147483648.0, "-2147483648"}};
+  for (const auto& c : cases) EXPECT_EQ(converted(valueOf('doub', c.number), 'cstr'), c.text);
+  EXPECT_EQ(converted(valueOf('vers', std::uint32_t{0x01234012}), 'pstr'), "1.2.3 a12");
+  EXPECT_EQ(converted(valueOf('vers', std::uint32_t{0x10008000}), 'pstr'), "16.0");
+}
+
+TEST(ValueCoercion, NumbersBeyondTheRange) {
+  const struct {
+    Value from;
+    OSType to;
+    const char* result;
+  } cases[] = {
+      {valueOf('doub', 3e9), 'ui32', "3000000000"}, {valueOf('doub', 1e12), 'ui32', "4294967295"},
+      {valueOf('doub', 1e12), 'long', "2147483647"}, {valueOf('sing', -1e12f), 'long', "-2147483648"},
+      {valueOf('doub', std::nan("")), 'long', "0"}, {valueOf('doub', 1e12), 'shor', "-"},
+      {numberObject(3e9), 'ui32', "3000000000"}, {numberObject(3e9), 'long', "2147483647"},
+      {valueOf('fixd', Fixed{-0x18000}), 'long', "-1"}, {valueOf('fixd', Fixed{0x17FFF}), 'long', "1"},
+      {valueOf('fixd', Fixed{INT32_MAX}), 'long', "32768"}, {valueOf('fixd', Fixed{0x7FFF}), 'bool', "0"},
+      {valueOf('doub', -1e9), 'fixd', "-32768"},
+      {valueOf('pvpt', PVPoint{1e9f, -1e9f}), 'fpnt', "32767.99998,-32768"},
+      {valueOf('long', std::int32_t{-40000}), 'fixd', "-32768"}, {valueOf('doub', 1e300), 'sing', "inf"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(converted(c.from, c.to), c.result) << typeName(c.from.type) << " to " << typeName(c.to);
+  }
 }

@@ -8,6 +8,11 @@
 #include "host/text.h"
 #include "kinemo/errors.h"
 
+std::string typeName(OSType type) {
+  return {static_cast<char>(type >> 24), static_cast<char>(type >> 16), static_cast<char>(type >> 8),
+          static_cast<char>(type)};
+}
+
 Value handleValue(OSType type, const std::string& contents) {
   Handle handle = nullptr;
   QRMemPtrToHand(contents.data(), &handle, static_cast<Size>(contents.size()));
@@ -148,6 +153,8 @@ std::string show(OSType type, const char* bytes, std::uint32_t size, const std::
       return {bytes, size - 1};
     case 'pstr':
       return {bytes + 1, size - 1};
+    case 0x2A2A2A2A:  // '****'
+      return std::string(bytes, size) == source ? "=" : "another value";
     case 'text':
       return contents(read<Handle>(bytes));
     case 'hndl':

@@ -13,6 +13,8 @@ struct Value {
   std::shared_ptr<const void> owner;
 };
 
+std::string typeName(OSType type);  // its four characters
+
 template <typename T>
 Value valueOf(OSType type, const T& value) {
   return {type, {reinterpret_cast<const char*>(&value), sizeof value}, nullptr};
