@@ -37,7 +37,8 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   if (speed != normalSpeed) {
     std::uint32_t remainder = 0;
     CompMulDivTrunc(&distance, normalSpeed, speed, &remainder);
-    ++distance;  // times are rounded, and it must not come too early
+    // Times are rounded up, and backward it must not come too early either.
+    if (remainder != 0 || rate < 0) ++distance;
   }
 
   if (const TimeBase master = GetTimeBaseMasterTimeBase(base)) {

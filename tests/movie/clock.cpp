@@ -1,0 +1,169 @@
+// The clock that drives time bases unless they are told otherwise.
+#include <gtest/gtest.h>
+
+#include "foundation/movies_error.h"
+#include "host/clock.h"
+#include "host/components.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/time_callbacks.h"
+#include "movie/time_base.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+// A callback that runs on the clock's own thread.
+class Watch {
+ public:
+  Watch(TimeBase base, int event, int which, TimeValue milliseconds) : which_(which), time_(milliseconds) {
+    callBack_ = NewCallBack(base, static_cast<std::int16_t>(event | callBackAtOnce));
+    arm();
+  }
+  ~Watch() { DisposeCallBack(callBack_); }
+
+  void arm() { EXPECT_EQ(CallMeWhen(callBack_, fire, this, which_, time_, 1000), 0); }
+  void wait() { fired_.wait(); }
+  int count() const { return count_; }
+
+ private:
+  static void fire(KMCallBack, Word self) {
+    auto* watch = self.to<Watch*>();
+    ++watch->count_;
+    watch->fired_.signal();
+  }
+
+  int which_;
+  TimeValue time_;
+  KMCallBack callBack_;
+  Semaphore fired_;
+  std::atomic<int> count_{0};
+};
+
+class Clock : public testing::Test {
+ protected:
+  Clock() : base(NewTimeBase()), other(NewTimeBase()) { SetTimeBaseRate(other, normalSpeed); }
+  ~Clock() override {
+    DisposeTimeBase(base);
+    DisposeTimeBase(other);
+  }
+
+  // Moves the clock on, and returns when all callbacks that were due until then have run.
+  void advance(int milliseconds) {
+    Watch last(other, callBackAtTime, callBackForward, GetTimeBaseTime(other, 1000, nullptr) + milliseconds);
+    clock.advance(milliseconds / 1000.0);
+    last.wait();
+  }
+
+  void expectFiredAfter(Watch& watch, int milliseconds) {
+    const int before = watch.count();
+    if (milliseconds > 1) advance(milliseconds - 1);
+    EXPECT_EQ(watch.count(), before);
+    advance(1);
+    watch.wait();
+    EXPECT_EQ(watch.count(), before + 1);
+  }
+
+  void setRange(TimeValue start, TimeValue stop) {
+    const TimeRecord first{start, 1000, nullptr}, last{stop, 1000, nullptr};
+    SetTimeBaseStartTime(base, &first);
+    SetTimeBaseStopTime(base, &last);
+  }
+
+  StoppedClock clock;
+  TimeBase base, other;
+};
+
+}  // namespace
+
+// Start 0, stop 1000; after how many milliseconds it fires, or never.
+TEST_F(Clock, CallsWhenATimeIsReached) {
+  constexpr int never = -1;
+  constexpr struct {
+    int flags, time, event, which, at;
+    double rate;
+    int after;
+  } cases[] = {
+      {0, 0, callBackAtTime, callBackForward, 500, 1, 500},
+      {0, 0, callBackAtTime, callBackForward, 500, 0.5, 1000},
+      {0, 900, callBackAtTime, callBackBackward, 500, -2, 201},
+      {0, 600, callBackAtTime, callBackForward, 500, 1, never},
+      {0, 500, callBackAtTime, callBackForward, 500, 1, 0},
+      {0, 0, callBackAtTime, callBackBackward, 500, 1, never},
+      {0, 0, callBackAtTime, callBackForward, 1500, 1, never},
+      {timeBaseLoops, 600, callBackAtTime, callBackForward, 500, 1, 900},
+      {timeBaseLoops, 400, callBackAtTime, callBackBackward, 500, -1, 900},
+      {timeBaseTurnsRound, 600, callBackAtTime, callBackBackward, 500, 1, 900},
+      {timeBaseTurnsRound, 600, callBackAtTime, callBackForward, 500, 1, 1900},
+      {timeBaseTurnsRound, 600, callBackAtTime, callBackForward | callBackBackward, 700, 1, 100},
+      {0, 400, callBackAtExtremes, callBackAtStop, 0, 1, 600},
+      {timeBaseLoops, 400, callBackAtExtremes, callBackAtStop, 0, 1, 600},
+      {0, 400, callBackAtExtremes, callBackAtStart, 0, -1, 400},
+      {0, 400, callBackAtExtremes, callBackAtStart, 0, 1, never},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << "event " << c.event << ", flags " << c.flags << ", from " << c.time
+                                    << " to " << c.at << " at " << c.rate);
+    SetTimeBaseRate(base, 0);
+    SetTimeBaseFlags(base, c.flags);
+    setRange(0, 1000);
+    SetTimeBaseValue(base, c.time, 1000);
+    Watch watch(base, c.event, c.which, c.at);
+    SetTimeBaseRate(base, static_cast<Fixed>(c.rate * normalSpeed));
+    if (c.after > 0) {
+      expectFiredAfter(watch, c.after);
+    } else if (c.after == 0) {
+      EXPECT_EQ(watch.count(), 1);
+    } else {
+      advance(5000);
+      EXPECT_EQ(watch.count(), 0);
+    }
+  }
+}
+
+TEST_F(Clock, LooksAgainWhenTheTimeBaseChanges) {
+  SetTimeBaseRate(base, normalSpeed);
+  Watch watch(base, callBackAtTime, callBackForward, 1000);
+  advance(500);
+  SetTimeBaseRate(base, 2 * normalSpeed);
+  expectFiredAfter(watch, 250);
+
+  watch.arm();  // at 1000, which is now
+  SetTimeBaseRate(base, normalSpeed);
+  advance(500);
+  EXPECT_EQ(watch.count(), 1) << "it is past";
+  SetTimeBaseValue(base, 800, 1000);
+  expectFiredAfter(watch, 200);
+  SetTimeBaseValue(base, 0, 1000);
+  watch.arm();
+  SetTimeBaseValue(base, 1000, 1000);
+  watch.wait();  // no longer than this: it jumped there
+
+  SetTimeBaseValue(base, 0, 1000);
+  watch.arm();
+  const TimeBase master = NewTimeBase();
+  SetTimeBaseMasterTimeBase(base, master, nullptr);
+  SetTimeBaseRate(master, normalSpeed / 2);
+  advance(1000);
+  SetTimeBaseRate(master, normalSpeed);
+  expectFiredAfter(watch, 500);
+  DisposeTimeBase(master);
+}
+
+TEST_F(Clock, RefusesWhatItDoesNotKnow) {
+  EXPECT_EQ(NewCallBack(base, 7), nullptr);
+  const KMCallBack callBack = NewCallBack(base, callBackAtTime);
+  const auto procedure = [](KMCallBack, Word) {};
+  EXPECT_EQ(CallMeWhen(callBack, procedure, 0, 0, 100, 600), paramErr) << "in no direction";
+  EXPECT_EQ(CallMeWhen(callBack, procedure, 0, callBackForward, 100, 0), paramErr) << "without a scale";
+  EXPECT_EQ(CallMeWhen(callBack, procedure, 0, callBackForward, 100, 600), 0);
+
+  TimeRecord shortest{5, 600, nullptr}, longest{5, 600, nullptr};
+  EXPECT_EQ(ClockGetRateChangeConstraints(GetTimeBaseMasterClock(base), &shortest, &longest), 0);
+  EXPECT_EQ(shortest, (TimeRecord{0, 600, nullptr}));
+  EXPECT_EQ(longest, (TimeRecord{0, 600, nullptr}));
+
+  RSetMoviesError_priv(-77);
+  SetTimeBaseRate_priv(base, normalSpeed);
+  EXPECT_EQ(GetMoviesError(), -77) << "the clock's own calls of the library do not clear the error";
+}

@@ -1,0 +1,127 @@
+// Time bases, their callbacks and the clock's own thread.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "foundation/idle_manager.h"
+#include "host/clock.h"
+#include "kinemo/threads.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/time_callbacks.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+// Runs something on a thread that has movies of its own.
+template <typename Procedure>
+void onOtherThread(Procedure procedure) {
+  std::thread([&] {
+    EnterMoviesOnThread(0);
+    procedure();
+    ExitMoviesOnThread();
+  }).join();
+}
+
+void count(KMCallBack, Word number) { ++*number.to<std::atomic<int>*>(); }
+
+// The clock queues callbacks from its own thread, soon after their time.
+void taskUntil(const std::atomic<int>& number, int value) {
+  while (number < value) {
+    KMDoCallBacks();
+    std::this_thread::yield();
+  }
+}
+
+}  // namespace
+
+TEST(TimeBaseThreads, MoveATimeBase) {
+  StoppedClock clock;
+  const TimeBase base = NewTimeBase(), slave = NewTimeBase();
+  SetTimeBaseMasterTimeBase(slave, base, nullptr);
+  std::atomic<int> calls{0};
+  const KMCallBack atTime = NewCallBack(base, callBackAtTime),
+                   atRate = NewCallBack(slave, callBackAtRateChange);
+  CallMeWhen(atTime, count, &calls, callBackForward, 1000, 1000);
+  CallMeWhen(atRate, count, &calls, 0, 0, 0);
+  SetTimeBaseRate(base, normalSpeed);  // one has fired, but not run
+
+  const KMCallBack bound = NewCallBack(slave, callBackAtTime | callBackStaysOnThread);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), componentNotThreadSafeErr) << "a callback must stay";
+  DisposeCallBack(bound);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(slave), paramErr);
+  EXPECT_EQ(AttachTimeBaseToCurrentThread(base), paramErr) << "it has a thread";
+  onOtherThread([&] {
+    EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), componentNotThreadSafeErr) << "somebody else's";
+    EXPECT_EQ(NewCallBack(base, callBackAtTime | callBackStaysOnThread), nullptr);
+  });
+
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), 0);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), paramErr);
+  EXPECT_EQ(NewCallBack(base, callBackAtTime), nullptr);
+  bool isHere = true, isAnywhere = true;
+  EXPECT_EQ(GetTimeBaseThreadAttachState(slave, &isHere, &isAnywhere), 0);
+  EXPECT_FALSE(isHere || isAnywhere);
+  KMDoCallBacks();
+  EXPECT_EQ(calls, 0);
+
+  onOtherThread([&] {
+    EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
+    GetTimeBaseThreadAttachState(slave, &isHere, &isAnywhere);
+    EXPECT_TRUE(isHere && isAnywhere);
+    KMDoCallBacks();
+    EXPECT_EQ(calls, 1) << "the one that had fired";
+    clock.advance(1);
+    taskUntil(calls, 2);
+    CallMeWhen(atTime, count, &calls, callBackForward, 2000, 1000);
+  });
+
+  GetTimeBaseThreadAttachState(base, nullptr, &isAnywhere);
+  EXPECT_FALSE(isAnywhere) << "its thread has ended";
+  clock.advance(2);
+  EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
+  EXPECT_EQ(GetTimeBaseTime(slave, 1000, nullptr), 0);
+  EXPECT_EQ(GetTimeBaseTime(base, 1000, nullptr), 3000);
+  DisposeTimeBase(base);
+  DisposeTimeBase(slave);
+}
+
+namespace {
+std::atomic<int> rounds{0};
+void callAgain(KMCallBack callBack, Word) {
+  ++rounds;
+  const TimeValue now = GetTimeBaseTime(GetCallBackTimeBase(callBack), 1000, nullptr);
+  CallMeWhen(callBack, callAgain, 0, callBackForward, (now + 3) % 20, 1000);
+}
+}  // namespace
+
+// The clock fires from its own thread, where one callback arms itself again and again, while this thread
+// changes the time base, arms, cancels and disposes.
+TEST(TimeBaseThreads, ChangeWhileTheClockFires) {
+  StoppedClock clock;
+  AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
+  const TimeBase base = NewTimeBase();
+  const TimeRecord start{0, 1000, nullptr}, stop{20, 1000, nullptr};
+  SetTimeBaseStartTime(base, &start);
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseFlags(base, timeBaseLoops);
+  SetTimeBaseRate(base, normalSpeed);
+  const KMCallBack onClockThread = NewCallBack(base, callBackAtTime | callBackAtOnce);
+  CallMeWhen(onClockThread, callAgain, 0, callBackForward, 3, 1000);
+
+  std::atomic<int> calls{0};
+  for (int i = 0; i < 500 || rounds < 20 || calls < 20; ++i) {
+    const KMCallBack soon = NewCallBack(base, callBackAtTime), jump = NewCallBack(base, callBackAtTimeJump);
+    CallMeWhen(soon, count, &calls, callBackForward, i % 20, 1000);
+    CallMeWhen(jump, count, &calls, 0, 0, 0);
+    clock.advance(0.001 * (i % 10));
+    if (i % 3 == 0) CancelCallBack(soon);
+    if (i % 5 == 0) SetTimeBaseRate(base, (1 + i % 2) * normalSpeed);
+    if (i % 7 == 0) SetTimeBaseValue(base, i % 20, 1000);
+    std::this_thread::yield();
+    KMDoCallBacks();
+    DisposeCallBack(soon);
+    DisposeCallBack(jump);
+  }
+  DisposeTimeBase(base);
+}
