@@ -11,7 +11,7 @@ void tellClocks(TimeBase base, std::uintptr_t change, Tell tell) {
   const MoviesErrorKeeper keep;
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
-    std::lock_guard lock(record->mutex);
+    const CallBackLock lock(record.get());
     if (!record->has(callBackIsListed) || !record->clockCallBack) continue;
     if (record->clockCallBack->notifyFlags & change) tell(record.get());
   }

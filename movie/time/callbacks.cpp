@@ -24,6 +24,20 @@ bool queueToThread(CallBackRecord* record) {
   return true;
 }
 
+// With the callback's mutex held: lets the clock watch for its event.
+OSErr arm(CallBackRecord* record) {
+  // A clock may have refused it when its time base woke up. While that sleeps no clock can watch.
+  if (!record->clockCallBack && !(threadOf(record->base) && makeClockCallBack(record))) return paramErr;
+  record->flags |= callBackIsArmed;
+  record->flags &= ~(callBackHasFired | callBackIsChosen);
+  if (record->has(callBackNeedsNoClock)) return noErr;
+  const MoviesErrorKeeper keep;
+  const ComponentResult error =
+      ClockCallMeWhen(record->clock, record->clockCallBack, record->param1, record->param2, record->param3);
+  if (error != noErr) record->flags &= ~callBackIsArmed;
+  return static_cast<OSErr>(error);
+}
+
 KMCallBack listedAfter(TimeBase base, std::uint64_t number) {
   Kept<CallBackRecord> record = callBackAfter(base, number);
   while (record && !record->has(callBackIsListed)) record = callBackAfter(base, record->number);
@@ -115,22 +129,20 @@ OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon,
                       Word param3) {
   if (!callBack || !procedure) return paramErr;
   CallBackRecord* record = recordOf(callBack);
-  std::lock_guard lock(record->mutex);
-  if (record->has(callBackIsArmed)) return paramErr;
-  // A clock may have refused it when its time base woke up. While that sleeps no clock can watch.
-  if (!record->clockCallBack && !(threadOf(record->base) && makeClockCallBack(record))) return paramErr;
-  record->procedure = procedure;
-  record->refCon = refCon;
-  record->param1 = param1;
-  record->param2 = param2;
-  record->param3 = param3;
-  record->flags |= callBackIsArmed;
-  record->flags &= ~(callBackHasFired | callBackIsChosen);
-  if (record->has(callBackNeedsNoClock)) return noErr;
-  const MoviesErrorKeeper keep;
-  const OSErr error =
-      static_cast<OSErr>(ClockCallMeWhen(record->clock, record->clockCallBack, param1, param2, param3));
-  if (error != noErr) record->flags &= ~callBackIsArmed;
+  const Kept base(*record->base);
+  OSErr error = paramErr;
+  {
+    const CallBackLock lock(record);
+    if (!record->has(callBackIsArmed)) {
+      record->procedure = procedure;
+      record->refCon = refCon;
+      record->param1 = param1;
+      record->param2 = param2;
+      record->param3 = param3;
+      error = arm(record);
+    }
+  }
+  tellOfLoops(base.get());
   return error;
 }
 
@@ -139,7 +151,7 @@ void CancelCallBack_priv(KMCallBack callBack) {
   const Kept record(*recordOf(callBack));
   bool waited = false;
   {
-    std::lock_guard lock(record->mutex);
+    const CallBackLock lock(record.get());
     waited = record->has(callBackHasFired) && record->waitsForTasking();
     disarm(record.get());
   }
@@ -148,18 +160,19 @@ void CancelCallBack_priv(KMCallBack callBack) {
 
 void ExecuteCallBack_priv(KMCallBack callBack) {
   if (!callBack) return;
-  // The procedure may dispose of its callback.
+  // The procedure may dispose of its callback, and of the time base.
   const Kept record(*recordOf(callBack));
+  const Kept base(*record->base);
+  bool isQueued = false;
   {
-    std::lock_guard lock(record->mutex);
+    const CallBackLock lock(record.get());
     if (!record->has(callBackIsArmed) || record->has(callBackHasFired)) return;
     disarm(record.get());
-    if (!queueToThread(record.get())) {
-      record->procedure(record.get(), record->refCon);
-      return;
-    }
+    isQueued = queueToThread(record.get());
+    if (!isQueued) record->procedure(record.get(), record->refCon);
   }
-  if (record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(record->base));
+  if (isQueued && record->waitsForTasking()) setupNextMoviesTaskTime(threadOf(base.get()));
+  tellOfLoops(base.get());
 }
 
 std::int32_t GetCallBackType_priv(KMCallBack callBack) { return callBack ? recordOf(callBack)->type : 0; }

@@ -31,7 +31,7 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   std::uint64_t number = 0;  // in the order of the time base's list
   CallBackLink inTimeBase{}, inThread{};
 
-  std::recursive_mutex mutex;  // guards arming, firing and the rest
+  std::recursive_mutex mutex;  // guards arming, firing and the rest; see CallBackLock
   std::atomic<std::uint16_t> flags{0};
   ComponentInstance clock = nullptr;
   KMCallBackUPP procedure = nullptr;
@@ -39,6 +39,22 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
 
   bool has(std::uint16_t flag) const { return flags & flag; }
   bool waitsForTasking() const { return (type & callBackAtOnceOrSoon) == 0; }
+};
+
+// Holds a callback's mutex while its clock or its procedure is called. Call tellOfLoops() afterwards.
+class CallBackLock {
+ public:
+  explicit CallBackLock(CallBackRecord* record) : hold_(record->mutex) { ++held_; }
+  ~CallBackLock() { --held_; }
+  CallBackLock(const CallBackLock&) = delete;
+  CallBackLock& operator=(const CallBackLock&) = delete;
+
+  // Whether this thread has one.
+  static bool isHeld() { return held_ > 0; }
+
+ private:
+  static inline thread_local int held_ = 0;
+  std::lock_guard<std::recursive_mutex> hold_;
 };
 
 // Any reference to a callback leads to its record: the callback itself and the clock's record for it.

@@ -1,9 +1,11 @@
 // Working out what time it is on a time base.
+#include <algorithm>
+
 #include "foundation/arithmetic.h"
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "kinemo/time_bases.h"
-#include "movie/time/record.h"
+#include "movie/time/callbacks.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 
@@ -33,8 +35,6 @@ std::uint64_t goRound(const TimeBaseRecord& base, wide* time) {
   *time = WideAdd(base.startTime, static_cast<wide>(position));
   return rounds;
 }
-
-enum class Loop { stays, jumped, turned };
 
 // Keeps the time in the loop; the mapping from the source's time then gives the new time.
 Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) {
@@ -84,6 +84,17 @@ void recordLoop(TimeBase base, const Source& source, wide time) {
   base->lastChange = {time, base->scale, base};
 }
 
+void tellOfLoop(TimeBase base) {
+  if (CallBackLock::isHeld()) return;
+  Loop loop = Loop::stays;
+  {
+    std::lock_guard lock(base->mutex);
+    std::swap(loop, base->untoldLoop);
+  }
+  if (loop != Loop::stays) MasterTimeChange(base);
+  if (loop == Loop::turned) announceRateChange(base);
+}
+
 }  // namespace
 
 wide timeAtSource(wide sourceTime, Fixed rate, wide offset) {
@@ -119,7 +130,6 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
   Source source = master ? masterTime(master, unpinned) : Source{};
   const bool hasSource = master || readClock(base->clock, &source.time);
 
-  Loop loop = Loop::stays;
   {
     std::lock_guard lock(base->mutex);
     if (!hasSource) {
@@ -136,8 +146,9 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
     wide time = timeAtSource(source.time.value, rate, base->timeOffset);
     const bool isPending = source.status & timeBaseRateIsPending;
     if (base->flags & (timeBaseLoops | timeBaseTurnsRound)) {
-      loop = keepInLoop(base, source.time.value, &time);
+      const Loop loop = keepInLoop(base, source.time.value, &time);
       if (loop != Loop::stays && base->clock) recordLoop(base, source, time);
+      base->untoldLoop = std::max(base->untoldLoop, loop);
       if (unpinned) *unpinned = {isPending ? source.timeLeft : time, base->scale, base};
     } else {
       if (unpinned) *unpinned = {isPending ? source.timeLeft : time, base->scale, base};
@@ -145,9 +156,12 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
     }
     base->currentTime = time;
   }
-  if (loop != Loop::stays) MasterTimeChange(base);
-  if (loop == Loop::turned) announceRateChange(base);
+  tellOfLoop(base);
   return source.status;
+}
+
+void tellOfLoops(TimeBase base) {
+  for (Kept<TimeBaseRecord> at(base); at; at = Kept<TimeBaseRecord>(at->tree.master)) tellOfLoop(at.get());
 }
 
 TimeRecord currentTime(TimeBase base) {
@@ -158,7 +172,7 @@ TimeRecord currentTime(TimeBase base) {
   };
   if (!isFrozen()) UpdateTimeBaseTime(base, nullptr);
   std::lock_guard lock(base->mutex);
-  base->isFrozen = base->rate == 0;
+  base->isFrozen = base->rate == 0 && base->untoldLoop == Loop::stays;
   return {base->currentTime, base->scale, base};
 }
 

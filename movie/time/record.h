@@ -20,6 +20,8 @@ struct TreeLinks {
   TimeBase master = nullptr, firstSlave = nullptr, nextSlave = nullptr;
 };
 
+enum class Loop : std::uint8_t { stays, jumped, turned };
+
 struct TimeBaseRecord : KeptRecord {
   // Any thread may read these. The scale is that of the source; all times below are in it.
   std::atomic<Fixed> rate{0};
@@ -40,7 +42,8 @@ struct TimeBaseRecord : KeptRecord {
   std::mutex mutex;     // guards this group; nothing else is called while it is held
   wide timeOffset = 0;  // time = source time * rate + timeOffset, then kept between start and stop
   wide currentTime = 0;
-  bool isFrozen = false;  // it stands still, and currentTime holds until something changes
+  bool isFrozen = false;          // it stands still, and currentTime holds until something changes
+  Loop untoldLoop = Loop::stays;  // the time went round, but its clocks have not heard of it yet
   wide startTime = earliestTime, stopTime = latestTime;
   Fixed prerollRate = 0;
   Fixed requestedRate = 0;    // by the last change of rate
@@ -106,6 +109,9 @@ wide timeAtSource(wide sourceTime, Fixed rate, wide offset);
 std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned);
 // A time moved between start and stop. Adds to the status where that was needed.
 wide pinnedTime(TimeBase base, wide time, std::int32_t* status);
+// Announces that the time base or one of its masters went round. Waits with that while this thread holds a
+// callback's mutex, because it takes those of other callbacks.
+void tellOfLoops(TimeBase base);
 // The current time in the time base's own scale.
 TimeRecord currentTime(TimeBase base);
 // Puts all times of the time base into another scale. With its mutex held.

@@ -16,7 +16,7 @@ void hibernate(TimeBase base) {
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
     {
-      std::lock_guard lock(record->mutex);
+      const CallBackLock lock(record.get());
       if (record->has(callBackIsArmed)) {
         record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
         disarm(record.get());
@@ -28,7 +28,7 @@ void hibernate(TimeBase base) {
 
 // Arms a callback as it was. Answers whether it had fired.
 bool wakeUp(CallBackRecord* record) {
-  std::lock_guard lock(record->mutex);
+  const CallBackLock lock(record);
   record->clock = getMasterClock(record->base);
   if (!record->clock) return false;
   if (!record->has(callBackNeedsNoClock) && !makeClockCallBack(record)) return false;

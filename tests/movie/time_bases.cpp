@@ -296,7 +296,8 @@ TEST(TimeBases, StartTogetherWithOffsets) {
 
 TEST(TimeBases, TellTheMediaOfTheirMovies) {
   TestClock clock;
-  static int told = 0;
+  static int told;
+  told = 0;
   constexpr ComponentOperation operations[] = {
       {MediaTimeBaseChangedSelector, receiveCall<[](Word) -> OSErr { return ++told, noErr; }>}};
   const Component component =
