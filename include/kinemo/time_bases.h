@@ -5,8 +5,9 @@
 // rests, or goes round in a loop. A new time base stands at 0, has neither start nor stop, and belongs to the
 // thread that made it: all calls are made on that thread, except those that only read.
 //
-// Where a call takes a scale, 0 stands for the time base's own. Where it answers a TimeValue, a time that
-// does not fit into 32 bits is limited; the TimeRecord, which may be NULL, receives all of it.
+// Where a call takes a scale, 0 stands for the time base's own. Where it answers a TimeValue, a time of more
+// than 32 bits is limited, and one from 2^31 to 2^32 comes as a negative number; the TimeRecord, which may be
+// NULL, receives all of it.
 #pragma once
 
 #include "host/components.h"

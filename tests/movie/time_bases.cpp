@@ -356,7 +356,9 @@ TEST(TimeBases, OfTheWallClock) {
   bool isAttached = true;
   GetTimeBaseThreadAttachState(base, nullptr, &isAttached);
   EXPECT_FALSE(isAttached);
-  const TimeValue before = timeOf(base, 1000);
+  TimeRecord before{}, after{};
+  GetTimeBaseTime(base, 1000, &before);
   clock.advance(2);
-  EXPECT_EQ(timeOf(base, 1000) - before, 2000);
+  GetTimeBaseTime(base, 1000, &after);
+  EXPECT_EQ(after.value - before.value, 2000);
 }

@@ -1,9 +1,11 @@
 #include "kinemo/time_callbacks.h"
 
 #include <functional>
+#include <thread>
 
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
+#include "kinemo/threads.h"
 #include "tests/movie/test_clock.h"
 
 namespace {
@@ -149,6 +151,19 @@ TEST_F(TimeCallBacks, RunInADeferredTaskWhenTheyMay) {
     SetTimeBaseRate(base, rate);
     ran.wait();
   }
+
+  // A thread with movies of its own is not served by deferred tasks.
+  std::thread([&] {
+    EnterMoviesOnThread(0);
+    const TimeBase own = NewTimeBase();
+    bool hasRun = false;
+    procedure = [&](KMCallBack) { hasRun = true; };
+    CallMeWhen(NewCallBack(own, callBackAtRateChange | callBackAtOnceOrSoon), callProcedure, 0, 0, 0, 0);
+    SetTimeBaseRate(own, normalSpeed);
+    EXPECT_TRUE(hasRun);
+    DisposeTimeBase(own);
+    ExitMoviesOnThread();
+  }).join();
 }
 
 TEST_F(TimeCallBacks, AreListedByTheirClock) {
