@@ -1,9 +1,28 @@
 // What other subsystems call of metadata objects.
 #pragma once
 
+#include "host/mirel/object.h"
 #include "kinemo/types.h"
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
 void KMMetaDataRelease_priv(KMMetaDataContext metaData);
+
+// The caller owns a reference to what is answered, and it is made on first use.
+OSErr KMCopyMovieMetaData_priv(Movie movie, KMMetaDataContext* metaData);
+OSErr KMCopyTrackMetaData_priv(Track track, KMMetaDataContext* metaData);
+
+// One piece of metadata, by the storage format that has it and its number there.
+struct KMMetaDataItem {
+  std::uint32_t format, id;
+};
+// The first item of a key behind `previous`. A storage format of 0 stands for all, an empty previous item for
+// the beginning. -2177 when there is none.
+OSErr KMMetaDataGetNextItem_priv(KMMetaDataContext metaData, OSType storageFormat, KMMetaDataItem previous,
+                                 OSType keyFormat, const void* key, std::uint32_t keySize,
+                                 KMMetaDataItem* item);
+// The caller owns the value.
+OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMMetaDataItem* item,
+                                           MRTypeRef* value);
+inline constexpr OSErr noSuchMetaDataItem = -2177;
 
 OSErr DisposeUserData_priv(UserData userData);

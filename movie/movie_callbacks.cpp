@@ -21,9 +21,6 @@
 
 namespace {
 
-// How a message to an audio context is meant.
-enum : std::int32_t { setsValue = 16, getsValue = 32 };
-
 constexpr std::uint32_t startFlags = 0x75, stopFlags = 5, resetFlags = 0x30, resetFlagsWithOption = 0x70;
 
 template <typename Procedure>
@@ -93,25 +90,13 @@ void resetSound(Movie movie, const SoundTime& sound) {
                       (*movie)->clock.audioResetOption ? resetFlagsWithOption : resetFlags);
 }
 
-// How often the sound came too late so far; false when the audio context does not tell.
-bool readOverloads(Movie movie, std::uint32_t* count) {
-  const std::uint32_t request[4] = {16, 10, 1, 0};
-  *count = 0;
-  if (KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'adov', getsValue, 0, request, count) ==
-      noErr) {
-    return true;
-  }
-  *count = 0;
-  return false;
-}
-
 void stopSound(Movie movie) {
   KMIdleManagerSetNextIdleTimeNever_priv((*movie)->sound.idleManager);
   KMAudioContextStop((*movie)->audioContext, 0, stopFlags);
   for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
     KMAudioContextStopRootContext((*movie)->audioContext);
   }
-  readOverloads(movie, &(*movie)->clock.overloadCountAtStop);
+  readSoundOverloads(movie, &(*movie)->clock.overloadCountAtStop);
 }
 
 void startSound(Movie movie, const SoundTime& sound) {
@@ -120,7 +105,7 @@ void startSound(Movie movie, const SoundTime& sound) {
   // What came too late while the movie stood still does not count.
   MovieType::Clock& clock = (*movie)->clock;
   std::uint32_t count = 0;
-  if (readOverloads(movie, &count)) {
+  if (readSoundOverloads(movie, &count)) {
     const std::uint32_t counted = clock.overloadCountAtStop > clock.overloadCountBase
                                       ? clock.overloadCountAtStop - clock.overloadCountBase
                                       : 0;
@@ -134,7 +119,7 @@ void startSound(Movie movie, const SoundTime& sound) {
 void sendRate(Movie movie, Fixed rate) {
   float speed = std::fabs(static_cast<float>(rate)) / 65536;
   const OSErr error =
-      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsValue, 0, nullptr, &speed);
+      KMAudioContextSendMessage((*movie)->audioContext, 'aelc', 0, setsAudioValue, 0, nullptr, &speed);
   if (error != noErr) {
     std::printf("movieRateCallBackProc: failed to set rate: err %ld\n", static_cast<long>(error));
   }
@@ -162,6 +147,17 @@ void follow(Movie movie, KMCallBack callBack, KMCallBackUPP procedure) {
 }
 
 }  // namespace
+
+bool readSoundOverloads(Movie movie, std::uint32_t* count) {
+  const std::uint32_t request[4] = {16, 10, 1, 0};
+  *count = 0;
+  if (KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'adov', getsAudioValue, 0, request, count) ==
+      noErr) {
+    return true;
+  }
+  *count = 0;
+  return false;
+}
 
 TimeBase GetMovieTimeBase_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;

@@ -26,9 +26,8 @@ ClockChoice findClock(Movie movie) {
   }
   choice.clock = nullptr;
   KMAudioContext context = (*movie)->audioContext;
-  constexpr std::int32_t getsValue = 32;
   if (context &&
-      KMAudioContextSendMessage(context, 'aelp', 'aepc', getsValue, 0, nullptr, &choice.clock) == noErr) {
+      KMAudioContextSendMessage(context, 'aelp', 'aepc', getsAudioValue, 0, nullptr, &choice.clock) == noErr) {
     choice.source = context;
   }
   return choice;

@@ -1,7 +1,38 @@
-// Properties of movies, by class and identifier.
+// Properties of movies inside the library. The calls that clients have too are described in
+// kinemo/movie_properties.h.
 #pragma once
 
+#include "kinemo/movie_properties.h"
 #include "movie/records.h"
 
+OSErr KMGetMoviePropertyInfo_priv(Movie movie, OSType propertyClass, OSType property, OSType* type,
+                                  std::uint32_t* size, std::uint32_t* flags);
+OSErr KMGetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
+                              void* value, std::uint32_t* sizeUsed);
 OSErr KMSetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
                               const void* value);
+
+OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
+                                      KMMoviePropertyListenerUPP listener, Word refCon);
+OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
+                                         KMMoviePropertyListenerUPP listener, Word refCon);
+// Tells those who listen to a property of the movie that it has changed.
+OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, std::uint32_t flags = 0);
+
+// For whoever gives a movie its audio context or takes it away. The context calls the movie back from the
+// device's thread while somebody listens to the device: the second call ends that, before the context goes,
+// and the first one begins it anew on the next context.
+void listenToAudioDevice(Movie movie);
+void stopListeningToAudioDevice(Movie movie);
+
+// The movie's work context, with the movie's identifier; made when there is none.
+OSErr assureMovieWorkContext(Movie movie);
+
+OSErr KMCopyMovieProfileInformation_priv(Movie movie, MRTypeRef* information);
+OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information);
+OSErr KMCopyTrackProfileInformation_priv(Track track, MRTypeRef* information);
+OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information);
+OSErr GetMoviePropertyAtom_priv(Movie movie, KMAtomContainer* properties);
+OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties);
+OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer);
+OSErr KMSetMoviePrivateInfo_priv(OSType selector, Word owner, std::uint32_t value);

@@ -31,3 +31,6 @@ OSErr GetMovieRateChangeConstraints_priv(Movie movie, TimeRecord* minimumDelay, 
 void movieRateCallBackProc(KMCallBack callBack, Word movie);
 void movieTimeCallBackProc(KMCallBack callBack, Word movie);
 void DisposeMovieCallBacks_priv(Movie movie);
+
+// How often sound came too late so far; 0 and false when the audio context does not tell.
+bool readSoundOverloads(Movie movie, std::uint32_t* count);

@@ -262,7 +262,7 @@ struct MovieType {
     std::uint32_t insertLogCount;
     bool insertLogEnabled;
     bool tedmFlag;
-    KMObjectToken objectToken;
+    std::uint32_t objectToken;
     bool updateCheckAllowed, aidlOff, isgoFlag, flprFlag;
     std::uint32_t fltiValue;
     std::uint32_t playHints;
@@ -313,7 +313,8 @@ struct TrackType {
   KMMetaDataContext metaData;
   KMWorkContext workContext;
   KMComponentPropertyListenerCollection listeners;
-  KMObjectToken objectToken;
+  std::uint32_t objectToken;  // the name under which scripts reach the track; 0 until somebody asks
+  KMObjectToken objectRegistration;
   bool excludeFromAutoSelection;
   bool tedmFlag;
 

@@ -23,6 +23,7 @@
 #include "moviefile/movie_status.h"
 #include "moviefile/security_policy.h"
 #include "output/audio_context.h"
+#include "output/channel_layouts.h"
 #include "output/visual_context.h"
 #include "streaming/startup.h"
 

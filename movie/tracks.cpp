@@ -86,7 +86,7 @@ void InternalDisposeTrack_priv(Track track) {
 
   const TrackType& record = **track;
   KMWorkContextRelease(record.workContext);
-  if (record.objectToken) KMDisposeObjectToken(record.objectToken);
+  if (record.objectRegistration) KMDisposeObjectToken(record.objectRegistration);
   trackVisualContextRelease(track);
   if (record.media) DisposeMedia_priv(record.media);
   MRRelease(record.listeners);

@@ -10,3 +10,9 @@ void disposeDataRefTimeTables_priv(Handle map, Handle entries, std::int32_t mode
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
 void mvReleaseMovieStatusObject(Movie movie);
+
+// A core object that answers how far the movie has arrived, made on first use; the caller owns a reference.
+using KMMovieStatus = struct OpaqueKMMovieStatus*;
+KMMovieStatus mvCopyMovieStatusObject(Movie movie);
+OSErr KMMovieStatusGetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                    std::uint32_t size, void* value, std::uint32_t* sizeUsed);

@@ -12,3 +12,7 @@ OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type);
 
 // Tells a client that wanted to know it that the movie has its tracks now.
 void callMovieStructureAvailableCallbackIfNecessary(Movie movie);
+
+// A copy of the data reference that the movie was opened from, else of its default one; NULL without either.
+// Every address may be NULL.
+OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type, std::uint32_t* flags);

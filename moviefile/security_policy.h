@@ -1,6 +1,7 @@
 // Which data references a movie may use.
 #pragma once
 
+#include "host/mirel/object.h"
 #include "kinemo/types.h"
 
 extern "C" {
@@ -17,5 +18,7 @@ OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass,
 // NULL is ignored by both.
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);
+// NULL when there is nothing to copy or no memory.
+KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurityPolicy policy, OSErr* error);
 
 }  // extern "C"

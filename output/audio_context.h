@@ -1,6 +1,7 @@
 // Where a movie's sound goes.
 #pragma once
 
+#include "host/components.h"
 #include "host/mirel/string.h"
 #include "kinemo/types.h"
 
@@ -17,7 +18,6 @@ OSErr SetMovieAudioContext_priv(Movie movie, KMAudioContext context);
 // movie adds of its own. The result is recorded, and the current movies error is answered.
 OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std::uint32_t flags);
 void PrivateDetachAudioExtraction(Movie movie);
-OSErr ChannelLayoutAccumulatorDispose(struct AudioChannelLayoutAccumulator* accumulator);
 
 // When sound starts or goes on: a time in samples, and the host's time in microseconds when that is known.
 struct AudioStartTime {
@@ -32,6 +32,36 @@ OSErr KMAudioContextStop(KMAudioContext context, std::uint32_t options, std::uin
 OSErr KMAudioContextReset(KMAudioContext context, const AudioStartTime* start, std::uint32_t flags);
 OSErr KMAudioContextStopRootContext(KMAudioContext context);
 
-// Sends a message to the component behind the context.
+// Sends a message to the component behind the context. The value is read or written, as the flags say.
+enum AudioMessageFlags : std::uint32_t {
+  leavesStreamAlone = 0x1,  // the value concerns the next start
+  setsAudioValue = 0x10,
+  getsAudioValue = 0x20,
+};
 OSErr KMAudioContextSendMessage(KMAudioContext context, OSType messageClass, OSType message, Word flags,
                                 Word reserved, const void* input, void* output);
+
+// --- Parts of a context
+
+// A context below another one, of which the caller owns one reference. Without a description it is a channel.
+OSErr KMAudioContextCreateSubContext(MRAllocatorRef allocator, KMAudioContext parent,
+                                     const ComponentDescription* description, KMAudioContext* context);
+// Whom the context is for: a movie, or a track.
+OSErr KMAudioContextSetClientID(KMAudioContext context, Word client);
+
+// What a context does with the sound that passes through it.
+struct AudioProcessorDescription {
+  OSType type, subtype, manufacturer;
+  std::uint32_t flags, flagsMask;
+  std::uint32_t identifierKind;
+  MRStringRef identifier;
+};
+inline constexpr AudioProcessorDescription kAudioContextProcessorInputContext{'acio', 'acxt', 'vlmr', 0x100,
+                                                                              0xFF00, 0,      nullptr},
+    kAudioContextProcessorOutputContext{'acio', 'acxt', 'vlmr', 0, 0xFF00, 0, nullptr},
+    kAudioContextProcessorVariSpeedCP{'accv', 'acvc', 'vlmr', 0, 0, 0, nullptr},  // keeps the pitch
+    kAudioContextProcessorVariSpeed{'accv', 'acvs', 'vlmr', 0, 0, 0, nullptr};
+OSErr KMAudioContextAddProcessor(KMAudioContext context, std::uint32_t count,
+                                 const AudioProcessorDescription* processors);
+OSErr KMAudioContextRemoveProcessor(KMAudioContext context, std::uint32_t count,
+                                    const AudioProcessorDescription* processors);

@@ -29,5 +29,26 @@ void trackVisualContextUpdateActiveState(Track track, Fixed rate, TimeValue time
 // Builds the chain that composes the pictures anew.
 OSErr movieVisualContextRecalc(Movie movie);
 
+// The properties of class 'visu' that movies and tracks leave to what shows them: the arguments are those of
+// the property calls. -2195 for an unknown identifier. The setter of movies tells their listeners itself.
+OSErr movieVisualContextGetPropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
+                                        std::uint32_t* size, std::uint32_t* flags);
+OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
+                                    void* value, std::uint32_t* sizeUsed);
+OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
+                                    const void* value);
+OSErr trackVisualContextGetPropertyInfo(Track track, OSType propertyClass, OSType property, OSType* type,
+                                        std::uint32_t* size, std::uint32_t* flags);
+OSErr trackVisualContextGetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
+                                    void* value, std::uint32_t* sizeUsed);
+OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
+                                    const void* value);
+
+// How the movie's pictures are adjusted: 0, 1, 1 and 0 leave them as they are. The flags are ignored.
+OSErr GetMovieVisualBrightness(Movie movie, float* brightness, std::uint32_t flags);
+OSErr GetMovieVisualContrast(Movie movie, float* contrast, std::uint32_t flags);
+OSErr GetMovieVisualSaturation(Movie movie, float* saturation, std::uint32_t flags);
+OSErr GetMovieVisualHue(Movie movie, float* hue, std::uint32_t flags);
+
 // The movie time of the picture that was shown last; a scale of 0 when there was none. -1 when nobody knows.
 OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);

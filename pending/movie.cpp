@@ -1,9 +1,11 @@
 #include "kinemo/errors.h"
+#include "movie/ac3.h"
 #include "movie/activation.h"
 #include "movie/audio_devices.h"
+#include "movie/chapters.h"
 #include "movie/data_size.h"
 #include "movie/flash_control.h"
-#include "movie/movie_properties.h"
+#include "movie/load_state.h"
 #include "movie/movie_settings.h"
 #include "movie/tasking.h"
 #include "movie/track_sound.h"
@@ -23,11 +25,21 @@ void CallMediaMatrixChanged_priv(Media, bool, bool) {}
 bool trackWantsAudioContext(Track) { return false; }
 OSErr needsMovieAudioContext(Track, Word) { return 0; }
 MRStringRef copyDefaultOutputDeviceUID() { return nullptr; }
-OSErr KMSetMovieProperty_priv(Movie, OSType, OSType, std::uint32_t, const void*) { return 0; }
+OSErr setAC3Property(Movie, OSType, const void*) { return 0; }
+OSErr GetMovieChapterList(Movie, MRArrayRef* chapters) {
+  *chapters = nullptr;
+  return noSuchProperty;
+}
+std::int32_t GetMovieLoadState_priv(Movie) { return 100000; }
+std::int32_t KMGetMoviePlayabilityState_priv(Movie) { return 100000; }
 
 OSErr GetMovieDataSize64_priv(Movie, TimeValue, TimeValue, std::int64_t* size) {
   *size = 0;
   return 0;
+}
+OSErr GetMovieDataSize64WithFlags(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size,
+                                  std::uint32_t) {
+  return GetMovieDataSize64_priv(movie, start, duration, size);
 }
 OSErr CopyMovieSettings_priv(Movie, Movie) { return 0; }
 OSErr initializeFlashSecurityControlState(Movie) { return 0; }

@@ -29,6 +29,9 @@ OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy, OSType, OSType, OSType*,
 }
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return policy; }
 void KMSecurityPolicyRelease(KMSecurityPolicy) {}
+KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef, KMSecurityPolicy policy, OSErr*) {
+  return policy;
+}
 OSErr KMSecurityPolicySetProperty(KMSecurityPolicy, OSType, OSType, std::uint32_t, const void*) { return 0; }
 
 std::function<OSErr(PublicMovieReadState*, Movie)> storedMovie;
@@ -39,6 +42,10 @@ void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}
 void notifyTimeTablesOfRateOrTimeChange(Movie) {}
 void mvReleaseMovieStatusObject(Movie) {}
+KMMovieStatus mvCopyMovieStatusObject(Movie) { return nullptr; }
+OSErr KMMovieStatusGetProperty_priv(KMMovieStatus, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
+  return noSuchProperty;
+}
 
 OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t, std::int16_t*, Handle, OSType) {
   *movie = nullptr;
@@ -61,3 +68,10 @@ OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool, std::int16_t) {
   return 0;
 }
 OSErr CleanupPutPartials_priv(PublicMovieWriteState*) { return 0; }
+
+// The default one: nothing can be opened yet.
+OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type, std::uint32_t*) {
+  *dataRef = (*movie)->references.defaultDataRef;
+  *type = (*movie)->references.defaultDataRefType;
+  return *dataRef ? QRMemHandToHand(dataRef) : OSErr{noErr};
+}

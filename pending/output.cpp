@@ -1,12 +1,18 @@
 #include "pending/output.h"
 
+#include <cstdlib>
+#include <new>
+
 #include "kinemo/errors.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
+#include "movie/movie_properties.h"
 #include "movie/port_state.h"
 #include "output/audio_context.h"
 #include "output/audio_engine.h"
+#include "output/channel_layouts.h"
 #include "output/metering.h"
+#include "output/movie_sound.h"
 #include "output/visual_context.h"
 
 OutputAnswers outputAnswers;
@@ -26,7 +32,9 @@ OSErr SetMovieAudioContext_priv(Movie movie, KMAudioContext context) {
   return PrivateSetMovieAudioContext_priv(movie, context, 0);
 }
 OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std::uint32_t) {
+  stopListeningToAudioDevice(movie);
   (*movie)->audioContext = context;
+  listenToAudioDevice(movie);
   return 0;
 }
 void PrivateDetachAudioExtraction(Movie) {}
@@ -45,11 +53,83 @@ OSErr KMAudioContextReset(KMAudioContext, const AudioStartTime* start, std::uint
   return 0;
 }
 OSErr KMAudioContextStopRootContext(KMAudioContext) { return 0; }
-OSErr KMAudioContextSendMessage(KMAudioContext, OSType messageClass, OSType message, Word, Word, const void*,
-                                void* value) {
+OSErr KMAudioContextSendMessage(KMAudioContext context, OSType messageClass, OSType message, Word flags, Word,
+                                const void*, void* value) {
+  if (!context) return paramErr;
   if (message == 'adov') *static_cast<std::uint32_t*>(value) = outputAnswers.overloads;
-  if (messageClass == 'aelc') outputAnswers.sound.push_back({'rate', *static_cast<float*>(value)});
+  if (flags.to<std::uint32_t>() & setsAudioValue) {
+    const bool isFloat = messageClass == 'aelc';
+    outputAnswers.sound.push_back(
+        {message ? message : OSType{'rate'}, isFloat ? *static_cast<float*>(value) : 0});
+    return outputAnswers.messageError;
+  }
   return message == 'aepc' ? OSErr{noSuchProperty} : OSErr{0};
+}
+OSErr KMAudioContextCreateSubContext(MRAllocatorRef, KMAudioContext parent, const ComponentDescription*,
+                                     KMAudioContext* context) {
+  *context = parent;
+  return 0;
+}
+OSErr KMAudioContextSetClientID(KMAudioContext, Word) { return 0; }
+OSErr KMAudioContextAddProcessor(KMAudioContext, std::uint32_t, const AudioProcessorDescription* processors) {
+  outputAnswers.sound.push_back({processors->subtype, 1});
+  return outputAnswers.messageError;
+}
+OSErr KMAudioContextRemoveProcessor(KMAudioContext, std::uint32_t,
+                                    const AudioProcessorDescription* processors) {
+  outputAnswers.sound.push_back({processors->subtype, -1});
+  return 0;
+}
+
+// A stereo device.
+OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext, AudioStreamDescription* format,
+                                                AudioChannelLayout** layout, std::uint32_t* layoutSize) {
+  if (format) *format = {48000, 'lpcm', 0, 8, 1, 8, 2, 32, 0};
+  if (layout) *layout = new (std::malloc(sizeof(AudioChannelLayout))) AudioChannelLayout{0x650002, 0, 0};
+  if (layoutSize) *layoutSize = sizeof(AudioChannelLayout);
+  return 0;
+}
+bool ValidateAudioChannelLayout(const AudioChannelLayout* layout, std::uint32_t size) {
+  return layout && size >= sizeof *layout && layout->tag != 0;
+}
+std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(AudioChannelLayoutAccumulator*) { return 0; }
+OSErr ChannelLayoutAccumulatorGetLayout(AudioChannelLayoutAccumulator*, std::uint32_t* size,
+                                        AudioChannelLayout*) {
+  *size = 0;
+  return 0;
+}
+std::uint32_t ChannelLayoutAccumulatorGetNumChannels(AudioChannelLayoutAccumulator*) { return 0; }
+OSErr PrivateUpdateMovieAudioSummaryInfo(Movie) { return 0; }
+
+OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t) {
+  *gain = (*movie)->sound.preferredVolumeGain;
+  return 0;
+}
+OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t) {
+  (*movie)->sound.preferredVolumeGain = gain;
+  return notifyMovieListeners(movie, 'audi', 'gain');
+}
+OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t) {
+  *isMute = (*movie)->sound.mute;
+  return 0;
+}
+OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t) {
+  (*movie)->sound.mute = isMute;
+  return notifyMovieListeners(movie, 'audi', 'mute');
+}
+OSErr GetMovieAudioBalance_priv(Movie, float* balance, std::uint32_t) {
+  *balance = 0;
+  return 0;
+}
+OSErr SetMovieAudioBalance_priv(Movie movie, float, std::uint32_t) {
+  return notifyMovieListeners(movie, 'audi', 'bala');
+}
+OSErr GetMovieSoundCheck(Movie, float* decibels, std::uint32_t) {
+  *decibels = 0;
+  return 0;
+}
+OSErr SetMovieSoundCheck(Movie movie, float, std::uint32_t) {
+  return notifyMovieListeners(movie, 'audi', 'schk');
 }
 
 OSErr GetMovieAudioFrequencyMeteringNumBands_priv(Movie, OSType, std::uint32_t*) { return 0; }
@@ -91,3 +171,26 @@ OSErr movieVisualContextGetLastMovieTime(Movie, TimeRecord* time) {
   *time = outputAnswers.lastShownTime;
   return 0;
 }
+
+OSErr movieVisualContextGetPropertyInfo(Movie, OSType, OSType, OSType*, std::uint32_t*, std::uint32_t*) {
+  return noSuchProperty;
+}
+OSErr movieVisualContextGetProperty(Movie, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
+  return noSuchProperty;
+}
+OSErr movieVisualContextSetProperty(Movie, OSType, OSType, std::uint32_t, const void*) {
+  return noSuchProperty;
+}
+OSErr trackVisualContextGetPropertyInfo(Track, OSType, OSType, OSType*, std::uint32_t*, std::uint32_t*) {
+  return noSuchProperty;
+}
+OSErr trackVisualContextGetProperty(Track, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
+  return noSuchProperty;
+}
+OSErr trackVisualContextSetProperty(Track, OSType, OSType, std::uint32_t, const void*) {
+  return noSuchProperty;
+}
+OSErr GetMovieVisualBrightness(Movie, float*, std::uint32_t) { return 0; }
+OSErr GetMovieVisualContrast(Movie, float*, std::uint32_t) { return 0; }
+OSErr GetMovieVisualSaturation(Movie, float*, std::uint32_t) { return 0; }
+OSErr GetMovieVisualHue(Movie, float*, std::uint32_t) { return 0; }

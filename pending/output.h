@@ -7,11 +7,12 @@
 
 struct OutputAnswers {
   struct SoundCall {
-    OSType what;   // 'strt', 'stop', 'rset', or 'rate'
-    double value;  // the time in samples, or the speed
+    OSType what;   // 'strt', 'stop', 'rset', 'rate', another message, or a processor
+    double value;  // the time in samples, the speed, or what else a message sets
     bool operator==(const SoundCall&) const = default;
   };
   std::vector<SoundCall> sound;
+  OSErr messageError = 0;  // for messages that set something
   std::uint32_t overloads = 0;
   TimeRecord lastShownTime{};  // the movie time of the picture that was shown last
 };

@@ -1,6 +1,9 @@
 #include "tests/movie/test_handler.h"
 
+#include <cstring>
+
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
 
 namespace {
 
@@ -59,9 +62,25 @@ OSErr timeOfSample(Word, std::int32_t, TimeValue* time, TimeValue* duration) {
   *duration = handler_->sampleDuration;
   return noErr;
 }
+OSErr getProperty(Word, Word, Word, Word, std::uint32_t* value, Word) {
+  *value = handler_->stalls;
+  return handler_->propertyError;
+}
+OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t size, const void* value) {
+  if (handler_->propertyError != noErr) return handler_->propertyError;
+  std::uint32_t number = 0;
+  if (size == sizeof number) std::memcpy(&number, value, sizeof number);
+  std::string name;
+  for (const OSType code : {propertyClass, property}) {
+    for (int shift = 24; shift >= 0; shift -= 8) name += static_cast<char>(code >> shift);
+  }
+  return note(name + std::to_string(number));
+}
 
 constexpr ComponentOperation operations[] = {
     {closeComponentSelector, receiveCall<close>},
+    {KMGetComponentPropertySelector, receiveCall<getProperty>},
+    {KMSetComponentPropertySelector, receiveCall<setProperty>},
     {MediaHandlerInitSelector, receiveCall<initialise>},
     {MediaEnableSelector, receiveCall<enable>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},

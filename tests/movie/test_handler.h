@@ -29,6 +29,8 @@ class TestHandler {
   OSErr completeError = noErr;
   OSErr loadError = noErr;
   MediaMovieCompleteRecord movieComplete{};          // the last one
+  OSErr propertyError = -2195;                       // for every property; without an error they are told
+  std::uint32_t stalls = 0;                          // the one that can be read, 'perf' 'stal'
   std::int32_t sampleStart = 0, sampleDuration = 0;  // of the sample with ID 7
 };
 

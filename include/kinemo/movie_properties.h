@@ -1,0 +1,67 @@
+// Properties of movies: settings and answers that are named by a class and an identifier.
+//
+// The Info call says of each what type its value has, how large it is, and what can be done with it (see
+// kinemo/properties.h). Among them are the movie's name, 'moov' 'name', its chapters, 'chap' 'clst', its
+// volume, 'audi' 'gain', and its aperture mode, 'visu' 'apmd'.
+//
+// -2010 for what is no movie, -2195 for a property that movies do not have.
+#pragma once
+
+#include "host/mirel/object.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/errors.h"
+#include "kinemo/types.h"
+
+extern "C" {
+
+// Any address may be NULL.
+OSErr KMGetMoviePropertyInfo(Movie movie, OSType propertyClass, OSType property, OSType* type,
+                             std::uint32_t* size, std::uint32_t* flags);
+
+// -210 when the buffer is too small, -2200 when the value cannot be read now. `sizeUsed` may be NULL; some
+// properties of a fixed size leave it alone.
+OSErr KMGetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size, void* value,
+                         std::uint32_t* sizeUsed);
+
+// -210 for any other size than the value's, -2191 when it cannot be set now. The listeners hear of it once,
+// also when the value stays the same.
+OSErr KMSetMovieProperty(Movie movie, OSType propertyClass, OSType property, std::uint32_t size,
+                         const void* value);
+
+// The listener gets the movie, the class, the identifier and the reference constant; it reads the new value
+// itself. It is called on the movie's thread, for what other threads report when the movie is next served.
+// -2053 for a property that tells nobody of its changes.
+OSErr KMAddMoviePropertyListener(Movie movie, OSType propertyClass, OSType property,
+                                 KMMoviePropertyListenerUPP listener, Word refCon);
+// All arguments must be those with which it was added; -2195 when there is no such listener.
+OSErr KMRemoveMoviePropertyListener(Movie movie, OSType propertyClass, OSType property,
+                                    KMMoviePropertyListenerUPP listener, Word refCon);
+
+// --- What else a movie keeps for its clients
+
+// What a movie or a track says about the profiles that it conforms to: a core object, which goes to the file
+// with it. Whoever copies it releases it; NULL when there is none. Setting retains it.
+OSErr KMCopyMovieProfileInformation(Movie movie, MRTypeRef* information);
+OSErr KMSetMovieProfileInformation(Movie movie, MRTypeRef information);
+OSErr KMCopyTrackProfileInformation(Track track, MRTypeRef* information);
+OSErr KMSetTrackProfileInformation(Track track, MRTypeRef information);
+// Not supported: paramErr.
+OSErr KMUpdateMovieProfileInformation(Movie movie, ...);
+OSErr KMUpdateTrackProfileInformation(Track track, ...);
+
+// An atom container that belongs to the movie. Both copy: the caller disposes of what it gets and keeps what
+// it sets. NULL for none.
+OSErr GetMoviePropertyAtom(Movie movie, KMAtomContainer* properties);
+OSErr SetMoviePropertyAtom(Movie movie, KMAtomContainer properties);
+
+// Small values that controllers and scripts keep with a movie, by selector. `owner` is a movie; for 'altg' it
+// is a track, for 'omgr' a MoviePrivateRequest. The answer has the size of its value. paramErr for an unknown
+// selector; the owner is not checked.
+struct MoviePrivateRequest {
+  OSType selector;
+  Movie movie;
+};
+OSErr KMGetMoviePrivateInfo(OSType selector, Word owner, void* answer);
+OSErr KMSetMoviePrivateInfo(OSType selector, Word owner, std::uint32_t value);
+
+}  // extern "C"

@@ -1,0 +1,18 @@
+// Properties whose value lies in the movie's work context.
+#pragma once
+
+#include "kinemo/work_context.h"
+#include "movie/properties/table.h"
+
+// Stores a number. The second form is for core objects, which the work context retains.
+OSErr keep(const PropertyWrite& write);
+OSErr keepObject(const PropertyWrite& write);
+
+template <typename T>
+T keptValue(Movie movie, OSType propertyClass, OSType property, T otherwise) {
+  T value{};
+  KMWorkContext context = (*movie)->workContext;
+  const bool isThere = context && KMWorkContextGetValue(context, propertyClass, property, sizeof value,
+                                                        &value, nullptr) == noErr;
+  return isThere ? value : otherwise;
+}

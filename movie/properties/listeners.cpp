@@ -1,0 +1,130 @@
+// Who listens to the properties of a movie.
+#include "host/mirel/owned.h"
+#include "kinemo/properties.h"
+#include "movie/media_handlers.h"
+#include "movie/movie_properties.h"
+#include "movie/valid.h"
+#include "output/audio_context.h"
+
+namespace {
+
+constexpr OSErr propertyDoesNotNotify = -2053;
+
+using Listeners = KMComponentPropertyListenerCollection;
+
+// What is announced from other threads; each has a slot for deferred notifications.
+constexpr std::int32_t deferredPropertyCount = 3;
+bool isDeferred(OSType propertyClass, OSType property) {
+  return propertyClass == 'perf' && (property == 'ovct' || property == 'stal' || property == 'devc');
+}
+// What the audio context of the movie announces.
+constexpr OSType deviceProperties[] = {'ovct', 'devc'};
+bool isOfDevice(OSType propertyClass, OSType property) {
+  return isDeferred(propertyClass, property) && property != 'stal';
+}
+
+bool hasListeners(Movie movie, OSType propertyClass, OSType property) {
+  return (*movie)->listeners && KMComponentPropertyListenerCollectionHasListenersForProperty(
+                                    (*movie)->listeners, propertyClass, property);
+}
+
+// What the audio context calls when a property of its device changes.
+struct DeviceListener {
+  std::uint32_t size;
+  Word client;
+  void (*procedure)(KMAudioContext source, OSType propertyClass, OSType property, Word movie);
+  Word refCon;
+  OSType propertyClass, property;
+};
+static_assert(sizeof(void*) != 4 || sizeof(DeviceListener) == 24);
+
+enum DeviceMessage : OSType { addsListener = 'addl', removesListener = 'reml' };
+
+// A movie without an audio context gets its listeners together with the context.
+OSErr tellDevice(Movie movie, DeviceMessage message, OSType property) {
+  KMAudioContext context = (*movie)->audioContext;
+  if (!context) return noErr;
+  DeviceListener listener{sizeof listener, movie,  AudioContextIOProcListenerCallback,
+                          movie,           'perf', property};
+  return KMAudioContextSendMessage(context, 'aelp', message, setsAudioValue, 0, nullptr, &listener);
+}
+
+void tellDeviceOfAll(Movie movie, DeviceMessage message) {
+  for (const OSType property : deviceProperties) {
+    if (hasListeners(movie, 'perf', property)) tellDevice(movie, message, property);
+  }
+}
+
+OSErr assureListeners(Movie movie) {
+  if ((*movie)->listeners) return noErr;
+  Owned<Listeners> listeners;
+  OSErr error = KMComponentPropertyListenerCollectionCreate(nullptr, nullptr, listeners.out());
+  if (error == noErr) {
+    error = KMComponentPropertyListenerCollectionMakeDeferrable(listeners, deferredPropertyCount);
+  }
+  if (error == noErr) (*movie)->listeners = listeners.give();
+  return error;
+}
+
+void releaseListenersIfEmpty(Movie movie) {
+  Listeners listeners = (*movie)->listeners;
+  if (!KMComponentPropertyListenerCollectionIsEmpty(listeners)) return;
+  (*movie)->listeners = nullptr;
+  MRRelease(listeners);
+}
+
+// The next state that is worked out differs from these, and is announced.
+void forgetPlayability(MovieType::Loading& loading) {
+  loading.notifiedPlayabilityState = loading.currentPlayabilityState = 0;
+}
+
+}  // namespace
+
+void listenToAudioDevice(Movie movie) { tellDeviceOfAll(movie, addsListener); }
+void stopListeningToAudioDevice(Movie movie) { tellDeviceOfAll(movie, removesListener); }
+
+OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
+                                      KMMoviePropertyListenerUPP listener, Word refCon) {
+  std::uint32_t flags = 0;
+  OSErr error = KMGetMoviePropertyInfo_priv(movie, propertyClass, property, nullptr, nullptr, &flags);
+  if (error != noErr) return error;
+  if (!(flags & propertyNotifies)) return propertyDoesNotNotify;
+  error = assureListeners(movie);
+  if (error != noErr) return error;
+
+  const bool isFirst = !hasListeners(movie, propertyClass, property);
+  const auto add = isDeferred(propertyClass, property)
+                       ? KMComponentPropertyListenerCollectionAddDeferredListener
+                       : KMComponentPropertyListenerCollectionAddListener;
+  error = add((*movie)->listeners, propertyClass, property, listener, refCon);
+  if (error != noErr) {
+    releaseListenersIfEmpty(movie);
+    return error;
+  }
+  if (isOfDevice(propertyClass, property) && isFirst) return tellDevice(movie, addsListener, property);
+  if (propertyClass == 'moov' && property == 'ply?') {
+    MovieType::Loading& loading = (*movie)->loading;
+    ++loading.playabilityListenerCount;
+    if (isFirst) forgetPlayability(loading);
+  }
+  return noErr;
+}
+
+OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
+                                         KMMoviePropertyListenerUPP listener, Word refCon) {
+  if (!movie || !*movie) return invalidMovie;
+  if (!(*movie)->listeners) return noSuchProperty;
+  OSErr error = KMComponentPropertyListenerCollectionRemoveListener((*movie)->listeners, propertyClass,
+                                                                    property, listener, refCon);
+  if (error != noErr) return error;
+  const bool wasLast = !hasListeners(movie, propertyClass, property);
+  if (propertyClass == 'moov' && property == 'ply?') {
+    MovieType::Loading& loading = (*movie)->loading;
+    // A listener that was added twice counted twice.
+    loading.playabilityListenerCount = wasLast ? 0 : loading.playabilityListenerCount - 1;
+    if (wasLast) forgetPlayability(loading);
+  }
+  if (isOfDevice(propertyClass, property) && wasLast) error = tellDevice(movie, removesListener, property);
+  releaseListenersIfEmpty(movie);
+  return error;
+}

@@ -1,0 +1,226 @@
+// What a movie says about itself, its chapters, and what helps developers.
+#include <cmath>
+
+#include "foundation/data_references.h"
+#include "host/memory.h"
+#include "host/mirel/array.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "metadata/metadata.h"
+#include "movie/chapters.h"
+#include "movie/data_size.h"
+#include "movie/load_state.h"
+#include "movie/movie.h"
+#include "movie/properties/kept.h"
+#include "movie/properties/table.h"
+#include "movie/track_properties.h"
+#include "movie/track_references.h"
+#include "moviefile/movie_status.h"
+#include "moviefile/opening.h"
+#include "output/visual_context.h"
+
+namespace {
+
+// --- 'moov'
+
+OSErr getExtendsAtom(const PropertyRead& read) { return read.answer((*read.movie)->info.movieExtendsAtom); }
+OSErr getIsFragmented(const PropertyRead& read) {
+  return read.answer((*read.movie)->info.movieExtendsAtom != nullptr);
+}
+
+OSErr getDataSize(const PropertyRead& read) {
+  std::int64_t size = 0;
+  const OSErr error =
+      GetMovieDataSize64WithFlags(read.movie, 0, (*read.movie)->duration, &size, enabledTracksOnly);
+  read.put(size);
+  return error;
+}
+
+OSErr getStatus(const PropertyRead& read) { return read.answer(mvCopyMovieStatusObject(read.movie)); }
+
+// What the movie's status object answers, or else a value that stands for a movie that is all there.
+template <typename T, T complete>
+OSErr getFromStatus(const PropertyRead& read) {
+  const Owned<KMMovieStatus> status(mvCopyMovieStatusObject(read.movie));
+  if (!status) return read.answer(complete);
+  return KMMovieStatusGetProperty_priv(status, read.propertyClass, read.property, read.size, read.value,
+                                       read.sizeUsed);
+}
+
+OSErr getPlayability(const PropertyRead& read) {
+  return read.answer(KMGetMoviePlayabilityState_priv(read.movie));
+}
+OSErr getStructureIsAvailable(const PropertyRead& read) {
+  constexpr std::int32_t structureIsThere = 2000;
+  return read.answer(GetMovieLoadState_priv(read.movie) >= structureIsThere);
+}
+
+OSErr copyMovieNameFromMetaData(Movie movie, MRStringRef* name) {
+  KMMetaDataContext metaData = nullptr;
+  OSErr error = KMCopyMovieMetaData_priv(movie, &metaData);
+  const OSType key = 'name';
+  KMMetaDataItem item{};
+  if (error == noErr) error = KMMetaDataGetNextItem_priv(metaData, 0, {}, 'comn', &key, sizeof key, &item);
+  Owned<MRTypeRef> value;
+  if (error == noErr) error = KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out());
+  KMMetaDataRelease_priv(metaData);
+  if (error != noErr) return error;
+  if (!value || MRGetTypeID(value) != MRStringGetTypeID()) return noSuchMetaDataItem;
+  *name = static_cast<MRStringRef>(value.give());
+  return noErr;
+}
+
+OSErr copyMovieNameFromDataRef(Movie movie, MRStringRef* name) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  const OSErr error = GetMovieAnchorDataRef_priv(movie, dataRef.out(), &type, nullptr);
+  return error == noErr ? KMGetDataReferenceTargetNameMRString_priv(dataRef, type, name) : error;
+}
+
+OSErr getName(const PropertyRead& read) {
+  MRStringRef name = nullptr;
+  OSErr error = copyMovieNameFromMetaData(read.movie, &name);
+  if (error != noErr) error = copyMovieNameFromDataRef(read.movie, &name);
+  read.answer(name);
+  return error;
+}
+
+OSErr getIdentifier(const PropertyRead& read) { return read.put((*read.movie)->movieUUID); }
+
+OSErr getNope(const PropertyRead& read) { return read.answer((*read.movie)->loading.nopeValue); }
+// The listeners hear of it when the movie is next served.
+OSErr setNope(const PropertyWrite& write) {
+  MovieType::Loading& loading = (*write.movie)->loading;
+  const auto value = write.as<std::int32_t>();
+  if (value == loading.nopeValue) return noErr;
+  loading.nopeValue = value;
+  loading.nopeChanged = true;
+  return noErr;
+}
+
+bool looksAsItIs(Movie movie) {
+  const struct {
+    OSErr (*get)(Movie, float*, std::uint32_t);
+    float neutral;
+  } adjustments[] = {{GetMovieVisualBrightness, 0},
+                     {GetMovieVisualHue, 0},
+                     {GetMovieVisualContrast, 1},
+                     {GetMovieVisualSaturation, 1}};
+  for (const auto& adjustment : adjustments) {
+    float value = adjustment.neutral;
+    adjustment.get(movie, &value, 0);
+    if (!(std::fabs(value - adjustment.neutral) <= 0.001f)) return false;
+  }
+  return true;
+}
+
+// Whether the movie can be shown by showing the samples of its only picture track.
+OSErr getVideoIsSufficient(const PropertyRead& read) {
+  constexpr std::int32_t enabledWithCharacteristic = matchesMediaCharacteristic | onlyEnabledTracks;
+  Track track = GetMovieIndTrackType_priv(read.movie, 1, 'eyes', enabledWithCharacteristic);
+  bool answer = track && !GetMovieIndTrackType_priv(read.movie, 2, 'eyes', enabledWithCharacteristic) &&
+                !(*read.movie)->space.clipRgn && looksAsItIs(read.movie);
+  const OSErr error =
+      answer ? areTrackVideoSamplesSufficientForVisualRendering(track, &answer) : OSErr{noErr};
+  read.put(answer);
+  return error;
+}
+
+// --- 'chap'
+
+OSErr getChapters(const PropertyRead& read) {
+  Owned<MRArrayRef> chapters;
+  const OSErr error = GetMovieChapterList(read.movie, chapters.out());
+  return error == noErr ? read.put(chapters.give()) : error;
+}
+
+OSErr getChapterNames(const PropertyRead& read) {
+  Owned<MRArrayRef> chapters;
+  const OSErr error = GetMovieChapterList(read.movie, chapters.out());
+  if (error != noErr) return error;
+  Owned<MRMutableArrayRef> names;
+  for (MRIndex i = 0; i < MRArrayGetCount(chapters); ++i) {
+    const auto chapter = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(chapters, i));
+    const void* name = MRDictionaryGetValue(chapter, MRLiteral("Name"));
+    if (!name) continue;
+    if (!names) names = Owned(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+    if (!names) return memFullErr;
+    MRArrayAppendValue(names, name);
+  }
+  return read.answer(names.give());
+}
+
+std::int32_t referredChapterTrack(Movie movie) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    if (!((*track)->versionFlags & trackEnabled)) continue;
+    if (Track chapters = GetTrackReference_priv(track, 'chap', 1)) return (*chapters)->trackID;
+  }
+  return 0;
+}
+OSErr getChapterTrack(const PropertyRead& read) {
+  std::int32_t trackID = keptValue<std::int32_t>(read.movie, read.propertyClass, read.property, 0);
+  if (trackID == 0) trackID = referredChapterTrack(read.movie);
+  return read.put(trackID);
+}
+
+// --- 'kdbg': the log of inserted segments
+
+constexpr Size logEntrySize = 8;
+
+OSErr getLogIsOn(const PropertyRead& read) { return read.answer((*read.movie)->info.insertLogEnabled); }
+OSErr setLogIsOn(const PropertyWrite& write) {
+  MovieType::Private& info = (*write.movie)->info;
+  if (write.isTrue() == info.insertLogEnabled) return noErr;
+  if (write.isTrue()) {
+    OwnedHandle old(info.insertLog);
+    info.insertLog = nullptr;
+    info.insertLogCount = 0;
+  }
+  info.insertLogEnabled = write.isTrue();
+  return noErr;
+}
+OSErr getLog(const PropertyRead& read) {
+  const MovieType::Private& info = (*read.movie)->info;
+  Handle copy = nullptr;
+  if (info.insertLog) {
+    const Size size =
+        std::min(static_cast<Size>(info.insertLogCount) * logEntrySize, QRMemGetHandleSize(info.insertLog));
+    const HandleLock lock(info.insertLog);
+    const OSErr error = QRMemPtrToHand(*info.insertLog, &copy, size);
+    if (error != noErr) return error;
+  }
+  return read.answer(copy);
+}
+OSErr getTedm(const PropertyRead& read) { return read.answer((*read.movie)->info.tedmFlag); }
+
+constexpr std::uint32_t address = sizeof(void*);
+
+// clang-format off
+constexpr MovieProperty rows[] = {
+    {'moov', '%ply', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
+    {'moov', '%pth', {'long', 4, readOnly}, getFromStatus<std::int32_t, 100>, nullptr},
+    {'moov', 'actv', {'comp', 8, readOnly}, getDataSize, nullptr},
+    {'moov', 'mcid', {'uuid', 16, readOnly}, getIdentifier, nullptr},
+    {'moov', 'mofy', {'bool', 1, readOnly}, getIsFragmented, nullptr},
+    {'moov', 'mvex', {'hndl', address, readOnly}, getExtendsAtom, nullptr},
+    {'moov', 'mvsa', {'bool', 1, readOnly | propertyNotifies}, getStructureIsAvailable, nullptr},
+    {'moov', 'name', {'mrst', address, readOnly | newObject}, getName, nullptr},
+    {'moov', 'nope', {'long', 4, readWrite | propertyNotifies}, getNope, setNope, true},
+    {'moov', 'plcc', {'bool', 1, readOnly}, getFromStatus<bool, false>, nullptr},
+    {'moov', 'ply?', {'ui32', 4, readOnly | propertyNotifies}, getPlayability, nullptr},
+    {'moov', 'stat', {'mrty', address, readOnly | newObject}, getStatus, nullptr},
+    {'moov', 'vsuf', {'bool', 1, readOnly}, getVideoIsSufficient, nullptr},
+    {'chap', 'clst', {'mrar', address, readOnly | newObject}, getChapters, nullptr},
+    {'chap', 'cnlt', {'mrar', address, readOnly | newObject}, getChapterNames, nullptr},
+    {'chap', 'ctid', {'ui32', 4, readWrite}, getChapterTrack, keep},
+    {'kdbg', '=lpi', {'hndl', address, readOnly}, getLog, nullptr},
+    {'kdbg', '?lpi', {'bool', 1, readWrite}, getLogIsOn, setLogIsOn},
+    {'kdbg', 'tedm', {'bool', 1, readOnly}, getTedm, nullptr},
+};
+// clang-format on
+
+}  // namespace
+
+std::span<const MovieProperty> ownProperties() { return rows; }

@@ -1,0 +1,14 @@
+// How loud a movie is, and where it is heard.
+#pragma once
+
+#include "kinemo/types.h"
+
+// The flags must be 0. The setters tell the movie's listeners when something has changed.
+OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t flags);
+OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags);
+OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags);
+OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t flags);
+OSErr GetMovieAudioBalance_priv(Movie movie, float* balance, std::uint32_t flags);
+OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags);
+OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags);
+OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags);
