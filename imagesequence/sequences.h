@@ -15,4 +15,9 @@ OSErr DecompressSequenceBegin(ICMSequence* sequence, ImageDescriptionHandle desc
                               Word codec);
 // Sets the flags that the mask selects.
 OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t mask);
+// Only what the region leaves free is drawn from then on.
+OSErr SetDSequenceMask(ICMSequence sequence, RgnHandle mask);
+// Decompresses one image. The procedure and the time, for images that are to be shown later, may be NULL.
+OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t size,
+                                  std::uint32_t flags, std::uint32_t* outFlags, Word completion, Word time);
 OSErr CDSequenceEnd(ICMSequence sequence);

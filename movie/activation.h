@@ -1,13 +1,19 @@
-// Active movies, the part of a movie that plays, and getting ready to play.
+// Active movies, the part of a movie that plays, and getting ready to play. The calls that clients have too
+// are described in kinemo/activation.h.
 #pragma once
 
+#include "kinemo/activation.h"
 #include "movie/records.h"
 
 void SetMovieActive_priv(Movie movie, bool active);
+void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon);
 
 // Only this part plays; a start of -1 stands for the whole movie.
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration);
 
-// Lets the media prepare to play from a time at a rate. The first form records its result.
 OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
+// The same, but records nothing.
 OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
+OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCompleteUPP completion,
+                           Word refCon);
+void AbortPrePrerollMovie_priv(Movie movie, OSErr error);

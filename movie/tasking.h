@@ -1,10 +1,12 @@
-// Serving movies.
+// Serving movies inside the library. The calls that clients have too are described in kinemo/movie_tasking.h.
 #pragma once
 
+#include "kinemo/movie_tasking.h"
 #include "movie/records.h"
 
-// Serves one movie for the current time; the flags are those of movie tasking.
-OSErr TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* result);
+void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds);
+void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags);
+bool IsMovieDone_priv(Movie movie);
 
 // Lets the movie's idle manager ask for a pass when the movie has something to do.
 void setupNextTaskMovieTime_priv(Movie movie);

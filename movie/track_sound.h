@@ -8,6 +8,9 @@ bool trackWantsAudioContext(Track track);
 // its movie may have one.
 OSErr needsMovieAudioContext(Track track, Word isNeeded);
 
+// For ForEachTrack_priv: tells the media's handler the movie's audio context.
+OSErr setupTrackAudioSubContext(Track track, Word);
+
 // The movie's audio context; a movie without one first gets one for the default output device. NULL when that
 // fails.
 KMAudioContext assureMovieAudioContext(Movie movie);

@@ -9,6 +9,8 @@ void disposeDataRefTimeTables_priv(Handle map, Handle entries, std::int32_t mode
 
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
+// Does so when something has happened to it; movie tasking calls it often.
+void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie movie);
 void mvReleaseMovieStatusObject(Movie movie);
 
 // A core object that answers how far the movie has arrived, made on first use; the caller owns a reference.

@@ -30,7 +30,10 @@ OSErr KMAudioContextStart(KMAudioContext context, const AudioStartTime* start, s
                           std::uint32_t flags);
 OSErr KMAudioContextStop(KMAudioContext context, std::uint32_t options, std::uint32_t flags);
 OSErr KMAudioContextReset(KMAudioContext context, const AudioStartTime* start, std::uint32_t flags);
+// The context at the root is the device's. It runs until it was stopped as often as it was started.
+OSErr KMAudioContextStartRootContext(KMAudioContext context);
 OSErr KMAudioContextStopRootContext(KMAudioContext context);
+OSErr KMAudioContextTaskRootContext(KMAudioContext context);
 
 // Sends a message to the component behind the context. The value is read or written, as the flags say.
 enum AudioMessageFlags : std::uint32_t {

@@ -21,6 +21,12 @@ void movieVisualContextEndDelayRecalc(Movie movie);
 void movieVisualContextBeginSpatialChanges(Movie movie);
 OSErr movieVisualContextEndSpatialChanges(Movie movie);
 
+// Around a pass of movie tasking.
+void movieVisualContextBeginUse(Movie movie);
+void movieVisualContextEndUse(Movie movie);
+// The movie has drawn all of a picture.
+void movieVisualContextPostRender(Movie movie, bool isComplete);
+
 // The movie covers another part of the display now.
 void movieVisualContextDisplayBoundsRgnChanged(Movie movie);
 // Works out anew whether the track has something to show when the movie plays from a time at a rate.

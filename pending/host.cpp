@@ -8,6 +8,8 @@
 OSErr RegisterControlDefinition(std::int16_t, ControlCNTLToCollectionProc) { return 0; }
 OSErr AddCollectionItem(Collection, OSType, std::int32_t, Size, const void*) { return -4; }
 std::uint32_t SndSoundManagerVersion() { return 0; }
+MRRunLoopRef AudioHardwareCopyRunLoop() { return nullptr; }
+const MRStringRef audioHardwareRunLoopMode = kMRRunLoopCommonModes;
 
 DialogAnswers dialogAnswers;
 void ShowWindow(WindowPtr) {}

@@ -16,6 +16,8 @@ OSErr KMNewGWorld(GWorldPtr* world, OSType depth, const Rect* bounds, CTabHandle
   return NewGWorld(world, static_cast<std::int16_t>(depth), bounds, colors, device, flags);
 }
 
+std::int32_t KMGetPixMapHandleRowBytes(PixMapHandle map) { return (*map)->rowBytes & 0x3FFF; }
+
 OSErr MakeImageDescriptionForPixMap(PixMapHandle, ImageDescriptionHandle* description) {
   *description = reinterpret_cast<ImageDescriptionHandle>(QRMemNewHandleClear(sizeof(ImageDescription)));
   return *description ? noErr : memFullErr;

@@ -9,4 +9,9 @@ OSErr DecompressSequenceBegin(ICMSequence* sequence, ImageDescriptionHandle, CGr
   return paramErr;
 }
 OSErr SetDSequenceFlags(ICMSequence, std::uint32_t, std::uint32_t) { return 0; }
+OSErr SetDSequenceMask(ICMSequence, RgnHandle) { return 0; }
+OSErr DecompressSequenceFrameWhen(ICMSequence, const void*, std::int32_t, std::uint32_t, std::uint32_t*, Word,
+                                  Word) {
+  return paramErr;
+}
 OSErr CDSequenceEnd(ICMSequence) { return 0; }

@@ -7,20 +7,11 @@
 #include "movie/flash_control.h"
 #include "movie/load_state.h"
 #include "movie/movie_settings.h"
-#include "movie/tasking.h"
 #include "movie/track_sound.h"
 
-OSErr TaskMovie_priv(Movie, std::uint32_t, std::uint32_t*) { return 0; }
-void setupNextTaskMovieTime_priv(Movie) {}
-
-void SetMovieActive_priv(Movie movie, bool active) { (*movie)->active = active; }
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration) {
   (*movie)->activeSegment = {start, start + duration};
 }
-OSErr PrerollMovie_priv(Movie, TimeValue, Fixed) { return 0; }
-OSErr PrivatePrerollMovie_priv(Movie, TimeValue, Fixed) { return 0; }
-
-void CallMediaMatrixChanged_priv(Media, bool, bool) {}
 
 bool trackWantsAudioContext(Track) { return false; }
 OSErr needsMovieAudioContext(Track, Word) { return 0; }

@@ -41,6 +41,7 @@ OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie) {
 void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}
 void notifyTimeTablesOfRateOrTimeChange(Movie) {}
+void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie) {}
 void mvReleaseMovieStatusObject(Movie) {}
 KMMovieStatus mvCopyMovieStatusObject(Movie) { return nullptr; }
 OSErr KMMovieStatusGetProperty_priv(KMMovieStatus, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {

@@ -52,10 +52,19 @@ OSErr KMAudioContextReset(KMAudioContext, const AudioStartTime* start, std::uint
   outputAnswers.sound.push_back({'rset', start->time});
   return 0;
 }
+OSErr KMAudioContextStartRootContext(KMAudioContext) { return outputAnswers.rootStart; }
 OSErr KMAudioContextStopRootContext(KMAudioContext) { return 0; }
+OSErr KMAudioContextTaskRootContext(KMAudioContext) {
+  outputAnswers.sound.push_back({'task', 0});
+  return 0;
+}
 OSErr KMAudioContextSendMessage(KMAudioContext context, OSType messageClass, OSType message, Word flags, Word,
                                 const void*, void* value) {
   if (!context) return paramErr;
+  if (message == 'drun') {
+    *static_cast<std::uint8_t*>(value) = outputAnswers.deviceRuns;
+    return outputAnswers.deviceError;
+  }
   if (message == 'adov') *static_cast<std::uint32_t*>(value) = outputAnswers.overloads;
   if (flags.to<std::uint32_t>() & setsAudioValue) {
     const bool isFloat = messageClass == 'aelc';
@@ -165,6 +174,9 @@ void movieVisualContextEndDelayRecalc(Movie) {}
 OSErr movieVisualContextRecalc(Movie) { return 0; }
 void movieVisualContextBeginSpatialChanges(Movie) {}
 OSErr movieVisualContextEndSpatialChanges(Movie) { return 0; }
+void movieVisualContextBeginUse(Movie) {}
+void movieVisualContextEndUse(Movie) {}
+void movieVisualContextPostRender(Movie, bool) {}
 void movieVisualContextDisplayBoundsRgnChanged(Movie) {}
 void trackVisualContextUpdateActiveState(Track, Fixed, TimeValue) {}
 OSErr movieVisualContextGetLastMovieTime(Movie, TimeRecord* time) {

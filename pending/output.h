@@ -13,6 +13,8 @@ struct OutputAnswers {
   };
   std::vector<SoundCall> sound;
   OSErr messageError = 0;  // for messages that set something
+  OSErr rootStart = 0, deviceError = 0;
+  bool deviceRuns = true;
   std::uint32_t overloads = 0;
   TimeRecord lastShownTime{};  // the movie time of the picture that was shown last
 };

@@ -1,7 +1,13 @@
 // Sound, as far as it is asked for before there are devices.
 #pragma once
 
+#include "host/mirel/run_loop.h"
 #include "host/types.h"
 
 // Major, minor and bug-fix revision, stage and non-release revision.
 std::uint32_t SndSoundManagerVersion();
+
+// The run loop on which the audio hardware tells what happens to it, and the mode in which it does. The
+// caller owns the reference; NULL when there is no hardware.
+MRRunLoopRef AudioHardwareCopyRunLoop();
+extern const MRStringRef audioHardwareRunLoopMode;

@@ -37,7 +37,7 @@ TEST_F(MovieTime, RunsAtItsRate) {
   EXPECT_TRUE(GetMovieActive(movie));
   EXPECT_EQ(GetMovieRate(movie), 2 * normalSpeed);
   EXPECT_EQ(GetMovieEffectiveRate(movie), 2 * normalSpeed);
-  EXPECT_EQ(handler.told(), "rate131072");
+  EXPECT_EQ(handler.told(), "enable rate131072");
   SetMovieRate(movie, 2 * normalSpeed);
   EXPECT_EQ(handler.told(), "");
   clock.advance(1);

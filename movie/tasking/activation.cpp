@@ -1,0 +1,59 @@
+// What a movie needs while it is active, and gives up when it is not.
+#include "movie/activation.h"
+
+#include "movie/coverage.h"
+#include "movie/movie.h"
+#include "movie/owned_rgn.h"
+#include "movie/track_sound.h"
+#include "movie/valid.h"
+#include "output/audio_context.h"
+#include "output/channel_layouts.h"
+#include "output/movie_sound.h"
+#include "output/visual_context.h"
+
+namespace {
+
+void giveUpDisplay(Movie movie) {
+  (*movie)->preroll.rate = 0;
+  (*movie)->coverage.dirty = true;
+  MovieType::Space& space = (*movie)->space;
+  for (RgnHandle* region :
+       {&space.boundsRgn, &space.displayBoundsRgn, &space.displayRgn, &space.compositeRgn}) {
+    replaceRegion(region, nullptr);
+  }
+  DisposeCompositeBuffer_priv(movie, true);
+  movieVisualContextDisplayBoundsRgnChanged(movie);
+}
+
+// Gives the movie its sound. True: its summary of the sound must be renewed when all media are enabled.
+bool setUpSound(Movie movie) {
+  bool isNeeded = false;
+  if (!(*movie)->output.audioSetupDisabled) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
+  if (isNeeded) {
+    ++(*movie)->sound.summaryDeferral;
+    if (assureMovieAudioContext(movie)) ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+  }
+  // The context may be another one than before. Mute is only sent when it differs from what the movie has.
+  SetMovieAudioGain_priv(movie, (*movie)->sound.preferredVolumeGain, 0);
+  const bool isMute = (*movie)->sound.mute;
+  (*movie)->sound.mute = !isMute;
+  SetMovieAudioMute_priv(movie, isMute, 0);
+  return isNeeded;
+}
+
+}  // namespace
+
+void SetMovieActive_priv(Movie movie, bool active) {
+  if (!isValid(movie) || (*movie)->active == active) return;
+  (*movie)->active = active;
+  bool summaryWaits = false;
+  if (active) {
+    summaryWaits = setUpSound(movie);
+  } else {
+    giveUpDisplay(movie);
+  }
+  ForEachTrack_priv(movie, tellMediaActiveChanged, active);
+  if (!summaryWaits) return;
+  --(*movie)->sound.summaryDeferral;
+  PrivateUpdateMovieAudioSummaryInfo(movie);
+}

@@ -1,0 +1,73 @@
+// Which movies are served, and when the next time is.
+#include "foundation/app_globals.h"
+#include "foundation/idle_manager.h"
+#include "foundation/movie_list.h"
+#include "foundation/thread_storage.h"
+#include "host/clock.h"
+#include "kinemo/time_bases.h"
+#include "movie/tasking.h"
+#include "movie/time_base.h"
+#include "movie/time_callbacks.h"
+#include "movie/valid.h"
+
+namespace {
+
+class Deadline {
+ public:
+  explicit Deadline(std::int32_t milliseconds) : isSet_(milliseconds != 0) {
+    Microseconds(&end_);
+    if (milliseconds > 0) end_ += static_cast<std::uint64_t>(milliseconds) * 1000;
+  }
+  bool isOver() const {
+    std::uint64_t now = 0;
+    if (isSet_) Microseconds(&now);
+    return isSet_ && now >= end_;
+  }
+
+ private:
+  bool isSet_;
+  std::uint64_t end_ = 0;
+};
+
+// Serving a movie may open and dispose of others, so the list is looked at anew each time.
+void taskAllMovies(const Deadline& deadline) {
+  const AppGlobals* globals = GetAppGlobals_priv();
+  std::int32_t index = globals ? globals->taskResumeIndex : 0;
+  if (index >= GetNumMoviesInGlobals_priv()) index = 0;
+  while (index < GetNumMoviesInGlobals_priv()) {
+    const MovieListEntry entry = movieListEntry(index++);
+    if (!entry.movie || !*entry.movie || (GetAppGlobals_priv() && entry.applicationID != GetAppID()))
+      continue;
+    if (!(*entry.movie)->active) continue;
+    TaskMovie_priv(entry.movie, 0, nullptr);
+    if (deadline.isOver()) break;
+  }
+  if (AppGlobals* left = GetAppGlobals_priv()) left->taskResumeIndex = static_cast<std::uint16_t>(index);
+}
+
+}  // namespace
+
+void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds) {
+  callBackTask_priv(MoviesGetPerThreadStorage(), 0);
+  if (!movie) {
+    taskAllMovies(Deadline(maxMilliseconds));
+  } else if (isValid(movie) && (*movie)->active) {
+    TaskMovie_priv(movie, 0, nullptr);
+  }
+}
+
+bool IsMovieDone_priv(Movie movie) {
+  if (!isValid(movie)) return false;
+  const std::int32_t status = GetTimeBaseStatus_priv((*movie)->timeBase, nullptr);
+  return status & ((*movie)->rate < 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop);
+}
+
+void setupNextTaskMovieTime_priv(Movie movie) {
+  KMIdleManager manager = (*movie)->idleManager;
+  if (!manager) return;
+  if ((*movie)->clock.timeChangedSinceTask || (*movie)->tasking.updateCheckPending) {
+    KMIdleManagerSetNextIdleTimeNow_priv(manager);
+  } else {
+    KMIdleManagerSetNextIdleTimeNever_priv(manager);
+  }
+}

@@ -1,0 +1,107 @@
+// Media that must fetch their data before they can preroll: the movie waits until all have answered, or one
+// has failed.
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/activation.h"
+#include "movie/tasking.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr wasReplaced = -1;
+constexpr OSErr stillRuns = 1;
+
+std::span<ComponentInstance> handlersIn(Handle list) {
+  return {reinterpret_cast<ComponentInstance*>(*list),
+          static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof(ComponentInstance)};
+}
+
+OSErr append(Handle list, ComponentInstance handler) {
+  return QRMemPtrAndHand(&handler, list, sizeof handler);
+}
+
+bool remove(Handle list, ComponentInstance handler) {
+  const std::span all = handlersIn(list);
+  const auto found = std::find(all.begin(), all.end(), handler);
+  if (found == all.end()) return false;
+  std::copy(found + 1, all.end(), found);
+  QRMemSetHandleSize(list, static_cast<Size>((all.size() - 1) * sizeof handler));
+  return true;
+}
+
+void myPrePrerollComplete(ComponentInstance handler, OSErr error, Word reference) {
+  const auto movie = reference.to<Movie>();
+  if (!movie || !*movie || !(*movie)->preroll.waitingMedia) return;
+  Handle list = (*movie)->preroll.waitingMedia;
+  if (remove(list, handler) && error != noErr) {
+    AbortPrePrerollMovie_priv(movie, error);
+    return;
+  }
+  if (!handlersIn(list).empty()) return;
+  QRMemDisposeHandle(list);
+  (*movie)->preroll.waitingMedia = nullptr;
+  const MovieType::Preroll& preroll = (*movie)->preroll;
+  if (preroll.completionProc) preroll.completionProc(movie, noErr, preroll.completionRefCon);
+}
+
+// The answer for a client that waits in the call.
+struct Outcome {
+  bool isKnown = false;
+  OSErr error = noErr;
+};
+
+void keepOutcome(Movie, OSErr error, Word outcome) { *outcome.to<Outcome*>() = {true, error}; }
+
+// Begins with every media. It ends early when one fails at once, since that ends all of them.
+void beginAll(Movie movie, Handle list, TimeValue time, Fixed rate) {
+  const auto isOver = [=] { return !*movie || (*movie)->preroll.waitingMedia != list; };
+  for (std::int32_t i = 0; !isOver() && i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    if (!handler || !((*track)->versionFlags & trackEnabled) || append(list, handler) != noErr) continue;
+    const ComponentResult result = MediaPrePrerollBegin(handler, time, rate, myPrePrerollComplete, movie);
+    if (result != noErr && !isOver()) remove(list, handler);
+  }
+}
+
+}  // namespace
+
+OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCompleteUPP completion,
+                           Word refCon) {
+  if (!isValid(movie)) return invalidMovie;
+  AbortPrePrerollMovie_priv(movie, wasReplaced);
+  if (!*movie) return invalidMovie;
+  Outcome outcome;
+  MovieType::Preroll& preroll = (*movie)->preroll;
+  preroll.completionProc = completion ? completion : keepOutcome;
+  preroll.completionRefCon = completion ? refCon : Word(&outcome);
+  preroll.waitingRate = rate;
+  // The first entry stands for this call, so that nothing is over before all media have begun.
+  OSErr error = noErr;
+  Handle list = QRMemNewHandleClear(sizeof(ComponentInstance), &error);
+  if (!list) return error;
+  (*movie)->preroll.waitingMedia = list;
+  beginAll(movie, list, time, rate);
+  if (*movie && (*movie)->preroll.waitingMedia == list) myPrePrerollComplete(nullptr, noErr, movie);
+  if (completion) return *movie && (*movie)->preroll.waitingMedia == list ? stillRuns : OSErr{noErr};
+  while (!outcome.isKnown && *movie) TaskMovie_priv(movie, 0, nullptr);
+  return outcome.error;
+}
+
+void AbortPrePrerollMovie_priv(Movie movie, OSErr error) {
+  if (!isValid(movie)) return;
+  const OwnedHandle list(std::exchange((*movie)->preroll.waitingMedia, nullptr));
+  if (!list) return;
+  const PrePrerollCompleteUPP completion = (*movie)->preroll.completionProc;
+  const Word refCon = (*movie)->preroll.completionRefCon;
+  // The client may begin anew at once, so the media must have ended before it hears of it.
+  for (std::size_t i = 0; i < handlersIn(list).size(); ++i) {
+    if (ComponentInstance handler = handlersIn(list)[i]) MediaPrePrerollCancel(handler, 0);
+  }
+  if (completion) completion(movie, error, refCon);
+}

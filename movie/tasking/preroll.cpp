@@ -1,0 +1,123 @@
+// Getting the media, and the sound device, ready to play.
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/sound.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/activation.h"
+#include "movie/coverage.h"
+#include "movie/tasking.h"
+#include "movie/time_base.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "output/audio_context.h"
+#include "output/channel_layouts.h"
+
+namespace {
+
+struct Start {
+  TimeValue time;
+  Fixed rate;
+};
+
+// The first pass says where the movie begins, the second one, without a start, that all media know it.
+OSErr prerollMedia(Media media, const Start* start) {
+  Track track = (*media)->track;
+  ComponentInstance handler = (*media)->handler;
+  if (!handler || !((*track)->versionFlags & trackEnabled)) return noErr;
+  if (!start) return static_cast<OSErr>(MediaPreRollComplete(handler));
+  const bool coverageChanged = (*(*track)->movie)->coverage.dirty;
+  const bool matrixChanged = (*track)->space.matrixChangePending;
+  if (coverageChanged || matrixChanged) CallMediaMatrixChanged_priv(media, matrixChanged, coverageChanged);
+  const ComponentResult result = MediaPreRoll(handler, start->time, start->rate);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+OSErr prerollAll(Movie movie, const Start* start) {
+  OSErr first = noErr;
+  for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
+    Media media = (*(*movie)->tracks[i])->media;
+    const OSErr error = media ? prerollMedia(media, start) : OSErr{noErr};
+    if (first == noErr) first = error;
+  }
+  return first;
+}
+
+OSErr askWhetherDeviceRuns(Movie movie, bool* runs) {
+  std::uint8_t answer = 0;
+  const OSErr error =
+      KMAudioContextSendMessage((*movie)->audioContext, 'aelp', 'drun', getsAudioValue, 0, nullptr, &answer);
+  *runs = answer != 0;
+  return error;
+}
+
+// Where the device's notifications arrive on this thread's run loop, that must run, or the device never says
+// that it has started.
+bool waitsInRunLoop() {
+  const MRRunLoopRef loop = AudioHardwareCopyRunLoop();
+  const bool isOurs = loop && loop == MRRunLoopGetCurrent();
+  MRRelease(loop);
+  return isOurs;
+}
+
+// Gives the device three seconds to start. Only an error of the first question counts.
+OSErr waitForDevice(Movie movie) {
+  constexpr std::uint64_t longestWait = 3000000, step = 5000;
+  bool runs = false;
+  if (const OSErr error = askWhetherDeviceRuns(movie, &runs); error != noErr || runs) return error;
+  std::uint64_t now = 0;
+  Microseconds(&now);
+  const std::uint64_t end = now + longestWait;
+  const bool inRunLoop = waitsInRunLoop();
+  do {
+    if (inRunLoop) {
+      MRRunLoopRunFor(audioHardwareRunLoopMode, static_cast<double>(std::min(step, end - now)) / 1e6, true);
+    } else {
+      SleepMicroseconds(2);
+    }
+    if (!*movie || !(*movie)->audioContext || askWhetherDeviceRuns(movie, &runs) != noErr) break;
+    Microseconds(&now);
+  } while (!runs && now < end);
+  return noErr;
+}
+
+bool startRootSound(Movie movie) {
+  if ((*movie)->sound.rateFixed || (*movie)->clock.audioResetOption || !(*movie)->audioContext ||
+      KMAudioContextStartRootContext((*movie)->audioContext) != noErr) {
+    return false;
+  }
+  ++(*movie)->clock.extraRootStarts;
+  return true;
+}
+
+}  // namespace
+
+OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
+  const OSErr error = PrivatePrerollMovie_priv(movie, time, rate == 1 ? 0 : rate);
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
+  if (!movie || !*movie) return invalidMovie;
+  if (rate == 0) rate = (*movie)->preferredRate;
+  CheckCoverage_priv(movie, time);
+  SetTimeBasePrerollRate_priv((*movie)->timeBase, rate);
+  ++(*movie)->sound.summaryDeferral;
+  const bool startedSound = startRootSound(movie);
+  const Start start{time, rate};
+  OSErr error = prerollAll(movie, &start);
+  prerollAll(movie, nullptr);
+  if (!*movie) return error;
+  --(*movie)->sound.summaryDeferral;
+  if ((*movie)->sound.summaryPending) PrivateUpdateMovieAudioSummaryInfo(movie);
+  if (startedSound) {
+    const OSErr ofDevice = waitForDevice(movie);
+    if (error == noErr) error = ofDevice;
+    if (!*movie) return error;
+  }
+  (*movie)->coverage.dirty = false;
+  (*movie)->preroll.rate = rate;
+  (*movie)->preroll.time = time;
+  return error;
+}

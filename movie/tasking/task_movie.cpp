@@ -1,0 +1,258 @@
+// One pass over a movie, stage by stage.
+#include <algorithm>
+#include <climits>
+
+#include "foundation/idle_manager.h"
+#include "foundation/movie_threads.h"
+#include "host/clock.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/tracks.h"
+#include "movie/coverage.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/owned_rgn.h"
+#include "movie/port_state.h"
+#include "movie/tasking/pass.h"
+#include "movie/time/record.h"
+#include "movie/time_base.h"
+#include "movie/time_callbacks.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+#include "output/audio_context.h"
+#include "output/visual_context.h"
+#include "update/update_check.h"
+
+bool isDue(KMIdleManager manager) {
+  bool needsOne = true;
+  return KMIdleManagerNeedsAnIdle_priv(manager, &needsOne) != noErr || needsOne;
+}
+
+void changeBufferIfPending(Movie movie) {
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  if (!coverage.bufferChangePending) return;
+  coverage.bufferChangePending = false;
+  if (coverage.bufferWanted) {
+    MakeCompositeBuffer_priv(movie);
+  } else if (coverage.bufferInUse) {
+    coverage.bufferInUse = false;
+    replaceRegion(&(*movie)->space.compositeRgn, nullptr);
+    DisposeCompositeBuffer_priv(movie, true);
+  }
+}
+
+void MoviePass::readTime() {
+  const MovieType& record = **movie;
+  GetTimeBaseTime_priv(record.timeBase, 0, &time);
+  TimeRecord inMovie = time;
+  ConvertTimeScale_priv(&inMovie, record.timeScale);
+  movieTime = static_cast<TimeValue>(std::clamp<wide>(inMovie.value, INT_MIN, record.duration));
+  mediaFlags = flags;
+  const TimeValue end = record.activeSegment.start >= 0 ? record.activeSegment.end : record.duration;
+  if (movieTime >= end) mediaFlags |= mediaTaskAtEnd;
+  if (record.tasking.drawingCompleteProc) mediaFlags |= mediaTaskSyncDraw;
+}
+
+std::uint32_t MoviePass::task(Track track, std::uint32_t taskFlags) const {
+  std::uint32_t did = 0;
+  MediaMoviesTask(GetTrackMediaComponent_priv(track), taskFlags, &did, movieTime, &time);
+  return did;
+}
+
+namespace {
+
+// The origin of the client's port, which it may have moved since it served the movie itself.
+class ClientOrigin {
+ public:
+  ClientOrigin() = default;
+  ~ClientOrigin() {
+    if (port_) setOrigin(port_, found_);
+  }
+  ClientOrigin(const ClientOrigin&) = delete;
+  ClientOrigin& operator=(const ClientOrigin&) = delete;
+
+  // Gives the port another origin until the end of the scope.
+  void move(CGrafPtr port, Point found, Point origin) {
+    port_ = port;
+    found_ = found;
+    setOrigin(port, origin);
+  }
+
+ private:
+  static void setOrigin(CGrafPtr port, Point origin) {
+    const SavedWorld saved;
+    SetPort(port);
+    SetOrigin(origin.h, origin.v);
+  }
+  CGrafPtr port_ = nullptr;
+  Point found_{};
+};
+
+void keepOrigin(const MoviePass& pass, ClientOrigin* client) {
+  Movie movie = pass.movie;
+  CGrafPtr port = (*movie)->port;
+  if (!port || pass.isLocked() ||
+      !GetMovieIndTrackType_priv(movie, 1, 'eyes', matchesMediaCharacteristic | onlyEnabledTracks)) {
+    return;
+  }
+  Rect bounds;
+  GetPortBounds(port, &bounds);
+  const Point found{bounds.top, bounds.left};
+  MovieType::Tasking& tasking = (*movie)->tasking;
+  if (pass.flags & movieTaskCheckPortOrigin) {
+    const Point saved{tasking.portOriginV, tasking.portOriginH};
+    if (found != saved) client->move(port, found, saved);
+    return;
+  }
+  tasking.portOriginV = found.v;
+  tasking.portOriginH = found.h;
+  if (!tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie, true);
+  (*movie)->tasking.portOriginSaved = true;
+}
+
+void serveRootSound(Movie movie) {
+  KMIdleManager manager = (*movie)->sound.idleManager;
+  bool needsOne = false;
+  if (!(*movie)->audioContext || !manager || KMIdleManagerNeedsAnIdle_priv(manager, &needsOne) != noErr ||
+      !needsOne) {
+    return;
+  }
+  KMAudioContextTaskRootContext((*movie)->audioContext);
+  KMIdleManagerSetNextIdleTimeDelta_priv(manager, 500, 1000);
+}
+
+void tellScreenLock(Movie movie, bool isLocked) {
+  if ((*movie)->tasking.screenLocked == isLocked) return;
+  (*movie)->tasking.screenLocked = isLocked;
+  const auto tell = [](Media media, Word locked) {
+    if ((*media)->handler) MediaSetScreenLock((*media)->handler, locked.to<bool>());
+    return OSErr{noErr};
+  };
+  ForEachMedia_priv(movie, tell, isLocked);
+}
+
+bool isTrackDue(Track track) {
+  Media media = (*track)->media;
+  return !media || isDue((*media)->idleManager);
+}
+
+// The tracks that come before all others. The rest of the list is to be drawn.
+void taskFirstTracks(MoviePass* pass) {
+  Track track = (*pass->movie)->compositing.first;
+  for (; track && !isGone(track) && (*track)->compositing.first; track = nextDrawn(track)) {
+    const std::uint32_t did = pass->taskIfDue(track, pass->mediaFlags | mediaTaskPrecomposite);
+    if (did & mediaTaskWantsIdleActions) pass->wantsIdleActions = true;
+  }
+  pass->drawingList = track;
+}
+
+void runIdlePass(MoviePass* pass) {
+  Movie movie = pass->movie;
+  bool ranActions = false;
+  for (std::int32_t i = 0; !isGone(movie) && i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    if (!handler || !(*track)->compositing.idle) continue;
+    if (!(pass->flags & movieTaskMustDraw) && !isTrackDue(track)) continue;
+    const std::uint32_t did = pass->task(track, pass->mediaFlags | mediaTaskIdlePass | mediaTaskPreflight);
+    if (!(did & mediaTaskWantsIdleActions) || isGone(track)) continue;
+    MediaDoIdleActions(handler);
+    ranActions = true;
+  }
+  // Idle actions may have moved the time.
+  if (ranActions && !isGone(movie)) pass->readTime();
+}
+
+void tellChangedWorlds(Movie movie) {
+  if (!(*movie)->coverage.gworldChangePending) return;
+  (*movie)->coverage.gworldChangePending = false;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    if (!(*track)->coverage.gworldChangePending) continue;
+    (*track)->coverage.gworldChangePending = false;
+    if ((*track)->media) TellMediaGWorldChanged_priv((*track)->media, movie);
+  }
+}
+
+// The stages for an active movie.
+void serve(MoviePass* pass, ClientOrigin* client) {
+  Movie movie = pass->movie;
+  if ((*movie)->tasking.referencesChanged) trackRefsChanged_priv(movie);
+  keepOrigin(*pass, client);
+  pass->readTime();
+  for (Track track = (*movie)->compositing.first; track && !pass->anyIsDue; track = nextDrawn(track)) {
+    pass->anyIsDue = isTrackDue(track);
+  }
+  taskFirstTracks(pass);
+  if (isGone(movie) || pass->flags & movieTaskPrecompositeOnly) return;
+  if ((*movie)->compositing.hasPrecompositeIdleTracks && !(pass->flags & movieTaskSkipIdlePass)) {
+    runIdlePass(pass);
+    if (isGone(movie)) return;
+  }
+  pass->coverageChanged = (*movie)->coverage.dirty;
+  CheckCoverage_priv(movie, pass->movieTime);
+  changeBufferIfPending(movie);
+  if ((*movie)->coverage.coverProcsPending && !(*movie)->tasking.screenLocked) {
+    pass->coverageChanged = true;
+    DoCoverProcs_priv(movie);
+    if (isGone(movie)) return;
+  }
+  tellChangedWorlds(movie);
+  drawMovie(*pass);
+}
+
+// Everything for which the port may be another one than before.
+void run(MoviePass* pass) {
+  const SavedWorld saved;
+  ClientOrigin client;
+  Movie movie = pass->movie;
+  movieVisualContextBeginUse(movie);
+  serveRootSound(movie);
+  (*movie)->clock.timeChangedSinceTask = false;
+  (*movie)->tasking.inTask = true;
+  tellScreenLock(movie, pass->isLocked());
+  if (!pass->isLocked() && !(*movie)->tasking.noTaskCallBacks) {
+    callBackTask_priv(threadOf((*movie)->timeBase), 0);
+    if (isGone(movie)) return;
+  }
+  if (pass->outFlags) *pass->outFlags = 0;
+  const bool isActive = (*movie)->active;
+  if (isActive) serve(pass, &client);
+  if (!isGone(movie) && !pass->isLocked()) idleImporters(movie);
+  if (isGone(movie)) return;
+  if (isActive && !pass->isLocked() && (*movie)->tasking.updateCheckPending) {
+    DoMovieUpdateCheck_priv(movie, 0);
+  }
+  setupNextTaskMovieTime_priv(movie);
+  (*movie)->tasking.inTask = false;
+  (*movie)->tasking.lastTaskTicks = TickCount();
+  movieVisualContextEndUse(movie);
+}
+
+void tellListeners(Movie movie) {
+  if ((*movie)->listeners) {
+    KMComponentPropertyListenerCollectionDispatchDeferredIfNeeded((*movie)->listeners);
+    if (isGone(movie)) return;
+  }
+  reevaluatePlayabilityIfNecessaryFromTaskMovie(movie);
+  MovieType::Loading& loading = (*movie)->loading;
+  if (loading.playabilityListenerCount != 0 &&
+      loading.notifiedPlayabilityState != loading.currentPlayabilityState) {
+    loading.notifiedPlayabilityState = loading.currentPlayabilityState;
+    notifyMovieListeners(movie, 'moov', 'ply?');
+  }
+  if (isGone(movie) || !(*movie)->loading.nopeChanged) return;
+  notifyMovieListeners(movie, 'moov', 'nope');
+  if (!isGone(movie)) (*movie)->loading.nopeChanged = false;
+}
+
+}  // namespace
+
+void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
+  if (!isValid(movie) || (*movie)->tasking.inTask) return;
+  MoviePass pass{movie, flags, outFlags};
+  run(&pass);
+  if (!isGone(movie)) tellListeners(movie);
+}

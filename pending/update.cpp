@@ -1,0 +1,3 @@
+#include "update/update_check.h"
+
+void DoMovieUpdateCheck_priv(Movie, std::uint32_t) {}
