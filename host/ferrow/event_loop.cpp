@@ -52,7 +52,7 @@ void EventLoop::addTimer(std::shared_ptr<LoopTimer> timer, std::uint64_t first, 
   {
     std::lock_guard lock(mutex_);
     timer->due_ = first;
-    timer->interval_ = interval;
+    timer->interval_ = interval == never ? 0 : interval;
     timers_.push_back(std::move(timer));
   }
   wake();
@@ -128,7 +128,6 @@ EventLoop::End EventLoop::takeTurns(const Run& run) {
     }
     if (run.isDone && run.isDone()) return End::done;
     if (served && run.endAfterSource) return End::servedSource;
-    if (run.endWhenEmpty && isEmpty(run.mode)) return End::empty;
     if (HostNanoseconds() >= run.until) return End::timedOut;
     waitForWork(run);
   }
@@ -178,13 +177,6 @@ bool EventLoop::serveSources(LoopMode mode) {
   return served;
 }
 
-bool EventLoop::isEmpty(LoopMode mode) {
-  const auto belongs = [&](const auto& item) { return item->runsIn(mode); };
-  std::lock_guard lock(mutex_);
-  return std::none_of(timers_.begin(), timers_.end(), belongs) &&
-         std::none_of(sources_.begin(), sources_.end(), belongs);
-}
-
 std::uint64_t EventLoop::nextTime(LoopMode mode) const {
   std::uint64_t next = never;
   for (const auto& timer : timers_) {
@@ -202,8 +194,6 @@ void EventLoop::waitForWork(const Run& run) {
     moveStoppedClock(next);
     return;
   }
-  waiting_ = true;
   place.until(lock, next, [this] { return woken_; });
-  waiting_ = false;
   woken_ = false;
 }

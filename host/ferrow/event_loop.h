@@ -2,7 +2,6 @@
 // loops are two ways to call it.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -61,7 +60,7 @@ struct EventLoop {
   static std::shared_ptr<EventLoop> find(const EventLoop* loop);
 
   // A timer belongs to one loop. Its first time is a reading of the clock, see timeAfter(); it may lie in the
-  // past. Interval 0: it fires once. A late timer fires once, not once for each time missed.
+  // past. Interval 0 or `never`: it fires once. A late timer fires once, not once for each time missed.
   void addTimer(std::shared_ptr<LoopTimer> timer, std::uint64_t first, std::uint64_t interval);
   // False: it is not there.
   bool setTimer(const LoopTimer* timer, std::uint64_t next);
@@ -75,17 +74,14 @@ struct EventLoop {
   void wake();
   // Ends the innermost run, or the next one when none is under way.
   void stop();
-  // Whether the loop's thread waits in it.
-  bool isWaiting() const { return waiting_; }
 
   struct Run {
     LoopMode mode = nullptr;
     std::uint64_t until = never;
     bool endAfterSource = false;             // after the first turn in which a source had work
-    bool endWhenEmpty = false;               // when the mode has neither timers nor sources
     std::function<bool()> isDone = nullptr;  // asked at every turn, without a lock
   };
-  enum class End { empty, stopped, timedOut, servedSource, done };
+  enum class End { stopped, timedOut, servedSource, done };
   // On the loop's own thread: fires what is due, serves sources and waits, turn by turn. There is always at
   // least one turn. May be called again from inside timers and sources.
   End run(const Run& run);
@@ -94,7 +90,6 @@ struct EventLoop {
   End takeTurns(const Run& run);
   void fireTimers(LoopMode mode);
   bool serveSources(LoopMode mode);
-  bool isEmpty(LoopMode mode);
   void waitForWork(const Run& run);
   std::uint64_t nextTime(LoopMode mode) const;
 
@@ -104,5 +99,4 @@ struct EventLoop {
   std::vector<std::shared_ptr<LoopSource>> sources_;
   bool woken_ = false;
   bool stopped_ = false;
-  std::atomic<bool> waiting_ = false;
 };

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint64_t oneTick = 1'000'000'000 / 60 + 1;
-
 bool isWanted(const EventRecord& event, std::uint16_t mask) {
   return event.what < 16 && mask >> event.what & 1;
 }
@@ -31,7 +29,7 @@ bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
 }
 
 // Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
-void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + oneTick); }
+void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
 
 }  // namespace
 
@@ -44,7 +42,7 @@ bool EventAvail(std::uint16_t mask, EventRecord* event) {
 }
 
 bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, Word) {
-  const std::uint64_t limit = HostNanoseconds() + sleep * std::uint64_t{1'000'000'000} / 60;
+  const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
   const auto loop = EventLoop::current();
   for (;;) {
     // Input that comes earlier than known when the wait began ends it too.

@@ -60,7 +60,7 @@ double WallClock() {
   return machineDate();
 }
 
-void Delay(std::uint32_t ticks) { SleepMicroseconds(ticks * std::uint64_t{1'000'000} / 60); }
+void Delay(std::uint32_t ticks) { SleepMicroseconds((ticksLong(ticks) + 999) / 1000); }
 
 void SleepMicroseconds(std::uint64_t microseconds) {
   if (clockIsStopped()) {

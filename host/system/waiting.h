@@ -13,6 +13,10 @@ std::uint64_t nanoseconds(double seconds);
 std::uint64_t timeAfter(double seconds);
 // A reading of the clock in ticks.
 std::uint32_t ticksAt(std::uint64_t time);
+// The length of so many ticks, rounded up: behind it the count has gone on by as many.
+constexpr std::uint64_t ticksLong(std::uint32_t ticks) {
+  return (ticks * std::uint64_t{1'000'000'000} + 59) / 60;
+}
 
 // Whether a StoppedClock lives, and whether the calling thread made it.
 bool clockIsStopped();

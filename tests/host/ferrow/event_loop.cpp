@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
 #include <thread>
 
@@ -40,7 +41,7 @@ TEST(EventLoop, FiresTimersInTheOrderOfTimeWithoutWaiting) {
   const EventLoopRef loop = GetCurrentEventLoop();
   InstallEventLoopTimer(loop, 0.3, 0.2, note, &a, &a.timer);
   InstallEventLoopTimer(loop, 0.1, 0.3, note, &b, &b.timer);
-  InstallEventLoopTimer(loop, 0.35, 0, note, &once, &once.timer);
+  InstallEventLoopTimer(loop, 0.35, 1e12, note, &once, &once.timer);  // an interval beyond all times
   InstallEventLoopTimer(loop, 0.2, 0, note, &parked, &parked.timer);
   EXPECT_EQ(SetEventLoopTimerNextFireTime(parked.timer, -1), noErr);
   RunEventLoop(0.75);
@@ -104,7 +105,6 @@ TEST(EventLoop, EndsForTheReasonThatCameFirst) {
   StoppedClock clock;
   const auto loop = EventLoop::current();
   int mode = 0;
-  EXPECT_EQ(loop->run({.mode = &mode, .endWhenEmpty = true}), EventLoop::End::empty);
   EXPECT_EQ(loop->run({.until = timeAfter(5)}), EventLoop::End::timedOut);
   auto source = std::make_shared<CountingSource>();
   loop->addSource(source);

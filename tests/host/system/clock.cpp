@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "host/errors.h"
+#include "host/system/waiting.h"
 
 TEST(Clock, AllReadingsFollowTheStoppedClock) {
   StoppedClock clock;
@@ -22,6 +23,14 @@ TEST(Clock, AllReadingsFollowTheStoppedClock) {
   EXPECT_EQ(after - before, 2'500'000u);
   EXPECT_EQ(TickCount() - ticks, 150u);
   EXPECT_EQ(WallClock(), 1'000'000'002.75);
+}
+
+TEST(Clock, ATickLaterTheCountHasGoneOn) {
+  StoppedClock clock;
+  moveStoppedClock((HostNanoseconds() / 1'000'000'000 + 1) * 1'000'000'000);  // where a tick begins
+  const std::uint32_t ticks = TickCount();
+  Delay(1);
+  EXPECT_EQ(TickCount(), ticks + 1);
 }
 
 TEST(Clock, NeverGoesBackWhenItRunsAgain) {
