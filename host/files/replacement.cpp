@@ -34,8 +34,12 @@ OSErr Replacement::begin(const std::string& path, bool followLink) {
     path_.clear();
     return error;
   }
+  return takePermissionsOf(target_);
+}
+
+OSErr Replacement::takePermissionsOf(const std::string& path) {
   struct stat old;
-  if (lstat(target_.c_str(), &old) != 0 || !S_ISREG(old.st_mode)) return noErr;
+  if (lstat(path.c_str(), &old) != 0 || !S_ISREG(old.st_mode)) return noErr;
   // Only root can give a file away; for everybody else the old owner is the new one already.
   if (fchown(*file_, old.st_uid, old.st_gid) != 0 && errno != EPERM) return errorFromErrno(errno);
   return fchmod(*file_, old.st_mode & 07777) == 0 ? noErr : errorFromErrno(errno);

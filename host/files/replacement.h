@@ -13,6 +13,8 @@ class Replacement {
   // Begins the new file, with the permissions of the old one when there is one. Of a link, what it leads to
   // is replaced, or the link itself when it is not to be followed.
   OSErr begin(const std::string& path, bool followLink = true);
+  // Gives it the owner and permissions of another file, when there is one.
+  OSErr takePermissionsOf(const std::string& path);
   OSErr write(std::string_view bytes);
   OSErr takePlace();
 

@@ -22,6 +22,12 @@ std::string sideFilePath(const std::string& path) {
   return joinPath(joinPath(folderOfPath(file), sideFolderName), lastPart(file));
 }
 
+std::string fileOfSideFile(const std::string& sidePath) {
+  const std::string folder = folderOfPath(sidePath);
+  if (lastPart(folder) != sideFolderName) return {};
+  return joinPath(folderOfPath(folder), lastPart(sidePath));
+}
+
 OSErr makeSideFolder(const std::string& sidePath) {
   const std::string folder = folderOfPath(sidePath);
   struct stat above;
@@ -59,7 +65,7 @@ KeptInfo readKeptInfo(const std::string& path) {
 
 OSErr keepTypes(const std::string& path, OSType type, OSType creator) {
   const std::string kept = resourceFilePath(path);
-  const bool isSideFile = lastPart(folderOfPath(kept)) == sideFolderName;
+  const bool isSideFile = !fileOfSideFile(kept).empty();
   if (isSideFile && (type || creator)) {
     if (const OSErr error = makeSideFolder(kept)) return error;
   }

@@ -1,6 +1,6 @@
 // Side files: the type, the creator and the resource fork of `folder/clip.mov` lie in
 // `folder/.halden/clip.mov`, in the format of resource files. There is one only while there is something to
-// keep, and it goes when the file is deleted. Paths are those of Linux.
+// keep, it has the permissions of the file, and it goes when the file is deleted. Paths are those of Linux.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,9 @@ inline constexpr const char* sideFolderName = ".halden";
 
 // The side file of the file at this path, whether there is one or not. Of a link: that of what it leads to.
 std::string sideFilePath(const std::string& path);
+
+// The file that a side file belongs to; empty for a path that is no side file's.
+std::string fileOfSideFile(const std::string& sidePath);
 
 // Where the resources of the file at this path lie: in its side file, or in the file itself when that is a
 // resource file. No link.

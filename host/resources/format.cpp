@@ -11,6 +11,7 @@
 #include "host/files/descriptor.h"
 #include "host/files/open_references.h"
 #include "host/files/replacement.h"
+#include "host/files/side_files.h"
 
 namespace {
 
@@ -130,6 +131,7 @@ OSErr writeResourceFile(const std::string& path, const ResourceFile& file, Writi
   Replacement written;
   if (const OSErr error = resourceFileBytes(file, &bytes)) return error;
   if (const OSErr error = written.begin(path, false)) return error;
+  if (const OSErr error = written.takePermissionsOf(fileOfSideFile(path))) return error;
   if (const OSErr error = written.write(bytes)) return error;
   WritingRight newRight;
   if (right) {

@@ -118,6 +118,8 @@ OSErr OpenResourceFile::save() {
     contents_.creator = header.creator;
   }
   if (isItsOwn_) return writeResourceFile(path_, contents_, &right_);
+  // The side file of a file that was deleted meanwhile must not come back.
+  if (!itemExists(fileOfSideFile(path_))) return fnfErr;
   const OSErr error = makeSideFolder(path_);
   return error != noErr ? error : writeResourceFile(path_, contents_);
 }

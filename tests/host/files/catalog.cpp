@@ -68,13 +68,20 @@ TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
 TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
   const fs::path path = scratchFolder() / "forked" / "clip.mov";
   const FSSpec spec = specOf(writeFile(path));
+  fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write);
   for (const bool deletedByOthers : {true, false}) {
     ASSERT_EQ(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr) << "another file's fork was found";
     const std::int16_t file = HOpenResFile(spec.volume, spec.folder, spec.name, openForWriting);
     ASSERT_GT(file, 0);
     EXPECT_EQ(AddResource(NewHandle(1000), 'moov', 128, nullptr), noErr);
-    EXPECT_EQ(CloseResFile(file), noErr);
-    if (deletedByOthers) fs::remove(path);
+    EXPECT_EQ(UpdateResFile(file), noErr);
+    const fs::path side = path.parent_path() / ".halden" / "clip.mov";
+    EXPECT_EQ(fs::status(side).permissions(), fs::status(path).permissions());
+    if (deletedByOthers) {
+      fs::remove(path);
+      EXPECT_EQ(AddResource(NewHandle(1), 'moov', 129, nullptr), noErr);
+    }
+    EXPECT_EQ(CloseResFile(file), deletedByOthers ? fnfErr : noErr);
   }
   const FilewellInfo info{'TEXT', 'ttxt', 0, {0, 0}, 0};
   EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
