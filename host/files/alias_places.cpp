@@ -103,7 +103,9 @@ OSErr searchForAlias(const AliasContents& alias, const std::string& from, const 
     searcher.walk(recordedFolder);
   }
   if (search.rules & searchAllVolumes) {
-    searcher.walk(canonicalOrEmpty(homeFolder().string() + "/"));
+    // Without a home this would be the root of the machine.
+    if (const fs::path home = homeFolder(); !home.empty())
+      searcher.walk(canonicalOrEmpty(home.string() + "/"));
     for (const Volume& volume : allVolumes()) {
       if (volume.reference != bootVolume) searcher.walk(volume.root);
     }

@@ -76,7 +76,7 @@ bool MRStringGetPString(MRStringRef string, unsigned char* buffer, MRIndex size,
 // Converts a range into a buffer of `size` bytes and answers how many units were converted; `used` receives
 // the number of bytes. It never writes part of a character. A character that the encoding lacks becomes the
 // loss byte; without one (0) the conversion ends there. `external` puts a byte-order mark in front of UTF-16
-// and UTF-32. With a buffer of NULL it only measures, whatever the size.
+// (0x100, not the two forms that name an order). With a buffer of NULL it only measures, whatever the size.
 MRIndex MRStringGetBytes(MRStringRef string, MRRange range, TextEncoding encoding, std::uint8_t lossByte,
                          bool external, void* buffer, MRIndex size, MRIndex* used);
 
