@@ -1,7 +1,5 @@
 #include "output/audio_context.h"
 
-#include "kinemo/calls/media_handler.h"
-#include "movie/track.h"
 #include "movie/track_sound.h"
 
 KMAudioContext assureMovieAudioContext(Movie movie) {
@@ -12,11 +10,4 @@ KMAudioContext assureMovieAudioContext(Movie movie) {
     KMAudioContextRelease(context);
   }
   return (*movie)->audioContext;
-}
-
-OSErr setupTrackAudioSubContext(Track track, Word) {
-  Movie movie = (*track)->movie;
-  ComponentInstance handler = GetTrackMediaComponent_priv(track);
-  if (movie && handler) MediaSetParentAudioContext(handler, (*movie)->audioContext);
-  return noErr;
 }

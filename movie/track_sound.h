@@ -8,8 +8,12 @@ bool trackWantsAudioContext(Track track);
 // its movie may have one.
 OSErr needsMovieAudioContext(Track track, Word isNeeded);
 
-// For ForEachTrack_priv: tells the media's handler the movie's audio context.
-OSErr setupTrackAudioSubContext(Track track, Word);
+// For ForEachTrack_priv: gives the track's media handler the movie's audio context.
+OSErr setupTrackAudioSubContext(Track track, Word unused);
+
+// The calls that clients have too are described in kinemo/track_properties.h.
+OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags, KMAudioContext* context);
+OSErr PrivateReleaseTrackAudioSubContext_priv(Track track, std::uint32_t flags, KMAudioContext context);
 
 // The movie's audio context; a movie without one first gets one for the default output device. NULL when that
 // fails.

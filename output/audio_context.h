@@ -59,9 +59,8 @@ struct AudioProcessorDescription {
   std::uint32_t identifierKind;
   MRStringRef identifier;
 };
-inline constexpr AudioProcessorDescription kAudioContextProcessorInputContext{'acio', 'acxt', 'vlmr', 0x100,
-                                                                              0xFF00, 0,      nullptr},
-    kAudioContextProcessorOutputContext{'acio', 'acxt', 'vlmr', 0, 0xFF00, 0, nullptr},
+inline constexpr AudioProcessorDescription kAudioContextProcessorOutputContext{'acio', 'acxt', 'vlmr', 0,
+                                                                               0xFF00, 0,      nullptr},
     kAudioContextProcessorVariSpeedCP{'accv', 'acvc', 'vlmr', 0, 0, 0, nullptr},  // keeps the pitch
     kAudioContextProcessorVariSpeed{'accv', 'acvs', 'vlmr', 0, 0, 0, nullptr};
 OSErr KMAudioContextAddProcessor(KMAudioContext context, std::uint32_t count,

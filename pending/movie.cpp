@@ -7,14 +7,11 @@
 #include "movie/flash_control.h"
 #include "movie/load_state.h"
 #include "movie/movie_settings.h"
-#include "movie/track_sound.h"
 
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration) {
   (*movie)->activeSegment = {start, start + duration};
 }
 
-bool trackWantsAudioContext(Track) { return false; }
-OSErr needsMovieAudioContext(Track, Word) { return 0; }
 MRStringRef copyDefaultOutputDeviceUID() { return nullptr; }
 OSErr setAC3Property(Movie, OSType, const void*) { return 0; }
 OSErr GetMovieChapterList(Movie, MRArrayRef* chapters) {

@@ -20,6 +20,7 @@ inline constexpr OSErr noMoviesOnThread = -2020;  // the library was not entered
 inline constexpr OSErr noSuchSample = -2037;
 inline constexpr OSErr noSuchSampleDescription = -2039;
 inline constexpr OSErr noSuchDataRef = -2050;
+inline constexpr OSErr propertyDoesNotNotify = -2053;  // nobody can listen to it
 inline constexpr OSErr bufferTooSmall = -210;
 inline constexpr OSErr propertyIsReadOnly = -2191;
 inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such form

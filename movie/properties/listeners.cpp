@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr OSErr propertyDoesNotNotify = -2053;
-
 using Listeners = KMComponentPropertyListenerCollection;
 
 // What is announced from other threads; each has a slot for deferred notifications.

@@ -25,8 +25,7 @@ bool showsWholeSamples(Media media) {
 bool isUpright(Track track) {
   MatrixRecord matrix = (*track)->matrix;
   ConcatMatrix(&(*(*track)->movie)->matrix, &matrix);
-  return GetMatrixType(&matrix) <= scaleTranslateMatrixType && matrix.a > 0 &&
-         matrix.d > 0;
+  return GetMatrixType(&matrix) <= scaleTranslateMatrixType && matrix.a > 0 && matrix.d > 0;
 }
 
 bool isCopiedPlainly(ComponentInstance handler) {

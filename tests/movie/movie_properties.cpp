@@ -205,7 +205,7 @@ TEST(MovieProperties, ReachTheMediaHandlers) {
   EXPECT_EQ(GetMoviesError(), ok) << "the handler has no use for it";
 
   handler.propertyError = noErr;
-  handler.stalls = 3;
+  handler.property = 3;
   std::uint32_t stalls = 0;
   EXPECT_EQ(get(movie, 'perf', 'stal', &stalls), ok);
   EXPECT_EQ(stalls, 6u);

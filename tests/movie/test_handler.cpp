@@ -4,6 +4,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/properties.h"
 
 namespace {
 
@@ -63,9 +64,22 @@ OSErr timeOfSample(Word, std::int32_t, TimeValue* time, TimeValue* duration) {
   return noErr;
 }
 OSErr getProperty(Word, Word, Word, Word, std::uint32_t* value, Word) {
-  *value = handler_->stalls;
+  *value = handler_->property;
   return handler_->propertyError;
 }
+OSErr getPropertyInfo(Word, Word, Word, OSType* type, std::uint32_t* size, std::uint32_t* flags) {
+  if (type) *type = 'ui32';
+  if (size) *size = sizeof handler_->property;
+  if (flags) *flags = propertyIsReadable | propertyIsWritable | propertyNotifies;
+  return handler_->propertyError;
+}
+OSErr addListener(Word, Word, Word, KMComponentPropertyListenerUPP listener, Word refCon) {
+  note("listen");
+  handler_->listener = listener;
+  handler_->listenerRefCon = refCon;
+  return handler_->propertyError;
+}
+OSErr removeListener(Word, Word, Word, KMComponentPropertyListenerUPP, Word) { return note("unlisten"); }
 OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t size, const void* value) {
   if (handler_->propertyError != noErr) return handler_->propertyError;
   std::uint32_t number = 0;
@@ -79,6 +93,9 @@ OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t siz
 
 constexpr ComponentOperation operations[] = {
     {closeComponentSelector, receiveCall<close>},
+    {KMGetComponentPropertyInfoSelector, receiveCall<getPropertyInfo>},
+    {KMAddComponentPropertyListenerSelector, receiveCall<addListener>},
+    {KMRemoveComponentPropertyListenerSelector, receiveCall<removeListener>},
     {KMGetComponentPropertySelector, receiveCall<getProperty>},
     {KMSetComponentPropertySelector, receiveCall<setProperty>},
     {MediaHandlerInitSelector, receiveCall<initialise>},

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/components.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/library.h"
 #include "kinemo/media.h"
 #include "kinemo/media_handlers.h"
@@ -28,9 +29,11 @@ class TestHandler {
   TimeRecord latency{0, 1000, nullptr};
   OSErr completeError = noErr;
   OSErr loadError = noErr;
-  MediaMovieCompleteRecord movieComplete{};          // the last one
-  OSErr propertyError = -2195;                       // for every property; without an error they are told
-  std::uint32_t stalls = 0;                          // the one that can be read, 'perf' 'stal'
+  MediaMovieCompleteRecord movieComplete{};           // the last one
+  OSErr propertyError = -2195;                        // for every property; without an error they are told
+  std::uint32_t property = 0;                         // what each of them answers
+  KMComponentPropertyListenerUPP listener = nullptr;  // the last one that was added
+  Word listenerRefCon;
   std::int32_t sampleStart = 0, sampleDuration = 0;  // of the sample with ID 7
 };
 

@@ -1,0 +1,167 @@
+// Component messages that reach a track as a scriptable object: its own properties and its metadata. What the
+// track does not know goes on to its media handler.
+#include <array>
+#include <memory>
+#include <new>
+
+#include "host/mirel/owned.h"
+#include "kinemo/messages.h"
+#include "kinemo/properties.h"
+#include "metadata/metadata.h"
+#include "movie/properties/table.h"
+#include "movie/track.h"
+#include "movie/track_properties.h"
+#include "objectmodel/object_messages.h"
+
+namespace {
+
+// A property as messages name it, in the parameter 'pspc'.
+struct PropertyName {
+  OSType propertyClass, property;
+  bool operator==(const PropertyName&) const = default;
+};
+
+// What was found out about a request: the status of the reply, or that somebody else must answer.
+struct Answer {
+  bool isKnown;
+  OSErr status;
+};
+constexpr Answer unknown{false, noErr};
+// For operations that answer an error of their own when they do not know what is asked for.
+Answer unless(OSErr error, OSErr unknownError) { return {error != unknownError, error}; }
+
+template <typename T>
+OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+  return GetNamedComponentMessageParameter(message, 0, name, type, sizeof *value, value, nullptr, nullptr, 0);
+}
+
+template <typename Call>
+Answer askMetaData(Track track, OSErr unknownError, Call call) {
+  KMMetaDataContext metaData = nullptr;
+  const OSErr error = KMCopyTrackMetaData_priv(track, &metaData);
+  if (error != noErr) return {true, error};
+  const Answer answer = unless(call(metaData), unknownError);
+  KMMetaDataRelease_priv(metaData);
+  return answer;
+}
+
+Answer listExporters(ComponentMessage message, Track track) {
+  bool complete = false;
+  if (getParameter(message, 'comp', 'bool', &complete) != noErr) complete = false;
+  Owned<MRDictionaryRef> list;
+  OSErr error = KMBuildListOfExportComponents((*track)->movie, track, 0, complete, list.out());
+  if (error == noErr) {
+    MRDictionaryRef value = list;
+    error = SetNamedComponentMessageParameter(message, 0, 'rslt', 'mrdr', sizeof value, &value,
+                                              replyParameter | coreObjectParameter);
+  }
+  return unless(error, noSuchProperty);
+}
+
+// Room for a value: small ones need no memory.
+class ValueBuffer {
+ public:
+  explicit ValueBuffer(std::uint32_t size) {
+    if (size > sizeof small_) large_.reset(new (std::nothrow) std::byte[size]);
+    address_ = size > sizeof small_ ? large_.get() : small_;
+  }
+  void* address() { return address_; }
+
+ private:
+  alignas(std::max_align_t) std::byte small_[512];
+  std::unique_ptr<std::byte[]> large_;
+  std::byte* address_;
+};
+
+Answer getOwnProperty(ComponentMessage message, Track track, PropertyName name) {
+  PropertyInfo info{};
+  OSErr error = KMGetTrackPropertyInfo_Internal(track, name.propertyClass, name.property, &info.type,
+                                                &info.size, &info.flags, false);
+  if (error != noErr) return unless(error, noSuchProperty);
+  if (!(info.flags & propertyIsReadable)) return unknown;
+  ValueBuffer value(info.size);
+  if (!value.address()) return {true, memFullErr};
+  error = KMGetTrackProperty(track, name.propertyClass, name.property, info.size, value.address(), nullptr);
+  if (error != noErr) return unless(error, noSuchProperty);
+  const std::uint32_t ownership = info.flags & (propertyIsRetained | propertyIsObject);
+  static_assert(propertyIsRetained == std::uint32_t{ownedParameter} &&
+                propertyIsObject == std::uint32_t{coreObjectParameter});
+  error = SetNamedComponentMessageParameter(message, 0, 'rslt', info.type, info.size, value.address(),
+                                            replyParameter | ownership);
+  // The message has taken a reference of its own.
+  if (info.flags & propertyIsRetained) MRRelease(*static_cast<MRTypeRef*>(value.address()));
+  return unless(error, noSuchProperty);
+}
+
+Answer getProperty(ComponentMessage message, Track track, PropertyName name) {
+  if (name == PropertyName{'has?', 'can?'}) {
+    OSType asked = 0;
+    OSErr error = getParameter(message, 'data', 'code', &asked);
+    if (error != noErr) return {true, error};
+    if (asked == 'can?') return {true, paramErr};
+    name.property = asked;
+    error =
+        SetNamedComponentMessageParameter(message, 0, 'pspc', 'pspc', sizeof name, &name, requestParameter);
+    if (error != noErr) return {true, error};
+  }
+  Answer answer = unknown;
+  if (name.propertyClass == 'meta') {
+    answer = askMetaData(track, noSuchProperty, [&](KMMetaDataContext metaData) {
+      return KMGetMetaDataPropertyWithMessage('meta', name.property, message, metaData);
+    });
+  } else if (name == PropertyName{'expt', 'exps'}) {
+    answer = listExporters(message, track);
+  }
+  return answer.isKnown ? answer : getOwnProperty(message, track, name);
+}
+
+Answer setProperty(ComponentMessage message, Track track, PropertyName name) {
+  if (name.propertyClass == 'meta') {
+    const Answer answer = askMetaData(track, noSuchProperty, [&](KMMetaDataContext metaData) {
+      return KMSetMetaDataPropertyWithMessage('meta', name.property, message, metaData);
+    });
+    if (answer.isKnown) return answer;
+  }
+  PropertyInfo info{};
+  OSErr error = KMGetTrackPropertyInfo_Internal(track, name.propertyClass, name.property, &info.type, nullptr,
+                                                &info.flags, false);
+  if (error != noErr) return unless(error, noSuchProperty);
+  if (!(info.flags & propertyIsWritable)) return {true, propertyIsReadOnly};
+  alignas(std::max_align_t) std::array<std::byte, 512> value;
+  std::uint32_t size = 0;
+  error = GetNamedComponentMessageParameter(message, 0, 'data', info.type, value.size(), value.data(),
+                                            nullptr, &size, 0);
+  if (error != noErr) return unless(error, noSuchProperty);
+  error = KMSetTrackProperty(track, name.propertyClass, name.property, size, value.data());
+  // The message gave a reference of its own, and the track has taken what it needs.
+  if (info.flags & propertyIsObject) MRRelease(*reinterpret_cast<MRTypeRef*>(value.data()));
+  return unless(error, noSuchProperty);
+}
+
+Answer answerMessage(ComponentMessage message, OSType messageClass, OSType id, Track track) {
+  if (messageClass == 'cmd ') {
+    return askMetaData(track, unknownCommand, [&](KMMetaDataContext metaData) {
+      return KMDoMetaDataCommandWithMessage(id, message, metaData);
+    });
+  }
+  if (messageClass != 'prop') return unknown;
+  PropertyName name{};
+  const OSErr error = getParameter(message, 'pspc', 'pspc', &name);
+  if (error != noErr) return {true, error};
+  if (id == 'get ') return getProperty(message, track, name);
+  if (id == 'set ') return setProperty(message, track, name);
+  return {true, unknownCommand};
+}
+
+}  // namespace
+
+void KMTrackDispatchComponentMessage(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
+                                     Word refCon) {
+  const auto track = refCon.to<Track>();
+  const Answer answer = answerMessage(message, messageClass, id, track);
+  if (answer.isKnown) {
+    ReplyComponentMessage(message, 0, answer.status);
+  } else if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
+    SendComponentMessage(handler, message, 0, nullptr, 0);
+  }
+}
