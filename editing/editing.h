@@ -1,6 +1,8 @@
-// What other subsystems call of the editing of movies.
+// What other subsystems call of the editing of movies. The calls that clients have too are described in
+// kinemo/editing.h.
 #pragma once
 
+#include "kinemo/editing.h"
 #include "movie/records.h"
 
 // The track's classic dimensions: a movie in another aperture mode goes back to that one. The result, which
@@ -18,6 +20,8 @@ OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, 
 // The movie's duration is that of its longest track.
 void AdjustMovieDuration_priv(Movie movie);
 
+OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue mediaTime,
+                                TimeValue mediaDuration, Fixed mediaRate);
 // Puts time in which nothing plays into the track.
 OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
 // What follows every change of a track's edits.

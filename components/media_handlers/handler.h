@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "data.h"
+#include "display.h"
 #include "host/components.h"
 #include "kinemo/media_handlers.h"
 #include "samples.h"
@@ -28,6 +29,15 @@ struct Store {
 struct MediaKind {
   OSType type;
   std::span<const OSType> characteristics;
+  // Makes a picture of a sample; NULL for media that are not seen.
+  OSErr (*render)(MediaHandler* handler, const ShownSample& shown, Picture* picture) = nullptr;
+};
+
+// The characters of a text that are marked, in the sample that is shown at a time.
+struct TextMark {
+  TimeValue time = -1;
+  std::int16_t first = -1, end = -1;
+  RGBColor color{};
 };
 
 struct MediaHandler {
@@ -35,6 +45,8 @@ struct MediaHandler {
   Media media = nullptr;
   std::shared_ptr<Store> store = std::make_shared<Store>();
   KMAtomContainer properties = nullptr;
+  Display display;
+  TextMark mark;
 
   // Settings that are stored with the media, whatever its kind makes of them.
   std::int32_t graphicsMode = 0;
@@ -59,9 +71,12 @@ void store(Value* output, Source value) {
 // The operations that all kinds answer, by subject.
 using Operations = std::span<const ComponentOperation>;
 extern const Operations mediaOperations;    // the media and its movie
+extern const Operations displayOperations;  // where it is seen, and drawing
 extern const Operations dataOperations;     // data references, data handlers, chunks
 extern const Operations findingOperations;  // samples by number and time
 extern const Operations addingOperations;   // samples that come in
 extern const Operations readingOperations;  // samples that go out
 extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
+// What text has besides.
+extern const Operations textOperations;

@@ -11,6 +11,7 @@ void Store::samplesChanged() {
   for (Media each : media) {
     SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
+    if (MediaHandler* handler = mediaHandler(GetMediaHandler(each))) handler->display.renderAgain();
   }
 }
 
@@ -35,11 +36,22 @@ OSErr initialize(MediaHandler* handler, Media media, Handle dataRef, OSType type
 
 OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* record) {
   handler->samples().setTimeScale(record->mediaTimeScale);
+  Display& display = handler->display;
+  display.track = record->track;
+  display.movieScale = record->movieTimeScale;
+  display.mediaScale = record->mediaTimeScale;
+  display.rate = record->rate;
+  display.matrix = record->matrix;
+  display.port = record->port;
+  display.device = record->gdevice;
+  display.drawAgain();
   return handler->data().allWereResolved() ? OSErr{noErr} : dataNotFound;
 }
 
 OSErr mediaTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
   handler->samples().setTimeScale(scale);
+  handler->display.mediaScale = scale;
+  handler->display.lookAgain();
   return noErr;
 }
 
@@ -82,12 +94,6 @@ OSErr setProperties(MediaHandler* handler, KMAtomContainer properties) {
   return noErr;
 }
 
-OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* color) {
-  handler->graphicsMode = mode;
-  if (color) handler->opColor = *color;
-  return noErr;
-}
-
 OSErr getGraphicsMode(MediaHandler* handler, std::int32_t* mode, RGBColor* color) {
   store(mode, handler->graphicsMode);
   store(color, handler->opColor);
@@ -121,16 +127,6 @@ OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInst
 
 // --- What the movie does
 
-OSErr task(MediaHandler*, Word, std::uint32_t* did, TimeValue, const TimeRecord*) {
-  store(did, 0);
-  return noErr;
-}
-
-OSErr clipChanged(MediaHandler*, RgnHandle, bool* keepsRegion) {
-  store(keepsRegion, false);
-  return noErr;
-}
-
 OSErr getStatus(MediaHandler*, std::int32_t* status) {
   store(status, 0);
   return noErr;
@@ -141,26 +137,14 @@ ComponentResult hear(ComponentCallBlock*, Word) { return noErr; }
 
 constexpr ComponentOperation operations[] = {
     {MediaHandlerInitSelector, receiveCall<initialize>},
-    {MediaMoviesTaskSelector, receiveCall<task>},
     {MediaPreRollSelector, hear},
-    {MediaUpdateMovieSelector, hear},
-    {MediaEnableSelector, hear},
-    {MediaTimeChangedSelector, hear},
-    {MediaRateChangedSelector, hear},
     {MediaSetVolumeSelector, hear},
     {MediaLoadIntoRamCompleteSelector, hear},
-    {MediaDimensionChangedSelector, hear},
-    {MediaClipChangedSelector, receiveCall<clipChanged>},
-    {MediaMatrixChangedSelector, hear},
-    {MediaGWorldChangedSelector, hear},
     {MediaMediaTimeScaleChangedSelector, receiveCall<mediaTimeScaleChanged>},
-    {MediaTrackEditedAtTimeSelector, hear},
     {MediaGetMovieCompleteSelector, receiveCall<movieIsComplete>},
     {MediaGetStatusSelector, receiveCall<getStatus>},
-    {MediaMovieTimeScaleChangedSelector, hear},
     {MediaCompareForCopySelector, receiveCall<compareForCopy>},
     {MediaCopySettingsFromComponentSelector, receiveCall<copySettings>},
-    {MediaSetActiveSegmentSelector, hear},
     {MediaMovieDataRefChangedSelector, hear},
     {MediaSetMatteReferenceSelector, hear},
     {MediaPreRollCompleteSelector, hear},
@@ -173,8 +157,6 @@ constexpr ComponentOperation operations[] = {
     {MediaSetSoundLocalizationSelector, hear},
     {MediaSetPrivateInfoSelector, hear},
     {MediaCloneMediaSelector, receiveCall<cloneMedia>},
-    {MediaSetIdleManagerSelector, hear},
-    {MediaSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
     {MediaGetGraphicsModeSelector, receiveCall<getGraphicsMode>},
     {MediaSetSoundBalanceSelector, receiveCall<setSoundBalance>},
     {MediaGetSoundBalanceSelector, receiveCall<getSoundBalance>},

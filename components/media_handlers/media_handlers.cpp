@@ -8,6 +8,7 @@
 #include "handler.h"
 #include "host/memory.h"
 #include "kinemo/media.h"
+#include "render.h"
 #include "storing.h"
 
 namespace {
@@ -17,9 +18,9 @@ constexpr OSType soundCharacteristics[] = {'ears', 'sndi'};
 constexpr OSType textCharacteristics[] = {'eyes', 'text'};
 constexpr MediaKind kinds[] = {
     {'gnrc', {}},
-    {'vide', videoCharacteristics},
+    {'vide', videoCharacteristics, renderVideo},
     {'soun', soundCharacteristics},
-    {'text', textCharacteristics},
+    {'text', textCharacteristics, renderText},
 };
 
 // Every open handler, for those that share their samples with another one's.
@@ -53,10 +54,11 @@ constexpr ComponentOperation lifeOperations[] = {
     {closeComponentSelector, receiveCall<close>},
 };
 
-std::vector<ComponentOperation> allOperations() {
+std::vector<ComponentOperation> allOperations(Operations ofKind) {
   std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
-  for (Operations table : {Operations{lifeOperations}, mediaOperations, dataOperations, findingOperations,
-                           addingOperations, readingOperations, stateCacheOperations, timeTableOperations}) {
+  for (Operations table :
+       {ofKind, Operations{lifeOperations}, mediaOperations, displayOperations, dataOperations,
+        findingOperations, addingOperations, readingOperations, stateCacheOperations, timeTableOperations}) {
     all.insert(all.end(), table.begin(), table.end());
   }
   return all;
@@ -71,7 +73,8 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 }
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  static const std::vector<ComponentOperation> operations = allOperations();
+  static const std::vector<ComponentOperation> operations = allOperations({}),
+                                               ofText = allOperations(textOperations);
   static const std::array registrations{
       ComponentRegistration{
           {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},
@@ -80,7 +83,7 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
       ComponentRegistration{
           {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", operations, {}},
       ComponentRegistration{
-          {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", operations, {}},
+          {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", ofText, {}},
   };
   *count = registrations.size();
   return registrations.data();

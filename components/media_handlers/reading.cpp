@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
+#include "render.h"
 
 namespace {
 
@@ -304,3 +305,20 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 constinit const Operations readingOperations = operations;
+
+OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data) {
+  Run run;
+  OSErr error = handler->samples().find(number, &run);
+  if (error) return error;
+  const std::int64_t size = run.sizePerSample(), offset = run.offset();
+  if (size < 0 || size > INT32_MAX) return paramErr;
+  SampleDescriptionHandle copy = nullptr;
+  error = KMSampleTableCopySampleDescription(handler->samples().table(), run.entry->descriptionID, nullptr,
+                                             &copy);
+  if (error) return error;
+  *description = reinterpret_cast<Handle>(copy);
+  *data = QRMemNewHandle(static_cast<Size>(size), &error);
+  if (error) return error;
+  const HandleLock lock(*data);
+  return handler->data().read((*copy)->dataRefIndex, offset, **data, static_cast<std::uint32_t>(size));
+}

@@ -282,6 +282,12 @@ TEST(Space, LeavesThePortAsItWas) {
       [&] { CheckCoverage_priv(movie, -1); },
       [&] { DoCoverProcs_priv(movie); },
       [&] { SetMovieCompositeBufferFlags(movie, 1); },
+      [&] { MoviesTask(movie, 0); },
+      [&] { TaskMovie(movie, movieTaskMustDraw, nullptr); },
+      [&] { SetMovieActive(movie, false); },
+      [&] { SetMovieActive(movie, true); },
+      [&] { TaskMovie(movie, movieTaskCheckPortOrigin, nullptr); },
+      [&] { PrerollMovie(movie, 0, 0); },
   };
   // A clip that is no rectangle.
   const Rect left{0, 0, 30, 30}, right{10, 20, 60, 60};

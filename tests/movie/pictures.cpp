@@ -49,6 +49,30 @@ OSErr worldChanged(Scene* scene, CGrafPtr port, GDHandle) {
   scene->port = port;
   return noErr;
 }
+OSErr task(Scene* scene, std::uint32_t flags, std::uint32_t* did, TimeValue time, const TimeRecord*) {
+  *did = scene->task ? scene->task(flags, time) : 0;
+  return noErr;
+}
+OSErr note(Scene* scene, const char* word) {
+  if (scene->log)
+    *scene->log +=
+        std::string(word) + static_cast<char>('a' + GetTrackID(GetMediaTrack(scene->media)) - 1) + ' ';
+  return noErr;
+}
+OSErr doIdleActions(Scene* scene) { return note(scene, "idle-"); }
+OSErr setScreenLock(Scene* scene, bool locked) { return note(scene, locked ? "locked-" : "unlocked-"); }
+OSErr matrixChanged(Scene* scene, const MatrixRecord*) { return note(scene, "matrix-"); }
+OSErr clipChanged(Scene* scene, RgnHandle, bool*) { return note(scene, "clip-"); }
+OSErr preroll(Scene* scene, TimeValue, Fixed) {
+  note(scene, "preroll-");
+  return scene->prerollError;
+}
+OSErr prerollComplete(Scene* scene) { return note(scene, "prerolled-"); }
+OSErr enable(Scene* scene, bool enabled) { return note(scene, enabled ? "enable-" : "disable-"); }
+OSErr hasCharacteristic(Scene*, OSType characteristic, bool* has) {
+  *has = characteristic == 'eyes';
+  return noErr;
+}
 OSErr setProperty(Scene* scene, OSType, OSType property, std::uint32_t, const OSType* value) {
   if (property == 'apmd') scene->apertureMode = *value;
   return noErr;
@@ -64,6 +88,15 @@ constexpr ComponentOperation operations[] = {
     {MediaGetSrcSpatialRgnSelector, receiveCall<spatialRgn>},
     {MediaGetMediaMatrixSelector, receiveCall<mediaMatrix>},
     {MediaGWorldChangedSelector, receiveCall<worldChanged>},
+    {MediaMoviesTaskSelector, receiveCall<task>},
+    {MediaDoIdleActionsSelector, receiveCall<doIdleActions>},
+    {MediaSetScreenLockSelector, receiveCall<setScreenLock>},
+    {MediaMatrixChangedSelector, receiveCall<matrixChanged>},
+    {MediaClipChangedSelector, receiveCall<clipChanged>},
+    {MediaPreRollSelector, receiveCall<preroll>},
+    {MediaPreRollCompleteSelector, receiveCall<prerollComplete>},
+    {MediaEnableSelector, receiveCall<enable>},
+    {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
     {KMSetComponentPropertySelector, receiveCall<setProperty>},
 };
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -20,6 +21,11 @@ struct Scene {
   std::uint32_t matrixSeed = 0;  // 0: it has no matrix
   MatrixRecord matrix = identityMatrix;
   bool asksBack = false;  // for the movie's box, while it is asked
+
+  // Its turns: gets the flags and the movie time, and answers MediaTaskResult. None: it does nothing.
+  std::function<std::uint32_t(std::uint32_t flags, TimeValue time)> task;
+  std::string* log = nullptr;  // what else it was told, a word each
+  OSErr prerollError = noErr;
 
   int questions = 0;  // how often it was asked whether it is opaque
   int places = 0;     // how often it was told where to draw

@@ -1,0 +1,202 @@
+#include "display.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "handler.h"
+#include "host/grevel/transfer.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/coverage.h"
+#include "kinemo/idle_managers.h"
+#include "kinemo/layers.h"
+#include "kinemo/matrices.h"
+#include "kinemo/movie_tasking.h"
+#include "kinemo/tracks.h"
+
+void Display::lookAgain() {
+  if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
+}
+
+ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
+  const Display& display = handler->display;
+  TimeValue start = 0, duration = 0, mediaStart = 0;
+  Fixed rate = 0;
+  const std::int32_t edit = GetTrackEditIndex(display.track, time);
+  if (GetTrackEditInfo(display.track, edit, &start, &duration, &mediaStart, nullptr, &rate) != noErr) {
+    return {0, time, INT64_MAX};
+  }
+  ShownSample shown{0, start, TimeValue64{start} + duration};
+  const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, display.track);
+  STSampleInfo info{};
+  TimeValue64 appears = 0, stays = 0;
+  if (mediaTime < 0 || STContextDisplayTimeToSampleNum(handler->samples().search(), &mediaTime, &info,
+                                                       &appears, &stays) != noErr) {
+    return shown;
+  }
+  // What the edit shows of the sample. Where times do not divide, it ends with the first moment behind it.
+  const double speed = (rate == 0 ? 1.0 : rate / 65536.0) * display.mediaScale / display.movieScale;
+  const auto inTrack = [&](TimeValue64 at) {
+    return start + static_cast<TimeValue64>(std::ceil(static_cast<double>(at - mediaStart) / speed - 1e-6));
+  };
+  shown.number = info.sampleNum;
+  shown.start = std::max(shown.start, inTrack(appears));
+  shown.end = std::clamp(inTrack(appears + stays), TimeValue64{time} + 1, shown.end);
+  return shown;
+}
+
+namespace {
+
+bool mixes(const MediaHandler& handler) {
+  return handler.graphicsMode == blendMode || handler.graphicsMode == transparentMode;
+}
+
+// When the picture changes, unless something else happens.
+void waitForChange(const Display& display, const ShownSample& shown, TimeValue time) {
+  if (!display.idleManager) return;
+  if (display.rate == 0 || shown.end == INT64_MAX) {
+    KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+    return;
+  }
+  const TimeValue64 left = display.rate > 0 ? shown.end - time : time - shown.start + 1;
+  const double wait = static_cast<double>(std::max<TimeValue64>(left, 0)) * 65536 /
+                      std::abs(static_cast<double>(display.rate));
+  constexpr double longest = INT32_MAX;
+  KMIdleManagerSetNextIdleTimeDelta(display.idleManager, static_cast<TimeValue>(std::min(wait, longest)),
+                                    display.movieScale);
+}
+
+bool draw(MediaHandler* handler) {
+  const Display& display = handler->display;
+  if (!display.picture.world() || !display.port) return false;
+  Placement place{display.port,
+                  display.device,
+                  identityMatrix,
+                  display.clip.get(),
+                  static_cast<std::int16_t>(handler->graphicsMode),
+                  handler->opColor};
+  const Rect picture = display.picture.bounds();
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(display.track, &width, &height);
+  const Rect track{0, 0, static_cast<std::int16_t>(height >> 16), static_cast<std::int16_t>(width >> 16)};
+  RectMatrix(&place.matrix, &picture, &track);
+  ConcatMatrix(&display.matrix, &place.matrix);
+  return display.picture.draw(place) == noErr;
+}
+
+OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
+           const TimeRecord*) {
+  store(did, 0);
+  Display& display = handler->display;
+  if (!handler->kind->render || !display.track) {
+    if (display.idleManager) KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+    return noErr;
+  }
+  if (flags & movieTaskScreenLocked) return noErr;
+  // At its end a movie still shows its last picture.
+  const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
+  const bool isNew = display.isStale || shown.number != display.sample;
+  if (flags & mediaTaskPreflight) {
+    if (isNew && shown.number != 0) store(did, mediaTaskNeedsDraw);
+    return noErr;
+  }
+  waitForChange(display, shown, time);
+  if (!isNew && !(flags & mediaTaskMustDraw)) return noErr;
+  if (shown.number != display.sample) {
+    display.sample = shown.number;
+    display.picture.clear();
+    if (shown.number != 0 && handler->kind->render(handler, shown, &display.picture) != noErr) {
+      display.picture.clear();
+    }
+  }
+  display.isStale = false;
+  if (draw(handler)) store(did, mediaTaskDrew);
+  return noErr;
+}
+
+// --- What the movie tells
+
+OSErr worldChanged(MediaHandler* handler, CGrafPtr port, GDHandle device) {
+  handler->display.port = port;
+  handler->display.device = device;
+  handler->display.drawAgain();
+  return noErr;
+}
+
+OSErr matrixChanged(MediaHandler* handler, const MatrixRecord* matrix) {
+  handler->display.matrix = *matrix;
+  handler->display.drawAgain();
+  return noErr;
+}
+
+OSErr clipChanged(MediaHandler* handler, RgnHandle region, bool* keepsRegion) {
+  handler->display.clip.reset(region);
+  store(keepsRegion, region != nullptr);
+  handler->display.drawAgain();
+  return noErr;
+}
+
+OSErr dimensionChanged(MediaHandler* handler, Fixed, Fixed) {
+  handler->display.renderAgain();
+  return noErr;
+}
+
+OSErr rateChanged(MediaHandler* handler, Fixed rate) {
+  handler->display.rate = rate;
+  handler->display.lookAgain();
+  return noErr;
+}
+
+OSErr movieTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
+  handler->display.movieScale = scale;
+  handler->display.lookAgain();
+  return noErr;
+}
+
+OSErr setIdleManager(MediaHandler* handler, KMIdleManager manager) {
+  handler->display.idleManager = manager;
+  return noErr;
+}
+
+ComponentResult lookAgain(ComponentCallBlock*, Word handler) {
+  handler.to<MediaHandler*>()->display.lookAgain();
+  return noErr;
+}
+ComponentResult drawAgain(ComponentCallBlock*, Word handler) {
+  handler.to<MediaHandler*>()->display.drawAgain();
+  return noErr;
+}
+
+OSErr isTrackOpaque(MediaHandler* handler, std::uint8_t* answer) {
+  *answer = !mixes(*handler);
+  return noErr;
+}
+
+OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* color) {
+  handler->graphicsMode = mode;
+  if (color) handler->opColor = *color;
+  if (handler->display.track) TrackCompositingChanged(handler->display.track);
+  handler->display.drawAgain();
+  return noErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {MediaMoviesTaskSelector, receiveCall<task>},
+    {MediaUpdateMovieSelector, drawAgain},
+    {MediaEnableSelector, drawAgain},
+    {MediaTimeChangedSelector, lookAgain},
+    {MediaRateChangedSelector, receiveCall<rateChanged>},
+    {MediaDimensionChangedSelector, receiveCall<dimensionChanged>},
+    {MediaClipChangedSelector, receiveCall<clipChanged>},
+    {MediaMatrixChangedSelector, receiveCall<matrixChanged>},
+    {MediaGWorldChangedSelector, receiveCall<worldChanged>},
+    {MediaTrackEditedAtTimeSelector, lookAgain},
+    {MediaMovieTimeScaleChangedSelector, receiveCall<movieTimeScaleChanged>},
+    {MediaSetActiveSegmentSelector, lookAgain},
+    {MediaIsTrackOpaqueSelector, receiveCall<isTrackOpaque>},
+    {MediaSetIdleManagerSelector, receiveCall<setIdleManager>},
+    {MediaSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
+};
+
+}  // namespace
+
+constinit const Operations displayOperations = operations;

@@ -1,0 +1,45 @@
+// What a media shows, and where. Its movie tells it where it is; movie tasking lets it draw.
+#pragma once
+
+#include "host/components.h"
+#include "kinemo/types.h"
+#include "movie/owned_rgn.h"
+#include "picture.h"
+
+struct MediaHandler;
+
+struct Display {
+  // As the movie told it last.
+  Track track = nullptr;
+  TimeScale movieScale = 600, mediaScale = 600;
+  Fixed rate = 0;
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
+  MatrixRecord matrix = identityMatrix;
+  OwnedRgn clip;
+  KMIdleManager idleManager = nullptr;
+
+  Picture picture;          // of the sample that is shown
+  std::int64_t sample = 0;  // its number; 0: none
+  bool isStale = true;      // it must be drawn again, wherever it is
+
+  // Something has changed: the media wants its next turn at once.
+  void lookAgain();
+  void drawAgain() {
+    isStale = true;
+    lookAgain();
+  }
+  // The sample itself looks otherwise now.
+  void renderAgain() {
+    sample = 0;
+    drawAgain();
+  }
+};
+
+// A sample and how long the track shows it.
+struct ShownSample {
+  std::int64_t number = 0;         // 0: nothing is shown
+  TimeValue64 start = 0, end = 0;  // in the movie's time
+};
+// What an edit of the track shows of a stretch of the media.
+ShownSample shownSampleAt(MediaHandler* handler, TimeValue time);

@@ -1,0 +1,38 @@
+// A picture of 32-bit pixels, and bringing it to where a track is.
+#pragma once
+
+#include <cstdint>
+
+#include "host/grevel/worlds.h"
+#include "host/matrix.h"
+
+// Where a picture goes, and how it mixes with what is there.
+struct Placement {
+  CGrafPtr port;
+  GDHandle device;
+  MatrixRecord matrix;  // from the picture's own pixels to the port
+  RgnHandle clip;       // NULL: no limit
+  std::int16_t mode;
+  RGBColor color;  // left out in transparent mode; the share of the picture in blend mode
+};
+
+class Picture {
+ public:
+  Picture() = default;
+  ~Picture() { clear(); }
+  Picture(const Picture&) = delete;
+  Picture& operator=(const Picture&) = delete;
+
+  // New pixels; what they are is not known yet.
+  OSErr create(std::int16_t width, std::int16_t height);
+  void clear();
+
+  GWorldPtr world() const { return world_; }
+  Rect bounds() const;
+  std::uint8_t* row(std::int32_t index) const;  // for as long as the pixels are locked
+
+  OSErr draw(const Placement& place) const;
+
+ private:
+  GWorldPtr world_ = nullptr;
+};

@@ -1,0 +1,148 @@
+// What movies show on the screen: tracks of the video handler, drawn by movie tasking.
+#include <functional>
+
+#include "host/clock.h"
+#include "host/grevel.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/owned_rgn.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+OwnedRgn region(const Rect& rect) {
+  OwnedRgn made(NewRgn());
+  RectRgn(made.get(), &rect);
+  return made;
+}
+
+void setMode(const MemoryTrack& track, std::int16_t mode, const RGBColor& color) {
+  MediaSetGraphicsMode(GetMediaHandler(track.media), mode, &color);
+}
+
+}  // namespace
+
+TEST(Drawing, PutsTracksTogether) {
+  struct Case {
+    const char* name;
+    std::function<void(Movie, const MemoryTrack& back, const MemoryTrack& front)> change;
+    const char* expected;
+  };
+  const Case cases[] = {
+      {"overlapping", [](Movie, const auto&, const auto&) {},
+       "rrrr....\n"
+       "rrrr....\n"
+       "rrggbb..\n"
+       "rrggbb..\n"
+       "..ggbb..\n"
+       "..ggbb..\n"},
+      {"transparent", [](Movie, const auto&, const auto& front) { setMode(front, transparentMode, green); },
+       "rrrr....\n"
+       "rrrr....\n"
+       "rrrrbb..\n"
+       "rrrrbb..\n"
+       "....bb..\n"
+       "....bb..\n"},
+      {"blended",
+       [](Movie, const auto&, const auto& front) {
+         setMode(front, blendMode, {0x8000, 0x8000, 0x8000});
+       },
+       "rrrr....\n"
+       "rrrr....\n"
+       "rr????..\n"
+       "rr????..\n"
+       "..????..\n"
+       "..????..\n"},
+      {"clipped track",
+       [](Movie, const auto&, const auto& front) {
+         SetTrackClipRgn(front, region({0, 1, 3, 4}).get());
+       },
+       "rrrr....\n"
+       "rrrr....\n"
+       "rrrgbb..\n"
+       "rrrgbb..\n"
+       "...gbb..\n"
+       "........\n"},
+      {"clipped movie and display",
+       [](Movie movie, const auto&, const auto&) {
+         SetMovieClipRgn(movie, region({1, 0, 6, 8}).get());
+         SetMovieDisplayClipRgn(movie, region({0, 0, 6, 5}).get());
+       },
+       "........\n"
+       "rrrr....\n"
+       "rrggb...\n"
+       "rrggb...\n"
+       "..ggb...\n"
+       "..ggb...\n"},
+      {"turned",
+       [](Movie, const auto&, const auto& front) {
+         MatrixRecord matrix = identityMatrix;
+         RotateMatrix(&matrix, 90 << 16, 0, 0);
+         TranslateMatrix(&matrix, 6 << 16, 2 << 16);
+         SetTrackMatrix(front, &matrix);
+       },
+       "rrrr....\n"
+       "rrrr....\n"
+       "rrgggg..\n"
+       "rrgggg..\n"
+       "..bbbb..\n"
+       "..bbbb..\n"},
+      {"the whole movie larger and moved",
+       [](Movie movie, const auto&, const auto& front) {
+         SetTrackLayer(front, 1);
+         const Rect box{0, 2, 6, 8};
+         SetMovieBox(movie, &box);
+       },
+       "..rrrr..\n"
+       "..rrrr..\n"
+       "..rrrrbb\n"
+       "..rrrrbb\n"
+       "....ggbb\n"
+       "....ggbb\n"},
+  };
+  for (const Case& c : cases) {
+    const PictureMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 4, 4}), front(movie, 'vide', {2, 2, 6, 6}, -1);
+    back.add(std::vector{red}, 100);
+    front.add({green, blue}, 100);
+    c.change(movie, back, front);
+    MoviesTask(movie, 0);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 8, 6), c.expected) << c.name;
+    const Rect all{0, 0, 20, 20};
+    SetPort(movie.port);
+    EraseRect(&all);
+  }
+}
+
+TEST(Drawing, FollowsTheTime) {
+  StoppedClock clock;
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  for (const RGBColor& color : {red, green, blue}) track.add(std::vector{color}, 300);
+  StartMovie(movie);
+  std::string seen;
+  TimeValue wait = 0;
+  int passes = 0;
+  for (; !IsMovieDone(movie) && passes < 20; ++passes) {
+    MoviesTask(movie, 0);
+    seen += screen(movie.port, 1, 1)[0];
+    KMGetTimeUntilNextTask(&wait, 1000);
+    clock.advance(std::max(wait, 1) / 1000.0);
+  }
+  MoviesTask(movie, 0);
+  seen += screen(movie.port, 1, 1)[0];
+  seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+  EXPECT_EQ(seen, "rgb");
+  EXPECT_LT(passes, 10) << "it is served when the picture changes, and not much oftener";
+  StopMovie(movie);
+  SetMovieTimeValue(movie, 310);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 1, 1), "g\n");
+  SetMovieRate(movie, -normalSpeed);
+  MoviesTask(movie, 0);
+  clock.advance(0.1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
+}

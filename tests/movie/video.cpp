@@ -1,0 +1,73 @@
+#include "tests/movie/video.h"
+
+#include "host/grevel/simulatedscreen.h"
+#include "movie/port_state.h"
+
+namespace {
+
+Handle memoryReference(Handle data) {
+  Handle reference = nullptr;
+  QRMemPtrToHand(&data, &reference, sizeof data);
+  return reference;
+}
+
+}  // namespace
+
+MemoryTrack::MemoryTrack(Movie movie, OSType type, const Rect& rect, std::int16_t layer)
+    : track(NewMovieTrack(movie, (rect.right - rect.left) << 16, (rect.bottom - rect.top) << 16, 0)),
+      data_(QRMemNewHandle(0)) {
+  const OwnedHandle reference(memoryReference(data_));
+  media = NewTrackMedia(track, type, GetMovieTimeScale(movie), reference, 'hndl');
+  EXPECT_NE(media, nullptr) << GetMoviesError();
+  MatrixRecord matrix = identityMatrix;
+  TranslateMatrix(&matrix, rect.left * 0x10000, rect.top * 0x10000);
+  SetTrackMatrix(track, &matrix);
+  SetTrackLayer(track, layer);
+}
+
+void MemoryTrack::add(Handle description, const std::string& data, TimeValue duration) const {
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  TimeValue64 time = 0;
+  ASSERT_EQ(AddMediaSample2(media, data.data(), static_cast<Size>(data.size()), duration, 0,
+                            reinterpret_cast<SampleDescriptionHandle>(description), 1, 0, &time),
+            noErr);
+  ASSERT_EQ(EndMediaEdits(media), noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(track, -1, static_cast<TimeValue>(time), duration, 0x10000), noErr);
+}
+
+void MemoryTrack::add(const std::vector<RGBColor>& colors, TimeValue duration) const {
+  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
+  ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
+  image.size = sizeof image;
+  image.codec = 'raw ';
+  image.width = static_cast<std::int16_t>(colors.size());
+  image.height = 1;
+  image.depth = 32;
+  std::string pixels;
+  for (const RGBColor& c : colors) {
+    for (const int channel : {0, c.red >> 8, c.green >> 8, c.blue >> 8}) pixels += static_cast<char>(channel);
+  }
+  add(description, pixels, duration);
+}
+
+std::string screen(CGrafPtr port, int width, int height, int step) {
+  const SavedWorld saved;
+  SetGWorld(port, nullptr);
+  std::string all;
+  for (int v = 0; v < height; v += step) {
+    for (int h = 0; h < width; h += step) {
+      Point point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+      LocalToGlobal(&point);
+      RGBColor color;
+      GetPixel(*(*GetMainDevice())->pixMap, point.h, point.v, &color);
+      all += color == white   ? '.'
+             : color == black ? 'k'
+             : color == red   ? 'r'
+             : color == green ? 'g'
+             : color == blue  ? 'b'
+                              : '?';
+    }
+    all += '\n';
+  }
+  return all;
+}
