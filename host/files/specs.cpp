@@ -94,7 +94,7 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
   const std::string parent = itemPath(folder);
   if (parent.empty() || (!name && length)) return paramErr;
   std::string last;
-  if (const OSErr error = linuxName(length, name, &last)) return error;
+  const OSErr error = linuxName(length, name, &last);  // a cut name may be one that no item can have
   const std::int32_t number = numberInName(last);
   const auto sameName = [&](const std::string& candidate) {
     HFSUniStr255 text;
@@ -102,5 +102,5 @@ OSErr pathInFolder(const FSRef& folder, std::size_t length, const UniChar* name,
     return std::u16string_view(text.unicode, text.length) == std::u16string_view(name, length);
   };
   if (findByNumber(parent, number, sameName, path)) return noErr;
-  return canonicalPath(joinPath(parent, last), path);
+  return error ? error : canonicalPath(joinPath(parent, last), path);
 }

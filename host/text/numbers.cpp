@@ -65,9 +65,10 @@ bool scanDecimal(const char* text, Size length, double* number, Size* used) {
 void printDecimal(double number, int fractionDigits, unsigned char* text) {
   char buffer[255];
   char* const end = buffer + sizeof buffer;
-  if (number == 0) number = 0;  // without the sign that a zero may have
   auto result =
       std::to_chars(buffer, end, number, std::chars_format::fixed, std::clamp(fractionDigits, 0, 100));
   if (result.ec != std::errc()) result = std::to_chars(buffer, end, number, std::chars_format::scientific);
-  store(buffer, result.ptr, text);
+  // A zero has no sign, not even one that was rounded to it.
+  const bool isZero = std::string_view(buffer, result.ptr).find_first_not_of("-0.") == std::string_view::npos;
+  store(buffer + (isZero && *buffer == '-'), result.ptr, text);
 }

@@ -110,6 +110,7 @@ TEST(Naming, LongAndOddNamesAreFoundAgain) {
       {"\xE6\x98\xA0\xE7\x94\xBB.mov", "", u"\u6620\u753B.mov"},
       {std::string(200, 'a') + ".mov", "", std::u16string(200, 'a') + u".mov"},
       {"broken \xFF.mov", "", u""},
+      {std::string(100, '\xFF') + ".mov", "", u""},
       {"take #2.mov", "take #2.mov", u"take #2.mov"},
   };
   const fs::path folder = scratchFolder() / "names";

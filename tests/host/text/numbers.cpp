@@ -80,6 +80,8 @@ TEST(Numbers, DecimalsAreReadAndPrintedTheSameInEveryLocale) {
   EXPECT_EQ(plain(text), "-3.00");
   printDecimal(-0.0, 0, text);
   EXPECT_EQ(plain(text), "0");
+  printDecimal(-0.004, 2, text);
+  EXPECT_EQ(plain(text), "0.00");
   printDecimal(1e300, 2, text);
   EXPECT_EQ(plain(text), "1e+300");
 }
