@@ -147,8 +147,9 @@ MRBundleRef MRBundleFind(MRStringRef identifier) {
   if (known != found->end()) return *known;
   std::error_code error;
   std::set<fs::path> folders;
-  for (const auto& entry : fs::directory_iterator(hostRoot() / "System/Library/Frameworks", error)) {
-    folders.insert(entry.path());
+  for (fs::directory_iterator each(hostRoot() / "System/Library/Frameworks", error), end;
+       !error && each != end; each.increment(error)) {
+    folders.insert(each->path());
   }
   for (const fs::path& folder : folders) {
     Owned<MRBundleRef> bundle(createBundle(nullptr, folder));
