@@ -1,0 +1,123 @@
+#include "dataobjects/data_object_classes.h"
+
+#include <cstring>
+#include <mutex>
+#include <new>
+
+#include "host/mirel/mirel.h"
+
+namespace {
+
+std::recursive_mutex registry;  // guards the list, and the holds and state of all classes
+KMDataObjectClassRecord* classes = nullptr;
+
+// The library's own classes come first; while they are registered, their calls come here again.
+void initialise() {
+  static bool isDone = false;
+  std::lock_guard hold(registry);
+  if (isDone) return;
+  isDone = true;
+  registerFixedSizeClasses();
+}
+
+KMDataObjectClassRecord* find(OSType id) {
+  for (KMDataObjectClassRecord* c = classes; c; c = c->next) {
+    if (c->id == id) return c;
+  }
+  return nullptr;
+}
+
+bool isLive(const KMDataObjectClassRecord* c) {
+  for (; c; c = c->superclass) {
+    if (c->isDead) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+KMDataObjectClassRecord* holdLiveClass(OSType id) {
+  initialise();
+  std::lock_guard hold(registry);
+  KMDataObjectClassRecord* found = find(id);
+  return found && holdIfLive(found) ? found : nullptr;
+}
+
+bool holdIfLive(KMDataObjectClassRecord* c) {
+  std::lock_guard hold(registry);
+  if (!isLive(c)) return false;
+  ++c->holds;
+  return true;
+}
+
+void letGoOfClass(KMDataObjectClassRecord* c) {
+  std::lock_guard hold(registry);
+  while (c && --c->holds == 0) {
+    KMDataObjectClassRecord* superclass = c->superclass;
+    MRAllocatorRef allocator = c->allocator;
+    c->self = Word();
+    MRAllocatorDeallocate(allocator, c);
+    MRRelease(allocator);
+    c = superclass;
+  }
+}
+
+OSErr KMDataObjectRegisterClass(KMDataObjectClass* result, MRAllocatorRef allocator, OSType superclassID,
+                                OSType id, const char* name, std::uint32_t nameLength, std::uint32_t flags,
+                                const KMDataObjectClassCallbacks* callbacks, Word refCon) {
+  if (!result || !id || !callbacks || !callbacks->instanceSize) return paramErr;
+  initialise();
+  std::lock_guard hold(registry);
+  if (find(id)) return dataObjectClassExists;
+  KMDataObjectClassRecord* superclass = superclassID ? holdLiveClass(superclassID) : nullptr;
+  if (superclassID && !superclass) return noSuchDataObjectClass;
+
+  if (!allocator) allocator = MRAllocatorGetDefault();
+  if (!name) nameLength = 0;
+  const Size size = static_cast<Size>(sizeof(KMDataObjectClassRecord)) + nameLength + 1;
+  void* memory = MRAllocatorAllocate(allocator, size, 0);
+  if (!memory) {
+    letGoOfClass(superclass);
+    return memFullErr;
+  }
+  auto* made = new (memory) KMDataObjectClassRecord{};
+  char* ownName = reinterpret_cast<char*>(made + 1);
+  if (nameLength > 0) std::memcpy(ownName, name, nameLength);
+  ownName[nameLength] = 0;
+  made->self = made;
+  made->allocator = MRRetain(allocator);
+  made->holds = 1;
+  made->id = id;
+  made->depth = superclass ? superclass->depth + 1 : 0;
+  made->superclass = superclass;
+  made->callbacks = *callbacks;
+  made->refCon = refCon;
+  made->flags = flags & ~1u;
+  made->name = ownName;
+  made->next = classes;
+  classes = made;
+  *result = made;
+  return noErr;
+}
+
+OSErr KMDataObjectUnregisterClass(KMDataObjectClass c) {
+  if (!c) return paramErr;
+  std::lock_guard hold(registry);
+  KMDataObjectClassRecord** place = &classes;
+  while (*place && *place != c) place = &(*place)->next;
+  // Only what is in the list is looked at: a class that is not may be gone.
+  if (!*place) return noSuchDataObjectClass;
+  *place = c->next;
+  c->isDead = true;
+  letGoOfClass(c);
+  return noErr;
+}
+
+OSErr KMDataObjectGetSuperclassID(OSType id, OSType* superclass) {
+  initialise();
+  std::lock_guard hold(registry);
+  const KMDataObjectClassRecord* found = find(id);
+  if (!found) return noSuchDataObjectClass;
+  if (superclass) *superclass = found->superclass ? found->superclass->id : 0;
+  return noErr;
+}

@@ -1,0 +1,190 @@
+#include "kinemo/interface_dictionaries.h"
+
+#include <iterator>
+
+#include "host/components.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+using Dictionary = Owned<MRDictionaryRef>;
+using MutableDictionary = Owned<MRMutableDictionaryRef>;
+
+MutableDictionary newDictionary(MRAllocatorRef allocator) {
+  return MutableDictionary(MRDictionaryCreateMutable(allocator, 0, &kMRObjectElements, &kMRObjectElements));
+}
+
+MRDictionaryRef asDictionary(MRTypeRef object) {
+  return MRGetTypeID(object) == MRDictionaryGetTypeID() ? static_cast<MRDictionaryRef>(object) : nullptr;
+}
+
+MRDictionaryRef dictionaryIn(MRDictionaryRef dictionary, MRStringRef key) {
+  return dictionary ? asDictionary(MRDictionaryGetValue(dictionary, key)) : nullptr;
+}
+
+// The value of the first key that is the same but for capitals, or NULL.
+MRTypeRef valueOfAnyCase(MRDictionaryRef dictionary, MRStringRef key) {
+  struct Search {
+    MRStringRef key;
+    MRTypeRef found;
+  } search{key, nullptr};
+  const auto look = [](const void* candidate, const void* value, void* context) {
+    auto* wanted = static_cast<Search*>(context);
+    if (wanted->found || MRGetTypeID(candidate) != MRStringGetTypeID()) return;
+    if (MRStringCompare(static_cast<MRStringRef>(candidate), wanted->key, kMRCompareCaseInsensitive) == 0) {
+      wanted->found = value;
+    }
+  };
+  MRDictionaryApply(dictionary, look, &search);
+  return search.found;
+}
+
+// --- Descriptions, as they stand in XML: arrays of entries
+
+MRDictionaryRef interfaceIn(MRDictionaryRef description) {
+  MRDictionaryRef found = dictionaryIn(description, MRLiteral("ComponentMetaData"));
+  return found ? found : dictionaryIn(description, MRLiteral("ObjectMetaData"));
+}
+
+// Adds the entries of an array under their class and identifier; a later one takes the place of an earlier
+// one.
+OSErr addEntries(MRTypeRef entries, MRAllocatorRef allocator, MRMutableDictionaryRef result) {
+  if (MRGetTypeID(entries) != MRArrayGetTypeID()) return paramErr;
+  const auto array = static_cast<MRArrayRef>(entries);
+  for (MRIndex i = 0; i < MRArrayGetCount(array); ++i) {
+    MRDictionaryRef entry = asDictionary(MRArrayGetValueAtIndex(array, i));
+    MRTypeRef entryClass = entry ? valueOfAnyCase(entry, MRLiteral("Class")) : nullptr;
+    MRTypeRef id = entry ? valueOfAnyCase(entry, MRLiteral("ID")) : nullptr;
+    if (!entryClass || !id) return paramErr;
+    const Owned<MRStringRef> key(
+        MRStringCreateWithFormat(allocator, nullptr, MRLiteral("%@%@"), entryClass, id));
+    const Dictionary copy(MRDictionaryCreateCopy(allocator, entry));
+    if (!key || !copy) return memFullErr;
+    MRDictionaryRemoveValue(result, key);
+    MRDictionarySetValue(result, key, copy);
+  }
+  return noErr;
+}
+
+// One kind of a description and of that of the class above it, whose entries win. NULL leaves the kind out.
+Dictionary mergedFromXML(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
+                         MRDictionaryRef second) {
+  MRDictionaryRef interface = interfaceIn(first);
+  if (!interface) return {};
+  MutableDictionary result = newDictionary(allocator);
+  if (!result) return {};
+  MRTypeRef entries = valueOfAnyCase(interface, kind);
+  if (entries && addEntries(entries, allocator, result) != noErr) return {};
+  if (second) {
+    MRDictionaryRef superInterface = interfaceIn(second);
+    entries = superInterface ? valueOfAnyCase(superInterface, kind) : nullptr;
+    if (!entries || addEntries(entries, allocator, result) != noErr) return {};
+  } else if (!entries) {
+    return {};
+  }
+  return Dictionary(MRDictionaryCreateCopy(allocator, result));
+}
+
+// --- Dictionaries that were merged before
+
+Dictionary mergedAgain(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
+                       MRDictionaryRef second) {
+  MRDictionaryRef lower = dictionaryIn(first, kind), upper = dictionaryIn(second, kind);
+  if (!lower || !upper)
+    return Dictionary(lower || upper ? MRDictionaryCreateCopy(allocator, lower ? lower : upper) : nullptr);
+  struct Merge {
+    MutableDictionary result;
+    bool isSound = true;
+  } merge{MutableDictionary(MRDictionaryCreateMutableCopy(allocator, lower))};
+  if (!merge.result) return {};
+  const auto add = [](const void* key, const void* value, void* context) {
+    auto* to = static_cast<Merge*>(context);
+    to->isSound = to->isSound && MRGetTypeID(key) == MRStringGetTypeID() && asDictionary(value);
+    if (to->isSound) MRDictionarySetValue(to->result, key, value);
+  };
+  MRDictionaryApply(upper, add, &merge);
+  return Dictionary(merge.isSound ? MRDictionaryCreateCopy(allocator, merge.result) : nullptr);
+}
+
+using KindMerge = Dictionary (*)(MRStringRef kind, MRAllocatorRef, MRDictionaryRef first,
+                                 MRDictionaryRef second);
+
+OSErr MergeComponentInterfaces(ComponentInterfaceDictionary* result, KindMerge merge,
+                               MRAllocatorRef allocator, MRDictionaryRef first, MRDictionaryRef second) {
+  *result = nullptr;
+  if (!first) return paramErr;
+  const MutableDictionary merged = newDictionary(allocator);
+  if (!merged) return memFullErr;
+  for (MRStringRef kind : {MRLiteral("Properties"), MRLiteral("Notifications"), MRLiteral("Messages")}) {
+    if (const Dictionary entries = merge(kind, allocator, first, second))
+      MRDictionarySetValue(merged, kind, entries);
+  }
+  MRStringRef cacheFlags = MRLiteral("CacheFlags");
+  MRTypeRef flags = second ? MRDictionaryGetValue(second, cacheFlags) : nullptr;
+  if (!flags) flags = MRDictionaryGetValue(first, cacheFlags);
+  if (flags) MRDictionarySetValue(merged, cacheFlags, flags);
+  *result = MRDictionaryCreateCopy(allocator, merged);
+  return *result ? noErr : memFullErr;
+}
+
+Dictionary parsed(MRAllocatorRef allocator, MRDataRef xml) {
+  Owned<MRTypeRef> list(MRPropertyListCreateFromXMLData(allocator, xml, kMRPropertyListImmutable, nullptr));
+  return Dictionary(asDictionary(list) ? static_cast<MRDictionaryRef>(list.give()) : nullptr);
+}
+
+// What the component's instance says of itself; NULL when it says nothing.
+OSErr reportedInterface(ComponentInstance instance, Dictionary* reported) {
+  if (!instance) return noErr;
+  const ComponentResult result =
+      KMGetComponentProperty(instance, 'intf', 'iall', sizeof(MRDictionaryRef), reported->out(), nullptr);
+  return notImplemented(result) || static_cast<OSErr>(result) == noSuchProperty ? noErr
+                                                                                : static_cast<OSErr>(result);
+}
+
+}  // namespace
+
+OSErr CreateComponentInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary* dictionary,
+                                                    MRAllocatorRef allocator, MRDataRef xml,
+                                                    MRDataRef superclassXml, Word) {
+  *dictionary = nullptr;
+  if (!xml) return paramErr;
+  const Dictionary first = parsed(allocator, xml);
+  const Dictionary second = superclassXml ? parsed(allocator, superclassXml) : Dictionary();
+  if (!first || (superclassXml && !second)) return paramErr;
+  return MergeComponentInterfaces(dictionary, mergedFromXML, allocator, first, second);
+}
+
+OSErr MergeComponentInterfaceDictionaries(ComponentInterfaceDictionary* dictionary, MRAllocatorRef allocator,
+                                          ComponentInterfaceDictionary first,
+                                          ComponentInterfaceDictionary second, Word) {
+  *dictionary = nullptr;
+  return first && second ? MergeComponentInterfaces(dictionary, mergedAgain, allocator, first, second)
+                         : paramErr;
+}
+
+OSErr CopyComponentInterfaceDictionary(ComponentInterfaceDictionary* dictionary, Component component,
+                                       ComponentInstance instance, Word) {
+  *dictionary = nullptr;
+  Dictionary reported;
+  OSErr error = reportedInterface(instance, &reported);
+  if (error != noErr) return error;
+  OwnedHandle resource;
+  error = GetComponentPublicResource(component, 'thni', 1, resource.out());
+  if (error != noErr) {
+    *dictionary = reported.give();
+    return *dictionary ? noErr : error;
+  }
+  const HandleLock lock(resource);
+  const Owned<MRDataRef> xml(MRDataCreateWithBytesNoCopy(
+      nullptr, *resource, static_cast<MRIndex>(QRMemGetHandleSize(resource)), kMRAllocatorNull));
+  if (!xml) return memFullErr;
+  Dictionary described;
+  error = CreateComponentInterfaceDictionaryFromXMLData(described.out(), nullptr, xml, nullptr, 0);
+  if (error != noErr) return error;
+  if (reported) return MergeComponentInterfaceDictionaries(dictionary, nullptr, reported, described, 0);
+  *dictionary = described.give();
+  return noErr;
+}

@@ -1,0 +1,252 @@
+// Component messages as text, for developers.
+#include <algorithm>
+#include <charconv>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "dataobjects/message.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+
+namespace {
+
+constexpr char nextLine[] = "                  ";  // 18 blanks, under the first line of a value
+
+class Output {
+ public:
+  explicit Output(ComponentMessageOutputProc procedure) : procedure_(procedure) {}
+
+  // One piece of text, cut off at 511 characters. Fractions are formatted by number().
+  __attribute__((format(printf, 2, 3))) void print(const char* format, ...) const {
+    char text[512];
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = std::min<int>(std::vsnprintf(text, sizeof text, format, arguments), sizeof text - 1);
+    va_end(arguments);
+    if (length <= 0) return;
+    if (procedure_) {
+      procedure_(text, length);
+    } else {
+      std::printf("%.*s", length, text);
+    }
+  }
+
+ private:
+  ComponentMessageOutputProc procedure_;
+};
+
+// As "%f" and "%g" print in the "C" locale, whatever the program has set.
+std::string number(double value, std::chars_format format = std::chars_format::fixed) {
+  char text[400];
+  return {text, std::to_chars(text, text + sizeof text, value, format, 6).ptr};
+}
+
+std::string code(OSType type) {
+  const Big<OSType> bytes = type;
+  return {reinterpret_cast<const char*>(&bytes), 4};
+}
+
+template <typename T>
+T read(const void* value) {
+  T result;
+  std::memcpy(&result, value, sizeof result);
+  return result;
+}
+
+void printText(const Output& output, std::string_view text) {
+  constexpr std::size_t pieceLength = 64;
+  for (std::size_t at = 0; at < text.size(); at += pieceLength) {
+    const std::string_view piece = text.substr(at, pieceLength);
+    if (at > 0) output.print("%s", nextLine);
+    output.print("%.*s", static_cast<int>(piece.size()), piece.data());
+  }
+}
+
+void printBytes(const Output& output, std::string_view bytes) {
+  constexpr std::size_t lineLength = 16;
+  for (std::size_t at = 0; at < bytes.size(); at += lineLength) {
+    std::string digits, characters;
+    for (std::size_t i = at; i < at + lineLength; ++i) {
+      if ((i - at) % 4 == 0) digits += ' ';
+      if (i >= bytes.size()) {
+        digits += "  ";
+        continue;
+      }
+      const auto byte = static_cast<unsigned char>(bytes[i]);
+      digits += "0123456789ABCDEF"[byte >> 4];
+      digits += "0123456789ABCDEF"[byte & 15];
+      characters += byte >= 0x20 && byte <= 0x7E ? bytes[i] : '.';
+    }
+    if (at > 0) output.print("%s", nextLine);
+    output.print("%04d: %s  %s\n", static_cast<int>(at), digits.c_str(), characters.c_str());
+  }
+}
+
+std::string_view contentsOf(Handle handle) {
+  if (!handle || !*handle) return {};
+  return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
+}
+
+void printMatrix(const Output& output, const MatrixRecord& m) {
+  const auto fixed = [](Fixed value) { return number(value / 65536.0); };
+  const auto fract = [](Fract value) { return number(value / 1073741824.0); };
+  output.print("\r%s, %s, %s, \r%s, %s, %s, \r%s, %s, %s\n", fixed(m.a).c_str(), fixed(m.b).c_str(),
+               fract(m.u).c_str(), fixed(m.c).c_str(), fixed(m.d).c_str(), fract(m.v).c_str(),
+               fixed(m.tx).c_str(), fixed(m.ty).c_str(), fract(m.w).c_str());
+}
+
+double numberIn(MRNumberRef object) {
+  double value = 0;
+  if (object) MRNumberGetValue(object, kMRNumberFloat64, &value);
+  return value;
+}
+
+void printValue(const Output& output, OSType type, std::uint32_t size, const void* value) {
+  switch (type) {
+    case 'bool':
+      return output.print("%s", read<std::uint8_t>(value) ? "true" : "false");
+    case 'int8':
+    case 'uin8':
+      return output.print("%d", read<std::uint8_t>(value));
+    case 'shor':
+    case 'ui16':
+      return output.print("%d", read<std::uint16_t>(value));
+    case 'long':
+    case 'tscl':
+      return output.print("%d", read<std::int32_t>(value));
+    case 'ui32':
+      return output.print("0x%x", read<std::uint32_t>(value));
+    case 'code':
+      return output.print("%s", code(read<OSType>(value)).c_str());
+    case 'GVpt': {
+      const auto point = read<Point>(value);
+      return output.print("%d,%d", point.h, point.v);
+    }
+    case 'gvrt': {
+      const auto rect = read<Rect>(value);
+      return output.print("%d,%d,%d,%d", rect.left, rect.top, rect.right, rect.bottom);
+    }
+    case 'fixd':
+      return output.print("%s", number(read<Fixed>(value) / 65536.0).c_str());
+    case 'sing':
+      return output.print("%s", number(read<float>(value)).c_str());
+    case 'doub':
+      return output.print("%s", number(read<double>(value)).c_str());
+    case 'mrnm':
+      return output.print("%s", number(numberIn(read<MRNumberRef>(value))).c_str());
+    case 'matr':
+      return printMatrix(output, read<MatrixRecord>(value));
+    case 'mrst':
+    case 'mrms':
+    case 'mrdt':
+    case 'mrdr':
+    case 'mrmd':
+    case 'mrty':
+      return MRShow(read<MRTypeRef>(value));
+    case 'cstr': {
+      const char* text = static_cast<const char*>(value);
+      return printText(output, {text, strnlen(text, size)});
+    }
+    case 'pstr': {
+      const char* text = static_cast<const char*>(value);
+      return printText(output,
+                       {text + 1, std::min<std::size_t>(static_cast<unsigned char>(*text), size - 1)});
+    }
+    case 'text':
+      return printText(output, contentsOf(read<Handle>(value)));
+    case 'hndl':
+      return printBytes(output, contentsOf(read<Handle>(value)));
+    default:
+      if (size == 4) return output.print("0x%x", read<std::uint32_t>(value));
+      return printBytes(output, {static_cast<const char*>(value), size});
+  }
+}
+
+// How many bytes printValue() reads at least; a shorter value is shown as its bytes.
+std::uint32_t leastSize(OSType type) {
+  switch (type) {
+    case 'bool':
+    case 'int8':
+    case 'uin8':
+    case 'pstr':
+      return 1;
+    case 'shor':
+    case 'ui16':
+      return 2;
+    case 'long':
+    case 'tscl':
+    case 'ui32':
+    case 'code':
+    case 'GVpt':
+    case 'fixd':
+    case 'sing':
+      return 4;
+    case 'gvrt':
+    case 'doub':
+      return 8;
+    case 'matr':
+      return sizeof(MatrixRecord);
+    case 'mrnm':
+    case 'mrst':
+    case 'mrms':
+    case 'mrdt':
+    case 'mrdr':
+    case 'mrmd':
+    case 'mrty':
+    case 'text':
+    case 'hndl':
+      return sizeof(Word);
+    default:
+      return 0;
+  }
+}
+
+void printParameter(const Output& output, std::uint32_t index, OSType name, MessageParameter* parameter) {
+  output.print("       param #%u: \n", index);
+  output.print("           name:  %s\n", code(name).c_str());
+  output.print("           size:  %u\n", parameter->size);
+  output.print("           type:  %s\n", code(parameter->type).c_str());
+  output.print("           value: ");
+  const bool isWhole = parameter->size >= leastSize(parameter->type);
+  printValue(output, isWhole ? parameter->type : 0, parameter->size, parameter->value());
+  output.print("\n");
+}
+
+}  // namespace
+
+OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMessageOutputProc procedure) {
+  const MessageRecord* message = messageRecord(reference);
+  if (!message) return paramErr;
+  const Output output(procedure);
+  if (message->parameterCount > 0) output.print("   Parameters:\n");
+  OSErr error = noErr;
+  for (std::uint32_t i = 0; i < message->parameterCount; ++i) {
+    OSType name = 0;
+    MessageParameter* parameter = parameterAt(*message, i, &name);
+    error = parameter ? noErr : noSuchParameter;
+    if (parameter) {
+      printParameter(output, i, name, parameter);
+    } else {
+      output.print("   ERROR %d getting param #%u\n", error, i);
+    }
+  }
+  return error;
+}
+
+OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
+                                    ComponentMessageOutputProc procedure) {
+  const MessageRecord* message = messageRecord(reference);
+  if (!message) return paramErr;
+  const Output output(procedure);
+  output.print("  Message:       %p\n", static_cast<void*>(reference));
+  output.print("   class         %s\n", code(message->messageClass).c_str());
+  output.print("   ID            %s\n", code(message->id).c_str());
+  output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
+  output.print("   retain count  %d\n", MRGetRetainCount(reference));
+  output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");
+  output.print("   status        0x%x\n", static_cast<unsigned>(message->status));
+  return _ComponentMessagePrintParams(reference, context, procedure);
+}
