@@ -6,13 +6,19 @@
 
 namespace {
 
-std::filesystem::path findHostRoot() {
-  if (const char* named = secure_getenv("HALDEN_ROOT"); named && *named)
-    return std::filesystem::absolute(named);
+// Found while the library is loaded: its name may count from the folder in which the program was started, and
+// that may leave it later.
+const std::filesystem::path besideLibrary = [] {
   Dl_info library{};
   dladdr(reinterpret_cast<const void*>(&hostRoot), &library);
   const std::filesystem::path file = library.dli_fname ? library.dli_fname : "";
-  return std::filesystem::absolute(file).parent_path() / "halden";
+  std::error_code error;  // nothing catches an exception here
+  return std::filesystem::absolute(file, error).parent_path() / "halden";
+}();
+
+std::filesystem::path findHostRoot() {
+  const char* named = secure_getenv("HALDEN_ROOT");
+  return named && *named ? std::filesystem::absolute(named) : besideLibrary;
 }
 
 }  // namespace
