@@ -3,7 +3,7 @@
 
 #include "host/grevel/port.h"
 
-// Called with the local rectangle that is going to change, after clipping, while the port is the current one.
-// Callers look for `port.notifications` first. The procedures may draw: whatever was worked out from the port
-// before must be worked out again.
-void announceDrawing(GrevelPort& port, const Rect& area);
+// Called with the pixels that are going to change, in the port's coordinates and after clipping, while the
+// port is the current one. Callers look for `port.notifications` first. The procedures may draw: whatever was
+// worked out from the port before must be worked out again.
+void announceDrawing(GrevelPort& port, const SpanList& pixels);

@@ -20,6 +20,6 @@ bool clip(const GrevelPort& port, const SpanList& shape, SpanList& out) {
 bool prepareDrawing(GrevelPort& port, const SpanList& shape, SpanList& out) {
   if (!clip(port, shape, out)) return false;
   if (!port.notifications) return true;
-  announceDrawing(port, out.bounds());
+  announceDrawing(port, out);
   return clip(port, shape, out);  // the notified may have changed everything
 }

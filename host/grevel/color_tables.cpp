@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 
+#include "host/grevel/thread_state.h"
 #include "host/memory.h"
 
 namespace {
@@ -102,7 +103,9 @@ std::span<const ColorSpec> standardColors(int id) {
 
 CTabHandle GetCTable(std::int16_t id) {
   const auto colors = standardColors(id);
-  return colors.empty() ? nullptr : newTable(static_cast<std::uint32_t>(id), colors);
+  const CTabHandle table = colors.empty() ? nullptr : newTable(static_cast<std::uint32_t>(id), colors);
+  setDrawingError(table || colors.empty() ? noErr : memFullErr);
+  return table;
 }
 
 std::span<const ColorSpec> entriesOf(CTabHandle table, int depth) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/grevel/announce.h"
+#include "host/grevel/mapping.h"
 
 namespace {
 
@@ -24,10 +25,10 @@ struct Watch {
     bottom = rect.bottom - bounds.top;
     right = rect.right - bounds.left;
   }
-  bool meets(const Rect& rect) const {
+  Rect rect() const {
     const Rect& bounds = port->bounds;
-    return rect.left - bounds.left < right && left < rect.right - bounds.left &&
-           rect.top - bounds.top < bottom && top < rect.bottom - bounds.top && left < right && top < bottom;
+    return {cut(top + bounds.top), cut(left + bounds.left), cut(bottom + bounds.top),
+            cut(right + bounds.left)};
   }
 };
 
@@ -47,13 +48,16 @@ Registry& registry() {
 
 Id idOf(DrawingNotification notification) { return reinterpret_cast<Id>(notification); }
 
-void call(GrevelPort& port, const Rect& area, std::uint32_t kind) {
+// Calls those that watch any of the pixels. Whether one does is asked right before its turn: the procedures
+// before it may have moved or removed it.
+void call(GrevelPort& port, const SpanList& pixels, std::uint32_t kind) {
   Registry& all = registry();
+  const Rect area = pixels.bounds();
   std::vector<Id> ids;
   {
     const std::lock_guard hold(all.lock);
     for (const auto& [id, watch] : all.watches) {
-      if (watch.port == &port && watch.meets(area)) ids.push_back(id);
+      if (watch.port == &port) ids.push_back(id);
     }
   }
   for (const Id id : ids) {
@@ -61,7 +65,8 @@ void call(GrevelPort& port, const Rect& area, std::uint32_t kind) {
     {
       const std::lock_guard hold(all.lock);
       const auto found = all.watches.find(id);
-      if (found == all.watches.end() || found->second.running) continue;
+      if (found == all.watches.end() || found->second.running || !meets(pixels, found->second.rect()))
+        continue;
       found->second.running = true;
       watch = found->second;
     }
@@ -108,7 +113,7 @@ void UnregisterDrawingNotification(DrawingNotification notification) {
 }
 
 void CallDrawingNotifications(CGrafPtr port, const Rect* rect, std::uint32_t kind) {
-  if (port->notifications) call(*port, *rect, kind);
+  if (port->notifications) call(*port, SpanList(*rect), kind);
 }
 
-void announceDrawing(GrevelPort& port, const Rect& area) { call(port, area, drawnByGrevel); }
+void announceDrawing(GrevelPort& port, const SpanList& pixels) { call(port, pixels, drawnByGrevel); }

@@ -145,11 +145,8 @@ void playUnknown(PicturePlayer& player, std::uint16_t code) {
 void play(PicturePlayer& player) {
   std::uint16_t code;
   while (readField(code) && code != endOpcode) {
-    if (!player.playState(code) && !player.playDrawing(code)) {
-      playUnknown(player, code);
-    } else if (player.index % 2) {
-      skipBytes(1);
-    }
+    if (!player.playState(code) && !player.playDrawing(code)) playUnknown(player, code);
+    if (player.index % 2) skipBytes(1);
   }
 }
 

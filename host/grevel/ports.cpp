@@ -128,7 +128,9 @@ void GetGWorld(CGrafPtr* port, GDHandle* device) {
 void SetGWorld(CGrafPtr port, GDHandle device) {
   ThreadState& state = threadState();
   state.port = port ? port : startingPort();
-  state.device = state.port->device ? state.port->device : device ? device : GetMainDevice();
+  const GDHandle own = state.port->device;
+  // A world may have the device of another one, which is gone by now.
+  state.device = own && *own ? own : device ? device : GetMainDevice();
 }
 
 // Nothing is kept that was worked out from a port's records.

@@ -21,6 +21,13 @@ void change(RgnHandle region, Change change) try {
   setDrawingError(memFullErr);
 }
 
+OSErr copy(RgnHandle from, RgnHandle to) try {
+  readRegion(from, first);
+  return setDrawingError(writeRegion(first, to));
+} catch (const std::bad_alloc&) {
+  return setDrawingError(memFullErr);
+}
+
 void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) try {
   readRegion(a, first);
   readRegion(b, second);
@@ -44,12 +51,7 @@ void DisposeRgn(RgnHandle region) {
   if (region) QRMemDisposeHandle(reinterpret_cast<Handle>(region));
 }
 
-void CopyRgn(RgnHandle from, RgnHandle to) try {
-  readRegion(from, first);
-  setDrawingError(writeRegion(first, to));
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
-}
+void CopyRgn(RgnHandle from, RgnHandle to) { copy(from, to); }
 
 void SetEmptyRgn(RgnHandle region) { setDrawingError(writeRegion(SpanList(), region)); }
 
@@ -107,8 +109,9 @@ void GetRegionBounds(RgnHandle region, Rect* bounds) { *bounds = storedBounds(re
 void OpenRgn() {
   GrevelPort& port = *currentPort();
   try {
+    auto outline = std::make_shared<Outline>();
     if (!port.outline) --port.penLevel;
-    port.outline = std::make_shared<Outline>();
+    port.outline = std::move(outline);
     setDrawingError(noErr);
   } catch (const std::bad_alloc&) {
     setDrawingError(memFullErr);
@@ -170,8 +173,7 @@ OSErr HandleToRgn(Handle storage, RgnHandle out) {
     SetEmptyRgn(out);
     return setDrawingError(paramErr);
   }
-  CopyRgn(region, out);
-  return GVError();
+  return copy(region, out);
 }
 
 OSErr RgnToHandle(RgnHandle region, Handle out) {
@@ -182,6 +184,7 @@ OSErr GVAssureCompatibleRegionFormat(RgnHandle) { return noErr; }
 
 std::int16_t TrimRect(RgnHandle region, Rect* rect, bool) try {
   readRegion(region, first);
+  setDrawingError(noErr);
   if (covers(first, *rect)) return 0;
   combine(first, SpanList(*rect), SetOperation::intersect, first);
   *rect = first.bounds();

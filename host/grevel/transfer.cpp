@@ -22,6 +22,7 @@ bool showsPixelsOf(const GrevelPort& port, const BitMap* record, Point& first) {
     first = {cut(first.v + b.top - a.top), cut(first.h + b.left - a.left)};
     return true;
   }
+  if (record == map) return true;  // also when they are of a kind that nothing can be copied to
   const Surface pixels(map), others(record);
   return pixels && pixels.base == others.base;
 }

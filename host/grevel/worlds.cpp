@@ -109,6 +109,7 @@ OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTa
   port.bounds = fresh->bounds;
   port.visible = fresh->visible;
   DisposeGWorld(fresh);
+  if (currentPort() == &port) SetGWorld(&port, nullptr);  // its device may be another one now
   return setDrawingError(noErr);
 }
 

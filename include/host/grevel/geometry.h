@@ -1,5 +1,5 @@
 // Points and rectangles. Coordinates lie between the pixels; a sum that passes 16 bits becomes the nearest
-// number that fits, so that the whole plane stays what it is wherever it is moved.
+// number that fits, so that nothing turns over at the edge of the plane.
 #pragma once
 
 #include "host/types.h"

@@ -13,10 +13,10 @@ enum : std::uint32_t {
   drawnByGrevel = 0,  // the kind of everything that Grevel itself draws
 };
 
-// Gets the port, the local rectangle that is about to change, the kind of drawing and the reference. The port
-// is current, with the clip and visible region of the drawing, and none of its pixels has changed yet. The
-// procedure may draw, also into this port, and may move, add and remove notifications, its own too. It is not
-// called again while it runs.
+// Gets the port, the local rectangle around all that is about to change, the kind of drawing and the
+// reference. None of the pixels has changed yet. When Grevel draws, the port is current, with the clip and
+// the visible region of the drawing. The procedure may draw, also into this port, and may move, add and
+// remove notifications, its own too. It is not called again while it runs.
 using DrawingNotificationProcedure = void (*)(CGrafPtr port, const Rect* rect, std::uint32_t kind,
                                               Word reference);
 

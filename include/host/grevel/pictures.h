@@ -30,8 +30,8 @@ struct RecordingParameters {
 static_assert(sizeof(RecordingParameters) == 24);
 
 // Begins a picture, with 72 dots an inch or with the given parameters, whose source rectangle becomes the
-// frame. The caller owns the handle, which is complete after ClosePicture, and may then give the frame another
-// size: the picture shows the same. NULL when memory is short or the port records already.
+// frame. The caller owns the handle, which is complete after ClosePicture, and may then give the frame
+// another size: the picture shows the same. NULL when memory is short or the port records already.
 PicHandle OpenPicture(const Rect* frame);
 PicHandle OpenCPicture(const RecordingParameters* parameters);
 

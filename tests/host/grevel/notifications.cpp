@@ -52,6 +52,8 @@ TEST(Notifications, ComeBeforeVisiblePixelsOfThePortChange) {
   paint({0, 0, 20, 20});  // hidden
   SetPortPenLevel(world, 0);
   ClipRect(&clip);
+  constexpr Rect around{8, 8, 22, 22};
+  FrameRect(&around);
   SetDrawingNotificationRect(notification, &elsewhere);
   paint({-32768, -32768, 32767, 32767});
   EXPECT_TRUE(seen.empty());
@@ -85,6 +87,17 @@ TEST(Notifications, MayDrawAndChangeEachOther) {
     EXPECT_EQ(seen.size(), 3u);  // the second one: for the drawing of the first, and for the whole
     seen.clear();
     paint(watched);
+    EXPECT_EQ(seen.size(), 1u);
+
+    // One that is moved away before its turn is not called.
+    first = RegisterDrawingNotification(world, &watched, notice, 0, 77);
+    seen.clear();
+    during = [&] {
+      constexpr Rect elsewhere{-20000, -20000, -20000, -20000};
+      SetDrawingNotificationRect(first, &elsewhere);
+    };
+    paint(watched);
+    during = nullptr;
     EXPECT_EQ(seen.size(), 1u);
   }
   constexpr Rect anywhere{0, 0, 1, 1};

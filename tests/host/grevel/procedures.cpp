@@ -90,6 +90,14 @@ TEST(Procedures, SeeEachCallOnceAndCanPassItOn) {
   draw();
   EXPECT_EQ(calls, (std::vector<std::string>{"rect", "line", "text", "bits"}));
   EXPECT_TRUE(world.pixels() == plain.pixels());
+
+  // They also see copies to pixels that nothing can be copied to.
+  calls.clear();
+  PixMap& map = **GetPortPixMap(world);
+  map.pixelFormat = 'r408';
+  constexpr Rect area{0, 0, 9, 9};
+  CopyBits(plain.map(), &map, &area, &area, copyMode, nullptr);
+  EXPECT_EQ(calls, std::vector<std::string>{"bits"});
 }
 
 TEST(Procedures, HandCompressedPixelMapsToTheHook) {
@@ -123,17 +131,19 @@ TEST(Procedures, HandCompressedPixelMapsToTheHook) {
 TEST(Procedures, OpcodesOfOthersAreSkippedUnlessTheHookReadThem) {
   const Hooks hooks;
   constexpr Rect frame{0, 0, 10, 10}, to{0, 0, 20, 40}, left{0, 0, 10, 5};
-  // How many bytes of the opcode the hook reads, and whether the drawing behind it appears.
+  // The length that the opcode gives its data, how many bytes of both the hook reads, and whether the drawing
+  // behind it appears.
   const struct {
     std::uint16_t opcode;
+    char length;
     std::int16_t read;
     bool drawn;
     OSErr error;
   } cases[] = {
-      {0x8200, 0, true, noErr},   // skipped by its length
-      {0x8200, 10, true, noErr},  // all read
-      {0x9000, 0, true, noErr},
-      {0x7FFF, 0, false, pictureDamagedErr},
+      {0x8200, 6, 0, true, noErr},   // skipped by its length
+      {0x8200, 6, 10, true, noErr},  // all read
+      {0x9000, 5, 0, true, noErr},   // filled up to an even number of bytes
+      {0x9000, 5, 9, true, noErr},  {0x7FFF, 6, 0, false, pictureDamagedErr},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.opcode);
@@ -142,7 +152,8 @@ TEST(Procedures, OpcodesOfOthersAreSkippedUnlessTheHookReadThem) {
     PutPicOp(each.opcode);
     GVProcs standard;
     SetStdCProcs(&standard);
-    standard.putPic("\0\0\0\6abcdef", 10);
+    const char data[10] = {0, 0, 0, each.length, 'a', 'b', 'c', 'd', 'e', 0};
+    standard.putPic(data, sizeof data);
     PaintRect(&left);
     ClosePicture();
     calls.clear();

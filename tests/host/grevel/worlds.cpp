@@ -184,7 +184,35 @@ TEST(Worlds, ChangeTheirFormInPlace) {
   EXPECT_EQ(bounds, large);
   EXPECT_EQ(+(**map).pixelSize, 32);
   EXPECT_EQ((**(**device).pixMap).baseAddr, (**map).baseAddr);
+
+  // The current device goes along.
+  CGrafPtr port;
+  GDHandle screen;
+  GetGWorld(&port, &screen);
+  SetGWorld(world, nullptr);
+  EXPECT_EQ(UpdateGWorld(&world, 32, &large, nullptr, screen, noNewDevice), noErr);
+  EXPECT_EQ(GetGDevice(), screen);
+  EXPECT_EQ(UpdateGWorld(&world, 32, &large, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ(GetGDevice(), GetGWorldDevice(world));
+  SetGWorld(port, screen);
   DisposeGWorld(world);
+}
+
+TEST(Worlds, OutliveTheDeviceThatTheyShare) {
+  constexpr Rect bounds{0, 0, 4, 4};
+  CGrafPtr port;
+  GDHandle screen;
+  GetGWorld(&port, &screen);
+  GWorldPtr first, second;
+  ASSERT_EQ(NewGWorld(&first, 8, &bounds, nullptr, nullptr, 0), noErr);
+  ASSERT_EQ(NewGWorld(&second, 8, &bounds, nullptr, GetGWorldDevice(first), noNewDevice), noErr);
+  DisposeGWorld(first);
+  SetGWorld(second, nullptr);
+  EXPECT_EQ(GetGDevice(), GetMainDevice());
+  constexpr RGBColor red{0xFFFF, 0, 0};
+  EXPECT_EQ(Color2Index(&red), 0xFF0000u);
+  SetGWorld(port, screen);
+  DisposeGWorld(second);
 }
 
 TEST(Worlds, VideoPixelsAreErasedAndNothingElse) {
