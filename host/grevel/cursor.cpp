@@ -4,14 +4,14 @@
 #include <mutex>
 #include <optional>
 
+#include "host/grevel/mapping.h"
+
 namespace {
 
 std::mutex guard;
 std::vector<std::optional<Rect>> hidden;  // with the rectangle where it was shielded
 std::map<std::uint32_t, Rect> kept;
 std::uint32_t lastToken;
-
-std::int16_t moved(std::int16_t value, std::int16_t by) { return static_cast<std::int16_t>(value + by); }
 
 }  // namespace
 
@@ -32,8 +32,7 @@ void ShowCursor() {
 
 void ShieldCursor(const Rect* rect, Point offset) {
   const std::lock_guard hold(guard);
-  hidden.push_back(Rect{moved(rect->top, offset.v), moved(rect->left, offset.h),
-                        moved(rect->bottom, offset.v), moved(rect->right, offset.h)});
+  hidden.push_back(moved(*rect, -offset.h, -offset.v));
 }
 
 std::uint32_t ProtectCursor(const Rect* rect) {

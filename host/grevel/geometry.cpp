@@ -29,9 +29,7 @@ void UnionRect(const Rect* a, const Rect* b, Rect* out) {
           std::max(a->right, b->right)};
 }
 
-void OffsetRect(Rect* rect, std::int16_t dh, std::int16_t dv) {
-  *rect = {cut(rect->top + dv), cut(rect->left + dh), cut(rect->bottom + dv), cut(rect->right + dh)};
-}
+void OffsetRect(Rect* rect, std::int16_t dh, std::int16_t dv) { *rect = moved(*rect, dh, dv); }
 
 void InsetRect(Rect* rect, std::int16_t dh, std::int16_t dv) {
   *rect = {cut(rect->top + dv), cut(rect->left + dh), cut(rect->bottom - dv), cut(rect->right - dh)};

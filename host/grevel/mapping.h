@@ -1,4 +1,4 @@
-// The rule by which coordinates are mapped from one rectangle onto another, everywhere.
+// How coordinates are cut to 16 bits, moved, and mapped from one rectangle onto another, everywhere.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,13 @@
 
 constexpr std::int16_t cut(std::int64_t value) {
   return static_cast<std::int16_t>(value < -32768 ? -32768 : value > 32767 ? 32767 : value);
+}
+
+constexpr int widthOf(const Rect& r) { return r.right - r.left; }
+constexpr int heightOf(const Rect& r) { return r.bottom - r.top; }
+
+constexpr Rect moved(const Rect& r, int dh, int dv) {
+  return {cut(r.top + dv), cut(r.left + dh), cut(r.bottom + dv), cut(r.right + dh)};
 }
 
 // Divides and rounds to the nearest, halves up. The divisor is not 0.

@@ -55,9 +55,6 @@ std::int16_t scaledSize(std::int16_t size, int from, int to) {
   return cut(std::max<std::int64_t>(nearestQuotient(std::int64_t{size} * to, from), 1));
 }
 
-int widthOf(const Rect& r) { return r.right - r.left; }
-int heightOf(const Rect& r) { return r.bottom - r.top; }
-
 }  // namespace
 
 void recordState(GrevelPort& port, const PictureState::Ratio& ratio) {

@@ -139,6 +139,10 @@ void ScaledRows::readNearest(int v, Pixel* out) {
     return;
   }
   const int count = wanted_.right - wanted_.left;
+  if (step_ == 2) {  // halving, again by itself because it is then faster
+    for (int i = 0; i < count; ++i) out[i] = row[2 * i];
+    return;
+  }
   for (int i = 0; i < count; ++i) out[i] = row[std::ptrdiff_t{i} * step_];
 }
 

@@ -163,10 +163,9 @@ void pixelArea(const BitMap* record, SpanList& area) {
 Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on) {
   Surface surface((**screen).pixMap);
   const int dh = record->bounds.left - (**on).rect.left, dv = record->bounds.top - (**on).rect.top;
-  const Rect& r = surface.bounds;
-  const Rect moved{cut(r.top + dv), cut(r.left + dh), cut(r.bottom + dv), cut(r.right + dh)};
-  const bool fits = moved.left == r.left + dh && moved.top == r.top + dv;
-  surface.bounds = moved;
+  const Rect r = surface.bounds;
+  surface.bounds = moved(r, dh, dv);
+  const bool fits = surface.bounds.left == r.left + dh && surface.bounds.top == r.top + dv;
   if (!fits) surface.base = nullptr;  // beyond the coordinates of this record
   return surface;
 }

@@ -7,12 +7,10 @@
 #include <vector>
 
 #include "host/fixed.h"
+#include "host/grevel/mapping.h"
 #include "host/memory.h"
 
 namespace {
-
-int widthOf(const Rect& r) { return r.right - r.left; }
-int heightOf(const Rect& r) { return r.bottom - r.top; }
 
 // How far the row of an oval begins from its left edge. A pixel belongs to the oval when its centre does, and
 // even the narrowest row has one.

@@ -209,9 +209,9 @@ void combine(const SpanList& a, const SpanList& b, SetOperation operation, SpanL
 void offset(SpanList& list, int dh, int dv) {
   if (list.empty() || (dh == 0 && dv == 0)) return;
   const Rect& r = list.bounds();
-  const Rect moved{cut(r.top + dv), cut(r.left + dh), cut(r.bottom + dv), cut(r.right + dh)};
-  if (list.isRect()) return list.setRect(moved);
-  if (moved.right - moved.left != r.right - r.left || moved.bottom - moved.top != r.bottom - r.top) {
+  const Rect bounds = moved(r, dh, dv);
+  if (list.isRect()) return list.setRect(bounds);
+  if (widthOf(bounds) != widthOf(r) || heightOf(bounds) != heightOf(r)) {
     SpanBuilder builder(scratch);
     for (const Band& band : list) {
       builder.rows(band.top + dv, band.bottom + dv);
@@ -222,7 +222,7 @@ void offset(SpanList& list, int dh, int dv) {
     return;
   }
   const std::size_t size = list.words().size();
-  std::int16_t* word = list.setWords(moved, size);
+  std::int16_t* word = list.setWords(bounds, size);
   for (const std::int16_t* end = word + size; word != end;) {
     *word++ += static_cast<std::int16_t>(dv);
     for (int n = 2 * static_cast<std::uint16_t>(*word++); n > 0; --n)

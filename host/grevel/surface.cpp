@@ -14,7 +14,6 @@ const PixMap& asPixMap(const BitMap* record) { return *static_cast<const PixMap*
 
 int knownDepth(std::intptr_t depth) {
   if (depth > 32 && depth <= 40) depth -= 32;  // greys
-  if (depth == 24) return 32;
   const bool known = depth == 1 || depth == 2 || depth == 4 || depth == 8 || depth == 16 || depth == 32;
   return known ? static_cast<int>(depth) : 0;
 }

@@ -47,10 +47,6 @@ class MovedMask {
   RgnHandle mask_, moved_ = nullptr;
 };
 
-Rect movedRect(const Rect& rect, int dh, int dv) {
-  return {cut(rect.top + dv), cut(rect.left + dh), cut(rect.bottom + dv), cut(rect.right + dh)};
-}
-
 // The dark pixels of a matte as a region. A scattered one may be too large; then it is taken without
 // dithering.
 OSErr matteToRegion(const GrevelPort& colors, const BitMap* matte, const Rect& matteRect, const Rect& to,
@@ -80,10 +76,10 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
     return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask}, to);
   }
   const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
-  const MovedMask moved(mask, dh, dv);
-  const Rect rect = movedRect(*toRect, dh, dv);
+  const MovedMask movedMask(mask, dh, dv);
+  const Rect rect = moved(*toRect, dh, dv);
   setDrawingError(noErr);
-  callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, moved);
+  callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, movedMask);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
@@ -94,12 +90,13 @@ void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, con
     return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask, matte, *matteRect}, to);
   }
   const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
-  const MovedMask moved(mask, dh, dv);
-  const Rect rect = movedRect(*toRect, dh, dv);
-  if (!port.picture) return copyIntoPort(port, {from, *fromRect, rect, mode, moved, matte, *matteRect});
+  const MovedMask movedMask(mask, dh, dv);
+  const Rect rect = moved(*toRect, dh, dv);
+  if (!port.picture) return copyIntoPort(port, {from, *fromRect, rect, mode, movedMask, matte, *matteRect});
   if (EmptyRect(&rect)) return void(setDrawingError(noErr));
   const RgnHandle dark = NewRgn();
-  const OSErr error = dark ? matteToRegion(port, matte, *matteRect, rect, moved, dark) : OSErr{memFullErr};
+  const OSErr error =
+      dark ? matteToRegion(port, matte, *matteRect, rect, movedMask, dark) : OSErr{memFullErr};
   setDrawingError(error);
   if (error == noErr) callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, dark);
   DisposeRgn(dark);

@@ -14,8 +14,8 @@ void InitCursor();
 void HideCursor();
 void ShowCursor();
 
-// Hides the cursor while something is drawn in the rectangle. The offset is what is added to the rectangle to
-// make it global. ShowCursor ends it.
+// Hides the cursor while something is drawn in the rectangle. ShowCursor ends it. The offset is the top-left
+// corner of the pixel map that the rectangle is for: global = local - offset. (0, 0) with a global rectangle.
 void ShieldCursor(const Rect* rect, Point offset);
 
 // Keeps the cursor out of a global rectangle until the token, which is never 0, is given back. Any thread may

@@ -6,7 +6,8 @@ TEST(Cursor, HidingNestsAndShieldsAreGlobal) {
   InitCursor();
   constexpr Rect rect{1, 2, 3, 4};
   HideCursor();
-  ShieldCursor(&rect, {100, 200});
+  // In a window whose (0, 0) is at 200, 100 on the screen.
+  ShieldCursor(&rect, {-100, -200});
   EXPECT_EQ(GetCursorState().hidden, 2);
   EXPECT_EQ(GetCursorState().shielded, (std::vector<Rect>{{101, 202, 103, 204}}));
   ShowCursor();

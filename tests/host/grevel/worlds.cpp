@@ -237,6 +237,10 @@ TEST(Worlds, VideoPixelsAreErasedAndNothingElse) {
   SetPenState(&inverting);
   PaintRect(&bounds);
   EXPECT_EQ(pixels[1], '\xEB');
+  map.pixelFormat = 24;  // three bytes a pixel
+  map.bounds.right = 2;
+  EraseRect(&bounds);
+  EXPECT_EQ(pixels[1], '\xEB');
   EXPECT_EQ(GVError(), noErr);
   SetGWorld(port, device);
   DisposeGWorld(world);
