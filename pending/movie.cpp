@@ -7,9 +7,15 @@
 #include "movie/flash_control.h"
 #include "movie/load_state.h"
 #include "movie/movie_settings.h"
+#include "movie/time_base.h"
 
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration) {
   (*movie)->activeSegment = {start, start + duration};
+  const bool isAll = start < 0;
+  const TimeRecord from{isAll ? 0 : start, (*movie)->timeScale, nullptr};
+  const TimeRecord to{isAll ? (*movie)->duration : start + duration, (*movie)->timeScale, nullptr};
+  SetTimeBaseStartTime_priv((*movie)->timeBase, &from);
+  SetTimeBaseStopTime_priv((*movie)->timeBase, &to);
 }
 
 MRStringRef copyDefaultOutputDeviceUID() { return nullptr; }

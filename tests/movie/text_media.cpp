@@ -1,0 +1,130 @@
+// Text tracks: what they show, and what is found in them.
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/grevel.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_kinds.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+void addText(const MemoryTrack& track, const std::string& text, TimeValue duration,
+             TextAlignment alignment = alignTextLeft) {
+  const OwnedHandle handle(QRMemNewHandleClear(sizeof(TextDescription)));
+  TextDescription& description = *reinterpret_cast<TextDescription*>(*Handle{handle});
+  description.size = sizeof description;
+  description.type = 'text';
+  description.alignment = alignment;
+  description.background = white;
+  description.color = black;
+  track.add(handle, std::string{static_cast<char>(text.size() >> 8), static_cast<char>(text.size())} + text,
+            duration);
+}
+
+// The columns in which something is black, from the first to the last, and whether any pixel is blue.
+struct Ink {
+  int left = 1000, right = -1, rows = 0;
+  bool isMarked = false;
+};
+Ink inkOn(CGrafPtr port, int width, int height) {
+  Ink ink;
+  const std::string all = screen(port, width, height);
+  for (int v = 0; v < height; ++v) {
+    const std::string row =
+        all.substr(static_cast<std::size_t>(v * (width + 1)), static_cast<std::size_t>(width));
+    if (row.find('k') != std::string::npos) {
+      ink.left = std::min(ink.left, static_cast<int>(row.find('k')));
+      ink.right = std::max(ink.right, static_cast<int>(row.rfind('k')));
+      ++ink.rows;
+    }
+    ink.isMarked |= row.find('b') != std::string::npos;
+  }
+  return ink;
+}
+
+}  // namespace
+
+TEST(TextMedia, DrawsLinesWhereTheyBelong) {
+  const PictureMovie movie;
+  const auto ink = [&](const std::string& text, TextAlignment alignment) {
+    const MemoryTrack track(movie, 'text', {0, 0, 60, 120});
+    addText(track, text, 100, alignment);
+    MoviesTask(movie, 0);
+    const Ink drawn = inkOn(movie.port, 120, 60);
+    DisposeMovieTrack(track);
+    return drawn;
+  };
+  const Ink left = ink("Word", alignTextLeft), center = ink("Word", alignTextCenter),
+            right = ink("Word", alignTextRight);
+  EXPECT_LT(left.left, 3);
+  EXPECT_NEAR(center.left + center.right, 120, 6);
+  EXPECT_GT(right.right, 115);
+  EXPECT_EQ(left.right - left.left, right.right - right.left);
+  EXPECT_GT(ink("Words that need more than one line", alignTextLeft).rows, left.rows + 5);
+  EXPECT_GT(ink("A\rB", alignTextLeft).rows, left.rows + 5);
+  EXPECT_GT(ink("Averylongwordwithoutanyplacetobreakit", alignTextLeft).rows, left.rows + 5);
+  EXPECT_EQ(ink("", alignTextLeft).rows, 0);
+}
+
+TEST(TextMedia, MarksCharacters) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'text', {0, 0, 30, 120});
+  addText(track, "Some words", 50);
+  addText(track, "Others", 50);
+  const ComponentInstance handler = GetMediaHandler(track.media);
+  const auto isMarkedAt = [&](TimeValue time) {
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    return inkOn(movie.port, 120, 30).isMarked;
+  };
+  EXPECT_FALSE(isMarkedAt(0));
+  TextMediaHiliteTextSample(handler, 10, 5, 10, &blue);
+  EXPECT_TRUE(isMarkedAt(0));
+  EXPECT_FALSE(isMarkedAt(60));
+  TextMediaHiliteTextSample(handler, -1, -1, -1, nullptr);
+  EXPECT_FALSE(isMarkedAt(0));
+}
+
+TEST(TextMedia, FindsText) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'text', {0, 0, 30, 120});
+  for (const char* text : {"one two one", "three", "Two, one", "four"}) addText(track, text, 25);
+  enum { present = 0x1, withCase = 0x2, backward = 0x4, around = 0x8, fromOffset = 0x10 };
+  const struct {
+    const char* text;
+    int flags;
+    TimeValue start;
+    std::int32_t offset;
+    TimeValue time;
+    std::int32_t found;
+  } cases[] = {
+      {"two", 0, 0, 0, 50, 0},
+      {"two", present, 10, 0, 0, 4},
+      {"two", present | withCase, 30, 0, -1, 0},
+      {"one", present | fromOffset, 0, 1, 0, 8},
+      {"one", present | fromOffset, 0, 9, 50, 5},
+      {"one", backward, 99, 0, 50, 5},
+      {"one", backward | present | fromOffset, 60, 5, 0, 8},
+      {"one", backward | present | fromOffset, 10, 8, 0, 0},
+      {"three", 0, 60, 0, -1, 0},
+      {"three", around, 60, 0, 25, 0},
+      {"three", around | backward, 10, 0, 25, 0},
+      {"one two", around | present | fromOffset, 0, 1, 0, 0},
+      {"five", around | present, 0, 0, -1, 0},
+  };
+  for (const auto& c : cases) {
+    const MRStringRef text = MRStringCreateWithCString(nullptr, c.text, 0);
+    TimeValue time = 0, duration = 0;
+    std::int32_t offset = c.offset;
+    EXPECT_EQ(
+        TextMediaFindNextTextMRString(GetMediaHandler(track.media), text, static_cast<std::int16_t>(c.flags),
+                                      c.start, &time, &duration, &offset),
+        noErr);
+    MRRelease(text);
+    EXPECT_EQ(time, c.time) << c.text << " from " << c.start << " with " << c.flags;
+    if (c.time < 0) continue;
+    EXPECT_EQ(offset, c.found) << c.text << " from " << c.start << " with " << c.flags;
+    EXPECT_EQ(duration, 25);
+  }
+}
