@@ -47,7 +47,8 @@ struct ThreadEnd {
 ThreadRecord* makeThreadRecord() {
   thread_local ThreadEnd end;
   (void)end;
-  return threadRecord = new (std::nothrow) ThreadRecord;
+  // `end` is destroyed with the thread, not with this call.
+  return threadRecord = new (std::nothrow) ThreadRecord;  // NOLINT(clang-analyzer-cplusplus.NewDelete)
 }
 
 void* blockOf(Slot& slot, Size size, KMStorageInitialiser initialiser, KMStorageDisposer disposer) {

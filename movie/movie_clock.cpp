@@ -26,8 +26,8 @@ ClockChoice findClock(Movie movie) {
   }
   choice.clock = nullptr;
   KMAudioContext context = (*movie)->audioContext;
-  if (context &&
-      KMAudioContextSendMessage(context, 'aelp', 'aepc', getsAudioValue, 0, nullptr, &choice.clock) == noErr) {
+  if (context && KMAudioContextSendMessage(context, 'aelp', 'aepc', getsAudioValue, 0, nullptr,
+                                           &choice.clock) == noErr) {
     choice.source = context;
   }
   return choice;

@@ -56,7 +56,7 @@ void recordOval(GrevelPort& port, std::int8_t verb, const Rect& rect) {
 }
 static void playRect(PicturePlayer& player, std::uint16_t code) {
   std::int8_t verb = 0;
-  Rect rect;
+  Rect rect{};
   if (!readShape(verb, rect)) return;
   rect = player.mapped(rect);
   if (code == ovalOpcode) {
@@ -72,8 +72,8 @@ void recordRRect(GrevelPort& port, std::int8_t verb, const Rect& rect, std::int1
 }
 static void playRRect(PicturePlayer& player, std::uint16_t) {
   std::int8_t verb = 0;
-  Rect rect;
-  std::int16_t width, height;
+  Rect rect{};
+  std::int16_t width = 0, height = 0;
   if (!readShape(verb, rect, width, height)) return;
   rect = player.mapped(rect);
   callProcedure<&GVProcs::rRect>(verb, &rect, player.mappedWidth(width), player.mappedHeight(height));
@@ -84,8 +84,8 @@ void recordArc(GrevelPort& port, std::int8_t verb, const Rect& rect, std::int16_
 }
 static void playArc(PicturePlayer& player, std::uint16_t) {
   std::int8_t verb = 0;
-  Rect rect;
-  std::int16_t start, angle;
+  Rect rect{};
+  std::int16_t start = 0, angle = 0;
   if (!readShape(verb, rect, start, angle)) return;
   rect = player.mapped(rect);
   callProcedure<&GVProcs::arc>(verb, &rect, start, angle);

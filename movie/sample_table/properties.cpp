@@ -148,7 +148,7 @@ MRStringRef kmSampleTableCopyDebugDesc(MRTypeRef object) {
         text, nullptr,
         MRLiteral("   %ld : <offset:%lld, size:%ld, decodeDuration:%lld, displayOffset:%lld, "
                   "numberOfSamples:%ld, descID:%ld, sampleFlags:0x%x>\n"),
-        static_cast<long>(i + 1), static_cast<long long>(entry.dataOffset), static_cast<long>(entry.dataSize),
+        static_cast<long>(i) + 1, static_cast<long long>(entry.dataOffset), static_cast<long>(entry.dataSize),
         static_cast<long long>(entry.decodeDuration), static_cast<long long>(entry.displayOffset),
         static_cast<long>(entry.numberOfSamples), static_cast<long>(entry.descriptionID),
         static_cast<unsigned>(entry.sampleFlags));
@@ -157,7 +157,7 @@ MRStringRef kmSampleTableCopyDebugDesc(MRTypeRef object) {
   appendLines(text, table.descriptions.count, 5, [&](std::uint32_t i) {
     const NumberedHandle& description = table.descriptions.items[i];
     MRStringAppendFormat(text, nullptr, MRLiteral("   %ld : <descriptionH:0x%lx, mediaDescID: %ld>\n"),
-                         static_cast<long>(i + 1), reinterpret_cast<unsigned long>(description.handle),
+                         static_cast<long>(i) + 1, reinterpret_cast<unsigned long>(description.handle),
                          static_cast<long>(static_cast<std::int32_t>(description.number)));
   });
   appendLines(text, table.dataRefs.count, 5, [&](std::uint32_t i) {
@@ -166,7 +166,7 @@ MRStringRef kmSampleTableCopyDebugDesc(MRTypeRef object) {
     char characters[5] = {};
     std::memcpy(characters, &type, sizeof type);
     MRStringAppendFormat(text, nullptr, MRLiteral("   %ld : <dataRef:%p, dataRefType: %s>\n"),
-                         static_cast<long>(i + 1), static_cast<const void*>(dataRef.handle), characters);
+                         static_cast<long>(i) + 1, static_cast<const void*>(dataRef.handle), characters);
   });
   return text;
 }

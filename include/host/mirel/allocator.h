@@ -6,8 +6,8 @@
 // The procedures of an allocator. Each gets `info`, and each may be NULL: without `allocate` there are no
 // blocks, which is enough for something that only frees; without `deallocate` nothing is freed; without
 // `reallocate` blocks are copied when they grow. `retain` is called once when the allocator is made, and its
-// answer takes the place of `info`; `release` is called once, after the allocator's last block. Blocks must be
-// aligned for any type.
+// answer takes the place of `info`; `release` is called once, after the allocator's last block. Blocks must
+// be aligned for any type.
 struct MRAllocatorContext {
   void* info;
   void* (*retain)(void* info);
