@@ -46,7 +46,10 @@ void BeginPolygon() try {
 
 PolyHandle EndPolygon() {
   const auto corners = std::exchange(currentPort()->polygon, nullptr);
-  return corners ? newPolygon(*corners) : nullptr;
+  if (!corners) return nullptr;  // BeginPolygon has told why
+  const PolyHandle polygon = newPolygon(*corners);
+  setDrawingError(polygon ? noErr : memFullErr);
+  return polygon;
 }
 
 void DisposePolygon(PolyHandle polygon) {

@@ -1,6 +1,7 @@
 #include "host/grevel/transfer.h"
 
 #include <cstring>
+#include <new>
 
 #include "host/grevel/copy.h"
 #include "host/grevel/dispatch.h"
@@ -27,7 +28,8 @@ bool showsPixelsOf(const GrevelPort& port, const BitMap* record, Point& first) {
   return pixels && pixels.base == others.base;
 }
 
-// A mask that follows the pixels into other coordinates.
+// A mask that follows the pixels into other coordinates. Without memory for it there is no copy, rather than
+// one in the wrong place.
 class MovedMask {
  public:
   MovedMask(RgnHandle mask, int dh, int dv) : mask_(mask) {
@@ -35,8 +37,10 @@ class MovedMask {
     SpanList spans;
     readRegion(mask, spans);
     offset(spans, dh, dv);
-    moved_ = NewRgn();
-    if (moved_ && writeRegion(spans, moved_) == noErr) mask_ = moved_;
+    mask_ = moved_ = NewRgn();
+    if (moved_ && writeRegion(spans, moved_) == noErr) return;
+    DisposeRgn(moved_);
+    throw std::bad_alloc();
   }
   ~MovedMask() { DisposeRgn(moved_); }
   MovedMask(const MovedMask&) = delete;
@@ -69,7 +73,7 @@ OSErr matteToRegion(const GrevelPort& colors, const BitMap* matte, const Rect& m
 }  // namespace
 
 void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
-              std::int16_t mode, RgnHandle mask) {
+              std::int16_t mode, RgnHandle mask) try {
   GrevelPort& port = *currentPort();
   Point first;
   if (!showsPixelsOf(port, to, first)) {
@@ -80,10 +84,12 @@ void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const 
   const Rect rect = moved(*toRect, dh, dv);
   setDrawingError(noErr);
   callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, movedMask);
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
-                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) {
+                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) try {
   GrevelPort& port = *currentPort();
   Point first;
   if (!showsPixelsOf(port, to, first)) {
@@ -100,6 +106,8 @@ void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, con
   setDrawingError(error);
   if (error == noErr) callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, dark);
   DisposeRgn(dark);
+} catch (const std::bad_alloc&) {
+  setDrawingError(memFullErr);
 }
 
 void CopyMask(const BitMap* from, const BitMap* mask, const BitMap* to, const Rect* fromRect,

@@ -176,6 +176,29 @@ TEST_F(Transfers, SourceAndDestinationMayOverlap) {
   DisposeRgn(hole);
 }
 
+// The destination's record has other coordinates than the current port, which shows the same pixels.
+TEST_F(Transfers, AMaskFollowsThePixels) {
+  constexpr Rect bounds{0, 0, 1, 6}, area{10, 20, 11, 26};
+  const World from(32, bounds), to(32, bounds);
+  std::fill_n(from.pixels(), from.size(), 0);
+  SetGWorld(to, nullptr);
+  PixMap record = to.map();
+  record.bounds = area;
+  const RgnHandle mask = NewRgn();
+  SetRectRgn(mask, 22, 10, 24, 11);
+  const std::string before = to.bytes();
+  {
+    const MemoryFailure failure(1);
+    CopyBits(&from.map(), &record, &bounds, &area, copyMode, mask);
+    EXPECT_EQ(GVError(), memFullErr);
+    EXPECT_EQ(to.bytes(), before);
+  }
+  CopyBits(&from.map(), &record, &bounds, &area, copyMode, mask);
+  DisposeRgn(mask);
+  EXPECT_EQ(GVError(), noErr);
+  for (int h = 0; h < 6; ++h) EXPECT_EQ(to.at(h, 0).red, h == 2 || h == 3 ? 0 : 0xFFFF) << h;
+}
+
 TEST_F(Transfers, ModesMixLeaveOutAndDither) {
   constexpr Rect bounds{0, 0, 1, 4};
   const World from(32, bounds), to(32, bounds);
