@@ -45,14 +45,9 @@ void thaw(TimeBase base) {
   base->isFrozen = false;
 }
 
-void hold(TimeBase base) {
+void changeHolds(std::int32_t& holds, std::int32_t change) {
   std::lock_guard lock(timeBaseLinks);
-  ++base->holds;
-}
-
-void release(TimeBase base) {
-  std::lock_guard lock(timeBaseLinks);
-  --base->holds;
+  holds += change;
 }
 
 template <typename Procedure>
@@ -63,36 +58,42 @@ void forTree(TimeBase base, const Procedure& procedure) {
 
 }  // namespace
 
+bool isHeld(const TimeBaseRecord* base) {
+  if (base->holds > 0) return true;
+  while (base && base->treeHolds == 0) base = base->tree.master;
+  return base != nullptr;
+}
+
 void announceRateChange(TimeBase base) {
   const Kept keep(*base);
   thaw(base);
-  hold(base);
+  changeHolds(base->holds, 1);
   RateChange(base);
   forEachSlave(base, bySource, announceRateChange);
-  release(base);
+  changeHolds(base->holds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged) {
   const Kept keep(*base);
   thaw(base);
-  hold(base);
+  changeHolds(base->holds, 1);
   StartStopChanged(base, startChanged, stopChanged);
   forEachSlave(base, bySource,
                [=](TimeBase slave) { announceStartStopChange(slave, startChanged, stopChanged); });
-  release(base);
+  changeHolds(base->holds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 
 void beginTimeChange(TimeBase base) {
   forTree(base, thaw);
-  forTree(base, hold);
+  changeHolds(base->treeHolds, 1);
 }
 
 void endTimeChange(TimeBase base) {
   forTree(base, thaw);
   forTree(base, TimeChange);
-  forTree(base, release);
+  changeHolds(base->treeHolds, -1);
   callBackTask_priv(threadOf(base), 1);
 }
 

@@ -18,7 +18,7 @@ bool isAddress(ComponentResult result) {
 // Queues the callback to its thread. False: it may run at once.
 bool queueToThread(CallBackRecord* record) {
   std::lock_guard lock(timeBaseLinks);
-  if (record->type & callBackAtOnce && record->base->holds == 0) return false;
+  if (record->type & callBackAtOnce && !isHeld(record->base)) return false;
   record->flags |= callBackIsArmed | callBackHasFired;
   if (record->base->owner) Enqueue(&record->inThread, &record->base->owner->firedCallBacks);
   return true;

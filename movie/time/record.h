@@ -15,9 +15,11 @@ constexpr wide latestTime = INT64_MAX;    // ... and without a stop
 constexpr TimeScale microseconds = 1000000;
 constexpr Fixed normalSpeed = 0x10000;
 
-// How a time base hangs in a tree of them. New slaves come first.
+// How a time base hangs in a tree of them. New slaves come first. Changed under timeBaseLinks, and only by
+// the thread that owns the time base, which reads them without it.
 struct TreeLinks {
   TimeBase master = nullptr, firstSlave = nullptr, nextSlave = nullptr;
+  std::uint64_t number = 0;  // higher than those of older slaves of the same master
 };
 
 enum class Loop : std::uint8_t { stays, jumped, turned };
@@ -59,7 +61,9 @@ struct TimeBaseRecord : KeptRecord {
   QueueHeader callBacks{};
   std::uint64_t lastCallBackNumber = 0;
   std::int32_t threadBoundCallBacks = 0;
-  std::int32_t holds = 0;  // changes that are being announced: meanwhile no callback runs at once
+  // Changes that are being announced, of this time base and of all below it: meanwhile no callback runs at
+  // once.
+  std::int32_t holds = 0, treeHolds = 0;
 };
 
 // Guards what ties time bases, callbacks and threads together: the lists of each thread and of each time
@@ -78,15 +82,14 @@ void leaveMaster(TimeBase base, Tree tree);
 // Whether a time base is this one, or stands above it.
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree);
 
-// Calls the procedure for each slave. It may dispose of any of them.
+// The first slave that is older than a number, which becomes its own; none at the end.
+Kept<TimeBaseRecord> slaveBefore(TimeBase master, Tree tree, std::uint64_t* number);
+
+// Calls the procedure for each slave. It may dispose of any of them, and other threads may change them.
 template <typename Procedure>
-void forEachSlave(TimeBase base, Tree tree, Procedure procedure) {
-  Kept<TimeBaseRecord> next((base->*tree).firstSlave);
-  while (next && (next.get()->*tree).master == base) {
-    const Kept<TimeBaseRecord> slave = std::move(next);
-    next = Kept<TimeBaseRecord>((slave.get()->*tree).nextSlave);
-    procedure(slave.get());
-  }
+void forEachSlave(TimeBase master, Tree tree, Procedure procedure) {
+  std::uint64_t number = UINT64_MAX;
+  while (const Kept<TimeBaseRecord> slave = slaveBefore(master, tree, &number)) procedure(slave.get());
 }
 
 // --- sources.cpp
@@ -143,6 +146,8 @@ void SetTimeBaseCompValue(TimeBase base, wide value);
 // --- announcements.cpp. Each tells the clocks of the time base and of all its slaves, whose callbacks then
 // are due, and at the end runs those that were held back.
 
+// Whether the time base or a tree that it is in is held. With timeBaseLinks locked.
+bool isHeld(const TimeBaseRecord* base);
 void announceRateChange(TimeBase base);
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged);
 void MasterTimeChange(TimeBase base);

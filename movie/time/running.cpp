@@ -20,7 +20,7 @@ void forEachFired(MoviesPerThreadStorage* thread, Procedure procedure) {
 // Deferred tasks serve the movies that threads share. A thread with its own runs its callbacks itself.
 bool runsInPass(const CallBackRecord* record, const MoviesPerThreadStorage* thread, std::uint32_t pass) {
   if (pass == 0) return record->waitsForTasking();
-  if (record->waitsForTasking() || record->base->holds > 0) return false;
+  if (record->waitsForTasking() || isHeld(record->base)) return false;
   const bool isForDeferredTask = record->type & runsSoon && thread->enterNesting == 0;
   return isForDeferredTask == (pass == inDeferredTask);
 }

@@ -49,24 +49,22 @@ void WakeUpTimeBase(TimeBase base) {
 
 bool isSlave(TimeBase base) { return base->tree.master || base->offsetTree.master; }
 
-bool CallbacksAreSafeToMigrate(TimeBase base) {
-  {
-    std::lock_guard lock(timeBaseLinks);
-    if (base->threadBoundCallBacks > 0) return false;
-  }
-  bool areSafe = true;
+// Calls the procedure for a time base and for all that change their thread with it, offset slaves too.
+template <typename Procedure>
+void forAllThatMove(TimeBase base, const Procedure& procedure) {
+  procedure(base);
   for (const Tree tree : {bySource, byOffset}) {
-    forEachSlave(base, tree, [&](TimeBase slave) { areSafe = areSafe && CallbacksAreSafeToMigrate(slave); });
+    forEachSlave(base, tree, [&](TimeBase slave) { forAllThatMove(slave, procedure); });
   }
-  return areSafe;
 }
 
-// Moves a time base with all below it to a thread, or from its own when that is NULL.
-void moveTree(TimeBase base, MoviesPerThreadStorage* thread) {
-  thread ? addToThread(base, thread) : removeFromThread(base);
-  for (const Tree tree : {bySource, byOffset}) {
-    forEachSlave(base, tree, [&](TimeBase slave) { moveTree(slave, thread); });
-  }
+bool CallbacksAreSafeToMigrate(TimeBase base) {
+  bool areSafe = true;
+  forAllThatMove(base, [&](TimeBase moving) {
+    std::lock_guard lock(timeBaseLinks);
+    if (moving->threadBoundCallBacks > 0) areSafe = false;
+  });
+  return areSafe;
 }
 
 }  // namespace
@@ -120,15 +118,15 @@ OSErr DetachTimeBaseFromCurrentThread_priv(TimeBase base) {
   if (threadOf(base) != MoviesGetPerThreadStorage() || !CallbacksAreSafeToMigrate(base)) {
     return componentNotThreadSafeErr;
   }
-  MasterHibernateTimeBase(base);
-  moveTree(base, nullptr);
+  forAllThatMove(base, hibernate);
+  forAllThatMove(base, removeFromThread);
   return noErr;
 }
 
 OSErr AttachTimeBaseToCurrentThread_priv(TimeBase base) {
   if (!base || threadOf(base) || isSlave(base)) return paramErr;
-  moveTree(base, MoviesGetPerThreadStorage());
-  MasterWakeUpTimeBase(base);
+  forAllThatMove(base, [](TimeBase moving) { addToThread(moving, MoviesGetPerThreadStorage()); });
+  forAllThatMove(base, WakeUpTimeBase);
   return noErr;
 }
 

@@ -4,13 +4,17 @@
 std::mutex timeBaseLinks;
 
 void joinMaster(TimeBase base, TimeBase master, Tree tree) {
+  std::lock_guard lock(timeBaseLinks);
   TreeLinks& links = base->*tree;
+  const TimeBase newest = (master->*tree).firstSlave;
   links.master = master;
-  links.nextSlave = (master->*tree).firstSlave;
+  links.nextSlave = newest;
+  links.number = newest ? (newest->*tree).number + 1 : 1;
   (master->*tree).firstSlave = base;
 }
 
 void leaveMaster(TimeBase base, Tree tree) {
+  std::lock_guard lock(timeBaseLinks);
   TreeLinks& links = base->*tree;
   if (!links.master) return;
   TimeBase* place = &(links.master->*tree).firstSlave;
@@ -22,4 +26,12 @@ void leaveMaster(TimeBase base, Tree tree) {
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree) {
   while (base && base != master) base = (base->*tree).master;
   return base != nullptr;
+}
+
+Kept<TimeBaseRecord> slaveBefore(TimeBase master, Tree tree, std::uint64_t* number) {
+  std::lock_guard lock(timeBaseLinks);
+  TimeBase slave = (master->*tree).firstSlave;
+  while (slave && (slave->*tree).number >= *number) slave = (slave->*tree).nextSlave;
+  if (slave) *number = (slave->*tree).number;
+  return Kept(slave);
 }

@@ -129,6 +129,17 @@ TEST_F(TimeCallBacks, MayDisposeOfTheirTimeBase) {
   EXPECT_EQ(timeOf(looping), 500);
 }
 
+TEST_F(TimeCallBacks, MayDisposeOfASlaveWhileTheOthersStillWait) {
+  const TimeBase going = NewTimeBase();
+  TestTimeBase first(clock), last(clock);
+  for (const TimeBase slave : {first.base, going, last.base}) SetTimeBaseMasterTimeBase(slave, base, nullptr);
+  procedure = [&](KMCallBack) { DisposeTimeBase(going); };
+  CallMeWhen(NewCallBack(last, callBackAtRateChange | callBackAtOnce), callProcedure, 0, 0, 0, 0);
+  armed(first, callBackAtRateChange | callBackAtOnce, "first");
+  SetTimeBaseRate(base, normalSpeed);
+  EXPECT_EQ(clock.told(), "rate2 rate2 first");
+}
+
 TEST_F(TimeCallBacks, HearOfTheDisposal) {
   const TimeBase going = NewTimeBase();
   armed(going, callBackAtDisposal | callBackAtOnce, "gone");

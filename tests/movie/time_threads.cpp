@@ -86,6 +86,27 @@ TEST(TimeBaseThreads, MoveATimeBase) {
   DisposeTimeBase(slave);
 }
 
+TEST(TimeBaseThreads, MoveOffsetSlavesToo) {
+  StoppedClock clock;
+  const TimeBase base = NewTimeBase(), slave = NewTimeBase();
+  const TimeRecord offset{};
+  SetTimeBaseOffsetTimeBase(slave, base, &offset);
+  std::atomic<int> calls{0};
+  CallMeWhen(NewCallBack(slave, callBackAtRateChange), count, &calls, 0, 0, 0);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), 0);
+  SetTimeBaseRate(slave, normalSpeed);
+  onOtherThread([&] {
+    EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
+    KMDoCallBacks();
+    EXPECT_EQ(calls, 0) << "nobody watched while they had no thread";
+    SetTimeBaseRate(slave, 0);
+    KMDoCallBacks();
+    EXPECT_EQ(calls, 1);
+  });
+  DisposeTimeBase(slave);
+  DisposeTimeBase(base);
+}
+
 namespace {
 std::atomic<int> rounds{0};
 void callAgain(KMCallBack callBack, Word) {
@@ -124,4 +145,35 @@ TEST(TimeBaseThreads, ChangeWhileTheClockFires) {
     DisposeCallBack(jump);
   }
   DisposeTimeBase(base);
+}
+
+// Meanwhile slaves come and go: the clock's thread goes through all of them whenever their master goes round.
+TEST(TimeBaseThreads, ChangeSlavesWhileTheMasterGoesRound) {
+  StoppedClock clock;
+  const TimeBase master = NewTimeBase();
+  const TimeRecord start{0, 1000, nullptr}, stop{20, 1000, nullptr};
+  SetTimeBaseStartTime(master, &start);
+  SetTimeBaseStopTime(master, &stop);
+  SetTimeBaseFlags(master, timeBaseLoops);
+  SetTimeBaseRate(master, normalSpeed);
+  const KMCallBack onClockThread = NewCallBack(master, callBackAtTime | callBackAtOnce);
+  rounds = 0;
+  CallMeWhen(onClockThread, callAgain, 0, callBackForward, 3, 1000);
+
+  const TimeBase lasting = NewTimeBase();
+  SetTimeBaseMasterTimeBase(lasting, master, nullptr);
+  for (int i = 0; i < 500 || rounds < 100; ++i) {
+    const TimeBase slave = NewTimeBase();
+    SetTimeBaseMasterTimeBase(slave, master, nullptr);
+    clock.advance(0.007);
+    SetTimeBaseMasterClock(slave, nullptr, nullptr);
+    DisposeTimeBase(slave);
+  }
+
+  std::atomic<int> calls{0};
+  CallMeWhen(NewCallBack(lasting, callBackAtRateChange | callBackAtOnce), count, &calls, 0, 0, 0);
+  SetTimeBaseRate(lasting, normalSpeed);
+  EXPECT_EQ(calls, 1) << "nothing is held back any more";
+  DisposeTimeBase(master);
+  DisposeTimeBase(lasting);
 }
