@@ -3,6 +3,7 @@
 
 #include "host/components.h"
 #include "host/mirel/string.h"
+#include "kinemo/audio_contexts.h"
 #include "kinemo/types.h"
 
 // A context for an output device, of which the caller owns one reference; NULL stands for the default device.
@@ -36,11 +37,6 @@ OSErr KMAudioContextStopRootContext(KMAudioContext context);
 OSErr KMAudioContextTaskRootContext(KMAudioContext context);
 
 // Sends a message to the component behind the context. The value is read or written, as the flags say.
-enum AudioMessageFlags : std::uint32_t {
-  leavesStreamAlone = 0x1,  // the value concerns the next start
-  setsAudioValue = 0x10,
-  getsAudioValue = 0x20,
-};
 OSErr KMAudioContextSendMessage(KMAudioContext context, OSType messageClass, OSType message, Word flags,
                                 Word reserved, const void* input, void* output);
 
@@ -52,13 +48,7 @@ OSErr KMAudioContextCreateSubContext(MRAllocatorRef allocator, KMAudioContext pa
 // Whom the context is for: a movie, or a track.
 OSErr KMAudioContextSetClientID(KMAudioContext context, Word client);
 
-// What a context does with the sound that passes through it.
-struct AudioProcessorDescription {
-  OSType type, subtype, manufacturer;
-  std::uint32_t flags, flagsMask;
-  std::uint32_t identifierKind;
-  MRStringRef identifier;
-};
+// Named descriptions of what a context does.
 inline constexpr AudioProcessorDescription kAudioContextProcessorOutputContext{'acio', 'acxt', 'vlmr', 0,
                                                                                0xFF00, 0,      nullptr},
     kAudioContextProcessorVariSpeedCP{'accv', 'acvc', 'vlmr', 0, 0, 0, nullptr},  // keeps the pitch

@@ -78,5 +78,5 @@ extern const Operations addingOperations;   // samples that come in
 extern const Operations readingOperations;  // samples that go out
 extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
-// What text has besides.
-extern const Operations textOperations;
+// What these have besides.
+extern const Operations textOperations, soundOperations;

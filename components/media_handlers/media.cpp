@@ -169,3 +169,7 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 constinit const Operations mediaOperations = operations;
+
+// Sound goes to the movie's audio context. Nothing is heard yet, so the handler need not know it.
+constexpr ComponentOperation ofSound[] = {{MediaSetParentAudioContextSelector, hear}};
+constinit const Operations soundOperations = ofSound;

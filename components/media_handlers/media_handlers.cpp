@@ -74,14 +74,15 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   static const std::vector<ComponentOperation> operations = allOperations({}),
-                                               ofText = allOperations(textOperations);
+                                               ofText = allOperations(textOperations),
+                                               ofSound = allOperations(soundOperations);
   static const std::array registrations{
       ComponentRegistration{
           {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},
       ComponentRegistration{
           {'mhlr', 'vide', 'vlmr', componentIsThreadSafe, 0}, 1, "Video Media Handler", operations, {}},
       ComponentRegistration{
-          {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", operations, {}},
+          {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", ofSound, {}},
       ComponentRegistration{
           {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", ofText, {}},
   };

@@ -1,4 +1,4 @@
-// The client behind ./demo: tells what the library finds out about a file.
+// The client behind ./demo: tells what the library finds out about a file, or, without one, plays a movie.
 #include <host/memory.h>
 #include <kinemo/kinemo.h>
 
@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <filesystem>
 #include <string>
+
+#include "movie.h"
 
 namespace {
 
@@ -93,7 +95,7 @@ int main(int argc, char** argv) {
   if (EnterMovies() != noErr) return 1;
   const std::uint32_t version = GetDorvikVersion();
   std::printf("Kinemo %x.%x\n", version >> 24, version >> 20 & 0xF);
-  const int result = argc > 1 ? describe(argv[1]) : 0;
+  const int result = argc > 1 ? describe(argv[1]) : playMovie(FRAMES_FOLDER);
   ExitMovies();
   return result;
 }

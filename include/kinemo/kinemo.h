@@ -10,6 +10,7 @@
 #include "kinemo/apertures.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/atoms.h"
+#include "kinemo/audio_contexts.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/calls.h"
 #include "kinemo/coverage.h"

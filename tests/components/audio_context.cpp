@@ -1,0 +1,69 @@
+// The silent audio context, through the calls by which the library drives it.
+#include "kinemo/audio_contexts.h"
+
+#include <gtest/gtest.h>
+
+#include "host/clock.h"
+#include "host/components.h"
+#include "kinemo/calls/audio_context.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/messages.h"
+
+namespace {
+
+std::int32_t send(ComponentInstance context, OSType value, std::uint32_t flags, void* data) {
+  const void* element = nullptr;
+  const ComponentMsgParam parameters[] = {{audioMessageFlags, 'ui32', sizeof flags, 0, &flags},
+                                          {audioMessageElement, 'opaq', sizeof element, 0, &element},
+                                          {audioMessageData, 'opaq', sizeof data, 0, &data}};
+  ComponentMessage message = nullptr;
+  EXPECT_EQ(CreateComponentMessage(&message, 0, nullptr, 'aelp', value, parameters, 3, 0), noErr);
+  const std::int32_t status = SendComponentMessage(context, message, 0, nullptr, 0);
+  MRRelease(message);
+  return status;
+}
+
+}  // namespace
+
+TEST(SilentAudioContext, RunsAtOnceAndHasAClock) {
+  const StoppedClock host;
+  const OwnedInstance context(OpenDefaultComponent('acca', 'chnl'));
+  ASSERT_NE(ComponentInstance{context}, nullptr);
+  EXPECT_EQ(AudioContextStart(context, nullptr, 17), noErr);
+  bool runs = false;
+  EXPECT_EQ(send(context, 'drun', getsAudioValue, &runs), noErr);
+  EXPECT_TRUE(runs);
+  ComponentInstance clock = nullptr;
+  EXPECT_EQ(send(context, 'aepc', getsAudioValue, &clock), noErr);
+  TimeRecord time{};
+  EXPECT_EQ(ClockGetTime(clock, &time), noErr);
+  EXPECT_NE(time.value, 0);
+  float speed = 2;
+  EXPECT_EQ(send(context, 'vpit', setsAudioValue, &speed), noErr);
+  EXPECT_EQ(send(context, 'none', getsAudioValue, &speed), noSuchProperty);
+}
+
+TEST(SilentAudioContext, KeepsTheTreeAboveIt) {
+  const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
+  const ComponentInstance device = OpenDefaultComponent('acca', 'chnl');
+  ComponentInstance movie = nullptr, track = nullptr, found = nullptr;
+  ASSERT_EQ(AudioContextCreateChildContext(device, &channel, &movie), noErr);
+  ASSERT_EQ(AudioContextCreateChildContext(movie, &channel, &track), noErr);
+  EXPECT_EQ(AudioContextGetParentContextWithIndex(track, 0, &found), noErr);
+  EXPECT_EQ(found, movie);
+  EXPECT_EQ(AudioContextGetRootContextWithIndex(track, 0, &found), noErr);
+  EXPECT_EQ(found, device);
+  EXPECT_EQ(AudioContextGetParentContextWithIndex(device, 0, &found), paramErr);
+
+  const AudioProcessorDescription mixer{'acio', 'acmx', 'vlmr', 0x100, 0xFF00, 0, nullptr};
+  EXPECT_EQ(AudioContextAddProcessor(device, 1, &mixer), noErr);
+  EXPECT_EQ(AudioContextAddProcessor(device, 1, &mixer), paramErr) << "the device is set up already";
+
+  AudioContextRelease(device, nullptr);
+  AudioContextRelease(movie, nullptr);
+  EXPECT_TRUE(isOpenInstance(device));
+  std::uint32_t left = 1;
+  AudioContextRelease(track, &left);
+  EXPECT_EQ(left, 0u);
+  for (ComponentInstance each : {track, movie, device}) EXPECT_FALSE(isOpenInstance(each));
+}
