@@ -8,8 +8,10 @@
 void SetMovieActive_priv(Movie movie, bool active);
 void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon);
 
-// Only this part plays; a start of -1 stands for the whole movie.
+// The part of the movie that plays: described in kinemo/movie_status.h.
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration);
+void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration);
+void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* duration);
 
 OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate);
 // The same, but records nothing.

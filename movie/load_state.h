@@ -1,8 +1,14 @@
-// How far a movie can be played while its data is still arriving.
+// How movies are doing, and how far they can be played while their data is still arriving. The calls that
+// clients have too are described in kinemo/movie_status.h.
 #pragma once
 
+#include "kinemo/movie_status.h"
 #include "movie/records.h"
 
-// -1 after an error, 10000 playable, 20000 playable to the end, 100000 complete.
+ComponentResult GetMovieStatus_priv(Movie movie, Track* problem);
+ComponentResult GetTrackStatus_priv(Track track);
+
 std::int32_t GetMovieLoadState_priv(Movie movie);
+std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, ComponentInstance except);
 std::int32_t KMGetMoviePlayabilityState_priv(Movie movie);
+std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie);

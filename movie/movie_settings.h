@@ -1,7 +1,6 @@
-// What one movie can take over from another.
+// What one movie can take over from another. The call is described in kinemo/movie_status.h.
 #pragma once
 
 #include "movie/records.h"
 
-// Matrix, clip region, user data, metadata, properties, colour table.
 OSErr CopyMovieSettings_priv(Movie from, Movie to);

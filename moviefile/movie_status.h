@@ -7,6 +7,16 @@
 void invalidateMovieTimeTableValidityInfo(Movie movie);
 void disposeDataRefTimeTables_priv(Handle map, Handle entries, std::int32_t mode);
 
+// Whether the movie's data arrives bit by bit, so that only a time table tells how far it can be played; and
+// the same for the table of how far the file must have arrived for each time.
+OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs);
+OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs);
+// The last movie time whose data is there.
+OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time);
+// Whether the movie can play to its end without waiting for data. The loaded time, NULL when the caller does
+// not know it, spares looking for it.
+OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime, bool* canPlayThrough);
+
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
 // Does so when something has happened to it; movie tasking calls it often.

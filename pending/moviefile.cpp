@@ -44,8 +44,29 @@ void notifyTimeTablesOfRateOrTimeChange(Movie) {}
 void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie) {}
 void mvReleaseMovieStatusObject(Movie) {}
 KMMovieStatus mvCopyMovieStatusObject(Movie) { return nullptr; }
-OSErr KMMovieStatusGetProperty_priv(KMMovieStatus, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
-  return noSuchProperty;
+OSErr KMMovieStatusGetProperty_priv(KMMovieStatus, OSType, OSType, std::uint32_t, void* value,
+                                    std::uint32_t*) {
+  if (arrivingMovie.status < 0) return noSuchProperty;
+  *static_cast<std::int32_t*>(value) = arrivingMovie.status;
+  return 0;
+}
+
+ArrivingMovie arrivingMovie;
+OSErr KMMovieNeedsTimeTable_priv(Movie, bool* needs) {
+  *needs = arrivingMovie.needsTimeTable;
+  return 0;
+}
+OSErr KMMovieNeedsTimeToExtentTable_priv(Movie, bool* needs) {
+  *needs = arrivingMovie.needsExtentTable;
+  return 0;
+}
+OSErr GetMaxLoadedTimeInMovie_priv(Movie, TimeValue* time) {
+  *time = arrivingMovie.loadedTime;
+  return 0;
+}
+OSErr KMCanMoviePlayThrough_priv(Movie, const TimeValue*, bool* canPlayThrough) {
+  *canPlayThrough = arrivingMovie.playsThrough;
+  return 0;
 }
 
 OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t, std::int16_t*, Handle, OSType) {

@@ -1,0 +1,103 @@
+// The part of a movie that plays.
+#include <algorithm>
+#include <cstdint>
+
+#include "kinemo/calls/media_handler.h"
+#include "movie/activation.h"
+#include "movie/edits.h"
+#include "movie/movie.h"
+#include "movie/time_base.h"
+#include "movie/valid.h"
+
+namespace {
+
+OSErr tellMediaActiveSegmentChanged(Media media, Word segment) {
+  const auto& told = *segment.to<const MovieType::Segment*>();
+  if ((*media)->handler) MediaSetActiveSegment((*media)->handler, told.start, told.end);
+  return noErr;
+}
+
+// A stretch that ends no later than this.
+MovieType::Segment cutAt(TimeValue last, TimeValue start, TimeValue duration) {
+  return {start, static_cast<TimeValue>(std::min<TimeValue64>(last, TimeValue64{start} + duration))};
+}
+
+MovieType::Segment previewOf(const MovieType& movie) {
+  return cutAt(INT32_MAX, movie.previewTime, movie.previewDuration);
+}
+
+// What a track can play of its movie.
+MovieType::Segment partToPlay(const TrackType& track) {
+  const MovieType& movie = **track.movie;
+  MovieType::Segment part{0, track.duration};
+  if (movie.activeSegment.start >= 0) {
+    part = movie.activeSegment;
+  } else if (movie.playMode & playsPreview) {
+    part = previewOf(movie);
+  }
+  part.end = std::min(part.end, track.duration);
+  return part;
+}
+
+bool takesPart(const TrackType& track) {
+  const auto needed = static_cast<std::uint32_t>((*track.movie)->playMode) | trackEnabled;
+  return (track.versionFlags & needed) == needed && (*track.movie)->active;
+}
+
+void store(TimeValue* output, TimeValue value) {
+  if (output) *output = value;
+}
+
+}  // namespace
+
+void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration) {
+  if (!isValid(movie)) return;
+  const MovieType::Segment old = (*movie)->activeSegment;
+  if ((start < 0 && old.start < 0) || (start == old.start && duration == old.end - old.start)) return;
+
+  const bool isPreview = (*movie)->playMode & playsPreview;
+  const TimeValue whole = (*movie)->duration;
+  MovieType::Segment segment{0, whole};
+  if (start >= 0) segment = cutAt(isPreview ? INT32_MAX : whole, start, duration);
+  if (isPreview) {
+    const MovieType::Segment preview = previewOf(**movie);
+    segment.start = std::max(segment.start, preview.start);
+    segment.end = std::min(std::max(segment.end, preview.start), preview.end);
+  }
+  (*movie)->activeSegment = {start < 0 ? -1 : segment.start, segment.end};
+
+  const TimeRecord first{segment.start, (*movie)->timeScale, nullptr};
+  const TimeRecord last{segment.end, (*movie)->timeScale, nullptr};
+  SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
+  SetTimeBaseStopTime_priv((*movie)->timeBase, &last);
+  ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
+}
+
+void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration) {
+  if (!isValid(movie)) return;
+  const MovieType::Segment& segment = (*movie)->activeSegment;
+  store(start, segment.start);
+  store(duration, segment.start < 0 ? -1 : segment.end - segment.start);
+}
+
+void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* duration) {
+  if (!isValid(track)) return;
+  store(start, -1);
+  store(duration, 0);
+  if (!takesPart(**track)) return;
+  const MovieType::Segment part = partToPlay(**track);
+  TimeValue first = -1, last = 0;
+  TimeValue64 editStart = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < part.end; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    const TimeValue64 editEnd = editStart + edit.trackDuration;
+    if (edit.mediaTime >= 0 && editEnd > part.start) {
+      if (first < 0) first = static_cast<TimeValue>(std::max<TimeValue64>(part.start, editStart));
+      last = static_cast<TimeValue>(std::min<TimeValue64>(part.end, editEnd));
+    }
+    editStart = editEnd;
+  }
+  if (first < 0) return;
+  store(start, first);
+  store(duration, last - first);
+}

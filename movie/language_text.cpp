@@ -1,0 +1,17 @@
+#include "movie/language_text.h"
+
+#include "foundation/text_encodings.h"
+#include "host/errors.h"
+#include "host/memory.h"
+
+OSErr copyTextOfLanguage(const void* bytes, Size size, std::int16_t language, MRStringRef* string) {
+  constexpr TextEncoding utf16 = 0x100;
+  *string = nullptr;
+  TextEncoding encoding = 0;
+  KMGetTextEncodingFromLangCode_priv(static_cast<std::uint16_t>(language), &encoding, nullptr, nullptr);
+  OwnedHandle text;
+  if (const OSErr error = ConvertBufferToHandle(bytes, encoding, utf16, size, text.out())) return error;
+  const HandleLock lock(text);
+  *string = MRStringCreateWithBytes(nullptr, *text, QRMemGetHandleSize(text), utf16, false);
+  return *string ? OSErr{noErr} : memFullErr;
+}

@@ -1,0 +1,143 @@
+#include "movie/load_state.h"
+
+#include <algorithm>
+
+#include "host/errors.h"
+#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/movie_importer.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+
+namespace {
+
+// How much of a movie has arrived, when that must be asked.
+struct Arrival {
+  bool isKnown = false;
+  TimeValue loadedTime = 0;
+
+  explicit Arrival(Movie movie) : movie_(movie) {}
+  void look() { isKnown = GetMaxLoadedTimeInMovie_priv(movie_, &loadedTime) == noErr; }
+  bool playsThrough() const {
+    bool does = false;
+    return KMCanMoviePlayThrough_priv(movie_, isKnown ? &loadedTime : nullptr, &does) == noErr && does;
+  }
+
+ private:
+  Movie movie_;
+};
+
+bool needsTimeTable(Movie movie) {
+  bool needs = false;
+  return KMMovieNeedsTimeTable_priv(movie, &needs) == noErr && needs;
+}
+
+bool hasFailed(const MovieType& movie) { return movie.loading.status < 0 || movie.importing.error != noErr; }
+
+std::int32_t stateOfImporters(Movie movie, ComponentInstance except) {
+  std::int32_t state = loadStateComplete;
+  Handle importers = (*movie)->importing.loadingImporters;
+  const Size count =
+      importers ? QRMemGetHandleSize(importers) / static_cast<Size>(sizeof(LoadingImporter)) : 0;
+  for (Size i = 0; i < count; ++i) {
+    ComponentInstance importer = reinterpret_cast<LoadingImporter*>(*importers)[i].importer;
+    std::int32_t answer = loadStateComplete;
+    if (importer == except || MovieImportGetLoadState(importer, &answer) != noErr) continue;
+    state = std::min(state, answer);
+  }
+  return state;
+}
+
+std::int32_t stateOfMedia(Movie movie, ComponentInstance except) {
+  std::int32_t state = loadStateComplete;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    std::int32_t answer = loadStateComplete;
+    if (!((*track)->versionFlags & trackEnabled) || !handler || handler == except ||
+        MediaGetLoadState(handler, &answer) != noErr) {
+      continue;
+    }
+    state = std::min(state, answer);
+  }
+  return state;
+}
+
+// What the movie's monitor knows.
+std::int32_t monitoredState(Movie movie) {
+  bool needsTable = false;
+  if ((*movie)->loading.extentTableSettled ||
+      KMMovieNeedsTimeToExtentTable_priv(movie, &needsTable) != noErr || !needsTable) {
+    return loadStateComplete;
+  }
+  const Owned<KMMovieStatus> status(mvCopyMovieStatusObject(movie));
+  std::int32_t state = loadStateComplete;
+  const OSErr error = KMMovieStatusGetProperty_priv(status, 'moov', 'ply?', sizeof state, &state, nullptr);
+  return error == noErr ? std::min<std::int32_t>(state, loadStateComplete) : loadStateComplete;
+}
+
+ComponentResult statusOf(Track track) {
+  ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (!handler) return noErr;
+  std::int32_t status = 0;
+  const ComponentResult error = MediaGetStatus(handler, &status);
+  return error != noErr ? error : status;
+}
+
+}  // namespace
+
+ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
+  if (problem) *problem = nullptr;
+  if (!isValid(movie)) return noErr;
+  if ((*movie)->loading.status != noErr) return (*movie)->loading.status;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    if (!((*track)->versionFlags & trackEnabled)) continue;
+    const ComponentResult status = statusOf(track);
+    if (status == noErr) continue;
+    if (problem) *problem = track;
+    return status;
+  }
+  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const bool lacksBuffer =
+      coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferChangePending;
+  return lacksBuffer ? memFullErr : noErr;
+}
+
+ComponentResult GetTrackStatus_priv(Track track) { return isValid(track) ? statusOf(track) : noErr; }
+
+std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, ComponentInstance except) {
+  if (!isValid(movie)) return loadStateComplete;
+  if (hasFailed(**movie)) return loadStateError;
+  std::int32_t state = loadStateComplete;
+  if (!(flags & loadStateWithoutImporters)) state = stateOfImporters(movie, except);
+  Arrival arrival(movie);
+  if (needsTimeTable(movie)) {
+    arrival.look();
+    if (arrival.isKnown && arrival.loadedTime < (*movie)->duration) {
+      state = std::min<std::int32_t>(state, loadStatePlayable);
+    }
+  }
+  if (!(flags & loadStateWithoutMedia)) state = std::min(state, stateOfMedia(movie, except));
+  if (state == loadStatePlayable) {
+    if (!arrival.isKnown) arrival.look();
+    if (arrival.playsThrough()) state = loadStatePlaythroughOK;
+  }
+  return (*movie)->loading.nopeValue != 0 ? std::min<std::int32_t>(state, loadStatePlaythroughOK) : state;
+}
+std::int32_t GetMovieLoadState_priv(Movie movie) { return PrivateGetMovieLoadState_priv(movie, 0, nullptr); }
+
+std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie) {
+  if (!isValid(movie) || hasFailed(**movie)) return loadStateComplete;
+  Arrival arrival(movie);
+  const bool arrives = !(*movie)->loading.timeTableSettled && needsTimeTable(movie);
+  if (arrives) arrival.look();
+  const std::int32_t state = monitoredState(movie);
+  if (!arrives) return state;
+  return std::min<std::int32_t>(state, arrival.playsThrough() ? loadStatePlaythroughOK : loadStatePlayable);
+}
+std::int32_t KMGetMoviePlayabilityState_priv(Movie movie) {
+  return PrivateKMGetMoviePlayabilityState_priv(movie);
+}

@@ -1,0 +1,72 @@
+#include "movie/movie_settings.h"
+
+#include <utility>
+
+#include "foundation/atoms.h"
+#include "host/memory.h"
+#include "metadata/metadata.h"
+#include "metadata/user_data.h"
+#include "movie/coverage.h"
+#include "movie/handles.h"
+#include "movie/layers.h"
+#include "movie/owned_rgn.h"
+#include "movie/valid.h"
+
+namespace {
+
+OSErr copyClip(Movie from, Movie to) {
+  RgnHandle clip = (*from)->space.clipRgn;
+  OwnedRgn copy(CloneRgn_priv(clip));
+  if (clip && !copy) return memFullErr;
+  replaceRegion(&(*to)->space.clipRgn, copy.release());
+  return noErr;
+}
+
+OSErr copyUserData(Movie from, Movie to) {
+  UserData copy = nullptr;
+  if (const OSErr error = copyUserDataFor(to, from, &copy)) return error;
+  if (UserData old = std::exchange((*to)->userData, copy)) DisposeUserData_priv(old);
+  return noErr;
+}
+
+OSErr copyProperties(Movie from, Movie to) {
+  Handle copy = (*from)->info.propertyAtom;
+  const OSErr error = copy ? QRMemHandToHand(&copy) : OSErr{noErr};
+  if (error != noErr) return error;
+  if (copy) setAtomDataFlags_priv(copy, 0);
+  const OwnedHandle old(std::exchange((*to)->info.propertyAtom, copy));
+  return noErr;
+}
+
+OSErr copyColorTable(Movie from, Movie to) {
+  auto copy = reinterpret_cast<Handle>((*from)->info.colorTable);
+  const OSErr error = copy ? QRMemHandToHand(&copy) : OSErr{noErr};
+  if (error != noErr) return error;
+  const OwnedHandle old(
+      reinterpret_cast<Handle>(std::exchange((*to)->info.colorTable, reinterpret_cast<CTabHandle>(copy))));
+  return noErr;
+}
+
+OSErr copySettings(Movie from, Movie to) {
+  if (from == to) return noErr;
+  (*to)->preferredRate = (*from)->preferredRate;
+  (*to)->preferredVolume = (*from)->preferredVolume;
+  (*to)->matrix = (*from)->matrix;
+  for (const auto copy :
+       {copyClip, copyUserData, +[](Movie source, Movie owner) { return copyMetaDataTo(owner, source); },
+        copyProperties, copyColorTable}) {
+    if (const OSErr error = copy(from, to)) return error;
+  }
+  const OSErr error = SetMovieCompositeBufferFlags_priv(to, (*from)->coverage.bufferFlags);
+  PrivateSetMovieMatrix_priv(to, nullptr, movieMatrixWasEdited);
+  return error;
+}
+
+}  // namespace
+
+OSErr CopyMovieSettings_priv(Movie from, Movie to) {
+  if (!isValid(from) || !isValid(to)) return invalidMovie;
+  const OSErr error = copySettings(from, to);
+  RSetMoviesError_priv(error);
+  return error;
+}
