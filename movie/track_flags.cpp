@@ -33,6 +33,7 @@ void forgetDisplay(Track track) {
     if (*region) DisposeRgn(*region);
     *region = nullptr;
   }
+  (*track)->space.displayBoundsValid = false;
 }
 
 }  // namespace

@@ -168,6 +168,10 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
   coverage.dirty = true;
   ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
 }
+void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
+  if (port) *port = (*movie)->port;
+  if (device) *device = (*movie)->gdevice;
+}
 OSErr SetMovieVisualContext_priv(Movie, KMVisualContext) { return 0; }
 void movieVisualContextBeginDelayRecalc(Movie, bool) {}
 void movieVisualContextEndDelayRecalc(Movie) {}

@@ -65,22 +65,23 @@ void waitForChange(const Display& display, const ShownSample& shown, TimeValue t
                                     display.movieScale);
 }
 
-bool draw(MediaHandler* handler) {
+// Brings the picture of a sample to where the track is, in a port.
+bool draw(const MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
   const Display& display = handler->display;
-  if (!display.picture.world() || !display.port) return false;
-  Placement place{display.port,
-                  display.device,
+  if (!sample.world() || !port) return false;
+  Placement place{port,
+                  device,
                   identityMatrix,
                   display.clip.get(),
                   static_cast<std::int16_t>(handler->graphicsMode),
                   handler->opColor};
-  const Rect picture = display.picture.bounds();
+  const Rect picture = sample.bounds();
   Fixed width = 0, height = 0;
   GetTrackDimensions(display.track, &width, &height);
   const Rect track{0, 0, static_cast<std::int16_t>(height >> 16), static_cast<std::int16_t>(width >> 16)};
   RectMatrix(&place.matrix, &picture, &track);
   ConcatMatrix(&display.matrix, &place.matrix);
-  return display.picture.draw(place) == noErr;
+  return sample.draw(place) == noErr;
 }
 
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
@@ -109,8 +110,26 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     }
   }
   display.isStale = false;
-  if (draw(handler)) store(did, mediaTaskDrew);
+  if (draw(handler, display.picture, display.port, display.device)) store(did, mediaTaskDrew);
   return noErr;
+}
+
+// Shows a sample in the current port. What is on the screen stays as it is.
+OSErr showSample(MediaHandler* handler, Word, TimeValue time, const TimeRecord* movieTime) {
+  if (!handler->kind->render || !handler->display.track) return noErr;
+  const TimeValue64 mediaTime = time;
+  STSampleInfo info{};
+  OSErr error =
+      STContextDisplayTimeToSampleNum(handler->samples().search(), &mediaTime, &info, nullptr, nullptr);
+  if (error != noErr) return error;
+  const TimeValue64 now = movieTime->value;
+  Picture picture;
+  error = handler->kind->render(handler, {info.sampleNum, now, now + 1}, &picture);
+  if (error != noErr) return error;
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
+  GetGWorld(&port, &device);
+  return draw(handler, picture, port, device) ? OSErr{noErr} : memFullErr;
 }
 
 // --- What the movie tells
@@ -181,6 +200,7 @@ OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* 
 
 constexpr ComponentOperation operations[] = {
     {MediaMoviesTaskSelector, receiveCall<task>},
+    {MediaShowSampleSelector, receiveCall<showSample>},
     {MediaUpdateMovieSelector, drawAgain},
     {MediaEnableSelector, drawAgain},
     {MediaTimeChangedSelector, lookAgain},

@@ -208,15 +208,6 @@ bool Drawing::prepare(Track track, DrawingWorld* world) const {
   return true;
 }
 
-// Whether the movies around this one draw straight to the screen.
-bool allDrawDirectly(Track parent) {
-  for (int depth = 0; parent && !isGone(parent) && depth < deepestNesting; ++depth) {
-    if (!(*parent)->coverage.drawsDirectly) return false;
-    parent = (*(*parent)->movie)->space.parentTrack;
-  }
-  return true;
-}
-
 std::uint32_t Drawing::flagsFor(Track track) const {
   std::uint32_t flags = pass_.mediaFlags;
   const TrackType::Coverage& ofTrack = (*track)->coverage;
@@ -350,5 +341,13 @@ void Drawing::run() {
 }
 
 }  // namespace
+
+bool allDrawDirectly(Track parent) {
+  for (int depth = 0; parent && !isGone(parent) && depth < deepestNesting; ++depth) {
+    if (!(*parent)->coverage.drawsDirectly) return false;
+    parent = (*(*parent)->movie)->space.parentTrack;
+  }
+  return true;
+}
 
 void drawMovie(MoviePass& pass) { Drawing(pass).run(); }

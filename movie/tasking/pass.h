@@ -40,6 +40,9 @@ inline Track nextDrawn(Track track) { return isGone(track) ? nullptr : (*track)-
 // Also one that is not known.
 bool isDue(KMIdleManager manager);
 
+// Whether the movies around this one, from the track that shows it on, draw straight to the screen.
+bool allDrawDirectly(Track parent);
+
 // Makes or frees the composite buffer when that had to wait for the pass.
 void changeBufferIfPending(Movie movie);
 

@@ -68,6 +68,10 @@ OSErr preroll(Scene* scene, TimeValue, Fixed) {
   return scene->prerollError;
 }
 OSErr prerollComplete(Scene* scene) { return note(scene, "prerolled-"); }
+OSErr update(Scene* scene, RgnHandle region) {
+  GetRegionBounds(region, &scene->updated);
+  return note(scene, "update-");
+}
 OSErr enable(Scene* scene, bool enabled) { return note(scene, enabled ? "enable-" : "disable-"); }
 OSErr hasCharacteristic(Scene*, OSType characteristic, bool* has) {
   *has = characteristic == 'eyes';
@@ -93,6 +97,7 @@ constexpr ComponentOperation operations[] = {
     {MediaSetScreenLockSelector, receiveCall<setScreenLock>},
     {MediaMatrixChangedSelector, receiveCall<matrixChanged>},
     {MediaClipChangedSelector, receiveCall<clipChanged>},
+    {MediaUpdateMovieSelector, receiveCall<update>},
     {MediaPreRollSelector, receiveCall<preroll>},
     {MediaPreRollCompleteSelector, receiveCall<prerollComplete>},
     {MediaEnableSelector, receiveCall<enable>},

@@ -32,6 +32,7 @@ struct Scene {
   CGrafPtr port = nullptr;
   Rect box{};
   OSType apertureMode = 0;
+  Rect updated{};  // the bounds of what it was told to draw again
 };
 
 // A movie of 100 units that draws on the screen. It registers the media handler for its pictures.

@@ -1,0 +1,118 @@
+#include "movie/pictures/capture.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "host/errors.h"
+#include "host/grevel/errors.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/activation.h"
+#include "movie/coverage.h"
+#include "movie/edits.h"
+#include "movie/handles.h"
+#include "movie/movie_regions.h"
+#include "movie/tasking.h"
+#include "movie/valid.h"
+#include "output/visual_context.h"
+
+namespace {
+
+// Only the part inside the rectangle is there.
+bool limitPort(CGrafPtr port, const Rect& rect) {
+  const OwnedRgn visible(NewRgn());
+  if (!visible) return false;
+  RectRgn(visible.get(), &rect);
+  ClipRect(&rect);
+  SetPortVisRgn(port, visible.get());
+  SetPortBounds(port, &rect);
+  (*GetPortPixMap(port))->bounds = rect;
+  PortChanged(port);
+  return true;
+}
+
+// Pictures whose recording ran out of memory say so in their size.
+bool isComplete(PicHandle picture) { return *picture && (*picture)->size != 0xFFFF; }
+
+void tellWholeArea(Track track, ComponentInstance handler) {
+  OwnedRgn area(CloneRgn_priv((*track)->space.displayBoundsRgn));
+  bool isKept = false;
+  MediaClipChanged(handler, area.get(), &isKept);
+  if (isKept) static_cast<void>(area.release());
+}
+
+}  // namespace
+
+WholeMovieActive::WholeMovieActive(Movie movie)
+    : movie_(movie), segment_((*movie)->activeSegment), wasActive_((*movie)->active) {
+  SetMovieActiveSegment_priv(movie, -1, -1);
+  SetMovieActive_priv(movie, true);
+}
+WholeMovieActive::~WholeMovieActive() {
+  SetMovieActiveSegment_priv(movie_, segment_.start, segment_.end - segment_.start);
+  SetMovieActive_priv(movie_, wasActive_);
+}
+
+PictureCapture::PictureCapture(Movie movie, const Rect& rect) : movie_(movie) {
+  GetGWorld(&savedPort_, &savedPortDevice_);
+  capturePort_ = CreateNewPort();
+  if (capturePort_) {
+    SetGWorld(capturePort_, nullptr);
+    if ((*movie)->output.usesVisualContext) giveMovieWorld();
+    if (limitPort(capturePort_, rect)) picture_ = OpenPicture(&rect);
+  }
+  if (picture_) return;
+  restoreWorld();
+  RSetMoviesError_priv(memFullErr);
+}
+
+void PictureCapture::giveMovieWorld() {
+  movieHasWorld_ = true;
+  GetMovieGWorld_priv(movie_, &savedGWorld_, &savedDevice_);
+  SetMovieGWorld_priv(movie_, capturePort_, nullptr);
+}
+
+void PictureCapture::restoreWorld() {
+  SetGWorld(savedPort_, savedPortDevice_);
+  if (std::exchange(movieHasWorld_, false)) SetMovieGWorld_priv(movie_, savedGWorld_, savedDevice_);
+  if (capturePort_) DisposePort(std::exchange(capturePort_, nullptr));
+}
+
+PicHandle PictureCapture::finish(OSErr error) {
+  PicHandle picture = std::exchange(picture_, nullptr);
+  if (!picture) return nullptr;
+  SetGWorld(capturePort_, nullptr);
+  ClosePicture();
+  restoreWorld();
+  if (error == noErr && !isComplete(picture)) error = memFullErr;
+  RSetMoviesError_priv(error);
+  if (error == noErr) return picture;
+  KillPicture(picture);
+  return nullptr;
+}
+
+OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request) {
+  if (((*track)->versionFlags & request.usage) != request.usage || (*track)->coverage.keepsTracksBehind ||
+      !TrackIsActive(track, request.usage | trackEnabled, request.time, 0)) {
+    return noErr;
+  }
+  Movie movie = (*track)->movie;
+  Media media = (*track)->media;
+  TimeValue mediaTime = TrackTimeToMediaTime_priv(request.time, track);
+  if (std::exchange((*track)->coverage.gworldChangePending, false)) TellMediaGWorldChanged_priv(media, movie);
+  const bool isVisual = (*track)->width != 0 && (*track)->height != 0;
+  if (mediaTime < 0 || (!isVisual && !(*track)->compositing.first)) return noErr;
+  mediaTime = static_cast<TimeValue>(std::min<TimeValue64>(mediaTime, (*media)->displayEndTime - 1));
+
+  constexpr Rect all{-32767, -32767, 32767, 32767};
+  const OwnedRgn everything(NewRgn());
+  if (!everything) return memFullErr;
+  RectRgn(everything.get(), &all);
+  MediaUpdateMovie((*media)->handler, everything.get());
+  CheckCoverage_priv(movie, request.time);
+  CallMediaMatrixChanged_priv(media, true, !request.isAlone);
+  if (request.isAlone) tellWholeArea(track, (*media)->handler);
+  const TimeRecord time{request.time, (*movie)->timeScale, (*movie)->timeBase};
+  const ComponentResult result = MediaShowSample((*media)->handler, 0, mediaTime, &time);
+  MediaUpdateMovie((*media)->handler, everything.get());
+  return static_cast<OSErr>(result);
+}

@@ -1,0 +1,132 @@
+// Pictures of movies and of single tracks.
+#include "movie/edits.h"
+#include "movie/layers.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_regions.h"
+#include "movie/pictures/capture.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr std::int16_t wholeTime = 0;
+
+// Drawing can move the movie. Its regions are kept meanwhile, so that nothing is erased on the screen.
+class MovieStaysInPlace {
+ public:
+  explicit MovieStaysInPlace(Movie movie)
+      : movie_(movie), matrix_((*movie)->matrix), keepsRegions_((*movie)->space.keepDisplayRegions) {
+    (*movie)->space.keepDisplayRegions = true;
+  }
+  ~MovieStaysInPlace() {
+    PrivateSetMovieMatrix_priv(movie_, &matrix_, keepsMovieUnchanged);
+    MovieLayeringChanged_priv(movie_);
+    (*movie_)->space.keepDisplayRegions = keepsRegions_;
+  }
+  MovieStaysInPlace(const MovieStaysInPlace&) = delete;
+  MovieStaysInPlace& operator=(const MovieStaysInPlace&) = delete;
+
+ private:
+  Movie movie_;
+  MatrixRecord matrix_;
+  bool keepsRegions_;
+};
+
+// What the movie plays for as long as this lives.
+class PlayMode {
+ public:
+  PlayMode(Movie movie, std::int16_t mode) : movie_(movie), saved_((*movie)->playMode) { set(mode); }
+  ~PlayMode() { set(saved_); }
+  PlayMode(const PlayMode&) = delete;
+  PlayMode& operator=(const PlayMode&) = delete;
+
+ private:
+  void set(std::int16_t mode) {
+    (*movie_)->playMode = mode;
+    MovieLayeringChanged_priv(movie_);
+  }
+  Movie movie_;
+  std::int16_t saved_;
+};
+
+// Enables a track without counting a change.
+class EnabledTrack {
+ public:
+  explicit EnabledTrack(Track track) : track_(track), wasEnabled_(GetTrackEnabled_priv(track)) { set(true); }
+  ~EnabledTrack() { set(wasEnabled_); }
+  EnabledTrack(const EnabledTrack&) = delete;
+  EnabledTrack& operator=(const EnabledTrack&) = delete;
+
+ private:
+  void set(bool enabled) {
+    constexpr std::uint32_t uncounted = 0x80000000;
+    SetTrackFlags_priv(track_, uncounted | (enabled ? trackEnabled : 0), trackEnabled);
+    MovieLayeringChanged_priv((*track_)->movie);
+  }
+  Track track_;
+  bool wasEnabled_;
+};
+
+// The end shows what is there right before it.
+TimeValue shownTime(TimeValue time, TimeValue duration) {
+  return duration != 0 && time == duration ? time - 1 : time;
+}
+
+PicHandle PrivateGetMoviePict_priv(Movie movie, TimeValue time, std::uint32_t usage) {
+  time = shownTime(time, (*movie)->duration);
+  trackRefsChanged_priv(movie);
+  const MovieStaysInPlace stays(movie);
+  const WholeMovieActive active(movie);
+  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, wholeTime));
+  Rect rect = (*movie)->space.movieBox;
+  if (shown) GetRegionBounds(shown.get(), &rect);
+  PictureCapture capture(movie, rect);
+  if (!capture) return nullptr;
+  if (shown) SetClip(shown.get());
+  MovieLayeringChanged_priv(movie);
+  OSErr error = noErr;
+  for (Track track = (*movie)->compositing.first; track && error == noErr;
+       track = (*track)->compositing.next) {
+    error = doOneTrackShowSample_priv(track, {time, usage});
+  }
+  return capture.finish(error);
+}
+
+}  // namespace
+
+PicHandle GetMoviePict_priv(Movie movie, TimeValue time) {
+  return isValid(movie) ? PrivateGetMoviePict_priv(movie, time, trackEnabled | trackInMovie) : nullptr;
+}
+
+PicHandle GetMoviePosterPict_priv(Movie movie) {
+  if (!isValid(movie)) return nullptr;
+  const PlayMode mode(movie, playsPosterPicture);
+  return PrivateGetMoviePict_priv(movie, (*movie)->posterTime, trackInPoster);
+}
+
+PicHandle GetTrackPict_priv(Track track, TimeValue time) {
+  if (!isValid(track)) return nullptr;
+  if (time < 0 || time > (*track)->duration) {
+    RSetMoviesError_priv(noSampleAtTime);
+    return nullptr;
+  }
+  const EnabledTrack enabled(track);
+  const WholeMovieActive active((*track)->movie);
+  time = shownTime(time, (*track)->duration);
+  Rect rect{};
+  {
+    const OwnedRgn shown(GetTrackSegmentDisplayBoundsRgn_priv(track, time, wholeTime));
+    if (shown) GetRegionBounds(shown.get(), &rect);
+  }
+  PictureCapture capture((*track)->movie, rect);
+  if (!capture) return nullptr;
+  const ShowSampleRequest request{time, 0};
+  OSErr error = noErr;
+  for (Track first = (*(*track)->movie)->compositing.first;
+       first && (*first)->compositing.first && error == noErr; first = (*first)->compositing.next) {
+    error = doOneTrackShowSample_priv(first, request);
+  }
+  if (error == noErr) error = doOneTrackShowSample_priv(track, {time, 0, true});
+  return capture.finish(error);
+}

@@ -1,0 +1,42 @@
+// The poster on the screen.
+#include "kinemo/matrices.h"
+#include "movie/activation.h"
+#include "movie/layers.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_regions.h"
+#include "movie/movie_time.h"
+#include "movie/tasking.h"
+#include "movie/valid.h"
+
+void ShowMoviePoster_priv(Movie movie) {
+  if (!isValid(movie)) return;
+  const std::int16_t playMode = (*movie)->playMode;
+  (*movie)->playMode = playsPoster;
+  const Fixed rate = GetMovieRate_priv(movie);
+  SetMovieRate_priv(movie, 0);
+  TimeRecord time{};
+  GetMovieTime_priv(movie, &time);
+  const MovieType::Segment segment = (*movie)->activeSegment;
+  SetMovieActiveSegment_priv(movie, -1, 0);
+  SetMovieTimeValue_priv(movie, (*movie)->posterTime);
+  MovieLayeringChanged_priv(movie);
+
+  const MatrixRecord matrix = (*movie)->matrix;
+  const bool hasBox = (*movie)->space.posterBoxSet;
+  if (hasBox) {
+    Rect box{};
+    GetMovieBox_priv(movie, &box);
+    const Rect posterBox = (*movie)->space.posterBox;
+    MapMatrix(&(*movie)->matrix, &box, &posterBox);
+    PrivateSetMovieMatrix_priv(movie, nullptr, movieMatrixWasEdited | keepsMovieUnchanged);
+  }
+  MoviesTask_priv(movie, 0);
+  if (!*movie) return;
+
+  (*movie)->playMode = playMode;
+  SetMovieActiveSegment_priv(movie, segment.start, segment.end - segment.start);
+  SetMovieTime_priv(movie, &time);
+  SetMovieRate_priv(movie, rate);
+  if (hasBox) PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
+  MovieLayeringChanged_priv(movie);
+}

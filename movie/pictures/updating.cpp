@@ -1,0 +1,124 @@
+// Parts of a movie that must be drawn again.
+#include "editing/editing.h"
+#include "host/errors.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
+#include "movie/handles.h"
+#include "movie/movie.h"
+#include "movie/movie_pictures.h"
+#include "movie/owned_rgn.h"
+#include "movie/port_state.h"
+#include "movie/tasking/pass.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr trackNotInMovie = -2030;
+
+OSErr record(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+bool boundsMeet(RgnHandle a, RgnHandle b) {
+  Rect first, second, common;
+  GetRegionBounds(a, &first);
+  GetRegionBounds(b, &second);
+  return SectRect(&first, &second, &common);
+}
+
+// What is put together with others is drawn again by the movie itself.
+OSErr updateMedia(Media media, Word invalid) {
+  Track track = (*media)->track;
+  const auto region = invalid.to<RgnHandle>();
+  if (!((*track)->versionFlags & trackEnabled) || !(*track)->coverage.drawsDirectly || !(*media)->handler) {
+    return noErr;
+  }
+  RgnHandle shown = (*track)->space.displayRgn;
+  if (shown && !boundsMeet(shown, region)) return noErr;
+  (*track)->coverage.redrawPending = true;
+  const ComponentResult result = MediaUpdateMovie((*media)->handler, region);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+OSErr everything(OwnedRgn* region) {
+  constexpr Rect all{-32000, -32000, 32000, 32000};
+  RgnHandle made = nullptr;
+  if (const OSErr error = CoolNewRgn_priv(&made)) return error;
+  RectRgn(made, &all);
+  region->reset(made);
+  return noErr;
+}
+
+OSErr renewBufferForDevice(Movie movie, GDHandle device) {
+  const MovieType::Coverage& coverage = (*movie)->coverage;
+  if (!coverage.compositeGWorld || !device) return noErr;
+  const std::uint32_t seed = (*(*(*device)->pixMap)->colorTable)->seed;
+  if (device == coverage.compositeDevice && seed == coverage.compositeCTSeed) return noErr;
+  return MakeCompositeBuffer_priv(movie);
+}
+
+bool wouldDraw(Movie movie) {
+  MoviePass pass{.movie = movie, .flags = 0, .outFlags = nullptr};
+  pass.readTime();
+  const std::uint32_t atEnd = pass.mediaFlags & mediaTaskAtEnd;
+  const SavedWorld saved;
+  SetGWorld((*movie)->port, (*movie)->gdevice);
+  for (Track track = (*movie)->compositing.first; track; track = nextDrawn(track)) {
+    const bool isDirect = (*track)->coverage.drawsDirectly && allDrawDirectly((*movie)->space.parentTrack);
+    const std::uint32_t flags = mediaTaskPreflight | (isDirect ? 0u : std::uint32_t{mediaTaskSyncDraw});
+    if (pass.task(track, flags | atEnd) & mediaTaskNeedsDraw) return true;
+    if (isGone(movie)) return false;
+  }
+  return false;
+}
+
+}  // namespace
+
+OSErr InvalidateMovieRegion_priv(Movie movie, RgnHandle region) {
+  if (!isValid(movie)) return invalidMovie;
+  if (!(*movie)->port) return record(paramErr);
+  OwnedRgn own;
+  RgnHandle shown = (*movie)->space.displayRgn;
+  if (!region) {
+    if (const OSErr error = everything(&own)) return error;
+  } else if (shown && !(*movie)->coverage.dirty) {
+    if (!boundsMeet(shown, region)) return noErr;
+    own.reset(NewRgn());
+    if (own) {
+      SectRgn(shown, region, own.get());
+      if (EmptyRgn(own.get())) return noErr;
+    }
+  }
+  (*movie)->coverage.fullRedraw = true;
+  return ForEachMedia_priv(movie, updateMedia, own ? own.get() : region);
+}
+
+OSErr UpdateMovie_priv(Movie movie) {
+  if (!isValid(movie)) return invalidMovie;
+  GDHandle device = nullptr;
+  const std::int16_t depth = GetMovieMaxBitDepth_priv(movie, nullptr, &device);
+  const OSErr error = renewBufferForDevice(movie, device);
+  if (depth != (*movie)->coverage.maxBitDepth) {
+    (*movie)->coverage.maxBitDepth = depth;
+    const MovieType::Alternates& alternates = (*movie)->alternates;
+    if (!alternates.autoOff && alternates.present) SelectMovieAlternates_priv(movie);
+  }
+  if (!(*movie)->port) return record(error);
+  const OwnedRgn visible(NewRgn());
+  if (!visible) return record(error);
+  GetPortVisRgn((*movie)->port, visible.get());
+  return InvalidateMovieRegion_priv(movie, visible.get());
+}
+
+OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t, std::uint32_t* outFlags) {
+  if (outFlags) *outFlags = 0;
+  if (track) {
+    if (!*track) return record(movie && *movie ? invalidTrack : invalidMovie);
+    return movie && (*track)->movie != movie ? record(trackNotInMovie) : OSErr{noErr};
+  }
+  if (!isValid(movie)) return invalidMovie;
+  if (wouldDraw(movie) && outFlags) *outFlags = movieWouldDraw;
+  return noErr;
+}
