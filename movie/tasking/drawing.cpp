@@ -1,7 +1,6 @@
 // The drawing stage of a pass: the tracks draw to where the movie is seen, or are put together in the
 // composite buffer first. There only the part is renewed in which something has changed.
 #include <algorithm>
-#include <optional>
 
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
@@ -26,10 +25,10 @@ constexpr std::int32_t flagsForMovieInside = 3;
 constexpr std::uint32_t flushesPort = 0x400000;  // a play hint
 
 // The world that is drawn in, in black on white. It gets its own colours back when another one takes its
-// place.
+// place, unless it was the movie's buffer and a client has made the movie give that up meanwhile.
 class DrawingWorld {
  public:
-  DrawingWorld() { enter(); }
+  explicit DrawingWorld(Movie movie) : movie_(movie) { enter(); }
   ~DrawingWorld() { leave(); }
   DrawingWorld(const DrawingWorld&) = delete;
   DrawingWorld& operator=(const DrawingWorld&) = delete;
@@ -47,18 +46,24 @@ class DrawingWorld {
   void enter() {
     constexpr RGBColor black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
     GetGWorld(&port_, &device_);
-    colors_.emplace();
+    isBuffer_ = port_ == (*movie_)->coverage.compositeGWorld;
+    GetForeColor(&fore_);
+    GetBackColor(&back_);
     RGBForeColor(&black);
     RGBBackColor(&white);
   }
   void leave() {
+    if (isBuffer_ && (isGone(movie_) || (*movie_)->coverage.compositeGWorld != port_)) return;
     SetGWorld(port_, device_);
-    colors_.reset();
+    RGBForeColor(&fore_);
+    RGBBackColor(&back_);
   }
 
+  const Movie movie_;
   CGrafPtr port_ = nullptr;
   GDHandle device_ = nullptr;
-  std::optional<SavedColors> colors_;
+  bool isBuffer_ = false;
+  RGBColor fore_{}, back_{};
 };
 
 OwnedRgn rectangle(const Rect& rect) {
@@ -102,7 +107,7 @@ class Drawing {
   bool prepare(Track track, DrawingWorld* world) const;
   std::uint32_t flagsFor(Track track) const;
   void eraseUndrawn(Track track, DrawingWorld* world) const;
-  void transfer(Track track) const;
+  void transfer(Track track, DrawingWorld* world) const;
   void showBuffer() const;
 
   MoviePass& pass_;
@@ -161,6 +166,7 @@ Rect Drawing::changedPart(Track track, std::uint32_t did) const {
 
 void Drawing::eraseInPort() {
   SetGWorld((*movie_)->port, (*movie_)->gdevice);
+  if (!(*movie_)->port) return;
   const SavedClip clip;
   if (clip) ClipRect(&area_);
   const OwnedRgn box = rectangle(area_);
@@ -247,7 +253,7 @@ void Drawing::draw(Track track, DrawingWorld* world) {
     eraseUndrawn(track, world);
   }
   (*track)->coverage.redrawPending = false;
-  if (did & mediaTaskDrew && (*track)->coverage.transferProc) transfer(track);
+  if (did & mediaTaskDrew && (*track)->coverage.transferProc) transfer(track, world);
 }
 
 // A track that shows nothing now must not leave its last picture. Worlds of a plain depth are erased by
@@ -272,19 +278,14 @@ void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
   EraseRgn(region);
 }
 
-void Drawing::transfer(Track track) const {
+// Lets the client bring the picture from the track's own world to where the movie is.
+void Drawing::transfer(Track track, DrawingWorld* world) const {
   const TrackType::Coverage& ofTrack = (*track)->coverage;
-  if (!ofTrack.trackGWorld) {
-    ofTrack.transferProc(track, ofTrack.transferRefCon);
-    return;
+  if (ofTrack.trackGWorld && coverage().compositeGWorld && !ofTrack.drawsDirectly) {
+    world->change(coverage().compositeGWorld, coverage().compositeDevice);
+  } else if (ofTrack.trackGWorld) {
+    world->change((*movie_)->port, (*movie_)->gdevice);
   }
-  const SavedWorld saved;
-  if (coverage().compositeGWorld && !ofTrack.drawsDirectly) {
-    SetGWorld(coverage().compositeGWorld, coverage().compositeDevice);
-  } else {
-    SetGWorld((*movie_)->port, (*movie_)->gdevice);
-  }
-  const DrawingWorld world;
   ofTrack.transferProc(track, ofTrack.transferRefCon);
 }
 
@@ -305,8 +306,9 @@ void Drawing::showBuffer() const {
     return;
   }
   CGrafPtr port = (*movie_)->port;
+  if (!port) return;
   SetGWorld(port, (*movie_)->gdevice);
-  const DrawingWorld world;
+  const DrawingWorld world(movie_);
   CopyBits(*pixels, *GetPortPixMap(port), &area_, &area_, ditherMode, mask);
   if ((*movie_)->info.playHints & flushesPort && !IsPortOffscreen(port)) GVFlushPortBuffer(port, nullptr);
 }
@@ -315,7 +317,7 @@ void Drawing::run() {
   chooseTarget();
   if (isOver()) return;
   {
-    DrawingWorld world;
+    DrawingWorld world(movie_);
     tellNewCoverage();
     for (Track track = pass_.drawingList; track && !isOver(); track = nextDrawn(track)) draw(track, &world);
   }

@@ -146,3 +146,29 @@ TEST(Drawing, FollowsTheTime) {
   MoviesTask(movie, 0);
   EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
 }
+
+TEST(Drawing, LetsClientsBringPicturesFromTheirOwnWorld) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 2, 2});
+  track.add({red, blue}, 100);
+  GWorldPtr world = nullptr;
+  const Rect bounds{0, 0, 2, 2};
+  ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  const auto enlarge = [](Track, Word from) {
+    constexpr Rect small{0, 0, 2, 2}, large{1, 2, 5, 6};
+    CGrafPtr port = nullptr;
+    GetPort(&port);
+    CopyBits(*GetPortPixMap(from.to<GWorldPtr>()), *GetPortPixMap(port), &small, &large, copyMode, nullptr);
+    return OSErr{noErr};
+  };
+  SetTrackGWorld(track, world, nullptr, enlarge, world);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 7, 5),
+            ".......\n"
+            "..rrbb.\n"
+            "..rrbb.\n"
+            "..rrbb.\n"
+            "..rrbb.\n");
+  SetTrackGWorld(track, nullptr, nullptr, nullptr, nullptr);
+  DisposeGWorld(world);
+}

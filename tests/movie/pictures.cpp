@@ -73,6 +73,10 @@ OSErr update(Scene* scene, RgnHandle region) {
   return note(scene, "update-");
 }
 OSErr enable(Scene* scene, bool enabled) { return note(scene, enabled ? "enable-" : "disable-"); }
+OSErr getProperty(Scene* scene, Word, std::int32_t, std::uint32_t* value) {
+  *value = scene->flagsForMovieInside;
+  return noErr;
+}
 OSErr hasCharacteristic(Scene*, OSType characteristic, bool* has) {
   *has = characteristic == 'eyes';
   return noErr;
@@ -100,6 +104,7 @@ constexpr ComponentOperation operations[] = {
     {MediaUpdateMovieSelector, receiveCall<update>},
     {MediaPreRollSelector, receiveCall<preroll>},
     {MediaPreRollCompleteSelector, receiveCall<prerollComplete>},
+    {MediaRefConGetPropertySelector, receiveCall<getProperty>},
     {MediaEnableSelector, receiveCall<enable>},
     {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
     {KMSetComponentPropertySelector, receiveCall<setProperty>},

@@ -26,6 +26,7 @@ struct Scene {
   std::function<std::uint32_t(std::uint32_t flags, TimeValue time)> task;
   std::string* log = nullptr;  // what else it was told, a word each
   OSErr prerollError = noErr;
+  std::uint32_t flagsForMovieInside = 0;
 
   int questions = 0;  // how often it was asked whether it is opaque
   int places = 0;     // how often it was told where to draw

@@ -247,3 +247,15 @@ TEST_F(Preroll, PlaysThePreview) {
   PlayMoviePreview(movie, advance, &playing);
   EXPECT_EQ(calls, 0) << "there is none";
 }
+
+TEST_F(Preroll, LetsSoundPlayUnheard) {
+  Track track = NewMovieTrack(movie, 0, 0, 0x100);
+  ASSERT_NE(NewTrackMedia(track, 'soun', 44100, nullptr, 0), nullptr);
+  SetMovieActive(movie, false);
+  StartMovie(movie);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(GetMovieRate(movie), normalSpeed);
+  clock.advance(0.1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 60);
+}

@@ -3,6 +3,7 @@
 #include "foundation/movie_list.h"
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "movie/coverage.h"
 #include "tests/movie/pictures.h"
@@ -149,13 +150,54 @@ TEST_F(Tasking, LeavesAloneWhatIsNotDue) {
   MoviesTask(movie, 0);
   EXPECT_EQ(told(), "a:0 b:0 ") << "one that is due lets all have their turn";
   wait(other);
-  MoviesTask(movie, 0);
+  {
+    const MemoryFailure failure(1);
+    MoviesTask(movie, 0);
+    EXPECT_FALSE(failure.happened()) << "it needs no memory for that";
+  }
   EXPECT_EQ(told(), "");
   (*still)->coverage.redrawPending = true;
   MoviesTask(movie, 0);
   EXPECT_EQ(told(), "a:8 ") << "a movie that stands still draws what was invalidated";
   TaskMovie(movie, movieTaskMustDraw, nullptr);
   EXPECT_EQ(told(), "a:8 b:8 ");
+}
+
+TEST_F(Tasking, FollowsTheTrackThatShowsTheMovie) {
+  const PictureMovie outer;
+  Track parent = add(outer), track = add();
+  MoviesTask(movie, 0);
+  (*movie.movie)->space.parentTrack = parent;
+  outer.scene(parent).flagsForMovieInside = 0x10000;
+  const struct {
+    bool directly, parentDirectly, opaque;
+    const char* told;
+  } cases[] = {{true, true, false, "a:10000 "},
+               {true, false, true, "a:10040 "},
+               {true, false, false, "a:10048 "},
+               {false, true, true, "a:10040 "}};
+  for (const auto& c : cases) {
+    (*track)->coverage.drawsDirectly = c.directly;
+    (*parent)->coverage.drawsDirectly = c.parentDirectly;
+    (*parent)->coverage.opaque = c.opaque;
+    told();
+    MoviesTask(movie, 0);
+    EXPECT_EQ(told(), c.told);
+  }
+  (*movie.movie)->space.parentTrack = nullptr;
+}
+
+TEST_F(Tasking, DrawsNowhereWithoutAPort) {
+  add(mediaTaskDrew, 0);
+  for (const std::uint32_t flags : {0u, neverMakeCompositeBuffer}) {
+    (*movie.movie)->port = nullptr;
+    SetMovieCompositeBufferFlags(movie, flags);
+    (*movie.movie)->coverage.dirty = true;
+    MoviesTask(movie, 0);
+    MoviesTask(movie, 0);
+  }
+  EXPECT_EQ(GetMoviesError(), noErr);
+  (*movie.movie)->port = movie.port;
 }
 
 TEST_F(Tasking, ServesMoviesInTurn) {

@@ -50,12 +50,12 @@ void MemoryTrack::add(const std::vector<RGBColor>& colors, TimeValue duration) c
   add(description, pixels, duration);
 }
 
-std::string screen(CGrafPtr port, int width, int height, int step) {
+std::string screen(CGrafPtr port, int width, int height) {
   const SavedWorld saved;
   SetGWorld(port, nullptr);
   std::string all;
-  for (int v = 0; v < height; v += step) {
-    for (int h = 0; h < width; h += step) {
+  for (int v = 0; v < height; ++v) {
+    for (int h = 0; h < width; ++h) {
       Point point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
       LocalToGlobal(&point);
       RGBColor color;

@@ -29,5 +29,4 @@ constexpr RGBColor black{}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0}, gr
     blue{0, 0, 0xFFFF};
 
 // The screen where the port is, a letter for each pixel: r, g, b, k for black, '.' for white, '?' for others.
-// Every `step`th pixel counts.
-std::string screen(CGrafPtr port, int width, int height, int step = 1);
+std::string screen(CGrafPtr port, int width, int height);
