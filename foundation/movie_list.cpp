@@ -138,7 +138,8 @@ void frequentlyTaskMovies(EventLoopTimerRef, void*) {
     if (!entry.movie || !*entry.movie || (hasGlobals && entry.applicationID != GetAppID())) continue;
     const MovieType* movie = *entry.movie;
     if (!movie->active || movie->rate == 0) continue;
-    constexpr std::int32_t portIsOurs = 0x2000, lockScreen = 0x400;
-    TaskMovie_priv(entry.movie, movie->tasking.portOriginSaved ? portIsOurs : lockScreen, 0);
+    TaskMovie_priv(entry.movie,
+                   movie->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked,
+                   nullptr);
   }
 }
