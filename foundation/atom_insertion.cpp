@@ -53,6 +53,17 @@ struct Level {
   KMAtom last = 0;      // the child that was inserted last; the next level is about its children
   KMAtomType type = 0;  // its type, or 0 when nothing is known of the run
   Run next{};           // what a scan for an insertion behind it would find, while IDs only rise
+  AtomHeader parentHeader{}, lastHeader{};
+
+  // Clients may also write other atoms into the handle, which no count tells.
+  bool isStillIn(const AtomView& view) const {
+    return view.holds(parent) && view.at(parent) == parentHeader &&
+           (last == 0 || (view.holds(last) && view.at(last) == lastHeader));
+  }
+  void hold(const AtomView& view) {
+    parentHeader = view.at(parent);
+    if (last) lastHeader = view.at(last);
+  }
 
   bool canAppend(KMAtomType newType, KMAtomID id, std::int32_t index) const {
     if (type != newType || (index != 0 && index != next.count + 1)) return false;
@@ -76,7 +87,11 @@ struct Trail {
   std::vector<Level> levels;  // from the root down to the parent of the last insertion
 
   bool leadTo(KMAtomContainer to, const AtomView& view, KMAtom parent) {
-    if (container != to || changesSeen != changesOf(to) || size != view.size()) levels.clear();
+    const auto isStill = [&view](const Level& level) { return level.isStillIn(view); };
+    if (container != to || changesSeen != changesOf(to) || size != view.size() ||
+        !std::all_of(levels.begin(), levels.end(), isStill)) {
+      levels.clear();
+    }
     for (; !levels.empty(); levels.pop_back()) {
       if (levels.back().parent == parent) return true;
       if (levels.back().last != parent) continue;
@@ -94,6 +109,7 @@ struct Trail {
   void hold(const AtomView& view) {
     changesSeen = changesOf(container);
     size = view.size();
+    for (Level& level : levels) level.hold(view);
   }
 };
 thread_local Trail trail;
@@ -102,7 +118,6 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
              Size size, const void* data, KMAtom* atom) {
   const AtomView before(container);
   if (!before.holds(parent)) return atomNotFound;
-  if (index < 0 || size < 0 || (size != 0 && !data) || size > INT32_MAX - atomHeaderSize) return paramErr;
   if (!trail.leadTo(container, before, parent)) return paramErr;
   Level& level = trail.levels.back();
   const Run run = level.canAppend(type, id, index) ? level.next : scan(before, parent, type, id, index);
@@ -111,6 +126,7 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
   const std::int16_t childCount = before.at(parent).childCount;
   if (childCount == 0 && before.contentsSize(parent) > 0) return atomHoldsData;
   if (childCount < 0 || childCount == INT16_MAX) return paramErr;
+  if (index < 0 || size < 0 || (size != 0 && !data) || size > INT32_MAX - atomHeaderSize) return paramErr;
   if (index > run.count + 1) return atomIndexInvalid;
 
   const Size whole = size + atomHeaderSize;

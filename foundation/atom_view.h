@@ -2,6 +2,7 @@
 // nothing here believes a size that leads out of the atom around it.
 #pragma once
 
+#include <cstring>
 #include <vector>
 
 #include "host/memory.h"
@@ -20,6 +21,7 @@ struct AtomHeader {
   Big<KMAtomID> id;
   Big<std::int16_t> reserved, childCount;
   Big<std::uint32_t> alias;
+  bool operator==(const AtomHeader& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 static_assert(sizeof(AtomHeader) == 20);
 

@@ -212,6 +212,17 @@ TEST_F(Atoms, AgreeWithAModelUnderRandomChanges) {
   EXPECT_EQ(getAtomSize_priv(container, -1), bytes().size());
 }
 
+// A program may read a container from a file into a handle that it has.
+TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
+  for (KMAtomType type : {'A', 'B'}) add(0, type, 1, 0, "data");
+  const std::string other = bytes();
+  ASSERT_EQ(KMRemoveChildren_priv(container, 0), 0);
+  for (KMAtomType type : {'B', 'A'}) add(0, type, 1, 0, "data");
+  ASSERT_EQ(QRMemPtrToXHand(other.data(), container, static_cast<Size>(other.size())), 0);
+  for (KMAtomType type : {'A', 'B'}) add(0, type, 2);
+  EXPECT_EQ(children(0), "A1 A2 B1 B2 ");
+}
+
 TEST_F(Atoms, DamagedContainersEndTheSearch) {
   for (KMAtomID id : {1, 2, 3}) add(0, 'item', id, 0, "data");
   const std::string sound = bytes();
