@@ -166,6 +166,7 @@ AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID) {
 
 OSErr EnterMovies_priv() {
   INIT_KinemoLib();
+  MutexHold entering(processRecord().enteringMutex);
   bool isNew = false;
   const OSErr error = enterApplication(&isNew);
   if (error != noErr || !isNew) return error;
@@ -184,8 +185,12 @@ OSErr EnterMovies_priv() {
 
 void ExitMovies_priv() {
   ZeroOutMoviesError();
+  // A thread that enters meanwhile waits, or it would get globals that are about to go.
+  MutexHold entering(processRecord().enteringMutex);
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || globals->enterCount.fetch_sub(1) > 1) return;
+  // What is closed while they are taken down may itself enter and leave.
+  if (globals->isBeingDestroyed) return;
   destroyOneApp_priv(globals, true);
   destroyOneApp_priv(globals, false);
 }

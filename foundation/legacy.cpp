@@ -12,7 +12,7 @@
 
 void DorvikExitToShellPatch_priv(const void* lowest, const void* highest, bool firstPass) {
   ProcessRecord& process = processRecord();
-  MutexHold hold(process.applicationMutex);
+  MutexHold entering(process.enteringMutex), hold(process.applicationMutex);
   const std::less<const void*> isBelow;
   for (std::int32_t i = 0; i < process.applicationCount;) {
     AppGlobals* globals = process.applications[i].globals;

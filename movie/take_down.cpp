@@ -123,5 +123,10 @@ void takeDownMovie(Movie movie) {
 }
 
 void DisposeMovie_priv(Movie movie) {
-  if (GetAppGlobals_priv() && FindMovieInGlobals_priv(movie)) takeDownMovie(movie);
+  AppGlobals* globals = GetAppGlobals_priv();
+  if (!globals || !FindMovieInGlobals_priv(movie)) return;
+  // What closes with the movie may enter and leave the library, which must not be the last exit.
+  ++globals->enterCount;
+  takeDownMovie(movie);
+  --globals->enterCount;
 }

@@ -75,18 +75,21 @@ TEST(Library, RemovesLegacyCodecs) {
   EXPECT_EQ(CountComponents(&any), 0);
 }
 
-TEST(LibraryThreads, ManyEnterAndLeaveAtOnce) {
+TEST(LibraryThreads, OneEntersWhileAnotherLeaves) {
   std::vector<std::thread> threads;
-  for (int i = 0; i < 8; ++i) {
+  for (int i = 0; i < 2; ++i) {
     threads.emplace_back([] {
-      for (int round = 0; round < 20; ++round) {
+      for (int round = 0; round < 1000; ++round) {
         EXPECT_EQ(EnterMovies(), 0);
-        EXPECT_NE(GetAppGlobals_priv(), nullptr);
+        // Nobody's last exit takes them away from one that has entered.
+        for (int look = 0; look < 20; ++look) {
+          ASSERT_NE(GetAppGlobals_priv(), nullptr);
+          std::this_thread::yield();
+        }
+        ExitMovies();
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
-  EXPECT_EQ(GetAppGlobals_priv()->enterCount, 160);
-  for (int i = 0; i < 160; ++i) ExitMovies();
   EXPECT_EQ(GetAppGlobals_priv(), nullptr);
 }
