@@ -54,6 +54,13 @@ OSErr setThreadMode(Movie movie, ThreadMode mode) {
   return ForEachMedia_priv(movie, setMediaThreadAttachMode, &request);
 }
 
+// What belongs to the movie leaves the thread with it.
+void takeFromThread(Movie movie) {
+  DetachTimeBaseFromCurrentThread_priv((*movie)->timeBase);
+  DetachIdleManagerFromCurrentThread((*movie)->idleManager);
+  setThreadMode(movie, isDetached);
+}
+
 const void* printable(std::thread::id thread) {
   return reinterpret_cast<const void*>(std::hash<std::thread::id>{}(thread));
 }
@@ -84,13 +91,13 @@ void movieGotStompedOn(CGrafPtr, const Rect*, std::uint32_t, Word reference) {
 
 OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   if (!movie || !*movie) return invalidMovie;
+  if (FindMovieInGlobals_priv(movie)) return paramErr;
   if (!(*movie)->detached) {
     complain(
         "%s(pid=%d,thread=%p) AttachMovieToCurrentThread(movie=%p): FAILURE: Already attached to thread %p\n",
         movie, (*movie)->ownerThread);
     return paramErr;
   }
-  if (FindMovieInGlobals_priv(movie)) return paramErr;
   OSErr error = setThreadMode(movie, isAttaching);
   if (error != noErr) {
     setThreadMode(movie, isDetached);
@@ -101,7 +108,10 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
   setThreadMode(movie, isAttached);
   giveAudioContext(movie);
   error = AddMovieToGlobals_priv(movie);
-  if (error != noErr) return error;
+  if (error != noErr) {
+    takeFromThread(movie);
+    return error;
+  }
   (*movie)->detached = false;
   (*movie)->ownerThread = std::this_thread::get_id();
   return noErr;
@@ -126,9 +136,7 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
     setThreadMode(movie, isAttached);
     return error;
   }
-  DetachTimeBaseFromCurrentThread_priv((*movie)->timeBase);
-  DetachIdleManagerFromCurrentThread((*movie)->idleManager);
-  setThreadMode(movie, isDetached);
+  takeFromThread(movie);
   RemoveMovieFromGlobals_priv(movie);
   (*movie)->detached = true;
   (*movie)->ownerThread = {};

@@ -1,0 +1,185 @@
+// Movies in the lists of their threads, the timer that serves them, and movies that change threads.
+#include "kinemo/movie_threads.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "foundation/app_globals.h"
+#include "foundation/movie_list.h"
+#include "host/clock.h"
+#include "host/memory.h"
+#include "kinemo/activation.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/threads.h"
+#include "tests/movie/test_handler.h"
+
+namespace {
+
+std::string modes;  // that the handler was told, one digit each
+OSErr modeError = noErr;
+int tasks = 0;
+
+OSErr initialise(Word, Media, Handle, OSType) { return noErr; }
+OSErr getMovieComplete(Word, Word) { return noErr; }
+OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t, const std::int32_t* value) {
+  if (propertyClass != 'thrd' || property != 'mode') return -2195;
+  modes += std::to_string(*value);
+  return modeError;
+}
+OSErr task(Word, Word, Word, Word, Word) {
+  ++tasks;
+  return noErr;
+}
+
+std::string takeModes() { return std::exchange(modes, {}); }
+
+struct Handler {
+  explicit Handler(std::uint32_t flags = componentIsThreadSafe) {
+    static constexpr ComponentOperation operations[] = {
+        {MediaHandlerInitSelector, receiveCall<initialise>},
+        {MediaGetMovieCompleteSelector, receiveCall<getMovieComplete>},
+        {KMSetComponentPropertySelector, receiveCall<setProperty>},
+        {MediaMoviesTaskSelector, receiveCall<task>},
+    };
+    component = RegisterComponent({{'mhlr', 'test', 'test', flags, 0}, 1, "Handler", operations});
+  }
+  ~Handler() { UnregisterComponent(component); }
+  Component component;
+};
+
+template <typename Function>
+void onAnotherThread(Function function) {
+  std::thread([function] {
+    EnterMoviesOnThread(0);
+    function();
+    ExitMoviesOnThread();
+  }).join();
+}
+
+std::pair<bool, bool> stateOf(Movie movie) {
+  bool here = false, anywhere = false;
+  EXPECT_EQ(GetMovieThreadAttachState(movie, &here, &anywhere), noErr);
+  return {here, anywhere};
+}
+using State = std::pair<bool, bool>;
+
+}  // namespace
+
+TEST(MovieThreads, AMovieGoesToAnotherThread) {
+  const Handler handler;
+  TestMovie movie;
+  movie.addMedia();
+  takeModes();
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(AttachMovieToCurrentThread(movie), paramErr);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+
+  testing::internal::CaptureStderr();
+  onAnotherThread([&] {
+    EXPECT_EQ(stateOf(movie), State(false, true));
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), paramErr);
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), paramErr);
+  });
+  const std::string complaints = testing::internal::GetCapturedStderr();
+  EXPECT_NE(complaints.find("FAILURE: Already attached to thread"), complaints.npos);
+  EXPECT_NE(complaints.find("FAILURE: Attached to another thread"), complaints.npos);
+
+  EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+  EXPECT_EQ(takeModes(), "12");
+  EXPECT_EQ(stateOf(movie), State(false, false));
+  onAnotherThread([&] {
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+    EXPECT_EQ(takeModes(), "30");
+    EXPECT_EQ(stateOf(movie), State(true, true));
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+  });
+  takeModes();
+  EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+  EXPECT_EQ(AttachMovieToCurrentThread(nullptr), invalidMovie);
+  EXPECT_EQ(GetMovieThreadAttachState(movie, nullptr, nullptr), noErr);
+}
+
+TEST(MovieThreads, AMovieThatCannotGoStays) {
+  TestMovie movie;
+  {
+    const Handler handler;
+    movie.addMedia();
+    takeModes();
+    modeError = -50;
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), -50);
+    EXPECT_EQ(takeModes(), "10");
+    modeError = noSuchProperty;  // a handler that does not care
+    EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+    modeError = noErr;
+    takeModes();
+
+    // Without memory for the new thread's list.
+    onAnotherThread([&] {
+      for (int n = 1;; ++n) {
+        MemoryFailure failure(n);
+        if (AttachMovieToCurrentThread(movie) == noErr) break;
+        ASSERT_TRUE(failure.happened());
+        EXPECT_EQ(stateOf(movie), State(false, false));
+        EXPECT_EQ(takeModes().back(), '2');
+      }
+      EXPECT_EQ(DetachMovieFromCurrentThread(movie), noErr);
+    });
+    EXPECT_EQ(AttachMovieToCurrentThread(movie), noErr);
+  }
+  const Handler unsafe(0);
+  movie.addMedia();
+  EXPECT_EQ(DetachMovieFromCurrentThread(movie), componentNotThreadSafeErr);
+  EXPECT_EQ(stateOf(movie), State(true, true));
+}
+
+TEST(FrequentTimer, ComesWithTheFirstMovieAndGoesWithTheLast) {
+  EnterMovies();
+  const EventLoopTimerRef& timer = GetAppGlobals_priv()->frequentTimer;
+  onAnotherThread([&] {
+    const Movie movie = NewMovie(0);
+    EXPECT_EQ(timer, nullptr);
+    DisposeMovie(movie);
+  });
+  const Movie first = NewMovie(0);
+  const EventLoopTimerRef installed = timer;
+  EXPECT_NE(installed, nullptr);
+  const Movie second = NewMovie(0);
+  EXPECT_EQ(timer, installed);
+  DisposeMovie(first);
+  EXPECT_EQ(timer, installed);
+  DisposeMovie(second);
+  EXPECT_EQ(timer, nullptr);
+
+  EXPECT_EQ(KMInstallFrequentTimer(), noErr);
+  const EventLoopTimerRef replaced = timer;
+  EXPECT_EQ(KMInstallFrequentTimer(), noErr);
+  EXPECT_EQ(RemoveEventLoopTimer(replaced), paramErr) << "the first one is gone";
+  EXPECT_EQ(KMRemoveFrequentTimer(), noErr);
+  DisposeMovie(NewMovie(0));
+  const Movie third = NewMovie(0);
+  EXPECT_EQ(timer, nullptr) << "removed for good";
+  DisposeMovie(third);
+  ExitMovies();
+  EXPECT_EQ(KMInstallFrequentTimer(), paramErr);
+}
+
+TEST(FrequentTimer, ServesMoviesThatPlay) {
+  const StoppedClock clock;
+  const Handler handler;
+  TestMovie movie;
+  movie.addMedia();
+  const auto tasksInASecond = [] {
+    tasks = 0;
+    RunEventLoop(1);
+    return tasks;
+  };
+  SetMovieActive(movie, true);
+  EXPECT_EQ(tasksInASecond(), 0);
+  SetMovieRate(movie, 0x10000);
+  EXPECT_GT(tasksInASecond(), 0);
+  SetMovieActive(movie, false);
+  EXPECT_EQ(tasksInASecond(), 0);
+}
