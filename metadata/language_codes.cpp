@@ -1,6 +1,7 @@
 #include "metadata/language_codes.h"
 
 #include <cstring>
+#include <string_view>
 
 #include "foundation/resource_file.h"
 #include "host/errors.h"
@@ -65,12 +66,12 @@ std::int32_t settled(std::int32_t kind, std::uint32_t code) {
   return code > 1023 ? languagePacked : languageClassic;
 }
 
-// Up to four letters as a code, padded with blanks; 0 when there are none.
-std::uint32_t lettersCode(const char* letters, std::size_t count) {
+// Up to four letters as a code, padded with blanks.
+std::uint32_t lettersCode(std::string_view letters) {
   std::uint32_t code = 0;
   for (std::size_t i = 0; i < 4; ++i)
-    code = code << 8 | static_cast<std::uint8_t>(i < count ? letters[i] : ' ');
-  return count ? code : 0;
+    code = code << 8 | static_cast<std::uint8_t>(i < letters.size() ? letters[i] : ' ');
+  return code;
 }
 
 }  // namespace
@@ -146,22 +147,30 @@ bool KMEquivalentLanguageCodes_priv(std::uint32_t code1, std::int32_t kind1, std
 OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
                                         std::uint32_t* region, std::uint16_t* packed,
                                         std::uint16_t* classic) {
-  *language = *region = 0;
-  *packed = *classic = 0;
-  if (!locale || length <= 0) return noErr;
-  const auto size = strnlen(locale, static_cast<std::size_t>(length));
-  const std::size_t end = std::min(size, std::strcspn(locale, " \t"));
-  const std::size_t languageEnd = std::min(end, std::strcspn(locale, "_- \t"));
-  if (languageEnd < end) {
-    const std::size_t regionSize = end - languageEnd - 1;
-    if (regionSize != 2) return paramErr;
-    *region = lettersCode(locale + languageEnd + 1, regionSize);
+  std::uint32_t foundLanguage = 0, foundRegion = 0;
+  std::uint16_t foundPacked = 0, foundClassic = 0;
+  const std::string_view whole(locale ? locale : "",
+                               locale && length > 0 ? strnlen(locale, static_cast<std::size_t>(length)) : 0);
+  const std::string_view token = whole.substr(0, whole.find_first_of(" \t"));
+  const std::size_t separator = token.find_first_of("_-");
+  if (separator != token.npos) {
+    const std::string_view rest = token.substr(separator + 1);
+    const std::string_view letters = rest.substr(0, rest.find_first_of("_-"));
+    if (letters.size() != 2) return paramErr;
+    foundRegion = lettersCode(letters);
   }
-  if (languageEnd == 0) return noErr;
-  const bool hasTwoLetters = languageEnd == 2;
-  if (!hasTwoLetters && languageEnd != 3) return paramErr;
-  std::uint32_t code = lettersCode(locale, languageEnd);
-  if (hasTwoLetters) code >>= 16;
-  return KMGetLanguageCodeInfo_priv(code, hasTwoLetters ? languageLetters2 : languageLetters3, language,
-                                    nullptr, packed, classic, nullptr);
+  if (const std::string_view letters = token.substr(0, separator); !letters.empty()) {
+    if (letters.size() > 3) return paramErr;
+    const bool hasTwoLetters = letters.size() == 2;
+    const std::uint32_t code = hasTwoLetters ? lettersCode(letters) >> 16 : lettersCode(letters);
+    const OSErr error =
+        KMGetLanguageCodeInfo_priv(code, hasTwoLetters ? languageLetters2 : languageLetters3, &foundLanguage,
+                                   nullptr, &foundPacked, &foundClassic, nullptr);
+    if (error != noErr) return error;
+  }
+  if (language) *language = foundLanguage;
+  if (region) *region = foundRegion;
+  if (packed) *packed = foundPacked;
+  if (classic) *classic = foundClassic;
+  return noErr;
 }

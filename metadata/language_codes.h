@@ -18,6 +18,7 @@ OSErr KMLookupLanguageCodeIndex_priv(Handle table, std::uint32_t code, std::int3
 // Stores 32 bits for the code of three letters, else 16.
 OSErr KMGetIndLanguageCode_priv(Handle table, std::int32_t row, std::int32_t kind, void* code);
 
-// The parts of a locale's name such as "de_CH". An empty name answers 0 and clears the outputs.
+// The parts of a locale's name such as "de_CH"; an empty name clears the outputs. Any of them may be NULL,
+// and after an error they are as they were.
 OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
                                         std::uint32_t* region, std::uint16_t* packed, std::uint16_t* classic);

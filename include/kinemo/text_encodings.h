@@ -46,7 +46,8 @@ OSErr KMGetTextEncodingFromISOLangCode(std::uint32_t language, std::uint32_t* en
                                        std::uint32_t* windowsEncoding, std::int16_t* script);
 
 // The codes in the name of a locale such as "de_CH": the language and the region as letters, the packed
-// language code and the classic one.
+// language code and the classic one. Any address may be NULL; -50, and nothing stored, for a language that is
+// not known.
 OSErr KMGetLanguageCodeInfoFromLocale(const char* locale, std::int32_t length, std::uint32_t* language,
                                       std::uint32_t* region, std::uint16_t* packed, std::uint16_t* classic);
 

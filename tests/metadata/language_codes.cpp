@@ -57,18 +57,22 @@ TEST(LanguageCodes, LocaleNames) {
     OSErr error;
     std::uint32_t language, region;
     std::uint16_t classic;
-  } cases[] = {{"de_CH", 0, 'deu ', 'CH  ', 2}, {"deu-AT x", 0, 'deu ', 'AT  ', 2},
-               {"fr", 0, 'fra ', 0, 1},         {"", 0, 0, 0, 0},
-               {"de_DEU", -50, 0, 0, 0},        {"xx", -50, 0, 0, 0}};
+  } cases[] = {{"de_CH", 0, 'deu ', 'CH  ', 2},
+               {"deu-AT x", 0, 'deu ', 'AT  ', 2},
+               {"fr", 0, 'fra ', 0, 1},
+               {"", 0, 0, 0, 0},
+               {"zh_TW-x", 0, 'zho ', 'TW  ', 19},
+               {"de_DEU", -50, 1, 1, 1},
+               {"xx_DE", -50, 1, 1, 1}};
   for (const auto& c : cases) {
     std::uint32_t language = 1, region = 1;
     std::uint16_t packed = 1, classic = 1;
     EXPECT_EQ(KMMetaDataPrivGetLanguageCodeInfo(c.locale, 100, &language, &region, &packed, &classic),
               c.error)
         << c.locale;
-    if (c.error) continue;
     EXPECT_EQ(language, c.language);
     EXPECT_EQ(region, c.region);
     EXPECT_EQ(classic, c.classic);
   }
+  EXPECT_EQ(KMMetaDataPrivGetLanguageCodeInfo("de", 2, nullptr, nullptr, nullptr, nullptr), 0);
 }
