@@ -113,6 +113,13 @@ struct KMHashTableRecord {
     return true;
   }
 
+  // For one more entry. There must always be an empty bucket, or a search would not end.
+  bool makeRoom() {
+    const std::uint32_t wanted = count + 1, capacity = capacityOf(row);
+    if (wanted + removedCount <= capacity) return true;
+    return rebuild(wanted > capacity ? rowFor(wanted) : row) || wanted + removedCount <= mask;
+  }
+
   void empty(Bucket* bucket) {
     context.release(bucket->key, bucket->value, context.refCon);
     *bucket = {removedBucket, Word(), Word()};
@@ -180,17 +187,16 @@ OSErr KMHashTableAddKeyAndValuePair(KMHashTable* variable, Word key, Word value)
   if (table->find(key, hash)->isOccupied()) return hashKeyIsTaken;
   if (const OSErr error = table->context.retain(&key, &value, table->context.refCon); error != noErr)
     return error;
+  if (!table->makeRoom()) {
+    table->context.release(key, value, table->context.refCon);
+    return memFullErr;
+  }
   // Looked up again: the procedure may have changed the table.
   Bucket* bucket = table->find(key, hash);
   if (bucket->hash == removedBucket) --table->removedCount;
   *bucket = {hash | occupiedBit, key, value};
   ++table->count;
-  // There must always be an empty bucket, or a search would not end early.
-  const std::uint32_t capacity = capacityOf(table->row);
-  if (table->count <= capacity && table->count + table->removedCount <= capacity) return noErr;
-  const std::uint32_t row = table->count > capacity ? rowFor(table->count) : table->row;
-  if (table->rebuild(row) || table->count + table->removedCount < bucketCountOf(table->row) - 1) return noErr;
-  return memFullErr;
+  return noErr;
 }
 
 Word KMHashTableGetValueForKey(KMHashTable table, Word key) {
