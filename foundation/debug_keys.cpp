@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 #include "foundation/access_keys.h"
@@ -58,13 +59,16 @@ bool findValue(KMAtomContainer store, const char* name, std::string* value) {
 }
 
 void decideSafety(KMAtomContainer store) {
-  if (KMSafetyOnChecked.exchange(true)) return;
-  std::string word;
-  if (const char* variable = std::getenv("KinemoSafety")) {
-    KMSafetyOn = std::strcmp(variable, unlockWord) != 0;
-  } else if (findValue(store, "KinemoSafety", &word) && word.size() == 3) {
-    KMSafetyOn = word != unlockWord;
-  }
+  static std::once_flag once;
+  std::call_once(once, [store] {
+    std::string word;
+    if (const char* variable = std::getenv("KinemoSafety")) {
+      KMSafetyOn = std::strcmp(variable, unlockWord) != 0;
+    } else if (findValue(store, "KinemoSafety", &word) && word.size() == 3) {
+      KMSafetyOn = word != unlockWord;
+    }
+    KMSafetyOnChecked = true;
+  });
 }
 
 bool readFrom(KMAtomContainer store, const char* name, std::string* value) {

@@ -200,9 +200,11 @@ OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
 }
 
 KMIdleManager AssureThreadTopLevelIdleManagerExists(IdleThreadState* state) {
-  if (state->topLevel) return state->topLevel;
   TimeBase clock = nullptr;
   KMGetWallClockTimeBase_priv(&clock);
+  // Several threads may share the state.
+  MutexHold hold(state->mutex);
+  if (state->topLevel) return state->topLevel;
   state->topLevel = KMIdleManagerOpen_priv();
   if (state->topLevel) {
     state->topLevel->threadState = state;
@@ -222,8 +224,8 @@ OSErr AttachIdleManagerToCurrentThread(KMIdleManager manager) {
 
 OSErr DetachIdleManagerFromCurrentThread(KMIdleManager manager) {
   IdleThreadState* state = threadState();
-  if (!manager || !manager->parent || manager->parent != state->topLevel) return paramErr;
   MutexHold hold(state->mutex);
+  if (!manager || !manager->parent || manager->parent != state->topLevel) return paramErr;
   YouAreNoLongerMyParent(manager->parent, manager);
   return noErr;
 }

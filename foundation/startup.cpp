@@ -24,12 +24,12 @@ constexpr std::uint32_t versionWithoutResource = 0x02102001;
 
 // With the library's resource file current.
 void readVersion() {
+  std::uint32_t& version = processRecord().libraryVersion;
   Handle resource = GetResource('vers', 1);
-  std::uint32_t version = 0;
   if (resource && ResourceError() == noErr && QRMemGetHandleSize(resource) >= 4) {
     version = *reinterpret_cast<Big<std::uint32_t>*>(*resource);
   }
-  processRecord().libraryVersion = version ? version : versionWithoutResource;
+  if (version == 0) version = versionWithoutResource;
 }
 
 OSErr DorvikCreateGlobals() {

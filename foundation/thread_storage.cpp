@@ -105,7 +105,7 @@ std::int32_t KMGetCurrentThreadInfo(std::uint32_t mask, std::uint32_t* info) {
   if (IsMainThread()) found |= kmThreadIsMain | kmThreadIsCooperative;
   if (hook) {
     found |= kmThreadHookIsInstalled;
-    if (hook()) found |= kmThreadHookAnswersYes;
+    if (mask & kmThreadHookAnswersYes && hook()) found |= kmThreadHookAnswersYes;
   }
   if (threadRecord && !threadRecord->slots[1].isShared) found |= kmThreadHasOwnMovies;
   if (info) *info = found & mask;

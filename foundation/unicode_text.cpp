@@ -1,4 +1,5 @@
 // Counting and converting the characters of Unicode text.
+#include <algorithm>
 #include <iterator>
 
 #include "host/errors.h"
@@ -22,6 +23,9 @@ std::uint32_t utf8Length(std::uint8_t lead) {
   return lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
 }
 
+// Clients compute counts; one below 0 is none.
+std::int32_t limited(std::uint32_t count) { return std::max(static_cast<std::int32_t>(count), 0); }
+
 // Sequences of up to six bytes, as in the encoding's first definition.
 int trailingBytesForUTF8(std::uint8_t lead) {
   if (lead < 0xC0) return 0;
@@ -40,9 +44,9 @@ constexpr std::uint32_t firstOfNextLength[] = {0x80, 0x800, 0x10000, 0x200000, 0
 OSErr KMCountUTF8BytesForCharacters(const void* text, std::uint32_t skip, std::uint32_t characters,
                                     std::uint32_t* bytes) {
   const auto* start = static_cast<const std::uint8_t*>(text);
-  while (skip-- > 0) start += utf8Length(*start);
+  for (std::int32_t i = limited(skip); i > 0; --i) start += utf8Length(*start);
   const std::uint8_t* end = start;
-  while (characters-- > 0) end += utf8Length(*end);
+  for (std::int32_t i = limited(characters); i > 0; --i) end += utf8Length(*end);
   *bytes = static_cast<std::uint32_t>(end - start);
   return noErr;
 }
@@ -51,7 +55,7 @@ OSErr KMCountCharactersForUTF8Bytes(const void* text, std::uint32_t offset, std:
                                     std::uint32_t* characters) {
   const auto* start = static_cast<const std::uint8_t*>(text) + offset;
   *characters = 0;
-  for (std::uint64_t passed = 0; passed < bytes; ++*characters) passed += utf8Length(start[passed]);
+  for (std::int64_t passed = 0; passed < limited(bytes); ++*characters) passed += utf8Length(start[passed]);
   return noErr;
 }
 

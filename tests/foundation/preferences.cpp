@@ -1,7 +1,10 @@
 #include "foundation/preferences.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -92,6 +95,26 @@ TEST(Preferences, AFileThatCannotBeReadIsNotLost) {
     EXPECT_NE(error, 0);
   }
   EXPECT_EQ(stored('test'), "precious");
+}
+
+TEST(Preferences, ASaveThatIsCutOffLosesNothing) {
+  store('test', "precious");
+  const auto contents = [] {
+    std::ifstream stream(file(), std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(stream), {});
+  };
+  const std::string before = contents();
+  const pid_t process = fork();
+  if (process == 0) {
+    const rlimit limit{40, 40};  // the process ends when it writes more than that into a file
+    setrlimit(RLIMIT_FSIZE, &limit);
+    store('test', std::string(1000, 'x'));
+    _exit(0);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(contents(), before);
 }
 
 TEST(Preferences, StrangeFilesCountAsEmpty) {

@@ -26,6 +26,8 @@ TEST(TextEncodings, CountsCharactersAndBytes) {
   EXPECT_EQ(count, 5u);
   EXPECT_EQ(KMCountCharactersForBytes(text, utf8, 1, 5, &count), 0);
   EXPECT_EQ(count, 2u);
+  EXPECT_EQ(KMCountUTF8BytesForCharacters(text, 1, static_cast<std::uint32_t>(-1), &count), 0);
+  EXPECT_EQ(count, 0u);
   EXPECT_EQ(KMCountBytesForCharacters(text, highFirst, 1, 3, &count), 0);
   EXPECT_EQ(count, 6u);
   EXPECT_EQ(KMCountBytesForCharacters(text, roman, 1, 2, &count), -50);
