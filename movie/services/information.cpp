@@ -1,0 +1,135 @@
+// What a movie says about itself, and small services.
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/atoms.h"
+#include "foundation/list.h"
+#include "foundation/resource_file.h"
+#include "host/grevel/pictures.h"
+#include "host/memory.h"
+#include "host/text.h"
+#include "kinemo/calls/note_allocator.h"
+#include "kinemo/threads.h"
+#include "metadata/user_data.h"
+#include "movie/controllers.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_properties.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr needsThreadSafeComponent = -2098;
+
+OSErr record(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// Fills the list with what was stored as the movie's properties.
+OSErr readStoredList(Movie movie) {
+  OwnedContainer properties;
+  if (const OSErr error = GetMoviePropertyAtom_priv(movie, properties.out())) return error;
+  const KMAtom atom = properties ? KMFindChildByIndex_priv(properties, rootAtom, 'xml ', 1, nullptr) : 0;
+  if (atom == 0) return noErr;
+  const OwnedHandle xml(QRMemNewHandle(0));
+  if (!xml) return memFullErr;
+  KMListElementRef root = nullptr;
+  OSErr error = KMListElementRefNew_priv((*movie)->controller.kmList, &root, 0);
+  if (error != noErr) return error;
+  error = KMCopyAtomDataToHandle_priv(properties, atom, xml);
+  if (error == noErr) {
+    const HandleLock lock(xml);
+    error =
+        KMListReadFromXML_priv(static_cast<std::uint32_t>(QRMemGetHandleSize(xml)), *Handle{xml}, root, 1);
+  }
+  KMListElementRefDispose_priv(root);
+  return error;
+}
+
+// A text of the movie's user data, as much of it as there is room for.
+OSErr readText(UserData userData, OSType type, std::int16_t language, Str255 text) {
+  const OwnedHandle whole(QRMemNewHandle(0));
+  if (!whole) return memFullErr;
+  const OSErr error = PrivateGetUserDataText_priv(userData, whole, type, 1, language);
+  if (error != noErr) return error;
+  text[0] = static_cast<unsigned char>(std::min<Size>(QRMemGetHandleSize(whole), 255));
+  std::memcpy(text + 1, *Handle{whole}, text[0]);
+  return noErr;
+}
+
+struct Description {
+  Str255 name{}, copyright{}, information{}, title{};
+};
+
+void describe(UserData userData, Description* description) {
+  constexpr std::int16_t userLanguage = 40;
+  constexpr OSType name = 0xA96E616D, copyright = 0xA9637079, information = 0xA9696E66;
+  auto language = static_cast<std::int16_t>(GetScriptManagerVariable(userLanguage));
+  if (readText(userData, name, language, description->name) != noErr && language != 0) {
+    language = 0;
+    readText(userData, name, language, description->name);
+  }
+  readText(userData, copyright, language, description->copyright);
+  readText(userData, information, language, description->information);
+}
+
+}  // namespace
+
+OSErr SetMovieParentTrack_priv(Movie movie, Track track) {
+  if (!movie || !*movie || !track) return paramErr;
+  (*movie)->space.parentTrack = track;
+  return noErr;
+}
+OSErr GetMovieParentTrack_priv(Movie movie, Track* track) {
+  if (!movie || !*movie || !track) return paramErr;
+  *track = (*movie)->space.parentTrack;
+  return noErr;
+}
+
+OSErr GetMovieKMList_priv(Movie movie, KMList* list) {
+  if (!isValid(movie)) return invalidMovie;
+  if (!list) return record(paramErr);
+  OSErr error = noErr;
+  if (!(*movie)->controller.kmList) {
+    KMList made = nullptr;
+    error = KMListNew_priv(&made, nullptr, 0, nullptr);
+    (*movie)->controller.kmList = made;
+    if (error == noErr) error = readStoredList(movie);
+  }
+  *list = (*movie)->controller.kmList;
+  return record(error);
+}
+
+void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
+  if (!isValid(movie)) return;
+  if (KMGetThreadGuardMode() != 0) {
+    record(needsThreadSafeComponent);
+    return;
+  }
+  const OwnedInstance allocator(OpenDefaultComponent('nota', 0));
+  if (!allocator) {
+    record(memFullErr);
+    return;
+  }
+  Description description;
+  if ((*movie)->userData) describe((*movie)->userData, &description);
+  KMGetDorvikIndString_priv(-19103, 5, 0, description.title);
+  PicHandle poster = GetMoviePosterPict_priv(movie);
+  NACopyrightDialog(allocator, poster, description.name, description.copyright, description.information,
+                    description.title, filter, refCon);
+  if (poster) KillPicture(poster);
+}
+
+OSErr KMTempNewHandle_priv(Size size, Handle* handle) {
+  OSErr error = noErr;
+  *handle = QRMemNewHandle(size, &error);
+  return error;
+}
+
+OSErr GetKMContextPropertyInfo_priv(Word, OSType, OSType, OSType*, std::uint32_t*, std::uint32_t*) {
+  return paramErr;
+}
+OSErr GetKMContextProperty_priv(Word, OSType, OSType, std::uint32_t, void*, std::uint32_t*) {
+  return paramErr;
+}
+OSErr SetKMContextProperty_priv(Word, OSType, OSType, std::uint32_t, const void*) { return paramErr; }

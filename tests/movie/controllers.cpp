@@ -1,0 +1,277 @@
+#include "kinemo/controllers.h"
+
+#include "kinemo/calls/movie_controller.h"
+#include "kinemo/calls/note_allocator.h"
+#include "kinemo/calls/standard.h"
+#include "pending/metadata.h"
+#include "tests/movie/pictures.h"
+
+namespace {
+
+// A controller that writes down what it is told.
+struct Told {
+  std::string log;
+  OSErr positionError = noErr;
+  Movie movie = nullptr;
+  std::uint32_t flags = 0x200;
+  KMIdleManager idleManager = nullptr;
+} told;
+
+OSErr note(const std::string& word) {
+  told.log += word + ' ';
+  return noErr;
+}
+std::string hex(std::uint32_t number) {
+  char text[9];
+  std::snprintf(text, sizeof text, "%x", number);
+  return text;
+}
+
+OSErr setMovie(Word, Movie movie, Word, Point where) {
+  told.movie = movie;
+  return note("movie@" + std::to_string(where.h) + "," + std::to_string(where.v));
+}
+Movie getMovie(Word, std::int16_t) { return told.movie; }
+OSErr removeMovies(Word) { return note("remove"); }
+OSErr doAction(Word, std::int16_t action, Word parameter) {
+  if (action == 39) {
+    *parameter.to<std::uint32_t*>() = told.flags;
+    return noErr;
+  }
+  if (action == 38) told.flags = parameter.to<std::uint32_t>();
+  return note((action == 38 ? "flags" : std::to_string(action) + ":") + hex(parameter.to<std::uint32_t>()));
+}
+OSErr setAttached(Word, bool attached) { return note(attached ? "attached" : "detached"); }
+OSErr setVisible(Word, bool visible) { return note(visible ? "visible" : "hidden"); }
+OSErr position(Word, const Rect* movie, const Rect* bar, std::uint32_t flags) {
+  note("place" + std::to_string(movie->right) + "/" + std::to_string(bar->bottom) + "x" +
+       std::to_string(bar->right) + ":" + hex(flags));
+  return told.positionError;
+}
+OSErr setIdleManager(Word, KMIdleManager manager) {
+  told.idleManager = manager;
+  return note(manager ? "idle" : "noidle");
+}
+OSErr setProperty(Word, OSType, OSType property, std::uint32_t, const std::uint8_t* value) {
+  return note(property == '!url' ? "url" + std::to_string(*value) : "other");
+}
+
+constexpr ComponentOperation operations[] = {
+    {MCSetMovieSelector, receiveCall<setMovie>},
+    {MCGetIndMovieSelector, receiveCall<getMovie>},
+    {MCRemoveAllMoviesSelector, receiveCall<removeMovies>},
+    {MCDoActionSelector, receiveCall<doAction>},
+    {MCSetControllerAttachedSelector, receiveCall<setAttached>},
+    {MCSetVisibleSelector, receiveCall<setVisible>},
+    {MCPositionControllerSelector, receiveCall<position>},
+    {MCSetIdleManagerSelector, receiveCall<setIdleManager>},
+    {KMSetComponentPropertySelector, receiveCall<setProperty>},
+};
+
+// The movie asks for the controller above.
+class OwnController : public testing::Test {
+ protected:
+  OwnController()
+      : component_(RegisterComponent(
+            {{'play', 'test', 'test', componentIsThreadSafe, 0}, 1, "Controller", operations})) {
+    movie.add({0, 0, 20, 30});
+    QRMemPtrToHand("", reinterpret_cast<Handle*>(&(*movie.movie)->userData), 0);
+    pendingUserData = {{(*movie.movie)->userData, 'ctyp', "test"}};
+    told = {};
+  }
+  ~OwnController() override {
+    pendingUserData.clear();
+    UnregisterComponent(component_);
+  }
+
+  const PictureMovie movie;
+  const Rect place{5, 10, 100, 200};
+
+ private:
+  Component component_;
+};
+
+bool isStandard(ComponentInstance controller) {
+  ComponentDescription description{};
+  GetComponentInfo(controller, &description, nullptr);
+  return description.subtype == 0x00737464;
+}
+
+}  // namespace
+
+TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 20, 30});
+  KMIdleManager own = GetMovieIdleManager(movie);
+  const Rect place{5, 10, 45, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, movieAtTopLeft | controllerHidden);
+  ASSERT_TRUE(isStandard(controller)) << GetMoviesError();
+  EXPECT_EQ(Word(MCGetIndMovie(controller, 0)).to<Movie>(), movie.movie);
+  EXPECT_EQ(MCGetVisible(controller), 0);
+  EXPECT_EQ(MCIsControllerAttached(controller), 1);
+  Rect box;
+  GetMovieBox(movie, &box);
+  EXPECT_EQ(box, (Rect{5, 10, 25, 40}));
+  EXPECT_EQ(MCPositionController(controller, &place, nullptr, 0), noErr);
+  GetMovieBox(movie, &box);
+  EXPECT_EQ(box, (Rect{15, 40, 35, 70}));
+
+  KMIdleManager ofController = GetMovieIdleManager(movie);
+  EXPECT_NE(ofController, own);
+  for (KMIdleManager manager : {own, (*GetTrackMedia(track))->idleManager}) {
+    KMIdleManagerSetNextIdleTimeNever(manager);
+  }
+  bool isDue = true;
+  KMIdleManagerNeedsAnIdle(ofController, &isDue);
+  EXPECT_FALSE(isDue);
+  KMIdleManagerSetNextIdleTimeNow(own);
+  KMIdleManagerNeedsAnIdle(ofController, &isDue);
+  EXPECT_TRUE(isDue) << "the controller is served when the movie must be";
+
+  DisposeMovieController(controller);
+  EXPECT_EQ(GetMovieIdleManager(movie), own);
+  TimeValue wait = -1;
+  KMGetTimeUntilNextTask(&wait, 1000);
+  EXPECT_EQ(wait, 0) << "the movie is served by itself again";
+}
+
+TEST_F(OwnController, IsSetUpInOrder) {
+  const std::uint8_t follows = 1;
+  KMSetMovieProperty(movie, 'wire', '!url', sizeof follows, &follows);
+  const MatrixRecord before = (*movie.movie)->matrix;
+  ComponentInstance controller = NewMovieController(movie, &place, 0x24);
+  ASSERT_NE(controller, nullptr);
+  EXPECT_EQ(told.log,
+            "flags4200 url1 flags4210 attached movie@10,5 idle place200/16x160:24 flags4211 36:1 visible "
+            "flags211 ");
+  EXPECT_TRUE((*movie.movie)->matrix == before);
+  told = {.movie = movie};
+  DisposeMovieController(controller);
+  EXPECT_EQ(told.log, "noidle remove ");
+
+  told = {};
+  DisposeMovieController(NewMovieController(movie, &place, controllerDetached | controllerHidden | 0x10));
+  EXPECT_EQ(told.log,
+            "flags4200 url1 flags14600 detached movie@10,5 idle place200/16x160:418 flags14600 36:0 hidden "
+            "flags10600 noidle remove ");
+}
+
+TEST_F(OwnController, ThatFailsIsReplaced) {
+  told.positionError = paramErr;
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  EXPECT_TRUE(isStandard(controller));
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_NE(told.log.find("noidle remove"), std::string::npos);
+  DisposeMovieController(controller);
+
+  told.positionError = -30552;
+  EXPECT_EQ(NewMovieController(movie, &place, 0), nullptr) << "there is no memory for another one either";
+  EXPECT_EQ(GetMoviesError(), memFullErr);
+  EXPECT_EQ((*movie.movie)->controller.instance, nullptr);
+}
+
+namespace {
+
+std::string acted;
+OSErr answers = noErr;
+OSErr act(Movie, Word name, std::int32_t flags, KMAtomContainer) {
+  acted += name.to<char>() + std::to_string(flags) + ' ';
+  return name.to<char>() == 'b' ? answers : OSErr{-5};
+}
+OSErr actOnce(Movie movie, Word name, std::int32_t, KMAtomContainer) {
+  acted += "once ";
+  return RemoveMovieExecuteWiredActionsProc(movie, actOnce, name);
+}
+
+}  // namespace
+
+TEST(WiredActions, AreOfferedToAllProcedures) {
+  const PictureMovie movie;
+  const OwnedHandle actions(QRMemNewHandle(0));
+  EXPECT_EQ(MovieExecuteWiredActions(movie, 0, actions), -2157);
+  for (const char name : {'a', 'b', 'c'}) {
+    EXPECT_EQ(AddMovieExecuteWiredActionsProc(movie, act, name), noErr);
+    EXPECT_EQ(AddMovieExecuteWiredActionsProc(movie, act, name), paramErr) << "already there";
+  }
+  struct Case {
+    OSErr answerOfB;
+    std::int32_t flags;
+    const char* acted;
+    OSErr result;
+  };
+  for (const Case& c : {Case{noErr, 0, "a0 b0 c1 ", noErr}, Case{-1, 0, "a0 b0 c0 ", -5},
+                        Case{noErr, 1, "a1 b1 c1 ", -2157}}) {
+    answers = c.answerOfB;
+    acted.clear();
+    EXPECT_EQ(MovieExecuteWiredActions(movie, c.flags, actions), c.result);
+    EXPECT_EQ(acted, c.acted);
+  }
+  EXPECT_EQ(RemoveMovieExecuteWiredActionsProc(movie, act, 'a'), noErr);
+  EXPECT_EQ(RemoveMovieExecuteWiredActionsProc(movie, act, 'a'), paramErr);
+  EXPECT_EQ(RemoveMovieExecuteWiredActionsProc(movie, act, 'b'), noErr);
+  AddMovieExecuteWiredActionsProc(movie, actOnce, 0);
+  AddMovieExecuteWiredActionsProc(movie, act, 'd');
+  acted.clear();
+  EXPECT_EQ(MovieExecuteWiredActions(movie, 0, actions), noErr);
+  EXPECT_EQ(acted, "c0 once d1 ") << "one that removes itself does not hide the next";
+  EXPECT_EQ(MovieExecuteWiredActions(movie, 0, nullptr), paramErr);
+}
+
+TEST(MovieServices, TheListBeginsWithWhatWasStored) {
+  const PictureMovie movie;
+  KMAtomContainer properties = nullptr;
+  KMNewAtomContainer(&properties);
+  KMInsertChild(properties, rootAtom, 'xml ', 1, 1, 20, "<title>Trip</title>\n", nullptr);
+  (*movie.movie)->info.propertyAtom = properties;
+
+  KMList list = nullptr, again = nullptr;
+  EXPECT_EQ(GetMovieKMList(movie, &list), noErr);
+  KMListElementRef root = nullptr;
+  KMListElementRefNew(list, &root, 0);
+  EXPECT_EQ(KMListFindElementByName(root, "title", 1, root), noErr);
+  KMListElementRefDispose(root);
+  EXPECT_EQ(GetMovieKMList(movie, &again), noErr);
+  EXPECT_EQ(again, list);
+  EXPECT_EQ(GetMovieKMList(movie, nullptr), paramErr);
+}
+
+namespace {
+
+std::string dialog;
+OSErr showDialog(Word, PicHandle poster, ConstStr255Param name, ConstStr255Param copyright,
+                 ConstStr255Param information, ConstStr255Param title, Word, Word) {
+  dialog = poster ? "poster" : "no poster";
+  for (ConstStr255Param text : {name, copyright, information, title}) {
+    dialog += "|" + std::string(reinterpret_cast<const char*>(text + 1), text[0]);
+  }
+  return noErr;
+}
+constexpr ComponentOperation dialogOperations[] = {{NACopyrightDialogSelector, receiveCall<showDialog>}};
+
+}  // namespace
+
+TEST(MovieServices, TheInformationIsShownInADialog) {
+  const PictureMovie movie;
+  ShowMovieInformation(movie, nullptr, 0);
+  EXPECT_EQ(GetMoviesError(), memFullErr) << "nobody can show it";
+  const Component component =
+      RegisterComponent({{'nota', 'test', 'test', componentIsThreadSafe, 0}, 1, "Dialog", dialogOperations});
+  QRMemPtrToHand("", reinterpret_cast<Handle*>(&(*movie.movie)->userData), 0);
+  UserData userData = (*movie.movie)->userData;
+  pendingUserData = {{userData, 0xA96E616D, "Trip"}, {userData, 0xA9696E66, std::string(300, 'i')}};
+  ShowMovieInformation(movie, nullptr, 0);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(dialog, "poster|Trip||" + std::string(255, 'i') + "|About This Movie");
+  pendingUserData.clear();
+  UnregisterComponent(component);
+}
+
+TEST(MovieServices, AParentTrackIsOnlyReplacedByAnother) {
+  const PictureMovie outer, inner;
+  Track parent = outer.add({0, 0, 4, 4}), found = nullptr;
+  EXPECT_EQ(SetMovieParentTrack(inner, parent), noErr);
+  EXPECT_EQ(SetMovieParentTrack(inner, nullptr), paramErr);
+  EXPECT_EQ(GetMovieParentTrack(inner, &found), noErr);
+  EXPECT_EQ(found, parent);
+  EXPECT_EQ(GetMovieParentTrack(nullptr, &found), paramErr);
+}

@@ -1,0 +1,141 @@
+#include "kinemo/text_search.h"
+
+#include <deque>
+
+#include "kinemo/text_descriptions.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+struct Found {
+  int track = 0;  // 0: not given
+  TimeValue time = -1;
+  std::int32_t offset = -1;
+  OSErr error = noErr;
+  bool operator==(const Found&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Found& found) {
+  return out << "track " << found.track << " at " << found.time << ", character " << found.offset
+             << ", error " << found.error;
+}
+
+constexpr Found nothing{0, -1, -1, textNotFound};
+
+}  // namespace
+
+class TextSearch : public testing::Test {
+ protected:
+  TextSearch() { (*movie.movie)->duration = 0; }
+
+  // A text for each 100 units; an empty one is a gap.
+  Track add(const std::vector<std::string>& texts) {
+    const MemoryTrack& track = tracks_.emplace_back(movie, 'text', Rect{0, 0, 10, 50});
+    std::vector<TrackEditEntry> edits;
+    TimeValue mediaTime = 0;
+    for (const std::string& text : texts) {
+      if (text.empty()) {
+        edits.push_back({100, -1, 0x10000});
+        continue;
+      }
+      const OwnedHandle description(QRMemNewHandleClear(sizeof(TextDescription)));
+      auto& record = *reinterpret_cast<TextDescription*>(*Handle{description});
+      record.size = sizeof record;
+      record.background = white;
+      track.add(description, std::string{'\0', static_cast<char>(text.size())} + text, 100);
+      edits.push_back({100, mediaTime, 0x10000});
+      mediaTime += 100;
+    }
+    setEdits(track, edits);
+    (*movie.movie)->duration = std::max((*movie.movie)->duration, (*track)->duration);
+    return track;
+  }
+
+  Found search(const std::string& text, std::uint32_t flags, Found from) const {
+    Track track = from.track ? GetMovieIndTrack(movie, from.track) : nullptr;
+    const OSErr error = MovieSearchText(movie, text.data(), static_cast<Size>(text.size()), flags, &track,
+                                        &from.time, &from.offset);
+    if (error != noErr) return {0, -1, -1, error};
+    return {track ? static_cast<int>(GetTrackID(track)) : 0, from.time, from.offset, error};
+  }
+
+  const PictureMovie movie;
+
+ private:
+  std::deque<MemoryTrack> tracks_;
+};
+
+TEST_F(TextSearch, GoesThroughTheTracksInTheOrderOfTheirTimes) {
+  add({"one fish", "two", "", "red fish"});
+  add({"blue", "fish fish", "old"});
+  constexpr std::uint32_t backward = searchTextBackward, one = searchTextOneTrackOnly;
+  struct Case {
+    const char* text;
+    std::uint32_t flags;
+    Found from, expected;
+  };
+  const Case cases[] = {
+      {"fish", 0, {0, 0, 0}, {1, 0, 4}},
+      {"fish", 0, {0, 0, -1}, {2, 100, 0}},
+      {"fish", one, {0, 0, -1}, {1, 300, 4}},
+      {"fish", 0, {2, 100, 1}, {2, 100, 5}},
+      {"fish", 0, {2, 120, -1}, {1, 300, 4}},
+      {"fish", one, {2, 120, -1}, nothing},
+      {"fish", 0, {1, 320, -1}, nothing},
+      {"fish", searchTextWraps, {1, 320, -1}, {1, 0, 4}},
+      {"fish", backward, {1, 300, -1}, {2, 100, 5}},
+      {"fish", backward, {1, 250, -1}, {2, 100, 5}},
+      {"fish", backward | searchTextWraps, {1, 90, -1}, {1, 300, 4}},
+      {"cat", 0, {0, 0, 0}, nothing},
+      {"fish", 0, {0, 401, -1}, {0, -1, -1, -1}},
+      {"one", searchTextWraps, {0, 401, 0}, {1, 0, 0}},
+      {"fish", searchTextWraps, {0, 400, -1}, {1, 0, 4}},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(search(c.text, c.flags, c.from), c.expected)
+        << c.text << ", flags " << c.flags << " from " << c.from;
+  }
+}
+
+TEST_F(TextSearch, ChoosesATrackWithText) {
+  const Found none{0, -1, -1, -1};
+  EXPECT_EQ(search("a", 0, {0, 0, 0}), none);
+  movie.add({0, 0, 4, 4});
+  EXPECT_EQ(search("a", 0, {1, 0, 0}), none);
+  SetTrackEnabled(add({"a"}), false);
+  EXPECT_EQ(search("a", 0, {1, 0, 0}), (Found{2, 0, 0}));
+  EXPECT_EQ(search("a", searchTextEnabledTracksOnly, {2, 0, 0}), none);
+  EXPECT_EQ(MovieSearchText(nullptr, "a", 1, 0, nullptr, nullptr, nullptr), invalidMovie);
+}
+
+TEST_F(TextSearch, ShowsWhatItFinds) {
+  Track track = add({"none", "some fish"});
+  SetMovieTimeValue(movie, 0);
+  const auto search = [&](std::uint32_t flags) {
+    return MovieSearchText(movie, "fish", 4, flags, nullptr, nullptr, nullptr);
+  };
+  MoviesTask(movie, 0);
+  const std::string before = screen(movie.port, 50, 10);
+  EXPECT_EQ(search(searchTextDontGoToFound | searchTextDontHilite), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 0);
+  EXPECT_EQ(screen(movie.port, 50, 10), before);
+  EXPECT_EQ(search(searchTextDontHilite), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 100);
+  const std::string plain = screen(movie.port, 50, 10);
+  EXPECT_NE(plain, before);
+  SetMovieTimeValue(movie, 0);
+  EXPECT_EQ(search(0), noErr);
+  EXPECT_NE(screen(movie.port, 50, 10), plain) << "it is marked";
+
+  SetMovieTimeValue(movie, 200);
+  EXPECT_EQ(search(searchTextBackward), noErr);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 199) << "the last moment, to go on from";
+  EXPECT_TRUE(GetTrackEnabled(track));
+}
+
+TEST_F(TextSearch, ReadsTheTextInTheLanguageOfEachTrack) {
+  Track track = add({"caf\x8E"});
+  EXPECT_EQ(search("caf\x8E", 0, {0, 0, 0}), (Found{1, 0, 0}));
+  constexpr std::int16_t russian = 32;
+  SetMediaLanguage(GetTrackMedia(track), russian);
+  EXPECT_EQ(search("\x8E", 0, {0, 0, 0}), (Found{1, 0, 3}));
+}
