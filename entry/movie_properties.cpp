@@ -22,3 +22,37 @@ OSErr KMRemoveMoviePropertyListener(Movie movie, OSType propertyClass, OSType pr
                                     KMMoviePropertyListenerUPP listener, Word refCon) {
   return enter(KMRemoveMoviePropertyListener_priv, movie, propertyClass, property, listener, refCon);
 }
+
+OSErr KMCopyMovieProfileInformation(Movie movie, MRTypeRef* information) {
+  return enter(KMCopyMovieProfileInformation_priv, movie, information);
+}
+OSErr KMSetMovieProfileInformation(Movie movie, MRTypeRef information) {
+  return enter(KMSetMovieProfileInformation_priv, movie, information);
+}
+OSErr KMCopyTrackProfileInformation(Track track, MRTypeRef* information) {
+  return enter(KMCopyTrackProfileInformation_priv, track, information);
+}
+OSErr KMSetTrackProfileInformation(Track track, MRTypeRef information) {
+  return enter(KMSetTrackProfileInformation_priv, track, information);
+}
+OSErr KMUpdateMovieProfileInformation(Movie, ...) {
+  ZeroOutMoviesError();
+  return paramErr;
+}
+OSErr KMUpdateTrackProfileInformation(Track, ...) {
+  ZeroOutMoviesError();
+  return paramErr;
+}
+
+OSErr GetMoviePropertyAtom(Movie movie, KMAtomContainer* properties) {
+  return enter(GetMoviePropertyAtom_priv, movie, properties);
+}
+OSErr SetMoviePropertyAtom(Movie movie, KMAtomContainer properties) {
+  return enter(SetMoviePropertyAtom_priv, movie, properties);
+}
+OSErr KMGetMoviePrivateInfo(OSType selector, Word owner, void* answer) {
+  return enter(KMGetMoviePrivateInfo_priv, selector, owner, answer);
+}
+OSErr KMSetMoviePrivateInfo(OSType selector, Word owner, std::uint32_t value) {
+  return enter(KMSetMoviePrivateInfo_priv, selector, owner, value);
+}

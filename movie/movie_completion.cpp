@@ -34,7 +34,7 @@ void finish(Movie movie, std::uint32_t flags) {
   ClearMovieChanged_priv(movie);
   for (const bool complete : {false, true}) ForEachTrack_priv(movie, preloadTrack, complete);
   if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
-  updateFlashSecurityControlState(movie, (flags & movieIsFromWeb) != 0);
+  updateFlashSecurityControlState(movie);
 }
 
 }  // namespace

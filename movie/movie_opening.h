@@ -20,5 +20,4 @@ OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags)
 enum MovieOpeningFlags : std::uint32_t {
   addToExistingMovie = 0x40,
   dontCompleteMedia = 0x80,
-  movieIsFromWeb = 0x300,  // either bit lets the security of Flash tracks count
 };

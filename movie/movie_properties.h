@@ -34,5 +34,9 @@ OSErr KMCopyTrackProfileInformation_priv(Track track, MRTypeRef* information);
 OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information);
 OSErr GetMoviePropertyAtom_priv(Movie movie, KMAtomContainer* properties);
 OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties);
+// Whether the handle is that of a live movie, track or media: also for one that may be gone.
+bool rValidateMovie(Movie movie);
+bool rValidateTrack(Track track);
+bool rValidateMedia(Media media);
 OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer);
 OSErr KMSetMoviePrivateInfo_priv(OSType selector, Word owner, std::uint32_t value);

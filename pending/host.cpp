@@ -15,12 +15,19 @@ DialogAnswers dialogAnswers;
 void ShowWindow(WindowPtr) {}
 bool IsWindowVisible(WindowPtr) { return false; }
 WindowPtr GetDialogWindow(DialogPtr) { return nullptr; }
-CGrafPtr GetDialogPort(DialogPtr) { return nullptr; }
+CGrafPtr GetDialogPort(DialogPtr) { return dialogAnswers.port; }
 void DrawDialog(DialogPtr) {}
 void DisposeDialog(DialogPtr) {}
 void ParamText(ConstStr255Param, ConstStr255Param, ConstStr255Param, ConstStr255Param) {}
 void ModalDialog(ModalFilter, std::int16_t* item) { *item = dialogAnswers.item; }
 void GetDialogItem(DialogPtr, std::int16_t, std::int16_t*, ControlHandle*, Rect*) {}
+Word GetDialogRefCon(DialogPtr) { return dialogAnswers.refCon; }
+void SetDialogItemDrawProc(DialogPtr, std::int16_t item, DialogItemDrawProc procedure) {
+  dialogAnswers.drawProcs[item] = procedure;
+}
+void DrawThemeTextBox(MRStringRef text, ThemeFont, const Rect*) {
+  dialogAnswers.drawnTexts.push_back(MRRetain(text));
+}
 void HiliteControl(ControlHandle, std::int16_t) {}
 std::int16_t TrackControl(ControlHandle, Point) { return 0; }
 std::uint32_t PVSServerOperationState(std::int32_t) { return 0; }

@@ -4,6 +4,7 @@
 #include "host/controls.h"
 #include "host/events.h"
 #include "host/grevel/ports.h"
+#include "host/mirel/object.h"
 
 struct OpaqueWindow;
 using WindowPtr = OpaqueWindow*;
@@ -35,6 +36,17 @@ void ModalDialog(ModalFilter filter, std::int16_t* item);
 // An item that is a control, and its place in the dialog's port. Every address may be NULL.
 void GetDialogItem(DialogPtr dialog, std::int16_t item, std::int16_t* kind, ControlHandle* control,
                    Rect* bounds);
+
+// What the program has stored with the dialog.
+Word GetDialogRefCon(DialogPtr dialog);
+// Lets the program draw an item, which keeps its place.
+using DialogItemDrawProc = void (*)(DialogPtr dialog, std::int16_t item);
+void SetDialogItemDrawProc(DialogPtr dialog, std::int16_t item, DialogItemDrawProc procedure);
+
+// Draws text in a font of the system into a rectangle of the current port, in as many lines as it takes. The
+// port's own font and text mode stay.
+enum ThemeFont : std::int16_t { themeSmallSystemFont = 1, themeEmphasizedSystemFont = 4 };
+void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds);
 
 // Highlights a part of a control, or with 0 none.
 void HiliteControl(ControlHandle control, std::int16_t part);

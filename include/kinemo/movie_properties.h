@@ -56,7 +56,7 @@ OSErr SetMoviePropertyAtom(Movie movie, KMAtomContainer properties);
 
 // Small values that controllers and scripts keep with a movie, by selector. `owner` is a movie; for 'altg' it
 // is a track, for 'omgr' a MoviePrivateRequest. The answer has the size of its value. paramErr for an unknown
-// selector; the owner is not checked.
+// selector, and for an owner that is NULL or gone; that it is of the right kind is not checked.
 struct MoviePrivateRequest {
   OSType selector;
   Movie movie;
