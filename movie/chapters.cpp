@@ -74,7 +74,7 @@ OSErr makeChapter(Track track, MRStringRef name, Chapter* chapter) {
 
 // A track can be a chapter by itself: its user data has the name.
 OSErr addTrackChapter(Track track, MRMutableArrayRef chapters, bool* wasAdded) {
-  constexpr OSType chapterName = '\251chp';
+  constexpr OSType chapterName = "\251chp"_code;
   UserData userData = (*track)->userData;
   if (!userData || CountUserDataType_priv(userData, chapterName) == 0) return noErr;
   const OwnedHandle text(QRMemNewHandle(0));

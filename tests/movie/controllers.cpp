@@ -1,5 +1,7 @@
 #include "kinemo/controllers.h"
 
+#include <bit>
+
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/calls/standard.h"
@@ -218,6 +220,7 @@ TEST(WiredActions, AreOfferedToAllProcedures) {
 }
 
 TEST(MovieServices, TheListBeginsWithWhatWasStored) {
+  if (std::endian::native == std::endian::big) GTEST_SKIP() << "there is no XML parser";
   const PictureMovie movie;
   KMAtomContainer properties = nullptr;
   KMNewAtomContainer(&properties);

@@ -1,5 +1,6 @@
 #include "kinemo/text_search.h"
 
+#include <bit>
 #include <deque>
 
 #include "kinemo/text_descriptions.h"
@@ -135,6 +136,7 @@ TEST_F(TextSearch, ShowsWhatItFinds) {
 TEST_F(TextSearch, ReadsTheTextInTheLanguageOfEachTrack) {
   Track track = add({"caf\x8E"});
   EXPECT_EQ(search("caf\x8E", 0, {0, 0, 0}), (Found{1, 0, 0}));
+  if (std::endian::native == std::endian::big) GTEST_SKIP() << "only Roman text can be converted";
   constexpr std::int16_t russian = 32;
   SetMediaLanguage(GetTrackMedia(track), russian);
   EXPECT_EQ(search("\x8E", 0, {0, 0, 0}), (Found{1, 0, 3}));
