@@ -25,4 +25,10 @@ OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMM
                                            MRTypeRef* value);
 inline constexpr OSErr noSuchMetaDataItem = -2177;
 
-OSErr DisposeUserData_priv(UserData userData);
+// Gives a movie a copy of another movie's object. Nothing changes after an error.
+OSErr copyMetaDataTo(Movie owner, Movie from);
+
+// A movie's object and the item 'meta' of its user data say the same: these store what has changed in the
+// object, and let it read the item anew. NULL does nothing.
+void KMMetaDataPrivTunaraSyncToUserData(KMMetaDataContext metaData);
+void KMMetaDataPrivTunaraSyncFromUserData(KMMetaDataContext metaData);

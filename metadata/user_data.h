@@ -1,23 +1,70 @@
-// What other subsystems call of user data: lists of typed items that describe a movie, track or media. Items
-// of a type are counted from 1. -2026 when there is no such item.
+// User data inside the library. The calls that clients have too are described in kinemo/user_data.h.
 #pragma once
 
-#include "kinemo/types.h"
+#include "kinemo/user_data.h"
 
-inline constexpr OSErr noSuchUserData = -2026;
+// A list is one handle: who owns it, then its items as they lie in a 'udta' atom, then a zero of four bytes.
+struct UserDataRecord {
+  Word owner;        // the movie, track or media, or 0
+  OSType ownerKind;  // 'moov', 'trak', 'mdia' or 0
+};
 
-std::int16_t CountUserDataType_priv(UserData list, OSType type);
-// Copies an item of exactly this size; nothing is recorded.
-OSErr PrivateGetUserDataItem_priv(UserData list, void* item, Size size, OSType type, std::int32_t index);
-// Copies a text item in a language, or for a region, into an existing handle. The second form records
-// nothing.
-OSErr GetUserDataText_priv(UserData list, Handle text, OSType type, std::int32_t index,
-                           std::int16_t language);
-OSErr PrivateGetUserDataText_priv(UserData list, Handle text, OSType type, std::int32_t index,
-                                  std::int16_t language);
+// The data follows. What does not fit its list ends the list there.
+struct UserDataItem {
+  Big<std::uint32_t> size;  // of all of it
+  Big<OSType> type;
+  char* data() { return reinterpret_cast<char*>(this + 1); }
+  std::int32_t dataSize() const { return static_cast<std::int32_t>(size - sizeof(UserDataItem)); }
+};
+static_assert(sizeof(UserDataItem) == 8);
 
-// What a movie's new user data and metadata begin with: copies of another movie's, which belong to the new
-// owner. User data is brought up to date from the metadata first. NULL without any; nothing changes after an
-// error.
+using UserDataTerminator = Big<std::uint32_t>;
+
+inline constexpr OSErr userDataItemNotFound = -2026;
+
+UserData GetMovieUserData_priv(Movie movie);
+UserData GetTrackUserData_priv(Track track);
+UserData GetMediaUserData_priv(Media media);
+OSErr NewUserData_priv(UserData* userData);
+OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData);
+OSErr DisposeUserData_priv(UserData userData);
+OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items);
+std::int16_t CountUserDataType_priv(UserData userData, OSType type);
+OSType GetNextUserDataType_priv(UserData userData, OSType type);
+OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index);
+OSErr GetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type, std::int32_t index);
+OSErr SetUserDataItem_priv(UserData userData, const void* data, std::int32_t size, OSType type,
+                           std::int32_t index);
+OSErr AddUserData_priv(UserData userData, Handle data, OSType type);
+OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index);
+OSErr CopyUserData_priv(UserData from, UserData to, OSType mode);
+OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode);
+OSErr CopyTrackUserData_priv(Track from, Track to, OSType mode);
+OSErr CopyMediaUserData_priv(Media from, Media to, OSType mode);
+MRNumberRef KMCreateNumericKeyForOSTypePair_priv(OSType first, OSType second);
+bool KMGetOSTypePairFromNumericKey_priv(MRNumberRef key, OSType* first, OSType* second);
+
+// These record no movies error.
+OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
+                                  std::int32_t index);
+OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index, std::int32_t* size);
+// What a movie's new user data begins with: a copy of another movie's, with what its metadata says now. NULL
+// without any.
 OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy);
-OSErr copyMetaDataTo(Movie owner, Movie from);
+
+// Leaves an empty list. Nobody is told, except a movie's metadata.
+OSErr RemoveUserDataAllPriv(UserData userData);
+
+// Where an item lies, until the handle moves; NULL when there is none.
+UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index);
+// Gives a part of the list another size; what is behind it moves.
+OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize);
+// Counts each text of an item that has texts; type 0 stands for all.
+std::int16_t CountUserDataTypePriv(UserData userData, OSType type);
+
+// A movie's item 'meta' is what its metadata object stores: before anybody looks for it the object writes
+// what has changed, and afterwards it hears of changes.
+void metaDataToUserData(UserData userData, OSType type);
+void metaDataFromUserData(UserData userData, OSType type);
+// Tells the owner that an item of this type was added, changed or removed.
+void userDataChanged(UserData userData, OSType type);

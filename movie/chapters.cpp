@@ -4,7 +4,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/standard.h"
-#include "metadata/user_data.h"
+#include "metadata/user_data_text.h"
 #include "movie/edits.h"
 #include "movie/language_text.h"
 #include "movie/media.h"

@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "metadata/metadata.h"
+#include "metadata/user_data.h"
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie_time.h"

@@ -15,6 +15,7 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
+#include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/time_base.h"

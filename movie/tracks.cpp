@@ -7,6 +7,7 @@
 #include "host/mirel/object.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
+#include "metadata/user_data.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/layers.h"

@@ -34,6 +34,9 @@ void movieVisualContextDisplayBoundsRgnChanged(Movie movie);
 // Works out anew whether the track has something to show when the movie plays from a time at a rate.
 void trackVisualContextUpdateActiveState(Track track, Fixed rate, TimeValue time);
 
+// The movie's user data, which may say how it is shown, has changed.
+void movieVisualContextMovieUserDataChanged(Movie movie);
+
 // Builds the chain that composes the pictures anew.
 OSErr movieVisualContextRecalc(Movie movie);
 

@@ -175,6 +175,7 @@ void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
 OSErr SetMovieVisualContext_priv(Movie, KMVisualContext) { return 0; }
 void movieVisualContextBeginDelayRecalc(Movie, bool) {}
 void movieVisualContextEndDelayRecalc(Movie) {}
+void movieVisualContextMovieUserDataChanged(Movie) {}
 OSErr movieVisualContextRecalc(Movie) { return 0; }
 void movieVisualContextBeginSpatialChanges(Movie) {}
 OSErr movieVisualContextEndSpatialChanges(Movie) { return 0; }

@@ -72,6 +72,7 @@
 #include "kinemo/track_state_cache.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
+#include "kinemo/user_data.h"
 #include "kinemo/uuids.h"
 #include "kinemo/values.h"
 #include "kinemo/work_context.h"

@@ -10,7 +10,7 @@
 #include "host/text.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/threads.h"
-#include "metadata/user_data.h"
+#include "metadata/user_data_text.h"
 #include "movie/controllers.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"

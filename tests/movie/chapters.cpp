@@ -6,7 +6,6 @@
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
-#include "pending/metadata.h"
 #include "tests/movie/pictures.h"
 
 namespace {
@@ -87,16 +86,17 @@ TEST(Chapters, ComeFromTheirTrackAndFromNamesOfTracks) {
   }
   EXPECT_EQ(listOf(movie), "end 900-950; start 100-300; ") << "as the handler has them";
 
-  for (Track track : {first, second}) {
-    QRMemPtrToHand("", reinterpret_cast<Handle*>(&(*track)->userData), 0);
-  }
+  const auto name = [](Track track, const std::string& text) {
+    OwnedHandle handle;
+    QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
+    AddUserDataText(GetTrackUserData(track), handle, "\251chp"_code, 1, 0);
+  };
+  name(first, "late");
+  name(second, "early");
   setEdits(first, {{600, -1, 0x10000}, {200, 0, 0x10000}});
   setEdits(second, {{700, 0, 0x10000}});
-  pendingUserData = {{(*first)->userData, "\251chp"_code, "late"},
-                     {(*second)->userData, "\251chp"_code, "early"}};
   EXPECT_EQ(listOf(movie), "early 0-100; start 100-600; late 600-900; end 900-950; ");
   EXPECT_EQ(numberIn(static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(own, 1)), MRLiteral("EndTime")), 300)
       << "the handler's own chapters stay as they are";
-  pendingUserData.clear();
   UnregisterComponent(component);
 }

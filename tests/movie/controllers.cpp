@@ -5,7 +5,6 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/calls/standard.h"
-#include "pending/metadata.h"
 #include "tests/movie/pictures.h"
 
 namespace {
@@ -77,14 +76,10 @@ class OwnController : public testing::Test {
       : component_(RegisterComponent(
             {{'play', 'test', 'test', componentIsThreadSafe, 0}, 1, "Controller", operations})) {
     movie.add({0, 0, 20, 30});
-    QRMemPtrToHand("", reinterpret_cast<Handle*>(&(*movie.movie)->userData), 0);
-    pendingUserData = {{(*movie.movie)->userData, 'ctyp', "test"}};
+    SetUserDataItem(GetMovieUserData(movie), "test", 4, 'ctyp', 1);
     told = {};
   }
-  ~OwnController() override {
-    pendingUserData.clear();
-    UnregisterComponent(component_);
-  }
+  ~OwnController() override { UnregisterComponent(component_); }
 
   const PictureMovie movie;
   const Rect place{5, 10, 100, 200};
@@ -259,13 +254,16 @@ TEST(MovieServices, TheInformationIsShownInADialog) {
   EXPECT_EQ(GetMoviesError(), memFullErr) << "nobody can show it";
   const Component component =
       RegisterComponent({{'nota', 'test', 'test', componentIsThreadSafe, 0}, 1, "Dialog", dialogOperations});
-  QRMemPtrToHand("", reinterpret_cast<Handle*>(&(*movie.movie)->userData), 0);
-  UserData userData = (*movie.movie)->userData;
-  pendingUserData = {{userData, 0xA96E616D, "Trip"}, {userData, 0xA9696E66, std::string(300, 'i')}};
+  const auto addText = [&](OSType type, const std::string& text) {
+    OwnedHandle handle;
+    QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
+    AddUserDataText(GetMovieUserData(movie), handle, type, 1, 0);
+  };
+  addText("\251nam"_code, "Trip");
+  addText("\251inf"_code, std::string(300, 'i'));
   ShowMovieInformation(movie, nullptr, 0);
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(dialog, "poster|Trip||" + std::string(255, 'i') + "|About This Movie");
-  pendingUserData.clear();
   UnregisterComponent(component);
 }
 

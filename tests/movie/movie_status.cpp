@@ -2,7 +2,6 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_importer.h"
-#include "pending/metadata.h"
 #include "pending/moviefile.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"

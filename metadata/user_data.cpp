@@ -1,0 +1,350 @@
+#include "metadata/user_data.h"
+
+#include <cstring>
+#include <limits>
+
+#include "host/memory.h"
+#include "host/mirel/number.h"
+#include "metadata/metadata.h"
+#include "metadata/user_data_text.h"
+#include "movie/ask_handler.h"
+#include "movie/media.h"
+#include "movie/track.h"
+#include "output/visual_context.h"
+
+namespace {
+
+constexpr Size itemsStart = sizeof(UserDataRecord);
+constexpr Size emptySize = itemsStart + Size{sizeof(UserDataTerminator)};
+constexpr std::int16_t mostCounted = INT16_MAX;
+
+Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); }
+
+// Goes through the items of a list. It keeps places, not addresses, so the list may move meanwhile.
+class Items {
+ public:
+  explicit Items(UserData userData) : handle_(asHandle(userData)) {}
+  UserDataItem* next() {
+    const Size end = QRMemGetHandleSize(handle_);
+    next_ += size_;
+    if (end - next_ < Size{sizeof(UserDataItem)}) return nullptr;
+    const auto item = reinterpret_cast<UserDataItem*>(*handle_ + next_);
+    size_ = static_cast<std::int32_t>(std::uint32_t{item->size});
+    return size_ >= Size{sizeof(UserDataItem)} && size_ <= end - next_ ? item : nullptr;
+  }
+  Size place() const { return next_; }
+
+ private:
+  Handle handle_;
+  Size next_ = itemsStart, size_ = 0;
+};
+
+Size placeOf(UserData userData, const UserDataItem* item) {
+  return reinterpret_cast<const char*>(item) - *asHandle(userData);
+}
+
+// An owner's list is made when somebody first asks for it.
+template <typename Owner>
+UserData listOf(Owner owner, OSType kind) {
+  if (!isValid(owner)) return nullptr;
+  if (!(*owner)->userData) {
+    OSErr error = noErr;
+    const Handle made = QRMemNewHandleClear(emptySize, &error);
+    if (!made) {
+      RSetMoviesError_priv(error);
+      return nullptr;
+    }
+    const auto list = reinterpret_cast<UserData>(made);
+    **list = {owner, kind};
+    (*owner)->userData = list;
+  }
+  return (*owner)->userData;
+}
+
+template <typename Owner>
+OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr invalidOwner, OSType mode) {
+  if (!isValid(from) || !isValid(to)) return invalidOwner;
+  return from == to ? OSErr{noErr} : CopyUserData_priv(listOfOwner(from), listOfOwner(to), mode);
+}
+
+OSErr add(UserData userData, Handle data, OSType type) {
+  if (!userData || !data) return paramErr;
+  metaDataToUserData(userData, type);
+  const Size dataSize = QRMemGetHandleSize(data), oldSize = QRMemGetHandleSize(asHandle(userData));
+  const Size itemSize = dataSize + Size{sizeof(UserDataItem)};
+  if (itemSize > std::numeric_limits<std::int32_t>::max()) return memFullErr;
+  if (const OSErr error = QRMemSetHandleSize(asHandle(userData), oldSize + itemSize)) return error;
+  char* const place = *asHandle(userData) + oldSize - sizeof(UserDataTerminator);
+  const UserDataItem head{static_cast<std::uint32_t>(itemSize), type};
+  std::memcpy(place, &head, sizeof head);
+  std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
+  std::memset(place + itemSize, 0, sizeof(UserDataTerminator));
+  userDataChanged(userData, type);
+  return noErr;
+}
+
+OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, std::int32_t index) {
+  if (!userData) return userDataItemNotFound;
+  if (size < 0) return paramErr;
+  index = index ? index : 1;
+  UserDataItem* item = findUserData_priv(userData, type, index);
+  if (!item) {
+    if (index != 1) return userDataItemNotFound;
+    OSErr error = noErr;
+    const OwnedHandle blank(QRMemNewHandleClear(size, &error));
+    if (error == noErr) error = add(userData, blank, type);
+    if (error != noErr) return error;
+    item = findUserData_priv(userData, type, index);
+    if (!item) return userDataItemNotFound;  // hidden behind a damaged one
+  }
+  if (item->dataSize() != size) {
+    const Size place = placeOf(userData, item);
+    const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)}, item->dataSize(), size);
+    if (error != noErr) return error;
+    item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
+    item->size = static_cast<std::uint32_t>(size) + std::uint32_t{sizeof(UserDataItem)};
+  }
+  if (size > 0) std::memcpy(item->data(), data, static_cast<std::size_t>(size));
+  metaDataFromUserData(userData, type);
+  return noErr;
+}
+
+OSErr merge(UserData from, UserData to) {
+  OSErr error = noErr;
+  const OwnedHandle data(QRMemNewHandle(0, &error));
+  for (OSType type = GetNextUserDataType_priv(from, 0); type && error == noErr;
+       type = GetNextUserDataType_priv(from, type)) {
+    const std::int16_t count = CountUserDataType_priv(from, type);
+    for (std::int32_t index = 1; index <= count && error == noErr; ++index) {
+      error = GetUserData_priv(from, data, type, index);
+      if (error == noErr) error = AddUserData_priv(to, data, type);
+    }
+  }
+  return error;
+}
+
+}  // namespace
+
+OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize) {
+  const Handle handle = asHandle(userData);
+  const Size size = QRMemGetHandleSize(handle);
+  const auto moveRest = [&] {
+    std::memmove(*handle + place + newSize, *handle + place + oldSize,
+                 static_cast<std::size_t>(size - place - oldSize));
+  };
+  if (newSize < oldSize) moveRest();
+  const OSErr error = QRMemSetHandleSize(handle, size + newSize - oldSize);
+  if (newSize > oldSize && error == noErr) moveRest();
+  return error;
+}
+
+void metaDataToUserData(UserData userData, OSType type) {
+  if (type != 'meta' || (*userData)->ownerKind != 'moov') return;
+  KMMetaDataPrivTunaraSyncToUserData((*(*userData)->owner.to<Movie>())->metaData);
+}
+void metaDataFromUserData(UserData userData, OSType type) {
+  if (type != 'meta' || (*userData)->ownerKind != 'moov') return;
+  KMMetaDataPrivTunaraSyncFromUserData((*(*userData)->owner.to<Movie>())->metaData);
+}
+
+void userDataChanged(UserData userData, OSType type) {
+  const UserDataRecord owner = **userData;
+  if (owner.ownerKind == 'moov') {
+    const Movie movie = owner.owner.to<Movie>();
+    ++(*movie)->changeSeed;
+    movieVisualContextMovieUserDataChanged(movie);
+    metaDataFromUserData(userData, type);
+  } else if (owner.ownerKind == 'trak') {
+    BumpTrackSeed_priv(owner.owner.to<Track>());
+  } else if (owner.ownerKind == 'mdia') {
+    BumpMediaSeed_priv(owner.owner.to<Media>());
+  }
+}
+
+UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index) {
+  if (!userData) return nullptr;
+  metaDataToUserData(userData, type);
+  Items items(userData);
+  while (UserDataItem* item = items.next()) {
+    if (item->type == type && --index == 0) return item;
+  }
+  return nullptr;
+}
+
+std::int16_t CountUserDataTypePriv(UserData userData, OSType type) {
+  if (!userData) {
+    RSetMoviesError_priv(paramErr);
+    return 0;
+  }
+  metaDataToUserData(userData, type);
+  std::int32_t count = 0;
+  Items items(userData);
+  while (UserDataItem* item = items.next()) {
+    if (type != 0 && item->type != type) continue;
+    count += holdsTexts(item->type) ? countTexts(*item) : 1;
+    if (count >= mostCounted) return mostCounted;
+  }
+  return static_cast<std::int16_t>(count);
+}
+
+UserData GetMovieUserData_priv(Movie movie) { return listOf(movie, 'moov'); }
+UserData GetTrackUserData_priv(Track track) { return listOf(track, 'trak'); }
+UserData GetMediaUserData_priv(Media media) { return listOf(media, 'mdia'); }
+
+OSErr NewUserData_priv(UserData* userData) { return NewUserDataFromHandle_priv(nullptr, userData); }
+
+OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData) {
+  if (!userData) return recorded(paramErr);
+  *userData = nullptr;
+  const Size size = items ? QRMemGetHandleSize(items) : 0;
+  OSErr error = noErr;
+  OwnedHandle made(QRMemNewHandleClear(emptySize + size, &error));
+  if (error != noErr) return recorded(error);
+  if (size > 0) std::memcpy(*Handle{made} + itemsStart, *items, static_cast<std::size_t>(size));
+  *userData = reinterpret_cast<UserData>(made.release());
+  return noErr;
+}
+
+OSErr DisposeUserData_priv(UserData userData) {
+  return recorded(userData ? QRMemDisposeHandle(asHandle(userData)) : OSErr{paramErr});
+}
+
+OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
+  if (!userData || !items) return recorded(paramErr);
+  metaDataToUserData(userData, 'meta');
+  const Size size = QRMemGetHandleSize(asHandle(userData)) - emptySize;
+  const OSErr error = QRMemSetHandleSize(items, size);
+  if (error == noErr) std::memcpy(*items, *asHandle(userData) + itemsStart, static_cast<std::size_t>(size));
+  return recorded(error);
+}
+
+std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
+  if (!userData) {
+    RSetMoviesError_priv(paramErr);
+    return 0;
+  }
+  metaDataToUserData(userData, type);
+  std::int16_t count = 0;
+  Items items(userData);
+  while (UserDataItem* item = items.next()) count += item->type == type && count < mostCounted;
+  return count;
+}
+
+OSType GetNextUserDataType_priv(UserData userData, OSType type) {
+  if (!userData) {
+    RSetMoviesError_priv(paramErr);
+    return 0;
+  }
+  metaDataToUserData(userData, type);
+  const auto firstPlaceOf = [&](OSType wanted) {
+    Items items(userData);
+    while (UserDataItem* item = items.next()) {
+      if (item->type == wanted) break;
+    }
+    return items.place();
+  };
+  Items items(userData);
+  bool isBehind = type == 0;
+  while (UserDataItem* item = items.next()) {
+    const OSType found = item->type;
+    if (isBehind && firstPlaceOf(found) == items.place()) {
+      metaDataToUserData(userData, found);
+      return found;
+    }
+    isBehind |= found == type;
+  }
+  return 0;
+}
+
+OSErr GetUserData_priv(UserData userData, Handle data, OSType type, std::int32_t index) {
+  UserDataItem* item = findUserData_priv(userData, type, index);
+  if (!item) return recorded(userDataItemNotFound);
+  if (!data) return noErr;
+  const HandleLock lock(asHandle(userData));
+  return recorded(QRMemPtrToXHand(item->data(), data, item->dataSize()));
+}
+
+OSErr PrivateGetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
+                                  std::int32_t index) {
+  UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
+  if (!item) return userDataItemNotFound;
+  if (!data) return noErr;
+  if (size <= 0 || size != item->dataSize()) return paramErr;
+  std::memcpy(data, item->data(), static_cast<std::size_t>(size));
+  return noErr;
+}
+OSErr GetUserDataItem_priv(UserData userData, void* data, std::int32_t size, OSType type,
+                           std::int32_t index) {
+  return recorded(PrivateGetUserDataItem_priv(userData, data, size, type, index));
+}
+
+OSErr PrivateGetUserDataSize(UserData userData, OSType type, std::int32_t index, std::int32_t* size) {
+  if (!size) return noErr;
+  *size = 0;
+  const UserDataItem* item = findUserData_priv(userData, type, index ? index : 1);
+  if (!item) return userDataItemNotFound;
+  *size = item->dataSize();
+  return noErr;
+}
+
+OSErr SetUserDataItem_priv(UserData userData, const void* data, std::int32_t size, OSType type,
+                           std::int32_t index) {
+  return recorded(set(userData, data, size, type, index));
+}
+OSErr AddUserData_priv(UserData userData, Handle data, OSType type) {
+  return recorded(add(userData, data, type));
+}
+
+OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
+  UserDataItem* item = findUserData_priv(userData, type, index);
+  if (!item) return recorded(userDataItemNotFound);
+  const OSErr error = resizePart(userData, placeOf(userData, item), Size{item->size}, 0);
+  if (error == noErr) userDataChanged(userData, type);
+  return recorded(error);
+}
+
+OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
+  *copy = nullptr;
+  auto handle = reinterpret_cast<Handle>((*from)->userData);
+  if (!handle) return noErr;
+  metaDataToUserData((*from)->userData, 'meta');
+  if (const OSErr error = QRMemHandToHand(&handle)) return error;
+  *copy = reinterpret_cast<UserData>(handle);
+  (**copy)->owner = owner;
+  return noErr;
+}
+
+OSErr RemoveUserDataAllPriv(UserData userData) {
+  if (!userData) return nilHandleErr;
+  if (const OSErr error = QRMemSetHandleSize(asHandle(userData), emptySize)) return error;
+  std::memset(*asHandle(userData) + itemsStart, 0, sizeof(UserDataTerminator));
+  metaDataFromUserData(userData, 'meta');
+  return noErr;
+}
+
+OSErr CopyUserData_priv(UserData from, UserData to, OSType mode) {
+  if (from == to || (mode != 'rplc' && mode != 'merg')) return noErr;
+  if (mode == 'rplc' && to) RemoveUserDataAllPriv(to);
+  return recorded(merge(from, to));
+}
+OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode) {
+  return copyBetween(from, to, GetMovieUserData_priv, invalidMovie, mode);
+}
+OSErr CopyTrackUserData_priv(Track from, Track to, OSType mode) {
+  return copyBetween(from, to, GetTrackUserData_priv, invalidTrack, mode);
+}
+OSErr CopyMediaUserData_priv(Media from, Media to, OSType mode) {
+  return copyBetween(from, to, GetMediaUserData_priv, invalidMedia, mode);
+}
+
+MRNumberRef KMCreateNumericKeyForOSTypePair_priv(OSType first, OSType second) {
+  const auto pair = static_cast<std::int64_t>(std::uint64_t{first} << 32 | second);
+  return MRNumberCreate(nullptr, kMRNumberSInt64, &pair);
+}
+bool KMGetOSTypePairFromNumericKey_priv(MRNumberRef key, OSType* first, OSType* second) {
+  std::int64_t pair = 0;
+  if (!key || !MRNumberGetValue(key, kMRNumberSInt64, &pair)) return false;
+  if (first) *first = static_cast<OSType>(static_cast<std::uint64_t>(pair) >> 32);
+  if (second) *second = static_cast<OSType>(pair);
+  return true;
+}

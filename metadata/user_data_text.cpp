@@ -1,0 +1,184 @@
+#include "metadata/user_data_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/memory.h"
+#include "movie/ask_handler.h"
+
+namespace {
+
+Handle asHandle(UserData userData) { return reinterpret_cast<Handle>(userData); }
+
+// The text that begins at an offset of the item's data, and the next one. A text that does not fit its item
+// ends the item.
+UserDataText* textAt(UserDataItem& item, std::int32_t offset) {
+  const std::int32_t left = item.dataSize() - offset;
+  if (left < std::int32_t{sizeof(UserDataText)}) return nullptr;
+  const auto text = reinterpret_cast<UserDataText*>(item.data() + offset);
+  return left - std::int32_t{sizeof(UserDataText)} >= text->length ? text : nullptr;
+}
+std::int32_t sizeOf(const UserDataText& text) {
+  return std::int32_t{sizeof(UserDataText)} + std::int32_t{text.length};
+}
+
+template <typename Visit>  // answers whether to go on
+void forEachText(UserDataItem& item, Visit visit) {
+  for (std::int32_t offset = 0; UserDataText* text = textAt(item, offset); offset += sizeOf(*text)) {
+    if (!visit(*text)) return;
+  }
+}
+
+UserDataText* choose(UserDataItem& item, std::int16_t language, bool isExact) {
+  UserDataText* chosen = nullptr;
+  forEachText(item, [&](UserDataText& text) {
+    const bool fits = text.language == static_cast<std::uint16_t>(language);
+    if (fits || (language == anyLanguage && !isExact)) chosen = &text;
+    return !chosen;
+  });
+  return chosen;
+}
+
+UserDataText* find(UserData userData, OSType type, std::int32_t index, std::int16_t language) {
+  UserDataText* text = nullptr;
+  findUserDataString_priv(userData, type, index, language, &text);
+  return text;
+}
+
+// Makes an item longer or shorter at an offset of its data.
+OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSize, Size newSize) {
+  const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);
+  const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)} + offset, oldSize, newSize);
+  if (error != noErr) return error;
+  item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
+  item->size = static_cast<std::uint32_t>(Size{item->size} + newSize - oldSize);
+  return noErr;
+}
+
+OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t language, bool isExact) {
+  UserDataText* text = nullptr;
+  UserDataItem* item = findUserDataStringPriv(userData, type, index, language, &text, isExact);
+  if (!item) return userDataItemNotFound;
+  const OSErr error =
+      resizeItem(userData, item, reinterpret_cast<char*>(text) - item->data(), sizeOf(*text), 0);
+  if (error == noErr) userDataChanged(userData, type);
+  return error;
+}
+
+OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language,
+          bool isExact) {
+  OSErr error = remove(userData, type, index, language, isExact);
+  if (error != noErr && error != userDataItemNotFound) return error;
+  UserDataItem* item = findUserData_priv(userData, type, index);
+  if (!item) {
+    if (index != 1) return userDataItemNotFound;
+    error = noErr;
+    const OwnedHandle empty(QRMemNewHandle(0, &error));
+    if (error == noErr) error = AddUserData_priv(userData, empty, type);
+    if (error != noErr) return error;
+    item = findUserData_priv(userData, type, index);
+    if (!item) return userDataItemNotFound;  // hidden behind a damaged one
+  }
+  const auto length = static_cast<std::uint16_t>(std::min<Size>(QRMemGetHandleSize(text), UINT16_MAX));
+  const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);
+  error = resizeItem(userData, item, 0, 0, Size{sizeof(UserDataText)} + length);
+  if (error != noErr) return error;
+  const UserDataText head{length, static_cast<std::uint16_t>(language)};
+  char* const at = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place)->data();
+  std::memcpy(at, &head, sizeof head);
+  std::memcpy(at + sizeof head, *text, length);
+  userDataChanged(userData, type);
+  return noErr;
+}
+
+}  // namespace
+
+std::int32_t countTexts(UserDataItem& item) {
+  std::int32_t count = 0;
+  forEachText(item, [&](UserDataText&) { return ++count > 0; });
+  return count;
+}
+
+UserDataItem* findUserDataStringPriv(UserData userData, OSType type, std::int32_t index,
+                                     std::int16_t language, UserDataText** text, std::uint32_t isExact) {
+  UserDataItem* const item = findUserData_priv(userData, type, index);
+  *text = item ? choose(*item, language, isExact) : nullptr;
+  return *text ? item : nullptr;
+}
+UserDataItem* findUserDataString_priv(UserData userData, OSType type, std::int32_t index,
+                                      std::int16_t language, UserDataText** text) {
+  return findUserDataStringPriv(userData, type, index, language, text, false);
+}
+
+OSErr AddUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
+                          std::int16_t language, std::uint32_t isExact) {
+  return recorded(add(userData, text, type, index, language, isExact & 1));
+}
+OSErr AddUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
+                           std::int16_t language) {
+  return AddUserDataTextPriv(userData, text, type, index, language, 0);
+}
+
+OSErr RemoveUserDataTextPriv(UserData userData, OSType type, std::int32_t index, std::int16_t language,
+                             std::uint32_t isExact) {
+  return recorded(remove(userData, type, index, language, isExact));
+}
+OSErr RemoveUserDataText_priv(UserData userData, OSType type, std::int32_t index, std::int16_t language) {
+  return RemoveUserDataTextPriv(userData, type, index, language, 0);
+}
+
+OSErr PrivateGetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
+                                  std::int16_t language) {
+  UserDataText* const found = find(userData, type, index, language);
+  if (!found) return userDataItemNotFound;
+  const HandleLock lock(asHandle(userData));
+  return QRMemPtrToXHand(found->characters(), text, Size{found->length});
+}
+OSErr GetUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
+                          std::int16_t language, std::uint32_t) {
+  return PrivateGetUserDataText_priv(userData, text, type, index, language);
+}
+OSErr GetUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,
+                           std::int16_t language) {
+  return recorded(PrivateGetUserDataText_priv(userData, text, type, index, language));
+}
+
+OSErr PrivateGetUserDataTextRaw(UserData userData, OSType type, std::int32_t index, std::int16_t language,
+                                void* buffer, std::uint32_t size) {
+  if (!buffer || size == 0) return noErr;
+  UserDataText* const found = find(userData, type, index, language);
+  if (!found) return userDataItemNotFound;
+  std::memcpy(buffer, found->characters(), std::min<std::uint32_t>(size, found->length));
+  return noErr;
+}
+
+OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t index, std::int16_t language,
+                                 std::uint32_t* size) {
+  if (!size) return noErr;
+  *size = 0;
+  const UserDataText* const found = find(userData, type, index, language);
+  if (!found) return userDataItemNotFound;
+  *size = found->length;
+  return noErr;
+}
+
+std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_t index) {
+  UserDataItem* const item = findUserData_priv(userData, type, index);
+  return item ? countTexts(*item) : 0;
+}
+
+OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t index, bool first,
+                               std::uint16_t current, std::uint16_t* language) {
+  if (!language) return noErr;
+  *language = 0;
+  UserDataItem* const item = findUserData_priv(userData, type, index);
+  if (!item) return userDataItemNotFound;
+  bool isBehind = first, isFound = false;
+  forEachText(*item, [&](UserDataText& text) {
+    isFound = first || (isBehind && text.language != current);
+    if (isFound) *language = text.language;
+    isBehind |= text.language == current;
+    return !isFound;
+  });
+  return isFound ? OSErr{noErr} : userDataItemNotFound;
+}

@@ -1,0 +1,175 @@
+#include "kinemo/user_data.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "host/memory.h"
+#include "kinemo/kinemo.h"
+#include "metadata/user_data.h"
+#include "metadata/user_data_text.h"
+
+namespace {
+
+// A list that belongs to nobody.
+class List {
+ public:
+  explicit List(Handle items = nullptr) { EXPECT_EQ(NewUserDataFromHandle(items, &list_), noErr); }
+  ~List() { DisposeUserData(list_); }
+  operator UserData() const { return list_; }
+
+  void add(OSType type, const std::string& bytes) {
+    const OwnedHandle data = handleOf(bytes);
+    EXPECT_EQ(AddUserData(list_, data, type), noErr);
+  }
+  std::string item(OSType type, std::int32_t index) const {
+    const OwnedHandle data(NewHandle(0));
+    if (const OSErr error = GetUserData(list_, data, type, index)) return std::to_string(error);
+    return textOf(data);
+  }
+  // All types with their items, in the order of the list.
+  std::string all() const {
+    std::string text;
+    for (OSType type = GetNextUserDataType(list_, 0); type; type = GetNextUserDataType(list_, type)) {
+      for (std::int32_t i = 1; i <= CountUserDataType(list_, type); ++i) text += item(type, i) + " ";
+    }
+    return text;
+  }
+
+  static OwnedHandle handleOf(const std::string& bytes) {
+    OwnedHandle handle;
+    PtrToHand(bytes.data(), handle.out(), static_cast<Size>(bytes.size()));
+    return handle;
+  }
+  static std::string textOf(Handle handle) {
+    return {*handle, static_cast<std::size_t>(GetHandleSize(handle))};
+  }
+
+ private:
+  UserData list_ = nullptr;
+};
+
+struct Library {
+  Library() { EnterMovies(); }
+  ~Library() { ExitMovies(); }
+};
+
+}  // namespace
+
+TEST(UserData, KeepsItemsInOrder) {
+  List list;
+  EXPECT_EQ(list.all(), "");
+  list.add('abcd', "one");
+  list.add('efgh', "two");
+  list.add('abcd', "three");
+  EXPECT_EQ(list.all(), "one three two ");
+  EXPECT_EQ(list.item('abcd', 0), "-2026");
+  EXPECT_EQ(list.item('abcd', 3), "-2026");
+
+  List copy;
+  copy.add('old ', "old");
+  EXPECT_EQ(CopyUserData(list, copy, 'rplc'), noErr);
+  EXPECT_EQ(copy.all(), "one three two ");
+  EXPECT_EQ(CopyUserData(list, copy, 'merg'), noErr);
+  EXPECT_EQ(copy.all(), "one three one three two two ");
+
+  // An item that takes another size leaves the ones behind it as they are.
+  EXPECT_EQ(SetUserDataItem(list, "1", 1, 'abcd', 0), noErr);
+  EXPECT_EQ(SetUserDataItem(list, "a longer text", 13, 'efgh', 1), noErr);
+  EXPECT_EQ(SetUserDataItem(list, "new", 3, 'new ', 1), noErr);
+  EXPECT_EQ(SetUserDataItem(list, "new", 3, 'new ', 2), -2026);
+  EXPECT_EQ(list.all(), "1 three a longer text new ");
+  char bytes[4] = {};
+  EXPECT_EQ(GetUserDataItem(list, bytes, 4, 'new ', 0), paramErr);
+  EXPECT_EQ(GetUserDataItem(list, bytes, 3, 'new ', 0), noErr);
+  EXPECT_STREQ(bytes, "new");
+  EXPECT_EQ(RemoveUserData(list, 'abcd', 1), noErr);
+  EXPECT_EQ(list.all(), "a longer text three new ");
+
+  const OwnedHandle stored(NewHandle(0));
+  EXPECT_EQ(PutUserDataIntoHandle(list, stored), noErr);
+  EXPECT_EQ(List(stored).all(), list.all());
+}
+
+TEST(UserData, EndsAtAnItemThatDoesNotFit) {
+  const char items[] = "\0\0\0\x09good1\0\0\0\xFFlong2\0\0\0\x09hidd3";
+  for (const char size : {'\xFF', '\x07', '\0'}) {
+    std::string bytes(items, sizeof items - 1);
+    bytes[12] = size;
+    EXPECT_EQ(List(List::handleOf(bytes)).all(), "1 ") << int{size};
+  }
+}
+
+TEST(UserData, TellsItsOwnerOfChanges) {
+  const Library library;
+  Movie movie = NewMovie(0);
+  Track track = NewMovieTrack(movie, 0, 0, 0);
+  EXPECT_EQ(GetMovieUserData(nullptr), nullptr);
+  EXPECT_EQ(GetMoviesError(), -2010);
+  for (const UserData list : {GetMovieUserData(movie), GetTrackUserData(track)}) {
+    ClearMovieChanged(movie);
+    const std::uint32_t seed = GetMovieSeed(movie);
+    EXPECT_EQ(AddUserData(list, List::handleOf("text"), 'abcd'), noErr);
+    EXPECT_TRUE(HasMovieChanged(movie));
+    EXPECT_NE(GetMovieSeed(movie), seed);
+  }
+  Movie copy = NewMovie(0);
+  EXPECT_EQ(CopyMovieUserData(movie, copy, 'merg'), noErr);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(copy), 'abcd'), 1);
+  DisposeMovie(copy);
+  DisposeMovie(movie);
+}
+
+TEST(UserData, HoldsTextsInSeveralLanguages) {
+  List list;
+  constexpr OSType name = "\251nam"_code;
+  const auto add = [&](const std::string& text, std::int16_t language) {
+    EXPECT_EQ(AddUserDataText(list, List::handleOf(text), name, 1, language), noErr);
+  };
+  const auto text = [&](std::int16_t language) {
+    const OwnedHandle handle(NewHandle(0));
+    const OSErr error = GetUserDataText(list, handle, name, 1, language);
+    return error ? std::to_string(error) : List::textOf(handle);
+  };
+  list.add('last', "last");
+  add("A", 0);
+  add("B", 1);
+  EXPECT_EQ(text(anyLanguage) + text(0) + text(1), "BAB");
+  add("Charlie", 0);
+  EXPECT_EQ(text(anyLanguage) + text(1), "CharlieB");
+  EXPECT_EQ(text(5), "-2026");
+  EXPECT_EQ(CountUserDataStringPriv(list, name, 1), 2);
+  EXPECT_EQ(CountUserDataTypePriv(list, 0), 3);
+  EXPECT_EQ(RemoveUserDataTextPriv(list, name, 1, anyLanguage, true), -2026);
+
+  std::uint16_t language = 9;
+  EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, true, 0, &language), noErr);
+  EXPECT_EQ(language, 0);
+  EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 0, &language), noErr);
+  EXPECT_EQ(language, 1);
+  EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 1, &language), -2026);
+
+  add(std::string(70000, 'x'), 2);
+  std::uint32_t size = 0;
+  EXPECT_EQ(PrivateGetUserDataTextSize(list, name, 1, 2, &size), noErr);
+  EXPECT_EQ(size, 65535u);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(RemoveUserDataText(list, name, 1, anyLanguage), noErr);
+  EXPECT_EQ(text(anyLanguage), "-2026");
+  EXPECT_EQ(CountUserDataType(list, name), 1);
+  EXPECT_EQ(list.item('last', 1), "last");
+
+  // A text that is longer than its item is none.
+  list.add('text', std::string("\0\x09\0\0abc", 7));
+  EXPECT_EQ(CountUserDataStringPriv(list, 'text', 1), 0);
+}
+
+TEST(UserData, PairsOfCodesAreNumbers) {
+  const MRNumberRef key = KMCreateNumericKeyForOSTypePair('abcd', "\251chp"_code);
+  OSType first = 0, second = 0;
+  EXPECT_TRUE(KMGetOSTypePairFromNumericKey(key, &first, &second));
+  EXPECT_EQ(first, OSType{'abcd'});
+  EXPECT_EQ(second, "\251chp"_code);
+  MRRelease(key);
+  EXPECT_FALSE(KMGetOSTypePairFromNumericKey(nullptr, &first, &second));
+}
