@@ -39,8 +39,8 @@ std::uint64_t goRound(const TimeBaseRecord& base, wide* time) {
 // Keeps the time in the loop; the mapping from the source's time then gives the new time.
 Loop keepInLoop(TimeBase base, wide sourceTime, wide* time) {
   const bool turns = base->flags & timeBaseTurnsRound;
-  // Having just turned, it stands at the stop time.
-  if (turns && base->rate < 0 && *time == base->stopTime) return Loop::stays;
+  // At the stop time it has turned already, or rests at its turn.
+  if (turns && base->rate <= 0 && *time == base->stopTime) return Loop::stays;
   const std::uint64_t rounds = goRound(*base, time);
   if (rounds == 0) return Loop::stays;
   const bool turned = turns && rounds % 2 == 1;

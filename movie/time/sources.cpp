@@ -8,6 +8,7 @@
 #include "movie/time/record.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
+#include "movie/track.h"
 
 namespace {
 
@@ -75,10 +76,10 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
 void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
   for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
     const Movie movie = movieListEntry(i).movie;
-    if (!isOrFollows((*movie)->timeBase, base, bySource)) continue;
-    for (std::int32_t t = 0; t < (*movie)->trackCount; ++t) {
-      const Media media = (*(*movie)->tracks[t])->media;
-      if (media && (*media)->handler) MediaTimeBaseChanged((*media)->handler);
+    if (!movie || !*movie || !isOrFollows((*movie)->timeBase, base, bySource)) continue;
+    for (std::int32_t t = 0; *movie && t < (*movie)->trackCount; ++t) {
+      const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
+      if (handler) MediaTimeBaseChanged(handler);
     }
   }
 }

@@ -140,6 +140,23 @@ TEST_F(TimeCallBacks, MayDisposeOfASlaveWhileTheOthersStillWait) {
   EXPECT_EQ(clock.told(), "rate2 rate2 first");
 }
 
+// There the time belongs to the way back already.
+TEST_F(TimeCallBacks, HearNothingWhileATimeBaseRestsAtItsTurn) {
+  const TimeRecord start{0, 1, nullptr}, stop{1, 1, nullptr};
+  SetTimeBaseStartTime(base, &start);
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseFlags(base, timeBaseTurnsRound);
+  const KMCallBack callBack = armed(base, callBackAtTimeJump, "jump");
+  SetTimeBaseTime(base, &stop);
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "time3 jump");
+  CallMeWhen(callBack, write, "again", 0, 0, 0);
+  for (int i = 0; i < 3; ++i) GetTimeBaseStatus(base, nullptr);
+  KMDoCallBacks();
+  EXPECT_EQ(clock.told(), "");
+  EXPECT_EQ(timeOf(base), 1000);
+}
+
 TEST_F(TimeCallBacks, HearOfTheDisposal) {
   const TimeBase going = NewTimeBase();
   armed(going, callBackAtDisposal | callBackAtOnce, "gone");
