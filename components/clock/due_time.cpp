@@ -9,6 +9,7 @@
 namespace {
 
 constexpr Fixed normalSpeed = 0x10000;
+constexpr wide tooFar = wide{1} << 53;  // 285 years of microseconds; ends that are not set lie behind that
 
 struct Range {
   wide start, stop;
@@ -28,7 +29,15 @@ wide timeOf(TimeBase base) {
   return now.value;
 }
 
-// How long the time base takes to move so far in a direction, 1 or -1.
+// How far it is from one time to another in a direction, 1 or -1; not more than `tooFar`.
+wide distanceBetween(wide from, wide to, int direction) {
+  if (direction < 0) std::swap(from, to);
+  wide distance = 0;
+  if (__builtin_sub_overflow(to, from, &distance)) return from < to ? tooFar : -tooFar;
+  return std::clamp(distance, -tooFar, tooFar);
+}
+
+// How long the time base takes to move so far in a direction.
 std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   const Fixed rate = GetTimeBaseRate(base);
   if (rate == 0) return never;
@@ -38,8 +47,9 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
     std::uint32_t remainder = 0;
     CompMulDivTrunc(&distance, normalSpeed, speed, &remainder);
     // Times are rounded up, and backward it must not come too early either.
-    if (remainder != 0 || rate < 0) ++distance;
+    if (distance < tooFar && (remainder != 0 || rate < 0)) ++distance;
   }
+  if (distance >= tooFar) return never;
 
   if (const TimeBase master = GetTimeBaseMasterTimeBase(base)) {
     // Beyond its ends the master stands still or jumps, and the clock hears of that.
@@ -49,7 +59,8 @@ std::uint64_t timeToMove(TimeBase base, wide distance, int direction) {
   if (direction < 0) return never;
   TimeRecord unpinned{};
   const bool waits = GetTimeBaseStatus(base, &unpinned) & timeBaseRateIsPending;
-  return static_cast<std::uint64_t>(waits ? distance - unpinned.value : distance);
+  const wide wait = WideSubtract(distance, waits ? unpinned.value : 0);
+  return wait >= 0 && wait < tooFar ? static_cast<std::uint64_t>(wait) : never;
 }
 
 // How long until the time base passes a time in a direction, in a loop perhaps in another round.
@@ -64,17 +75,17 @@ std::uint64_t timeUntil(TimeBase base, wide time, int direction, bool countsNow)
   const bool turns = flags & timeBaseTurnsRound;
   if (direction != moving && !turns) return never;
 
-  const wide length = WideSubtract(range.stop, range.start);
+  const wide length = distanceBetween(range.start, range.stop, 1);
   const wide nearest = countsNow ? 0 : 1;
-  wide distance = moving * WideSubtract(time, now);
+  wide distance = distanceBetween(now, time, moving);
   if (direction != moving) {
     // To the end and back.
     const wide end = moving > 0 ? range.stop : range.start;
-    distance = WideAdd(moving * WideSubtract(end, now), moving * WideSubtract(end, time));
+    distance = distanceBetween(now, end, moving) + distanceBetween(time, end, moving);
   } else if (distance < nearest && turns) {
-    distance = WideAdd(distance, WideAdd(length, length));
+    distance += 2 * length;
   } else if (distance < nearest && flags & timeBaseLoops) {
-    distance = WideAdd(distance, length);
+    distance += length;
   }
   return distance < nearest ? never : timeToMove(base, distance, moving);
 }

@@ -26,8 +26,12 @@ bool queueToThread(CallBackRecord* record) {
 
 // With the callback's mutex held: lets the clock watch for its event.
 OSErr arm(CallBackRecord* record) {
-  // A clock may have refused it when its time base woke up. While that sleeps no clock can watch.
-  if (!record->clockCallBack && !(threadOf(record->base) && makeClockCallBack(record))) return paramErr;
+  if (record->has(callBackSleeps)) {
+    record->flags |= callBackWakesUp;
+    return noErr;
+  }
+  // A clock may have refused it when its time base woke up.
+  if (!record->clockCallBack && !makeClockCallBack(record)) return paramErr;
   record->flags |= callBackIsArmed;
   record->flags &= ~(callBackHasFired | callBackIsChosen);
   if (record->has(callBackNeedsNoClock)) return noErr;
@@ -115,6 +119,8 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
 void DisposeCallBack_priv(KMCallBack callBack) {
   if (!callBack) return;
   CallBackRecord* record = recordOf(callBack);
+  // Its procedure may still run on another thread, and arms it in vain.
+  record->flags |= callBackSleeps;
   CancelCallBack_priv(record);
   {
     std::lock_guard lock(timeBaseLinks);
@@ -133,7 +139,7 @@ OSErr CallMeWhen_priv(KMCallBack callBack, KMCallBackUPP procedure, Word refCon,
   OSErr error = paramErr;
   {
     const CallBackLock lock(record);
-    if (!record->has(callBackIsArmed)) {
+    if (!record->isWaiting()) {
       record->procedure = procedure;
       record->refCon = refCon;
       record->param1 = param1;
@@ -154,6 +160,7 @@ void CancelCallBack_priv(KMCallBack callBack) {
     const CallBackLock lock(record.get());
     waited = record->has(callBackHasFired) && record->waitsForTasking();
     disarm(record.get());
+    record->flags &= ~(callBackWakesUp | callBackFiredAsleep);
   }
   if (waited) setupNextMoviesTaskTime(threadOf(record->base));
 }

@@ -14,10 +14,11 @@ enum CallBackFlag : std::uint16_t {
   callBackIsArmed = 0x1,
   callBackHasFired = 0x2,   // and still is armed
   callBackIsChosen = 0x4,   // runs in the present pass
-  callBackWakesUp = 0x8,    // is armed again when its time base wakes up
+  callBackWakesUp = 0x8,    // is armed when its time base wakes up
   callBackIsListed = 0x10,  // its clock wants to hear of changes
   callBackNeedsNoClock = 0x20,
   callBackFiredAsleep = 0x40,  // had fired when its time base went to sleep
+  callBackSleeps = 0x80,       // and has no clock until then
 };
 
 struct CallBackRecord;
@@ -38,6 +39,7 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   Word refCon, param1, param2, param3;
 
   bool has(std::uint16_t flag) const { return flags & flag; }
+  bool isWaiting() const { return has(callBackIsArmed) || (has(callBackSleeps) && has(callBackWakesUp)); }
   bool waitsForTasking() const { return (type & callBackAtOnceOrSoon) == 0; }
 };
 

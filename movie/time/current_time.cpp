@@ -126,9 +126,10 @@ void changeScale(TimeBase base, TimeScale scale) {
 
 std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
   const Kept keep(*base);
-  const TimeBase master = base->tree.master;
-  Source source = master ? masterTime(master, unpinned) : Source{};
-  const bool hasSource = master || readClock(base->clock, &source.time);
+  const Kept<TimeBaseRecord> master = masterOf(base);
+  const ComponentInstance clock = base->clock;
+  Source source = master ? masterTime(master.get(), unpinned) : Source{};
+  const bool hasSource = master || readClock(clock, &source.time);
 
   {
     std::lock_guard lock(base->mutex);
@@ -138,7 +139,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
     }
     if (source.time.scale != base->scale) changeScale(base, source.time.scale);
     const Fixed rate = base->rate;
-    if (base->clock && rate != 0 && source.time.value < base->changeSourceTime) {
+    if (clock && rate != 0 && source.time.value < base->changeSourceTime) {
       source.status = timeBaseRateIsPending | (rate > 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop);
       source.timeLeft = source.time.value - base->changeSourceTime;
       source.time.value = base->changeSourceTime;
@@ -147,7 +148,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
     const bool isPending = source.status & timeBaseRateIsPending;
     if (base->flags & (timeBaseLoops | timeBaseTurnsRound)) {
       const Loop loop = keepInLoop(base, source.time.value, &time);
-      if (loop != Loop::stays && base->clock) recordLoop(base, source, time);
+      if (loop != Loop::stays && clock) recordLoop(base, source, time);
       base->untoldLoop = std::max(base->untoldLoop, loop);
       if (unpinned) *unpinned = {isPending ? source.timeLeft : time, base->scale, base};
     } else {
@@ -161,7 +162,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
 }
 
 void tellOfLoops(TimeBase base) {
-  for (Kept<TimeBaseRecord> at(base); at; at = Kept<TimeBaseRecord>(at->tree.master)) tellOfLoop(at.get());
+  for (Kept<TimeBaseRecord> at(base); at; at = masterOf(at.get())) tellOfLoop(at.get());
 }
 
 TimeRecord currentTime(TimeBase base) {

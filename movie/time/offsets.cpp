@@ -67,9 +67,11 @@ void setRateWithOffsetSlaves(TimeBase base, Fixed rate) {
 
 OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset) {
   if (!base || !offset) return paramErr;
+  const Kept keep(*base);
+  const Kept<TimeBaseRecord> keepMaster(master);
   base->startOffset = {offset->value, offset->scale, nullptr};
   if (master && master != base->offsetTree.master) {
-    if (isOrFollows(master, base, byOffset)) return paramErr;
+    if (isOrDependsOn(master, base)) return paramErr;
     if (!threadOf(base) || threadOf(base) != threadOf(master)) return componentNotThreadSafeErr;
     leaveMaster(base, byOffset);
     joinMaster(base, master, byOffset);

@@ -31,7 +31,7 @@ bool askClock(TimeBase base, Fixed rate, const RateChangeTime& when, Moment* mom
   TimeRecord changeAt{}, granularity{};
   Microseconds(&before);
   const bool schedules =
-      !when.isExact && ClockGetTimesForRateChange(base->clock, base->rate.load(), rate, &moment->now,
+      !when.isExact && ClockGetTimesForRateChange(base->clock.load(), base->rate.load(), rate, &moment->now,
                                                   &changeAt, &granularity) == noErr;
   if (!schedules) {
     if (!readClock(base->clock, &moment->now)) return false;
@@ -42,11 +42,12 @@ bool askClock(TimeBase base, Fixed rate, const RateChangeTime& when, Moment* mom
   if (moment->now.scale <= 0) moment->now.scale = base->scale;
 
   moment->changeAt = when.isExact ? when.time : changeAt.value;
-  const wide earliest = moment->now.value + when.delay;
+  const wide earliest = WideAdd(moment->now.value, when.delay);
   if (when.delay > 0 && moment->changeAt < earliest) {
-    moment->changeAt += onGrid(earliest - moment->changeAt, granularity.value);
+    moment->changeAt += onGrid(WideSubtract(earliest, moment->changeAt), granularity.value);
   }
-  const wide ahead = convertedToScale(moment->changeAt - moment->now.value, moment->now.scale, microseconds);
+  const wide ahead =
+      convertedToScale(WideSubtract(moment->changeAt, moment->now.value), moment->now.scale, microseconds);
   moment->hostTime = before + (after - before) / 2 + static_cast<std::uint64_t>(ahead);
   return true;
 }
@@ -62,7 +63,7 @@ void waitForStop(ComponentInstance clock, Moment* moment) {
       moment->changeAt = now.value;
       return;
     }
-    const wide left = convertedToScale(moment->changeAt - now.value, now.scale, microseconds);
+    const wide left = convertedToScale(WideSubtract(moment->changeAt, now.value), now.scale, microseconds);
     SleepMicroseconds(static_cast<std::uint64_t>(std::clamp<wide>(left, 1, pause)));
     const wide last = now.value;
     if (readClock(clock, &now) && now.value != last) standstill = 0;
@@ -135,10 +136,14 @@ void SetTimeBaseRate_priv(TimeBase base, Fixed rate) {
 
 Fixed GetTimeBaseEffectiveRate_priv(TimeBase base) {
   if (!base) return 0;
-  Fixed rate = base->rate;
-  for (; base->tree.master; base = base->tree.master) rate = FixMul(rate, base->tree.master->rate);
-  Fixed clockRate = 0;
-  if (base->clockHasRate && ClockGetRate(base->clock, &clockRate) == noErr) rate = FixMul(rate, clockRate);
+  Fixed rate = base->rate, clockRate = 0;
+  Kept<TimeBaseRecord> top(base);
+  while (Kept<TimeBaseRecord> master = masterOf(top.get())) {
+    rate = FixMul(rate, master->rate);
+    top = std::move(master);
+  }
+  if (top->clockHasRate && ClockGetRate(top->clock.load(), &clockRate) == noErr)
+    rate = FixMul(rate, clockRate);
   return rate;
 }
 

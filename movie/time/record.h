@@ -31,10 +31,10 @@ struct TimeBaseRecord : KeptRecord {
   std::atomic<std::uint16_t> flags{0};
 
   // The source: a clock or a master, never both. Without either the time stands still.
-  ComponentInstance clock = nullptr;
-  Component clockComponent = nullptr;
+  std::atomic<ComponentInstance> clock{nullptr};
+  std::atomic<Component> clockComponent{nullptr};
+  std::atomic<bool> clockHasRate{false};
   bool clockIsCallers = false;  // it is left open when it is given up
-  bool clockHasRate = false;
   TreeLinks tree;
 
   // The offset master. Its slaves have clocks of their own and follow its changes, each so much later.
@@ -79,8 +79,12 @@ constexpr Tree byOffset = &TimeBaseRecord::offsetTree;
 
 void joinMaster(TimeBase base, TimeBase master, Tree tree);
 void leaveMaster(TimeBase base, Tree tree);
+// The master, for any thread; or NULL.
+Kept<TimeBaseRecord> masterOf(TimeBase base);
 // Whether a time base is this one, or stands above it.
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree);
+// The same through both trees. Nothing may depend on itself.
+bool isOrDependsOn(TimeBase base, TimeBase master);
 
 // The first slave that is older than a number, which becomes its own; none at the end.
 Kept<TimeBaseRecord> slaveBefore(TimeBase master, Tree tree, std::uint64_t* number);

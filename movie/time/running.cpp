@@ -57,26 +57,30 @@ void chooseCallBacks(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   if (needsDeferredTask) installDeferredTask();
 }
 
-Kept<CallBackRecord> takeChosen(MoviesPerThreadStorage* thread, std::uint32_t pass) {
+Kept<CallBackRecord> nextChosen(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   std::lock_guard lock(timeBaseLinks);
   CallBackRecord* first = nullptr;
   forEachFired(thread, [&](CallBackRecord* record) {
     if (!first && record->has(callBackIsChosen) && runsInPass(record, thread, pass)) first = record;
   });
-  if (first) Dequeue(&first->inThread, &thread->firedCallBacks);
   return Kept<CallBackRecord>(first);
 }
 
-void run(CallBackRecord* record) {
+// Takes the callback out of the queue and calls its procedure, unless another thread was faster, or cancelled
+// it and perhaps let it fire anew.
+void run(CallBackRecord* record, MoviesPerThreadStorage* thread) {
   KMCallBackUPP procedure = nullptr;
   Word refCon;
+  Kept<TimeBaseRecord> base;  // its own thread may dispose of it meanwhile
   {
-    std::lock_guard lock(record->mutex);
-    // It may have been cancelled since it was taken out of the queue.
-    if (!record->has(callBackIsArmed) || !record->has(callBackHasFired)) return;
-    record->flags &= ~(callBackIsArmed | callBackHasFired);
+    std::lock_guard hold(record->mutex);
+    std::lock_guard lock(timeBaseLinks);
+    if (!record->has(callBackIsChosen) || !record->has(callBackHasFired)) return;
+    Dequeue(&record->inThread, &thread->firedCallBacks);
+    record->flags &= ~(callBackIsArmed | callBackHasFired | callBackIsChosen);
     procedure = record->procedure;
     refCon = record->refCon;
+    base = Kept<TimeBaseRecord>(record->base);
   }
   procedure(record, refCon);
 }
@@ -139,8 +143,8 @@ void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
   if (pass == 0) runSyncTasks(thread);
   chooseCallBacks(thread, pass);
   bool ranOne = false;
-  while (const Kept<CallBackRecord> record = takeChosen(thread, pass)) {
-    run(record.get());
+  while (const Kept<CallBackRecord> record = nextChosen(thread, pass)) {
+    run(record.get(), thread);
     ranOne = true;
   }
   if (ranOne && pass == 0) setupNextMoviesTaskTime(thread);

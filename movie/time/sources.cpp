@@ -66,7 +66,7 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
   leaveSource(base);
   exchange();
   SetLocalTime(base, slaveZero);
-  if (base->clock) ClockSetTimeBase(base->clock, base);
+  if (base->clock) ClockSetTimeBase(base->clock.load(), base);
   SetTimeBaseTime_priv(base, &now);
   updateSlaves(base);
   MasterWakeUpTimeBase(base);
@@ -87,8 +87,9 @@ void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
 }  // namespace
 
 ComponentInstance getMasterClock(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
   while (base && !base->clock) base = base->tree.master;
-  return base ? base->clock : nullptr;
+  return base ? base->clock.load() : nullptr;
 }
 
 bool readClock(ComponentInstance clock, TimeRecord* time) {
@@ -115,7 +116,7 @@ void leaveSource(TimeBase base) {
   leaveMaster(base, bySource);
   if (!base->clock) return;
   if (base->clockIsCallers) {
-    ClockSetTimeBase(base->clock, nullptr);
+    ClockSetTimeBase(base->clock.load(), nullptr);
   } else {
     CloseComponent(base->clock);
   }
@@ -145,7 +146,7 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
 
 void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero) {
   if (!master || !threadOf(base) || threadOf(base) != threadOf(master)) return;
-  if (isOrFollows(master, base, bySource)) return;
+  if (isOrDependsOn(master, base)) return;
   int chain = 2;
   for (TimeBase above = master->tree.master; above; above = above->tree.master) ++chain;
   if (chain > longestChain) return;

@@ -15,8 +15,11 @@ void hibernate(TimeBase base) {
   forgetPendingChange(base);
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
+    // Those that need no clock wait on for the disposal.
+    if (record->has(callBackNeedsNoClock) && !record->has(callBackHasFired)) continue;
     {
       const CallBackLock lock(record.get());
+      record->flags |= callBackSleeps;
       if (record->has(callBackIsArmed)) {
         record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
         disarm(record.get());
@@ -29,8 +32,10 @@ void hibernate(TimeBase base) {
 // Arms a callback as it was. Answers whether it had fired.
 bool wakeUp(CallBackRecord* record) {
   const CallBackLock lock(record);
-  record->clock = getMasterClock(record->base);
-  if (!record->clock) return false;
+  const ComponentInstance clock = getMasterClock(record->base);
+  if (!clock || !record->has(callBackSleeps)) return false;
+  record->clock = clock;
+  record->flags &= ~callBackSleeps;
   if (!record->has(callBackNeedsNoClock) && !makeClockCallBack(record)) return false;
   if (!record->has(callBackWakesUp)) return false;
   const bool hadFired = record->has(callBackFiredAsleep);
@@ -49,7 +54,8 @@ void WakeUpTimeBase(TimeBase base) {
 
 bool isSlave(TimeBase base) { return base->tree.master || base->offsetTree.master; }
 
-// Calls the procedure for a time base and for all that change their thread with it, offset slaves too.
+// Calls the procedure for a time base and for all that change their thread with it, offset slaves too. One
+// that follows two of them comes twice.
 template <typename Procedure>
 void forAllThatMove(TimeBase base, const Procedure& procedure) {
   procedure(base);
@@ -76,6 +82,7 @@ MoviesPerThreadStorage* threadOf(TimeBase base) {
 
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
   std::lock_guard lock(timeBaseLinks);
+  if (base->owner) return;
   base->owner = thread;
   base->nextInThread = thread->timeBases;
   thread->timeBases = base;

@@ -72,7 +72,7 @@ OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {
 }
 
 OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* time, wide* hostTime) {
-  const TimeBase master = base->tree.master;
+  const Kept<TimeBaseRecord> master = masterOf(base);
   if (!master && !base->clock) return paramErr;
   if (scale == 0) scale = base->scale;
   std::unique_lock lock(base->mutex);
@@ -84,7 +84,7 @@ OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* 
     if (changeHostTime == 0) {
       lock.unlock();
       wide masterHostTime = 0;
-      const OSErr error = GetTimeBaseTimesForLastChange(master, 0, &change, &masterHostTime);
+      const OSErr error = GetTimeBaseTimesForLastChange(master.get(), 0, &change, &masterHostTime);
       if (error != noErr) return error;
       changeHostTime = static_cast<std::uint64_t>(masterHostTime);
       lock.lock();

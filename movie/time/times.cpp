@@ -7,7 +7,8 @@
 
 namespace {
 
-// How a time base gets its time from one above it, or from its clock: time = that time * rate + offset.
+// How a time base gets its time from one above it, or from its clock: time = that time * rate + offset. This
+// and the next two look at masters: with timeBaseLinks locked.
 struct Mapping {
   Fixed rate = normalSpeed;
   wide offset = 0;
@@ -38,9 +39,11 @@ Component clockComponentOf(TimeBase base) {
 // False when there is none, or when the value's own time base stands still, so that its times say nothing
 // about that.
 bool carryOver(TimeRecord* time, TimeBase base) {
+  std::unique_lock lock(timeBaseLinks);
   const TimeBase common = commonMaster(time->base, base);
   if (!common && clockComponentOf(time->base) != clockComponentOf(base)) return false;
   const Mapping from = mappingFrom(common, time->base), to = mappingFrom(common, base);
+  lock.unlock();
   if (from.rate == 0) return false;
   time->value = WideSubtract(time->value, from.offset);
   CompMulDiv(&time->value, to.rate, from.rate);
@@ -86,7 +89,10 @@ void ConvertTimeToClockTime_priv(TimeRecord* time) {
   const TimeBase base = time->base;
   if (!base) return;
   ConvertTimeScale_priv(time, base->scale);
-  const Mapping mapping = mappingFrom(nullptr, base);
+  const Mapping mapping = [=] {
+    std::lock_guard lock(timeBaseLinks);
+    return mappingFrom(nullptr, base);
+  }();
   if (mapping.rate == 0) {
     TimeRecord clockTime{};
     readClock(getMasterClock(base), &clockTime);

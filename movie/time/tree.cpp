@@ -23,9 +23,19 @@ void leaveMaster(TimeBase base, Tree tree) {
   links.master = links.nextSlave = nullptr;
 }
 
+Kept<TimeBaseRecord> masterOf(TimeBase base) {
+  std::lock_guard lock(timeBaseLinks);
+  return Kept(base->tree.master);
+}
+
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree) {
   while (base && base != master) base = (base->*tree).master;
   return base != nullptr;
+}
+
+bool isOrDependsOn(TimeBase base, TimeBase master) {
+  return base && (base == master || isOrDependsOn(base->tree.master, master) ||
+                  isOrDependsOn(base->offsetTree.master, master));
 }
 
 Kept<TimeBaseRecord> slaveBefore(TimeBase master, Tree tree, std::uint64_t* number) {

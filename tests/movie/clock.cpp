@@ -150,6 +150,16 @@ TEST_F(Clock, LooksAgainWhenTheTimeBaseChanges) {
   DisposeTimeBase(master);
 }
 
+TEST_F(Clock, NeverReachesAnEndThatIsNotSet) {
+  Watch start(base, callBackAtExtremes, callBackAtStart, 0),
+      stop(base, callBackAtExtremes, callBackAtStop, 0);
+  for (const Fixed rate : {-normalSpeed, normalSpeed, normalSpeed / 2, -2 * normalSpeed}) {
+    SetTimeBaseRate(base, rate);
+    advance(5000);
+  }
+  EXPECT_EQ(start.count() + stop.count(), 0);
+}
+
 TEST_F(Clock, RefusesWhatItDoesNotKnow) {
   EXPECT_EQ(NewCallBack(base, 7), nullptr);
   const KMCallBack callBack = NewCallBack(base, callBackAtTime);

@@ -86,11 +86,40 @@ TEST(TimeBaseThreads, MoveATimeBase) {
   DisposeTimeBase(slave);
 }
 
+// Callbacks can be armed and cancelled while their time base has no thread.
+TEST(TimeBaseThreads, ChangeCallBacksThatSleep) {
+  StoppedClock clock;
+  const TimeBase base = NewTimeBase(), going = NewTimeBase();
+  std::atomic<int> armed{0}, cancelled{0}, disposals{0};
+  const KMCallBack first = NewCallBack(base, callBackAtRateChange),
+                   second = NewCallBack(base, callBackAtRateChange);
+  CallMeWhen(second, count, &cancelled, 0, 0, 0);
+  CallMeWhen(NewCallBack(going, callBackAtDisposal | callBackAtOnce), count, &disposals, 0, 0, 0);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), 0);
+  EXPECT_EQ(DetachTimeBaseFromCurrentThread(going), 0);
+  EXPECT_EQ(CallMeWhen(first, count, &armed, 0, 0, 0), 0);
+  EXPECT_EQ(CallMeWhen(first, count, &armed, 0, 0, 0), paramErr) << "it is armed already";
+  CancelCallBack(second);
+  DisposeTimeBase(going);
+  EXPECT_EQ(disposals, 1);
+
+  EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
+  SetTimeBaseRate(base, normalSpeed);
+  KMDoCallBacks();
+  EXPECT_EQ(armed, 1);
+  EXPECT_EQ(cancelled, 0);
+  DisposeTimeBase(base);
+}
+
+// The last one follows two of them.
 TEST(TimeBaseThreads, MoveOffsetSlavesToo) {
   StoppedClock clock;
-  const TimeBase base = NewTimeBase(), slave = NewTimeBase();
+  const TimeBase base = NewTimeBase(), slave = NewTimeBase(), both = NewTimeBase();
   const TimeRecord offset{};
   SetTimeBaseOffsetTimeBase(slave, base, &offset);
+  SetTimeBaseOffsetTimeBase(both, base, &offset);
+  SetTimeBaseMasterTimeBase(both, slave, nullptr);
+  EXPECT_EQ(SetTimeBaseOffsetTimeBase(slave, both, &offset), paramErr) << "no circles through both";
   std::atomic<int> calls{0};
   CallMeWhen(NewCallBack(slave, callBackAtRateChange), count, &calls, 0, 0, 0);
   EXPECT_EQ(DetachTimeBaseFromCurrentThread(base), 0);
@@ -103,8 +132,7 @@ TEST(TimeBaseThreads, MoveOffsetSlavesToo) {
     KMDoCallBacks();
     EXPECT_EQ(calls, 1);
   });
-  DisposeTimeBase(slave);
-  DisposeTimeBase(base);
+  for (const TimeBase one : {both, slave, base}) DisposeTimeBase(one);
 }
 
 namespace {
