@@ -298,7 +298,7 @@ OSErr AddUserData_priv(UserData userData, Handle data, OSType type) {
 OSErr RemoveUserData_priv(UserData userData, OSType type, std::int32_t index) {
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) return recorded(userDataItemNotFound);
-  const OSErr error = resizePart(userData, placeOf(userData, item), Size{item->size}, 0);
+  const OSErr error = resizePart(userData, placeOf(userData, item), static_cast<Size>(item->size), 0);
   if (error == noErr) userDataChanged(userData, type);
   return recorded(error);
 }

@@ -51,7 +51,7 @@ OSErr resizeItem(UserData userData, UserDataItem* item, Size offset, Size oldSiz
   const OSErr error = resizePart(userData, place + Size{sizeof(UserDataItem)} + offset, oldSize, newSize);
   if (error != noErr) return error;
   item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
-  item->size = static_cast<std::uint32_t>(Size{item->size} + newSize - oldSize);
+  item->size = static_cast<std::uint32_t>(static_cast<Size>(item->size) + newSize - oldSize);
   return noErr;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/user_data.h"
 #include "pending/moviefile.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"
@@ -203,13 +204,13 @@ TEST_F(MovieStatus, SettingsAreCopied) {
   SetMovieClipRgn(movie, region);
   const Rect box{0, 0, 50, 60};
   SetMovieBox(movie, &box);
-  QRMemPtrToHand("item", reinterpret_cast<Handle*>(&(*movie.movie)->userData), 4);
+  SetUserDataItem(GetMovieUserData(movie), "item", 4, 'test', 1);
 
   for (int turn = 0; turn < 2; ++turn) EXPECT_EQ(CopyMovieSettings(movie, to), noErr);
   EXPECT_EQ(GetMoviePreferredRate(to), 0x20000);
   EXPECT_TRUE(EqualRgn((*to.movie)->space.clipRgn, region));
   EXPECT_NE((*to.movie)->userData, (*movie.movie)->userData);
-  EXPECT_EQ(QRMemGetHandleSize(reinterpret_cast<Handle>((*to.movie)->userData)), 4);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(to), 'test'), 1);
 
   const MovieType before = **movie.movie;
   EXPECT_EQ(CopyMovieSettings(movie, movie), noErr);
