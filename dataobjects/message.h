@@ -45,5 +45,9 @@ MessageParameter* findParameter(const MessageRecord& message, OSType name);
 // The parameter at an index, counted over those that are there; its name too, if wanted.
 MessageParameter* parameterAt(const MessageRecord& message, std::uint32_t index, OSType* name);
 
+// For whoever has read a parameter in a type and is done with the value: lets go of a reference that was made
+// or retained for the reader. A handle that the sender keeps was only passed on, and stays.
+void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value);
+
 // Marks the message as replied and removes the parameters of the request.
 OSErr replyToMessage(MessageRecord* message, std::int32_t status);

@@ -75,11 +75,7 @@ std::int32_t setPropertyFor(ComponentMessage message, ComponentInstance instance
   if (error != noErr) return error;
   const auto result = static_cast<std::int32_t>(
       KMSetComponentProperty(instance, name.propertyClass, name.property, size, value));
-  // A reference that was made or retained for us when it was read; a caller's own handle was only passed on.
-  const MessageParameter* data = findParameter(*messageRecord(message), 'data');
-  const bool isPassedOn =
-      data && data->type == info.type && !data->isOwnedHandle() && !(data->flags & coreObjectParameter);
-  if (!isPassedOn) letGo(info.type, isCoreObjectType(info.type), value);
+  letGoOfReadParameter(message, 'data', info.type, value);
   return result;
 }
 
@@ -113,6 +109,14 @@ std::int32_t sendPropertyRequest(ComponentInstance instance, Word context, OSTyp
 }
 
 }  // namespace
+
+void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value) {
+  const MessageParameter* parameter = findParameter(*messageRecord(message), name);
+  const bool isAsStored = parameter && parameter->type == type;
+  const bool isRetained = isAsStored && parameter->flags & coreObjectParameter;
+  const bool isPassedOn = isAsStored && !isRetained && !parameter->isOwnedHandle();
+  if (!isPassedOn) letGo(type, isRetained || isCoreObjectType(type), value);
+}
 
 std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage message, Word,
                                   OpaqueComponentMessageReplyProc* reply, double) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <new>
 
+#include "dataobjects/message.h"
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
 #include "kinemo/properties.h"
@@ -58,38 +59,21 @@ Answer listExporters(ComponentMessage message, Track track) {
   return unless(error, noSuchProperty);
 }
 
-// Room for a value: small ones need no memory.
-class ValueBuffer {
- public:
-  explicit ValueBuffer(std::uint32_t size) {
-    if (size > sizeof small_) large_.reset(new (std::nothrow) std::byte[size]);
-    address_ = size > sizeof small_ ? large_.get() : small_;
-  }
-  void* address() { return address_; }
-
- private:
-  alignas(std::max_align_t) std::byte small_[512];
-  std::unique_ptr<std::byte[]> large_;
-  std::byte* address_;
-};
-
 Answer getOwnProperty(ComponentMessage message, Track track, PropertyName name) {
   PropertyInfo info{};
   OSErr error = KMGetTrackPropertyInfo_Internal(track, name.propertyClass, name.property, &info.type,
                                                 &info.size, &info.flags, false);
   if (error != noErr) return unless(error, noSuchProperty);
   if (!(info.flags & propertyIsReadable)) return unknown;
-  ValueBuffer value(info.size);
-  if (!value.address()) return {true, memFullErr};
-  error = KMGetTrackProperty(track, name.propertyClass, name.property, info.size, value.address(), nullptr);
+  const std::unique_ptr<std::byte[]> value(new (std::nothrow) std::byte[info.size]);
+  if (!value) return {true, memFullErr};
+  error = KMGetTrackProperty(track, name.propertyClass, name.property, info.size, value.get(), nullptr);
   if (error != noErr) return unless(error, noSuchProperty);
-  const std::uint32_t ownership = info.flags & (propertyIsRetained | propertyIsObject);
-  static_assert(propertyIsRetained == std::uint32_t{ownedParameter} &&
-                propertyIsObject == std::uint32_t{coreObjectParameter});
-  error = SetNamedComponentMessageParameter(message, 0, 'rslt', info.type, info.size, value.address(),
-                                            replyParameter | ownership);
+  std::uint32_t flags = replyParameter;
+  if (info.flags & propertyIsObject) flags |= coreObjectParameter;
+  error = SetNamedComponentMessageParameter(message, 0, 'rslt', info.type, info.size, value.get(), flags);
   // The message has taken a reference of its own.
-  if (info.flags & propertyIsRetained) MRRelease(*static_cast<MRTypeRef*>(value.address()));
+  if (info.flags & propertyIsRetained) MRRelease(*reinterpret_cast<MRTypeRef*>(value.get()));
   return unless(error, noSuchProperty);
 }
 
@@ -127,14 +111,13 @@ Answer setProperty(ComponentMessage message, Track track, PropertyName name) {
                                                 &info.flags, false);
   if (error != noErr) return unless(error, noSuchProperty);
   if (!(info.flags & propertyIsWritable)) return {true, propertyIsReadOnly};
-  alignas(std::max_align_t) std::array<std::byte, 512> value;
+  alignas(std::max_align_t) std::array<std::byte, 512> value{};
   std::uint32_t size = 0;
   error = GetNamedComponentMessageParameter(message, 0, 'data', info.type, value.size(), value.data(),
                                             nullptr, &size, 0);
   if (error != noErr) return unless(error, noSuchProperty);
   error = KMSetTrackProperty(track, name.propertyClass, name.property, size, value.data());
-  // The message gave a reference of its own, and the track has taken what it needs.
-  if (info.flags & propertyIsObject) MRRelease(*reinterpret_cast<MRTypeRef*>(value.data()));
+  letGoOfReadParameter(message, 'data', info.type, value.data());
   return unless(error, noSuchProperty);
 }
 
