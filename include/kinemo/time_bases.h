@@ -98,7 +98,7 @@ OSErr SetTimeBaseOffsetTimeBase(TimeBase base, TimeBase master, const TimeRecord
 TimeBase GetTimeBaseMasterOffsetTimeBase(TimeBase base);
 
 // --- Threads. A time base moves with all its slaves: detach it on its thread, then attach it on the new one.
-// Its callbacks sleep meanwhile.
+// Its callbacks sleep meanwhile: they can be armed and cancelled, but hear of nothing.
 
 // paramErr for a time base that is a slave or has no thread; -2098 when it is another thread's, or when a
 // callback or clock cannot move.

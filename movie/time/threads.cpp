@@ -46,6 +46,7 @@ bool wakeUp(CallBackRecord* record) {
 
 void WakeUpTimeBase(TimeBase base) {
   forgetPendingChange(base);
+  if (!threadOf(base)) return;  // nobody could run the callbacks
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
     if (wakeUp(record.get())) ExecuteCallBack_priv(record.get());

@@ -100,6 +100,8 @@ TEST(TimeBaseThreads, ChangeCallBacksThatSleep) {
   EXPECT_EQ(CallMeWhen(first, count, &armed, 0, 0, 0), 0);
   EXPECT_EQ(CallMeWhen(first, count, &armed, 0, 0, 0), paramErr) << "it is armed already";
   CancelCallBack(second);
+  SetTimeBaseMasterClock(base, nullptr, nullptr);
+  SetTimeBaseRate(base, 2 * normalSpeed);  // a change that nobody can be told of
   DisposeTimeBase(going);
   EXPECT_EQ(disposals, 1);
 
