@@ -13,7 +13,7 @@
 #include "host/memory.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
-#include "moviefile/open_files.h"
+#include "moviefile/files/open_files.h"
 #include "output/audio_engine.h"
 #include "streaming/startup.h"
 #include "ui/movie_views.h"

@@ -8,7 +8,7 @@
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
 #include "kinemo/legacy.h"
-#include "moviefile/open_files.h"
+#include "moviefile/files/open_files.h"
 
 void DorvikExitToShellPatch_priv(const void* lowest, const void* highest, bool firstPass) {
   ProcessRecord& process = processRecord();
@@ -28,7 +28,8 @@ void DorvikOpenRFTailPatch_priv(FileCallResult* block) {
   MutexHold hold(process.applicationMutex);
   for (std::int32_t i = 0; i < process.applicationCount; ++i) {
     for (const OpenFileRecord* file = process.applications[i].globals->openFiles; file; file = file->next) {
-      if (block->reference != file->dataFork && block->reference != file->resourceFork) continue;
+      if (block->reference != file->dataRead.reference && block->reference != file->dataWrite.reference)
+        continue;
       *block = {permErr, -1};
       return;
     }

@@ -25,6 +25,13 @@ OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMM
                                            MRTypeRef* value);
 inline constexpr OSErr noSuchMetaDataItem = -2177;
 
+// An object from the bytes of an atom 'meta'; the caller owns it. The owner is a movie, track or media, and
+// the kind its tag.
+OSErr KMMetaDataNewFromBufferWithOwner_priv(const void* atom, std::uint32_t size, Word owner, OSType kind,
+                                            std::uint32_t flags, KMMetaDataContext* metaData);
+// The atom 'meta' to be stored, which belongs to the object; NULL when there is nothing to say.
+OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom);
+
 // Gives a movie a copy of another movie's object. Nothing changes after an error.
 OSErr copyMetaDataTo(Movie owner, Movie from);
 

@@ -18,6 +18,7 @@
 #include "host/mirel/string.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/lists.h"
+#include "kinemo/movie_atoms.h"
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
@@ -258,6 +259,7 @@ struct MovieType {
     KMAtomContainer propertyAtom;
     CTabHandle colorTable;
     Handle movieExtendsAtom;
+    std::int32_t formatVersion;  // as stored; -1 when nothing is said
     Handle insertLog;
     std::uint32_t insertLogCount;
     bool insertLogEnabled;
@@ -319,6 +321,7 @@ struct TrackType {
   bool tedmFlag;
 
   struct Edits {
+    std::uint32_t versionFlags;  // as stored
     std::int32_t count;
     Handle list;              // a 12-byte first slot, then `count` TrackEditEntry
     std::int32_t cacheIndex;  // the edit that was found last, with its start and end
@@ -381,15 +384,6 @@ struct TrackType {
 };
 
 // --- The media
-
-// What the 'hdlr' atom of a media says, as it lies in the file.
-struct HandlerDescription {
-  Big<std::uint32_t> versionFlags;
-  Big<OSType> type, subType, manufacturer;  // subType is the kind of media
-  Big<std::uint32_t> flags, flagsMask;
-  std::uint8_t reserved[2];
-};
-static_assert(sizeof(HandlerDescription) == 26);
 
 struct MediaType {
   OSType tag;  // 'mdia'

@@ -21,3 +21,12 @@ OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext, const KMMetaDataIt
 }
 
 OSErr copyMetaDataTo(Movie, Movie) { return 0; }
+OSErr KMMetaDataNewFromBufferWithOwner_priv(const void*, std::uint32_t, Word, OSType, std::uint32_t,
+                                            KMMetaDataContext* metaData) {
+  *metaData = nullptr;
+  return 0;
+}
+OSErr metaDataAtom(KMMetaDataContext, Handle* atom) {
+  *atom = nullptr;
+  return 0;
+}

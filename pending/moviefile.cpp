@@ -2,17 +2,13 @@
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "movie/records.h"
+#include "moviefile/atoms/mattes.h"
+#include "moviefile/atoms/movie_parts.h"
 #include "moviefile/file_preview.h"
-#include "moviefile/movie_reader.h"
 #include "moviefile/movie_status.h"
-#include "moviefile/open_files.h"
 #include "moviefile/opening.h"
 #include "moviefile/security_policy.h"
-#include "moviefile/write_target.h"
 #include "pending/dialogs.h"
-
-// No file can be open yet.
-OSErr RemoveFileFromGlobals_priv(OpenFileRecord*) { return -2021; }
 
 bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy, Handle, OSType, std::int32_t* status) {
   if (status) *status = 0;
@@ -34,10 +30,6 @@ KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef, KMSecurityPolicy pol
 }
 OSErr KMSecurityPolicySetProperty(KMSecurityPolicy, OSType, OSType, std::uint32_t, const void*) { return 0; }
 
-std::function<OSErr(PublicMovieReadState*, Movie)> storedMovie;
-OSErr GetPublicMovie_priv(PublicMovieReadState* state, Movie movie) {
-  return storedMovie ? storedMovie(state, movie) : OSErr{0};
-}
 void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}
 void notifyTimeTablesOfRateOrTimeChange(Movie) {}
@@ -82,18 +74,23 @@ OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type) {
 }
 void callMovieStructureAvailableCallbackIfNecessary(Movie) {}
 
-// Writes into a handle only.
-OSErr SetUpPutPartials_priv(PublicMovieWriteState* state, bool, std::int16_t) {
-  state->needRoom = [](PublicMovieWriteState* into, std::uint32_t size) {
-    return QRMemSetHandleSize(into->buffer, static_cast<Size>(into->offset + size));
-  };
-  return 0;
-}
-OSErr CleanupPutPartials_priv(PublicMovieWriteState*) { return 0; }
-
 // The default one: nothing can be opened yet.
 OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type, std::uint32_t*) {
   *dataRef = (*movie)->references.defaultDataRef;
   *type = (*movie)->references.defaultDataRefType;
   return *dataRef ? QRMemHandToHand(dataRef) : OSErr{noErr};
+}
+
+// No other movie can be opened instead of the one that is read.
+OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }
+OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }
+
+OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle, Handle) {
+  *matte = nullptr;
+  return 0;
+}
+OSErr CompressMatte_priv(PixMapHandle, ImageDescriptionHandle* description, Handle* data) {
+  *description = nullptr;
+  *data = nullptr;
+  return 0;
 }

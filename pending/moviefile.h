@@ -1,13 +1,8 @@
-// While stored movies cannot be read, a test can say what is in one.
+// While movies do not arrive bit by bit, a test can say how much of one is there.
 #pragma once
 
-#include <functional>
+#include "kinemo/types.h"
 
-#include "kinemo/stored_movies.h"
-
-extern std::function<OSErr(PublicMovieReadState* state, Movie movie)> storedMovie;
-
-// While movies do not arrive bit by bit, a test can say how much of one is there.
 struct ArrivingMovie {
   bool needsTimeTable = false, needsExtentTable = false;
   TimeValue loadedTime = 0;

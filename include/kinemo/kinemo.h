@@ -41,6 +41,7 @@
 #include "kinemo/memory.h"
 #include "kinemo/messages.h"
 #include "kinemo/movie_pictures.h"
+#include "kinemo/movie_atoms.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_status.h"

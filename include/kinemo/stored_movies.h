@@ -36,6 +36,7 @@ struct PublicMovieReadState {
   Movie existingMovie;         // the movie to add to
   std::int32_t formatVersion;
   const MovieCreationOptions* options;
+  bool isDecompressed;  // the bytes come from a compressed movie atom
 };
 
 // Where a movie is written to. To write n bytes, ask `needRoom` for them, put them at `offset` in the buffer

@@ -5,7 +5,7 @@
 #include "foundation/app_globals.h"
 #include "kinemo/legacy.h"
 #include "kinemo/library.h"
-#include "moviefile/open_files.h"
+#include "moviefile/files/open_files.h"
 
 TEST(Legacy, AnApplicationEndsWithTheMemoryThatItLiesIn) {
   EnterMovies();
@@ -21,7 +21,9 @@ TEST(Legacy, AnApplicationEndsWithTheMemoryThatItLiesIn) {
 
 TEST(Legacy, ForksOfMovieFilesAreRefused) {
   EnterMovies();
-  OpenFileRecord file{nullptr, 7, 8};
+  OpenFileRecord file{};
+  file.dataRead.reference = 7;
+  file.dataWrite.reference = 8;
   GetAppGlobals_priv()->openFiles = &file;
   for (const std::int16_t reference : {7, 8, 9}) {
     FileCallResult call{0, reference};

@@ -8,7 +8,8 @@
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
 #include "movie/media_handlers.h"
-#include "pending/moviefile.h"
+#include "moviefile/movie_writer.h"
+#include "moviefile/write_target.h"
 #include "tests/movie/test_handler.h"
 
 namespace {
@@ -70,7 +71,35 @@ std::string dataRefsOf(Movie movie) {
   return all;
 }
 
-// Opens a movie that has a track for each of these data references.
+// The movie atom of a movie that has a track for each of these data references. The tracks have no numbers.
+class StoredMovie {
+ public:
+  explicit StoredMovie(const std::vector<std::string>& dataRefs, std::uint32_t attributes = 0) {
+    Movie movie = NewMovie(0);
+    for (const std::string& word : dataRefs) {
+      Track track = NewMovieTrack(movie, 0, 0, 0);
+      Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), 'word');
+      SetMediaDataRefAttributes(media, 1, attributes);
+      (*track)->trackID = 0;
+    }
+    PublicMovieWriteState target{};
+    SetUpPutPartials_priv(&target, false, 0);
+    EXPECT_EQ(PrivateMakePublicMovie_priv(movie, &target), noErr);
+    atom_.reset(target.buffer);
+    DisposeMovie(movie);
+  }
+  PublicMovieReadState state() const {
+    PublicMovieReadState state{};
+    state.buffer = atom_;
+    state.dataEnd = static_cast<std::uint32_t>(QRMemGetHandleSize(atom_));
+    state.fillProc = getNoDataMH;
+    return state;
+  }
+
+ private:
+  OwnedHandle atom_;
+};
+
 struct Opened {
   Movie movie = nullptr;
   OSErr result = 0, recorded = 0;
@@ -79,22 +108,13 @@ struct Opened {
 
 Opened open(const std::vector<std::string>& dataRefs, std::uint32_t flags = 0, Handle location = nullptr,
             std::uint32_t attributes = 0) {
-  storedMovie = [&](PublicMovieReadState*, Movie movie) {
-    for (const std::string& word : dataRefs) {
-      Track track = NewMovieTrack(movie, 0, 0, 0);
-      Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), 'word');
-      SetMediaDataRefAttributes(media, 1, attributes);
-      (*track)->trackID = 0;
-    }
-    return GetMoviesError();
-  };
+  const StoredMovie stored(dataRefs, attributes);
   Opened opened;
-  PublicMovieReadState state{};
+  PublicMovieReadState state = stored.state();
   GetMoviesError();
   opened.result = PrivateGetMoviePublicMovie_priv(&state, &opened.movie, flags, &opened.ownFileChanged,
                                                   location, 'word', nullptr);
   opened.recorded = GetMoviesError();
-  storedMovie = nullptr;
   return opened;
 }
 
@@ -177,23 +197,17 @@ TEST(MovieOpening, LeavesTracksWithoutDataDisabled) {
 TEST(MovieOpening, AddsToAnEmptyMovie) {
   const TestMovie existing;
   const WordDataHandler words;
-  storedMovie = [](PublicMovieReadState* state, Movie movie) {
-    EXPECT_EQ(state->existingMovie, movie);
-    Track track = NewMovieTrack(movie, 0, 0, 0);
-    NewTrackMedia(track, 'gnrc', 600, handleOf("here"), 'word');
-    (*track)->timeScale = 1000;
-    return OSErr{noErr};
-  };
-  PublicMovieReadState state{};
+  const StoredMovie stored({"here"});
+  PublicMovieReadState state = stored.state();
   Movie movie = existing;
   EXPECT_EQ(
       PrivateGetMoviePublicMovie_priv(nullptr, &movie, addToExistingMovie, nullptr, nullptr, 0, nullptr),
       -2002);
   EXPECT_EQ(movie, existing.movie);
+  GetMoviesError();
   EXPECT_EQ(PrivateGetMoviePublicMovie_priv(&state, &movie, addToExistingMovie, nullptr, nullptr, 0, nullptr),
             noErr);
   EXPECT_EQ(movie, existing.movie);
   EXPECT_EQ(GetMovieTrackCount(movie), 1);
   EXPECT_TRUE(state.readIntoMovie);
-  storedMovie = nullptr;
 }

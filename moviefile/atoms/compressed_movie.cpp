@@ -1,0 +1,123 @@
+// A movie atom that is stored compressed:
+//
+//   moov
+//     cmov
+//       dcom  who can decompress it
+//       cmvd  the size of the movie atom, then the compressed movie atom
+#include "moviefile/atoms/compressed_movie.h"
+
+#include <cstring>
+
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_codec.h"
+#include "movie/media_handlers.h"
+#include "moviefile/atoms/movie_parts.h"
+#include "moviefile/movie_reader.h"
+
+namespace {
+
+constexpr OSType usualCompressor = 'zlib';
+
+struct CompressedMovie {
+  AtomHead movie, compressed, compressorHead;
+  Big<OSType> compressor;
+  AtomHead dataHead;
+  Big<std::uint32_t> size;
+};
+static_assert(sizeof(CompressedMovie) == 40);
+
+OSErr GetDataCompressionAtom(PublicMovieReadState* state, Word refCon) {
+  Big<OSType> compressor;
+  const OSErr error = readRecord(state, &compressor);
+  if (error == noErr) refCon.to<MovieReading*>()->compressor = compressor;
+  return error;
+}
+
+OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
+  Big<std::uint32_t> size;
+  const Size dataSize = QRMemGetHandleSize(data) - Size{sizeof size};
+  if (dataSize < 0) return badAtom;
+  std::memcpy(&size, *data, sizeof size);
+  OwnedInstance decompressor;
+  OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
+  if (error != noErr) return error;
+  movie->reset(QRMemNewHandle(Size{size}, &error));
+  if (error != noErr) return error;
+  const HandleLock lockData(data), lockMovie(*movie);
+  return static_cast<OSErr>(
+      DataCodecDecompress(decompressor, *data + sizeof size, dataSize, *Handle{*movie}, std::uint32_t{size}));
+}
+
+OSErr GetMovieResourceAtom(PublicMovieReadState* state, Word refCon) {
+  const auto reading = refCon.to<MovieReading*>();
+  if (reading->compressor == 0) return badAtom;
+  Handle read = nullptr;
+  OSErr error = GetHandleAtom_priv(state, &read);
+  if (error != noErr || !read) return error;
+  OwnedHandle data(read), movie;
+  error = decompress(reading->compressor, data, &movie);
+  data.reset();
+  if (error != noErr) return error;
+
+  PublicMovieReadState inner = *state;
+  inner.buffer = movie;
+  inner.offset = inner.base = inner.allocated = 0;
+  inner.dataEnd = static_cast<std::uint32_t>(QRMemGetHandleSize(movie));
+  inner.headerVersion = inner.partialRead = inner.fileReference = 0;
+  inner.resource = nullptr;
+  inner.startPosition = 0;
+  inner.fillProc = getNoDataMH;
+  inner.isDecompressed = true;
+  error = GetPublicMovie_priv(&inner, reading->movie);
+  reading->nextTrackID = static_cast<std::int16_t>((*reading->movie)->nextTrackID);
+  // What the inner movie atom leads to counts for the outer one.
+  state->openedMovie = inner.openedMovie;
+  reading->hasAlias |= inner.aliasMovie;
+  reading->openedReference |= inner.redirected;
+  return error;
+}
+
+}  // namespace
+
+OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word refCon) {
+  auto& reading = *refCon.to<MovieReading*>();
+  reading.hasCompressed = true;
+  // One inside the other could go on for ever.
+  if (reading.hasHeader || reading.hasAlias || state->isDecompressed) return badAtom;
+  AtomListEntry parts[] = {
+      {'cmvd', atomIsSingle | atomIsRequired, GetMovieResourceAtom, refCon},
+      {'dcom', atomIsSingle | atomIsRequired, GetDataCompressionAtom, refCon},
+  };
+  return GetAtomList_priv(state, 2, parts);
+}
+
+OSErr compressMovieResource(Handle movie) {
+  const Size size = QRMemGetHandleSize(movie);
+  OwnedInstance compressor;
+  OSErr error = OpenADefaultComponent('dcom', usualCompressor, compressor.out());
+  std::uint32_t most = 0;
+  if (error == noErr) error = static_cast<OSErr>(DataCodecGetCompressBufferSize(compressor, size, &most));
+  if (error != noErr) return error;
+  constexpr Size headSize = sizeof(CompressedMovie);
+  const OwnedHandle compressed(QRMemNewHandle(headSize + Size{most}, &error));
+  if (error != noErr) return error;
+  std::uint32_t dataSize = 0, slop = 0;
+  {
+    const HandleLock lock(movie);
+    error = static_cast<OSErr>(
+        DataCodecCompress(compressor, *movie, size, *Handle{compressed} + headSize, most, &dataSize, &slop));
+  }
+  if (error != noErr) return error;
+  if (dataSize > most) return paramErr;
+  constexpr std::uint32_t atomHead = sizeof(AtomHead);
+  const std::uint32_t all = dataSize + std::uint32_t{sizeof(CompressedMovie)};
+  const CompressedMovie head{{all, 'moov'},
+                             {all - atomHead, 'cmov'},
+                             {atomHead + std::uint32_t{sizeof(OSType)}, 'dcom'},
+                             usualCompressor,
+                             {dataSize + atomHead + std::uint32_t{sizeof(Big<std::uint32_t>)}, 'cmvd'},
+                             static_cast<std::uint32_t>(size)};
+  std::memcpy(*Handle{compressed}, &head, sizeof head);
+  return QRMemPtrToXHand(*Handle{compressed}, movie, Size{all});
+}

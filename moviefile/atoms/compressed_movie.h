@@ -1,0 +1,8 @@
+// Movie atoms in compressed form.
+#pragma once
+
+#include "host/types.h"
+
+// Compresses the movie atom in the handle, which stays as it is after an error. The reader of movie atoms
+// reads either.
+OSErr compressMovieResource(Handle movie);

@@ -1,0 +1,65 @@
+// The atom 'edts' holds at most 'elst': which part of the media the track plays, and when.
+#include <algorithm>
+#include <vector>
+
+#include "host/memory.h"
+#include "movie/edits.h"
+#include "moviefile/atoms/movie_parts.h"
+
+namespace {
+
+struct EditListHead {
+  Big<std::uint32_t> versionFlags, count;
+};
+struct StoredEdit {
+  Big<TimeValue> trackDuration, mediaTime;
+  Big<Fixed> mediaRate;
+};
+static_assert(sizeof(StoredEdit) == sizeof(TrackEditEntry));
+
+OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
+  const Track track = refCon.to<Track>();
+  std::uint32_t end = 0;
+  OSErr error = SubLeafAtom_priv(state, &end);
+  if (error != noErr) return error;
+  if (end - state->offset < sizeof(EditListHead)) return badAtom;
+  const HandleLock lock(state->buffer);
+  const auto head = reinterpret_cast<const EditListHead*>(*state->buffer + state->offset);
+  const std::uint32_t count = head->count;
+  const std::uint32_t room = (end - state->offset - std::uint32_t{sizeof *head}) / sizeof(StoredEdit);
+  if (head->versionFlags >> 24 != 0 || count > room) return badAtom;
+  // The list begins with a place that editing uses.
+  error = QRMemSetHandleSize((*track)->edits.list, Size{sizeof(StoredEdit)} * (Size{count} + 1));
+  if (error != noErr) return error;
+  (*track)->edits.versionFlags = head->versionFlags;
+  (*track)->edits.count = static_cast<std::int32_t>(count);
+  const auto stored = reinterpret_cast<const StoredEdit*>(head + 1);
+  std::transform(stored, stored + count, trackEdits(track), [](const StoredEdit& edit) {
+    return TrackEditEntry{edit.trackDuration, edit.mediaTime, edit.mediaRate};
+  });
+  state->offset = end;
+  return noErr;
+}
+
+OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
+  const auto count = static_cast<std::uint32_t>((*track)->edits.count);
+  if (count == 0) return noErr;
+  return putAtom(state, 'elst', [&] {
+    OSErr error = putRecord(state, EditListHead{(*track)->edits.versionFlags, count});
+    for (std::uint32_t i = 0; i < count && error == noErr; ++i) {
+      const TrackEditEntry edit = trackEdits(track)[i];
+      error = putRecord(state, StoredEdit{edit.trackDuration, edit.mediaTime, edit.mediaRate});
+    }
+    return error;
+  });
+}
+
+}  // namespace
+
+OSErr GetEditsAtom(PublicMovieReadState* state, Word track) {
+  AtomListEntry parts[] = {{'elst', atomIsSingle, GetEditListAtom, track}};
+  return GetAtomList_priv(state, 1, parts);
+}
+OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track) {
+  return putAtom(state, 'edts', [&] { return PutEditListAtom_priv(state, track); });
+}

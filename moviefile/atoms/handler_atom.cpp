@@ -1,0 +1,45 @@
+// The atom 'hdlr': which component an atom's owner needs, and the component's name.
+#include <cstring>
+
+#include "host/memory.h"
+#include "moviefile/atoms/reading.h"
+#include "moviefile/atoms/writing.h"
+
+namespace {
+
+// The record ends with two bytes that the atom does not have: the name is there.
+constexpr std::uint32_t storedSize = sizeof(HandlerDescription) - sizeof(HandlerDescription::reserved);
+
+// A length-prefixed name, as far as `size` bytes hold it; 0 when they do not.
+std::uint32_t nameSize(const char* name, std::uint32_t size) {
+  const std::uint32_t needed = size ? static_cast<std::uint8_t>(*name) + 1u : 0;
+  return needed <= size ? needed : 0;
+}
+
+}  // namespace
+
+OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description, Handle* name) {
+  std::uint32_t end = 0;
+  const OSErr error = SubLeafAtomNoSkip_priv(state, &end);
+  if (error != noErr) return error;
+  const HandleLock lock(state->buffer);
+  const char* const data = *state->buffer + state->offset + sizeof(AtomHead);
+  const auto size = end - state->offset - std::uint32_t{sizeof(AtomHead)};
+  if (size < storedSize) return badAtom;
+  *description = {};
+  std::memcpy(description, data, std::min<std::size_t>(size, sizeof *description));
+  if (description->versionFlags >> 24 != 0) return badAtom;
+  const std::uint32_t length = nameSize(data + storedSize, size - storedSize);
+  if (length == 0) return noErr;
+  return *name ? QRMemPtrToXHand(data + storedSize, *name, Size{length})
+               : QRMemPtrToHand(data + storedSize, name, Size{length});
+}
+
+OSErr PutHandlerAtom_priv(PublicMovieWriteState* state, const HandlerDescription* description, Handle name) {
+  return putAtom(state, 'hdlr', [&] {
+    const OSErr error = putBytes(state, description, storedSize);
+    if (error != noErr || !name) return error;
+    const HandleLock lock(name);
+    return putBytes(state, *name, nameSize(*name, static_cast<std::uint32_t>(QRMemGetHandleSize(name))));
+  });
+}

@@ -1,0 +1,85 @@
+// What the atom 'moov' holds: how its parts are read and written. Each procedure reads or writes the one atom
+// that its file describes; movie_atom.cpp has the list of them.
+//
+// The readers are the procedures of AtomListEntry. Those of a track or media get it in the Word, those of a
+// movie get the MovieReading.
+#pragma once
+
+#include "movie/records.h"
+#include "moviefile/atoms/reading.h"
+#include "moviefile/atoms/writing.h"
+
+// What is known while a movie is read.
+struct MovieReading {
+  Movie movie;
+  std::uint64_t end;         // of the movie atom, in what is stored
+  std::int16_t nextTrackID;  // only these bits of the stored number count
+  bool hasHeader;
+  bool hasAlias;         // the movie lies elsewhere
+  bool openedReference;  // one of the alternatives was opened
+  bool hasCompressed;
+  OSType compressor;
+  bool correctedDurations;
+};
+
+// --- Movie
+OSErr GetMovieHeaderAtom(PublicMovieReadState* state, Word reading);
+OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie);
+OSErr GetMovieFormatVersionAtom(PublicMovieReadState* state, Word reading);
+OSErr GetMovieColorTableAtom(PublicMovieReadState* state, Word reading);
+OSErr GetMovieBufferHintsAtom(PublicMovieReadState* state, Word reading);
+OSErr PutMovieBufferHintsAtom(PublicMovieWriteState* state, Movie movie);
+OSErr GetMoviePropertiesAtom(PublicMovieReadState* state, Word reading);
+OSErr GetMovieExtendsAtom(PublicMovieReadState* state, Word reading);
+
+// --- Movies that are stored in other forms
+OSErr GetCompressedMovieAtom(PublicMovieReadState* state, Word reading);
+OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word reading);
+OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word reading);
+
+// --- Track
+OSErr GetTrackAtom(PublicMovieReadState* state, Word reading);
+// With a data reference, it is the one that the state has for the movie that is written.
+OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track, Handle dataRef);
+OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word track);
+OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track);
+OSErr GetEditsAtom(PublicMovieReadState* state, Word track);
+OSErr PutEditsAtom_priv(PublicMovieWriteState* state, Track track);
+OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track);
+OSErr GetTrackLoadSettingsAtom(PublicMovieReadState* state, Word track);
+OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track);
+OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track);
+OSErr GetTrackExcludeFromAutoSelectionAtom(PublicMovieReadState* state, Word track);
+OSErr PutTrackExcludeFromAutoSelectionAtom(PublicMovieWriteState* state, Track track);
+OSErr GetTrackApertureModeDimensionsAtom(PublicMovieReadState* state, Word track);
+OSErr PutTrackApertureModeDimensionsAtom(PublicMovieWriteState* state, Track track);
+
+// --- Media
+OSErr GetMediaAtom(PublicMovieReadState* state, Word track);
+OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef);
+// Gives the media that share the samples of a later track their source.
+OSErr cloneFromLaterTracks(Movie movie);
+
+// --- What movies and tracks both have, and media too
+OSErr GetMovieProfileAtom(PublicMovieReadState* state, Word reading);
+OSErr GetTrackProfileAtom(PublicMovieReadState* state, Word track);
+OSErr PutMovieProfileAtom(PublicMovieWriteState* state, Movie movie);
+OSErr PutTrackProfileAtom(PublicMovieWriteState* state, Track track);
+
+OSErr GetMovieClipAtom(PublicMovieReadState* state, Word reading);
+OSErr GetTrackClipAtom(PublicMovieReadState* state, Word track);
+OSErr GetTrackMatteAtom(PublicMovieReadState* state, Word track);
+// The region as 'clip' and the matte as 'matt'; NULL writes nothing.
+OSErr PutClipAtom_priv(PublicMovieWriteState* state, RgnHandle region, PixMapHandle matte);
+
+OSErr GetMovieUserDataAtom(PublicMovieReadState* state, Word reading);
+OSErr GetTrackUserDataAtom(PublicMovieReadState* state, Word track);
+OSErr GetMediaUserDataAtom(PublicMovieReadState* state, Word media);
+
+OSErr GetMovieMetaDataAtom(PublicMovieReadState* state, Word reading);
+OSErr GetTrackMetaDataAtom(PublicMovieReadState* state, Word track);
+OSErr GetMediaMetaDataAtom(PublicMovieReadState* state, Word media);
+OSErr PutMetaDataAtom(PublicMovieWriteState* state, KMMetaDataContext metaData);
+
+// Reads the atom's data in place of what the field had. An empty atom changes nothing.
+OSErr readHandle(PublicMovieReadState* state, Handle* field);

@@ -1,0 +1,45 @@
+// Reading atoms. The calls that media handlers have too are described in kinemo/movie_atoms.h.
+#pragma once
+
+#include "kinemo/movie_atoms.h"
+
+inline constexpr OSErr badAtom = -2002;
+
+// PublicMovieReadState::headerVersion
+inline constexpr std::int16_t olderFormat = -1;
+
+struct AtomHead {
+  Big<std::uint32_t> size;
+  Big<OSType> type;
+};
+static_assert(sizeof(AtomHead) == 8);
+
+OSType GetAtomID_priv(PublicMovieReadState* state);
+OSErr SubAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
+OSErr SubLeafAtom_priv(PublicMovieReadState* state, std::uint32_t* end);
+OSErr SubLeafAtomNoSkip_priv(PublicMovieReadState* state, std::uint32_t* end);
+OSErr SkipAtom_priv(PublicMovieReadState* state);
+OSErr GetAtomList_priv(PublicMovieReadState* state, std::int16_t count, AtomListEntry* entries);
+OSErr GetFixedSizeAtom_priv(PublicMovieReadState* state, Handle destination, std::uint32_t offset,
+                            std::uint32_t length);
+OSErr GetLockedFixedSizeAtom_priv(PublicMovieReadState* state, void* destination, std::uint32_t length);
+OSErr GetHandleAtom_priv(PublicMovieReadState* state, Handle* data);
+OSErr GetPublicOfSize_priv(PublicMovieReadState* state, Handle* data, std::int32_t size);
+OSErr GetSizedPublic_priv(PublicMovieReadState* state, Handle* data);
+OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData);
+OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description, Handle* name);
+
+// Lets so many bytes at the offset be in the buffer, or the whole atom there.
+OSErr LoadAtomOfSize(PublicMovieReadState* state, std::uint32_t size);
+OSErr LoadLeafAtom(PublicMovieReadState* state);
+// The atom at the offset. LoadAtomOfSize or LoadLeafAtom comes first.
+AtomHead atomAt(const PublicMovieReadState* state);
+
+// Reads a record from the beginning of the atom's data and goes to the atom's end.
+template <typename Record>
+OSErr readRecord(PublicMovieReadState* state, Record* record) {
+  return GetLockedFixedSizeAtom_priv(state, record, sizeof *record);
+}
+
+// Takes out the byte that the older format has behind each item of an odd size.
+void FixGetUserData_priv(Handle userData);

@@ -1,0 +1,176 @@
+// The atom 'trak': one track with its media.
+//
+//   prfl  profile                     load  what to load before playing    tref  references to other tracks
+//   tkhd  header, required            clip  clip region, or a matte        sloc  where its sound comes from
+//   txas  nobody selects it for       matt  matte                          mdia  media
+//         the user                    edts  edits, see edit_list.cpp       meta, udta  what describes it
+//   tapt  sizes, see apertures.cpp
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "editing/editing.h"
+#include "host/fixed.h"
+#include "host/memory.h"
+#include "movie/dates.h"
+#include "movie/edits.h"
+#include "movie/media.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+#include "moviefile/atoms/headers.h"
+#include "moviefile/atoms/movie_parts.h"
+
+namespace {
+
+constexpr Fixed normalSpeed = 0x10000;
+
+struct LoadSettings {
+  Big<TimeValue> time, duration;
+  Big<std::uint32_t> flags, defaultHints;
+};
+
+// The duration of a track is that of its edits, whatever its header says.
+void correctDuration(Track track, MovieReading& reading) {
+  const TrackEditEntry* const edits = trackEdits(track);
+  std::int64_t sum = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) sum += edits[i].trackDuration;
+  const auto duration = static_cast<TimeValue>(std::clamp<std::int64_t>(sum, INT32_MIN, INT32_MAX));
+  if (duration == (*track)->duration) return;
+  (*track)->duration = duration;
+  (*track)->tedmFlag = reading.correctedDurations = true;
+}
+
+// A track without edits plays its whole media, faster when that is longer than the track.
+OSErr insertWholeMedia(Track track) {
+  Media media = (*track)->media;
+  if (!media) return noErr;
+  const auto inMedia = static_cast<TimeValue>(
+      std::clamp<TimeValue64>(GetMediaDisplayDuration_priv(media), INT32_MIN, INT32_MAX));
+  if (inMedia == 0) return noErr;
+  const TimeValue duration = (*track)->duration;
+  const bool isSqueezed = MediaTimeScaleToMovieTimeScale_priv(media, inMedia, 0) > duration;
+  Fixed rate = normalSpeed;
+  if (isSqueezed) {
+    if (duration == 0) return noErr;
+    rate = FixDiv(inMedia, TrackTimeScaleToMediaTimeScale_priv(track, duration, 0));
+  }
+  (*track)->duration = 0;
+  return InsertMediaIntoTrack_priv(track, 0, 0, inMedia, rate);
+}
+
+}  // namespace
+
+OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
+  auto& reading = *refCon.to<MovieReading*>();
+  const Track track = PrivateNewMovieTrack_priv(reading.movie);
+  if (const std::int32_t error = RGetMoviesError_priv()) return static_cast<OSErr>(error);
+  AtomListEntry parts[] = {
+      {'prfl', atomIsSingle, GetTrackProfileAtom, track},
+      {'tkhd', atomIsSingle | atomIsRequired, GetTrackHeaderAtom, track},
+      {'clip', atomIsSingle, GetTrackClipAtom, track},
+      {'matt', atomIsSingle, GetTrackMatteAtom, track},
+      {'edts', atomIsSingle, GetEditsAtom, track},
+      {'mdia', atomIsSingle, GetMediaAtom, track},
+      {'tref', atomIsSingle, GetTrackReferenceAtom, track},
+      {'load', atomIsSingle, GetTrackLoadSettingsAtom, track},
+      {'udta', atomIsSingle, GetTrackUserDataAtom, track},
+      {'sloc', atomIsSingle, GetTrackSoundLocalizationSettingsAtom, track},
+      {'meta', atomIsSingle, GetTrackMetaDataAtom, track},
+      {'txas', atomIsSingle, GetTrackExcludeFromAutoSelectionAtom, track},
+      {'tapt', atomIsSingle, GetTrackApertureModeDimensionsAtom, track},
+  };
+  if (const OSErr error = GetAtomList_priv(state, std::size(parts), parts)) return error;
+  if ((*track)->edits.count == 0) return insertWholeMedia(track);
+  correctDuration(track, reading);
+  return noErr;
+}
+
+OSErr PutTrackAtom_priv(PublicMovieWriteState* state, Track track, Handle dataRef) {
+  return putAtom(state, 'trak', [&] {
+    OSErr error = PutTrackProfileAtom(state, track);
+    if (error == noErr) error = PutTrackHeaderAtom_priv(state, track);
+    if (error == noErr) error = PutTrackExcludeFromAutoSelectionAtom(state, track);
+    if (error == noErr) error = PutTrackApertureModeDimensionsAtom(state, track);
+    if (error == noErr) error = PutTrackLoadSettingsAtom(state, track);
+    if (error == noErr) error = PutClipAtom_priv(state, (*track)->space.clipRgn, (*track)->space.matte);
+    if (error == noErr) error = PutEditsAtom_priv(state, track);
+    if (error == noErr) error = PutTrackReferenceAtom_priv(state, (*track)->trackReferences);
+    if (error == noErr) error = PutHandleSizedAtom_priv(state, (*track)->sound.localization, 'sloc');
+    const Media media = (*track)->media;
+    if (error == noErr && media && (*media)->handler) error = PutMediaAtom_priv(state, media, dataRef);
+    if (error == noErr) error = PutMetaDataAtom(state, (*track)->metaData);
+    if (error == noErr) error = PutUserDataAtom_priv(state, (*track)->userData);
+    return error;
+  });
+}
+
+OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word refCon) {
+  TrackHeader header;
+  if (const OSErr error = readRecord(state, &header)) return error;
+  if (header.versionFlags >> 24 != 0) return badAtom;
+  TrackType& track = **refCon.to<Track>();
+  setHeader(track, header);
+  track.originalEnabled = track.versionFlags & trackEnabled;
+  track.originalEnabledKnown = true;
+  track.apertures.classicWidth = track.width;
+  track.apertures.classicHeight = track.height;
+  return noErr;
+}
+
+OSErr PutTrackHeaderAtom_priv(PublicMovieWriteState* state, Track track) {
+  if ((*track)->seed) (*track)->modificationTime = universalTimeNow();
+  return putRecordAtom(state, 'tkhd', headerOf(**track));
+}
+
+OSErr GetTrackReferenceAtom(PublicMovieReadState* state, Word track) {
+  return readHandle(state, &(*track.to<Track>())->trackReferences);
+}
+
+OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references) {
+  if (!references) return noErr;
+  Handle copied = references;
+  if (const OSErr error = QRMemHandToHand(&copied)) return error;
+  const OwnedHandle copy(copied);
+  const Size end = QRMemGetHandleSize(copy);
+  for (Size place = 0; end - place >= Size{sizeof(TrackReferenceAtom)};) {
+    const auto atom = reinterpret_cast<TrackReferenceAtom*>(*copied + place);
+    const Size next = place + Size{atom->size};
+    if (atom->size < sizeof *atom || next > end) break;
+    const auto first = reinterpret_cast<Big<std::int32_t>*>(atom + 1);
+    for (auto id = first; id != first + (atom->size - sizeof *atom) / sizeof *id; ++id) {
+      if (!PrivateGetMovieTrack_priv(state->movie, *id)) *id = 0;
+    }
+    place = next;
+  }
+  return PutHandleSizedAtom_priv(state, copy, 'tref');
+}
+
+OSErr GetTrackLoadSettingsAtom(PublicMovieReadState* state, Word track) {
+  LoadSettings settings;
+  const OSErr error = readRecord(state, &settings);
+  if (error == noErr) {
+    (*track.to<Track>())->preload = {settings.time, settings.duration, settings.flags, settings.defaultHints};
+  }
+  return error;
+}
+OSErr PutTrackLoadSettingsAtom(PublicMovieWriteState* state, Track track) {
+  const auto& preload = (*track)->preload;
+  if (!preload.flags && !preload.defaultHints) return noErr;
+  return putRecordAtom(state, 'load',
+                       LoadSettings{preload.time, preload.duration, preload.flags, preload.defaultHints});
+}
+
+OSErr GetTrackSoundLocalizationSettingsAtom(PublicMovieReadState* state, Word track) {
+  return readHandle(state, &(*track.to<Track>())->sound.localization);
+}
+
+OSErr GetTrackExcludeFromAutoSelectionAtom(PublicMovieReadState* state, Word track) {
+  (*track.to<Track>())->excludeFromAutoSelection = true;
+  return SkipAtom_priv(state);
+}
+OSErr PutTrackExcludeFromAutoSelectionAtom(PublicMovieWriteState* state, Track track) {
+  if (!(*track)->excludeFromAutoSelection) return noErr;
+  return putAtom(state, 'txas', [] { return OSErr{noErr}; });
+}

@@ -1,0 +1,69 @@
+#include "moviefile/files/open_files.h"
+
+#include <new>
+
+#include "foundation/app_globals.h"
+#include "host/memory.h"
+#include "host/text.h"
+
+OpenFiles::OpenFiles() : globals_(GetAppGlobals_priv()) {
+  if (globals_) KMMLGrabMutex(globals_->openFileMutex);
+}
+OpenFiles::~OpenFiles() {
+  if (globals_) KMMLReturnMutex(globals_->openFileMutex);
+}
+
+OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
+  if (reference == 0) return nullptr;
+  OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  while (record && reference != record->dataRead.reference && reference != record->dataWrite.reference &&
+         reference != record->resourceRead.reference && reference != record->resourceWrite.reference) {
+    record = record->next;
+  }
+  return record;
+}
+
+OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uint32_t mask) const {
+  OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  while (record && ((record->matchFlags ^ flags) & mask || FSCompareFSRefs(&record->file, &file) != noErr)) {
+    record = record->next;
+  }
+  return record;
+}
+
+OSErr OpenFiles::add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags) {
+  *record = nullptr;
+  if (!globals_) return noAppGlobals;
+  *record = new (std::nothrow) OpenFileRecord{};
+  if (!*record) return memFullErr;
+  (*record)->file = file;
+  (*record)->matchFlags = flags;
+  (*record)->next = globals_->openFiles;
+  globals_->openFiles = *record;
+  return noErr;
+}
+
+OSErr OpenFiles::remove(OpenFileRecord* record) {
+  if (!globals_) return noAppGlobals;
+  OpenFileRecord** link = &globals_->openFiles;
+  while (*link && *link != record) link = &(*link)->next;
+  if (!*link) return noSuchOpenFile;
+  *link = record->next;
+  if (record->writeBuffer) QRMemDisposeHandle(record->writeBuffer);
+  delete record;
+  return noErr;
+}
+
+OSErr RemoveFileFromGlobals_priv(OpenFileRecord* file) { return OpenFiles().remove(file); }
+
+bool IsFSRefOpenForWriteSomewhere_priv(const FSRef* file, bool resourceFork) {
+  return IsForkOpenForWriting(file, resourceFork);
+}
+bool IsFileOpenForWriteSomewhere_priv(const FSSpec* file, bool resourceFork) {
+  FSRef item;
+  return FSpMakeFSRef(file, &item) == noErr && IsForkOpenForWriting(&item, resourceFork);
+}
+
+bool FSSpecEqual_priv(const FSSpec* a, const FSSpec* b) {
+  return a->volume == b->volume && a->folder == b->folder && RelString(a->name, b->name, false, true) == 0;
+}

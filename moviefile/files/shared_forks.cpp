@@ -1,0 +1,208 @@
+// Reading and writing forks that are shared. Appended data waits in a buffer of the file.
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "host/memory.h"
+#include "moviefile/files/movie_file_start.h"
+#include "moviefile/files/write_buffer.h"
+
+namespace {
+
+// Hints for the host's caches.
+constexpr std::uint16_t notCached = 0x20, furtherRequests = 0x08;
+constexpr OSErr beyond32Bits = -2125;
+
+std::int64_t bufferEnd(const OpenFileRecord& record) {
+  return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
+}
+
+// Whether a read or write touches what waits.
+bool overlaps(const OpenFileRecord* record, std::int64_t offset, Size count) {
+  return record && record->writeBufferFill > 0 && offset < bufferEnd(*record) &&
+         offset + count > record->writeBufferOffset;
+}
+
+bool makeBuffer(OpenFileRecord& record) {
+  for (std::uint32_t size : {131072u, 65536u, 32768u}) {
+    record.writeBuffer = QRMemNewHandle(Size{size});
+    record.writeBufferSize = size;
+    if (record.writeBuffer) return true;
+  }
+  return false;
+}
+
+OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* written) {
+  Size done = 0;
+  const OSErr error = FSWriteFork(reference, fromEnd | notCached, 0, count, bytes, &done);
+  *written += done;
+  return error;
+}
+
+// Puts bytes into the buffer and writes it out whenever it is full.
+OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char* bytes, Size count,
+                     Size* written) {
+  while (count > 0) {
+    if (record.writeBufferFill == 0) {
+      // The whole buffer finds its place now, so that a full disk is noticed before the data is gone.
+      const std::int64_t end = record.writeBufferOffset + std::int64_t{record.writeBufferSize};
+      if (FSSetForkSize(reference, fromStart, end) != noErr) {
+        dropWriteBuffer(record);
+        return writeAtEnd(reference, bytes, count, written);
+      }
+    }
+    const Size part = std::min(count, Size{record.writeBufferSize - record.writeBufferFill});
+    std::memcpy(*record.writeBuffer + record.writeBufferFill, bytes, static_cast<std::size_t>(part));
+    record.writeBufferFill += static_cast<std::uint32_t>(part);
+    *written += part;
+    bytes += part;
+    count -= part;
+    if (record.writeBufferFill < record.writeBufferSize) continue;
+    if (const OSErr error = flushWriteBuffer(record)) return error;
+  }
+  return noErr;
+}
+
+OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t reference, std::uint16_t mode,
+            std::int64_t offset, void* buffer, Size count) {
+  request->reference = reference;
+  request->mode = mode;
+  request->offset = offset;
+  request->buffer = buffer;
+  request->count = count;
+  return begin(request);
+}
+
+}  // namespace
+
+OSErr flushWriteBuffer(OpenFileRecord& record) {
+  if (!record.writeBuffer || record.writeBufferFill == 0) return noErr;
+  const std::int16_t reference = record.dataWrite.reference;
+  const bool isFull = record.writeBufferFill == record.writeBufferSize;
+  const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
+                                  Size{record.writeBufferFill}, *record.writeBuffer, nullptr);
+  if (!isFull) FSSetForkSize(reference, fromStart, bufferEnd(record));
+  record.writeBufferOffset = bufferEnd(record);
+  record.writeBufferFill = 0;
+  return error;
+}
+
+OSErr dropWriteBuffer(OpenFileRecord& record) {
+  const OSErr error = flushWriteBuffer(record);
+  const OwnedHandle buffer(std::exchange(record.writeBuffer, nullptr));
+  return error;
+}
+
+OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
+                             ForkRequest* request, std::uint32_t flags) {
+  const auto mode = static_cast<std::uint16_t>(fromStart | (flags & 0x1 ? 0 : notCached) |
+                                               (flags & 0x2 ? furtherRequests : 0));
+  OpenFiles files;
+  OpenFileRecord* const record = files.find(reference);
+  if (overlaps(record, offset, *count)) {
+    if (offset >= record->writeBufferOffset && offset + *count <= bufferEnd(*record)) {
+      std::memcpy(buffer, *record->writeBuffer + (offset - record->writeBufferOffset),
+                  static_cast<std::size_t>(*count));
+      if (!request) return noErr;
+      request->result = noErr;
+      request->actual = *count;
+      if (request->completion) request->completion(request);
+      return noErr;
+    }
+    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  }
+  if (request) return start(request, PBReadForkAsync, reference, mode, offset, buffer, *count);
+  return FSReadFork(reference, mode, offset, *count, buffer, count);
+}
+OSErr DKRead64_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
+                    ForkRequest* request) {
+  return DKRead64WithFlags_priv(reference, count, buffer, offset, request, 0);
+}
+OSErr DKReadWithFlags_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
+                           ForkRequest* request, std::uint32_t flags) {
+  return DKRead64WithFlags_priv(reference, count, buffer, offset, request, flags);
+}
+OSErr DKRead_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
+                  ForkRequest* request) {
+  return DKRead64_priv(reference, count, buffer, offset, request);
+}
+
+OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer, std::int64_t offset,
+                     ForkRequest* request) {
+  OpenFiles files;
+  if (OpenFileRecord* const record = files.find(reference)) {
+    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  }
+  if (!request) return FSWriteFork(reference, fromStart, offset, count, buffer, nullptr);
+  return start(request, PBWriteForkAsync, reference, fromStart, offset, const_cast<void*>(buffer), count);
+}
+OSErr DKWrite_priv(std::int16_t reference, Size count, const void* buffer, std::uint32_t offset,
+                   ForkRequest* request) {
+  return DKWrite64_priv(reference, count, buffer, offset, request);
+}
+
+OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset) {
+  const Size wanted = std::exchange(*count, 0);
+  const auto bytes = static_cast<const char*>(buffer);
+  OpenFiles files;
+  OpenFileRecord* const record = files.find(reference);
+  if (!record) return noSuchOpenFile;
+  std::int64_t end = 0;
+  OSErr error = DKGetEOF64_priv(reference, &end);
+  if (error != noErr) return error;
+  Size ignored = 0;
+  if (end == 0) {
+    error = writeAtEnd(reference, reinterpret_cast<const char*>(&movieFileStart), sizeof movieFileStart,
+                       &ignored);
+    if (error != noErr) return error;
+    end = sizeof movieFileStart;
+    record->mdatStarted = true;
+  }
+  const bool isBuffered = record->writeBuffer || (!record->writeBehindDisabled && makeBuffer(*record));
+  if (isBuffered && record->writeBufferFill == 0) record->writeBufferOffset = end;
+  const auto append = [&](const char* from, Size size, Size* written) {
+    return isBuffered && record->writeBuffer ? appendToBuffer(reference, *record, from, size, written)
+                                             : writeAtEnd(reference, from, size, written);
+  };
+  if (isBuffered && !record->mdatStarted) {
+    error = append(reinterpret_cast<const char*>(&mediaDataStart), sizeof mediaDataStart, &ignored);
+    if (error != noErr) return error;
+    record->mdatStarted = true;
+    end += sizeof mediaDataStart;
+  }
+  if (offset) *offset = end;
+  return append(bytes, wanted, count);
+}
+OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset) {
+  std::int64_t place = 0;
+  const OSErr error = DKAppend64_priv(reference, count, buffer, &place);
+  if (error != noErr) return error;
+  if (place > std::numeric_limits<std::uint32_t>::max()) return beyond32Bits;
+  if (offset) *offset = static_cast<std::uint32_t>(place);
+  return noErr;
+}
+
+OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size) {
+  OpenFiles files;
+  const OpenFileRecord* const record = files.find(reference);
+  if (!record || record->writeBufferFill == 0) return FSGetForkSize(reference, size);
+  *size = bufferEnd(*record);
+  return noErr;
+}
+OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
+  std::int64_t whole = 0;
+  const OSErr error = DKGetEOF64_priv(reference, &whole);
+  if (error != noErr) return error;
+  if (whole > std::numeric_limits<std::uint32_t>::max()) return beyond32Bits;
+  *size = static_cast<std::uint32_t>(whole);
+  return noErr;
+}
+
+OSErr DKFlush_priv(std::int16_t reference) {
+  OpenFiles files;
+  if (OpenFileRecord* const record = files.find(reference)) {
+    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  }
+  return FSFlushFork(reference);
+}

@@ -1,0 +1,208 @@
+#include "host/mirel/mirel.h"
+#include "movie/records.h"
+#include "tests/moviefile/stored_movie.h"
+
+namespace {
+
+const std::string headerOfAll = std::string(8, '\0');
+
+std::string movieHeader(std::uint32_t version = 0, std::uint32_t volume = 0x100,
+                        std::uint32_t nextTrack = 1) {
+  std::string matrix;
+  for (std::uint32_t cell : {0x10000u, 0u, 0u, 0u, 0x10000u, 0u, 0u, 0u, 0x40000000u}) matrix += number(cell);
+  return atom('mvhd', number(version << 24) + number(0) + number(0) + number(600) + number(0) + number(0) +
+                          number(volume << 16) + std::string(8, '\0') + matrix + std::string(24, '\0') +
+                          number(nextTrack));
+}
+std::string trackHeader(std::uint32_t id, std::uint32_t duration = 0) {
+  return atom('tkhd', number(1) + number(0) + number(0) + number(id) + number(0) + number(duration) +
+                          std::string(60, '\0'));
+}
+
+OwnedHandle handleOf(const std::string& text) {
+  OwnedHandle handle;
+  QRMemPtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
+  return handle;
+}
+
+// A movie that has something of everything.
+Movie makeMovie() {
+  Movie movie = NewMovie(0);
+  SetMoviePosterTime(movie, 7);
+  const OwnedHandle name = handleOf("Trip");
+  AddUserDataText(GetMovieUserData(movie), name, "\251nam"_code, 1, 0);
+  RgnHandle clip = NewRgn();
+  SetRectRgn(clip, 1, 2, 30, 40);
+  SetMovieClipRgn(movie, clip);
+  DisposeRgn(clip);
+  (*movie)->info.colorTable = GetCTable(4);
+
+  Track video = NewMovieTrack(movie, 320 << 16, 240 << 16, 0);
+  Media media = NewTrackMedia(video, 'vide', 1000, nullptr, 0);
+  SetMediaLanguage(media, 5);
+  (*video)->apertures.clean = {true, 300 << 16, 200 << 16};
+  (*video)->preload = {10, 20, 1, 0};
+  InsertMediaIntoTrack(video, 0, 0, 500, 0x10000);
+  Track text = NewMovieTrack(movie, 320 << 16, 20 << 16, 0);
+  NewTrackMedia(text, 'text', 600, nullptr, 0);
+  SetTrackLayer(text, -3);
+  std::int32_t index = 0;
+  AddTrackReference(video, text, 'chap', &index);
+  AddUserData(GetMediaUserData(media), name, 'abcd');
+  const OSType pair[] = {'soun', 'rate'};
+  const std::int32_t rate = -44100;
+  MRMutableDictionaryRef profile =
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements);
+  const MRNumberRef key = KMCreateNumericKeyForOSTypePair(pair[0], pair[1]);
+  const MRNumberRef value = MRNumberCreate(nullptr, kMRNumberSInt32, &rate);
+  MRDictionaryAddValue(profile, key, value);
+  KMSetMovieProfileInformation(movie, profile);
+  KMSetTrackProfileInformation(video, profile);
+  for (MRTypeRef object : {MRTypeRef{profile}, MRTypeRef{key}, MRTypeRef{value}}) MRRelease(object);
+  // Otherwise each time of writing is the time of its last change.
+  ClearMovieChanged(movie);
+  return movie;
+}
+
+}  // namespace
+
+TEST(StoredMovies, AreWrittenAsTheyWereRead) {
+  const Library library;
+  Movie movie = makeMovie();
+  const std::string bytes = written(movie);
+  DisposeMovie(movie);
+  for (const char* type : {"prfl", "mvhd", "clip", "crgn", "ctab", "tkhd", "tapt", "clef", "load", "edts",
+                           "elst", "tref", "chap", "mdhd", "hdlr", "minf", "udta"}) {
+    EXPECT_NE(bytes.find(type), std::string::npos) << type;
+  }
+  OSErr error = noErr;
+  Movie again = read(bytes, &error);
+  EXPECT_EQ(error, noErr);
+  ASSERT_EQ(GetMovieTrackCount(again), 2);
+  EXPECT_EQ(GetMoviePosterTime(again), 7);
+  EXPECT_EQ(GetTrackReference(GetMovieIndTrack(again, 1), 'chap', 1), GetMovieIndTrack(again, 2));
+  ClearMovieChanged(again);
+  EXPECT_EQ(written(again), bytes);
+  DisposeMovie(again);
+
+  movie = NewMovie(0);
+  EXPECT_EQ(written(movie).size(), 116u) << "only a header";
+  DisposeMovie(movie);
+}
+
+// Wherever the bytes end, there is an error and nothing else.
+TEST(StoredMovies, MayEndAnywhere) {
+  const Library library;
+  Movie whole = makeMovie();
+  const std::string bytes = written(whole);
+  DisposeMovie(whole);
+  for (std::size_t size = 0; size < bytes.size(); size += 7) {
+    OSErr error = noErr;
+    Movie movie = read(bytes.substr(0, size), &error);
+    EXPECT_NE(error, noErr) << size;
+    DisposeMovie(movie);
+  }
+}
+
+TEST(StoredMovies, NeedAHeaderInItsPlace) {
+  const Library library;
+  struct {
+    std::string parts;
+    OSErr result;
+  } const cases[] = {
+      {movieHeader(), noErr},
+      {movieHeader(0xFF), noErr},
+      {movieHeader(1), -2002},
+      {atom('udta'), -2002},
+      {movieHeader() + movieHeader(), -2002},
+      {movieHeader() + atom('cmov', atom('dcom', "none")), -2002},
+      {movieHeader() + atom('trak'), noErr},
+      {movieHeader() + atom('trak', atom('udta')), -2002},
+      {movieHeader() + atom('ctab', headerOfAll), -2002},
+      {movieHeader() + atom('udta', atom('crat', number(0) + number(0) + std::string("\0\7", 2))), -2128},
+  };
+  for (const auto& c : cases) {
+    OSErr error = noErr;
+    Movie movie = read(atom('moov', c.parts), &error);
+    EXPECT_EQ(error, c.result) << c.parts.substr(4, 200);
+    DisposeMovie(movie);
+  }
+}
+
+TEST(StoredMovies, GiveEveryTrackANumber) {
+  const Library library;
+  struct {
+    std::vector<std::uint32_t> stored;
+    std::uint32_t next;
+    std::vector<std::int32_t> numbers;
+    std::int32_t nextNumber;
+  } const cases[] = {
+      {{1, 2}, 0x10005, {1, 2}, 5},
+      {{1, 7}, 3, {1, 7}, 8},
+      {{0}, 1, {0}, 1},
+      {{0, 0, 4}, 5, {0, 1, 2}, 3},
+  };
+  for (const auto& c : cases) {
+    std::string tracks;
+    for (std::uint32_t id : c.stored) tracks += atom('trak', trackHeader(id));
+    OSErr error = noErr;
+    Movie movie = read(atom('moov', movieHeader(0, 0x100, c.next) + tracks), &error);
+    EXPECT_EQ(error, noErr);
+    std::vector<std::int32_t> numbers;
+    for (std::int32_t i = 0; i < (*movie)->trackCount; ++i)
+      numbers.push_back((*(*movie)->tracks[i])->trackID);
+    EXPECT_EQ(numbers, c.numbers);
+    EXPECT_EQ((*movie)->nextTrackID, c.nextNumber);
+    DisposeMovie(movie);
+  }
+}
+
+TEST(StoredMovies, SayHowLoudTheyAre) {
+  const Library library;
+  struct {
+    std::uint32_t stored;
+    float gain;
+    bool mute;
+  } const cases[] = {
+      {0x100, 1, false}, {0xFF, 1, false}, {0x80, 0.5f, false}, {0xFF00, 1, true}, {0xFE00, 2, true}};
+  for (const auto& c : cases) {
+    OSErr error = noErr;
+    Movie movie = read(atom('moov', movieHeader(0, c.stored)), &error);
+    EXPECT_EQ((*movie)->sound.preferredVolumeGain, c.gain);
+    EXPECT_EQ((*movie)->sound.mute, c.mute);
+    EXPECT_EQ(GetMoviePreferredRate(movie), 0x10000);
+    DisposeMovie(movie);
+  }
+}
+
+// A track lasts as long as its edits; without any it plays all of its media, faster when it has to.
+TEST(StoredMovies, DurationsOfTracks) {
+  const Library library;
+  const auto edits = [](std::uint32_t duration) {
+    return atom('edts', atom('elst', number(0) + number(1) + number(duration) + number(0) + number(0x10000)));
+  };
+  const std::string media =
+      atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(1200) + number(2400) + number(0)));
+  struct {
+    std::uint32_t stored;
+    std::string parts;
+    TimeValue duration;
+    Fixed rate;
+  } const cases[] = {
+      {600, edits(700), 700, 0x10000},
+      {600, media, 600, 0x20000},
+      {5000, media, 1200, 0x10000},
+      {0, media, 0, 0},
+      {600, media + atom('edts', atom('elst', headerOfAll)), 600, 0x20000},
+  };
+  for (const auto& c : cases) {
+    OSErr error = noErr;
+    Movie movie =
+        read(atom('moov', movieHeader() + atom('trak', trackHeader(1, c.stored) + c.parts)), &error);
+    EXPECT_EQ(error, noErr);
+    Track track = GetMovieIndTrack(movie, 1);
+    EXPECT_EQ(GetTrackDuration(track), c.duration);
+    EXPECT_EQ(GetTrackEditRate(track, 0), c.rate);
+    DisposeMovie(movie);
+  }
+}

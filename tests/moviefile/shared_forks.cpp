@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "host/aliases.h"
+#include "host/memory.h"
+#include "kinemo/files.h"
+#include "kinemo/library.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+class SharedForks : public testing::Test {
+ protected:
+  SharedForks() {
+    EnterMovies();
+    const std::string path = (scratchFolder() / "shared.mov").string();
+    NativePathNameToFSSpec(path.c_str(), &spec_);
+    FSpCreate(&spec_, 'test', 'MooV', 0);
+  }
+  ~SharedForks() override {
+    FSpDelete(&spec_);
+    ExitMovies();
+  }
+
+  std::int16_t open(std::uint32_t permission, OSErr expected = noErr) {
+    std::int16_t reference = 0;
+    EXPECT_EQ(DKOpenWithFlags(nullptr, permission, &reference, nullptr, &spec_, nullptr, 0), expected);
+    return reference;
+  }
+  static std::int64_t append(std::int16_t reference, const std::string& text) {
+    auto count = static_cast<Size>(text.size());
+    std::int64_t offset = -1;
+    EXPECT_EQ(DKAppend64(reference, &count, text.data(), &offset), noErr);
+    EXPECT_EQ(count, static_cast<Size>(text.size()));
+    return offset;
+  }
+  static std::string read(std::int16_t reference, std::int64_t offset, Size count) {
+    std::string text(static_cast<std::size_t>(count), '?');
+    EXPECT_EQ(DKRead64(reference, &count, text.data(), offset, nullptr), noErr);
+    return text;
+  }
+  static std::int64_t sizeOf(std::int16_t reference) {
+    std::int64_t size = -1;
+    EXPECT_EQ(DKGetEOF64(reference, &size), noErr);
+    return size;
+  }
+
+  FSSpec spec_;
+};
+
+}  // namespace
+
+TEST_F(SharedForks, AreClosedAsOftenAsTheyWereOpened) {
+  const std::int16_t reader = open(1), writer = open(3);
+  EXPECT_NE(reader, writer);
+  EXPECT_EQ(open(1), reader);
+  EXPECT_EQ(open(0), writer);
+  for (std::int16_t reference : {reader, writer}) {
+    EXPECT_EQ(DKClose(reference), noErr);
+    EXPECT_EQ(sizeOf(reference), 0);
+    EXPECT_EQ(DKClose(reference), noErr);
+    EXPECT_EQ(DKClose(reference), -2021);
+  }
+  EXPECT_EQ(DKClose(0), noErr);
+  std::int16_t none = 1;
+  EXPECT_EQ(DKOpen(nullptr, 1, &none, nullptr), fnfErr);
+  EXPECT_EQ(none, 0);
+}
+
+TEST_F(SharedForks, OneOfTheRestOfTheWorldMayWrite) {
+  std::int16_t other = 0;
+  ASSERT_EQ(FSpOpenDF(&spec_, openForReadingAndWriting, &other), noErr);
+  open(3, permErr);
+  const std::int16_t reader = open(0);
+  EXPECT_NE(reader, 0);
+  EXPECT_EQ(DKWrite64(reader, 1, "x", 0, nullptr) == noErr, false);
+  EXPECT_EQ(DKClose(reader), noErr);
+  FSCloseFork(other);
+}
+
+TEST_F(SharedForks, WhatWasAppendedIsReadFromMemory) {
+  const std::int16_t writer = open(3), reader = open(1);
+  EXPECT_EQ(append(writer, "first"), 48) << "behind the beginning of a movie file";
+  EXPECT_EQ(append(writer, "second"), 53);
+  EXPECT_EQ(sizeOf(writer), 59);
+  EXPECT_EQ(read(reader, 53, 6), "second");
+  EXPECT_EQ(read(reader, 40, 10), std::string("\0\0\0\0mdatfi", 10)) << "partly in the file";
+  EXPECT_EQ(read(reader, 0, 8), std::string("\0\0\0\x20mdat", 8));
+  EXPECT_EQ(DKWrite64(writer, 1, "F", 48, nullptr), noErr);
+  EXPECT_EQ(append(writer, std::string(300000, 'x')), 59);
+  EXPECT_EQ(read(reader, 48, 12), "Firstsecondx");
+  EXPECT_EQ(sizeOf(writer), 300059);
+  EXPECT_EQ(DKFlush(writer), noErr);
+  EXPECT_EQ(sizeOf(reader), 300059);
+  DKClose(reader);
+  EXPECT_EQ(DKClose(writer), noErr);
+
+  // The next program to write begins an atom of its own.
+  const std::int16_t next = open(3);
+  EXPECT_EQ(sizeOf(next), 300059);
+  EXPECT_EQ(append(next, "third"), 300075);
+  EXPECT_EQ(read(next, 300059, 21), std::string("\0\0\0\x8wide\0\0\0\0mdatthird", 21));
+  // Whoever wants to write at once gets the file as it should be.
+  EXPECT_EQ(open(3 | appendsAtOnce), next);
+  EXPECT_EQ(append(next, "!"), 300080);
+  FSRef file;
+  FSCatalogInfo info;
+  FSpMakeFSRef(&spec_, &file);
+  EXPECT_EQ(FSGetCatalogInfo(&file, 0, &info, nullptr, nullptr, nullptr), noErr);
+  EXPECT_EQ(info.dataSize, 300081);
+  DKClose(next);
+  DKClose(next);
+}
