@@ -29,7 +29,7 @@ void hibernate(TimeBase base) {
   }
 }
 
-// Arms a callback as it was. Answers whether it had fired.
+// Arms a callback as it was. True when it had fired, and is to fire again.
 bool wakeUp(CallBackRecord* record) {
   const CallBackLock lock(record);
   const ComponentInstance clock = getMasterClock(record->base);
@@ -40,7 +40,12 @@ bool wakeUp(CallBackRecord* record) {
   if (!record->has(callBackWakesUp)) return false;
   const bool hadFired = record->has(callBackFiredAsleep);
   record->flags &= ~(callBackWakesUp | callBackFiredAsleep);
-  CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2, record->param3);
+  if (hadFired) {
+    record->flags |= callBackIsArmed;  // its clock need not watch: it fires now
+  } else {
+    CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2,
+                    record->param3);
+  }
   return hadFired;
 }
 
