@@ -183,3 +183,23 @@ TEST(FrequentTimer, ServesMoviesThatPlay) {
   SetMovieActive(movie, false);
   EXPECT_EQ(tasksInASecond(), 0);
 }
+
+// Threads that have not entered on their own share one list, one top idle manager and one list of time bases.
+TEST(SharedMoviesThreads, SeveralThreadsMakeMoviesAtOnce) {
+  EnterMovies();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      for (int round = 0; round < 50; ++round) {
+        const Movie movie = NewMovie(0);
+        ASSERT_NE(movie, nullptr);
+        EXPECT_TRUE(stateOf(movie).first);
+        DisposeMovie(movie);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
+  EXPECT_EQ(GetAppGlobals_priv()->frequentTimer, nullptr);
+  ExitMovies();
+}

@@ -55,3 +55,8 @@ int main(int argc, char** argv) {
   }
   return result;
 }
+
+#ifdef __SANITIZE_THREAD__
+// The C library reads the time zone under a lock of its own, which the sanitizer does not see.
+extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
+#endif
