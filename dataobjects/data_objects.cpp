@@ -3,6 +3,8 @@
 
 #include <cstdarg>
 #include <cstring>
+#include <memory>
+#include <new>
 
 #include "dataobjects/data_object_classes.h"
 #include "host/mirel/mirel.h"
@@ -106,13 +108,13 @@ Instance* instanceOf(KMDataObject object) {
 }
 
 // A cleared instance of a class that the caller holds; the hold passes to the instance. `sizeOf` answers how
-// much data each class keeps, asked from the instance's own class up.
+// much data the class of a level keeps.
 template <typename SizeOf>
 Instance* newInstance(ClassRecord* own, MRAllocatorRef allocator, SizeOf sizeOf) {
   const std::uint32_t count = own->depth + 1;
   const std::uint64_t start = aligned(sizeof(Instance) + count * sizeof(Level));
   std::uint64_t size = start;
-  for (const ClassRecord* c = own; c; c = c->superclass) size += aligned(sizeOf(*c, own->depth - c->depth));
+  for (const ClassRecord* c = own; c; c = c->superclass) size += aligned(sizeOf(own->depth - c->depth));
   auto* instance = size > INT32_MAX
                        ? nullptr
                        : static_cast<Instance*>(MRRuntimeCreateInstance(
@@ -123,8 +125,8 @@ Instance* newInstance(ClassRecord* own, MRAllocatorRef allocator, SizeOf sizeOf)
   }
   std::uint64_t offset = start;
   for (ClassRecord* c = own; c; c = c->superclass) {
-    const std::uint32_t levelSize = sizeOf(*c, own->depth - c->depth);
-    instance->levels()[own->depth - c->depth] = {c, static_cast<std::uint32_t>(offset), levelSize};
+    const std::uint32_t level = own->depth - c->depth, levelSize = sizeOf(level);
+    instance->levels()[level] = {c, static_cast<std::uint32_t>(offset), levelSize};
     offset += aligned(levelSize);
   }
   instance->levelCount = count;
@@ -140,17 +142,15 @@ std::int32_t KMDataObjectCreateInstance(KMDataObject* object, OSType id, MRAlloc
   ClassRecord* own = holdLiveClass(id);
   if (!own) return noSuchDataObjectClass;
   // Asked once for each class: the answer may depend on more than the items.
-  constexpr std::uint32_t mostLevels = 64;
-  std::uint32_t sizes[mostLevels];
-  if (own->depth >= mostLevels) {
+  const std::unique_ptr<std::uint32_t[]> sizes(new (std::nothrow) std::uint32_t[own->depth + 1]);
+  if (!sizes) {
     letGoOfClass(own);
-    return paramErr;
+    return memFullErr;
   }
   for (const ClassRecord* c = own; c; c = c->superclass) {
     sizes[own->depth - c->depth] = c->callbacks.instanceSize(items, c->refCon);
   }
-  Instance* instance =
-      newInstance(own, allocator, [&](const ClassRecord&, std::uint32_t level) { return sizes[level]; });
+  Instance* instance = newInstance(own, allocator, [&](std::uint32_t level) { return sizes[level]; });
   if (!instance) return memFullErr;
   for (std::uint32_t i = instance->levelCount; i-- > 0;) {
     const Level& level = instance->levels()[i];
@@ -171,12 +171,14 @@ std::int32_t KMDataObjectCopy(KMDataObject* copy, KMDataObject object, MRAllocat
   Instance* source = instanceOf(object);
   if (!copy || !source) return paramErr;
   ClassRecord* own = source->levels()[0].dataObjectClass;
-  for (const ClassRecord* c = own; c; c = c->superclass) {
-    if (!c->callbacks.copy) return paramErr;
-  }
   if (!holdIfLive(own)) return noSuchDataObjectClass;
-  Instance* made = newInstance(
-      own, allocator, [&](const ClassRecord&, std::uint32_t level) { return source->levels()[level].size; });
+  for (const ClassRecord* c = own; c; c = c->superclass) {
+    if (c->callbacks.copy) continue;
+    letGoOfClass(own);
+    return paramErr;
+  }
+  Instance* made =
+      newInstance(own, allocator, [&](std::uint32_t level) { return source->levels()[level].size; });
   if (!made) return memFullErr;
   for (std::uint32_t i = made->levelCount; i-- > 0;) {
     const Level &from = source->levels()[i], &to = made->levels()[i];

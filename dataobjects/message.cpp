@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "dataobjects/coercion/sources.h"
 #include "foundation/atoms.h"
 #include "host/clock.h"
 #include "host/memory.h"
@@ -33,23 +34,12 @@ T* allocate(MRAllocatorRef allocator, std::size_t size) {
 
 // --- Values that are references
 
-bool isHandleType(OSType type) {
-  return type == 'hndl' || type == 'pict' || type == 'text' || type == 'kmat';
-}
-
 bool isReference(OSType type, std::uint32_t flags) {
   return !(flags & parameterByPointer) && ((flags & coreObjectParameter) || isHandleType(type));
 }
 
 void letGo(OSType type, std::uint32_t flags, Word reference) {
-  if (!(flags & ownedParameter) || reference == Word()) return;
-  if (flags & coreObjectParameter) {
-    MRRelease(reference.to<const void*>());
-  } else if (type == 'kmat') {
-    KMDisposeAtomContainer_priv(reference.to<KMAtomContainer>());
-  } else if (isHandleType(type)) {
-    QRMemDisposeHandle(reference.to<Handle>());
-  }
+  if (flags & ownedParameter) letGoOfReference(type, flags & coreObjectParameter, reference);
 }
 
 // The message's own hold on a reference, or its own copy of a handle.
@@ -137,7 +127,8 @@ void store(MessageParameter* parameter, OSType type, std::uint32_t size, const v
 // A value that takes up to 63 bytes less than the old one keeps its place and its record.
 bool fitsInPlace(const MessageParameter& old, std::uint32_t size, std::uint32_t flags) {
   constexpr std::uint32_t mostSpare = 63;
-  const std::uint32_t room = areaSize(old.size, old.flags), need = areaSize(size, flags);
+  const std::uint32_t room = areaSize(old.size, old.flags);
+  const std::uint32_t need = flags & parameterByPointer ? sizeof(Word) : size;
   return need <= room && room - need <= mostSpare;
 }
 
@@ -228,10 +219,22 @@ MessageRecord* newRecord(MRAllocatorRef allocator, std::uint32_t slotCount) {
 }  // namespace
 
 MessageRecord* messageRecord(ComponentMessage reference) {
+  if (MRGetTypeID(reference) != messageType()) return nullptr;
   const auto* message = reinterpret_cast<const PublicMessage*>(reference);
-  if (!message || !message->masked) return nullptr;
+  if (!message->masked) return nullptr;
   auto* record = reinterpret_cast<MessageRecord*>(message->masked ^ seed());
   return record && record->self == Word(record) ? record : nullptr;
+}
+
+void letGoOfReference(OSType type, bool isCoreObject, Word reference) {
+  if (reference == Word()) return;
+  if (isCoreObject) {
+    MRRelease(reference.to<MRTypeRef>());
+  } else if (type == 'kmat') {
+    KMDisposeAtomContainer_priv(reference.to<KMAtomContainer>());
+  } else if (isHandleType(type)) {
+    QRMemDisposeHandle(reference.to<Handle>());
+  }
 }
 
 MessageParameter* findParameter(const MessageRecord& message, OSType name) {

@@ -14,6 +14,8 @@ struct alignas(std::max_align_t) MessageParameter {
   bool isByPointer() const { return flags & parameterByPointer; }
   // Whether the value is a handle that belongs to the message: readers get one of their own.
   bool isOwnedHandle() const { return (flags & ownedParameter) && !(flags & coreObjectParameter); }
+  // Whether it is a core object that readers retain.
+  bool isCoreObject() const { return (flags & coreObjectParameter) && size == sizeof(MRTypeRef); }
   char* area() { return reinterpret_cast<char*>(this + 1); }
   const void* value() { return isByPointer() ? *reinterpret_cast<const void**>(area()) : area(); }
 };
@@ -44,6 +46,9 @@ MessageRecord* messageRecord(ComponentMessage message);
 MessageParameter* findParameter(const MessageRecord& message, OSType name);
 // The parameter at an index, counted over those that are there; its name too, if wanted.
 MessageParameter* parameterAt(const MessageRecord& message, std::uint32_t index, OSType* name);
+
+// Ends a hold on a core object, a handle or an atom container. NULL and other types need nothing.
+void letGoOfReference(OSType type, bool isCoreObject, Word reference);
 
 // For whoever has read a parameter in a type and is done with the value: lets go of a reference that was made
 // or retained for the reader. A handle that the sender keeps was only passed on, and stays.

@@ -159,6 +159,9 @@ void printValue(const Output& output, OSType type, std::uint32_t size, const voi
       return printText(output, contentsOf(read<Handle>(value)));
     case 'hndl':
       return printBytes(output, contentsOf(read<Handle>(value)));
+    case 'pict':
+    case 'kmat':
+      return output.print("0x%lx", read<unsigned long>(value));
     default:
       if (size == 4) return output.print("0x%x", read<std::uint32_t>(value));
       return printBytes(output, {static_cast<const char*>(value), size});
@@ -198,6 +201,8 @@ std::uint32_t leastSize(OSType type) {
     case 'mrty':
     case 'text':
     case 'hndl':
+    case 'pict':
+    case 'kmat':
       return sizeof(Word);
     default:
       return 0;
@@ -206,9 +211,9 @@ std::uint32_t leastSize(OSType type) {
 
 void printParameter(const Output& output, std::uint32_t index, OSType name, MessageParameter* parameter) {
   output.print("       param #%u: \n", index);
-  output.print("           name:  %s\n", code(name).c_str());
+  output.print("           name:  %4.4s\n", code(name).c_str());
   output.print("           size:  %u\n", parameter->size);
-  output.print("           type:  %s\n", code(parameter->type).c_str());
+  output.print("           type:  %4.4s\n", code(parameter->type).c_str());
   output.print("           value: ");
   const bool isWhole = parameter->size >= leastSize(parameter->type);
   printValue(output, isWhole ? parameter->type : 0, parameter->size, parameter->value());
@@ -242,8 +247,8 @@ OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
   if (!message) return paramErr;
   const Output output(procedure);
   output.print("  Message:       %p\n", static_cast<void*>(reference));
-  output.print("   class         %s\n", code(message->messageClass).c_str());
-  output.print("   ID            %s\n", code(message->id).c_str());
+  output.print("   class         %4.4s\n", code(message->messageClass).c_str());
+  output.print("   ID            %4.4s\n", code(message->id).c_str());
   output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
   output.print("   retain count  %d\n", MRGetRetainCount(reference));
   output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");

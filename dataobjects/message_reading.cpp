@@ -58,10 +58,9 @@ OSErr readParameter(MessageParameter* parameter, const Wanted& wanted) {
     if (wanted.actualSize) *wanted.actualSize = 0;
     return noSuchParameter;
   }
-  const bool isCoreObject = parameter->flags & coreObjectParameter && parameter->size == sizeof(MRTypeRef);
-  return CopyOrCoerceValue(
-      {parameter->type, parameter->size, parameter->value(), parameter->isOwnedHandle(), isCoreObject},
-      wanted);
+  return CopyOrCoerceValue({parameter->type, parameter->size, parameter->value(), parameter->isOwnedHandle(),
+                            parameter->isCoreObject()},
+                           wanted);
 }
 
 OSErr describeParameter(MessageParameter* parameter, OSType* type, std::uint32_t* size, const void** value) {

@@ -1,13 +1,11 @@
 // Sending messages to components, and reading and setting their properties in any type.
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <new>
 
+#include "dataobjects/coercion/sources.h"
 #include "dataobjects/message.h"
-#include "foundation/atoms.h"
 #include "host/clock.h"
-#include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
@@ -26,25 +24,6 @@ struct PropertyInfo {
   std::uint32_t size = 0, flags = 0;
 };
 
-bool isCoreObjectType(OSType type) {
-  constexpr OSType types[] = {'mrst', 'mrms', 'mrnm', 'mrbo', 'mrdt', 'mrdr', 'mrmd', 'mrty'};
-  return std::find(std::begin(types), std::end(types), type) != std::end(types);
-}
-
-// Ends a hold on the reference that lies in these bytes; other values need nothing.
-void letGo(OSType type, bool isCoreObject, const void* bytes) {
-  Word reference;
-  std::memcpy(static_cast<void*>(&reference), bytes, sizeof reference);
-  if (reference == Word()) return;
-  if (isCoreObject) {
-    MRRelease(reference.to<const void*>());
-  } else if (type == 'kmat') {
-    KMDisposeAtomContainer_priv(reference.to<KMAtomContainer>());
-  } else if (type == 'hndl' || type == 'pict' || type == 'text') {
-    QRMemDisposeHandle(reference.to<Handle>());
-  }
-}
-
 std::int32_t getPropertyFor(ComponentMessage message, ComponentInstance instance, const PropertyName& name,
                             PropertyInfo info) {
   if (!(info.flags & propertyIsReadable) || info.flags & onlyReadDirectly) return noSuchProperty;
@@ -61,7 +40,8 @@ std::int32_t getPropertyFor(ComponentMessage message, ComponentInstance instance
     result = SetNamedComponentMessageParameter(message, 0, 'rslt', info.type, std::min(size, info.size),
                                                value.get(), flags);
   }
-  if (info.flags & propertyIsRetained) letGo(info.type, info.flags & propertyIsObject, value.get());
+  if (info.flags & propertyIsRetained)
+    letGoOfReference(info.type, info.flags & propertyIsObject, readValue<void*>(value.get()));
   return result;
 }
 
@@ -113,9 +93,9 @@ std::int32_t sendPropertyRequest(ComponentInstance instance, Word context, OSTyp
 void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value) {
   const MessageParameter* parameter = findParameter(*messageRecord(message), name);
   const bool isAsStored = parameter && parameter->type == type;
-  const bool isRetained = isAsStored && parameter->flags & coreObjectParameter;
+  const bool isRetained = isAsStored && parameter->isCoreObject();
   const bool isPassedOn = isAsStored && !isRetained && !parameter->isOwnedHandle();
-  if (!isPassedOn) letGo(type, isRetained || isCoreObjectType(type), value);
+  if (!isPassedOn) letGoOfReference(type, isRetained || isCoreObjectType(type), readValue<void*>(value));
 }
 
 std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage message, Word,
@@ -149,13 +129,16 @@ std::int32_t GetComponentPropertyAsType(ComponentInstance instance, Word context
                                         OSType property, OSType wantType, std::uint32_t bufferSize,
                                         void* buffer, OSType* actualType, std::uint32_t* actualSize,
                                         std::uint32_t getFlags) {
-  if (getFlags & getByReference) return paramErr;  // the value ends with the message
   ComponentMessage message = nullptr;
   std::int32_t result =
       sendPropertyRequest(instance, context, 'get ', {propertyClass, property}, nullptr, &message);
   if (result == noErr) {
-    result = GetNamedComponentMessageParameter(message, context, 'rslt', wantType, bufferSize, buffer,
-                                               actualType, actualSize, getFlags);
+    const MessageParameter* answer = findParameter(*messageRecord(message), 'rslt');
+    // What lies in the message ends with it.
+    const bool isLost = getFlags & getByReference && answer && !answer->isByPointer();
+    result = isLost ? paramErr
+                    : GetNamedComponentMessageParameter(message, context, 'rslt', wantType, bufferSize,
+                                                        buffer, actualType, actualSize, getFlags);
   }
   MRRelease(message);
   return result;

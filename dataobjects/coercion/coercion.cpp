@@ -1,5 +1,7 @@
 #include "dataobjects/coercion/coercion.h"
 
+#include <algorithm>
+
 #include "dataobjects/coercion/sources.h"
 
 static constexpr OSType anyType = 0x2A2A2A2A;  // '****'
@@ -123,8 +125,13 @@ OSErr ThingMessageCoerceValueToType(OSType destinationType, std::uint32_t destin
     error = coerceByComponents(destinationType, destinationSize, destination, sourceType, sourceSize, source,
                                actualSize);
   }
-  const bool tellsSize = !destination && error == bufferTooSmall;
-  if (error != noErr && !tellsSize) *actualSize = 0;
+  if (error == noErr || (!destination && error == bufferTooSmall)) return error;
+  *actualSize = 0;
+  if (destination) {
+    // A number or a text of 0, and no reference that somebody might let go of.
+    const std::uint32_t size = std::max(sizeOfValueType(destinationType), 1u);
+    std::memset(destination, 0, std::min(size, destinationSize));
+  }
   return error;
 }
 

@@ -39,7 +39,7 @@ OSErr CharBuff2Float64(double* result, const char* text, std::uint32_t length, c
   } else {
     // No digits: only words are left.
     const char* const last = at + length;
-    if (at < last && *at == '+') ++at;
+    if (last - at > 1 && *at == '+' && at[1] != '-') ++at;
     const auto [behind, error] = std::from_chars(at, last, value);
     if (error != std::errc()) return unsupportedConversion;
     at = behind;

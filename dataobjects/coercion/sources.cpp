@@ -62,6 +62,10 @@ bool isTextType(OSType type) {
          type == 'mrms';
 }
 
+bool isHandleType(OSType type) {
+  return type == 'hndl' || type == 'pict' || type == 'kmat' || type == 'text';
+}
+
 bool isCoreObjectType(OSType type) {
   switch (type) {
     case 'mrst':

@@ -30,6 +30,9 @@ std::uint32_t sizeOfValueType(OSType type);
 // 'pstr', 'cstr', 'cbuf', 'text', 'mrst' and 'mrms'.
 bool isTextType(OSType type);
 
+// 'hndl', 'pict', 'kmat' and 'text'.
+bool isHandleType(OSType type);
+
 // References to core objects, 'mrst' to 'mrty'.
 bool isCoreObjectType(OSType type);
 

@@ -207,8 +207,7 @@ OSErr CoerceValue2Fixed(OSType, std::uint32_t, void* destination, OSType sourceT
                         const void* source, std::uint32_t* actualSize) {
   Fixed value = 0;
   const OSErr error = readFixed(sourceType, sourceSize, source, &value);
-  storeValue(destination, value, actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, value, actualSize);
 }
 
 static OSErr readDouble(OSType type, std::uint32_t size, const void* source, double* result) {
@@ -258,8 +257,7 @@ OSErr CoerceValue2Float64(OSType, std::uint32_t, void* destination, OSType sourc
                           std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
   double value = 0;
   const OSErr error = readDouble(sourceType, sourceSize, source, &value);
-  storeValue(destination, value, actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, value, actualSize);
 }
 
 OSErr CoerceValue2Float32(OSType, std::uint32_t, void* destination, OSType sourceType,
@@ -273,6 +271,5 @@ OSErr CoerceValue2Float32(OSType, std::uint32_t, void* destination, OSType sourc
   } else {
     error = readDouble(sourceType, sourceSize, source, &value);
   }
-  storeValue(destination, static_cast<float>(value), actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, static_cast<float>(value), actualSize);
 }

@@ -6,11 +6,6 @@
 #include "dataobjects/text/strings.h"
 #include "host/text.h"
 
-// 'hndl', 'pict', 'kmat' and 'text': their contents are what counts.
-static bool isHandleType(OSType type) {
-  return type == 'hndl' || type == 'pict' || type == 'kmat' || type == 'text';
-}
-
 // The size of a value whose bytes are taken as they are; 0 for references and texts.
 static std::uint32_t plainSize(OSType type) {
   return isHandleType(type) || isCoreObjectType(type) ? 0 : sizeOfValueType(type);
@@ -48,15 +43,13 @@ OSErr CoerceValue2Handle(OSType, std::uint32_t, void* destination, OSType source
                          std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
   OwnedHandle handle;
   const OSErr error = newHandle(sourceType, sourceSize, source, handle.out());
-  storeValue(destination, error == noErr ? handle.release() : nullptr, actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, handle.release(), actualSize);
 }
 
-// Stores a new object, or NULL and memFullErr when it could not be made.
+// Stores a new object; memFullErr when it could not be made.
 template <typename Reference>
 static OSErr storeNewObject(void* destination, Reference object, std::uint32_t* actualSize) {
-  storeValue(destination, object, actualSize);
-  return object ? noErr : memFullErr;
+  return object ? storeValue(destination, object, actualSize) : memFullErr;
 }
 
 // ---- Numbers
@@ -76,7 +69,6 @@ static MRNumberRef newWholeNumber(std::int64_t value, std::uint32_t size) {
 
 OSErr CoerceValue2MRNumber(OSType, std::uint32_t, void* destination, OSType sourceType,
                            std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
-  storeValue(destination, MRNumberRef{}, actualSize);
   if (const auto integer = readInteger(sourceType, source)) {
     return storeNewObject(destination, newWholeNumber(*integer, sizeOfValueType(sourceType)), actualSize);
   }
@@ -155,7 +147,6 @@ OSErr CoerceValue2MRString(OSType destinationType, std::uint32_t, void* destinat
                            std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
   Owned<MRStringRef> string;
   const OSErr error = newString(sourceType, sourceSize, source, &string);
-  storeValue(destination, MRStringRef{}, actualSize);
   if (error != noErr) return error;
   if (destinationType == 'mrst') return storeNewObject(destination, string.give(), actualSize);
   return storeNewObject(destination, MRStringCreateMutableCopy(nullptr, string), actualSize);
@@ -175,7 +166,6 @@ static MRDataRef newStringData(MRStringRef string) {
 
 OSErr CoerceValue2MRData(OSType, std::uint32_t, void* destination, OSType sourceType,
                          std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
-  storeValue(destination, MRDataRef{}, actualSize);
   const auto store = [&](const void* bytes, std::size_t length) {
     return storeNewObject(destination, MRDataCreate(nullptr, bytes, static_cast<MRIndex>(length)),
                           actualSize);

@@ -75,7 +75,6 @@ OSErr CoerceValue2PString(OSType, std::uint32_t destinationSize, void* destinati
   return isTooLong ? unsupportedConversion : error;
 }
 
-// The source is read before the handle is stored, so that both may lie at one address.
 static OSErr newTextHandle(OSType type, std::uint32_t size, const void* source, Handle* text) {
   if (type == 'cbuf') return unsupportedConversion;
   if (type == 'text') {
@@ -107,6 +106,5 @@ OSErr CoerceValue2TextHandle(OSType, std::uint32_t, void* destination, OSType so
                              std::uint32_t sourceSize, const void* source, std::uint32_t* actualSize) {
   Handle text = nullptr;
   const OSErr error = newTextHandle(sourceType, sourceSize, source, &text);
-  storeValue(destination, text, actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, text, actualSize);
 }
