@@ -32,8 +32,9 @@
 extern "C" {
 
 // Converts a value into `destination`, which has room for that many bytes, and tells in `actualSize`, which
-// may be NULL, how many the value takes; 0 after an error, when the destination may hold part of a value.
-// References and handles that are made belong to the caller. The destination type '****' keeps the type.
+// may be NULL, how many the value takes; 0 after an error, when the destination may hold part of a text, but
+// no reference. References and handles that are made belong to the caller. The destination type '****' keeps
+// the type.
 //
 // Without a destination the call tells how many bytes the value takes as it is; for 'cbuf' that is the size
 // given for the destination.

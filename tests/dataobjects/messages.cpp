@@ -2,14 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <filesystem>
 #include <string>
 
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
-#include "kinemo/calls/standard.h"
-#include "kinemo/properties.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -70,7 +69,9 @@ TEST_F(Messages, ParametersAreReadInAnyType) {
   EXPECT_EQ(GetNamedComponentMessageParameter(message, 0, 'z', 'long', 4, &number, nullptr, &size, 0), -2197);
   EXPECT_EQ(size, 0u);
   EXPECT_EQ(set('a', 'long', 4, nullptr), -50);
-  EXPECT_EQ(GetNamedComponentMessageParameter(nullptr, 0, 'a', 'long', 4, &number, nullptr, nullptr, 0), -50);
+  auto* const noMessage = static_cast<ComponentMessage>(const_cast<void*>(MRTypeRef{kMRBooleanTrue}));
+  for (const ComponentMessage other : {ComponentMessage{}, noMessage})
+    EXPECT_EQ(GetNamedComponentMessageParameter(other, 0, 'a', 'long', 4, &number, nullptr, nullptr, 0), -50);
 }
 
 TEST_F(Messages, ParametersKeepTheirPlaces) {
@@ -167,65 +168,22 @@ TEST_F(Messages, PrintTheirParameters) {
   }
 }
 
-// --- Sending
+// --- Sending, to the components of the plug-in in plug_in/
 
 namespace {
 
-std::int32_t volume = 3;
-
-// Knows properties, but no messages.
-namespace withProperties {
-ComponentResult info(Word, Word propertyClass, Word property, Word type, Word size, Word flags) {
-  if (propertyClass != Word('test')) return -2195;
-  const bool isVolume = property == Word('volu');
-  if (!isVolume && property != Word('name')) return -2195;
-  *type.to<OSType*>() = isVolume ? 'long' : 'mrst';
-  *size.to<std::uint32_t*>() = isVolume ? 4 : sizeof(MRStringRef);
-  *flags.to<std::uint32_t*>() = isVolume ? propertyIsReadable | propertyIsWritable
-                                         : propertyIsReadable | propertyIsRetained | propertyIsObject;
-  return 0;
-}
-MRStringRef name = nullptr;
-ComponentResult get(Word, Word, Word property, Word, Word value, Word size) {
-  if (property == Word('volu')) {
-    *value.to<std::int32_t*>() = volume;
-    *size.to<std::uint32_t*>() = 4;
-  } else {
-    *value.to<MRStringRef*>() = MRRetain(name);
-    *size.to<std::uint32_t*>() = sizeof(MRStringRef);
+class MessagesToPlugIns : public Messages {
+ protected:
+  static ComponentInstance open(OSType subtype) {
+    std::filesystem::create_symlink(TEST_PLUG_IN, scratchFolder() / "halden/Components/messages.so");
+    return OpenDefaultComponent('test', subtype);
   }
-  return 0;
-}
-ComponentResult set(Word, Word, Word, Word, Word value) {
-  volume = *value.to<const std::int32_t*>();
-  return 0;
-}
-}  // namespace withProperties
-
-// Answers messages: 'echo' with its own parameter, anything else not at all.
-ComponentResult dispatch(Word, Word reference, Word) {
-  auto message = reference.to<ComponentMessage>();
-  OSType id = 0;
-  GetComponentMessageClassAndID(message, nullptr, &id);
-  if (id != 'echo') return 0;
-  std::int32_t number = 0;
-  const OSErr error =
-      GetNamedComponentMessageParameter(message, 0, 'in', 'long', 4, &number, nullptr, nullptr, 0);
-  if (error != 0) return error;
-  ++number;
-  SetNamedComponentMessageParameter(message, 0, 'out', 'long', 4, &number, replyParameter);
-  return ReplyComponentMessage(message, 0, 0);
-}
-
-ComponentInstance open(std::span<const ComponentOperation> operations) {
-  return OpenComponent(RegisterComponent({{'test', 'mess', 'test', 0, 0}, 1, "test", operations, {}}));
-}
+};
 
 }  // namespace
 
-TEST_F(Messages, ReachAComponentAndComeBack) {
-  const ComponentOperation operations[] = {{KMDispatchComponentMessageSelector, receiveCall<dispatch>}};
-  const OwnedInstance instance(open(operations));
+TEST_F(MessagesToPlugIns, AreAnswered) {
+  const OwnedInstance instance(open('mess'));
   ResetComponentMessage(message, 0, 'test', 'echo', nullptr, 0, 0);
   set('in', 'cstr', 3, "41");
   EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), 0);
@@ -236,31 +194,37 @@ TEST_F(Messages, ReachAComponentAndComeBack) {
   EXPECT_GT(time, 0);
   ResetComponentMessage(message, 0, 'test', 'none', nullptr, 0, 0);
   EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), -2198);
+
+  // A value that lies in the component can be read where it is.
+  const std::int32_t* property = nullptr;
+  EXPECT_EQ(GetComponentPropertyAsType(instance, 0, 'test', 'some', 'long', sizeof property, &property,
+                                       nullptr, nullptr, getByReference),
+            0);
+  ASSERT_TRUE(property);
+  EXPECT_EQ(*property, 7);
 }
 
-TEST_F(Messages, ComponentsWithoutMessagesAnswerThroughTheirProperties) {
-  const ComponentOperation operations[] = {
-      {KMGetComponentPropertyInfoSelector, receiveCall<withProperties::info>},
-      {KMGetComponentPropertySelector, receiveCall<withProperties::get>},
-      {KMSetComponentPropertySelector, receiveCall<withProperties::set>}};
-  const OwnedInstance instance(open(operations));
-  const Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, "flute", 0x600));
-  withProperties::name = name;
-
-  EXPECT_EQ(SetComponentPropertyAsType(instance, 0, 'test', 'volu', 'pstr', 2,
-                                       "\1"
-                                       "5",
-                                       0),
-            0);
-  EXPECT_EQ(volume, 5);
+TEST_F(MessagesToPlugIns, BecomePropertiesWhereNobodyKnowsMessages) {
+  const OwnedInstance instance(open('prop'));
+  EXPECT_EQ(SetComponentPropertyAsType(instance, 0, 'test', 'volu', 'cstr', 2, "5", 0), 0);
   char text[16] = {};
   EXPECT_EQ(GetComponentPropertyAsType(instance, 0, 'test', 'volu', 'cstr', 16, text, nullptr, nullptr, 0),
             0);
   EXPECT_STREQ(text, "5");
+  const void* place = nullptr;
+  EXPECT_EQ(GetComponentPropertyAsType(instance, 0, 'test', 'volu', 'long', sizeof place, &place, nullptr,
+                                       nullptr, getByReference),
+            -50)
+      << "it would lie in a message that is gone";
+
   EXPECT_EQ(GetComponentPropertyAsType(instance, 0, 'test', 'name', 'cstr', 16, text, nullptr, nullptr, 0),
             0);
   EXPECT_STREQ(text, "flute");
-  EXPECT_EQ(MRGetRetainCount(name), 1) << "every hold was given back";
+  Owned<MRStringRef> name;
+  EXPECT_EQ(GetComponentPropertyAsType(instance, 0, 'test', 'name', 'mrst', sizeof(MRStringRef), name.out(),
+                                       nullptr, nullptr, 0),
+            0);
+  EXPECT_EQ(MRGetRetainCount(name), 2) << "the plug-in's hold and this one";
   EXPECT_EQ(SetComponentPropertyAsType(instance, 0, 'test', 'name', 'cstr', 2, "x", 0), -2191);
 
   std::int32_t number = 0;

@@ -207,6 +207,7 @@ TEST(ValueCoercion, FromTexts) {
       {'fixd', "-", "-"}, {'fixd', "   ", "-"}, {'fixd', "1.2.3", "-"}, {'fixd', "40000", "32767.99998"},
       {'fixd', "-99999999999.5", "-32768"}, {'fixd', "0.50000000000000000001", "0.5"},
       {'doub', " 2.5e1x", "25"}, {'doub', "x", "-"}, {'doub', "-inf", "-inf"}, {'doub', "+nan", "nan"},
+      {'doub', "+-5", "-"},
       {'doub', "1" + std::string(70, '0'), "1e+70"},
       // Words
       {'bool', "truelove", "1"}, {'bool', "TRUE", "1"}, {'bool', "tru", "-"}, {'bool', "f", "0"},

@@ -101,6 +101,15 @@ TEST(ValueCoercion, BrokenSources) {
   }
   EXPECT_EQ(converted(array, 'long'), "-");
   EXPECT_EQ(converted(valueOf('text', Handle{}), 'sing'), std::to_string(nilHandleErr));
+  // Callers who release what they got find nothing.
+  for (const Value& value : {shortNumber, nothing, array}) {
+    const void* reference = &value;
+    EXPECT_NE(ComponentMessageCoerceValueToType('mrnm', sizeof reference, &reference, value.type,
+                                                static_cast<std::uint32_t>(value.bytes.size()),
+                                                value.bytes.data(), nullptr),
+              0);
+    EXPECT_EQ(reference, nullptr);
+  }
   // Characters beyond Halden Roman
   const Value japanese = textValue('mrst', "\u3042");
   EXPECT_EQ(converted(japanese, 'cstr'), "-");
