@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "foundation/movie_list.h"
 #include "foundation/movies_error.h"
@@ -113,6 +114,12 @@ void disposeAudioPacketInfo(AppGlobals* globals) {
   globals->audioPacketInfoCount = 0;
 }
 
+// What is taken down later may still ask for these.
+void dispose(KMMLMutex*& mutex) { KMMLDestroyMutex(std::exchange(mutex, nullptr)); }
+void dispose(KMAtomContainer& container) {
+  if (container) QRMemDisposeHandle(std::exchange(container, nullptr));
+}
+
 void takeDown(AppGlobals* globals) {
   std::uint32_t ownMovies = 0;
   KMGetCurrentThreadInfo(kmThreadHasOwnMovies, &ownMovies);
@@ -132,14 +139,14 @@ void takeDown(AppGlobals* globals) {
   }
   while (globals->openFiles && RemoveFileFromGlobals_priv(globals->openFiles) == noErr) {
   }
-  KMMLDestroyMutex(globals->openFileMutex);
+  dispose(globals->openFileMutex);
 
-  if (globals->accessKeys) QRMemDisposeHandle(globals->accessKeys);
-  if (globals->debugKeys) QRMemDisposeHandle(globals->debugKeys);
-  KMMLDestroyMutex(globals->debugKeyMutex);
+  dispose(globals->accessKeys);
+  dispose(globals->debugKeys);
+  dispose(globals->debugKeyMutex);
   if (globals->audioEngine) AudioEngineRelease(globals->audioEngine, nullptr);
   disposeAudioPacketInfo(globals);
-  KMMLDestroyMutex(globals->audioPacketMutex);
+  dispose(globals->audioPacketMutex);
   globals->isDestroyed = true;
 }
 

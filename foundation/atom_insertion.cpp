@@ -112,12 +112,21 @@ struct Trail {
     for (Level& level : levels) level.hold(view);
   }
 };
-thread_local Trail trail;
+
+// A thread's trail goes early when the thread ends, and what it has may still insert atoms while it is
+// disposed of.
+constinit thread_local bool trailIsGone = false;
+struct ThreadTrail : Trail {
+  ~ThreadTrail() { trailIsGone = true; }
+};
+thread_local ThreadTrail threadTrail;
 
 OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int16_t index,
              Size size, const void* data, KMAtom* atom) {
   const AtomView before(container);
   if (!before.holds(parent)) return atomNotFound;
+  Trail ownTrail;
+  Trail& trail = trailIsGone ? ownTrail : threadTrail;
   if (!trail.leadTo(container, before, parent)) return paramErr;
   Level& level = trail.levels.back();
   const Run run = level.canAppend(type, id, index) ? level.next : scan(before, parent, type, id, index);

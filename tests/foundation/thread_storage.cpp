@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "foundation/atoms.h"
+
 namespace {
 
 struct Block {
@@ -57,4 +59,20 @@ TEST(ThreadStorage, ToolboxBlockEndsWithItsThread) {
     KMGetToolboxPerThreadStorage(0, 8, nullptr, end);
   }).join();
   EXPECT_EQ(ended, 2);
+}
+
+// Clients save what they have when their thread ends.
+TEST(ThreadStorage, EverythingWorksWhileAThreadEnds) {
+  static OwnedContainer container;
+  ASSERT_EQ(KMNewAtomContainer_priv(container.out()), 0);
+  const auto add = [](void*, bool) {
+    EXPECT_EQ(KMInsertChild_priv(container, 0, 'item', 0, 0, 0, nullptr, nullptr), 0);
+  };
+  std::thread([add] {
+    KMGetToolboxPerThreadStorage(0, 8, nullptr, nullptr);
+    EnterMoviesOnThread_priv(0);
+    KMGetToolboxPerThreadStorage(0, 8, nullptr, add);
+    add(nullptr, false);
+  }).join();
+  EXPECT_EQ(KMCountChildrenOfType_priv(container, 0, 'item'), 2);
 }

@@ -12,8 +12,10 @@
 #include "kinemo/activation.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/threads.h"
+#include "movie/owned_rgn.h"
 #include "tests/movie/test_handler.h"
 
 namespace {
@@ -201,5 +203,21 @@ TEST(SharedMoviesThreads, SeveralThreadsMakeMoviesAtOnce) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
   EXPECT_EQ(GetAppGlobals_priv()->frequentTimer, nullptr);
+  ExitMovies();
+}
+
+TEST(MovieThreads, AMovieCanBeDisposedOfWhileItsThreadEnds) {
+  const Handler handler;
+  EnterMovies();
+  static Movie movie = nullptr;
+  std::thread([] {
+    EnterMoviesOnThread(0);
+    KMGetToolboxPerThreadStorage(0, 8, nullptr, [](void*, bool) { DisposeMovie(movie); });
+    movie = NewMovie(0);
+    Track track = NewMovieTrack(movie, 0x400000, 0x300000, 0);
+    EXPECT_NE(NewTrackMedia(track, 'test', 600, nullptr, 0), nullptr);
+    SetMovieActive(movie, true);
+    const OwnedRgn bounds(GetMovieDisplayBoundsRgn(movie));
+  }).join();
   ExitMovies();
 }
