@@ -73,7 +73,7 @@ bool growApplicationTable(ProcessRecord& process) {
 // Finds the application's globals or makes them, and counts the entering.
 OSErr enterApplication(bool* isNew) {
   ProcessRecord& process = processRecord();
-  MutexHold hold(process.applicationMutex);
+  MutexHold entering(process.enteringMutex), hold(process.applicationMutex);
   if (AppGlobals* globals = GetAppGlobals_priv()) {
     ++globals->enterCount;
     return noErr;
@@ -173,7 +173,6 @@ AppGlobals* GetAppGlobalsInterruptSafe_priv(std::uint32_t applicationID) {
 
 OSErr EnterMovies_priv() {
   INIT_KinemoLib();
-  MutexHold entering(processRecord().enteringMutex);
   bool isNew = false;
   const OSErr error = enterApplication(&isNew);
   if (error != noErr || !isNew) return error;

@@ -65,7 +65,7 @@ struct VolumeList {
 struct ProcessRecord {
   std::uint32_t libraryVersion = 0;  // major, minor and bug-fix revision, stage, non-release revision
 
-  KMMLMutex* enteringMutex = KMMLCreateMutex();     // held while an application enters or is taken down
+  KMMLMutex* enteringMutex = KMMLCreateMutex();     // held while an application is counted or taken down
   KMMLMutex* applicationMutex = KMMLCreateMutex();  // guards the table, look-ups included
   std::int32_t applicationCount = 0;
   std::int32_t applicationCapacity = 0;
