@@ -31,9 +31,9 @@ bool canSearch(Track track, bool onlyEnabled) {
   return (!onlyEnabled || GetTrackEnabled_priv(track)) && hasText(track);
 }
 
-// The track itself, or else the first one that can be searched.
+// The track itself, when it is one of the movie's, or else the first one that can be searched.
 Track getTrack(Movie movie, Track track, bool onlyEnabled) {
-  if (track && canSearch(track, onlyEnabled)) return track;
+  if (track && *track && (*track)->movie == movie && canSearch(track, onlyEnabled)) return track;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     if (canSearch((*movie)->tracks[i], onlyEnabled)) return (*movie)->tracks[i];
   }

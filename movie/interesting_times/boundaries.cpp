@@ -60,11 +60,13 @@ TimeValue64 Boundaries::ask(TimeValue64 mediaTime, bool forward, bool edgeOK) {
   return -1;
 }
 
-// Whether what begins at the boundary is what the edit shows first. It may have been cut.
+// Whether what begins at the boundary is what the edit shows first. It may have been cut, but an edit that
+// only goes on with it begins nothing.
 bool Boundaries::beginsWith(const Edit& edit, TimeValue64 boundary) const {
   if (boundary == edit.mediaStart) return true;
   const std::int32_t sample = boundary >= 0 ? sampleAt(handler_, boundary) : 0;
-  return sample != 0 && sample == sampleAt(handler_, edit.mediaStart);
+  if (sample == 0 || sample != sampleAt(handler_, edit.mediaStart)) return false;
+  return edit.start == 0 || sample != sampleShownAt(track_, edit.start - 1);
 }
 
 TimeValue64 Boundaries::firstMomentOf(const Edit& edit, TimeValue64 mediaTime) const {

@@ -141,7 +141,7 @@ Rect Drawing::areaToCompose() const {
   const Rect all = composite ? boundsOf(composite) : (*movie_)->space.movieBox;
   if (coverage().fullRedraw || pass_.coverageChanged) return all;
   Rect area{};
-  for (Track track = pass_.drawingList; track; track = nextDrawn(track)) {
+  for (Track track = firstDrawn(movie_); track; track = nextDrawn(track)) {
     if ((*track)->coverage.drawsDirectly || !isVisual(track)) continue;
     const std::uint32_t did =
         pass_.taskIfDue(track, pass_.mediaFlags | mediaTaskPreflight | mediaTaskSyncDraw);
@@ -193,7 +193,7 @@ void Drawing::eraseInBuffer() {
 
 void Drawing::tellNewCoverage() {
   if (!pass_.coverageChanged || !goesAhead_) return;
-  for (Track track = pass_.drawingList; track; track = nextDrawn(track)) {
+  for (Track track = firstDrawn(movie_); track; track = nextDrawn(track)) {
     if (isVisual(track)) {
       CallMediaMatrixChanged_priv((*track)->media, (*track)->space.matrixChangePending, true);
     }
@@ -319,7 +319,7 @@ void Drawing::run() {
   {
     DrawingWorld world(movie_);
     tellNewCoverage();
-    for (Track track = pass_.drawingList; track && !isOver(); track = nextDrawn(track)) draw(track, &world);
+    for (Track track = firstDrawn(movie_); track && !isOver(); track = nextDrawn(track)) draw(track, &world);
   }
   if (isOver()) return;
   // A client that took the buffer away meanwhile took its pixels with it.
@@ -337,7 +337,7 @@ void Drawing::run() {
   (*movie_)->coverage.fullRedraw = false;
   if (!pass_.wantsIdleActions) return;
   SetGWorld((*movie_)->port, (*movie_)->gdevice);
-  for (Track track = pass_.drawingList; track; track = nextDrawn(track)) {
+  for (Track track = firstDrawn(movie_); track; track = nextDrawn(track)) {
     MediaDoIdleActions(GetTrackMediaComponent_priv(track));
   }
 }

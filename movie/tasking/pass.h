@@ -16,7 +16,6 @@ struct MoviePass {
   bool anyIsDue = false;  // else only those are called that must draw
   bool wantsIdleActions = false;
   bool coverageChanged = false;
-  Track drawingList = nullptr;  // the first track to draw; the others follow in Compositing::next
 
   bool isLocked() const { return flags & movieTaskScreenLocked; }
   void readTime();
@@ -36,6 +35,13 @@ bool isGone(Record** handle) {
 
 // The track behind this one in the order of drawing; none behind one that is gone.
 inline Track nextDrawn(Track track) { return isGone(track) ? nullptr : (*track)->compositing.next; }
+
+// The first track to draw. Those before it have had their turn.
+inline Track firstDrawn(Movie movie) {
+  Track track = (*movie)->compositing.first;
+  while (track && (*track)->compositing.first) track = (*track)->compositing.next;
+  return track;
+}
 
 // Also one that is not known.
 bool isDue(KMIdleManager manager);

@@ -138,14 +138,13 @@ bool isTrackDue(Track track) {
   return !media || isDue((*media)->idleManager);
 }
 
-// The tracks that come before all others. The rest of the list is to be drawn.
+// The tracks that come before all others.
 void taskFirstTracks(MoviePass* pass) {
   Track track = (*pass->movie)->compositing.first;
   for (; track && !isGone(track) && (*track)->compositing.first; track = nextDrawn(track)) {
     const std::uint32_t did = pass->taskIfDue(track, pass->mediaFlags | mediaTaskPrecomposite);
     if (did & mediaTaskWantsIdleActions) pass->wantsIdleActions = true;
   }
-  pass->drawingList = track;
 }
 
 void runIdlePass(MoviePass* pass) {

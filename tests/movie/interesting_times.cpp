@@ -49,7 +49,10 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
   // Nothing, then a part that begins and ends inside a sample, then the whole.
   const MemoryTrack edited = withSamples(movie, 10, 10);
   setEdits(edited, {{20, -1, 0x10000}, {20, 15, 0x10000}, {100, 0, 0x10000}});
-  SetTrackEnabled(edited, false);
+  // In two parts, but nothing is left out between them.
+  const MemoryTrack split = withSamples(movie, 3, 10);
+  setEdits(split, {{15, 0, 0x10000}, {15, 15, 0x10000}});
+  for (Track track : {edited.track, split.track}) SetTrackEnabled(track, false);
 
   constexpr int sample = nextTimeMediaSample, edge = nextTimeEdgeOK, edit = nextTimeTrackEdit;
   struct Case {
@@ -82,11 +85,16 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
       {edited, edit, 30, forward, {40, 100}},
       {edited, edit, 30, backward, {20, 20}},
       {edited, edit, 20, backward, {0, 0}},
+      {split, sample, 10, forward, {20, 10}},
+      {split, sample, 20, backward, {10, 10}},
+      {split, edit, 10, forward, {15, 15}},
   };
   for (const Case& c : cases) {
     EXPECT_EQ(inTrack(c.track, c.flags, c.from, c.rate), c.expected)
-        << (c.track == frames ? "frames" : "edited") << ", flags " << c.flags << " from " << c.from
-        << (c.rate < 0 ? " backward" : "");
+        << (c.track == frames   ? "frames"
+            : c.track == edited ? "edited"
+                                : "split")
+        << ", flags " << c.flags << " from " << c.from << (c.rate < 0 ? " backward" : "");
     if (c.track == frames) {
       EXPECT_EQ(inMovie(movie, c.flags, c.from, c.rate), c.expected)
           << "movie, flags " << c.flags << " from " << c.from;

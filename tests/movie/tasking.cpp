@@ -303,6 +303,13 @@ TEST_F(Tasking, SurvivesWhatClientsDo) {
         };
         SetMovieCoverProcs(doomed, dispose, nullptr, nullptr);
       },
+      [](Movie doomed, Track, Track) {
+        const auto disposeFirst = [](Movie uncovered, Region**, Word) {
+          if (GetMovieTrackCount(uncovered) == 2) DisposeMovieTrack(GetMovieIndTrack(uncovered, 1));
+          return OSErr{noErr};
+        };
+        SetMovieCoverProcs(doomed, disposeFirst, nullptr, nullptr);
+      },
       [](Movie, Track, Track front) {
         const auto dispose = [](Track drawn, Word) { return DisposeMovie((*drawn)->movie), OSErr{noErr}; };
         SetTrackGWorld(front, nullptr, nullptr, dispose, nullptr);

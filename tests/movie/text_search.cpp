@@ -105,6 +105,13 @@ TEST_F(TextSearch, ChoosesATrackWithText) {
   SetTrackEnabled(add({"a"}), false);
   EXPECT_EQ(search("a", 0, {1, 0, 0}), (Found{2, 0, 0}));
   EXPECT_EQ(search("a", searchTextEnabledTracksOnly, {2, 0, 0}), none);
+  const PictureMovie other;
+  for (int i = 0; i < 9; ++i) other.add({0, 0, 4, 4});
+  const MemoryTrack ofAnother(other, 'text', {0, 0, 4, 4});
+  Track track = ofAnother;
+  std::int32_t offset = 0;
+  EXPECT_EQ(MovieSearchText(movie, "a", 1, 0, &track, nullptr, &offset), noErr);
+  EXPECT_EQ(track, GetMovieIndTrack(movie, 2));
   EXPECT_EQ(MovieSearchText(nullptr, "a", 1, 0, nullptr, nullptr, nullptr), invalidMovie);
 }
 
