@@ -42,7 +42,7 @@ OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
-  movie->reset(QRMemNewHandle(Size{size}, &error));
+  movie->reset(QRMemNewHandle(static_cast<Size>(size), &error));
   if (error != noErr) return error;
   const HandleLock lockData(data), lockMovie(*movie);
   return static_cast<OSErr>(
@@ -100,7 +100,7 @@ OSErr compressMovieResource(Handle movie) {
   if (error == noErr) error = static_cast<OSErr>(DataCodecGetCompressBufferSize(compressor, size, &most));
   if (error != noErr) return error;
   constexpr Size headSize = sizeof(CompressedMovie);
-  const OwnedHandle compressed(QRMemNewHandle(headSize + Size{most}, &error));
+  const OwnedHandle compressed(QRMemNewHandle(headSize + static_cast<Size>(most), &error));
   if (error != noErr) return error;
   std::uint32_t dataSize = 0, slop = 0;
   {
@@ -119,5 +119,5 @@ OSErr compressMovieResource(Handle movie) {
                              {dataSize + atomHead + std::uint32_t{sizeof(Big<std::uint32_t>)}, 'cmvd'},
                              static_cast<std::uint32_t>(size)};
   std::memcpy(*Handle{compressed}, &head, sizeof head);
-  return QRMemPtrToXHand(*Handle{compressed}, movie, Size{all});
+  return QRMemPtrToXHand(*Handle{compressed}, movie, static_cast<Size>(all));
 }

@@ -29,7 +29,7 @@ OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
   const std::uint32_t room = (end - state->offset - std::uint32_t{sizeof *head}) / sizeof(StoredEdit);
   if (head->versionFlags >> 24 != 0 || count > room) return badAtom;
   // The list begins with a place that editing uses.
-  error = QRMemSetHandleSize((*track)->edits.list, Size{sizeof(StoredEdit)} * (Size{count} + 1));
+  error = QRMemSetHandleSize((*track)->edits.list, Size{sizeof(StoredEdit)} * (static_cast<Size>(count) + 1));
   if (error != noErr) return error;
   (*track)->edits.versionFlags = head->versionFlags;
   (*track)->edits.count = static_cast<std::int32_t>(count);

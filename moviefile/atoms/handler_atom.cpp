@@ -31,8 +31,8 @@ OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* descr
   if (description->versionFlags >> 24 != 0) return badAtom;
   const std::uint32_t length = nameSize(data + storedSize, size - storedSize);
   if (length == 0) return noErr;
-  return *name ? QRMemPtrToXHand(data + storedSize, *name, Size{length})
-               : QRMemPtrToHand(data + storedSize, name, Size{length});
+  return *name ? QRMemPtrToXHand(data + storedSize, *name, static_cast<Size>(length))
+               : QRMemPtrToHand(data + storedSize, name, static_cast<Size>(length));
 }
 
 OSErr PutHandlerAtom_priv(PublicMovieWriteState* state, const HandlerDescription* description, Handle name) {

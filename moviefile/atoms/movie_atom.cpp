@@ -109,6 +109,6 @@ OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
     if (result == noErr) result = PutUserDataAtom_priv(state, (*movie)->userData);
     return result;
   });
-  if (error == noErr) QRMemSetHandleSize(state->buffer, Size{state->offset});
+  if (error == noErr) QRMemSetHandleSize(state->buffer, static_cast<Size>(state->offset));
   return recorded(error);
 }

@@ -94,7 +94,7 @@ OSErr GetMovieExtendsAtom(PublicMovieReadState* state, Word reading) {
   OwnedHandle copy;
   {
     const HandleLock lock(state->buffer);
-    error = QRMemPtrToHand(*state->buffer, copy.out(), Size{state->dataEnd});
+    error = QRMemPtrToHand(*state->buffer, copy.out(), static_cast<Size>(state->dataEnd));
   }
   if (error != noErr) return error;
   const Movie movie = reading.to<MovieReading*>()->movie;

@@ -22,14 +22,15 @@ OSErr readFile(PublicMovieReadState* state, std::uint32_t size) {
                        state->startPosition + std::int64_t{state->base}, nullptr);
 }
 OSErr readResource(PublicMovieReadState* state, std::uint32_t size) {
-  return ReadPartialResource(state->resource, Size{state->base}, *state->buffer, Size{size});
+  return ReadPartialResource(state->resource, static_cast<Size>(state->base), *state->buffer,
+                             static_cast<Size>(size));
 }
 
 // Lets the buffer begin at the state's offset and have these bytes.
 OSErr refill(PublicMovieReadState* state, std::uint32_t size, ReadBytes read) {
   state->base += state->offset;
   if (state->allocated < size) {
-    if (const OSErr error = QRMemSetHandleSize(state->buffer, Size{size})) return error;
+    if (const OSErr error = QRMemSetHandleSize(state->buffer, static_cast<Size>(size))) return error;
     state->allocated = size;
   }
   const HandleLock lock(state->buffer);
@@ -42,7 +43,7 @@ OSErr refill(PublicMovieReadState* state, std::uint32_t size, ReadBytes read) {
 // The whole atom in a new buffer of that size at first, which can be had or not.
 OSErr readWhole(PublicMovieReadState* state, std::uint32_t size) {
   OSErr error = noErr;
-  OwnedHandle buffer(QRMemNewHandle(Size{size}, &error));
+  OwnedHandle buffer(QRMemNewHandle(static_cast<Size>(size), &error));
   if (error != noErr) return error;
   state->buffer = buffer;
   state->allocated = size;

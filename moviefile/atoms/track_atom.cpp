@@ -136,13 +136,13 @@ OSErr PutTrackReferenceAtom_priv(PublicMovieWriteState* state, Handle references
   const Size end = QRMemGetHandleSize(copy);
   for (Size place = 0; end - place >= Size{sizeof(TrackReferenceAtom)};) {
     const auto atom = reinterpret_cast<TrackReferenceAtom*>(*copied + place);
-    const Size next = place + Size{atom->size};
-    if (atom->size < sizeof *atom || next > end) break;
+    const std::size_t size = atom->size;
+    if (size < sizeof *atom || size > static_cast<std::size_t>(end - place)) break;
     const auto first = reinterpret_cast<Big<std::int32_t>*>(atom + 1);
-    for (auto id = first; id != first + (atom->size - sizeof *atom) / sizeof *id; ++id) {
+    for (auto id = first; id != first + (size - sizeof *atom) / sizeof *id; ++id) {
       if (!PrivateGetMovieTrack_priv(state->movie, *id)) *id = 0;
     }
-    place = next;
+    place += static_cast<Size>(size);
   }
   return PutHandleSizedAtom_priv(state, copy, 'tref');
 }

@@ -58,7 +58,7 @@ OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData) {
   OSErr error = SubLeafAtom_priv(state, &end);
   if (error != noErr) return error;
   const std::uint32_t size = end - state->offset;
-  OwnedHandle list(QRMemNewHandleClear(itemsStart + Size{size}, &error));
+  OwnedHandle list(QRMemNewHandleClear(itemsStart + static_cast<Size>(size), &error));
   if (error != noErr) return error;
   std::memcpy(*Handle{list} + itemsStart, *state->buffer + state->offset, size);
   state->offset = end;

@@ -20,13 +20,13 @@ using WriteBytes = OSErr (*)(PublicMovieWriteState* state, std::uint32_t positio
 
 OSErr writeResource(PublicMovieWriteState* state, std::uint32_t position, const void* bytes,
                     std::uint32_t size) {
-  return WritePartialResource(state->resource, Size{position}, bytes, Size{size});
+  return WritePartialResource(state->resource, static_cast<Size>(position), bytes, static_cast<Size>(size));
 }
 
 OSErr writeFile(PublicMovieWriteState* state, std::uint32_t position, const void* bytes, std::uint32_t size) {
   std::int64_t at = state->startPosition + std::int64_t{position};
   if (state->fileReference != byDataHandler) {
-    const OSErr error = DKWrite64_priv(state->fileReference, Size{size}, bytes, at, nullptr);
+    const OSErr error = DKWrite64_priv(state->fileReference, static_cast<Size>(size), bytes, at, nullptr);
     return error == noErr ? DKFlush_priv(state->fileReference) : error;
   }
   auto result = DataHWrite64(state->dataHandler, bytes, &at, size, nullptr, 0);

@@ -57,7 +57,7 @@ OSErr PatchAtomSize_priv(PublicMovieWriteState* state, std::uint32_t start) {
 OSErr PutHandleOfSize_priv(PublicMovieWriteState* state, Handle data, std::uint32_t size) {
   if (!data || std::uint64_t{size} > static_cast<std::uint64_t>(QRMemGetHandleSize(data))) return paramErr;
   const HandleLock lock(data);
-  return putBytes(state, *data, Size{size});
+  return putBytes(state, *data, static_cast<Size>(size));
 }
 OSErr PutSizedHandle_priv(PublicMovieWriteState* state, Handle data) {
   const std::uint32_t size = data ? sizeOfSized(data) : 0;

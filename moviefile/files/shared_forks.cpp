@@ -26,7 +26,7 @@ bool overlaps(const OpenFileRecord* record, std::int64_t offset, Size count) {
 
 bool makeBuffer(OpenFileRecord& record) {
   for (std::uint32_t size : {131072u, 65536u, 32768u}) {
-    record.writeBuffer = QRMemNewHandle(Size{size});
+    record.writeBuffer = QRMemNewHandle(static_cast<Size>(size));
     record.writeBufferSize = size;
     if (record.writeBuffer) return true;
   }
@@ -52,7 +52,7 @@ OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char*
         return writeAtEnd(reference, bytes, count, written);
       }
     }
-    const Size part = std::min(count, Size{record.writeBufferSize - record.writeBufferFill});
+    const Size part = std::min(count, static_cast<Size>(record.writeBufferSize - record.writeBufferFill));
     std::memcpy(*record.writeBuffer + record.writeBufferFill, bytes, static_cast<std::size_t>(part));
     record.writeBufferFill += static_cast<std::uint32_t>(part);
     *written += part;
@@ -81,7 +81,7 @@ OSErr flushWriteBuffer(OpenFileRecord& record) {
   const std::int16_t reference = record.dataWrite.reference;
   const bool isFull = record.writeBufferFill == record.writeBufferSize;
   const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
-                                  Size{record.writeBufferFill}, *record.writeBuffer, nullptr);
+                                  static_cast<Size>(record.writeBufferFill), *record.writeBuffer, nullptr);
   if (!isFull) FSSetForkSize(reference, fromStart, bufferEnd(record));
   record.writeBufferOffset = bufferEnd(record);
   record.writeBufferFill = 0;
