@@ -20,6 +20,8 @@ struct MovieCreationOptions {
   CGrafPtr port = nullptr;
   GDHandle gdevice = nullptr;
   KMSecurityPolicy securityPolicy = nullptr;
+  KMMoviePropertyListenerUPP structureListener = nullptr;  // hears of it when the movie has its tracks
+  Word structureRefCon;
 };
 
 // A new movie, with the stored one when there is a read state. Both addresses may be NULL. NULL after a

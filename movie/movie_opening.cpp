@@ -7,6 +7,7 @@
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "moviefile/movie_reader.h"
+#include "moviefile/movie_references.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/opening.h"
 

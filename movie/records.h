@@ -175,6 +175,8 @@ struct MovieType {
     Handle loadingImporters;  // of LoadingImporter
     std::int32_t error;       // of the last importer that failed
     bool suppressInteraction;
+    bool hasStructureListener, structureWasTold;  // whoever opened the movie wants to know when it has tracks
+    bool hasFragmentImporter;
   } importing;
 
   struct Compositing {  // the tracks in the order in which they are drawn
@@ -232,6 +234,10 @@ struct MovieType {
   struct References {  // where the media's data is
     Handle defaultDataRef;
     OSType defaultDataRefType;
+    Handle anchorDataRef;  // where the movie comes from, when that is not where new data goes
+    OSType anchorDataRefType;
+    Handle fileType;  // the atom 'ftyp' that the movie is saved with
+    bool fileTypeEnabled;
     bool resolveCancelled;  // the user gave up the search for a missing file
     bool noBackPointerUpdates;
   } references;

@@ -75,7 +75,8 @@ void disposeRegions(const MovieType& movie) {
 }
 
 void disposeHandles(const MovieType& movie) {
-  for (Handle handle : {movie.references.defaultDataRef, reinterpret_cast<Handle>(movie.info.colorTable),
+  for (Handle handle : {movie.references.defaultDataRef, movie.references.anchorDataRef,
+                        movie.references.fileType, reinterpret_cast<Handle>(movie.info.colorTable),
                         movie.preroll.waitingMedia, movie.controller.wiredActionProcs, movie.info.insertLog,
                         movie.info.propertyAtom, movie.info.movieExtendsAtom}) {
     if (handle) QRMemDisposeHandle(handle);

@@ -65,21 +65,6 @@ OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t, std::int16_t*, Handl
   *movie = nullptr;
   return noDataHandler;
 }
-OSErr SetMovieDefaultDataRef_priv(Movie movie, Handle dataRef, OSType type) {
-  if (const OSErr error = QRMemHandToHand(&dataRef)) return error;
-  if ((*movie)->references.defaultDataRef) QRMemDisposeHandle((*movie)->references.defaultDataRef);
-  (*movie)->references.defaultDataRef = dataRef;
-  (*movie)->references.defaultDataRefType = type;
-  return 0;
-}
-void callMovieStructureAvailableCallbackIfNecessary(Movie) {}
-
-// The default one: nothing can be opened yet.
-OSErr GetMovieAnchorDataRef_priv(Movie movie, Handle* dataRef, OSType* type, std::uint32_t*) {
-  *dataRef = (*movie)->references.defaultDataRef;
-  *type = (*movie)->references.defaultDataRefType;
-  return *dataRef ? QRMemHandToHand(dataRef) : OSErr{noErr};
-}
 
 // No other movie can be opened instead of the one that is read.
 OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }

@@ -1,0 +1,196 @@
+// Saving movies: in handles, resources, data forks and storages.
+#include "foundation/aliases.h"
+#include "host/memory.h"
+#include "host/resources.h"
+#include "kinemo/threads.h"
+#include "movie/ask_handler.h"
+#include "movie/movie.h"
+#include "moviefile/files/movie_in_storage.h"
+#include "moviefile/files/open_files.h"
+#include "moviefile/movie_files.h"
+#include "moviefile/movie_references.h"
+#include "moviefile/movie_writer.h"
+#include "moviefile/write_target.h"
+
+namespace {
+
+constexpr OSErr notAResourceFork = -194;
+constexpr std::uint32_t readAndWrite = 3;
+
+bool isFork(std::int16_t reference, std::uint32_t mask, std::uint32_t wanted) {
+  std::uint32_t flags = 0;
+  return GetOpenFileInfo(reference, nullptr, nullptr, &flags) == noErr && (flags & mask) == wanted;
+}
+
+// The data fork of an open file, whichever of its forks is open.
+class DataFork {
+ public:
+  explicit DataFork(std::int16_t reference) : reference_(reference) {
+    if (IsDataFile_priv(reference)) return;
+    OwnedHandle alias;
+    error = PiltAliasFromOpenFile_priv(reference, alias.out());
+    if (error == noErr) error = DKOpen_priv(alias, readAndWrite, &opened_, nullptr);
+    reference_ = opened_;
+  }
+  ~DataFork() { DKClose_priv(opened_); }
+  DataFork(const DataFork&) = delete;
+  DataFork& operator=(const DataFork&) = delete;
+
+  std::int16_t reference() const { return reference_; }
+  OSErr error = noErr;
+
+ private:
+  std::int16_t reference_, opened_ = 0;
+};
+
+OSErr saveInDataFork(Movie movie, std::int16_t reference, OSErr (*save)(Movie, MovieStorage&)) {
+  const DataFork fork(reference);
+  if (fork.error != noErr) return fork.error;
+  ForkStorage storage(fork.reference());
+  return save(movie, storage);
+}
+
+OSErr putIntoHandle(Movie movie, Handle dataRef, OSType type, Handle stored, bool* journal) {
+  PublicMovieWriteState target{};
+  target.buffer = stored;
+  target.dataRef = dataRef;
+  target.dataRefType = type;
+  OSErr error = SetUpPutPartials_priv(&target, false, 0);
+  const OwnedHandle own(stored ? nullptr : target.buffer);
+  if (error == noErr) error = PrivateMakePublicMovie_priv(movie, &target);
+  if (error == noErr) error = CleanupPutPartials_priv(&target);
+  if (journal) *journal = target.journal;
+  return error;
+}
+
+std::int16_t freeResourceID() {
+  std::int16_t id = 128;
+  SetResLoad(false);
+  while (Get1Resource('moov', id)) ++id;
+  SetResLoad(true);
+  return id;
+}
+
+OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name) {
+  if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
+  OwnedHandle alias, stored(QRMemNewHandle(0));
+  OSErr error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', stored, nullptr);
+  if (error != noErr) return error;
+  const CurrentResourceFile current;
+  error = UseResFile(reference);
+  if (error != noErr) return error;
+  std::int16_t chosen = id ? *id : std::int16_t{0};
+  if (chosen == 0) chosen = freeResourceID();
+  error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
+  if (error != noErr) return error;
+  const Handle resource = stored.release();
+  if (id) *id = chosen;
+  error = WriteResource(resource);
+  ReleaseResource(resource);
+  if (error == noErr) error = UpdateResFile(reference);
+  if (error == noErr) error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
+  if (error == noErr) ClearMovieChanged_priv(movie);
+  return error;
+}
+
+// A resource of the file that is current from now on.
+OSErr findResource(std::int16_t reference, std::int16_t id, Handle* resource) {
+  const OSErr error = UseResFile(reference);
+  if (error != noErr) return error;
+  if (!IsWriteResPath_priv(reference)) return permErr;
+  *resource = Get1Resource('moov', id);
+  if (*resource) return noErr;
+  return ResourceError() != noErr ? ResourceError() : OSErr{resNotFound};
+}
+
+OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name) {
+  if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
+  OwnedHandle alias;
+  OSErr error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  const CurrentResourceFile current;
+  Handle resource = nullptr;
+  if (error == noErr) error = findResource(reference, id, &resource);
+  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', resource, nullptr);
+  if (error == noErr && name) error = SetResInfo(resource, id, name);
+  if (error == noErr) error = ChangedResource(resource);
+  if (error == noErr) error = WriteResource(resource);
+  if (error == noErr) ClearMovieChanged_priv(movie);
+  if (resource) ReleaseResource(resource);
+  return error;
+}
+
+OSErr removeResource(std::int16_t reference, std::int16_t id) {
+  if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
+  const CurrentResourceFile current;
+  Handle resource = nullptr;
+  OSErr error = findResource(reference, id, &resource);
+  if (error == noErr) error = RemoveResource(resource);
+  if (error != noErr) return error;
+  QRMemDisposeHandle(resource);
+  return UpdateResFile(reference);
+}
+
+std::int64_t limitOf(std::int64_t offset, std::uint32_t size) {
+  return size ? offset + std::int64_t{size} : 0;
+}
+
+}  // namespace
+
+bool IsWriteResPath_priv(std::int16_t reference) {
+  return isFork(reference, openFileIsWritable, openFileIsWritable);
+}
+bool IsDataFile_priv(std::int16_t reference) { return isFork(reference, openFileIsResourceFork, 0); }
+
+OSErr PutMovieIntoHandle_priv(Movie movie, Handle stored) {
+  return recorded(putIntoHandle(movie, nullptr, 0, stored, nullptr));
+}
+OSErr PutMovieForDataRefIntoHandleWithJournal(Movie movie, Handle dataRef, OSType dataRefType, Handle stored,
+                                              bool* journal) {
+  return recorded(putIntoHandle(movie, dataRef, dataRefType, stored, journal));
+}
+OSErr PutMovieForDataRefIntoHandle_priv(Movie movie, Handle dataRef, OSType dataRefType, Handle stored) {
+  return PutMovieForDataRefIntoHandleWithJournal(movie, dataRef, dataRefType, stored, nullptr);
+}
+
+OSErr PutMovieIntoDataFork64_priv(Movie movie, std::int16_t fork, std::int64_t offset, std::uint32_t size) {
+  if (!isValid(movie)) return invalidMovie;
+  return recorded(ForkStorage(fork).putMovie(movie, offset, limitOf(offset, size)));
+}
+OSErr PutMovieIntoDataFork_priv(Movie movie, std::int16_t fork, std::uint32_t offset, std::uint32_t size) {
+  return PutMovieIntoDataFork64_priv(movie, fork, offset, size);
+}
+OSErr PutMovieIntoStorage_priv(Movie movie, ComponentInstance dataHandler, std::int64_t offset,
+                               std::uint32_t size) {
+  if (!isValid(movie)) return invalidMovie;
+  return recorded(HandlerStorage(dataHandler).putMovie(movie, offset, limitOf(offset, size)));
+}
+
+OSErr AddMovieResource_priv(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name) {
+  if (!isValid(movie)) return invalidMovie;
+  const bool isData = IsDataFile_priv(reference);
+  if ((id && *id == movieInDataForkResID) || (!id && isData)) {
+    return recorded(saveInDataFork(movie, reference, addMovieToStorage));
+  }
+  return recorded(isData ? notAResourceFork : addResource(movie, reference, id, name));
+}
+OSErr UpdateMovieResource_priv(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name) {
+  if (!isValid(movie)) return invalidMovie;
+  if (id == movieInDataForkResID) return recorded(saveInDataFork(movie, reference, updateMovieInStorage));
+  return recorded(updateResource(movie, reference, id, name));
+}
+OSErr RemoveMovieResource_priv(std::int16_t reference, std::int16_t id) {
+  return recorded(removeResource(reference, id));
+}
+
+OSErr AddMovieToStorage_priv(Movie movie, ComponentInstance dataHandler) {
+  if (!isValid(movie)) return invalidMovie;
+  HandlerStorage storage(dataHandler);
+  return recorded(addMovieToStorage(movie, storage));
+}
+OSErr UpdateMovieInStorage_priv(Movie movie, ComponentInstance dataHandler) {
+  if (!isValid(movie)) return invalidMovie;
+  HandlerStorage storage(dataHandler);
+  return recorded(updateMovieInStorage(movie, storage));
+}
+OSErr RemoveMovieFromStorage_priv(ComponentInstance) { return paramErr; }

@@ -1,0 +1,65 @@
+// What holds a movie file: an open data fork, or whatever a data handler writes to.
+#pragma once
+
+#include "host/components.h"
+#include "kinemo/types.h"
+
+class MovieStorage {
+ public:
+  virtual ~MovieStorage() = default;
+  // All of the bytes or an error.
+  virtual OSErr read(std::int64_t offset, void* bytes, Size count) = 0;
+  virtual OSErr write(std::int64_t offset, const void* bytes, Size count) = 0;
+  virtual OSErr getSize(std::int64_t* size) = 0;
+  // A new copy of the data reference that leads here.
+  virtual OSErr getDataRef(Handle* dataRef, OSType* type) = 0;
+  // Writes the movie atom to a place, before a position; 0 stands for any.
+  virtual OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) = 0;
+  // The movie atom is written: media data that is appended from now on needs an atom of its own.
+  virtual void movieWasWritten() = 0;
+};
+
+class ForkStorage : public MovieStorage {
+ public:
+  explicit ForkStorage(std::int16_t fork) : fork_(fork) {}
+  OSErr read(std::int64_t offset, void* bytes, Size count) override;
+  OSErr write(std::int64_t offset, const void* bytes, Size count) override;
+  OSErr getSize(std::int64_t* size) override;
+  OSErr getDataRef(Handle* dataRef, OSType* type) override;
+  OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) override;
+  void movieWasWritten() override;
+
+ private:
+  std::int16_t fork_;
+};
+
+// Uses the calls for 32 bits where the handler has no others. -1310 for what is beyond them.
+class HandlerStorage : public MovieStorage {
+ public:
+  explicit HandlerStorage(ComponentInstance dataHandler) : handler_(dataHandler) {}
+  OSErr read(std::int64_t offset, void* bytes, Size count) override;
+  OSErr write(std::int64_t offset, const void* bytes, Size count) override;
+  OSErr getSize(std::int64_t* size) override;
+  OSErr getDataRef(Handle* dataRef, OSType* type) override;
+  OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) override;
+  void movieWasWritten() override;
+
+ private:
+  ComponentInstance handler_;
+};
+
+// One of the atoms that a movie file consists of.
+struct FileAtom {
+  std::int64_t start, size;  // with its head
+  OSType type;
+  std::int32_t headSize;  // 8, or 16 when the size is a long one
+  bool isOpen;            // the atom goes on to the end of the file
+};
+// The atom at a place. eofErr at the end, -2048 for what is no atom.
+OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom);
+
+// The same, and goes on behind it. -2048 also for an open atom, whose size is 0. The last two may be NULL.
+OSErr getNextDataForkAtom_priv(std::int16_t fork, std::int64_t* place, OSType* type, std::int64_t* size,
+                               std::int32_t* headSize);
+OSErr getNextDataForkAtomUsingDataHandler_priv(ComponentInstance dataHandler, std::int64_t* place,
+                                               OSType* type, std::int64_t* size, std::int32_t* headSize);

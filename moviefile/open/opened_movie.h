@@ -1,0 +1,31 @@
+// What all ways of opening a movie have in common.
+#pragma once
+
+#include "kinemo/opening.h"
+#include "kinemo/stored_movies.h"
+#include "movie/movie.h"
+
+// Keeps the library from asking the user anything while a movie is opened that wants it so, and lets the
+// movie know at the end.
+class OpenedMovie {
+ public:
+  OpenedMovie(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options);
+  ~OpenedMovie();
+  OpenedMovie(const OpenedMovie&) = delete;
+  OpenedMovie& operator=(const OpenedMovie&) = delete;
+
+  // paramErr when there is no place for the movie, or none to get the content.
+  OSErr check() const;
+  // Reads and completes the movie. What the state's fill procedure brings begins with the movie atom.
+  OSErr read(PublicMovieReadState* state, bool* changed, Handle dataRef, OSType dataRefType);
+
+ private:
+  bool isInPlace() const { return flags_ & newMovieInPlaceOfThis; }
+  Movie* movie_;
+  std::uint32_t flags_;
+  const MovieCreationOptions* options_;
+  std::int32_t interaction_ = 0;
+};
+
+// Lets the client that opens the movie hear of it when the movie has its tracks; at most once for each movie.
+OSErr installMovieStructureAvailableCallbackIfNecessary(Movie movie, const MovieCreationOptions* options);

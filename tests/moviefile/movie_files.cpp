@@ -1,0 +1,179 @@
+#include "kinemo/movie_files.h"
+
+#include "host/resources.h"
+#include "moviefile/files/storage.h"
+#include "tests/moviefile/stored_movie.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+class MovieFiles : public testing::Test {
+ protected:
+  MovieFiles() {
+    EnterMovies();
+    const std::string path = (scratchFolder() / "saved.mov").string();
+    NativePathNameToFSSpec(path.c_str(), &file_);
+  }
+  ~MovieFiles() override {
+    DeleteMovieFile(&file_);
+    ExitMovies();
+  }
+
+  // A new file without resources, open for writing, and its movie.
+  std::int16_t create(Movie* movie) {
+    std::int16_t fork = 0;
+    EXPECT_EQ(CreateMovieFile(&file_, 'test', 0,
+                              createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &fork, movie),
+              noErr);
+    return fork;
+  }
+  // The file's atoms with their sizes.
+  static std::string atomsOf(std::int16_t fork) {
+    ForkStorage storage(fork);
+    std::string text;
+    FileAtom atom;
+    for (std::int64_t place = 0; getAtom(storage, place, &atom) == noErr; place += atom.size) {
+      for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char>(atom.type >> shift);
+      text += std::to_string(atom.size) + (atom.isOpen ? "+ " : " ");
+    }
+    return text;
+  }
+  static void append(std::int16_t fork, const std::string& bytes) {
+    auto size = static_cast<Size>(bytes.size());
+    EXPECT_EQ(DKAppend64(fork, &size, bytes.data(), nullptr), noErr);
+  }
+  // Lets the movie atom have so many bytes: 116 and more.
+  static void setSize(Movie movie, std::int32_t size) {
+    const std::string rest(static_cast<std::size_t>(size - 116 - 20), 'x');
+    SetUserDataItem(GetMovieUserData(movie), rest.data(), static_cast<std::int32_t>(rest.size()), 'test', 1);
+  }
+
+  FSSpec file_;
+};
+
+}  // namespace
+
+TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  EXPECT_EQ(atomsOf(fork), "ftyp32 moov116 ");
+  append(fork, "media");
+  EXPECT_EQ(atomsOf(fork), "ftyp32 moov116 wide8 mdat13+ ");
+  setSize(movie, 200);
+  EXPECT_TRUE(HasMovieChanged(movie));
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+  EXPECT_FALSE(HasMovieChanged(movie));
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov200 ");
+  // What fits takes the place of an older movie: exactly, or with a free atom behind it.
+  setSize(movie, 195);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 free200 moov195 ");
+  setSize(movie, 150);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov150 free50 moov195 ");
+
+  Movie again = nullptr;
+  bool changed = true;
+  EXPECT_EQ(NewMovieFromDataFork(&again, fork, 169, 0, &changed), noErr);
+  ASSERT_NE(again, nullptr);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(again), 'test'), 1);
+  DisposeMovie(again);
+  EXPECT_EQ(NewMovieFromDataFork(&again, fork, 0, 0, &changed), -2048);
+  EXPECT_EQ(again, nullptr);
+  EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 100), -34);
+  DisposeMovie(movie);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+}
+
+TEST_F(MovieFiles, BeginWithTheDataThatWasWrittenFirst) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  append(fork, std::string(1000, 'm'));
+  EXPECT_EQ(atomsOf(fork), "mdat32 wide8 mdat1008+ ");
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  EXPECT_EQ(atomsOf(fork), "ftyp32 wide8 mdat1008 moov116 ");
+  OwnedHandle type;
+  EXPECT_EQ(KMGetMovieFileTypePublicHandle(movie, type.out()), noErr);
+  EXPECT_EQ(textOf(type).substr(4, 8), "ftypkm  ");
+  // What is no atom is left alone.
+  const std::int64_t end = 1164;
+  EXPECT_EQ(DKWrite64(fork, 3, "bad", end, nullptr), noErr);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), eofErr);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr) << "it has the same size";
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+}
+
+TEST_F(MovieFiles, CanHaveMoviesAsResources) {
+  std::int16_t file = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(CreateMovieFile(&file_, 'test', 0, 0, &file, &movie), noErr);
+  std::int16_t ids[] = {0, 0};
+  for (std::int16_t& id : ids) EXPECT_EQ(AddMovieResource(movie, file, &id, nullptr), noErr);
+  EXPECT_EQ(ids[0], 128);
+  EXPECT_EQ(ids[1], 129);
+  setSize(movie, 300);
+  EXPECT_EQ(UpdateMovieResource(movie, file, 129, nullptr), noErr);
+  EXPECT_EQ(UpdateMovieResource(movie, file, 130, nullptr), resNotFound);
+  EXPECT_EQ(RemoveMovieResource(file, 128), noErr);
+  EXPECT_EQ(CloseMovieFile(file), noErr);
+
+  ASSERT_EQ(OpenMovieFile(&file_, &file, 1), noErr);
+  EXPECT_EQ(UpdateMovieResource(movie, file, 129, nullptr), permErr);
+  DisposeMovie(movie);
+  {
+    const CurrentResourceFile current(file);
+    EXPECT_EQ(Get1Resource('moov', 128), nullptr);
+    const Handle stored = Get1Resource('moov', 129);
+    ASSERT_NE(stored, nullptr);
+    Movie again = nullptr;
+    EXPECT_EQ(NewMovieFromHandle(&again, stored, 0, nullptr), noErr);
+    OwnedHandle dataRef;
+    OSType type = 0;
+    EXPECT_EQ(GetMovieDefaultDataRef(again, dataRef.out(), &type), noErr);
+    EXPECT_EQ(type, OSType{'alis'}) << "the data may lie in the same file";
+    DisposeMovie(again);
+  }
+  EXPECT_EQ(CloseMovieFile(file), noErr);
+}
+
+// A storage is reached through a data handler; here it is the file's.
+TEST_F(MovieFiles, AreStoragesToo) {
+  OwnedHandle alias;
+  ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
+  ComponentInstance handler = nullptr;
+  Movie movie = nullptr;
+  ASSERT_EQ(CreateMovieStorage(alias, 'alis', 'test', 0, 0, &handler, &movie), noErr);
+  EXPECT_EQ(AddMovieToStorage(movie, handler), noErr);
+  setSize(movie, 250);
+  EXPECT_EQ(UpdateMovieInStorage(movie, handler), noErr);
+  DisposeMovie(movie);
+  EXPECT_EQ(NewMovieFromStorageOffset(&movie, handler, 148, 0, nullptr), noErr);
+  EXPECT_NE(movie, nullptr);
+  DisposeMovie(movie);
+  EXPECT_EQ(NewMovieFromStorageOffset(&movie, handler, 394, 0, nullptr), eofErr);
+  EXPECT_EQ(CloseMovieStorage(handler), noErr);
+  EXPECT_EQ(DeleteMovieStorage(alias, 'alis'), noErr);
+}
+
+TEST_F(MovieFiles, SayWhereTheirMoviesBelong) {
+  Movie movie = NewMovie(0);
+  OwnedHandle found;
+  OSType type = 1;
+  std::uint32_t flags = 1;
+  EXPECT_EQ(GetMovieAnchorDataRef(movie, found.out(), &type, &flags), noErr);
+  EXPECT_EQ(Handle{found}, nullptr);
+  EXPECT_EQ(type + flags, 0u);
+  const OwnedHandle one(QRMemNewHandle(1)), two(QRMemNewHandle(2));
+  EXPECT_EQ(SetMovieDefaultDataRef(movie, nullptr, 'test'), paramErr);
+  EXPECT_EQ(SetMovieDefaultDataRef(movie, one, 'one '), noErr);
+  EXPECT_EQ(GetMovieAnchorDataRef(movie, found.out(), &type, &flags), noErr);
+  EXPECT_EQ(QRMemGetHandleSize(found), 1);
+  EXPECT_EQ(flags, 1u);
+  EXPECT_EQ(SetMovieAnchorDataRef(movie, two, 'two '), noErr);
+  EXPECT_EQ(GetMovieAnchorDataRef(movie, found.out(), &type, &flags), noErr);
+  EXPECT_EQ(type, OSType{'two '});
+  EXPECT_EQ(flags, 0u);
+  DisposeMovie(movie);
+}
