@@ -11,7 +11,6 @@
 namespace {
 
 constexpr OSErr userCancelled = -128;
-constexpr OSErr refusedByPolicy = -9472;
 
 // A data reference of a media, and what the media says of it.
 struct Reference {

@@ -8,10 +8,9 @@
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
+#include "moviefile/security_policy.h"
 
 namespace {
-
-constexpr OSErr refusedByPolicy = -9472;
 
 // Where the media draws: into the buffer in which tracks are put together, or straight into the movie's port.
 void chooseDestination(Movie movie, Track track) {

@@ -10,12 +10,12 @@
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/opening.h"
+#include "moviefile/security_policy.h"
 
 namespace {
 
 constexpr OSErr noReadState = -2002;
 constexpr OSErr userCancelled = -128;
-constexpr OSErr refusedByPolicy = -9472;
 constexpr OSErr isTolerated = -2149;  // when a stored movie is read into an empty one
 
 // Opens the stored movie by itself and puts it into the existing one.

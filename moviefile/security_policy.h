@@ -1,24 +1,53 @@
-// Which data references a movie may use.
+// Which data references a movie may use. A movie has a policy of its own, and the process may have one that
+// counts for all of them.
+//
+// What decides is where the movie comes from and where the data is: in memory, on this machine or elsewhere.
+// Properties, of class 'fbi ' and readable and writable:
+//
+//   'zone'  bits: 1 no local data, 2 no remote data, 4 nothing that is not where the movie is
+//   'site'  a URL only leads to the site that the movie's own URL names
+//   'rtla'  a movie from elsewhere does not use local files
+//   'ltor'  a local movie does not use remote data
+//   'ltol'  a local movie uses no file but its own
+//   'self'  kept for whoever asks
+//
+// The property 'kmim'/'uuid' is the movie's identifier; once it is set the others stay as they are.
 #pragma once
 
+#include "host/files.h"
 #include "host/mirel/object.h"
 #include "kinemo/types.h"
 
+inline constexpr OSErr refusedByPolicy = -9472;
+
 extern "C" {
 
-// Without a policy the one of the process decides. The status, which may be NULL, is -9472 after a refusal.
-bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
-                                   std::int32_t* status);
-
-// Every address may be NULL.
-OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass, OSType property,
-                                      OSType* type, std::uint32_t* size, std::uint32_t* flags);
-OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
-                                  std::uint32_t size, const void* value);
+MRTypeID KMSecurityPolicyGetTypeID();
+// Allows everything.
+OSErr KMSecurityPolicyCreate(MRAllocatorRef allocator, KMSecurityPolicy* policy);
+// NULL when there is nothing to copy or no memory. `error` may be NULL.
+KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurityPolicy policy, OSErr* error);
 // NULL is ignored by both.
 KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy);
 void KMSecurityPolicyRelease(KMSecurityPolicy policy);
-// NULL when there is nothing to copy or no memory.
-KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurityPolicy policy, OSErr* error);
+
+// The addresses of answers may be NULL, that of a value not.
+OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                      OSType* type, std::uint32_t* size, std::uint32_t* flags);
+OSErr KMSecurityPolicyGetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                  std::uint32_t size, const void* value);
+
+// The movie's own policy, which stays the movie's. `error` may be NULL.
+KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error);
+
+// Whether the policy's movie may use the data. Without a policy only the one of the process decides. The
+// status, which may be NULL, is -9472 after a refusal. The second form names where the request comes from.
+bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
+                                   std::int32_t* status);
+bool KMSecurityPolicyCanUseDataRefWithParentDataRef(KMSecurityPolicy policy, Handle parent, OSType parentType,
+                                                    Handle dataRef, OSType type, std::int32_t* status);
+bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status);
 
 }  // extern "C"

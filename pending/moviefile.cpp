@@ -7,28 +7,11 @@
 #include "moviefile/file_preview.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/opening.h"
-#include "moviefile/security_policy.h"
 #include "pending/dialogs.h"
-
-bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy, Handle, OSType, std::int32_t* status) {
-  if (status) *status = 0;
-  return true;
-}
 
 void StandardGetFilePreview(FileFilter filter, std::int16_t, const OSType*, StandardFileReply* reply) {
   reply->good = dialogAnswers.open && dialogAnswers.open(filter, &reply->file);
 }
-
-OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy, OSType, OSType, OSType*, std::uint32_t*,
-                                      std::uint32_t*) {
-  return noSuchProperty;
-}
-KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return policy; }
-void KMSecurityPolicyRelease(KMSecurityPolicy) {}
-KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef, KMSecurityPolicy policy, OSErr*) {
-  return policy;
-}
-OSErr KMSecurityPolicySetProperty(KMSecurityPolicy, OSType, OSType, std::uint32_t, const void*) { return 0; }
 
 void invalidateMovieTimeTableValidityInfo(Movie) {}
 void disposeDataRefTimeTables_priv(Handle, Handle, std::int32_t) {}

@@ -1,0 +1,370 @@
+#include "moviefile/security_policy.h"
+
+#include <cstring>
+#include <string>
+
+#include "foundation/debug_keys.h"
+#include "foundation/movie_list.h"
+#include "host/aliases.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "host/mirel/runtime.h"
+#include "host/text.h"
+#include "kinemo/errors.h"
+#include "movie/records.h"
+#include "movie/process_properties.h"
+#include "moviefile/movie_references.h"
+
+namespace {
+
+constexpr OSErr wrongSize = -210;
+constexpr OSErr cannotBeSetNow = -2191;
+
+enum Zone : std::uint32_t { noLocalZone = 1, noRemoteZone = 2, noCrossZone = 4 };
+
+struct Rules {
+  std::uint32_t zone;
+  bool selfContainedOnly, noCrossSite, noRemoteToLocal, noLocalToRemote, noLocalToLocal;
+};
+
+struct Policy : MRObject {
+  KMUUID movie;
+  Rules rules;
+  bool isRestricted;  // some rule was set at some time
+  bool isLocked;
+  bool isCombined;  // has the rules of the process
+};
+
+const char* yesOrNo(bool yes) { return yes ? "yes" : "no"; }
+
+MRStringRef describeShortly(MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[KMSecurityPolicy]")); }
+
+MRStringRef describe(MRTypeRef object) {
+  const auto policy = static_cast<const Policy*>(object);
+  const Rules& rules = policy->rules;
+  struct {
+    Big<std::uint32_t> first;
+    Big<std::uint16_t> second, third;
+    Big<std::uint64_t> last;
+  } uuid;
+  static_assert(sizeof uuid == sizeof policy->movie);
+  std::memcpy(static_cast<void*>(&uuid), &policy->movie, sizeof uuid);
+  return MRStringCreateWithFormat(
+      nullptr, nullptr,
+      MRLiteral("<KMSecurityPolicy %p [%p]>{ zone(local:%s, remote:%s, cross=%s), self-contained only: %s, "
+                "x-site ok: %s, remote-movie-to-local-access: %s, local-movie-to-remote-access: %s, "
+                "local-movie-to-local-access: %s, uuid: %lu-%u-%u-%llu }"),
+      object, static_cast<const void*>(MRGetAllocator(object)), yesOrNo(!(rules.zone & noLocalZone)),
+      yesOrNo(!(rules.zone & noRemoteZone)), yesOrNo(!(rules.zone & noCrossZone)),
+      yesOrNo(rules.selfContainedOnly), yesOrNo(!rules.noCrossSite), yesOrNo(!rules.noRemoteToLocal),
+      yesOrNo(!rules.noLocalToRemote), yesOrNo(!rules.noLocalToLocal),
+      static_cast<unsigned long>(std::uint32_t{uuid.first}), unsigned{std::uint16_t{uuid.second}},
+      unsigned{std::uint16_t{uuid.third}}, static_cast<unsigned long long>(std::uint64_t{uuid.last}));
+}
+
+Policy* record(KMSecurityPolicy policy) { return reinterpret_cast<Policy*>(policy); }
+
+bool restricts(const Rules& rules) {
+  return rules.zone || rules.selfContainedOnly || rules.noCrossSite || rules.noRemoteToLocal ||
+         rules.noLocalToRemote || rules.noLocalToLocal;
+}
+
+// --- Properties
+
+struct Property {
+  OSType propertyClass, property, type;
+  std::uint32_t size;
+  void* (*field)(Policy& policy);
+};
+constexpr Property properties[] = {
+    {'kmim', 'uuid', 'uuid', sizeof(KMUUID), [](Policy& policy) -> void* { return &policy.movie; }},
+    {'fbi ', 'zone', 'long', 4, [](Policy& policy) -> void* { return &policy.rules.zone; }},
+    {'fbi ', 'self', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.selfContainedOnly; }},
+    {'fbi ', 'site', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noCrossSite; }},
+    {'fbi ', 'rtla', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noRemoteToLocal; }},
+    {'fbi ', 'ltor', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noLocalToRemote; }},
+    {'fbi ', 'ltol', 'bool', 1, [](Policy& policy) -> void* { return &policy.rules.noLocalToLocal; }},
+};
+
+const Property* find(OSType propertyClass, OSType property) {
+  for (const Property& row : properties) {
+    if (row.propertyClass == propertyClass && row.property == property) return &row;
+  }
+  return nullptr;
+}
+
+// --- The process has rules for all movies
+
+void applyDebugKeys(Rules& rules) {
+  const auto read = [](const char* name, bool otherwise) {
+    bool value = otherwise;
+    KMDebugKeysGetBoolean_priv(name, &value, otherwise, nullptr, usualDebugKeyMode);
+    return value;
+  };
+  if (!read("KMSecurityAllowOverride", false)) return;
+  const auto addZone = [&](const char* name, std::uint32_t bit) {
+    if (read(name, rules.zone & bit)) rules.zone |= bit;
+  };
+  addZone("KMSecurityNoLocalZone", noLocalZone);
+  addZone("KMSecurityNoRemoteZone", noRemoteZone);
+  addZone("KMSecurityNoCrossZone", noCrossZone);
+  rules.selfContainedOnly = read("KMSecuritySelfContainedOnly", rules.selfContainedOnly);
+  rules.noCrossSite = read("KMSecurityNoCrossSite", rules.noCrossSite);
+  rules.noRemoteToLocal = read("KMSecurityNoRemoteToLocalAccess", rules.noRemoteToLocal);
+  rules.noLocalToRemote = read("KMSecurityNoLocalToRemoteAccess", rules.noLocalToRemote);
+  rules.noLocalToLocal = read("KMSecurityNoLocalToLocalAccess", rules.noLocalToLocal);
+}
+
+void KMCombineProcessLevelSecurityPolicy(Policy& policy) {
+  if (policy.isCombined) return;
+  policy.isCombined = true;
+  Rules& rules = policy.rules;
+  KMSecurityPolicy process = nullptr;
+  KMGetProcessProperty_priv('ctxt', 'cops', sizeof process, &process, nullptr);
+  if (process) {
+    const Rules& more = record(process)->rules;
+    rules.zone |= more.zone;
+    rules.selfContainedOnly |= more.selfContainedOnly;
+    rules.noCrossSite |= more.noCrossSite;
+    rules.noRemoteToLocal |= more.noRemoteToLocal;
+    rules.noLocalToRemote |= more.noLocalToRemote;
+    rules.noLocalToLocal |= more.noLocalToLocal;
+    KMSecurityPolicyRelease(process);
+  }
+  applyDebugKeys(rules);
+  policy.isRestricted |= restricts(rules);
+}
+
+// --- Where data is
+
+enum class Whereabouts { unknown, memory, local, remote };
+struct Place {
+  Whereabouts where = Whereabouts::unknown;
+  std::string path;  // of a local file; empty when it cannot be told
+};
+
+Owned<MRURLRef> urlOf(Handle dataRef) {
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
+  constexpr TextEncoding windowsLatin1 = 0x0500;
+  return Owned<MRURLRef>(MRURLCreateWithBytes(
+      nullptr, *dataRef, static_cast<MRIndex>(strnlen(*dataRef, size)), windowsLatin1, nullptr));
+}
+
+bool isScheme(MRStringRef scheme, MRStringRef name) {
+  return scheme && MRStringCompare(scheme, name, kMRCompareCaseInsensitive) == 0;
+}
+
+Place placeOfURL(Handle dataRef) {
+  const Owned<MRURLRef> url = urlOf(dataRef);
+  const Owned<MRStringRef> scheme(url ? MRURLCopyScheme(url) : nullptr);
+  if (isScheme(scheme, MRLiteral("data"))) return {Whereabouts::memory, {}};
+  if (!isScheme(scheme, MRLiteral("file")) && !isScheme(scheme, MRLiteral("res"))) {
+    return {Whereabouts::remote, {}};
+  }
+  const Owned<MRStringRef> path(MRURLCopyFileSystemPath(url, kMRURLPOSIXPathStyle));
+  char text[1024];
+  const bool isThere = path && MRStringGetCString(path, text, sizeof text, encodingUTF8);
+  return {Whereabouts::local, isThere ? text : ""};
+}
+
+Place KMCopyResourceWhereabouts(Handle dataRef, OSType type) {
+  switch (type) {
+    case 'hndl':
+    case 'ptr ':
+    case 'null':
+    case 'coco':
+      return {Whereabouts::memory, {}};
+    case 'url ':
+      return dataRef ? placeOfURL(dataRef) : Place{Whereabouts::remote, {}};
+    case 'alis':
+    case 'rsrc': {
+      std::string path;
+      bool isLocal = false;
+      const OSErr error = FSCopyAliasInfo(dataRef, nullptr, nullptr, &path, &isLocal);
+      if (error != noErr || !isLocal) return {Whereabouts::remote, {}};
+      return {Whereabouts::local, path};
+    }
+    default:
+      return {};
+  }
+}
+
+// --- Deciding
+
+bool KMSecurityPolicyCanUseResource(const Rules& rules, const Place& from, Place to) {
+  using enum Whereabouts;
+  if (rules.zone & noLocalZone && to.where == local) return false;
+  if (rules.zone & noRemoteZone && to.where == remote) return false;
+  if (rules.zone & noCrossZone && from.where != unknown && from.where != memory && to.where != from.where) {
+    return false;
+  }
+  if (rules.noRemoteToLocal && to.where == local && (from.where == remote || from.where == memory)) {
+    return false;
+  }
+  if (rules.noLocalToRemote && to.where == remote && (from.where == memory || from.where == local)) {
+    return false;
+  }
+  // What is in memory counts as being where its movie is.
+  if (to.where == memory) to.where = from.where;
+  const bool staysLocal = from.where == local && to.where == local;
+  return !rules.noLocalToLocal || !staysLocal || (!from.path.empty() && from.path == to.path);
+}
+
+// What the movie of the policy comes from, or whoever asks for it.
+struct Parent {
+  Parent(const Policy& policy, Handle given, OSType givenType) : dataRef(given), type(givenType) {
+    if (given) return;
+    const Movie movie = FindMovieInGlobalsByMediaContextID(&policy.movie);
+    if (movie) GetMovieAnchorDataRef_priv(movie, own.out(), &type, nullptr);
+    dataRef = own;
+  }
+  Place place() const { return dataRef ? KMCopyResourceWhereabouts(dataRef, type) : Place{}; }
+
+  OwnedHandle own;
+  Handle dataRef;
+  OSType type;
+};
+
+// Two URLs of which either lacks a site are taken to belong together.
+bool isSameSite(Handle from, Handle to) {
+  const Owned<MRURLRef> a = urlOf(from), b = urlOf(to);
+  if (!a || !b) return true;
+  const auto differ = [&](MRStringRef (*part)(MRURLRef)) {
+    const Owned<MRStringRef> x(part(a)), y(part(b));
+    return x && y && !isScheme(x, y);
+  };
+  const Owned<MRStringRef> hostA(MRURLCopyHostName(a)), hostB(MRURLCopyHostName(b));
+  if (!hostA || !hostB) return true;
+  return !differ(MRURLCopyScheme) && !differ(MRURLCopyHostName);
+}
+
+bool canUse(const Policy& policy, Handle parentRef, OSType parentType, Handle dataRef, OSType type) {
+  const Parent parent(policy, parentRef, parentType);
+  if (!KMSecurityPolicyCanUseResource(policy.rules, parent.place(),
+                                      KMCopyResourceWhereabouts(dataRef, type))) {
+    return false;
+  }
+  const bool areURLs = type == 'url ' && dataRef && parent.dataRef && parent.type == 'url ';
+  return !policy.rules.noCrossSite || !areURLs || isSameSite(parent.dataRef, dataRef);
+}
+
+// Asks a policy, or a new one when there is none, with the rules of the process.
+template <typename Decide>
+bool ask(KMSecurityPolicy given, std::int32_t* status, Decide decide) {
+  if (status) *status = noErr;
+  Owned<MRTypeRef> fresh;
+  if (!given) {
+    const OSErr error = KMSecurityPolicyCreate(nullptr, &given);
+    if (status) *status = error;
+    if (error != noErr) return true;
+    fresh.reset(given);
+  }
+  Policy& policy = *record(given);
+  KMCombineProcessLevelSecurityPolicy(policy);
+  return !policy.isRestricted || decide(policy);
+}
+
+}  // namespace
+
+MRTypeID KMSecurityPolicyGetTypeID() {
+  static constexpr MRRuntimeClass policyClass{.name = "KMSecurityPolicy",
+                                              .copyFormattingDescription = describeShortly,
+                                              .copyDebugDescription = describe};
+  static const MRTypeID type = MRRuntimeRegisterClass(&policyClass);
+  return type;
+}
+
+OSErr KMSecurityPolicyCreate(MRAllocatorRef allocator, KMSecurityPolicy* policy) {
+  if (!policy) return paramErr;
+  constexpr Size extraBytes = sizeof(Policy) - sizeof(MRObject);
+  *policy = static_cast<KMSecurityPolicy>(
+      MRRuntimeCreateInstance(allocator, KMSecurityPolicyGetTypeID(), extraBytes));
+  return *policy ? noErr : memFullErr;
+}
+
+KMSecurityPolicy KMSecurityPolicyCreateCopy(MRAllocatorRef allocator, KMSecurityPolicy policy, OSErr* error) {
+  KMSecurityPolicy copy = nullptr;
+  const OSErr result = policy ? KMSecurityPolicyCreate(allocator, &copy) : OSErr{paramErr};
+  if (error) *error = result;
+  if (result != noErr) return nullptr;
+  Policy &to = *record(copy), &from = *record(policy);
+  to.movie = from.movie;
+  to.rules = from.rules;
+  to.isRestricted = from.isRestricted;
+  to.isLocked = from.isLocked;
+  to.isCombined = from.isCombined;
+  return copy;
+}
+
+KMSecurityPolicy KMSecurityPolicyRetain(KMSecurityPolicy policy) { return MRRetain(policy); }
+void KMSecurityPolicyRelease(KMSecurityPolicy policy) { MRRelease(policy); }
+
+OSErr KMSecurityPolicyGetPropertyInfo(KMSecurityPolicy, OSType propertyClass, OSType property, OSType* type,
+                                      std::uint32_t* size, std::uint32_t* flags) {
+  constexpr std::uint32_t readableAndWritable = 10;
+  const Property* const row = find(propertyClass, property);
+  if (!row) return noSuchProperty;
+  if (type) *type = row->type;
+  if (size) *size = row->size;
+  if (flags) *flags = readableAndWritable;
+  return noErr;
+}
+OSErr KMSecurityPolicyGetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
+  const Property* const row = find(propertyClass, property);
+  if (!row) return noSuchProperty;
+  if (!policy || !value) return paramErr;
+  if (size < row->size) return wrongSize;
+  std::memcpy(value, row->field(*record(policy)), row->size);
+  if (sizeUsed) *sizeUsed = row->size;
+  return noErr;
+}
+OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass, OSType property,
+                                  std::uint32_t size, const void* value) {
+  const Property* const row = find(propertyClass, property);
+  if (!row) return noSuchProperty;
+  if (!policy || !value) return paramErr;
+  if (size != row->size) return wrongSize;
+  Policy& to = *record(policy);
+  if (propertyClass == 'kmim') {
+    to.isLocked = true;
+  } else if (to.isLocked) {
+    return cannotBeSetNow;
+  }
+  if (row->type == 'bool') {
+    *static_cast<bool*>(row->field(to)) = *static_cast<const std::uint8_t*>(value) != 0;
+  } else {
+    std::memcpy(row->field(to), value, size);
+  }
+  to.isRestricted |= restricts(to.rules);
+  return noErr;
+}
+
+KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error) {
+  const bool isThere = movie && *movie;
+  if (error) *error = isThere ? noErr : paramErr;
+  return isThere ? (*movie)->securityPolicy : nullptr;
+}
+
+bool KMSecurityPolicyCanUseDataRefWithParentDataRef(KMSecurityPolicy policy, Handle parent, OSType parentType,
+                                                    Handle dataRef, OSType type, std::int32_t* status) {
+  const bool isAllowed = ask(
+      policy, status, [&](const Policy& asked) { return canUse(asked, parent, parentType, dataRef, type); });
+  if (!isAllowed && status) *status = refusedByPolicy;
+  return isAllowed;
+}
+bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSType type,
+                                   std::int32_t* status) {
+  return KMSecurityPolicyCanUseDataRefWithParentDataRef(policy, nullptr, 0, dataRef, type, status);
+}
+
+bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status) {
+  return ask(policy, status, [&](const Policy& asked) {
+    FSRef item;
+    char path[1024];
+    const bool isThere =
+        FSpMakeFSRef(file, &item) == noErr && FSRefMakePath(&item, path, sizeof path) == noErr;
+    return KMSecurityPolicyCanUseResource(asked.rules, Parent(asked, nullptr, 0).place(),
+                                          {Whereabouts::local, isThere ? path : ""});
+  });
+}
