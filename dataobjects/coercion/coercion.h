@@ -6,8 +6,8 @@
 
 // ComponentMessageCoerceValueToType itself, and then what it calls for each kind of destination, with the
 // same arguments. Those get a destination and a source that are large enough for their types, no reference
-// that is NULL, and an `actualSize`, which need not be cleared after an error. Only the last one sees sources
-// of type 'mrty'.
+// that is NULL, and an `actualSize`. After an error they need clear neither that nor the destination. Only
+// the last one sees sources of type 'mrty'.
 using ValueCoercion = OSErr(OSType destinationType, std::uint32_t destinationSize, void* destination,
                             OSType sourceType, std::uint32_t sourceSize, const void* source,
                             std::uint32_t* actualSize);

@@ -49,8 +49,7 @@ OSErr CoerceValue2FixedPoint(OSType, std::uint32_t, void* destination, OSType so
       return result;
     });
   }
-  storeValue(destination, point, actualSize);
-  return error;
+  return error != noErr ? error : storeValue(destination, point, actualSize);
 }
 
 OSErr CoerceValue2GVPoint(OSType, std::uint32_t, void* destination, OSType sourceType,

@@ -127,7 +127,7 @@ std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage m
 // For the receiver. The request's parameters go, the reply's stay. messageRepliedBefore the second time.
 OSErr ReplyComponentMessage(ComponentMessage message, Word context, std::int32_t status);
 
-// ---- Properties of components, in any type
+// ---- Properties of components, in any type. By reference only a value that the component itself keeps.
 
 std::int32_t SetComponentPropertyAsType(ComponentInstance instance, Word context, OSType propertyClass,
                                         OSType property, OSType type, std::uint32_t size, const void* value,
