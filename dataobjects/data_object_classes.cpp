@@ -17,7 +17,7 @@ void initialise() {
   std::lock_guard hold(registry);
   if (isDone) return;
   isDone = true;
-  registerFixedSizeClasses();
+  RegisterFixedSizeTypes();
 }
 
 KMDataObjectClassRecord* find(OSType id) {

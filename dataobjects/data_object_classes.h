@@ -25,4 +25,4 @@ bool holdIfLive(KMDataObjectClassRecord* dataObjectClass);
 void letGoOfClass(KMDataObjectClassRecord* dataObjectClass);
 
 // Registers the classes that the library itself brings: rectangles, points, matrices and colours.
-void registerFixedSizeClasses();
+void RegisterFixedSizeTypes();

@@ -131,7 +131,7 @@ std::uint32_t FixedTypeGetInstanceSize(KMDataObjectPropertyItemSet*, Word refCon
 
 }  // namespace
 
-void registerFixedSizeClasses() {
+void RegisterFixedSizeTypes() {
   for (const FixedSizeObject& row : gFixedSizeObjects) {
     KMDataObjectClassCallbacks callbacks{};
     callbacks.create = FixedTypeCreate;

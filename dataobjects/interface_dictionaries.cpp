@@ -70,8 +70,8 @@ OSErr addEntries(MRTypeRef entries, MRAllocatorRef allocator, MRMutableDictionar
 }
 
 // One kind of a description and of that of the class above it, whose entries win. NULL leaves the kind out.
-Dictionary mergedFromXML(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
-                         MRDictionaryRef second) {
+Dictionary MergeInterfacePListsFcn(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
+                                   MRDictionaryRef second) {
   MRDictionaryRef interface = interfaceIn(first);
   if (!interface) return {};
   MutableDictionary result = newDictionary(allocator);
@@ -90,8 +90,8 @@ Dictionary mergedFromXML(MRStringRef kind, MRAllocatorRef allocator, MRDictionar
 
 // --- Dictionaries that were merged before
 
-Dictionary mergedAgain(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
-                       MRDictionaryRef second) {
+Dictionary MergeInterfaceDictionariesFcn(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
+                                         MRDictionaryRef second) {
   MRDictionaryRef lower = dictionaryIn(first, kind), upper = dictionaryIn(second, kind);
   if (!lower || !upper)
     return Dictionary(lower || upper ? MRDictionaryCreateCopy(allocator, lower ? lower : upper) : nullptr);
@@ -154,15 +154,16 @@ OSErr CreateComponentInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary
   const Dictionary first = parsed(allocator, xml);
   const Dictionary second = superclassXml ? parsed(allocator, superclassXml) : Dictionary();
   if (!first || (superclassXml && !second)) return paramErr;
-  return MergeComponentInterfaces(dictionary, mergedFromXML, allocator, first, second);
+  return MergeComponentInterfaces(dictionary, MergeInterfacePListsFcn, allocator, first, second);
 }
 
 OSErr MergeComponentInterfaceDictionaries(ComponentInterfaceDictionary* dictionary, MRAllocatorRef allocator,
                                           ComponentInterfaceDictionary first,
                                           ComponentInterfaceDictionary second, Word) {
   *dictionary = nullptr;
-  return first && second ? MergeComponentInterfaces(dictionary, mergedAgain, allocator, first, second)
-                         : paramErr;
+  return first && second
+             ? MergeComponentInterfaces(dictionary, MergeInterfaceDictionariesFcn, allocator, first, second)
+             : paramErr;
 }
 
 OSErr CopyComponentInterfaceDictionary(ComponentInterfaceDictionary* dictionary, Component component,

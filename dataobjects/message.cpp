@@ -62,15 +62,15 @@ std::uint32_t areaSize(std::uint32_t size, std::uint32_t flags) {
   return flags & parameterByPointer ? sizeof(Word) : std::max<std::uint32_t>(size, sizeof(Word));
 }
 
-MessageSlot* findSlot(const MessageRecord& message, OSType name) {
+MessageSlot* findSlot(const ThingMessagePriv& message, OSType name) {
   for (std::uint32_t i = 0; i < message.slotCount; ++i) {
     if (message.slots[i].parameter && message.slots[i].name == name) return &message.slots[i];
   }
   return nullptr;
 }
 
-void remove(MessageRecord* message, MessageSlot* slot) {
-  MessageParameter* parameter = slot->parameter;
+void PayloadDisposeParameter(ThingMessagePriv* message, MessageSlot* slot) {
+  ThingMessageParam* parameter = slot->parameter;
   Word reference;
   if (parameter->flags & ownedParameter && !parameter->isByPointer()) {
     std::memcpy(static_cast<void*>(&reference), parameter->area(), sizeof reference);
@@ -84,14 +84,14 @@ void remove(MessageRecord* message, MessageSlot* slot) {
 }
 
 // Protected parameters too: this is for replies, resets and the end.
-void removeAll(MessageRecord* message, std::uint32_t flags, std::uint32_t mask) {
+void PayloadDisposeParametersWithFlags(ThingMessagePriv* message, std::uint32_t flags, std::uint32_t mask) {
   for (std::uint32_t i = 0; i < message->slotCount; ++i) {
     MessageSlot& slot = message->slots[i];
-    if (slot.parameter && (slot.parameter->flags & mask) == flags) remove(message, &slot);
+    if (slot.parameter && (slot.parameter->flags & mask) == flags) PayloadDisposeParameter(message, &slot);
   }
 }
 
-bool addSlots(MessageRecord* message, std::uint32_t count) {
+bool addSlots(ThingMessagePriv* message, std::uint32_t count) {
   const std::uint32_t total = message->slotCount + count;
   auto* slots = allocate<MessageSlot>(message->allocator, total * sizeof(MessageSlot));
   if (!slots) return false;
@@ -103,14 +103,14 @@ bool addSlots(MessageRecord* message, std::uint32_t count) {
   return true;
 }
 
-MessageSlot* freeSlot(MessageRecord* message) {
+MessageSlot* freeSlot(ThingMessagePriv* message) {
   constexpr std::uint32_t step = 4;
   if (message->parameterCount == message->slotCount && !addSlots(message, step)) return nullptr;
   return std::find_if(message->slots, message->slots + message->slotCount,
                       [](const MessageSlot& slot) { return !slot.parameter; });
 }
 
-void store(MessageParameter* parameter, OSType type, std::uint32_t size, const void* bytes,
+void store(ThingMessageParam* parameter, OSType type, std::uint32_t size, const void* bytes,
            std::uint32_t flags) {
   const std::uint32_t area = areaSize(size, flags);
   if (flags & parameterByPointer) {
@@ -125,15 +125,15 @@ void store(MessageParameter* parameter, OSType type, std::uint32_t size, const v
 }
 
 // A value that takes up to 63 bytes less than the old one keeps its place and its record.
-bool fitsInPlace(const MessageParameter& old, std::uint32_t size, std::uint32_t flags) {
+bool fitsInPlace(const ThingMessageParam& old, std::uint32_t size, std::uint32_t flags) {
   constexpr std::uint32_t mostSpare = 63;
   const std::uint32_t room = areaSize(old.size, old.flags);
   const std::uint32_t need = flags & parameterByPointer ? sizeof(Word) : size;
   return need <= room && room - need <= mostSpare;
 }
 
-OSErr setParameter(MessageRecord* message, OSType name, OSType type, std::uint32_t size, const void* value,
-                   std::uint32_t flags) {
+OSErr PrivateMessageSetParameter(ThingMessagePriv* message, OSType name, OSType type, std::uint32_t size,
+                                 const void* value, std::uint32_t flags) {
   if (!(flags & kindOfParameter)) flags |= requestParameter;
   if (size > 0 && !value) return paramErr;
   Word reference;
@@ -149,7 +149,7 @@ OSErr setParameter(MessageRecord* message, OSType name, OSType type, std::uint32
   // The new value exists before the old one goes.
   if (const OSErr error = takeOver(type, &flags, &reference); error != noErr) return error;
   auto* parameter =
-      allocate<MessageParameter>(message->allocator, sizeof(MessageParameter) + areaSize(size, flags));
+      allocate<ThingMessageParam>(message->allocator, sizeof(ThingMessageParam) + areaSize(size, flags));
   if (parameter && !slot) slot = freeSlot(message);
   if (!parameter || !slot) {
     if (parameter) MRAllocatorDeallocate(message->allocator, parameter);
@@ -158,7 +158,7 @@ OSErr setParameter(MessageRecord* message, OSType name, OSType type, std::uint32
   }
   store(parameter, type, size, value, flags);
   if (slot->parameter) {
-    remove(message, slot);
+    PayloadDisposeParameter(message, slot);
     if (!staysInPlace) slot = freeSlot(message);
   }
   *slot = {name, parameter};
@@ -166,10 +166,11 @@ OSErr setParameter(MessageRecord* message, OSType name, OSType type, std::uint32
   return noErr;
 }
 
-OSErr setParameters(MessageRecord* message, const ComponentMsgParam* parameters, std::int32_t count) {
+OSErr setParameters(ThingMessagePriv* message, const ComponentMsgParam* parameters, std::int32_t count) {
   for (std::int32_t i = 0; parameters && i < count; ++i) {
     const ComponentMsgParam& p = parameters[i];
-    if (const OSErr error = setParameter(message, p.name, p.type, p.size, p.value, p.flags); error != noErr) {
+    if (const OSErr error = PrivateMessageSetParameter(message, p.name, p.type, p.size, p.value, p.flags);
+        error != noErr) {
       return error;
     }
   }
@@ -178,8 +179,8 @@ OSErr setParameters(MessageRecord* message, const ComponentMsgParam* parameters,
 
 // --- The object
 
-void dispose(MessageRecord* message) {
-  removeAll(message, 0, 0);
+void dispose(ThingMessagePriv* message) {
+  PayloadDisposeParametersWithFlags(message, 0, 0);
   MRAllocatorRef allocator = message->allocator;
   if (message->slots) MRAllocatorDeallocate(allocator, message->slots);
   *message = {};  // so that a stale reference is recognised
@@ -187,16 +188,16 @@ void dispose(MessageRecord* message) {
   MRRelease(allocator);
 }
 
-void finalise(void* object) {
+void PublicMessageFinalize(void* object) {
   auto* message = static_cast<PublicMessage*>(object);
-  if (message->masked) dispose(reinterpret_cast<MessageRecord*>(message->masked ^ seed()));
+  if (message->masked) dispose(reinterpret_cast<ThingMessagePriv*>(message->masked ^ seed()));
 }
 
 MRTypeID messageType() {
   static const MRRuntimeClass description{.name = "ComponentMessage",
                                           .init = nullptr,
                                           .copy = nullptr,
-                                          .finalize = finalise,
+                                          .finalize = PublicMessageFinalize,
                                           .equal = nullptr,
                                           .hash = nullptr,
                                           .copyFormattingDescription = nullptr,
@@ -205,10 +206,10 @@ MRTypeID messageType() {
   return type;
 }
 
-MessageRecord* newRecord(MRAllocatorRef allocator, std::uint32_t slotCount) {
-  auto* memory = allocate<MessageRecord>(allocator, sizeof(MessageRecord));
+ThingMessagePriv* newRecord(MRAllocatorRef allocator, std::uint32_t slotCount) {
+  auto* memory = allocate<ThingMessagePriv>(allocator, sizeof(ThingMessagePriv));
   if (!memory) return nullptr;
-  auto* message = new (memory) MessageRecord;
+  auto* message = new (memory) ThingMessagePriv;
   message->self = message;
   message->allocator = MRRetain(allocator);
   if (addSlots(message, slotCount)) return message;
@@ -218,11 +219,11 @@ MessageRecord* newRecord(MRAllocatorRef allocator, std::uint32_t slotCount) {
 
 }  // namespace
 
-MessageRecord* messageRecord(ComponentMessage reference) {
+ThingMessagePriv* messageRecord(ComponentMessage reference) {
   if (MRGetTypeID(reference) != messageType()) return nullptr;
   const auto* message = reinterpret_cast<const PublicMessage*>(reference);
   if (!message->masked) return nullptr;
-  auto* record = reinterpret_cast<MessageRecord*>(message->masked ^ seed());
+  auto* record = reinterpret_cast<ThingMessagePriv*>(message->masked ^ seed());
   return record && record->self == Word(record) ? record : nullptr;
 }
 
@@ -237,12 +238,12 @@ void letGoOfReference(OSType type, bool isCoreObject, Word reference) {
   }
 }
 
-MessageParameter* findParameter(const MessageRecord& message, OSType name) {
+ThingMessageParam* findParameter(const ThingMessagePriv& message, OSType name) {
   const MessageSlot* slot = findSlot(message, name);
   return slot ? slot->parameter : nullptr;
 }
 
-MessageParameter* parameterAt(const MessageRecord& message, std::uint32_t index, OSType* name) {
+ThingMessageParam* parameterAt(const ThingMessagePriv& message, std::uint32_t index, OSType* name) {
   for (std::uint32_t i = 0; i < message.slotCount; ++i) {
     const MessageSlot& slot = message.slots[i];
     if (!slot.parameter || index-- > 0) continue;
@@ -252,9 +253,9 @@ MessageParameter* parameterAt(const MessageRecord& message, std::uint32_t index,
   return nullptr;
 }
 
-OSErr replyToMessage(MessageRecord* message, std::int32_t status) {
+OSErr replyToMessage(ThingMessagePriv* message, std::int32_t status) {
   if (message->isReplied) return messageRepliedBefore;
-  removeAll(message, requestParameter, kindOfParameter);
+  PayloadDisposeParametersWithFlags(message, requestParameter, kindOfParameter);
   message->status = status;
   message->isReplied = true;
   return noErr;
@@ -271,7 +272,7 @@ OSErr CreateComponentMessage(ComponentMessage* result, Word, MRAllocatorRef allo
       static_cast<std::uint32_t>(std::max(parameterCount, 0)) + (messageClass == 'prop' ? 1 : 0);
   if (!parameters) expected = 0;
   Owned<const PublicMessage*> object(createInstance<PublicMessage>(allocator, messageType()));
-  MessageRecord* message = object ? newRecord(allocator, (expected + 3) / 2 * 2) : nullptr;
+  ThingMessagePriv* message = object ? newRecord(allocator, (expected + 3) / 2 * 2) : nullptr;
   if (!message) return memFullErr;
   message->messageClass = messageClass;
   message->id = id;
@@ -289,9 +290,9 @@ OSErr CreateComponentMessage(ComponentMessage* result, Word, MRAllocatorRef allo
 OSErr ResetComponentMessage(ComponentMessage reference, Word, OSType messageClass, OSType id,
                             const ComponentMsgParam* parameters, std::int32_t parameterCount,
                             std::uint32_t flags) {
-  MessageRecord* message = messageRecord(reference);
+  ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  removeAll(message, 0, 0);
+  PayloadDisposeParametersWithFlags(message, 0, 0);
   message->messageClass = messageClass;
   message->id = id;
   message->flags = flags & creatorFlags;
@@ -303,37 +304,38 @@ OSErr ResetComponentMessage(ComponentMessage reference, Word, OSType messageClas
 
 OSErr SetNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name, OSType type,
                                         std::uint32_t size, const void* value, std::uint32_t flags) {
-  MessageRecord* message = messageRecord(reference);
-  return message ? setParameter(message, name, type, size, value, flags) : paramErr;
+  ThingMessagePriv* message = messageRecord(reference);
+  return message ? PrivateMessageSetParameter(message, name, type, size, value, flags) : paramErr;
 }
 
 OSErr SetNamedComponentMessageParameters(ComponentMessage reference, Word,
                                          const ComponentMsgParam* parameters, std::int32_t parameterCount) {
-  MessageRecord* message = messageRecord(reference);
+  ThingMessagePriv* message = messageRecord(reference);
   return message ? setParameters(message, parameters, parameterCount) : paramErr;
 }
 
 namespace {
-OSErr deleteParameter(MessageRecord* message, MessageParameter* parameter) {
+OSErr deleteParameter(ThingMessagePriv* message, ThingMessageParam* parameter) {
   if (!parameter) return noSuchParameter;
   if (parameter->flags & protectedParameter) return propertyIsReadOnly;
-  remove(message, std::find_if(message->slots, message->slots + message->slotCount,
-                               [&](const MessageSlot& slot) { return slot.parameter == parameter; }));
+  PayloadDisposeParameter(message,
+                          std::find_if(message->slots, message->slots + message->slotCount,
+                                       [&](const MessageSlot& slot) { return slot.parameter == parameter; }));
   return noErr;
 }
 }  // namespace
 
 OSErr DeleteNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name) {
-  MessageRecord* message = messageRecord(reference);
+  ThingMessagePriv* message = messageRecord(reference);
   return message ? deleteParameter(message, findParameter(*message, name)) : paramErr;
 }
 
 OSErr DeleteIndexedComponentMessageParameter(ComponentMessage reference, Word, std::uint32_t index) {
-  MessageRecord* message = messageRecord(reference);
+  ThingMessagePriv* message = messageRecord(reference);
   return message ? deleteParameter(message, parameterAt(*message, index, nullptr)) : paramErr;
 }
 
 OSErr ReplyComponentMessage(ComponentMessage reference, Word, std::int32_t status) {
-  MessageRecord* message = messageRecord(reference);
+  ThingMessagePriv* message = messageRecord(reference);
   return message ? replyToMessage(message, status) : paramErr;
 }

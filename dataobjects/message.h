@@ -7,7 +7,7 @@
 inline constexpr std::uint32_t storedParameter = 0x40000000;
 
 // A parameter's value lies behind this record: its bytes, or the caller's address when it is held by pointer.
-struct alignas(std::max_align_t) MessageParameter {
+struct alignas(std::max_align_t) ThingMessageParam {
   OSType type;
   std::uint32_t size, flags;
 
@@ -23,10 +23,10 @@ struct alignas(std::max_align_t) MessageParameter {
 // Parameters keep their place until they are removed; the next new one takes the first free place.
 struct MessageSlot {
   OSType name;
-  MessageParameter* parameter;  // NULL: free
+  ThingMessageParam* parameter;  // NULL: free
 };
 
-struct MessageRecord {
+struct ThingMessagePriv {
   Word self;  // the record's own address
   OSType messageClass = 0, id = 0;
   double time = 0;  // of the first sending
@@ -40,12 +40,12 @@ struct MessageRecord {
 };
 
 // NULL for what is no message.
-MessageRecord* messageRecord(ComponentMessage message);
+ThingMessagePriv* messageRecord(ComponentMessage message);
 
 // The parameter of that name, or NULL.
-MessageParameter* findParameter(const MessageRecord& message, OSType name);
+ThingMessageParam* findParameter(const ThingMessagePriv& message, OSType name);
 // The parameter at an index, counted over those that are there; its name too, if wanted.
-MessageParameter* parameterAt(const MessageRecord& message, std::uint32_t index, OSType* name);
+ThingMessageParam* parameterAt(const ThingMessagePriv& message, std::uint32_t index, OSType* name);
 
 // Ends a hold on a core object, a handle or an atom container. NULL and other types need nothing.
 void letGoOfReference(OSType type, bool isCoreObject, Word reference);
@@ -55,4 +55,4 @@ void letGoOfReference(OSType type, bool isCoreObject, Word reference);
 void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value);
 
 // Marks the message as replied and removes the parameters of the request.
-OSErr replyToMessage(MessageRecord* message, std::int32_t status);
+OSErr replyToMessage(ThingMessagePriv* message, std::int32_t status);

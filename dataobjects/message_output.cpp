@@ -209,7 +209,7 @@ std::uint32_t leastSize(OSType type) {
   }
 }
 
-void printParameter(const Output& output, std::uint32_t index, OSType name, MessageParameter* parameter) {
+void printParameter(const Output& output, std::uint32_t index, OSType name, ThingMessageParam* parameter) {
   output.print("       param #%u: \n", index);
   output.print("           name:  %4.4s\n", code(name).c_str());
   output.print("           size:  %u\n", parameter->size);
@@ -223,14 +223,14 @@ void printParameter(const Output& output, std::uint32_t index, OSType name, Mess
 }  // namespace
 
 OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMessageOutputProc procedure) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
   const Output output(procedure);
   if (message->parameterCount > 0) output.print("   Parameters:\n");
   OSErr error = noErr;
   for (std::uint32_t i = 0; i < message->parameterCount; ++i) {
     OSType name = 0;
-    MessageParameter* parameter = parameterAt(*message, i, &name);
+    ThingMessageParam* parameter = parameterAt(*message, i, &name);
     error = parameter ? noErr : noSuchParameter;
     if (parameter) {
       printParameter(output, i, name, parameter);
@@ -243,7 +243,7 @@ OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMe
 
 OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
                                     ComponentMessageOutputProc procedure) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
   const Output output(procedure);
   output.print("  Message:       %p\n", static_cast<void*>(reference));

@@ -53,7 +53,7 @@ OSErr CopyOrCoerceValue(const Stored& stored, const Wanted& wanted) {
   return noErr;
 }
 
-OSErr readParameter(MessageParameter* parameter, const Wanted& wanted) {
+OSErr PrivateMessageGetParameter(ThingMessageParam* parameter, const Wanted& wanted) {
   if (!parameter) {
     if (wanted.actualSize) *wanted.actualSize = 0;
     return noSuchParameter;
@@ -63,7 +63,7 @@ OSErr readParameter(MessageParameter* parameter, const Wanted& wanted) {
                            wanted);
 }
 
-OSErr describeParameter(MessageParameter* parameter, OSType* type, std::uint32_t* size, const void** value) {
+OSErr describeParameter(ThingMessageParam* parameter, OSType* type, std::uint32_t* size, const void** value) {
   if (!parameter) return noSuchParameter;
   if (type) *type = parameter->type;
   if (size) *size = parameter->size;
@@ -72,8 +72,8 @@ OSErr describeParameter(MessageParameter* parameter, OSType* type, std::uint32_t
 }
 
 template <typename T>
-OSErr answer(ComponentMessage reference, T* out, T (*read)(const MessageRecord&)) {
-  const MessageRecord* message = messageRecord(reference);
+OSErr answer(ComponentMessage reference, T* out, T (*read)(const ThingMessagePriv&)) {
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message || !out) return paramErr;
   *out = read(*message);
   return noErr;
@@ -89,42 +89,42 @@ OSErr unsupported(ComponentMessage message) {
 OSErr GetNamedComponentMessageParameter(ComponentMessage reference, Word, OSType name, OSType wantType,
                                         std::uint32_t bufferSize, void* buffer, OSType* actualType,
                                         std::uint32_t* actualSize, std::uint32_t getFlags) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  return readParameter(findParameter(*message, name),
-                       {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
+  return PrivateMessageGetParameter(findParameter(*message, name),
+                                    {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
 }
 
 OSErr GetIndexedComponentMessageParameter(ComponentMessage reference, Word, std::uint32_t index,
                                           OSType wantType, std::uint32_t bufferSize, void* buffer,
                                           OSType* actualType, std::uint32_t* actualSize,
                                           std::uint32_t getFlags) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  return readParameter(parameterAt(*message, index, nullptr),
-                       {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
+  return PrivateMessageGetParameter(parameterAt(*message, index, nullptr),
+                                    {wantType, bufferSize, buffer, actualType, actualSize, getFlags});
 }
 
 OSErr GetNamedComponentMessageParameterInfo(ComponentMessage reference, Word, OSType name, OSType* type,
                                             std::uint32_t* size, const void** value) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   return message ? describeParameter(findParameter(*message, name), type, size, value) : paramErr;
 }
 
 OSErr GetIndexedComponentMessageParameterInfo(ComponentMessage reference, Word, std::uint32_t index,
                                               OSType* name, OSType* type, std::uint32_t* size,
                                               const void** value) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   return message ? describeParameter(parameterAt(*message, index, name), type, size, value) : paramErr;
 }
 
 OSErr GetComponentMessageParamCount(ComponentMessage reference, std::uint32_t* count, std::uint32_t flags,
                                     std::uint32_t flagsMask) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message || !count) return paramErr;
   *count = 0;
   for (std::uint32_t i = 0; i < message->slotCount; ++i) {
-    const MessageParameter* parameter = message->slots[i].parameter;
+    const ThingMessageParam* parameter = message->slots[i].parameter;
     if (parameter && (parameter->flags & flagsMask) == (flags & flagsMask)) ++*count;
   }
   return noErr;
@@ -133,7 +133,7 @@ OSErr GetComponentMessageParamCount(ComponentMessage reference, std::uint32_t* c
 OSErr GetComponentMessageAttribute(ComponentMessage reference, OSType attribute, OSType wantType,
                                    std::uint32_t bufferSize, void* buffer, OSType* actualType,
                                    std::uint32_t* actualSize, std::uint32_t getFlags) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
   const struct {
     OSType name;
@@ -155,7 +155,7 @@ OSErr GetComponentMessageAttribute(ComponentMessage reference, OSType attribute,
 }
 
 OSErr GetComponentMessageClassAndID(ComponentMessage reference, OSType* messageClass, OSType* id) {
-  const MessageRecord* message = messageRecord(reference);
+  const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
   if (messageClass) *messageClass = message->messageClass;
   if (id) *id = message->id;
@@ -163,13 +163,13 @@ OSErr GetComponentMessageClassAndID(ComponentMessage reference, OSType* messageC
 }
 
 OSErr GetComponentMessageTime(ComponentMessage message, double* seconds) {
-  return answer<double>(message, seconds, [](const MessageRecord& m) { return m.time; });
+  return answer<double>(message, seconds, [](const ThingMessagePriv& m) { return m.time; });
 }
 OSErr GetComponentMessageStatus(ComponentMessage message, std::int32_t* status) {
-  return answer<std::int32_t>(message, status, [](const MessageRecord& m) { return m.status; });
+  return answer<std::int32_t>(message, status, [](const ThingMessagePriv& m) { return m.status; });
 }
 OSErr GetComponentMessageReplyHasBeenSent(ComponentMessage message, bool* sent) {
-  return answer<bool>(message, sent, [](const MessageRecord& m) { return m.isReplied; });
+  return answer<bool>(message, sent, [](const ThingMessagePriv& m) { return m.isReplied; });
 }
 
 OSErr GetComponentMessageAttributesBulk(ComponentMessage message, ...) { return unsupported(message); }

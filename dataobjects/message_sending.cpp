@@ -60,7 +60,7 @@ std::int32_t setPropertyFor(ComponentMessage message, ComponentInstance instance
 }
 
 // For components that know properties but no messages.
-std::int32_t answerThroughProperties(ComponentMessage message, MessageRecord* record,
+std::int32_t answerThroughProperties(ComponentMessage message, ThingMessagePriv* record,
                                      ComponentInstance instance) {
   PropertyName name{};
   const OSErr error =
@@ -91,7 +91,7 @@ std::int32_t sendPropertyRequest(ComponentInstance instance, Word context, OSTyp
 }  // namespace
 
 void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value) {
-  const MessageParameter* parameter = findParameter(*messageRecord(message), name);
+  const ThingMessageParam* parameter = findParameter(*messageRecord(message), name);
   const bool isAsStored = parameter && parameter->type == type;
   const bool isRetained = isAsStored && parameter->isCoreObject();
   const bool isPassedOn = isAsStored && !isRetained && !parameter->isOwnedHandle();
@@ -100,7 +100,7 @@ void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, co
 
 std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage message, Word,
                                   OpaqueComponentMessageReplyProc* reply, double) {
-  MessageRecord* record = messageRecord(message);
+  ThingMessagePriv* record = messageRecord(message);
   if (!record || reply) return paramErr;
   if (record->time == 0) {
     std::uint64_t microseconds = 0;
@@ -133,7 +133,7 @@ std::int32_t GetComponentPropertyAsType(ComponentInstance instance, Word context
   std::int32_t result =
       sendPropertyRequest(instance, context, 'get ', {propertyClass, property}, nullptr, &message);
   if (result == noErr) {
-    const MessageParameter* answer = findParameter(*messageRecord(message), 'rslt');
+    const ThingMessageParam* answer = findParameter(*messageRecord(message), 'rslt');
     // What lies in the message ends with it.
     const bool isLost = getFlags & getByReference && answer && !answer->isByPointer();
     result = isLost ? paramErr
