@@ -1,6 +1,6 @@
 #include "kinemo/interface_dictionaries.h"
 
-#include <iterator>
+#include <utility>
 
 #include "host/components.h"
 #include "host/memory.h"
@@ -106,7 +106,10 @@ Dictionary MergeInterfaceDictionariesFcn(MRStringRef kind, MRAllocatorRef alloca
     if (to->isSound) MRDictionarySetValue(to->result, key, value);
   };
   MRDictionaryApply(upper, add, &merge);
-  return Dictionary(merge.isSound ? MRDictionaryCreateCopy(allocator, merge.result) : nullptr);
+  if (!merge.isSound) return {};
+  Dictionary both(MRDictionaryCreateCopy(allocator, merge.result));
+  // With little memory left, the entries of one are better than none.
+  return both ? std::move(both) : Dictionary(MRDictionaryCreateCopy(allocator, lower));
 }
 
 using KindMerge = Dictionary (*)(MRStringRef kind, MRAllocatorRef, MRDictionaryRef first,
@@ -135,7 +138,8 @@ Dictionary parsed(MRAllocatorRef allocator, MRDataRef xml) {
   return Dictionary(asDictionary(list) ? static_cast<MRDictionaryRef>(list.give()) : nullptr);
 }
 
-// What the component's instance says of itself; NULL when it says nothing.
+// What the component's instance says of itself; NULL when it says nothing. Many components know no properties
+// at all, and are described by their resource alone.
 OSErr reportedInterface(ComponentInstance instance, Dictionary* reported) {
   if (!instance) return noErr;
   const ComponentResult result =

@@ -1,6 +1,7 @@
 // The record behind a component message, for the files that build on it. The calls are in kinemo/messages.h.
 #pragma once
 
+#include "dataobjects/coercion/sources.h"
 #include "kinemo/messages.h"
 
 // Set on every stored parameter, beside the flags of its setter.
@@ -13,7 +14,9 @@ struct alignas(std::max_align_t) ThingMessageParam {
 
   bool isByPointer() const { return flags & parameterByPointer; }
   // Whether the value is a handle that belongs to the message: readers get one of their own.
-  bool isOwnedHandle() const { return (flags & ownedParameter) && !(flags & coreObjectParameter); }
+  bool isOwnedHandle() const {
+    return (flags & ownedParameter) && !(flags & coreObjectParameter) && isHandleType(type);
+  }
   // Whether it is a core object that readers retain.
   bool isCoreObject() const { return (flags & coreObjectParameter) && size == sizeof(MRTypeRef); }
   char* area() { return reinterpret_cast<char*>(this + 1); }

@@ -40,7 +40,7 @@ OSErr CopyOrCoerceValue(const Stored& stored, const Wanted& wanted) {
     if (wanted.actualSize) *wanted.actualSize = size;
     return error;
   }
-  if (!wanted.buffer) return paramErr;
+  if (!wanted.buffer && (byReference || stored.size > 0)) return paramErr;
   if (byReference) {
     if (wanted.size < sizeof stored.value) return bufferTooSmall;
     std::memcpy(wanted.buffer, &stored.value, sizeof stored.value);

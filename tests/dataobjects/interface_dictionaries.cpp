@@ -89,6 +89,9 @@ TEST(InterfaceDictionaries, ComponentsDescribeThemselves) {
   Owned<MRDictionaryRef> dictionary;
   EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), onlyResource, nullptr, 0), 0);
   EXPECT_EQ(shown(dictionary), "Properties: nrmlaaaa=Resource; ");
+  const OwnedInstance withoutProperties(OpenComponent(onlyResource));
+  EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), onlyResource, withoutProperties, 0), 0);
+  EXPECT_EQ(shown(dictionary), "Properties: nrmlaaaa=Resource; ");
   EXPECT_EQ(CopyComponentInterfaceDictionary(dictionary.out(), none, nullptr, 0), -192);
 
   Owned<MRDictionaryRef> instanceSays;

@@ -117,6 +117,47 @@ TEST_F(Messages, ReferencesAreHeldOrCopied) {
   EXPECT_EQ(HandlesInUse(), before);
 }
 
+TEST_F(Messages, AnyValueIsReadAsItWasStored) {
+  // Only handles and core objects are references, whatever the flags say.
+  const std::int64_t number = 1LL << 40;
+  std::int64_t read = 0;
+  EXPECT_EQ(set('n', 'comp', sizeof number, &number, ownedParameter), 0);
+  EXPECT_EQ(
+      GetNamedComponentMessageParameter(message, 0, 'n', 'comp', sizeof read, &read, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(read, number);
+
+  std::uint32_t size = 1;
+  EXPECT_EQ(set('e', 'cbuf', 0, nullptr), 0);
+  EXPECT_EQ(GetNamedComponentMessageParameter(message, 0, 'e', 'cbuf', 0, nullptr, nullptr, &size, 0), 0);
+  EXPECT_EQ(size, 0u);
+}
+
+TEST_F(Messages, AreWholeOrNotMadeWithoutMemory) {
+  OwnedHandle handle;
+  QRMemPtrToHand("bytes", handle.out(), 5);
+  const Handle value = handle;
+  const std::int32_t before = HandlesInUse();
+  const ComponentMsgParam parameters[] = {{'h', 'hndl', sizeof value, 0, &value},
+                                          {'t', 'cbuf', 5, 0, "bytes"}};
+  for (int n = 1;; ++n) {
+    Owned<ComponentMessage> made;
+    OSErr created = 0, added = 0;
+    const MemoryFailure failure(n);
+    created = CreateComponentMessage(made.out(), 0, nullptr, 'test', 'ping', parameters, 2, 0);
+    // The old value stays when there is no room for the new one.
+    for (OSType name = 'a'; !created && !added && name <= 'h'; ++name)
+      added = SetNamedComponentMessageParameter(made, 0, name, 'hndl', sizeof value, &value, 0);
+    if (!failure.happened()) break;
+    EXPECT_EQ(created ? created : added, -108) << n;
+    EXPECT_EQ(!made, created != 0) << n;
+    if (made) {
+      EXPECT_EQ(GetNamedComponentMessageParameterInfo(made, 0, 'h', nullptr, nullptr, nullptr), 0) << n;
+    }
+    made.reset();
+    EXPECT_EQ(HandlesInUse(), before) << n;
+  }
+}
+
 TEST_F(Messages, ValuesByPointerStayTheCallers) {
   std::int32_t number = 1;
   EXPECT_EQ(set('n', 'long', 4, &number, parameterByPointer), 0);
@@ -156,6 +197,10 @@ TEST_F(Messages, PrintTheirParameters) {
   setNumber('numb', -7);
   set('text', 'cstr', 151, (std::string(64, 'a') + std::string(64, 'b') + std::string(22, 'c')).c_str());
   set('byte', 'what', 3, "a\1b");
+  OwnedHandle handle;
+  QRMemPtrToHand("0123456789abcdefghij", handle.out(), 20);
+  const Handle value = handle;
+  set('hand', 'hndl', sizeof value, &value);
   EXPECT_EQ(_ComponentMessagePrintMessage(message, 0, keep), 0);
   const std::string indent(18, ' ');
   for (const std::string& part :
@@ -163,7 +208,8 @@ TEST_F(Messages, PrintTheirParameters) {
         std::string("   Parameters:\n       param #0: \n           name:  numb\n"),
         std::string("           value: -7\n"),
         std::string(64, 'a') + indent + std::string(64, 'b') + indent + std::string(22, 'c') + "\n",
-        std::string("0000:  610162")}) {
+        std::string("0000:  610162"),
+        "0000:  30313233 34353637 38396162 63646566  0123456789abcdef\n" + indent + "0016:  6768696A "}) {
     EXPECT_NE(printed.find(part), std::string::npos) << part << "\nin\n" << printed;
   }
 }
@@ -194,6 +240,8 @@ TEST_F(MessagesToPlugIns, AreAnswered) {
   EXPECT_GT(time, 0);
   ResetComponentMessage(message, 0, 'test', 'none', nullptr, 0, 0);
   EXPECT_EQ(SendComponentMessage(instance, message, 0, nullptr, 0), -2198);
+  auto* const later = reinterpret_cast<OpaqueComponentMessageReplyProc*>(&time);
+  EXPECT_EQ(SendComponentMessage(instance, message, 0, later, 0), -50);
 
   // A value that lies in the component can be read where it is.
   const std::int32_t* property = nullptr;
