@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 #include "host/memory.h"
 
@@ -11,10 +12,7 @@ namespace {
 
 constexpr Size largest = std::numeric_limits<Size>::max() - static_cast<Size>(sizeof(BlockHeader));
 
-bool mayAllocate(Size size) {
-  const bool fails = requestsToFailure > 0 && --requestsToFailure == 0;
-  return !fails && size >= 0 && size <= largest;
-}
+bool mayAllocate(Size size) { return !shallFail() && size >= 0 && size <= largest; }
 
 std::size_t withHeader(Size size) { return static_cast<std::size_t>(size) + sizeof(BlockHeader); }
 
@@ -23,6 +21,11 @@ char* behindHeader(void* memory) {
 }
 
 }  // namespace
+
+bool shallFail() { return requestsToFailure > 0 && --requestsToFailure == 0; }
+
+WithoutFailure::WithoutFailure() : requestsToFailure_(std::exchange(requestsToFailure, 0)) {}
+WithoutFailure::~WithoutFailure() { requestsToFailure = requestsToFailure_; }
 
 char* allocateBlock(Size size, bool clear) {
   if (!mayAllocate(size)) return nullptr;

@@ -15,6 +15,22 @@ inline BlockHeader* headerOf(const void* block) {
   return static_cast<BlockHeader*>(const_cast<void*>(block)) - 1;
 }
 
+// Whether a test wants this request for memory to fail: every request asks once.
+bool shallFail();
+
+// As long as it lives, no request of this thread fails because a test wants it: for what a program counts on,
+// such as its constant strings.
+class WithoutFailure {
+ public:
+  WithoutFailure();
+  ~WithoutFailure();
+  WithoutFailure(const WithoutFailure&) = delete;
+  WithoutFailure& operator=(const WithoutFailure&) = delete;
+
+ private:
+  int requestsToFailure_;
+};
+
 // A new block of `size` bytes, NULL when memory is short.
 char* allocateBlock(Size size, bool clear);
 

@@ -4,16 +4,17 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/memory/block.h"
 #include "host/mirel/instance.h"
 
 namespace {
 
 void* allocateFromHeap(Size size, std::uint32_t, void*) {
-  return std::malloc(static_cast<std::size_t>(size));
+  return shallFail() ? nullptr : std::malloc(static_cast<std::size_t>(size));
 }
 
 void* reallocateOnHeap(void* block, Size size, std::uint32_t, void*) {
-  return std::realloc(block, static_cast<std::size_t>(size));
+  return shallFail() ? nullptr : std::realloc(block, static_cast<std::size_t>(size));
 }
 
 void freeOnHeap(void* block, void*) { std::free(block); }

@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "host/memory/block.h"
 #include "host/mirel/text.h"
 #include "host/text.h"
 
@@ -85,6 +86,7 @@ MRStringRef MRStringMakeConstant(const char* utf8) {
   std::lock_guard held(lock);
   MRStringRef& constant = constants[utf8];
   if (!constant) {
+    const WithoutFailure undisturbed;
     TextBuilder text;
     text.addBytes(utf8);
     constant = text.string(nullptr);

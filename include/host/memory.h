@@ -124,9 +124,9 @@ class HandleLock {
 // handles that were forgotten, since they can all be found.
 std::ptrdiff_t HandlesInUse();
 
-// For tests: the n-th request for memory from now on, counted on this thread, answers memFullErr. What grows
-// within its room asks for nothing. `happened()` tells whether it came to that, so that a test can try
-// n = 1, 2, 3 ... until a call gets by without.
+// For tests: the n-th request for memory from now on, counted on this thread, finds none, also when it is for
+// a core object. What grows within its room asks for nothing. `happened()` tells whether it came to that, so
+// that a test can try n = 1, 2, 3 ... until a call gets by without.
 class MemoryFailure {
  public:
   explicit MemoryFailure(int n);

@@ -185,6 +185,7 @@ TEST_F(PropertyListeners, DescribeThemselvesAndFailWithoutMemory) {
               : KMComponentPropertyListenerCollectionAddDeferredListener(made, 'movi', 'rate', listen, 0);
     if (!failure.happened()) {
       EXPECT_EQ(added, 0);
+      EXPECT_GT(n, 1) << "nothing failed";
       break;
     }
     EXPECT_EQ(added, -108) << n;
