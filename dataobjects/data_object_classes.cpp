@@ -11,13 +11,14 @@ namespace {
 std::recursive_mutex registry;  // guards the list, and the holds and state of all classes
 KMDataObjectClassRecord* classes = nullptr;
 
-// The library's own classes come first; while they are registered, their calls come here again.
+// The library's own classes come first; while they are registered, their calls come here again. When there is
+// no memory for them, the next call tries again.
 void initialise() {
   static bool isDone = false;
   std::lock_guard hold(registry);
   if (isDone) return;
   isDone = true;
-  RegisterFixedSizeTypes();
+  isDone = RegisterFixedSizeTypes() == noErr;
 }
 
 KMDataObjectClassRecord* find(OSType id) {

@@ -24,5 +24,6 @@ KMDataObjectClassRecord* holdLiveClass(OSType id);
 bool holdIfLive(KMDataObjectClassRecord* dataObjectClass);
 void letGoOfClass(KMDataObjectClassRecord* dataObjectClass);
 
-// Registers the classes that the library itself brings: rectangles, points, matrices and colours.
-void RegisterFixedSizeTypes();
+// Registers the classes that the library itself brings: rectangles, points, matrices and colours. After an
+// error it can be called again.
+OSErr RegisterFixedSizeTypes();

@@ -131,15 +131,16 @@ std::uint32_t FixedTypeGetInstanceSize(KMDataObjectPropertyItemSet*, Word refCon
 
 }  // namespace
 
-void RegisterFixedSizeTypes() {
+OSErr RegisterFixedSizeTypes() {
   for (const FixedSizeObject& row : gFixedSizeObjects) {
     KMDataObjectClassCallbacks callbacks{};
     callbacks.create = FixedTypeCreate;
     callbacks.instanceSize = FixedTypeGetInstanceSize;
     callbacks.dispatch = row.dispatch;
     KMDataObjectClass made = nullptr;
-    if (KMDataObjectRegisterClass(&made, nullptr, 0, row.id, row.name, row.nameLength, 0, &callbacks, &row) !=
-        noErr)
-      return;
+    const OSErr error =
+        KMDataObjectRegisterClass(&made, nullptr, 0, row.id, row.name, row.nameLength, 0, &callbacks, &row);
+    if (error != noErr && error != dataObjectClassExists) return error;
   }
+  return noErr;
 }

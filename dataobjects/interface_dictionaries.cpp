@@ -17,6 +17,12 @@ MutableDictionary newDictionary(MRAllocatorRef allocator) {
   return MutableDictionary(MRDictionaryCreateMutable(allocator, 0, &kMRObjectElements, &kMRObjectElements));
 }
 
+// False when there is no room for another value.
+bool put(MRMutableDictionaryRef dictionary, const void* key, MRTypeRef value) {
+  MRDictionarySetValue(dictionary, key, value);
+  return MRDictionaryGetValue(dictionary, key) == value;
+}
+
 MRDictionaryRef asDictionary(MRTypeRef object) {
   return MRGetTypeID(object) == MRDictionaryGetTypeID() ? static_cast<MRDictionaryRef>(object) : nullptr;
 }
@@ -64,7 +70,7 @@ OSErr addEntries(MRTypeRef entries, MRAllocatorRef allocator, MRMutableDictionar
     const Dictionary copy(MRDictionaryCreateCopy(allocator, entry));
     if (!key || !copy) return memFullErr;
     MRDictionaryRemoveValue(result, key);
-    MRDictionarySetValue(result, key, copy);
+    if (!put(result, key, copy)) return memFullErr;
   }
   return noErr;
 }
@@ -97,17 +103,16 @@ Dictionary MergeInterfaceDictionariesFcn(MRStringRef kind, MRAllocatorRef alloca
     return Dictionary(lower || upper ? MRDictionaryCreateCopy(allocator, lower ? lower : upper) : nullptr);
   struct Merge {
     MutableDictionary result;
-    bool isSound = true;
+    bool isSound = true, hasRoom = true;
   } merge{MutableDictionary(MRDictionaryCreateMutableCopy(allocator, lower))};
-  if (!merge.result) return {};
   const auto add = [](const void* key, const void* value, void* context) {
     auto* to = static_cast<Merge*>(context);
     to->isSound = to->isSound && MRGetTypeID(key) == MRStringGetTypeID() && asDictionary(value);
-    if (to->isSound) MRDictionarySetValue(to->result, key, value);
+    to->hasRoom = to->hasRoom && to->result && (!to->isSound || put(to->result, key, value));
   };
   MRDictionaryApply(upper, add, &merge);
   if (!merge.isSound) return {};
-  Dictionary both(MRDictionaryCreateCopy(allocator, merge.result));
+  Dictionary both(merge.hasRoom ? MRDictionaryCreateCopy(allocator, merge.result) : nullptr);
   // With little memory left, the entries of one are better than none.
   return both ? std::move(both) : Dictionary(MRDictionaryCreateCopy(allocator, lower));
 }
@@ -122,13 +127,13 @@ OSErr MergeComponentInterfaces(ComponentInterfaceDictionary* result, KindMerge m
   const MutableDictionary merged = newDictionary(allocator);
   if (!merged) return memFullErr;
   for (MRStringRef kind : {MRLiteral("Properties"), MRLiteral("Notifications"), MRLiteral("Messages")}) {
-    if (const Dictionary entries = merge(kind, allocator, first, second))
-      MRDictionarySetValue(merged, kind, entries);
+    const Dictionary entries = merge(kind, allocator, first, second);
+    if (entries && !put(merged, kind, entries)) return memFullErr;
   }
   MRStringRef cacheFlags = MRLiteral("CacheFlags");
   MRTypeRef flags = second ? MRDictionaryGetValue(second, cacheFlags) : nullptr;
   if (!flags) flags = MRDictionaryGetValue(first, cacheFlags);
-  if (flags) MRDictionarySetValue(merged, cacheFlags, flags);
+  if (flags && !put(merged, cacheFlags, flags)) return memFullErr;
   *result = MRDictionaryCreateCopy(allocator, merged);
   return *result ? noErr : memFullErr;
 }

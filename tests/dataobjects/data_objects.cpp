@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "host/memory.h"
 #include "host/mirel/mirel.h"
 
 namespace {
@@ -120,6 +121,17 @@ TEST(DataObjects, AClassThatDoesNotPassUpEndsTheWalk) {
   EXPECT_EQ(KMDataObjectCreateInstance(&object, 'x', nullptr, nullptr), -7);
   EXPECT_EQ(object, nullptr);
   EXPECT_EQ(takeEvents(), "AXxa");
+}
+
+// The first call registers the library's own classes.
+TEST(DataObjects, ClassesThatFoundNoMemoryComeLater) {
+  for (int n = 1;; ++n) {
+    Owned<KMDataObject> colour;
+    const MemoryFailure failure(n);
+    const std::int32_t error = KMDataObjectCreateInstance(colour.out(), 'cRGB', nullptr, nullptr);
+    EXPECT_EQ(error != 0, failure.happened()) << n;
+    if (!failure.happened()) break;
+  }
 }
 
 TEST(DataObjects, RectanglesHaveProperties) {
