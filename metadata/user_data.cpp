@@ -70,15 +70,18 @@ OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr in
 OSErr add(UserData userData, Handle data, OSType type) {
   if (!userData || !data) return paramErr;
   metaDataToUserData(userData, type);
-  const Size dataSize = QRMemGetHandleSize(data), oldSize = QRMemGetHandleSize(asHandle(userData));
+  const Size dataSize = QRMemGetHandleSize(data);
   const Size itemSize = dataSize + Size{sizeof(UserDataItem)};
   if (itemSize > std::numeric_limits<std::int32_t>::max()) return memFullErr;
-  if (const OSErr error = QRMemSetHandleSize(asHandle(userData), oldSize + itemSize)) return error;
-  char* const place = *asHandle(userData) + oldSize - sizeof(UserDataTerminator);
+  // Items from outside may have a terminator, or a damaged item, that hides what lies behind it.
+  Items items(userData);
+  while (items.next()) {
+  }
+  if (const OSErr error = resizePart(userData, items.place(), 0, itemSize)) return error;
+  char* const place = *asHandle(userData) + items.place();
   const UserDataItem head{static_cast<std::uint32_t>(itemSize), type};
   std::memcpy(place, &head, sizeof head);
   std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
-  std::memset(place + itemSize, 0, sizeof(UserDataTerminator));
   userDataChanged(userData, type);
   return noErr;
 }
@@ -95,7 +98,7 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
     if (error == noErr) error = add(userData, blank, type);
     if (error != noErr) return error;
     item = findUserData_priv(userData, type, index);
-    if (!item) return userDataItemNotFound;  // hidden behind a damaged one
+    if (!item) return userDataItemNotFound;  // the movie's metadata may have taken it away
   }
   if (item->dataSize() != size) {
     const Size place = placeOf(userData, item);

@@ -77,7 +77,7 @@ OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::
     if (error == noErr) error = AddUserData_priv(userData, empty, type);
     if (error != noErr) return error;
     item = findUserData_priv(userData, type, index);
-    if (!item) return userDataItemNotFound;  // hidden behind a damaged one
+    if (!item) return userDataItemNotFound;  // the movie's metadata may have taken it away
   }
   const auto length = static_cast<std::uint16_t>(std::min<Size>(QRMemGetHandleSize(text), UINT16_MAX));
   const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);

@@ -87,11 +87,18 @@ OSErr readCurrentMatte(PublicMovieReadState* state, StoredMatte* matte) {
   return error;
 }
 
+bool isWhole(const StoredMatte& matte) {
+  const Size size = QRMemGetHandleSize(matte.description);
+  return size >= Size{sizeof(ImageDescription)} &&
+         (*reinterpret_cast<ImageDescriptionHandle>(Handle{matte.description}))->size <= size;
+}
+
 OSErr GetMatteClipAtom_priv(PublicMovieReadState* state, PixMapHandle* matte) {
   StoredMatte stored;
   const OSErr error =
       state->headerVersion == olderFormat ? readOlderMatte(state, &stored) : readCurrentMatte(state, &stored);
   if (error != noErr || !Handle{stored.data}) return error;
+  if (!isWhole(stored)) return badAtom;
   PixMapHandle read = nullptr;
   const OSErr result = DeCompressMatte_priv(
       &read, reinterpret_cast<ImageDescriptionHandle>(Handle{stored.description}), stored.data);

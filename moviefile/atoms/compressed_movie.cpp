@@ -42,7 +42,8 @@ OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;
-  movie->reset(QRMemNewHandle(static_cast<Size>(size), &error));
+  // Cleared, since there may be less than was said.
+  movie->reset(QRMemNewHandleClear(static_cast<Size>(size), &error));
   if (error != noErr) return error;
   const HandleLock lockData(data), lockMovie(*movie);
   return static_cast<OSErr>(

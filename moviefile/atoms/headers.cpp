@@ -75,8 +75,8 @@ TrackHeader headerOf(const TrackType& track) {
       .volume = track.volume,
       .reserved2 = {},
       .matrix = stored(track.matrix),
-      .width = track.width,
-      .height = track.height,
+      .width = track.apertures.classicWidth,
+      .height = track.apertures.classicHeight,
   };
 }
 
@@ -91,8 +91,8 @@ void setHeader(TrackType& track, const TrackHeader& header) {
   track.alternateGroup = header.alternateGroup;
   track.volume = header.volume;
   track.matrix = matrixOf(header.matrix);
-  track.width = header.width;
-  track.height = header.height;
+  track.width = track.apertures.classicWidth = header.width;
+  track.height = track.apertures.classicHeight = header.height;
 }
 
 MediaHeader headerOf(const MediaType& media) {

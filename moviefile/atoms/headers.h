@@ -30,7 +30,7 @@ struct TrackHeader {
   Big<std::int16_t> layer, alternateGroup, volume;
   std::uint8_t reserved2[2];
   StoredMatrix matrix;
-  Big<Fixed> width, height;
+  Big<Fixed> width, height;  // in the classic aperture mode
 };
 static_assert(sizeof(TrackHeader) == 84);
 

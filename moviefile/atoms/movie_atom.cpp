@@ -109,6 +109,9 @@ OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
     if (result == noErr) result = PutUserDataAtom_priv(state, (*movie)->userData);
     return result;
   });
-  if (error == noErr) QRMemSetHandleSize(state->buffer, static_cast<Size>(state->offset));
+  if (error == noErr) {
+    QRMemSetHandleSize(state->buffer, static_cast<Size>(state->offset));
+    state->capacity = state->offset;
+  }
   return recorded(error);
 }

@@ -50,12 +50,11 @@ OSErr insertWholeMedia(Track track) {
       std::clamp<TimeValue64>(GetMediaDisplayDuration_priv(media), INT32_MIN, INT32_MAX));
   if (inMedia == 0) return noErr;
   const TimeValue duration = (*track)->duration;
-  const bool isSqueezed = MediaTimeScaleToMovieTimeScale_priv(media, inMedia, 0) > duration;
-  Fixed rate = normalSpeed;
-  if (isSqueezed) {
-    if (duration == 0) return noErr;
-    rate = FixDiv(inMedia, TrackTimeScaleToMediaTimeScale_priv(track, duration, 0));
-  }
+  const TimeValue inMovie = MediaTimeScaleToMovieTimeScale_priv(media, inMedia, 0);
+  if (std::min(duration, inMovie) <= 0) return noErr;
+  const bool isSqueezed = inMovie > duration;
+  const Fixed rate =
+      isSqueezed ? FixDiv(inMedia, TrackTimeScaleToMediaTimeScale_priv(track, duration, 0)) : normalSpeed;
   (*track)->duration = 0;
   return InsertMediaIntoTrack_priv(track, 0, 0, inMedia, rate);
 }
@@ -114,8 +113,6 @@ OSErr GetTrackHeaderAtom(PublicMovieReadState* state, Word refCon) {
   setHeader(track, header);
   track.originalEnabled = track.versionFlags & trackEnabled;
   track.originalEnabledKnown = true;
-  track.apertures.classicWidth = track.width;
-  track.apertures.classicHeight = track.height;
   return noErr;
 }
 

@@ -97,7 +97,10 @@ TEST(UserData, EndsAtAnItemThatDoesNotFit) {
   for (const char size : {'\xFF', '\x07', '\0'}) {
     std::string bytes(items, sizeof items - 1);
     bytes[12] = size;
-    EXPECT_EQ(List(List::handleOf(bytes)).all(), "1 ") << int{size};
+    List list(List::handleOf(bytes));
+    EXPECT_EQ(list.all(), "1 ") << int{size};
+    list.add('new ', "4");
+    EXPECT_EQ(list.all(), "1 4 ") << int{size};
   }
 }
 

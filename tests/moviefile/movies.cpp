@@ -1,4 +1,5 @@
 #include "host/mirel/mirel.h"
+#include "movie/apertures.h"
 #include "movie/records.h"
 #include "tests/moviefile/stored_movie.h"
 
@@ -69,6 +70,8 @@ Movie makeMovie() {
 TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   const Library library;
   Movie movie = makeMovie();
+  SetMovieApertureMode(movie, cleanAperture);  // is not stored, and changes nothing of what is
+  ClearMovieChanged(movie);
   const std::string bytes = written(movie);
   DisposeMovie(movie);
   for (const char* type : {"prfl", "mvhd", "clip", "crgn", "ctab", "tkhd", "tapt", "clef", "load", "edts",
@@ -80,6 +83,9 @@ TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   EXPECT_EQ(error, noErr);
   ASSERT_EQ(GetMovieTrackCount(again), 2);
   EXPECT_EQ(GetMoviePosterTime(again), 7);
+  Fixed width = 0;
+  GetTrackDimensions(GetMovieIndTrack(again, 1), &width, nullptr);
+  EXPECT_EQ(width, 320 << 16);
   EXPECT_EQ(GetTrackReference(GetMovieIndTrack(again, 1), 'chap', 1), GetMovieIndTrack(again, 2));
   ClearMovieChanged(again);
   EXPECT_EQ(written(again), bytes);
@@ -116,6 +122,10 @@ TEST(StoredMovies, NeedAHeaderInItsPlace) {
       {atom('udta'), -2002},
       {movieHeader() + movieHeader(), -2002},
       {movieHeader() + atom('cmov', atom('dcom', "none")), -2002},
+      {atom('cmov', atom('cmvd') + atom('dcom', "none")), -2002},
+      {atom('cmov', atom('dcom', "none") + atom('cmvd')) + atom('udta'), noErr},
+      {atom('cmov', atom('dcom', "none") + atom('cmvd')) + movieHeader(), -2002},
+      {atom('cmov', atom('dcom', "none") + atom('cmvd', number(8))), invalidComponentErr},
       {movieHeader() + atom('trak'), noErr},
       {movieHeader() + atom('trak', atom('udta')), -2002},
       {movieHeader() + atom('ctab', headerOfAll), -2002},
@@ -181,8 +191,10 @@ TEST(StoredMovies, DurationsOfTracks) {
   const auto edits = [](std::uint32_t duration) {
     return atom('edts', atom('elst', number(0) + number(1) + number(duration) + number(0) + number(0x10000)));
   };
-  const std::string media =
-      atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(1200) + number(2400) + number(0)));
+  const auto media = [](std::uint32_t duration) {
+    return atom('mdia', atom('mdhd', number(0) + number(0) + number(0) + number(1200) + number(duration) +
+                                         number(0)));
+  };
   struct {
     std::uint32_t stored;
     std::string parts;
@@ -190,10 +202,11 @@ TEST(StoredMovies, DurationsOfTracks) {
     Fixed rate;
   } const cases[] = {
       {600, edits(700), 700, 0x10000},
-      {600, media, 600, 0x20000},
-      {5000, media, 1200, 0x10000},
-      {0, media, 0, 0},
-      {600, media + atom('edts', atom('elst', headerOfAll)), 600, 0x20000},
+      {600, media(2400), 600, 0x20000},
+      {5000, media(2400), 1200, 0x10000},
+      {0, media(2400), 0, 0},
+      {600, media(1), 600, 0},  // less than a unit of the movie's time
+      {600, media(2400) + atom('edts', atom('elst', headerOfAll)), 600, 0x20000},
   };
   for (const auto& c : cases) {
     OSErr error = noErr;
