@@ -121,7 +121,7 @@ static OSErr newString(OSType type, std::uint32_t size, const void* source, Owne
     string->reset(
         MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("%@"), readValue<MRNumberRef>(source)));
   } else if (isTextType(type)) {
-    if (!source) return memFullErr;
+    if (!source && type == 'cstr') return memFullErr;
     const SourceText text(type, size, source, 0);
     if (text.error() != noErr) return text.error();
     string->reset(MRStringCreateWithBytes(nullptr, text.begin(), static_cast<MRIndex>(text.length()),

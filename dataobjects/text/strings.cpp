@@ -60,7 +60,7 @@ std::int32_t mystrncmp(const char* a, const char* b, std::uint32_t limit) {
 bool pstrequal(ConstStr255Param a, ConstStr255Param b) { return pstrnequal(a, b, a[0]); }
 
 bool pstrnequal(ConstStr255Param a, ConstStr255Param b, std::uint32_t count) {
-  return std::memcmp(a, b, std::size_t{count} + 1) == 0;
+  return a[0] == b[0] && std::memcmp(a + 1, b + 1, count) == 0;
 }
 
 std::int32_t pstrcasecmp(ConstStr255Param a, ConstStr255Param b) {

@@ -10,7 +10,7 @@
 //   'code'                       a four-character code
 //   'mobj' 'tscl'                an object token and a time scale, 32 bits each
 //   'mtme'                       a time as a double
-//   'vers'                       a version, as a 'vers' resource begins
+//   'vers'                       a version as a 32-bit number: 0x07336012 is "7.3.3 b12"
 //   'trcd'                       TimeRecord
 //   'fpnt' 'GVpt' 'pvpt'         FixedPoint, Point, PVPoint
 //   'gvrt' 'pvrt'                Rect, PVRect

@@ -47,6 +47,8 @@ TEST(TextStrings, Comparing) {
   EXPECT_NE(pstrcasecmp(PString("Movie"), PString("movies")), 0);
   EXPECT_TRUE(pstrequal(PString("abc"), PString("abc")));
   EXPECT_FALSE(pstrequal(PString("abc"), PString("abC")));
+  const unsigned char constant[] = {2, 'a', 'b'};  // without the room of a variable
+  EXPECT_FALSE(pstrequal(PString("ab" + std::string(200, 'c')), constant));
   EXPECT_FALSE(pstrnequal(PString("abc"), PString("ab"), 2));
 }
 

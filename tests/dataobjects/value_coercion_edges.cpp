@@ -110,6 +110,10 @@ TEST(ValueCoercion, BrokenSources) {
               0);
     EXPECT_EQ(reference, nullptr);
   }
+  // No characters need no address.
+  MRStringRef empty = nullptr;
+  EXPECT_EQ(ComponentMessageCoerceValueToType('mrst', sizeof empty, &empty, 'cbuf', 0, nullptr, nullptr), 0);
+  EXPECT_EQ(MRStringGetLength(Owned<MRStringRef>(empty)), 0);
   // Characters beyond Halden Roman
   const Value japanese = textValue('mrst', "\u3042");
   EXPECT_EQ(converted(japanese, 'cstr'), "-");
