@@ -22,11 +22,12 @@ struct ProfileEntry {
   Big<std::int32_t> value;
 };
 
-void AddProfileToDictionary(MRMutableDictionaryRef dictionary, const ProfileEntry& entry) {
+bool AddProfileToDictionary(MRMutableDictionaryRef dictionary, const ProfileEntry& entry) {
   const std::int32_t number = entry.value;
   const Owned<MRNumberRef> key(KMCreateNumericKeyForOSTypePair_priv(entry.first, entry.second));
   const Owned<MRNumberRef> value(MRNumberCreate(nullptr, kMRNumberSInt32, &number));
   if (key && value) MRDictionaryAddValue(dictionary, key, value);
+  return key && MRDictionaryGetValue(dictionary, key);
 }
 
 // The caller owns the dictionary. An empty profile is NULL.
@@ -43,13 +44,14 @@ OSErr GetProfileAtomInternal(PublicMovieReadState* state, MRDictionaryRef* profi
   if (head->versionFlags >> 24 != 0 || count < 0 || static_cast<std::uint32_t>(count) > room) return badAtom;
   state->offset = end;
   if (count == 0) return noErr;
-  const MRMutableDictionaryRef dictionary =
-      MRDictionaryCreateMutable(nullptr, count, &kMRObjectElements, &kMRObjectElements);
-  if (!dictionary) return memFullErr;
+  Owned<MRMutableDictionaryRef> dictionary(
+      MRDictionaryCreateMutable(nullptr, count, &kMRObjectElements, &kMRObjectElements));
   const auto entries = reinterpret_cast<const ProfileEntry*>(head + 1);
-  std::for_each(entries, entries + count,
-                [&](const ProfileEntry& entry) { AddProfileToDictionary(dictionary, entry); });
-  *profile = dictionary;
+  const bool isComplete = dictionary && std::all_of(entries, entries + count, [&](const ProfileEntry& entry) {
+                            return AddProfileToDictionary(dictionary, entry);
+                          });
+  if (!isComplete) return memFullErr;
+  *profile = dictionary.give();
   return noErr;
 }
 

@@ -190,7 +190,8 @@ OSErr createShortcut(const FSSpec* file, OSType creator, std::int16_t script, st
   std::int64_t end = 0;
   error = storage.getSize(&end);
   if (error == noErr) error = storage.write(end, head, sizeof head);
-  if (error == noErr) error = storage.write(end + std::int64_t{sizeof head}, *target, Size{size});
+  if (error == noErr)
+    error = storage.write(end + std::int64_t{sizeof head}, *target, static_cast<Size>(size));
   const auto closed = static_cast<OSErr>(DataHCloseForWrite(handler));
   return error == noErr ? closed : error;
 }

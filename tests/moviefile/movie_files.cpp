@@ -79,11 +79,49 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   ASSERT_NE(again, nullptr);
   EXPECT_EQ(CountUserDataType(GetMovieUserData(again), 'test'), 1);
   DisposeMovie(again);
+  EXPECT_EQ(FSSetForkPosition(fork, fromStart, 169), noErr);
+  EXPECT_EQ(NewMovieFromDataFork(&again, fork, -1, 0, &changed), noErr) << "at the present position";
+  DisposeMovie(again);
   EXPECT_EQ(NewMovieFromDataFork(&again, fork, 0, 0, &changed), -2048);
   EXPECT_EQ(again, nullptr);
   EXPECT_EQ(PutMovieIntoDataFork(movie, fork, 169, 100), -34);
   DisposeMovie(movie);
   EXPECT_EQ(CloseMovieFile(fork), noErr);
+}
+
+// What finds no room in the buffer is written out, and sizes that are known later are put into the file.
+TEST_F(MovieFiles, AreWrittenWhenMemoryIsShort) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  const std::string text(3000, 'x');
+  constexpr std::int32_t count = 40, place = 100;
+  for (std::int32_t i = 0; i < count; ++i) {
+    Track track = NewMovieTrack(movie, 0, 0, 0);
+    NewTrackMedia(track, 'vide', 600, nullptr, 0);
+    SetUserDataItem(GetTrackUserData(track), text.data(), static_cast<std::int32_t>(text.size()), 'test', 1);
+  }
+  bool happened = true;
+  int written = 0;
+  for (int n = 1; happened; ++n) {
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = PutMovieIntoDataFork(movie, fork, place, 0);
+      happened = failure.happened();
+    }
+    if (error != noErr) continue;
+    ++written;
+    Movie again = nullptr;
+    EXPECT_EQ(NewMovieFromDataFork(&again, fork, place, newMovieDontResolveDataRefs, nullptr), noErr) << n;
+    ASSERT_EQ(GetMovieTrackCount(again), count) << n;
+    for (std::int32_t i = 1; i <= count; ++i) {
+      EXPECT_EQ(CountUserDataType(GetTrackUserData(GetMovieIndTrack(again, i)), 'test'), 1) << n;
+    }
+    DisposeMovie(again);
+  }
+  EXPECT_GT(written, 2);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
 }
 
 TEST_F(MovieFiles, BeginWithTheDataThatWasWrittenFirst) {

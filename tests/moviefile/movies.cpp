@@ -1,6 +1,7 @@
 #include "host/mirel/mirel.h"
 #include "movie/apertures.h"
 #include "movie/records.h"
+#include "moviefile/atoms/read_target.h"
 #include "tests/moviefile/stored_movie.h"
 
 namespace {
@@ -94,6 +95,65 @@ TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   movie = NewMovie(0);
   EXPECT_EQ(written(movie).size(), 116u) << "only a header";
   DisposeMovie(movie);
+}
+
+// Large movies are never in memory as a whole.
+TEST(StoredMovies, AreReadAtomByAtom) {
+  const Library library;
+  Movie movie = makeMovie();
+  const std::string bytes = written(movie);
+  DisposeMovie(movie);
+  const MovieSource source{[](std::uint32_t position, std::uint32_t count, void* destination, Word from) {
+                             const auto& all = *from.to<const std::string*>();
+                             if (position + count > all.size()) return eofErr;
+                             all.copy(static_cast<char*>(destination), count, position);
+                             return noErr;
+                           },
+                           &bytes};
+  PublicMovieReadState state{};
+  state.readRefCon = &source;
+  bool isWhole = true;
+  const auto size = static_cast<std::uint32_t>(bytes.size());
+  ASSERT_EQ(SetUpGetPartials(&state, false, true, &isWhole, size, nullptr), noErr);
+  EXPECT_FALSE(isWhole);
+  movie = NewMovie(0);
+  EXPECT_EQ(GetPublicMovie_priv(&state, movie), noErr);
+  EXPECT_LT(QRMemGetHandleSize(state.buffer), static_cast<Size>(size) / 2);
+  QRMemDisposeHandle(state.buffer);
+  ClearMovieChanged(movie);
+  EXPECT_EQ(written(movie), bytes);
+  DisposeMovie(movie);
+}
+
+// The movie has an error or all that was stored, and leaves nothing behind.
+TEST(StoredMovies, AreReadWhenMemoryIsShort) {
+  const Library library;
+  Movie whole = makeMovie();
+  const std::string bytes = written(whole);
+  DisposeMovie(whole);
+  OSErr error = noErr;
+  DisposeMovie(read(bytes, &error));
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    const std::ptrdiff_t before = HandlesInUse();
+    {
+      Movie movie = NewMovie(0);
+      Stored stored(bytes);
+      {
+        const MemoryFailure failure(n);
+        error = GetPublicMovie_priv(&stored.state, movie);
+        happened = failure.happened();
+      }
+      GetMoviesError();
+      ClearMovieChanged(movie);
+      if (error == noErr) {
+        EXPECT_EQ(written(movie), bytes) << n;
+      }
+      DisposeMovie(movie);
+    }
+    EXPECT_EQ(HandlesInUse(), before) << n;
+  }
+  EXPECT_EQ(error, noErr);
 }
 
 // Wherever the bytes end, there is an error and nothing else.
