@@ -46,7 +46,7 @@ OSErr CopyOrCoerceValue(const Stored& stored, const Wanted& wanted) {
     std::memcpy(wanted.buffer, &stored.value, sizeof stored.value);
   } else {
     if (stored.size > 0) std::memcpy(wanted.buffer, stored.value, stored.size);
-    if (stored.isCoreObject) MRRetain(*static_cast<const MRTypeRef*>(stored.value));
+    if (stored.isCoreObject) MRRetain(readValue<MRTypeRef>(stored.value));
   }
   if (wanted.actualType) *wanted.actualType = stored.type;
   if (wanted.actualSize) *wanted.actualSize = stored.size;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "host/memory.h"
@@ -156,4 +157,31 @@ TEST(DataObjects, RectanglesHaveProperties) {
   KMDataObject copied = nullptr;
   EXPECT_EQ(KMDataObjectCopy(&copied, object, nullptr), -50);
   MRRelease(object);
+}
+
+// A class comes and goes while other threads make instances of a class below it.
+TEST(DataObjectsThreads, ClassesGoWhileInstancesAreMade) {
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.instanceSize = size;
+  callbacks.copy = copy;
+  const auto add = [&](OSType id, OSType superclass) {
+    KMDataObjectClass made = nullptr;
+    EXPECT_EQ(KMDataObjectRegisterClass(&made, nullptr, superclass, id, "", 0, 0, &callbacks, 0), 0);
+    return made;
+  };
+  add('root', 0);
+  std::vector<std::thread> makers;
+  for (int i = 0; i < 3; ++i) {
+    makers.emplace_back([] {
+      for (int round = 0; round < 2000; ++round) {
+        Owned<KMDataObject> object, copied;
+        const std::int32_t error = KMDataObjectCreateInstance(object.out(), 'leaf', nullptr, nullptr);
+        EXPECT_TRUE(error == 0 || error == -3030);
+        if (error == 0) KMDataObjectCopy(copied.out(), object, nullptr);
+        EXPECT_EQ(KMDataObjectIsKindOfClass(object, 'root'), error == 0);
+      }
+    });
+  }
+  for (int round = 0; round < 2000; ++round) EXPECT_EQ(KMDataObjectUnregisterClass(add('leaf', 'root')), 0);
+  for (std::thread& maker : makers) maker.join();
 }
