@@ -3,10 +3,16 @@
 #include "entry/enter.h"
 #include "foundation/aliases.h"
 #include "foundation/movie_list.h"
+#include "host/system.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
 
+void CMDrawMatchedPicture() {
+  DebugStr(
+      reinterpret_cast<ConstStr255Param>("\x14"
+                                         "CMDrawMatchedPicture"));
+}
 void DisposeCompositeBuffer(Movie movie, bool tellMedia) {
   enter(DisposeCompositeBuffer_priv, movie, tellMedia);
 }

@@ -5,6 +5,8 @@
 #include "foundation/legacy.h"
 #include "kinemo/callbacks.h"
 
+// Stops in a debugger: nobody should draw matched pictures through the library.
+void CMDrawMatchedPicture();
 void DisposeCompositeBuffer(Movie movie, bool tellMedia);
 void DorvikExitToShellPatch(const void* lowest, const void* highest, bool firstPass);
 void DorvikGimmeTime();

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "entry/enter.h"
+#include "kinemo/errors.h"
 #include "kinemo/legacy.h"
 
 namespace {
@@ -23,3 +24,11 @@ OSErr KMGetStashedData(Word, Word, Word, Word, Word, void* buffer, Size size) {
   if (buffer && size > 0) std::memset(buffer, 0, static_cast<std::size_t>(size));
   return enter(refuse);
 }
+
+OSErr KMSTrackHinterSetSettingsFromAtomContainerAtAtom(...) { return unimplementedEntry; }
+OSErr KMSTrackHinterGetSettingsIntoAtomContainerAtAtom(...) { return unimplementedEntry; }
+OSErr KMSNewPresentationFromAtomContainer(...) { return unimplementedEntry; }
+OSErr KMSPresPreview64(...) { return unimplementedEntry; }
+void* NewKMSTrackHinterProgressUPP(...) { return nullptr; }
+std::int32_t InvokeKMSTrackHinterProgressUPP(...) { return 0; }
+std::int32_t DisposeKMSTrackHinterProgressUPP(...) { return 0; }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <mutex>
 
@@ -49,6 +51,15 @@ std::string formatted(const char* format, std::va_list arguments) {
   return text;
 }
 
+// The kernel names the process that traces this one; 0 is nobody.
+bool isBeingDebugged() {
+  std::ifstream status("/proc/self/status");
+  for (std::string key; status >> key;) {
+    if (int tracer = 0; key == "TracerPid:") return status >> tracer && tracer != 0;
+  }
+  return false;
+}
+
 }  // namespace
 
 void SystemLog(int level, const char* text) { writeLine(level, text); }
@@ -59,6 +70,11 @@ void TracePoint(std::uint32_t code, Word a, Word b, Word c, Word d) {
                 a.to<std::ptrdiff_t>(), b.to<std::ptrdiff_t>(), c.to<std::ptrdiff_t>(),
                 d.to<std::ptrdiff_t>());
   writeLine(LOG_DEBUG, line);
+}
+
+void DebugStr(ConstStr255Param message) {
+  writeLine(LOG_NOTICE, {reinterpret_cast<const char*>(message + 1), message[0]});
+  if (isBeingDebugged()) std::raise(SIGTRAP);
 }
 
 VslMessage* vsl_new() { return new VslMessage; }

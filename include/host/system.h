@@ -68,6 +68,9 @@ void SystemLog(int level, const char* text);
 // A line at debug level: a code and up to four numbers or addresses.
 void TracePoint(std::uint32_t code, Word a = 0, Word b = 0, Word c = 0, Word d = 0);
 
+// Writes the message and stops in the debugger, if there is one.
+void DebugStr(ConstStr255Param message);
+
 // A message with keys, which can be logged again and again with another text. NULL is taken everywhere and
 // does nothing.
 struct VslMessage;

@@ -1,5 +1,6 @@
 #include "kinemo/play_hints.h"
 
+#include "foundation/movies_error.h"
 #include "kinemo/legacy.h"
 #include "movie/track.h"
 #include "tests/movie/test_handler.h"
@@ -54,4 +55,9 @@ TEST(RetiredCalls, StillAnswer) {
   EXPECT_EQ(buffer[16], 'x');
   EXPECT_EQ(KMBandwidthRequest(1, buffer), noErr);
   EXPECT_EQ(KMAddStashedData(), paramErr);
+
+  RSetMoviesError_priv(-108);
+  EXPECT_EQ(KMSPresPreview64(1, buffer), -8962);
+  EXPECT_EQ(NewKMSTrackHinterProgressUPP(buffer), nullptr);
+  EXPECT_EQ(GetMoviesError(), -108);
 }
