@@ -77,23 +77,15 @@ OSErr KMInsertChildren_priv(KMAtomContainer container, KMAtom parent, KMAtomCont
     return noErr;
   }
 
-  for (KMAtomType type = KMGetNextChildType_priv(source, rootAtom, 0); type;
-       type = KMGetNextChildType_priv(source, rootAtom, type)) {
-    bool isInRun = false;
-    for (KMAtom child : AtomChildren(from, rootAtom)) {
-      const AtomHeader& header = from.at(child);
-      if (header.type != type) {
-        if (isInRun) break;
-        continue;
-      }
-      isInRun = true;
-      KMAtom made = 0;
-      const OSErr error = KMInsertChild_priv(container, parent, type, header.id, 0,
-                                             static_cast<std::int32_t>(from.contentsSize(child)),
-                                             from.contents(child), &made);
-      if (error != noErr) return error;
-      AtomView(container).at(made).childCount = header.childCount;
-    }
+  // Each one lands behind those of its type, also when the source has them in several places.
+  for (KMAtom child : AtomChildren(from, rootAtom)) {
+    const AtomHeader& header = from.at(child);
+    KMAtom made = 0;
+    const OSErr error =
+        KMInsertChild_priv(container, parent, header.type, header.id, 0,
+                           static_cast<std::int32_t>(from.contentsSize(child)), from.contents(child), &made);
+    if (error != noErr) return error;
+    AtomView(container).at(made).childCount = header.childCount;
   }
   return noErr;
 }

@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -146,8 +147,9 @@ bool KMDebugKeysGetInteger_priv(const char* name, std::int32_t* value, std::int3
     if (row) number = row->value;
   } else if (found) {
     char* end = nullptr;
-    const long parsed = std::strtol(text.c_str(), &end, 10);
-    if (!text.empty() && end == text.c_str() + text.size()) number = static_cast<std::int32_t>(parsed);
+    const long long parsed = std::strtoll(text.c_str(), &end, 10);
+    if (!text.empty() && end == text.c_str() + text.size())
+      number = static_cast<std::int32_t>(std::clamp<long long>(parsed, INT32_MIN, INT32_MAX));
   }
   if (value) *value = number;
   return found;

@@ -144,7 +144,7 @@ OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) {
 }
 
 OSErr ReleaseKinemoPreferences_priv(KMAtomContainer preferences, bool save) {
-  if (!preferences || preferences != loaded.container) return paramErr;
+  if (!preferences || preferences != loaded.container || loaded.useCount == 0) return paramErr;
   const OSErr error = save ? saveContainer() : noErr;
   --loaded.useCount;
   KMMLReturnMutex(preferencesMutex());

@@ -147,6 +147,7 @@ bool KMEquivalentLanguageCodes_priv(std::uint32_t code1, std::int32_t kind1, std
 OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
                                         std::uint32_t* region, std::uint16_t* packed,
                                         std::uint16_t* classic) {
+  if (!language && !region && !packed && !classic) return noErr;
   std::uint32_t foundLanguage = 0, foundRegion = 0;
   std::uint16_t foundPacked = 0, foundClassic = 0;
   const std::string_view whole(locale ? locale : "",

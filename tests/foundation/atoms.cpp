@@ -7,6 +7,7 @@
 #include <string>
 
 #include "foundation/atom_view.h"
+#include "foundation/atom_writer.h"
 #include "host/memory.h"
 
 namespace {
@@ -171,6 +172,13 @@ TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
   const KMAtom empty = add(0, 'C', 1);
   EXPECT_EQ(KMInsertChildren_priv(container, empty, source), 0);
   EXPECT_EQ(children(find(0, 'C', 1)), "A2 B2 ");
+
+  // One that was made elsewhere may have the children of a type in several places.
+  AtomWriter mixed;
+  for (KMAtomType type : {'A', 'B', 'A'}) mixed.leaf(type, 0, "", 0);
+  ASSERT_EQ(setAtomChildren(source, 0, mixed), 0);
+  EXPECT_EQ(KMInsertChildren_priv(container, 0, source), 0);
+  EXPECT_EQ(children(0), "A1 A2 A3 A4 B1 B2 B3 C1 ");
 }
 
 // Random changes beside a plain model: a map from path to data. Also shows that the shortcut for atoms that

@@ -66,13 +66,30 @@ TEST(Library, WorksWithoutItsResourceFile) {
   ExitMovies();
 }
 
-TEST(Library, RemovesLegacyCodecs) {
-  const ComponentRegistration legacy{{'imdc', 'IV41', 'intl', 0, 0}, 1, "old", {}, {}};
-  RegisterComponent(legacy);
-  const ComponentDescription any{'imdc', 0, 'intl', 0, 0};
-  EXPECT_EQ(CountComponents(&any), 1);
+TEST(Library, PutsPlugInsInOrder) {
+  const auto add = [](const ComponentDescription& description) {
+    return RegisterComponent({description, 1, "plug-in", {}, {}});
+  };
+  const auto count = [](const ComponentDescription& description) { return CountComponents(&description); };
+  // Codecs that are no longer supported, and a data handler with its successor.
+  const ComponentDescription legacyCodec{'imdc', 'IV41', 'intl', 0, 0};
+  const ComponentDescription oldHandler{'dhlr', 'alis', 'vlmr', 1, 0xFFFFFFFF};
+  const ComponentDescription newHandler{'dhlr', 'alis', 'vlmr', 1 | componentIsThreadSafe, 0xFFFFFFFF};
+  for (const ComponentDescription& description : {legacyCodec, oldHandler, newHandler}) add(description);
+  // The library's own exporter comes before others for its file type.
+  add({'spit', 'MooV', 'othr', 0, 0});
+  const Component exporter = add({'spit', 'MooV', 'vlmr', 0, 0});
   EnterMovies();
-  EXPECT_EQ(CountComponents(&any), 0);
+  EXPECT_EQ(count(legacyCodec), 0);
+  EXPECT_EQ(count(oldHandler), 0);
+  EXPECT_GT(count(newHandler), 0);
+  const ComponentInstance instance = OpenDefaultComponent('spit', 'MooV');
+  ComponentDescription opened{};
+  GetComponentInfo(instance, &opened, nullptr);
+  EXPECT_EQ(opened.manufacturer, 'vlmr');
+  CloseComponent(instance);
+  UnregisterComponent(exporter);
+  ExitMovies();
 }
 
 TEST(LibraryThreads, OneEntersWhileAnotherLeaves) {

@@ -137,6 +137,7 @@ TEST(Preferences, GetsNest) {
   EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(stranger), -50);
   EXPECT_EQ(ReleaseKinemoPreferencesForWriting_priv(second, false), 0);
   EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), 0);
+  EXPECT_EQ(ReleaseKinemoPreferencesForReading_priv(first), -50) << "once too often";
 }
 
 TEST(Preferences, LanguagesComeFromTheUser) {
@@ -203,6 +204,9 @@ TEST(DebugKeys, StandForTheirText) {
   EXPECT_EQ(number, 123);
   EXPECT_TRUE(KMDebugKeysGetInteger_priv("Odd", &number, 5, nullptr, fromFile));
   EXPECT_EQ(number, 5);
+  registerKey("Huge", "99999999999", true);
+  EXPECT_TRUE(KMDebugKeysGetInteger_priv("Huge", &number, 5, nullptr, fromFile));
+  EXPECT_EQ(number, INT32_MAX);
   char name[11] = {};
   EXPECT_FALSE(KMDebugKeysGetString_priv("Name", 10, name, "none", nullptr, fromFile));
   EXPECT_STREQ(name, "none");

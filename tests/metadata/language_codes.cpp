@@ -74,5 +74,5 @@ TEST(LanguageCodes, LocaleNames) {
     EXPECT_EQ(region, c.region);
     EXPECT_EQ(classic, c.classic);
   }
-  EXPECT_EQ(KMMetaDataPrivGetLanguageCodeInfo("de", 2, nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(KMMetaDataPrivGetLanguageCodeInfo("xx", 2, nullptr, nullptr, nullptr, nullptr), 0);
 }

@@ -259,6 +259,22 @@ TEST_F(Tasking, PlaysOnlySoundBehindALockedScreen) {
   EXPECT_EQ(seen.left, 30);
 }
 
+TEST_F(Tasking, NoticesWhatOthersDrawOverTheMovie) {
+  movie.scene(add()).task = [&](std::uint32_t, TimeValue) {
+    PaintRect(&square);  // the movie itself does not count
+    return mediaTaskDrew;
+  };
+  const auto isUndisturbed = [&] { return (*movie.movie)->tasking.portOriginSaved; };
+  MoviesTask(movie, 0);
+  EXPECT_TRUE(isUndisturbed());
+  SetPort(movie.port);
+  const Rect beside{12, 12, 14, 14}, over{2, 2, 4, 4};
+  PaintRect(&beside);
+  EXPECT_TRUE(isUndisturbed());
+  PaintRect(&over);
+  EXPECT_FALSE(isUndisturbed());
+}
+
 TEST_F(Tasking, LetsImportersLoadOn) {
   const TestImporter importer;
   importer.addTo(movie);
