@@ -5,6 +5,7 @@
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/media_handlers.h"
+#include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
@@ -88,8 +89,7 @@ OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media) {
 
 void AudioContextIOProcListenerCallback(KMAudioContext, OSType propertyClass, OSType property, Word refCon) {
   const auto movie = refCon.to<Movie>();
-  if (!movie || !*movie || !(*movie)->listeners) return;
+  if (!movie || !*movie) return;
   if (property == 'ovct' && (*movie)->rate == 0) return;
-  KMComponentPropertyListenerCollectionNotifyListeners((*movie)->listeners, movie, propertyClass, property, 0,
-                                                       deferNotification);
+  notifyMovieListeners(movie, propertyClass, property, deferNotification);
 }

@@ -16,7 +16,8 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
                                       KMMoviePropertyListenerUPP listener, Word refCon);
 OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
                                          KMMoviePropertyListenerUPP listener, Word refCon);
-// Tells those who listen to a property of the movie that it has changed.
+// Tells those who listen to a property of the movie that it has changed. Other threads than the movie's own
+// pass `deferNotification`.
 OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, std::uint32_t flags = 0);
 
 // For whoever gives a movie its audio context or takes it away. The context calls the movie back from the

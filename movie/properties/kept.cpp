@@ -79,8 +79,9 @@ OSErr keepForController(const PropertyWrite& write) {
   const OSErr error = keep(write);
   ComponentInstance controller = (*write.movie)->controller.instance;
   if (!controller) return error;
-  return static_cast<OSErr>(
-      KMSetComponentProperty(controller, write.propertyClass, write.property, write.size, write.value));
+  const ComponentResult result =
+      KMSetComponentProperty(controller, write.propertyClass, write.property, write.size, write.value);
+  return notImplemented(result) ? error : static_cast<OSErr>(result);
 }
 // Without a work context there is nothing that NULL would have to replace.
 OSErr keepDownloader(const PropertyWrite& write) {
@@ -91,8 +92,12 @@ OSErr keepDownloader(const PropertyWrite& write) {
 OSErr getPolicy(const PropertyRead& read) {
   return read.put(KMSecurityPolicyRetain((*read.movie)->securityPolicy));
 }
+// A policy that cannot be copied leaves the old one in force.
 OSErr setPolicy(const PropertyWrite& write) {
-  KMSecurityPolicy policy = KMSecurityPolicyCreateCopy(nullptr, write.as<KMSecurityPolicy>(), nullptr);
+  const auto given = write.as<KMSecurityPolicy>();
+  OSErr error = noErr;
+  KMSecurityPolicy policy = given ? KMSecurityPolicyCreateCopy(nullptr, given, &error) : nullptr;
+  if (error != noErr) return error;
   KMSecurityPolicyRelease(std::exchange((*write.movie)->securityPolicy, policy));
   setMediaProperty(write.movie, 'ctxt', 'cops', sizeof policy, &policy);
   return noErr;

@@ -1,4 +1,6 @@
 // Who listens to the properties of a movie.
+#include <mutex>
+
 #include "host/mirel/owned.h"
 #include "kinemo/properties.h"
 #include "movie/media_handlers.h"
@@ -19,6 +21,18 @@ bool isDeferred(OSType propertyClass, OSType property) {
 constexpr OSType deviceProperties[] = {'ovct', 'devc'};
 bool isOfDevice(OSType propertyClass, OSType property) {
   return isDeferred(propertyClass, property) && property != 'stal';
+}
+
+// Only the movie's own thread makes and releases the collection; other threads take a reference to announce
+// something.
+std::mutex collectionLock;
+Owned<Listeners> listenersOf(Movie movie) {
+  const std::lock_guard guard(collectionLock);
+  return Owned<Listeners>::retained((*movie)->listeners);
+}
+void setListeners(Movie movie, Listeners listeners) {
+  const std::lock_guard guard(collectionLock);
+  (*movie)->listeners = listeners;
 }
 
 bool hasListeners(Movie movie, OSType propertyClass, OSType property) {
@@ -60,14 +74,14 @@ OSErr assureListeners(Movie movie) {
   if (error == noErr) {
     error = KMComponentPropertyListenerCollectionMakeDeferrable(listeners, deferredPropertyCount);
   }
-  if (error == noErr) (*movie)->listeners = listeners.give();
+  if (error == noErr) setListeners(movie, listeners.give());
   return error;
 }
 
 void releaseListenersIfEmpty(Movie movie) {
   Listeners listeners = (*movie)->listeners;
   if (!KMComponentPropertyListenerCollectionIsEmpty(listeners)) return;
-  (*movie)->listeners = nullptr;
+  setListeners(movie, nullptr);
   MRRelease(listeners);
 }
 
@@ -77,6 +91,13 @@ void forgetPlayability(MovieType::Loading& loading) {
 }
 
 }  // namespace
+
+OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, std::uint32_t flags) {
+  const Owned<Listeners> listeners = listenersOf(movie);
+  if (!listeners) return noErr;
+  return KMComponentPropertyListenerCollectionNotifyListeners(listeners, movie, propertyClass, property, 0,
+                                                              flags);
+}
 
 void listenToAudioDevice(Movie movie) { tellDeviceOfAll(movie, addsListener); }
 void stopListeningToAudioDevice(Movie movie) { tellDeviceOfAll(movie, removesListener); }

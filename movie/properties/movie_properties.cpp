@@ -68,10 +68,3 @@ OSErr KMSetMovieProperty_priv(Movie movie, OSType propertyClass, OSType property
   }
   return error;
 }
-
-OSErr notifyMovieListeners(Movie movie, OSType propertyClass, OSType property, std::uint32_t flags) {
-  KMComponentPropertyListenerCollection listeners = (*movie)->listeners;
-  if (!listeners) return noErr;
-  return KMComponentPropertyListenerCollectionNotifyListeners(listeners, movie, propertyClass, property, 0,
-                                                              flags);
-}

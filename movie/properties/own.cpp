@@ -16,8 +16,8 @@
 #include "movie/properties/table.h"
 #include "movie/track_properties.h"
 #include "movie/track_references.h"
-#include "moviefile/movie_status.h"
 #include "moviefile/movie_references.h"
+#include "moviefile/movie_status.h"
 #include "moviefile/opening.h"
 #include "output/visual_context.h"
 

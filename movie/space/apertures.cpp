@@ -7,10 +7,10 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
-#include "kinemo/property_listeners.h"
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
 #include "movie/movie.h"
+#include "movie/movie_properties.h"
 #include "movie/track.h"
 
 namespace {
@@ -69,9 +69,7 @@ OSErr SetMovieApertureMode(Movie movie, OSType mode) {
   const OSErr error = ForEachTrack_priv(
       movie, [](Track track, Word wanted) { return SetTrackApertureMode(track, wanted.to<OSType>()); }, mode);
   (*movie)->space.apertureMode = mode;
-  if ((*movie)->listeners) {
-    KMComponentPropertyListenerCollectionNotifyListeners((*movie)->listeners, movie, 'visu', 'apmd', 0, 0);
-  }
+  notifyMovieListeners(movie, 'visu', 'apmd');
   return error;
 }
 

@@ -125,6 +125,9 @@ TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
   KMIdleManagerNeedsAnIdle(ofController, &isDue);
   EXPECT_TRUE(isDue) << "the controller is served when the movie must be";
 
+  const bool follows = true;
+  EXPECT_EQ(KMSetMovieProperty(movie, 'wire', '!url', sizeof follows, &follows), noErr)
+      << "the movie keeps it for a controller that has no properties";
   DisposeMovieController(controller);
   EXPECT_EQ(GetMovieIdleManager(movie), own);
   TimeValue wait = -1;

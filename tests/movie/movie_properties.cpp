@@ -1,5 +1,7 @@
 #include "movie/movie_properties.h"
 
+#include <atomic>
+#include <thread>
 #include <utility>
 
 #include "host/memory.h"
@@ -10,6 +12,7 @@
 #include "output/audio_context.h"
 #include "pending/output.h"
 #include "tests/movie/test_handler.h"
+#include "tests/movie/video.h"
 
 namespace {
 
@@ -226,6 +229,40 @@ TEST(MovieProperties, FindTheChapterTrack) {
   EXPECT_EQ(trackID, 77u);
 }
 
+TEST(MovieProperties, NameTheMovieAfterItsData) {
+  const TestMovie movie;
+  const std::string url = "http://somewhere/Trip.mov";
+  OwnedHandle reference;
+  OSType type = 0;
+  KMNewDataReferenceFromURL(url.data(), static_cast<std::uint32_t>(url.size()), 0, reference.out(), &type);
+  SetMovieAnchorDataRef(movie, reference, type);
+  Owned<MRStringRef> name;
+  EXPECT_EQ(get(movie, 'moov', 'name', name.out()), ok);
+  EXPECT_TRUE(MREqual(name, MRLiteral("Trip.mov")));
+}
+
+TEST(MovieProperties, TellWhetherTheSamplesAreThePicture) {
+  const PictureMovie movie;
+  const auto areSufficient = [&] {
+    bool answer = false;
+    EXPECT_EQ(get(movie, 'moov', 'vsuf', &answer), ok);
+    return answer;
+  };
+  EXPECT_FALSE(areSufficient()) << "there is no picture";
+  const Rect place{0, 0, 1, 2};
+  const MemoryTrack track(movie, 'vide', place);
+  track.add({red, blue}, 100);
+  EXPECT_TRUE(areSufficient());
+  const MemoryTrack second(movie, 'vide', place);
+  EXPECT_FALSE(areSufficient());
+  SetTrackEnabled(second, false);
+  EXPECT_TRUE(areSufficient());
+  const RgnHandle clip = NewRgn();
+  SetMovieClipRgn(movie, clip);
+  DisposeRgn(clip);
+  EXPECT_FALSE(areSufficient());
+}
+
 TEST(MovieProperties, OfSoundTellTheAudioContext) {
   using Calls = std::vector<OutputAnswers::SoundCall>;
   const TestMovie movie;
@@ -313,4 +350,19 @@ TEST(MovieListeners, OfThePlayabilityAreCounted) {
   EXPECT_EQ(loading.notifiedPlayabilityState, 0);
   const auto nobody = [](Word, OSType, OSType, Word) {};
   EXPECT_EQ(KMRemoveMoviePropertyListener(movie, 'moov', 'ply?', nobody, 0), unknown);
+}
+
+TEST(MovieListenerThreads, AStallIsAnnouncedWhileListenersComeAndGo) {
+  const TestMovie movie;
+  std::atomic<bool> isOver = false;
+  std::thread stalling([&] {
+    while (!isOver) KMSetMovieProperty(movie, 'perf', 'mhst', 4, nullptr);
+  });
+  for (int i = 0; i < 2000; ++i) {
+    const Listener listener(movie, 'perf', 'stal');
+    EXPECT_EQ(listener.error, ok);
+  }
+  isOver = true;
+  stalling.join();
+  EXPECT_EQ((*movie)->listeners, nullptr);
 }

@@ -2,6 +2,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/user_data.h"
 #include "pending/moviefile.h"
 #include "tests/movie/pictures.h"
@@ -187,6 +188,13 @@ TEST_F(MovieStatus, LoadStateAsksTheImporters) {
   importerState = 5000;
   mediaState = 7000;
   EXPECT_EQ(GetMovieLoadState(movie), 5000);
+  for (const std::int32_t state : {99999, 100000}) {
+    importerState = state;
+    bool isDone = false;
+    EXPECT_EQ(KMGetMoviePrivateInfo('idon', movie.movie, &isDone), noErr);
+    EXPECT_EQ(isDone, state == 100000);
+  }
+  importerState = 5000;
   EXPECT_EQ(PrivateGetMovieLoadState(movie, 0, loading.importer), 7000);
   EXPECT_EQ(PrivateGetMovieLoadState(movie, loadStateWithoutImporters, nullptr), 7000);
   EXPECT_EQ(PrivateGetMovieLoadState(movie, loadStateWithoutMedia, loading.importer), 100000);

@@ -1,4 +1,6 @@
 // What a track answers when component messages are sent to it.
+#include <array>
+
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
@@ -32,11 +34,11 @@ class PropertyMessage {
     return isAnswered ? static_cast<OSErr>(status) : notAnswered;
   }
   template <typename T>
-  T result(OSType type) {
+  T result(OSType type, OSType name = 'rslt') {
     T value{};
-    EXPECT_EQ(GetNamedComponentMessageParameter(message_, 0, 'rslt', type, sizeof value, &value, nullptr,
-                                                nullptr, 0),
-              0);
+    EXPECT_EQ(
+        GetNamedComponentMessageParameter(message_, 0, name, type, sizeof value, &value, nullptr, nullptr, 0),
+        0);
     return value;
   }
 
@@ -88,6 +90,11 @@ TEST(TrackMessages, GoOnToTheMediaHandler) {
   TestHandler handler;
   const TestMovie movie;
   EXPECT_EQ(PropertyMessage('get ', 'test', 'prop').sendTo(movie.addTrack()), notAnswered);
+  // Whether something can be done is a property of its own.
+  const OSType asked = 'play';
+  PropertyMessage can('get ', 'has?', 'can?', 'code', sizeof asked, &asked);
+  EXPECT_EQ(can.sendTo(movie.addTrack()), notAnswered);
+  EXPECT_EQ((can.result<std::array<OSType, 2>>('pspc', 'pspc')), (std::array<OSType, 2>{'has?', 'play'}));
   Track track = movie.addMedia();
   handler.propertyError = noErr;
   handler.property = 7;
