@@ -31,3 +31,6 @@ RgnHandle GetTrackSegmentDisplayBoundsRgn(Track track, TimeValue time, TimeValue
 bool PtInMovie(Movie movie, Point point) { return enter(PtInMovie_priv, movie, point); }
 bool PtInTrack(Track track, Point point) { return enter(PtInTrack_priv, track, point); }
 RgnHandle CloneRgn(RgnHandle region) { return enter(CloneRgn_priv, region); }
+bool TrackIsActive(Track track, std::uint32_t flags, TimeValue time, TimeValue duration) {
+  return enter(TrackIsActive_priv, track, flags, time, duration);
+}

@@ -5,9 +5,7 @@
 #include "kinemo/movie_regions.h"
 #include "movie/records.h"
 
-// Whether the track plays anything of its media within a stretch of the movie, and has all of the flags. A
-// time of -1 is now; a duration of 0 asks for that one moment.
-bool TrackIsActive(Track track, std::uint32_t flags, TimeValue time, TimeValue duration);
+bool TrackIsActive_priv(Track track, std::uint32_t flags, TimeValue time, TimeValue duration);
 
 // How to look at the tracks' areas.
 enum RegionMode : std::int16_t {

@@ -51,6 +51,10 @@ RgnHandle GetTrackSegmentDisplayBoundsRgn(Track track, TimeValue time, TimeValue
 bool PtInMovie(Movie movie, Point point);
 bool PtInTrack(Track track, Point point);
 
+// Whether the track plays anything of its media within a stretch of the movie, and has all of the flags
+// (TrackUsage). A time of -1 is now; a duration of 0 asks for that one moment.
+bool TrackIsActive(Track track, std::uint32_t flags, TimeValue time, TimeValue duration);
+
 // A copy; NULL for NULL, and after a failure, which is recorded.
 RgnHandle CloneRgn(RgnHandle region);
 

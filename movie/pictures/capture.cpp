@@ -92,7 +92,7 @@ PicHandle PictureCapture::finish(OSErr error) {
 
 OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request) {
   if (((*track)->versionFlags & request.usage) != request.usage || (*track)->coverage.keepsTracksBehind ||
-      !TrackIsActive(track, request.usage | trackEnabled, request.time, 0)) {
+      !TrackIsActive_priv(track, request.usage | trackEnabled, request.time, 0)) {
     return noErr;
   }
   Movie movie = (*track)->movie;

@@ -153,7 +153,7 @@ void BoundsPass::add(Track track) {
   }
   if (updates_) keepArea(track, toDisplay, rect);
   if (!EmptyRect(&rect) &&
-      TrackIsActive(track, static_cast<std::uint32_t>(usage_) | trackEnabled, time_, duration_)) {
+      TrackIsActive_priv(track, static_cast<std::uint32_t>(usage_) | trackEnabled, time_, duration_)) {
     takeVisiblePart(track, toDisplay, region.get());
   } else {
     SetEmptyRgn(region.get());

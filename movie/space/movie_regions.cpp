@@ -23,7 +23,7 @@ bool hasCurrentRegions(Track track) { return isValid(track) && hasCurrentRegions
 
 bool isActive(Track track, TimeValue time, TimeValue duration) {
   const auto usage = static_cast<std::uint32_t>((*(*track)->movie)->playMode);
-  return TrackIsActive(track, usage | trackEnabled, time, duration);
+  return TrackIsActive_priv(track, usage | trackEnabled, time, duration);
 }
 
 // An empty region, unless memory is short.

@@ -35,7 +35,8 @@ void askForArea(Track track, TimeValue time, const Rect& rect, RgnHandle region)
 
 }  // namespace
 
-bool TrackIsActive(Track track, std::uint32_t flags, TimeValue time, TimeValue duration) {
+bool TrackIsActive_priv(Track track, std::uint32_t flags, TimeValue time, TimeValue duration) {
+  if (!isValid(track)) return false;
   const TrackType& record = **track;
   const MovieType& movie = **record.movie;
   if ((record.versionFlags & flags) != flags) return false;

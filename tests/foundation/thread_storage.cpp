@@ -46,6 +46,18 @@ TEST(ThreadStorage, BelongsToOneThreadOrToAll) {
   EXPECT_EQ(disposed, 1);
 }
 
+TEST(ThreadStorage, AHostingRuntimeKnowsItsThreads) {
+  constexpr std::uint32_t both = kmThreadHookIsInstalled | kmThreadHookAnswersYes;
+  std::uint32_t info = 0;
+  _KMSetJavaThreadHook(nullptr);
+  KMGetCurrentThreadInfo(both, &info);
+  EXPECT_EQ(info, 0u);
+  _KMSetJavaThreadHook([]() -> std::uint32_t { return 1; });
+  _KMSetJavaThreadHook([]() -> std::uint32_t { return 0; });  // the first one stays
+  KMGetCurrentThreadInfo(both, &info);
+  EXPECT_EQ(info, both);
+}
+
 TEST(ThreadStorage, ToolboxBlockEndsWithItsThread) {
   static int ended = 0;
   const auto end = [](void*, bool) { ++ended; };

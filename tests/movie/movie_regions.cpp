@@ -129,6 +129,8 @@ TEST(MovieRegions, KnowWhenTracksAreActive) {
   EXPECT_FALSE(TrackIsActive(track, trackEnabled, 0, 100));
   SetTrackUsage(track, trackInPreview);
   EXPECT_FALSE(TrackIsActive(track, trackEnabled | trackInMovie, 5, 0));
+  EXPECT_FALSE(TrackIsActive(nullptr, 0, 5, 0));
+  EXPECT_EQ(GetMoviesError(), invalidTrack);
 }
 
 TEST(MovieBox, IsFilledByTheMovie) {
