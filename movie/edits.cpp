@@ -12,7 +12,6 @@
 namespace {
 
 constexpr OSErr noSuchEdit = -2033;
-constexpr OSErr needs64Bits = -9464;
 constexpr std::int32_t ignoresActiveSegment = 0x1;
 
 struct FoundEdit {
@@ -129,7 +128,7 @@ Fixed GetTrackEditRate_priv(Track track, TimeValue time) {
 
 Fixed GetTrackEditRate64_priv(Track track, TimeValue64 time) {
   if (time <= INT_MAX) return GetTrackEditRate_priv(track, time < 0 ? -1 : static_cast<TimeValue>(time));
-  RSetMoviesError_priv(needs64Bits);
+  RSetMoviesError_priv(needs64BitCall);
   return 0;
 }
 

@@ -74,6 +74,8 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
 // --- Tracks
 
 OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  const Media media = (*track)->media;
+  if (!media || !*media) return noErr;  // the edits of a media that was disposed of are still there
   const std::int64_t start = std::max(time, 0);
   const std::int64_t end = std::min<std::int64_t>(std::int64_t{time} + duration, (*track)->duration);
   OSErr result = noErr;
@@ -88,7 +90,8 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
       };
       const TimeValue before = toMedia(from - editStart), after = toMedia(editEnd - to);
       const TimeValue mediaDuration = toMedia(edit.trackDuration) - before - after;
-      result = PrivateLoadMediaIntoRam_priv((*track)->media, edit.mediaTime + before, mediaDuration, flags);
+      const OSErr error = PrivateLoadMediaIntoRam_priv(media, edit.mediaTime + before, mediaDuration, flags);
+      if (result == noErr) result = error;
       flags &= ~firstLoadPass;
     }
     editStart = editEnd;

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr OSErr hasDisplayOffsetsErr = -9461;
-constexpr OSErr needs64Bits = -9464;
 
 template <typename Value>
 void setField(Media media, Value MediaType::*field, Value value) {
@@ -84,7 +83,7 @@ TimeValue GetMediaDuration_priv(Media media) {
   if ((*media)->hasDisplayOffsets) {
     RSetMoviesError_priv(hasDisplayOffsetsErr);
   } else if (duration > INT_MAX) {
-    RSetMoviesError_priv(needs64Bits);
+    RSetMoviesError_priv(needs64BitCall);
     return INT_MAX;
   }
   return static_cast<TimeValue>(duration);

@@ -105,6 +105,10 @@ OSErr MediaData::usableHandler(std::int16_t index, ComponentInstance* instance) 
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
+  OwnedHandle dataRef;
+  OSErr error = get(index, dataRef.out(), nullptr, nullptr);
+  if (!error) error = static_cast<OSErr>(DataHSetDataRef(instance, dataRef));
+  if (error && error != unresolvedDataRef) return error;  // it can be asked to look for the data
   found->handler.reset(instance);
   found->isRead = false;
   return noErr;

@@ -23,7 +23,7 @@ class MediaData {
 
   // The data handler, which is opened when it is first needed. It stays the media's.
   OSErr handler(std::int16_t index, ComponentInstance* instance);
-  // Takes the instance over.
+  // Lets the instance serve the data reference, and takes it over when that succeeds.
   OSErr setHandler(std::int16_t index, ComponentInstance instance);
 
   OSErr beginEdits(std::int16_t index);

@@ -1,5 +1,6 @@
 // Samples that go out: with their data, as references to it, and as tables.
 #include <algorithm>
+#include <limits>
 
 #include "handler.h"
 #include "host/memory.h"
@@ -128,6 +129,7 @@ OSErr getSampleReference(MediaHandler* handler, std::int32_t* offset, Size* size
   Found found;
   const OSErr error = findAt(handler, time, most, &found);
   if (error) return error;
+  if (found.run.offset() > UINT32_MAX) return needs64BitCall;
   store(offset, found.run.offset());
   return answer(handler, found, size, sampleTime, duration, description, descriptionIndex, count, flags);
 }
@@ -192,8 +194,10 @@ OSErr getReferences(MediaHandler* handler, TimeValue time, TimeValue* sampleTime
   const Limits limits{mostSamples, longest, static_cast<std::uint32_t>(room)};
   const OSErr error = findRuns(handler, time, description, descriptionIndex, limits, &first, &runs);
   if (error) return error;
+  using Offset = decltype(Record::dataOffset);
   for (const KMSampleTableEntry& run : runs) {
-    *records++ = {static_cast<decltype(Record::dataOffset)>(run.dataOffset), run.dataSize,
+    if (run.dataOffset > std::int64_t{std::numeric_limits<Offset>::max()}) return needs64BitCall;
+    *records++ = {static_cast<Offset>(run.dataOffset), run.dataSize,
                   static_cast<std::int32_t>(run.decodeDuration), run.numberOfSamples,
                   static_cast<std::uint16_t>(run.sampleFlags)};
   }

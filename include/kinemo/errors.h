@@ -27,6 +27,7 @@ inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such 
 inline constexpr OSErr noSuchProperty = -2195;
 inline constexpr OSErr propertyNotAvailable = -2200;  // there is such a property, but it has no value now
 inline constexpr OSErr unimplementedEntry = -8962;
+inline constexpr OSErr needs64BitCall = -9464;  // the answer has no room in 32 bits
 
 extern "C" {
 

@@ -100,7 +100,7 @@ OSErr GetMediaSample2(Media media, void* data, Size maxSize, Size* size, TimeVal
                       std::int32_t* descriptionIndex, std::int32_t maxSamples, std::int32_t* numberOfSamples,
                       std::uint32_t* flags);
 
-// --- Reading where samples lie
+// --- Reading where samples lie. Data beyond 4 GB is needs64BitCall, except for the 64-bit call.
 
 OSErr GetMediaSampleReference(Media media, std::int32_t* dataOffset, Size* size, TimeValue time,
                               TimeValue* sampleTime, TimeValue* durationPerSample,

@@ -82,7 +82,7 @@ TEST_F(Edits, DescribeThemselves) {
   EXPECT_EQ(GetTrackEditRate64(track, -0x100000000), 0);
   EXPECT_EQ(GetMoviesError(), noSampleAtTime);
   EXPECT_EQ(GetTrackEditRate64(track, 0x100000000), 0);
-  EXPECT_EQ(GetMoviesError(), -9464);
+  EXPECT_EQ(GetMoviesError(), needs64BitCall);
 }
 
 TEST_F(Edits, CanLetTheTrackWait) {

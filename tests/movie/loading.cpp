@@ -45,6 +45,15 @@ TEST(Loading, KeepsToTheTrackAndTheMedia) {
   EXPECT_EQ(LoadMediaIntoRam(GetTrackMedia(track), 900, 500, 0), noErr);
   EXPECT_EQ(handler.told(), "load900+100first loaded");
   EXPECT_EQ(LoadMediaIntoRam(GetTrackMedia(track), 1001, 5, 0), noSampleAtTime);
+
+  setEdits(track, {{300, 0, 0x10000}, {300, 600, 0x10000}});
+  handler.loadError = -43;
+  EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), -43) << "though the second edit was loaded";
+  handler.told();
+  DisposeTrackMedia(GetTrackMedia(track));
+  EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), noErr);
+  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 600, 0), noErr);
+  EXPECT_EQ(handler.told(), "close");
 }
 
 namespace {

@@ -87,7 +87,7 @@ TEST(Media, TellTheirTimes) {
     OSErr error;
   } const cases[] = {{500, false, 500, noErr},
                      {500, true, 500, -9461},
-                     {0x80000000, false, INT32_MAX, -9464},
+                     {0x80000000, false, INT32_MAX, needs64BitCall},
                      {-1, false, -1, noErr}};
   for (const auto& c : cases) {
     SetMediaBoundaryTimes(media, c.duration, 0, c.duration, 0, c.offsets);

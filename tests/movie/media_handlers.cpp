@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/handles.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
 #include "movie/media.h"
@@ -152,4 +154,32 @@ TEST(MediaHandlers, ShareTheirSamplesWithClones) {
   EXPECT_EQ(GetMediaDuration(clone), 30);
   DisposeTrackMedia(source);
   EXPECT_EQ(GetMediaSampleCount(clone), 3) << "they last as long as one of the media";
+}
+
+TEST(MediaHandlers, KeepSettingsAsAtoms) {
+  const TestMovie movie;
+  const Media media = NewTrackMedia(movie.addTrack(), 'gnrc', 600, nullptr, 0);
+  KMAtomContainer map = nullptr;
+  EXPECT_EQ(GetMediaInputMap(media, nullptr), paramErr);
+  ASSERT_EQ(GetMediaInputMap(media, &map), noErr);
+  EXPECT_EQ(KMCountChildrenOfType(map, 0, 0), 0) << "an empty one when there is none";
+  KMInsertChild(map, 0, 'in  ', 1, 0, 0, nullptr, nullptr);
+
+  struct {
+    OSErr (*set)(Media, KMAtomContainer);
+    OSErr (*get)(Media, KMAtomContainer*);
+  } const settings[] = {{SetMediaInputMap, GetMediaInputMap}, {SetMediaPropertyAtom, GetMediaPropertyAtom}};
+  for (const auto& setting : settings) {
+    const std::uint32_t seed = GetMediaSeed(media);
+    EXPECT_EQ(setting.set(media, map), noErr);
+    EXPECT_GT(GetMediaSeed(media), seed);
+    KMAtomContainer copy = nullptr;
+    ASSERT_EQ(setting.get(media, &copy), noErr);
+    EXPECT_NE(copy, map);
+    EXPECT_TRUE(EqualHandles(copy, map));
+    KMDisposeAtomContainer(copy);
+  }
+  KMDisposeAtomContainer(map);
+  EXPECT_EQ(SetMediaInputMap(media, nullptr), noErr);
+  EXPECT_EQ((*media)->inputMap, nullptr);
 }

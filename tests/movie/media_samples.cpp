@@ -234,6 +234,73 @@ TEST(MediaSamples, GoInAndOutAsTables) {
   EXPECT_EQ(std::uint32_t{records[1].numberOfSamples}, 3u);
 }
 
+TEST(MediaSamples, CanReferToDataThatIsThere) {
+  const TestMovie movie;
+  const Media media = addMedia(movie, 'vide', 600);
+  const Description description;
+  TimeValue time = -1;
+  std::uint32_t seed = GetMediaSeed(media);
+  const auto expectAddedAt = [&](TimeValue expected) {
+    EXPECT_EQ(time, expected);
+    EXPECT_GT(GetMediaSeed(media), seed);
+    seed = GetMediaSeed(media);
+  };
+  EXPECT_EQ(AddMediaSampleReference(media, 100, 30, 10, description, 3, sampleIsNotSync, &time), noErr);
+  expectAddedAt(0);
+  EXPECT_EQ(AddMediaSampleReference(media, 100, 30, 0, description, 3, 0, &time), badDuration);
+  const SampleRef32Record records[] = {{200, 20, 5, 2, 0}, {0xF0000000, 7, 20, 1, sampleIsNotSync}};
+  EXPECT_EQ(AddMediaSampleReferences(media, description, 2, records, &time), noErr);
+  expectAddedAt(30);
+  const SampleRefRecord beyond4GB[] = {{std::int64_t{5} << 30, 9, 1, 1, 0}};
+  EXPECT_EQ(AddMediaSampleReferences64(media, description, 1, beyond4GB, &time), noErr);
+  expectAddedAt(60);
+
+  std::int32_t offset = 0, count = 0;
+  Size size = 0;
+  TimeValue duration = 0;
+  std::int16_t flags = 0;
+  EXPECT_EQ(GetMediaSampleReference(media, &offset, &size, 15, &time, &duration, nullptr, nullptr, 1, &count,
+                                    &flags),
+            noErr);
+  EXPECT_EQ(std::tuple(offset, size, time, duration, count, flags), std::tuple(110, 10, 10, 10, 1, 1));
+  SampleRef32Record found[3];
+  EXPECT_EQ(GetMediaSampleReferences(media, 35, &time, nullptr, nullptr, 2, &count, found), noErr);
+  EXPECT_EQ(std::tuple(time, count, +found[0].dataOffset, +found[1].dataOffset),
+            std::tuple(35, 2, 210u, 0xF0000000u));
+
+  // 32 bits cannot say where that lies.
+  EXPECT_EQ(GetMediaSampleReference(media, &offset, nullptr, 60, nullptr, nullptr, nullptr, nullptr, 1,
+                                    nullptr, nullptr),
+            needs64BitCall);
+  EXPECT_EQ(GetMediaSampleReferences(media, 35, &time, nullptr, nullptr, 3, &count, found), needs64BitCall);
+}
+
+TEST(MediaSamples, GoThroughTheDataHandlerThatIsChosen) {
+  const MemoryData data;
+  const TestMovie movie;
+  const Media media = NewTrackMedia(movie.addTrack(), 'text', 600, data, 'hndl');
+  const auto find = [](OSType type, OSType subtype) {
+    const ComponentDescription wanted{type, subtype, 0, 0, 0};
+    return FindNextComponent(nullptr, &wanted);
+  };
+  EXPECT_EQ(SetMediaDataHandler(media, 1, find('mhlr', 'text')), -2005);
+  EXPECT_EQ(SetMediaDataHandler(media, 2, find('dhlr', 'hndl')), noSuchDataRef);
+  const ComponentInstance before = GetMediaDataHandler(media, 1);
+  EXPECT_EQ(SetMediaDataHandler(media, 1, reinterpret_cast<Component>(before)), -2004) << "an instance";
+  EXPECT_EQ(SetMediaDataHandler(media, 1, find('dhlr', 'hndl')), noErr);
+  EXPECT_NE(GetMediaDataHandler(media, 1), before);
+  OSType type = 0, manufacturer = 0;
+  Str255 name = {};
+  EXPECT_EQ(GetMediaDataHandlerDescription(media, 1, &type, name, &manufacturer), noErr);
+  EXPECT_EQ(type, OSType{'hndl'});
+  EXPECT_GT(name[0], 0);
+
+  ASSERT_EQ(BeginMediaEdits(media), noErr);
+  EXPECT_EQ(AddMediaSample2(media, "abc", 3, 10, 0, Description(), 1, 0, nullptr), noErr);
+  EXPECT_EQ(EndMediaEdits(media), noErr);
+  EXPECT_GT(data.size(), 0);
+}
+
 TEST(MediaSamples, LieInChunks) {
   const TestMovie movie;
   const Media media = addMedia(movie, 'soun', 600);

@@ -1,6 +1,7 @@
 #include "tests/movie/test_handler.h"
 
 #include <cstring>
+#include <utility>
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
@@ -48,7 +49,7 @@ OSErr getMovieComplete(Word, const MediaMovieCompleteRecord* record) {
 }
 OSErr loadIntoRam(Word, TimeValue time, TimeValue duration, std::uint32_t flags) {
   note("load" + std::to_string(time) + "+" + std::to_string(duration) + (flags & 0x20000000 ? "first" : ""));
-  return handler_->loadError;
+  return std::exchange(handler_->loadError, noErr);
 }
 OSErr loadIntoRamComplete(Word) { return note("loaded"); }
 OSErr setActiveSegment(Word, TimeValue start, TimeValue end) {

@@ -28,7 +28,7 @@ class TestHandler {
   ComponentInstance clock = nullptr;  // what it answers to whoever asks for a clock
   TimeRecord latency{0, 1000, nullptr};
   OSErr completeError = noErr;
-  OSErr loadError = noErr;
+  OSErr loadError = noErr;                            // of the next load only
   MediaMovieCompleteRecord movieComplete{};           // the last one
   OSErr propertyError = -2195;                        // for every property; without an error they are told
   std::uint32_t property = 0;                         // what each of them answers
