@@ -33,8 +33,8 @@ OSErr setSwitch(const void* value) {
 
 std::atomic<bool> decodesH264InAnotherProcess, loadsMoviesAsynchronously, forcesRandomAccess,
     hasFlashControls, buffersFiles, mayExportForPlayers, checksForUpdates, checksForMissingSoftware,
-    runsForDesktopSearch, hasHighResolutionAudio, readsAheadInParallel, readAheadIsDecided, flashModeIsSet;
-std::atomic<std::uint32_t> flashMode, remoteUIHost;
+    runsForDesktopSearch, hasHighResolutionAudio;
+std::atomic<std::uint32_t> flashMode{3}, remoteUIHost;
 
 std::mutex policyMutex;
 KMSecurityPolicy securityPolicy = nullptr;
@@ -89,21 +89,27 @@ bool runsInTunara() {
   return identifier && MREqual(identifier, MRLiteral("velmar.Tunara"));
 }
 
+// Whether data handlers read ahead in parallel. Whoever sets it decides it for good, also while another
+// thread asks.
+std::mutex readAheadMutex;
+bool readsAhead = false, readAheadIsDecided = false;
+
 OSErr getReadAhead(void* value) {
   constexpr std::uint32_t always = 9;
-  bool answer = readsAheadInParallel;
-  if (!answer) KMDebugKeysGetBoolean_priv("kms_http_recon", &answer, false, nullptr, always);
-  if (!answer && !readAheadIsDecided) {
-    answer = runsInTunara();
+  std::lock_guard hold(readAheadMutex);
+  if (!readsAhead) KMDebugKeysGetBoolean_priv("kms_http_recon", &readsAhead, false, nullptr, always);
+  if (!readsAhead && !readAheadIsDecided) {
+    readsAhead = runsInTunara();
     readAheadIsDecided = true;
   }
-  readsAheadInParallel = answer;
-  *static_cast<bool*>(value) = answer;
+  *static_cast<bool*>(value) = readsAhead;
   return noErr;
 }
 OSErr setReadAhead(const void* value) {
+  std::lock_guard hold(readAheadMutex);
   readAheadIsDecided = true;
-  return setSwitch<readsAheadInParallel>(value);
+  readsAhead = *static_cast<const std::uint8_t*>(value) != 0;
+  return noErr;
 }
 
 // Whether the window server composites through its image pipeline for this program.
@@ -127,14 +133,11 @@ OSErr getTrue(void* value) {
 }
 
 OSErr getFlashMode(void* value) {
-  constexpr std::uint32_t defaultMode = 3;
-  if (!flashModeIsSet) flashMode = defaultMode;
   *static_cast<std::uint32_t*>(value) = flashMode;
   return noErr;
 }
 OSErr setFlashMode(const void* value) {
   flashMode = *static_cast<const std::uint32_t*>(value);
-  flashModeIsSet = true;
   return noErr;
 }
 
@@ -228,6 +231,7 @@ OSErr KMGetProcessProperty_priv(OSType propertyClass, OSType property, std::uint
   if (!row) return noSuchProperty;
   if (size < row->size) return bufferTooSmall;
   if (!row->get) return onlyForWriting;
+  if (!value) return paramErr;
   const OSErr error = row->get(value);
   if (error == noErr && sizeUsed && row->tellsSize) *sizeUsed = row->size;
   return error;
@@ -238,7 +242,8 @@ OSErr KMSetProcessProperty_priv(OSType propertyClass, OSType property, std::uint
   const Property* row = find(propertyClass, property);
   if (!row) return noSuchProperty;
   if (size != row->size) return bufferTooSmall;
-  return row->set ? row->set(value) : propertyIsReadOnly;
+  if (!row->set) return propertyIsReadOnly;
+  return value ? row->set(value) : OSErr{paramErr};
 }
 
 OSErr KMAddProcessPropertyListener_priv(OSType, OSType, KMProcessPropertyListenerUPP, Word) {

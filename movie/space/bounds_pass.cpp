@@ -26,8 +26,9 @@ bool isInsideBuffer(Movie movie) {
   return false;
 }
 
+// A rectangle without an area counts as long as there is no other: a movie that is squeezed to a line keeps
+// its length.
 void addRect(Rect* all, Rect rect) {
-  if (EmptyRect(&rect)) return;
   if (EmptyRect(all)) {
     *all = rect;
   } else {
@@ -72,6 +73,11 @@ class BoundsPass {
   void note(OSErr error) {
     if (error_ == noErr) error_ = error;
   }
+  // Coordinates that are out of range are cut, which is no failure.
+  void map(const MatrixRecord& matrix, RgnHandle region) {
+    const OSErr error = TransformRgn(&matrix, region);
+    note(error == memFullErr ? error : GVError());
+  }
 
   Movie movie_;
   std::int16_t usage_;
@@ -98,14 +104,14 @@ bool BoundsPass::findArea() {
     const OwnedRgn region(CalcTrackSrcBoundsRgn_priv(track, 0, nullptr, wholeTracks));
     const OwnedRgn onDisplay(CloneRgn_priv(region.get()));
     if (!onDisplay) return false;
-    TransformRgn(&(*track)->matrix, region.get());
+    map((*track)->matrix, region.get());
     UnionRgn(region.get(), inMovie.get(), inMovie.get());
     note(GVError());
 
     MatrixRecord toDisplay = (*track)->matrix;
     ConcatMatrix(&(*movie_)->matrix, &toDisplay);
     addRect(&areaBounds_, mapped(toDisplay, boundsOf(onDisplay.get())));
-    TransformRgn(&toDisplay, onDisplay.get());
+    map(toDisplay, onDisplay.get());
     UnionRgn(onDisplay.get(), area_.get(), area_.get());
     note(GVError());
   }
@@ -117,7 +123,7 @@ void BoundsPass::limitToClip() {
   if (!(*movie_)->space.clipRgn) return;
   const OwnedRgn clip(CloneRgn_priv((*movie_)->space.clipRgn));
   if (!clip) return;
-  TransformRgn(&(*movie_)->matrix, clip.get());
+  map((*movie_)->matrix, clip.get());
   SectRgn(clip.get(), area_.get(), area_.get());
   note(GVError());
   const Rect bounds = boundsOf(area_.get());
@@ -128,6 +134,8 @@ RgnHandle BoundsPass::run() {
   isInsideBuffer_ = isInsideBuffer(movie_);
   trackRefsChanged_priv(movie_);
   if (updates_) replaceRegion(&(*movie_)->space.boundsRgn, nullptr);
+  // A movie without pictures still has a place.
+  movieBox_ = mapped((*movie_)->matrix, Rect{});
   hidden_.reset(NewRgn());
   covered_.reset(NewRgn());
   if (!hidden_ || !covered_ || !findArea()) {
@@ -136,7 +144,11 @@ RgnHandle BoundsPass::run() {
   }
   limitToClip();
   for (Track track = (*movie_)->compositing.last; track; track = (*track)->compositing.previous) add(track);
-  if (updates_ && !(*movie_)->space.boundsValid) keepBoxes();
+  if (updates_ && error_ != noErr) {
+    (*movie_)->space.boundsValid = false;
+  } else if (updates_ && !(*movie_)->space.boundsValid) {
+    keepBoxes();
+  }
   RSetMoviesError_priv(error_);
   return covered_.release();
 }
@@ -176,7 +188,7 @@ void BoundsPass::keepArea(Track track, const MatrixRecord& toDisplay, const Rect
       note(memFullErr);
       return;
     }
-    TransformRgn(&toDisplay, space.displayBoundsRgn);
+    map(toDisplay, space.displayBoundsRgn);
     SectRgn(space.displayBoundsRgn, area_.get(), space.displayBoundsRgn);
     space.displayBoundsValid = true;
   }
@@ -186,7 +198,7 @@ void BoundsPass::keepArea(Track track, const MatrixRecord& toDisplay, const Rect
 
 // Leaves of the track's area what tracks before it do not hide, in display coordinates.
 void BoundsPass::takeVisiblePart(Track track, const MatrixRecord& toDisplay, RgnHandle region) {
-  TransformRgn(&toDisplay, region);
+  map(toDisplay, region);
   DiffRgn(region, hidden_.get(), region);
   note(GVError());
   SectRgn(region, area_.get(), region);
@@ -239,12 +251,7 @@ void BoundsPass::keepVisiblePart(Track track, OwnedRgn region) {
 
 void BoundsPass::keepBoxes() {
   MovieType::Space& space = (*movie_)->space;
-  if (EmptyRect(&movieBox_)) {
-    // A movie without pictures still has a place.
-    movieBox_ = mapped((*movie_)->matrix, Rect{});
-  } else {
-    SectRect(&movieBox_, &areaBounds_, &movieBox_);
-  }
+  if (!EmptyRect(&movieBox_)) SectRect(&movieBox_, &areaBounds_, &movieBox_);
   if (!EmptyRect(&naturalBounds_) && space.clipRgn) {
     const Rect clip = boundsOf(space.clipRgn);
     SectRect(&naturalBounds_, &clip, &naturalBounds_);
@@ -283,5 +290,6 @@ void UpdateMovieDisplayBoundsAtTime_priv(Movie movie, TimeValue time) {
   replaceRegion(&(*movie)->space.displayBoundsRgn, covered);
   movieVisualContextDisplayBoundsRgnChanged(movie);
   UpdateMovieFinalBounds_priv(movie);
-  (*movie)->coverage.dirty = !covered;
+  // What failed is tried again.
+  (*movie)->coverage.dirty = !(*movie)->space.displayRgn || !(*movie)->space.boundsValid;
 }

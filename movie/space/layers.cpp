@@ -91,7 +91,7 @@ void SetTrackLayer_priv(Track track, std::int16_t layer) {
 }
 
 void SetTrackPrecompositeFlags_priv(Track track, std::uint32_t flags) {
-  SetTrackPrecompositeFlagsWithMask_priv(track, flags, precompositeFirst);
+  if (isValid(track)) SetTrackPrecompositeFlagsWithMask_priv(track, flags, precompositeFirst);
 }
 
 void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, std::uint32_t mask) {

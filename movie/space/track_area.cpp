@@ -21,16 +21,24 @@ bool playsWithin(Track track, std::int32_t first, std::int32_t last) {
                      [](const TrackEditEntry& edit) { return edit.mediaTime != -1; });
 }
 
-// Puts what the track's media handler fills at the time into the region.
-void askForArea(Track track, TimeValue time, const Rect& rect, RgnHandle region) {
+// These two are false when memory is short.
+bool fill(RgnHandle region, const Rect& rect) {
+  RectRgn(region, &rect);
+  return GVError() == noErr;
+}
+bool limit(RgnHandle region, RgnHandle limits) {
+  SectRgn(region, limits, region);
+  return GVError() == noErr;
+}
+
+// Puts what the track's media handler fills at the time into the region, which is the track's rectangle.
+bool askForArea(Track track, TimeValue time, const Rect& rect, RgnHandle region) {
   const TimeValue mediaTime = TrackTimeToMediaTime_priv(time, track);
   ComponentInstance handler = GetTrackMediaComponent_priv(track);
-  if (mediaTime == -1 || !handler) return;
-  if (MediaGetSrcSpatialRgn(handler, region, mediaTime) != noErr) RectRgn(region, &rect);
+  if (mediaTime == -1 || !handler) return true;
+  if (MediaGetSrcSpatialRgn(handler, region, mediaTime) != noErr) return fill(region, rect);
   const OwnedRgn whole(NewRgn());
-  if (!whole) return;
-  RectRgn(whole.get(), &rect);
-  SectRgn(region, whole.get(), region);
+  return whole && fill(whole.get(), rect) && limit(region, whole.get());
 }
 
 }  // namespace
@@ -68,10 +76,10 @@ RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, st
     return region.release();
   }
   area = {0, 0, FixRound(record.height), FixRound(record.width)};
-  RectRgn(region.get(), &area);
-  if (mode == shownByHandlers) askForArea(track, time, area, region.get());
+  if (!fill(region.get(), area)) return nullptr;
+  if (mode == shownByHandlers && !askForArea(track, time, area, region.get())) return nullptr;
   if (RgnHandle clip = (*track)->space.clipRgn) {
-    SectRgn(region.get(), clip, region.get());
+    if (!limit(region.get(), clip)) return nullptr;
     Rect bounds;
     GetRegionBounds(clip, &bounds);
     SectRect(&area, &bounds, &area);

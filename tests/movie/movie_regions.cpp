@@ -1,6 +1,7 @@
 #include "movie/movie_regions.h"
 
 #include "host/memory.h"
+#include "movie/coverage.h"
 #include "movie/owned_rgn.h"
 #include "tests/movie/pictures.h"
 
@@ -142,6 +143,10 @@ TEST(MovieBox, IsFilledByTheMovie) {
   } cases[] = {
       {"moved", identityMatrix, {7, 5, 27, 45}, {1 << 16, 0, 0, 0, 1 << 16, 0, 5 << 16, 7 << 16, 1 << 30}},
       {"scaled", identityMatrix, {0, 0, 10, 80}, {2 << 16, 0, 0, 0, 1 << 15, 0, 0, 0, 1 << 30}},
+      {"squeezed to a line",
+       identityMatrix,
+       {5, 9, 25, 9},
+       {0, 0, 0, 0, 1 << 16, 0, 9 << 16, 5 << 16, 1 << 30}},
       {"mirrored",
        {-3 << 16, 0, 0, 0, 1 << 16, 0, 0, 0, 1 << 30},
        {0, 0, 20, 40},
@@ -163,6 +168,31 @@ TEST(MovieBox, IsFilledByTheMovie) {
     GetMovieMatrix(movie, &matrix);
     EXPECT_EQ(matrix, c.after);
     EXPECT_FALSE(HasMovieChanged(movie));
+  }
+}
+
+TEST(MovieBox, IsFoundAgainAfterMemoryWasShort) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 10, 10});
+  movie.add({0, 10, 10, 30});
+  boxOf(movie);
+  MatrixRecord matrix = identityMatrix;
+  for (int n = 1;; ++n) {
+    TranslateMatrix(&matrix, 0, 1 << 16);
+    SetMovieMatrix(movie, &matrix);
+    {
+      MemoryFailure failure(n);
+      CheckCoverage_priv(movie, -1);
+      if (!failure.happened()) break;
+    }
+    SCOPED_TRACE(n);
+    const auto top = static_cast<std::int16_t>(n);
+    Rect box{};
+    EXPECT_TRUE(PtInTrack(track, {top, 5}));
+    EXPECT_EQ(boundsOf(GetMovieDisplayBoundsRgn(movie)),
+              (Rect{top, 0, static_cast<std::int16_t>(top + 10), 30}));
+    GetMovieNaturalBoundsRect(movie, &box);
+    EXPECT_EQ(box, (Rect{0, 0, 10, 30}));
   }
 }
 

@@ -53,6 +53,8 @@ TEST(ProcessProperties, CanBeReadAndSetAsTheirFlagsSay) {
     EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size, one), c.setError);
     EXPECT_EQ(read(), c.setError ? c.first : 1u);
     EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size + 1, one), -210);
+    EXPECT_EQ(KMGetProcessProperty_priv('kges', c.property, c.size, nullptr, nullptr), -50);
+    EXPECT_EQ(KMSetProcessProperty_priv('kges', c.property, c.size, nullptr), c.setError ? c.setError : -50);
   }
   EXPECT_EQ(KMSetProcessProperty_priv('kges', 'none', 1, "\1"), -2195);
   EXPECT_EQ(KMAddProcessPropertyListener_priv('kges', 'aupd', nullptr, 0), -2195);

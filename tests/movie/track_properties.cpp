@@ -1,15 +1,20 @@
 #include "movie/track_properties.h"
 
+#include <functional>
+
+#include "host/grevel/transfer.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/owned_rgn.h"
 #include "movie/properties/table.h"
 #include "movie/track_sound.h"
 #include "output/audio_context.h"
 #include "pending/output.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"
+#include "tests/movie/video.h"
 
 namespace {
 
@@ -137,6 +142,61 @@ TEST(TrackProperties, LetATrackTakeNoSpace) {
   EXPECT_EQ(movie.seen(4, 1), "aaaa\n");
   EXPECT_EQ(set(front, 'visu', 'nspc', false), ok);
   EXPECT_EQ(movie.seen(4, 1), "bbaa\n");
+}
+
+TEST(TrackProperties, TellWhetherPicturesAreShownAsTheyAre) {
+  const auto setMatrix = [](const MemoryTrack& track, const MatrixRecord& matrix) {
+    SetTrackMatrix(track, &matrix);
+  };
+  const struct {
+    const char* name;
+    std::function<void(const MemoryTrack&)> change;
+    bool isSufficient;
+  } cases[] = {
+      {"plain", [](const MemoryTrack&) {}, true},
+      {"larger",
+       [&](auto& t) {
+         setMatrix(t, {2 << 16, 0, 0, 0, 3 << 16, 0, 5 << 16, 0, 1 << 30});
+       },
+       true},
+      {"mirrored",
+       [&](auto& t) {
+         setMatrix(t, {-1 << 16, 0, 0, 0, 1 << 16, 0, 0, 0, 1 << 30});
+       },
+       false},
+      {"turned",
+       [&](auto& t) {
+         setMatrix(t, {0, 1 << 16, 0, -1 << 16, 0, 0, 0, 0, 1 << 30});
+       },
+       false},
+      {"clipped",
+       [](auto& t) {
+         const OwnedRgn clip(NewRgn());
+         SetTrackClipRgn(t, clip.get());
+       },
+       false},
+      {"dithered", [](auto& t) { MediaSetGraphicsMode(GetMediaHandler(t.media), ditherMode, &black); }, true},
+      {"blended", [](auto& t) { MediaSetGraphicsMode(GetMediaHandler(t.media), blendMode, &black); }, false},
+      {"with a picture that builds on another",
+       [](auto& t) {
+         const OwnedHandle description(QRMemNewHandle(0));
+         const auto ofSamples = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+         GetMediaSampleDescription(t.media, 1, ofSamples);
+         ASSERT_EQ(AddMediaSampleReference(t.media, 0, 4, 10, ofSamples, 1, sampleIsNotSync, nullptr), ok);
+       },
+       false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const TestMovie movie;
+    const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+    track.add({red}, 10);
+    c.change(track);
+    EXPECT_EQ(read<bool>(track, 'trak', 'suff'), c.isSufficient);
+  }
+  TestHandler handler;
+  const TestMovie movie;
+  EXPECT_FALSE(read<bool>(movie.addMedia(), 'trak', 'suff')) << "it is no video";
 }
 
 TEST(TrackSound, OnlySomeHandlersWantTheAudioContext) {
