@@ -124,6 +124,7 @@ OSErr addRecordsAtTime(MediaHandler* handler, SampleDescriptionHandle descriptio
 OSErr addSampleReference(MediaHandler* handler, std::uint32_t offset, Size size, TimeValue duration,
                          SampleDescriptionHandle description, std::uint32_t count, std::int16_t flags,
                          TimeValue* time) {
+  if (size < 0 || std::int64_t{size} > UINT32_MAX) return paramErr;
   const KMSampleTableEntry run =
       runOf(offset, static_cast<std::uint32_t>(size), duration, count, static_cast<std::uint32_t>(flags));
   std::int64_t decodeTime = 0;

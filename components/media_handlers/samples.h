@@ -48,8 +48,9 @@ class Samples {
   // Adds runs at the end, all or none, and answers the first one's decode time. Of the entries, what is
   // derived does not count.
   OSErr add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime);
+  // Callers count samples with 31 bits, so that a larger number was a negative one.
   static bool canAdd(const KMSampleTableEntry& run) {
-    return run.numberOfSamples > 0 && run.decodeDuration > 0;
+    return run.numberOfSamples > 0 && run.numberOfSamples <= INT32_MAX && run.decodeDuration > 0;
   }
 
   // For searches in the order of display.

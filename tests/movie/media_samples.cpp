@@ -248,6 +248,8 @@ TEST(MediaSamples, CanReferToDataThatIsThere) {
   EXPECT_EQ(AddMediaSampleReference(media, 100, 30, 10, description, 3, sampleIsNotSync, &time), noErr);
   expectAddedAt(0);
   EXPECT_EQ(AddMediaSampleReference(media, 100, 30, 0, description, 3, 0, &time), badDuration);
+  EXPECT_EQ(AddMediaSampleReference(media, 100, 30, 10, description, -3, 0, &time), paramErr);
+  EXPECT_EQ(AddMediaSampleReference(media, 100, -30, 10, description, 3, 0, &time), paramErr);
   const SampleRef32Record records[] = {{200, 20, 5, 2, 0}, {0xF0000000, 7, 20, 1, sampleIsNotSync}};
   EXPECT_EQ(AddMediaSampleReferences(media, description, 2, records, &time), noErr);
   expectAddedAt(30);

@@ -3,6 +3,7 @@
 #include "foundation/movies_error.h"
 #include "kinemo/legacy.h"
 #include "movie/track.h"
+#include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"
 
 TEST(PlayHints, GoToTheMedia) {
@@ -45,6 +46,14 @@ TEST(PlayHints, AreAppliedWhenATrackIsPreloaded) {
   EXPECT_EQ(preloadTrack(track, false), noErr);
   EXPECT_EQ(preloadTrack(track, true), noErr);
   EXPECT_EQ(handler.told(), "hints32/32");
+
+  setEdits(track, {{600, 30, 0x10000}});
+  SetTrackLoadSettings(track, -1, 5, preloadAlways, 0);
+  preloadTrack(track, false);
+  SetTrackLoadSettings(track, 100, 5, preloadAlways, 0);
+  preloadTrack(track, false);
+  preloadTrack(track, true);
+  EXPECT_EQ(handler.told(), "load30+600 load130+5 loaded");
 }
 
 TEST(RetiredCalls, StillAnswer) {
