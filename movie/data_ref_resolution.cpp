@@ -115,14 +115,14 @@ class Search {
       error = DKResolveAlias_priv(reference.dataRef, from, aliasFlags_, changed, reference.media,
                                   reference.index);
     } else {
-      ComponentInstance dataHandler = nullptr;
       if (resolvesNothing()) return noErr;
-      if (MediaGetDataHandler(reference.handler(), reference.index, &dataHandler) != noErr || !dataHandler) {
-        return noErr;
-      }
-      const ComponentResult result = DataHResolveDataRef(dataHandler, reference.dataRef, changed,
-                                                         (flags_ & newMovieDontAskUnresolvedDataRefs) != 0);
-      if (notImplemented(result)) return noErr;
+      ComponentInstance dataHandler = nullptr;
+      const ComponentResult opened = MediaGetDataHandler(reference.handler(), reference.index, &dataHandler);
+      if (opened == refusedByPolicy) return refusedByPolicy;
+      if (opened != noErr || !dataHandler) return noErr;
+      ComponentResult result = DataHResolveDataRef(dataHandler, reference.dataRef, changed,
+                                                   (flags_ & newMovieDontAskUnresolvedDataRefs) != 0);
+      if (notImplemented(result)) result = noErr;  // the data is where the reference says
       error = static_cast<OSErr>(result);
     }
     if (error != noErr) return error == userCancelled ? error : unresolvedDataRef;

@@ -4,10 +4,14 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/media.h"
 #include "kinemo/media_data.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/sample_table.h"
+#include "kinemo/tracks.h"
 
 const MediaData::Place* MediaData::place(std::int16_t index) const {
   const int position = std::max<int>(index, 1) - 1;
@@ -77,6 +81,16 @@ OSErr openUnresolved(Handle dataRef, OSType type, ComponentInstance* instance) {
 
 }  // namespace
 
+OSErr MediaData::open(Handle dataRef, OSType type, ComponentInstance* instance) const {
+  Owned<KMSecurityPolicy> policy;
+  if (!media_.empty()) {
+    Movie movie = GetTrackMovie(GetMediaTrack(media_.front()));
+    KMGetMovieProperty(movie, 'ctxt', 'cops', sizeof(KMSecurityPolicy), policy.out(), nullptr);
+  }
+  const OSErr error = OpenADataHandler2(dataRef, type, nullptr, 0, nullptr, policy, dataRefCanRead, instance);
+  return error == unresolvedDataRef ? openUnresolved(dataRef, type, instance) : error;
+}
+
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
   *instance = nullptr;
   Place* found = place(index);
@@ -87,8 +101,7 @@ OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {
     OSErr error = get(index, dataRef.out(), &type, nullptr);
     if (error) return error;
     OwnedInstance opened;
-    error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, opened.out());
-    if (error == unresolvedDataRef) error = openUnresolved(dataRef, type, opened.out());
+    error = open(dataRef, type, opened.out());
     if (error) return error;
     found->handler = std::move(opened);
   }

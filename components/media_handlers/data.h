@@ -9,8 +9,9 @@
 
 class MediaData {
  public:
-  // The references lie in the table, with the samples that they serve.
-  explicit MediaData(KMSampleTable table) : table_(table) {}
+  // The references lie in the table, with the samples that they serve. The media are those that have this
+  // data.
+  MediaData(KMSampleTable table, const std::vector<Media>& media) : table_(table), media_(media) {}
 
   std::int16_t count() const { return static_cast<std::int16_t>(places_.size()); }
   // One that is there already is not added again.
@@ -21,7 +22,8 @@ class MediaData {
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) const;
   bool allWereResolved() const;
 
-  // The data handler, which is opened when it is first needed. It stays the media's.
+  // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the
+  // media's.
   OSErr handler(std::int16_t index, ComponentInstance* instance);
   // Lets the instance serve the data reference, and takes it over when that succeeds.
   OSErr setHandler(std::int16_t index, ComponentInstance instance);
@@ -39,10 +41,12 @@ class MediaData {
   };
   // Data that was not found, or that a policy refused, is left alone.
   OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
+  OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
   // NULL for a place that there is not. 0 counts as the first.
   const Place* place(std::int16_t index) const;
   Place* place(std::int16_t index) { return const_cast<Place*>(std::as_const(*this).place(index)); }
 
   KMSampleTable table_;
+  const std::vector<Media>& media_;
   std::vector<Place> places_;
 };

@@ -17,9 +17,9 @@
 
 // The samples of a media and where they lie. A media that is cloned from another has the same.
 struct Store {
-  Samples samples;
-  MediaData data{samples.table()};
   std::vector<Media> media;  // all that have it
+  Samples samples;
+  MediaData data{samples.table(), media};
 
   // Tells the media how long they are now.
   void samplesChanged();

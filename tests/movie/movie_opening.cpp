@@ -3,12 +3,14 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
 #include "movie/media_handlers.h"
 #include "moviefile/movie_writer.h"
+#include "moviefile/security_policy.h"
 #include "moviefile/write_target.h"
 #include "tests/movie/test_handler.h"
 
@@ -74,11 +76,12 @@ std::string dataRefsOf(Movie movie) {
 // The movie atom of a movie that has a track for each of these data references. The tracks have no numbers.
 class StoredMovie {
  public:
-  explicit StoredMovie(const std::vector<std::string>& dataRefs, std::uint32_t attributes = 0) {
+  explicit StoredMovie(const std::vector<std::string>& dataRefs, std::uint32_t attributes = 0,
+                       OSType type = 'word') {
     Movie movie = NewMovie(0);
     for (const std::string& word : dataRefs) {
       Track track = NewMovieTrack(movie, 0, 0, 0);
-      Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), 'word');
+      Media media = NewTrackMedia(track, 'gnrc', 600, handleOf(word), type);
       SetMediaDataRefAttributes(media, 1, attributes);
       (*track)->trackID = 0;
     }
@@ -172,6 +175,31 @@ TEST(MovieOpening, LetsTheMoviesOwnFileBeWhereItIsOpenedFrom) {
   const Opened same = open({"copy"}, 0, location, dataRefIsSelfReference);
   EXPECT_FALSE(same.ownFileChanged);
   DisposeMovie(same.movie);
+}
+
+// Nothing from this machine is allowed.
+TEST(MovieOpening, KeepsToTheSecurityPolicy) {
+  const Library library;
+  const StoredMovie stored({std::string("file:///tmp/secret\0", 19)}, 0, 'url ');
+  Owned<KMSecurityPolicy> policy;
+  KMSecurityPolicyCreate(nullptr, policy.out());
+  const std::uint32_t noLocalData = 1;
+  KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData);
+  MovieCreationOptions options;
+  options.securityPolicy = policy;
+  Movie movie = nullptr;
+  const auto open = [&](std::uint32_t flags) {
+    PublicMovieReadState state = stored.state();
+    GetMoviesError();
+    return PrivateGetMoviePublicMovie_priv(&state, &movie, flags, nullptr, nullptr, 0, &options);
+  };
+  EXPECT_EQ(open(0), refusedByPolicy);
+  EXPECT_EQ(movie, nullptr);
+  ASSERT_EQ(open(newMovieDontResolveDataRefs), noErr);
+  EXPECT_EQ(GetMediaDataHandler(GetTrackMedia(GetMovieIndTrack(movie, 1)), 1), nullptr)
+      << "what was not looked for is not opened later";
+  EXPECT_EQ(GetMoviesError(), refusedByPolicy);
+  DisposeMovie(movie);
 }
 
 TEST(MovieOpening, LeavesTracksWithoutDataDisabled) {
