@@ -26,6 +26,9 @@ void UpdateMovieDisplayBoundsAtTime_priv(Movie movie, TimeValue time);
 // After the display bounds or the display clip have changed.
 void UpdateMovieFinalBounds_priv(Movie movie);
 
+// For a track that is no longer shown.
+void leaveDisplay(Track track);
+
 void GetMovieBox_priv(Movie movie, Rect* box);
 OSErr SetMovieBox_priv(Movie movie, const Rect* box);
 void GetMovieNaturalBoundsRect_priv(Movie movie, Rect* bounds);

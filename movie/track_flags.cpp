@@ -1,13 +1,12 @@
 // Tracks that are enabled or disabled, and where they are used.
-#include "host/grevel/regions.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/layers.h"
+#include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
-#include "output/visual_context.h"
 
 namespace {
 
@@ -25,15 +24,6 @@ void tellHandler(Track track, ComponentInstance handler, bool enabled) {
   }
   if (enabled) MediaRateChanged(handler, (*movie)->effectiveRate);
   MediaEnable(handler, enabled);
-}
-
-void forgetDisplay(Track track) {
-  trackVisualContextRelease(track);
-  for (RgnHandle* region : {&(*track)->space.displayRgn, &(*track)->space.displayBoundsRgn}) {
-    if (*region) DisposeRgn(*region);
-    *region = nullptr;
-  }
-  (*track)->space.displayBoundsValid = false;
 }
 
 }  // namespace
@@ -59,7 +49,7 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
   invalidateMovieTimeTableValidityInfo(movie);
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     if ((*movie)->active) tellHandler(track, handler, enabled);
-    if (!enabled) forgetDisplay(track);
+    if (!enabled) leaveDisplay(track);
   }
   (*movie)->tasking.referencesChanged = true;
 }

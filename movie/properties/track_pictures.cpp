@@ -1,17 +1,14 @@
 // Which tracks show their pictures just as they are, and which take part in the movie's picture at all.
-#include <utility>
-
-#include "host/grevel/regions.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/matrices.h"
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/media_handlers.h"
 #include "movie/media_samples.h"
+#include "movie/movie_regions.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"
-#include "output/visual_context.h"
 
 namespace {
 
@@ -55,12 +52,7 @@ OSErr SetTrackNoSpatialContribution(Track track, bool takesNoSpace) {
   if (takesNoSpace == GetTrackNoSpatialContribution(track)) return noErr;
   (*track)->stateFlags ^= trackTakesNoSpace;
   MovieLayeringChanged_priv((*track)->movie);
-  if (takesNoSpace && GetTrackMediaComponent_priv(track)) {
-    trackVisualContextRelease(track);
-    for (RgnHandle* region : {&(*track)->space.displayRgn, &(*track)->space.displayBoundsRgn}) {
-      if (*region) DisposeRgn(std::exchange(*region, nullptr));
-    }
-  }
+  if (takesNoSpace && GetTrackMediaComponent_priv(track)) leaveDisplay(track);
   TrackMatrixChanged_priv(track);
   return noErr;
 }

@@ -9,6 +9,7 @@
 #include "movie/movie_time.h"
 #include "movie/owned_rgn.h"
 #include "movie/valid.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -59,6 +60,13 @@ void UpdateMovieFinalBounds_priv(Movie movie) {
   if (!space.displayRgn || !space.displayClipRgn) return;
   SectRgn(space.displayRgn, space.displayClipRgn, space.displayRgn);
   if (space.compositeRgn) SectRgn(space.compositeRgn, space.displayClipRgn, space.compositeRgn);
+}
+
+void leaveDisplay(Track track) {
+  trackVisualContextRelease(track);
+  replaceRegion(&(*track)->space.displayRgn, nullptr);
+  replaceRegion(&(*track)->space.displayBoundsRgn, nullptr);
+  (*track)->space.displayBoundsValid = false;
 }
 
 RgnHandle GetMovieClipRgn_priv(Movie movie) {

@@ -1,6 +1,8 @@
 #include "movie/apertures.h"
 
 #include "editing/editing.h"
+#include "kinemo/calls/media_handler.h"
+#include "tests/movie/descriptions.h"
 #include "tests/movie/pictures.h"
 
 namespace {
@@ -11,6 +13,23 @@ Fixed widthOf(Track track) {
   Fixed width = 0;
   GetTrackDimensions(track, &width, nullptr);
   return width / one;
+}
+
+// A media handler whose descriptions say how wide the clean aperture is.
+Media described = nullptr;
+OSErr initialise(Word, Media media, Handle, OSType) {
+  described = media;
+  return noErr;
+}
+OSErr complete(Word, Word) { return noErr; }
+OSErr getDescription(Word, std::int32_t index, SampleDescriptionHandle description) {
+  if (index != 1) return paramErr;
+  const Description first(30);
+  return CopyHandleData(reinterpret_cast<Handle>(first.get()), reinterpret_cast<Handle>(description));
+}
+OSErr useDescription(Word, SampleDescriptionHandle description) {
+  const TrackDimensions clean{(*description)->dataRefIndex * one, one};
+  return SetTrackApertureDimensionsValue((*described)->track, 'cadi', &clean);
 }
 
 }  // namespace
@@ -72,4 +91,31 @@ TEST(Apertures, AreTakenOverFromOtherTracksAndRemoved) {
   EXPECT_EQ(widthOf(track), 64);
   EXPECT_EQ(GenerateMovieApertureModeDimensions(movie), noErr) << "the handler has nothing to say";
   EXPECT_EQ(GenerateTrackApertureModeDimensions(nullptr), invalidTrack);
+}
+
+TEST(Apertures, ComeFromSampleDescriptions) {
+  const ComponentOperation operations[] = {
+      {MediaHandlerInitSelector, receiveCall<initialise>},
+      {MediaGetMovieCompleteSelector, receiveCall<complete>},
+      {MediaGetSampleDescriptionSelector, receiveCall<getDescription>},
+      {MediaSetTrackApertureModeDimensionsUsingSampleDescriptionSelector, receiveCall<useDescription>}};
+  RegisterComponent({{'mhlr', 'wide', 'test', componentIsThreadSafe, 0}, 1, "Apertures", operations, {}});
+  const PictureMovie movie;
+  Track track = NewMovieTrack(movie, 64 * one, 48 * one, 0);
+  ASSERT_NE(NewTrackMedia(track, 'wide', 600, nullptr, 0), nullptr);
+  TrackDimensions dimensions{};
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, nullptr), noErr);
+  GetTrackApertureDimensionsValue(track, 'cadi', &dimensions);
+  EXPECT_EQ(dimensions.width, 30 * one) << "the media's first";
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, Description(20)), noErr);
+  GetTrackApertureDimensionsValue(track, 'cadi', &dimensions);
+  EXPECT_EQ(dimensions.width, 20 * one);
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(track, Description(0)), paramErr);
+  EXPECT_EQ(GetMoviesError(), paramErr);
+
+  Track silent = movie.add({0, 0, 1, 1});
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(silent, Description(20)), noErr);
+  EXPECT_FALSE(doesThisTrackHaveApertureModeDimensions(silent)) << "its handler has nothing to say";
+  Track empty = NewMovieTrack(movie, one, one, 0);
+  EXPECT_EQ(SetTrackApertureModeDimensionsUsingSampleDescription(empty, nullptr), invalidMedia);
 }
