@@ -73,6 +73,9 @@ void DisposeTrackMedia_priv(Media media) {
   Track track = (*media)->track;
   (*track)->media = nullptr;
   DisposeMedia_priv(media);
+  // What was found out about this media says nothing about the next one.
+  (*track)->stateFlags &= ~trackIsUnresolved;
+  (*track)->sound.wantsContextKnown = false;
   BumpTrackSeed_priv(track);
   TrackMatrixChanged_priv(track);
   MovieLayeringChanged_priv((*track)->movie);

@@ -80,7 +80,7 @@ OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags,
 }
 
 OSErr PrivateReleaseTrackAudioSubContext_priv(Track track, std::uint32_t, KMAudioContext context) {
-  if (!isValid(track) || !(*track)->movie || !GetTrackMediaComponent_priv(track)) return noErr;
+  if (!isValid(track) || !(*track)->movie) return noErr;  // its media may just be closing
   KMAudioContextRelease(context);
   (*track)->sound.hasSubContext = false;
   return noErr;

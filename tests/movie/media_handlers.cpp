@@ -140,6 +140,10 @@ TEST(MediaHandlers, LearnOfTheirMovie) {
     SetTrackEnabled(track, true);
     EXPECT_EQ(GetMoviesError(), -2035);
   }
+  handler.completeError = noErr;
+  ASSERT_NE(NewTrackMedia(track, 'test', 600, nullptr, 0), nullptr);
+  SetTrackEnabled(track, true);
+  EXPECT_TRUE(GetTrackEnabled(track)) << "another media is another chance";
 }
 
 TEST(MediaHandlers, ShareTheirSamplesWithClones) {

@@ -218,6 +218,8 @@ TEST(TrackSound, OnlySomeHandlersWantTheAudioContext) {
     const TestMovie movie;
     Track track = movie.addTrack();
     EXPECT_FALSE(trackWantsAudioContext(track)) << "it has no media yet";
+    ASSERT_NE(NewTrackMedia(track, 'gnrc', 600, nullptr, 0), nullptr);
+    EXPECT_FALSE(trackWantsAudioContext(track));
     ASSERT_NE(NewTrackMedia(track, 'snd?', 600, nullptr, 0), nullptr);
     EXPECT_EQ(trackWantsAudioContext(track), c.wants) << c.flags << ' ' << c.operationCount;
     bool isNeeded = false;
@@ -246,6 +248,7 @@ TEST(TrackSound, ATrackCanHaveAContextOfItsOwn) {
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), ok);
   EXPECT_NE(context, nullptr);
   EXPECT_TRUE((*track)->sound.hasSubContext);
+  DisposeTrackMedia(GetTrackMedia(track));  // whose handler gives the context back when it has closed
   EXPECT_EQ(PrivateReleaseTrackAudioSubContext(track, 0, context), ok);
   EXPECT_FALSE((*track)->sound.hasSubContext);
   (*movie)->audioContext = nullptr;
