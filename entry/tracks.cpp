@@ -1,4 +1,6 @@
 #include "kinemo/tracks.h"
+
+#include "editing/mattes.h"
 #include "entry/enter.h"
 #include "kinemo/track_references.h"
 #include "movie/edits.h"
@@ -28,6 +30,7 @@ RgnHandle GetTrackClipRgn(Track track) { return enter(GetTrackClipRgn_priv, trac
 void SetTrackClipRgn(Track track, RgnHandle region) { return enter(SetTrackClipRgn_priv, track, region); }
 PixMapHandle GetTrackMatte(Track track) { return enter(GetTrackMatte_priv, track); }
 void SetTrackMatte(Track track, PixMapHandle matte) { return enter(SetTrackMatte_priv, track, matte); }
+void DisposeMatte(PixMapHandle matte) { return enter(DisposeMatte_priv, matte); }
 std::uint32_t GetTrackSeed(Track track) { return enter(GetTrackSeed_priv, track); }
 void BumpTrackSeed(Track track) { return enter(BumpTrackSeed_priv, track); }
 std::int32_t GetTrackEditCount(Track track) { return enter(GetTrackEditCount_priv, track); }

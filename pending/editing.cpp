@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "editing/mattes.h"
 #include "editing/progress.h"
 #include "host/memory.h"
 #include "movie/edits.h"
@@ -45,12 +44,6 @@ void tossMovieEditCache_priv(Movie) {}
 void PrivateUpdateMovieAlternates_priv(Movie) {}
 void SelectMovieAlternates_priv(Movie) {}
 void KMBandwidthTestDispose(BandwidthTest*) {}
-
-OSErr CopyMatte_priv(PixMapHandle, PixMapHandle* copy) {
-  *copy = nullptr;
-  return 0;
-}
-void DisposeMatte_priv(PixMapHandle) {}
 
 void GetMovieProgressProc_priv(Movie, MovieProgressProc* procedure, Word*) { *procedure = nullptr; }
 OSErr InitProgressProc_priv(Movie, ProgressOperation, std::int64_t*) { return 0; }

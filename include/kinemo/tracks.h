@@ -49,6 +49,7 @@ RgnHandle GetTrackClipRgn(Track track);
 void SetTrackClipRgn(Track track, RgnHandle region);
 PixMapHandle GetTrackMatte(Track track);
 void SetTrackMatte(Track track, PixMapHandle matte);
+void DisposeMatte(PixMapHandle matte);
 
 // --- Changes: a number that changes with the track and its media
 
