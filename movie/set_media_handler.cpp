@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/ask_handler.h"
 #include "movie/media_handlers.h"
+#include "movie/movie_time.h"
 #include "moviefile/write_target.h"
 
 namespace {
@@ -57,11 +58,12 @@ OSErr setHandler(Media media, Component component) {
   if (error != noErr) return error;
 
   (*media)->handler = handler.release();
+  Track track = (*media)->track;
+  Movie movie = (*track)->movie;
+  if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);  // it goes with the old handler
   if (old) CloseComponent(old);
   error = CallMediaGetMovieComplete(media, 0);
   if (error != noErr) return error;
-  Track track = (*media)->track;
-  Movie movie = (*track)->movie;
   sendAudioContextToMediaHandler(movie, track, media);
   const bool enabled = (*track)->versionFlags & trackEnabled && (*movie)->active;
   return static_cast<OSErr>(MediaEnable((*media)->handler, enabled));

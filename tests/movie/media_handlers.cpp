@@ -8,6 +8,8 @@
 #include "kinemo/handles.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/time_bases.h"
 #include "movie/media.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
@@ -105,6 +107,19 @@ TEST(MediaHandlers, TakeOverWhatTheOldOneHad) {
   EXPECT_EQ(CountComponentInstances(test.component), 0);
   EXPECT_EQ(GetMediaHandler(media), kept);
   EXPECT_EQ(samplesOf(media), samples);
+}
+
+TEST(MediaHandlers, TakeTheClockOfTheMovieWithThem) {
+  const TestMovie movie;
+  const Track track = movie.addTrack();
+  const Media media = NewTrackMedia(track, 'gnrc', 600, nullptr, 0);
+  const ComponentDescription clocks{'clok', 0, 0, 0, 0};
+  const ComponentInstance clock = OpenComponent(FindNextComponent(nullptr, &clocks));
+  SetMovieMasterClock(movie, clock, nullptr);
+  (*movie.movie)->clock.source = track;
+  EXPECT_EQ(SetMediaHandler(media, handlerFor('vide')), noErr);
+  EXPECT_NE(GetTimeBaseMasterClock(GetMovieTimeBase(movie)), clock);
+  CloseComponent(clock);
 }
 
 TEST(MediaHandlers, LearnOfTheirMovie) {
