@@ -22,8 +22,14 @@ OSErr openHandler(OSType type, Component* component, OwnedInstance* instance) {
   return ComponentInstance{*instance} ? OSErr{noErr} : handlerNotOpened;
 }
 
-// What the media keeps of its handler's component.
-OSErr describe(Component component, HandlerDescription* description, OwnedHandle* name) {
+void copyName(Handle from, unsigned char* name) {
+  const Size size = from ? QRMemGetHandleSize(from) : 0;
+  if (name && size > 0) std::memcpy(name, *from, static_cast<std::size_t>(size));
+}
+
+}  // namespace
+
+OSErr describeHandler(Component component, HandlerDescription* description, OwnedHandle* name) {
   OSErr error = noErr;
   name->reset(QRMemNewHandle(0, &error));
   ComponentDescription found{};
@@ -33,13 +39,6 @@ OSErr describe(Component component, HandlerDescription* description, OwnedHandle
   return error;
 }
 
-void copyName(Handle from, unsigned char* name) {
-  const Size size = from ? QRMemGetHandleSize(from) : 0;
-  if (name && size > 0) std::memcpy(name, *from, static_cast<std::size_t>(size));
-}
-
-}  // namespace
-
 OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
                                   const HandlerDescription* given) {
   Component component = nullptr;
@@ -47,7 +46,7 @@ OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSTy
   OSErr error = openHandler(type, &component, &instance);
   HandlerDescription description;
   OwnedHandle name;
-  if (error == noErr) error = describe(component, &description, &name);
+  if (error == noErr) error = describeHandler(component, &description, &name);
   if (error != noErr) return error;
   if ((*media)->handlerName) QRMemDisposeHandle((*media)->handlerName);
   (*media)->handlerDesc = given ? *given : description;
@@ -84,7 +83,7 @@ OSErr GetMediaHandlerDescription_priv(Media media, OSType* mediaType, Str255 nam
 OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name, OSType* manufacturer) {
   HandlerDescription description;
   OwnedHandle text;
-  const OSErr error = describe(component, &description, &text);
+  const OSErr error = describeHandler(component, &description, &text);
   if (error != noErr) return recorded(error);
   store(mediaType, OSType{description.subType});
   store(manufacturer, OSType{description.manufacturer});

@@ -2,6 +2,7 @@
 // too are described in kinemo/media_handlers.h.
 #pragma once
 
+#include "host/memory.h"
 #include "kinemo/media_handlers.h"
 #include "kinemo/stored_movies.h"
 #include "movie/records.h"
@@ -10,6 +11,8 @@
 // component's own when there is one.
 OSErr PrivateChangeMediaType_priv(Media media, OSType type, Handle dataRef, OSType dataRefType,
                                   const HandlerDescription* description);
+// What a media keeps of its handler's component: the description and the name.
+OSErr describeHandler(Component component, HandlerDescription* description, OwnedHandle* name);
 // Opens a handler that belongs to no media. -2003 when there is none for the type, -2004 when it does not
 // open, -2098 when this thread may not have it.
 OSErr InitMediaProcs(OSType type, ComponentInstance* handler);

@@ -39,9 +39,22 @@ OSErr restore(ComponentInstance handler, Media media, const Saved& saved) {
   return static_cast<OSErr>(MediaGetMediaInfoAtom(handler, &state, media));
 }
 
+// The media is stored with the description of its handler, which is to read it again.
+void takeOver(Media media, ComponentInstance handler, const HandlerDescription& description, Handle name) {
+  MediaType& record = **media;
+  record.handler = handler;
+  record.handlerDesc = description;
+  record.mediaType = description.subType;
+  if (record.handlerName) QRMemDisposeHandle(record.handlerName);
+  record.handlerName = name;
+  bool hasSound = false;
+  record.hasSoundCharacteristic = MediaHasCharacteristic(handler, 'sndi', &hasSound) == noErr && hasSound;
+}
+
 OSErr setHandler(Media media, Component component) {
-  ComponentDescription description{};
-  if (const OSErr error = GetComponentInfo(component, &description, nullptr)) return error;
+  HandlerDescription description;
+  OwnedHandle name;
+  if (const OSErr error = describeHandler(component, &description, &name)) return error;
   constexpr OSErr wrongType = -2005;
   if (description.type != 'mhlr') return wrongType;
   OwnedInstance handler;
@@ -57,7 +70,7 @@ OSErr setHandler(Media media, Component component) {
   if (error == noErr && old) error = restore(handler, media, saved);
   if (error != noErr) return error;
 
-  (*media)->handler = handler.release();
+  takeOver(media, handler.release(), description, name.release());
   Track track = (*media)->track;
   Movie movie = (*track)->movie;
   if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);  // it goes with the old handler

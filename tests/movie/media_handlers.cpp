@@ -90,6 +90,9 @@ TEST(MediaHandlers, TakeOverWhatTheOldOneHad) {
   EXPECT_EQ(SetMediaHandler(media, handlerFor('vide')), noErr);
   EXPECT_NE(GetMediaHandler(media), old);
   EXPECT_FALSE(isOpenInstance(old));
+  OSType mediaType = 0;
+  EXPECT_EQ(GetMediaHandlerDescription(media, &mediaType, nullptr, nullptr), noErr);
+  EXPECT_EQ(mediaType, OSType{'vide'}) << "or another kind of handler would read the stored media";
   EXPECT_EQ(samplesOf(media), samples);
   EXPECT_EQ(GetMediaDisplayEndTime(media), displayEnd);
   EXPECT_EQ(GetMediaSyncSampleCount(media), 9);
