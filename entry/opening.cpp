@@ -2,7 +2,17 @@
 #include "entry/enter.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/open/from_bytes.h"
+#include "moviefile/open/from_file.h"
+#include "moviefile/opening.h"
 
+OSErr NewMovieFromDataRef(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef,
+                          OSType dataRefType) {
+  return enter(NewMovieFromDataRef_priv, movie, flags, id, dataRef, dataRefType);
+}
+OSErr NewMovieFromFile(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
+                       std::uint32_t flags, bool* changed) {
+  return enter(NewMovieFromFile_priv, movie, reference, id, name, flags, changed);
+}
 OSErr NewMovieFromHandle(Movie* movie, Handle stored, std::uint32_t flags, bool* changed) {
   return enter(NewMovieFromHandle_priv, movie, stored, flags, changed);
 }

@@ -1,8 +1,10 @@
 #include "host/errors.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/graphics_importers.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_transfer.h"
+#include "kinemo/errors.h"
 
 OSErr InitCodecManager() { return 0; }
 OSErr CodecManagerVersion(std::uint32_t* version) {
@@ -21,4 +23,9 @@ std::int32_t KMGetPixMapHandleRowBytes(PixMapHandle map) { return (*map)->rowByt
 OSErr MakeImageDescriptionForPixMap(PixMapHandle, ImageDescriptionHandle* description) {
   *description = reinterpret_cast<ImageDescriptionHandle>(QRMemNewHandleClear(sizeof(ImageDescription)));
   return *description ? noErr : memFullErr;
+}
+
+OSErr GetGraphicsImporterForDataRefWithFlags(Handle, OSType, ComponentInstance* importer, std::uint32_t) {
+  *importer = nullptr;
+  return noHandlerFound;
 }

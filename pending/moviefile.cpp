@@ -44,11 +44,6 @@ OSErr KMCanMoviePlayThrough_priv(Movie, const TimeValue*, bool* canPlayThrough) 
   return 0;
 }
 
-OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t, std::int16_t*, Handle, OSType) {
-  *movie = nullptr;
-  return noDataHandler;
-}
-
 // No other movie can be opened instead of the one that is read.
 OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }
 OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }

@@ -19,6 +19,7 @@ inline constexpr OSErr noSampleAtTime = -2015;
 inline constexpr OSErr noMoviesOnThread = -2020;  // the library was not entered, or not on this thread
 inline constexpr OSErr noSuchSample = -2037;
 inline constexpr OSErr noSuchSampleDescription = -2039;
+inline constexpr OSErr noMovieFound = -2048;
 inline constexpr OSErr noSuchDataRef = -2050;
 inline constexpr OSErr propertyDoesNotNotify = -2053;  // nobody can listen to it
 inline constexpr OSErr bufferTooSmall = -210;

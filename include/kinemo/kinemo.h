@@ -25,6 +25,7 @@
 #include "kinemo/hash_table.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/image_descriptions.h"
+#include "kinemo/importers.h"
 #include "kinemo/interesting_times.h"
 #include "kinemo/interface_dictionaries.h"
 #include "kinemo/language_codes.h"

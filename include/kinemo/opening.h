@@ -13,12 +13,33 @@
 
 // How a movie is opened, beside MovieFlags. Only the low 16 bits count.
 enum OpeningFlags : std::uint32_t {
-  newMovieInPlaceOfThis = 0x40,  // `movie` holds a movie that gets the content
-  newMovieAsyncOK = 0x100,       // the data may still be arriving
-  newMovieWithoutUser = 0x800,   // nothing is asked and shown, now or later on
+  newMovieInPlaceOfThis = 0x40,     // `movie` holds a movie that gets the content
+  newMovieAsyncOK = 0x100,          // the data may still be arriving: -2149 while there is too little of it
+  newMovieNoPartialImport = 0x200,  // then no importer is asked to begin with what is there
+  newMovieIdleImportOK = 0x400,     // an importer may go on while the movie plays
+  newMovieWithoutUser = 0x800,      // nothing is asked and shown, now or later on
+  newMovieDontBlock = 0x1000,       // an importer does not wait for data
+  newMovieNoBrandImport = 0x4000,   // with newMovieNoPartialImport: at most one importer is tried
+};
+
+// How long each sample is to be that an importer makes. The version is 0.
+struct ImportSampleDuration {
+  std::int32_t version, duration, timeScale, reserved;
 };
 
 extern "C" {
+
+// --- From anything
+
+// What a data reference names: a movie file, or data of any format that there is an importer for. `id`, which
+// may be NULL, is of a file's movie, as below.
+OSErr NewMovieFromDataRef(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef,
+                          OSType dataRefType);
+// What OpenMovieFile opened. `id`, which may be NULL, says which movie of the file is meant: the ID of a
+// resource, 0 for the first one, or movieInDataForkResID; it comes back as that of the movie, and as 0 when
+// an importer made it. The name of the resource is stored when an address is given.
+OSErr NewMovieFromFile(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
+                       std::uint32_t flags, bool* changed);
 
 // --- From bytes that are known to hold a movie
 

@@ -242,7 +242,7 @@ OSErr OpenMovieFileUnicode_priv(const FSRef* file, std::int16_t* reference, std:
   if (!file) return recorded(paramErr);
   FSRef target = *file;
   bool takesAliasesAsTheyAre = false;
-  KMGetProcessProperty_priv('vavi', 'spot', sizeof takesAliasesAsTheyAre, &takesAliasesAsTheyAre, nullptr);
+  KMGetProcessProperty_priv('kges', 'spot', sizeof takesAliasesAsTheyAre, &takesAliasesAsTheyAre, nullptr);
   OSErr error = takesAliasesAsTheyAre ? OSErr{noErr} : FSResolveAliasFile(&target, true, nullptr, nullptr);
   FSCatalogInfo info;
   if (error == noErr)

@@ -3,6 +3,7 @@
 #include "foundation/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/errors.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_writer.h"
@@ -11,7 +12,6 @@
 namespace {
 
 constexpr OSErr beyond32Bits = -1310;
-constexpr OSErr noAtom = -2048;
 
 // Asks with 64 bits, or else with 32.
 template <typename Long, typename Short>
@@ -48,7 +48,7 @@ OSErr walk(MovieStorage& storage, std::int64_t* place, OSType* type, std::int64_
   if (size) *size = atom.isOpen ? 0 : atom.size;
   if (headSize) *headSize = atom.headSize;
   if (error != noErr) return error;
-  if (atom.isOpen) return noAtom;
+  if (atom.isOpen) return noMovieFound;
   *place += atom.size;
   return noErr;
 }
@@ -132,7 +132,7 @@ OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom) {
   }
   // No file is as long as that, so nothing that is added to it can be too large.
   const bool isSound = atom->size >= atom->headSize && atom->size <= INT64_MAX - place;
-  return isSound ? OSErr{noErr} : noAtom;
+  return isSound ? OSErr{noErr} : noMovieFound;
 }
 
 OSErr getNextDataForkAtom_priv(std::int16_t fork, std::int64_t* place, OSType* type, std::int64_t* size,

@@ -44,6 +44,9 @@ class HandlerStorage : public MovieStorage {
   OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) override;
   void movieWasWritten() override;
 
+ protected:
+  ComponentInstance handler() const { return handler_; }
+
  private:
   ComponentInstance handler_;
 };

@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/errors.h"
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "movie/media_handlers.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr OSErr noMovieFound = -2048;
 constexpr std::int64_t presentPosition = -1;
 
 // A movie in a resource has its data beside it.

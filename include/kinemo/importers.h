@@ -1,0 +1,44 @@
+// What can be opened, and by which plug-in.
+//
+// Movies of other formats are read by movie importers, still images by graphics importers.
+#pragma once
+
+#include "host/components.h"
+#include "host/files.h"
+#include "kinemo/types.h"
+
+// What the questions below may do and count.
+enum CanOpenFlags : std::uint32_t {
+  canOpenWithoutReading = 0x1,  // judges by type and name
+  canOpenStopsAtImage = 0x2,    // a still image need not be a movie as well
+  canOpenImageAsMovie = 0x4,    // a still image counts as a movie
+  canOpenMayMakeFiles = 0x8,    // also importers that write a new file
+  canOpenByAggressiveImporters = 0x10,
+};
+
+extern "C" {
+
+// Whether a file, or what a data reference names, is a still image, a movie, and, if it is both, better shown
+// as an image. Each address may be NULL; an answer that is not wanted saves time. A file type or extension of
+// 0 is found out. A file needs none to exist when both are given.
+OSErr CanKinemoOpenFile(const FSSpec* file, OSType fileType, OSType extension, bool* asImage, bool* asMovie,
+                        bool* betterAsImage, std::uint32_t flags);
+OSErr CanKinemoOpenDataRef(Handle dataRef, OSType dataRefType, bool* asImage, bool* asMovie,
+                           bool* betterAsImage, std::uint32_t flags);
+
+// The importer that would make a movie of the data. -2003 when there is none.
+OSErr GetMovieImporterForDataRef(OSType dataRefType, Handle dataRef, std::uint32_t flags,
+                                 Component* importer);
+
+// The extension of a file's name in capitals, filled up with blanks: 'MOV '. 0 for a name without one, for a
+// longer one, and for a file whose type tells what it is. What follows a ";" is a version and does not count.
+OSErr KMGetFileNameExtension(ConstStr255Param name, OSType fileType, OSType* extension);
+// Type and creator of files with this extension; -2026 when it is not known.
+OSErr KMFileExtensionToFileType(OSType extension, OSType* fileType, OSType* creator);
+
+// What a MIME type says: with the selector 'moov' whether it is that of movies, with 'dumb' whether it tells
+// nothing about the data. The answer is a bool, and `infoSize` must be 1.
+OSErr KMGetMIMETypeInfo(const char* type, std::uint16_t length, OSType selector, void* info,
+                        std::uint32_t* infoSize);
+
+}  // extern "C"

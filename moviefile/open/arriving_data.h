@@ -1,0 +1,35 @@
+// Data that may still be on its way to this machine.
+#pragma once
+
+#include "moviefile/files/storage.h"
+
+inline constexpr OSErr notEnoughData = -2149;
+
+struct FileSizeInfo {
+  std::int64_t size, available;
+  bool sizeIsKnown, availableIsFresh;
+};
+
+// Some handlers only begin to load when something is read, and know no size before.
+OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size);
+
+// How many bytes have arrived. The call's own result: the handler may not know.
+ComponentResult getAvailableFileSize(ComponentInstance dataHandler, std::int64_t* size);
+
+// Fills in what is not known yet. The flags forget everything before, or only how much is available.
+OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool reset,
+                         bool refreshAvailable);
+
+// Answers notEnoughData where an ordinary storage would wait, if that is wanted.
+class ArrivingStorage final : public HandlerStorage {
+ public:
+  ArrivingStorage(ComponentInstance dataHandler, bool waits) : HandlerStorage(dataHandler), waits_(waits) {}
+  OSErr read(std::int64_t offset, void* bytes, Size count) override;
+  OSErr getSize(std::int64_t* size) override;
+  // Whether there are fewer bytes than that, and more to come.
+  bool lacks(std::int64_t end) const { return info_.available < end && info_.available < info_.size; }
+
+ private:
+  const bool waits_;
+  FileSizeInfo info_{};
+};

@@ -1,0 +1,351 @@
+#include "moviefile/open/from_data_ref.h"
+
+#include <string_view>
+
+#include "editing/editing.h"
+#include "foundation/data_handlers.h"
+#include "foundation/debug_keys.h"
+#include "foundation/movies_error.h"
+#include "host/text.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
+#include "kinemo/work_context.h"
+#include "movie/ask_handler.h"
+#include "movie/movie_settings.h"
+#include "movie/movie_time.h"
+#include "movie/process_properties.h"
+#include "moviefile/files/open_files.h"
+#include "moviefile/open/arriving_data.h"
+#include "moviefile/open/from_bytes.h"
+#include "moviefile/open/from_file.h"
+#include "moviefile/open/importer_choice.h"
+#include "moviefile/open/importers.h"
+#include "moviefile/open/importing.h"
+#include "moviefile/open/movie_search.h"
+#include "moviefile/open/opened_movie.h"
+#include "moviefile/open/xml_movies.h"
+#include "moviefile/opening.h"
+#include "moviefile/security_policy.h"
+
+namespace {
+
+constexpr OSErr importsNoData = -32766;
+
+bool processHas(OSType property) {
+  bool value = false;
+  KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
+  return value;
+}
+
+// Copies a value of the client's to the data handler, which has a property of the same name.
+template <typename Value>
+void passOn(KMWorkContext context, ComponentInstance handler, OSType propertyClass, OSType property) {
+  Value value{};
+  if (KMWorkContextGetValue(context, propertyClass, property, sizeof value, &value, nullptr) == noErr) {
+    KMSetComponentProperty(handler, propertyClass, property, sizeof value, &value);
+  }
+}
+
+// Lets a data handler load what comes next before it is asked for, while the atoms are looked through.
+class ReadAhead {
+ public:
+  explicit ReadAhead(ComponentInstance handler) : handler_(handler) {
+    isKnown_ = KMGetComponentProperty(handler, 'inet', 'apra', sizeof before_, &before_, nullptr) == noErr;
+    if (!isKnown_) return;
+    bool obeysProcess = false;
+    KMDebugKeysGetBoolean_priv("kms_http_recon_obey_gestalt", &obeysProcess, false, nullptr, 0);
+    set(!obeysProcess || processHas('apra'));
+  }
+  ~ReadAhead() {
+    if (isKnown_) set(before_);
+  }
+  ReadAhead(const ReadAhead&) = delete;
+  ReadAhead& operator=(const ReadAhead&) = delete;
+
+ private:
+  void set(bool value) { KMSetComponentProperty(handler_, 'inet', 'apra', sizeof value, &value); }
+  const ComponentInstance handler_;
+  bool isKnown_, before_ = false;
+};
+
+// Each step answers notAMovieFile when the next one is to be tried.
+class Opening {
+ public:
+  Opening(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef, OSType dataRefType,
+          const MovieCreationOptions* options)
+      : movie_(movie),
+        flags_(flags),
+        id_(id),
+        dataRef_(dataRef),
+        dataRefType_(dataRefType),
+        options_(options) {}
+
+  OSErr run() {
+    OSErr error = openHandler();
+    if (error == noErr) error = takeMovieOfHandler();
+    if (error == notAMovieFile && dataRefType_ == 'alis') return openFile();
+    if (error == notAMovieFile) error = openData();
+    if (error == noErr && id_) *id_ = 0;
+    if (error == noErr && !isImported_) {
+      error = importFragments(movie_, dataRef_, dataRefType_, flags_, options_);
+    }
+    return error == notAMovieFile ? noMovieFound : error;
+  }
+
+ private:
+  bool isInPlace() const { return flags_ & newMovieInPlaceOfThis; }
+  bool mayArriveLate() const { return flags_ & newMovieAsyncOK; }
+
+  OSErr openHandler() {
+    Component component = nullptr;
+    if (chooseDataHandler(dataRef_, dataRefType_, dataRefCanRead, &component) != noErr) {
+      return noHandlerFound;
+    }
+    if (const OSErr error = OpenAComponent(component, handler_.out())) return error;
+    const KMWorkContext context = options_ ? options_->workContext : nullptr;
+    if (context) {
+      std::uint8_t caches = 1;
+      KMWorkContextGetValue(context, 'cach', 'pers', sizeof caches, &caches, nullptr);
+      if (caches == 0) KMSetComponentProperty(handler_, 'cach', 'pers', sizeof caches, &caches);
+      passOn<std::uint32_t>(context, handler_, 'netw', 'srto');
+    }
+    const KMSecurityPolicy policy = options_      ? options_->securityPolicy
+                                    : isInPlace() ? (**movie_)->securityPolicy
+                                                  : nullptr;
+    std::int32_t refusal = noErr;
+    if (!KMSecurityPolicyCanUseDataRef(policy, dataRef_, dataRefType_, &refusal)) {
+      return static_cast<OSErr>(refusal);
+    }
+    if (const auto error = static_cast<OSErr>(DataHSetDataRef(handler_, dataRef_))) return error;
+    if (context) {
+      KMSetComponentProperty(handler_, 'ctxt', 'work', sizeof context, &context);
+      const KMUUID* value = nullptr;
+      KMWorkContextGetValue(context, 'inet', 'huth', sizeof value, &value, nullptr);
+      if (value) KMSetComponentProperty(handler_, 'inet', 'huth', sizeof *value, value);
+    }
+    if (isInPlace() && (**movie_)->timeBase) {
+      DataHSetTimeBase(handler_, (**movie_)->timeBase);
+      DataHSetTimeHints(handler_, 0, 30, (**movie_)->timeScale, 0, 0x7FFFFFFF);
+    }
+    return noErr;
+  }
+
+  // A handler for something that is no file may make the movie itself.
+  OSErr takeMovieOfHandler() {
+    Movie made = isInPlace() ? *movie_ : nullptr;
+    std::int16_t id = 0;
+    ComponentResult result = DataHGetMovieWithFlags(handler_, &made, &id, static_cast<std::int16_t>(flags_));
+    if (notImplemented(result)) result = DataHGetMovie(handler_, &made, &id);
+    if (notImplemented(result)) return notAMovieFile;
+    if (result != noErr) return static_cast<OSErr>(result);
+    if (isInPlace() && made != *movie_) {
+      moveInto(*movie_, made);
+      installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
+    } else {
+      *movie_ = made;
+    }
+    ClearMovieChanged_priv(*movie_);
+    return noErr;
+  }
+
+  static void moveInto(Movie movie, Movie from) {
+    const TimeValue time = GetMovieTime_priv(from, nullptr);
+    TimeValue selection = 0, duration = 0;
+    GetMovieSelection_priv(from, &selection, &duration);
+    SetMovieTimeScale_priv(movie, GetMovieTimeScale_priv(from));
+    SetMovieSelection_priv(from, 0, 0);
+    AddMovieSelection_priv(movie, from);
+    CopyMovieSettings_priv(from, movie);
+    SetMovieSelection_priv(movie, selection, duration);
+    SetMovieTimeValue_priv(movie, time);
+    DisposeMovie_priv(from);
+  }
+
+  OSErr openFile() {
+    std::int16_t fork = 0;
+    OSErr error = DKOpenRes_priv(dataRef_, openForReading, &fork, nullptr);
+    if (error == eofErr || error == componentNotThreadSafeErr) {
+      error = DKOpen_priv(dataRef_, openForReading, &fork, nullptr);
+    }
+    if (error != noErr) return error;
+    error = NewMovieFromFilePriv(movie_, fork, id_, nullptr, flags_, nullptr, options_);
+    recorded(DKClose_priv(fork));
+    return error;
+  }
+
+  OSErr openData() {
+    OSErr error = askFirstImporters();
+    if (error != notAMovieFile) return error;
+    bool isMovieFile = mayArriveLate();
+    error = isMovieFile ? importWhatArrived() : classify(&isMovieFile);
+    if (error == notAMovieFile && isMovieFile) error = openAtoms();
+    return error == notAMovieFile ? askAllImporters() : error;
+  }
+
+  OSErr import(Component importer) {
+    const OSErr error =
+        newMovieFromDataRefFromComponent(movie_, importer, dataRef_, dataRefType_, flags_, options_);
+    if (error != noErr) return error == importsNoData ? noMovieFound : error;
+    isImported_ = true;
+    return noErr;
+  }
+
+  // Some importers want data before the library looks at it.
+  OSErr askFirstImporters() {
+    constexpr std::uint32_t wanted = importsInPlace | importsFirst;
+    if (!hasImporter(0, wanted, wanted)) return notAMovieFile;
+    Component importer = nullptr;
+    OSErr error = GetMovieImporterForDataRef_priv(
+        dataRefType_, dataRef_, choiceOfFirst | (mayArriveLate() ? choiceDoesNotBlock : 0u), &importer);
+    if (error == notEnoughData && mayArriveLate() && flags_ & newMovieNoPartialImport) return error;
+    if (error == noErr) {
+      error = import(importer);
+      if (error == noErr) return error;
+      importerFailed_ = true;
+    }
+    return error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
+  }
+
+  // Whether the data is worth looking through; answers notAMovieFile or why it cannot be read.
+  OSErr classify(bool* isMovieFile) {
+    *isMovieFile = true;
+    OSType type = 0;
+    if (DataHGetHaldenOSFileType(handler_, &type) == noErr && type == 'MooV') return notAMovieFile;
+    if (extension() == 'MOV ' || extension() == 'KML ') return notAMovieFile;
+    Str255 mimeType = {};
+    if (DataHGetMIMEType(handler_, mimeType) == noErr) {
+      UpperString(mimeType, false);
+      const std::string_view text(reinterpret_cast<const char*>(mimeType + 1), mimeType[0]);
+      if (text.find("KINEMO") != text.npos) return notAMovieFile;
+    }
+    Big<OSType> start[2];
+    const OSErr error = HandlerStorage(handler_).read(0, start, sizeof start);
+    if (error != noErr && error != notEnoughData && error != eofErr) return error;
+    *isMovieFile = error == noErr && isStartOfMovieFile(start);
+    return notAMovieFile;
+  }
+  static bool isStartOfMovieFile(const Big<OSType>* start) {
+    for (OSType type : {'moov', 'mdat', 'text', 'free', 'pnot', 'PICT', 'ftyp', 'prfl', 'skip', 'wide'}) {
+      if (start[1] == type) return true;
+    }
+    return isStartOfXML(start);
+  }
+
+  OSType extension() {
+    OSType extension = 0;
+    KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension);
+    return extension;
+  }
+
+  // Data that is not all there can become a movie that grows.
+  OSErr importWhatArrived() {
+    std::int64_t size = 0, available = 0;
+    const ComponentResult result = DataHGetFileSizeAsync(handler_, &size, nullptr, 0);
+    if (result == notEnoughData) {
+      isIncomplete_ = true;
+    } else if (result == noErr) {
+      isIncomplete_ = getAvailableFileSize(handler_, &available) == noErr && available < size;
+    } else if (notImplemented(result)) {
+      constexpr std::uint32_t loadsLater = 0x10;
+      std::uint32_t info = 0;
+      isIncomplete_ = DataHGetInfoFlags(handler_, &info) == noErr && info & loadsLater && processHas('alht');
+    } else {
+      return static_cast<OSErr>(result);
+    }
+    if (!isIncomplete_ || flags_ & newMovieNoPartialImport) return notAMovieFile;
+    const ComponentDescription wanted{'idlr', 'hmov', 0, 0, 0};
+    const Component importer = FindNextComponent(nullptr, &wanted);
+    if (!importer) return notAMovieFile;
+    const OSErr error =
+        newMovieFromDataRefFromComponent(movie_, importer, dataRef_, dataRefType_, flags_, options_);
+    return error == noErr ? error : OSErr{notAMovieFile};
+  }
+
+  OSErr openAtoms() {
+    const ReadAhead readsAhead(handler_);
+    ArrivingStorage storage(handler_, !mayArriveLate());
+    std::int64_t end = 0;
+    if (const OSErr error = storage.getSize(&end)) return error;
+    char start[8];
+    if (end >= std::int64_t{sizeof start}) {
+      OSErr error = storage.read(0, start, sizeof start);
+      if (error != noErr) return error;
+      if (isStartOfXML(start)) {
+        error = NewXMLMovieFromDataRef(movie_, flags_, dataRef_, dataRefType_, options_);
+        if (error == noErr || error == componentNotThreadSafeErr) return error;
+      }
+    }
+    FoundAtom found{};
+    const OSErr error = findMovieAtom(storage, &found);
+    if (error != noErr) return error == unsuitableFileType ? OSErr{notAMovieFile} : error;
+    if (found.atom.type == 'text') {
+      return importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
+                        options_);
+    }
+    if (found.atom.headSize > 8) return notAMovieFile;
+    if (!found.fileType && extension() == 'MP4 ') return noMovieFound;
+    if (found.fileType && !isOwnFileType(found.fileType)) {
+      return importByBrands(storage, found);
+    }
+    const StoragePlace place{handler_, found.atom.start};
+    return NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc, &place, dataRef_,
+                                    dataRefType_, options_);
+  }
+
+  // The file is of a related format, whose importers know more of it than the movie atom says.
+  OSErr importByBrands(const ArrivingStorage& storage, const FoundAtom& found) {
+    const bool triesAgain =
+        flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
+    if (importerFailed_ && !triesAgain) return notAMovieFile;
+    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) {
+      lacksData_ = true;
+      return notAMovieFile;
+    }
+    const OSErr error =
+        NewMovieFromDataRefWithFileTypeAtom(movie_, flags_, dataRef_, dataRefType_, found.fileType, options_);
+    return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
+  }
+
+  OSErr askAllImporters() {
+    Component importer = nullptr;
+    OSErr error = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_,
+                                                  mayArriveLate() ? choiceDoesNotBlock : 0u, &importer);
+    const bool isFinal = error == componentNotThreadSafeErr || (error == notEnoughData && mayArriveLate());
+    if (error == noErr) {
+      error = import(importer);
+    } else if (!isFinal) {
+      error = noMovieFound;
+    }
+    return lacksData_ && error == noMovieFound ? notEnoughData : error;
+  }
+
+  Movie* const movie_;
+  const std::uint32_t flags_;
+  std::int16_t* const id_;
+  const Handle dataRef_;
+  const OSType dataRefType_;
+  const MovieCreationOptions* const options_;
+  OwnedInstance handler_;
+  bool isImported_ = false;
+  bool importerFailed_ = false;
+  bool isIncomplete_ = false;  // when it was asked for first
+  bool lacksData_ = false;     // so that the importers of its brands could not be asked
+};
+
+}  // namespace
+
+OSErr NewMovieFromDataRefPriv_priv(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef,
+                                   OSType dataRefType, const MovieCreationOptions* options) {
+  const OpenedMovie opened(movie, flags, options);
+  OSErr error = dataRef && dataRefType != 0 ? opened.check() : OSErr{paramErr};
+  if (error != noErr) return recorded(error);
+  if (flags & newMovieInPlaceOfThis) installMovieStructureAvailableCallbackIfNecessary(*movie, options);
+  error = Opening(movie, flags, id, dataRef, dataRefType, options).run();
+  return recorded(error);
+}
+
+OSErr NewMovieFromDataRef_priv(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef,
+                               OSType dataRefType) {
+  return NewMovieFromDataRefPriv_priv(movie, flags, id, dataRef, dataRefType, nullptr);
+}

@@ -1,0 +1,180 @@
+#include "moviefile/open/from_file.h"
+
+#include "foundation/aliases.h"
+#include "foundation/data_handlers.h"
+#include "foundation/data_references.h"
+#include "foundation/open_forks.h"
+#include "host/aliases.h"
+#include "host/resources.h"
+#include "kinemo/errors.h"
+#include "kinemo/threads.h"
+#include "movie/ask_handler.h"
+#include "moviefile/atoms/read_target.h"
+#include "moviefile/files/open_files.h"
+#include "moviefile/open/from_bytes.h"
+#include "moviefile/open/importers.h"
+#include "moviefile/open/importing.h"
+#include "moviefile/open/movie_search.h"
+#include "moviefile/open/opened_movie.h"
+#include "moviefile/open/xml_movies.h"
+#include "moviefile/security_policy.h"
+
+namespace {
+
+constexpr OSErr noMovieResource = 1;  // look into the data fork
+constexpr std::int16_t inDataFork = -1;
+
+// The movie that the first resource of its type has, or the one that the caller names.
+OSErr findResource(std::int16_t id, Handle* resource) {
+  SetResLoad(false);
+  *resource = id == 0 ? Get1IndResource('moov', 1) : Get1Resource('moov', id);
+  const OSErr error = ResourceError();
+  SetResLoad(true);
+  if (*resource) return noErr;
+  if (id == 0) return noMovieResource;
+  return error == noErr ? OSErr{resNotFound} : error;
+}
+
+OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id, unsigned char* name,
+                   bool* changed, Handle alias, const MovieCreationOptions* options) {
+  if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
+  const CurrentResourceFile current(reference);
+  if (const OSErr error = ResourceError()) return error;
+  Handle resource = nullptr;
+  OSErr error = findResource(*id, &resource);
+  if (error != noErr) return error;
+  OSType type = 0;
+  Str255 itsName = {};
+  GetResInfo(resource, id, &type, name ? name : itsName);
+  bool isWhole = false;
+  for (bool inParts = false;; inParts = true) {
+    PublicMovieReadState state{};
+    state.buffer = resource;
+    error = SetUpGetPartials(&state, true, inParts, &isWhole, 0, options);
+    if (error == noErr) error = opened.read(&state, changed, alias, 'alis');
+    if (state.buffer != resource) QRMemDisposeHandle(state.buffer);
+    // Without memory for all of it, it is read bit by bit.
+    if (error != memFullErr || !isWhole) break;
+    ZeroOutMoviesError();
+  }
+  ReleaseResource(resource);
+  return error;
+}
+
+OSErr openDataFork(Movie* movie, std::int16_t reference, std::int16_t* id, std::uint32_t flags, bool* changed,
+                   const MovieCreationOptions* options) {
+  FSRef file;
+  OSErr error = PiltFSRefFromOpenFile_priv(reference, &file);
+  if (error != noErr) return error;
+  constexpr std::uint32_t wanted = importsFirst | importsFiles | importsInPlace;
+  if (hasImporter(0, wanted, wanted)) {
+    error = getNewMovieFromFileUsingImporters(movie, &file, flags, true, noMovieFound, options);
+    if (error == noErr) *id = 0;
+    if (error == noErr || error == componentNotThreadSafeErr) return error;
+  }
+  std::uint32_t how = 0;
+  error = PrivateNewMovieFromDataForkUnicode_priv(movie, &file, flags, changed, &how, options);
+  if (error == noErr) *id = how == 0 ? inDataFork : std::int16_t{0};
+  if (error == noErr || error == componentNotThreadSafeErr || error == refusedByPolicy ||
+      error == userCanceledErr) {
+    return error;
+  }
+  error = getNewMovieFromFileUsingImporters(movie, &file, flags, false, error, options);
+  if (error == noErr) *id = 0;
+  return error;
+}
+
+OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t flags, bool* changed,
+                std::uint32_t* how, const MovieCreationOptions* options) {
+  ForkStorage storage(fork);
+  std::int64_t end = 0;
+  OSErr error = storage.getSize(&end);
+  if (error != noErr) return error;
+  char start[8];
+  if (end >= std::int64_t{sizeof start}) {
+    error = storage.read(0, start, sizeof start);
+    if (error != noErr) return error;
+    if (isStartOfXML(start)) {
+      error = NewXMLMovieFromDataRef(movie, flags, alias, 'alis', options);
+      if (error == noErr) *how = dataForkHadText;
+      if (error == noErr || error == componentNotThreadSafeErr) return error;
+    }
+  }
+  FoundAtom found{};
+  error = findMovieAtom(storage, &found);
+  if (error != noErr) return error;
+  if (found.atom.type == 'text') {
+    *how = dataForkHadText;
+    return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
+  }
+  if (found.atom.headSize > 8 || found.atom.isOpen) return notAMovieFile;
+  if (found.fileType && !isOwnFileType(found.fileType)) {
+    error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
+    if (error == noErr) *how = dataForkHadBrands;
+    return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
+  }
+  OSType extension = 0;
+  if (!found.fileType) KMGetDataReferenceTargetNameExtension(alias, 'alis', 'TEXT', &extension);
+  if (extension == 'MP4 ') return notAMovieFile;
+  return NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.atom.start,
+                                         static_cast<std::uint32_t>(found.atom.size), flags, changed,
+                                         options);
+}
+
+}  // namespace
+
+OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
+                                              bool* changed, std::uint32_t* how,
+                                              const MovieCreationOptions* options) {
+  const OpenedMovie opened(movie, flags, options);
+  *how = 0;
+  if (const OSErr error = opened.check()) return error;
+  OwnedHandle alias;
+  if (const OSErr error = FSNewAliasMinimal(file, alias.out())) return error;
+  std::int16_t fork = 0;
+  OSErr error = DKOpenUnicodeWithFlags_priv(alias, openForReading, &fork, nullptr, nullptr, file, 0, nullptr,
+                                            nullptr, 0);
+  if (error != noErr) return error;
+  error = openAtoms(movie, fork, alias, flags, changed, how, options);
+  DKClose_priv(fork);
+  return error;
+}
+OSErr PrivateNewMovieFromDataFork_priv(Movie* movie, const FSSpec* file, std::uint32_t flags, bool* changed,
+                                       std::uint32_t* how, const MovieCreationOptions* options) {
+  FSRef item;
+  if (const OSErr error = FSpMakeFSRef(file, &item)) return error;
+  return PrivateNewMovieFromDataForkUnicode_priv(movie, &item, flags, changed, how, options);
+}
+
+OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
+                           std::uint32_t flags, bool* changed, const MovieCreationOptions* options) {
+  OpenedMovie opened(movie, flags, options);
+  OSErr error = opened.check();
+  if (error != noErr) return recorded(error);
+  std::int16_t found = id ? *id : std::int16_t{0};
+  std::uint32_t openFlags = 0;
+  const bool isDataFork = GetOpenFileInfo(reference, nullptr, nullptr, &openFlags) == noErr &&
+                          !(openFlags & openFileIsResourceFork);
+  OwnedHandle alias;
+  error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  if (error != noErr) return recorded(error);
+  error = noMovieResource;
+  if (!isDataFork && found != inDataFork) {
+    error = openResource(opened, reference, &found, name, changed, alias, options);
+  }
+  if (error == noMovieResource) error = openDataFork(movie, reference, &found, flags, changed, options);
+  if (error == noErr) {
+    if (id) *id = found;
+    if (found != 0) error = importFragments(movie, alias, 'alis', flags, options);
+  }
+  return recorded(error == notAMovieFile ? noMovieFound : error);
+}
+OSErr NewMovieFromFile_priv(Movie* movie, std::int16_t reference, std::int16_t* id, unsigned char* name,
+                            std::uint32_t flags, bool* changed) {
+  return NewMovieFromFilePriv(movie, reference, id, name, flags, changed, nullptr);
+}
+
+std::uint32_t KMMapFileMgrPermsToGetDataHandlerFlags_priv(std::int8_t permissions) {
+  return (permissions & openForReading ? dataRefCanRead : 0u) |
+         (permissions & openForWriting ? dataRefCanWrite : 0u);
+}

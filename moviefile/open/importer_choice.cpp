@@ -1,0 +1,233 @@
+#include "moviefile/open/importer_choice.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "foundation/atoms.h"
+#include "foundation/data_handlers.h"
+#include "host/text.h"
+#include "imagecodec/graphics_importers.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/errors.h"
+#include "moviefile/open/importers.h"
+#include "moviefile/open/mime_types.h"
+
+namespace {
+
+bool isSame(std::string_view a, std::string_view b) {
+  return a.size() == b.size() &&
+         IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
+}
+
+std::string_view dataOf(KMAtomContainer container, KMAtom atom) {
+  std::int32_t size = 0;
+  void* data = nullptr;
+  if (KMGetAtomDataPtr_priv(container, atom, &size, &data) != noErr) return {};
+  return {static_cast<const char*>(data), static_cast<std::size_t>(size)};
+}
+
+bool hasExtension(std::string_view list, std::string_view extension) {
+  while (!list.empty()) {
+    const std::size_t end = std::min(list.find(','), list.size());
+    if (isSame(list.substr(0, end), extension)) return true;
+    list.remove_prefix(std::min(end + 1, list.size()));
+  }
+  return false;
+}
+
+bool isPlainText(std::string_view mimeType) { return isSame(mimeType.substr(0, 10), "text/plain"); }
+
+class Search {
+ public:
+  Search(OSType dataRefType, Handle dataRef, std::uint32_t flags)
+      : dataRefType_(dataRefType), dataRef_(dataRef), flags_(flags) {
+    required_ =
+        (flags & choiceMayMakeFiles ? 0u : importsInPlace) | (flags & choiceOfFirst ? importsFirst : 0u);
+    mask_ = required_ | (flags & choiceIsAutomatic ? isAggressive : 0u) | isNeverChosen;
+  }
+
+  OSErr run(Component* importer) {
+    OSErr error = openHandler();
+    if (error == noErr) error = searchByKeys();
+    if (error == noErr && !best_) error = searchForImage();
+    if (error != noErr) return error;
+    *importer = best_ ? best_ : textImporter_;
+    return *importer ? noErr : noHandlerFound;
+  }
+
+ private:
+  OSErr openHandler() {
+    Component handler = nullptr;
+    if (chooseDataHandler(dataRef_, dataRefType_, dataRefCanRead, &handler) != noErr) return noHandlerFound;
+    OSErr error = OpenAComponent(handler, handler_.out());
+    if (error == noErr) error = static_cast<OSErr>(DataHSetDataRef(handler_, dataRef_));
+    if (error == noErr) DataHSetTimeHints(handler_, 1, 30, 600, 0, 0x7FFFFFFF);
+    return error;
+  }
+
+  OSErr searchByKeys() {
+    OSType keys[3] = {'ftyp', 'fext', 'mime'};
+    OwnedHandle wished;
+    if (DataHGetFileTypeOrdering(handler_, wished.out()) == noErr && wished) {
+      const auto count = static_cast<std::size_t>(QRMemGetHandleSize(wished)) / sizeof(OSType);
+      const auto* order = reinterpret_cast<const Big<OSType>*>(*wished);
+      if (count > 0) {
+        for (std::size_t i = 0; i < std::size(keys); ++i) keys[i] = i < count ? OSType{order[i]} : 0;
+      }
+    }
+    KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension_);
+    for (int shift = 24; shift >= 0; shift -= 8) {
+      const char letter = static_cast<char>(extension_ >> shift);
+      if (letter == 0 || letter == ' ') break;
+      extensionText_ += letter;
+    }
+    for (OSType key : keys) {
+      OSErr error = noErr;
+      if (key == 'ftyp' && !(flags_ & choiceWithoutFileType)) error = searchByFileType();
+      if (key == 'fext' && !(flags_ & choiceWithoutExtension)) error = searchByExtension();
+      if (key == 'mime' && !(flags_ & choiceWithoutMIMEType)) error = searchByMIMEType();
+      if (error != noErr || best_) return error;
+    }
+    return noErr;
+  }
+
+  OSErr searchByFileType() {
+    OSType type = 0;
+    if (DataHGetHaldenOSFileType(handler_, &type) != noErr || type == 0) return noErr;
+    // Much is stored as text that is something else, which an extension can tell.
+    const bool mayBeAnything = (type == 'TEXT' || type == 'utxt') && extension_ != 0;
+    for (Component importer : findImporters(type, required_, mask_ | subtypeIsExtension)) {
+      if (!isEligible(importer)) continue;
+      if (mayBeAnything) {
+        if (!textImporter_) textImporter_ = importer;
+        return noErr;
+      }
+      if (const OSErr error = weigh(importer)) return error;
+    }
+    return noErr;
+  }
+
+  OSErr searchByExtension() {
+    if (extension_ == 0) return noErr;
+    for (Component importer :
+         findImporters(extension_, required_ | subtypeIsExtension, mask_ | subtypeIsExtension)) {
+      if (!isEligible(importer)) continue;
+      if (const OSErr error = weigh(importer)) return error;
+    }
+    return noErr;
+  }
+
+  OSErr getMIMEType(std::string* type) {
+    Str255 text = {};
+    ComponentResult result = 0;
+    if (flags_ & choiceDoesNotBlock) {
+      result = DataHGetMIMETypeAsync(handler_, text, nullptr, 0);
+      if (result != noErr && !notImplemented(result)) return static_cast<OSErr>(result);
+    }
+    if (!(flags_ & choiceDoesNotBlock) || notImplemented(result)) result = DataHGetMIMEType(handler_, text);
+    if (result != noErr) return noErr;
+    type->assign(reinterpret_cast<const char*>(text + 1), text[0]);
+    bool saysNothing = false;
+    std::uint32_t size = sizeof saysNothing;
+    KMGetMIMETypeInfo_priv(type->data(), text[0], 'dumb', &saysNothing, &size);
+    if (saysNothing) type->clear();
+    return noErr;
+  }
+
+  OSErr searchByMIMEType() {
+    std::string type;
+    if (const OSErr error = getMIMEType(&type)) return error;
+    if (type.empty() && extension_ == 0) return noErr;
+    for (const ImporterResource& one :
+         importerResources('mime', required_ | declaresMIMETypes, mask_ | declaresMIMETypes)) {
+      if (!isEligible(one.importer)) continue;
+      const HandleLock lock(one.resource);
+      const OSType match = findMatch(one.resource, type);
+      if (match == 'mime' && isPlainText(type)) {
+        if (!textImporter_) textImporter_ = one.importer;
+      } else if (match != 0) {
+        if (const OSErr error = weigh(one.importer)) return error;
+      }
+    }
+    return noErr;
+  }
+
+  // 'mime' or 'ext ' for what an importer declares first of the two.
+  OSType findMatch(KMAtomContainer declared, std::string_view type) const {
+    KMAtom atom = rootAtom;
+    while (KMNextChildAnyType_priv(declared, rootAtom, atom, &atom) == noErr && atom != 0) {
+      OSType kind = 0;
+      KMGetAtomTypeAndID_priv(declared, atom, &kind, nullptr);
+      const std::string_view text = dataOf(declared, atom);
+      // Parameters may follow the type.
+      if (kind == 'mime' && !text.empty() && isSame(type.substr(0, text.size()), text)) return kind;
+      if (kind == 'ext ' && extension_ != 0 && hasExtension(text, extensionText_)) return kind;
+    }
+    return 0;
+  }
+
+  bool isEligible(Component importer) const {
+    const std::uint32_t flags = importerFlags(importer);
+    if (flags & importsDataRefs) return true;
+    return dataRefType_ == 'alis' && !(flags_ & choiceWithoutFileImporters) && flags & importsFiles;
+  }
+
+  // Keeps the importer when it is surer of the data than the best one so far.
+  OSErr weigh(Component importer) {
+    const std::uint32_t flags = importerFlags(importer);
+    std::uint8_t confidence = 1;
+    if (flags & validatesDataRefs) {
+      OwnedInstance instance;
+      OSErr error = OpenAComponent(importer, instance.out());
+      if (error == noErr && flags_ & choiceDoesNotBlock && flags & canAvoidBlocking) {
+        MovieImportSetDontBlock(instance, true);
+      }
+      if (error == noErr) {
+        error = static_cast<OSErr>(MovieImportValidateDataRef(instance, dataRef_, dataRefType_, &confidence));
+      }
+      if (error == componentNotThreadSafeErr) return error;
+    }
+    if (confidence > confidence_) {
+      confidence_ = confidence;
+      best_ = importer;
+    }
+    return noErr;
+  }
+
+  // A still image is a movie of one picture when there is an importer that makes it one.
+  OSErr searchForImage() {
+    if (flags_ & (choiceOfFirst | choiceWithoutImages)) return noErr;
+    const std::uint32_t how = (flags_ & choiceTriesAllImages ? 0u : withoutTryingAll) |
+                              (flags_ & choiceWithoutFileType ? withoutFileType : 0u) |
+                              (flags_ & choiceWithoutExtension ? withoutExtension : 0u) |
+                              (flags_ & choiceWithoutMIMEType ? withoutMIMEType : 0u);
+    OwnedInstance image;
+    const OSErr error = GetGraphicsImporterForDataRefWithFlags(dataRef_, dataRefType_, image.out(), how);
+    if (error != noErr) return error == componentNotThreadSafeErr ? error : OSErr{noErr};
+    const std::uint32_t inPlace = flags_ & choiceMayMakeFiles ? 0u : importsInPlace;
+    const ComponentDescription wanted =
+        importerDescription('grip', inPlace, inPlace | (flags_ & choiceIsAutomatic ? isAggressive : 0u));
+    best_ = FindNextComponent(nullptr, &wanted);
+    return noErr;
+  }
+
+  const OSType dataRefType_;
+  const Handle dataRef_;
+  const std::uint32_t flags_;
+  std::uint32_t required_, mask_;
+  OwnedInstance handler_;
+  OSType extension_ = 0;
+  std::string extensionText_;
+  Component best_ = nullptr, textImporter_ = nullptr;
+  std::uint8_t confidence_ = 0;
+};
+
+}  // namespace
+
+OSErr GetMovieImporterForDataRef_priv(OSType dataRefType, Handle dataRef, std::uint32_t flags,
+                                      Component* importer) {
+  if (dataRefType == 0 || !dataRef || !importer) return paramErr;
+  return Search(dataRefType, dataRef, flags).run(importer);
+}

@@ -1,0 +1,254 @@
+#include "moviefile/open/importing.h"
+
+#include <algorithm>
+
+#include "foundation/atoms.h"
+#include "foundation/idle_manager.h"
+#include "foundation/movies_error.h"
+#include "host/aliases.h"
+#include "host/memory.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
+#include "kinemo/opening.h"
+#include "kinemo/properties.h"
+#include "kinemo/work_context.h"
+#include "movie/activation.h"
+#include "movie/flash_control.h"
+#include "movie/movie_properties.h"
+#include "moviefile/movie_references.h"
+#include "moviefile/open/importers.h"
+#include "moviefile/open/opened_movie.h"
+#include "moviefile/security_policy.h"
+
+namespace {
+
+constexpr TimeScale usualTimeScale = 600;
+
+constexpr std::uint32_t importWhileIdled = 0x10;  // flag of the import calls
+constexpr std::uint32_t goesOnLoading = 0x20;     // what they answer
+
+// The movie that an importer fills: a new one, which goes again unless it is kept, or the client's.
+class Target {
+ public:
+  Target(Movie* movie, std::uint32_t flags) : movie_(movie), isClients_(flags & newMovieInPlaceOfThis) {
+    if (!isClients_) *movie = nullptr;
+  }
+  // True when there is a movie.
+  bool make(std::uint32_t flags, const MovieCreationOptions* options) {
+    if (!isClients_) {
+      *movie_ = PrivateNewMovie_priv(nullptr, flags, usualTimeScale, options);
+      if (*movie_ && flags & newMovieActive) SetMovieActive_priv(*movie_, true);
+    }
+    return *movie_;
+  }
+  OSErr keepAfter(OSErr error) {
+    if (error != noErr && !isClients_ && *movie_) {
+      DisposeMovie_priv(*movie_);
+      *movie_ = nullptr;
+    }
+    return error;
+  }
+
+ private:
+  Movie* movie_;
+  const bool isClients_;
+};
+
+std::uint32_t howToImport(std::uint32_t importer, std::uint32_t flags) {
+  const bool isWanted = importer & isIdledAnyway || flags & (newMovieIdleImportOK | newMovieAsyncOK);
+  return importer & canBeIdled && isWanted ? importWhileIdled : 0;
+}
+
+void tellFlags(ComponentInstance importer, OSType subtype, std::uint32_t flags) {
+  if (MovieImportSetNewMovieFlags(importer, flags) == noErr || subtype != 'hmov') return;
+  OwnedContainer settings;
+  const Big<std::uint16_t> value = static_cast<std::uint16_t>(flags);
+  if (KMNewAtomContainer_priv(settings.out()) == noErr &&
+      KMInsertChild_priv(settings, rootAtom, 'flgs', 1, 0, sizeof value, &value, nullptr) == noErr) {
+    MovieImportSetSettingsFromAtomContainer(importer, KMAtomContainer{settings});
+  }
+}
+
+// Imports the data reference, or the file when there is one.
+OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType dataRefType, const FSSpec* file,
+                  std::uint32_t flags, const MovieCreationOptions* options) {
+  Target target(movie, flags);
+  if (!component) return paramErr;
+  if (!mayRunHere(component)) return componentNotThreadSafeErr;
+  ComponentDescription description{};
+  GetComponentInfo(component, &description, nullptr);
+  OwnedInstance importer;
+  OSErr error = OpenAComponent(component, importer.out());
+  if (error != noErr) return error;
+  if (!target.make(flags, options)) return static_cast<OSErr>(RGetMoviesError_priv());
+  installMovieStructureAvailableCallbackIfNecessary(*movie, options);
+  initializeFlashSecurityControlState(*movie);
+  SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType);
+
+  tellFlags(importer, description.subtype, flags);
+  if (description.flags & canAvoidBlocking && flags & newMovieDontBlock) {
+    MovieImportSetDontBlock(importer, true);
+  }
+  setMovieImportPropertiesFromMovieContext(options, importer);
+  Track used = nullptr;
+  TimeValue duration = 0;
+  std::uint32_t did = 0;
+  const std::uint32_t how = howToImport(description.flags, flags);
+  const ComponentResult result =
+      file ? MovieImportFile(importer, file, *movie, nullptr, &used, 0, &duration, how, &did)
+           : MovieImportDataRef(importer, dataRef, dataRefType, *movie, nullptr, &used, 0, &duration, how,
+                                &did);
+  error = static_cast<OSErr>(result);
+  if (error != noErr) return target.keepAfter(error);
+  if (flags & newMovieWithoutUser) (**movie)->importing.suppressInteraction = true;
+  if (did & goesOnLoading) error = addIdlingImporter(*movie, &importer);
+  updateFlashSecurityControlState(*movie);
+  ClearMovieChanged_priv(*movie);
+  return target.keepAfter(error);
+}
+
+template <typename Value>
+bool getSetting(KMWorkContext context, OSType setting, Value* value) {
+  return KMWorkContextGetValue(context, 'mins', setting, sizeof *value, value, nullptr) == noErr;
+}
+
+}  // namespace
+
+OSErr newMovieFromDataRefFromComponent(Movie* movie, Component importer, Handle dataRef, OSType dataRefType,
+                                       std::uint32_t flags, const MovieCreationOptions* options) {
+  return runImporter(movie, importer, dataRef, dataRefType, nullptr, flags, options);
+}
+
+OSErr newMovieFromFileFromComponent(Movie* movie, Component importer, const FSRef* file, std::uint32_t flags,
+                                    const MovieCreationOptions* options) {
+  OwnedHandle alias;
+  OSErr error = FSNewAliasMinimal(file, alias.out());
+  FSSpec spec;
+  const bool onlyKnowsFiles = !(importerFlags(importer) & importsDataRefs);
+  if (error == noErr && onlyKnowsFiles) error = FSGetCatalogInfo(file, 0, nullptr, nullptr, &spec, nullptr);
+  if (error != noErr) return error;
+  return runImporter(movie, importer, alias, 'alis', onlyKnowsFiles ? &spec : nullptr, flags, options);
+}
+
+OSErr NewMovieFromDataRefWithFileTypeAtom(Movie* movie, std::uint32_t flags, Handle dataRef,
+                                          OSType dataRefType, Handle fileType,
+                                          const MovieCreationOptions* options) {
+  if (!(flags & newMovieInPlaceOfThis)) *movie = nullptr;
+  constexpr std::uint32_t takesBrands = importsDataRefs | declaresBrands | importsInPlace | importsFirst;
+  const std::vector<ImporterResource> importers = importerResources('ftyp', takesBrands, takesBrands);
+  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(fileType)) / sizeof(OSType);
+  const HandleLock lock(fileType);
+  const auto* words = reinterpret_cast<const Big<OSType>*>(*fileType);
+  // The third word is the major brand, the fourth its version; the others are compatible ones.
+  for (std::size_t i = 2; i < count; ++i) {
+    if (i == 3 || (i > 3 && words[i] == words[2])) continue;
+    for (const ImporterResource& one : importers) {
+      const auto* brands = reinterpret_cast<const Big<OSType>*>(*one.resource);
+      const auto* end = brands + static_cast<std::size_t>(QRMemGetHandleSize(one.resource)) / sizeof(OSType);
+      if (std::find(brands, end, words[i]) == end) continue;
+      const OSErr error =
+          newMovieFromDataRefFromComponent(movie, one.importer, dataRef, dataRefType, flags, options);
+      if (error == noErr || error == componentNotThreadSafeErr) return error;
+      break;
+    }
+  }
+  return noHandlerFound;
+}
+
+OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t end, Handle dataRef,
+                 OSType dataRefType, std::uint32_t flags, const MovieCreationOptions* options) {
+  const KMSecurityPolicy policy = options ? options->securityPolicy : nullptr;
+  MovieCreationOptions onlyPolicy;
+  onlyPolicy.securityPolicy = policy;
+  OSErr error = handlerNotOpened;
+  const ComponentDescription wanted = importerDescription(subtype, importsDataRefs, importsDataRefs);
+  for (Component next = nullptr; (next = FindNextComponent(next, &wanted));) {
+    OwnedInstance importer;
+    error = OpenAComponent(next, importer.out());
+    if (error != noErr) continue;
+    Target target(movie, flags);
+    if (!target.make(flags, &onlyPolicy)) return static_cast<OSErr>(RGetMoviesError_priv());
+    ComponentResult result = MovieImportSetOffsetAndLimit64(importer, &start, &end);
+    if (notImplemented(result)) {
+      if (end >> 32 != 0) return target.keepAfter(-1310);
+      MovieImportSetOffsetAndLimit(importer, start, end);
+    }
+    std::int32_t refusal = noErr;
+    std::uint8_t isValid = 1;
+    if (!KMSecurityPolicyCanUseDataRef(policy, dataRef, dataRefType, &refusal)) {
+      return target.keepAfter(static_cast<OSErr>(refusal));
+    }
+    error = static_cast<OSErr>(MovieImportValidateDataRef(importer, dataRef, dataRefType, &isValid));
+    if (error != componentNotThreadSafeErr) error = isValid ? noErr : noMovieFound;
+    if (error == noErr) {
+      setMovieImportPropertiesFromMovieContext(options, importer);
+      Track used = nullptr;
+      TimeValue duration = 0;
+      std::uint32_t did = 0;
+      error = static_cast<OSErr>(
+          MovieImportDataRef(importer, dataRef, dataRefType, *movie, nullptr, &used, 0, &duration, 0, &did));
+    }
+    target.keepAfter(error);
+    if (error == noErr) ClearMovieChanged_priv(*movie);
+    if (error == noErr || error == componentNotThreadSafeErr) return error;
+  }
+  return error;
+}
+
+OSErr importFragments(Movie* movie, Handle dataRef, OSType dataRefType, std::uint32_t flags,
+                      const MovieCreationOptions* options) {
+  if ((**movie)->importing.hasFragmentImporter || !(**movie)->info.movieExtendsAtom) return noErr;
+  (**movie)->importing.hasFragmentImporter = true;
+  const ComponentDescription wanted{'idlr', 'moof', 0, 0, 0};
+  const Component importer = FindNextComponent(nullptr, &wanted);
+  if (!importer) return noHandlerFound;
+  return newMovieFromDataRefFromComponent(movie, importer, dataRef, dataRefType,
+                                          flags | newMovieInPlaceOfThis, options);
+}
+
+void setMovieImportPropertiesFromMovieContext(const MovieCreationOptions* options,
+                                              ComponentInstance importer) {
+  if (!options || !options->workContext) return;
+  static constexpr struct {
+    OSType setting, property;
+  } known[] = {{'amop', 'amop'}, {'accy', 'pvc '}, {'tomn', 'tomn'}};
+  for (const auto& one : known) {
+    std::uint8_t value = 0;
+    OSType type = 0;
+    std::uint32_t size = 0, flags = 0;
+    if (!getSetting(options->workContext, one.setting, &value)) continue;
+    if (KMGetComponentPropertyInfo(importer, 'eat ', one.property, &type, &size, &flags) != noErr) continue;
+    if (flags & propertyIsWritable) {
+      KMSetComponentProperty(importer, 'eat ', one.property, sizeof value, &value);
+    }
+  }
+  const ImportSampleDuration* sample = nullptr;
+  if (getSetting(options->workContext, 'isdr', &sample) && sample && sample->version == 0 &&
+      sample->duration != 0 && sample->timeScale > 0) {
+    MovieImportSetSampleDuration(importer, sample->duration, sample->timeScale);
+  }
+}
+
+OSErr addIdlingImporter(Movie movie, OwnedInstance* importer) {
+  KMIdleManager idleManager = KMIdleManagerOpen_priv();
+  if (idleManager && !(*movie)->idleManager) {
+    KMIdleManagerClose_priv(idleManager);
+    idleManager = nullptr;
+  }
+  if (idleManager) {
+    KMIdleManagerSetParent_priv(idleManager, (*movie)->idleManager);
+    KMIdleManagerSetNextIdleTimeNow_priv(idleManager);
+    MovieImportSetIdleManager(*importer, idleManager);
+  }
+  Handle& list = (*movie)->importing.loadingImporters;
+  const LoadingImporter entry{*importer, idleManager};
+  const OSErr error =
+      list ? QRMemPtrAndHand(&entry, list, sizeof entry) : QRMemPtrToHand(&entry, &list, sizeof entry);
+  if (error == noErr) {
+    importer->release();
+  } else {
+    KMIdleManagerClose_priv(idleManager);
+  }
+  return error;
+}

@@ -1,0 +1,38 @@
+#include "moviefile/open/mime_types.h"
+
+#include <string_view>
+
+#include "host/components.h"
+#include "host/text.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+bool isSame(std::string_view a, std::string_view b) {
+  return IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
+}
+
+}  // namespace
+
+OSErr KMGetMIMETypeInfo_priv(const char* type, std::uint16_t length, OSType selector, void* info,
+                             std::uint32_t* infoSize) {
+  if (!type || length == 0 || !info || !infoSize || *infoSize != 1) return paramErr;
+  if (selector != 'moov' && selector != 'dumb') return paramErr;
+  bool& answer = *static_cast<bool*>(info);
+  answer = false;
+  const std::string_view wanted(type, length);
+  const ComponentDescription classifier{'idlr', 'hmov', 0, 0, 0};
+  const Component component = FindNextComponent(nullptr, &classifier);
+  if (!component) {
+    if (selector == 'moov') answer = isSame(wanted, "video/kinemo");
+    return noHandlerFound;
+  }
+  const std::int16_t list = selector == 'moov' ? 10 : 11;
+  for (std::int16_t index = 1; !answer; ++index) {
+    Str255 known;
+    const OSErr error = GetComponentIndString(component, known, list, index);
+    if (error != noErr) return index == 1 ? error : OSErr{noErr};
+    answer = isSame(wanted, {reinterpret_cast<const char*>(known + 1), known[0]});
+  }
+  return noErr;
+}

@@ -1,0 +1,23 @@
+// Looking through the atoms of a file for the one that says how it is opened.
+#pragma once
+
+#include "host/memory.h"
+#include "moviefile/files/storage.h"
+
+struct FoundAtom {
+  FileAtom atom;  // of type 'moov'; or of type 'text', see importText, with the subtype in `subtype`
+  OSType subtype;
+  OwnedHandle fileType;  // the atom 'ftyp' that came before, or NULL
+};
+
+enum : OSErr {
+  unsuitableFileType = -2106,  // an 'ftyp' that is too short, or too long
+  notAMovieFile = -2170,       // the atoms end without a movie
+};
+
+// Begins at the start of the data. noMovieFound for what are no atoms; errors of the storage come back as
+// they are.
+OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found);
+
+// Whether the brands of an atom 'ftyp' name the library's own files.
+bool isOwnFileType(Handle fileType);

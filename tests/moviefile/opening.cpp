@@ -1,0 +1,300 @@
+// Opening movies of which only the place is known.
+#include "kinemo/opening.h"
+
+#include <fstream>
+
+#include "foundation/atoms.h"
+#include "host/aliases.h"
+#include "host/resources.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/movie_importer.h"
+#include "moviefile/open/importers.h"
+#include "tests/moviefile/stored_movie.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+// What the importers below did, a letter for each.
+std::string asked;
+
+template <char name>
+ComponentResult import(Word, Word, Word, Word movie, Word, Word used, Word, Word, Word, Word) {
+  asked += name;
+  *used.to<Track*>() = NewMovieTrack(movie.to<Movie>(), name << 16, 1 << 16, 0);
+  return name == 'x' ? paramErr : noErr;
+}
+template <char name, std::uint8_t sureness>
+ComponentResult validate(Word, Word, Word, std::uint8_t* valid) {
+  *valid = sureness;
+  return noErr;
+}
+
+template <char name, std::uint8_t sureness = 1>
+class Importer {
+ public:
+  Importer(OSType subtype, std::uint32_t flags, OSType resourceType = 0, std::string_view resource = {}) {
+    static constexpr ComponentOperation operations[] = {
+        {MovieImportDataRefSelector, receiveCall<import <name>>},
+        {MovieImportValidateDataRefSelector, receiveCall<validate<name, sureness>>},
+    };
+    const ComponentResource resources[] = {{resourceType, 1, resource}};
+    constexpr std::uint32_t common = importsDataRefs | importsFiles | importsInPlace | componentIsThreadSafe;
+    component_ = RegisterComponent({{'eat ', subtype, 'test', common | flags, 0},
+                                    1,
+                                    "Importer",
+                                    operations,
+                                    std::span(resources, resourceType ? 1 : 0)});
+  }
+  ~Importer() { UnregisterComponent(component_); }
+  Component component() const { return component_; }
+
+ private:
+  Component component_;
+};
+
+class Opening : public testing::Test {
+ protected:
+  Opening() {
+    EnterMovies();
+    asked.clear();
+  }
+  ~Opening() override { ExitMovies(); }
+
+  FSSpec fileWith(const std::string& name, const std::string& bytes, OSType type = 0) {
+    const std::string path = (scratchFolder() / name).string();
+    std::ofstream(path, std::ios::binary) << bytes;
+    FSSpec file;
+    EXPECT_EQ(NativePathNameToFSSpec(path.c_str(), &file), noErr);
+    const FilewellInfo info{type, 0, 0, {}, 0};
+    if (type) {
+      EXPECT_EQ(FSpSetFInfo(&file, &info), noErr);
+    }
+    return file;
+  }
+  // As a file, or as data of which nothing but a URL is known. Answers who was asked.
+  static std::string open(const FSSpec& file, bool asURL, OSErr* error) {
+    OwnedHandle dataRef;
+    OSType type = 'alis';
+    if (asURL) {
+      char path[1024];
+      FSSpecToNativePathName(&file, path, sizeof path);
+      const std::string url = std::string("file://") + path;
+      EXPECT_EQ(KMNewDataReferenceFromURL(url.data(), static_cast<std::uint32_t>(url.size()), keepFileURL,
+                                          dataRef.out(), &type),
+                noErr);
+    } else {
+      EXPECT_EQ(NewAliasMinimal(&file, dataRef.out()), noErr);
+    }
+    Movie movie = nullptr;
+    std::int16_t id = 0;
+    asked.clear();
+    *error = NewMovieFromDataRef(&movie, newMovieDontResolveDataRefs, &id, dataRef, type);
+    EXPECT_EQ(GetMoviesError(), *error);
+    EXPECT_EQ(movie == nullptr, *error != noErr);
+    if (movie) {
+      EXPECT_EQ(id, asURL || !asked.empty() ? 0 : -1);
+      EXPECT_EQ(GetMovieTrackCount(movie), 1);
+      EXPECT_FALSE(HasMovieChanged(movie));
+      DisposeMovie(movie);
+    }
+    return asked;
+  }
+};
+
+std::string storedMovie() {
+  Movie movie = NewMovie(0);
+  NewTrackMedia(NewMovieTrack(movie, 320 << 16, 240 << 16, 0), 'vide', 600, nullptr, 0);
+  const std::string bytes = written(movie);
+  DisposeMovie(movie);
+  return bytes;
+}
+
+}  // namespace
+
+TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
+  const Importer<'t'> byType('TST1', 0);
+  const Importer<'e'> byExtension('EXT ', subtypeIsExtension);
+  const Importer<'b'> byBrand('BRND', declaresBrands | importsFirst, 'ftyp', "br01br02");
+  const Importer<'w'> byWord('WORD', 0);
+  const std::string movie = storedMovie();
+  const std::string free = atom('free', "12345");
+  const auto fileType = [](const std::string& brands) { return atom('ftyp', brands); };
+  const struct {
+    const char* name;
+    OSType type;
+    std::string bytes, asked;
+    OSErr error;
+  } cases[] = {
+      {"a.mov", 0, movie, "", noErr},
+      {"a", 0, free + movie, "", noErr},
+      {"a.mp4", 0, fileType("km  12345678") + movie, "", noErr},
+      {"a.mov", 0, fileType("xxxx1234yyyykm  ") + movie, "", noErr},
+      {"b.mov", 0, fileType("xxxx1234br02") + movie, "b", noErr},
+      {"b.mov", 0, fileType("xxxx1234yyyy") + movie, "", noMovieFound},
+      {"c.mp4", 0, movie, "", noMovieFound},
+      {"d.mov", 0, "WORDtext and more", "w", noErr},
+      {"e.dat", 'TST1', "anything at all", "t", noErr},
+      {"e.ext", 'TST2', "anything at all", "e", noErr},
+      {"f.ext", 'TST1', "anything at all", "t", noErr},
+      {"g", 0, "anything at all", "", noMovieFound},
+      {"g", 0, "", "", noMovieFound},
+      {"h.mov", 0, atom('free', "") + number(3) + "moov", "", noMovieFound},
+  };
+  for (const auto& one : cases) {
+    const FSSpec file = fileWith(one.name, one.bytes, one.type);
+    for (bool asURL : {false, true}) {
+      SCOPED_TRACE(std::string(asURL ? "url " : "file ") + one.name + ' ' + one.bytes.substr(0, 24));
+      OSErr error = noErr;
+      EXPECT_EQ(open(file, asURL, &error), one.asked);
+      EXPECT_EQ(error, one.error);
+    }
+    FSpDelete(&file);
+  }
+}
+
+TEST_F(Opening, ReadsMoviesThatXMLDescribes) {
+  OwnedContainer types;
+  KMNewAtomContainer(types.out());
+  const std::string type = "application/x-test";
+  KMInsertChild(types, rootAtom, 'mime', 1, 0, static_cast<std::int32_t>(type.size()), type.data(), nullptr);
+  const Importer<'m'> importer('XTST', declaresMIMETypes | importsXML, 'mime',
+                               textOf(KMAtomContainer{types}));
+  const struct {
+    std::string text, asked;
+    OSErr error;
+  } cases[] = {
+      {"<?xml version=\"1.0\"?><?kinemo type=\"application/x-test\"?><a/>", "m", noErr},
+      {"<?xml version=\"1.0\"?><?kinemo type=\"application/x-other\"?><a/>", "", noMovieFound},
+      {"<?xml version=\"1.0\"?><a/><?kinemo type=\"application/x-test\"?>", "", noMovieFound},
+  };
+  for (const auto& one : cases) {
+    const FSSpec file = fileWith("a.xml", one.text);
+    for (bool asURL : {false, true}) {
+      OSErr error = noErr;
+      EXPECT_EQ(open(file, asURL, &error), one.asked) << one.text;
+      EXPECT_EQ(error, one.error) << one.text;
+    }
+    FSpDelete(&file);
+  }
+}
+
+TEST_F(Opening, TakesTheMovieOfAFileThatIsAskedFor) {
+  const std::string path = (scratchFolder() / "two.mov").string();
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  std::int16_t fork = 0;
+  ASSERT_EQ(CreateMovieFile(&file, 'test', 0, createMovieFileDontCreateMovie, &fork, nullptr), noErr);
+  for (std::int16_t tracks : {1, 2}) {
+    Movie movie = NewMovie(0);
+    for (int i = 0; i < tracks; ++i) NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'vide', 600, nullptr, 0);
+    std::int16_t id = static_cast<std::int16_t>(200 + tracks);
+    EXPECT_EQ(AddMovieResource(movie, fork, &id,
+                               reinterpret_cast<ConstStr255Param>(tracks == 1 ? "\3one" : "\3two")),
+              noErr);
+    DisposeMovie(movie);
+  }
+  CloseMovieFile(fork);
+
+  ASSERT_EQ(OpenMovieFile(&file, &fork, openForReading), noErr);
+  const struct {
+    std::int16_t wanted, found;
+    std::int32_t tracks;
+    OSErr error;
+  } cases[] = {
+      {0, 201, 1, noErr},
+      {202, 202, 2, noErr},
+      {77, 77, 0, resNotFound},
+      {movieInDataForkResID, movieInDataForkResID, 0, noMovieFound},
+  };
+  for (const auto& one : cases) {
+    Movie movie = nullptr;
+    std::int16_t id = one.wanted;
+    Str255 name = {};
+    EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, name, newMovieDontResolveDataRefs, nullptr), one.error);
+    EXPECT_EQ(id, one.found);
+    if (!movie) continue;
+    EXPECT_EQ(GetMovieTrackCount(movie), one.tracks);
+    EXPECT_EQ(name[1], one.tracks == 1 ? 'o' : 't');
+    DisposeMovie(movie);
+  }
+  CloseMovieFile(fork);
+  DeleteMovieFile(&file);
+}
+
+TEST_F(Opening, PrefersTheImporterThatIsSurest) {
+  const Importer<'a', 128> first('SURE', validatesDataRefs);
+  const Importer<'b', 255> surest('SURE', validatesDataRefs);
+  const Importer<'c', 255> last('SURE', validatesDataRefs);
+  const Importer<'d', 0> never('NONE', validatesDataRefs);
+  const FSSpec file = fileWith("sure", "data", 'SURE');
+  OwnedHandle alias;
+  NewAliasMinimal(&file, alias.out());
+  Component importer = nullptr;
+  EXPECT_EQ(GetMovieImporterForDataRef('alis', alias, 0, &importer), noErr);
+  EXPECT_EQ(importer, surest.component());
+  const FilewellInfo none{'NONE', 0, 0, {}, 0};
+  FSpSetFInfo(&file, &none);
+  EXPECT_EQ(GetMovieImporterForDataRef('alis', alias, 0, &importer), noHandlerFound);
+  FSpDelete(&file);
+}
+
+TEST_F(Opening, TellsBeforehandWhatCanBeOpened) {
+  const Importer<'t'> byType('TST1', 0);
+  const Importer<'e'> byExtension('EXT ', subtypeIsExtension);
+  const struct {
+    const char* name;
+    OSType type;
+    bool asMovie;
+  } cases[] = {
+      {"a", 'MooV', true}, {"a.mov", 0, true},       {"a.ext", 0, true},
+      {"a", 'TST1', true}, {"a.dat", 'TST2', false}, {"a", 'EXT ', false},
+  };
+  for (const auto& one : cases) {
+    const FSSpec file = fileWith(one.name, "data", one.type);
+    bool asImage = true, asMovie = !one.asMovie;
+    EXPECT_EQ(CanKinemoOpenFile(&file, 0, 0, &asImage, &asMovie, nullptr, 0), noErr);
+    EXPECT_FALSE(asImage);
+    EXPECT_EQ(asMovie, one.asMovie) << one.name;
+    OwnedHandle alias;
+    NewAliasMinimal(&file, alias.out());
+    EXPECT_EQ(CanKinemoOpenDataRef(alias, 'alis', nullptr, &asMovie, nullptr, 0), noErr);
+    EXPECT_EQ(asMovie, one.asMovie) << one.name;
+    FSpDelete(&file);
+  }
+  EXPECT_EQ(CanKinemoOpenDataRef(nullptr, 0, nullptr, nullptr, nullptr, 0), paramErr);
+}
+
+TEST(FileNames, HaveExtensions) {
+  const struct {
+    const char* name;
+    OSType type, extension;
+  } cases[] = {
+      {"a.mov", 'TEXT', 'MOV '},     {"a.mov", 'MooV', 0},       {"abc", 0, 0},
+      {"x.mp4", 0, 'MP4 '},          {"movie.mov;1", 0, 'MOV '}, {"a;b.mov", 0, 'MOV '},
+      {"archive.tar.gz", 0, 'GZ  '}, {"name.toolong", 0, 0},     {"name.", 0, '    '},
+  };
+  for (const auto& one : cases) {
+    Str255 name;
+    name[0] = static_cast<unsigned char>(std::strlen(one.name));
+    std::memcpy(name + 1, one.name, name[0]);
+    OSType extension = 1;
+    EXPECT_EQ(KMGetFileNameExtension(name, one.type, &extension), noErr);
+    EXPECT_EQ(extension, one.extension) << one.name;
+  }
+  const Library library;
+  OSType type = 0, creator = 0;
+  EXPECT_EQ(KMFileExtensionToFileType('mov ', &type, &creator), noErr);
+  EXPECT_EQ(type, OSType{'MooV'});
+  EXPECT_EQ(KMFileExtensionToFileType('?!  ', &type, &creator), -2026);
+  EXPECT_EQ(type, 0u);
+}
+
+TEST(MIMETypes, OfMovies) {
+  bool isMovie = false;
+  std::uint32_t size = 1;
+  // There is no component that knows more.
+  EXPECT_EQ(KMGetMIMETypeInfo("Video/Kinemo", 12, 'moov', &isMovie, &size), noHandlerFound);
+  EXPECT_TRUE(isMovie);
+  size = 4;
+  EXPECT_EQ(KMGetMIMETypeInfo("video/kinemo", 12, 'moov', &isMovie, &size), paramErr);
+}
