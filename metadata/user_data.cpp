@@ -1,10 +1,12 @@
 #include "metadata/user_data.h"
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
 #include "host/memory.h"
 #include "host/mirel/number.h"
+#include "metadata/atom_lists.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data_text.h"
 #include "movie/ask_handler.h"
@@ -129,16 +131,8 @@ OSErr merge(UserData from, UserData to) {
 }  // namespace
 
 OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize) {
-  const Handle handle = asHandle(userData);
-  const Size size = QRMemGetHandleSize(handle);
-  const auto moveRest = [&] {
-    std::memmove(*handle + place + newSize, *handle + place + oldSize,
-                 static_cast<std::size_t>(size - place - oldSize));
-  };
-  if (newSize < oldSize) moveRest();
-  const OSErr error = QRMemSetHandleSize(handle, size + newSize - oldSize);
-  if (newSize > oldSize && error == noErr) moveRest();
-  return error;
+  return HandleUtilMakeRoomInHandle(asHandle(userData), place + std::min(oldSize, newSize),
+                                    newSize - oldSize);
 }
 
 void metaDataToUserData(UserData userData, OSType type) {
