@@ -6,6 +6,7 @@
 #include "movie/data_ref_resolution.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
+#include "movie/track.h"
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_status.h"
@@ -62,7 +63,7 @@ void settleTracks(Movie movie) {
   const std::int32_t count = (*movie)->trackCount;
   for (std::int32_t i = 0; i < count; ++i) {
     Track track = (*movie)->tracks[i];
-    if ((*track)->trackID == 0) (*track)->trackID = (*movie)->nextTrackID++;
+    if ((*track)->trackID == 0) (*track)->trackID = takeTrackID(movie);
   }
   if (count == 0 || (*(*movie)->tracks[0])->timeScale == 0) return;
   for (std::int32_t i = 0; i < count; ++i) {

@@ -6,6 +6,8 @@
 Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t volume);
 // The track alone, without dimensions and volume.
 Track PrivateNewMovieTrack_priv(Movie movie);
+// The ID for a new track: the next one, or behind the largest one any that is unused.
+std::int32_t takeTrackID(Movie movie);
 void DisposeMovieTrack_priv(Track track);
 // Lets go of one reference. The last one frees the track, with its media and all else it has.
 void InternalDisposeTrack_priv(Track track);

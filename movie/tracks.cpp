@@ -12,6 +12,7 @@
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/media.h"
+#include "movie/movie.h"
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
@@ -41,6 +42,14 @@ void forgetReferencesTo(Track track, Movie movie) {
 
 }  // namespace
 
+std::int32_t takeTrackID(Movie movie) {
+  std::int32_t& next = (*movie)->nextTrackID;
+  if (next < INT32_MAX) return next++;
+  std::int32_t unused = 1;
+  while (PrivateGetMovieTrack_priv(movie, unused)) ++unused;
+  return unused;
+}
+
 Track PrivateNewMovieTrack_priv(Movie movie) {
   OSErr error = makeRoom(movie);
   Track track = nullptr;
@@ -65,7 +74,7 @@ Track PrivateNewMovieTrack_priv(Movie movie) {
     InternalDisposeTrack_priv(track);
     return nullptr;
   }
-  (*track)->trackID = (*movie)->nextTrackID++;
+  (*track)->trackID = takeTrackID(movie);
   (*movie)->tracks[(*movie)->trackCount++] = track;
   trace(TraceEvent::linked, track, Traced::track);
   return track;

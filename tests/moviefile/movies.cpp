@@ -211,6 +211,7 @@ TEST(StoredMovies, GiveEveryTrackANumber) {
       {{1, 7}, 3, {1, 7}, 8},
       {{0}, 1, {0}, 1},
       {{0, 0, 4}, 5, {0, 1, 2}, 3},
+      {{1, INT32_MAX}, 3, {1, INT32_MAX}, INT32_MAX},
   };
   for (const auto& c : cases) {
     std::string tracks;
@@ -223,6 +224,8 @@ TEST(StoredMovies, GiveEveryTrackANumber) {
       numbers.push_back((*(*movie)->tracks[i])->trackID);
     EXPECT_EQ(numbers, c.numbers);
     EXPECT_EQ((*movie)->nextTrackID, c.nextNumber);
+    Track added = NewMovieTrack(movie, 0, 0, 0);
+    EXPECT_EQ(GetMovieTrack(movie, GetTrackID(added)), added) << "nobody else has its number";
     DisposeMovie(movie);
   }
 }
