@@ -1,5 +1,6 @@
 // Samples that come in: with their data, or as references to data that the media has already.
 #include <algorithm>
+#include <utility>
 
 #include "handler.h"
 #include "host/memory.h"
@@ -124,7 +125,7 @@ OSErr addRecordsAtTime(MediaHandler* handler, SampleDescriptionHandle descriptio
 OSErr addSampleReference(MediaHandler* handler, std::uint32_t offset, Size size, TimeValue duration,
                          SampleDescriptionHandle description, std::uint32_t count, std::int16_t flags,
                          TimeValue* time) {
-  if (size < 0 || std::int64_t{size} > UINT32_MAX) return paramErr;
+  if (!std::in_range<std::uint32_t>(size)) return paramErr;
   const KMSampleTableEntry run =
       runOf(offset, static_cast<std::uint32_t>(size), duration, count, static_cast<std::uint32_t>(flags));
   std::int64_t decodeTime = 0;
