@@ -14,6 +14,8 @@ OSErr SetTrackVolume_priv(Track track, std::int16_t volume);
 void SetMovieTimeScale_priv(Movie movie, TimeScale scale);
 // Puts the selection of one movie behind the other.
 OSErr AddMovieSelection_priv(Movie to, Movie from);
+// The movie on the clipboard; -102 when there is none.
+OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const struct MovieCreationOptions* options);
 // How many bytes of data a part of the track uses.
 OSErr GetTrackDataSize64_priv(Track track, TimeValue start, TimeValue duration, std::int64_t* size);
 

@@ -1,7 +1,11 @@
 #include "kinemo/files.h"
 #include "entry/enter.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/folders.h"
 
+OSErr KMFindFolder(std::int16_t where, OSType kind, bool create, std::int16_t* volume, std::int32_t* folder) {
+  return enter(KMFindFolder_priv, where, kind, create, volume, folder);
+}
 bool FSSpecEqual(const FSSpec* a, const FSSpec* b) { return enter(FSSpecEqual_priv, a, b); }
 OSErr DKOpen(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed) {
   return enter(DKOpen_priv, alias, permission, reference, changed);

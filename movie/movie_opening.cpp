@@ -1,5 +1,7 @@
 #include "movie/movie_opening.h"
 
+#include <utility>
+
 #include "editing/editing.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
@@ -96,6 +98,12 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     constexpr TimeScale usual = 600;
     *movie = PrivateNewMovie_priv(state, flags, usual, options);
     if (!*movie) return static_cast<OSErr>(RGetMoviesError_priv());
+    if (state->openedMovie) {
+      // The stored movie led to another one, which is complete.
+      DisposeMovie_priv(std::exchange(*movie, state->openedMovie));
+      state->readIntoMovie = false;
+      return noErr;
+    }
     applyOptions(*movie, flags, location);
   } else {
     if (!isValid(*movie)) return invalidMovie;

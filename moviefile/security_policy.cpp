@@ -11,8 +11,8 @@
 #include "host/mirel/runtime.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
-#include "movie/records.h"
 #include "movie/process_properties.h"
+#include "movie/records.h"
 #include "moviefile/movie_references.h"
 
 namespace {

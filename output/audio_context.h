@@ -9,6 +9,10 @@
 // A context for an output device, of which the caller owns one reference; NULL stands for the default device.
 OSErr KMAudioContextCreateForAudioDevice(MRAllocatorRef allocator, MRStringRef deviceUID, const void* options,
                                          KMAudioContext* context);
+// A context for a movie inside another one, of which the caller owns one reference.
+OSErr KMAudioContextCreateMovieSubContext(MRAllocatorRef allocator, KMAudioContext parent,
+                                          KMAudioContext* context);
+KMAudioContext KMAudioContextRetain(KMAudioContext context);
 void KMAudioContextRelease(KMAudioContext context);
 
 // NULL when the movie has none; the movie keeps the reference that is read, and takes one of what is set.

@@ -14,6 +14,7 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
 // Addresses may be NULL. A movie with a visual context has a small world of its own here.
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
+OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context);
 
 // In between, what the movie shows is not composed anew after each change, but once at the end.
 void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);

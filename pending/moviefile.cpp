@@ -44,10 +44,6 @@ OSErr KMCanMoviePlayThrough_priv(Movie, const TimeValue*, bool* canPlayThrough) 
   return 0;
 }
 
-// No other movie can be opened instead of the one that is read.
-OSErr GetMovieDataRefAlias(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }
-OSErr GetPublicRefMovieRecordAtom(PublicMovieReadState* state, Word) { return SkipAtom_priv(state); }
-
 OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle, Handle) {
   *matte = nullptr;
   return 0;

@@ -23,6 +23,11 @@ OSErr KMAudioContextCreateForAudioDevice(MRAllocatorRef, MRStringRef, const void
   *context = nullptr;
   return noSuchProperty;
 }
+KMAudioContext KMAudioContextRetain(KMAudioContext context) { return context; }
+OSErr KMAudioContextCreateMovieSubContext(MRAllocatorRef, KMAudioContext parent, KMAudioContext* context) {
+  *context = parent;
+  return 0;
+}
 void KMAudioContextRelease(KMAudioContext) {}
 OSErr GetMovieAudioContext_priv(Movie movie, KMAudioContext* context) {
   *context = (*movie)->audioContext;
@@ -171,6 +176,10 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
   if (port) *port = (*movie)->port;
   if (device) *device = (*movie)->gdevice;
+}
+OSErr GetMovieVisualContext_priv(Movie, KMVisualContext* context) {
+  *context = nullptr;
+  return 0;
 }
 OSErr SetMovieVisualContext_priv(Movie, KMVisualContext) { return 0; }
 void movieVisualContextBeginDelayRecalc(Movie, bool) {}

@@ -47,7 +47,7 @@ OSErr KMFileExtensionToFileType_priv(OSType extension, OSType* fileType, OSType*
   if (fileType) *fileType = 0;
   if (creator) *creator = 0;
   OSErr error = noErr;
-  const Handle table = KMGetDorvikResource_priv('fttl', tableID, 0, &error);
+  const OwnedHandle table(KMGetDorvikResource_priv('fttl', tableID, 0, &error));
   if (!table) return error == noErr ? OSErr{resNotFound} : error;
   const auto* known = reinterpret_cast<const KnownExtension*>(*table);
   const auto* end = known + static_cast<std::size_t>(QRMemGetHandleSize(table)) / sizeof *known;

@@ -87,6 +87,9 @@ class Opening {
     if (error == notAMovieFile && dataRefType_ == 'alis') return openFile();
     if (error == notAMovieFile) error = openData();
     if (error == noErr && id_) *id_ = 0;
+    if (error == noErr && dataRefType_ == 'url ' && processHas('aupd')) {
+      (**movie_)->info.updateCheckAllowed = true;
+    }
     if (error == noErr && !isImported_) {
       error = importFragments(movie_, dataRef_, dataRefType_, flags_, options_);
     }

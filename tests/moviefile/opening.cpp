@@ -298,3 +298,23 @@ TEST(MIMETypes, OfMovies) {
   size = 4;
   EXPECT_EQ(KMGetMIMETypeInfo("video/kinemo", 12, 'moov', &isMovie, &size), paramErr);
 }
+
+// A file whose movie atom only says where the movie is.
+TEST_F(Opening, FollowsMoviesThatStandForOthers) {
+  const FSSpec real = fileWith("real.mov", storedMovie());
+  const auto pointTo = [&](const FSSpec& file) {
+    OwnedHandle alias;
+    EXPECT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
+    return atom('moov', atom('mdra', atom('dref', "alis" + textOf(alias))));
+  };
+  const FSSpec other = fileWith("other.mov", pointTo(real));
+  OSErr error = noErr;
+  open(other, false, &error);
+  EXPECT_EQ(error, noErr);
+  // One that leads to itself ends somewhere.
+  const FSSpec circle = fileWith("circle.mov", "");
+  fileWith("circle.mov", pointTo(circle));
+  open(circle, false, &error);
+  EXPECT_NE(error, noErr);
+  for (const FSSpec& file : {real, other, circle}) FSpDelete(&file);
+}

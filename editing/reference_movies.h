@@ -1,0 +1,27 @@
+// A reference movie is a list of movies that show the same for different users and connections; see the atom
+// 'rmra'. These calls say which of them suit.
+#pragma once
+
+#include "foundation/atoms.h"
+#include "kinemo/stored_movies.h"
+
+struct MovieChoice;
+using MovieChoiceList = MovieChoice*;
+
+// The handle holds the whole atom. The list, which may be NULL for none, is the caller's.
+OSErr kmParseReferenceAtom(Handle atom, MovieChoiceList* list);
+void kmDisposeMovieChoiceList(MovieChoiceList list);
+
+// Bytes in a second that the user can receive, as far as that is known. `source` says where the reference
+// movie lies, and may be NULL.
+OSErr kmGetReferenceDesiredSpeed(const PublicMovieReadState* source, MovieChoiceList list,
+                                 std::uint32_t* speed);
+// A new container of atoms 'rdrf', the best movie first: flags (Big<uint32_t>; 1: the movie in this file),
+// then type, size and bytes of a data reference.
+OSErr kmSortReferenceMoviesWithSpeed(MovieChoiceList list, std::uint32_t speed, KMAtomContainer* choices);
+
+// Around the opening of a movie at a URL: measures the connection, which may lead to another choice. The
+// first takes over the list when it answers 0, and may put another data reference in the place of this one.
+OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie movie, MovieChoiceList list,
+                                    Handle* dataRef);
+OSErr KMBandwidthTestPostMovieCreate(Movie movie, Movie opened);

@@ -1,0 +1,66 @@
+// Opening movies with more wishes than the calls in kinemo/opening.h can take.
+#pragma once
+
+#include "host/grevel/devices.h"
+#include "host/grevel/ports.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/opening.h"
+
+// One wish: a property, and the address of its value, whose size must be exactly that of its type. The call
+// stores in `status` what became of it: 0, or
+//   -9465  it was not looked at
+//   -2184  another size
+//   -2195  there is no such property
+//   -50    there was one of its kind before
+//
+// Where the movie is, class 'dloc'. One at most; without any, an empty movie is made.
+//   'dref' NewMovieDataRef   'mrpp' 'mrhp' 'mrnp' 'mrwp' MRStringRef, a full path: POSIX, with colons, of
+//   this system, with back-slashes   'mrur' MRURLRef   'kmdh' ComponentInstance, an open storage   'rezh'
+//   Handle 'scrp' the clipboard   'uspr' NewMovieUserProc   'rfrk' 'dfrk' int16_t, an open movie file or data
+//   fork
+// In it, class 'rloc': 'foff' int64_t, the place in 'kmdh' or 'dfrk'; 'rezi' int16_t, see NewMovieFromFile.
+//
+// What it plays with, class 'ctxt': 'visu' KMVisualContext or 'gwld' NewMovieWorld; without either it draws
+// nowhere. 'audi' KMAudioContext, or 'audp' one in which it gets a place of its own. 'work' KMWorkContext,
+// 'cops' KMSecurityPolicy.
+//
+// What it is like: class 'mprp': 'actv' bool, active; 'intn' bool, newMovieWithoutUser; 'mvsc'
+// NewMovieListener, is called when the movie has its tracks. Class 'visu': 'apmd' OSType, the aperture mode.
+// Class 'audi': 'aucp' bool, the pitch can be controlled; 'nort' bool, the rate stays.
+//
+// How it is opened, class 'mins'. bool: 'rdrn' 'aurn' 'aaln' 'fbpn' 'aucl' 'uinp' 'asok' 'imok' 'blkn' are
+// MovieFlags and OpeningFlags (0x2 0x4 0x8 0x10 0x20 0x40 0x100 0x400 0x1000); 'amop' 'accy' 'tomn' are for
+// importers, as is 'isdr' ImportSampleDuration; 'pers' whether downloads are kept; '!wir' '!url' '!usr'
+// limits of wired actions. 'srto' uint32_t, seconds to wait for a server; 'huth' 16 bytes, for the server.
+// 'zone' and 'self' 'site' 'rtla' 'ltor' 'ltol' are those of the security policy.
+struct KMNewMovieProperty {
+  OSType propertyClass, property;
+  std::uint32_t size;
+  void* value;
+  std::int32_t status;
+};
+
+struct NewMovieDataRef {
+  OSType type;
+  Handle dataRef;
+};
+struct NewMovieUserProc {
+  GetMovieUPP getData;
+  Word refCon;
+  OSType dataRefType;
+  Handle dataRef;
+};
+struct NewMovieWorld {
+  CGrafPtr port;
+  GDHandle device;
+};
+struct NewMovieListener {
+  KMMoviePropertyListenerUPP procedure;
+  Word refCon;
+};
+
+// The second list asks what only the opening can tell: 'rloc'/'rezi' int16_t, the movie's resource in its
+// file; 'netw'/'ntdg' an object that belongs to the download, or nothing. It is answered after a failure too,
+// unless the first one was refused.
+extern "C" OSErr NewMovieFromProperties(std::uint32_t inputCount, KMNewMovieProperty* input,
+                                        std::uint32_t outputCount, KMNewMovieProperty* output, Movie* movie);

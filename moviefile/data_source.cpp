@@ -1,0 +1,232 @@
+#include "moviefile/data_source.h"
+
+#include <atomic>
+#include <cstdio>
+#include <memory>
+#include <new>
+
+#include "foundation/data_handlers.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
+#include "kinemo/properties.h"
+#include "moviefile/files/storage.h"
+#include "moviefile/security_policy.h"
+
+// What the client gave.
+struct DataSourceRequest {
+  OSType dataRefType;
+  Handle dataRef;
+  Word tag, refCon;
+  KMDataSourceDataProc dataProc;
+  KMDataSourceDoneProc doneProc;
+  std::uint32_t pieceSize, flags;
+};
+
+struct KMDataSourceRecord : DataSourceRequest {
+  explicit KMDataSourceRecord(const DataSourceRequest& request) : DataSourceRequest(request) {}
+  ~KMDataSourceRecord() {
+    if (handler) DataHCloseForRead(handler);
+    handler.reset();  // nothing writes into the buffer from now on
+  }
+  OSErr task();
+
+  enum { isNew, waitsForSize, reads, isFinished } state = isNew;
+
+ private:
+  OSErr open();
+  OSErr start();
+  OSErr askSize();
+  OSErr beginReading();
+  OSErr request();
+  OSErr takePiece();
+  OSErr goOnAtEnd();
+  OSErr finish();
+  // The handler may call these on a thread of its own.
+  static void dataSourceGetFileSizeAsyncCompletionProc(Word, Word source, OSErr error);
+  static void dataSourceReadAsyncCompletionProc(Word, Word source, OSErr error);
+
+  OwnedInstance handler;
+  std::unique_ptr<char[]> buffer;
+  const bool takesAll = pieceSize == 0;
+  bool canReadAsync = false;
+  std::int64_t size = 0, delivered = 0;
+  std::atomic<OSErr> status{noErr};
+  std::atomic<bool> sizeIsKnown{false}, pieceIsThere{false};
+};
+
+void KMDataSourceRecord::dataSourceGetFileSizeAsyncCompletionProc(Word, Word source, OSErr error) {
+  auto& record = *source.to<KMDataSourceRecord*>();
+  record.status = error;
+  record.sizeIsKnown = true;
+}
+void KMDataSourceRecord::dataSourceReadAsyncCompletionProc(Word, Word source, OSErr error) {
+  auto& record = *source.to<KMDataSourceRecord*>();
+  record.status = error;
+  record.pieceIsThere = true;
+}
+
+OSErr KMDataSourceRecord::open() {
+  Component component = nullptr;
+  if (chooseDataHandler(dataRef, dataRefType, dataRefCanRead, &component) != noErr) return noHandlerFound;
+  if (const OSErr error = OpenAComponent(component, handler.out())) return error;
+  if (flags & dataSourceKeepsNoCache) {
+    const bool keeps = false;
+    KMSetComponentProperty(handler, 'cach', 'pers', sizeof keeps, &keeps);
+  }
+  std::int32_t refusal = noErr;
+  if (!KMSecurityPolicyCanUseDataRef(nullptr, dataRef, dataRefType, &refusal)) {
+    std::printf("dataSourceTask: Security policy violation for URL - %.*s\n",
+                static_cast<int>(QRMemGetHandleSize(dataRef)), *dataRef);
+    return static_cast<OSErr>(refusal);
+  }
+  ComponentResult result = DataHSetDataRef(handler, dataRef);
+  if (result == noErr) result = DataHOpenForRead(handler);
+  return static_cast<OSErr>(result);
+}
+
+OSErr KMDataSourceRecord::start() {
+  if (const OSErr error = open()) return error;
+  canReadAsync = !(flags & dataSourceAvoidsReadAsync) && CallComponentCanDo(handler, DataHReadAsyncSelector);
+  if (canReadAsync && !takesAll) return beginReading();
+  if (canReadAsync) {
+    const ComponentResult result =
+        DataHGetFileSizeAsync(handler, &size, dataSourceGetFileSizeAsyncCompletionProc, this);
+    if (result == noErr) state = waitsForSize;
+    if (!notImplemented(result)) return static_cast<OSErr>(result);
+  }
+  const OSErr error = askSize();
+  return error == noErr ? beginReading() : error;
+}
+
+OSErr KMDataSourceRecord::askSize() {
+  const OSErr error = HandlerStorage(handler).getSize(&size);
+  sizeIsKnown = error == noErr;
+  return error;
+}
+
+OSErr KMDataSourceRecord::beginReading() {
+  state = reads;
+  if (takesAll) {
+    if (size > INT32_MAX) return memFullErr;
+    pieceSize = static_cast<std::uint32_t>(size);
+  }
+  if (sizeIsKnown && size == 0) {
+    pieceSize = 0;
+    pieceIsThere = true;
+    return noErr;
+  }
+  buffer.reset(new (std::nothrow) char[pieceSize]);
+  return buffer ? request() : OSErr{memFullErr};
+}
+
+OSErr KMDataSourceRecord::request() {
+  pieceIsThere = false;
+  status = noErr;
+  if (canReadAsync) {
+    return static_cast<OSErr>(DataHReadAsync(handler, buffer.get(), pieceSize, &delivered,
+                                             dataSourceReadAsyncCompletionProc, this));
+  }
+  return static_cast<OSErr>(DataHScheduleData(handler, buffer.get(), delivered, pieceSize, this, nullptr,
+                                              dataSourceReadAsyncCompletionProc));
+}
+
+OSErr KMDataSourceRecord::takePiece() {
+  if (dataProc) dataProc(refCon, tag, pieceSize, buffer.get());
+  delivered += pieceSize;
+  if (sizeIsKnown) {
+    if (delivered >= size) return finish();
+    pieceSize = static_cast<std::uint32_t>(std::min<std::int64_t>(pieceSize, size - delivered));
+  }
+  return request();
+}
+
+// Only now is it known that less is left than a whole piece.
+OSErr KMDataSourceRecord::goOnAtEnd() {
+  if (const OSErr error = askSize()) return error;
+  if (size <= delivered) return finish();
+  pieceSize = static_cast<std::uint32_t>(std::min<std::int64_t>(pieceSize, size - delivered));
+  return request();
+}
+
+OSErr KMDataSourceRecord::finish() {
+  state = isFinished;
+  status = noErr;
+  if (doneProc) doneProc(refCon, tag);
+  return noErr;
+}
+
+OSErr KMDataSourceRecord::task() {
+  const bool isAtEnd = status == eofErr && state == reads && !sizeIsKnown;
+  if ((status != noErr && !isAtEnd) || state == isFinished) return status;
+  OSErr error = noErr;
+  if (state == isNew) {
+    error = start();
+  } else {
+    DataHTask(handler);
+    const OSErr now = status;
+    if (state == waitsForSize) {
+      if (sizeIsKnown && now == noErr) error = beginReading();
+    } else if (now == eofErr && !sizeIsKnown) {
+      error = goOnAtEnd();
+    } else if (pieceIsThere && now == noErr) {
+      error = takePiece();
+    }
+  }
+  if (error != noErr) status = error;
+  // The end of data whose size nobody knew is no error.
+  return status == eofErr && state == reads && !sizeIsKnown ? OSErr{noErr} : status.load();
+}
+
+OSErr KMDataSourceNewWithFlags_priv(KMDataSource* source, Word tag, std::uint32_t pieceSize,
+                                    OSType dataRefType, Handle dataRef, Word refCon,
+                                    KMDataSourceDataProc dataProc, KMDataSourceDoneProc doneProc,
+                                    std::uint32_t flags) {
+  if (!source || dataRefType == 0 || !dataRef || (!dataProc && !doneProc)) return paramErr;
+  *source = new (std::nothrow)
+      KMDataSourceRecord({dataRefType, dataRef, tag, refCon, dataProc, doneProc, pieceSize, flags});
+  return *source ? noErr : memFullErr;
+}
+OSErr KMDataSourceNew_priv(KMDataSource* source, Word tag, std::uint32_t pieceSize, OSType dataRefType,
+                           Handle dataRef, Word refCon, KMDataSourceDataProc dataProc,
+                           KMDataSourceDoneProc doneProc) {
+  return KMDataSourceNewWithFlags_priv(source, tag, pieceSize, dataRefType, dataRef, refCon, dataProc,
+                                       doneProc, 0);
+}
+
+OSErr KMDataSourceTask_priv(KMDataSource source, bool* finished) {
+  if (!source || !finished) return paramErr;
+  const OSErr error = source->task();
+  *finished = error != noErr || source->state == KMDataSourceRecord::isFinished;
+  return error;
+}
+
+OSErr KMDataSourceDispose_priv(KMDataSource source) {
+  if (!source) return paramErr;
+  delete source;
+  return noErr;
+}
+
+OSErr KMDataSourceGetPropertyInfo_priv(KMDataSource, OSType propertyClass, OSType property, OSType* type,
+                                       std::uint32_t* size, std::uint32_t* flags) {
+  if (propertyClass != 'ctxt' || property != 'cops') return noSuchProperty;
+  if (type) *type = 'mrty';
+  if (size) *size = sizeof(KMSecurityPolicy);
+  if (flags) *flags = propertyIsWritable | propertyIsReadable | propertyIsRetained | propertyIsObject;
+  return noErr;
+}
+OSErr KMDataSourceGetProperty_priv(KMDataSource, OSType propertyClass, OSType property, std::uint32_t size,
+                                   void* value, std::uint32_t* sizeUsed) {
+  if (propertyClass != 'ctxt' || property != 'cops') return noSuchProperty;
+  if (size < sizeof(KMSecurityPolicy)) return bufferTooSmall;
+  const KMSecurityPolicy none = nullptr;
+  std::memcpy(value, &none, sizeof none);
+  if (sizeUsed) *sizeUsed = sizeof none;
+  return noErr;
+}
+OSErr KMDataSourceSetProperty_priv(KMDataSource, OSType propertyClass, OSType property, std::uint32_t size,
+                                   const void*) {
+  const bool isPolicy = propertyClass == 'ctxt' && property == 'cops';
+  return isPolicy && size != sizeof(KMSecurityPolicy) ? bufferTooSmall : noSuchProperty;
+}

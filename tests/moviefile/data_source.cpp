@@ -1,0 +1,89 @@
+#include "kinemo/data_source.h"
+
+#include <fstream>
+
+#include "host/aliases.h"
+#include "moviefile/security_policy.h"
+#include "tests/moviefile/stored_movie.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+struct Received {
+  std::string pieces;  // their sizes
+  std::string bytes;
+  int ends = 0;
+};
+void takePiece(Word refCon, Word tag, std::uint32_t count, const void* bytes) {
+  auto& received = *refCon.to<Received*>();
+  EXPECT_EQ(tag.to<std::int32_t>(), 7);
+  received.pieces += std::to_string(count) + ' ';
+  if (count) received.bytes.append(static_cast<const char*>(bytes), count);
+}
+void takeEnd(Word refCon, Word) { ++refCon.to<Received*>()->ends; }
+
+}  // namespace
+
+TEST(DataSource, BringsAllInPieces) {
+  const Library library;
+  const struct {
+    std::size_t size;
+    std::uint32_t pieceSize;
+    const char* pieces;
+  } cases[] = {
+      {2500, 0, "2500 "},
+      {2500, 1000, "1000 1000 500 "},
+      {2000, 1000, "1000 1000 "},
+      {0, 0, "0 "},
+  };
+  for (const auto& one : cases) {
+    for (std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{dataSourceAvoidsReadAsync}}) {
+      std::string bytes(one.size, ' ');
+      for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 7);
+      const std::string path = (scratchFolder() / "source").string();
+      std::ofstream(path, std::ios::binary) << bytes;
+      FSSpec file;
+      OwnedHandle alias;
+      NativePathNameToFSSpec(path.c_str(), &file);
+      NewAliasMinimal(&file, alias.out());
+
+      KMDataSource source = nullptr;
+      Received received;
+      ASSERT_EQ(KMDataSourceNewWithFlags(&source, 7, one.pieceSize, 'alis', alias, &received, takePiece,
+                                         takeEnd, flags),
+                noErr);
+      bool finished = false;
+      for (int i = 0; i < 20 && !finished; ++i) EXPECT_EQ(KMDataSourceTask(source, &finished), noErr);
+      EXPECT_TRUE(finished);
+      EXPECT_EQ(received.pieces, one.pieces) << flags;
+      EXPECT_EQ(received.bytes, bytes);
+      EXPECT_EQ(received.ends, 1);
+      EXPECT_EQ(KMDataSourceDispose(source), noErr);
+    }
+  }
+}
+
+TEST(DataSource, ObeysThePolicyOfTheProcess) {
+  const Library library;
+  KMSecurityPolicy policy = nullptr, none = nullptr;
+  KMSecurityPolicyCreate(nullptr, &policy);
+  const std::uint32_t noLocalData = 1;
+  KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData);
+  KMSetProcessProperty('ctxt', 'cops', sizeof policy, &policy);
+  OwnedHandle alias;
+  FSSpec file;
+  NativePathNameToFSSpec("/etc/passwd", &file);
+  NewAliasMinimal(&file, alias.out());
+  KMDataSource source = nullptr;
+  Received received;
+  ASSERT_EQ(KMDataSourceNew(&source, 7, 0, 'alis', alias, &received, takePiece, takeEnd), noErr);
+  bool finished = false;
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(KMDataSourceTask(source, &finished), refusedByPolicy);
+    EXPECT_TRUE(finished);
+  }
+  EXPECT_EQ(received.ends, 0);
+  KMDataSourceDispose(source);
+  KMSetProcessProperty('ctxt', 'cops', sizeof none, &none);
+  KMSecurityPolicyRelease(policy);
+}
