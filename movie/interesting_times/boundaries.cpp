@@ -82,7 +82,7 @@ TimeValue Boundaries::nextSampleForward(const Edit& edit, TimeValue from, bool e
   TimeValue64 boundary = ask(mediaTime, true, edgeOK);
   // Several moments can show the same time of the media.
   if (edgeOK && boundary >= 0 && firstMomentOf(edit, boundary) < from) boundary = ask(mediaTime, true, false);
-  if (boundary < 0 || boundary >= edit.mediaEnd()) return -1;
+  if (boundary < 0 || boundary > edit.mediaEnd()) return -1;  // slow motion may just reach the end
   const TimeValue64 time = firstMomentOf(edit, boundary);
   return time < edit.end() ? static_cast<TimeValue>(time) : -1;
 }
@@ -110,6 +110,7 @@ TimeValue Boundaries::next(const Edit& edit, TimeValue from, bool edgeOK) {
 }
 
 TimeValue Boundaries::next(TimeValue time) {
+  if (!handler_ && !(flags_ & nextTimeTrackEdit)) return -1;  // the edits outlive their media
   const TimeValue end = (*track_)->duration;
   bool edgeOK = flags_ & nextTimeEdgeOK;
   if (time == end) {

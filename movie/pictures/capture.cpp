@@ -12,6 +12,7 @@
 #include "movie/handles.h"
 #include "movie/movie_regions.h"
 #include "movie/tasking.h"
+#include "movie/track.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 
@@ -91,7 +92,8 @@ PicHandle PictureCapture::finish(OSErr error) {
 }
 
 OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request) {
-  if (((*track)->versionFlags & request.usage) != request.usage || (*track)->coverage.keepsTracksBehind ||
+  if (!GetTrackMediaComponent_priv(track) || ((*track)->versionFlags & request.usage) != request.usage ||
+      (*track)->coverage.keepsTracksBehind ||
       !TrackIsActive_priv(track, request.usage | trackEnabled, request.time, 0)) {
     return noErr;
   }

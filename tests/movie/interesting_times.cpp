@@ -52,7 +52,10 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
   // In two parts, but nothing is left out between them.
   const MemoryTrack split = withSamples(movie, 3, 10);
   setEdits(split, {{15, 0, 0x10000}, {15, 15, 0x10000}});
-  for (Track track : {edited.track, split.track}) SetTrackEnabled(track, false);
+  // At half speed, up to the moment in which the second sample begins.
+  const MemoryTrack slow = withSamples(movie, 2, 10);
+  setEdits(slow, {{9, 6, 0x8000}});
+  for (Track track : {edited.track, split.track, slow.track}) SetTrackEnabled(track, false);
 
   constexpr int sample = nextTimeMediaSample, edge = nextTimeEdgeOK, edit = nextTimeTrackEdit;
   struct Case {
@@ -88,12 +91,14 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
       {split, sample, 10, forward, {20, 10}},
       {split, sample, 20, backward, {10, 10}},
       {split, edit, 10, forward, {15, 15}},
+      {slow, sample, 0, forward, {8, 1}},
   };
   for (const Case& c : cases) {
     EXPECT_EQ(inTrack(c.track, c.flags, c.from, c.rate), c.expected)
         << (c.track == frames   ? "frames"
             : c.track == edited ? "edited"
-                                : "split")
+            : c.track == split  ? "split"
+                                : "slow")
         << ", flags " << c.flags << " from " << c.from << (c.rate < 0 ? " backward" : "");
     if (c.track == frames) {
       EXPECT_EQ(inMovie(movie, c.flags, c.from, c.rate), c.expected)
@@ -138,6 +143,14 @@ TEST(InterestingTimes, OfAMovieAreThoseOfItsTracks) {
   EXPECT_EQ(inMovie(nullptr, nextTimeMediaSample, 0, forward), (Answer{-1, 0, invalidMovie}));
   SetTrackEnabled(text, false);
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 20, forward), (Answer{30, 10}));
+}
+
+TEST(InterestingTimes, OfATrackWithoutMediaAreItsEdits) {
+  const PictureMovie movie;
+  (*movie.movie)->duration = 0;
+  DisposeTrackMedia(withSamples(movie, 10, 10).media);
+  EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 0, forward), none);
+  EXPECT_EQ(inMovie(movie, nextTimeTrackEdit, 0, forward), (Answer{10, 10}));
 }
 
 TEST(InterestingTimes, LieInTheActiveSegment) {

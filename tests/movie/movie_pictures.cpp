@@ -158,6 +158,12 @@ TEST(MoviePictures, ShowOneTrack) {
   UpdateMovie(film.movie);
   MoviesTask(film.movie, 0);
   EXPECT_EQ(screen(film.movie.port, 5, 4), "rrgg.\ngrgg.\ng....\n.....\n") << "the movie draws as before";
+
+  // Its media is gone before it hears that it must draw elsewhere now.
+  film.movie.add({0, 0, 9, 9}, 0, -1);
+  PrerollMovie(film.movie, 0, 0);
+  DisposeTrackMedia(film.back.media);
+  EXPECT_EQ(drawn(film, GetTrackPict(film.back, 0)), ".....\n.....\n.....\n.....\n");
 }
 
 TEST(MoviePictures, ThePosterIsDrawnWithoutDisturbingTheMovie) {
