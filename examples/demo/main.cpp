@@ -1,92 +1,28 @@
-// The client behind ./demo: tells what the library finds out about a file, or, without one, plays a movie.
-#include <host/memory.h>
+// The client behind ./demo: tells about a file and plays it. Without one it makes a movie first.
 #include <kinemo/kinemo.h>
 
-#include <cctype>
-#include <cinttypes>
 #include <cstdio>
 #include <filesystem>
-#include <string>
 
 #include "movie.h"
 
 namespace {
 
-std::string textOf(Handle handle) {
-  return handle ? std::string(*handle, static_cast<std::size_t>(KMGetHandleSize(handle, nullptr))) : "";
-}
-
-std::string codeOf(OSType code) {
-  std::string text;
-  for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char>(code >> shift & 0xFF);
-  return text;
-}
-
-std::string nameOf(ComponentInstance handler) {
-  const OwnedHandle name(KMNewHandle(0, nullptr));
-  ComponentDescription description;
-  GetComponentInfo(handler, &description, name);
-  const std::string text = textOf(name);
-  return text.empty() ? codeOf(description.subtype) : text.substr(1);
-}
-
-std::string folderOf(ComponentInstance handler) {
-  OwnedHandle folder, path;
-  OSType type = 0;
-  if (KMGetDataHandlerDirectoryDataReference(handler, 0, folder.out(), &type) == noErr)
-    KMGetDataReferenceFullPath(folder, type, posixPathStyle, path.out());
-  return textOf(path);
-}
-
-// Movies and many other media files consist of atoms: a size, a type of four characters, and data.
-void printAtoms(ComponentInstance handler, std::int64_t fileSize) {
-  constexpr int most = 8;
-  struct {
-    Big<std::uint32_t> size;
-    Big<OSType> type;
-    Big<std::int64_t> largeSize;
-  } header;
-  std::int64_t offset = 0;
-  for (int i = 0; i < most && offset + 8 <= fileSize; ++i) {
-    const Size count = fileSize - offset < 16 ? 8 : 16;
-    if (DataHScheduleData64(handler, &header, &offset, count, 0, nullptr, nullptr) != noErr) return;
-    std::int64_t size = header.size;
-    if (size == 0) size = fileSize - offset;  // up to the end
-    if (size == 1 && count == 16) size = header.largeSize;
-    const std::string type = codeOf(header.type);
-    const bool isText = std::isprint(static_cast<unsigned char>(type[0])) &&
-                        std::isprint(static_cast<unsigned char>(type[1]));
-    if (size < 8 || size > fileSize - offset || !isText) return;
-    std::printf("  %s  %" PRId64 " bytes at %" PRId64 "\n", type.c_str(), size, offset);
-    offset += size;
-  }
-}
-
-int describe(const char* file) {
-  const std::string path = std::filesystem::absolute(file);
-  OwnedHandle dataRef, name;
-  OSType type = 0;
-  OSErr error = KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
-                                               posixPathStyle, 0, dataRef.out(), &type);
-  OwnedInstance handler;
-  if (error == noErr)
-    error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler.out());
-  std::int64_t size = 0;
-  if (error == noErr) error = static_cast<OSErr>(DataHGetFileSize64(handler, &size));
-  if (error != noErr) {
-    std::fprintf(stderr, "%s: error %d\n", file, error);
+int run(const char* name) {
+  const std::string folder = DEMO_FOLDER;
+  std::filesystem::create_directories(folder);
+  const std::string path = name ? std::filesystem::absolute(name).string() : folder + "/movie.mov";
+  FSSpec file;
+  OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
+  if (!name && (error == noErr || error == fnfErr)) error = makeMovie(file);
+  if (error != noErr || !describe(file)) {
+    std::fprintf(stderr, "%s: error %d\n", path.c_str(), error);
     return 1;
   }
-  OSType fileType = 0;
-  DataHGetHaldenOSFileType(handler, &fileType);
-  KMGetDataHandlerTargetName(handler, name.out());
-  std::printf("name     %s\n", textOf(name).c_str());
-  std::printf("folder   %s\n", folderOf(handler).c_str());
-  std::printf("type     %s\n", fileType ? codeOf(fileType).c_str() : "not set");
-  std::printf("size     %" PRId64 " bytes\n", size);
-  std::printf("handler  %s\n", nameOf(handler).c_str());
-  printAtoms(handler, size);
-  return 0;
+  error = play(file, folder);
+  if (error != noErr) std::printf("This is no movie that can be played (%d).\n", error);
+  // Of any other file there is no more to say.
+  return name ? 0 : error != noErr;
 }
 
 }  // namespace
@@ -95,7 +31,7 @@ int main(int argc, char** argv) {
   if (EnterMovies() != noErr) return 1;
   const std::uint32_t version = GetDorvikVersion();
   std::printf("Kinemo %x.%x\n", version >> 24, version >> 20 & 0xF);
-  const int result = argc > 1 ? describe(argv[1]) : playMovie(FRAMES_FOLDER);
+  const int result = run(argc > 1 ? argv[1] : nullptr);
   ExitMovies();
   return result;
 }

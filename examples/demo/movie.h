@@ -1,5 +1,15 @@
-// The part of ./demo that makes a movie and plays it.
 #pragma once
 
-// Saves pictures of what the screen shows in the folder, and answers the exit code.
-int playMovie(const char* folder);
+#include <host/files.h>
+#include <kinemo/types.h>
+
+#include <string>
+
+// Makes a file with a short movie.
+OSErr makeMovie(const FSSpec& file);
+
+// Tells what the library finds out about a file; false when it cannot be read.
+bool describe(const FSSpec& file);
+
+// Opens and plays a movie on the simulated screen, and saves a few pictures of it in the folder.
+OSErr play(const FSSpec& file, const std::string& folder);

@@ -1,20 +1,15 @@
-// A short movie, made in memory: a ball that rolls over a landscape, a turning window that lets the landscape
-// shine through, and a caption. It is played on the simulated screen.
-#include "movie.h"
-
-#include <host/clock.h>
+// A short movie: a ball that rolls over a landscape, a window that stands askew and lets the landscape shine
+// through, and a caption.
 #include <host/grevel.h>
-#include <host/grevel/simulatedscreen.h>
 #include <host/memory.h>
 #include <kinemo/calls/media_handler.h>
 #include <kinemo/kinemo.h>
 
-#include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <string>
+
+#include "movie.h"
 
 namespace {
 
@@ -52,11 +47,7 @@ void drawWindow(double part) {
 
 Track newTrack(Movie movie, OSType type, int width, int height) {
   Track track = NewMovieTrack(movie, width * one, height * one, 0);
-  // The samples go into a handle that the media's data handler makes.
-  const OwnedHandle dataRef(KMNewHandle(sizeof(Handle), nullptr));
-  const Handle data = KMNewHandle(0, nullptr);
-  std::memcpy(*Handle{dataRef}, &data, sizeof data);
-  NewTrackMedia(track, type, scale, dataRef, 'hndl');
+  NewTrackMedia(track, type, scale, nullptr, 0);  // its data goes into the movie's file
   return track;
 }
 
@@ -128,7 +119,7 @@ Track addCaption(Movie movie, const std::string& text) {
 
 bool arrange(Movie movie) {
   Track landscape = addPictures(movie, 160, 120, drawLandscape),
-        window = addPictures(movie, 80, 80, drawWindow), caption = addCaption(movie, "Made in memory");
+        window = addPictures(movie, 80, 80, drawWindow), caption = addCaption(movie, "Made by a program");
   if (!landscape || !window || !caption) return false;
 
   MatrixRecord matrix;
@@ -162,55 +153,16 @@ bool arrange(Movie movie) {
   return true;
 }
 
-bool save(CGrafPtr port, const std::string& path) {
-  constexpr Rect shown{0, 0, 240, 320};
-  GWorldPtr world = nullptr;
-  if (NewGWorld(&world, 32, &shown, nullptr, nullptr, 0) != noErr) return false;
-  SetGWorld(world, nullptr);
-  CopyBits(*GetPortPixMap(port), *GetPortPixMap(world), &shown, &shown, copyMode, nullptr);
-  SetGWorld(port, nullptr);
-  const OSErr error = SavePixMap(*GetPortPixMap(world), path.c_str());
-  DisposeGWorld(world);
-  return error == noErr;
-}
-
-// Serves the movie whenever it has something to do, and takes a picture now and then.
-int play(Movie movie, CGrafPtr port, const std::string& folder) {
-  TimeValue next = 0;
-  StartMovie(movie);
-  for (int number = 1; !IsMovieDone(movie);) {
-    MoviesTask(movie, 0);
-    const TimeValue time = GetMovieTime(movie, nullptr);
-    if (time >= next) {
-      const std::string path = folder + "/frame-" + std::to_string(number++) + ".ppm";
-      if (!save(port, path)) return 1;
-      std::printf("%4.1f s  %s\n", static_cast<double>(time) / scale, path.c_str());
-      next += movieDuration / 4;
-    }
-    TimeValue wait = 0;
-    KMGetTimeUntilNextTask(&wait, 1000);
-    SleepMicroseconds(static_cast<std::uint64_t>(std::clamp(wait, 1, 100)) * 1000);
-  }
-  return 0;
-}
-
 }  // namespace
 
-int playMovie(const char* folder) {
-  std::filesystem::create_directories(folder);
-  constexpr Rect place{100, 100, 340, 420};
-  const CGrafPtr port = NewScreenPort(&place);
-  SetPort(port);
-  Movie movie = NewMovie(newMovieActive);
-  int result = 1;
-  if (arrange(movie)) {
-    std::printf("A movie of %d tracks and %.1f seconds:\n", static_cast<int>(GetMovieTrackCount(movie)),
-                static_cast<double>(GetMovieDuration(movie)) / GetMovieTimeScale(movie));
-    result = play(movie, port, folder);
-  } else {
-    std::fprintf(stderr, "The movie could not be made: error %d\n", GetMoviesError());
-  }
+OSErr makeMovie(const FSSpec& file) {
+  std::int16_t reference = 0;
+  Movie movie = nullptr;
+  constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
+  OSErr error = CreateMovieFile(&file, 'demo', 0, flags, &reference, &movie);
+  if (error != noErr) return error;
+  error = arrange(movie) ? AddMovieResource(movie, reference, nullptr, nullptr) : GetMoviesError();
+  CloseMovieFile(reference);
   DisposeMovie(movie);
-  DisposePort(port);
-  return result;
+  return error;
 }
