@@ -119,8 +119,8 @@ OSErr SetMediaInputMap_priv(Media media, KMAtomContainer map) {
   }
   OwnedContainer old((*media)->inputMap);
   (*media)->inputMap = map;
-  const OSErr error = askHandler(media, MediaTrackInputMapChanged, map);
+  const ComponentResult result = MediaTrackInputMapChanged((*media)->handler, map);
   (*(*(*media)->track)->movie)->tasking.referencesChanged = true;
   BumpMediaSeed_priv(media);
-  return error;
+  return notImplemented(result) ? OSErr{noErr} : recorded(static_cast<OSErr>(result));  // it need not care
 }

@@ -179,6 +179,7 @@ TEST(MediaHandlers, ShareTheirSamplesWithClones) {
 }
 
 TEST(MediaHandlers, KeepSettingsAsAtoms) {
+  const TestHandler withoutInterest;
   const TestMovie movie;
   const Media media = NewTrackMedia(movie.addTrack(), 'gnrc', 600, nullptr, 0);
   KMAtomContainer map = nullptr;
@@ -201,6 +202,7 @@ TEST(MediaHandlers, KeepSettingsAsAtoms) {
     EXPECT_TRUE(EqualHandles(copy, map));
     KMDisposeAtomContainer(copy);
   }
+  EXPECT_EQ(SetMediaInputMap(GetTrackMedia(movie.addMedia()), map), noErr);
   KMDisposeAtomContainer(map);
   EXPECT_EQ(SetMediaInputMap(media, nullptr), noErr);
   EXPECT_EQ((*media)->inputMap, nullptr);
