@@ -1,17 +1,15 @@
 #include "host/errors.h"
 #include "host/memory.h"
-#include "imagecodec/codec_manager.h"
+#include "imagecodec/drawing_hooks.h"
 #include "imagecodec/graphics_importers.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/errors.h"
 
-OSErr InitCodecManager() { return 0; }
-OSErr CodecManagerVersion(std::uint32_t* version) {
-  *version = 0;
-  return 0;
-}
-void CloseCodecManager() {}
+// Compressed images in pixel maps and pictures are not drawn yet.
+void PrivateStdPix(const PixMap*, const Rect*, const MatrixRecord*, std::int16_t, RgnHandle, const PixMap*,
+                   const Rect*, std::int16_t) {}
+void CodecOpcode(const Rect*, const Rect*, std::uint16_t) {}
 
 OSErr KMNewGWorld(GWorldPtr* world, OSType depth, const Rect* bounds, CTabHandle colors, GDHandle device,
                   std::uint32_t flags) {

@@ -23,11 +23,17 @@ inline constexpr OSErr noMovieFound = -2048;
 inline constexpr OSErr noSuchDataRef = -2050;
 inline constexpr OSErr propertyDoesNotNotify = -2053;  // nobody can listen to it
 inline constexpr OSErr bufferTooSmall = -210;
+inline constexpr OSErr badPropertySize = -2184;  // too small to read into, or not that of the value
 inline constexpr OSErr propertyIsReadOnly = -2191;
 inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such form
 inline constexpr OSErr noSuchProperty = -2195;
 inline constexpr OSErr propertyNotAvailable = -2200;  // there is such a property, but it has no value now
-inline constexpr OSErr unimplementedEntry = -8962;
+inline constexpr OSErr noCodec = -8961;
+inline constexpr OSErr unimplementedEntry = -8962;  // also of a codec
+inline constexpr OSErr codecAborted = -8967;        // the progress procedure said stop
+inline constexpr OSErr noSuchExtension = -8971;     // the image description does not say this
+inline constexpr OSErr codecNotOpened = -8973;
+inline constexpr OSErr emptyImage = -8976;
 inline constexpr OSErr needs64BitCall = -9464;  // the answer has no room in 32 bits
 
 extern "C" {

@@ -1,0 +1,79 @@
+// Starting and stopping the codec manager.
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+#include "host/mirel/bundle.h"
+#include "host/mirel/owned.h"
+#include "host/text.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/drawing_hooks.h"
+#include "kinemo/threads.h"
+
+namespace {
+
+constinit CodecManager manager{};
+std::atomic<bool> isBeingStarted{false};
+
+constexpr KMMLMutex* CodecManager::*locks[] = {
+    &CodecManager::sequenceLock,         &CodecManager::videoOutputLock, &CodecManager::depthClassLock,
+    &CodecManager::characterisationLock, &CodecManager::remapLock,       &CodecManager::codecInfoLock};
+
+bool isStartedHere() {
+  if (!isBeingStarted) return false;
+  const CodecThreadState* thread = ICMGetPerThreadStorage();
+  return thread && thread->isStarting;
+}
+
+bool servesOldProgram() {
+  const MRBundleRef program = MRBundleGetMainBundle();
+  if (!program) return false;
+  OSType type = 0, creator = 0;
+  MRBundleGetPackageInfo(program, &type, &creator);
+  if (type != 'APPL') creator = 0;
+  Str255 name{};
+  const Owned<MRURLRef> file(MRBundleCopyExecutableURL(program));
+  const Owned<MRStringRef> last(file ? MRURLCopyLastPathComponent(file) : nullptr);
+  if (last) MRStringGetPString(last, name, sizeof name, encodingASCII);
+  return isOldProgram(creator, name, MRBundleGetVersionNumber(program));
+}
+
+void start() {
+  isBeingStarted = true;
+  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isStarting = true;
+  for (const auto lock : locks) manager.*lock = KMMLCreateMutex();
+  GVProcs standard;
+  SetStdCProcs(&standard);
+  manager.standardPixels = standard.pixel;
+  manager.copyDeepMask = CopyDeepMask;
+  constexpr std::int32_t pixelHook = 25, opcodeHook = 26;
+  NGVMisc(pixelHook, PrivateStdPix);
+  NGVMisc(opcodeHook, CodecOpcode);
+  manager.servesOldProgram = servesOldProgram();
+  isBeingStarted = false;
+}
+
+}  // namespace
+
+CodecManager* InitCodecManager() {
+  if (isStartedHere()) return &manager;
+  static std::once_flag once;
+  std::call_once(once, start);
+  return &manager;
+}
+
+OSErr CloseCodecManager() {
+  for (const auto lock : locks) KMMLDestroyMutex(std::exchange(manager.*lock, nullptr));
+  return noErr;
+}
+
+CodecThreadState* ICMGetPerThreadStorage() {
+  return static_cast<CodecThreadState*>(
+      KMGetPerThreadStorage(0, sizeof(CodecThreadState), nullptr, nullptr, kmStoragePrivateAtFirst, nullptr));
+}
+
+OSErr CodecManagerVersion(std::uint32_t* version) {
+  InitCodecManager();
+  if (version) *version = 21;
+  return noErr;
+}
