@@ -137,8 +137,8 @@ OSErr KMAtomUtilMakeRoom(KMAtomUtilProcessState* state, std::uint32_t size, char
   if (size > state->capacity - state->writeOffset) {
     const std::uint64_t growth = size <= spare ? spare : std::uint64_t{size} + spare;
     if (growth > INT32_MAX) return memFullErr;
-    const OSErr error =
-        HandleUtilMakeRoomInHandle(state->destination, Size{state->capacity}, static_cast<Size>(growth));
+    const OSErr error = HandleUtilMakeRoomInHandle(state->destination, static_cast<Size>(state->capacity),
+                                                   static_cast<Size>(growth));
     if (error != noErr) return error;
     state->capacity += static_cast<std::uint32_t>(growth);
   }
