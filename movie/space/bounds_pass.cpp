@@ -69,9 +69,10 @@ class BoundsPass {
   void keepBoxes();
   void renewDrawingNotification();
 
-  // Region arithmetic leaves its results in GVError: the first failure counts.
+  // Region arithmetic leaves its results in GVError: the first failure counts, before
+  // all others a lack of memory.
   void note(OSErr error) {
-    if (error_ == noErr) error_ = error;
+    if (error_ == noErr || error == memFullErr) error_ = error;
   }
   // Coordinates that are out of range are cut, which is no failure.
   void map(const MatrixRecord& matrix, RgnHandle region) {
@@ -144,7 +145,8 @@ RgnHandle BoundsPass::run() {
   }
   limitToClip();
   for (Track track = (*movie_)->compositing.last; track; track = (*track)->compositing.previous) add(track);
-  if (updates_ && error_ != noErr) {
+  if (updates_ && error_ == memFullErr) {
+    // To be tried again. An area that is too complicated for a region stays so, and the boxes are right then.
     (*movie_)->space.boundsValid = false;
   } else if (updates_ && !(*movie_)->space.boundsValid) {
     keepBoxes();
@@ -290,6 +292,5 @@ void UpdateMovieDisplayBoundsAtTime_priv(Movie movie, TimeValue time) {
   replaceRegion(&(*movie)->space.displayBoundsRgn, covered);
   movieVisualContextDisplayBoundsRgnChanged(movie);
   UpdateMovieFinalBounds_priv(movie);
-  // What failed is tried again.
   (*movie)->coverage.dirty = !(*movie)->space.displayRgn || !(*movie)->space.boundsValid;
 }

@@ -24,11 +24,11 @@ bool playsWithin(Track track, std::int32_t first, std::int32_t last) {
 // These two are false when memory is short.
 bool fill(RgnHandle region, const Rect& rect) {
   RectRgn(region, &rect);
-  return GVError() == noErr;
+  return GVError() != memFullErr;
 }
 bool limit(RgnHandle region, RgnHandle limits) {
   SectRgn(region, limits, region);
-  return GVError() == noErr;
+  return GVError() != memFullErr;
 }
 
 // Puts what the track's media handler fills at the time into the region, which is the track's rectangle.

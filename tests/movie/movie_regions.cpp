@@ -196,6 +196,16 @@ TEST(MovieBox, IsFoundAgainAfterMemoryWasShort) {
   }
 }
 
+TEST(MovieBox, IsKnownWhenTheAreaIsTooComplicated) {
+  const PictureMovie movie;
+  Track track = movie.add({0, 0, 16000, 16000});
+  MatrixRecord matrix = identityMatrix;
+  RotateMatrix(&matrix, 45 << 16, 0, 0);
+  SetTrackMatrix(track, &matrix);
+  EXPECT_EQ(boxOf(movie), (Rect{0, -11314, 22627, 11314}));
+  EXPECT_FALSE((*movie.movie)->coverage.dirty) << "it stays so";
+}
+
 TEST(MovieBox, IsAPlaceWithoutPictures) {
   const PictureMovie movie;
   MatrixRecord matrix = identityMatrix;
