@@ -19,7 +19,8 @@ OSErr tellMediaActiveSegmentChanged(Media media, Word segment) {
 
 // A stretch that ends no later than this.
 MovieType::Segment cutAt(TimeValue last, TimeValue start, TimeValue duration) {
-  return {start, static_cast<TimeValue>(std::min<TimeValue64>(last, TimeValue64{start} + duration))};
+  const TimeValue64 end = TimeValue64{start} + std::max(duration, 0);
+  return {start, static_cast<TimeValue>(std::min<TimeValue64>(last, end))};
 }
 
 MovieType::Segment previewOf(const MovieType& movie) {
@@ -64,6 +65,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
     segment.start = std::max(segment.start, preview.start);
     segment.end = std::min(std::max(segment.end, preview.start), preview.end);
   }
+  segment.start = std::min(segment.start, segment.end);  // nothing plays behind the end
   (*movie)->activeSegment = {start < 0 ? -1 : segment.start, segment.end};
 
   const TimeRecord first{segment.start, (*movie)->timeScale, nullptr};
