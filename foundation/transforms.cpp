@@ -148,6 +148,7 @@ std::int16_t transformRectangularRgn(const MatrixRecord* matrix, const Rect& bou
   MoveTo(rounded[0].h, rounded[0].v);
   for (int i : {1, 2, 3, 0}) LineTo(rounded[i].h, rounded[i].v);
   CloseRgn(region);
+  if (result == noErr) result = GVError();
   SetPort(saved);
   DisposePort(port);
   return result;

@@ -74,9 +74,11 @@ class BoundsPass {
   void note(OSErr error) {
     if (error_ == noErr || error == memFullErr) error_ = error;
   }
-  // Coordinates that are out of range are cut, which is no failure.
+  // An area that is too complicated for a region becomes the rectangle around it.
   void map(const MatrixRecord& matrix, RgnHandle region) {
+    const Rect around = mapped(matrix, boundsOf(region));
     const OSErr error = TransformRgn(&matrix, region);
+    if (error == regionTooLargeErr || error == bitmapTooLargeErr) RectRgn(region, &around);
     note(error == memFullErr ? error : GVError());
   }
 

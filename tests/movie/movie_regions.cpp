@@ -199,11 +199,14 @@ TEST(MovieBox, IsFoundAgainAfterMemoryWasShort) {
 TEST(MovieBox, IsKnownWhenTheAreaIsTooComplicated) {
   const PictureMovie movie;
   Track track = movie.add({0, 0, 16000, 16000});
+  movie.scene(track).area = {0, 0, 16000, 16000};
   MatrixRecord matrix = identityMatrix;
   RotateMatrix(&matrix, 45 << 16, 0, 0);
   SetTrackMatrix(track, &matrix);
   EXPECT_EQ(boxOf(movie), (Rect{0, -11314, 22627, 11314}));
   EXPECT_FALSE((*movie.movie)->coverage.dirty) << "it stays so";
+  EXPECT_TRUE(PtInMovie(movie, {20000, 0}));
+  EXPECT_FALSE(PtInMovie(movie, {100, 15000}));
 }
 
 TEST(MovieBox, IsAPlaceWithoutPictures) {
