@@ -68,8 +68,7 @@ std::int32_t stateOfMedia(Movie movie, ComponentInstance except) {
 // What the movie's monitor knows.
 std::int32_t monitoredState(Movie movie) {
   bool needsTable = false;
-  if ((*movie)->loading.extentTableSettled ||
-      KMMovieNeedsTimeToExtentTable_priv(movie, &needsTable) != noErr || !needsTable) {
+  if (KMMovieNeedsTimeToExtentTable_priv(movie, &needsTable) != noErr || !needsTable) {
     return loadStateComplete;
   }
   const Owned<KMMovieStatus> status(mvCopyMovieStatusObject(movie));
@@ -132,7 +131,7 @@ std::int32_t GetMovieLoadState_priv(Movie movie) { return PrivateGetMovieLoadSta
 std::int32_t PrivateKMGetMoviePlayabilityState_priv(Movie movie) {
   if (!isValid(movie) || hasFailed(**movie)) return loadStateComplete;
   Arrival arrival(movie);
-  const bool arrives = !(*movie)->loading.timeTableSettled && needsTimeTable(movie);
+  const bool arrives = !isMovieAllThere(movie) && needsTimeTable(movie);
   if (arrives) arrival.look();
   const std::int32_t state = monitoredState(movie);
   if (!arrives) return state;

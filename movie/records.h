@@ -244,11 +244,8 @@ struct MovieType {
 
   struct Loading {  // how far the movie's data has arrived
     std::int32_t status;
-    bool timeTableSettled, extentTableSettled;
-    struct {
-      Handle map, entries;
-    } timeTable, extentTable;
-    struct MovieStatusMonitor* monitor;
+    struct MovieArrival* arrival;  // see moviefile/arriving/time_table.h
+    struct OpaqueKMMovieStatus* statusObject;
     std::int32_t playabilityListenerCount, notifiedPlayabilityState, currentPlayabilityState;
     std::int32_t nopeValue;
     bool nopeChanged;

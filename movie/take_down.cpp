@@ -101,8 +101,7 @@ void takeDownMovie(Movie movie) {
   DisposeMovieCallBacks_priv(movie);
   mvReleaseMovieStatusObject(movie);
   disposeRegions(record);
-  disposeDataRefTimeTables_priv(record.loading.timeTable.map, record.loading.timeTable.entries, 0);
-  disposeDataRefTimeTables_priv(record.loading.extentTable.map, record.loading.extentTable.entries, 1);
+  disposeMovieArrival(movie);
   disposeHandles(record);
   if (record.userData) DisposeUserData_priv(record.userData);
   KMMetaDataRelease_priv(record.metaData);

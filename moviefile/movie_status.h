@@ -1,30 +1,63 @@
-// How much of a movie's data has arrived: its time tables and its monitor.
+// How much of a movie's data has arrived. The calls that clients have too are described in
+// kinemo/arriving_movies.h.
 #pragma once
 
-#include "kinemo/types.h"
+#include "kinemo/arriving_movies.h"
 
-// The time tables are made anew when they are next needed.
+// The tables are made anew when they are next needed.
 void invalidateMovieTimeTableValidityInfo(Movie movie);
-void disposeDataRefTimeTables_priv(Handle map, Handle entries, std::int32_t mode);
+void disposeMovieArrival(Movie movie);
 
-// Whether the movie's data arrives bit by bit, so that only a time table tells how far it can be played; and
-// the same for the table of how far the file must have arrived for each time.
+// Whether it is known that nothing of the movie's data is missing.
+bool isMovieAllThere(Movie movie);
+
 OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs);
 OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs);
-// The last movie time whose data is there.
 OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time);
-// Whether the movie can play to its end without waiting for data. The loaded time, NULL when the caller does
-// not know it, spares looking for it.
+OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
+                                          ComponentInstance exceptImporter);
+OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset);
 OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime, bool* canPlayThrough);
+OSErr SetMovieUseTrackForTimeTableCallBack_priv(Movie movie, UseThisTrackForTimeTableUPP procedure,
+                                                Word refCon);
+OSErr MakeTrackTimeTable_priv(Track track, Handle offsets, TimeValue start, TimeValue end,
+                              TimeValue increment, std::int16_t first, std::int16_t last,
+                              std::int32_t* rowLength);
+OSErr MakeMediaTimeTable_priv(Media media, Handle offsets, TimeValue start, TimeValue end,
+                              TimeValue increment, std::int16_t first, std::int16_t last,
+                              std::int32_t* rowLength);
+// The part around a time that is loaded; NULL is the movie's present time. Start -1 when there is none.
+OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord* time, TimeValue* start,
+                                                   TimeValue* duration, std::uint32_t flags,
+                                                   ComponentInstance exceptImporter);
 
 // Lets the monitor look again whether the movie can play through.
 void notifyTimeTablesOfRateOrTimeChange(Movie movie);
 // Does so when something has happened to it; movie tasking calls it often.
 void reevaluatePlayabilityIfNecessaryFromTaskMovie(Movie movie);
+
+// The status object, made on first use; the second answer belongs to the caller.
+KMMovieStatus mvGetMovieStatusObject(Movie movie);
+KMMovieStatus mvCopyMovieStatusObject(Movie movie);
 void mvReleaseMovieStatusObject(Movie movie);
 
-// A core object that answers how far the movie has arrived, made on first use; the caller owns a reference.
-using KMMovieStatus = struct OpaqueKMMovieStatus*;
-KMMovieStatus mvCopyMovieStatusObject(Movie movie);
+OSErr KMMovieStatusGetPropertyInfo_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                        OSType* type, std::uint32_t* size, std::uint32_t* flags);
 OSErr KMMovieStatusGetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
                                     std::uint32_t size, void* value, std::uint32_t* sizeUsed);
+OSErr KMMovieStatusSetProperty_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                    std::uint32_t size, const void* value);
+OSErr KMMovieStatusAddPropertyListener_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                            KMMovieStatusPropertyListenerUPP listener, Word refCon);
+OSErr KMMovieStatusRemovePropertyListener_priv(KMMovieStatus status, OSType propertyClass, OSType property,
+                                               KMMovieStatusPropertyListenerUPP listener, Word refCon);
+OSErr KMMovieStatusGetDataContainerPropertyInfo_priv(KMMovieStatus status, std::int32_t index,
+                                                     OSType propertyClass, OSType property, OSType* type,
+                                                     std::uint32_t* size, std::uint32_t* flags);
+OSErr KMMovieStatusGetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
+                                                 OSType propertyClass, OSType property, std::uint32_t size,
+                                                 void* value, std::uint32_t* sizeUsed);
+OSErr KMMovieStatusSetDataContainerProperty_priv(KMMovieStatus status, std::int32_t index,
+                                                 OSType propertyClass, OSType property, std::uint32_t size,
+                                                 const void* value);
+OSErr KMMovieStatusTask_priv(KMMovieStatus status, std::uint32_t flags, std::uint32_t* value);

@@ -8,6 +8,7 @@
 #include "kinemo/activation.h"
 #include "kinemo/aliases.h"
 #include "kinemo/apertures.h"
+#include "kinemo/arriving_movies.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/atoms.h"
 #include "kinemo/audio_contexts.h"

@@ -8,6 +8,8 @@
 // How far a movie can be played. Larger is better; other values lie between these.
 enum MovieLoadState : std::int32_t {
   loadStateError = -1,
+  loadStateLoading = 1000,
+  loadStateLoaded = 2000,
   loadStatePlayable = 10000,
   loadStatePlaythroughOK = 20000,  // to its end, without waiting for data
   loadStateComplete = 100000,

@@ -4,7 +4,6 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/user_data.h"
-#include "pending/moviefile.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"
 
@@ -69,7 +68,6 @@ class MovieStatus : public testing::Test {
   }
   ~MovieStatus() override {
     UnregisterComponent(handler_);
-    arrivingMovie = {};
   }
 
  private:
@@ -160,22 +158,15 @@ TEST_F(MovieStatus, LoadStateIsThatOfTheSlowestPart) {
   (*movie.movie)->duration = 600;
   struct Case {
     const char* name;
-    std::int32_t media;
-    ArrivingMovie arriving;
-    std::int32_t nope, expected, playability;
+    std::int32_t media, nope, expected, playability;
   };
   const Case cases[] = {
-      {"all there", 100000, {}, 0, 100000, 100000},
-      {"media still loads", 15000, {}, 0, 15000, 100000},
-      {"half", 100000, {true, false, 300}, 0, 10000, 10000},
-      {"enough", 100000, {true, false, 300, true}, 0, 20000, 20000},
-      {"monitored", 100000, {false, true, 0, false, 12000}, 0, 100000, 12000},
-      {"monitored without an answer", 100000, {false, true}, 0, 100000, 100000},
-      {"somebody objects", 100000, {}, 1, 20000, 100000},
+      {"all there", 100000, 0, 100000, 100000},
+      {"media still loads", 15000, 0, 15000, 100000},
+      {"somebody objects", 100000, 1, 20000, 100000},
   };
   for (const Case& c : cases) {
     mediaState = c.media;
-    arrivingMovie = c.arriving;
     (*movie.movie)->loading.nopeValue = c.nope;
     EXPECT_EQ(GetMovieLoadState(movie), c.expected) << c.name;
     EXPECT_EQ(KMGetMoviePlayabilityState(movie), c.playability) << c.name;

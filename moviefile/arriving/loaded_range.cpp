@@ -1,0 +1,198 @@
+// Which part of a movie around a time is loaded, when data handlers keep parts of the data.
+#include <algorithm>
+
+#include "host/memory.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
+#include "movie/ask_handler.h"
+#include "movie/edits.h"
+#include "movie/media_data.h"
+#include "movie/movie_time.h"
+#include "movie/time_scale.h"
+#include "moviefile/arriving/time_table.h"
+#include "moviefile/movie_status.h"
+
+namespace {
+
+// What media handlers get to know of the data that is there. On the 32-bit machine these have 28 and 16
+// bytes.
+struct ByteRange {
+  std::int64_t start, end;
+};
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(push, 2)
+#endif
+struct LoadedExtent {
+  std::int32_t kind;  // 1: the range, 0: all bytes
+  const ByteRange* range;
+  bool isAll, hasRange;
+  std::int16_t reserved;
+  ByteRange bytes;
+};
+struct LoadedExtents {
+  std::int16_t size, dataRefCount;
+  Handle extentOfDataRef;  // int16_t for each, or -1
+  std::int32_t count;
+  const LoadedExtent* extents;
+};
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(pop)
+static_assert(sizeof(LoadedExtent) == 28 && sizeof(LoadedExtents) == 16);
+#endif
+
+enum : std::int32_t { aroundTime = 1, fromStart = 2, upToEnd = 4 };
+
+struct Range {
+  std::int64_t start, end;
+};
+
+// False when a data handler cannot tell.
+bool askHandlers(const TimeTable& table, std::vector<LoadedExtent>* extents) {
+  constexpr std::uint32_t isComplete = 0x10, isChanging = 0x20;
+  for (const TimeTableEntry& entry : table.entries) {
+    std::uint32_t state = 0;
+    std::int64_t around[3] = {};  // a place, and how much is there before and behind it
+    if (KMGetComponentProperty(entry.dataHandler, 'dhlr', 'csta', sizeof state, &state, nullptr) != noErr) {
+      return false;
+    }
+    LoadedExtent extent{};
+    extent.isAll = (state & (isComplete | isChanging)) == isComplete;
+    if (!extent.isAll) {
+      if (KMGetComponentProperty(entry.dataHandler, 'dhlr', 'cnhs', sizeof around, around, nullptr) !=
+          noErr) {
+        return false;
+      }
+      extent.kind = 1;
+      extent.hasRange = true;
+      extent.bytes = {around[0] - around[1], around[1] + around[2]};
+    }
+    extents->push_back(extent);
+  }
+  for (LoadedExtent& extent : *extents) extent.range = extent.hasRange ? &extent.bytes : nullptr;
+  return true;
+}
+
+class TrackRange {
+ public:
+  TrackRange(Track track, const LoadedExtents& extents) : track_(track), extents_(extents) {}
+
+  Range around(TimeValue time) {
+    const TimeValue duration = (*track_)->duration;
+    const Range all{GetTrackOffset_priv(track_), duration};
+    if (duration < 1) return all;
+    time = std::min(time, duration - 1);
+    const std::int32_t index = GetTrackEditIndex_priv(track_, time);
+    if (index < 1) return all;
+    bool isWhole = true;
+    Range range = inEdit(index, time, &isWhole, all);
+    if (!isWhole) return range;
+    // What is there goes on in the edits before and behind.
+    const std::int32_t count = GetTrackEditCount_priv(track_);
+    std::int32_t last = index + 1;
+    for (; last <= count && goesOn(last, fromStart); ++last) range.end += editOf(last).duration;
+    if (last > count) range.end = std::max<std::int64_t>(range.end, (*(*track_)->movie)->duration);
+    for (std::int32_t i = index - 1; i >= 1 && goesOn(i, upToEnd); --i) range.start -= editOf(i).duration;
+    return range;
+  }
+
+ private:
+  struct Edit {
+    TimeValue start, duration, mediaTime, mediaDuration;
+    Fixed rate;
+  };
+  Edit editOf(std::int32_t index) const {
+    Edit edit{};
+    GetTrackEditInfo_priv(track_, index, &edit.start, &edit.duration, &edit.mediaTime, &edit.mediaDuration,
+                          &edit.rate);
+    return edit;
+  }
+
+  // Asks for the loaded part of the edit's media. The flag says whether it reaches to both ends.
+  bool ask(const Edit& edit, std::int32_t mode, const TimeValue64* time, std::int64_t* start,
+           std::int64_t* duration) const {
+    const std::int64_t wholeStart = edit.mediaTime, wholeDuration = edit.mediaDuration;
+    std::int32_t flags = 1;
+    const ComponentResult error = MediaSTDisplayTimeRangeToContainedDisplayTimeRange(
+        (*(*track_)->media)->handler, &wholeStart, &wholeDuration, &extents_, mode, time, start, duration,
+        &flags);
+    if (error != noErr) recorded(static_cast<OSErr>(error));
+    return flags & 1;
+  }
+  bool goesOn(std::int32_t index, std::int32_t mode) const {
+    const Edit edit = editOf(index);
+    std::int64_t start = 0, duration = 0;
+    return edit.mediaTime < 0 || ask(edit, mode, nullptr, &start, &duration);
+  }
+
+  Range inEdit(std::int32_t index, TimeValue time, bool* isWhole, const Range& all) const {
+    const Edit edit = editOf(index);
+    const std::int64_t editEnd = std::int64_t{edit.start} + edit.duration;
+    if (edit.mediaTime < 0) return {edit.start, editEnd};
+    const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime_priv(time, track_);
+    std::int64_t start = edit.mediaTime, duration = 0;
+    *isWhole = ask(edit, aroundTime, &mediaTime, &start, &duration);
+    if (duration <= 0) return all;
+    const auto inMovie = [&](std::int64_t value) {
+      return MediaTimeScaleToMovieTimeScale_priv((*track_)->media, static_cast<TimeValue>(value), edit.rate);
+    };
+    const std::int64_t from = edit.start + (start == edit.mediaTime ? 0 : inMovie(start - edit.mediaTime));
+    const std::int64_t length = duration == edit.mediaDuration ? edit.duration : inMovie(duration);
+    return {std::max<std::int64_t>(from, edit.start), std::min(editEnd, from + length)};
+  }
+
+  const Track track_;
+  const LoadedExtents& extents_;
+};
+
+// The part that all tracks have around the time.
+Range rangeOfTracks(Movie movie, TimeValue time) {
+  Range range{0, (*movie)->duration};
+  if (knowExtentTable(movie) != noErr || !arrivalOf(movie).needsExtents) return range;
+  const TimeTable& table = arrivalOf(movie).extentTable;
+  std::vector<LoadedExtent> extents;
+  if (!askHandlers(table, &extents)) return range;
+  for (std::size_t i = 0; i < table.entryOfDataRef.size(); ++i) {
+    Track track = (*movie)->tracks[i];
+    const std::vector<std::int16_t>& entries = table.entryOfDataRef[i];
+    constexpr OSType timeCode = 'tmcd';
+    if (entries.empty() || (*(*track)->media)->handlerDesc.subType == timeCode) continue;
+    OwnedHandle map;
+    if (QRMemPtrToHand(entries.data(), map.out(), static_cast<Size>(entries.size() * sizeof entries[0])) !=
+        noErr) {
+      continue;
+    }
+    const LoadedExtents known{sizeof(LoadedExtents), static_cast<std::int16_t>(entries.size()), map,
+                              static_cast<std::int32_t>(extents.size()), extents.data()};
+    Range ofTrack = TrackRange(track, known).around(time);
+    // An empty beginning needs no data, nor does what comes after the track.
+    if (ofTrack.start <= GetTrackOffset_priv(track)) ofTrack.start = 0;
+    if (ofTrack.end >= (*track)->duration) ofTrack.end = (*movie)->duration;
+    range = {std::max(range.start, ofTrack.start), std::min(range.end, ofTrack.end)};
+    range.end = std::max(range.start, range.end);
+  }
+  return range;
+}
+
+}  // namespace
+
+OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord* time, TimeValue* start,
+                                                   TimeValue* duration, std::uint32_t flags,
+                                                   ComponentInstance exceptImporter) {
+  store(start, -1);
+  store(duration, 0);
+  if (!isValid(movie)) return invalidMovie;
+  const TimeValue around =
+      time ? static_cast<TimeValue>(convertedToScale(time->value, time->scale, (*movie)->timeScale))
+           : GetMovieTime_priv(movie, nullptr);
+  Range range = rangeOfTracks(movie, around);
+  TimeValue loaded = 0;
+  const OSErr error = PrivateGetMaxLoadedTimeInMovie_priv(movie, &loaded, flags, exceptImporter);
+  if (error == noErr) {
+    if (range.start > loaded) return noErr;
+    range.end = std::min<std::int64_t>(range.end, loaded);
+  }
+  store(start, range.start);
+  store(duration, range.end - range.start);
+  return recorded(error);
+}

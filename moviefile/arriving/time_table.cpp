@@ -1,0 +1,328 @@
+#include "moviefile/arriving/time_table.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "host/clock.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/errors.h"
+#include "movie/ask_handler.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "moviefile/movie_status.h"
+#include "moviefile/open/arriving_data.h"
+#include "moviefile/security_policy.h"
+
+namespace {
+
+constexpr std::uint32_t isAllOnThisMachine = 0x1, keepsExtents = 0x10;
+
+enum class Kind { times, extents };
+
+bool isSame(const TimeTableEntry& entry, OSType type, Handle dataRef) {
+  bool isEqual = false;
+  return entry.type == type && DataHCompareDataRef(entry.dataHandler, dataRef, &isEqual) == noErr && isEqual;
+}
+
+// The entry of a data reference, which is made when there is none; -1 when it does not count.
+std::int16_t entryFor(Movie movie, Media media, std::int16_t index, Kind kind, TimeTable* table) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  if (GetMediaDataRef_priv(media, index, dataRef.out(), &type, nullptr) != noErr || type == 'alis') return -1;
+  const ComponentInstance handler = GetMediaDataHandler_priv(media, index);
+  std::uint32_t info = 0;
+  if (DataHGetInfoFlags(handler, &info) != noErr) info = 0;
+  if (kind == Kind::times ? info & isAllOnThisMachine : !(info & keepsExtents)) return -1;
+  const auto same = std::find_if(table->entries.begin(), table->entries.end(),
+                                 [&](const TimeTableEntry& entry) { return isSame(entry, type, dataRef); });
+  const auto found = static_cast<std::int16_t>(same - table->entries.begin());
+  if (same != table->entries.end()) return found;
+  TimeTableEntry entry{};
+  entry.dataHandler = handler;
+  entry.type = type;
+  entry.madeAt = TickCount();
+  entry.tellsAvailable = CallComponentCanDo(handler, DataHGetAvailableFileSizeSelector) ||
+                         CallComponentCanDo(handler, DataHGetAvailableFileSize64Selector);
+  entry.tellsRate = CallComponentCanDo(handler, DataHGetDataRateSelector);
+  entry.tellsExtents = info & keepsExtents;
+  entry.isComplete = kind == Kind::times && !entry.tellsAvailable;
+  entry.isAllowed =
+      KMSecurityPolicyCanUseDataRef(KMGetMovieSecurityPolicy(movie, nullptr), dataRef, type, nullptr);
+  table->entries.push_back(entry);
+  return found;
+}
+
+TimeTable listDataRefs(Movie movie, Kind kind) {
+  TimeTable table;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    std::vector<std::int16_t>& entries = table.entryOfDataRef.emplace_back();
+    std::int16_t count = 0;
+    if (!isInTimeTable(movie, track) || GetMediaDataRefCount_priv((*track)->media, &count) != noErr) continue;
+    for (std::int16_t index = 1; index <= count; ++index) {
+      entries.push_back(entryFor(movie, (*track)->media, index, kind, &table));
+    }
+  }
+  return table;
+}
+
+// Puts what a track needs into the entries of its data references.
+void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, SlotScale slots,
+              TimeTable* table) {
+  const auto count = static_cast<std::int16_t>(entryOfDataRef.size());
+  SlotRows rows;
+  const OSErr error =
+      count == 0 ? OSErr{noErr}
+                 : makeTrackSlots(track, 0, (*(*track)->movie)->duration, slots.increment, 1, count, &rows);
+  recorded(error);
+  if (error != noErr) return;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    if (entryOfDataRef[i] < 0) continue;
+    TimeTableEntry& entry = table->entries[static_cast<std::size_t>(entryOfDataRef[i])];
+    for (std::size_t slot = 0; slot < std::min(entry.slots.size(), rows[i].size()); ++slot) {
+      entry.slots[slot] = std::max(entry.slots[slot], rows[i][slot]);
+      entry.largestOffset = std::max(entry.largestOffset, rows[i][slot]);
+    }
+  }
+}
+
+// Whether something is still to come; the log hears of the first entry.
+bool isIncomplete(const TimeTableEntry& entry, float seconds, StreamingLog* log) {
+  if (!entry.tellsAvailable || !entry.isAllowed) return false;
+  std::int64_t available = -1, size = -1;
+  if (getAvailableFileSize(entry.dataHandler, &available) != noErr) return true;
+  if (getWholeSize(entry.dataHandler, &size) != noErr) size = available = -1;
+  if (log) log->logArrival(seconds, size, available);
+  return size <= 0 || size != available;
+}
+
+void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
+  arrival.timeTable = {};
+  arrival.isKnown = arrival.isAllThere = true;
+  arrival.needsTable = false;
+  if ((*movie)->duration <= 0) return;
+  TimeTable table = listDataRefs(movie, Kind::times);
+  if (table.entries.empty()) {
+    arrival.log.reset();
+    return;
+  }
+  if (!arrival.log) arrival.log = std::make_unique<StreamingLog>();
+  const SlotScale slots = slotsOf(movie);
+  for (TimeTableEntry& entry : table.entries) {
+    if (entry.tellsAvailable) entry.slots.resize(static_cast<std::size_t>(slots.count));
+  }
+  for (std::size_t i = 0; i < table.entryOfDataRef.size(); ++i) {
+    addTrack((*movie)->tracks[i], table.entryOfDataRef[i], slots, &table);
+  }
+  const float seconds = static_cast<float>((*movie)->duration) / static_cast<float>((*movie)->timeScale);
+  StreamingLog* log = arrival.log.get();
+  for (const TimeTableEntry& entry : table.entries) {
+    arrival.needsTable = isIncomplete(entry, seconds, log);
+    log = nullptr;
+    if (arrival.needsTable) break;
+  }
+  arrival.isAllThere = !arrival.needsTable;
+  if (arrival.needsTable) {
+    arrival.timeTable = std::move(table);
+  } else {
+    arrival.log.reset();
+  }
+}
+
+}  // namespace
+
+MovieArrival& arrivalOf(Movie movie) {
+  MovieArrival*& arrival = (*movie)->loading.arrival;
+  if (!arrival) arrival = new MovieArrival;
+  return *arrival;
+}
+
+void disposeMovieArrival(Movie movie) { delete std::exchange((*movie)->loading.arrival, nullptr); }
+
+bool isMovieAllThere(Movie movie) {
+  const MovieArrival* const arrival = (*movie)->loading.arrival;
+  return arrival && arrival->isAllThere;
+}
+
+void invalidateMovieTimeTableValidityInfo(Movie movie) {
+  MovieArrival* const arrival = (*movie)->loading.arrival;
+  if (!arrival) return;
+  arrival->isKnown = arrival->isAllThere = false;
+  arrival->extentsAreKnown = false;
+}
+
+OSErr knowTimeTable(Movie movie) {
+  MovieArrival& arrival = arrivalOf(movie);
+  if (!arrival.isKnown) createMovieTimeTable(movie, arrival);
+  return noErr;
+}
+
+OSErr knowExtentTable(Movie movie) {
+  MovieArrival& arrival = arrivalOf(movie);
+  if (arrival.extentsAreKnown) return noErr;
+  arrival.extentTable = (*movie)->duration > 0 ? listDataRefs(movie, Kind::extents) : TimeTable{};
+  arrival.needsExtents = !arrival.extentTable.entries.empty();
+  // Without one, a data handler may begin to keep parts at any time.
+  arrival.extentsAreKnown = arrival.needsExtents || (*movie)->duration <= 0;
+  return noErr;
+}
+
+SlotScale slotsOf(Movie movie) {
+  constexpr TimeValue most = 1000;
+  const TimeValue duration = (*movie)->duration, scale = std::max((*movie)->timeScale, TimeScale{1});
+  const TimeValue increment = duration / scale > most ? duration / most : scale;
+  return {increment, static_cast<std::int32_t>((std::int64_t{duration} + increment - 1) / increment)};
+}
+
+bool isInTimeTable(Movie movie, Track track) {
+  const MovieArrival& arrival = arrivalOf(movie);
+  const UseThisTrackForTimeTableUPP useTrack = arrival.useTrack;
+  if (useTrack == useAllTracksForTimeTable) return true;
+  return useTrack ? useTrack(arrival.useTrackRefCon, movie, (*track)->trackID)
+                  : ((*track)->versionFlags & trackEnabled) != 0;
+}
+
+ComponentResult getWholeSize(ComponentInstance dataHandler, std::int64_t* size) {
+  const ComponentResult result = DataHGetFileSizeAsync(dataHandler, size, nullptr, 0);
+  return notImplemented(result) ? HandlerStorage(dataHandler).getSize(size) : result;
+}
+
+std::vector<ComponentInstance> loadingImporters(Movie movie) {
+  std::vector<ComponentInstance> importers;
+  if (const Handle list = (*movie)->importing.loadingImporters) {
+    const auto* entries = reinterpret_cast<const LoadingImporter*>(*list);
+    const auto count = static_cast<std::size_t>(QRMemGetHandleSize(list)) / sizeof *entries;
+    for (std::size_t i = 0; i < count; ++i) importers.push_back(entries[i].importer);
+  }
+  return importers;
+}
+
+OSErr KMMovieNeedsTimeTable_priv(Movie movie, bool* needs) {
+  if (!needs) return recorded(paramErr);
+  *needs = false;
+  if (!isValid(movie)) return invalidMovie;
+  if (const OSErr error = knowTimeTable(movie)) return recorded(error);
+  const std::vector<ComponentInstance> importers = loadingImporters(movie);
+  *needs = arrivalOf(movie).needsTable ||
+           std::any_of(importers.begin(), importers.end(), [](ComponentInstance importer) {
+             return CallComponentCanDo(importer, MovieImportGetMaxLoadedTimeSelector);
+           });
+  return noErr;
+}
+
+OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs) {
+  if (!needs) return recorded(paramErr);
+  *needs = false;
+  if (!isValid(movie)) return invalidMovie;
+  const OSErr error = knowExtentTable(movie);
+  *needs = arrivalOf(movie).needsExtents;
+  return recorded(error);
+}
+
+OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
+                                          ComponentInstance exceptImporter) {
+  constexpr std::uint32_t withoutImporters = 0x2;
+  *time = 0;
+  if (!isValid(movie)) return invalidMovie;
+  if (const OSErr error = knowTimeTable(movie)) return recorded(error);
+  MovieArrival& arrival = arrivalOf(movie);
+  *time = (*movie)->duration;
+  if (!arrival.isAllThere) {
+    std::vector<TimeTableEntry*> open;
+    for (TimeTableEntry& entry : arrival.timeTable.entries) {
+      if (entry.isComplete) continue;
+      std::int64_t available = 0;
+      if (getAvailableFileSize(entry.dataHandler, &available) != noErr &&
+          HandlerStorage(entry.dataHandler).getSize(&available) != noErr) {
+        available = 0;
+      }
+      entry.available = available;
+      entry.isComplete = entry.largestOffset <= available;
+      if (entry.isComplete) {
+        entry.slots.clear();
+      } else {
+        open.push_back(&entry);
+      }
+    }
+    if (open.empty()) {
+      arrival.isAllThere = true;
+      arrival.needsTable = false;
+    } else {
+      const SlotScale slots = slotsOf(movie);
+      std::size_t loaded = 0;
+      const auto isLoaded = [&](const TimeTableEntry* entry) {
+        return loaded >= entry->slots.size() || entry->slots[loaded] <= entry->available;
+      };
+      while (loaded < static_cast<std::size_t>(slots.count) &&
+             std::all_of(open.begin(), open.end(), isLoaded)) {
+        ++loaded;
+      }
+      *time = static_cast<TimeValue>(
+          std::min<std::int64_t>(static_cast<std::int64_t>(loaded) * slots.increment, *time));
+    }
+  }
+  if (flags & withoutImporters) return noErr;
+  for (ComponentInstance importer : loadingImporters(movie)) {
+    TimeValue imported = 0;
+    if (importer != exceptImporter && MovieImportGetMaxLoadedTime(importer, &imported) == noErr) {
+      *time = std::min(*time, imported);
+    }
+  }
+  return noErr;
+}
+OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time) {
+  return PrivateGetMaxLoadedTimeInMovie_priv(movie, time, 0, nullptr);
+}
+
+OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset) {
+  if (!isValid(movie)) return invalidMovie;
+  if (const OSErr error = knowTimeTable(movie)) return recorded(error);
+  const MovieArrival& arrival = arrivalOf(movie);
+  if (!arrival.needsTable) return recorded(paramErr);
+  for (const TimeTableEntry& entry : arrival.timeTable.entries) {
+    if (!isSame(entry, dataRefType, dataRef)) continue;
+    *offset = static_cast<std::int32_t>(std::min<std::int64_t>(entry.largestOffset, INT32_MAX));
+    return noErr;
+  }
+  return recorded(invalidDataRef);
+}
+
+OSErr SetMovieUseTrackForTimeTableCallBack_priv(Movie movie, UseThisTrackForTimeTableUPP procedure,
+                                                Word refCon) {
+  if (!isValid(movie)) return invalidMovie;
+  MovieArrival& arrival = arrivalOf(movie);
+  arrival.useTrack = procedure;
+  arrival.useTrackRefCon = refCon;
+  return noErr;
+}
+
+OSErr MakeTrackTimeTable_priv(Track track, Handle offsets, TimeValue start, TimeValue end,
+                              TimeValue increment, std::int16_t first, std::int16_t last,
+                              std::int32_t* rowLength) {
+  if (!isValid(track)) return invalidTrack;
+  if (!offsets) return recorded(paramErr);
+  SlotRows rows;
+  OSErr error = makeTrackSlots(track, start, end, increment, first, last, &rows);
+  if (error != noErr) return recorded(error);
+  const std::size_t length = rows.front().size();
+  error = QRMemSetHandleSize(offsets, static_cast<Size>(rows.size() * length * sizeof(std::int32_t)));
+  if (error != noErr) return recorded(error);
+  auto* next = reinterpret_cast<std::int32_t*>(*offsets);
+  for (const std::vector<std::int64_t>& row : rows) {
+    next = std::transform(row.begin(), row.end(), next, [](std::int64_t offset) {
+      return static_cast<std::int32_t>(std::min<std::int64_t>(offset, INT32_MAX));
+    });
+  }
+  store(rowLength, length);
+  return noErr;
+}
+OSErr MakeMediaTimeTable_priv(Media media, Handle offsets, TimeValue start, TimeValue end,
+                              TimeValue increment, std::int16_t first, std::int16_t last,
+                              std::int32_t* rowLength) {
+  return askHandler(media, MediaMakeMediaTimeTablePriv, offsets, start, end, increment, first, last,
+                    rowLength);
+}

@@ -1,0 +1,128 @@
+// The slots of one track, from what its media's handler says of the media.
+#include <algorithm>
+
+#include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
+#include "movie/edits.h"
+#include "movie/media.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+#include "moviefile/arriving/time_table.h"
+
+namespace {
+
+// The same for media time, as the handler makes it.
+struct MediaTable {
+  std::vector<std::int64_t> offsets;
+  std::int64_t rowLength, increment;
+
+  // The largest offset that the media needs between two times.
+  std::int64_t largest(std::size_t row, std::int64_t from, std::int64_t to) const {
+    if (rowLength == 0) return 0;
+    const auto start = offsets.begin() + static_cast<std::ptrdiff_t>(row) * rowLength;
+    const std::int64_t first = std::clamp<std::int64_t>(from / increment, 0, rowLength - 1);
+    const std::int64_t last = std::clamp<std::int64_t>((to - 1) / increment, first, rowLength - 1);
+    return *std::max_element(start + first, start + last + 1);
+  }
+};
+
+template <typename Offset>
+OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* result) {
+  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(table)) / sizeof(Offset);
+  if (rowLength < 0 || static_cast<std::size_t>(rowLength) * rows > count) return paramErr;
+  const auto* offsets = reinterpret_cast<const Offset*>(*table);
+  result->offsets.assign(offsets, offsets + count);
+  result->rowLength = rowLength;
+  return noErr;
+}
+
+OSErr askHandler(ComponentInstance handler, TimeValue duration, std::int16_t first, std::int16_t last,
+                 MediaTable* result) {
+  const OwnedHandle table(QRMemNewHandle(0));
+  if (!table) return memFullErr;
+  const auto rows = static_cast<std::size_t>(last - first + 1);
+  std::int32_t rowLength = 0;
+  ComponentResult error =
+      MediaMakeMediaTimeTable64Priv(handler, table, 0, duration, result->increment, first, last, &rowLength);
+  if (error == noErr) return take<std::int64_t>(table, rowLength, rows, result);
+  if (!notImplemented(error)) return static_cast<OSErr>(error);
+  error =
+      MediaMakeMediaTimeTablePriv(handler, table, 0, duration, result->increment, first, last, &rowLength);
+  return error == noErr ? take<std::int32_t>(table, rowLength, rows, result) : static_cast<OSErr>(error);
+}
+
+// A row, filled from its beginning on.
+class Row {
+ public:
+  Row(std::vector<std::int64_t>& slots) : slots_(slots) {}
+  // What was needed last is needed on.
+  void carryTo(std::int64_t slot) { fillTo(slot, filled_ == 0 ? 0 : slots_[filled_ - 1]); }
+  void put(std::int64_t slot, std::int64_t offset) {
+    if (offset == 0 || slot < 0 || slot >= std::ssize(slots_)) return;
+    auto& target = slots_[static_cast<std::size_t>(slot)];
+    target = std::max(target, offset);
+    fillTo(slot, offset);
+  }
+
+ private:
+  void fillTo(std::int64_t slot, std::int64_t offset) {
+    const auto end = static_cast<std::size_t>(std::clamp<std::int64_t>(slot + 1, 0, std::ssize(slots_)));
+    for (; filled_ < end; ++filled_) slots_[filled_] = offset;
+  }
+  std::vector<std::int64_t>& slots_;
+  std::size_t filled_ = 0;
+};
+
+}  // namespace
+
+OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue increment, std::int16_t first,
+                     std::int16_t last, SlotRows* result) {
+  if (increment < 1 || first < 1 || last < first) return paramErr;
+  const std::int64_t count = (std::int64_t{end} - start + increment - 1) / increment;
+  if (count < 1) return badDuration;
+  Media media = (*track)->media;
+  if (!isValid(media)) return invalidMedia;
+  result->assign(static_cast<std::size_t>(last - first + 1),
+                 std::vector<std::int64_t>(static_cast<std::size_t>(count)));
+  std::vector<Row> rows(result->begin(), result->end());
+
+  Movie movie = (*track)->movie;
+  MediaTable table{};
+  const auto duration = static_cast<TimeValue>(GetMediaDecodeDuration_priv(media));
+  constexpr TimeValue endless = 0x7FFFFFFF;
+  table.increment =
+      duration == endless
+          ? endless
+          : std::max<wide>(convertedToScale(increment, (*movie)->timeScale, (*media)->timeScale), 1);
+  if (const OSErr error = askHandler((*media)->handler, duration, first, last, &table)) return error;
+
+  const TimeValue limit = std::min((*track)->duration, end);
+  std::int64_t editStart = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < limit; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    const std::int64_t editEnd = std::min(editStart + edit.trackDuration, std::int64_t{limit});
+    const std::int64_t from = std::max(editStart, std::int64_t{start});
+    if (from < editEnd && edit.mediaTime < 0) {
+      for (Row& row : rows) row.carryTo((editEnd - 1 - start) / increment);
+    } else if (from < editEnd) {
+      const auto mediaTimeAt = [&](std::int64_t time) {
+        return edit.mediaTime + trackToMediaTime(track, time - editStart, edit.mediaRate);
+      };
+      const std::int64_t mediaStart = mediaTimeAt(from), mediaEnd = mediaTimeAt(editEnd - 1);
+      const std::int64_t step = std::max<std::int64_t>(table.increment * edit.mediaRate >> 16, 1);
+      for (std::int64_t time = mediaStart; time <= mediaEnd; time += step) {
+        const std::int64_t inMovie =
+            from + MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(time - mediaStart),
+                                                       edit.mediaRate);
+        if (inMovie < from || inMovie >= editEnd) break;
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+          rows[row].put((inMovie - start) / increment, table.largest(row, time, time + step));
+        }
+      }
+    }
+    editStart += edit.trackDuration;
+  }
+  for (Row& row : rows) row.carryTo(count - 1);
+  return noErr;
+}
