@@ -17,6 +17,9 @@ enum RegionMode : std::int16_t {
 // to `rect` unless that is NULL. NULL when memory is short.
 RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, std::int16_t mode);
 
+// Maps the region in place. One that would become too complicated becomes the rectangle around it.
+OSErr mapArea(const MatrixRecord& matrix, RgnHandle region);
+
 // What the tracks of a usage cover on the display within a stretch of the movie. With `update` everything
 // that the movie and its tracks keep of their regions is brought up to date as well.
 RgnHandle CalcMovieSrcBoundsRgn_priv(Movie movie, std::int16_t usage, TimeValue time, TimeValue duration,

@@ -1,6 +1,5 @@
 // One walk through the tracks that finds out where they are on the display and what they hide of each other.
 #include "foundation/movie_threads.h"
-#include "imagecodec/pixel_transfer.h"
 #include "kinemo/matrices.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -74,13 +73,7 @@ class BoundsPass {
   void note(OSErr error) {
     if (error_ == noErr || error == memFullErr) error_ = error;
   }
-  // An area that is too complicated for a region becomes the rectangle around it.
-  void map(const MatrixRecord& matrix, RgnHandle region) {
-    const Rect around = mapped(matrix, boundsOf(region));
-    const OSErr error = TransformRgn(&matrix, region);
-    if (error == regionTooLargeErr || error == bitmapTooLargeErr) RectRgn(region, &around);
-    note(error == memFullErr ? error : GVError());
-  }
+  void map(const MatrixRecord& matrix, RgnHandle region) { note(mapArea(matrix, region)); }
 
   Movie movie_;
   std::int16_t usage_;

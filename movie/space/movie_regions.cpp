@@ -1,7 +1,6 @@
 // What movies and tracks cover, and how clients limit it.
 #include <utility>
 
-#include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -130,7 +129,7 @@ RgnHandle GetTrackBoundsRgn_priv(Track track) {
 
 RgnHandle GetTrackMovieBoundsRgn_priv(Track track) {
   RgnHandle region = GetTrackBoundsRgn_priv(track);
-  if (region) TransformRgn(&(*track)->matrix, region);
+  if (region) mapArea((*track)->matrix, region);
   return region;
 }
 

@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "host/fixed.h"
+#include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/matrices.h"
 #include "movie/edits.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
@@ -61,6 +63,15 @@ bool TrackIsActive_priv(Track track, std::uint32_t flags, TimeValue time, TimeVa
                                   static_cast<TimeValue>(std::min<TimeValue64>(moment, record.duration - 1)));
   };
   return playsWithin(track, editAt(start), editAt(end == start ? end : end - 1));
+}
+
+OSErr mapArea(const MatrixRecord& matrix, RgnHandle region) {
+  Rect around;
+  GetRegionBounds(region, &around);
+  TransformRect(&matrix, &around, nullptr);
+  const OSErr error = TransformRgn(&matrix, region);
+  if (error == regionTooLargeErr || error == bitmapTooLargeErr) RectRgn(region, &around);
+  return error == memFullErr ? error : GVError();
 }
 
 RgnHandle CalcTrackSrcBoundsRgn_priv(Track track, TimeValue time, Rect* rect, std::int16_t mode) {

@@ -206,6 +206,7 @@ TEST(MovieBox, IsKnownWhenTheAreaIsTooComplicated) {
   EXPECT_EQ(boxOf(movie), (Rect{0, -11314, 22627, 11314}));
   EXPECT_FALSE((*movie.movie)->coverage.dirty) << "it stays so";
   EXPECT_TRUE(PtInMovie(movie, {20000, 0}));
+  EXPECT_EQ(boundsOf(GetTrackMovieBoundsRgn(track)), boxOf(movie));
   EXPECT_FALSE(PtInMovie(movie, {100, 15000}));
 }
 
