@@ -5,6 +5,7 @@
 #include "foundation/app_globals.h"
 #include "host/memory.h"
 #include "host/text.h"
+#include "moviefile/files/write_buffer.h"
 
 OpenFiles::OpenFiles() : globals_(GetAppGlobals_priv()) {
   if (globals_) KMMLGrabMutex(globals_->openFileMutex);
@@ -49,7 +50,7 @@ OSErr OpenFiles::remove(OpenFileRecord* record) {
   while (*link && *link != record) link = &(*link)->next;
   if (!*link) return noSuchOpenFile;
   *link = record->next;
-  if (record->writeBuffer) QRMemDisposeHandle(record->writeBuffer);
+  dropWriteBuffer(*record);
   delete record;
   return noErr;
 }

@@ -1,4 +1,6 @@
 // Opening the forks of files, and closing them when nobody shares them any more.
+#include <utility>
+
 #include "foundation/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -110,10 +112,12 @@ OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::i
   if (error != noErr) return error;
   record->hasCachedFileType = info && which & catalogFilewellInfo;
   if (record->hasCachedFileType) record->cachedFileType = info->filewell.type;
-  if (permission & appendsAtOnce && *reference == record->dataWrite.reference) {
-    record->writeBehindDisabled = true;
-    error = dropWriteBuffer(*record);
-  }
+  if (*reference != record->dataWrite.reference) return noErr;
+  if (record->dataWrite.uses == 1) record->writeBehindDisabled = false;
+  if (!(permission & appendsAtOnce)) return noErr;
+  record->writeBehindDisabled = true;
+  error = dropWriteBuffer(*record);
+  if (error != noErr) DKClose_priv(std::exchange(*reference, std::int16_t{0}));
   return error;
 }
 OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,

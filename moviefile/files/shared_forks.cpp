@@ -18,10 +18,9 @@ std::int64_t bufferEnd(const OpenFileRecord& record) {
   return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
 }
 
-// Whether a read or write touches what waits.
-bool overlaps(const OpenFileRecord* record, std::int64_t offset, Size count) {
-  return record && record->writeBufferFill > 0 && offset < bufferEnd(*record) &&
-         offset + count > record->writeBufferOffset;
+// Whether a read goes as far as what waits. Behind it the fork has no data, only room.
+bool reachesBuffer(const OpenFileRecord* record, std::int64_t offset, Size count) {
+  return record && record->writeBufferFill > 0 && offset + count > record->writeBufferOffset;
 }
 
 bool makeBuffer(OpenFileRecord& record) {
@@ -100,7 +99,7 @@ OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer, 
                                                (flags & 0x2 ? furtherRequests : 0));
   OpenFiles files;
   OpenFileRecord* const record = files.find(reference);
-  if (overlaps(record, offset, *count)) {
+  if (reachesBuffer(record, offset, *count)) {
     if (offset >= record->writeBufferOffset && offset + *count <= bufferEnd(*record)) {
       std::memcpy(buffer, *record->writeBuffer + (offset - record->writeBufferOffset),
                   static_cast<std::size_t>(*count));

@@ -113,3 +113,19 @@ TEST_F(SharedForks, WhatWasAppendedIsReadFromMemory) {
   DKClose(next);
   DKClose(next);
 }
+
+// The fork is longer than its data while some of it waits.
+TEST_F(SharedForks, EndWithTheirData) {
+  const std::int16_t writer = open(3);
+  append(writer, "some");
+  char byte = 0;
+  Size count = 1;
+  EXPECT_EQ(DKRead64(writer, &count, &byte, 52, nullptr), eofErr);
+  append(writer, "more");
+  ExitMovies();
+  std::int64_t size = 0;
+  EXPECT_EQ(FSGetForkSize(writer, &size), noErr);
+  EXPECT_EQ(size, 56);
+  FSCloseFork(writer);
+  EnterMovies();
+}
