@@ -108,14 +108,11 @@ OSErr KMDataSourceRecord::askSize() {
 
 OSErr KMDataSourceRecord::beginReading() {
   state = reads;
-  if (takesAll) {
-    if (size > INT32_MAX) return memFullErr;
-    pieceSize = static_cast<std::uint32_t>(size);
-  }
-  if (sizeIsKnown && size == 0) {
-    pieceSize = 0;
-    pieceIsThere = true;
-    return noErr;
+  if (takesAll && size > INT32_MAX) return memFullErr;
+  if (sizeIsKnown) {
+    pieceSize = static_cast<std::uint32_t>(takesAll ? size : std::min<std::int64_t>(pieceSize, size));
+    pieceIsThere = size == 0;
+    if (size == 0) return noErr;
   }
   buffer.reset(new (std::nothrow) char[pieceSize]);
   return buffer ? request() : OSErr{memFullErr};

@@ -31,9 +31,7 @@ TEST(DataSource, BringsAllInPieces) {
     std::uint32_t pieceSize;
     const char* pieces;
   } cases[] = {
-      {2500, 0, "2500 "},
-      {2500, 1000, "1000 1000 500 "},
-      {2000, 1000, "1000 1000 "},
+      {2500, 0, "2500 "}, {2500, 1000, "1000 1000 500 "}, {2000, 1000, "1000 1000 "}, {500, 1000, "500 "},
       {0, 0, "0 "},
   };
   for (const auto& one : cases) {
