@@ -57,15 +57,17 @@ void passOnWishes(const MovieCreationOptions& options, Movie movie) {
   }
 }
 
-// Sound goes to one movie at a time.
+// Sound goes to one movie at a time: the client's audio context leaves the movie that is read for the one
+// that is opened instead, and comes back when there is none.
 class LentAudioContext {
  public:
-  LentAudioContext(Movie movie, const MovieCreationOptions* options) {
+  LentAudioContext(Movie movie, MovieCreationOptions* options) : movie_(movie) {
     KMAudioContext current = nullptr;
-    if (!options || !options->audioContext) return;
+    if (!options->audioContext) return;
     if (GetMovieAudioContext_priv(movie, &current) != noErr || current != options->audioContext) return;
     context_ = KMAudioContextRetain(current);
     SetMovieAudioContext_priv(movie, nullptr);
+    options->audioContextIsShared = true;
   }
   ~LentAudioContext() {
     if (context_) KMAudioContextRelease(context_);
@@ -73,26 +75,38 @@ class LentAudioContext {
   LentAudioContext(const LentAudioContext&) = delete;
   LentAudioContext& operator=(const LentAudioContext&) = delete;
 
+  void giveBack() {
+    if (context_) PrivateSetMovieAudioContext_priv(movie_, context_, true);
+  }
+
  private:
+  const Movie movie_;
   KMAudioContext context_ = nullptr;
 };
+
+OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) {
+  const KMSecurityPolicy policy = state.options ? state.options->securityPolicy : nullptr;
+  std::int32_t refusal = noErr;
+  const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
+      policy, state.parentDataRef, state.parentDataRefType, dataRef, type, &refusal);
+  return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
+}
 
 // Opens the movie that is to be had instead of the one that is read.
 OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type) {
   constexpr std::uint32_t onlyForThisFile = 0x200;
   const Depth depth;
   if (depth.isTooGreat()) return badAtom;
-  std::int32_t refusal = noErr;
-  if (!KMSecurityPolicyCanUseDataRefWithParentDataRef(
-          state->options ? state->options->securityPolicy : nullptr, state->parentDataRef,
-          state->parentDataRefType, dataRef, type, &refusal)) {
-    return static_cast<OSErr>(refusal);
-  }
+  OSErr error = askPolicy(*state, dataRef, type);
+  if (error != noErr) return error;
+  MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};
   std::optional<LentAudioContext> lent;
-  if (!state->existingMovie) lent.emplace(beingRead, state->options);
+  if (!state->existingMovie) lent.emplace(beingRead, &options);
   Movie movie = state->existingMovie;
   const std::uint32_t flags = (state->flags & ~onlyForThisFile) | (movie ? newMovieInPlaceOfThis : 0u);
-  const OSErr error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type, state->options);
+  error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type,
+                                       state->options ? &options : nullptr);
+  if (error != noErr && lent) lent->giveBack();
   if (error != noErr) return error;
   if (!state->existingMovie) state->openedMovie = movie;
   if (state->options) passOnWishes(*state->options, movie);
@@ -195,6 +209,9 @@ class ReferenceMovie {
     if (error != noErr) return error;
     OSType type = choice.type;
     resolve(*state_, &dataRef, &type);
+    error = askPolicy(*state_, dataRef, type);
+    isRefused_ = error != noErr;
+    if (isRefused_) return error;
 
     bool isMeasured = false;
     if (type == 'url ') {
@@ -204,7 +221,6 @@ class ReferenceMovie {
       if (isMeasured) list_ = nullptr;
     }
     error = openInstead(state_, reading_->movie, dataRef, type);
-    isRefused_ = error == refusedByPolicy;
     if (error != noErr) return error;
     const Movie opened = state_->existingMovie ? state_->existingMovie : state_->openedMovie;
     if (isMeasured) KMBandwidthTestPostMovieCreate(reading_->movie, opened);

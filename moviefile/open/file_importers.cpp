@@ -5,6 +5,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "movie/process_properties.h"
+#include "moviefile/files/open_files.h"
 #include "moviefile/open/from_file.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/importing.h"
@@ -41,7 +42,11 @@ class Search {
     OSErr error = FSGetCatalogInfo(file_, catalogFilewellInfo, &info, &name, &spec_, nullptr);
     if (error == noErr) error = FSNewAliasMinimal(file_, alias_.out());
     if (error != noErr) return error;
-    type_ = info.filewell.type ? info.filewell.type : OSType{'????'};
+    type_ = info.filewell.type;
+    const OpenFiles files;
+    const OpenFileRecord* const open = files.find(*file_);
+    if (open && open->hasCachedFileType) type_ = open->cachedFileType;
+    if (type_ == 0) type_ = '????';
     const Owned<MRStringRef> text(MRStringCreateWithCharacters(nullptr, name.unicode, name.length));
     return KMGetFileNameExtensionMRString(text, 'TEXT', &extension_);
   }

@@ -142,6 +142,7 @@ class Opening {
     if (notImplemented(result)) result = DataHGetMovie(handler_, &made, &id);
     if (notImplemented(result)) return notAMovieFile;
     if (result != noErr) return static_cast<OSErr>(result);
+    if (!made) return notAMovieFile;
     if (isInPlace() && made != *movie_) {
       moveInto(*movie_, made);
       installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
@@ -180,8 +181,9 @@ class Opening {
   OSErr openData() {
     OSErr error = askFirstImporters();
     if (error != notAMovieFile) return error;
-    bool isMovieFile = mayArriveLate();
-    error = isMovieFile ? importWhatArrived() : classify(&isMovieFile);
+    if (mayArriveLate()) error = importWhatArrived();
+    bool isMovieFile = false;
+    if (error == notAMovieFile) error = classify(&isMovieFile);
     if (error == notAMovieFile && isMovieFile) error = openAtoms();
     return error == notAMovieFile ? askAllImporters() : error;
   }
@@ -216,17 +218,22 @@ class Opening {
     OSType type = 0;
     if (DataHGetHaldenOSFileType(handler_, &type) == noErr && type == 'MooV') return notAMovieFile;
     if (extension() == 'MOV ' || extension() == 'KML ') return notAMovieFile;
-    Str255 mimeType = {};
-    if (DataHGetMIMEType(handler_, mimeType) == noErr) {
-      UpperString(mimeType, false);
-      const std::string_view text(reinterpret_cast<const char*>(mimeType + 1), mimeType[0]);
-      if (text.find("KINEMO") != text.npos) return notAMovieFile;
-    }
+    if (hasMIMETypeOfMovies()) return notAMovieFile;
     Big<OSType> start[2];
     const OSErr error = HandlerStorage(handler_).read(0, start, sizeof start);
-    if (error != noErr && error != notEnoughData && error != eofErr) return error;
+    lacksData_ = error == notEnoughData && mayArriveLate();
     *isMovieFile = error == noErr && isStartOfMovieFile(start);
-    return notAMovieFile;
+    const bool canBeRead = error == noErr || error == notEnoughData || error == eofErr;
+    return canBeRead || mayArriveLate() ? OSErr{notAMovieFile} : error;
+  }
+  bool hasMIMETypeOfMovies() {
+    Str255 type = {};
+    ComponentResult result = noErr;
+    if (mayArriveLate()) result = DataHGetMIMETypeAsync(handler_, type, nullptr, 0);
+    if (!mayArriveLate() || notImplemented(result)) result = DataHGetMIMEType(handler_, type);
+    UpperString(type, false);
+    const std::string_view text(reinterpret_cast<const char*>(type + 1), type[0]);
+    return result == noErr && text.find("KINEMO") != text.npos;
   }
   static bool isStartOfMovieFile(const Big<OSType>* start) {
     for (OSType type : {'moov', 'mdat', 'text', 'free', 'pnot', 'PICT', 'ftyp', 'prfl', 'skip', 'wide'}) {
@@ -281,7 +288,7 @@ class Opening {
     }
     FoundAtom found{};
     const OSErr error = findMovieAtom(storage, &found);
-    if (error != noErr) return error == unsuitableFileType ? OSErr{notAMovieFile} : error;
+    if (error != noErr) return error == unsuitableAtom ? OSErr{notAMovieFile} : error;
     if (found.atom.type == 'text') {
       return importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
                         options_);
@@ -333,7 +340,7 @@ class Opening {
   bool isImported_ = false;
   bool importerFailed_ = false;
   bool isIncomplete_ = false;  // when it was asked for first
-  bool lacksData_ = false;     // so that the importers of its brands could not be asked
+  bool lacksData_ = false;     // so that it could not be told what it is, or by whom it is read
 };
 
 }  // namespace

@@ -47,6 +47,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   Str255 itsName = {};
   GetResInfo(resource, id, &type, name ? name : itsName);
   bool isWhole = false;
+  const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (bool inParts = false;; inParts = true) {
     PublicMovieReadState state{};
     state.buffer = resource;
@@ -56,6 +57,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
     // Without memory for all of it, it is read bit by bit.
     if (error != memFullErr || !isWhole) break;
     ZeroOutMoviesError();
+    ResetMoviesStickyError(stickyBefore);
   }
   ReleaseResource(resource);
   return error;
@@ -107,7 +109,8 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     *how = dataForkHadText;
     return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
   }
-  if (found.atom.headSize > 8 || found.atom.isOpen) return notAMovieFile;
+  if (found.atom.headSize > 8) return unsuitableAtom;
+  if (found.atom.isOpen) return notAMovieFile;
   if (found.fileType && !isOwnFileType(found.fileType)) {
     error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
     if (error == noErr) *how = dataForkHadBrands;

@@ -248,7 +248,7 @@ bool take(KMNewMovieProperty& element, Wishes& wishes) {
     isKnownClass = true;
     if (one.property != element.property) continue;
     if (!one.use) return true;
-    if ((one.size != anySize && one.size != element.size) || !element.value) {
+    if (one.size != anySize && (one.size != element.size || !element.value)) {
       element.status = otherSize;
       return false;
     }
@@ -352,7 +352,7 @@ class Creation {
       }
     } else if (element.propertyClass == 'rloc' && element.property == 'rezi') {
       if (!hasResourceID_) return;
-      element.status = element.size == sizeof wishes_.resourceID ? noErr : otherSize;
+      element.status = element.size == sizeof wishes_.resourceID && element.value ? noErr : otherSize;
       if (element.status == noErr) std::memcpy(element.value, &wishes_.resourceID, element.size);
     } else {
       element.status = noSuchProperty;

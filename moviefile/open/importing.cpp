@@ -1,6 +1,7 @@
 #include "moviefile/open/importing.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/atoms.h"
 #include "foundation/idle_manager.h"
@@ -24,6 +25,7 @@
 namespace {
 
 constexpr TimeScale usualTimeScale = 600;
+constexpr OSErr beyond32Bits = -1310;
 
 constexpr std::uint32_t importWhileIdled = 0x10;  // flag of the import calls
 constexpr std::uint32_t goesOnLoading = 0x20;     // what they answer
@@ -171,7 +173,10 @@ OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t 
     if (!target.make(flags, &onlyPolicy)) return static_cast<OSErr>(RGetMoviesError_priv());
     ComponentResult result = MovieImportSetOffsetAndLimit64(importer, &start, &end);
     if (notImplemented(result)) {
-      if (end >> 32 != 0) return target.keepAfter(-1310);
+      if (end >> 32 != 0) {
+        error = target.keepAfter(beyond32Bits);
+        continue;
+      }
       MovieImportSetOffsetAndLimit(importer, start, end);
     }
     std::int32_t refusal = noErr;
@@ -202,9 +207,13 @@ OSErr importFragments(Movie* movie, Handle dataRef, OSType dataRefType, std::uin
   (**movie)->importing.hasFragmentImporter = true;
   const ComponentDescription wanted{'idlr', 'moof', 0, 0, 0};
   const Component importer = FindNextComponent(nullptr, &wanted);
-  if (!importer) return noHandlerFound;
-  return newMovieFromDataRefFromComponent(movie, importer, dataRef, dataRefType,
-                                          flags | newMovieInPlaceOfThis, options);
+  OSErr error = noHandlerFound;
+  if (importer) {
+    error = newMovieFromDataRefFromComponent(movie, importer, dataRef, dataRefType,
+                                             flags | newMovieInPlaceOfThis, options);
+  }
+  if (error != noErr && !(flags & newMovieInPlaceOfThis)) DisposeMovie_priv(std::exchange(*movie, nullptr));
+  return error;
 }
 
 void setMovieImportPropertiesFromMovieContext(const MovieCreationOptions* options,

@@ -11,7 +11,7 @@ constexpr std::int64_t longestFileType = 0x10000;
 
 OSErr readFileType(MovieStorage& storage, const FileAtom& atom, OwnedHandle* fileType) {
   if (atom.size < shortestFileType || atom.size > longestFileType || atom.headSize != 8) {
-    return unsuitableFileType;
+    return unsuitableAtom;
   }
   const auto size = static_cast<Size>(atom.size);
   fileType->reset(QRMemNewHandle(size));

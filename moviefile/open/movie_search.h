@@ -11,8 +11,8 @@ struct FoundAtom {
 };
 
 enum : OSErr {
-  unsuitableFileType = -2106,  // an 'ftyp' that is too short, or too long
-  notAMovieFile = -2170,       // the atoms end without a movie
+  unsuitableAtom = -2106,  // an 'ftyp' or a 'moov' of a size that it cannot have
+  notAMovieFile = -2170,   // the atoms end without a movie
 };
 
 // Begins at the start of the data. noMovieFound for what are no atoms; errors of the storage come back as

@@ -4,13 +4,6 @@
 
 namespace {
 
-std::string storedMovie() {
-  Movie movie = NewMovie(0);
-  NewTrackMedia(NewMovieTrack(movie, 320 << 16, 240 << 16, 0), 'vide', 600, nullptr, 0);
-  const std::string bytes = written(movie);
-  DisposeMovie(movie);
-  return bytes;
-}
 template <typename Value>
 KMNewMovieProperty wish(OSType propertyClass, OSType property, Value* value) {
   return {propertyClass, property, sizeof *value, value, 0};
@@ -68,6 +61,7 @@ TEST(MovieCreation, RefusesWhatMakesNoSense) {
     std::int32_t status;
   } cases[] = {
       {wish('dloc', 'dref', &dataRef), wish('dloc', 'rezh', &handle), paramErr},
+      {{'dloc', 'scrp', 0, nullptr, 0}, wish('dloc', 'rezh', &handle), paramErr},
       {wish('ctxt', 'gwld', &world), wish('ctxt', 'visu', &handle), paramErr},
       {wish('ctxt', 'visu', &handle), wish('ctxt', 'gwld', &world), paramErr},
       {wish('mins', 'zone', &number), wish('mins', 'asok', &number), -2184},

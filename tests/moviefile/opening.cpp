@@ -6,51 +6,12 @@
 #include "foundation/atoms.h"
 #include "host/aliases.h"
 #include "host/resources.h"
-#include "kinemo/calls/data_handler.h"
-#include "kinemo/calls/movie_importer.h"
-#include "moviefile/open/importers.h"
-#include "tests/moviefile/stored_movie.h"
+#include "kinemo/movie_creation.h"
+#include "moviefile/security_policy.h"
+#include "tests/moviefile/importers.h"
 #include "tests/support/host_folder.h"
 
 namespace {
-
-// What the importers below did, a letter for each.
-std::string asked;
-
-template <char name>
-ComponentResult import(Word, Word, Word, Word movie, Word, Word used, Word, Word, Word, Word) {
-  asked += name;
-  *used.to<Track*>() = NewMovieTrack(movie.to<Movie>(), name << 16, 1 << 16, 0);
-  return name == 'x' ? paramErr : noErr;
-}
-template <char name, std::uint8_t sureness>
-ComponentResult validate(Word, Word, Word, std::uint8_t* valid) {
-  *valid = sureness;
-  return noErr;
-}
-
-template <char name, std::uint8_t sureness = 1>
-class Importer {
- public:
-  Importer(OSType subtype, std::uint32_t flags, OSType resourceType = 0, std::string_view resource = {}) {
-    static constexpr ComponentOperation operations[] = {
-        {MovieImportDataRefSelector, receiveCall<import <name>>},
-        {MovieImportValidateDataRefSelector, receiveCall<validate<name, sureness>>},
-    };
-    const ComponentResource resources[] = {{resourceType, 1, resource}};
-    constexpr std::uint32_t common = importsDataRefs | importsFiles | importsInPlace | componentIsThreadSafe;
-    component_ = RegisterComponent({{'eat ', subtype, 'test', common | flags, 0},
-                                    1,
-                                    "Importer",
-                                    operations,
-                                    std::span(resources, resourceType ? 1 : 0)});
-  }
-  ~Importer() { UnregisterComponent(component_); }
-  Component component() const { return component_; }
-
- private:
-  Component component_;
-};
 
 class Opening : public testing::Test {
  protected:
@@ -100,14 +61,6 @@ class Opening : public testing::Test {
     return asked;
   }
 };
-
-std::string storedMovie() {
-  Movie movie = NewMovie(0);
-  NewTrackMedia(NewMovieTrack(movie, 320 << 16, 240 << 16, 0), 'vide', 600, nullptr, 0);
-  const std::string bytes = written(movie);
-  DisposeMovie(movie);
-  return bytes;
-}
 
 }  // namespace
 
@@ -238,6 +191,25 @@ TEST_F(Opening, PrefersTheImporterThatIsSurest) {
   FSpDelete(&file);
 }
 
+// A movie with the atom 'mvex' goes on in fragments, which a component of its own follows.
+TEST_F(Opening, LetsAComponentFollowFragments) {
+  const FSSpec file = fileWith("a.mov", atom('moov', storedMovie().substr(8) + atom('mvex', "12345678")));
+  OSErr error = noErr;
+  for (bool asURL : {false, true}) {
+    open(file, asURL, &error);
+    EXPECT_EQ(error, noHandlerFound);
+  }
+  const Importer<'f'> fragments('moof', 0, 0, {}, 'idlr');
+  OwnedHandle alias;
+  NewAliasMinimal(&file, alias.out());
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieDontResolveDataRefs, nullptr, alias, 'alis'), noErr);
+  EXPECT_EQ(asked, "f");
+  EXPECT_EQ(GetMovieTrackCount(movie), 2) << "the component's is in the same movie";
+  DisposeMovie(movie);
+  FSpDelete(&file);
+}
+
 TEST_F(Opening, TellsBeforehandWhatCanBeOpened) {
   const Importer<'t'> byType('TST1', 0);
   const Importer<'e'> byExtension('EXT ', subtypeIsExtension);
@@ -307,10 +279,33 @@ TEST_F(Opening, FollowsMoviesThatStandForOthers) {
     EXPECT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
     return atom('moov', atom('mdra', atom('dref', "alis" + textOf(alias))));
   };
-  const FSSpec other = fileWith("other.mov", pointTo(real));
   OSErr error = noErr;
+  const FSSpec other = fileWith("other.mov", pointTo(real));
   open(other, false, &error);
   EXPECT_EQ(error, noErr);
+  FSpDelete(&other);
+  OwnedHandle alias;
+  NewAliasMinimal(&real, alias.out());
+  EXPECT_EQ(CreateShortcutMovieFile(&other, 'test', 0, 0, alias, 'alis'), noErr);
+  open(other, false, &error);
+  EXPECT_EQ(error, noErr);
+  // What the client wishes holds for the other movie, and may forbid it.
+  NewAliasMinimal(&other, alias.out());
+  NewMovieDataRef place{'alis', alias};
+  for (bool isForbidden : {false, true}) {
+    bool yes = true, no = false, caches = true;
+    KMNewMovieProperty wishes[] = {{'dloc', 'dref', sizeof place, &place, 0},
+                                   {'mins', 'rdrn', 1, &yes, 0},
+                                   {'mins', 'pers', 1, &no, 0},
+                                   {'mins', 'ltol', 1, &isForbidden, 0}};
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromProperties(4, wishes, 0, nullptr, &movie), isForbidden ? refusedByPolicy : noErr);
+    EXPECT_EQ(movie == nullptr, isForbidden);
+    if (!movie) continue;
+    EXPECT_EQ(KMGetMovieProperty(movie, 'cach', 'pers', 1, &caches, nullptr), noErr);
+    EXPECT_FALSE(caches);
+    DisposeMovie(movie);
+  }
   // One that leads to itself ends somewhere.
   const FSSpec circle = fileWith("circle.mov", "");
   fileWith("circle.mov", pointTo(circle));

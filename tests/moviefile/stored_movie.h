@@ -55,6 +55,15 @@ inline std::string written(Movie movie) {
   return textOf(buffer);
 }
 
+// One with a video track.
+inline std::string storedMovie() {
+  Movie movie = NewMovie(0);
+  NewTrackMedia(NewMovieTrack(movie, 320 << 16, 240 << 16, 0), 'vide', 600, nullptr, 0);
+  const std::string bytes = written(movie);
+  DisposeMovie(movie);
+  return bytes;
+}
+
 // Reads into a new movie, which belongs to the caller.
 inline Movie read(const std::string& bytes, OSErr* error) {
   Movie movie = NewMovie(0);
