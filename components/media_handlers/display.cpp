@@ -23,7 +23,7 @@ ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
   Fixed rate = 0;
   const std::int32_t edit = GetTrackEditIndex(display.track, time);
   if (GetTrackEditInfo(display.track, edit, &start, &duration, &mediaStart, nullptr, &rate) != noErr) {
-    return {0, time, INT64_MAX};
+    return {0, std::min(time, GetTrackDuration(display.track)), INT64_MAX};
   }
   ShownSample shown{0, start, TimeValue64{start} + duration};
   const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, display.track);
@@ -53,7 +53,7 @@ bool mixes(const MediaHandler& handler) {
 // When the picture changes, unless something else happens.
 void waitForChange(const Display& display, const ShownSample& shown, TimeValue time) {
   if (!display.idleManager) return;
-  if (display.rate == 0 || shown.end == INT64_MAX) {
+  if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX)) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
     return;
   }

@@ -145,6 +145,17 @@ TEST(Drawing, FollowsTheTime) {
   clock.advance(0.1);
   MoviesTask(movie, 0);
   EXPECT_EQ(screen(movie.port, 1, 1), "r\n");
+
+  // Backward, a track that ends early begins to be shown there.
+  const MemoryTrack shorter(movie, 'vide', {0, 1, 1, 2});
+  shorter.add(std::vector{green}, 700);
+  SetMovieTimeValue(movie, 750);
+  MoviesTask(movie, 0);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 2, 1), "b.\n");
+  clock.advance(0.1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(screen(movie.port, 2, 1), "bg\n");
 }
 
 TEST(Drawing, LetsClientsBringPicturesFromTheirOwnWorld) {
