@@ -1,8 +1,7 @@
 // What other subsystems call of metadata objects.
 #pragma once
 
-#include "host/mirel/object.h"
-#include "kinemo/types.h"
+#include "kinemo/metadata.h"
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
 void KMMetaDataRelease_priv(KMMetaDataContext metaData);
@@ -11,10 +10,6 @@ void KMMetaDataRelease_priv(KMMetaDataContext metaData);
 OSErr KMCopyMovieMetaData_priv(Movie movie, KMMetaDataContext* metaData);
 OSErr KMCopyTrackMetaData_priv(Track track, KMMetaDataContext* metaData);
 
-// One piece of metadata, by the storage format that has it and its number there.
-struct KMMetaDataItem {
-  std::uint32_t format, id;
-};
 // The first item of a key behind `previous`. A storage format of 0 stands for all, an empty previous item for
 // the beginning. -2177 when there is none.
 OSErr KMMetaDataGetNextItem_priv(KMMetaDataContext metaData, OSType storageFormat, KMMetaDataItem previous,
@@ -23,7 +18,6 @@ OSErr KMMetaDataGetNextItem_priv(KMMetaDataContext metaData, OSType storageForma
 // The caller owns the value.
 OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMMetaDataItem* item,
                                            MRTypeRef* value);
-inline constexpr OSErr noSuchMetaDataItem = -2177;
 
 // An object from the bytes of an atom 'meta'; the caller owns it. The owner is a movie, track or media, and
 // the kind its tag.

@@ -144,18 +144,18 @@ void metaDataFromUserData(UserData userData, OSType type) {
   KMMetaDataPrivTunaraSyncFromUserData((*(*userData)->owner.to<Movie>())->metaData);
 }
 
+void bumpOwnerSeed(Word owner, OSType kind) {
+  if (kind == 'moov') ++(*owner.to<Movie>())->changeSeed;
+  if (kind == 'trak') BumpTrackSeed_priv(owner.to<Track>());
+  if (kind == 'mdia') BumpMediaSeed_priv(owner.to<Media>());
+}
+
 void userDataChanged(UserData userData, OSType type) {
-  const UserDataRecord owner = **userData;
-  if (owner.ownerKind == 'moov') {
-    const Movie movie = owner.owner.to<Movie>();
-    ++(*movie)->changeSeed;
-    movieVisualContextMovieUserDataChanged(movie);
-    metaDataFromUserData(userData, type);
-  } else if (owner.ownerKind == 'trak') {
-    BumpTrackSeed_priv(owner.owner.to<Track>());
-  } else if (owner.ownerKind == 'mdia') {
-    BumpMediaSeed_priv(owner.owner.to<Media>());
-  }
+  const UserDataRecord list = **userData;
+  bumpOwnerSeed(list.owner, list.ownerKind);
+  if (list.ownerKind != 'moov') return;
+  movieVisualContextMovieUserDataChanged(list.owner.to<Movie>());
+  metaDataFromUserData(userData, type);
 }
 
 UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index) {

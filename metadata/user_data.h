@@ -66,5 +66,7 @@ std::int16_t CountUserDataTypePriv(UserData userData, OSType type);
 // what has changed, and afterwards it hears of changes.
 void metaDataToUserData(UserData userData, OSType type);
 void metaDataFromUserData(UserData userData, OSType type);
+// Tells a movie, track or media that something about it has changed; nobody for any other kind.
+void bumpOwnerSeed(Word owner, OSType kind);
 // Tells the owner that an item of this type was added, changed or removed.
 void userDataChanged(UserData userData, OSType type);
