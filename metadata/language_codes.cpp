@@ -74,6 +74,18 @@ std::uint32_t lettersCode(std::string_view letters) {
   return code;
 }
 
+// The language's part of a locale's name: its two letters if it has some, else three.
+OSErr nameLanguage(std::uint32_t code, std::int32_t kind, std::string* name) {
+  std::uint32_t letters3 = 0;
+  std::uint16_t letters2 = 0;
+  name->clear();
+  const OSErr error = KMGetLanguageCodeInfo_priv(code, kind, &letters3, &letters2, nullptr, nullptr, nullptr);
+  if (error != noErr) return error;
+  const std::uint32_t letters = letters2 ? std::uint32_t{letters2} << 16 : letters3;
+  for (int shift = 24; shift >= (letters2 ? 16 : 8); shift -= 8) *name += static_cast<char>(letters >> shift);
+  return noErr;
+}
+
 }  // namespace
 
 OSErr KMInitLanguageCodeResource_priv(Handle* table) {
@@ -174,4 +186,17 @@ OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length,
   if (packed) *packed = foundPacked;
   if (classic) *classic = foundClassic;
   return noErr;
+}
+
+OSErr KMMetaDataPrivGetLocaleCString(std::uint32_t language, std::uint32_t region, std::string* locale) {
+  locale->clear();
+  if (language == 0) return noErr;
+  const OSErr error = nameLanguage(language, languageLetters3, locale);
+  if (error != noErr || region == 0) return error;
+  *locale += {'_', static_cast<char>(region >> 24), static_cast<char>(region >> 16)};
+  return noErr;
+}
+OSErr KMMetaDataPrivGetLocaleCStringFromLangCode(std::uint16_t language, std::string* locale) {
+  locale->clear();
+  return language == 32767 ? OSErr{noErr} : nameLanguage(language, languagePackedOrClassic, locale);
 }

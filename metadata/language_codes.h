@@ -1,6 +1,8 @@
 // The language table inside the library; the kinds of code are described in kinemo/language_codes.h.
 #pragma once
 
+#include <string>
+
 #include "kinemo/language_codes.h"
 
 OSErr KMGetLanguageCodeInfo_priv(std::uint32_t code, std::int32_t kind, std::uint32_t* letters3,
@@ -22,3 +24,8 @@ OSErr KMGetIndLanguageCode_priv(Handle table, std::int32_t row, std::int32_t kin
 // and after an error they are as they were.
 OSErr KMMetaDataPrivGetLanguageCodeInfo(const char* locale, std::int32_t length, std::uint32_t* language,
                                         std::uint32_t* region, std::uint16_t* packed, std::uint16_t* classic);
+// The name of a locale: "de_CH" for 'deu ' and 'CH  ', "fil" for 'fil ' and 0. Empty without a language, and
+// after an error.
+OSErr KMMetaDataPrivGetLocaleCString(std::uint32_t language, std::uint32_t region, std::string* locale);
+// The same for a packed or classic language code; 32767 is no language.
+OSErr KMMetaDataPrivGetLocaleCStringFromLangCode(std::uint16_t language, std::string* locale);

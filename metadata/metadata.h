@@ -1,35 +1,78 @@
-// What other subsystems call of metadata objects.
+// Metadata objects inside the library. The calls that clients have too are described in kinemo/metadata.h.
 #pragma once
 
 #include "kinemo/metadata.h"
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData);
 void KMMetaDataRelease_priv(KMMetaDataContext metaData);
-
-// The caller owns a reference to what is answered, and it is made on first use.
 OSErr KMCopyMovieMetaData_priv(Movie movie, KMMetaDataContext* metaData);
 OSErr KMCopyTrackMetaData_priv(Track track, KMMetaDataContext* metaData);
+OSErr KMCopyMediaMetaData_priv(Media media, KMMetaDataContext* metaData);
+OSErr KMMetaDataNew_priv(KMMetaDataContext* metaData);
+OSErr KMMetaDataNewFromBufferWithOwner_priv(const void* atom, std::uint32_t size, Word owner,
+                                            OSType ownerKind, std::uint32_t flags,
+                                            KMMetaDataContext* metaData);
+OSErr KMMetaDataNewFromBuffer_priv(const void* atom, std::uint32_t size, std::uint32_t flags,
+                                   KMMetaDataContext* metaData);
+OSErr KMMetaDataCreateFromBuffer_priv(const void* atom, std::uint32_t size, KMMetaDataContext* metaData);
+OSErr KMMetaDataNewFromKMMetaData_priv(KMMetaDataContext from, KMMetaDataContext* metaData);
+OSErr KMMetaDataGetBytes_priv(KMMetaDataContext metaData, std::uint32_t size, void* buffer,
+                              std::uint32_t* actualSize);
 
-// The first item of a key behind `previous`. A storage format of 0 stands for all, an empty previous item for
-// the beginning. -2177 when there is none.
 OSErr KMMetaDataGetNextItem_priv(KMMetaDataContext metaData, OSType storageFormat, KMMetaDataItem previous,
                                  OSType keyFormat, const void* key, std::uint32_t keySize,
                                  KMMetaDataItem* item);
-// The caller owns the value.
+OSErr KMMetaDataGetItemCountWithKey_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
+                                         const void* key, std::uint32_t keySize, std::uint32_t* count);
+OSErr KMMetaDataGetItemWithPersistentID_priv(KMMetaDataContext metaData, OSType storageFormat,
+                                             std::uint32_t id, KMMetaDataItem* item);
+OSErr KMMetaDataGetItemValue_priv(KMMetaDataContext metaData, KMMetaDataItem item, void* buffer,
+                                  std::uint32_t size, std::uint32_t* actualSize);
 OSErr KMMetaDataCopyItemValueAsMRType_priv(KMMetaDataContext metaData, const KMMetaDataItem* item,
                                            MRTypeRef* value);
+MRTypeRef KMMetaDataCreateDataAsMRType_priv(const void* bytes, std::uint32_t size, std::uint32_t dataType,
+                                            TextEncoding encoding);
+OSErr KMMetaDataAddItem_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
+                             const void* key, std::uint32_t keySize, const void* value, std::uint32_t size,
+                             std::uint32_t dataType, KMMetaDataItem* item);
+OSErr KMMetaDataSetItem_priv(KMMetaDataContext metaData, KMMetaDataItem item, const void* value,
+                             std::uint32_t size, std::uint32_t dataType);
+OSErr KMMetaDataRemoveItem_priv(KMMetaDataContext metaData, KMMetaDataItem item);
+OSErr KMMetaDataRemoveItemsWithKey_priv(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
+                                        const void* key, std::uint32_t keySize);
 
-// An object from the bytes of an atom 'meta'; the caller owns it. The owner is a movie, track or media, and
-// the kind its tag.
-OSErr KMMetaDataNewFromBufferWithOwner_priv(const void* atom, std::uint32_t size, Word owner, OSType kind,
-                                            std::uint32_t flags, KMMetaDataContext* metaData);
+OSErr KMMetaDataGetItemPropertyInfo_priv(KMMetaDataContext metaData, KMMetaDataItem item,
+                                         OSType propertyClass, OSType property, OSType* type,
+                                         std::uint32_t* size, std::uint32_t* flags);
+OSErr KMMetaDataGetItemProperty_priv(KMMetaDataContext metaData, KMMetaDataItem item, OSType propertyClass,
+                                     OSType property, std::uint32_t size, void* value,
+                                     std::uint32_t* actualSize);
+OSErr KMMetaDataSetItemProperty_priv(KMMetaDataContext metaData, KMMetaDataItem item, OSType propertyClass,
+                                     OSType property, std::uint32_t size, const void* value);
+OSErr KMMetaDataGetPropertyInfo_priv(KMMetaDataContext metaData, OSType propertyClass, OSType property,
+                                     OSType* type, std::uint32_t* size, std::uint32_t* flags);
+OSErr KMMetaDataGetProperty_priv(KMMetaDataContext metaData, OSType propertyClass, OSType property,
+                                 std::uint32_t size, void* value, std::uint32_t* actualSize);
+OSErr KMMetaDataSetProperty_priv(KMMetaDataContext metaData, OSType propertyClass, OSType property,
+                                 std::uint32_t size, const void* value);
+OSErr KMMetaDataGetContainerPropertyInfo_priv(KMMetaDataContext metaData, OSType storageFormat,
+                                              OSType propertyClass, OSType property, OSType* type,
+                                              std::uint32_t* size, std::uint32_t* flags);
+OSErr KMMetaDataGetContainerProperty_priv(KMMetaDataContext metaData, OSType storageFormat,
+                                          OSType propertyClass, OSType property, std::uint32_t size,
+                                          void* value, std::uint32_t* actualSize);
+OSErr KMMetaDataSetContainerProperty_priv(KMMetaDataContext metaData, OSType storageFormat,
+                                          OSType propertyClass, OSType property, std::uint32_t size,
+                                          const void* value);
+
 // The atom 'meta' to be stored, which belongs to the object; NULL when there is nothing to say.
 OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom);
 
-// Gives a movie a copy of another movie's object. Nothing changes after an error.
+// Gives a movie a copy of what another movie's object has in the storage format 'mdta'. Nothing changes after
+// an error.
 OSErr copyMetaDataTo(Movie owner, Movie from);
 
-// A movie's object and the item 'meta' of its user data say the same: these store what has changed in the
-// object, and let it read the item anew. NULL does nothing.
-void KMMetaDataPrivTunaraSyncToUserData(KMMetaDataContext metaData);
-void KMMetaDataPrivTunaraSyncFromUserData(KMMetaDataContext metaData);
+// What a movie's object has in the storage format 'tnrs' is the item 'meta' of its user data: these store
+// what has changed in the object, and let it read the item anew. NULL does nothing.
+OSErr KMMetaDataPrivTunaraSyncToUserData(KMMetaDataContext metaData);
+OSErr KMMetaDataPrivTunaraSyncFromUserData(KMMetaDataContext metaData);

@@ -26,6 +26,7 @@ OSErr copyUserData(Movie from, Movie to) {
   UserData copy = nullptr;
   if (const OSErr error = copyUserDataFor(to, from, &copy)) return error;
   if (UserData old = std::exchange((*to)->userData, copy)) DisposeUserData_priv(old);
+  KMMetaDataPrivTunaraSyncFromUserData((*to)->metaData);
   return noErr;
 }
 

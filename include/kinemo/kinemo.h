@@ -44,6 +44,8 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/memory.h"
 #include "kinemo/messages.h"
+#include "kinemo/metadata.h"
+#include "kinemo/movie_pictures.h"
 #include "kinemo/movie_atoms.h"
 #include "kinemo/movie_creation.h"
 #include "kinemo/movie_files.h"

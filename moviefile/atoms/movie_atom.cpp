@@ -105,7 +105,7 @@ OSErr PrivateMakePublicMovie_priv(Movie movie, PublicMovieWriteState* state) {
       result = PutTrackAtom_priv(state, (*movie)->tracks[i], state->dataRef);
     }
     if (result == noErr) result = PutMetaDataAtom(state, (*movie)->metaData);
-    KMMetaDataPrivTunaraSyncToUserData((*movie)->metaData);
+    if (result == noErr) result = KMMetaDataPrivTunaraSyncToUserData((*movie)->metaData);
     if (result == noErr) result = PutUserDataAtom_priv(state, (*movie)->userData);
     return result;
   });

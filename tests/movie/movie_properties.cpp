@@ -239,6 +239,15 @@ TEST(MovieProperties, NameTheMovieAfterItsData) {
   Owned<MRStringRef> name;
   EXPECT_EQ(get(movie, 'moov', 'name', name.out()), ok);
   EXPECT_TRUE(MREqual(name, MRLiteral("Trip.mov")));
+
+  // What the movie says itself comes first.
+  KMMetaDataContext metaData = nullptr;
+  KMCopyMovieMetaData(movie, &metaData);
+  const OSType key = 'name';
+  KMMetaDataAddItem(metaData, 'udta', 'comn', &key, sizeof key, "A trip", 6, metaDataUTF8, nullptr);
+  KMMetaDataRelease(metaData);
+  EXPECT_EQ(get(movie, 'moov', 'name', name.out()), ok);
+  EXPECT_TRUE(MREqual(name, MRLiteral("A trip")));
 }
 
 TEST(MovieProperties, TellWhetherTheSamplesAreThePicture) {

@@ -33,6 +33,13 @@ Movie makeMovie() {
   SetMoviePosterTime(movie, 7);
   const OwnedHandle name = handleOf("Trip");
   AddUserDataText(GetMovieUserData(movie), name, "\251nam"_code, 1, 0);
+  KMMetaDataContext metaData = nullptr;
+  KMCopyMovieMetaData(movie, &metaData);
+  const OSType title = 'name';
+  for (const OSType format : {'mdta', 'tnrs'}) {
+    KMMetaDataAddItem(metaData, format, 'comn', &title, sizeof title, "Trip", 4, metaDataUTF8, nullptr);
+  }
+  KMMetaDataRelease(metaData);
   RgnHandle clip = NewRgn();
   SetRectRgn(clip, 1, 2, 30, 40);
   SetMovieClipRgn(movie, clip);
@@ -76,7 +83,7 @@ TEST(StoredMovies, AreWrittenAsTheyWereRead) {
   const std::string bytes = written(movie);
   DisposeMovie(movie);
   for (const char* type : {"prfl", "mvhd", "clip", "crgn", "ctab", "tkhd", "tapt", "clef", "load", "edts",
-                           "elst", "tref", "chap", "mdhd", "hdlr", "minf", "udta"}) {
+                           "elst", "tref", "chap", "mdhd", "hdlr", "minf", "udta", "keys", "\251nam"}) {
     EXPECT_NE(bytes.find(type), std::string::npos) << type;
   }
   OSErr error = noErr;

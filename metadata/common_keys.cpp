@@ -1,0 +1,32 @@
+#include "metadata/common_keys.h"
+
+namespace {
+
+constexpr CommonKey table[] = {
+    {'auth', "velmar.kinemo.author", "\251wrt"_code, "\251aut"_code},
+    {'cmmt', "velmar.kinemo.comment", "\251cmt"_code, "\251cmt"_code},
+    {'cprt', "velmar.kinemo.copyright", 'cprt', "\251cpy"_code},
+    {'name', "velmar.kinemo.displayname", "\251nam"_code, "\251nam"_code},
+    {'arts', "velmar.kinemo.artist", "\251ART"_code, "\251ART"_code},
+    {'albm', "velmar.kinemo.album", "\251alb"_code, "\251alb"_code},
+    {'artw', "velmar.kinemo.artwork", 'covr', 0},
+    {'dtor', "velmar.kinemo.director", 0, "\251dir"_code},
+    {'info', "velmar.kinemo.information", 0, "\251inf"_code},
+    {'keyw', "velmar.kinemo.keywords", 0, "\251key"_code},
+    {'prod', "velmar.kinemo.producer", 0, "\251prd"_code},
+    {'desc', "velmar.kinemo.description", 0, "\251des"_code},
+    {'soft', "velmar.kinemo.software", 0, "\251swr"_code},
+    {'cdat', "velmar.kinemo.creationdate", 0, 0},
+    {'year', "velmar.kinemo.year", 0, 0},
+    {'chap', {}, 0, "\251chp"_code},
+    {'comp', {}, 0, "\251com"_code},
+    {'genr', {}, 0, "\251gen"_code},
+    {'orif', {}, 0, "\251fmt"_code},
+    {'oris', {}, 0, "\251src"_code},
+    {'perf', {}, 0, "\251prf"_code},
+    {'wrtr', {}, 0, "\251wrt"_code},
+};
+
+}  // namespace
+
+const std::span<const CommonKey> gCommonKeys = table;

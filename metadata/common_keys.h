@@ -1,0 +1,22 @@
+// Common keys: codes for what the storage formats say each in its own way.
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <string_view>
+
+#include "host/types.h"
+
+struct CommonKey {
+  OSType code;
+  std::string_view metaData;  // empty, or 0 in the other columns, for what a storage format cannot say
+  OSType tunara, userData;
+};
+extern const std::span<const CommonKey> gCommonKeys;
+
+// The row that has a value in a column, or an empty one.
+template <typename Value>
+CommonKey findCommonKey(Value CommonKey::*column, std::type_identity_t<Value> value) {
+  const auto row = std::ranges::find(gCommonKeys, value, column);
+  return value == Value{} || row == gCommonKeys.end() ? CommonKey{} : *row;
+}

@@ -1,0 +1,243 @@
+#include "metadata/container_items.h"
+
+#include "metadata/common_keys.h"
+#include "metadata/language_codes.h"
+
+namespace {
+
+constexpr std::uint32_t writable = metaDataPropertyReadable | metaDataPropertyWritable;
+
+// A key of the namespaces whose keys are codes; 0 for any other.
+OSType codeIn(OSType nameSpace, std::string_view key) {
+  if ((nameSpace != 'udta' && nameSpace != 'tnsk') || key.size() != sizeof(OSType)) return 0;
+  return *reinterpret_cast<const Big<OSType>*>(key.data());
+}
+
+}  // namespace
+
+// --- What both have in common
+
+OSErr ContainerItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) {
+  ItemChoice choice;
+  OSErr error = choose(key, &choice);
+  if (error == noErr) error = KMMDContainerGetNextItem(container_, previous, choice, item);
+  return error == noErr && *item == 0 ? noSuchMetaDataItem : error;
+}
+
+OSErr ContainerItems::count(const MetaDataKey& key, std::uint32_t* count) {
+  ItemChoice choice;
+  const OSErr error = choose(key, &choice);
+  if (error == noErr) *count = KMMDContainerGetCount(container_, choice);
+  return error == noSuchMetaDataItem ? OSErr{noErr} : error;
+}
+
+OSErr ContainerItems::add(const MetaDataKey& key, const void* value, std::uint32_t size,
+                          std::uint32_t dataType, ItemNumber* item) {
+  if (!key.isGiven()) return paramErr;
+  OSErr error = insert(key, item);
+  if (error != noErr) return error;
+  error = KMMDItemAddInlineValueAtom(container_, *item, 1, dataType, value, size);
+  if (error != noErr) KMMDContainerRemoveItem(container_, *item);
+  return error;
+}
+
+OSErr ContainerItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) {
+  const OSErr error = KMMDValueSetData(container_, item, 1, value, size);
+  return error == noErr ? KMMDValueSetKnownDataType(container_, item, 1, dataType) : error;
+}
+
+OSErr ContainerItems::remove(ItemNumber item) {
+  if (item > KMArrayGetCount(container_.items.get())) return badMetaDataItem;
+  KMMDContainerRemoveItem(container_, item);  // it may be gone already
+  return noErr;
+}
+
+OSErr ContainerItems::removeAll(const MetaDataKey& key) {
+  ItemChoice choice;
+  const OSErr error = choose(key, &choice);
+  if (error == noErr) KMMDContainerRemoveItems(container_, choice);
+  return error == noSuchMetaDataItem ? OSErr{noErr} : error;
+}
+
+OSErr ContainerItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size,
+                                std::uint32_t* actualSize) {
+  std::string_view value;
+  const OSErr error = KMMDValueGetValue(container_, item, 1, &value);
+  if (error != noErr) return error;
+  if (buffer) value.copy(static_cast<char*>(buffer), size);
+  *actualSize = static_cast<std::uint32_t>(value.size());
+  return noErr;
+}
+
+OSErr ContainerItems::readProperty(ItemNumber item, OSType property, ItemProperty* value) {
+  if (!container_.place(item)) return badMetaDataItem;
+  OSErr error = noErr;
+  if (property == 'valu') {
+    value->type = 'bbuf';
+    value->flags = writable;
+    return KMMDValueGetValue(container_, item, 1, &value->bytes);
+  }
+  if (property == 'dtyp') {
+    std::uint32_t dataType = 0;
+    value->error = KMMDValueGetKnownType(container_, item, 1, &dataType);
+    value->flags = writable;
+    value->set('ui32', dataType);
+  } else if (property == 'loc ') {
+    ValueLocale locale;
+    std::string name;
+    error = KMMDValueGetLocale(container_, item, 1, &locale);
+    const auto first = [](const std::vector<std::uint32_t>& codes) { return codes.empty() ? 0 : codes[0]; };
+    if (error == noErr) {
+      error = KMMetaDataPrivGetLocaleCString(first(locale.languages), first(locale.countries), &name);
+    }
+    value->flags = writable;
+    value->setLocale(name);
+  } else if (property == 'itid') {
+    std::uint32_t id = 0;
+    error = KMMetaDataGetItemPID(container_, item, &id);
+    value->flags = writable;
+    value->set('ui32', id);
+  } else if (property == 'sfmt') {
+    value->set('code', storageFormat_);
+  } else {
+    return readKeyProperty(item, property, value);
+  }
+  return error;
+}
+
+OSErr ContainerItems::writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) {
+  if (property == 'valu') return KMMDValueSetData(container_, item, 1, value, size);
+  if (property == 'itid') return makeItemPID(container_, item);
+  if (property == 'dtyp') {
+    std::uint32_t dataType = 0;
+    const OSErr error = readValue(value, size, &dataType);
+    return error == noErr ? KMMDValueSetKnownDataType(container_, item, 1, dataType) : error;
+  }
+  std::uint32_t language = 0, country = 0;
+  const OSErr error =
+      KMMetaDataPrivGetLanguageCodeInfo(static_cast<const char*>(value), static_cast<std::int32_t>(size),
+                                        &language, &country, nullptr, nullptr);
+  return error == noErr ? KMMDValueSetLocale(container_, item, 1, {{language}, {country}}) : error;
+}
+
+// --- 'mdta'. Any key format but the common one is a namespace.
+
+OSErr KeyTableItems::choose(const MetaDataKey& key, ItemChoice* choice) {
+  if (key.format != 'comn' || !key.isGiven()) {
+    return chooseItemsWithKey(container_, key.format, key.text(), choice);
+  }
+  OSType common = 0;
+  if (const OSErr error = key.readCode(&common)) return error;
+  const std::string_view name = findCommonKey(&CommonKey::code, common).metaData;
+  if (common && name.empty()) return noSuchMetaDataItem;
+  return chooseItemsWithKey(container_, 'mdta', name, choice);
+}
+
+OSErr KeyTableItems::insert(const MetaDataKey& key, ItemNumber* item) {
+  if (key.format != 'comn') {
+    return KMMetaDataContainerInsertItemAtIndex(container_, 0, key.format, key.text(), item);
+  }
+  OSType common = 0;
+  if (const OSErr error = key.readCode(&common)) return error;
+  return KMMetaDataContainerInsertItemAtIndex(container_, 0, 'mdta',
+                                              findCommonKey(&CommonKey::code, common).metaData, item);
+}
+
+OSErr KeyTableItems::readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) {
+  if (property != 'key ' && property != 'keyf' && property != 'ckey') return noSuchProperty;
+  OSType nameSpace = 0;
+  std::string_view key;
+  if (const OSErr error = KMMetaDataItemGetKey(container_, item, &nameSpace, &key)) return error;
+  const OSType code = codeIn(nameSpace, key);
+  if (property == 'keyf') {
+    value->set('code', nameSpace);
+  } else if (property == 'ckey') {
+    const OSType common = nameSpace == 'mdta'   ? findCommonKey(&CommonKey::metaData, key).code
+                          : nameSpace == 'udta' ? findCommonKey(&CommonKey::userData, code).code
+                                                : 0;
+    value->set('code', common);
+    if (!common && nameSpace == 'mdta') value->error = paramErr;
+    if (!common && code && nameSpace == 'udta') value->error = noSuchProperty;
+  } else if (code) {
+    value->set('code', code);
+  } else {
+    value->type = 'cbuf';
+    value->bytes = key;
+  }
+  return noErr;
+}
+
+// --- 'tnrs'
+
+OSErr TunaraItems::choose(const MetaDataKey& key, ItemChoice* choice) {
+  OSType code = 0;
+  switch (key.format) {
+    case 0:
+      return noErr;
+    case 'tnlk':
+      if (key.isGiven()) choice->longKey = key.text();
+      return noErr;
+    case 'tnsk':
+      if (!key.isGiven()) return noErr;
+      if (const OSErr error = key.readCode(&code)) return error;
+      break;
+    case 'comn':
+      if (!key.isGiven()) return noSuchMetaDataItem;
+      if (const OSErr error = key.readCode(&code)) return error;
+      if (!code) return noErr;
+      code = findCommonKey(&CommonKey::code, code).tunara;
+      if (!code) return noSuchMetaDataItem;
+      break;
+    default:
+      return badKeyFormat;
+  }
+  if (code) choice->types = {code};
+  return noErr;
+}
+
+OSErr TunaraItems::removeAll(const MetaDataKey& key) {
+  if (key.format == 0) return badKeyFormat;
+  if (key.format != 'tnlk') return ContainerItems::removeAll(key);
+  // Without a key it is all that have a long one.
+  KMMDContainerRemoveItems(container_, {{}, key.text()});
+  return noErr;
+}
+
+OSErr TunaraItems::insert(const MetaDataKey& key, ItemNumber* item) {
+  if (key.format == 'tnlk') {
+    OSErr error = KMMDAddItem(container_, 0, '----', item);
+    if (error != noErr) return error;
+    error = KMMDItemSetLongKey(container_, *item, key.text());
+    if (error != noErr) KMMDContainerRemoveItem(container_, *item);
+    return error;
+  }
+  if (key.format != 'tnsk' && key.format != 'comn') return badKeyFormat;
+  OSType code = 0;
+  const OSErr error = key.readCode(&code);
+  if (key.format == 'comn' && error != noErr) return error;
+  if (key.format == 'comn') code = code ? findCommonKey(&CommonKey::code, code).tunara : OSType{'----'};
+  return code ? KMMDAddItem(container_, 0, code, item) : badMetaDataItem;
+}
+
+OSErr TunaraItems::readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) {
+  OSType shortKey = 0;
+  std::string_view longKey;
+  OSErr error = KMMDItemGetShortKey(container_, item, &shortKey);
+  if (error == noErr) error = KMMDItemGetLongKey(container_, item, &longKey);
+  if (error != noErr) return error;
+  if (property == 'keyf') {
+    value->set('code', shortKey ? OSType{'tnsk'} : OSType{'tnlk'});
+  } else if (property == 'key ' && shortKey) {
+    value->set('code', shortKey);
+  } else if (property == 'key ') {
+    value->type = 'cbuf';
+    value->bytes = longKey;
+  } else if (property == 'ckey' && shortKey) {
+    const OSType common = findCommonKey(&CommonKey::tunara, shortKey).code;
+    value->set('code', common);
+    if (!common) value->error = paramErr;
+  } else {
+    return noSuchProperty;
+  }
+  return noErr;
+}

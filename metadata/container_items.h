@@ -1,0 +1,53 @@
+// The items of the storage formats 'mdta' and 'tnrs', which differ in how their containers name them.
+#pragma once
+
+#include "metadata/item_store.h"
+
+class ContainerItems : public ItemStore {
+ public:
+  ContainerItems(KMMDContainer& container, OSType storageFormat)
+      : container_(container), storageFormat_(storageFormat) {}
+
+  OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
+  OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
+  OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
+            ItemNumber* item) override;
+  OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) override;
+  OSErr remove(ItemNumber item) override;
+  OSErr removeAll(const MetaDataKey& key) override;
+  OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) override;
+  OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) override;
+  OSErr writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) override;
+
+ protected:
+  // noSuchMetaDataItem for a common key that the storage format has no word for.
+  virtual OSErr choose(const MetaDataKey& key, ItemChoice* choice) = 0;
+  virtual OSErr insert(const MetaDataKey& key, ItemNumber* item) = 0;
+  virtual OSErr readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) = 0;
+
+  KMMDContainer& container_;
+
+ private:
+  const OSType storageFormat_;
+};
+
+class KeyTableItems : public ContainerItems {
+ public:
+  explicit KeyTableItems(KMMDContainer& container) : ContainerItems(container, 'mdta') {}
+
+ private:
+  OSErr choose(const MetaDataKey& key, ItemChoice* choice) override;
+  OSErr insert(const MetaDataKey& key, ItemNumber* item) override;
+  OSErr readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) override;
+};
+
+class TunaraItems : public ContainerItems {
+ public:
+  explicit TunaraItems(KMMDContainer& container) : ContainerItems(container, 'tnrs') {}
+  OSErr removeAll(const MetaDataKey& key) override;
+
+ private:
+  OSErr choose(const MetaDataKey& key, ItemChoice* choice) override;
+  OSErr insert(const MetaDataKey& key, ItemNumber* item) override;
+  OSErr readKeyProperty(ItemNumber item, OSType property, ItemProperty* value) override;
+};

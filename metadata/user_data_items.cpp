@@ -1,0 +1,263 @@
+#include "metadata/user_data_items.h"
+
+#include "metadata/common_keys.h"
+#include "metadata/language_codes.h"
+#include "metadata/user_data_text.h"
+
+namespace {
+
+constexpr std::uint32_t exactLanguage = 1;
+constexpr std::int16_t undeterminedLanguage = 21956;  // the packed code of "und"
+
+std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
+  if (!holdsTexts(name.type) && name.type != 'href') return metaDataBytes;
+  const auto language = static_cast<std::uint16_t>(name.language);
+  if (language < 1025 || name.language == anyLanguage) return metaDataText;
+  // The bytes may say themselves what they are.
+  const std::string_view mark = value.substr(0, 2);
+  return mark == "\xFE\xFF" ? metaDataUTF16 : mark == "\xFF\xFE" ? metaDataBytes : metaDataUTF8;
+}
+
+}  // namespace
+
+UserDataItemName* UserDataItems::nameOf(ItemNumber item) const {
+  return item >= 1 && item <= names_.size() ? &names_[item - 1] : nullptr;
+}
+
+ItemNumber UserDataItems::numberOf(const UserDataItemName& name) {
+  const auto found = std::ranges::find(names_, name);
+  const auto number = static_cast<ItemNumber>(found - names_.begin() + 1);
+  if (found == names_.end()) names_.push_back(name);
+  return number;
+}
+
+OSErr UserDataItems::readType(const MetaDataKey& key, OSType* type) {
+  *type = 0;
+  if (key.format == 0 || !key.isGiven()) return noErr;
+  if (key.format != 'udta' && key.format != 'comn') return badKeyFormat;
+  const OSErr error = key.readCode(type);
+  if (error != noErr || key.format == 'udta' || *type == 0) return error;
+  *type = findCommonKey(&CommonKey::code, *type).userData;
+  return *type ? OSErr{noErr} : noSuchMetaDataItem;
+}
+
+bool UserDataItems::nextLanguage(const UserDataItemName& current, bool first, std::int16_t* language) const {
+  std::uint16_t found = 0;
+  const OSErr error = getNextUserDataScriptTag(list_, current.type, current.index, first,
+                                               static_cast<std::uint16_t>(current.language), &found);
+  if (error == noErr) *language = static_cast<std::int16_t>(found);
+  return error == noErr;
+}
+
+OSErr UserDataItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) {
+  OSType wanted = 0;
+  if (const OSErr error = readType(key, &wanted)) return error;
+  UserDataItemName name{wanted, anyLanguage, 0};
+  if (previous) {
+    const UserDataItemName* last = nameOf(previous);
+    if (!last) return badMetaDataItem;
+    if (wanted && last->type != wanted) return noSuchMetaDataItem;
+    name = *last;
+    if (holdsTexts(name.type) && nextLanguage(name, false, &name.language)) {
+      *item = numberOf(name);
+      return noErr;
+    }
+  } else if (!wanted) {
+    name.type = GetNextUserDataType_priv(list_, 0);
+  }
+  while (name.type) {
+    const std::int16_t count = CountUserDataType_priv(list_, name.type);
+    while (name.index < count) {
+      ++name.index;
+      name.language = anyLanguage;
+      // An item whose texts are all gone has nothing to show.
+      if (holdsTexts(name.type) && !nextLanguage(name, true, &name.language)) continue;
+      *item = numberOf(name);
+      return noErr;
+    }
+    if (wanted) break;
+    name = {GetNextUserDataType_priv(list_, name.type), anyLanguage, 0};
+  }
+  return noSuchMetaDataItem;
+}
+
+OSErr UserDataItems::count(const MetaDataKey& key, std::uint32_t* count) {
+  OSType type = 0;
+  const OSErr error = readType(key, &type);
+  if (error == noErr) *count = static_cast<std::uint32_t>(CountUserDataTypePriv(list_, type));
+  return error == noSuchMetaDataItem ? OSErr{noErr} : error;
+}
+
+OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_t size,
+                         std::uint32_t dataType, ItemNumber* item) {
+  constexpr std::int16_t mostItems = 255;
+  OSType type = 0;
+  OSErr error = readType(key, &type);
+  if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
+  OwnedHandle data;
+  if (error == noErr) error = QRMemPtrToHand(value, data.out(), static_cast<Size>(size));
+  if (error != noErr) return error;
+  UserDataItemName name{type, anyLanguage, 1};
+  if (holdsTexts(type)) {
+    if (dataType < metaDataUTF8 || dataType > metaDataText) return paramErr;
+    if (dataType != metaDataText) name.language = undeterminedLanguage;
+    error = AddUserDataTextPriv(list_, data, type, 1, name.language, exactLanguage);
+  } else {
+    const std::int16_t count = CountUserDataType_priv(list_, type);
+    if (count >= mostItems) return badMetaData;
+    name.index = static_cast<std::uint16_t>(count + 1);
+    error = AddUserData_priv(list_, data, type);
+  }
+  if (error == noErr) *item = numberOf(name);
+  return error;
+}
+
+OSErr UserDataItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t) {
+  return writeProperty(item, 'valu', value, size);
+}
+
+OSErr UserDataItems::remove(ItemNumber item) {
+  const UserDataItemName* name = nameOf(item);
+  if (!name) return badMetaDataItem;
+  const auto textCount = [&] {
+    return holdsTexts(name->type) ? CountUserDataStringPriv(list_, name->type, name->index) : 0;
+  };
+  if (textCount() > 0) {
+    const OSErr error = RemoveUserDataTextPriv(list_, name->type, name->index, name->language, exactLanguage);
+    if (error != noErr) return error;
+  }
+  return textCount() == 0 ? RemoveUserData_priv(list_, name->type, name->index) : OSErr{noErr};
+}
+
+OSErr UserDataItems::removeAll(const MetaDataKey& key) {
+  OSType type = 0;
+  OSErr error = readType(key, &type);
+  if (error == noSuchMetaDataItem) return paramErr;
+  if (error == noErr && type == 0) return RemoveUserDataAllPriv(list_);
+  for (std::int16_t left = error == noErr ? CountUserDataType_priv(list_, type) : std::int16_t{0};
+       left > 0 && error == noErr; --left) {
+    error = RemoveUserData_priv(list_, type, 1);
+  }
+  return error;
+}
+
+// --- Values and properties
+
+OSErr UserDataItems::read(const UserDataItemName& name, std::string_view* value) const {
+  if (holdsTexts(name.type)) {
+    UserDataText* text = nullptr;
+    findUserDataStringPriv(list_, name.type, name.index, name.language, &text, exactLanguage);
+    if (text) *value = {text->characters(), text->length};
+    return text ? OSErr{noErr} : userDataItemNotFound;
+  }
+  UserDataItem* item = findUserData_priv(list_, name.type, name.index);
+  if (item) *value = {item->data(), static_cast<std::size_t>(item->dataSize())};
+  return item ? OSErr{noErr} : userDataItemNotFound;
+}
+
+OSErr UserDataItems::write(const UserDataItemName& name, std::string_view value) {
+  if (!holdsTexts(name.type)) {
+    return SetUserDataItem_priv(list_, value.data(), static_cast<std::int32_t>(value.size()), name.type,
+                                name.index);
+  }
+  OwnedHandle text;
+  const OSErr error = QRMemPtrToHand(value.data(), text.out(), static_cast<Size>(value.size()));
+  return error == noErr
+             ? AddUserDataTextPriv(list_, text, name.type, name.index, name.language, exactLanguage)
+             : error;
+}
+
+// The text is there in the new language before it goes from the old one.
+OSErr UserDataItems::moveText(UserDataItemName& name, std::int16_t language) {
+  if (language == name.language) return noErr;
+  std::string_view text;
+  OSErr error = read(name, &text);
+  if (error == noErr) error = write({name.type, language, name.index}, text);
+  if (error == noErr) {
+    error = RemoveUserDataTextPriv(list_, name.type, name.index, name.language, exactLanguage);
+  }
+  if (error == noErr) name.language = language;
+  return error;
+}
+
+OSErr UserDataItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) {
+  const UserDataItemName* name = nameOf(item);
+  if (!name) return badMetaDataItem;
+  std::string_view value;
+  if (const OSErr error = read(*name, &value)) return error;
+  const bool isCut = buffer && value.size() > size;
+  *actualSize = isCut && size && holdsTexts(name->type) ? size : static_cast<std::uint32_t>(value.size());
+  if (isCut && !holdsTexts(name->type)) return bufferTooSmall;
+  if (buffer) value.copy(static_cast<char*>(buffer), size);
+  return noErr;
+}
+
+OSErr UserDataItems::readProperty(ItemNumber item, OSType property, ItemProperty* value) {
+  const UserDataItemName* name = nameOf(item);
+  if (!name) return badMetaDataItem;
+  constexpr std::uint32_t writable = metaDataPropertyReadable | metaDataPropertyWritable;
+  const bool isText = holdsTexts(name->type);
+  std::string_view bytes;
+  if (property == 'valu' || property == 'dtyp' || property == 'allp') {
+    if (const OSErr error = read(*name, &bytes)) return error;
+  }
+  switch (property) {
+    case 'valu':
+      value->type = 'bbuf';
+      value->bytes = bytes;
+      value->flags = writable;
+      return noErr;
+    case 'lang':
+      value->set('ui16', name->language);
+      if (isText) value->flags = writable;
+      return noErr;
+    case 'loc ': {
+      std::string locale;  // stays empty for a language that is not known
+      if (isText) {
+        KMMetaDataPrivGetLocaleCStringFromLangCode(static_cast<std::uint16_t>(name->language), &locale);
+        value->flags = writable;
+      }
+      value->setLocale(locale);
+      return noErr;
+    }
+    case 'dtyp':
+      value->set('ui32', dataTypeOf(*name, bytes));
+      return noErr;
+    case 'key ':
+      value->set('code', name->type);
+      return noErr;
+    case 'keyf':
+    case 'sfmt':
+      value->set('code', OSType{'udta'});
+      return noErr;
+    case 'ckey': {
+      const OSType common = findCommonKey(&CommonKey::userData, name->type).code;
+      value->set('code', common);
+      if (!common) value->error = noSuchProperty;
+      return noErr;
+    }
+    case 'allp':
+      value->set('opaq', UserDataItemDescription{name->type, isText ? metaDataText : metaDataBytes,
+                                                 name->language, static_cast<std::uint32_t>(bytes.size())});
+      return noErr;
+    default:
+      return noSuchProperty;
+  }
+}
+
+OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) {
+  UserDataItemName* name = nameOf(item);
+  if (!name) return badMetaDataItem;
+  if (property == 'valu') return write(*name, {static_cast<const char*>(value), size});
+  std::int16_t language = 0;
+  if (property == 'lang') {
+    const OSErr error = readValue(value, size, &language);
+    return error == noErr ? moveText(*name, language) : error;
+  }
+  std::uint16_t packed = 0, classic = 0;
+  const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
+      static_cast<const char*>(value), static_cast<std::int32_t>(size), nullptr, nullptr, &packed, &classic);
+  if (error != noErr) return error;
+  const bool isClassic = classic < 1024 || classic == anyLanguage;
+  return moveText(*name, static_cast<std::int16_t>(isClassic ? classic : packed));
+}

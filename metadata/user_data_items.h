@@ -1,0 +1,40 @@
+// The items of the storage format 'udta': those of a list of user data, and each text by itself where an item
+// has texts.
+#pragma once
+
+#include "metadata/item_store.h"
+
+class UserDataItems : public ItemStore {
+ public:
+  // `names` keeps which number stands for what.
+  UserDataItems(UserData list, std::vector<UserDataItemName>& names) : list_(list), names_(names) {}
+
+  OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) override;
+  OSErr count(const MetaDataKey& key, std::uint32_t* count) override;
+  OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
+            ItemNumber* item) override;
+  OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) override;
+  OSErr remove(ItemNumber item) override;
+  OSErr removeAll(const MetaDataKey& key) override;
+  OSErr copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) override;
+  OSErr readProperty(ItemNumber item, OSType property, ItemProperty* value) override;
+  OSErr writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) override;
+
+ private:
+  // NULL for a number that was never given out.
+  UserDataItemName* nameOf(ItemNumber item) const;
+  ItemNumber numberOf(const UserDataItemName& name);
+
+  // The type that a key stands for, 0 for all. noSuchMetaDataItem for a common key that user data has no type
+  // for.
+  static OSErr readType(const MetaDataKey& key, OSType* type);
+  // The language of an item's text behind another one's, or of the first text. False when there is none.
+  bool nextLanguage(const UserDataItemName& current, bool first, std::int16_t* language) const;
+
+  OSErr read(const UserDataItemName& name, std::string_view* value) const;
+  OSErr write(const UserDataItemName& name, std::string_view value);
+  OSErr moveText(UserDataItemName& name, std::int16_t language);
+
+  UserData list_;
+  std::vector<UserDataItemName>& names_;
+};

@@ -1,0 +1,333 @@
+#include "kinemo/metadata.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "host/mirel/mirel.h"
+#include "kinemo/kinemo.h"
+#include "metadata/metadata.h"
+#include "tests/metadata/atom_bytes.h"
+
+namespace {
+
+// A movie and its metadata.
+class MetaData : public testing::Test {
+ protected:
+  MetaData() {
+    EnterMovies();
+    movie_ = NewMovie(0);
+    EXPECT_EQ(KMCopyMovieMetaData(movie_, &metaData_), noErr);
+  }
+  ~MetaData() override {
+    KMMetaDataRelease(metaData_);
+    if (movie_) DisposeMovie(movie_);
+    ExitMovies();
+  }
+
+  template <typename Key>
+  KMMetaDataItem add(OSType storageFormat, OSType keyFormat, Key key, const std::string& value,
+                     std::uint32_t dataType = metaDataUTF8) {
+    const std::string bytes = bytesOfKey(key);
+    KMMetaDataItem item = 0;
+    const OSErr error = KMMetaDataAddItem(metaData_, storageFormat, keyFormat, bytes.data(),
+                                          static_cast<std::uint32_t>(bytes.size()), value.data(),
+                                          static_cast<std::uint32_t>(value.size()), dataType, &item);
+    EXPECT_EQ(error, noErr) << value;
+    return item;
+  }
+
+  std::string value(KMMetaDataItem item) const {
+    char buffer[100] = {};
+    std::uint32_t size = 0;
+    const OSErr error = KMMetaDataGetItemValue(metaData_, item, buffer, sizeof buffer, &size);
+    return error == noErr ? std::string(buffer, size) : std::to_string(error);
+  }
+  // The values of all items with a key, and what ends the search.
+  template <typename Key>
+  std::string all(OSType storageFormat, OSType keyFormat, Key key) const {
+    const std::string bytes = bytesOfKey(key);
+    const auto size = static_cast<std::uint32_t>(bytes.size());
+    std::string text;
+    KMMetaDataItem item = 0;
+    OSErr error = noErr;
+    while ((error = KMMetaDataGetNextItem(metaData_, storageFormat, item, keyFormat,
+                                          size ? bytes.data() : nullptr, size, &item)) == noErr) {
+      text += value(item) + " ";
+    }
+    return text + std::to_string(error);
+  }
+  std::string all(OSType storageFormat = 0) const { return all(storageFormat, 0, ""); }
+  template <typename Key>
+  std::uint32_t count(OSType storageFormat, OSType keyFormat, Key key) const {
+    const std::string bytes = bytesOfKey(key);
+    std::uint32_t count = 99;
+    KMMetaDataGetItemCountWithKey(metaData_, storageFormat, keyFormat, bytes.data(),
+                                  static_cast<std::uint32_t>(bytes.size()), &count);
+    return count;
+  }
+
+  static std::string bytesOfKey(const char* key) { return key; }
+  static std::string bytesOfKey(OSType key) { return {reinterpret_cast<const char*>(&key), sizeof key}; }
+  static std::string bytesOfKey(int key) { return bytesOfKey(static_cast<OSType>(key)); }
+
+  Movie movie_;
+  KMMetaDataContext metaData_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(MetaData, OneKeyFindsItemsInEveryStorageFormat) {
+  EXPECT_EQ(all(), "-2177");
+  add('udta', 'comn', 'name', "user");
+  add('udta', 'udta', 'abcd', "data");
+  add('tnrs', 'comn', 'name', "tunara");
+  add('tnrs', 'tnlk', "com.example", "long");
+  add('mdta', 'comn', 'name', "first");
+  add('mdta', 'mdta', "velmar.kinemo.displayname", "second");
+  add('mdta', 'udta', 'abcd', "code");
+
+  EXPECT_EQ(all(0, 'comn', 'name'), "first second tunara user -2177");
+  EXPECT_EQ(all(), "first second code tunara long user data -2177");
+  EXPECT_EQ(all('mdta', 'udta', 'abcd'), "code -2177");
+  EXPECT_EQ(all('mdta', 'mdta', "unknown"), "-2179");
+  EXPECT_EQ(all('tnrs', 'tnlk', "com.example"), "long -2177");
+  EXPECT_EQ(all('tnrs', 'tnsk', "\251nam"_code), "tunara -2177");
+  EXPECT_EQ(all('udta', 'udta', "\251nam"_code), "user -2177");
+  EXPECT_EQ(all('udta', 'comn', 'year'), "-2177");
+  EXPECT_EQ(all('udta', 'tnsk', 'abcd'), "-2176");
+  EXPECT_EQ(all('tnrs', 'mdta', 'abcd'), "-2176");
+  EXPECT_EQ(all('xxxx'), "-2175");
+  for (const OSType format : {'mdta', 'tnrs', 'udta'}) EXPECT_EQ(all(format, 'comn', "abc"), "-50") << format;
+
+  EXPECT_EQ(count(0, 'comn', 'name'), 4u);
+  EXPECT_EQ(count(0, 0, ""), 7u);
+  EXPECT_EQ(count('udta', 'comn', 'year'), 0u);
+
+  const OSType key = 'name';
+  for (const OSType format : {'mdta', 'tnrs', 'udta'}) {
+    EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, format, 'comn', &key, sizeof key), noErr);
+  }
+  EXPECT_EQ(all(), "code long data -2177");
+  EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, 0, 'comn', &key, sizeof key), badStorageFormat);
+  EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, 'tnrs', 'tnlk', nullptr, 0), noErr);
+  EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, 'udta', 0, nullptr, 0), noErr);
+  EXPECT_EQ(KMMetaDataRemoveItemsWithKey(metaData_, 'mdta', 0, nullptr, 0), noErr);
+  EXPECT_EQ(all(), "-2177");
+}
+
+TEST_F(MetaData, ItemsAreChangedAndRemoved) {
+  for (const OSType format : {'mdta', 'tnrs', 'udta'}) {
+    const KMMetaDataItem first = add(format, 'comn', 'name', "one");
+    const KMMetaDataItem second = add(format, 'comn', 'cmmt', "two");
+    ClearMovieChanged(movie_);
+    EXPECT_EQ(KMMetaDataSetItem(metaData_, first, "three", 5, metaDataUTF8), noErr);
+    EXPECT_TRUE(HasMovieChanged(movie_)) << format;
+    EXPECT_EQ(value(first), "three");
+    EXPECT_EQ(value(second), "two");
+    EXPECT_EQ(KMMetaDataRemoveItem(metaData_, first), noErr);
+    EXPECT_EQ(all(format), "two -2177");
+    EXPECT_NE(value(first), "two");
+  }
+  EXPECT_EQ(value(0), "-2174");
+  EXPECT_EQ(value(KMMetaDataItem{4} << 32 | 1), "-2175");
+
+  char buffer[3] = "xx";
+  std::uint32_t size = 0;
+  const KMMetaDataItem named = add('mdta', 'comn', 'name', "long");
+  EXPECT_EQ(KMMetaDataGetItemValue(metaData_, named, buffer, 2, &size), noErr);
+  EXPECT_STREQ(buffer, "lo");
+  EXPECT_EQ(size, 4u);
+  const KMMetaDataItem bytes = add('udta', 'udta', 'abcd', "long");
+  EXPECT_EQ(KMMetaDataGetItemValue(metaData_, bytes, buffer, 2, &size), bufferTooSmall);
+}
+
+TEST_F(MetaData, TextsInUserDataAreItemsByThemselves) {
+  const UserData list = GetMovieUserData(movie_);
+  constexpr OSType name = "\251nam"_code;
+  for (const auto& [text, index, language] : {std::tuple{"a", 1, 32767}, {"b", 1, 0}, {"c", 1, 5}}) {
+    EXPECT_EQ(AddUserDataText(list, handleOf(text), name, index, static_cast<std::int16_t>(language)), noErr);
+  }
+  const OwnedHandle none = handleOf("");
+  EXPECT_EQ(AddUserData(list, none, name), noErr);
+  EXPECT_EQ(AddUserData(list, handleOf(bytesOf<std::uint16_t>(1) + bytesOf<std::uint16_t>(2) + "d"), name),
+            noErr);
+  EXPECT_EQ(all('udta'), "c b a d -2177");
+  EXPECT_EQ(all('udta', 'comn', 'name'), "c b a d -2177");
+  EXPECT_EQ(count('udta', 'comn', 'name'), 4u);
+
+  // The one without a language is not just any.
+  KMMetaDataItem item = 0;
+  KMMetaDataGetNextItem(metaData_, 'udta', 0, 0, nullptr, 0, &item);
+  KMMetaDataGetNextItem(metaData_, 'udta', item, 0, nullptr, 0, &item);
+  KMMetaDataGetNextItem(metaData_, 'udta', item, 0, nullptr, 0, &item);
+  EXPECT_EQ(KMMetaDataRemoveItem(metaData_, item), noErr);
+  EXPECT_EQ(all('udta'), "c b d -2177");
+
+  const OSType key = name;
+  EXPECT_EQ(KMMetaDataAddItem(metaData_, 'udta', 'udta', &key, 4, "x", 1, 4, nullptr), paramErr);
+  EXPECT_EQ(KMMetaDataAddItem(metaData_, 'udta', 'udta', nullptr, 0, "x", 1, 1, nullptr), paramErr);
+  const OSType other = 'abcd';
+  for (int i = 0; i < 255; ++i) add('udta', 'udta', 'abcd', "x");
+  EXPECT_EQ(KMMetaDataAddItem(metaData_, 'udta', 'udta', &other, 4, "x", 1, 1, nullptr), badMetaData);
+}
+
+TEST_F(MetaData, TunaraItemsAreAnItemOfTheUserData) {
+  const UserData list = GetMovieUserData(movie_);
+  EXPECT_EQ(CountUserDataType(list, 'meta'), 0);
+  add('tnrs', 'comn', 'name', "one");
+  EXPECT_EQ(CountUserDataType(list, 'meta'), 1);
+  const std::string zero(4, '\0');
+  const auto stored = [&](const std::string& text) {
+    return zero + atom('hdlr', zero + zero + bytesOf(OSType{'mdir'}) + zero + zero + zero) +
+           atom('ilst', atom("\251nam"_code, atom('data', bytesOf(1u) + zero + text)));
+  };
+  const OwnedHandle data = handleOf("");
+  EXPECT_EQ(GetUserData(list, data, 'meta', 1), noErr);
+  EXPECT_EQ(contentsOf(data), stored("one"));
+
+  // What is changed in the user data wins.
+  add('tnrs', 'comn', 'cmmt', "lost");
+  const std::string other = stored("two");
+  EXPECT_EQ(RemoveUserData(list, 'meta', 1), noErr);
+  EXPECT_EQ(AddUserData(list, handleOf(other), 'meta'), noErr);
+  EXPECT_EQ(all('tnrs'), "two -2177");
+  EXPECT_EQ(KMMetaDataPrivTunaraSyncToUserData(metaData_), noErr);
+  EXPECT_EQ(GetUserData(list, data, 'meta', 1), noErr);
+  EXPECT_EQ(contentsOf(data), other);
+
+  EXPECT_EQ(SetUserDataItem(list, "abc", 3, 'meta', 1), noErr);
+  EXPECT_EQ(all('tnrs'), "-2173");
+}
+
+TEST_F(MetaData, IsStoredAndCopiedWithItsMovie) {
+  Track track = NewMovieTrack(movie_, 0, 0, 0);
+  Media media = NewTrackMedia(track, 'vide', 600, nullptr, 0);
+  add('mdta', 'comn', 'name', "movie");
+  add('tnrs', 'comn', 'cmmt', "tunara");
+  KMMetaDataContext others[2] = {};
+  EXPECT_EQ(KMCopyTrackMetaData(track, &others[0]), noErr);
+  EXPECT_EQ(KMCopyMediaMetaData(media, &others[1]), noErr);
+  for (KMMetaDataContext other : others) {
+    EXPECT_EQ(KMMetaDataAddItem(other, 'mdta', 'mdta', "key", 3, "part", 4, 1, nullptr), noErr);
+    KMMetaDataRelease(other);
+  }
+  const OwnedHandle stored = handleOf("");
+  ASSERT_EQ(PutMovieIntoHandle(movie_, stored), noErr);
+  Movie copies[2] = {nullptr, NewMovie(0)};
+  ASSERT_EQ(NewMovieFromHandle(&copies[0], stored, newMovieDontResolveDataRefs, nullptr), noErr);
+  ASSERT_EQ(CopyMovieSettings(movie_, copies[1]), noErr);
+
+  KMMetaDataContext own = metaData_;
+  for (Movie copy : copies) {
+    EXPECT_EQ(KMCopyMovieMetaData(copy, &metaData_), noErr);
+    EXPECT_EQ(all('mdta'), "movie -2177");
+    EXPECT_EQ(all('tnrs'), "tunara -2177");
+    KMMetaDataRelease(metaData_);
+  }
+  Track trackAgain = GetMovieIndTrack(copies[0], 1);
+  KMCopyTrackMetaData(trackAgain, &others[0]);
+  KMCopyMediaMetaData(GetTrackMedia(trackAgain), &others[1]);
+  for (KMMetaDataContext other : others) {
+    metaData_ = other;
+    EXPECT_EQ(all(), "part -2177");
+    KMMetaDataRelease(other);
+  }
+  metaData_ = own;
+  for (Movie copy : copies) DisposeMovie(copy);
+}
+
+TEST_F(MetaData, ObjectsOutliveTheirOwners) {
+  KMMetaDataContext again = nullptr;
+  EXPECT_EQ(KMCopyMovieMetaData(movie_, &again), noErr);
+  EXPECT_EQ(again, metaData_);
+  KMMetaDataRelease(again);
+  const KMMetaDataItem item = add('mdta', 'comn', 'name', "x");
+
+  // A copy belongs to nobody.
+  KMMetaDataContext copy = nullptr;
+  EXPECT_EQ(KMMetaDataNewFromKMMetaData(metaData_, &copy), noErr);
+  DisposeMovie(movie_);
+  movie_ = nullptr;
+  EXPECT_EQ(value(item), "-2173");
+  EXPECT_EQ(all(), "-2173");
+  std::swap(metaData_, copy);
+  EXPECT_EQ(all(), "x -2177");
+  KMMetaDataRelease(copy);
+
+  EXPECT_EQ(KMCopyMovieMetaData(nullptr, &copy), invalidMovie);
+  EXPECT_EQ(copy, nullptr);
+  EXPECT_EQ(KMMetaDataNewFromBufferWithOwner(nullptr, 0, nullptr, 'moov', 0, &copy), badMetaData);
+  EXPECT_EQ(KMMetaDataCreateFromBuffer("short", 5, &copy), badMetaData);
+  std::uint32_t count = 0;
+  EXPECT_EQ(KMMetaDataGetItemCountWithKey(nullptr, 0, 0, nullptr, 0, &count), badMetaData);
+}
+
+TEST_F(MetaData, GivesItsBytes) {
+  add('mdta', 'mdta', "key", "value");
+  std::uint32_t size = 0;
+  EXPECT_EQ(KMMetaDataGetBytes(metaData_, 0, nullptr, &size), noErr);
+  std::string bytes(size, 'x');
+  EXPECT_EQ(KMMetaDataGetBytes(metaData_, size - 1, bytes.data(), nullptr), noErr);
+  EXPECT_EQ(bytes, std::string(size, 'x'));
+  EXPECT_EQ(KMMetaDataGetBytes(metaData_, size, bytes.data(), nullptr), noErr);
+  KMMetaDataContext copy = nullptr;
+  EXPECT_EQ(KMMetaDataNewFromBuffer(bytes.data(), size, 0, &copy), noErr);
+  std::swap(copy, metaData_);
+  EXPECT_EQ(all(), "value -2177");
+  KMMetaDataRelease(copy);
+}
+
+TEST_F(MetaData, ObjectsHaveProperties) {
+  OSType formats[3] = {}, type = 0;
+  std::uint32_t size = 0, flags = 0;
+  EXPECT_EQ(KMMetaDataGetPropertyInfo(metaData_, 'meta', 'fmts', &type, &size, &flags), noErr);
+  EXPECT_EQ(size, 12u);
+  EXPECT_EQ(KMMetaDataGetProperty(metaData_, 'meta', 'fmts', 12, formats, nullptr), noErr);
+  EXPECT_EQ(formats[1], OSType{'tnrs'});
+  EXPECT_EQ(KMMetaDataGetProperty(metaData_, 'meta', 'fmts', 11, formats, nullptr), bufferTooSmall);
+  Movie owner = nullptr;
+  EXPECT_EQ(KMMetaDataGetProperty(metaData_, 'meta', 'ownr', sizeof owner, &owner, nullptr), noErr);
+  EXPECT_EQ(owner, movie_);
+  EXPECT_EQ(KMMetaDataSetProperty(metaData_, 'meta', 'ownr', sizeof owner, &owner), propertyIsReadOnly);
+  EXPECT_EQ(KMMetaDataSetProperty(metaData_, 'meta', 'xxxx', 0, nullptr), noSuchProperty);
+
+  std::uint32_t room = 20;
+  const auto set = [&](OSType format, OSType property, std::uint32_t valueSize) {
+    return KMMetaDataSetContainerProperty(metaData_, format, 0, property, valueSize, &room);
+  };
+  EXPECT_EQ(set('mdta', 'free', 2), 1);
+  EXPECT_EQ(set('mdta', 'free', 4), noErr);
+  EXPECT_EQ(set('mdta', 'hndl', 4), propertyIsReadOnly);
+  EXPECT_EQ(set('udta', 'free', 4), noSuchProperty);
+  EXPECT_EQ(set('xxxx', 'free', 4), badStorageFormat);
+  EXPECT_EQ(KMMetaDataGetContainerProperty(metaData_, 'mdta', 0, 'free', 4, &room, nullptr), noErr);
+  EXPECT_EQ(room, 28u);
+  Handle atom = nullptr;
+  EXPECT_EQ(KMMetaDataGetContainerProperty(metaData_, 'mdta', 0, 'hndl', sizeof atom, &atom, nullptr), noErr);
+  EXPECT_EQ(GetHandleSize(atom), 8 + 32 + 28);
+
+  bool hasChanged = true;
+  EXPECT_EQ(KMMetaDataGetContainerProperty(metaData_, 'tnrs', 0, 'flus', 1, &hasChanged, nullptr), noErr);
+  EXPECT_FALSE(hasChanged);
+  add('tnrs', 'comn', 'name', "x");
+  EXPECT_EQ(KMMetaDataGetContainerProperty(metaData_, 'tnrs', 0, 'flus', 1, &hasChanged, nullptr), noErr);
+  EXPECT_TRUE(hasChanged);
+}
+
+TEST(MetaDataThreads, ShareAnObject) {
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMMetaDataNew(&metaData), noErr);
+  const auto addItems = [&] {
+    for (int i = 0; i < 50; ++i) {
+      EXPECT_EQ(KMMetaDataAddItem(metaData, 'mdta', 'mdta', "key", 3, "value", 5, 1, nullptr), noErr);
+    }
+  };
+  std::thread other(addItems);
+  addItems();
+  other.join();
+  std::uint32_t count = 0;
+  EXPECT_EQ(KMMetaDataGetItemCountWithKey(metaData, 'mdta', 'mdta', "key", 3, &count), noErr);
+  EXPECT_EQ(count, 100u);
+  KMMetaDataRelease(metaData);
+}
