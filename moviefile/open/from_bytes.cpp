@@ -140,7 +140,11 @@ OSErr NewMovieFromUserProc_priv(Movie* movie, std::uint32_t flags, bool* changed
 OSErr newMovieFromDataRef64GetProc(std::int32_t offset, std::int32_t size, void* destination, Word place) {
   const auto& from = *place.to<const StoragePlace*>();
   HandlerStorage storage(from.dataHandler);
-  return storage.read(from.position + offset, destination, Size{size});
+  const OSErr error = storage.read(from.position + offset, destination, Size{size});
+  if (error == noErr && from.size != 0 && offset == 0 && size >= std::int32_t{sizeof from.size}) {
+    *static_cast<Big<std::uint32_t>*>(destination) = from.size;
+  }
+  return error;
 }
 
 OSErr NewMovieFromStorageOffsetPriv(Movie* movie, ComponentInstance dataHandler, std::int64_t offset,

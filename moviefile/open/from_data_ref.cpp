@@ -293,12 +293,13 @@ class Opening {
       return importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
                         options_);
     }
-    if (found.atom.headSize > 8) return notAMovieFile;
+    if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return notAMovieFile;
     if (!found.fileType && extension() == 'MP4 ') return noMovieFound;
     if (found.fileType && !isOwnFileType(found.fileType)) {
       return importByBrands(storage, found);
     }
-    const StoragePlace place{handler_, found.atom.start};
+    const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
+    const StoragePlace place{handler_, found.atom.start, size};
     return NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc, &place, dataRef_,
                                     dataRefType_, options_);
   }

@@ -109,8 +109,7 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
     *how = dataForkHadText;
     return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
   }
-  if (found.atom.headSize > 8) return unsuitableAtom;
-  if (found.atom.isOpen) return notAMovieFile;
+  if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return unsuitableAtom;
   if (found.fileType && !isOwnFileType(found.fileType)) {
     error = NewMovieFromDataRefWithFileTypeAtom(movie, flags, alias, 'alis', found.fileType, options);
     if (error == noErr) *how = dataForkHadBrands;

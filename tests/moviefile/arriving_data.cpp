@@ -1,8 +1,9 @@
 // Opening movies from a data handler that does not have all of the data yet, or makes the movie itself.
+#include "foundation/atoms.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/opening.h"
 #include "movie/records.h"
-#include "tests/moviefile/importers.h"
+#include "tests/moviefile/opening.h"
 
 namespace {
 
@@ -13,6 +14,7 @@ struct {
   std::string bytes;
   std::size_t arrived;
   OSType fileType;
+  std::string mimeType;
   bool makesMovie;
 } served;
 
@@ -23,6 +25,10 @@ ComponentResult canUse(Word, Word, std::uint32_t* flags) {
 ComponentResult accept(Word, Word) { return noErr; }
 ComponentResult getFileType(Word, OSType* type) {
   *type = served.fileType;
+  return noErr;
+}
+ComponentResult getMIMEType(Word, unsigned char* type) {
+  type[0] = static_cast<unsigned char>(served.mimeType.copy(reinterpret_cast<char*>(type + 1), 255));
   return noErr;
 }
 ComponentResult getSize(Word, std::int64_t* size, Word, Word) {
@@ -56,6 +62,7 @@ class ArrivingData : public testing::Test {
         {DataHCanUseDataRefSelector, receiveCall<canUse>},
         {DataHSetDataRefSelector, receiveCall<accept>},
         {DataHGetHaldenOSFileTypeSelector, receiveCall<getFileType>},
+        {DataHGetMIMETypeSelector, receiveCall<getMIMEType>},
         {DataHGetFileSizeAsyncSelector, receiveCall<getSize>},
         {DataHGetAvailableFileSize64Selector, receiveCall<getAvailable>},
         {DataHScheduleData64Selector, receiveCall<read>},
@@ -120,7 +127,7 @@ TEST_F(ArrivingData, IsOpenedAsSoonAsThereIsEnough) {
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(&one - cases);
-    served = {one.bytes, std::min(one.arrived, one.bytes.size()), one.fileType, false};
+    served = {one.bytes, std::min(one.arrived, one.bytes.size()), one.fileType, {}, false};
     OSErr error = noErr;
     EXPECT_EQ(open(one.flags, &error), one.asked);
     EXPECT_EQ(error, one.error);
@@ -135,4 +142,33 @@ TEST_F(ArrivingData, MayBeAMovieAlready) {
   OSErr error = noErr;
   EXPECT_EQ(open(0, &error), "");
   EXPECT_EQ(error, noErr);
+}
+
+TEST_F(ArrivingData, IsReadByTheImporterForItsMIMEType) {
+  const auto declaring = [](const std::string& type) {
+    OwnedContainer types;
+    KMNewAtomContainer(types.out());
+    KMInsertChild(types, rootAtom, 'mime', 1, 0, static_cast<std::int32_t>(type.size()), type.data(),
+                  nullptr);
+    return textOf(KMAtomContainer{types});
+  };
+  const Importer<'p'> plain('PLAI', declaresMIMETypes, 'mime', declaring("text/plain"));
+  const Importer<'a'> special('SPEC', declaresMIMETypes, 'mime', declaring("application/x-test"));
+  const Importer<'t'> text('TEXT', 0);
+  const struct {
+    const char* mimeType;
+    OSType fileType;
+    const char* asked;
+  } cases[] = {
+      {"Application/X-Test; version=2", 0, "a"},
+      {"application/x-tes", 0, ""},
+      {"text/plain; charset=utf-8", 0, "p"},
+      {"text/plain", 'TEXT', "t"},
+  };
+  for (const auto& one : cases) {
+    served = {"anything at all", 15, one.fileType, one.mimeType, false};
+    OSErr error = noErr;
+    EXPECT_EQ(open(0, &error), one.asked) << one.mimeType;
+    EXPECT_EQ(error, *one.asked ? noErr : noMovieFound);
+  }
 }

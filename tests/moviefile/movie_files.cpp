@@ -215,3 +215,39 @@ TEST_F(MovieFiles, SayWhereTheirMoviesBelong) {
   EXPECT_EQ(flags, 0u);
   DisposeMovie(movie);
 }
+
+// The folder and a name, or an alias, name files that do not exist yet.
+TEST_F(MovieFiles, AreMadeWhereverTheyShallBe) {
+  FSSpec folder;
+  FSRef folderRef, item;
+  NativePathNameToFSSpec(scratchFolder().c_str(), &folder);
+  ASSERT_EQ(FSpMakeFSRef(&folder, &folderRef), noErr);
+  const std::u16string name = u"saved.mov";
+  OwnedHandle alias;
+  ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
+  for (bool byAlias : {false, true}) {
+    for (std::uint32_t flags : {std::uint32_t{createMovieFileDeleteCurFile}, std::uint32_t{0}}) {
+      SCOPED_TRACE(byAlias);
+      std::int16_t fork = 0;
+      Movie movie = nullptr;
+      ASSERT_EQ(byAlias ? PrivateCreateMovieAlias(alias, 'test', flags, &fork, &movie)
+                        : CreateMovieFileUnicode(&folderRef, name.size(), name.data(), 'test', 0, flags,
+                                                 &fork, &movie),
+                noErr);
+      OSType type = 0;
+      EXPECT_EQ(GetMovieDefaultDataRef(movie, nullptr, &type), noErr);
+      EXPECT_EQ(type, OSType{'alis'});
+      EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+      DisposeMovie(movie);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+
+      ASSERT_EQ(FSpMakeFSRef(&file_, &item), noErr);
+      ASSERT_EQ(OpenMovieFileUnicode(&item, &fork, 1), noErr);
+      EXPECT_EQ(NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr), noErr);
+      EXPECT_NE(movie, nullptr);
+      DisposeMovie(movie);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+    }
+    EXPECT_EQ(DeleteMovieFileUnicode(&item), noErr);
+  }
+}

@@ -1,68 +1,10 @@
 // Opening movies of which only the place is known.
-#include "kinemo/opening.h"
-
-#include <fstream>
-
+#include "tests/moviefile/opening.h"
 #include "foundation/atoms.h"
 #include "host/aliases.h"
 #include "host/resources.h"
 #include "kinemo/movie_creation.h"
 #include "moviefile/security_policy.h"
-#include "tests/moviefile/importers.h"
-#include "tests/support/host_folder.h"
-
-namespace {
-
-class Opening : public testing::Test {
- protected:
-  Opening() {
-    EnterMovies();
-    asked.clear();
-  }
-  ~Opening() override { ExitMovies(); }
-
-  FSSpec fileWith(const std::string& name, const std::string& bytes, OSType type = 0) {
-    const std::string path = (scratchFolder() / name).string();
-    std::ofstream(path, std::ios::binary) << bytes;
-    FSSpec file;
-    EXPECT_EQ(NativePathNameToFSSpec(path.c_str(), &file), noErr);
-    const FilewellInfo info{type, 0, 0, {}, 0};
-    if (type) {
-      EXPECT_EQ(FSpSetFInfo(&file, &info), noErr);
-    }
-    return file;
-  }
-  // As a file, or as data of which nothing but a URL is known. Answers who was asked.
-  static std::string open(const FSSpec& file, bool asURL, OSErr* error) {
-    OwnedHandle dataRef;
-    OSType type = 'alis';
-    if (asURL) {
-      char path[1024];
-      FSSpecToNativePathName(&file, path, sizeof path);
-      const std::string url = std::string("file://") + path;
-      EXPECT_EQ(KMNewDataReferenceFromURL(url.data(), static_cast<std::uint32_t>(url.size()), keepFileURL,
-                                          dataRef.out(), &type),
-                noErr);
-    } else {
-      EXPECT_EQ(NewAliasMinimal(&file, dataRef.out()), noErr);
-    }
-    Movie movie = nullptr;
-    std::int16_t id = 0;
-    asked.clear();
-    *error = NewMovieFromDataRef(&movie, newMovieDontResolveDataRefs, &id, dataRef, type);
-    EXPECT_EQ(GetMoviesError(), *error);
-    EXPECT_EQ(movie == nullptr, *error != noErr);
-    if (movie) {
-      EXPECT_EQ(id, asURL || !asked.empty() ? 0 : -1);
-      EXPECT_EQ(GetMovieTrackCount(movie), 1);
-      EXPECT_FALSE(HasMovieChanged(movie));
-      DisposeMovie(movie);
-    }
-    return asked;
-  }
-};
-
-}  // namespace
 
 TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
   const Importer<'t'> byType('TST1', 0);
@@ -82,6 +24,7 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
       {"a", 0, free + movie, "", noErr},
       {"a.mp4", 0, fileType("km  12345678") + movie, "", noErr},
       {"a.mov", 0, fileType("xxxx1234yyyykm  ") + movie, "", noErr},
+      {"a.mov", 0, number(0) + movie.substr(4), "", noErr},
       {"b.mov", 0, fileType("xxxx1234br02") + movie, "b", noErr},
       {"b.mov", 0, fileType("xxxx1234yyyy") + movie, "", noMovieFound},
       {"c.mp4", 0, movie, "", noMovieFound},
@@ -100,32 +43,6 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
       OSErr error = noErr;
       EXPECT_EQ(open(file, asURL, &error), one.asked);
       EXPECT_EQ(error, one.error);
-    }
-    FSpDelete(&file);
-  }
-}
-
-TEST_F(Opening, ReadsMoviesThatXMLDescribes) {
-  OwnedContainer types;
-  KMNewAtomContainer(types.out());
-  const std::string type = "application/x-test";
-  KMInsertChild(types, rootAtom, 'mime', 1, 0, static_cast<std::int32_t>(type.size()), type.data(), nullptr);
-  const Importer<'m'> importer('XTST', declaresMIMETypes | importsXML, 'mime',
-                               textOf(KMAtomContainer{types}));
-  const struct {
-    std::string text, asked;
-    OSErr error;
-  } cases[] = {
-      {"<?xml version=\"1.0\"?><?kinemo type=\"application/x-test\"?><a/>", "m", noErr},
-      {"<?xml version=\"1.0\"?><?kinemo type=\"application/x-other\"?><a/>", "", noMovieFound},
-      {"<?xml version=\"1.0\"?><a/><?kinemo type=\"application/x-test\"?>", "", noMovieFound},
-  };
-  for (const auto& one : cases) {
-    const FSSpec file = fileWith("a.xml", one.text);
-    for (bool asURL : {false, true}) {
-      OSErr error = noErr;
-      EXPECT_EQ(open(file, asURL, &error), one.asked) << one.text;
-      EXPECT_EQ(error, one.error) << one.text;
     }
     FSpDelete(&file);
   }
@@ -189,6 +106,35 @@ TEST_F(Opening, PrefersTheImporterThatIsSurest) {
   FSpSetFInfo(&file, &none);
   EXPECT_EQ(GetMovieImporterForDataRef('alis', alias, 0, &importer), noHandlerFound);
   FSpDelete(&file);
+}
+
+TEST_F(Opening, FillsTheMovieOfTheClient) {
+  const Importer<'t'> importer('TST1', importsFiles);
+  const Importer<'x'> failing('TST2', 0);
+  const struct {
+    std::string bytes;
+    OSType type;
+    const char* asked;
+    OSErr error;
+  } cases[] = {
+      {storedMovie(), 0, "", noErr},
+      {"anything at all", 'TST1', "t", noErr},
+      {"anything at all", 'TST2', "x", paramErr},
+  };
+  for (const auto& one : cases) {
+    const FSSpec file = fileWith("a", one.bytes, one.type);
+    OwnedHandle alias;
+    NewAliasMinimal(&file, alias.out());
+    Movie own = NewMovie(0), movie = own;
+    constexpr std::uint32_t flags = std::uint32_t{newMovieInPlaceOfThis} | newMovieDontResolveDataRefs;
+    asked.clear();
+    EXPECT_EQ(NewMovieFromDataRef(&movie, flags, nullptr, alias, 'alis'), one.error);
+    EXPECT_EQ(asked, one.asked);
+    EXPECT_EQ(movie, own);
+    EXPECT_EQ(GetMovieTrackCount(own), 1);
+    DisposeMovie(own);
+    FSpDelete(&file);
+  }
 }
 
 // A movie with the atom 'mvex' goes on in fragments, which a component of its own follows.
