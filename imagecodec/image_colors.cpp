@@ -3,22 +3,21 @@
 
 #include "host/errors.h"
 #include "host/memory.h"
-#include "imagecodec/image_descriptions.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/extensions.h"
 
 namespace {
+
+constexpr std::int16_t usualTable = -1;
 
 CTabHandle newTable(Size size) { return reinterpret_cast<CTabHandle>(QRMemNewHandleClear(size)); }
 
 OSErr copyEmbedded(ImageDescriptionHandle description, CTabHandle* colors) {
-  const Size room =
-      QRMemGetHandleSize(reinterpret_cast<Handle>(description)) - Size{sizeof(ImageDescription)};
-  const auto* table = reinterpret_cast<const ColorTable*>(*description + 1);
-  if (room < Size{sizeof(ColorTable)} || table->last < 0) return paramErr;
-  const Size size = Size{sizeof(ColorTable)} + Size{sizeof(ColorSpec)} * table->last;
-  if (size > room) return paramErr;
+  const Size size = extensionStart(description) - Size{sizeof(ImageDescription)};
+  if (size < 0) return paramErr;
   *colors = newTable(size);
   if (!*colors) return memFullErr;
-  std::memcpy(static_cast<void*>(**colors), table, static_cast<std::size_t>(size));
+  std::memcpy(static_cast<void*>(**colors), *description + 1, static_cast<std::size_t>(size));
   (**colors)->seed = GetCTSeed();
   return noErr;
 }
@@ -34,14 +33,49 @@ OSErr usualOfDepth(std::int16_t depth, CTabHandle* colors) {
   return *colors ? noErr : paramErr;
 }
 
+// The number that a description gives to a standard table, and 0 for one that it must hold itself.
+std::int16_t numberOf(const ColorTable& table) {
+  const std::uint32_t seed = table.seed;
+  if (seed == 15 || seed == 24 || seed == 32) return usualTable;
+  return seed < 128 ? static_cast<std::int16_t>(seed) : 0;
+}
+
 }  // namespace
 
 OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors) {
-  if (!description || !colors) return paramErr;
+  InitCodecManager();
+  if (!description || !*description || !colors) return paramErr;
   *colors = nullptr;
   const std::int16_t id = (*description)->colorTableID, depth = (*description)->depth;
   if (id == 0) return copyEmbedded(description, colors);
-  if (id != -1) *colors = GetCTable(id);
+  if (id != usualTable) *colors = GetCTable(id);
   if (*colors) return noErr;
   return id < 128 ? usualOfDepth(depth, colors) : OSErr{paramErr};
+}
+
+OSErr SetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle colors) {
+  InitCodecManager();
+  if (!description || !*description) return paramErr;
+  const ColorTable* table = colors ? *colors : nullptr;
+  const std::int16_t number = table ? numberOf(*table) : usualTable;
+  Size size = 0;
+  if (number == 0) {
+    size = Size{sizeof(ColorTable)} + Size{sizeof(ColorSpec)} * table->last;
+    if (table->last < 0 || size > QRMemGetHandleSize(reinterpret_cast<Handle>(colors))) return paramErr;
+  }
+  constexpr Size place = sizeof(ImageDescription);
+  const Size oldSize = extensionStart(description) - place;
+  if (oldSize < 0) return paramErr;
+  OSErr error = noErr;
+  QRMemMunger(reinterpret_cast<Handle>(description), place, nullptr, oldSize,
+              table ? static_cast<const void*>(table) : "", size, &error);
+  if (error != noErr) return error;
+  ImageDescription& image = **description;
+  image.size = static_cast<std::int32_t>(image.size + size - oldSize);
+  image.colorTableID = number;
+  if (number == 0) {
+    std::memset(image.reserved, 0, sizeof image.reserved);
+    reinterpret_cast<ColorTable*>(&image + 1)->seed = 0;
+  }
+  return noErr;
 }

@@ -8,6 +8,7 @@
 #include "host/text.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/drawing_hooks.h"
+#include "imagecodec/pixel_formats.h"
 #include "kinemo/threads.h"
 
 namespace {
@@ -46,6 +47,7 @@ void start() {
   SetStdCProcs(&standard);
   manager.standardPixels = standard.pixel;
   manager.copyDeepMask = CopyDeepMask;
+  INIT_PixelFormatInfo();
   constexpr std::int32_t pixelHook = 25, opcodeHook = 26;
   NGVMisc(pixelHook, PrivateStdPix);
   NGVMisc(opcodeHook, CodecOpcode);
@@ -64,6 +66,7 @@ CodecManager* InitCodecManager() {
 
 OSErr CloseCodecManager() {
   for (const auto lock : locks) KMMLDestroyMutex(std::exchange(manager.*lock, nullptr));
+  TERM_PixelFormatInfo();
   return noErr;
 }
 

@@ -21,3 +21,6 @@ OSErr SetDSequenceMask(ICMSequence sequence, RgnHandle mask);
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t size,
                                   std::uint32_t flags, std::uint32_t* outFlags, Word completion, Word time);
 OSErr CDSequenceEnd(ICMSequence sequence);
+
+// Whether a decompressor turns pixels of one format into another, and scales them if that is wanted.
+bool transferCodecAvailable(OSType source, OSType wanted, bool scaling);

@@ -15,3 +15,4 @@ OSErr DecompressSequenceFrameWhen(ICMSequence, const void*, std::int32_t, std::u
   return paramErr;
 }
 OSErr CDSequenceEnd(ICMSequence) { return 0; }
+bool transferCodecAvailable(OSType, OSType, bool) { return false; }

@@ -1,6 +1,8 @@
 // What one image is: how it is compressed, how large it is, and its colours.
 #pragma once
 
+#include "host/grevel/pixels.h"
+#include "host/mirel/object.h"
 #include "host/types.h"
 
 // As it lies in sample descriptions, pictures and handles. A colour table follows when `colorTableID` is 0,
@@ -23,3 +25,42 @@ struct ImageDescription {
 };
 static_assert(sizeof(ImageDescription) == 86 && alignof(ImageDescription) == 1);
 using ImageDescriptionHandle = ImageDescription**;
+
+extern "C" {
+
+// --- Making descriptions. The caller disposes of the handle, which is NULL after an error.
+
+// Of the pixels of a pixel map, as uncompressed data. -8976 when its bounds are empty.
+OSErr MakeImageDescriptionForPixMap(PixMapHandle map, ImageDescriptionHandle* description);
+// Of an effect without sources.
+OSErr MakeImageDescriptionForEffect(OSType effect, ImageDescriptionHandle* description);
+
+// --- Extensions: what else is known of the image, in atoms of a type each. There may be several of a type;
+// an index counts from 1. Type 0 stands for every type. -8971: there is no such extension.
+
+// Adds a copy of the data behind all others.
+OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle data, OSType type);
+// A new copy of an extension's data.
+OSErr GetImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, OSType type,
+                                   std::int32_t index);
+// The same for an extension of type 'uuid', whose data begins with the identifier.
+OSErr GetUUIDImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, MRUUIDRef uuid);
+OSErr RemoveImageDescriptionExtension(ImageDescriptionHandle description, OSType type, std::int32_t index);
+OSErr CountImageDescriptionExtensionType(ImageDescriptionHandle description, OSType type,
+                                         std::int32_t* count);
+// The types that there are, one at a time: begin with 0, and end when 0 comes back.
+OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, OSType* type);
+
+// --- Colours
+
+// The gamma that the pixel values are encoded with; 0 is stored as not stated, which reads as -8971.
+OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* gamma);
+// -50 when the description states more than one.
+OSErr SetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed gamma);
+
+// A new copy of the image's colour table, or of the usual one of its depth.
+OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors);
+// A standard table is noted by its number, any other is copied into the description. NULL: the usual one.
+OSErr SetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle colors);
+
+}  // extern "C"

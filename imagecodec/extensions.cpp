@@ -1,0 +1,204 @@
+// The extensions of image descriptions: a chain of atoms with a closing 0.
+#include "imagecodec/extensions.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "host/memory.h"
+#include "host/mirel/uuid.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/image_descriptions.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+constexpr Size closingZero = 4;
+
+Handle asHandle(ImageDescriptionHandle description) { return reinterpret_cast<Handle>(description); }
+
+OSErr copyToHandle(std::string_view data, Handle* out) {
+  return QRMemPtrToHand(data.data(), out, static_cast<Size>(data.size())) == noErr ? noErr
+                                                                                   : OSErr{memFullErr};
+}
+
+// Goes to an extension by its number from 1; type 0 counts them all.
+bool find(ExtensionWalk& walk, OSType type, std::int32_t index) {
+  while (walk.next()) {
+    if ((type == 0 || walk.type() == type) && --index == 0) return true;
+  }
+  return false;
+}
+
+// Where the next extension goes. A closing 0 gives way to it, and nothing else does, also when the chain is
+// damaged.
+Size endOfExtensions(ImageDescriptionHandle description, Size start) {
+  ExtensionWalk walk(description);
+  Size chainEnd = start;
+  while (walk.next()) chainEnd = walk.offset() + walk.size();
+  const Size end = (*description)->size;
+  if (chainEnd == end || end - start < closingZero) return end;
+  const auto* last = reinterpret_cast<const Big<std::uint32_t>*>(*asHandle(description) + end - closingZero);
+  return *last == 0 ? end - closingZero : end;
+}
+
+bool namesUUID(std::string_view data, MRUUIDRef uuid) {
+  MRUUIDBytes bytes = MRUUIDGetUUIDBytes(uuid);
+  return data.size() >= sizeof bytes && std::memcmp(data.data(), &bytes, sizeof bytes) == 0;
+}
+
+}  // namespace
+
+Size extensionStart(ImageDescriptionHandle description) {
+  const Size end = std::min<Size>((*description)->size, QRMemGetHandleSize(asHandle(description)));
+  Size start = sizeof(ImageDescription);
+  if (end >= start && (*description)->colorTableID == 0) {
+    const Size table = start;
+    start += sizeof(ColorTable);
+    if (end < start) return -1;
+    const std::int16_t last = reinterpret_cast<const ColorTable*>(*asHandle(description) + table)->last;
+    if (last < 0) return -1;
+    start += last * Size{sizeof(ColorSpec)};
+  }
+  return end < start ? -1 : start;
+}
+
+ExtensionWalk::ExtensionWalk(ImageDescriptionHandle description) {
+  next_ = extensionStart(description);
+  bytes_ = *asHandle(description);
+  end_ = next_ < 0 ? next_ : std::min<Size>((*description)->size, QRMemGetHandleSize(asHandle(description)));
+}
+
+bool ExtensionWalk::next() {
+  constexpr Size headSize = sizeof(ExtensionHead);
+  const Size room = end_ - next_;
+  if (room < headSize) return false;
+  offset_ = next_;
+  if (size() < headSize || size() > room) {
+    next_ = end_;
+    return false;
+  }
+  next_ += size();
+  return true;
+}
+
+std::optional<std::string_view> extensionData(ImageDescriptionHandle description, OSType type) {
+  ExtensionWalk walk(description);
+  if (!find(walk, type, 1)) return {};
+  return walk.data();
+}
+
+OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes) {
+  const Size start = extensionStart(description);
+  const Size size = static_cast<Size>(bytes.size()) + Size{sizeof(ExtensionHead)};
+  if (start < 0 || (*description)->size > QRMemGetHandleSize(asHandle(description))) return paramErr;
+  const Size at = endOfExtensions(description, start);
+  const std::int64_t total = std::int64_t{at} + size + closingZero;
+  if (total > INT32_MAX) return memFullErr;
+  if (const OSErr error = QRMemSetHandleSize(asHandle(description), static_cast<Size>(total))) return error;
+  char* atom = *asHandle(description) + at;
+  *reinterpret_cast<ExtensionHead*>(atom) = {static_cast<std::int32_t>(size), type};
+  std::copy(bytes.begin(), bytes.end(), atom + sizeof(ExtensionHead));
+  std::memset(atom + size, 0, closingZero);
+  (*description)->size = static_cast<std::int32_t>(total);
+  return noErr;
+}
+
+OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes) {
+  const bool hasOne = extensionData(description, type).has_value();
+  const OSErr error = addExtension(description, type, bytes);
+  // The new one comes last, so the first is the old one.
+  return error == noErr && hasOne ? RemoveImageDescriptionExtension(description, type, 1) : error;
+}
+
+OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle data, OSType type) {
+  InitCodecManager();
+  if (!description || !*description || !data || !*data) return paramErr;
+  const HandleLock keep(data);
+  return addExtension(description, type, {*data, static_cast<std::size_t>(QRMemGetHandleSize(data))});
+}
+
+OSErr GetImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, OSType type,
+                                   std::int32_t index) {
+  InitCodecManager();
+  if (data) *data = nullptr;
+  if (!description || !*description || !data || index < 1) return paramErr;
+  ExtensionWalk walk(description);
+  return find(walk, type, index) ? copyToHandle(walk.data(), data) : noSuchExtension;
+}
+
+OSErr GetUUIDImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, MRUUIDRef uuid) {
+  InitCodecManager();
+  if (data) *data = nullptr;
+  if (!description || !*description || !data || !uuid) return paramErr;
+  // Only this identifier was ever stored under the type in capitals.
+  constexpr MRUUIDBytes inCapitals{
+      {0x47, 0x85, 0x1E, 0x19, 0x77, 0x82, 0x45, 0xA7, 0x8F, 0x9E, 0x1A, 0xFF, 0x46, 0x48, 0xFB, 0x65}};
+  ExtensionWalk walk(description);
+  while (walk.next()) {
+    const bool counts =
+        walk.type() == 'uuid' || (walk.type() == 'UUID' && MRUUIDGetUUIDBytes(uuid) == inCapitals);
+    if (counts && namesUUID(walk.data(), uuid)) return copyToHandle(walk.data(), data);
+  }
+  return noSuchExtension;
+}
+
+OSErr RemoveImageDescriptionExtension(ImageDescriptionHandle description, OSType type, std::int32_t index) {
+  InitCodecManager();
+  if (!description || !*description || index < 1) return paramErr;
+  ExtensionWalk walk(description);
+  if (!find(walk, type, index)) return noSuchExtension;
+  const Size size = walk.size();
+  OSErr error = noErr;
+  QRMemMunger(asHandle(description), walk.offset(), nullptr, size, "", 0, &error);
+  if (error == noErr) (*description)->size = static_cast<std::int32_t>((*description)->size - size);
+  return error;
+}
+
+OSErr CountImageDescriptionExtensionType(ImageDescriptionHandle description, OSType type,
+                                         std::int32_t* count) {
+  InitCodecManager();
+  if (!description || !*description || !count) return paramErr;
+  *count = 0;
+  for (ExtensionWalk walk(description); walk.next();) *count += type == 0 || walk.type() == type;
+  return noErr;
+}
+
+OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, OSType* type) try {
+  InitCodecManager();
+  if (!description || !*description || !type) return paramErr;
+  std::vector<OSType> types;  // each once
+  for (ExtensionWalk walk(description); walk.next();) {
+    if (std::find(types.begin(), types.end(), walk.type()) == types.end()) types.push_back(walk.type());
+  }
+  auto next = types.begin();
+  if (*type != 0) {
+    next = std::find(types.begin(), types.end(), *type);
+    if (next != types.end()) ++next;
+  }
+  *type = next == types.end() ? 0 : *next;
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* gamma) {
+  InitCodecManager();
+  if (gamma) *gamma = 0;
+  if (!description || !*description || !gamma) return paramErr;
+  const auto data = extensionData(description, 'gama');
+  if (!data || data->size() < sizeof(Fixed)) return noSuchExtension;
+  *gamma = *reinterpret_cast<const Big<Fixed>*>(data->data());
+  return noErr;
+}
+
+OSErr SetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed gamma) {
+  InitCodecManager();
+  if (!description || !*description) return paramErr;
+  std::int32_t count = 0;
+  CountImageDescriptionExtensionType(description, 'gama', &count);
+  if (count > 1) return paramErr;
+  if (gamma == 0) return count ? RemoveImageDescriptionExtension(description, 'gama', 1) : noErr;
+  const Big<Fixed> stored(gamma);
+  return replaceExtension(description, 'gama', {reinterpret_cast<const char*>(&stored), sizeof stored});
+}

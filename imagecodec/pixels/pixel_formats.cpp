@@ -1,0 +1,145 @@
+// The registry of pixel formats.
+#include "imagecodec/pixel_formats.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <mutex>
+
+#include "host/components.h"
+#include "host/grevel/errors.h"
+#include "imagecodec/codec_manager.h"
+
+namespace {
+
+struct Registry {
+  // Recursive: it is held while codecs open, which register their formats then.
+  std::recursive_mutex mutex;
+  std::map<OSType, ICMPixelFormatInfo> formats;
+};
+
+Registry& registry() {
+  // Never destroyed: threads may still draw while the program ends.
+  static auto* const registry = new Registry;
+  return *registry;
+}
+
+constexpr std::uint32_t indexed = pixelFormatIsIndexed | pixelFormatIsSupportedByGrevel;
+constexpr std::uint32_t grey = indexed | pixelFormatIsMonochrome;
+constexpr struct {
+  OSType format;
+  std::uint32_t flags;
+  std::int16_t bits;
+  Fixed gamma;
+} builtIn[] = {
+    {1, grey, 1, 0},
+    {2, indexed, 2, 0},
+    {4, indexed, 4, 0},
+    {8, indexed, 8, 0},
+    {33, grey, 1, 0},
+    {34, grey, 2, 0},
+    {36, grey, 4, 0},
+    {40, grey, 8, 0},
+    {16, pixelFormatIsSupportedByGrevel, 16, 0},
+    {24, 0, 24, 0},
+    {32, pixelFormatIsSupportedByGrevel | pixelFormatHasAlphaChannel, 32, 0},
+    {'yuvs', 0, 16, usualVideoGamma},
+    {'yuvu', 0, 16, usualVideoGamma},
+    {'2vuy', 0, 16, usualVideoGamma},
+};
+
+// Compressed data and not pixels, whatever their codecs say.
+bool isRefused(OSType format) {
+  return format == 'dvhp' || format == 'dvhq' || format == 'dvh5' || format == 'dvh6';
+}
+
+// Opens the codecs of a type until one of them has registered the format of that name.
+bool isRegisteredByCodecs(OSType type, OSType format) {
+  const ComponentDescription wanted{type, format, 0, 0, 0};
+  Component codec = nullptr;
+  while ((codec = FindNextComponent(codec, &wanted))) {
+    CloseComponent(OpenComponent(codec));
+    if (registry().formats.contains(format)) return true;
+  }
+  return false;
+}
+
+ICMPixelFormatInfo infoOf(OSType format) {
+  ICMPixelFormatInfo info{sizeof info};
+  if (ICMGetPixelFormatInfo(format, &info) != noErr) info = {};
+  return info;
+}
+
+}  // namespace
+
+void INIT_PixelFormatInfo() {
+  for (const auto& known : builtIn) {
+    const ICMPixelFormatInfo info{sizeof info, known.flags, {known.bits}, known.gamma};
+    ICMSetPixelFormatInfo(known.format, &info);
+  }
+  const ICMPixelFormatInfo withAlphaPlane{
+      sizeof withAlphaPlane, 2 | pixelFormatHasAlphaChannel, {16, 8}, usualVideoGamma, {1, 1}, {1, 1}};
+  ICMSetPixelFormatInfo('a2vy', &withAlphaPlane);
+}
+
+void TERM_PixelFormatInfo() {
+  const std::lock_guard lock(registry().mutex);
+  registry().formats.clear();
+}
+
+OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info) try {
+  InitCodecManager();
+  if (!info || info->size < Size{sizeof info->size} || isRefused(format)) return paramErr;
+  const std::lock_guard lock(registry().mutex);
+  const auto [place, isNew] = registry().formats.try_emplace(format);
+  if (!isNew) return paramErr;
+  const std::int32_t size = std::min<std::int32_t>(info->size, sizeof *info);
+  std::memcpy(&place->second, info, static_cast<std::size_t>(size));
+  place->second.size = size;
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info) {
+  InitCodecManager();
+  if (!info || info->size < Size{sizeof info->size}) return paramErr;
+  if (format == 0) return depthErr;
+  const std::lock_guard lock(registry().mutex);
+  const auto& formats = registry().formats;
+  const bool isKnown = formats.contains(format) || isRegisteredByCodecs('imdc', format) ||
+                       isRegisteredByCodecs('imco', format);
+  if (!isKnown) return depthErr;
+  const ICMPixelFormatInfo& known = formats.at(format);
+  const std::int32_t room = info->size;
+  std::memcpy(info, &known, std::min<std::size_t>(static_cast<std::size_t>(room), sizeof known));
+  info->size = std::min(room, known.size);
+  return noErr;
+}
+
+std::int16_t KMGetPixelSize(OSType format) { return infoOf(format).bitsPerPixel[0]; }
+
+Fixed KMGetPixelFormatGammaLevel(OSType format) { return infoOf(format).defaultGammaLevel; }
+
+Fixed KMGetPixelFormatGammaLevelForDimensions(OSType format, std::int32_t width, std::int32_t height) {
+  const Fixed gamma = KMGetPixelFormatGammaLevel(format);
+  const bool isVideo = format == '2vuy' || format == 'r408' || format == 'v408' || format == 'a2vy';
+  const bool isLarge = width > 839 && height > 647;
+  return isVideo && isLarge && gamma == usualVideoGamma ? largeVideoGamma : gamma;
+}
+
+std::int16_t KMGetPixelFormatDepthForImageDescription(OSType format) {
+  const ICMPixelFormatInfo info = infoOf(format);
+  if (info.size == 0) return 24;
+  if (info.flags & pixelFormatHasAlphaChannel) return 32;
+  if (format <= 40) return static_cast<std::int16_t>(format);
+  if (info.flags & pixelFormatIsMonochrome) return 40;
+  return format == 'L555' || format == 'L565' || format == '5551' ? 16 : 24;
+}
+
+OSErr ICMListWantedPixelFormats(std::int16_t depth, Big<OSType>** cursor, OSType indexedFormat) {
+  InitCodecManager();
+  if (depth != 8 && depth != 16 && depth != 24 && depth != 32) return paramErr;
+  *(*cursor)++ = depth == 8 && indexedFormat ? indexedFormat : static_cast<OSType>(depth);
+  return noErr;
+}

@@ -1,0 +1,65 @@
+// Properties of image descriptions, class 'idsc': the geometry and the colours of an image, read from the
+// extensions of its description or known from its codec type.
+//
+// An object that is read ('iccp', 'pvcs', 'isum') is new, and the caller releases it. The other types of
+// value, beside the records below, are 'fixd' Fixed, 'fpnt' FixedPoint, 'frct' FixedRect, 'matr'
+// MatrixRecord, 'long' std::int32_t and 'chrm' std::uint16_t.
+#pragma once
+
+#include "host/matrix.h"
+#include "kinemo/image_descriptions.h"
+
+// Each as it lies in the extension of its name.
+
+struct CleanAperture {  // 'clap': the part of the picture that is meant to be seen, around its centre
+  Big<std::uint32_t> widthNumerator, widthDenominator;
+  Big<std::uint32_t> heightNumerator, heightDenominator;
+  Big<std::int32_t> horizontalNumerator;
+  Big<std::uint32_t> horizontalDenominator;
+  Big<std::int32_t> verticalNumerator;
+  Big<std::uint32_t> verticalDenominator;
+};
+static_assert(sizeof(CleanAperture) == 32);
+
+struct PixelAspectRatio {  // 'pasp': how wide a pixel is for its height
+  Big<std::uint32_t> horizontalSpacing, verticalSpacing;
+};
+static_assert(sizeof(PixelAspectRatio) == 8);
+
+struct FieldInformation {  // 'fiel'
+  std::uint8_t count, detail;
+  constexpr bool operator==(const FieldInformation&) const = default;
+};
+static_assert(sizeof(FieldInformation) == 2);
+
+struct ColorParameters {  // 'nclc', in the extension 'colr'
+  Big<OSType> type;       // 'nclc'
+  Big<std::uint16_t> primaries, transferFunction, matrix;
+};
+static_assert(sizeof(ColorParameters) == 10);
+
+struct ColorStep {  // 'trcd', in the extension 'step'
+  Big<std::uint32_t> values[3], reserved;
+};
+static_assert(sizeof(ColorStep) == 16);
+
+extern "C" {
+
+// What kind of value a property has, with the flags of kinemo/properties.h. Each address may be NULL. -2195
+// for an unknown class or property.
+OSErr ICMImageDescriptionGetPropertyInfo(ImageDescriptionHandle description, OSType propertyClass,
+                                         OSType property, OSType* type, std::uint32_t* size,
+                                         std::uint32_t* flags);
+// -2184 when the size is too small, -8971 or -2195 when the description does not tell.
+OSErr ICMImageDescriptionGetProperty(ImageDescriptionHandle description, OSType propertyClass,
+                                     OSType property, std::uint32_t size, void* value,
+                                     std::uint32_t* sizeUsed);
+// -2184 for any size but the value's own, -2191 for a property that follows from others.
+OSErr ICMImageDescriptionSetProperty(ImageDescriptionHandle description, OSType propertyClass,
+                                     OSType property, std::uint32_t size, const void* value);
+
+// The kind of colours of an ICC profile, and whether pixels of the format have such colours. Either address
+// may be NULL.
+OSErr ICMCheckChromelProfileColorSpace(Handle profile, OSType* colorSpace, OSType pixelFormat, bool* matches);
+
+}  // extern "C"

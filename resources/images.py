@@ -1,0 +1,5 @@
+# What images are described with: their size, their size on display, their colours, and the names of those for 1, 2,
+# 4, 8, 16, 24 and 32 bits a pixel and for all others.
+resource("STR#", -19112, string_list(
+    ", ^0 x ^1", " (^0 x ^1)", ", ^0",
+    "Black and White", "4 Colors", "16 Colors", "256 Colors", "Thousands", "Millions", "Millions+", "Unknown"))
