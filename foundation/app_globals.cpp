@@ -12,6 +12,7 @@
 #include "foundation/thread_storage.h"
 #include "host/components.h"
 #include "host/memory.h"
+#include "kinemo/bandwidth_cache.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
 #include "moviefile/files/open_files.h"

@@ -12,6 +12,7 @@
 #include "host/memory.h"
 #include "host/mirel/object.h"
 #include "imagesequence/sequences.h"
+#include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
@@ -26,7 +27,6 @@
 #include "output/audio_context.h"
 #include "output/channel_layouts.h"
 #include "output/visual_context.h"
-#include "streaming/startup.h"
 
 namespace {
 

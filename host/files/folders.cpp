@@ -61,6 +61,11 @@ OSErr FSFindFolder(std::int16_t, OSType kind, bool create, FSRef* folder) {
       if (path.empty()) path = homeFolder() / ".config";
       mode = 0700;
       break;
+    case 'csch':
+      path = folderFrom("XDG_CACHE_HOME");
+      if (path.empty()) path = homeFolder() / ".cache";
+      mode = 0700;
+      break;
     case 'temp':
       path = folderFrom("TMPDIR");
       path = (path.empty() ? "/tmp" : path) / ("halden-" + std::to_string(geteuid()));

@@ -176,7 +176,7 @@ TEST_F(ArrivingMovies, PlayThroughWhenTheRestComesInTime) {
       {800, 15, false},  // 14 seconds for the last two
   };
   for (const auto& one : cases) {
-    clock.advance(1000000);
+    clock.advance(1);
     arrival.available = one.available;
     arrival.rate = one.rate;
     bool playsThrough = !one.expected;

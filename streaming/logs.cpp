@@ -1,0 +1,330 @@
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+#include <new>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/debug_keys.h"
+#include "host/clock.h"
+#include "kinemo/streaming.h"
+#include "kinemo/streaming_logs.h"
+
+namespace {
+
+constexpr std::uint32_t keyMode = 0xA98A;
+constexpr std::uint32_t usualLimit = 4096;
+
+std::mutex listMutex;
+std::vector<KMSLogRef>& globalLogs() {
+  static auto* const logs = new std::vector<KMSLogRef>;
+  return *logs;
+}
+
+bool hasKey(const char* name) {
+  bool value = false;
+  return KMDebugKeysGetBoolean_priv(name, &value, false, nullptr, keyMode);
+}
+
+template <typename... Arguments>
+std::string format(const char* text, Arguments... arguments) {
+  char buffer[128];
+  std::snprintf(buffer, sizeof buffer, text, arguments...);
+  return buffer;
+}
+
+std::tm localTime() {
+  const std::time_t now = static_cast<std::time_t>(WallClock());
+  std::tm local{};
+  localtime_r(&now, &local);
+  return local;
+}
+
+// A folder inside another one, which is made when it is missing.
+OSErr findFolder(std::int16_t volume, std::int32_t parent, ConstStr255Param name, std::int32_t* folder) {
+  FSSpec spec;
+  const OSErr error = FSMakeFSSpec(volume, parent, name, &spec);
+  if (error == fnfErr) return DirCreate(volume, parent, name, folder);
+  FSRef item;
+  FSCatalogInfo info{};
+  if (error != noErr || FSpMakeFSRef(&spec, &item) != noErr) return error == noErr ? OSErr{fnfErr} : error;
+  const OSErr failed = FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
+  *folder = info.node;
+  return failed;
+}
+
+OSErr findLogFolder(std::int16_t* volume, std::int32_t* folder) {
+  static constexpr unsigned char name[] = "\7KMSLogs";
+  char path[256] = "";
+  KMDebugKeysGetString_priv("kms_log_path", sizeof path, path, "", nullptr, keyMode);
+  FSRef item;
+  FSCatalogInfo info{};
+  if (path[0] && FSPathMakeRef(path, &item, nullptr) == noErr &&
+      FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr) == noErr &&
+      info.nodeFlags & itemIsFolder) {
+    *volume = info.volume;
+    return findFolder(info.volume, info.node, name, folder);
+  }
+  std::int32_t preferences = 0;
+  const OSErr error = FindFolder(onAppropriateDisk, 'pref', true, volume, &preferences);
+  return error == noErr ? findFolder(*volume, preferences, name, folder) : error;
+}
+
+// Puts a stamp in front of the extension.
+std::string dated(std::string name) {
+  const std::tm now = localTime();
+  const std::string stamp =
+      format("%02d%02d%02d %02d%02d%02d%02u", now.tm_year % 100, now.tm_mon + 1, now.tm_mday, now.tm_hour,
+             now.tm_min, now.tm_sec, KMSGetLocalUniqueID() & 0xFF);
+  return name.insert(std::min(name.rfind('.'), name.size()), stamp);
+}
+
+std::string hexDump(const unsigned char* bytes, std::size_t length) {
+  constexpr std::size_t lineLength = 16;
+  std::string text;
+  for (std::size_t start = 0; start < length; start += lineLength) {
+    const std::size_t count = std::min(lineLength, length - start);
+    std::string letters;
+    for (std::size_t i = 0; i < count; ++i) {
+      const unsigned char byte = bytes[start + i];
+      if (i > 0 && i % 2 == 0) text += i == 8 ? "  " : " ";
+      text += format("%02X", byte);
+      letters += byte >= 32 && byte < 127 ? static_cast<char>(byte) : '*';
+    }
+    text += "    " + letters + '\n';
+  }
+  return text;
+}
+
+}  // namespace
+
+struct KMSLog {
+  std::uint32_t flags;
+  std::atomic<std::int32_t> references{1};
+  std::string buffer;
+  std::uint32_t limit = usualLimit;
+  std::uint32_t fileNumber = 0;
+  OSType identifier = 0;
+  std::uint32_t contentFlags = 0, contentType = 0;
+  FSSpec file{};
+  std::int16_t fork = 0;
+
+  explicit KMSLog(std::uint32_t wanted) : flags(wanted) {
+    if (hasKey("kms_log_toconsole")) flags |= kmsLogToConsole;
+    if (hasKey("kms_log_onlyconsole")) flags |= kmsLogOnlyToConsole;
+    if (!hasKey("kms_log_sep_files")) return;
+    constexpr std::int32_t usualKilobytes = 200;
+    std::int32_t kilobytes = usualKilobytes;
+    KMDebugKeysGetInteger_priv("kms_log_sep_files", &kilobytes, usualKilobytes, nullptr, keyMode);
+    flags |= kmsLogSeparateFiles;
+    limit = static_cast<std::uint32_t>(std::max(kilobytes, 1)) * 1024;
+  }
+  ~KMSLog() {
+    flush();
+    close();
+  }
+
+  OSErr open() {
+    if (flags & kmsLogOnlyToConsole) return noErr;
+    OSErr error = FSpCreate(&file, 'CWIE', 'TEXT', 0);
+    if (error == noErr || error == dupFNErr) error = FSpOpenDF(&file, openForReadingAndWriting, &fork);
+    if (error != noErr) return error;
+    const bool atStart = flags & (kmsLogOverwrites | kmsLogIsDated);
+    if (atStart) FSSetForkSize(fork, fromStart, 0);
+    return FSSetForkPosition(fork, fromEnd, 0);
+  }
+  // A file in which nothing was written is not kept.
+  void close() {
+    if (!fork) return;
+    std::int64_t size = 1;
+    FSGetForkSize(fork, &size);
+    FSCloseFork(fork);
+    fork = 0;
+    if (size == 0) FSpDelete(&file);
+  }
+
+  OSErr writeBuffer() {
+    Size written = 0;
+    OSErr error = noErr;
+    if (fork && !buffer.empty()) {
+      error = FSWriteFork(fork, atMark, 0, static_cast<Size>(buffer.size()), buffer.data(), &written);
+    }
+    buffer.clear();
+    if (error != noErr || !(flags & kmsLogSeparateFiles)) return error;
+    close();
+    setFileNumber(++fileNumber);
+    return open();
+  }
+  void setFileNumber(std::uint32_t number) {
+    const std::string digits = format("%03u", number % 1000);
+    if (file.name[0] >= digits.size()) {
+      std::memcpy(file.name + 1 + file.name[0] - digits.size(), digits.data(), digits.size());
+    }
+  }
+  OSErr flush() {
+    const OSErr error = buffer.empty() ? OSErr{noErr} : writeBuffer();
+    return error == noErr && fork ? FSFlushFork(fork) : error;
+  }
+
+  OSErr put(std::string_view text, std::uint32_t how) {
+    if (how & (kmsLogToConsole | kmsLogOnlyToConsole)) {
+      std::fwrite(text.data(), 1, text.size(), stdout);
+      if (how & kmsLogOnlyToConsole) return noErr;
+    }
+    buffer += text;
+    const bool isFull = buffer.size() > limit && !(flags & kmsLogWaitsForFlush);
+    return isFull || flags & kmsLogFlushes ? writeBuffer() : OSErr{noErr};
+  }
+
+  // What every call does: time, text and line end, as far as they are wanted.
+  OSErr write(std::string_view text, std::uint32_t wanted) {
+    const std::uint32_t how = wanted | flags;
+    OSErr error = how & kmsLogTime ? put(timeStamp(), how) : OSErr{noErr};
+    if (error == noErr) error = put(text, how);
+    if (error == noErr && how & kmsLogLineEnd && !(wanted & kmsLogNoLineEnd)) error = put("\n", how);
+    return error == noErr && how & kmsLogFlushes ? flush() : error;
+  }
+  static std::string timeStamp() {
+    const std::tm now = localTime();
+    char text[64];
+    return {text, std::strftime(text, sizeof text, "%m/%d/%y %H:%M:%S: ", &now)};
+  }
+};
+
+namespace {
+
+OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogRef* log) {
+  *log = nullptr;
+  auto* const made = new (std::nothrow) KMSLog(flags);
+  if (!made) return memFullErr;
+  OSErr error = noErr;
+  if (file) {
+    made->file = *file;
+  } else if (!(made->flags & kmsLogOnlyToConsole)) {
+    if (flags & kmsLogIsDated) name = dated(name);
+    if (flags & kmsLogSeparateFiles) name += "000";
+    // Names are no paths.
+    std::replace(name.begin(), name.end(), ':', '-');
+    constexpr std::size_t longest = 63;
+    if (name.size() > longest) name.erase(0, name.size() - longest);
+    unsigned char text[64] = {static_cast<unsigned char>(name.size())};
+    std::copy(name.begin(), name.end(), text + 1);
+    std::int16_t volume = 0;
+    std::int32_t folder = 0;
+    error = findLogFolder(&volume, &folder);
+    if (error == noErr) error = FSMakeFSSpec(volume, folder, text, &made->file);
+    if (error == fnfErr) error = noErr;
+  }
+  if (error == noErr) error = made->open();
+  if (error == noErr) {
+    *log = made;
+  } else {
+    delete made;
+  }
+  return error;
+}
+
+OSErr write(KMSLogRef log, std::string_view text, std::uint32_t flags) {
+  return log ? log->write(text, flags) : OSErr{paramErr};
+}
+
+}  // namespace
+
+OSErr KMSLogNewLog(const char* name, std::uint32_t flags, KMSLogRef* log) {
+  return makeLog(nullptr, name, flags, log);
+}
+OSErr KMSLogNewLogFromSpec(const FSSpec* file, std::uint32_t flags, KMSLogRef* log) {
+  return makeLog(file, "", flags, log);
+}
+OSErr KMSLogNewLogForInstance(Component component, const char* prefix, std::uint32_t flags, KMSLogRef* log) {
+  const std::string name =
+      prefix + format("%03d-%08u", static_cast<int>(CountComponentInstances(component)), TickCount());
+  const OSErr error = makeLog(nullptr, name, flags, log);
+  if (error == noErr) {
+    KMSLogWriteNum(*log, static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(component)),
+                   kmsLogTime | kmsLogLineEnd);
+  }
+  return error;
+}
+
+OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
+  const std::lock_guard hold(listMutex);
+  std::vector<KMSLogRef>& logs = globalLogs();
+  auto found =
+      std::find_if(logs.begin(), logs.end(), [&](KMSLogRef one) { return one->identifier == identifier; });
+  if (found == logs.end()) {
+    if (!create) return noErr;
+    std::string name;
+    for (int shift = 24; shift >= 0; shift -= 8) name += static_cast<char>(identifier >> shift);
+    KMSLogRef made = nullptr;
+    if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &made)) return error;
+    made->identifier = identifier;
+    logs.push_back(made);
+    found = logs.end() - 1;
+  }
+  KMSLogRetain(*found);
+  *log = *found;
+  return noErr;
+}
+
+void KMSLogRetain(KMSLogRef log) {
+  if (log) ++log->references;
+}
+OSErr KMSLogRelease(KMSLogRef log) {
+  if (log && --log->references <= 0) delete log;
+  return noErr;
+}
+OSErr KMSLogDisposeLog(KMSLogRef log) { return KMSLogRelease(log); }
+std::int32_t KMSLogGetRefCount(KMSLogRef log) { return log ? log->references.load() : 0; }
+
+OSErr KMSLogWriteChars(KMSLogRef log, const void* text, std::uint32_t length, std::uint32_t flags) {
+  return write(log, {static_cast<const char*>(text), length}, flags);
+}
+OSErr KMSLogWriteString(KMSLogRef log, const char* text, std::uint32_t flags) {
+  return write(log, text, flags);
+}
+OSErr KMSLogWritePString(KMSLogRef log, ConstStr255Param text, std::uint32_t flags) {
+  return write(log, {reinterpret_cast<const char*>(text + 1), text[0]}, flags);
+}
+OSErr KMSLogWriteEOL(KMSLogRef log, std::uint32_t flags) { return write(log, "\n", flags); }
+OSErr KMSLogWriteTime(KMSLogRef log, std::uint32_t flags) { return write(log, KMSLog::timeStamp(), flags); }
+OSErr KMSLogWriteNum(KMSLogRef log, std::int32_t number, std::uint32_t flags) {
+  const bool isHexadecimal = log && (flags | log->flags) & kmsLogHexadecimal;
+  return write(log, isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number),
+               flags);
+}
+OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length, std::uint32_t flags) {
+  return write(log, hexDump(static_cast<const unsigned char*>(bytes), length), flags);
+}
+OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
+  char buffer[2048];
+  std::va_list arguments;
+  va_start(arguments, text);
+  std::vsnprintf(buffer, sizeof buffer, text, arguments);
+  va_end(arguments);
+  return write(log, buffer, flags);
+}
+
+OSErr KMSLogFlush(KMSLogRef log) { return log ? log->flush() : OSErr{paramErr}; }
+OSErr KMSLogWriteToDiskIfBufferFull(KMSLogRef log) {
+  if (!log) return paramErr;
+  return log->buffer.size() > log->limit ? log->writeBuffer() : OSErr{noErr};
+}
+OSErr KMSLogSetMaxBufferSize(KMSLogRef log, std::uint32_t size) {
+  if (log) log->limit = size ? size : usualLimit;
+  return noErr;
+}
+
+std::uint32_t KMSLogGetContentFlags(KMSLogRef log) { return log ? log->contentFlags : 0; }
+void KMSLogSetContentFlags(KMSLogRef log, std::uint32_t flags) {
+  if (log) log->contentFlags = flags;
+}
+std::uint32_t KMSLogGetContentType(KMSLogRef log) { return log ? log->contentType : 0; }
+void KMSLogSetContentType(KMSLogRef log, std::uint32_t type) {
+  if (log) log->contentType = type;
+}

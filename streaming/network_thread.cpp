@@ -1,0 +1,131 @@
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "host/errors.h"
+#include "host/mirel/mirel.h"
+#include "kinemo/errors.h"
+#include "kinemo/streaming.h"
+#include "kinemo/streaming_threads.h"
+
+namespace {
+
+class NetworkThread {
+ public:
+  NetworkThread() {
+    std::thread([this] { run(); }).detach();
+  }
+
+  MRRunLoopRef loop() {
+    std::unique_lock hold(startMutex_);
+    started_.wait(hold, [this] { return loop_ != nullptr; });
+    return loop_;
+  }
+
+  void add(const KMSNetworkThreadCallback& callback) {
+    {
+      const std::lock_guard hold(mutex_);
+      callbacks_.push_back(callback);
+    }
+    MRRunLoopRef const itsLoop = loop();
+    MRRunLoopSourceSignal(source_);
+    MRRunLoopWakeUp(itsLoop);
+  }
+
+  void remove(std::uint32_t id) {
+    const std::lock_guard hold(mutex_);
+    for (std::size_t i = 0; i < callbacks_.size(); ++i) {
+      if (callbacks_[i].id != id) continue;
+      callbacks_.erase(callbacks_.begin() + static_cast<std::ptrdiff_t>(i));
+      // A pass goes on with the one that follows.
+      if (i < next_) --next_;
+      return;
+    }
+  }
+
+ private:
+  void run() {
+    const MRRunLoopSourceContext context{this,
+                                         [](void* thread) { static_cast<NetworkThread*>(thread)->pass(); }};
+    source_ = MRRunLoopSourceCreate(nullptr, 0, &context);
+    MRRunLoopAddSource(MRRunLoopGetCurrent(), source_, kMRRunLoopCommonModes);
+    {
+      const std::lock_guard hold(startMutex_);
+      loop_ = MRRunLoopGetCurrent();
+    }
+    started_.notify_all();
+    MRRunLoopRun();
+  }
+
+  // Calls every callback once. In between, others can come and go.
+  void pass() {
+    for (;;) {
+      const std::lock_guard hold(mutex_);
+      if (next_ >= callbacks_.size()) {
+        next_ = 0;
+        return;
+      }
+      const KMSNetworkThreadCallback callback = callbacks_[next_++];
+      if (callback.procedure && callback.procedure(0, 0, 0, callback.refCon) == kmsRemoveCallback) {
+        remove(callback.id);
+      }
+    }
+  }
+
+  std::mutex startMutex_;
+  std::condition_variable started_;
+  MRRunLoopRef loop_ = nullptr;
+  MRRunLoopSourceRef source_ = nullptr;
+  std::recursive_mutex mutex_;
+  std::vector<KMSNetworkThreadCallback> callbacks_;
+  std::size_t next_ = 0;
+};
+
+NetworkThread& networkThread() {
+  static auto* const thread = new NetworkThread;
+  return *thread;
+}
+
+const auto theThread = reinterpret_cast<KMSNetworkThreadRef>(std::uintptr_t{0x12345678});
+
+OSErr check(KMSNetworkThreadRef thread) { return thread == theThread ? noErr : paramErr; }
+
+}  // namespace
+
+OSErr KMSNetworkThreadCreate(std::uint32_t, KMSNetworkThreadRef* thread) {
+  networkThread();
+  *thread = theThread;
+  return noErr;
+}
+OSErr KMSNetworkThreadRetain(KMSNetworkThreadRef thread) { return check(thread); }
+OSErr KMSNetworkThreadRelease(KMSNetworkThreadRef thread) { return check(thread); }
+
+OSErr KMSNetworkThreadAddCallback(KMSNetworkThreadRef thread, KMSNetworkThreadCallback* callback) {
+  if (const OSErr error = check(thread)) return error;
+  callback->id = KMSGetLocalUniqueID();
+  networkThread().add(*callback);
+  return noErr;
+}
+OSErr KMSNetworkThreadCancelCallback(KMSNetworkThreadRef thread, const KMSNetworkThreadCallback* callback) {
+  if (const OSErr error = check(thread)) return error;
+  networkThread().remove(callback->id);
+  return noErr;
+}
+
+OSErr KMSNetworkThreadGetProperty(KMSNetworkThreadRef thread, OSType propertyClass, OSType property,
+                                  std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
+  if (const OSErr error = check(thread)) return error;
+  if (propertyClass != 'netw' || property != 'runl') return noSuchProperty;
+  const MRRunLoopRef loop = networkThread().loop();
+  if (size < sizeof loop) return bufferTooSmall;
+  MRRetain(loop);
+  std::memcpy(value, &loop, sizeof loop);
+  if (sizeUsed) *sizeUsed = sizeof loop;
+  return noErr;
+}
+OSErr KMSNetworkThreadSetProperty(KMSNetworkThreadRef thread, OSType, OSType, std::uint32_t, const void*) {
+  const OSErr error = check(thread);
+  return error == noErr ? noSuchProperty : error;
+}

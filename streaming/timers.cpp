@@ -1,0 +1,117 @@
+#include <atomic>
+#include <new>
+
+#include "host/events.h"
+#include "host/mirel/mirel.h"
+#include "kinemo/errors.h"
+#include "kinemo/properties.h"
+#include "kinemo/streaming_threads.h"
+
+namespace {
+
+constexpr OSErr cannotBeMade = -5409;
+constexpr double never = 3.4028234663852886e38;
+
+double seconds(std::uint32_t milliseconds) { return milliseconds * 0.001; }
+
+}  // namespace
+
+struct KMSTimer {
+  const KMSCallbackProc procedure;
+  const Word refCon;
+  const bool isIdleTimer;
+  std::atomic<std::int32_t> references{1};
+  std::uint32_t interval = 0;
+  bool runs = false;
+  EventLoopTimerRef idleTimer = nullptr;
+  MRRunLoopTimerRef loopTimer = nullptr;
+
+  void call() const {
+    if (procedure) procedure(0, 0, 0, refCon);
+  }
+
+  OSErr install() {
+    if (isIdleTimer) {
+      const auto fire = [](EventLoopTimerRef, void* timer) { static_cast<KMSTimer*>(timer)->call(); };
+      return InstallEventLoopIdleTimer(GetCurrentEventLoop(), seconds(interval), seconds(interval), fire,
+                                       this, &idleTimer);
+    }
+    const auto fire = [](MRRunLoopTimerRef, void* timer) { static_cast<KMSTimer*>(timer)->call(); };
+    loopTimer = MRRunLoopTimerCreate(nullptr, MRAbsoluteTimeGetCurrent() + seconds(interval),
+                                     seconds(interval), 0, 0, fire, this);
+    if (!loopTimer) return cannotBeMade;
+    MRRunLoopAddTimer(MRRunLoopGetCurrent(), loopTimer, kMRRunLoopCommonModes);
+    return noErr;
+  }
+
+  OSErr fireIn(std::uint32_t milliseconds) {
+    interval = milliseconds;
+    if (idleTimer) return SetEventLoopTimerNextFireTime(idleTimer, seconds(interval));
+    if (loopTimer) MRRunLoopTimerSetNextFireDate(loopTimer, MRAbsoluteTimeGetCurrent() + seconds(interval));
+    return noErr;
+  }
+
+  void removeIdleTimer() {
+    if (idleTimer) RemoveEventLoopTimer(idleTimer);
+    idleTimer = nullptr;
+  }
+};
+
+OSErr KMSTimerCreate(KMSCallbackProc procedure, Word refCon, bool isIdleTimer, KMSTimerRef* timer) {
+  *timer = new (std::nothrow) KMSTimer{procedure, refCon, isIdleTimer};
+  return *timer ? noErr : memFullErr;
+}
+
+OSErr KMSTimerStart(KMSTimerRef timer, std::uint32_t milliseconds) {
+  if (timer->runs) return noErr;
+  if (timer->idleTimer || timer->loopTimer) {
+    timer->fireIn(milliseconds);
+  } else {
+    if (milliseconds != 0) timer->interval = milliseconds;
+    if (const OSErr error = timer->install()) return error;
+  }
+  timer->runs = true;
+  return noErr;
+}
+
+OSErr KMSTimerSetNextFireTimeFromNow(KMSTimerRef timer, std::uint32_t milliseconds) {
+  return timer->fireIn(milliseconds);
+}
+
+OSErr KMSTimerStop(KMSTimerRef timer) {
+  timer->removeIdleTimer();
+  if (timer->loopTimer) MRRunLoopTimerSetNextFireDate(timer->loopTimer, never);
+  timer->runs = false;
+  return noErr;
+}
+
+void KMSTimerRetain(KMSTimerRef timer) {
+  if (timer) ++timer->references;
+}
+void KMSTimerRelease(KMSTimerRef timer) {
+  if (!timer || --timer->references > 0) return;
+  timer->removeIdleTimer();
+  if (timer->loopTimer) {
+    MRRunLoopTimerInvalidate(timer->loopTimer);
+    MRRelease(timer->loopTimer);
+  }
+  delete timer;
+}
+
+OSErr KMSTimerGetPropertyInfo(KMSTimerRef, OSType propertyClass, OSType property, OSType* type,
+                              std::uint32_t* size, std::uint32_t* flags) {
+  if (propertyClass != 'stmr' || property != 'idle') return noSuchProperty;
+  if (type) *type = 'bool';
+  if (size) *size = sizeof(bool);
+  if (flags) *flags = propertyIsReadable;
+  return noErr;
+}
+OSErr KMSTimerGetProperty(KMSTimerRef timer, OSType propertyClass, OSType property, std::uint32_t size,
+                          void* value, std::uint32_t* sizeUsed) {
+  if (propertyClass != 'stmr' || property != 'idle') return noSuchProperty;
+  if (size != sizeof(bool)) return bufferTooSmall;
+  *static_cast<bool*>(value) = timer->isIdleTimer;
+  if (sizeUsed) *sizeUsed = sizeof(bool);
+  return noErr;
+}
+OSErr KMSTimerSetProperty(KMSTimerRef, OSType, OSType, std::uint32_t, const void*) { return noSuchProperty; }

@@ -1,0 +1,81 @@
+// What streaming components leave in files: logs and measured speeds.
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "kinemo/bandwidth_cache.h"
+#include "kinemo/library.h"
+#include "kinemo/streaming_logs.h"
+#include "streaming/network_interfaces.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+std::string contentsOf(const std::filesystem::path& path) {
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+std::filesystem::path findFile(const std::string& name) {
+  for (const auto& one : std::filesystem::recursive_directory_iterator(scratchFolder())) {
+    if (one.path().filename().string().find(name) != std::string::npos) return one.path();
+  }
+  return {};
+}
+
+}  // namespace
+
+TEST(StreamingLogs, KeepWhatIsWritten) {
+  EnterMovies();
+  KMSLogRef log = nullptr;
+  ASSERT_EQ(KMSLogNewLog("test.log", kmsLogOverwrites, &log), noErr);
+  EXPECT_EQ(KMSLogWriteString(log, "text", kmsLogLineEnd), noErr);
+  EXPECT_EQ(KMSLogWriteNum(log, 255, 0), noErr);
+  EXPECT_EQ(KMSLogWriteNum(log, 255, kmsLogHexadecimal | kmsLogLineEnd), noErr);
+  EXPECT_EQ(KMSLogPrintf(log, 0, "%s %d\n", "number", 7), noErr);
+  const unsigned char bytes[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 'A'};
+  EXPECT_EQ(KMSLogWriteHexData(log, bytes, sizeof bytes, 0), noErr);
+  const std::filesystem::path file = findFile("test.log");
+  EXPECT_EQ(contentsOf(file), "");
+  EXPECT_EQ(KMSLogFlush(log), noErr);
+  EXPECT_EQ(contentsOf(file), "text\n2550x000000FF\nnumber 7\n0001 0203 0405 0607  0841    *********A\n");
+  KMSLogRelease(log);
+  EXPECT_TRUE(std::filesystem::exists(file));
+
+  ASSERT_EQ(KMSLogNewLog("empty", 0, &log), noErr);
+  EXPECT_FALSE(findFile("empty").empty());
+  KMSLogRelease(log);
+  EXPECT_TRUE(findFile("empty").empty());
+  EXPECT_EQ(KMSLogWriteEOL(nullptr, 0), paramErr);
+  ExitMovies();
+}
+
+TEST(BandwidthCache, RemembersServersAndTheirDomains) {
+  if (std::endian::native == std::endian::big) GTEST_SKIP() << "property lists cannot be read";
+  const std::vector<NetworkInterface> interfaces = currentInterfaces();
+  if (interfaces.empty()) GTEST_SKIP() << "there is no network";
+  const std::string& own = interfaces.front().address;
+  std::int32_t speed = -1;
+  EXPECT_EQ(KMSBandwidthCacheUpdate("media.example.com", "1.2.3.4", 99), noErr);  // no address of ours
+  EXPECT_EQ(KMSBandwidthCacheUpdate("media.example.com", own.c_str(), 40), noErr);
+  EXPECT_EQ(KMSBandwidthCacheUpdate("10.0.1.5", own.c_str(), 7), noErr);
+  KMSBandwidthCacheDispose();  // so that the file is read
+  const struct {
+    const char* server;
+    std::int32_t speed;
+  } cases[] = {{"media.example.com", 40},
+               {"www.example.com", 40},
+               {"example.org", 0},
+               {"10.0.1.5", 7},
+               {"10.0.1.6", 0}};
+  for (const auto& one : cases) {
+    EXPECT_EQ(KMSBandwidthCacheLookup(one.server, &speed), noErr);
+    EXPECT_EQ(speed, one.speed) << one.server;
+  }
+  EXPECT_EQ(KMSBandwidthCacheReset(), noErr);
+  EXPECT_NE(KMSBandwidthCacheLookup("media.example.com", &speed), noErr);
+  EXPECT_EQ(speed, 0);
+}

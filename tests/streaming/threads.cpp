@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+
+#include "host/clock.h"
+#include "host/mirel/mirel.h"
+#include "kinemo/errors.h"
+#include "kinemo/streaming_threads.h"
+
+namespace {
+
+struct Called {
+  char name;
+  std::int32_t answer;
+  std::string* log;  // only the network thread writes there until the last one signals
+  Semaphore* done;
+};
+std::int32_t call(Word, Word, Word, Word refCon) {
+  const auto& called = *refCon.to<Called*>();
+  *called.log += called.name;
+  if (called.done) called.done->signal();
+  return called.answer;
+}
+std::int32_t count(Word, Word, Word, Word refCon) { return ++*refCon.to<int*>(); }
+
+}  // namespace
+
+TEST(NetworkThreadThreads, CallsAllItsCallbacks) {
+  KMSNetworkThreadRef thread = nullptr;
+  ASSERT_EQ(KMSNetworkThreadCreate(0, &thread), noErr);
+  std::string log;
+  Semaphore done;
+  Called once{'a', kmsRemoveCallback, &log, &done}, always{'b', 0, &log, &done}, last{'c', 0, &log, &done};
+  KMSNetworkThreadCallback callbacks[3];
+  Called* const called[] = {&once, &always, &last};
+  // Each addition leads to a pass over all that are there.
+  const char* const expected[] = {"a", "ab", "abbc"};
+  for (int i = 0; i < 3; ++i) {
+    callbacks[i] = {call, called[i], 0, 0};
+    EXPECT_EQ(KMSNetworkThreadAddCallback(thread, &callbacks[i]), noErr);
+    for (std::size_t k = 0;
+         k < std::string(expected[i]).size() - (i ? std::string(expected[i - 1]).size() : 0); ++k) {
+      done.wait();
+    }
+    EXPECT_EQ(log, expected[i]);
+  }
+  for (KMSNetworkThreadCallback& one : callbacks)
+    EXPECT_EQ(KMSNetworkThreadCancelCallback(thread, &one), noErr);
+  EXPECT_EQ(KMSNetworkThreadRetain(nullptr), paramErr);
+
+  MRRunLoopRef loop = nullptr;
+  std::uint32_t size = 0;
+  EXPECT_EQ(KMSNetworkThreadGetProperty(thread, 'netw', 'runl', sizeof loop, &loop, &size), noErr);
+  EXPECT_NE(loop, MRRunLoopGetCurrent());
+  MRRelease(loop);
+  EXPECT_EQ(KMSNetworkThreadGetProperty(thread, 'netw', 'sock', sizeof loop, &loop, &size), noSuchProperty);
+}
+
+TEST(StreamingTimers, CallBackUntilTheyAreStopped) {
+  StoppedClock clock;
+  int calls = 0;
+  KMSTimerRef timer = nullptr;
+  ASSERT_EQ(KMSTimerCreate(count, &calls, false, &timer), noErr);
+  const auto wait = [](double seconds) { MRRunLoopRunFor(kMRRunLoopCommonModes, seconds, false); };
+  EXPECT_EQ(KMSTimerStart(timer, 500), noErr);
+  wait(1.1);
+  EXPECT_EQ(calls, 2);
+  EXPECT_EQ(KMSTimerStart(timer, 100), noErr);  // it runs already
+  wait(0.5);
+  EXPECT_EQ(calls, 3);
+  KMSTimerStop(timer);
+  wait(5);
+  EXPECT_EQ(calls, 3);
+  EXPECT_EQ(KMSTimerStart(timer, 200), noErr);
+  wait(0.25);
+  EXPECT_EQ(calls, 4);
+  KMSTimerRetain(timer);
+  KMSTimerRelease(timer);
+  bool isIdleTimer = true;
+  EXPECT_EQ(KMSTimerGetProperty(timer, 'stmr', 'idle', 1, &isIdleTimer, nullptr), noErr);
+  EXPECT_FALSE(isIdleTimer);
+  KMSTimerRelease(timer);
+  wait(5);
+  EXPECT_EQ(calls, 4);
+}
