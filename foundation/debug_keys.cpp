@@ -16,12 +16,12 @@
 #include "foundation/preferences.h"
 #include "movie/process_properties.h"
 
-namespace {
-
-constexpr DebugKeyLookup sKMDebugKeysBooleanLookupTable[] = {
+const DebugKeyLookup sKMDebugKeysBooleanLookupTable[] = {
     {"disable", 0}, {"enable", 1}, {"disabled", 0}, {"enabled", 1}, {"f", 0},    {"t", 1},
     {"false", 0},   {"true", 1},   {"0", 0},        {"1", 1},       {"off", 0},  {"on", 1},
     {"n", 0},       {"y", 1},      {"no", 0},       {"yes", 1},     {nullptr, 0}};
+
+namespace {
 
 constexpr char unlockWord[] = "KEY";
 

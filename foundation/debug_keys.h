@@ -9,3 +9,6 @@ bool KMDebugKeysGetInteger_priv(const char* name, std::int32_t* value, std::int3
                                 const DebugKeyLookup* table, std::uint32_t mode);
 bool KMDebugKeysGetString_priv(const char* name, std::int32_t size, char* buffer, const char* defaultValue,
                                const DebugKeyLookup* table, std::uint32_t mode);
+
+// The words for no and yes; a NULL name ends the table.
+extern const DebugKeyLookup sKMDebugKeysBooleanLookupTable[];

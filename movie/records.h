@@ -8,6 +8,7 @@
 
 #include <thread>
 
+#include "host/audio_formats.h"
 #include "host/components.h"
 #include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
@@ -38,15 +39,6 @@ struct TrackEditEntry {
   Fixed mediaRate;
 };
 static_assert(sizeof(TrackEditEntry) == 12);
-
-// What a stream of sound looks like.
-struct AudioStreamDescription {
-  double sampleRate;
-  OSType format;
-  std::uint32_t formatFlags, bytesPerPacket, framesPerPacket, bytesPerFrame, channelsPerFrame, bitsPerChannel,
-      reserved;
-};
-static_assert(sizeof(AudioStreamDescription) == 40);
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
@@ -135,10 +127,10 @@ struct MovieType {
     bool preferAC3PlayThrough, preferAC3Mirroring, ac3PlayThroughEngaged;
     MRStringRef ac3DeviceUID;
     double ac3Level;
-    struct AudioChannelLayoutAccumulator* channelLayoutAccumulator;
+    struct ChannelLayoutAccumulator* channelLayoutAccumulator;
     std::uint32_t summarySampleSize;
     double summarySampleRate;
-    AudioStreamDescription summaryFormat;
+    AudioStreamBasicDescription summaryFormat;
     std::int32_t summaryDeferral;  // above 0: the summary waits, and `summaryPending` says that it is due
     bool summaryPending;
     struct {  // metering: the tracks are those that it goes through when there is no audio context

@@ -43,7 +43,6 @@ OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std:
   return 0;
 }
 void PrivateDetachAudioExtraction(Movie) {}
-OSErr ChannelLayoutAccumulatorDispose(AudioChannelLayoutAccumulator*) { return 0; }
 
 OSErr KMAudioContextStart(KMAudioContext, const AudioStartTime* start, std::uint32_t, std::uint32_t) {
   outputAnswers.sound.push_back({'strt', start->time});
@@ -96,23 +95,13 @@ OSErr KMAudioContextRemoveProcessor(KMAudioContext, std::uint32_t,
 }
 
 // A stereo device.
-OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext, AudioStreamDescription* format,
+OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext, AudioStreamBasicDescription* format,
                                                 AudioChannelLayout** layout, std::uint32_t* layoutSize) {
   if (format) *format = {48000, 'lpcm', 0, 8, 1, 8, 2, 32, 0};
   if (layout) *layout = new (std::malloc(sizeof(AudioChannelLayout))) AudioChannelLayout{0x650002, 0, 0};
   if (layoutSize) *layoutSize = sizeof(AudioChannelLayout);
   return 0;
 }
-bool ValidateAudioChannelLayout(const AudioChannelLayout* layout, std::uint32_t size) {
-  return layout && size >= sizeof *layout && layout->tag != 0;
-}
-std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(AudioChannelLayoutAccumulator*) { return 0; }
-OSErr ChannelLayoutAccumulatorGetLayout(AudioChannelLayoutAccumulator*, std::uint32_t* size,
-                                        AudioChannelLayout*) {
-  *size = 0;
-  return 0;
-}
-std::uint32_t ChannelLayoutAccumulatorGetNumChannels(AudioChannelLayoutAccumulator*) { return 0; }
 OSErr PrivateUpdateMovieAudioSummaryInfo(Movie) { return 0; }
 
 OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t) {

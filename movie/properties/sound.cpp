@@ -1,5 +1,4 @@
 // The movie's sound: how it is played, and what it is made of.
-#include <bit>
 #include <cstdlib>
 #include <memory>
 
@@ -151,18 +150,9 @@ OSErr setDeviceLayout(const PropertyWrite& write) {
   return updateSummary(write.movie);
 }
 
-enum : std::uint32_t {
-  formatIsFloat = 0x1,
-  formatIsBigEndian = 0x2,
-  formatIsSigned = 0x4,
-  formatIsPacked = 0x8,
-  formatIsNonInterleaved = 0x20,
-  formatIsNative = std::endian::native == std::endian::big ? formatIsBigEndian : 0,
-};
-
 OSErr getDeviceFormat(const PropertyRead& read) {
-  AudioStreamDescription format{44100, 'lpcm', formatIsSigned | formatIsPacked | formatIsNative, 4, 1, 4, 2,
-                                16,    0};
+  AudioStreamBasicDescription format{
+      44100, 'lpcm', audioIsSigned | audioIsPacked | audioIsNativeEndian, 4, 1, 4, 2, 16, 0};
   OSErr error = noErr;
   if (KMAudioContext context = (*read.movie)->audioContext) {
     error = KMAudioContextGetParentContextFormat_priv(context, &format, nullptr, nullptr);
@@ -173,10 +163,10 @@ OSErr getDeviceFormat(const PropertyRead& read) {
 }
 OSErr getSummaryFormat(const PropertyRead& read) {
   const Sound& sound = (*read.movie)->sound;
-  constexpr std::uint32_t flags = formatIsFloat | formatIsPacked | formatIsNonInterleaved | formatIsNative;
+  constexpr std::uint32_t flags = audioIsFloat | audioIsPacked | audioIsNonInterleaved | audioIsNativeEndian;
   const std::uint32_t channels = ChannelLayoutAccumulatorGetNumChannels(sound.channelLayoutAccumulator);
   return read.answer(
-      AudioStreamDescription{sound.summarySampleRate, 'lpcm', flags, 4, 1, 4, channels, 32, 0});
+      AudioStreamBasicDescription{sound.summarySampleRate, 'lpcm', flags, 4, 1, 4, channels, 32, 0});
 }
 OSErr getSummaryLayout(const PropertyRead& read) {
   std::uint32_t size = read.size;
@@ -217,7 +207,7 @@ OSErr informOfSummary(Movie movie, OSType property, PropertyInfo* info) {
     const OSErr error = PrivateUpdateMovieAudioSummaryInfo(movie);
     if (error != noErr) return error;
   }
-  AudioChannelLayoutAccumulator* accumulator = (*movie)->sound.channelLayoutAccumulator;
+  ChannelLayoutAccumulator* accumulator = (*movie)->sound.channelLayoutAccumulator;
   if (!accumulator) {
     info->flags = laterReadable;
   } else if (property == 'clay') {
@@ -226,7 +216,7 @@ OSErr informOfSummary(Movie movie, OSType property, PropertyInfo* info) {
   return noErr;
 }
 
-constexpr std::uint32_t formatSize = sizeof(AudioStreamDescription);
+constexpr std::uint32_t formatSize = sizeof(AudioStreamBasicDescription);
 
 // clang-format off
 constexpr MovieProperty rows[] = {

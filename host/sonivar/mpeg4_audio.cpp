@@ -1,0 +1,172 @@
+// MPEG-4 sound: its elementary stream descriptor (ISO/IEC 14496-1) holds the settings of the decoder
+// (ISO/IEC 14496-3), which say what the stream looks like.
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "host/sonivar/format_service.h"
+
+namespace {
+
+// Kinds of MPEG-4 sound. The second and third add high frequencies, and stereo, to plain AAC.
+enum : std::uint32_t { lowComplexity = 2, bandReplication = 5, lowDelay = 23, parametricStereo = 29 };
+
+using Bytes = std::span<const std::uint8_t>;
+
+// Reads what is there; behind the end there are zeroes, and `isComplete` is false.
+class BitReader {
+ public:
+  explicit BitReader(Bytes bytes) : bytes_(bytes) {}
+  std::uint32_t take(int count) {
+    std::uint32_t value = 0;
+    for (; count > 0; --count, ++at_) {
+      const std::uint32_t bit = at_ / 8 < bytes_.size() ? bytes_[at_ / 8] >> (7 - at_ % 8) & 1 : 0;
+      value = value << 1 | bit;
+    }
+    return value;
+  }
+  bool isComplete() const { return at_ <= bytes_.size() * 8; }
+
+ private:
+  Bytes bytes_;
+  std::size_t at_ = 0;
+};
+
+std::uint32_t takeObjectType(BitReader& bits) {
+  const std::uint32_t type = bits.take(5);
+  return type == 31 ? 32 + bits.take(6) : type;
+}
+
+std::uint32_t takeSampleRate(BitReader& bits) {
+  static constexpr std::uint32_t rates[16] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                              22050, 16000, 12000, 11025, 8000,  7350};
+  const std::uint32_t index = bits.take(4);
+  return index == 15 ? bits.take(24) : rates[index];
+}
+
+struct AudioSettings {
+  std::uint32_t objectType, coreObjectType, coreRate, rate, channels, coreFrames;
+};
+
+std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
+  static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8};
+  BitReader bits(bytes);
+  AudioSettings settings{};
+  settings.objectType = settings.coreObjectType = takeObjectType(bits);
+  settings.coreRate = settings.rate = takeSampleRate(bits);
+  settings.channels = channels[bits.take(4)];
+  if (settings.objectType == bandReplication || settings.objectType == parametricStereo) {
+    settings.rate = takeSampleRate(bits);
+    settings.coreObjectType = takeObjectType(bits);
+  }
+  const bool hasShortFrames = bits.take(1) != 0;
+  settings.coreFrames =
+      settings.coreObjectType == lowDelay ? (hasShortFrames ? 480 : 512) : (hasShortFrames ? 960 : 1024);
+  if (!bits.isComplete() || settings.coreRate == 0 || settings.rate == 0) return std::nullopt;
+  return settings;
+}
+
+// A descriptor is a tag, a size of up to four bytes with 7 bits each, and the contents. Takes one off the
+// front and answers its contents; none when it has another tag or does not fit.
+std::optional<Bytes> takeDescriptor(Bytes& bytes, std::uint8_t tag) {
+  if (bytes.empty() || bytes[0] != tag) return std::nullopt;
+  std::size_t at = 1, size = 0;
+  for (bool goesOn = true; goesOn; ++at) {
+    if (at == bytes.size() || at > 4) return std::nullopt;
+    size = size << 7 | (bytes[at] & 0x7F);
+    goesOn = bytes[at] & 0x80;
+  }
+  if (size > bytes.size() - at) return std::nullopt;
+  const Bytes contents = bytes.subspan(at, size);
+  bytes = bytes.subspan(at + size);
+  return contents;
+}
+
+std::optional<Bytes> skip(std::optional<Bytes> bytes, std::size_t count) {
+  if (!bytes || bytes->size() < count) return std::nullopt;
+  return bytes->subspan(count);
+}
+
+std::optional<AudioSettings> readElementaryStream(Bytes bytes) {
+  enum : std::uint8_t { stream = 3, decoder = 4, decoderSettings = 5 };
+  enum : std::uint8_t { dependsOnStream = 0x80, hasURL = 0x40, hasClockStream = 0x20 };
+  std::optional<Bytes> inner = takeDescriptor(bytes, stream);
+  if (!inner || inner->size() < 3) return std::nullopt;
+  const std::uint8_t flags = (*inner)[2];
+  inner = inner->subspan(3);
+  if (flags & dependsOnStream) inner = skip(inner, 2);
+  if (flags & hasURL && inner && !inner->empty()) inner = skip(inner, 1 + std::size_t{(*inner)[0]});
+  if (flags & hasClockStream) inner = skip(inner, 2);
+  if (!inner) return std::nullopt;
+  inner = skip(takeDescriptor(*inner, decoder), 13);
+  if (!inner) return std::nullopt;
+  const std::optional<Bytes> settings = takeDescriptor(*inner, decoderSettings);
+  return settings ? readAudioSettings(*settings) : std::nullopt;
+}
+
+AudioFormatListItem describeAs(OSType format, const AudioSettings& settings) {
+  const bool isCore = format != 'aach' && format != 'aacp';
+  AudioFormatListItem item{};
+  AudioStreamBasicDescription& description = item.description;
+  description.format = format;
+  description.sampleRate = isCore ? settings.coreRate : settings.rate;
+  description.framesPerPacket = isCore ? settings.coreFrames
+                                       : static_cast<std::uint32_t>(std::uint64_t{settings.coreFrames} *
+                                                                    settings.rate / settings.coreRate);
+  description.channelsPerFrame = format == 'aacp' ? 2 : settings.channels;
+  if (description.channelsPerFrame == 1) item.layoutTag = audioLayoutMono;
+  if (description.channelsPerFrame == 2) item.layoutTag = audioLayoutStereo;
+  return item;
+}
+
+// All that decoders can make of a stream, the best first.
+std::vector<AudioFormatListItem> describeAll(const AudioSettings& settings) {
+  std::vector<AudioFormatListItem> items;
+  if (settings.objectType == parametricStereo) items.push_back(describeAs('aacp', settings));
+  if (settings.rate != settings.coreRate || settings.objectType != settings.coreObjectType) {
+    items.push_back(describeAs('aach', settings));
+  }
+  items.push_back(describeAs(settings.coreObjectType == lowDelay ? 'aacl' : 'aac ', settings));
+  return items;
+}
+
+AudioBytes bytesOf(const std::vector<AudioFormatListItem>& items) {
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(items.data());
+  return AudioBytes(bytes, bytes + items.size() * sizeof items[0]);
+}
+
+}  // namespace
+
+std::int32_t describeElementaryStream(const AudioBytes& specifier, AudioBytes* value) {
+  const std::optional<AudioSettings> settings = readElementaryStream(specifier);
+  if (!settings) return badAudioData;
+  AudioStreamBasicDescription description = describeAs('aac ', *settings).description;
+  description.formatFlags = settings->objectType;
+  *value = ::bytesOf(description);
+  return 0;
+}
+
+std::int32_t listFormats(const AudioBytes& specifier, AudioBytes* value) {
+  AudioFormatInfo info;
+  if (specifier.size() < sizeof info) return badAudioSpecifierSize;
+  std::memcpy(&info, specifier.data(), sizeof info);
+  const OSType format = info.description.format;
+  std::vector<AudioFormatListItem> items;
+  if (info.magicCookie) {
+    const Bytes cookie{static_cast<const std::uint8_t*>(info.magicCookie), info.magicCookieSize};
+    if (const std::optional<AudioSettings> settings = readElementaryStream(cookie)) {
+      items = describeAll(*settings);
+      const auto asked = std::find_if(items.begin(), items.end(), [&](const AudioFormatListItem& each) {
+        return each.description.format == format;
+      });
+      if (asked == items.end()) {
+        items.clear();
+      } else {
+        items.erase(asked + 1, items.end());
+      }
+    }
+  }
+  if (items.empty()) items.push_back({info.description, 0});
+  *value = bytesOf(items);
+  return 0;
+}

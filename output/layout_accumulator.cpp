@@ -1,0 +1,121 @@
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <vector>
+
+#include "kinemo/errors.h"
+#include "output/channel_layouts.h"
+#include "output/expanded_layout.h"
+
+struct ChannelLayoutAccumulator {
+  std::uint32_t tag = audioLayoutByDescriptions;
+  std::vector<AudioChannelDescription> channels;
+
+  std::vector<std::uint8_t> layout() const {
+    const AudioChannelLayout header{tag, 0, static_cast<std::uint32_t>(channels.size())};
+    std::vector<std::uint8_t> bytes(audioChannelLayoutSize(channels.size()));
+    std::memcpy(bytes.data(), &header, sizeof header);
+    if (!channels.empty()) {
+      std::memcpy(bytes.data() + sizeof header, channels.data(), bytes.size() - sizeof header);
+    }
+    return bytes;
+  }
+};
+
+namespace {
+
+bool isMono(const AudioChannelDescription& channel) { return channel.label == audioChannelMono; }
+
+// Whether the channel is for a loudspeaker that everybody knows.
+bool hasPlace(const AudioChannelDescription& channel) {
+  return !isMono(channel) && channel.label != audioChannelUsesCoordinates &&
+         channel.label >> 16 != audioChannelDiscrete >> 16;
+}
+
+bool findTag(ChannelLayoutAccumulator* accumulator) {
+  const std::vector<std::uint8_t> layout = accumulator->layout();
+  std::uint32_t tag = 0, size = sizeof tag;
+  if (AudioFormatGetProperty('cmpt', static_cast<std::uint32_t>(layout.size()), layout.data(), &size, &tag) !=
+      0) {
+    return false;
+  }
+  accumulator->tag = tag;
+  return true;
+}
+
+void foldIntoTag(ChannelLayoutAccumulator* accumulator) {
+  auto& channels = accumulator->channels;
+  if (accumulator->tag != audioLayoutByDescriptions || channels.empty()) return;
+  const bool hasMono = std::any_of(channels.begin(), channels.end(), isMono);
+  if (hasMono != (channels.size() == 1)) return;
+  if (findTag(accumulator)) return;
+  std::stable_sort(channels.begin(), channels.end(),
+                   [](const auto& a, const auto& b) { return a.label < b.label; });
+  findTag(accumulator);
+}
+
+}  // namespace
+
+OSErr ChannelLayoutAccumulatorCreate(ChannelLayoutAccumulator** accumulator) {
+  *accumulator = new (std::nothrow) ChannelLayoutAccumulator;
+  return *accumulator ? noErr : memFullErr;
+}
+
+OSErr ChannelLayoutAccumulatorDispose(ChannelLayoutAccumulator* accumulator) {
+  delete accumulator;
+  return noErr;
+}
+
+void ChannelLayoutAccumulatorAppend(ChannelLayoutAccumulator* accumulator, const AudioChannelLayout* layout) {
+  if (!accumulator) return;
+  auto& channels = accumulator->channels;
+  const ExpandedLayout expanded(layout);
+  for (const AudioChannelDescription& added : expanded.channels()) {
+    if (added.label == audioChannelUnused) continue;
+    const bool isThere = std::any_of(channels.begin(), channels.end(), [&](const auto& each) {
+      return AudioChannelDescriptionsAreEquivalent(&each, &added);
+    });
+    if (isThere) continue;
+    channels.push_back(added);
+    accumulator->tag = audioLayoutByDescriptions;
+  }
+}
+
+std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(ChannelLayoutAccumulator* accumulator) {
+  if (!accumulator) return 0;
+  foldIntoTag(accumulator);
+  return static_cast<std::uint32_t>(audioChannelLayoutSize(accumulator->channels.size()));
+}
+
+OSErr ChannelLayoutAccumulatorGetLayout(ChannelLayoutAccumulator* accumulator, std::uint32_t* size,
+                                        AudioChannelLayout* layout) {
+  const std::uint32_t layoutSize = ChannelLayoutAccumulatorGetLayoutSize(accumulator);
+  if (layoutSize > *size) return bufferTooSmall;
+  *size = layoutSize;
+  if (accumulator) std::memcpy(static_cast<void*>(layout), accumulator->layout().data(), layoutSize);
+  return noErr;
+}
+
+std::uint32_t ChannelLayoutAccumulatorGetNumChannels(const ChannelLayoutAccumulator* accumulator) {
+  return accumulator ? static_cast<std::uint32_t>(accumulator->channels.size()) : 0;
+}
+
+bool ChannelLayoutAccumulatorsAreEquivalent(ChannelLayoutAccumulator* a, ChannelLayoutAccumulator* b) {
+  if (!a || !b) return a == b;
+  if (ChannelLayoutAccumulatorGetLayoutSize(a) != ChannelLayoutAccumulatorGetLayoutSize(b)) return false;
+  const std::vector<std::uint8_t> first = a->layout(), second = b->layout();
+  return AudioChannelLayoutsAreEquivalent(reinterpret_cast<const AudioChannelLayout*>(first.data()),
+                                          reinterpret_cast<const AudioChannelLayout*>(second.data()));
+}
+
+OSErr ChannelLayoutAccumulatorRemapMonoIfPossible(ChannelLayoutAccumulator* accumulator) {
+  if (!accumulator) return noErr;
+  foldIntoTag(accumulator);
+  auto& channels = accumulator->channels;
+  if (accumulator->tag != audioLayoutByDescriptions) return noErr;
+  const auto lastMono = std::find_if(channels.rbegin(), channels.rend(), isMono);
+  if (lastMono != channels.rend() && std::any_of(channels.begin(), channels.end(), hasPlace)) {
+    channels.erase(std::next(lastMono).base());
+  }
+  return noErr;
+}
