@@ -278,7 +278,9 @@ constexpr std::uint32_t trackUsage = trackInMovie | trackInPreview | trackInPost
 
 // TrackType::stateFlags
 enum : std::uint16_t {
-  trackIsUnresolved = 0x2,  // completing the media failed, or its data was not found
+  trackIsUnresolved = 0x2,      // completing the media failed, or its data was not found
+  trackDefersEditNotice = 0x8,  // for the length of an operation that makes many edits
+  trackWasEdited = 0x10,        // since then
   trackChangesAperture = 0x40,
   trackIsNotExported = 0x80,  // property 'noex'
   trackTakesNoSpace = 0x100,  // property 'nspc'
@@ -294,9 +296,10 @@ struct TrackType {
   std::uint32_t versionFlags;  // version in the top byte; trackEnabled ...
   std::uint32_t creationTime, modificationTime;
   std::int32_t trackID;
-  TimeScale timeScale;  // as stored by the file; 0 for a new track
-  TimeValue duration;   // in movie time
-  std::int16_t layer;   // lower numbers are in front
+  TimeScale timeScale;   // of the edits, in older files; 0 when that is the movie's
+  TimeValue timeOffset;  // in older files: how long the track waits before its edits, in movie time
+  TimeValue duration;    // in movie time
+  std::int16_t layer;    // lower numbers are in front
   std::int16_t alternateGroup;
   std::int16_t volume;  // 8.8; below 0: off
   MatrixRecord matrix;  // from track to movie coordinates

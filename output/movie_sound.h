@@ -12,3 +12,7 @@ OSErr GetMovieAudioBalance_priv(Movie movie, float* balance, std::uint32_t flags
 OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags);
 OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags);
 OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags);
+
+// Tells the media of a track without an audio context of its own how loud it is now. The movie's volume
+// is 8.8 fixed, below 0 for a mute one.
+OSErr TrackVolumeChanged(Track track, std::int16_t movieVolume);

@@ -134,6 +134,7 @@ OSErr GetMovieSoundCheck(Movie, float* decibels, std::uint32_t) {
 OSErr SetMovieSoundCheck(Movie movie, float, std::uint32_t) {
   return notifyMovieListeners(movie, 'audi', 'schk');
 }
+OSErr TrackVolumeChanged(Track, std::int16_t) { return 0; }
 
 OSErr GetMovieAudioFrequencyMeteringNumBands_priv(Movie, OSType, std::uint32_t*) { return 0; }
 OSErr SetMovieAudioFrequencyMeteringNumBands_priv(Movie, OSType, std::uint32_t*) { return 0; }

@@ -69,6 +69,7 @@ TrackHeader headerOf(const TrackType& track) {
       .trackID = track.trackID,
       .timeScale = 0,
       .duration = track.duration,
+      .timeOffset = 0,
       .reserved1 = {},
       .layer = track.layer,
       .alternateGroup = track.alternateGroup,
@@ -87,6 +88,7 @@ void setHeader(TrackType& track, const TrackHeader& header) {
   track.trackID = header.trackID;
   track.timeScale = header.timeScale;
   track.duration = header.duration;
+  track.timeOffset = header.timeOffset;
   track.layer = header.layer;
   track.alternateGroup = header.alternateGroup;
   track.volume = header.volume;

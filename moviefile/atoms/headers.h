@@ -24,9 +24,10 @@ static_assert(sizeof(MovieHeader) == 100);
 struct TrackHeader {
   Big<std::uint32_t> versionFlags, creationTime, modificationTime;
   Big<std::int32_t> trackID;
-  Big<TimeScale> timeScale;  // of the duration; 0: the movie's
+  Big<TimeScale> timeScale;  // of the edits; 0: the movie's
   Big<TimeValue> duration;
-  std::uint8_t reserved1[8];
+  Big<TimeValue> timeOffset;  // only with a time scale
+  std::uint8_t reserved1[4];
   Big<std::int16_t> layer, alternateGroup, volume;
   std::uint8_t reserved2[2];
   StoredMatrix matrix;

@@ -44,7 +44,6 @@ MemoryTrack withSamples(Movie movie, int count, TimeValue duration) {
 
 TEST(InterestingTimes, AreSampleAndEditBoundaries) {
   const PictureMovie movie;
-  (*movie.movie)->duration = 0;
   const MemoryTrack frames = withSamples(movie, 10, 10);
   // Nothing, then a part that begins and ends inside a sample, then the whole.
   const MemoryTrack edited = withSamples(movie, 10, 10);
@@ -56,6 +55,7 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
   const MemoryTrack slow = withSamples(movie, 2, 10);
   setEdits(slow, {{9, 6, 0x8000}});
   for (Track track : {edited.track, split.track, slow.track}) SetTrackEnabled(track, false);
+  (*movie.movie)->duration = 100;
 
   constexpr int sample = nextTimeMediaSample, edge = nextTimeEdgeOK, edit = nextTimeTrackEdit;
   struct Case {
@@ -110,7 +110,6 @@ TEST(InterestingTimes, AreSampleAndEditBoundaries) {
 // A boundary is where the next picture is shown first, also when it begins between two units of the movie.
 TEST(InterestingTimes, ShowTheNextSampleWhenScalesDoNotDivide) {
   const PictureMovie movie;
-  (*movie.movie)->duration = 0;
   const MemoryTrack track = withSamples(movie, 9, 100);
   (*track.media)->timeScale = 1001;  // a sample lasts 59.94 units of the movie
   setEdits(track, {{300, 50, 0x10000}});
@@ -126,7 +125,6 @@ TEST(InterestingTimes, ShowTheNextSampleWhenScalesDoNotDivide) {
 
 TEST(InterestingTimes, OfAMovieAreThoseOfItsTracks) {
   const PictureMovie movie;
-  (*movie.movie)->duration = 0;
   withSamples(movie, 10, 10);
   const MemoryTrack text(movie, 'text', {0, 0, 4, 4});
   const OwnedHandle description(QRMemNewHandleClear(sizeof(SampleDescription)));
@@ -147,16 +145,15 @@ TEST(InterestingTimes, OfAMovieAreThoseOfItsTracks) {
 
 TEST(InterestingTimes, OfATrackWithoutMediaAreItsEdits) {
   const PictureMovie movie;
-  (*movie.movie)->duration = 0;
   DisposeTrackMedia(withSamples(movie, 10, 10).media);
   EXPECT_EQ(inMovie(movie, nextTimeMediaSample, 0, forward), none);
-  EXPECT_EQ(inMovie(movie, nextTimeTrackEdit, 0, forward), (Answer{10, 10}));
+  EXPECT_EQ(inMovie(movie, nextTimeTrackEdit, 0, forward), (Answer{100, 0}));
 }
 
 TEST(InterestingTimes, LieInTheActiveSegment) {
   const PictureMovie movie;
-  (*movie.movie)->duration = 0;
   const MemoryTrack track = withSamples(movie, 5, 70);
+  setEdits(track, {{70, 0, 0x10000}, {70, 70, 0x10000}, {210, 140, 0x10000}});
   SetMovieActiveSegment(movie, 100, 100);
   struct Case {
     int flags;

@@ -51,6 +51,7 @@ Movie makeMovie() {
   SetMediaLanguage(media, 5);
   (*video)->apertures.clean = {true, 300 << 16, 200 << 16};
   (*video)->preload = {10, 20, 1, 0};
+  (*media)->displayEndTime = 500;
   InsertMediaIntoTrack(video, 0, 0, 500, 0x10000);
   Track text = NewMovieTrack(movie, 320 << 16, 20 << 16, 0);
   NewTrackMedia(text, 'text', 600, nullptr, 0);

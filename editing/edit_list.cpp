@@ -1,0 +1,235 @@
+#include "editing/edit_list.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "editing/editing.h"
+#include "host/fixed.h"
+#include "host/memory.h"
+#include "kinemo/arithmetic.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/media_handlers.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "moviefile/movie_status.h"
+
+namespace {
+
+constexpr std::int32_t spareEdits = 10;
+
+constexpr Size sizeFor(std::int32_t count) {
+  return static_cast<Size>(sizeof(TrackEditEntry)) * (Size{count} + 1);
+}
+
+// The media time that plays so long after the beginning of an edit that has media.
+TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  const Media media = (*track)->media;
+  return edit.mediaTime + (media && *media ? trackToMediaTime(track, offset, edit.mediaRate) : offset);
+}
+
+// The rest of an edit. There is nothing to play behind the end of the media.
+TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
+  TrackEditEntry rest{static_cast<TimeValue>(edit.trackDuration - offset), -1, edit.mediaRate};
+  if (edit.mediaTime < 0) return rest;
+  const TimeValue64 mediaTime = mediaTimeAfter(track, edit, offset);
+  const Media media = (*track)->media;
+  const bool isThere = !media || !*media || mediaTime <= (*media)->displayEndTime;
+  if (isThere) rest.mediaTime = limitedTimeValue(mediaTime);
+  return rest;
+}
+
+bool continues(Track track, const TrackEditEntry& first, const TrackEditEntry& second) {
+  if (first.mediaTime < 0 || second.mediaTime < 0) return first.mediaTime < 0 && second.mediaTime < 0;
+  return first.mediaRate == second.mediaRate &&
+         second.mediaTime == mediaTimeAfter(track, first, first.trackDuration);
+}
+
+TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second) {
+  return {limitedTimeValue(TimeValue64{first.trackDuration} + second.trackDuration), first.mediaTime,
+          second.mediaRate};
+}
+
+// A track does not end with nothing.
+void dropEmptyEnd(Track track) {
+  TrackType::Edits& edits = (*track)->edits;
+  bool isShorter = false;
+  while (edits.count > 0) {
+    const TrackEditEntry last = trackEdits(track)[edits.count - 1];
+    if (last.mediaTime >= 0 && last.trackDuration > 0) break;
+    (*track)->duration -= last.trackDuration;
+    --edits.count;
+    isShorter = true;
+  }
+  edits.cacheIndex = 0;
+  if (isShorter) AdjustMovieDuration_priv((*track)->movie);
+  trimEditList_priv(track);
+}
+
+}  // namespace
+
+OSErr addSplitSpace_priv(Track track, std::int32_t count) {
+  const Handle list = (*track)->edits.list;
+  const std::int32_t needed = (*track)->edits.count + count;
+  if (QRMemGetHandleSize(list) >= sizeFor(needed)) return noErr;
+  if (QRMemSetHandleSize(list, sizeFor(needed + spareEdits)) == noErr) return noErr;
+  return QRMemSetHandleSize(list, sizeFor(needed));
+}
+
+void trimEditList_priv(Track track) {
+  const Size enough = sizeFor((*track)->edits.count + spareEdits);
+  const Handle list = (*track)->edits.list;
+  if (QRMemGetHandleSize(list) > enough) QRMemSetHandleSize(list, enough);
+}
+
+TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count) {
+  TrackEditEntry* const edits = trackEdits(track);
+  TrackEditEntry* const end = edits + (*track)->edits.count;
+  std::copy_backward(edits + index, end, end + count);
+  (*track)->edits.count += count;
+  (*track)->edits.cacheIndex = 0;
+  return edits + index;
+}
+
+std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
+  TimeValue64 start = 0;
+  std::int32_t index = 0;
+  for (; index < (*track)->edits.count && start < time; ++index) {
+    const TrackEditEntry edit = trackEdits(track)[index];
+    const TimeValue64 end = start + edit.trackDuration;
+    if (time < end) {
+      const TimeValue64 offset = time - start;
+      TrackEditEntry* const halves = openEditList(track, index, 1);
+      halves[0].trackDuration = static_cast<TimeValue>(offset);
+      halves[1] = restOf(track, edit, offset);
+      return index + 1;
+    }
+    start = end;
+  }
+  if (start >= time) return index;
+  *openEditList(track, index, 1) = {static_cast<TimeValue>(time - start), -1, normalEditRate};
+  (*track)->duration = time;
+  return index + 1;
+}
+
+void consolidateEdits_priv(Track track) {
+  TrackEditEntry* const edits = trackEdits(track);
+  TrackEditEntry* end = edits;
+  std::for_each(edits, edits + (*track)->edits.count, [&](const TrackEditEntry edit) {
+    if (edit.trackDuration == 0) return;
+    if (end != edits && continues(track, end[-1], edit)) {
+      end[-1] = joined(end[-1], edit);
+    } else {
+      *end++ = edit;
+    }
+  });
+  (*track)->edits.count = static_cast<std::int32_t>(end - edits);
+  dropEmptyEnd(track);
+}
+
+void consolidateLastEdits(Track track) {
+  std::int32_t& count = (*track)->edits.count;
+  TrackEditEntry* const end = trackEdits(track) + count;
+  if (count > 1 && end[-2].mediaRate == end[-1].mediaRate && continues(track, end[-2], end[-1])) {
+    end[-2] = joined(end[-2], end[-1]);
+    --count;
+  }
+  dropEmptyEnd(track);
+}
+
+OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue mediaTime, Fixed rate) {
+  if (!isValid(track)) return invalidTrack;
+  const TimeValue64 newDuration = TimeValue64{std::max((*track)->duration, time)} + duration;
+  OSErr error = noErr;
+  if (duration <= 0 || newDuration > INT32_MAX) error = badDuration;
+  if (error == noErr && time < 0) error = noSampleAtTime;
+  if (error == noErr) error = addSplitSpace_priv(track, 2);
+  if (error != noErr) {
+    RSetMoviesError_priv(error);
+    return error;
+  }
+  *openEditList(track, SplitTrackAt_priv(track, time), 1) = {duration, mediaTime, rate};
+  (*track)->duration = static_cast<TimeValue>(newDuration);
+  return editedTrackSegment_priv(track, time, duration);
+}
+
+OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration) {
+  if (start >= (*track)->duration) return noErr;
+  const TimeValue inTrack = std::min(duration, (*track)->duration - start);
+  newDuration = FixMulDiv(newDuration, inTrack, duration);
+  const TimeValue64 trackDuration = TimeValue64{(*track)->duration} + newDuration - inTrack;
+  if (trackDuration > INT32_MAX) return badDuration;
+  if (const OSErr error = addSplitSpace_priv(track, 2)) return error;
+  const std::int32_t first = SplitTrackAt_priv(track, start);
+  const std::int32_t behind = SplitTrackAt_priv(track, start + inTrack);
+  // Each edit ends where its old end moves to, so that what is rounded does not add up.
+  TimeValue64 oldEnd = 0;
+  TimeValue newEnd = 0;
+  for (std::int32_t i = first; i < behind; ++i) {
+    TrackEditEntry& edit = trackEdits(track)[i];
+    const TimeValue old = edit.trackDuration;
+    oldEnd += old;
+    const TimeValue newStart =
+        std::exchange(newEnd, FixMulDiv(limitedTimeValue(oldEnd), newDuration, inTrack));
+    edit.trackDuration = newEnd - newStart;
+    edit.mediaRate = i + 1 < behind ? FixMulDiv(edit.mediaRate, inTrack, newDuration)
+                                    : FixMulDiv(edit.mediaRate, old, edit.trackDuration);
+  }
+  (*track)->duration = static_cast<TimeValue>(trackDuration);
+  consolidateEdits_priv(track);
+  return noErr;
+}
+
+std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end) {
+  std::vector<EditPiece> pieces;
+  TimeValue64 editStart = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count && editStart < end; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    const TimeValue64 editEnd = editStart + edit.trackDuration;
+    const TimeValue64 from = std::max(start, editStart), to = std::min(end, editEnd);
+    if (from < to) {
+      EditPiece piece{restOf(track, edit, from - editStart), from > editStart, to < editEnd, -1};
+      piece.trackDuration = static_cast<TimeValue>(to - from);
+      if (piece.mediaTime >= 0) piece.mediaEnd = mediaTimeAfter(track, edit, to - editStart);
+      pieces.push_back(piece);
+    }
+    editStart = editEnd;
+  }
+  return pieces;
+}
+
+// --- Telling everybody
+
+OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) {
+  const Movie movie = (*track)->movie;
+  (*movie)->coverage.dirty = true;
+  (*track)->edits.cacheIndex = 0;
+  AdjustMovieDuration_priv(movie);
+  BumpTrackSeed_priv(track);
+  if ((*track)->stateFlags & trackDefersEditNotice) {
+    (*track)->stateFlags |= trackWasEdited;
+    return noErr;
+  }
+  invalidateMovieTimeTableValidityInfo(movie);
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (!handler) return noErr;
+  const ComponentResult result = MediaTrackEditedAtTime(handler, start, duration);
+  const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  // What holds sound and pictures in one may only now have something to be heard.
+  bool isMixed = false;
+  const bool isNew = start == 0 && duration > 0 && duration == (*track)->duration;
+  if (!isNew || MediaHasCharacteristic(handler, 'mpeg', &isMixed) != noErr || !isMixed) return error;
+  const OSErr soundError = sendAudioContextToMediaHandler(movie, track, (*track)->media);
+  return error == noErr ? soundError : error;
+}
+
+DeferredEditNotice::DeferredEditNotice(Track track) : track_(track) {
+  (*track)->stateFlags |= trackDefersEditNotice;
+}
+
+DeferredEditNotice::~DeferredEditNotice() {
+  const bool wasEdited = (*track_)->stateFlags & trackWasEdited;
+  (*track_)->stateFlags &= static_cast<std::uint16_t>(~(trackDefersEditNotice | trackWasEdited));
+  if (wasEdited) editedTrackSegment_priv(track_, 0, (*track_)->duration);
+}

@@ -1,0 +1,55 @@
+// The edit list of a track, changed in place. Edits count from 0 here.
+//
+// Every change has the same three steps: make room, which may fail and changes nothing then; change the list,
+// which cannot fail any more; and tell everybody, with editedTrackSegment_priv.
+#pragma once
+
+#include <vector>
+
+#include "movie/records.h"
+
+inline constexpr Fixed normalEditRate = 0x10000;
+
+// Room for so many edits more.
+OSErr addSplitSpace_priv(Track track, std::int32_t count);
+// Gives back the room that the track is not going to need soon.
+void trimEditList_priv(Track track);
+
+// Moves the edits from this one on up, and answers where the new ones are to be written.
+TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count);
+
+// The edit that begins at a time. One that holds the time is cut in two there, and a track that ends before
+// gets longer by an empty edit. For the end of the track it is the number of edits. Needs room for one edit.
+std::int32_t SplitTrackAt_priv(Track track, TimeValue time);
+
+// Joins edits that continue each other, and drops those without duration and an empty one at the end.
+void consolidateEdits_priv(Track track);
+// The same for the last two edits only, after the end has changed.
+void consolidateLastEdits(Track track);
+
+// One edit more, with all three steps; a media time of -1 makes it an empty one. Behind the track's end the
+// time up to the edit is empty too.
+OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue mediaTime, Fixed rate);
+
+// Lets a stretch of the track last longer or shorter, with all that plays there at another rate. Of a stretch
+// that reaches beyond the track's end only the part inside is there to be scaled.
+OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration);
+
+// What plays between two times of a track: the edits, cut to that.
+struct EditPiece : TrackEditEntry {
+  bool startsInside, endsInside;  // its edit begins earlier, or ends later
+  TimeValue64 mediaEnd;           // where the media goes on
+};
+std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
+
+// While such an object lives, nobody hears of the track's edits. Then everybody hears of all of them at once.
+class DeferredEditNotice {
+ public:
+  explicit DeferredEditNotice(Track track);
+  ~DeferredEditNotice();
+  DeferredEditNotice(const DeferredEditNotice&) = delete;
+  DeferredEditNotice& operator=(const DeferredEditNotice&) = delete;
+
+ private:
+  Track track_;
+};

@@ -1,0 +1,137 @@
+// The scales in which movies and media count time, and how long a movie is.
+#include <algorithm>
+#include <utility>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "host/fixed.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/media.h"
+#include "movie/movie.h"
+#include "movie/time_base.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// A track of an older file may count its edits in a scale of its own.
+TimeScale scaleOfEdits(Track track) {
+  return (*track)->timeScale != 0 ? (*track)->timeScale : (*(*track)->movie)->timeScale;
+}
+
+bool hasTracksOfOtherScale(const MovieType& movie) {
+  return std::any_of(movie.tracks, movie.tracks + movie.trackCount, [&](Track track) {
+    return (*track)->timeScale != 0 && (*track)->timeScale != movie.timeScale;
+  });
+}
+
+TimeValue64 durationInScale(Track track, TimeScale scale) {
+  TimeValue64 duration = 0;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    duration += convertedToScale(trackEdits(track)[i].trackDuration, scaleOfEdits(track), scale);
+  }
+  return duration;
+}
+
+OSErr adjustTrackTimeScale(Track track, Word newScale) {
+  const auto scale = newScale.to<TimeScale>();
+  const TimeScale old = scaleOfEdits(track);
+  if (scale == old) return noErr;
+  (*track)->duration = static_cast<TimeValue>(durationInScale(track, scale));
+  TrackEditEntry* const edits = trackEdits(track);
+  std::for_each(edits, edits + (*track)->edits.count, [&](TrackEditEntry& edit) {
+    edit.trackDuration = static_cast<TimeValue>(convertedToScale(edit.trackDuration, old, scale));
+  });
+  (*track)->edits.cacheIndex = 0;
+  BumpTrackSeed_priv(track);
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (!handler) return noErr;
+  const ComponentResult result = MediaMovieTimeScaleChanged(handler, scale);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+// Makes a track of an older file one like all others.
+OSErr adjustTrackMovieTimeScale(Track track, Word) {
+  if ((*track)->timeScale == 0) return noErr;
+  (*track)->timeScale = 0;
+  const TimeValue offset = std::exchange((*track)->timeOffset, 0);
+  if (offset > 0) SetTrackOffset_priv(track, GetTrackOffset_priv(track) + offset);
+  if ((*track)->media && (*(*track)->media)->mediaType == 'soun') {
+    constexpr std::int16_t fullVolume = 0xFF;
+    (*track)->width = (*track)->height = 0;
+    SetTrackVolume_priv(track, fullVolume);
+  }
+  return noErr;
+}
+
+}  // namespace
+
+void AdjustMovieDuration_priv(Movie movie) {
+  MovieType& record = **movie;
+  TimeValue duration = 0;
+  std::for_each(record.tracks, record.tracks + record.trackCount,
+                [&](Track track) { duration = std::max(duration, (*track)->duration); });
+  if (duration == record.duration) return;
+  record.duration = duration;
+  const MovieType::Segment& active = record.activeSegment;
+  const TimeRecord stop{active.start < 0 ? duration : std::min(duration, active.end), record.timeScale,
+                        record.timeBase};
+  SetTimeBaseStopTime_priv(record.timeBase, &stop);
+}
+
+OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
+  if (!isValid(movie)) return invalidMovie;
+  const TimeScale old = (*movie)->timeScale;
+  if (scale == old && !hasTracksOfOtherScale(**movie)) return noErr;
+  if (scale < 1) return recorded(paramErr);
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    if (durationInScale((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
+  }
+  OSErr error = ForEachTrack_priv(movie, adjustTrackTimeScale, scale);
+
+  MovieType& record = **movie;
+  const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
+  for (TimeValue* time : {&record.selectionTime, &record.selectionDuration, &record.currentTime,
+                          &record.posterTime, &record.previewTime, &record.previewDuration}) {
+    convert(*time);
+  }
+  if (record.activeSegment.start >= 0) {
+    convert(record.activeSegment.start);
+    convert(record.activeSegment.end);
+  }
+  for (std::int32_t i = 0; i < record.trackCount; ++i) convert((*record.tracks[i])->timeOffset);
+  record.timeScale = scale;
+  if (error == noErr) error = ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0);
+  AdjustMovieDuration_priv(movie);
+  ++(*movie)->changeSeed;
+  return error;
+}
+
+OSErr SetMediaTimeScale_priv(Media media, TimeScale scale) {
+  if (!isValid(media)) return invalidMedia;
+  if (scale < 1) return recorded(paramErr);
+  const TimeScale old = std::exchange((*media)->timeScale, scale);
+  if (scale == old) return noErr;
+  OSErr error = noErr;
+  if ((*media)->handler) {
+    const ComponentResult result = MediaMediaTimeScaleChanged((*media)->handler, scale);
+    if (!notImplemented(result)) error = static_cast<OSErr>(result);
+  }
+  BumpMediaSeed_priv(media);
+  // The numbers of the media's times stay, so that the same samples play in another time.
+  const Fixed factor = FixDiv(old, scale);
+  const Track track = (*media)->track;
+  TrackEditEntry* const edits = trackEdits(track);
+  std::for_each(edits, edits + (*track)->edits.count,
+                [&](TrackEditEntry& edit) { edit.mediaRate = FixMul(edit.mediaRate, factor); });
+  consolidateEdits_priv(track);
+  const OSErr editError = editedTrackSegment_priv(track, 0, (*track)->duration);
+  return recorded(error == noErr ? editError : error);
+}

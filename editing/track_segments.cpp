@@ -1,0 +1,114 @@
+// Changing what a track plays.
+#include <algorithm>
+#include <cstdlib>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "movie/edits.h"
+#include "movie/valid.h"
+
+namespace {
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// How much media plays in one unit of movie time.
+TimeValue64 mediaInMovieUnit(Media media, Fixed rate) {
+  const TimeValue64 fixed = TimeValue64{(*media)->timeScale} * rate / (*(*(*media)->track)->movie)->timeScale;
+  return (fixed + 0x8000) >> 16;
+}
+
+// Media that goes on where the last edit ends makes that one longer. Adding the media as a whole avoids that
+// the rounded durations of many short pieces drift away from it. False when there is no such edit.
+bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, Fixed rate, OSErr* error) {
+  const std::int32_t count = (*track)->edits.count;
+  if (count == 0) return false;
+  const Media media = (*track)->media;
+  TrackEditEntry& last = trackEdits(track)[count - 1];
+  if (last.mediaTime < 0 || last.mediaRate != rate || mediaTime <= last.mediaTime) return false;
+  const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
+  if (std::abs(mediaTime - end) >= mediaInMovieUnit(media, rate)) return false;
+  const TimeValue duration =
+      MediaTimeScaleToMovieTimeScale_priv(media, mediaTime - last.mediaTime + mediaDuration, rate);
+  const TimeValue added = std::max(duration - last.trackDuration, 0);
+  const TimeValue old = (*track)->duration;
+  *error = badDuration;
+  if (added > INT32_MAX - old) return true;
+  last.trackDuration += added;
+  (*track)->duration += added;
+  *error = editedTrackSegment_priv(track, old, added);
+  return true;
+}
+
+}  // namespace
+
+OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue mediaTime,
+                                TimeValue mediaDuration, Fixed mediaRate) {
+  if (!isValid(track) || !isValid((*track)->media)) return static_cast<OSErr>(RGetMoviesError_priv());
+  const Media media = (*track)->media;
+  const TimeValue64 mediaEnd = (*media)->displayEndTime;
+  if (mediaRate <= 0 || mediaDuration <= 0) return recorded(badDuration);
+  if (mediaTime >= mediaEnd) return noErr;
+  if (trackStart < -1 || mediaTime < 0) return recorded(noSampleAtTime);
+  if (TimeValue64{mediaTime} + mediaDuration > mediaEnd) return recorded(badDuration);
+
+  if (trackStart == -1) {
+    OSErr error = noErr;
+    if (extendLastEdit(track, mediaTime, mediaDuration, mediaRate, &error)) return recorded(error);
+    trackStart = (*track)->duration;
+  }
+  const TimeValue duration =
+      std::max(MediaTimeScaleToMovieTimeScale_priv(media, mediaDuration, mediaRate), 1);
+  const std::int32_t countBefore = (*track)->edits.count;
+  const OSErr error = InsertIntoTrack_priv(track, trackStart, duration, mediaTime, mediaRate);
+  if ((*track)->edits.count == countBefore + 1) {
+    consolidateLastEdits(track);
+  } else {
+    consolidateEdits_priv(track);
+  }
+  return recorded(error);
+}
+
+OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
+  if (!isValid(track)) return invalidTrack;
+  if (duration < 0) return recorded(badDuration);
+  if (time < 0) return recorded(noSampleAtTime);
+  if (time >= (*track)->duration) return noErr;
+  const OSErr error = InsertIntoTrack_priv(track, time, duration, -1, normalEditRate);
+  consolidateEdits_priv(track);
+  return recorded(error);
+}
+
+OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration) {
+  if (!isValid(track)) return invalidTrack;
+  if (duration < 0) return recorded(badDuration);
+  if (time < 0) return recorded(noSampleAtTime);
+  const TimeValue left = (*track)->duration - time;
+  if (left <= 0 || duration == 0) return noErr;
+  if (const OSErr error = addSplitSpace_priv(track, 2)) return recorded(error);
+  const TimeValue deleted = std::min(duration, left);
+  const std::int32_t first = SplitTrackAt_priv(track, time);
+  const std::int32_t behind = SplitTrackAt_priv(track, time + deleted);
+  TrackEditEntry* const edits = trackEdits(track);
+  std::copy(edits + behind, edits + (*track)->edits.count, edits + first);
+  (*track)->edits.count -= behind - first;
+  (*track)->duration -= deleted;
+  if (deleted == left) {
+    consolidateLastEdits(track);
+  } else {
+    consolidateEdits_priv(track);
+  }
+  return recorded(editedTrackSegment_priv(track, time, duration));
+}
+
+OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
+  if (!isValid(track)) return invalidTrack;
+  if (oldDuration <= 0 || newDuration <= 0) return recorded(badDuration);
+  if (time < 0) return recorded(noSampleAtTime);
+  if (oldDuration == newDuration) return noErr;
+  OSErr error = ScaleTrackEdits_priv(track, time, oldDuration, newDuration);
+  if (error == noErr) error = editedTrackSegment_priv(track, time, std::max(oldDuration, newDuration));
+  return recorded(error);
+}

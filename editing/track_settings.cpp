@@ -1,0 +1,79 @@
+// How large and how loud a track is, and its number.
+#include <algorithm>
+
+#include "editing/editing.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/apertures.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+#include "output/movie_sound.h"
+
+OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height) {
+  if (!isValid(track)) return invalidTrack;
+  TrackType& record = **track;
+  if (!(record.stateFlags & trackChangesAperture)) {
+    record.apertures.classicWidth = width;
+    record.apertures.classicHeight = height;
+    if (record.media && GetMovieApertureMode(record.movie) != classicAperture) {
+      const OSErr error = SetMovieApertureMode(record.movie, classicAperture);
+      RSetMoviesError_priv(error);
+      return error;
+    }
+  }
+  if (width == record.width && height == record.height) return noErr;
+  record.width = width;
+  record.height = height;
+  record.space.displayBoundsValid = false;
+  (*record.movie)->coverage.dirty = true;
+  (*record.movie)->space.boundsValid = false;
+  OSErr error = noErr;
+  if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
+    const ComponentResult result = MediaDimensionChanged(handler, width, height);
+    if (!notImplemented(result)) error = static_cast<OSErr>(result);
+    RSetMoviesError_priv(error);
+  }
+  BumpTrackSeed_priv(track);
+  return error;
+}
+
+OSErr SetTrackVolume_priv(Track track, std::int16_t volume) {
+  if (!isValid(track)) return invalidTrack;
+  if (volume == (*track)->volume) return noErr;
+  (*track)->volume = volume;
+  BumpTrackSeed_priv(track);
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (!handler) return noErr;
+  ComponentResult result = noErr;
+  if ((*track)->sound.hasSubContext) {
+    result = MediaSetVolume(handler, volume);
+  } else {
+    const MovieType::Sound& sound = (*(*track)->movie)->sound;
+    const float loud = std::clamp(sound.preferredVolumeGain * 256, 0.0F, 32767.0F);
+    const auto ofMovie = static_cast<std::int16_t>(loud);
+    result = TrackVolumeChanged(track, static_cast<std::int16_t>(sound.mute ? -ofMovie : ofMovie));
+  }
+  const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
+  if (!isValid(track)) return invalidTrack;
+  if (trackID == (*track)->trackID) return noErr;
+  const Movie movie = (*track)->movie;
+  if (trackID == 0 || PrivateGetMovieTrack_priv(movie, trackID)) {
+    RSetMoviesError_priv(paramErr);
+    return paramErr;
+  }
+  (*track)->trackID = trackID;
+  // A new track finds another number when the largest one is taken.
+  if (trackID >= (*movie)->nextTrackID) (*movie)->nextTrackID = std::min(trackID, INT32_MAX - 1) + 1;
+  BumpTrackSeed_priv(track);
+  const OSErr error = editedTrackSegment_priv(track, 0, (*track)->duration);
+  (*movie)->tasking.referencesChanged = true;
+  trackRefsChanged_priv(movie);
+  RSetMoviesError_priv(error);
+  return error;
+}

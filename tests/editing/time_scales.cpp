@@ -1,0 +1,79 @@
+#include "tests/editing/film.h"
+#include "tests/movie/test_handler.h"
+
+TEST(TimeScales, OfAMovieConvertItsTimes) {
+  TestHandler handler;
+  TestMovie movie;
+  Track track = movie.addMedia();
+  setEdits(track, {{1, -1, 0x10000}, {600, 7, 0x10000}});
+  (*movie)->duration = 601;
+  SetMovieSelection(movie, 60, 120);
+  SetMoviePosterTime(movie, 30);
+  (*movie)->previewTime = -5;
+  const std::uint32_t seed = GetMovieSeed(movie);
+  ASSERT_EQ(SetMovieTimeScale(movie, 1000), noErr);
+  EXPECT_EQ(editsOf(track), "2@- 1000@7") << "what remains is rounded up in a finer scale";
+  EXPECT_EQ(GetMovieDuration(movie), 1002);
+  EXPECT_EQ(GetTimeBaseStopTime(GetMovieTimeBase(movie), 1000, nullptr), 1002);
+  TimeValue time = 0, duration = 0;
+  GetMovieSelection(movie, &time, &duration);
+  EXPECT_EQ(time, 100);
+  EXPECT_EQ(duration, 200);
+  EXPECT_EQ(GetMoviePosterTime(movie), 50);
+  EXPECT_LT((*movie)->previewTime, 0);
+  EXPECT_NE(GetMovieSeed(movie), seed);
+
+  EXPECT_EQ(SetMovieTimeScale(movie, 0), paramErr);
+  EXPECT_EQ(SetMovieTimeScale(movie, INT32_MAX), badDuration);
+  EXPECT_EQ(GetMovieTimeScale(movie), 1000);
+  EXPECT_EQ(editsOf(track), "2@- 1000@7");
+}
+
+// The tracks of old files may each count in their own scale, and wait for a time of the movie.
+TEST(TimeScales, OfOldTracksBecomeThatOfTheMovie) {
+  TestHandler handler;
+  TestMovie movie;
+  Track track = movie.addMedia();
+  setEdits(track, {{100, 0, 0x10000}});
+  (*track)->timeScale = 50;
+  (*track)->timeOffset = 300;
+  ASSERT_EQ(SetMovieTimeScale(movie, 600), noErr);
+  EXPECT_EQ(editsOf(track), "300@- 1200@0");
+  EXPECT_EQ((*track)->timeScale, 0);
+  EXPECT_EQ(GetMovieDuration(movie), 1500);
+}
+
+TEST(TimeScales, OfAMediaChangeItsSpeed) {
+  Film film("rgb");
+  ASSERT_EQ(film.plays(), "rgb");
+  Track track = GetMovieIndTrack(film, 1);
+  ASSERT_EQ(SetMediaTimeScale(GetTrackMedia(track), 300), noErr);
+  EXPECT_EQ(editsOf(track), "30@0*2.00");
+  EXPECT_EQ(film.plays(), "rgb");
+  EXPECT_EQ(SetMediaTimeScale(GetTrackMedia(track), 0), paramErr);
+}
+
+TEST(MovieDuration, IsThatOfTheLongestTrack) {
+  Film film("rgb");
+  Track longer = film.addTrack("rgbrgb");
+  EXPECT_EQ(GetMovieDuration(film), 60);
+  SetMovieActiveSegment(film, 10, 10);
+  DeleteTrackSegment(longer, 0, 20);
+  EXPECT_EQ(GetMovieDuration(film), 40);
+  EXPECT_EQ(GetTimeBaseStopTime(GetMovieTimeBase(film), 600, nullptr), 20)
+      << "the active segment ends earlier";
+  DisposeMovieTrack(longer);
+  EXPECT_EQ(GetMovieDuration(film), 30);
+}
+
+TEST(TrackSettings, NumbersAreUnique) {
+  TestMovie movie;
+  Track first = movie.addTrack(), second = movie.addTrack();
+  EXPECT_EQ(SetTrackID(first, 2), paramErr);
+  EXPECT_EQ(SetTrackID(first, 0), paramErr);
+  EXPECT_EQ(SetTrackID(first, 1), noErr);
+  EXPECT_EQ(SetTrackID(second, 70), noErr);
+  EXPECT_EQ(GetTrackID(movie.addTrack()), 71);
+  EXPECT_EQ(SetTrackVolume(first, -5), noErr);
+  EXPECT_EQ(GetTrackVolume(first), -5);
+}

@@ -1,0 +1,133 @@
+#include "editing/editing.h"
+#include "tests/editing/film.h"
+#include "tests/movie/test_handler.h"
+
+namespace {
+
+constexpr Fixed normal = 0x10000, twice = 0x20000, half = 0x8000;
+
+// A track of a movie of scale 600, whose media lasts 1000 units of the same length.
+class TrackSegments : public testing::Test {
+ protected:
+  Track trackOf(const std::vector<TrackEditEntry>& edits) {
+    Track track = movie.addMedia();
+    (*(*track)->media)->displayEndTime = 1000;
+    setEdits(track, edits);
+    AdjustMovieDuration_priv(movie);
+    return track;
+  }
+
+  TestHandler handler;
+  TestMovie movie;
+};
+
+}  // namespace
+
+TEST_F(TrackSegments, ChangeWhatPlays) {
+  const std::vector<TrackEditEntry> whole{{100, 0, normal}};
+  struct Case {
+    std::vector<TrackEditEntry> before;
+    OSErr (*change)(Track track);
+    std::string after;
+    OSErr error = noErr;
+  } const cases[] = {
+      // --- Media
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 40, 500, 20, normal); }, "40@0 20@500 60@40"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 0, 500, 20, normal); }, "20@500 100@0"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, -1, 300, 20, half); }, "100@0 40@300*0.50"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, -1, 100, 50, normal); }, "150@0"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 150, 7, 10, normal); }, "100@0 50@- 10@7"},
+      {{}, [](Track t) { return InsertMediaIntoTrack(t, 5, 7, 10, normal); }, "5@- 10@7"},
+      // What lay behind the end of the media is gone when it is cut off.
+      {{{100, 950, normal}},
+       [](Track t) { return InsertMediaIntoTrack(t, 80, 0, 10, normal); },
+       "80@950 10@0"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 0, 1000, 5, normal); }, "100@0"},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 0, 990, 11, normal); }, "100@0", badDuration},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 0, 0, 5, 0); }, "100@0", badDuration},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, -2, 0, 5, normal); }, "100@0", noSampleAtTime},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, 0, -1, 5, normal); }, "100@0", noSampleAtTime},
+      {whole, [](Track t) { return InsertMediaIntoTrack(t, INT32_MAX - 1, 0, 5, normal); }, "100@0",
+       badDuration},
+      // --- Nothing
+      {whole, [](Track t) { return InsertEmptyTrackSegment(t, 30, 10); }, "30@0 10@- 70@30"},
+      {{{5, -1, normal}, {10, 0, normal}},
+       [](Track t) { return InsertEmptyTrackSegment(t, 2, 10); },
+       "15@- 10@0"},
+      {whole, [](Track t) { return InsertEmptyTrackSegment(t, 100, 10); }, "100@0"},
+      {whole, [](Track t) { return InsertEmptyTrackSegment(t, 30, 0); }, "100@0", badDuration},
+      {whole, [](Track t) { return InsertEmptyTrackSegment(t, -1, 5); }, "100@0", noSampleAtTime},
+      // --- Deleting
+      {whole, [](Track t) { return DeleteTrackSegment(t, 30, 20); }, "30@0 50@50"},
+      {{{40, 0, normal}, {20, 500, normal}, {60, 40, normal}},
+       [](Track t) { return DeleteTrackSegment(t, 40, 20); },
+       "100@0"},
+      {{{40, 0, normal}, {20, -1, normal}, {60, 40, twice}},
+       [](Track t) { return DeleteTrackSegment(t, 60, INT32_MAX); },
+       "40@0"},
+      {whole, [](Track t) { return DeleteTrackSegment(t, 0, 100); }, ""},
+      {whole, [](Track t) { return DeleteTrackSegment(t, 100, 5); }, "100@0"},
+      {whole, [](Track t) { return DeleteTrackSegment(t, 0, -5); }, "100@0", badDuration},
+      // --- Scaling
+      {whole, [](Track t) { return ScaleTrackSegment(t, 0, 100, 50); }, "50@0*2.00"},
+      {whole, [](Track t) { return ScaleTrackSegment(t, 20, 40, 80); }, "20@0 80@20*0.50 40@60"},
+      {whole, [](Track t) { return ScaleTrackSegment(t, 50, 100, 200); }, "50@0 100@50*0.50"},
+      {{{1, 0, normal}, {1, 10, normal}, {1, 20, normal}, {1, 30, normal}},
+       [](Track t) { return ScaleTrackSegment(t, 0, 4, 2); },
+       "1@0*2.00 1@20*2.00"},
+      {whole, [](Track t) { return ScaleTrackSegment(t, 200, 10, 20); }, "100@0"},
+      {whole, [](Track t) { return ScaleTrackSegment(t, 0, 10, 0); }, "100@0", badDuration},
+      {whole, [](Track t) { return ScaleTrackSegment(t, 0, 1, INT32_MAX); }, "100@0", badDuration},
+  };
+  for (const Case& c : cases) {
+    Track track = trackOf(c.before);
+    const auto index = &c - cases;
+    EXPECT_EQ(c.change(track), c.error) << index;
+    EXPECT_EQ(GetMoviesError(), c.error) << index;
+    EXPECT_EQ(editsOf(track), c.after) << index;
+    EXPECT_TRUE(c.error != noErr || GetMovieDuration(movie) == (*track)->duration) << index;
+    DisposeMovieTrack(track);
+  }
+  EXPECT_EQ(DeleteTrackSegment(nullptr, 0, 1), invalidTrack);
+}
+
+// Pieces that follow each other become one edit, whatever is left over when their times are converted.
+TEST_F(TrackSegments, OfManyShortPiecesDoNotDrift) {
+  Track track = movie.addMedia(44100);
+  (*(*track)->media)->displayEndTime = 1024000;
+  for (TimeValue time = 0; time < 1024000; time += 1024) {
+    ASSERT_EQ(InsertMediaIntoTrack(track, -1, time, 1024, normal), noErr);
+  }
+  EXPECT_EQ(editsOf(track), "13931@0");
+}
+
+TEST_F(TrackSegments, StayAsTheyWereWithoutMemory) {
+  OSErr (*const changes[])(Track) = {
+      [](Track t) { return InsertMediaIntoTrack(t, 40, 500, 20, normal); },
+      [](Track t) { return DeleteTrackSegment(t, 30, 20); },
+      [](Track t) { return ScaleTrackSegment(t, 20, 40, 80); },
+  };
+  for (const auto change : changes) {
+    Track track = trackOf({{100, 0, normal}});
+    {
+      // The second attempt asks for less room.
+      const MemoryFailure first(1), second(2);
+      if (change(track) == noErr) continue;
+    }
+    EXPECT_EQ(editsOf(track), "100@0");
+  }
+}
+
+TEST(TrackDataSize, CountsSamplesThatPlay) {
+  Film film;
+  Track track = film.addTrack("rgbrgb");  // each frame has 4 bytes
+  setEdits(track, {{30, -1, normal}, {20, 0, normal}, {15, 45, normal}});
+  struct {
+    TimeValue start, duration, size;
+  } const cases[] = {{0, 30, 0},  {30, 20, 8}, {35, 5, 4},   {35, 10, 8},
+                     {0, 70, 16}, {50, 5, 4},  {50, 1000, 8}};
+  const std::string before = editsOf(track);
+  for (const auto& c : cases) EXPECT_EQ(GetTrackDataSize(track, c.start, c.duration), c.size) << c.start;
+  EXPECT_EQ(editsOf(track), before);
+  EXPECT_EQ(GetTrackDataSize64(track, 0, 1, nullptr), paramErr);
+}
