@@ -1,53 +1,18 @@
 // Component messages as text, for developers.
 #include <algorithm>
 #include <charconv>
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
 #include <string>
 #include <string_view>
 
 #include "dataobjects/message.h"
+#include "dataobjects/text_output.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 
 namespace {
 
 constexpr char nextLine[] = "                  ";  // 18 blanks, under the first line of a value
-
-class Output {
- public:
-  explicit Output(ComponentMessageOutputProc procedure) : procedure_(procedure) {}
-
-  // One piece of text, cut off at 511 characters. Fractions are formatted by number().
-  __attribute__((format(printf, 2, 3))) void print(const char* format, ...) const {
-    char text[512];
-    va_list arguments;
-    va_start(arguments, format);
-    const int length = std::min<int>(std::vsnprintf(text, sizeof text, format, arguments), sizeof text - 1);
-    va_end(arguments);
-    if (length <= 0) return;
-    if (procedure_) {
-      procedure_(text, length);
-    } else {
-      std::printf("%.*s", length, text);
-    }
-  }
-
- private:
-  ComponentMessageOutputProc procedure_;
-};
-
-// As "%f" and "%g" print in the "C" locale, whatever the program has set.
-std::string number(double value, std::chars_format format = std::chars_format::fixed) {
-  char text[400];
-  return {text, std::to_chars(text, text + sizeof text, value, format, 6).ptr};
-}
-
-std::string code(OSType type) {
-  const Big<OSType> bytes = type;
-  return {reinterpret_cast<const char*>(&bytes), 4};
-}
 
 template <typename T>
 T read(const void* value) {
@@ -56,7 +21,7 @@ T read(const void* value) {
   return result;
 }
 
-void printText(const Output& output, std::string_view text) {
+void printText(const TextOutput& output, std::string_view text) {
   constexpr std::size_t pieceLength = 64;
   for (std::size_t at = 0; at < text.size(); at += pieceLength) {
     const std::string_view piece = text.substr(at, pieceLength);
@@ -65,7 +30,7 @@ void printText(const Output& output, std::string_view text) {
   }
 }
 
-void printBytes(const Output& output, std::string_view bytes) {
+void printBytes(const TextOutput& output, std::string_view bytes) {
   constexpr std::size_t lineLength = 16;
   for (std::size_t at = 0; at < bytes.size(); at += lineLength) {
     std::string digits, characters;
@@ -90,7 +55,7 @@ std::string_view contentsOf(Handle handle) {
   return {*handle, static_cast<std::size_t>(QRMemGetHandleSize(handle))};
 }
 
-void printMatrix(const Output& output, const MatrixRecord& m) {
+void printMatrix(const TextOutput& output, const MatrixRecord& m) {
   const auto fixed = [](Fixed value) { return number(value / 65536.0); };
   const auto fract = [](Fract value) { return number(value / 1073741824.0); };
   output.print("\r%s, %s, %s, \r%s, %s, %s, \r%s, %s, %s\n", fixed(m.a).c_str(), fixed(m.b).c_str(),
@@ -104,7 +69,7 @@ double numberIn(MRNumberRef object) {
   return value;
 }
 
-void printValue(const Output& output, OSType type, std::uint32_t size, const void* value) {
+void printValue(const TextOutput& output, OSType type, std::uint32_t size, const void* value) {
   switch (type) {
     case 'bool':
       return output.print("%s", read<std::uint8_t>(value) ? "true" : "false");
@@ -120,7 +85,7 @@ void printValue(const Output& output, OSType type, std::uint32_t size, const voi
     case 'ui32':
       return output.print("0x%x", read<std::uint32_t>(value));
     case 'code':
-      return output.print("%s", code(read<OSType>(value)).c_str());
+      return output.print("%s", fourCharacters(read<OSType>(value)).c_str());
     case 'GVpt': {
       const auto point = read<Point>(value);
       return output.print("%d,%d", point.h, point.v);
@@ -209,11 +174,12 @@ std::uint32_t leastSize(OSType type) {
   }
 }
 
-void printParameter(const Output& output, std::uint32_t index, OSType name, ThingMessageParam* parameter) {
+void printParameter(const TextOutput& output, std::uint32_t index, OSType name,
+                    ThingMessageParam* parameter) {
   output.print("       param #%u: \n", index);
-  output.print("           name:  %4.4s\n", code(name).c_str());
+  output.print("           name:  %4.4s\n", fourCharacters(name).c_str());
   output.print("           size:  %u\n", parameter->size);
-  output.print("           type:  %4.4s\n", code(parameter->type).c_str());
+  output.print("           type:  %4.4s\n", fourCharacters(parameter->type).c_str());
   output.print("           value: ");
   const bool isWhole = parameter->size >= leastSize(parameter->type);
   printValue(output, isWhole ? parameter->type : 0, parameter->size, parameter->value());
@@ -225,7 +191,7 @@ void printParameter(const Output& output, std::uint32_t index, OSType name, Thin
 OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMessageOutputProc procedure) {
   const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  const Output output(procedure);
+  const TextOutput output(procedure);
   if (message->parameterCount > 0) output.print("   Parameters:\n");
   OSErr error = noErr;
   for (std::uint32_t i = 0; i < message->parameterCount; ++i) {
@@ -245,10 +211,10 @@ OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
                                     ComponentMessageOutputProc procedure) {
   const ThingMessagePriv* message = messageRecord(reference);
   if (!message) return paramErr;
-  const Output output(procedure);
+  const TextOutput output(procedure);
   output.print("  Message:       %p\n", static_cast<void*>(reference));
-  output.print("   class         %4.4s\n", code(message->messageClass).c_str());
-  output.print("   ID            %4.4s\n", code(message->id).c_str());
+  output.print("   class         %4.4s\n", fourCharacters(message->messageClass).c_str());
+  output.print("   ID            %4.4s\n", fourCharacters(message->id).c_str());
   output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
   output.print("   retain count  %d\n", MRGetRetainCount(reference));
   output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");

@@ -313,8 +313,8 @@ struct TrackType {
   KMMetaDataContext metaData;
   KMWorkContext workContext;
   KMComponentPropertyListenerCollection listeners;
-  std::uint32_t objectToken;  // the name under which scripts reach the track; 0 until somebody asks
-  KMObjectToken objectRegistration;
+  KMObjectToken objectToken;  // the name under which scripts reach the track; 0 until somebody asks
+  KMObjectPrivateRef objectOwner;
   bool excludeFromAutoSelection;
   bool tedmFlag;
 

@@ -28,5 +28,5 @@ OSErr SetTrackNoSpatialContribution(Track track, bool takesNoSpace);
 bool GetTrackNoSpatialContribution(Track track);
 
 // Answers component messages that are sent to the track as a scriptable object.
-void KMTrackDispatchComponentMessage(ComponentMessage message, OSType messageClass, OSType id,
-                                     std::uint32_t flags, Word track);
+std::int32_t KMTrackDispatchComponentMessage(ComponentMessage message, OSType messageClass, OSType id,
+                                             std::uint32_t flags, Word track);

@@ -5,6 +5,7 @@
 #include "editing/mattes.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
+#include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
@@ -18,7 +19,6 @@
 #include "movie/track_references.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
-#include "objectmodel/object_tokens.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -96,7 +96,7 @@ void InternalDisposeTrack_priv(Track track) {
 
   const TrackType& record = **track;
   KMWorkContextRelease(record.workContext);
-  if (record.objectRegistration) KMDisposeObjectToken(record.objectRegistration);
+  if (record.objectToken != KMObjectToken{}) KMDisposeObjectToken(record.objectOwner);
   trackVisualContextRelease(track);
   if (record.media) DisposeMedia_priv(record.media);
   MRRelease(record.listeners);

@@ -2,9 +2,7 @@
 #pragma once
 
 #include "host/mirel/object.h"
-#include "kinemo/messages.h"
-
-inline constexpr OSErr unknownCommand = -2194;
+#include "kinemo/objects.h"
 
 // They read the message's parameters and set those of the reply, but do not reply. -2195 for an identifier,
 // -2194 for a command that metadata does not have.

@@ -110,7 +110,7 @@ KINEMO_CALLBACK(KMHashKeysAreEqualUPP,           bool, Word, Word, Word)  // key
 KINEMO_CALLBACK(KMRetainKeyAndValueUPP,          OSErr, Word*, Word*, Word)  // may replace key and value
 KINEMO_CALLBACK(KMReleaseKeyAndValueUPP,         void, Word, Word, Word)  // key, value, reference constant
 KINEMO_CALLBACK(KMMemPoolCallBackUPP,            bool, void*, Word)  // block, reference constant; false stops
-KINEMO_CALLBACK(KMMessageDispatchUPP,            void, ComponentMessage, OSType, OSType, std::uint32_t, Word)  // message, its class and identifier, flags, reference constant
+KINEMO_CALLBACK(KMMessageDispatchUPP,            std::int32_t, ComponentMessage, OSType, OSType, std::uint32_t, Word)  // message, its class and identifier, 0, reference constant; an error number
 
 // ---- Dialogs and export
 KINEMO_CALLBACK(UpdaterAppHandleMenuEventUPP,       ComponentResult, Word, Word)

@@ -1,7 +1,7 @@
 // What the Info calls of properties say about them.
 #pragma once
 
-#include <cstdint>
+#include "host/types.h"
 
 enum PropertyFlags : std::uint32_t {
   propertyIsWritableLater = 0x1,  // something that it needs is missing now
@@ -11,4 +11,10 @@ enum PropertyFlags : std::uint32_t {
   propertyIsRetained = 0x20,  // what is read is a new reference, which the caller releases
   propertyIsObject = 0x40,    // the value is a core object
   propertyNotifies = 0x100,   // listeners hear of changes
+};
+
+// A row of the lists in which objects describe their properties.
+struct ComponentPropertyInfo {
+  OSType propertyClass, property, type;
+  std::uint32_t size, flags;
 };

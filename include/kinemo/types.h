@@ -75,8 +75,11 @@ using KMVisualContext = struct OpaqueKMVisualContext*;      // where a movie's p
 using KMMetaDataContext = struct OpaqueKMMetaDataContext*;  // what describes a movie, track or media
 using ICMEncodedFrame = struct OpaqueICMEncodedFrame*;      // a compressed frame with its times
 
-// The name of an object that scripts can reach.
-using KMObjectToken = struct OpaqueKMObjectToken*;
+// The name of an object that scripts can reach: a number, which a value of type 'mobj' holds.
+enum class KMObjectToken : std::uint32_t {};
+constexpr KMObjectToken rootObject{1}, noObject{0xFFFFFFFF};
+// What only the owner of an object has. It disposes of the object and speaks in its name.
+enum class KMObjectPrivateRef : std::uint32_t {};
 
 // A run of pictures being compressed or decompressed.
 using ICMSequence = struct ICMSequenceRecord*;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "dataobjects/message.h"
+#include "dataobjects/parameters.h"
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
 #include "kinemo/properties.h"
@@ -31,11 +32,6 @@ constexpr Answer unknown{false, noErr};
 // For operations that answer an error of their own when they do not know what is asked for.
 Answer unless(OSErr error, OSErr unknownError) { return {error != unknownError, error}; }
 
-template <typename T>
-OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
-  return GetNamedComponentMessageParameter(message, 0, name, type, sizeof *value, value, nullptr, nullptr, 0);
-}
-
 template <typename Call>
 Answer askMetaData(Track track, OSErr unknownError, Call call) {
   KMMetaDataContext metaData = nullptr;
@@ -51,11 +47,7 @@ Answer listExporters(ComponentMessage message, Track track) {
   if (getParameter(message, 'comp', 'bool', &complete) != noErr) complete = false;
   Owned<MRDictionaryRef> list;
   OSErr error = KMBuildListOfExportComponents((*track)->movie, track, 0, complete, list.out());
-  if (error == noErr) {
-    MRDictionaryRef value = list;
-    error = SetNamedComponentMessageParameter(message, 0, 'rslt', 'mrdr', sizeof value, &value,
-                                              replyParameter | coreObjectParameter);
-  }
+  if (error == noErr) error = setResult(message, 'mrdr', list);
   return unless(error, noSuchProperty);
 }
 
@@ -138,13 +130,14 @@ Answer answerMessage(ComponentMessage message, OSType messageClass, OSType id, T
 
 }  // namespace
 
-void KMTrackDispatchComponentMessage(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
-                                     Word refCon) {
+std::int32_t KMTrackDispatchComponentMessage(ComponentMessage message, OSType messageClass, OSType id,
+                                             std::uint32_t, Word refCon) {
   const auto track = refCon.to<Track>();
   const Answer answer = answerMessage(message, messageClass, id, track);
   if (answer.isKnown) {
     ReplyComponentMessage(message, 0, answer.status);
-  } else if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
-    SendComponentMessage(handler, message, 0, nullptr, 0);
+    return answer.status;
   }
+  ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  return handler ? SendComponentMessage(handler, message, 0, nullptr, 0) : unknownCommand;
 }

@@ -3,13 +3,13 @@
 #include <cstring>
 
 #include "kinemo/calls/standard.h"
+#include "kinemo/objects.h"
 #include "kinemo/properties.h"
 #include "movie/apertures.h"
 #include "movie/properties/table.h"
 #include "movie/properties/track_language.h"
 #include "movie/track.h"
 #include "movie/valid.h"
-#include "objectmodel/object_tokens.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -77,18 +77,18 @@ OSErr getTedm(Track track, OSType, void* value) { return answer(value, (*track)-
 
 // The track becomes an object below its movie's when somebody first asks.
 OSErr getObjectToken(Track track, OSType, void* value) {
-  if ((*track)->objectToken == 0) {
-    std::uint32_t movie = 0, token = 0;
-    KMObjectToken registration = nullptr;
+  if ((*track)->objectToken == KMObjectToken{}) {
+    KMObjectToken movie{}, token{};
+    KMObjectPrivateRef owner{};
     OSErr error = KMGetMovieObjectToken(&movie, (*track)->movie);
     if (error == noErr) {
-      error = KMAllocateObjectToken(&token, &registration, movie, 0, KMTrackDispatchComponentMessage, track);
+      error = KMAllocateObjectToken(&token, &owner, movie, 0, KMTrackDispatchComponentMessage, track);
     }
     if (error != noErr) return error;
     (*track)->objectToken = token;
-    (*track)->objectRegistration = registration;
+    (*track)->objectOwner = owner;
   }
-  std::memcpy(value, &(*track)->objectToken, sizeof(std::uint32_t));
+  std::memcpy(value, &(*track)->objectToken, sizeof(KMObjectToken));
   return noErr;
 }
 

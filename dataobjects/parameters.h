@@ -1,0 +1,42 @@
+// Parameters of component messages as plain values.
+#pragma once
+
+#include <cstring>
+
+#include "host/mirel/owned.h"
+#include "kinemo/messages.h"
+
+// Reads a parameter, converted to the type. The value stays as it was after an error.
+template <typename T>
+OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+  T read{};
+  const OSErr error =
+      GetNamedComponentMessageParameter(message, 0, name, type, sizeof read, &read, nullptr, nullptr, 0);
+  if (error == noErr) std::memcpy(value, &read, sizeof read);
+  return error;
+}
+// The same for a parameter that the message need not have.
+template <typename T>
+OSErr getOptionalParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+  const OSErr error = getParameter(message, name, type, value);
+  return error == noSuchParameter ? noErr : error;
+}
+
+// An answer that the receiver leaves in the message.
+template <typename T>
+OSErr setReplyParameter(ComponentMessage message, OSType name, OSType type, const T& value) {
+  return SetNamedComponentMessageParameter(message, 0, name, type, sizeof value, &value, replyParameter);
+}
+
+// The result, 'rslt'.
+template <typename T>
+OSErr setResult(ComponentMessage message, OSType type, const T& value) {
+  return setReplyParameter(message, 'rslt', type, value);
+}
+// A core object, of which the message gets a hold of its own.
+template <typename T>
+OSErr setResult(ComponentMessage message, OSType type, const Owned<T>& object) {
+  const T value = object;
+  return SetNamedComponentMessageParameter(message, 0, 'rslt', type, sizeof value, &value,
+                                           replyParameter | coreObjectParameter);
+}
