@@ -5,9 +5,8 @@
 #include "host/events.h"
 #include "host/grevel/ports.h"
 #include "host/mirel/object.h"
+#include "host/windows.h"
 
-struct OpaqueWindow;
-using WindowPtr = OpaqueWindow*;
 struct OpaqueDialog;
 using DialogPtr = OpaqueDialog*;
 struct OpaqueControl;
