@@ -1,9 +1,10 @@
-// Offscreen worlds and pixel maps inside the library, and regions that are mapped like pictures.
+// Offscreen worlds, pixel maps and copies between them, inside the library.
 #pragma once
 
-#include "host/grevel/regions.h"
+#include "host/grevel/procedures.h"
 #include "host/matrix.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/pixel_copies.h"
 
 // A world for bands of an image: as many rows of the wanted height as fit into the memory that a band may
 // take, in whole steps, and never fewer than the minimum. Keeps the world that is there already when it has
@@ -24,5 +25,24 @@ OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& wanted);
 std::int32_t CleanUpPixMap(PixMap* copy, PixMapHandle map);
 void DoSetPixelsState(PixMapHandle map, std::int32_t state);
 
-// Maps the region in place.
-OSErr TransformRgn(const MatrixRecord* matrix, RgnHandle region);
+// A bitmap of 1 bit whose bounds the caller sets. The pixels are kept for the next time; the caller disposes
+// of them.
+struct MaskBitMap : BitMap {
+  Handle pixels;
+};
+// Draws the region, as it lies in the rectangle, from the corner of the bounds on. The address is NULL after
+// an error.
+void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect);
+
+// Copies through a codec where one can do it, else with Grevel, or with a bits procedure. The mode may have
+// 0x80: lower accuracy will do.
+void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
+                std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits);
+
+// CopyDeepMask, or with a bits procedure a copy through the dark pixels of the matte.
+void CheapCopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
+                       const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask,
+                       BitsProcedure bits);
+
+// Maps a rectangle of this size at (0, 0), taken counter-clockwise from its corner, onto four points.
+void map4Pt(const FixedPoint* quad, MatrixRecord* matrix, double width, double height);

@@ -1,9 +1,11 @@
 // Regions that are mapped like pictures.
 #include "host/errors.h"
+#include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/matrices.h"
 
 OSErr TransformRgn(const MatrixRecord* matrix, RgnHandle region) {
+  InitCodecManager();
   const std::int16_t kind = GetMatrixType(matrix);
   if (kind == identityMatrixType) return noErr;
   if (kind >= linearMatrixType || matrix->a < 0 || matrix->d < 0) return ComplexTransformRgn(matrix, region);

@@ -1,0 +1,308 @@
+// Copying pixels with the decompressor for uncompressed images, which is faster than Grevel where it can do
+// it.
+#include <algorithm>
+#include <cstdlib>
+
+#include "host/grevel/cursor.h"
+#include "host/grevel/devices.h"
+#include "host/grevel/errors.h"
+#include "host/memory.h"
+#include "imagecodec/codec_lookup.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/pixel_transfer.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/matrices.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+constexpr std::int16_t lowerAccuracy = 0x80;  // of our own, in modes
+
+struct Transfer {
+  const BitMap* from;
+  const BitMap* to;
+  Rect fromRect, toRect;
+  std::int16_t mode;
+  RgnHandle mask;
+
+  std::int16_t plainMode() const { return static_cast<std::int16_t>(mode & ~lowerAccuracy); }
+};
+
+const PixMap* asPixMap(const BitMap* bits) {
+  return bits->rowBytes & pixelMapMark ? static_cast<const PixMap*>(bits) : nullptr;
+}
+
+Ptr pixelsOf(const PixMap& map) {
+  return map.version & pixelsInHandle ? *reinterpret_cast<Handle>(map.baseAddr) : map.baseAddr;
+}
+
+bool areOfADepth(const PixMap& map) { return map.pixelFormat.to<OSType>() <= 40; }
+
+// --- Through a procedure: it gets a source whose rectangle begins at (0, 0).
+
+void copyWith(BitsProcedure procedure, const Transfer& transfer) {
+  const Rect& rect = transfer.fromRect;
+  const PixMap* original = asPixMap(transfer.from);
+  if (!original || (rect.left == 0 && rect.top == 0)) {
+    procedure(transfer.from, &rect, &transfer.toRect, transfer.plainMode(), transfer.mask);
+    return;
+  }
+  PixMap source = *original;
+  const int left = rect.left - source.bounds.left, top = rect.top - source.bounds.top;
+  const int firstBit = left * source.pixelSize;
+  source.baseAddr =
+      pixelsOf(*original) + std::ptrdiff_t{top} * KMGetPixMapPtrRowBytes(original) + firstBit / 8;
+  source.version &= ~pixelsInHandle;
+  const Rect atOrigin{0, 0, static_cast<std::int16_t>(rect.bottom - rect.top),
+                      static_cast<std::int16_t>(rect.right - rect.left)};
+  source.bounds = atOrigin;
+  // A row may begin within a byte.
+  source.bounds.left = static_cast<std::int16_t>(-(firstBit % 8) / std::max<int>(source.pixelSize, 1));
+  procedure(&source, &atOrigin, &transfer.toRect, transfer.plainMode(), transfer.mask);
+}
+
+// --- Through Grevel
+
+void copyWithGrevel(const Transfer& transfer) {
+  const PixMap *from = asPixMap(transfer.from), *to = asPixMap(transfer.to);
+  const int fromDepth = from ? from->pixelSize : 1, toDepth = to ? to->pixelSize : 1;
+  const Rect &a = transfer.fromRect, &b = transfer.toRect;
+  const bool shrinks = b.right - b.left < a.right - a.left || b.bottom - b.top < a.bottom - a.top;
+  std::int16_t mode = transfer.plainMode();
+  // Nothing is gained by dithering when every colour is there.
+  const bool hasColors = fromDepth <= 8 && toDepth >= fromDepth;
+  if (mode == ditherMode && hasColors && (transfer.mode & lowerAccuracy || !shrinks)) mode = copyMode;
+  CopyBits(transfer.from, transfer.to, &a, &b, mode, transfer.mask);
+}
+
+// --- Through the codec
+
+bool differs(Word resolution, Word other) {
+  constexpr std::int64_t most = 8 << 16;
+  return std::abs(std::int64_t{resolution.to<Fixed>()} - other.to<Fixed>()) > most;
+}
+
+// What is drawn into the current port must pass its procedures, be recorded or hidden.
+bool isPlainPort(CGrafPtr port) { return GetPortPenLevel(port) >= 0 && !GetPortProcs(port); }
+
+bool suitsCodec(const Transfer& transfer) {
+  const PixMap *from = asPixMap(transfer.from), *to = asPixMap(transfer.to);
+  CGrafPtr port;
+  GetPort(&port);
+  const GDevice& device = **GetGDevice();
+  return from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) && isPlainPort(port) &&
+         !device.searchProcedures && KMGetPixMapPtrRowBytes(from) % 4 == 0 &&
+         !differs(from->hRes, (**device.pixMap).hRes) && !differs(from->vRes, (**device.pixMap).vRes);
+}
+
+// A side of at least one pixel within the limits.
+void widen(std::int16_t& low, std::int16_t& high, std::int16_t limit) {
+  if (low < high) return;
+  if (low >= limit) {
+    low = static_cast<std::int16_t>(high - 1);
+  } else {
+    high = static_cast<std::int16_t>(low + 1);
+  }
+}
+
+// Puts a mask that is a rectangle into the rectangles of the copy. False when nothing is left to draw.
+bool applyMask(Transfer& transfer, OwnedRgn& mask) {
+  Rect to = transfer.toRect;
+  if (!mask || TrimRect(mask.get(), &to, false) == 0) {
+    mask.reset();
+    return !EmptyRect(&transfer.toRect);
+  }
+  if (!RectInRgn(&transfer.toRect, mask.get())) return false;
+  const OwnedRgn whole(NewRgn());
+  if (!whole) return false;
+  RectRgn(whole.get(), &transfer.toRect);
+  SectRgn(mask.get(), whole.get(), mask.get());
+  if (!IsRegionRectangular(mask.get())) return true;
+  GetRegionBounds(mask.get(), &to);
+  mask.reset();
+  Rect from = to;
+  MapRect(&from, &transfer.toRect, &transfer.fromRect);
+  widen(from.left, from.right, transfer.fromRect.right);
+  widen(from.top, from.bottom, transfer.fromRect.bottom);
+  transfer.toRect = to;
+  return SectRect(&from, &transfer.fromRect, &transfer.fromRect);
+}
+
+// Only what the current port shows of itself may be drawn in it.
+OwnedRgn maskOf(const Transfer& transfer) {
+  CGrafPtr port;
+  GetPort(&port);
+  const Ptr pixels = transfer.to->baseAddr, screen = (**(**GetGDevice()).pixMap).baseAddr;
+  const bool isPort =
+      (**GetPortPixMap(port)).baseAddr == pixels || (!IsPortOffscreen(port) && pixels == screen);
+  OwnedRgn mask(transfer.mask || isPort ? NewRgn() : nullptr);
+  if (!mask) return mask;
+  if (transfer.mask) {
+    CopyRgn(transfer.mask, mask.get());
+  } else {
+    RectRgn(mask.get(), &wholePlane);
+  }
+  const OwnedRgn part(isPort ? NewRgn() : nullptr);
+  if (!part) return mask;
+  GetPortVisRgn(port, part.get());
+  SectRgn(mask.get(), part.get(), mask.get());
+  GetPortClipRgn(port, part.get());
+  SectRgn(mask.get(), part.get(), mask.get());
+  return mask;
+}
+
+OSErr describe(const PixMap& source, ImageDescriptionHandle description) {
+  ImageDescription& image = **description;
+  image.size = static_cast<std::int32_t>(sizeof image);
+  image.codec = 'raw ';
+  image.width = static_cast<std::int16_t>(source.bounds.right - source.bounds.left);
+  image.height = static_cast<std::int16_t>(source.bounds.bottom - source.bounds.top);
+  image.depth = source.pixelSize;
+  image.hRes = source.hRes.to<Fixed>();
+  image.vRes = source.vRes.to<Fixed>();
+  image.dataSize = KMGetPixMapPtrRowBytes(&source) * image.height;
+  image.colorTableID = -1;
+  if (source.pixelSize > 8) return noErr;
+  const OSErr error = SetImageDescriptionCTable(description, source.colorTable);
+  constexpr std::int16_t greys = 40;
+  if ((*description)->colorTableID == greys) (*description)->depth = greys;
+  return error;
+}
+
+// The destination's record as codecs get it, and its pixels locked meanwhile.
+class ForCodec {
+ public:
+  explicit ForCodec(const PixMap& map) : map_(map), state_(CleanUpPixMap(&record, &address_)) {}
+  ~ForCodec() { DoSetPixelsState(&address_, state_); }
+  ForCodec(const ForCodec&) = delete;
+  ForCodec& operator=(const ForCodec&) = delete;
+
+  PixMap record;
+
+ private:
+  PixMap map_;
+  PixMap* address_ = &map_;
+  std::int32_t state_;
+};
+
+// False: the codec cannot do it, and has drawn nothing that counts.
+bool decompress(ComponentInstance codec, const Transfer& transfer, RgnHandle mask) {
+  const PixMap &from = *asPixMap(transfer.from), &to = *asPixMap(transfer.to);
+  const OwnedHandle owned(QRMemNewHandleClear(sizeof(ImageDescription)));
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{owned});
+  if (!description || describe(from, description) != noErr) return false;
+
+  CodecCapabilities capabilities{};
+  CodecDecompressParams parameters{};
+  parameters.description = description;
+  parameters.data = pixelsOf(from);
+  parameters.stopLine = transfer.fromRect.bottom - transfer.fromRect.top;
+  parameters.conditionFlags = 0xFFF;
+  parameters.capabilities = &capabilities;
+  GetPort(&parameters.port);
+  const ForCodec destination(to);
+  parameters.destination = destination.record;
+  parameters.sourceRect = transfer.fromRect;
+  OffsetRect(&parameters.sourceRect, static_cast<std::int16_t>(-from.bounds.left),
+             static_cast<std::int16_t>(-from.bounds.top));
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &parameters.sourceRect, &transfer.toRect);
+  parameters.matrix = &matrix;
+  parameters.matrixType = GetMatrixType(&matrix);
+  parameters.accuracy = transfer.mode & lowerAccuracy ? 0x200 : 0x300;
+  parameters.transferMode = transfer.plainMode();
+  parameters.destinationRect = transfer.toRect;
+  parameters.maskRegion = mask;
+  if (ImageCodecPreDecompress(codec, &parameters) != noErr || capabilities.wantedPixelSize != to.pixelSize ||
+      capabilities.extendWidth != 0 || capabilities.extendHeight != 0) {
+    return false;
+  }
+  MaskBitMap maskBits{};
+  if (mask) {
+    if (!(capabilities.flags & codecCanMask)) return false;
+    maskBits.bounds = transfer.toRect;
+    OffsetRect(&maskBits.bounds, static_cast<std::int16_t>(-transfer.toRect.left),
+               static_cast<std::int16_t>(-transfer.toRect.top));
+    CreateMaskBitMap(mask, &maskBits, &transfer.toRect);
+    parameters.maskBits = &maskBits;
+  }
+  const bool isDrawn = (!mask || maskBits.baseAddr) && ImageCodecBandDecompress(codec, &parameters) == noErr;
+  if (maskBits.pixels) QRMemDisposeHandle(maskBits.pixels);
+  return isDrawn;
+}
+
+bool copyWithCodec(Transfer transfer) {
+  bool isOpened;
+  const ComponentInstance codec =
+      OpenCodecComponent(anyCodec, 'raw ', false, installedCodecs, nullptr, &isOpened);
+  if (!codec) return false;
+  const OwnedInstance closed(isOpened ? codec : nullptr);
+  OwnedRgn mask = maskOf(transfer);
+  return !applyMask(transfer, mask) || decompress(codec, transfer, mask.get());
+}
+
+// The only screen that the rectangle touches; NULL when there are none or several.
+GDHandle onlyScreenUnder(const Rect& global, int* count) {
+  GDHandle only = nullptr;
+  *count = 0;
+  for (GDHandle device = GetDeviceList(); device; device = GetNextDevice(device)) {
+    Rect part;
+    if (!SectRect(&global, &(*device)->rect, &part)) continue;
+    only = device;
+    ++*count;
+  }
+  return *count == 1 ? only : nullptr;
+}
+
+void copyToScreen(const Transfer& transfer) {
+  const auto left = static_cast<std::int16_t>(-transfer.to->bounds.left);
+  const auto top = static_cast<std::int16_t>(-transfer.to->bounds.top);
+  Rect global = transfer.toRect;
+  OffsetRect(&global, left, top);
+  int screens;
+  const GDHandle screen = onlyScreenUnder(global, &screens);
+  if (screens == 0) return;
+  if (!screen) return copyWithGrevel(transfer);
+  const GDHandle before = GetGDevice();
+  SetGDevice(screen);
+  // The screen's pixels in the coordinates of the destination.
+  PixMap pixels = **(*screen)->pixMap;
+  OffsetRect(&pixels.bounds, static_cast<std::int16_t>(-left), static_cast<std::int16_t>(-top));
+  Rect shield = transfer.toRect;
+  if (transfer.mask) {
+    Rect masked;
+    GetRegionBounds(transfer.mask, &masked);
+    SectRect(&shield, &masked, &shield);
+  }
+  ShieldCursor(&shield, {transfer.to->bounds.top, transfer.to->bounds.left});
+  DoCopyBits(transfer.from, &pixels, &transfer.fromRect, &transfer.toRect, transfer.mode, transfer.mask,
+             false, nullptr);
+  ShowCursor();
+  SetGDevice(before);
+}
+
+}  // namespace
+
+void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
+                std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits) {
+  const Transfer transfer{from, to, *fromRect, *toRect, mode, mask};
+  if (bits) return copyWith(bits, transfer);
+  const bool isPlain = transfer.plainMode() == copyMode || transfer.plainMode() == ditherMode;
+  if (!isPlain) return CopyBits(from, to, fromRect, toRect, transfer.plainMode(), mask);
+  if (withoutCodec || !suitsCodec(transfer) || !copyWithCodec(transfer)) copyWithGrevel(transfer);
+}
+
+OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
+                    std::int16_t mode, RgnHandle mask) {
+  InitCodecManager();
+  LMSetGVErr(noErr);
+  BitMap screen;
+  GetGVGlobalsScreenBits(&screen);
+  if (to->baseAddr == screen.baseAddr) {
+    copyToScreen({from, to, *fromRect, *toRect, mode, mask});
+  } else {
+    DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);
+  }
+  return noErr;
+}

@@ -1,0 +1,103 @@
+// Masks as bitmaps and as regions.
+#include <memory>
+
+#include "host/grevel/errors.h"
+#include "host/grevel/shapes.h"
+#include "host/grevel/transfer.h"
+#include "host/memory.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/pixel_transfer.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+// Makes a port current for a while.
+class InWorld {
+ public:
+  explicit InWorld(GWorldPtr world) {
+    GetGWorld(&port_, &device_);
+    SetGWorld(world, nullptr);
+  }
+  ~InWorld() { SetGWorld(port_, device_); }
+  InWorld(const InWorld&) = delete;
+  InWorld& operator=(const InWorld&) = delete;
+
+ private:
+  CGrafPtr port_;
+  GDHandle device_;
+};
+
+struct DisposesWorld {
+  void operator()(GWorldPtr world) const { DisposeGWorld(world); }
+};
+using OwnedWorld = std::unique_ptr<std::remove_pointer_t<GWorldPtr>, DisposesWorld>;
+
+// Dark pixels of the matte, in the coordinates of a rectangle of the source's size at (0, 0).
+OSErr matteToRegion(const BitMap* matte, const Rect& matteRect, const Rect& size, RgnHandle out) {
+  GWorldPtr made = nullptr;
+  const BandWorld wanted{size.right, size.bottom, size.bottom, 0, 1, nullptr, nullptr, 8, true};
+  if (const OSErr error = GetNewGWorld(&made, wanted)) return error;
+  const OwnedWorld world(made);
+  const InWorld use(made);
+  OSErr error = noErr;
+  for (const std::int16_t mode : {ditherMode, copyMode}) {
+    EraseRect(&size);
+    CopyBits(matte, *GetPortPixMap(made), &matteRect, &size, mode, nullptr);
+    error = GVError();
+    if (error == noErr) error = BitMapToRegion(out, *GetPortPixMap(made));
+    // A dithered picture may be too scattered for a region.
+    if (error == noErr) return noErr;
+  }
+  return error;
+}
+
+}  // namespace
+
+void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect) {
+  const Rect bounds = mask->bounds;
+  const std::int32_t rowBytes = (bounds.right - bounds.left + 62) / 32 * 4;
+  const Size size = Size{rowBytes} * (bounds.bottom - bounds.top);
+  mask->baseAddr = nullptr;
+  mask->rowBytes = static_cast<std::int16_t>(rowBytes);
+  if (!mask->pixels || QRMemGetHandleSize(mask->pixels) != size) {
+    if (mask->pixels) QRMemDisposeHandle(mask->pixels);
+    mask->pixels = QRMemNewHandle(size);
+  }
+  if (!mask->pixels) return;
+  GWorldPtr made = nullptr;
+  if (KMNewGWorldFromPtr(&made, 1, &bounds, nullptr, nullptr, 0, *mask->pixels, rowBytes) != noErr) return;
+  const OwnedWorld world(made);
+  const InWorld use(made);
+  EraseRect(&bounds);
+  if (region) {
+    const OwnedRgn moved(NewRgn());
+    if (!moved) return;
+    CopyRgn(region, moved.get());
+    OffsetRgn(moved.get(), static_cast<std::int16_t>(-toRect->left), static_cast<std::int16_t>(-toRect->top));
+    PaintRgn(moved.get());
+  }
+  mask->baseAddr = *mask->pixels;
+}
+
+void CheapCopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
+                       const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask,
+                       BitsProcedure bits) {
+  if (!bits) {
+    InitCodecManager()->copyDeepMask(from, matte, to, fromRect, matteRect, toRect, mode, mask);
+    return;
+  }
+  Rect size = *fromRect;
+  OffsetRect(&size, static_cast<std::int16_t>(-size.left), static_cast<std::int16_t>(-size.top));
+  const OwnedRgn region(NewRgn());
+  OSErr error = region ? matteToRegion(matte, *matteRect, size, region.get()) : OSErr{memFullErr};
+  if (error == noErr) {
+    MapRgn(region.get(), &size, toRect);
+    error = GVError();
+  }
+  if (error == noErr && mask) {
+    SectRgn(region.get(), mask, region.get());
+    error = GVError();
+  }
+  // Without the matte the picture is whole, but it is there.
+  bits(from, fromRect, toRect, mode, error == noErr ? region.get() : mask);
+}

@@ -1,0 +1,174 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/grevel.h"
+#include "imagecodec/pixel_transfer.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/kinemo.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+// A decompressor that notes what it is to draw, and paints the destination rectangle red.
+CodecDecompressParams seen;
+int drawn = 0;
+std::int16_t wantedPixelSize = 32;
+bool maskCornerIsSet = false;
+
+OSErr prepare(Word, CodecDecompressParams* parameters) {
+  *parameters->capabilities = {codecCanMask, wantedPixelSize, 0, 0};
+  return noErr;
+}
+OSErr draw(Word, CodecDecompressParams* parameters) {
+  seen = *parameters;
+  ++drawn;
+  if (parameters->maskBits) maskCornerIsSet = *parameters->maskBits->baseAddr & 0x80;
+  return noErr;
+}
+constexpr ComponentOperation operations[] = {{ImageCodecPreDecompressSelector, receiveCall<prepare>},
+                                             {ImageCodecBandDecompressSelector, receiveCall<draw>}};
+
+class World {
+ public:
+  World(OSType depth, std::int16_t width, std::int16_t height) {
+    const Rect bounds{0, 0, height, width};
+    KMNewGWorld(&world, depth, &bounds, nullptr, nullptr, 0);
+    SetGWorld(world, nullptr);
+    EraseRect(&bounds);
+  }
+  ~World() { DisposeGWorld(world); }
+  World(const World&) = delete;
+  World& operator=(const World&) = delete;
+
+  PixMap* map() const { return *GetPortPixMap(world); }
+
+  GWorldPtr world = nullptr;
+};
+
+constexpr Rect whole{0, 0, 20, 40};
+
+}  // namespace
+
+TEST(CopyBits, GoesThroughTheCodecWhereThatCanDoIt) {
+  RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
+  const World from(32, 40, 20), to(32, 80, 40);
+  const Rect twice{0, 0, 40, 80};
+  EXPECT_EQ(CodecCopyBits(from.map(), to.map(), &whole, &twice, ditherMode | 0x80, nullptr), noErr);
+  ASSERT_EQ(drawn, 1);
+  EXPECT_EQ(seen.stopLine, 20);
+  EXPECT_EQ(seen.accuracy, 0x200u);
+  EXPECT_EQ(seen.transferMode, ditherMode);
+  EXPECT_EQ(seen.maskRegion, nullptr);
+  EXPECT_EQ(seen.destination.baseAddr, GetPixBaseAddr(GetPortPixMap(to.world)));
+
+  // A mask that is a rectangle becomes a smaller copy; any other one a bitmap.
+  const OwnedRgn mask(NewRgn()), corner(NewRgn());
+  SetRectRgn(mask.get(), 20, 10, 200, 30);
+  CodecCopyBits(from.map(), to.map(), &whole, &twice, copyMode, mask.get());
+  EXPECT_EQ(seen.destinationRect, (Rect{10, 20, 30, 80}));
+  EXPECT_EQ(seen.sourceRect, (Rect{5, 10, 15, 40}));
+  SetRectRgn(corner.get(), 20, 10, 21, 11);
+  DiffRgn(mask.get(), corner.get(), mask.get());
+  SetRectRgn(corner.get(), 0, 0, 1, 1);
+  UnionRgn(mask.get(), corner.get(), mask.get());
+  CodecCopyBits(from.map(), to.map(), &whole, &twice, copyMode, mask.get());
+  EXPECT_EQ(drawn, 3);
+  EXPECT_TRUE(maskCornerIsSet);
+  SetRectRgn(mask.get(), 100, 100, 200, 200);
+  CodecCopyBits(from.map(), to.map(), &whole, &twice, copyMode, mask.get());
+  EXPECT_EQ(drawn, 3);
+}
+
+TEST(CopyBits, FallsBackToGrevel) {
+  RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
+  const World from(32, 40, 20), indexed(4, 40, 20), video('2vuy', 40, 20), to(32, 40, 20);
+  const RGBColor red{0xFFFF, 0, 0}, black{0, 0, 0};
+  const auto copies = [&](const World& source, std::int16_t mode) {
+    SetGWorld(source.world, nullptr);
+    RGBForeColor(&red);
+    PaintRect(&whole);
+    SetGWorld(to.world, nullptr);
+    PaintRect(&whole);
+    CodecCopyBits(source.map(), to.map(), &whole, &whole, mode, nullptr);
+    RGBColor color;
+    GetPixel(to.map(), 3, 3, &color);
+    return color.red > 0x8000 && color != black;
+  };
+  wantedPixelSize = 16;
+  EXPECT_TRUE(copies(from, copyMode));
+  wantedPixelSize = 32;
+  EXPECT_TRUE(copies(indexed, copyMode));
+  copies(video, copyMode);  // the codec would take it for colours of 16 bits
+  EXPECT_TRUE(copies(from, blendMode | 0x80));
+  EXPECT_EQ(drawn, 0);
+  from.map()->hRes = 144 << 16;
+  EXPECT_TRUE(copies(from, copyMode));
+  EXPECT_EQ(drawn, 0);
+}
+
+TEST(CopyBits, ReachesTheScreensWithinThePortsClip) {
+  RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
+  const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 32}};
+  ConfigureScreens(screens, 2);
+  const World from(32, 40, 20);
+  const Rect place{10, 20, 90, 180};
+  const CGrafPtr port = NewScreenPort(&place);
+  SetGWorld(port, nullptr);
+  const Rect clip{0, 0, 60, 130}, onSecond{10, 100, 30, 140}, onBoth{10, 60, 30, 100};
+  ClipRect(&clip);
+  CodecCopyBits(from.map(), *GetPortPixMap(port), &whole, &onSecond, copyMode, nullptr);
+  ASSERT_EQ(drawn, 1);
+  EXPECT_EQ(seen.destinationRect, (Rect{10, 100, 30, 130}));
+  EXPECT_EQ(seen.destination.bounds.left, 80);
+  CodecCopyBits(from.map(), *GetPortPixMap(port), &whole, &onBoth, copyMode, nullptr);
+  EXPECT_EQ(drawn, 1);
+  EXPECT_EQ(GetCursorState().hidden, 0);
+  DisposePort(port);
+}
+
+namespace {
+
+PixMap handed;
+Rect handedFrom;
+Rect handedMask;
+void note(const BitMap* source, const Rect* from, const Rect*, std::int16_t, RgnHandle mask) {
+  handed = *static_cast<const PixMap*>(source);
+  handedFrom = *from;
+  if (mask) GetRegionBounds(mask, &handedMask);
+}
+
+}  // namespace
+
+TEST(CopyBits, HandsProceduresASourceOfItsOwn) {
+  const World from(16, 40, 20);
+  const Rect part{5, 10, 15, 30};
+  DoCopyBits(from.map(), from.map(), &part, &part, copyMode, nullptr, false, note);
+  EXPECT_EQ(handedFrom, (Rect{0, 0, 10, 20}));
+  EXPECT_EQ(handed.bounds, handedFrom);
+  EXPECT_EQ(handed.baseAddr - GetPixBaseAddr(GetPortPixMap(from.world)),
+            5 * KMGetPixMapPtrRowBytes(from.map()) + 20);
+
+  // The matte is dark in one part only.
+  const World matte(8, 40, 20);
+  PaintRect(&part);
+  const Rect to{100, 100, 140, 180};
+  CheapCopyDeepMask(from.map(), matte.map(), from.map(), &whole, &whole, &to, copyMode, nullptr, note);
+  EXPECT_EQ(handedMask, (Rect{110, 120, 130, 160}));
+}
+
+TEST(Quads, AreMappedOntoEachOther) {
+  const auto at = [](int x, int y) { return FixedPoint{x << 16, y << 16}; };
+  const FixedPoint rect[] = {at(0, 0), at(0, 100), at(200, 100), at(200, 0)};
+  const FixedPoint bent[] = {at(10, 20), at(30, 150), at(260, 90), at(180, 5)};
+  MatrixRecord matrix;
+  ASSERT_EQ(QuadToQuadMatrix(rect, bent, &matrix), noErr);
+  FixedPoint points[] = {rect[0], rect[1], rect[2], rect[3]};
+  TransformFixedPoints(&matrix, points, 4);
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NEAR(points[i].x / 65536.0, bent[i].x / 65536.0, 0.1) << i;
+    EXPECT_NEAR(points[i].y / 65536.0, bent[i].y / 65536.0, 0.1) << i;
+  }
+  EXPECT_EQ(QuadToQuadMatrix(rect, nullptr, &matrix), paramErr);
+}
