@@ -29,6 +29,9 @@ struct CodecManager {
 CodecManager* InitCodecManager();
 OSErr CloseCodecManager();
 
+// Frees the colour tables that codecs have shared; none of them is in use any more.
+void disposeRemapTables();
+
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
   bool isStarting;

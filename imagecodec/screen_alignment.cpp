@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "host/events.h"
-#include "host/events.h"
 #include "host/system.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/memory.h"

@@ -67,6 +67,7 @@ CodecManager* InitCodecManager() {
 OSErr CloseCodecManager() {
   for (const auto lock : locks) KMMLDestroyMutex(std::exchange(manager.*lock, nullptr));
   TERM_PixelFormatInfo();
+  disposeRemapTables();
   return noErr;
 }
 

@@ -76,6 +76,7 @@
 #include "kinemo/process_properties.h"
 #include "kinemo/properties.h"
 #include "kinemo/property_listeners.h"
+#include "kinemo/remap_tables.h"
 #include "kinemo/resources.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/screen_alignment.h"
