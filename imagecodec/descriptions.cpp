@@ -1,9 +1,11 @@
 // Making image descriptions.
+#include <cstring>
 #include <utility>
 
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_properties.h"
@@ -83,4 +85,28 @@ OSErr MakeImageDescriptionForEffect(OSType effect, ImageDescriptionHandle* descr
   image.depth = 24;
   image.frameCount = 1;
   return finish(addExtension(*description, 'idfm', "fxat"), description);
+}
+
+OSErr FillImageDescriptor(const CompressedFormat& format, const CodecInfo& compressor, std::int16_t width,
+                          std::int16_t height, Fixed hRes, Fixed vRes, ImageDescriptionHandle description) {
+  const OSErr error = QRMemSetHandleSize(reinterpret_cast<Handle>(description), sizeof(ImageDescription));
+  if (error != noErr) return error;
+  ImageDescription& image = **description;
+  image = {};
+  image.size = static_cast<std::int32_t>(sizeof image);
+  image.codec = format.codec;
+  image.version = compressor.version;
+  image.revision = compressor.revision;
+  image.vendor = compressor.vendor;
+  image.temporalQuality = format.temporalQuality;
+  image.spatialQuality = format.spatialQuality;
+  image.width = width;
+  image.height = height;
+  image.hRes = hRes;
+  image.vRes = vRes;
+  image.frameCount = 1;
+  std::memcpy(image.name, compressor.typeName, sizeof image.name);
+  image.depth = format.depth;
+  image.colorTableID = -1;
+  return noErr;
 }
