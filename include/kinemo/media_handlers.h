@@ -66,3 +66,31 @@ static_assert(sizeof(MediaMovieCompleteRecord) == 124);
 struct MediaChunkInfo {
   std::int32_t chunkNum, firstSampleNum, numberOfSamples, descriptionIndex;
 };
+
+// For MediaSTDisplayTimeRangeToContainedDisplayTimeRange, which tells how much of a range of display time is
+// loaded: what has arrived of the data references.
+struct LoadedBytes {
+  std::int64_t start, end;
+};
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(push, 2)
+#endif
+struct LoadedExtent {
+  std::int32_t kind;         // 1: some bytes, 0: all
+  const LoadedBytes* range;  // NULL for all
+  bool isAll, hasRange;
+  std::int16_t reserved;
+  LoadedBytes bytes;
+};
+struct LoadedExtents {
+  std::int16_t size, dataRefCount;  // of this record, and of the media
+  Handle extentOfDataRef;           // an int16_t for each data reference: its place among the extents, or -1
+  std::int32_t count;
+  const LoadedExtent* extents;
+};
+#if __SIZEOF_POINTER__ == 4
+#pragma pack(pop)
+static_assert(sizeof(LoadedExtent) == 28 && sizeof(LoadedExtents) == 16);
+#endif
+// What is asked: the loaded part around a time, or whether a range is loaded from its start or up to its end.
+enum : std::int32_t { loadedAroundTime = 1, loadedFromStart = 2, loadedUpToEnd = 4 };

@@ -5,6 +5,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
+#include "kinemo/media_handlers.h"
 #include "movie/ask_handler.h"
 #include "movie/edits.h"
 #include "movie/media_data.h"
@@ -15,34 +16,6 @@
 
 namespace {
 
-// What media handlers get to know of the data that is there. On the 32-bit machine these have 28 and 16
-// bytes.
-struct ByteRange {
-  std::int64_t start, end;
-};
-#if __SIZEOF_POINTER__ == 4
-#pragma pack(push, 2)
-#endif
-struct LoadedExtent {
-  std::int32_t kind;  // 1: the range, 0: all bytes
-  const ByteRange* range;
-  bool isAll, hasRange;
-  std::int16_t reserved;
-  ByteRange bytes;
-};
-struct LoadedExtents {
-  std::int16_t size, dataRefCount;
-  Handle extentOfDataRef;  // int16_t for each, or -1
-  std::int32_t count;
-  const LoadedExtent* extents;
-};
-#if __SIZEOF_POINTER__ == 4
-#pragma pack(pop)
-static_assert(sizeof(LoadedExtent) == 28 && sizeof(LoadedExtents) == 16);
-#endif
-
-enum : std::int32_t { aroundTime = 1, fromStart = 2, upToEnd = 4 };
-
 struct Range {
   std::int64_t start, end;
 };
@@ -52,7 +25,7 @@ bool askHandlers(const TimeTable& table, std::vector<LoadedExtent>* extents) {
   constexpr std::uint32_t isComplete = 0x10, isChanging = 0x20;
   for (const TimeTableEntry& entry : table.entries) {
     std::uint32_t state = 0;
-    std::int64_t around[3] = {};  // a place, and how much is there before and behind it
+    std::int64_t around[3] = {};
     if (KMGetComponentProperty(entry.dataHandler, 'dhlr', 'csta', sizeof state, &state, nullptr) != noErr) {
       return false;
     }
@@ -84,17 +57,19 @@ class TrackRange {
     time = std::min(time, duration - 1);
     const std::int32_t index = GetTrackEditIndex_priv(track_, time);
     if (index < 1) return all;
-    bool isWhole = true;
-    Range range = inEdit(index, time, &isWhole, all);
-    if (!isWhole) return range;
-    // What is there goes on in the edits before and behind.
+    bool goesOnBeyond = true;
+    Range range = inEdit(index, time, &goesOnBeyond, all);
+    if (!goesOnBeyond) return range;
     const std::int32_t count = GetTrackEditCount_priv(track_);
-    std::int32_t last = index + 1;
-    for (; last <= count && goesOn(last, fromStart); ++last) range.end += editOf(last).duration;
-    if (last > count) range.end = std::max<std::int64_t>(range.end, (*(*track_)->movie)->duration);
-    for (std::int32_t i = index - 1; i >= 1 && goesOn(i, upToEnd); --i) range.start -= editOf(i).duration;
+    for (std::int32_t i = index + 1; i <= count && goesOn(i, loadedFromStart); ++i) {
+      range.end += editOf(i).duration;
+    }
+    for (std::int32_t i = index - 1; i >= 1 && goesOn(i, loadedUpToEnd); --i)
+      range.start -= editOf(i).duration;
     return range;
   }
+  // Whether the media's handler could not answer.
+  bool hasFailed() const { return hasFailed_; }
 
  private:
   struct Edit {
@@ -108,30 +83,32 @@ class TrackRange {
     return edit;
   }
 
-  // Asks for the loaded part of the edit's media. The flag says whether it reaches to both ends.
+  // Asks for the loaded part of the edit's media. The answer is whether it may go on in the edits beside.
   bool ask(const Edit& edit, std::int32_t mode, const TimeValue64* time, std::int64_t* start,
-           std::int64_t* duration) const {
+           std::int64_t* duration) {
     const std::int64_t wholeStart = edit.mediaTime, wholeDuration = edit.mediaDuration;
     std::int32_t flags = 1;
     const ComponentResult error = MediaSTDisplayTimeRangeToContainedDisplayTimeRange(
         (*(*track_)->media)->handler, &wholeStart, &wholeDuration, &extents_, mode, time, start, duration,
         &flags);
-    if (error != noErr) recorded(static_cast<OSErr>(error));
-    return flags & 1;
+    if (error == noErr) return flags & 1;
+    if (!notImplemented(error)) recorded(static_cast<OSErr>(error));
+    hasFailed_ = true;
+    return false;
   }
-  bool goesOn(std::int32_t index, std::int32_t mode) const {
+  bool goesOn(std::int32_t index, std::int32_t mode) {
     const Edit edit = editOf(index);
     std::int64_t start = 0, duration = 0;
     return edit.mediaTime < 0 || ask(edit, mode, nullptr, &start, &duration);
   }
 
-  Range inEdit(std::int32_t index, TimeValue time, bool* isWhole, const Range& all) const {
+  Range inEdit(std::int32_t index, TimeValue time, bool* goesOnBeyond, const Range& all) {
     const Edit edit = editOf(index);
     const std::int64_t editEnd = std::int64_t{edit.start} + edit.duration;
     if (edit.mediaTime < 0) return {edit.start, editEnd};
     const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime_priv(time, track_);
     std::int64_t start = edit.mediaTime, duration = 0;
-    *isWhole = ask(edit, aroundTime, &mediaTime, &start, &duration);
+    *goesOnBeyond = ask(edit, loadedAroundTime, &mediaTime, &start, &duration);
     if (duration <= 0) return all;
     const auto inMovie = [&](std::int64_t value) {
       return MediaTimeScaleToMovieTimeScale_priv((*track_)->media, static_cast<TimeValue>(value), edit.rate);
@@ -143,15 +120,13 @@ class TrackRange {
 
   const Track track_;
   const LoadedExtents& extents_;
+  bool hasFailed_ = false;
 };
 
 // The part that all tracks have around the time.
-Range rangeOfTracks(Movie movie, TimeValue time) {
+Range rangeOfTracks(Movie movie, TimeValue time, const TimeTable& table,
+                    const std::vector<LoadedExtent>& extents) {
   Range range{0, (*movie)->duration};
-  if (knowExtentTable(movie) != noErr || !arrivalOf(movie).needsExtents) return range;
-  const TimeTable& table = arrivalOf(movie).extentTable;
-  std::vector<LoadedExtent> extents;
-  if (!askHandlers(table, &extents)) return range;
   for (std::size_t i = 0; i < table.entryOfDataRef.size(); ++i) {
     Track track = (*movie)->tracks[i];
     const std::vector<std::int16_t>& entries = table.entryOfDataRef[i];
@@ -164,7 +139,9 @@ Range rangeOfTracks(Movie movie, TimeValue time) {
     }
     const LoadedExtents known{sizeof(LoadedExtents), static_cast<std::int16_t>(entries.size()), map,
                               static_cast<std::int32_t>(extents.size()), extents.data()};
-    Range ofTrack = TrackRange(track, known).around(time);
+    TrackRange trackRange(track, known);
+    Range ofTrack = trackRange.around(time);
+    if (trackRange.hasFailed()) continue;
     // An empty beginning needs no data, nor does what comes after the track.
     if (ofTrack.start <= GetTrackOffset_priv(track)) ofTrack.start = 0;
     if (ofTrack.end >= (*track)->duration) ofTrack.end = (*movie)->duration;
@@ -185,7 +162,17 @@ OSErr PrivateKMGetLoadedTimeRangeAroundTimeInMovie(Movie movie, const TimeRecord
   const TimeValue around =
       time ? static_cast<TimeValue>(convertedToScale(time->value, time->scale, (*movie)->timeScale))
            : GetMovieTime_priv(movie, nullptr);
-  Range range = rangeOfTracks(movie, around);
+  Range range{0, (*movie)->duration};
+  if (knowExtentTable(movie) == noErr && arrivalOf(movie).needsExtents) {
+    const TimeTable& table = arrivalOf(movie).extentTable;
+    std::vector<LoadedExtent> extents;
+    if (!askHandlers(table, &extents)) {  // then nothing speaks against any part
+      store(start, range.start);
+      store(duration, range.end);
+      return noErr;
+    }
+    range = rangeOfTracks(movie, around, table, extents);
+  }
   TimeValue loaded = 0;
   const OSErr error = PrivateGetMaxLoadedTimeInMovie_priv(movie, &loaded, flags, exceptImporter);
   if (error == noErr) {

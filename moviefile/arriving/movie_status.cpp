@@ -29,9 +29,9 @@ MRStringRef copyFormattingDescription(MRTypeRef, MRDictionaryRef) {
 }
 MRStringRef copyDebugDescription(MRTypeRef object) {
   const auto* status = static_cast<const Status*>(object);
+  const Movie owner = status->isAttached ? status->monitor.movie() : nullptr;
   return MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("<KMMovieStatus %p [%p]>{ ownerMovie: %#lx)}"),
-                                  object, MRGetAllocator(object),
-                                  reinterpret_cast<unsigned long>(status->monitor.movie()));
+                                  object, MRGetAllocator(object), reinterpret_cast<unsigned long>(owner));
 }
 
 OSErr KMMovieStatusCreate(MRAllocatorRef allocator, Movie movie, KMMovieStatus* status) {

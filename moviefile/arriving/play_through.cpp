@@ -8,7 +8,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "movie/movie_time.h"
-#include "movie/valid.h"
+#include "movie/records.h"
 #include "moviefile/arriving/time_table.h"
 #include "moviefile/movie_status.h"
 
@@ -73,7 +73,7 @@ class Estimate {
     bool isFastEnough = true;
     for (const TimeTableEntry& entry : arrival_.timeTable.entries) {
       const std::int64_t rate = rateOf(entry), rest = entry.largestOffset - entry.available;
-      if (rate < 0 || (rate == 0 && rest == 0)) continue;
+      if (rate < 0 || (rate == 0 && rest <= 0)) continue;  // a finished one may have more than is needed
       if (rate == 0) return false;
       if (isFastEnough && arrival_.playThrough.mode == arrival_.playThrough.checksBytes) {
         isFastEnough = arrivesInTime(entry, rate);
@@ -95,7 +95,9 @@ class Estimate {
     const auto count = std::min<std::int64_t>(slots.count, std::ssize(entry.slots));
     const auto start = std::clamp<std::int64_t>((time_ + buffered) / slots.increment, 0,
                                                 std::max<std::int64_t>(count - 1, 0));
-    const auto bytesPerSlot = static_cast<std::int64_t>(static_cast<float>(rate) * slotSeconds / speed);
+    constexpr float plenty = 1e15F;  // so that all slots together stay within 64 bits
+    const auto bytesPerSlot =
+        static_cast<std::int64_t>(std::min(static_cast<float>(rate) * slotSeconds / speed, plenty));
     StreamingLog* const log = &entry == &arrival_.timeTable.entries.front() ? arrival_.log.get() : nullptr;
     if (log) log->logRate(entry.available, static_cast<float>(time_) / scale, rate);
 
@@ -150,7 +152,7 @@ class Estimate {
 OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime, bool* canPlayThrough) {
   if (!canPlayThrough) return paramErr;
   *canPlayThrough = false;
-  if (!isValid(movie)) return invalidMovie;
+  if (!movie || !*movie) return invalidMovie;  // records nothing
   OSErr error = knowTimeTable(movie);
   TimeValue loaded = loadedTime ? *loadedTime : 0;
   if (error == noErr && !loadedTime) error = GetMaxLoadedTimeInMovie_priv(movie, &loaded);

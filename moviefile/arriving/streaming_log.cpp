@@ -8,8 +8,8 @@
 #include <string>
 
 #include "kinemo/arriving_movies.h"
+#include "movie/records.h"
 #include "movie/uuids.h"
-#include "movie/valid.h"
 #include "moviefile/arriving/time_table.h"
 
 namespace {
@@ -245,7 +245,7 @@ void StreamingLog::logSummary(const char* domain) const {
 namespace {
 
 StreamingLog* logOf(Movie movie) {
-  return isValid(movie) && (*movie)->loading.arrival ? (*movie)->loading.arrival->log.get() : nullptr;
+  return movie && *movie && (*movie)->loading.arrival ? (*movie)->loading.arrival->log.get() : nullptr;
 }
 
 }  // namespace

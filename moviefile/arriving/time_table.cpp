@@ -104,8 +104,8 @@ void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   arrival.timeTable = {};
   arrival.isKnown = arrival.isAllThere = true;
   arrival.needsTable = false;
-  if ((*movie)->duration <= 0) return;
-  TimeTable table = listDataRefs(movie, Kind::times);
+  TimeTable table;
+  if ((*movie)->duration > 0) table = listDataRefs(movie, Kind::times);
   if (table.entries.empty()) {
     arrival.log.reset();
     return;
@@ -226,6 +226,7 @@ OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs) {
 OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,
                                           ComponentInstance exceptImporter) {
   constexpr std::uint32_t withoutImporters = 0x2;
+  if (!time) return recorded(paramErr);
   *time = 0;
   if (!isValid(movie)) return invalidMovie;
   if (const OSErr error = knowTimeTable(movie)) return recorded(error);
@@ -279,6 +280,7 @@ OSErr GetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time) {
 }
 
 OSErr KMGetDataRefMaxFileOffset_priv(Movie movie, OSType dataRefType, Handle dataRef, std::int32_t* offset) {
+  if (!offset) return recorded(paramErr);
   if (!isValid(movie)) return invalidMovie;
   if (const OSErr error = knowTimeTable(movie)) return recorded(error);
   const MovieArrival& arrival = arrivalOf(movie);

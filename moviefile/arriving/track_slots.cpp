@@ -15,14 +15,15 @@ namespace {
 // The same for media time, as the handler makes it.
 struct MediaTable {
   std::vector<std::int64_t> offsets;
-  std::int64_t rowLength, increment;
+  std::int64_t rowLength;  // of which there may be more than slots
+  std::int64_t slots, increment;
 
   // The largest offset that the media needs between two times.
   std::int64_t largest(std::size_t row, std::int64_t from, std::int64_t to) const {
-    if (rowLength == 0) return 0;
+    if (slots < 1) return 0;
     const auto start = offsets.begin() + static_cast<std::ptrdiff_t>(row) * rowLength;
-    const std::int64_t first = std::clamp<std::int64_t>(from / increment, 0, rowLength - 1);
-    const std::int64_t last = std::clamp<std::int64_t>((to - 1) / increment, first, rowLength - 1);
+    const std::int64_t first = std::clamp<std::int64_t>(from / increment, 0, slots - 1);
+    const std::int64_t last = std::clamp<std::int64_t>((to - 1) / increment, first, slots - 1);
     return *std::max_element(start + first, start + last + 1);
   }
 };
@@ -34,6 +35,7 @@ OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* r
   const auto* offsets = reinterpret_cast<const Offset*>(*table);
   result->offsets.assign(offsets, offsets + count);
   result->rowLength = rowLength;
+  result->slots = std::min<std::int64_t>(result->slots, rowLength);
   return noErr;
 }
 
@@ -81,6 +83,8 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
   if (increment < 1 || first < 1 || last < first) return paramErr;
   const std::int64_t count = (std::int64_t{end} - start + increment - 1) / increment;
   if (count < 1) return badDuration;
+  constexpr std::int64_t most = INT32_MAX / sizeof(std::int64_t);
+  if (count * (last - first + 1) > most) return memFullErr;
   Media media = (*track)->media;
   if (!isValid(media)) return invalidMedia;
   result->assign(static_cast<std::size_t>(last - first + 1),
@@ -94,7 +98,9 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
   table.increment =
       duration == endless
           ? endless
-          : std::max<wide>(convertedToScale(increment, (*movie)->timeScale, (*media)->timeScale), 1);
+          : std::clamp<wide>(convertedToScale(increment, (*movie)->timeScale, (*media)->timeScale), 1,
+                             endless);
+  table.slots = (std::int64_t{duration} + table.increment - 1) / table.increment;
   if (const OSErr error = askHandler((*media)->handler, duration, first, last, &table)) return error;
 
   const TimeValue limit = std::min((*track)->duration, end);
@@ -123,6 +129,7 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
     }
     editStart += edit.trackDuration;
   }
+  if ((*track)->duration >= end) return noErr;
   for (Row& row : rows) row.carryTo(count - 1);
   return noErr;
 }

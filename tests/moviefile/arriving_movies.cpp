@@ -1,11 +1,19 @@
 // Movies of which not all data is there. A data handler of the test's own says how much is.
 #include "kinemo/arriving_movies.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "host/clock.h"
+#include "host/mirel/owned.h"
 #include "host/system.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_status.h"
+#include "movie/edits.h"
+#include "moviefile/arriving/streaming_log.h"
 #include "tests/moviefile/stored_movie.h"
 
 namespace {
@@ -18,6 +26,9 @@ struct Arrival {
   // Properties of the class 'dhlr'; below 0: not known.
   std::int64_t buffered = -1, missing = -1;
   std::int32_t state = -1;
+  bool isOneDataRef = true;
+  std::int64_t around[3] = {};  // what is there begins at the first less the second, and ends at the sum of
+                                // the others
 };
 Arrival arrival;
 
@@ -28,7 +39,7 @@ ComponentResult canUse(Word, Word, std::uint32_t* can) {
 ComponentResult accept(Word, Word) { return noErr; }
 ComponentResult open(Word) { return noErr; }
 ComponentResult compare(Word, Word, bool* isEqual) {
-  *isEqual = true;
+  *isEqual = arrival.isOneDataRef;
   return noErr;
 }
 ComponentResult getAvailable(Word, std::int64_t* size) {
@@ -64,6 +75,9 @@ ComponentResult getProperty(Word, OSType, OSType property, std::uint32_t, void* 
       return answer(value, arrival.buffered);
     case 'cgap':
       return answer(value, arrival.missing);
+    case 'cnhs':
+      std::memcpy(value, arrival.around, sizeof arrival.around);
+      return noErr;
     default:
       return noSuchProperty;
   }
@@ -80,6 +94,54 @@ constexpr ComponentOperation operations[] = {
     {KMGetComponentPropertySelector, receiveCall<getProperty>},
 };
 
+constexpr std::uint32_t keepsExtents = 0x10;
+
+// A media handler that knows which part of its media is loaded: a byte is a unit of time.
+ComponentResult initialize(Word, Media, Handle, OSType) { return noErr; }
+ComponentResult getLoaded(Word, const std::int64_t* start, const std::int64_t* duration,
+                          const LoadedExtents* extents, std::int32_t, const TimeValue64*,
+                          std::int64_t* loadedStart, std::int64_t* loadedDuration, std::int32_t* flags) {
+  const auto index = reinterpret_cast<const std::int16_t*>(*extents->extentOfDataRef)[0];
+  const LoadedExtent& extent = extents->extents[index];
+  const std::int64_t end = *start + *duration;
+  *loadedStart = extent.range ? std::max(extent.range->start, *start) : *start;
+  *loadedDuration = (extent.range ? std::min(extent.range->end, end) : end) - *loadedStart;
+  *flags = *loadedDuration == *duration;
+  return noErr;
+}
+ComponentResult complete(Word, const MediaMovieCompleteRecord*) { return noErr; }
+ComponentResult countDataRefs(Word, std::int16_t* count) {
+  *count = 1;
+  return noErr;
+}
+ComponentResult getDataRef(Word, std::int16_t, Handle* dataRef, OSType* type, Word) {
+  *dataRef = QRMemNewHandleClear(4);
+  *type = 'arrv';
+  return noErr;
+}
+ComponentInstance dataHandler = nullptr;
+ComponentResult getDataHandler(Word, std::int16_t, ComponentInstance* handler) {
+  *handler = dataHandler;
+  return noErr;
+}
+constexpr ComponentOperation mediaOperations[] = {
+    {MediaGetDataRefBlobCountSelector, receiveCall<countDataRefs>},
+    {MediaGetDataRefBlobSelector, receiveCall<getDataRef>},
+    {MediaGetDataHandlerSelector, receiveCall<getDataHandler>},
+    {MediaGetMovieCompleteSelector, receiveCall<complete>},
+    {MediaHandlerInitSelector, receiveCall<initialize>},
+    {MediaSTDisplayTimeRangeToContainedDisplayTimeRangeSelector, receiveCall<getLoaded>},
+};
+
+void setEdits(Track track, const std::vector<TrackEditEntry>& edits) {
+  const auto size = static_cast<Size>((edits.size() + 2) * sizeof edits[0]);
+  EXPECT_EQ(QRMemSetHandleSize((*track)->edits.list, size), noErr);
+  std::copy(edits.begin(), edits.end(), trackEdits(track));
+  (*track)->edits.count = static_cast<std::int32_t>(edits.size());
+  (*track)->duration = 0;
+  for (const TrackEditEntry& edit : edits) (*track)->duration += edit.trackDuration;
+}
+
 // Ten seconds, of which each needs 100 bytes more.
 class ArrivingMovies : public testing::Test {
  protected:
@@ -92,14 +154,7 @@ class ArrivingMovies : public testing::Test {
     track = NewMovieTrack(movie, 16 << 16, 16 << 16, 0);
     const OwnedHandle dataRef(QRMemNewHandleClear(4));
     Media media = NewTrackMedia(track, 'vide', 600, dataRef, 'arrv');
-    const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-    reinterpret_cast<ImageDescription*>(*Handle{description})->size = sizeof(ImageDescription);
-    for (std::int32_t i = 0; i < 10; ++i) {
-      EXPECT_EQ(AddMediaSampleReference(media, i * 100, 100, 600,
-                                        reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0,
-                                        nullptr),
-                noErr);
-    }
+    addSamples(media, 1, 10);
     EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 6000, 0x10000), noErr);
   }
   ~ArrivingMovies() override {
@@ -107,13 +162,19 @@ class ArrivingMovies : public testing::Test {
     ExitMovies();
     UnregisterComponent(handler_);
   }
-  std::int32_t status(OSType property) const {
+  static void addSamples(Media media, std::int16_t dataRef, std::int32_t count) {
+    const OwnedHandle handle(QRMemNewHandleClear(sizeof(ImageDescription)));
+    const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
+    (*description)->size = sizeof(ImageDescription);
+    (*description)->dataRefIndex = dataRef;
+    for (std::int32_t i = 0; i < count; ++i) {
+      EXPECT_EQ(AddMediaSampleReference(media, i * 100, 100, 600, description, 1, 0, nullptr), noErr);
+    }
+  }
+  Owned<KMMovieStatus> statusObject() const {
     KMMovieStatus status = nullptr;
     EXPECT_EQ(KMGetMovieProperty(movie, 'moov', 'stat', sizeof status, &status, nullptr), noErr);
-    std::int32_t value = -1;
-    EXPECT_EQ(KMMovieStatusGetProperty(status, 'moov', property, sizeof value, &value, nullptr), noErr);
-    MRRelease(status);
-    return value;
+    return Owned<KMMovieStatus>(status);
   }
 
   StoppedClock clock;
@@ -149,6 +210,100 @@ TEST_F(ArrivingMovies, CanBePlayedAsFarAsTheyAreThere) {
   EXPECT_EQ(KMMovieNeedsTimeTable(movie, &needs), noErr);
   EXPECT_FALSE(needs);
   EXPECT_EQ(GetMovieLoadState(movie), loadStateComplete);
+}
+
+TEST_F(ArrivingMovies, HaveTracksThatTellWhatTheyNeed) {
+  Media media = GetTrackMedia(track);
+  const OwnedHandle dataRef(QRMemNewHandleClear(8)), offsets(QRMemNewHandle(0));
+  std::int16_t second = 0;
+  arrival.isOneDataRef = false;
+  EXPECT_EQ(AddMediaDataRef(media, &second, dataRef, 'arrv'), noErr);
+  addSamples(media, second, 2);
+  setEdits(track, {{1200, -1, 0}, {7200, 0, 0x10000}});
+
+  std::int32_t length = 0;
+  const auto table = [&](TimeValue end, TimeValue increment) {
+    return MakeTrackTimeTable(track, offsets, 0, end, increment, 1, 2, &length);
+  };
+  const auto rows = [&] {
+    const auto* values = reinterpret_cast<const std::int32_t*>(*Handle{offsets});
+    return std::vector(values, values + QRMemGetHandleSize(offsets) / 4);
+  };
+  EXPECT_EQ(table(8400, 1200), noErr);
+  EXPECT_EQ(length, 7);
+  EXPECT_EQ(rows(), (std::vector{0, 200, 400, 600, 800, 1000, 0, 0, 200, 200, 200, 200, 200, 200}));
+  // After its end the track needs no more than before.
+  EXPECT_EQ(table(9600, 1200), noErr);
+  EXPECT_EQ(rows(), (std::vector{0, 200, 400, 600, 800, 1000, 1000, 1000,  //
+                                 0, 200, 200, 200, 200, 200, 200, 200}));
+  EXPECT_EQ(table(0, 600), badDuration);
+  EXPECT_EQ(table(6000, 0), paramErr);
+  EXPECT_EQ(table(0x7FFFFFFF, 1), memFullErr);
+  EXPECT_EQ(rows().size(), 16U);
+}
+
+TEST_F(ArrivingMovies, KnowThePartAroundATimeThatIsLoaded) {
+  const Component handler = RegisterComponent(
+      {{'mhlr', 'part', 'test', componentIsThreadSafe, 0}, 1, "Parts", mediaOperations, {}});
+  dataHandler = GetMediaDataHandler(GetTrackMedia(track), 1);
+  Track parts = NewMovieTrack(movie, 0, 0, 0);
+  Media media = NewTrackMedia(parts, 'part', 600, nullptr, 0);
+  ASSERT_NE(media, nullptr) << GetMoviesError();
+  setEdits(parts, {{1200, 3000, 0x10000}, {2400, 0, 0x10000}, {1200, 4800, 0x10000}});
+  arrival.info = keepsExtents;
+  arrival.available = wholeSize;
+  constexpr std::int32_t unknown = -1, hasParts = 0, hasEverything = 0x10;
+  const struct {
+    std::int32_t state;
+    std::int64_t from, to;
+    TimeValue time, start, duration;
+  } cases[] = {
+      {hasParts, 1000, 5000, 2400, 2200, 1400},  // from within an edit to its end
+      {hasParts, 1000, 5000, 0, 0, 1200},        // one edit, and not all of the next
+      {hasParts, 0, 5000, 2400, 0, 3600},        // on into the edit before
+      {hasEverything, 0, 0, 2400, 0, 6000},      // and what comes after the track
+      {unknown, 0, 0, 2400, 0, 6000},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(&one - cases);
+    arrival.state = one.state;
+    arrival.around[0] = one.from + 500;
+    arrival.around[1] = 500;
+    arrival.around[2] = one.to - 500;
+    SetMovieTimeValue(movie, one.time);
+    TimeValue range[2] = {-1, -1};
+    EXPECT_EQ(KMMovieStatusGetProperty(statusObject(), 'moov', 'lotr', sizeof range, range, nullptr), noErr);
+    EXPECT_EQ(range[0], one.start);
+    EXPECT_EQ(range[1], one.duration);
+  }
+  DisposeMovieTrack(parts);
+  UnregisterComponent(handler);
+}
+
+TEST_F(ArrivingMovies, AnswerQuestionsAboutTheirStatusWhileTheyLast) {
+  arrival.info = keepsExtents;
+  const Owned<KMMovieStatus> status = statusObject();
+  std::int32_t value = 0;
+  ComponentInstance handler = nullptr;
+  EXPECT_EQ(KMMovieStatusGetProperty(status, 'moov', 'plcc', 1, &value, nullptr), noErr);
+  EXPECT_EQ(KMMovieStatusGetProperty(status, 'mvSt', 'udcC', sizeof value, &value, nullptr), noErr);
+  EXPECT_EQ(value, 1);
+  EXPECT_EQ(
+      KMMovieStatusGetDataContainerProperty(status, 1, 'mvSt', 'dhlr', sizeof handler, &handler, nullptr),
+      noErr);
+  EXPECT_EQ(handler, GetMediaDataHandler(GetTrackMedia(track), 1));
+  for (const std::int32_t index : {0, 2}) {
+    EXPECT_EQ(KMMovieStatusGetDataContainerProperty(status, index, 'mvSt', 'dhlr', sizeof handler, &handler,
+                                                    nullptr),
+              noSuchProperty);
+  }
+  EXPECT_EQ(KMMovieStatusGetProperty(status, 'moov', '%ply', 3, &value, nullptr), bufferTooSmall);
+  EXPECT_EQ(KMMovieStatusGetProperty(status, 'moov', 'udcC', sizeof value, &value, nullptr), noSuchProperty);
+  EXPECT_EQ(KMMovieStatusSetProperty(status, 'moov', 'ply?', sizeof value, &value), propertyIsReadOnly);
+  EXPECT_EQ(KMMovieStatusSetProperty(status, 'moov', 'ply?', 2, &value), bufferTooSmall);
+  DisposeMovie(std::exchange(movie, nullptr));
+  EXPECT_EQ(KMMovieStatusGetProperty(status, 'moov', 'ply?', sizeof value, &value, nullptr), -1);
+  EXPECT_EQ(KMMovieStatusGetProperty(nullptr, 'moov', 'ply?', sizeof value, &value, nullptr), paramErr);
 }
 
 TEST_F(ArrivingMovies, OnlyNeedTheTracksThatCount) {
@@ -203,4 +358,42 @@ TEST_F(ArrivingMovies, TellTheSystemsLogHowTheyDo) {
   EXPECT_EQ(KMStreamingQOSLogPauseToBuffer(movie), noErr);
   EXPECT_TRUE(log.contains("because user started playback prematurely"));
   EXPECT_EQ(KMStreamingQOSLogPlay(nullptr, 0, 0, 0, 0), paramErr);
+  EXPECT_EQ(GetMoviesError(), noErr);
+}
+
+TEST(StreamingLog, TellsWhyThePlayerWaited) {
+  const struct {
+    std::int32_t level;
+    float playedFrom;
+    const char *reason, *summary;
+  } cases[] = {
+      {loadStatePlayable, 0, "user started playback prematurely", "netrate=[50000.000000] bytes/s = ["},
+      {loadStatePlaythroughOK, 0, "insufficient netrate", "unknown=[0]; netrate-drop=[1]"},
+      {loadStatePlaythroughOK, 9, "user jumped ahead", "user-premature=[0]; user-jump=[1]; "},
+  };
+  for (const auto& one : cases) {
+    const LogRecorder recorder;
+    {
+      StreamingLog log;
+      log.logPlay(one.level, one.playedFrom);
+      log.logRate(0, 1, 50000);
+      log.logPlayThrough(false);
+      log.logPauseToBuffer();
+    }
+    EXPECT_TRUE(recorder.contains(one.reason)) << one.reason;
+    EXPECT_TRUE(recorder.contains(one.summary)) << one.summary;
+  }
+}
+
+TEST(StreamingLog, KeepsRatesThatDifferEnough) {
+  const LogRecorder recorder;
+  StreamingLog log;
+  for (const std::int64_t rate : {50000, 120000, 130000}) log.logRate(0, 0, rate);
+  log.logPlayThrough(true);
+  EXPECT_FALSE(recorder.contains("[50000.000000] bytes/s"));
+  EXPECT_TRUE(recorder.contains("[120000.000000] bytes/s = [0.915527] Mbps"));
+  EXPECT_FALSE(recorder.contains("[130000.000000] bytes/s"));
+  const std::size_t lines = recorder.lines().size();
+  log.logPlayThrough(true);
+  EXPECT_EQ(recorder.lines().size(), lines);
 }

@@ -77,7 +77,7 @@ KINEMO_CALL(  838, MediaSTSetMetaDataAssociation,                 Word, Word, Wo
 KINEMO_CALL(  839, MediaSTGetMetaDataAssociation,                 Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(  840, MediaSTGetMetaDataKeyAtIndex,                  Word, Word, Word, Word, Word)
 KINEMO_CALL(  841, MediaSTGetSampleReusePolicy,                   Word, Word)
-KINEMO_CALL(  842, MediaSTDisplayTimeRangeToContainedDisplayTimeRange, Word, Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(  842, MediaSTDisplayTimeRangeToContainedDisplayTimeRange, Word, Word, Word, Word, Word, Word, Word, Word)  // *start, *duration, *LoadedExtents, what is asked, *time or NULL, &loaded start, &loaded duration, &flags: 1 when the edits beside may be loaded too
 KINEMO_CALL(  843, MediaSTSampleDescriptionValidate,              Word, Word, bool)
 KINEMO_CALL(  844, MediaSTSampleDescriptionValidateAndRepair,     Word, bool)
 
