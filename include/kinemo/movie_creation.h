@@ -29,7 +29,7 @@
 // Class 'audi': 'aucp' bool, the pitch can be controlled; 'nort' bool, the rate stays.
 //
 // How it is opened, class 'mins'. bool: 'rdrn' 'aurn' 'aaln' 'fbpn' 'aucl' 'uinp' 'asok' 'imok' 'blkn' are
-// MovieFlags and OpeningFlags (0x2 0x4 0x8 0x10 0x20 0x40 0x100 0x400 0x1000); 'amop' 'accy' 'tomn' are for
+// MovieFlags (0x2 0x4 0x8 0x10 0x20 0x40 0x100 0x400 0x1000); 'amop' 'accy' 'tomn' are for
 // importers, as is 'isdr' ImportSampleDuration; 'pers' whether downloads are kept; '!wir' '!url' '!usr'
 // limits of wired actions. 'srto' uint32_t, seconds to wait for a server; 'huth' 16 bytes, for the server.
 // 'zone' and 'self' 'site' 'rtla' 'ltor' 'ltol' are those of the security policy.

@@ -12,12 +12,10 @@
 #include "kinemo/types.h"
 
 // How a file is made; the flags of NewMovie may be added.
-enum CreateMovieFlags : std::uint32_t {
-  createMovieFileDeleteCurFile = 0x80000000,
-  createMovieFileDontCreateMovie = 0x40000000,
-  createMovieFileDontOpenFile = 0x20000000,
-  createMovieFileDontCreateResFile = 0x10000000,
-};
+inline constexpr std::uint32_t createMovieFileDeleteCurFile = 0x80000000;
+inline constexpr std::uint32_t createMovieFileDontCreateMovie = 0x40000000;
+inline constexpr std::uint32_t createMovieFileDontOpenFile = 0x20000000;
+inline constexpr std::uint32_t createMovieFileDontCreateResFile = 0x10000000;
 
 // The movie that lies in the data fork, where a call takes the ID of a resource.
 inline constexpr std::int16_t movieInDataForkResID = -1;

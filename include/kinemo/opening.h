@@ -11,16 +11,15 @@
 #include "kinemo/callbacks.h"
 #include "kinemo/movies.h"
 
-// How a movie is opened, beside MovieFlags. Only the low 16 bits count.
-enum OpeningFlags : std::uint32_t {
-  newMovieInPlaceOfThis = 0x40,     // `movie` holds a movie that gets the content
-  newMovieAsyncOK = 0x100,          // the data may still be arriving: -2149 while there is too little of it
-  newMovieNoPartialImport = 0x200,  // then no importer is asked to begin with what is there
-  newMovieIdleImportOK = 0x400,     // an importer may go on while the movie plays
-  newMovieWithoutUser = 0x800,      // nothing is asked and shown, now or later on
-  newMovieDontBlock = 0x1000,       // an importer does not wait for data
-  newMovieNoBrandImport = 0x4000,   // with newMovieNoPartialImport: at most one importer is tried
-};
+// How a movie is opened, beside what kinemo/movies.h has. Only the low 16 bits count.
+inline constexpr MovieFlags          //
+    newMovieInPlaceOfThis{0x40},     // `movie` holds a movie that gets the content
+    newMovieAsyncOK{0x100},          // the data may still be arriving: -2149 while there is too little of it
+    newMovieNoPartialImport{0x200},  // then no importer is asked to begin with what is there
+    newMovieIdleImportOK{0x400},     // an importer may go on while the movie plays
+    newMovieWithoutUser{0x800},      // nothing is asked and shown, now or later on
+    newMovieDontBlock{0x1000},       // an importer does not wait for data
+    newMovieNoBrandImport{0x4000};   // with newMovieNoPartialImport: at most one importer is tried
 
 // How long each sample is to be that an importer makes. The version is 0.
 struct ImportSampleDuration {

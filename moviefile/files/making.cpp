@@ -153,9 +153,8 @@ OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t f
   if (error != noErr) return error;
   if (type == 'alis') {
     constexpr std::uint32_t onlyTheFile = createMovieFileDontOpenFile | createMovieFileDontCreateMovie;
-    error = PrivateCreateMovieAlias_priv(dataRef, creator,
-                                         (flags & ~std::uint32_t{createMovieFileDeleteCurFile}) | onlyTheFile,
-                                         nullptr, nullptr);
+    error = PrivateCreateMovieAlias_priv(
+        dataRef, creator, (flags & ~createMovieFileDeleteCurFile) | onlyTheFile, nullptr, nullptr);
   } else {
     const std::uint32_t withResources = !(flags & createMovieFileDontCreateResFile);
     ComponentResult result = DataHCreateFileWithFlags(handler, creator, deletesFirst, withResources);

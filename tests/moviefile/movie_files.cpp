@@ -226,7 +226,7 @@ TEST_F(MovieFiles, AreMadeWhereverTheyShallBe) {
   OwnedHandle alias;
   ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
   for (bool byAlias : {false, true}) {
-    for (std::uint32_t flags : {std::uint32_t{createMovieFileDeleteCurFile}, std::uint32_t{0}}) {
+    for (std::uint32_t flags : {createMovieFileDeleteCurFile, 0u}) {
       SCOPED_TRACE(byAlias);
       std::int16_t fork = 0;
       Movie movie = nullptr;

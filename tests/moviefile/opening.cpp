@@ -126,9 +126,10 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
     OwnedHandle alias;
     NewAliasMinimal(&file, alias.out());
     Movie own = NewMovie(0), movie = own;
-    constexpr std::uint32_t flags = std::uint32_t{newMovieInPlaceOfThis} | newMovieDontResolveDataRefs;
     asked.clear();
-    EXPECT_EQ(NewMovieFromDataRef(&movie, flags, nullptr, alias, 'alis'), one.error);
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieInPlaceOfThis | newMovieDontResolveDataRefs, nullptr, alias,
+                                  'alis'),
+              one.error);
     EXPECT_EQ(asked, one.asked);
     EXPECT_EQ(movie, own);
     EXPECT_EQ(GetMovieTrackCount(own), 1);
