@@ -137,7 +137,7 @@ class Opening {
   // A handler for something that is no file may make the movie itself.
   OSErr takeMovieOfHandler() {
     Movie made = isInPlace() ? *movie_ : nullptr;
-    std::int16_t id = 0;
+    std::int16_t id = id_ ? *id_ : std::int16_t{0};
     ComponentResult result = DataHGetMovieWithFlags(handler_, &made, &id, static_cast<std::int16_t>(flags_));
     if (notImplemented(result)) result = DataHGetMovie(handler_, &made, &id);
     if (notImplemented(result)) return notAMovieFile;

@@ -1,5 +1,7 @@
 // Opening movies of which only the place is known.
 #include "tests/moviefile/opening.h"
+#include <thread>
+
 #include "foundation/atoms.h"
 #include "host/aliases.h"
 #include "host/resources.h"
@@ -105,6 +107,21 @@ TEST_F(Opening, PrefersTheImporterThatIsSurest) {
   const FilewellInfo none{'NONE', 0, 0, {}, 0};
   FSpSetFInfo(&file, &none);
   EXPECT_EQ(GetMovieImporterForDataRef('alis', alias, 0, &importer), noHandlerFound);
+  FSpDelete(&file);
+}
+
+// Resources are only for threads that share their movies.
+TEST_F(Opening, ReadsDataForksOnOtherThreads) {
+  const FSSpec file = fileWith("a.mov", storedMovie());
+  std::thread([&] {
+    ASSERT_EQ(EnterMoviesOnThread(0), noErr);
+    OSErr error = noErr;
+    open(file, false, &error);
+    EXPECT_EQ(error, noErr);
+    std::int16_t fork = 0;
+    EXPECT_EQ(DKOpenResWithFlags(nullptr, 1, &fork, nullptr, &file, nullptr, 0), componentNotThreadSafeErr);
+    ExitMoviesOnThread();
+  }).join();
   FSpDelete(&file);
 }
 
