@@ -80,6 +80,7 @@
 #include "kinemo/resources.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/screen_alignment.h"
+#include "kinemo/sound_descriptions.h"
 #include "kinemo/stored_movies.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"

@@ -1,0 +1,53 @@
+// Codecs for sound: the older decompressors, and converters between formats. Both are plug-ins.
+#pragma once
+
+#include "host/audio_formats.h"
+#include "host/components.h"
+
+// --- Sound decompressors, components of type 'sdec' with the format as their subtype.
+
+// What they say about their format.
+struct SoundCompressionInfo {
+  std::int32_t recordSize;
+  OSType format;
+  std::int16_t compressionID;  // -2: the sizes of packets vary
+  std::uint16_t samplesPerPacket, bytesPerPacket, bytesPerFrame, bytesPerSample, reserved;
+};
+static_assert(sizeof(SoundCompressionInfo) == 20);
+
+// What can be set and read. `value` is an address or, where a number is named, the number itself.
+enum SoundInfoSelector : OSType {
+  soundInfoSettings = 'wave',     // the contents of the extension of that name
+  soundInfoRate = 'cprt',         // a number, 16.16 without a sign
+  soundInfoChannels = 'cpct',     // a number
+  soundInfoCompression = 'cmfa',  // read: a SoundCompressionInfo
+};
+inline constexpr std::int16_t soundComponentGetInfoSelector = 0x103, soundComponentSetInfoSelector = 0x104;
+inline OSErr SoundComponentGetInfo(ComponentInstance codec, OSType selector, void* value) {
+  return static_cast<OSErr>(callComponent<soundComponentGetInfoSelector, Word, Word>(codec, selector, value));
+}
+inline OSErr SoundComponentSetInfo(ComponentInstance codec, OSType selector, Word value) {
+  return static_cast<OSErr>(callComponent<soundComponentSetInfoSelector, Word, Word>(codec, selector, value));
+}
+
+// --- Converters, made of a decoder ('adec') or an encoder ('aenc') with the compressed format as its
+// subtype. All calls answer 0 or a four-character code; 'fmt?' when there is no codec.
+
+struct AudioConverter;
+std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const AudioStreamBasicDescription* to,
+                               AudioConverter** converter);
+void AudioConverterDispose(AudioConverter* converter);
+
+// The codec says which properties there are: 'brat' bits a second, 'icl ' and 'ocl ' the AudioChannelLayout
+// of what goes in and comes out, 'cmgc' and 'dmgc' the settings of an encoder and a decoder.
+std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType property, std::uint32_t* size,
+                                       void* value);
+std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType property, std::uint32_t size,
+                                       const void* value);
+
+// What a codec gets for the calls above. It answers the same codes.
+enum : std::int16_t {
+  audioCodecInitializeSelector = 1,   // *from, *to
+  audioCodecGetPropertySelector = 2,  // property, &size, *value
+  audioCodecSetPropertySelector = 3,  // property, size, *value
+};

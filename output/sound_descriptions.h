@@ -1,0 +1,80 @@
+// Sound descriptions inside the library; kinemo/sound_descriptions.h describes the calls that clients have
+// too.
+#pragma once
+
+#include "kinemo/sound_descriptions.h"
+
+inline constexpr OSErr badSoundDescription = -2166, badSoundExtension = -8969, noSoundExtension = -8971;
+
+// The head of an extension, and of the atoms inside the codec's settings.
+struct SoundAtom {
+  Big<std::uint32_t> size;  // with this head
+  Big<OSType> type;
+};
+static_assert(sizeof(SoundAtom) == 8);
+
+// The head and the contents of a small atom.
+template <typename T>
+struct SoundAtomOf : SoundAtom {
+  Big<T> value;
+  explicit SoundAtomOf(OSType type, T contents) : SoundAtom{sizeof(SoundAtomOf), type}, value(contents) {}
+};
+
+// --- Extensions
+
+OSErr GetSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle* extension, OSType type);
+OSErr AddSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle extension, OSType type);
+OSErr RemoveSoundDescriptionExtension_priv(SoundDescriptionHandle description, OSType type);
+OSErr GetUUIDSoundDescriptionExtension_priv(SoundDescriptionHandle description, Handle* extension,
+                                            MRUUIDRef uuid);
+OSErr GetMP4ASBDfromESDS_priv(std::uint32_t size, const void* descriptor,
+                              AudioStreamBasicDescription* format);
+
+// A type of 0 replaces nothing.
+OSErr AddSoundDescriptionExtensionFromBuffer(SoundDescriptionHandle description, const void* bytes,
+                                             std::uint32_t size, OSType type);
+// Where the run of extensions lies; its size may be 0.
+OSErr GetSoundDescriptionExtensionsOffsetAndSize(SoundDescriptionHandle description, std::uint32_t* offset,
+                                                 std::uint32_t* size);
+// Appends the source's extensions. The settings of an uncompressed format only hold for the form that the
+// source has, and stay behind.
+OSErr copyExtensionsCarefully(SoundDescriptionHandle source, SoundDescriptionHandle destination);
+
+// --- What the extensions say
+
+// Formats whose settings, if any, say nothing but the order of their bytes.
+bool hasOnlyByteOrder(OSType format);
+
+// What a codec needs to know, as a new handle; an empty one, or NULL, when there is nothing.
+OSErr GetSoundDescriptionMagicCookie(SoundDescriptionHandle description, Handle* cookie);
+// Replaces the contents of the handle by the layout.
+OSErr GetSoundDescriptionChannelLayout(SoundDescriptionHandle description, Handle layout);
+// Takes the elementary stream descriptor, as a new handle, and the quality of the source out of the settings
+// of an AAC codec. Either address may be NULL; what is not there is NULL, and the quality stays as it was.
+OSErr ParseAACCodecSettings(Handle settings, Handle* descriptor, std::uint32_t* sourceQuality);
+
+// --- What a description means
+
+// Whether the handle holds one at all, of a version that is known.
+OSErr checkSoundDescription(SoundDescriptionHandle description);
+OSErr getSoundDescriptionBasicProperties(SoundDescriptionHandle description,
+                                         SoundBasicProperties* properties);
+// Version 1 when `highestVersion` is 1 and it can hold the format, else 2, unless it has to be 1 exactly.
+OSErr createSoundDescriptionFromBasicProperties(const SoundBasicProperties* properties,
+                                                SoundDescriptionHandle* description,
+                                                std::int32_t highestVersion, bool isExact);
+// A text for users; the kind is a property of class 'audi' or 'sdes'. The description may be NULL.
+OSErr createTextualDescriptionFromBasicProperties(const SoundBasicProperties* properties, MRStringRef* text,
+                                                  OSType kind, SoundDescriptionHandle description);
+
+void StreamBasicDescriptionToSoundBasicProperties(const AudioStreamBasicDescription* format,
+                                                  SoundBasicProperties* properties);
+void SoundBasicPropertiesToStreamBasicDescription(const SoundBasicProperties* properties,
+                                                  AudioStreamBasicDescription* format);
+
+// Whether the format is one of those that hold plain samples.
+bool isUncompressedSound(OSType format);
+
+OSErr KMConvertSoundDescription_priv(const void* input, void* output, OSType inputKind, OSType outputKind,
+                                     std::uint32_t inputSize, std::uint32_t* outputSize);
+OSErr KMGetAudioPacketInfo_priv(SoundBasicProperties* properties, Handle settings);
