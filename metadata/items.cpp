@@ -40,9 +40,12 @@ OSErr useItems(MetaDataRecord& record, OSType storageFormat, Use use) {
   const OSErr error = isTunara ? KMMetaDataPrivTunaraGetContainer(record, &container)
                                : KMMetaDataPrivKMMDGetContainer(record, &container);
   if (error != noErr) return error;
-  KeyTableItems named(*container);
-  TunaraItems selfNamed(*container);
-  return isTunara ? use(selfNamed) : use(named);
+  if (isTunara) {
+    TunaraItems items(*container);
+    return use(items);
+  }
+  KeyTableItems items(*container);
+  return use(items);
 }
 
 // The same for calls that change something, which the user data of a movie must hear of.

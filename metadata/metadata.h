@@ -68,9 +68,11 @@ OSErr KMMetaDataSetContainerProperty_priv(KMMetaDataContext metaData, OSType sto
 // The atom 'meta' to be stored, which belongs to the object; NULL when there is nothing to say.
 OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom);
 
-// Gives a movie a copy of what another movie's object has in the storage format 'mdta'. Nothing changes after
-// an error.
+// Gives a movie, track or media a copy of what another one's object has in the storage format 'mdta'. Nothing
+// changes after an error.
 OSErr copyMetaDataTo(Movie owner, Movie from);
+OSErr copyMetaDataTo(Track owner, Track from);
+OSErr copyMetaDataTo(Media owner, Media from);
 
 // What a movie's object has in the storage format 'tnrs' is the item 'meta' of its user data: these store
 // what has changed in the object, and let it read the item anew. NULL does nothing.

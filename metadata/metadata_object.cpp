@@ -84,6 +84,33 @@ OSErr finishedContainer(const MetaDataHold& object, KMMDContainer** container) {
   return error == noErr ? KMMetaDataKeyTableCleanup(**container) : error;
 }
 
+// Gives an owner's object a copy of another object's container, if that has one.
+template <typename Owner>
+OSErr copyContainer(KMMetaDataContext from, Owner owner, OSErr (*copyObject)(Owner, KMMetaDataContext*)) {
+  if (!from) return noErr;
+  OwnedHandle atom;
+  {
+    const MetaDataHold source(from);
+    if (source.error != noErr || !source->metaData) return source.error;
+    OSErr error = KMMetaDataKeyTableCleanup(*source->metaData);
+    if (error == noErr) error = KMMDContainerCopyHandle(*source->metaData, &atom);
+    if (error != noErr) return error;
+  }
+  OwnedContainer copy;
+  OSErr error = KMMDContainerNewFromHandle(atom, &copy);
+  KMMetaDataContext metaData = nullptr;
+  if (error == noErr) error = copyObject(owner, &metaData);
+  if (error != noErr) return error;
+  {
+    const MetaDataHold object(metaData);
+    copy->owner = object->owner;
+    copy->ownerKind = object->ownerKind;
+    object->metaData = std::move(copy);
+  }
+  KMMetaDataRelease_priv(metaData);
+  return noErr;
+}
+
 OSErr containerFrom(const void* atom, std::uint32_t size, OwnedContainer* container) {
   if (!atom || size == 0) return noErr;
   OwnedHandle copy;
@@ -178,23 +205,13 @@ OSErr metaDataAtom(KMMetaDataContext metaData, Handle* atom) {
 }
 
 OSErr copyMetaDataTo(Movie owner, Movie from) {
-  if (!(*from)->metaData) return noErr;
-  OwnedHandle atom;
-  {
-    const MetaDataHold source((*from)->metaData);
-    if (source.error != noErr || !source->metaData) return source.error;
-    if (const OSErr error = KMMDContainerCopyHandle(*source->metaData, &atom)) return error;
-  }
-  OwnedContainer copy;
-  OSErr error = KMMDContainerNewFromHandle(atom, &copy);
-  KMMetaDataContext metaData = nullptr;
-  if (error == noErr) error = KMCopyMovieMetaData_priv(owner, &metaData);
-  if (error != noErr) return error;
-  copy->owner = owner;
-  copy->ownerKind = 'moov';
-  MetaDataHold(metaData)->metaData = std::move(copy);
-  KMMetaDataRelease_priv(metaData);
-  return noErr;
+  return copyContainer((*from)->metaData, owner, KMCopyMovieMetaData_priv);
+}
+OSErr copyMetaDataTo(Track owner, Track from) {
+  return copyContainer((*from)->metaData, owner, KMCopyTrackMetaData_priv);
+}
+OSErr copyMetaDataTo(Media owner, Media from) {
+  return copyContainer((*from)->metaData, owner, KMCopyMediaMetaData_priv);
 }
 
 // --- What the storage formats keep

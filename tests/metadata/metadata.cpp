@@ -78,7 +78,9 @@ class MetaData : public testing::Test {
 }  // namespace
 
 TEST_F(MetaData, OneKeyFindsItemsInEveryStorageFormat) {
+  ClearMovieChanged(movie_);
   EXPECT_EQ(all(), "-2177");
+  EXPECT_FALSE(HasMovieChanged(movie_)) << "looking changes nothing";
   add('udta', 'comn', 'name', "user");
   add('udta', 'udta', 'abcd', "data");
   add('tnrs', 'comn', 'name', "tunara");
@@ -225,13 +227,19 @@ TEST_F(MetaData, IsStoredAndCopiedWithItsMovie) {
     EXPECT_EQ(all('tnrs'), "tunara -2177");
     KMMetaDataRelease(metaData_);
   }
-  Track trackAgain = GetMovieIndTrack(copies[0], 1);
-  KMCopyTrackMetaData(trackAgain, &others[0]);
-  KMCopyMediaMetaData(GetTrackMedia(trackAgain), &others[1]);
-  for (KMMetaDataContext other : others) {
-    metaData_ = other;
-    EXPECT_EQ(all(), "part -2177");
-    KMMetaDataRelease(other);
+  Track read = GetMovieIndTrack(copies[0], 1);
+  Track copied = NewMovieTrack(copies[1], 0, 0, 0);
+  NewTrackMedia(copied, 'vide', 600, nullptr, 0);
+  EXPECT_EQ(copyMetaDataTo(copied, track), noErr);
+  EXPECT_EQ(copyMetaDataTo(GetTrackMedia(copied), media), noErr);
+  for (Track each : {read, copied}) {
+    KMCopyTrackMetaData(each, &others[0]);
+    KMCopyMediaMetaData(GetTrackMedia(each), &others[1]);
+    for (KMMetaDataContext other : others) {
+      metaData_ = other;
+      EXPECT_EQ(all(), "part -2177");
+      KMMetaDataRelease(other);
+    }
   }
   metaData_ = own;
   for (Movie copy : copies) DisposeMovie(copy);
