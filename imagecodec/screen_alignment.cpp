@@ -7,6 +7,7 @@
 #include "host/system.h"
 #include "imagecodec/codec_manager.h"
 #include "kinemo/memory.h"
+#include "movie/port_state.h"
 
 namespace {
 
@@ -105,23 +106,20 @@ void AlignScreenRect(Rect* rect, const ICMAlignmentProcRecord* alignment) {
 void AlignWindow(WindowPtr window, bool toFront, const Rect* alignmentRect,
                  const ICMAlignmentProcRecord* alignment) {
   InitCodecManager();
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
+  const SavedWorld before;
   SetPortWindowPort(window);
   SetGDevice(GetMainDevice());
   Rect rect = alignmentRectOf(window, alignmentRect);
   toGlobal(&rect);
-  const Rect before = rect;
+  const Rect unaligned = rect;
   AlignScreenRect(&rect, alignment);
-  const int dh = rect.left - before.left, dv = rect.top - before.top;
+  const int dh = rect.left - unaligned.left, dv = rect.top - unaligned.top;
   if (dh || dv) {
     Rect bounds = alignmentRectOf(window, nullptr);
     toGlobal(&bounds);
     MoveWindow(window, static_cast<std::int16_t>(bounds.left + dh),
                static_cast<std::int16_t>(bounds.top + dv), toFront);
   }
-  SetGWorld(port, device);
 }
 
 void DragAlignedWindow(WindowPtr window, Point start, const Rect* limits, const Rect* alignmentRect,

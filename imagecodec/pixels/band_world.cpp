@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
+#include "movie/port_state.h"
 
 namespace {
 
@@ -51,14 +52,11 @@ std::int32_t lowerHeight(std::int32_t height, const BandWorld& wanted) {
 }
 
 void erase(GWorldPtr world) {
-  CGrafPtr port;
-  GDHandle device;
-  GetGWorld(&port, &device);
+  const SavedWorld before;
   SetGWorld(world, nullptr);
   Rect bounds;
   GetPortBounds(world, &bounds);
   EraseRect(&bounds);
-  SetGWorld(port, device);
 }
 
 }  // namespace

@@ -7,25 +7,9 @@
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
-#include "movie/owned_rgn.h"
+#include "movie/port_state.h"
 
 namespace {
-
-// Makes a port current for a while.
-class InWorld {
- public:
-  explicit InWorld(GWorldPtr world) {
-    GetGWorld(&port_, &device_);
-    SetGWorld(world, nullptr);
-  }
-  ~InWorld() { SetGWorld(port_, device_); }
-  InWorld(const InWorld&) = delete;
-  InWorld& operator=(const InWorld&) = delete;
-
- private:
-  CGrafPtr port_;
-  GDHandle device_;
-};
 
 struct DisposesWorld {
   void operator()(GWorldPtr world) const { DisposeGWorld(world); }
@@ -38,7 +22,8 @@ OSErr matteToRegion(const BitMap* matte, const Rect& matteRect, const Rect& size
   const BandWorld wanted{size.right, size.bottom, size.bottom, 0, 1, nullptr, nullptr, 8, true};
   if (const OSErr error = GetNewGWorld(&made, wanted)) return error;
   const OwnedWorld world(made);
-  const InWorld use(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
   OSErr error = noErr;
   for (const std::int16_t mode : {ditherMode, copyMode}) {
     EraseRect(&size);
@@ -67,7 +52,8 @@ void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect) {
   GWorldPtr made = nullptr;
   if (KMNewGWorldFromPtr(&made, 1, &bounds, nullptr, nullptr, 0, *mask->pixels, rowBytes) != noErr) return;
   const OwnedWorld world(made);
-  const InWorld use(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
   EraseRect(&bounds);
   if (region) {
     const OwnedRgn moved(NewRgn());
