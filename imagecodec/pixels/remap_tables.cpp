@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "foundation/mutexes.h"
@@ -129,39 +130,42 @@ std::uint32_t entryOf(std::uint32_t pixel, std::int16_t pixelSize) {
   }
 }
 
-OSErr makeColorRemap(CTabHandle source, const GDevice& device, OwnedHandle* made) {
-  const Size room =
-      (QRMemGetHandleSize(reinterpret_cast<Handle>(source)) - Size{offsetof(ColorTable, entries)}) /
-      Size{sizeof(ColorSpec)};
-  const Size count = std::min<Size>({(**source).last + Size{1}, room, 256});
-  const std::int16_t pixelSize = (**device.pixMap).pixelSize;
-  if (pixelSize == 4) {
-    if (const OSErr error = updateInverseTable(device)) return error;
-  }
+std::span<const ColorSpec> colorsOf(CTabHandle table) {
+  const Size size = QRMemGetHandleSize(reinterpret_cast<Handle>(table)) - Size{offsetof(ColorTable, entries)};
+  const Size count = std::min<Size>({(**table).last + Size{1}, size / Size{sizeof(ColorSpec)}, 256});
+  return {(**table).entries, static_cast<std::size_t>(std::max<Size>(count, 0))};
+}
+
+OSErr makePatterns(CTabHandle source, const GDevice& device, OwnedHandle* made) {
+  if (const OSErr error = updateInverseTable(device)) return error;
   OSErr error = noErr;
-  auto* table = newTable<ColorRemapTable>(made, &error);
-  if (table && pixelSize == 4) {
-    error = QRMemSetHandleSize(*made, sizeof *table + sizeof table->entries);
-    table = reinterpret_cast<ColorRemapTable*>(**made);
-  }
-  if (error != noErr) return error;
-  const ColorSpec* colors = (**source).entries;
+  auto* table = newTable<PatternRemapTable>(made, &error);
+  if (!table) return error;
   const InverseTable& inverse = **device.inverseTable;
   constexpr std::uint32_t greys256 = 40, greys16 = 36;
   const bool isGrey = (**source).seed == greys256 && inverse.seed == greys16;
-  bool changes = pixelSize == 1 || pixelSize == 4;
-  for (Size i = 0; i < count; ++i) {
-    const RGBColor color = colors[i].color();
-    if (pixelSize == 1) {
-      table->entries[i] = blackAndWhitePattern(color);
-    } else if (pixelSize == 4) {
-      isGrey ? greyPattern(static_cast<int>(255 - i), table->entries + 2 * i)
-             : colorPattern(color, inverse, table->entries + 2 * i);
-    } else {
-      const std::uint32_t pixel = Color2Index(&color);
-      changes |= pixel != static_cast<std::uint32_t>(i);
-      table->entries[i] = entryOf(pixel, pixelSize);
-    }
+  int index = 0;
+  for (const ColorSpec& spec : colorsOf(source)) {
+    isGrey ? greyPattern(255 - index, table->entries[index])
+           : colorPattern(spec.color(), inverse, table->entries[index]);
+    ++index;
+  }
+  return noErr;
+}
+
+OSErr makeColorRemap(CTabHandle source, const GDevice& device, OwnedHandle* made) {
+  const std::int16_t pixelSize = (**device.pixMap).pixelSize;
+  if (pixelSize == 4) return makePatterns(source, device, made);
+  OSErr error = noErr;
+  auto* table = newTable<ColorRemapTable>(made, &error);
+  if (!table) return error;
+  bool changes = pixelSize == 1;
+  std::uint32_t index = 0;
+  for (const ColorSpec& spec : colorsOf(source)) {
+    const RGBColor color = spec.color();
+    const std::uint32_t pixel = Color2Index(&color);
+    changes |= pixel != index;
+    table->entries[index++] = pixelSize == 1 ? blackAndWhitePattern(color) : entryOf(pixel, pixelSize);
   }
   if (!changes) table->head.flags = remapTableChangesNothing;
   return noErr;

@@ -173,8 +173,8 @@ OSErr KMNewGWorldFromPtr(GWorldPtr* world, OSType pixelFormat, const Rect* bound
   const std::int16_t pixelSize = KMGetPixelSize(plain.format());
   if (pixelSize == 0) return depthErr;
   constexpr Rect onePixel{0, 0, 1, 1};
-  const bool isCode = pixelFormat > 0xFFFFFF;
-  OSErr error = KMNewGWorld(world, isCode ? 32 : plain.format(), &onePixel, plain.colors(), device, flags);
+  OSErr error = KMNewGWorld(world, isDepth(pixelFormat) ? plain.format() : 32, &onePixel, plain.colors(),
+                            device, flags);
   if (error != noErr) return error;
   error = takePixels(*world, plain.format(), pixelSize, *bounds, flags, pixels, rowBytes);
   if (error != noErr) {

@@ -24,11 +24,15 @@ struct RemapTable {
 static_assert(sizeof(RemapTable) == 12);
 
 // For a source with a colour table: an entry for each of its 256 indices, as it is written into the pixels.
-// In pixels of 1 bit it is 4 rows of 8, in those of 8 and 16 bits the same pixel repeated; those of 4 bits
-// have two entries for each index, 16 pixels from the top left on.
+// In pixels of 1 bit it is 4 rows of 8, in those of 8 and 16 bits the same pixel repeated.
 struct ColorRemapTable {
   RemapTable head;
   Big<std::uint32_t> entries[256];
+};
+// The same for pixels of 4 bits: 16 of them for each index, in 2 rows of 8.
+struct PatternRemapTable {
+  RemapTable head;
+  Big<std::uint32_t> entries[256][2];
 };
 
 // For a source without one, on a device with one: 4 pixels for each cell of 32 x 32 x 16 colours. The cell of

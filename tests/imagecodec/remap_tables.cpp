@@ -62,8 +62,9 @@ TEST(RemapTables, GiveThePixelsOfEachDepth) {
   const Colors greys(40);
   ASSERT_EQ(MakeRemapTable(greys.handle, screenOfDepth(36), &table, 0, &result), noErr);
   EXPECT_EQ(QRMemGetHandleSize(table), 2060);
-  EXPECT_EQ(+read(table).entries[0], 0u);
-  EXPECT_EQ(+read(table).entries[2 * 246 + 1], 0xFFFFEFFFu);
+  const auto& patterns = *reinterpret_cast<const PatternRemapTable*>(*table);
+  EXPECT_EQ(+patterns.entries[0][0], 0u);
+  EXPECT_EQ(+patterns.entries[246][1], 0xFFFFEFFFu);
 }
 
 TEST(RemapTables, AreNotNeededBetweenDirectColours) {

@@ -67,6 +67,7 @@ TEST(Worlds, HaveRowsAndGammaOfTheirFormat) {
                 {40, 100, 10, 112, 0}};
   const ICMPixelFormatInfo v210{sizeof v210, 0, {20}};
   ICMSetPixelFormatInfo('v210', &v210);
+  ICMSetPixelFormatInfo(0x12345, &v210);  // neither a depth nor four characters
   for (const auto& each : worlds) {
     const World world(each.format, each.width, each.height);
     ASSERT_EQ(world.error, noErr);
@@ -74,6 +75,7 @@ TEST(Worlds, HaveRowsAndGammaOfTheirFormat) {
     EXPECT_EQ(KMGetPixMapHandleGammaLevel(world.map()), each.gamma);
     EXPECT_EQ(KMGetPixMapHandleRequestedGammaLevel(world.map()), each.gamma);
   }
+  EXPECT_EQ(World(0x12345, 1, 1).error, noErr);
   EXPECT_EQ(World('none', 1, 1).error, depthErr);
   EXPECT_EQ(World(32, 1, 1, 0x3000).error, paramErr);
   EXPECT_EQ(World('2vuy', 1, 1, 0x3000).error, noErr);
