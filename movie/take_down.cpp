@@ -14,6 +14,7 @@
 #include "imagesequence/sequences.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
+#include "kinemo/objects.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
@@ -86,6 +87,7 @@ void disposeHandles(const MovieType& movie) {
 }  // namespace
 
 void takeDownMovie(Movie movie) {
+  if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
   if ((*movie)->rate != 0) SetMovieRate_priv(movie, 0);
   (*movie)->disposing = true;

@@ -4,6 +4,8 @@
 #include "objectmodel/generic_object.h"
 #include "objectmodel/token_table.h"
 
+class KMOMovieObject;
+
 class KMOKinemoObject : public KMOGenericObject {
  public:
   KMOKinemoObject();
@@ -11,8 +13,27 @@ class KMOKinemoObject : public KMOGenericObject {
 
   KMObjectTokenTable& tokens() { return tokens_; }
 
+  // The movie's object, which is made when it has none. paramErr for what is no movie.
+  OSErr GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObject>* object);
+  // Takes the movie's object away, if it has one, and everything below it.
+  OSErr DisposeMovieObject(Movie movie);
+
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SendCommand(OSType command, ComponentMessage message) override;
+  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  OSErr CreateChildObject(ComponentMessage message, OSType childClass) override;
+  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+
+ protected:
+  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+
  private:
+  OSErr ResolveMovie(KMObjectToken* child, const ChildKey& key);
+
   KMObjectTokenTable tokens_;
+  std::shared_ptr<KMOGenericObject> settings_;
+  std::vector<std::shared_ptr<KMOMovieObject>> movies_;
 };
 
 // A failure to make it comes back every time.

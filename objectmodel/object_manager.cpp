@@ -5,6 +5,7 @@
 #include "objectmodel/dispatch.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/message_attributes.h"
+#include "objectmodel/movie_object.h"
 
 namespace {
 
@@ -49,6 +50,24 @@ OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record) {
 }
 
 // ---- Objects
+
+OSErr KMGetMovieObjectToken(KMObjectToken* token, Movie movie) try {
+  if (!token) return paramErr;
+  KMOKinemoObject* root = nullptr;
+  OSErr error = GetKinemoObject(&root);
+  std::shared_ptr<KMOMovieObject> object;
+  if (error == noErr) error = root->GetMovieObject(movie, &object);
+  if (error == noErr) *token = object->token();
+  return error;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+OSErr KMNotifyMovieHasClosed(Movie movie) {
+  KMOKinemoObject* root = nullptr;
+  const OSErr error = GetKinemoObject(&root);
+  return error != noErr ? error : root->DisposeMovieObject(movie);
+}
 
 OSErr KMAllocateObjectToken(KMObjectToken* token, KMObjectPrivateRef* owner, KMObjectToken parent,
                             std::uint32_t, KMMessageDispatchUPP dispatch, Word refCon) {

@@ -10,6 +10,10 @@ OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags);
 OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t flags);
 OSErr GetMovieAudioBalance_priv(Movie movie, float* balance, std::uint32_t flags);
 OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags);
+std::int16_t GetMovieVolume_priv(Movie movie);
+void SetMovieVolume_priv(Movie movie, std::int16_t volume);
+std::int16_t GetMoviePreferredVolume_priv(Movie movie);
+void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume);
 OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags);
 OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags);
 

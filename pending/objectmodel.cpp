@@ -1,11 +1,5 @@
 #include "objectmodel/object_messages.h"
 
-// Movies have no objects of their own yet: their tracks are objects below the root.
-OSErr KMGetMovieObjectToken(KMObjectToken* token, Movie) {
-  *token = rootObject;
-  return noErr;
-}
-
 OSErr KMGetMetaDataPropertyWithMessage(OSType, OSType, ComponentMessage, KMMetaDataContext) {
   return noSuchProperty;
 }

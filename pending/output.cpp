@@ -210,3 +210,13 @@ OSErr GetMovieVisualBrightness(Movie, float*, std::uint32_t) { return 0; }
 OSErr GetMovieVisualContrast(Movie, float*, std::uint32_t) { return 0; }
 OSErr GetMovieVisualSaturation(Movie, float*, std::uint32_t) { return 0; }
 OSErr GetMovieVisualHue(Movie, float*, std::uint32_t) { return 0; }
+
+// One volume, which is the preferred one too.
+std::int16_t GetMovieVolume_priv(Movie movie) {
+  return static_cast<std::int16_t>((*movie)->sound.preferredVolumeGain * 256);
+}
+void SetMovieVolume_priv(Movie movie, std::int16_t volume) {
+  (*movie)->sound.preferredVolumeGain = static_cast<float>(volume) / 256;
+}
+std::int16_t GetMoviePreferredVolume_priv(Movie movie) { return GetMovieVolume_priv(movie); }
+void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume) { SetMovieVolume_priv(movie, volume); }

@@ -29,3 +29,15 @@ struct KMSNoProxyPref {
   Big<std::uint32_t> flags;
   Big<std::int32_t> seed;
 };
+
+// Whether streams play at once, and how much is kept in store meanwhile.
+struct KMSInstantOnSettings {
+  static constexpr std::uint32_t isEnabled = 1, connectionIsFast = 2;
+  std::uint32_t flags;
+  std::uint32_t factor;
+};
+OSErr KMSPrefsGetInstantOnSettings(KMSInstantOnSettings* settings, std::uint32_t reserved);
+OSErr KMSPrefsSetInstantOnSettings(const KMSInstantOnSettings* settings, std::uint32_t reserved);
+
+// Empties the caches: 1 that of downloads, 2 that of connection speeds, 0 both.
+OSErr KMSPrefsReset(std::uint32_t flags);

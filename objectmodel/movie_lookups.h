@@ -1,0 +1,19 @@
+// Looking up movies, their controllers and tracks.
+#pragma once
+
+#include "host/component_call.h"
+#include "kinemo/types.h"
+
+bool ValidateMovie(Movie movie);                    // whether it is a movie, and still there
+Movie FindNextMovie(Movie movie);                   // NULL for the first one, and after the last
+ComponentInstance GetMovieController(Movie movie);  // NULL without one
+
+// What an index among `count` children means: a number from 1, or 'firs', 'last', 'midd' or 'any '.
+std::int32_t resolveIndex(std::int32_t index, std::int32_t count);
+std::uint32_t RangedRandom(std::uint32_t count);  // 1 to the count; 0 for 0
+
+std::int32_t GetTrackIndex(Movie movie, Track track);  // from 1; one more than there are when it is not there
+void GetMovieTrackName(Track track, Str255 name);      // empty without one
+
+// The movie's time scale and no time base.
+TimeRecord timeOfMovie(Movie movie, TimeValue value);

@@ -1,0 +1,188 @@
+#include "objectmodel/movie_object.h"
+
+#include <charconv>
+#include <utility>
+
+#include "host/components.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/movie_properties.h"
+#include "movie/controllers.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_time.h"
+#include "movie/track.h"
+#include "objectmodel/movie_lookups.h"
+#include "objectmodel/plug_in_settings.h"
+#include "output/movie_sound.h"
+
+namespace {
+constexpr OSType audioProperties[] = {'gain', 'mute', 'bala'};
+}
+
+// ---- The movie
+
+OSErr KMOMovieObject::SetupForNewMovie(Movie movie) {
+  ForgetOldMovie();
+  if (GetToken() == noObject) return invalidObject;
+  KMSetMoviePrivateInfo_priv('omgr', movie, static_cast<std::uint32_t>(token()));
+  movie_ = movie;
+  GetController();
+  for (const OSType property : audioProperties) {
+    KMAddMoviePropertyListener_priv(movie, 'audi', property, MoviePropertyChangeCallback, this);
+  }
+  return noErr;
+}
+
+void KMOMovieObject::ForgetOldMovie() {
+  callbacks_.reset();
+  if (ValidateMovie(movie_)) {
+    states_.abort();
+    for (const OSType property : audioProperties) {
+      KMRemoveMoviePropertyListener_priv(movie_, 'audi', property, MoviePropertyChangeCallback, this);
+    }
+    KMSetMoviePrivateInfo_priv('omgr', movie_, 0);
+  }
+  ForgetOldController();
+  statusText_.clear();
+  movie_ = nullptr;
+}
+
+// ---- The controller
+
+ComponentInstance KMOMovieObject::GetController() {
+  if (!movie_) return nullptr;
+  ComponentInstance controller = GetMovieController(movie_);
+  if (controller != controller_) SetupForNewController(controller);
+  return controller_;
+}
+
+void KMOMovieObject::SetupForNewController(ComponentInstance controller) {
+  ForgetOldController();
+  controller_ = controller;
+  if (!controller) return;
+  ControllerNotification before{0, PreControllerNotificationFilter, this, ControllerNotification::before};
+  ControllerNotification after{0, PostControllerNotificationFilter, this, ControllerNotification::after};
+  MCDoAction(controller, controllerAddNotification, &before);
+  MCDoAction(controller, controllerAddNotification, &after);
+}
+
+void KMOMovieObject::ForgetOldController() {
+  ComponentInstance controller = std::exchange(controller_, nullptr);
+  // It may be closed by now. Otherwise it would go on calling an object that is gone.
+  if (!isOpenInstance(controller)) return;
+  for (const MCActionNotificationUPP procedure :
+       {PreControllerNotificationFilter, PostControllerNotificationFilter}) {
+    ControllerNotification notification{0, procedure, this, 0};
+    MCDoAction(controller, controllerRemoveNotification, &notification);
+  }
+}
+
+OSErr KMOMovieObject::MyMCDoAction(ControllerAction action, Word parameter) {
+  ComponentInstance controller = GetController();
+  if (!controller) return noMovieController;
+  const ComponentResult result = MCDoAction(controller, action, parameter);
+  return result > 0 ? noErr : static_cast<OSErr>(result);
+}
+
+std::uint32_t KMOMovieObject::controllerInfo() {
+  ComponentInstance controller = GetController();
+  std::uint32_t flags = 0;
+  return controller && MCGetControllerInfo(controller, &flags) == noErr ? flags : 0;
+}
+
+// ---- Playing
+
+Fixed KMOMovieObject::MyGetMovieRate() {
+  Fixed rate = 0;
+  return MyMCDoAction(controllerGetRate, &rate) == noErr ? rate : GetMovieRate_priv(movie_);
+}
+
+OSErr KMOMovieObject::Play(Fixed rate) {
+  if (!GetController()) {
+    SetMovieRate_priv(movie_, rate);
+    return noErr;
+  }
+  const bool isStarted = rate != 0 && MyGetMovieRate() == 0;
+  return MyMCDoAction(isStarted ? controllerPrerollAndPlay : controllerPlay, rate);
+}
+
+bool KMOMovieObject::IsPlaying() {
+  return GetController() ? controllerInfo() & controllerIsPlaying : MyGetMovieRate() != 0;
+}
+
+OSErr KMOMovieObject::GoToTime(const TimeRecord& time) {
+  if (!GetController()) {
+    SetMovieTime_priv(movie_, &time);
+    return noErr;
+  }
+  const Fixed rate = GetMovieRate_priv(movie_);
+  if (rate == 0) return MyMCDoAction(controllerGoToTime, &time);
+  const ControllerTimeAndRate both{static_cast<TimeValue>(time.value), rate};
+  return MyMCDoAction(controllerGoToTimeAndPlay, &both);
+}
+OSErr KMOMovieObject::GoToTime(TimeValue time) { return GoToTime(timeOfMovie(movie_, time)); }
+
+std::int16_t KMOMovieObject::GetOurMovieVolume() {
+  if (!GetController()) return movie_ ? GetMovieVolume_priv(movie_) : std::int16_t{0};
+  std::int16_t volume = 0;
+  MyMCDoAction(controllerGetVolume, &volume);
+  return volume;
+}
+
+void KMOMovieObject::SetOurMovieVolume(std::int16_t volume) {
+  if (GetController()) {
+    MyMCDoAction(controllerSetVolume, volume);
+  } else if (movie_) {
+    SetMovieVolume_priv(movie_, volume);
+  }
+}
+
+// ---- Changes
+
+void KMOMovieObject::SetMovieChanged(bool changed) {
+  if (!changed) return ClearMovieChanged_priv(movie_);
+  if (movie_) ++(*movie_)->changeSeed;
+  TellMovieItHasBeenChanged(true);
+}
+
+void KMOMovieObject::TellMovieItHasBeenChanged(bool isEdited) {
+  ComponentInstance controller = GetController();
+  if (!controller) return;
+  if (isEdited) MyMCDoAction(controllerMovieEdited, 0);
+  MCMovieChanged(controller, movie_);
+}
+
+// ---- About the movie
+
+std::shared_ptr<KMMovieTimedCallbacks> KMOMovieObject::callbacks() {
+  if (!callbacks_) callbacks_ = std::make_shared<KMMovieTimedCallbacks>(*this);
+  return callbacks_;
+}
+
+OSErr KMOMovieObject::GetFrameRate(OSType property, Fixed* rate) const {
+  *rate = 0;
+  OSErr result = noSuchProperty;
+  const std::int32_t count = GetMovieTrackCount_priv(movie_);
+  for (std::int32_t i = 1; i <= count; ++i) {
+    Track track = GetMovieIndTrack_priv(movie_, i);
+    ComponentInstance handler = GetTrackEnabled_priv(track) ? GetTrackMediaComponent_priv(track) : nullptr;
+    std::uint32_t flags = 0;
+    if (!handler ||
+        KMGetComponentPropertyInfo(handler, 'time', property, nullptr, nullptr, &flags) != noErr ||
+        !(flags & propertyIsReadable)) {
+      continue;
+    }
+    result =
+        static_cast<OSErr>(KMGetComponentProperty(handler, 'time', property, sizeof *rate, rate, nullptr));
+    if (result == noErr && *rate != 0) break;
+  }
+  return result;
+}
+
+OSErr KMOMovieObject::GetMovieID(std::uint32_t* id) const {
+  std::string text;
+  const OSErr error = GetPluginUserDataItem(movie_, "movieid", &text);
+  if (error != noErr) return error;
+  return ComponentMessageCoerceValueToType('ui32', sizeof *id, id, 'cbuf',
+                                           static_cast<std::uint32_t>(text.size()), text.data(), nullptr);
+}

@@ -1,0 +1,13 @@
+// Looking up a child by a message.
+#pragma once
+
+#include "kinemo/object_navigation.h"
+
+// Which child: `name` is for the form 'name', `number` for the others.
+struct ChildQuery {
+  OSType childClass, subclass, form;
+  std::uint32_t number;
+  const char* name;
+  std::uint32_t nameLength;
+};
+OSErr findChild(KMObjectToken* child, KMObjectToken object, const ChildQuery& query);

@@ -1,0 +1,273 @@
+// Movies as objects, and what they tell.
+#include "kinemo/movies.h"
+
+#include <atomic>
+
+#include "host/clock.h"
+#include "host/memory.h"
+#include "kinemo/library.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/object_navigation.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/user_data.h"
+#include "objectmodel/kinemo_object.h"
+#include "objectmodel/movie_object.h"
+#include "objectmodel/plug_in_settings.h"
+#include "tests/objectmodel/controller.h"
+#include "tests/objectmodel/objects.h"
+
+namespace {
+
+constexpr Fixed normal = 0x10000;
+
+// A movie of the library, and its object.
+class MovieObjects : public testing::Test {
+ protected:
+  MovieObjects() {
+    EnterMovies();
+    movie = NewMovie(0);
+    EXPECT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
+    KMOKinemoObject* root = nullptr;
+    GetKinemoObject(&root);
+    EXPECT_EQ(root->GetMovieObject(movie, &object), noErr);
+  }
+  ~MovieObjects() override {
+    DisposeMovie(movie);
+    ExitMovies();
+  }
+
+  Movie movie = nullptr;
+  KMObjectToken token{};
+  std::shared_ptr<KMOMovieObject> object;
+};
+
+// Writes down the identifiers of all notifications of a class.
+class Listener {
+ public:
+  Listener(KMObjectToken object, OSType messageClass) {
+    const KMMessageHandlerSpec spec{object, messageClass, 0, handlesBubbling};
+    EXPECT_EQ(KMInstallMessageHandler(&handler_, &spec, hear, this, 0), noErr);
+  }
+  ~Listener() { KMRemoveMessageHandler(handler_); }
+  std::string heard() { return std::exchange(log_, {}); }
+  OSErr answer = noErr;
+
+ private:
+  static std::int32_t hear(ComponentMessage, OSType, OSType id, std::uint32_t, Word listener) {
+    auto* self = listener.to<Listener*>();
+    self->log_ += fourCharacters(id) + " ";
+    return self->answer;
+  }
+  KMMessageHandlerRef handler_ = nullptr;
+  std::string log_;
+};
+
+}  // namespace
+
+TEST_F(MovieObjects, AreFoundUntilTheirMovieGoes) {
+  KMObjectToken again{}, found{};
+  EXPECT_EQ(KMGetMovieObjectToken(&again, movie), noErr);
+  EXPECT_EQ(again, token);
+  Movie other = NewMovie(0);
+  EXPECT_EQ(SetPluginUserDataItem(other, "movieid", "12"), noErr);
+  EXPECT_EQ(SetPluginUserDataItem(other, "moviename", "Second"), noErr);
+  std::uint32_t count = 0;
+  EXPECT_EQ(KMGetObjectChildCount(&count, rootObject, 'moov', 0), noErr);
+  EXPECT_EQ(count, 2u);
+  const struct {
+    OSType form;
+    Word value;
+  } ways[] = {{'ID  ', 12}, {'name', "Second"}, {'indx', 2}, {'indx', 'last'}};
+  KMGetMovieObjectToken(&again, other);
+  for (const auto& way : ways) {
+    EXPECT_EQ(KMGetObjectChild(&found, rootObject, 'moov', 0, way.form, way.value), noErr);
+    EXPECT_EQ(found, again);
+  }
+  EXPECT_EQ(KMGetObjectChild(&found, rootObject, 'moov', 0, 'indx', 3), noSuchObject);
+
+  const TestObject below("track", again), otherwise("track", token);
+  DisposeMovie(other);
+  for (const KMObjectToken gone : {again, below.token}) {
+    EXPECT_EQ(KMSendToObject(gone, 0, nullptr, 'test', 'ping', nullptr, 0, 0), invalidObject);
+  }
+  EXPECT_EQ(KMSendToObject(otherwise.token, 0, nullptr, 'test', 'ping', nullptr, 0, 0), noErr);
+  takeLog();
+  EXPECT_EQ(KMGetMovieObjectToken(&found, other), paramErr);
+  EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr);
+  EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr) << "it has no object any more";
+}
+
+TEST_F(MovieObjects, PlayThroughTheirController) {
+  EXPECT_EQ(object->Play(normal), noErr);
+  EXPECT_EQ(GetMovieRate(movie), normal);
+  EXPECT_TRUE(object->IsPlaying());
+  object->Play(0);
+  EXPECT_EQ(object->MyMCDoAction(controllerIdle, 0), noMovieController);
+  {
+    TestController controller(movie);
+    object->Play(normal);
+    object->Play(2 * normal);
+    object->GoToTime(300);
+    EXPECT_EQ(object->MyGetMovieRate(), 2 * normal);
+    EXPECT_EQ(controller.told(), "55 8 12 ");
+    EXPECT_EQ(GetMovieRate(movie), 0) << "that is the controller's business";
+    EXPECT_EQ(controller.notifications.size(), 2u);
+    object->SetMovieChanged(true);
+    EXPECT_TRUE(HasMovieChanged(movie));
+    EXPECT_EQ(controller.told(), "50 changed ");
+    KMNotifyMovieHasClosed(movie);
+    EXPECT_EQ(controller.notifications.size(), 0u);
+  }
+}
+
+TEST_F(MovieObjects, TellWhatTheControllerDoes) {
+  TestController controller(movie);
+  ASSERT_TRUE(object->GetController());
+  Listener state(token, 'stat'), time(token, 'time'), application(token, 'vlmr');
+  EXPECT_FALSE(controller.act(controllerPlay, normal));
+  EXPECT_EQ(state.heard(), "rate ratd play ");
+  controller.act(controllerPlay, normal);
+  EXPECT_EQ(state.heard(), "rate ") << "the rate is the same";
+  controller.act(controllerPlay, 0);
+  EXPECT_EQ(state.heard(), "rate ratd paus ");
+  const TimeRecord there{100, 600, nullptr};
+  controller.act(controllerGoToTime, &there);
+  EXPECT_EQ(time.heard(), "ctim dtim ");
+  controller.act(controllerMovieEnded, 0);
+  EXPECT_EQ(state.heard(), "mend ");
+
+  state.answer = time.answer = application.answer = userCanceledErr;
+  EXPECT_TRUE(controller.act(controllerPlay, normal));
+  EXPECT_EQ(state.heard(), "rate ") << "it was prevented";
+  EXPECT_TRUE(controller.act(controllerWindowEvent, 3));
+  EXPECT_EQ(application.heard(), "clos ");
+}
+
+TEST_F(MovieObjects, AnswerWhoIsAskedFor) {
+  TestController controller(movie);
+  ASSERT_TRUE(object->GetController());
+  SetPluginUserDataItem(movie, "moviename", "Holiday");
+  Movie found = nullptr;
+  ComponentInstance its = nullptr;
+  ControllerMovieQuery query{'mona', reinterpret_cast<ConstStr255Param>("\4Work"), 0, &found, &its};
+  controller.act(controllerFindMovie, &query);
+  EXPECT_EQ(found, nullptr);
+  query.name = reinterpret_cast<ConstStr255Param>("\7holiday");
+  controller.act(controllerFindMovie, &query);
+  EXPECT_EQ(found, movie);
+  EXPECT_EQ(its, controller.instance);
+}
+
+TEST_F(MovieObjects, AnnounceHowFarTheMovieHasArrived) {
+  Listener state(token, 'stat');
+  MovieStates states(*object);
+  states.ProcessStateChangeEvent('lode');
+  EXPECT_EQ(state.heard(), "") << "nobody wants to know";
+  states.setAnnounced(true);
+  EXPECT_EQ(state.heard(), "lod2 lodm dura lodf fsho cply thru lode ") << "an empty movie is complete";
+  states.ProcessStateChangeEvent('wait');
+  EXPECT_EQ(states.readyState(), MovieStates::waits);
+  states.ProcessStateChangeEvent('thru');
+  EXPECT_EQ(state.heard(), "wait thru ");
+  states.ProcessStateChangeEvent('lerr');
+  EXPECT_EQ(states.networkState(), MovieStates::notLoading);
+}
+
+TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
+  StoppedClock clock;
+  const TimeRecord end{6000, 600, nullptr};
+  SetTimeBaseStopTime(GetMovieTimeBase(movie), &end);
+  static std::string heard;
+  const KMMessageHandlerSpec spec{token, 'time', 'tmcb', handlesBubbling};
+  KMMessageHandlerRef handler = nullptr;
+  const auto hear = [](ComponentMessage message, OSType, OSType, std::uint32_t, Word) {
+    for (const OSType name : {'time', 'user'}) {
+      char text[16] = "";
+      GetNamedComponentMessageParameter(message, 0, name, 'cstr', sizeof text, text, nullptr, nullptr, 0);
+      heard += std::string(text) + " ";
+    }
+    return 0;
+  };
+  KMInstallMessageHandler(&handler, &spec, hear, 0, 0);
+  // Returns when the clock has called everybody whose time came meanwhile.
+  TimeBase running = NewTimeBase();
+  SetTimeBaseRate(running, normal);
+  const auto advance = [&](double seconds) {
+    std::atomic<bool> isOver = false;
+    KMCallBack last = NewCallBack(running, callBackAtTime | callBackAtOnce);
+    const auto finish = [](KMCallBack, Word over) {
+      *over.to<std::atomic<bool>*>() = true;
+      over.to<std::atomic<bool>*>()->notify_one();
+    };
+    CallMeWhen(last, finish, &isOver, callBackForward,
+               GetTimeBaseTime(running, 1000, nullptr) + static_cast<int>(seconds * 1000), 1000);
+    clock.advance(seconds);
+    isOver.wait(false);
+    DisposeCallBack(last);
+    KMDoCallBacks();
+    return std::exchange(heard, {});
+  };
+
+  const auto callbacks = object->callbacks();
+  EXPECT_EQ(callbacks->AddCallbackTime(1200, true, nullptr), noErr);
+  EXPECT_EQ(callbacks->AddCallbackTime(600, false, MRLiteral("first")), noErr);
+  EXPECT_EQ(callbacks->AddCallbackTime(1200, false, MRLiteral("with")), noErr);
+  SetMovieRate(movie, normal);
+  KMDoCallBacks();
+  EXPECT_EQ(advance(0.9), "");
+  EXPECT_EQ(advance(0.2), "600 first ");
+  EXPECT_EQ(advance(1), "1200  1200 with ");
+  EXPECT_EQ(GetMovieRate(movie), 0);
+
+  SetMovieTimeValue(movie, 1100);
+  SetMovieRate(movie, -normal);
+  KMDoCallBacks();
+  EXPECT_EQ(advance(1.2), "600 first ") << "backward too";
+  callbacks->RemoveCallbackTime(1200, nullptr);
+  EXPECT_EQ(MRArrayGetCount(callbacks->GetCallbackTimes()), 2);
+  const TimeValue times[] = {1200, 300};
+  const Owned<MRMutableArrayRef> numbers(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  for (const TimeValue& time : times) {
+    MRArrayAppendValue(numbers, Owned<MRNumberRef>(MRNumberCreate(nullptr, kMRNumberSInt32, &time)));
+  }
+  MRArrayAppendValue(numbers, MRLiteral("no number"));
+  EXPECT_EQ(callbacks->SetCallbackTimes(numbers), paramErr);
+  TimeValue first = 0;
+  MRNumberGetValue(static_cast<MRNumberRef>(MRArrayGetValueAtIndex(callbacks->GetCallbackTimes(), 0)),
+                   kMRNumberSInt32, &first);
+  EXPECT_EQ(first, 300);
+  DisposeTimeBase(running);
+}
+
+TEST(PlugInSettings, AreTextsWithKeys) {
+  EnterMovies();
+  Movie movie = NewMovie(0);
+  const struct {
+    const char *text, *key, *value;
+  } cases[] = {
+      {"autoplay = \"true\"", "autoplay", "true"},
+      {" \tbgcolor='a b' ", "bgcolor", "a b"},
+      {"loop", "loop", ""},
+      {"Volume=  50 \t", "volume", "50"},
+  };
+  for (const auto& c : cases) {
+    OwnedHandle item;
+    QRMemPtrToHand(c.text, item.out(), static_cast<Size>(std::strlen(c.text)));
+    AddUserData(GetMovieUserData(movie), item, 'plug');
+    std::string value = "old";
+    EXPECT_EQ(GetPluginUserDataItem(movie, c.key, &value), noErr);
+    EXPECT_EQ(value, c.value);
+  }
+  std::string value;
+  GetPluginUserDataItem(movie, "auto", &value);
+  EXPECT_EQ(value, "true") << "a longer key begins with this one";
+  SetPluginUserDataItem(movie, "auto", "1");
+  SetPluginUserDataItem(movie, "loop", "no");
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(movie), 'plug'), 5);
+  GetPluginUserDataItem(movie, "autoplay", &value);
+  EXPECT_EQ(value, "true");
+  GetPluginUserDataItem(movie, "loop", &value);
+  EXPECT_EQ(value, "no");
+  DisposeMovie(movie);
+  ExitMovies();
+}
