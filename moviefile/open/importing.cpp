@@ -248,16 +248,16 @@ OSErr addIdlingImporter(Movie movie, OwnedInstance* importer) {
   if (idleManager) {
     KMIdleManagerSetParent_priv(idleManager, (*movie)->idleManager);
     KMIdleManagerSetNextIdleTimeNow_priv(idleManager);
-    MovieImportSetIdleManager(*importer, idleManager);
   }
   Handle& list = (*movie)->importing.loadingImporters;
   const LoadingImporter entry{*importer, idleManager};
   const OSErr error =
       list ? QRMemPtrAndHand(&entry, list, sizeof entry) : QRMemPtrToHand(&entry, &list, sizeof entry);
-  if (error == noErr) {
-    importer->release();
-  } else {
+  if (error != noErr) {
     KMIdleManagerClose_priv(idleManager);
+    return error;
   }
-  return error;
+  if (idleManager) MovieImportSetIdleManager(*importer, idleManager);
+  importer->release();
+  return noErr;
 }

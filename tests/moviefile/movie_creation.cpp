@@ -50,6 +50,27 @@ TEST(MovieCreation, OpensWhatIsWished) {
   DisposeMovie(movie);
 }
 
+TEST(MovieCreation, TellsThatAMovieInPlaceHasItsTracks) {
+  const Library library;
+  const std::string bytes = storedMovie();
+  OwnedHandle stored;
+  QRMemPtrToHand(bytes.data(), stored.out(), static_cast<Size>(bytes.size()));
+  Handle handle = stored;
+  bool yes = true;
+  int told = 0;
+  NewMovieListener listener{[](Word movie, OSType, OSType, Word count) {
+                              EXPECT_EQ(GetMovieTrackCount(movie.to<Movie>()), 1);
+                              ++*count.to<int*>();
+                            },
+                            &told};
+  KMNewMovieProperty input[] = {wish('dloc', 'rezh', &handle), wish('mprp', 'mvsc', &listener),
+                                wish('mins', 'rdrn', &yes), wish('mins', 'uinp', &yes)};
+  Movie movie = NewMovie(0);
+  EXPECT_EQ(NewMovieFromProperties(4, input, 0, nullptr, &movie), noErr);
+  EXPECT_EQ(told, 1);
+  DisposeMovie(movie);
+}
+
 TEST(MovieCreation, RefusesWhatMakesNoSense) {
   const Library library;
   Handle handle = nullptr;
