@@ -2,6 +2,7 @@
 #include "kinemo/arriving_movies.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "host/clock.h"
@@ -24,7 +25,7 @@ struct Arrival {
   std::int32_t rate = 0;
   std::uint32_t info = 0;
   // Properties of the class 'dhlr'; below 0: not known.
-  std::int64_t buffered = -1, missing = -1;
+  std::int64_t buffered = -1, missing = -1, behind = -1;
   std::int32_t state = -1;
   bool isOneDataRef = true;
   std::int64_t around[3] = {};  // what is there begins at the first less the second, and ends at the sum of
@@ -75,6 +76,8 @@ ComponentResult getProperty(Word, OSType, OSType property, std::uint32_t, void* 
       return answer(value, arrival.buffered);
     case 'cgap':
       return answer(value, arrival.missing);
+    case 'cg2e':
+      return answer(value, arrival.behind);
     case 'cnhs':
       std::memcpy(value, arrival.around, sizeof arrival.around);
       return noErr;
@@ -93,6 +96,19 @@ constexpr ComponentOperation operations[] = {
     {DataHGetInfoFlagsSelector, receiveCall<getInfo>},
     {KMGetComponentPropertySelector, receiveCall<getProperty>},
 };
+
+// A data handler of another type, whose data has all arrived.
+ComponentResult getNoRate(Word, Word, std::int32_t* rate) {
+  *rate = 0;
+  return noErr;
+}
+constexpr auto finishedOperations = [] {
+  auto all = std::to_array(operations);
+  for (ComponentOperation& one : all) {
+    if (one.selector == DataHGetDataRateSelector) one.function = receiveCall<getNoRate>;
+  }
+  return all;
+}();
 
 constexpr std::uint32_t keepsExtents = 0x10;
 
@@ -343,6 +359,58 @@ TEST_F(ArrivingMovies, PlayThroughWhenTheRestComesInTime) {
   bool playsThrough = true;
   KMCanMoviePlayThrough(movie, nullptr, &playsThrough);
   EXPECT_FALSE(playsThrough);
+}
+
+TEST_F(ArrivingMovies, PlayThroughWhenOneOfTheirFilesIsFinished) {
+  const Component finished = RegisterComponent(
+      {{'dhlr', 'done', 'test', componentIsThreadSafe, 0}, 1, "Finished", finishedOperations, {}});
+  const OwnedHandle dataRef(QRMemNewHandleClear(4));
+  Track second = NewMovieTrack(movie, 0, 0, 0);
+  Media media = NewTrackMedia(second, 'vide', 600, dataRef, 'done');
+  addSamples(media, 1, 2);
+  EXPECT_EQ(InsertMediaIntoTrack(second, 0, 0, 1200, 0x10000), noErr);
+  arrival.available = 500;  // of which it needs 200
+  arrival.rate = 1000;
+  bool playsThrough = false;
+  EXPECT_EQ(KMCanMoviePlayThrough(movie, nullptr, &playsThrough), noErr);
+  EXPECT_TRUE(playsThrough);
+  DisposeMovieTrack(second);
+  UnregisterComponent(finished);
+}
+
+TEST_F(ArrivingMovies, HaveAMonitorOfTheirPlayability) {
+  constexpr std::int32_t knowsItsRate = 0x8;
+  arrival.info = keepsExtents;
+  arrival.available = 500;
+  arrival.state = knowsItsRate;
+  arrival.behind = 6000;
+  const Owned<KMMovieStatus> object = statusObject();
+  const auto status = [&](OSType property) {
+    std::int32_t value = -1;
+    EXPECT_EQ(KMMovieStatusGetProperty(object, 'moov', property, sizeof value, &value, nullptr), noErr);
+    return value;
+  };
+  EXPECT_EQ(status('drat'), 110);  // a tenth more than the movie has
+  const struct {
+    std::int64_t buffered, missing;
+    std::int32_t rate, playability, percentPlayable, percentThrough;
+  } cases[] = {
+      {110, 5000, 50, loadStateLoaded, 10, 18},  // one second, of ten that are to be there
+      {1100, 5000, 50, loadStatePlayable, 100, 33},
+      {1100, 900, 50, loadStatePlaythroughOK, 100, 100},   // the rest comes before the buffer is empty
+      {440, 5000, 200, loadStatePlaythroughOK, 100, 100},  // comes faster than it plays
+      {110, 5000, 200, loadStateLoaded, 12, 12},           // to begin again takes eight seconds
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(&one - cases);
+    clock.advance(3);
+    arrival.buffered = one.buffered;
+    arrival.missing = one.missing;
+    arrival.rate = one.rate;
+    EXPECT_EQ(status('ply?'), one.playability);
+    EXPECT_EQ(status('%ply'), one.percentPlayable);
+    EXPECT_EQ(status('%pth'), one.percentThrough);
+  }
 }
 
 TEST_F(ArrivingMovies, TellTheSystemsLogHowTheyDo) {
