@@ -7,6 +7,7 @@
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
 #include "host/fixed.h"
+#include "kinemo/access_keys.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
 #include "movie/data_size.h"
@@ -89,7 +90,8 @@ std::int32_t percentOf(std::int64_t part, std::int64_t whole) {
 PlayabilityMonitor::PlayabilityMonitor(Movie movie) : movie_(movie) {
   constexpr std::int32_t usual = 10;
   adjustment_ = usual;
-  if (!KMDebugKeysGetInteger_priv("KMPlayabilityMovieDataRateAdjustment", &adjustment_, usual, nullptr, 0) ||
+  if (!KMDebugKeysGetInteger_priv("KMPlayabilityMovieDataRateAdjustment", &adjustment_, usual, nullptr,
+                                  usualDebugKeyMode) ||
       adjustment_ < 0) {
     adjustment_ = usual;
   }

@@ -413,6 +413,28 @@ TEST_F(ArrivingMovies, HaveAMonitorOfTheirPlayability) {
   }
 }
 
+// Debug keys are read once after the library was entered.
+struct RateKey {
+  RateKey() {
+    setenv("KinemoSafety", "KEY", 1);
+    EnterMovies();
+    OwnedHandle percent;
+    QRMemPtrToHand("50", percent.out(), 2);
+    const auto* name = reinterpret_cast<ConstStr255Param>(
+        "\x24"
+        "KMPlayabilityMovieDataRateAdjustment");
+    EXPECT_EQ(KMRegisterAccessKey(name, accessKeyIsSystemWide, percent), noErr);
+    ExitMovies();
+  }
+};
+class ArrivingMoviesWithAKey : RateKey, public ArrivingMovies {};
+
+TEST_F(ArrivingMoviesWithAKey, NeedAsMuchMoreAsItSays) {
+  std::int32_t rate = 0;
+  EXPECT_EQ(KMMovieStatusGetProperty(statusObject(), 'moov', 'drat', sizeof rate, &rate, nullptr), noErr);
+  EXPECT_EQ(rate, 150);
+}
+
 TEST_F(ArrivingMovies, TellTheSystemsLogHowTheyDo) {
   const LogRecorder log;
   arrival.available = 400;
