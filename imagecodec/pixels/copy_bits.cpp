@@ -108,19 +108,13 @@ void widen(std::int16_t& low, std::int16_t& high, std::int16_t limit) {
 
 // Puts a mask that is a rectangle into the rectangles of the copy. False when nothing is left to draw.
 bool applyMask(Transfer& transfer, OwnedRgn& mask) {
-  Rect to = transfer.toRect;
-  if (!mask || TrimRect(mask.get(), &to, false) == 0) {
-    mask.reset();
-    return !EmptyRect(&transfer.toRect);
-  }
-  if (!RectInRgn(&transfer.toRect, mask.get())) return false;
-  const OwnedRgn whole(NewRgn());
-  if (!whole) return false;
-  RectRgn(whole.get(), &transfer.toRect);
-  SectRgn(mask.get(), whole.get(), mask.get());
-  if (!IsRegionRectangular(mask.get())) return true;
+  if (EmptyRect(&transfer.toRect) || EmptyRect(&transfer.from->bounds)) return false;
+  if (!mask || !IsRegionRectangular(mask.get())) return true;
+  Rect to;
   GetRegionBounds(mask.get(), &to);
   mask.reset();
+  if (EmptyRect(&to)) return false;
+  if (to == transfer.toRect) return true;
   Rect from = to;
   MapRect(&from, &transfer.toRect, &transfer.fromRect);
   widen(from.left, from.right, transfer.fromRect.right);
@@ -129,27 +123,29 @@ bool applyMask(Transfer& transfer, OwnedRgn& mask) {
   return SectRect(&from, &transfer.fromRect, &transfer.fromRect);
 }
 
-// Only what the current port shows of itself may be drawn in it.
-OwnedRgn maskOf(const Transfer& transfer) {
+// The mask, and only what the current port shows of itself when that is the destination. NULL for no limits.
+// False when memory is short.
+bool getMask(const Transfer& transfer, OwnedRgn* mask) {
   CGrafPtr port;
   GetPort(&port);
   const Ptr pixels = transfer.to->baseAddr, screen = (**(**GetGDevice()).pixMap).baseAddr;
   const bool isPort =
       (**GetPortPixMap(port)).baseAddr == pixels || (!IsPortOffscreen(port) && pixels == screen);
-  OwnedRgn mask(transfer.mask || isPort ? NewRgn() : nullptr);
-  if (!mask) return mask;
-  if (transfer.mask) {
-    CopyRgn(transfer.mask, mask.get());
-  } else {
-    RectRgn(mask.get(), &wholePlane);
-  }
-  const OwnedRgn part(isPort ? NewRgn() : nullptr);
-  if (!part) return mask;
+  if (!transfer.mask && !isPort) return true;
+  const OwnedRgn part(NewRgn());
+  mask->reset(NewRgn());
+  if (!part || !*mask) return false;
+  RectRgn(mask->get(), &transfer.toRect);
+  const auto cutTo = [&](RgnHandle region) {
+    if (GVError() == noErr) SectRgn(mask->get(), region, mask->get());
+    return GVError() == noErr;
+  };
+  if (transfer.mask && !cutTo(transfer.mask)) return false;
+  if (!isPort) return true;
   GetPortVisRgn(port, part.get());
-  SectRgn(mask.get(), part.get(), mask.get());
+  if (!cutTo(part.get())) return false;
   GetPortClipRgn(port, part.get());
-  SectRgn(mask.get(), part.get(), mask.get());
-  return mask;
+  return cutTo(part.get());
 }
 
 OSErr describe(const PixMap& source, ImageDescriptionHandle description) {
@@ -238,7 +234,8 @@ bool copyWithCodec(Transfer transfer) {
       OpenCodecComponent(anyCodec, 'raw ', false, installedCodecs, nullptr, &isOpened);
   if (!codec) return false;
   const OwnedInstance closed(isOpened ? codec : nullptr);
-  OwnedRgn mask = maskOf(transfer);
+  OwnedRgn mask;
+  if (!getMask(transfer, &mask)) return false;
   return !applyMask(transfer, mask) || decompress(codec, transfer, mask.get());
 }
 

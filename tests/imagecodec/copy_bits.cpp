@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/grevel.h"
+#include "host/memory.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
@@ -106,6 +107,26 @@ TEST(CopyBits, FallsBackToGrevel) {
   from.map()->hRes = 144 << 16;
   EXPECT_TRUE(copies(from, copyMode));
   EXPECT_EQ(drawn, 0);
+}
+
+TEST(CopyBits, NeverForgetsTheMask) {
+  RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
+  const World from(32, 40, 20), to(32, 40, 20);
+  const OwnedRgn mask(NewRgn()), hole(NewRgn());
+  SetRectRgn(mask.get(), 0, 0, 30, 15);
+  SetRectRgn(hole.get(), 5, 5, 10, 10);
+  DiffRgn(mask.get(), hole.get(), mask.get());
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    drawn = 0;
+    {
+      const MemoryFailure failure(n);
+      CodecCopyBits(from.map(), to.map(), &whole, &whole, copyMode, mask.get());
+      happened = failure.happened();
+    }
+    EXPECT_TRUE(drawn == 0 || seen.maskBits) << n;
+  }
+  EXPECT_EQ(drawn, 1);
 }
 
 TEST(CopyBits, ReachesTheScreensWithinThePortsClip) {
