@@ -28,18 +28,39 @@ OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration,
 // whose error is answered, hear of it.
 OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration);
 
+OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
+// The same for whoever has checked the arguments and tells everybody afterwards, see DeferredEditNotice.
+OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
+                                     TimeValue time);
+
 // --- Movies
 
-// Puts the selection of one movie behind the other.
+OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time);
+// With `copiesSettings`, for a new movie, the tracks keep their numbers and dates.
+OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration,
+                                     TimeValue time, bool copiesSettings);
+OSErr InsertEmptyMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
+OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration);
+OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration);
 OSErr AddMovieSelection_priv(Movie to, Movie from);
-// The movie on the clipboard; -102 when there is none.
-OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const struct MovieCreationOptions* options);
-// Frees what editing keeps of a movie from one call to the next.
-void tossMovieEditCache_priv(Movie movie);
 
-// Counts the movie's groups of alternate tracks anew.
-void PrivateUpdateMovieAlternates_priv(Movie movie);
-// Enables those alternates that suit the user, and disables the others.
-void SelectMovieAlternates_priv(Movie movie);
+// --- Copies of tracks
+
+OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack);
+OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack);
+OSErr CopyTrackSettings_priv(Track from, Track to);
+// Whether what one track plays can as well be played by the other.
+bool CompareTracks_priv(Track a, Track b);
+
+// --- Snapshots
+
+TrackEditState NewTrackEditState_priv(Track track);
+OSErr UseTrackEditState_priv(Track track, TrackEditState state);
+OSErr DisposeTrackEditState_priv(TrackEditState state);
+MovieEditState NewMovieEditState_priv(Movie movie);
+OSErr UseMovieEditState_priv(Movie movie, MovieEditState state);
+OSErr DisposeMovieEditState_priv(MovieEditState state);
+// Takes the tracks of a movie that goes back from all snapshots.
+void forgetEditStates(Movie movie);
 
 void KMBandwidthTestDispose(struct BandwidthTest* test);

@@ -28,6 +28,22 @@ OSErr CopyMatte_priv(PixMapHandle matte, PixMapHandle* copy) {
   return noErr;
 }
 
+bool EqualMatte(PixMapHandle a, PixMapHandle b) {
+  if (!a || !b) return a == b;
+  const PixMap &first = **a, &second = **b;
+  if (first.rowBytes != second.rowBytes || first.pixelType != second.pixelType ||
+      first.pixelSize != second.pixelSize || first.pixelFormat != second.pixelFormat ||
+      std::memcmp(&first.bounds, &second.bounds, sizeof first.bounds) != 0) {
+    return false;
+  }
+  const ColorTable &colors = **first.colorTable, &others = **second.colorTable;
+  const auto count = static_cast<std::size_t>(colors.last + 1);
+  const Size size = Size{KMGetPixMapHandleRowBytes(a)} * (first.bounds.bottom - first.bounds.top);
+  return colors.last == others.last &&
+         std::memcmp(colors.entries, others.entries, count * sizeof(ColorSpec)) == 0 &&
+         std::memcmp(GetPixBaseAddr(a), GetPixBaseAddr(b), static_cast<std::size_t>(size)) == 0;
+}
+
 void DisposeMatte_priv(PixMapHandle matte) {
   if (!matte || !*matte) return;
   if ((*matte)->version & pixelsInHandle) QRMemDisposeHandle(reinterpret_cast<Handle>((*matte)->baseAddr));

@@ -5,5 +5,7 @@
 
 // memFullErr leaves NULL in `copy`.
 OSErr CopyMatte_priv(PixMapHandle matte, PixMapHandle* copy);
+// Whether they hide the same; NULL only equals NULL.
+bool EqualMatte(PixMapHandle a, PixMapHandle b);
 // NULL does nothing.
 void DisposeMatte_priv(PixMapHandle matte);

@@ -1,21 +1,48 @@
-// Telling a movie's client how far a long operation is.
+// Telling a movie's client how far a long operation is. The calls that clients have too are described in
+// kinemo/progress.h.
 #pragma once
 
-#include "kinemo/types.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/progress.h"
+#include "movie/records.h"
 
-// What takes long, for the client's message.
-enum ProgressOperation : std::int16_t {
-  progressLoadMovie = 8,
-  progressLoadTrack = 9,
-  progressLoadMedia = 10
+void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word refCon);
+void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon);
+OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount);
+
+// Between these two the progress of an operation is reported; `amount` is what there is to do, in bytes. -50
+// when the movie is in the middle of another operation, which goes on.
+OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount);
+void CloseProgressProc_priv(Movie movie);
+
+// Reports for as long as it lives, when somebody wants to hear of it and the movie is not part of a larger
+// operation. Only then it asks how much there is to do.
+class ProgressRun {
+ public:
+  template <typename SizeOf>
+  ProgressRun(Movie movie, ProgressOperation operation, SizeOf sizeOf) : movie_(movie) {
+    if (!(*movie)->progress.procedure || (*movie)->progress.operation) return;
+    std::int64_t size = 0;
+    sizeOf(&size);
+    isOpen_ = InitProgressProc_priv(movie, operation, size) == noErr;
+  }
+  ~ProgressRun() {
+    if (isOpen_) CloseProgressProc_priv(movie_);
+  }
+  ProgressRun(const ProgressRun&) = delete;
+  ProgressRun& operator=(const ProgressRun&) = delete;
+
+ private:
+  Movie movie_;
+  bool isOpen_ = false;
 };
 
-using MovieProgressProc = OSErr (*)(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
-                                    Word refCon);
-
-// NULL when the client wants to hear nothing.
-void GetMovieProgressProc_priv(Movie movie, MovieProgressProc* procedure, Word* refCon);
-
-// Between these two the progress of an operation is reported; `amount` is what there is to do, in bytes.
-OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t* amount);
-void CloseProgressProc_priv(Movie movie);
+// For importers and exporters, which report by themselves: a progress procedure whose reference constant is
+// the address of such a record.
+struct FileProgress {
+  MovieProgressUPP procedure;
+  Word refCon;
+  ComponentInstance component;  // 0 at first
+};
+OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
+                          Word fileProgress);

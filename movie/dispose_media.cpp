@@ -57,8 +57,8 @@ void DisposeMedia_priv(Media media) {
   closeHandler(media, !movieLives || (*movie)->disposing);
 
   const MediaType& record = **media;
-  for (Handle handle : {record.extendedLanguageTag, record.editCache, record.substituteHandlerData,
-                        record.handlerName, record.inputMap}) {
+  for (Handle handle :
+       {record.extendedLanguageTag, record.substituteHandlerData, record.handlerName, record.inputMap}) {
     if (handle) QRMemDisposeHandle(handle);
   }
   if (record.userData) DisposeUserData_priv(record.userData);

@@ -11,29 +11,6 @@
 
 namespace {
 
-// Reports the progress of loading for as long as it lives, when somebody wants to hear of it.
-class LoadProgress {
- public:
-  template <typename SizeOf>
-  LoadProgress(Movie movie, ProgressOperation operation, SizeOf sizeOf) : movie_(movie) {
-    MovieProgressProc procedure = nullptr;
-    GetMovieProgressProc_priv(movie, &procedure, nullptr);
-    if (!procedure) return;
-    std::int64_t size = 0;
-    sizeOf(&size);
-    isOpen_ = InitProgressProc_priv(movie, operation, &size) == noErr;
-  }
-  ~LoadProgress() {
-    if (isOpen_) CloseProgressProc_priv(movie_);
-  }
-  LoadProgress(const LoadProgress&) = delete;
-  LoadProgress& operator=(const LoadProgress&) = delete;
-
- private:
-  Movie movie_;
-  bool isOpen_ = false;
-};
-
 template <typename Action>
 void forEachEnabledTrack(Movie movie, Action action) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -48,7 +25,7 @@ void forEachEnabledTrack(Movie movie, Action action) {
 
 OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags) {
   if (!isValid(movie)) return invalidMovie;
-  const LoadProgress progress(movie, progressLoadMovie, [&](std::int64_t* size) {
+  const ProgressRun progress(movie, progressLoadMovie, [&](std::int64_t* size) {
     GetMovieDataSize64_priv(movie, time, duration, size);
   });
   constexpr std::uint32_t inOnePass = 0x1E;
@@ -104,7 +81,7 @@ OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std
   if (flags & loadPartOnly) {
     return recorded(PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass));
   }
-  const LoadProgress progress((*track)->movie, progressLoadTrack, [&](std::int64_t* size) {
+  const ProgressRun progress((*track)->movie, progressLoadTrack, [&](std::int64_t* size) {
     GetTrackDataSize64_priv(track, time, duration, size);
   });
   const OSErr error = PrivateLoadTrackIntoRam_priv(track, time, duration, flags | firstLoadPass);
@@ -130,8 +107,8 @@ OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std
   if (time > end) return recorded(noSampleAtTime);
   duration = static_cast<TimeValue>(std::min<std::int64_t>(duration, end - time));
   const ComponentInstance handler = (*media)->handler;
-  const LoadProgress progress((*(*media)->track)->movie, progressLoadMedia,
-                              [&](std::int64_t* size) { MediaGetDataSize64(handler, time, duration, size); });
+  const ProgressRun progress((*(*media)->track)->movie, progressLoadMedia,
+                             [&](std::int64_t* size) { MediaGetDataSize64(handler, time, duration, size); });
   const OSErr error = PrivateLoadMediaIntoRam_priv(media, time, duration, flags | firstLoadPass);
   LoadMediaIntoRamComplete_priv(media);
   return recorded(error);

@@ -1,4 +1,5 @@
 // The last step of opening a movie.
+#include "editing/alternates.h"
 #include "editing/editing.h"
 #include "host/text.h"
 #include "movie/activation.h"

@@ -217,6 +217,17 @@ struct MovieType {
     std::int16_t maxBitDepth;
   } coverage;
 
+  struct Progress {  // who hears how far a long operation is
+    MovieProgressUPP procedure;
+    Word refCon;
+    std::int16_t operation;  // 0: none goes on
+    bool isShown;            // the client was told that it has begun
+    std::int64_t done, total;
+    std::uint32_t nextReport;  // in ticks
+    ComponentInstance defaultComponent;
+    MovieProgressUPP defaultProcedure;  // the component's
+  } progress;
+
   struct Alternates {
     bool autoOff;
     std::int16_t present;
@@ -417,6 +428,5 @@ struct MediaType {
   std::int32_t cloneSourceTrackID;
   Handle extendedLanguageTag;  // zero-terminated ASCII
   UserData userData;
-  Handle editCache;              // what editing keeps from one copy to the next
   Handle substituteHandlerData;  // stored by the handler that was wanted, while another one stands in for it
 };

@@ -92,6 +92,7 @@ void takeDownMovie(Movie movie) {
   if ((*movie)->rate != 0) SetMovieRate_priv(movie, 0);
   (*movie)->disposing = true;
   endOutput(movie);
+  forgetEditStates(movie);
   disposeTracks(movie);
 
   const MovieType& record = **movie;
@@ -99,7 +100,6 @@ void takeDownMovie(Movie movie) {
     DisposeGWorld(record.coverage.compositeGWorld);
   }
   if (record.coverage.compositeSequence) CDSequenceEnd(record.coverage.compositeSequence);
-  tossMovieEditCache_priv(movie);
   DisposeMovieCallBacks_priv(movie);
   mvReleaseMovieStatusObject(movie);
   disposeRegions(record);

@@ -1,6 +1,7 @@
 // Making and disposing of tracks.
 #include <cstring>
 
+#include "editing/alternates.h"
 #include "editing/editing.h"
 #include "editing/mattes.h"
 #include "host/memory.h"

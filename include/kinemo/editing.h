@@ -9,6 +9,10 @@
 #include "kinemo/errors.h"
 #include "kinemo/types.h"
 
+// Snapshots, for undoing. They only hold what is said below.
+using TrackEditState = struct OpaqueTrackEditState*;
+using MovieEditState = struct OpaqueMovieEditState*;
+
 extern "C" {
 
 // --- Tracks. badDuration also stands for a duration of 0 that is to be inserted or scaled, and for a track
@@ -24,6 +28,11 @@ OSErr InsertEmptyTrackSegment(Track track, TimeValue time, TimeValue duration);
 OSErr DeleteTrackSegment(Track track, TimeValue time, TimeValue duration);
 // The same plays faster or slower, so that it takes the new duration.
 OSErr ScaleTrackSegment(Track track, TimeValue time, TimeValue oldDuration, TimeValue newDuration);
+
+// Inserts what another track of the same kind of media plays, or this one itself, and nothing where that one
+// has ended. Samples of other media are added to the destination's: between BeginMediaEdits and EndMediaEdits
+// with their data, else as references to it. -2018 for media of different types.
+OSErr InsertTrackSegment(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time);
 
 // How many bytes of data a part of the track uses. The older call answers 0 after an error and 0x7FFFFFFF for
 // more than it can say.
@@ -43,5 +52,44 @@ OSErr SetTrackDimensions(Track track, Fixed width, Fixed height);
 OSErr SetMovieTimeScale(Movie movie, TimeScale scale);
 // The media plays faster or slower; the track lasts as long as before and plays the same samples.
 OSErr SetMediaTimeScale(Media media, TimeScale scale);
+
+// --- Movies: the same for all tracks. The first track that fails ends the call; those before it have
+// changed.
+
+// Each track goes on in one of the destination that is like it, or in a new one, and refers there to the
+// counterparts of the tracks that it refers to. Tracks of the destination that get nothing wait meanwhile.
+OSErr InsertMovieSegment(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time);
+// noSampleAtTime also behind the movie's end.
+OSErr InsertEmptyMovieSegment(Movie movie, TimeValue time, TimeValue duration);
+OSErr DeleteMovieSegment(Movie movie, TimeValue time, TimeValue duration);
+OSErr ScaleMovieSegment(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration);
+// Adds the tracks of one movie to another, in front of those that are there. They begin with the selection,
+// and last as long when that is not empty.
+OSErr AddMovieSelection(Movie to, Movie from);
+
+// --- Copies of tracks. NULL is in `newTrack`, which may be NULL itself, after an error.
+
+// A track of the same kind and with the same settings that plays nothing yet. Its new data goes to the data
+// reference, NULL for the one of the other track.
+OSErr AddEmptyTrackToMovie(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack);
+// A track of the same movie that plays the same samples; with flag 0x2 it plays nothing yet.
+OSErr AddClonedTrackToMovie(Track from, Movie to, std::uint32_t flags, Track* newTrack);
+// Everything about the track and its media but the edits and the samples.
+OSErr CopyTrackSettings(Track from, Track to);
+// Whether one track can play what the other one plays: they look and sound alike and have media of one kind.
+bool KMCompareTrackMediaCompatibility(Track a, Track b);
+
+// --- Undoing. -2023 for a snapshot that there is not, -2024 for one of another track or movie, -2025 when
+// the track or the movie is gone. A snapshot can be used many times, and whoever takes it disposes of it.
+
+// What a track plays. NULL after an error.
+TrackEditState NewTrackEditState(Track track);
+OSErr UseTrackEditState(Track track, TrackEditState state);
+OSErr DisposeTrackEditState(TrackEditState state);
+// What all tracks play, which tracks there are and which are enabled, and the selection. Tracks that were
+// added since go, those that were removed come back.
+MovieEditState NewMovieEditState(Movie movie);
+OSErr UseMovieEditState(Movie movie, MovieEditState state);
+OSErr DisposeMovieEditState(MovieEditState state);
 
 }  // extern "C"

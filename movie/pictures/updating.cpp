@@ -1,4 +1,5 @@
 // Parts of a movie that must be drawn again.
+#include "editing/alternates.h"
 #include "editing/editing.h"
 #include "host/errors.h"
 #include "kinemo/calls/media_handler.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "editing/alternates.h"
 #include "editing/editing.h"
 #include "host/fixed.h"
 #include "kinemo/matrices.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "editing/editing.h"
+#include "editing/clipboard.h"
 #include "foundation/data_references.h"
 #include "foundation/debug_keys.h"
 #include "host/memory.h"

@@ -1,0 +1,198 @@
+#include "editing/alternates.h"
+
+#include <algorithm>
+
+#include "host/mirel/object.h"
+#include "kinemo/calls/media_handler.h"
+#include "metadata/language_codes.h"
+#include "movie/coverage.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr std::uint32_t keepsSeeds = 0x80000000;
+
+template <typename Predicate>
+std::vector<Track> tracksThat(Movie movie, Predicate predicate) {
+  std::vector<Track> found;
+  std::copy_if((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, std::back_inserter(found),
+               predicate);
+  return found;
+}
+
+// --- What a media says of itself
+
+std::uint16_t languageOf(Track track) {
+  return (*track)->media ? static_cast<std::uint16_t>((*(*track)->media)->language) : 0;
+}
+
+bool speaks(Track track, std::uint16_t language) {
+  constexpr std::int32_t classicCode = 6;
+  return (*track)->media &&
+         KMEquivalentLanguageCodes_priv(languageOf(track), classicCode, language, classicCode);
+}
+
+// The depths that the track is meant for, a bit for each; the bit's value is the depth.
+int depthsOf(Track track) { return (*track)->media ? (*(*track)->media)->quality & 0x3F : 0; }
+int rankOf(Track track) { return (*(*track)->media)->quality >> 6 & 3; }
+
+int bestDepthWithin(int depths, int limit) {
+  int best = 0;
+  for (int depth = 1; depth <= 32 && depth <= limit; depth *= 2) {
+    if (depths & depth) best = depth;
+  }
+  return best;
+}
+
+// --- Choosing
+
+// The track that the machine plays best; of those that it can play with ease, the one of the highest quality.
+Track bestPlayed(const std::vector<Track>& tracks) {
+  constexpr Fixed withEase = 0x10000;
+  Track best = nullptr;
+  Fixed bestAbility = 0;
+  for (Track track : tracks) {
+    Fixed ability = 0;
+    const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+    if (!handler || MediaGetPlayBackAbility(handler, &ability) != noErr) continue;
+    const bool areBothEasy = ability > withEase && bestAbility > withEase;
+    const int rankDifference = areBothEasy ? rankOf(track) - rankOf(best) : 0;
+    if (rankDifference > 0 || (rankDifference == 0 && ability > bestAbility)) {
+      best = track;
+      bestAbility = ability;
+    }
+  }
+  return best;
+}
+
+// Of tracks in one language, the one for the deepest picture that the screen can show.
+Track bestForScreen(Movie movie, const std::vector<Track>& tracks) {
+  constexpr int anyDepth = 47;
+  const int screenDepth = GetMovieMaxBitDepth_priv(movie, nullptr, nullptr);
+  const int limit = screenDepth > 0 ? screenDepth : anyDepth;
+  Track best = nullptr;
+  int bestDepth = 0;
+  for (Track track : tracks) {
+    const int depth = bestDepthWithin(depthsOf(track), limit);
+    if (depth > bestDepth || (bestDepth == 0 && depthsOf(track))) best = track;
+    bestDepth = std::max(bestDepth, depth);
+  }
+  std::vector<Track> suitable;
+  std::copy_if(tracks.begin(), tracks.end(), std::back_inserter(suitable), [&](Track track) {
+    return depthsOf(track) == 0 || bestDepthWithin(depthsOf(track), limit) > 0;
+  });
+  if (suitable.size() < 2) return best;
+  std::erase_if(suitable,
+                [&](Track track) { return depthsOf(track) != 0 && !(depthsOf(track) & bestDepth); });
+  Track played = bestPlayed(suitable);
+  return played ? played : best;
+}
+
+void selectFromGroup(Movie movie, const std::vector<Track>& group, bool languageOnly) {
+  const auto enabled = std::find_if(group.begin(), group.end(),
+                                    [](Track track) { return (*track)->versionFlags & trackEnabled; });
+  if (enabled == group.end()) return;
+  const auto inLanguage = [&](std::uint16_t language) {
+    std::vector<Track> found;
+    std::copy_if(group.begin(), group.end(), std::back_inserter(found),
+                 [&](Track track) { return speaks(track, language); });
+    return found;
+  };
+  std::vector<Track> matching = inLanguage((*movie)->alternates.languageRegion);
+  if (languageOnly && matching.empty()) return;
+  Track chosen = *enabled;
+  if (!matching.empty() && !speaks(chosen, (*movie)->alternates.languageRegion)) chosen = matching.back();
+  if (matching.empty()) matching = inLanguage(languageOf(*enabled));
+  if (matching.size() > 1) {
+    if (Track best = bestForScreen(movie, matching)) chosen = best;
+  }
+  for (Track track : group) {
+    SetTrackFlags_priv(track, keepsSeeds | (track == chosen ? trackEnabled : 0), trackEnabled);
+  }
+}
+
+void PrivateSelectMovieAlternates(Movie movie, bool languageOnly) {
+  for (const std::int16_t group : alternateGroupsOf(movie)) {
+    std::vector<Track> tracks = tracksOfGroup(movie, group);
+    std::erase_if(tracks, [](Track track) { return (*track)->stateFlags & trackIsUnresolved; });
+    selectFromGroup(movie, tracks, languageOnly);
+  }
+}
+
+}  // namespace
+
+std::set<std::int16_t> alternateGroupsOf(Movie movie) {
+  std::set<std::int16_t> groups;
+  for (Track track : tracksThat(movie, [](Track each) {
+         return (*each)->alternateGroup != 0 && !((*each)->stateFlags & trackIsUnresolved);
+       })) {
+    groups.insert((*track)->alternateGroup);
+  }
+  return groups;
+}
+
+std::vector<Track> tracksOfGroup(Movie movie, std::int16_t group) {
+  return tracksThat(movie, [&](Track track) { return (*track)->alternateGroup == group; });
+}
+
+std::int16_t MakeUniqueAlternateID_priv(Movie movie) {
+  std::int16_t largest = 0;
+  for (Track track : tracksThat(movie, [](Track) { return true; })) {
+    largest = std::max(largest, (*track)->alternateGroup);
+  }
+  if (largest < INT16_MAX) return static_cast<std::int16_t>(largest + 1);
+  std::int16_t unused = 1;
+  while (!tracksOfGroup(movie, unused).empty()) ++unused;
+  return unused;
+}
+
+void PrivateUpdateMovieAlternates_priv(Movie movie) {
+  (*movie)->alternates.present = static_cast<std::int16_t>(alternateGroupsOf(movie).size());
+}
+
+Track GetTrackAlternate_priv(Track track) {
+  if (!isValid(track) || (*track)->alternateGroup == 0) return track;
+  const std::vector<Track> group = tracksOfGroup((*track)->movie, (*track)->alternateGroup);
+  const auto place = std::find(group.begin(), group.end(), track);
+  if (place == group.end()) return track;
+  return place + 1 == group.end() ? group.front() : place[1];
+}
+
+void SetTrackAlternate_priv(Track track, Track alternate) {
+  if (!isValid(track) || (alternate && !isValid(alternate))) return;
+  const Movie movie = (*track)->movie;
+  std::int16_t& group = (*track)->alternateGroup;
+  if (!alternate) {
+    group = 0;
+  } else if ((*alternate)->movie != movie) {
+    RSetInvalidMovie_priv();
+    return;
+  } else {
+    const std::int16_t other = (*alternate)->alternateGroup;
+    if (group == 0) group = other != 0 ? other : MakeUniqueAlternateID_priv(movie);
+    if (other != 0) {
+      for (Track each : tracksOfGroup(movie, other)) (*each)->alternateGroup = group;
+    }
+    (*alternate)->alternateGroup = group;
+  }
+  PrivateUpdateMovieAlternates_priv(movie);
+  BumpTrackSeed_priv(track);
+  if (!(*movie)->alternates.autoOff) PrivateSelectMovieAlternates(movie, false);
+}
+
+void SelectMovieAlternates_priv(Movie movie) {
+  if (isValid(movie)) PrivateSelectMovieAlternates(movie, false);
+}
+
+void SetAutoTrackAlternatesEnabled_priv(Movie movie, bool enable) {
+  if (!isValid(movie)) return;
+  (*movie)->alternates.autoOff = !enable;
+  if (enable) PrivateSelectMovieAlternates(movie, false);
+}
+
+void SetMovieLanguage_priv(Movie movie, std::int32_t language) {
+  if (!isValid(movie)) return;
+  (*movie)->alternates.languageRegion = static_cast<std::uint16_t>(language);
+  PrivateSelectMovieAlternates(movie, true);
+}

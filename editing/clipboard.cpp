@@ -1,0 +1,143 @@
+#include "editing/clipboard.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "editing/editing.h"
+#include "host/grevel/pictures.h"
+#include "host/memory.h"
+#include "host/scrap.h"
+#include "kinemo/clipboard.h"
+#include "movie/data_size.h"
+#include "movie/edits.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_regions.h"
+#include "movie/movie_settings.h"
+#include "movie/movie_time.h"
+#include "movie/owned_rgn.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "moviefile/movie_files.h"
+#include "moviefile/open/from_bytes.h"
+
+namespace {
+
+constexpr OSErr needsThreadSafeComponent = -2098;
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// The clipboard belongs to the main threads of programs.
+bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
+
+}  // namespace
+
+// --- The selection
+
+Movie LocalCopyMovieSelection_priv(Movie movie, ProgressOperation operation) {
+  if (!isValid(movie)) return nullptr;
+  const TimeValue start = (*movie)->selectionTime, duration = (*movie)->selectionDuration;
+  const ProgressRun progress(
+      movie, operation, [&](std::int64_t* size) { GetMovieDataSize64_priv(movie, start, duration, size); });
+  const Movie copy = NewMovie_priv(0);
+  if (!copy) return nullptr;
+  OSErr error = SetMovieTimeScale_priv(copy, (*movie)->timeScale);
+  if (error == noErr) error = PrivateInsertMovieSegment_priv(movie, copy, start, duration, 0, true);
+  if (error == noErr) error = CopyMovieSettings_priv(movie, copy);
+  if (error == noErr) return copy;
+  DisposeMovie_priv(copy);
+  recorded(error);
+  return nullptr;
+}
+
+Movie CopyMovieSelection_priv(Movie movie) { return LocalCopyMovieSelection_priv(movie, progressCopy); }
+
+Movie CutMovieSelection_priv(Movie movie) {
+  const Movie copy = LocalCopyMovieSelection_priv(movie, progressCut);
+  if (copy) ClearMovieSelection_priv(movie);
+  return copy;
+}
+
+void removeUnusedTracks_priv(Movie movie) {
+  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
+    const Track track = (*movie)->tracks[i - 1];
+    if ((*track)->duration == GetTrackOffset_priv(track)) DisposeMovieTrack_priv(track);
+  }
+}
+
+OSErr ClearMovieSelection_priv(Movie movie) {
+  if (!isValid(movie)) return invalidMovie;
+  const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
+  const TimeValue start = (*movie)->selectionTime;
+  const TimeValue64 end = TimeValue64{start} + (*movie)->selectionDuration;
+  if (const OSErr error = DeleteMovieSegment_priv(movie, start, (*movie)->selectionDuration)) return error;
+  removeUnusedTracks_priv(movie);
+  (*movie)->selectionDuration = 0;
+  if (time > end) {
+    SetMovieTimeValue_priv(movie, time + (*movie)->duration - oldDuration);
+  } else if (time > start) {
+    SetMovieTimeValue_priv(movie, start);
+  }
+  return noErr;
+}
+
+void PasteMovieSelection_priv(Movie movie, Movie source) {
+  if (!isValid(movie) || !isValid(source)) return;
+  const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
+  const TimeValue start = (*movie)->selectionTime, selected = (*movie)->selectionDuration;
+  const TimeValue added = (*source)->duration;
+  const ProgressRun progress(movie, progressPaste,
+                             [&](std::int64_t* size) { GetMovieDataSize64_priv(source, 0, added, size); });
+  // The old selection goes last, so that it is still there when the insertion fails.
+  if (PrivateInsertMovieSegment_priv(source, movie, 0, added, start + selected, false) != noErr) return;
+  if (DeleteMovieSegment_priv(movie, start, selected) != noErr) return;
+  removeUnusedTracks_priv(movie);
+  (*movie)->selectionDuration = MovieTimeScaleToMovieTimeScale_priv(source, movie, added);
+  if (time > TimeValue64{start} + (*movie)->selectionDuration) {
+    SetMovieTimeValue_priv(movie, time + (*movie)->duration - oldDuration);
+  }
+}
+
+// --- Movies on the clipboard
+
+void PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
+  if (!isValid(movie)) return;
+  if (!mayUseClipboard()) {
+    recorded(needsThreadSafeComponent);
+    return;
+  }
+  OSErr error = noErr;
+  const OwnedHandle stored(QRMemNewHandle(0, &error));
+  if (error == noErr) error = PutMovieIntoHandle_priv(movie, stored);
+  if (recorded(error) != noErr) return;
+  if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
+  PutScrapFlavor('moov', *Handle{stored}, QRMemGetHandleSize(stored));
+  if (flags & movieScrapOnlyPutMovie) return;
+  const TimeValue time = GetMovieTime_priv(movie, nullptr);
+  const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
+  if (!shown || EmptyRgn(shown.get())) return;
+  if (const PicHandle picture = GetMoviePict_priv(movie, time)) {
+    const auto handle = reinterpret_cast<Handle>(picture);
+    PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
+    KillPicture(picture);
+  }
+}
+
+OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options) {
+  *movie = nullptr;
+  if (!mayUseClipboard()) return recorded(needsThreadSafeComponent);
+  OSErr error = noErr;
+  const OwnedHandle stored(QRMemNewHandle(0, &error));
+  if (error == noErr) error = GetScrapFlavorData('moov', stored);
+  if (error == noErr && QRMemGetHandleSize(stored) == 0) error = noTypeErr;
+  if (error == noErr) error = NewMovieFromHandlePriv(movie, stored, flags, nullptr, options);
+  return recorded(error);
+}
+
+Movie NewMovieFromScrap_priv(std::uint32_t flags) {
+  Movie movie = nullptr;
+  NewMovieFromScrapPriv(&movie, flags, nullptr);
+  return movie;
+}

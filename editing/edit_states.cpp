@@ -1,0 +1,199 @@
+// Snapshots of what tracks and movies play, for undoing.
+//
+// A snapshot holds a reference to each of its tracks, so that one that is removed from its movie can come
+// back. Tracks cannot outlive their movie: it takes them back from all snapshots when it goes.
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "editing/alternates.h"
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/layers.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr invalidEditState = -2023;
+constexpr OSErr editStateOfAnother = -2024;
+constexpr OSErr editStateIsStale = -2025;  // the movie or the track is gone
+
+struct TrackSnapshot {
+  Track track;
+  bool isEnabled;
+  TimeValue duration;
+  std::vector<TrackEditEntry> edits;
+};
+
+struct EditState {
+  Movie movie;  // NULL when it is gone
+  TimeValue selectionTime, selectionDuration, currentTime;
+  std::vector<TrackSnapshot> tracks;
+};
+
+// Clients may keep a reference too long, so none is followed that is not in here.
+std::mutex statesMutex;
+std::map<const void*, std::unique_ptr<EditState>>& states() {
+  static auto* all = new std::map<const void*, std::unique_ptr<EditState>>;
+  return *all;
+}
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+TrackSnapshot snapshotOf(Track track) {
+  const TrackEditEntry* const edits = trackEdits(track);
+  ++(*track)->refCount;
+  return {track,
+          ((*track)->versionFlags & trackEnabled) != 0,
+          (*track)->duration,
+          {edits, edits + (*track)->edits.count}};
+}
+
+EditState* keep(std::unique_ptr<EditState> state) {
+  const std::lock_guard lock(statesMutex);
+  EditState* const address = state.get();
+  states()[address] = std::move(state);
+  return address;
+}
+
+EditState* find(const void* state) {
+  const std::lock_guard lock(statesMutex);
+  const auto found = states().find(state);
+  return found == states().end() ? nullptr : found->second.get();
+}
+
+void letGoOfTracks(EditState& state) {
+  for (const TrackSnapshot& snapshot : state.tracks) InternalDisposeTrack_priv(snapshot.track);
+  state.tracks.clear();
+  state.movie = nullptr;
+}
+
+OSErr dispose(const void* reference) {
+  EditState* const state = find(reference);
+  if (!state) return recorded(invalidEditState);
+  const bool isStale = !state->movie;
+  letGoOfTracks(*state);
+  const std::lock_guard lock(statesMutex);
+  states().erase(reference);
+  return isStale ? recorded(editStateIsStale) : OSErr{noErr};
+}
+
+OSErr makeRoomFor(const TrackSnapshot& snapshot) {
+  return addSplitSpace_priv(
+      snapshot.track, static_cast<std::int32_t>(snapshot.edits.size()) - (*snapshot.track)->edits.count);
+}
+
+void restore(const TrackSnapshot& snapshot) {
+  const Track track = snapshot.track;
+  std::copy(snapshot.edits.begin(), snapshot.edits.end(), trackEdits(track));
+  (*track)->edits.count = static_cast<std::int32_t>(snapshot.edits.size());
+  (*track)->duration = snapshot.duration;
+  editedTrackSegment_priv(track, 0, snapshot.duration);
+  trimEditList_priv(track);
+  TrackMatrixChanged_priv(track);
+}
+
+bool holds(const EditState& state, Track track) {
+  return std::any_of(state.tracks.begin(), state.tracks.end(),
+                     [&](const TrackSnapshot& snapshot) { return snapshot.track == track; });
+}
+
+}  // namespace
+
+// --- Tracks
+
+TrackEditState NewTrackEditState_priv(Track track) {
+  if (!isValid(track)) return nullptr;
+  auto state = std::make_unique<EditState>();
+  state->movie = (*track)->movie;
+  state->tracks.push_back(snapshotOf(track));
+  return reinterpret_cast<TrackEditState>(keep(std::move(state)));
+}
+
+OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
+  if (!isValid(track)) return invalidTrack;
+  const EditState* const state = find(reference);
+  if (!state) return recorded(invalidEditState);
+  if (!state->movie) return recorded(editStateIsStale);
+  const TrackSnapshot& snapshot = state->tracks.front();
+  if (snapshot.track != track) return recorded(editStateOfAnother);
+  if (FindTrackIndex_priv(track) == 0) return recorded(editStateIsStale);
+  if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
+  restore(snapshot);
+  MovieLayeringChanged_priv(state->movie);
+  if (const ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
+    MediaRateChanged(handler, (*state->movie)->effectiveRate);
+  }
+  return noErr;
+}
+
+OSErr DisposeTrackEditState_priv(TrackEditState state) { return dispose(state); }
+
+// --- Movies
+
+MovieEditState NewMovieEditState_priv(Movie movie) {
+  if (!isValid(movie)) return nullptr;
+  const MovieType& record = **movie;
+  auto state = std::make_unique<EditState>();
+  *state = {movie, record.selectionTime, record.selectionDuration, record.currentTime, {}};
+  std::transform(record.tracks, record.tracks + record.trackCount, std::back_inserter(state->tracks),
+                 snapshotOf);
+  return reinterpret_cast<MovieEditState>(keep(std::move(state)));
+}
+
+OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
+  if (!isValid(movie)) return invalidMovie;
+  const EditState* const state = find(reference);
+  if (!state) return recorded(invalidEditState);
+  if (!state->movie) return recorded(editStateIsStale);
+  if (state->movie != movie) return recorded(editStateOfAnother);
+  for (const TrackSnapshot& snapshot : state->tracks) {
+    if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
+  }
+
+  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
+    const Track track = (*movie)->tracks[i - 1];
+    if (!holds(*state, track)) DisposeMovieTrack_priv(track);
+  }
+  for (const TrackSnapshot& snapshot : state->tracks) {
+    if (FindTrackIndex_priv(snapshot.track) == 0) ++(*snapshot.track)->refCount;
+  }
+  // The movie has had these tracks before, and never gives back the room for its tracks.
+  std::transform(state->tracks.begin(), state->tracks.end(), (*movie)->tracks,
+                 [](const TrackSnapshot& snapshot) { return snapshot.track; });
+  (*movie)->trackCount = static_cast<std::int32_t>(state->tracks.size());
+  for (const TrackSnapshot& snapshot : state->tracks) {
+    restore(snapshot);
+    SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
+  }
+  (*movie)->selectionTime = state->selectionTime;
+  (*movie)->selectionDuration = state->selectionDuration;
+  (*movie)->currentTime = state->currentTime;
+  AdjustMovieDuration_priv(movie);
+  MovieLayeringChanged_priv(movie);
+  PrivateUpdateMovieAlternates_priv(movie);
+  (*movie)->tasking.referencesChanged = true;
+  return noErr;
+}
+
+OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); }
+
+void forgetEditStates(Movie movie) {
+  std::vector<EditState*> own;
+  {
+    const std::lock_guard lock(statesMutex);
+    for (const auto& [address, state] : states()) {
+      if (state->movie == movie) own.push_back(state.get());
+    }
+  }
+  for (EditState* state : own) letGoOfTracks(*state);
+}

@@ -1,0 +1,197 @@
+#include "editing/media_copy.h"
+
+#include <algorithm>
+
+#include "editing/progress.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/sample_table.h"
+#include "movie/media.h"
+#include "movie/time_scale.h"
+
+namespace {
+
+constexpr OSErr stoppedByClient = -2019;
+constexpr std::int32_t mostEntries = 512;
+constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
+
+// What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
+enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
+
+OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* sample) {
+  return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &decodeTime, sample, nullptr, nullptr));
+}
+
+}  // namespace
+
+OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
+  const ComponentInstance from = (*from_)->handler, to = (*to_)->handler;
+  end = std::min(end, (*from_)->displayEndTime);
+  start = std::min(start, end - 1);
+
+  // Which samples are shown, with those that they build upon.
+  const TimeValue64 length = end - start;
+  TimeValue64 decodeStart = 0, decodeDuration = 0;
+  auto error = static_cast<OSErr>(MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRange(
+      from, &start, &length, &decodeStart, &decodeDuration));
+  std::int32_t first = 0, last = 0;
+  if (error == noErr) error = sampleAt(from, decodeStart, &first);
+  if (error == noErr) error = sampleAt(from, decodeStart + decodeDuration - 1, &last);
+  const Copied* copied = nullptr;
+  if (error == noErr) error = assureCopied(first, last, &copied);
+  if (error != noErr) return error;
+
+  // The stretch may begin inside of a sample.
+  std::int32_t shown = 0;
+  TimeValue64 shownTime = 0, thereTime = 0, thereDuration = 0;
+  error = static_cast<OSErr>(MediaMediaDisplayTimeToSampleNum(from, &start, &shown, &shownTime, nullptr));
+  if (error == noErr) {
+    error = static_cast<OSErr>(MediaSampleNumToDisplayTime(to, copied->firstThere + shown - copied->first,
+                                                           &thereTime, &thereDuration));
+  }
+  if (error != noErr) return error;
+  const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
+  *mediaTime = limitedTimeValue(thereTime + std::min(skipped, thereDuration - 1));
+  return noErr;
+}
+
+OSErr MediaCopy::assureCopied(std::int32_t first, std::int32_t last, const Copied** copied) {
+  // The last stretch is at the destination's end, so that it can be made longer.
+  const auto found = std::find_if(copied_.begin(), copied_.end(), [&](const Copied& stretch) {
+    const bool isLast = &stretch == &copied_.back();
+    return stretch.first <= first && (last <= stretch.last || (isLast && first <= stretch.last + 1));
+  });
+  if (found == copied_.end()) {
+    Copied added{first, last, 0};
+    if (const OSErr error = copySamples(first, last, &added.firstThere)) return error;
+    copied_.push_back(added);
+    *copied = &copied_.back();
+    return noErr;
+  }
+  *copied = &*found;
+  if (last <= found->last) return noErr;
+  std::int32_t unused = 0;
+  const OSErr error = copySamples(found->last + 1, last, &unused);
+  if (error == noErr) found->last = last;
+  return error;
+}
+
+OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere) {
+  const ComponentInstance from = (*from_)->handler;
+  TimeValue64 landing = -1;
+  while (first <= last) {
+    TimeValue64 time = 0;
+    auto error = static_cast<OSErr>(MediaSampleNumToDecodeTime(from, first, &time, nullptr));
+    if (error != noErr) return error;
+    const OwnedHandle ownedDescription(QRMemNewHandle(0, &error));
+    if (error != noErr) return error;
+    const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{ownedDescription});
+    Owned<KMSampleTable> table;
+    error =
+        static_cast<OSErr>(MediaCopyMutableSampleTable(from, &time, nullptr, ownedDescription, nullptr,
+                                                       last - first + 1, nullptr, mostEntries, table.out()));
+    if (error != noErr) return error;
+    const auto count = static_cast<std::int32_t>(KMSampleTableGetNumberOfSamples(table));
+    if (count < 1) return noSuchSample;
+
+    const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+    error = chooseDataRef(description);
+    if (error == noErr && mode_ == withData) error = copyData(fromIndex, (*description)->dataRefIndex, table);
+    if (error == noErr && mode_ == byReference) {
+      std::int64_t size = 0;
+      error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
+      if (error == noErr) error = report(size);
+    }
+    if (error == noErr) error = KMSampleTableSetTimeScale(table, (*to_)->timeScale);
+    if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
+    if (error != noErr) return error;
+    first += count;
+  }
+  return sampleAt((*to_)->handler, landing, firstThere);
+}
+
+// Lets the description say where the samples' data is in the destination.
+OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
+  if (mode_ == withData) {
+    (*description)->dataRefIndex = std::max<std::int16_t>((*to_)->defaultDataRefIndex, 1);
+    return noErr;
+  }
+  const std::int16_t index = std::max<std::int16_t>((*description)->dataRefIndex, 1);
+  std::int16_t& there = dataRefs_[index];
+  if (there == 0) {
+    OwnedHandle dataRef;
+    OSType type = 0;
+    auto error =
+        static_cast<OSErr>(MediaGetDataRefBlob((*from_)->handler, index, dataRef.out(), &type, nullptr));
+    if (error == noErr)
+      error = static_cast<OSErr>(MediaAddDataRefBlob((*to_)->handler, &there, dataRef, type));
+    if (error != noErr) return error;
+  }
+  (*description)->dataRefIndex = there;
+  return noErr;
+}
+
+OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table) {
+  ComponentInstance from = nullptr, to = nullptr;
+  auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, &from));
+  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, &to));
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(from));
+  for (std::uint32_t i = 1; error == noErr && i <= KMSampleTableGetNumberOfEntries(table); ++i) {
+    const KMSampleTableEntry entry = KMSampleTableGetEntriesPtr(table, nullptr)[i - 1];
+    std::int64_t offset = 0;
+    error = copyBytes(from, to, entry.dataOffset, entry.dataSize, &offset);
+    if (error == noErr) error = KMSampleTableSetEntryDataOffset(table, i, offset);
+  }
+  return error;
+}
+
+OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,
+                           std::uint32_t size, std::int64_t* newOffset) {
+  for (Size room = largestBuffer; !Handle{buffer_}; room /= 2) {
+    if (room < smallestBuffer) return memFullErr;
+    buffer_.reset(QRMemNewHandle(room));
+  }
+  const HandleLock lock(buffer_);
+  const auto room = static_cast<std::uint32_t>(QRMemGetHandleSize(buffer_));
+  for (std::uint32_t done = 0; done < size;) {
+    const std::uint32_t part = std::min(size - done, room);
+    const std::int64_t place = offset + done;
+    ComponentResult result = DataHScheduleData64(from, *Handle{buffer_}, &place, part, 0, nullptr, nullptr);
+    if (notImplemented(result) && place <= INT32_MAX) {
+      result = DataHScheduleData(from, *Handle{buffer_}, place, part, 0, nullptr, nullptr);
+    }
+    std::int64_t added = 0;
+    if (result == noErr) result = DataHAppend64(to, *Handle{buffer_}, &added, part);
+    if (result != noErr) return static_cast<OSErr>(result);
+    if (done == 0) *newOffset = added;
+    if (const OSErr error = report(part)) return error;
+    done += part;
+  }
+  return noErr;
+}
+
+OSErr MediaCopy::addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time) {
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  for (std::uint32_t next = 1; next <= count;) {
+    std::int32_t added = 0;
+    TimeValue64 later = 0;
+    const ComponentResult error =
+        MediaSTAddSampleTable((*to_)->handler, description, copied_.empty() ? firstTable : laterTable,
+                              next == 1 ? time : &later, nullptr, next, count, table, &added);
+    if (error != noErr) return static_cast<OSErr>(error);
+    if (added < 1) return paramErr;
+    next += static_cast<std::uint32_t>(added);
+  }
+  BumpMediaSeed_priv(to_);
+  return noErr;
+}
+
+// Pasting and adding are operations of the movie that gets something, all others of the one that gives it.
+OSErr MediaCopy::report(std::int64_t amount) const {
+  const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
+  const std::int16_t operation = (*to)->progress.operation;
+  const Movie reporting = operation == progressPaste || operation == progressAddMovieSelection ? to : from;
+  return CallKMProgressProc_priv(reporting, amount) == noErr ? OSErr{noErr} : stoppedByClient;
+}

@@ -1,0 +1,42 @@
+// Samples of one media for another, so that a track can play what another one plays.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "host/memory.h"
+#include "movie/records.h"
+
+// Copies what one segment needs. Edits that play the same samples, or samples that build upon the same ones,
+// share them in the destination too.
+class MediaCopy {
+ public:
+  // The destination refers to the data of the source, or gets a copy of the data in its own storage.
+  enum Mode { byReference, withData };
+  MediaCopy(Media from, Media to, Mode mode) : from_(from), to_(to), mode_(mode) {}
+
+  // Sees that the destination has what the source shows from one time to another, and answers from when on
+  // the destination shows it.
+  OSErr add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime);
+
+ private:
+  // Samples that the destination has already. Sample numbers count from 1.
+  struct Copied {
+    std::int32_t first, last, firstThere;
+  };
+
+  OSErr assureCopied(std::int32_t first, std::int32_t last, const Copied** copied);
+  OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);
+  OSErr chooseDataRef(SampleDescriptionHandle description);
+  OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
+  OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset, std::uint32_t size,
+                  std::int64_t* newOffset);
+  OSErr addTable(SampleDescriptionHandle description, KMSampleTable table, TimeValue64* time);
+  OSErr report(std::int64_t amount) const;
+
+  Media from_, to_;
+  Mode mode_;
+  std::vector<Copied> copied_;
+  std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
+  OwnedHandle buffer_;
+};

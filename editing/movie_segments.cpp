@@ -1,0 +1,44 @@
+// Changing all tracks of a movie at once.
+#include "editing/editing.h"
+#include "movie/valid.h"
+
+namespace {
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// From the last track to the first, until one fails.
+template <typename Action>
+OSErr forEachTrackLongerThan(Movie movie, TimeValue time, Action action) {
+  for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
+    const Track track = (*movie)->tracks[i - 1];
+    if ((*track)->duration <= time) continue;
+    if (const OSErr error = action(track)) return error;
+  }
+  return noErr;
+}
+
+}  // namespace
+
+OSErr InsertEmptyMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration) {
+  if (!isValid(movie)) return invalidMovie;
+  if (duration < 0) return recorded(badDuration);
+  if (time < 0 || time >= (*movie)->duration) return recorded(noSampleAtTime);
+  return forEachTrackLongerThan(
+      movie, time, [&](Track track) { return InsertEmptyTrackSegment_priv(track, time, duration); });
+}
+
+OSErr DeleteMovieSegment_priv(Movie movie, TimeValue time, TimeValue duration) {
+  if (!isValid(movie)) return invalidMovie;
+  return forEachTrackLongerThan(movie, -1,
+                                [&](Track track) { return DeleteTrackSegment_priv(track, time, duration); });
+}
+
+OSErr ScaleMovieSegment_priv(Movie movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
+  if (!isValid(movie)) return invalidMovie;
+  return forEachTrackLongerThan(movie, time, [&](Track track) {
+    return ScaleTrackSegment_priv(track, time, oldDuration, newDuration);
+  });
+}

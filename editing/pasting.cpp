@@ -1,0 +1,164 @@
+// Data of other kinds, which importers put into a movie.
+#include <algorithm>
+#include <vector>
+
+#include "editing/clipboard.h"
+#include "editing/editing.h"
+#include "host/memory.h"
+#include "host/scrap.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/clipboard.h"
+#include "movie/layers.h"
+#include "movie/movie_regions.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr needsThreadSafeComponent = -2098;
+constexpr OSErr userCancelled = -128;
+constexpr OSType unicodeText = 'utxt';
+
+ComponentDescription importerOf(OSType type, OSType manufacturer = 0) {
+  constexpr std::uint32_t takesHandles = 0x1;
+  return {'eat ', type, manufacturer, takesHandles, takesHandles};
+}
+
+bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
+
+OSErr openImporter(OSType type, OwnedInstance* importer) {
+  const ComponentDescription description = importerOf(type);
+  for (Component each = nullptr; (each = FindNextComponent(each, &description)) != nullptr;) {
+    if (OpenAComponent(each, importer->out()) == noErr) return noErr;
+  }
+  return noHandlerFound;
+}
+
+// Text begins with a mark that says whether it is Unicode.
+OSErr readClipboard(OSType type, Handle data) {
+  if (type == 'TEXT' && GetScrapFlavorData(unicodeText, data) == noErr && QRMemGetHandleSize(data) > 0) {
+    constexpr unsigned char mark[] = {0xFE, 0xFF};
+    QRMemMunger(data, 0, nullptr, 0, mark, sizeof mark);
+    return noErr;
+  }
+  const OSErr error = GetScrapFlavorData(type, data);
+  return error == noErr && QRMemGetHandleSize(data) > 0 ? OSErr{noErr} : memFullErr;
+}
+
+OSErr askUser(ComponentInstance importer, Handle data) {
+  if (!mayUseClipboard()) return needsThreadSafeComponent;
+  bool isCancelled = false;
+  const ComponentResult result = MovieImportDoUserDialog(importer, nullptr, data, &isCancelled);
+  if (notImplemented(result)) return noErr;
+  return isCancelled ? userCancelled : static_cast<OSErr>(result);
+}
+
+// What each track was like before, so that those that the importer has changed are known.
+struct TrackBefore {
+  std::int32_t trackID;
+  std::uint32_t seed;
+};
+
+std::vector<TrackBefore> snapshotOf(Movie movie) {
+  std::vector<TrackBefore> all;
+  std::transform((*movie)->tracks, (*movie)->tracks + (*movie)->trackCount, std::back_inserter(all),
+                 [](Track track) {
+                   return TrackBefore{(*track)->trackID, (*track)->seed};
+                 });
+  return all;
+}
+
+bool wasChanged(const std::vector<TrackBefore>& before, Track track) {
+  return std::none_of(before.begin(), before.end(), [&](const TrackBefore& each) {
+    return each.trackID == (*track)->trackID && each.seed == (*track)->seed;
+  });
+}
+
+OSErr import(ComponentInstance importer, Handle data, Movie movie, bool isParallel) {
+  const TimeValue start = (*movie)->selectionTime, selected = (*movie)->selectionDuration;
+  if (!isParallel) {
+    if (const OSErr error = ClearMovieSelection_priv(movie)) return error;
+  }
+  const std::vector<TrackBefore> before = snapshotOf(movie);
+  if ((*movie)->references.defaultDataRefType == 'alis' && (*movie)->references.defaultDataRef) {
+    MovieImportSetMediaFile(importer, (*movie)->references.defaultDataRef);
+  }
+  FileProgress progress{(*movie)->progress.procedure, (*movie)->progress.refCon, nullptr};
+  MovieImportSetProgressProc(importer, convertFileProgress, &progress);
+  constexpr std::uint32_t inParallel = 2;
+  if (isParallel) MovieImportSetDuration(importer, selected);
+  Track usedTrack = nullptr;
+  TimeValue added = 0;
+  std::uint32_t did = 0;
+  auto error = static_cast<OSErr>(MovieImportHandle(importer, data, movie, nullptr, &usedTrack, start, &added,
+                                                    isParallel ? inParallel : 0, &did));
+  MovieImportSetProgressProc(importer, nullptr, nullptr);
+  if (error != noErr || added == 0) return error;
+
+  for (std::int32_t i = (*movie)->trackCount; i > 0 && error == noErr; --i) {
+    const Track track = (*movie)->tracks[i - 1];
+    const bool isNew = wasChanged(before, track);
+    if (!isParallel && !isNew) {
+      error = InsertEmptyTrackSegment_priv(track, start, added);
+    } else if (isParallel && isNew && selected > 0) {
+      error = ScaleTrackSegment_priv(track, start, added, selected);
+    }
+  }
+  if (!isParallel || selected == 0) (*movie)->selectionDuration = added;
+  Rect box{};
+  GetMovieBox_priv(movie, &box);
+  if (box.left >= box.right || box.top >= box.bottom) SetMovieMatrix_priv(movie, nullptr);
+  return error;
+}
+
+OSErr paste(Handle data, OSType type, Movie movie, std::uint32_t flags, ComponentInstance importer) {
+  const bool isFromClipboard = !data;
+  OwnedHandle own;
+  OwnedInstance opened;
+  OSErr error = noErr;
+  if (isFromClipboard) {
+    if (!mayUseClipboard()) return needsThreadSafeComponent;
+    if (type == 0) {
+      ComponentDescription description{};
+      const Component found = IsScrapMovie_priv(nullptr);
+      if (!found || GetComponentInfo(found, &description, nullptr) != noErr) return noTypeErr;
+      type = description.subtype;
+    }
+    own.reset(QRMemNewHandle(0, &error));
+    if (error == noErr) error = readClipboard(type, own);
+    if (error != noErr) return error;
+    data = own;
+  } else if (type == 0) {
+    return paramErr;
+  }
+  if (!importer) {
+    error = openImporter(type, &opened);
+    if (error != noErr) return error;
+    importer = opened;
+    if (isFromClipboard) MovieImportSetFromScrap(importer, true);
+  }
+  if (flags & showUserSettingsDialog) error = askUser(importer, data);
+  return error == noErr ? import(importer, data, movie, flags & pasteInParallel) : error;
+}
+
+}  // namespace
+
+Component IsScrapMovie_priv(Track track) {
+  if (!mayUseClipboard()) return nullptr;
+  std::vector<OSType> flavors = GetScrapFlavors();
+  // A movie is pasted as a movie, also when there is text beside it.
+  if (!track && std::find(flavors.begin(), flavors.end(), OSType{'moov'}) != flavors.end())
+    flavors = {'moov'};
+  const OSType mediaType = track && *track && (*track)->media ? (*(*track)->media)->mediaType : 0;
+  for (auto flavor = flavors.rbegin(); flavor != flavors.rend(); ++flavor) {
+    const ComponentDescription description =
+        importerOf(*flavor == unicodeText ? OSType{'TEXT'} : *flavor, mediaType);
+    if (const Component found = FindNextComponent(nullptr, &description)) return found;
+  }
+  return nullptr;
+}
+
+void PasteHandleIntoMovie_priv(Handle data, OSType type, Movie movie, std::uint32_t flags,
+                               ComponentInstance importer) {
+  if (isValid(movie)) RSetMoviesError_priv(paste(data, type, movie, flags, importer));
+}

@@ -1,0 +1,133 @@
+#include "editing/progress.h"
+
+#include <cmath>
+
+#include "foundation/movies_error.h"
+#include "host/clock.h"
+#include "kinemo/calls/progress.h"
+#include "movie/port_state.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr userCancelled = -128;
+constexpr OSErr stoppedByClient = -2019;
+constexpr Fixed complete = 0x10000;
+constexpr std::uint32_t firstReportAfter = 90, reportsAfter = 20;  // ticks
+
+struct Listener {
+  MovieProgressUPP procedure;
+  Word refCon;
+};
+
+Listener listenerOf(const MovieType::Progress& progress) {
+  if (progress.procedure != defaultMovieProgress) return {progress.procedure, progress.refCon};
+  return {progress.defaultProcedure, progress.defaultComponent};
+}
+
+bool openDefault(MovieProgressUPP* procedure, ComponentInstance* component) {
+  OwnedInstance opened(OpenDefaultComponent('prog', 0));
+  if (!opened || ProgressGetMovieProc(opened, procedure) != noErr) return false;
+  *component = opened.release();
+  return true;
+}
+
+// Messages are drawn on the main screen, whatever the operation draws to.
+OSErr tell(Movie movie, const Listener& listener, ProgressMessage message, Fixed done) {
+  if (!listener.procedure) return noErr;
+  const SavedWorld world;
+  const MoviesErrorKeeper error;
+  SetGDevice(GetMainDevice());
+  return listener.procedure(movie, message, (*movie)->progress.operation, done, listener.refCon);
+}
+
+Fixed partDone(const MovieType::Progress& progress) {
+  if (progress.done >= progress.total) return complete;
+  const double part = static_cast<double>(progress.done) / static_cast<double>(progress.total);
+  return static_cast<Fixed>(std::lround(part * complete));
+}
+
+}  // namespace
+
+void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word refCon) {
+  if (!isValid(movie)) return;
+  (*movie)->progress.procedure = procedure;
+  (*movie)->progress.refCon = refCon;
+}
+
+void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon) {
+  if (!isValid(movie)) return;
+  if (procedure) *procedure = (*movie)->progress.procedure;
+  if (refCon) *refCon = (*movie)->progress.refCon;
+}
+
+OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount) {
+  MovieType::Progress& progress = (*movie)->progress;
+  if (!progress.procedure) return noErr;
+  if (progress.operation) {
+    RSetMoviesError_priv(paramErr);
+    return paramErr;
+  }
+  progress.operation = operation;
+  progress.isShown = false;
+  progress.total = amount;
+  progress.done = 0;
+  progress.nextReport = TickCount() + firstReportAfter;
+  return noErr;
+}
+
+OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount) {
+  if (!isValid(movie)) return invalidMovie;
+  MovieType::Progress& progress = (*movie)->progress;
+  if (!progress.procedure || !progress.operation) return noErr;
+  progress.done += amount;
+  const std::uint32_t now = TickCount();
+  if (static_cast<std::int32_t>(now - progress.nextReport) < 0) return noErr;
+  progress.nextReport = now + reportsAfter;
+  const Fixed done = partDone(progress);
+  if (!progress.isShown) {
+    if (done > complete / 2) return noErr;  // it is over before anybody has read the message
+    progress.isShown = true;
+    if (progress.procedure == defaultMovieProgress) {
+      openDefault(&progress.defaultProcedure, &progress.defaultComponent);
+    }
+    tell(movie, listenerOf(progress), progressOpen, 0);
+  }
+  const OSErr error = tell(movie, listenerOf((*movie)->progress), progressUpdate, done);
+  if (error >= 0 && error <= 0xFF) return noErr;
+  return error == userCancelled ? stoppedByClient : error;
+}
+
+void CloseProgressProc_priv(Movie movie) {
+  const Listener listener = listenerOf((*movie)->progress);
+  if ((*movie)->progress.isShown) {
+    tell(movie, listener, progressUpdate, complete);
+    tell(movie, listener, progressClose, 0);
+  }
+  MovieType::Progress& progress = (*movie)->progress;
+  if (progress.defaultComponent) CloseComponent(progress.defaultComponent);
+  progress.defaultComponent = nullptr;
+  progress.defaultProcedure = nullptr;
+  progress.operation = {};
+  progress.isShown = false;
+}
+
+OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
+                          Word fileProgress) {
+  FileProgress& progress = *fileProgress.to<FileProgress*>();
+  const SavedWorld world;
+  SetGDevice(GetMainDevice());
+  if (message == progressOpen && progress.procedure == defaultMovieProgress &&
+      openDefault(&progress.procedure, &progress.component)) {
+    progress.refCon = progress.component;
+  }
+  OSErr error = noErr;
+  if (progress.procedure && progress.procedure != defaultMovieProgress) {
+    error = progress.procedure(movie, message, operation, done, progress.refCon);
+  }
+  if (message == progressClose && progress.component) {
+    CloseComponent(progress.component);
+    progress = {defaultMovieProgress, nullptr, nullptr};
+  }
+  return error == userCancelled ? stoppedByClient : error;
+}

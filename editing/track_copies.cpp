@@ -1,0 +1,252 @@
+// New tracks that are like other ones, and tracks that are alike.
+#include <algorithm>
+#include <utility>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "editing/mattes.h"
+#include "host/memory.h"
+#include "kinemo/arithmetic.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/matrices.h"
+#include "metadata/language_codes.h"
+#include "metadata/metadata.h"
+#include "metadata/user_data.h"
+#include "movie/apertures.h"
+#include "movie/edits.h"
+#include "movie/handles.h"
+#include "movie/layers.h"
+#include "movie/media.h"
+#include "movie/owned_rgn.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSType storedApertures[] = {cleanApertureDimensions, productionApertureDimensions,
+                                      encodedPixelsDimensions};
+
+OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
+
+// The error of a call that a media handler need not answer.
+OSErr ifAnswered(ComponentResult result) {
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+// Puts a copy of one handle, which may be NULL, into the place of another.
+OSErr copyHandle(Handle from, Handle* to) {
+  if (from) {
+    if (const OSErr error = QRMemHandToHand(&from)) return error;
+  }
+  const OwnedHandle old(std::exchange(*to, from));
+  return noErr;
+}
+
+OSErr copyClip(Track from, Track to) {
+  OwnedRgn copy(CloneRgn_priv((*from)->space.clipRgn));
+  if ((*from)->space.clipRgn && !copy) return memFullErr;
+  replaceRegion(&(*to)->space.clipRgn, copy.release());
+  return noErr;
+}
+
+OSErr copyMatte(Track from, Track to) {
+  PixMapHandle copy = nullptr;
+  if (PixMapHandle matte = (*from)->space.matte) {
+    if (const OSErr error = CopyMatte_priv(matte, &copy)) return error;
+  }
+  DisposeMatte_priv(std::exchange((*to)->space.matte, copy));
+  const ComponentInstance handler = GetTrackMediaComponent_priv(to);
+  return handler ? ifAnswered(MediaSetMatteReference(handler, copy)) : OSErr{noErr};
+}
+
+OSErr copyMediaProperties(ComponentInstance from, ComponentInstance to) {
+  KMAtomContainer properties = nullptr;
+  const ComponentResult result = MediaGetPropertyAtom(from, &properties);
+  const OwnedHandle owned(properties);
+  if (result != noErr) return ifAnswered(result);
+  return properties ? ifAnswered(MediaSetPropertyAtom(to, properties)) : OSErr{noErr};
+}
+
+OSErr copyInputMap(Media from, Media to) {
+  const bool hadOne = (*to)->inputMap;
+  if (const OSErr error = copyHandle((*from)->inputMap, &(*to)->inputMap)) return error;
+  if (!hadOne && !(*to)->inputMap) return noErr;
+  return ifAnswered(MediaTrackInputMapChanged((*to)->handler, (*to)->inputMap));
+}
+
+OSErr copyMediaSettings(Media from, Media to) {
+  if (!from || !to) return noErr;
+  (*to)->language = (*from)->language;
+  (*to)->quality = (*from)->quality;
+  OSErr error = copyHandle((*from)->extendedLanguageTag, &(*to)->extendedLanguageTag);
+  if (error == noErr) error = CopyMediaUserData_priv(from, to, 'rplc');
+  if (error == noErr) error = copyMetaDataTo(to, from);
+  if (error != noErr || !(*from)->handler || !(*to)->handler) return error;
+  error = ifAnswered(MediaCopySettingsFromComponent((*to)->handler, to, (*from)->handler));
+  if (error == noErr) error = copyMediaProperties((*from)->handler, (*to)->handler);
+  return error == noErr ? copyInputMap(from, to) : error;
+}
+
+OSErr copySettings(Track from, Track to) {
+  (*to)->preload = (*from)->preload;
+  (*to)->originalEnabled = (*from)->originalEnabled;
+  (*to)->originalEnabledKnown = (*from)->originalEnabledKnown;
+  (*to)->matrix = (*from)->matrix;
+  (*to)->excludeFromAutoSelection = (*from)->excludeFromAutoSelection;
+  OSErr error = SetTrackVolume_priv(to, (*from)->volume);
+  if (error == noErr) error = copyClip(from, to);
+  if (error == noErr) error = CopyTrackUserData_priv(from, to, 'rplc');
+  if (error == noErr) error = copyMetaDataTo(to, from);
+  if (error != noErr) return error;
+  constexpr std::uint32_t allFlags = 0x00FFFFFF;
+  SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);
+  (*to)->apertures = (*from)->apertures;
+  error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
+  if (error == noErr) error = copyMatte(from, to);
+  if (error == noErr) error = copyMediaSettings((*from)->media, (*to)->media);
+  if (error != noErr) return error;
+  const OSType mode = GetMovieApertureMode((*to)->movie);
+  if (mode != classicAperture) error = SetTrackApertureMode(to, mode);
+  TrackMatrixChanged_priv(to);
+  BumpTrackSeed_priv(to);
+  return error;
+}
+
+// Where new media goes: the caller's data reference, or that of the source.
+struct Place {
+  OwnedHandle own;
+  Handle dataRef = nullptr;
+  OSType type = 0;
+
+  Place(Media source, Handle given, OSType givenType) : dataRef(given), type(givenType) {
+    if (dataRef || !(*source)->handler) return;
+    MediaGetDataRefBlob((*source)->handler, 1, own.out(), &type, nullptr);
+    dataRef = own;
+  }
+};
+
+OSErr makeMediaLike(Media source, Track track, const Place& place) {
+  const MediaType& record = **source;
+  OSErr error = noErr;
+  if (NewTrackMediaLocal_priv(track, record.mediaType, record.timeScale, place.dataRef, place.type, &error,
+                              nullptr, nullptr, 0)) {
+    return noErr;
+  }
+  // Without the right handler the generic one can keep the media, when that one has allowed it.
+  constexpr std::uint32_t canBeReplaced = 0x1;
+  if (!((*source)->handlerDesc.flags & canBeReplaced)) return error;
+  const HandlerDescription description = (*source)->handlerDesc;
+  const Media media = NewTrackMediaLocal_priv(track, 'gnrc', (*source)->timeScale, place.dataRef, place.type,
+                                              &error, &description, nullptr, 0);
+  return media ? copyHandle((*source)->substituteHandlerData, &(*media)->substituteHandlerData) : error;
+}
+
+OSErr makeClone(Media source, Track track, const Place& place) {
+  constexpr std::uint32_t sharesSamples = 0x1;
+  OSErr error = noErr;
+  NewTrackMediaLocal_priv(track, (*source)->mediaType, (*source)->timeScale, place.dataRef, place.type,
+                          &error, nullptr, source, sharesSamples);
+  return error;
+}
+
+OSErr copyEdits(Track from, Track to) {
+  const std::int32_t count = (*from)->edits.count;
+  if (const OSErr error = addSplitSpace_priv(to, count)) return error;
+  std::copy(trackEdits(from), trackEdits(from) + count, trackEdits(to));
+  (*to)->edits.count = count;
+  (*to)->duration = (*from)->duration;
+  return noErr;
+}
+
+// Makes a track of the same size; `fill` does the rest. Nothing is left of it after an error.
+template <typename Fill>
+OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
+  if (newTrack) *newTrack = nullptr;
+  const TrackType::Apertures& size = (*from)->apertures;
+  const Track track = NewMovieTrack_priv(to, size.classicWidth, size.classicHeight, (*from)->volume);
+  if (!track) {
+    const auto error = static_cast<OSErr>(RGetMoviesError_priv());
+    return error == noErr ? recorded(memFullErr) : error;
+  }
+  OSErr error = fill(track);
+  if (error != noErr) {
+    DisposeMovieTrack_priv(track);
+    return recorded(error);
+  }
+  if (newTrack) *newTrack = track;
+  return noErr;
+}
+
+bool haveSameApertures(Track a, Track b) {
+  return std::all_of(std::begin(storedApertures), std::end(storedApertures), [&](OSType identifier) {
+    TrackDimensions ofA{}, ofB{};
+    GetTrackApertureDimensionsValue(a, identifier, &ofA);
+    GetTrackApertureDimensionsValue(b, identifier, &ofB);
+    return ofA.width == ofB.width && ofA.height == ofB.height;
+  });
+}
+
+bool areAlike(Media a, Media b) {
+  constexpr std::int32_t classicCode = 6;
+  if (!a || !b || !(*b)->handler) return false;
+  const MediaType &first = **a, &second = **b;
+  bool canMerge = false;
+  return first.mediaType == second.mediaType && first.timeScale == second.timeScale &&
+         first.quality == second.quality &&
+         KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(first.language), classicCode,
+                                        static_cast<std::uint16_t>(second.language), classicCode) &&
+         MediaCompareForCopy(second.handler, &canMerge, a, first.handler) == noErr && canMerge;
+}
+
+}  // namespace
+
+OSErr CopyTrackSettings_priv(Track from, Track to) {
+  if (!isValid(from) || !isValid(to)) return invalidTrack;
+  return from == to ? OSErr{noErr} : recorded(copySettings(from, to));
+}
+
+bool CompareTracks_priv(Track a, Track b) {
+  if (!isValid(a) || !isValid(b)) return false;
+  const TrackType &first = **a, &second = **b;
+  const bool hasApertures =
+      doesThisTrackHaveApertureModeDimensions(b) && GetMovieApertureMode(second.movie) != classicAperture;
+  return first.apertures.classicWidth == second.apertures.classicWidth &&
+         first.apertures.classicHeight == second.apertures.classicHeight &&
+         (!hasApertures || haveSameApertures(a, b)) &&
+         ((first.versionFlags ^ second.versionFlags) & (trackEnabled | trackUsage)) == 0 &&
+         first.volume == second.volume && EqualMatrix(&first.matrix, &second.matrix) &&
+         AreRegionsEqual_priv(first.space.clipRgn, second.space.clipRgn) &&
+         EqualMatte(first.space.matte, second.space.matte) && areAlike(first.media, second.media);
+}
+
+OSErr AddEmptyTrackToMovie_priv(Track from, Movie to, Handle dataRef, OSType dataRefType, Track* newTrack) {
+  if (!isValid(to)) return invalidMovie;
+  if (!isValid(from)) return invalidTrack;
+  return addTrack(from, to, newTrack, [&](Track track) {
+    OSErr error = noErr;
+    if (Media source = (*from)->media) error = makeMediaLike(source, track, {source, dataRef, dataRefType});
+    return error == noErr ? CopyTrackSettings_priv(from, track) : error;
+  });
+}
+
+OSErr AddClonedTrackToMovie_priv(Track from, Movie to, std::uint32_t flags, Track* newTrack) {
+  constexpr std::uint32_t withoutEdits = 0x2;
+  if (!isValid(to)) return invalidMovie;
+  if (!isValid(from)) return invalidTrack;
+  if ((*from)->movie != to) return recorded(invalidMovie);
+  if (!isValid((*from)->media)) return invalidMedia;
+  return addTrack(from, to, newTrack, [&](Track track) {
+    const Media source = (*from)->media;
+    OSErr error = makeClone(source, track, {source, nullptr, 0});
+    if (error == noErr) error = AddTrackReference_priv(track, from, 'csrc', nullptr);
+    if (error == noErr && !(flags & withoutEdits)) error = copyEdits(from, track);
+    if (error == noErr) error = CopyTrackSettings_priv(from, track);
+    if (error == noErr) error = editedTrackSegment_priv(track, 0, (*track)->duration);
+    TrackMatrixChanged_priv(track);
+    return error;
+  });
+}

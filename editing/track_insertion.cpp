@@ -1,0 +1,114 @@
+// Inserting a segment of one track into another, or into itself.
+#include <algorithm>
+#include <utility>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "editing/media_copy.h"
+#include "editing/progress.h"
+#include "kinemo/calls/media_handler.h"
+#include "movie/edits.h"
+#include "movie/time_scale.h"
+#include "movie/valid.h"
+
+namespace {
+
+constexpr OSErr mediaTypesDiffer = -2018;
+
+OSErr CopyTrackToSelf_priv(Track track, TimeValue start, TimeValue end, TimeValue time) {
+  const std::vector<EditPiece> pieces = editsBetween(track, start, end);
+  const TimeValue64 duration = TimeValue64{std::max((*track)->duration, time)} + end - start;
+  if (duration > INT32_MAX) return badDuration;
+  const auto count = static_cast<std::int32_t>(pieces.size());
+  if (const OSErr error = addSplitSpace_priv(track, count + 1)) return error;
+  const std::int32_t index = SplitTrackAt_priv(track, time);
+  std::copy(pieces.begin(), pieces.end(), openEditList(track, index, count));
+  (*track)->duration = static_cast<TimeValue>(duration);
+  return editedTrackSegment_priv(track, time, end - start);
+}
+
+// While a media is edited, new data goes where it is stored; at other times it refers to where the data is.
+MediaCopy::Mode modeFor(Media from, Media to) {
+  if (!(*to)->editing || (*to)->defaultDataRefIndex == 0) return MediaCopy::byReference;
+  if ((*to)->defaultDataRefIndex != -1) return MediaCopy::withData;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  bool isSame = false;
+  const bool isKnown = MediaGetDataRefBlob((*from)->handler, 1, dataRef.out(), &type, nullptr) == noErr &&
+                       MediaCompareDataRefBlob((*to)->handler, 1, dataRef, type, &isSame) == noErr;
+  return isKnown && isSame ? MediaCopy::byReference : MediaCopy::withData;
+}
+
+OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
+  const Media source = (*from)->media, destination = (*to)->media;
+  if (!source || !destination || !(*source)->handler || !(*destination)->handler) return invalidMedia;
+  const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
+  MediaCopy copy(source, destination, modeFor(source, destination));
+  // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
+  TimeValue64 place = 0, newEnd = 0;
+  for (const EditPiece& piece : editsBetween(from, start, end)) {
+    place += piece.trackDuration;
+    const TimeValue64 newStart = std::exchange(newEnd, convertedToScale(place, fromScale, toScale));
+    const TimeValue64 duration = newEnd - newStart;
+    if (duration == 0) continue;
+    if (time + newEnd > INT32_MAX) return badDuration;
+    TimeValue mediaTime = -1;
+    OSErr error = noErr;
+    if (piece.mediaTime >= 0) error = copy.add(piece.mediaTime, piece.mediaEnd, &mediaTime);
+    if (error == noErr) {
+      error = InsertIntoTrack_priv(to, static_cast<TimeValue>(time + newStart),
+                                   static_cast<TimeValue>(duration), mediaTime, piece.mediaRate);
+    }
+    if (error != noErr) return error;
+  }
+  return noErr;
+}
+
+}  // namespace
+
+OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
+                                     TimeValue time) {
+  const auto inside =
+      static_cast<TimeValue>(std::clamp<TimeValue64>(TimeValue64{(*from)->duration} - start, 0, duration));
+  const TimeValue oldDuration = (*to)->duration;
+  const std::int32_t oldCount = (*to)->edits.count;
+  OSErr error = from == to ? CopyTrackToSelf_priv(to, start, start + inside, time)
+                           : CopyTrackMedia_priv(from, to, start, start + inside, time);
+  if (error == noErr) {
+    // What the source has no more of is nothing.
+    const TimeValue missing = TrackTimeScaleToTrackTimeScale_priv(from, to, duration - inside);
+    const TimeValue added = (*to)->duration - std::max(oldDuration, time);
+    if (missing > 0) {
+      error = InsertIntoTrack_priv(to, time + std::max(added, 0), missing, -1, normalEditRate);
+    }
+  }
+  if (time == oldDuration && (*to)->edits.count == oldCount + 1) {
+    consolidateLastEdits(to);
+  } else {
+    consolidateEdits_priv(to);
+  }
+  return error;
+}
+
+OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration, TimeValue time) {
+  if (!isValid(from) || !isValid(to)) return invalidTrack;
+  const Media source = (*from)->media, destination = (*to)->media;
+  OSErr error = noErr;
+  if (start < 0 || time < 0 || start > (*from)->duration) {
+    error = noSampleAtTime;
+  } else if (duration <= 0) {
+    error = badDuration;
+  } else if (!source || !destination) {
+    error = invalidMedia;
+  } else if ((*source)->mediaType != (*destination)->mediaType) {
+    error = mediaTypesDiffer;
+  } else {
+    const DeferredEditNotice notice(to);
+    const ProgressRun progress((*from)->movie, progressInsertTrackSegment, [&](std::int64_t* size) {
+      GetTrackDataSize64_priv(from, start, duration, size);
+    });
+    error = PrivateInsertTrackSegment_priv(from, to, start, duration, time);
+  }
+  RSetMoviesError_priv(error);
+  return error;
+}

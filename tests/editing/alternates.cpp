@@ -1,0 +1,91 @@
+#include "editing/alternates.h"
+
+#include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
+#include "tests/editing/film.h"
+
+namespace {
+
+enum : std::int16_t { english = 0, french = 1, german = 2 };
+
+// A letter for each track: a capital for those that are enabled.
+std::string enabledOf(Movie movie) {
+  std::string all;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    all += static_cast<char>((GetTrackEnabled(GetMovieIndTrack(movie, i)) ? 'A' : 'a') + i - 1);
+  }
+  return all;
+}
+
+}  // namespace
+
+TEST(Alternates, FormGroups) {
+  const Film film;
+  std::vector<Track> tracks;
+  for (int i = 0; i < 5; ++i) tracks.push_back(NewMovieTrack(film, 0, 0, 0));
+  const auto groups = [&] {
+    std::string all;
+    for (Track track : tracks) all += std::to_string((*track)->alternateGroup);
+    return all;
+  };
+  SetTrackAlternate(tracks[0], tracks[1]);
+  SetTrackAlternate(tracks[2], tracks[3]);
+  EXPECT_EQ(groups(), "11220");
+  SetTrackAlternate(tracks[4], tracks[0]);
+  EXPECT_EQ(groups(), "11221");
+  EXPECT_EQ(GetTrackAlternate(tracks[1]), tracks[4]);
+  EXPECT_EQ(GetTrackAlternate(tracks[4]), tracks[0]);
+  SetTrackAlternate(tracks[2], tracks[0]);
+  EXPECT_EQ(groups(), "22222");
+  SetTrackAlternate(tracks[2], nullptr);
+  EXPECT_EQ(groups(), "22022");
+  EXPECT_EQ(GetTrackAlternate(tracks[2]), tracks[2]);
+  EXPECT_EQ((*film)->alternates.present, 1);
+  const Film other("r");
+  SetTrackAlternate(tracks[0], GetMovieIndTrack(other, 1));
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+}
+
+TEST(Alternates, AreChosenForTheUser) {
+  struct Kind {
+    std::int16_t language, quality;
+  };
+  struct {
+    std::vector<Kind> tracks;
+    std::int16_t language;
+    std::string expected;
+  } const cases[] = {
+      {{{english, 0}, {french, 0}, {german, 0}}, french, "aBc"},
+      {{{english, 0}, {french, 0}}, german, "Ab"},                               // nobody speaks it
+      {{{english, 0}, {french, 8}, {french, 32}, {french, 1}}, french, "abCd"},  // the screen has 32 bits
+      {{{english, 0}, {french, 0}, {french, 0}}, french, "abC"},
+  };
+  for (const auto& c : cases) {
+    Film film;
+    SetAutoTrackAlternatesEnabled(film, false);
+    for (const Kind& kind : c.tracks) {
+      Track track = film.addTrack("r");
+      SetMediaLanguage(GetTrackMedia(track), kind.language);
+      SetMediaQuality(GetTrackMedia(track), kind.quality);
+      SetTrackAlternate(track, GetMovieIndTrack(film, 1));
+      SetTrackEnabled(track, GetMovieTrackCount(film) == 1);
+    }
+    const std::uint32_t seed = GetTrackSeed(GetMovieIndTrack(film, 1));
+    SetMovieLanguage(film, c.language);
+    EXPECT_EQ(enabledOf(film), c.expected);
+    EXPECT_EQ(GetTrackSeed(GetMovieIndTrack(film, 1)), seed);
+    SetTrackEnabled(GetMovieIndTrack(film, static_cast<std::int32_t>(c.expected.size())), false);
+  }
+}
+
+TEST(Alternates, AreLeftAloneWhenNoneIsEnabled) {
+  Film film;
+  Track first = film.addTrack("r"), second = film.addTrack("g");
+  SetTrackAlternate(first, second);
+  SetTrackEnabled(first, false);
+  SetTrackEnabled(second, false);
+  SelectMovieAlternates(film);
+  EXPECT_EQ(enabledOf(film), "ab");
+  SelectMovieAlternates(nullptr);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+}

@@ -1,0 +1,140 @@
+#include "kinemo/clipboard.h"
+
+#include "host/scrap.h"
+#include "kinemo/calls/movie_importer.h"
+#include "movie/records.h"
+#include "tests/editing/film.h"
+
+namespace {
+
+std::string selectionOf(Movie movie) {
+  TimeValue time = 0, duration = 0;
+  GetMovieSelection(movie, &time, &duration);
+  return std::to_string(time) + '+' + std::to_string(duration);
+}
+
+// An importer of data of type 'colr' and of text: each letter is a frame.
+std::string imported;
+bool isFromClipboard;
+TimeValue askedDuration;
+OSErr setFromScrap(Word, bool from) {
+  isFromClipboard = from;
+  return noErr;
+}
+OSErr setDuration(Word, TimeValue duration) {
+  askedDuration = duration;
+  return noErr;
+}
+OSErr setProgress(Word, Word, Word) { return noErr; }
+std::deque<MemoryTrack> importedTracks;
+OSErr import(Word, Handle data, Movie movie, Track, Track* used, TimeValue start, TimeValue* duration, Word,
+             Word) {
+  imported.assign(*data, static_cast<std::size_t>(QRMemGetHandleSize(data)));
+  const MemoryTrack& track = importedTracks.emplace_back(movie, 'vide', Rect{0, 0, 1, 1}, std::int16_t{-1});
+  for (const char letter : imported) track.add(std::vector{letter == 'b' ? blue : green}, frame);
+  if (start > 0) InsertEmptyTrackSegment(track, 0, start);
+  *used = track;
+  *duration = static_cast<TimeValue>(imported.size()) * frame;
+  return noErr;
+}
+constexpr ComponentOperation operations[] = {
+    {MovieImportHandleSelector, receiveCall<import>},
+    {MovieImportSetFromScrapSelector, receiveCall<setFromScrap>},
+    {MovieImportSetDurationSelector, receiveCall<setDuration>},
+    {MovieImportSetProgressProcSelector, receiveCall<setProgress>},
+};
+
+class Importer {
+ public:
+  explicit Importer(OSType type)
+      : component(RegisterComponent({{'eat ', type, 'test', 1}, 1, "Importer", operations})) {}
+  ~Importer() { UnregisterComponent(component); }
+  const Component component;
+};
+
+void put(OSType type, const std::string& bytes) {
+  PutScrapFlavor(type, bytes.data(), static_cast<Size>(bytes.size()));
+}
+
+}  // namespace
+
+TEST(Selection, IsCutAndPasted) {
+  Film film("rgbkr");
+  SetMovieSelection(film, 10, 20);
+  SetMovieTimeValue(film, 40);
+  const std::int32_t trackID = GetTrackID(GetMovieIndTrack(film, 1));
+  Movie cut = CutMovieSelection(film);
+  ASSERT_NE(cut, nullptr);
+  EXPECT_EQ(GetMovieTime(film, nullptr), 20) << "the same is seen as before";
+  EXPECT_EQ(film.plays(), "rkr");
+  EXPECT_EQ(selectionOf(film), "10+0");
+  EXPECT_EQ(GetMovieDuration(cut), 20);
+  EXPECT_EQ(GetTrackID(GetMovieIndTrack(cut, 1)), trackID);
+
+  SetMovieSelection(film, 20, 10);
+  PasteMovieSelection(film, cut);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(film.plays(), "rkgb");
+  EXPECT_EQ(selectionOf(film), "20+20");
+  EXPECT_EQ(GetMovieTrackCount(film), 1);
+  DisposeMovie(cut);
+
+  SetMovieTimeValue(film, 30);
+  ClearMovieSelection(film);
+  EXPECT_EQ(GetMovieTime(film, nullptr), 20);
+  EXPECT_EQ(film.plays(), "rk");
+  SetMovieSelection(film, 0, 20);
+  ClearMovieSelection(film);
+  EXPECT_EQ(GetMovieTrackCount(film), 0) << "nothing is left of it";
+  EXPECT_EQ(CopyMovieSelection(nullptr), nullptr);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+}
+
+TEST(Clipboard, HoldsMovies) {
+  ClearScrap();
+  const Film film("rgb");
+  EXPECT_EQ(NewMovieFromScrap(0), nullptr);
+  EXPECT_EQ(GetMoviesError(), noTypeErr);
+  put('TEXT', "old");
+  PutMovieOnScrap(film, movieScrapDontZeroScrap | movieScrapOnlyPutMovie);
+  EXPECT_EQ(GetScrapFlavors(), (std::vector<OSType>{'TEXT', 'moov'}));
+  PutMovieOnScrap(film, 0);
+  EXPECT_EQ(GetScrapFlavors(), (std::vector<OSType>{'moov', 'PICT'}));
+  Movie movie = NewMovieFromScrap(0);
+  ASSERT_NE(movie, nullptr) << GetMoviesError();
+  EXPECT_EQ(GetMovieDuration(movie), 30);
+  DisposeMovie(movie);
+}
+
+TEST(Clipboard, IsPastedByImporters) {
+  const Importer colors('colr'), text('TEXT');
+  Film film("rrrr");
+  ClearScrap();
+  put('colr', "bg");
+  put('utxt', "bb");
+  EXPECT_EQ(IsScrapMovie(nullptr), text.component) << "the last flavour is tried first";
+  SetMovieSelection(film, 10, 10);
+  PasteHandleIntoMovie(nullptr, 'colr', film, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_TRUE(isFromClipboard);
+  EXPECT_EQ(film.plays(), "rbgrr") << "it takes the place of the selection";
+  EXPECT_EQ(selectionOf(film), "10+20");
+  EXPECT_EQ(editsOf(GetMovieIndTrack(film, 1)), "10@0 20@- 20@20");
+
+  PasteHandleIntoMovie(nullptr, 0, film, pasteInParallel, nullptr);
+  EXPECT_EQ(imported,
+            "\xFE\xFF"
+            "bb");
+  EXPECT_EQ(askedDuration, 20);
+  EXPECT_EQ(GetMovieDuration(film), 50);
+  EXPECT_EQ((*GetMovieIndTrack(film, 3))->duration, 30) << "as long as the selection";
+
+  put('moov', "x");
+  EXPECT_EQ(IsScrapMovie(nullptr), nullptr) << "a movie is no text";
+  const OwnedHandle data(QRMemNewHandle(1));
+  PasteHandleIntoMovie(data, 0, film, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), paramErr);
+  PasteHandleIntoMovie(data, 'none', film, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), noHandlerFound);
+  DisposeMovieTrack(GetMovieIndTrack(film, 3));
+}

@@ -1,0 +1,65 @@
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "tests/editing/film.h"
+
+TEST(EditStates, UndoWhatWasDoneToATrack) {
+  Film film("rgb");
+  Track track = GetMovieIndTrack(film, 1), other = film.addTrack("k");
+  const TrackEditState state = NewTrackEditState(track);
+  DeleteTrackSegment(track, 0, 20);
+  ScaleTrackSegment(track, 0, 10, 50);
+  EXPECT_EQ(UseTrackEditState(other, state), -2024);
+  EXPECT_EQ(UseTrackEditState(track, state), noErr);
+  DisposeMovieTrack(other);
+  EXPECT_EQ(film.plays(), "rgb");
+  DisposeMovieTrack(track);
+  EXPECT_EQ(UseTrackEditState(track, state), -2025);
+  EXPECT_EQ(DisposeTrackEditState(state), noErr);
+  EXPECT_EQ(DisposeTrackEditState(state), -2023);
+  EXPECT_EQ(UseTrackEditState(nullptr, state), invalidTrack);
+}
+
+TEST(EditStates, OfAMovieBringTracksBack) {
+  Film film("rgb");
+  Track first = GetMovieIndTrack(film, 1);
+  SetMovieSelection(film, 10, 10);
+  const MovieEditState before = NewMovieEditState(film);
+  Track second = film.addTrack("kkkk", -1);
+  SetTrackEnabled(first, false);
+  SetMovieSelection(film, 0, 0);
+  const MovieEditState after = NewMovieEditState(film);
+  DisposeMovieTrack(first);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(UseMovieEditState(film, before), noErr);
+    ASSERT_EQ(GetMovieTrackCount(film), 1);
+    EXPECT_EQ(GetMovieIndTrack(film, 1), first);
+    EXPECT_EQ(film.plays(), "rgb");
+    TimeValue time = 0, duration = 0;
+    GetMovieSelection(film, &time, &duration);
+    EXPECT_EQ(time, 10);
+    ASSERT_EQ(UseMovieEditState(film, after), noErr);
+    EXPECT_EQ(GetMovieIndTrack(film, 2), second);
+    EXPECT_FALSE(GetTrackEnabled(first));
+    EXPECT_EQ(film.plays(), "kkkk");
+  }
+  EXPECT_EQ(DisposeMovieEditState(after), noErr);
+  ASSERT_EQ(UseMovieEditState(film, before), noErr);
+  EXPECT_EQ(*second, nullptr) << "nobody needs it any more";
+  const Film other("r");
+  EXPECT_EQ(UseMovieEditState(other, before), -2024);
+  EXPECT_EQ(DisposeMovieEditState(before), noErr);
+}
+
+TEST(EditStates, DoNotKeepTracksOfAMovieThatIsGone) {
+  { const Film first("r"); }  // the library keeps some handles of its own
+  const std::ptrdiff_t handles = HandlesInUse();
+  MovieEditState state = nullptr;
+  {
+    Film film("rgb");
+    film.addTrack("k");
+    state = NewMovieEditState(film);
+    DisposeMovieTrack(GetMovieIndTrack(film, 2));
+  }
+  EXPECT_EQ(HandlesInUse(), handles);
+  EXPECT_EQ(DisposeMovieEditState(state), -2025);
+}

@@ -1,0 +1,171 @@
+#include "editing/editing.h"
+#include "tests/editing/film.h"
+
+namespace {
+
+std::int32_t samplesOf(Track track) { return GetMediaSampleCount(GetTrackMedia(track)); }
+
+}  // namespace
+
+TEST(MovieInsertion, GoesOnInTracksThatAreAlike) {
+  Film from("rgb"), to("kk");
+  to.addTrack("kkk", 5);
+  SetTrackVolume(GetMovieIndTrack(to, 2), 7);  // not like the source
+  ASSERT_EQ(InsertMovieSegment(from, to, 10, 20, 10), noErr);
+  EXPECT_EQ(GetMovieTrackCount(to), 2);
+  EXPECT_EQ(editsOf(GetMovieIndTrack(to, 1)), "10@0 20@20 10@10");
+  EXPECT_EQ(editsOf(GetMovieIndTrack(to, 2)), "10@0 20@- 20@10") << "it stays in step";
+  EXPECT_EQ(to.plays(), "kgbkk");
+
+  // In a language of its own it needs a track of its own.
+  SetMediaLanguage(GetTrackMedia(GetMovieIndTrack(from, 1)), 1);
+  ASSERT_EQ(InsertMovieSegment(from, to, 0, 10, 50), noErr);
+  EXPECT_EQ(GetMovieTrackCount(to), 3);
+  EXPECT_EQ(to.plays(), "kgbkkr");
+
+  EXPECT_EQ(InsertMovieSegment(to, to, 10, 20, 0), noErr);
+  EXPECT_EQ(GetMovieTrackCount(to), 3);
+  EXPECT_EQ(to.plays(), "gbkgbkkr");
+  EXPECT_EQ(InsertMovieSegment(from, to, 0, 10, -1), noSampleAtTime);
+  EXPECT_EQ(InsertMovieSegment(from, nullptr, 0, 10, 0), invalidMovie);
+}
+
+TEST(MovieInsertion, KeepsAlternatesTogether) {
+  Film from("r"), to;
+  const auto makeGroup = [](Film& film, const std::string& frames) {
+    Track german = film.addTrack(frames), french = film.addTrack(frames);
+    SetMediaLanguage(GetTrackMedia(german), 2);
+    SetMediaLanguage(GetTrackMedia(french), 1);
+    SetTrackAlternate(german, french);
+    SetTrackEnabled(german, true);
+    SetTrackEnabled(french, true);
+  };
+  makeGroup(from, "g");
+  for (const int tracks : {3, 3}) {  // the second time the group is there
+    ASSERT_EQ(InsertMovieSegment(from, to, 0, 10, 0), noErr);
+    ASSERT_EQ(GetMovieTrackCount(to), tracks);
+    Track german = GetMovieIndTrack(to, 1), french = GetMovieIndTrack(to, 2);
+    EXPECT_EQ(GetMediaLanguage(GetTrackMedia(german)), 2);
+    EXPECT_EQ(GetTrackAlternate(german), french);
+    EXPECT_EQ(GetTrackAlternate(GetMovieIndTrack(to, 3)), GetMovieIndTrack(to, 3));
+  }
+  EXPECT_EQ((*GetMovieIndTrack(to, 2))->duration, 20);
+}
+
+TEST(MovieInsertion, LetsTracksReferToTheirCounterparts) {
+  Film from("rgb"), to("k");
+  Track chapters = from.addTrack("bbb", 5);
+  SetTrackVolume(chapters, 3);
+  ASSERT_EQ(AddTrackReference(GetMovieIndTrack(from, 1), chapters, 'chap', nullptr), noErr);
+  for (const TimeValue duration : {30, 60}) {  // the second time they go on in the same tracks
+    ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, 0), noErr);
+    ASSERT_EQ(GetMovieTrackCount(to), 3) << "the one that refers to nothing is not like them";
+    Track video = GetMovieIndTrack(to, 2), there = GetMovieIndTrack(to, 3);
+    EXPECT_EQ(GetTrackReference(video, 'chap', 1), there);
+    EXPECT_EQ(GetTrackReferenceCount(video, 'chap'), 1);
+    EXPECT_EQ((*there)->duration, duration);
+    EXPECT_EQ(GetTrackVolume(there), 3);
+  }
+}
+
+TEST(MovieInsertion, TellsWhichTrackWentWhere) {
+  Film from("rgb"), to("k");
+  SetTrackVolume(GetMovieIndTrack(from, 1), 3);
+  const bool isOn = true;
+  ASSERT_EQ(KMSetMovieProperty(to, 'kdbg', '?lpi', 1, &isOn), noErr);
+  InsertMovieSegment(from, to, 0, 30, 0);
+  Handle log = nullptr;
+  ASSERT_EQ(KMGetMovieProperty(to, 'kdbg', '=lpi', sizeof log, &log, nullptr), noErr);
+  const OwnedHandle owned(log);
+  ASSERT_EQ(QRMemGetHandleSize(log), 8);
+  EXPECT_EQ(reinterpret_cast<std::int32_t*>(*log)[0], 1);
+  EXPECT_EQ(reinterpret_cast<std::int32_t*>(*log)[1], 2);
+}
+
+TEST(MovieInsertion, AddsTracksAtTheSelection) {
+  for (const TimeValue selected : {0, 20}) {
+    Film from("rgbb"), to("kkkk");
+    SetMovieSelection(to, 10, selected);
+    ASSERT_EQ(AddMovieSelection(to, from), noErr);
+    EXPECT_EQ(GetMovieTrackCount(to), 2);
+    EXPECT_EQ(to.plays(), selected ? "krbk" : "krgbb") << "the new track is in front";
+  }
+}
+
+TEST(MovieSegments, AreThoseOfAllTracks) {
+  Film film("rgb");
+  Track longer = film.addTrack("kkkkk", 1);
+  ASSERT_EQ(InsertEmptyMovieSegment(film, 30, 10), noErr);
+  EXPECT_EQ(film.plays(), "rgb.kk");
+  ASSERT_EQ(DeleteMovieSegment(film, 10, 30), noErr);
+  EXPECT_EQ(film.plays(), "rkk");
+  EXPECT_EQ(ScaleMovieSegment(film, 10, 10, 20), noErr);
+  EXPECT_EQ(film.plays(), "rkkk");
+  EXPECT_EQ((*longer)->duration, 40);
+  EXPECT_EQ(InsertEmptyMovieSegment(film, 40, 10), noSampleAtTime);
+  EXPECT_EQ(InsertEmptyMovieSegment(film, 0, -1), badDuration);
+  EXPECT_EQ(DeleteMovieSegment(Film(), 0, 10), noErr);
+}
+
+TEST(TrackCopies, HaveTheSameSettings) {
+  Film from("rgb"), to;
+  Track track = GetMovieIndTrack(from, 1);
+  const Media media = GetTrackMedia(track);
+  RgnHandle clip = NewRgn();
+  SetRectRgn(clip, 0, 0, 3, 4);
+  SetTrackClipRgn(track, clip);
+  SetMediaLanguage(media, 5);
+  SetMediaQuality(media, 0x48);
+  SetTrackUsage(track, trackInPreview);
+  SetUserDataItem(GetTrackUserData(track), "abc", 3, 'test', 1);
+  const char key[] = "com.test";
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyTrackMetaData(track, &metaData), noErr);
+  EXPECT_EQ(KMMetaDataAddItem(metaData, 'mdta', 'mdta', key, sizeof key - 1, "x", 1, 1, nullptr), noErr);
+  KMMetaDataRelease(metaData);
+
+  Track copy = nullptr;
+  ASSERT_EQ(AddEmptyTrackToMovie(track, to, nullptr, 0, &copy), noErr);
+  EXPECT_EQ(editsOf(copy), "");
+  EXPECT_EQ(samplesOf(copy), 0);
+  EXPECT_TRUE(EqualRgn((*copy)->space.clipRgn, clip));
+  DisposeRgn(clip);
+  EXPECT_EQ(GetMediaLanguage(GetTrackMedia(copy)), 5);
+  EXPECT_EQ(GetTrackUsage(copy), trackInPreview);
+  EXPECT_EQ(CountUserDataType(GetTrackUserData(copy), 'test'), 1);
+  ASSERT_EQ(KMCopyTrackMetaData(copy, &metaData), noErr);
+  std::uint32_t count = 0;
+  KMMetaDataGetItemCountWithKey(metaData, 'mdta', 'mdta', key, sizeof key - 1, &count);
+  EXPECT_EQ(count, 1u);
+  KMMetaDataRelease(metaData);
+
+  // Each of these makes a difference.
+  EXPECT_TRUE(KMCompareTrackMediaCompatibility(track, copy));
+  void (*const changes[])(Track) = {
+      [](Track t) { SetTrackVolume(t, 9); },
+      [](Track t) { SetTrackClipRgn(t, nullptr); },
+      [](Track t) { SetTrackUsage(t, trackInPoster); },
+      [](Track t) { SetMediaLanguage(GetTrackMedia(t), 0); },
+      [](Track t) { SetTrackDimensions(t, 5, 5); },
+      [](Track t) { SetMediaTimeScale(GetTrackMedia(t), 100); },
+  };
+  for (const auto change : changes) {
+    ASSERT_EQ(AddEmptyTrackToMovie(track, to, nullptr, 0, &copy), noErr);
+    change(copy);
+    EXPECT_FALSE(KMCompareTrackMediaCompatibility(track, copy)) << &change - changes;
+  }
+}
+
+TEST(TrackCopies, OfTheSameMovieCanShareSamples) {
+  Film film("rgb"), other;
+  Track track = GetMovieIndTrack(film, 1), clone = nullptr;
+  EXPECT_EQ(AddClonedTrackToMovie(track, other, 0, &clone), invalidMovie);
+  EXPECT_EQ(clone, nullptr);
+  ASSERT_EQ(AddClonedTrackToMovie(track, film, 0, &clone), noErr);
+  EXPECT_EQ(GetTrackReference(clone, 'csrc', 1), track);
+  SetTrackEnabled(track, false);
+  EXPECT_EQ(film.plays(), "rgb");
+  ASSERT_EQ(AddClonedTrackToMovie(track, film, 2, &clone), noErr);
+  EXPECT_EQ(editsOf(clone), "");
+  EXPECT_EQ(samplesOf(clone), 3);
+}

@@ -1,0 +1,139 @@
+#include <fstream>
+
+#include "editing/progress.h"
+#include "host/clock.h"
+#include "tests/editing/film.h"
+
+namespace {
+
+constexpr Fixed normal = 0x10000;
+
+std::int32_t samplesOf(Track track) { return GetMediaSampleCount(GetTrackMedia(track)); }
+
+// More samples that build upon the sync sample before them.
+void addDependent(Track track, int count) {
+  const Media media = GetTrackMedia(track);
+  const OwnedHandle description(QRMemNewHandle(0));
+  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  GetMediaSampleDescription(media, 1, handle);
+  BeginMediaEdits(media);
+  for (int i = 0; i < count; ++i) {
+    AddMediaSample2(media, "\0\0\0\0", 4, frame, 0, handle, 1, sampleIsNotSync, nullptr);
+  }
+  EndMediaEdits(media);
+}
+
+}  // namespace
+
+TEST(TrackInsertion, CopiesWithinATrack) {
+  struct {
+    TimeValue start, duration, time;
+    std::string expected;
+  } const cases[] = {
+      {0, 20, 30, "rgbrgr"},                            // behind it
+      {20, 20, 0, "brrgbr"},   {0, 30, 10, "rrgbgbr"},  // into itself
+      {30, 30, 20, "rgr..br"},                          // the rest is nothing
+      {10, 10, 40, "rgbrg"},   {10, 10, 60, "rgbr..g"},
+  };
+  for (const auto& c : cases) {
+    Film film("rgbr");
+    Track track = GetMovieIndTrack(film, 1);
+    EXPECT_EQ(InsertTrackSegment(track, track, c.start, c.duration, c.time), noErr);
+    std::string plays = film.plays();
+    EXPECT_EQ(plays, c.expected) << c.start << " to " << c.time << ": " << editsOf(track);
+  }
+}
+
+TEST(TrackInsertion, PlaysTheSamplesOfAnotherTrack) {
+  Film from("rgbr"), to("kk");
+  Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
+  EXPECT_EQ(InsertTrackSegment(source, track, 15, 20, 10), noErr);
+  EXPECT_EQ(editsOf(track), "10@0 20@25 10@10") << "it begins and ends inside a sample";
+  EXPECT_EQ(to.plays(), "kgbk");
+  EXPECT_EQ(samplesOf(track), 5);
+  std::int16_t count = 0;
+  GetMediaDataRefCount(GetTrackMedia(track), &count);
+  EXPECT_EQ(count, 2) << "it refers to the data of the other one";
+  EXPECT_EQ(from.plays(), "rgbr");
+
+  EXPECT_EQ(InsertTrackSegment(source, track, 30, 30, 0), noErr);
+  EXPECT_EQ(to.plays(), "r..kgbk") << "the source ends earlier";
+}
+
+TEST(TrackInsertion, WhileEditingCopiesTheData) {
+  Film to("k");
+  Track track = GetMovieIndTrack(to, 1);
+  {
+    Film from("rgb");
+    const Media media = GetTrackMedia(track);
+    SetMediaDefaultDataRefIndex(media, 1);
+    ASSERT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(InsertTrackSegment(GetMovieIndTrack(from, 1), track, 0, 30, 10), noErr);
+    EXPECT_EQ(EndMediaEdits(media), noErr);
+  }
+  EXPECT_EQ(to.plays(), "krgb") << "the source and its data are gone";
+}
+
+// What several edits play is copied once, and what samples build upon is copied with them.
+TEST(TrackInsertion, SharesSamples) {
+  Film from("rg"), to("k");
+  Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
+  addDependent(source, 4);
+  struct {
+    std::vector<TrackEditEntry> edits;
+    std::int32_t samples;
+    std::string expected;
+  } const cases[] = {
+      {{{10, 40, normal}}, 4, "10@0 10@40"},
+      {{{10, 40, normal}, {10, 30, normal}, {5, 52, normal}}, 5, "10@0 10@40 10@30 5@52"},
+      {{{10, 0, normal}, {10, 10, normal}, {10, 5, 2 * normal}}, 3, "10@0 20@10 10@15*2.00"},
+  };
+  for (const auto& c : cases) {
+    const TimeValue before = samplesOf(track) * frame;
+    setEdits(source, c.edits);
+    setEdits(track, {{10, 0, normal}});
+    EXPECT_EQ(InsertTrackSegment(source, track, 0, 100, 10), noErr);
+    const std::int32_t added = samplesOf(track) - before / frame;
+    EXPECT_EQ(added, c.samples);
+    // As if the samples were the first ones behind the black frame.
+    for (std::int32_t i = 1; i < (*track)->edits.count; ++i) trackEdits(track)[i].mediaTime -= before - frame;
+    EXPECT_EQ(editsOf(track), c.expected);
+  }
+}
+
+TEST(TrackInsertion, ConvertsBetweenTimeScales) {
+  Film from("rgb"), to("k");
+  ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
+  Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
+  setEdits(source, {{1, 0, normal}, {1, 10, normal}, {1, 20, normal}, {7, 0, normal}});
+  EXPECT_EQ(InsertTrackSegment(source, track, 0, 10, 10), noErr);
+  EXPECT_EQ((*track)->duration, 16) << "nothing is lost when short edits are rounded";
+}
+
+TEST(TrackInsertion, CanBeStopped) {
+  StoppedClock clock;
+  Film from("rgbrgbrgb"), to("k");
+  const auto stop = [](Movie, std::int16_t, std::int16_t, Fixed, Word clockToAdvance) {
+    clockToAdvance.to<StoppedClock*>()->advance(1);
+    return OSErr{-128};
+  };
+  SetMovieProgressProc(from, stop, &clock);
+  Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
+  setEdits(source, {{10, 0, normal}, {10, 20, normal}, {10, 40, normal}, {10, 60, normal}});
+  (*from)->progress.operation = progressCopy;  // a part of it
+  (*from)->progress.total = 1000;
+  EXPECT_EQ(InsertTrackSegment(source, track, 0, 40, 0), -2019);
+  EXPECT_EQ(editsOf(track), "10@0");
+}
+
+TEST(TrackInsertion, NeedsTracksThatGoTogether) {
+  Film film("rgb");
+  const MemoryTrack text(film, 'text', {0, 0, 1, 1});
+  Track track = GetMovieIndTrack(film, 1), none = NewMovieTrack(film, 0, 0, 0);
+  EXPECT_EQ(InsertTrackSegment(track, text, 0, 10, 0), -2018);
+  EXPECT_EQ(InsertTrackSegment(track, none, 0, 10, 0), invalidMedia);
+  EXPECT_EQ(InsertTrackSegment(track, track, 31, 10, 0), noSampleAtTime);
+  EXPECT_EQ(InsertTrackSegment(track, track, 0, 10, -1), noSampleAtTime);
+  EXPECT_EQ(InsertTrackSegment(track, track, 0, 0, 0), badDuration);
+  EXPECT_EQ(InsertTrackSegment(track, nullptr, 0, 10, 0), invalidTrack);
+}
