@@ -12,7 +12,7 @@
 #include "kinemo/threads.h"
 #include "movie/handles.h"
 #include "movie/records.h"
-#include "moviefile/file_preview.h"
+#include "kinemo/file_previews.h"
 #include "ui/dialogs.h"
 
 namespace {

@@ -14,3 +14,5 @@ enum GraphicsImporterSearch : std::uint32_t {
 // An open importer for the image, which the caller closes. NULL and -2003 when there is none.
 OSErr GetGraphicsImporterForDataRefWithFlags(Handle dataRef, OSType type, ComponentInstance* importer,
                                              std::uint32_t flags);
+OSErr GetGraphicsImporterForFileWithFlags(const FSSpec* file, ComponentInstance* importer,
+                                          std::uint32_t flags);

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "host/dialogs.h"
-#include "moviefile/file_preview.h"
 
 struct DialogAnswers {
   std::int16_t item = 0;                                      // the button; 0: no dialog can be made

@@ -12,6 +12,9 @@ MRRunLoopRef AudioHardwareCopyRunLoop() { return nullptr; }
 const MRStringRef audioHardwareRunLoopMode = kMRRunLoopCommonModes;
 
 DialogAnswers dialogAnswers;
+bool ChooseFileToOpen(std::int16_t, const OSType*, FileFilter filter, FSSpec* file) {
+  return dialogAnswers.open && dialogAnswers.open(filter, file);
+}
 void ShowWindow(WindowPtr) {}
 bool IsWindowVisible(WindowPtr) { return false; }
 WindowPtr GetDialogWindow(DialogPtr) { return nullptr; }

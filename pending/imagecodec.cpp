@@ -12,3 +12,7 @@ OSErr GetGraphicsImporterForDataRefWithFlags(Handle, OSType, ComponentInstance* 
   *importer = nullptr;
   return noHandlerFound;
 }
+OSErr GetGraphicsImporterForFileWithFlags(const FSSpec*, ComponentInstance* importer, std::uint32_t) {
+  *importer = nullptr;
+  return noHandlerFound;
+}

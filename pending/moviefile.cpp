@@ -3,14 +3,8 @@
 #include "movie/records.h"
 #include "moviefile/atoms/mattes.h"
 #include "moviefile/atoms/movie_parts.h"
-#include "moviefile/file_preview.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/opening.h"
-#include "pending/dialogs.h"
-
-void StandardGetFilePreview(FileFilter filter, std::int16_t, const OSType*, StandardFileReply* reply) {
-  reply->good = dialogAnswers.open && dialogAnswers.open(filter, &reply->file);
-}
 
 OSErr DeCompressMatte_priv(PixMapHandle* matte, ImageDescriptionHandle, Handle) {
   *matte = nullptr;

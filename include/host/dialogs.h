@@ -3,6 +3,7 @@
 
 #include "host/controls.h"
 #include "host/events.h"
+#include "host/files.h"
 #include "host/grevel/ports.h"
 #include "host/mirel/object.h"
 #include "host/windows.h"
@@ -14,6 +15,11 @@ using ControlHandle = OpaqueControl*;
 
 // Stands for a place in front of all windows.
 inline const auto inFrontOfAll = Word(-1).to<WindowPtr>();
+
+// The panel in which the user chooses a file to open, of one of the types; a count of 0 shows all. The
+// filter, which may be NULL, hides a file by answering true. False when nothing was chosen.
+using FileFilter = bool (*)(const CatalogRecord* file);
+bool ChooseFileToOpen(std::int16_t typeCount, const OSType* types, FileFilter filter, FSSpec* file);
 
 void ShowWindow(WindowPtr window);
 bool IsWindowVisible(WindowPtr window);

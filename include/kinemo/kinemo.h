@@ -29,6 +29,7 @@
 #include "kinemo/data_source.h"
 #include "kinemo/editing.h"
 #include "kinemo/errors.h"
+#include "kinemo/file_previews.h"
 #include "kinemo/files.h"
 #include "kinemo/handles.h"
 #include "kinemo/hash_table.h"

@@ -1,0 +1,117 @@
+#include "kinemo/file_previews.h"
+
+#include <fstream>
+
+#include "host/resources.h"
+#include "kinemo/calls/preview_maker.h"
+#include "pending/dialogs.h"
+#include "tests/moviefile/stored_movie.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+class FilePreviews : public testing::Test {
+ protected:
+  FilePreviews() {
+    EnterMovies();
+    const std::string path = (scratchFolder() / "file").string();
+    std::ofstream(path) << "data";
+    NativePathNameToFSSpec(path.c_str(), &file);
+    const FilewellInfo info{'PRVT', 'test', 0, {}, 0};
+    FSpSetFInfo(&file, &info);
+  }
+  ~FilePreviews() override {
+    FSpDelete(&file);
+    ExitMovies();
+  }
+  // What 'pnot' and the preview that it names say, without the date.
+  std::string preview() const {
+    const std::int16_t fork = HOpenResFile(file.volume, file.folder, file.name, openForReading);
+    if (fork == -1) return "none";
+    std::string text = "none";
+    if (Handle record = Get1Resource('pnot', 0)) {
+      const auto* fields = reinterpret_cast<const Big<std::uint16_t>*>(*record);
+      const OSType type = std::uint32_t{fields[3]} << 16 | fields[4];
+      Handle data = Get1Resource(type, static_cast<std::int16_t>(std::uint16_t{fields[5]}));
+      text = std::to_string(fields[2]) + ' ' + (data ? textOf(data) : "gone");
+    }
+    CloseResFile(fork);
+    return text;
+  }
+  static Handle handleOf(const std::string& text) {
+    Handle handle = nullptr;
+    QRMemPtrToHand(text.data(), &handle, static_cast<Size>(text.size()));
+    return handle;
+  }
+  FSSpec file;
+};
+
+// Makes a preview of its own, or names one that is there.
+bool makesReference = false;
+ComponentResult make(Word, OSType* type, Handle* data, Word, Word) {
+  if (makesReference) return paramErr;
+  *type = 'made';
+  return QRMemPtrToHand("made", data, 4);
+}
+ComponentResult makeReference(Word, OSType* type, std::int16_t* id, Word) {
+  *type = 'own ';
+  *id = 500;
+  return noErr;
+}
+
+}  // namespace
+
+TEST_F(FilePreviews, TakeEachOthersPlace) {
+  EXPECT_EQ(FSpCreateResFile(&file, 'test', 'PRVT', 0), noErr);
+  const std::int16_t fork = HOpenResFile(file.volume, file.folder, file.name, openForReadingAndWriting);
+  EXPECT_EQ(AddFilePreview(fork, 'one ', handleOf("first")), noErr);
+  EXPECT_EQ(AddFilePreview(fork, 'two ', handleOf("second")), noErr);
+  const CurrentResourceFile current(fork);
+  EXPECT_EQ(Get1IndResource('one ', 1), nullptr);
+  EXPECT_EQ(AddFilePreview(fork, 0, nullptr), noErr);
+  EXPECT_EQ(Get1IndResource('two ', 1), nullptr);
+  EXPECT_EQ(Get1Resource('pnot', 0), nullptr);
+  CloseResFile(fork);
+}
+
+TEST_F(FilePreviews, AreMadeByPlugIns) {
+  std::int16_t fork = 0;
+  ASSERT_EQ(FSpOpenDF(&file, openForReading, &fork), noErr);
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), paramErr);
+  constexpr ComponentOperation operations[] = {
+      {PreviewMakePreviewSelector, receiveCall<make>},
+      {PreviewMakePreviewReferenceSelector, receiveCall<makeReference>},
+  };
+  const Component maker =
+      RegisterComponent({{'pmak', 'PRVT', 'test', componentIsThreadSafe, 0}, 1, "Previews", operations, {}});
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  EXPECT_EQ(preview(), "0 made");
+
+  const std::int16_t resources = HOpenResFile(file.volume, file.folder, file.name, openForReadingAndWriting);
+  EXPECT_EQ(AddResource(handleOf("own"), 'own ', 500, nullptr), noErr);
+  CloseResFile(resources);
+  makesReference = true;
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  EXPECT_EQ(preview(), "1 own");
+  makesReference = false;
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  EXPECT_EQ(preview(), "0 made");
+  UnregisterComponent(maker);
+  FSCloseFork(fork);
+}
+
+TEST_F(FilePreviews, HelpToChoose) {
+  dialogAnswers.open = [this](FileFilter, FSSpec* chosen) {
+    *chosen = file;
+    return true;
+  };
+  SFReply reply{};
+  SFGetFilePreview({}, nullptr, 0, 0, nullptr, 0, &reply);
+  EXPECT_TRUE(reply.good);
+  EXPECT_EQ(+reply.type, OSType{'PRVT'});
+  EXPECT_EQ(reply.name[0], 4);
+  dialogAnswers = {};
+  StandardFileReply standard{true, true};
+  StandardGetFilePreview(nullptr, 0, nullptr, &standard);
+  EXPECT_FALSE(standard.good);
+}
