@@ -319,6 +319,14 @@ TEST_F(Tasking, SurvivesWhatClientsDo) {
         };
         SetMovieCoverProcs(doomed, dispose, nullptr, nullptr);
       },
+      [](Movie doomed, Track, Track front) {
+        const auto dispose = [](Movie uncovered, Region**, Word) {
+          return DisposeMovie(uncovered), OSErr{noErr};
+        };
+        TaskMovie(doomed, 0, nullptr);
+        SetMovieCoverProcs(doomed, dispose, dispose, nullptr);
+        for (Track track : {GetMovieIndTrack(doomed, 1), front}) SetTrackEnabled(track, false);
+      },
       [](Movie doomed, Track, Track) {
         const auto disposeFirst = [](Movie uncovered, Region**, Word) {
           if (GetMovieTrackCount(uncovered) == 2) DisposeMovieTrack(GetMovieIndTrack(uncovered, 1));
