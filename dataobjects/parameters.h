@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <string>
 
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
@@ -39,4 +40,9 @@ OSErr setResult(ComponentMessage message, OSType type, const Owned<T>& object) {
   const T value = object;
   return SetNamedComponentMessageParameter(message, 0, 'rslt', type, sizeof value, &value,
                                            replyParameter | coreObjectParameter);
+}
+// Text, with a closing zero.
+inline OSErr setResult(ComponentMessage message, const std::string& text) {
+  return SetNamedComponentMessageParameter(
+      message, 0, 'rslt', 'cstr', static_cast<std::uint32_t>(text.size() + 1), text.c_str(), replyParameter);
 }

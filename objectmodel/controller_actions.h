@@ -29,7 +29,6 @@ enum ControllerAction : std::int16_t {
   controllerShowMessage = 68,      // *Str255
   controllerShowStatus = 69,       // *ControllerStatus
   controllerFindMovie = 70,        // *ControllerMovieQuery
-  controllerGetChapterTime = 71,   // *ControllerChapterTime
   controllerNextURL = 76,          // a handle with the text
   controllerGoToTimeAndPlay = 79,  // *ControllerTimeAndRate
   controllerGetChapter = 80,       // *ControllerChapter
@@ -71,10 +70,6 @@ struct ControllerChapter {
   std::uint32_t index;  // from 1
   TimeValue start;      // receives -1 when there is no such chapter
   Str255 name;
-};
-struct ControllerChapterTime {
-  ConstStr255Param name;
-  TimeRecord start;
 };
 
 // The procedure is called before an action or after it. Before it, `true` together with `actionIsPrevented`

@@ -52,8 +52,10 @@ Owned<MRMutableArrayRef> describe(std::span<const InterfaceParameter> parameters
     put(one, MRLiteral("Name"), p.name);
     putCode(one, MRLiteral("ID"), p.id);
     putCode(one, MRLiteral("DataType"), p.type);
-    putFlag(one, MRLiteral("Optional"), p.use == InterfaceParameter::optional);
-    putFlag(one, MRLiteral("Output"), p.use == InterfaceParameter::output);
+    putFlag(one, MRLiteral("Optional"),
+            p.use == InterfaceParameter::optional || p.use == InterfaceParameter::optionalOutput);
+    putFlag(one, MRLiteral("Output"),
+            p.use == InterfaceParameter::output || p.use == InterfaceParameter::optionalOutput);
     MRArrayAppendValue(array, one);
   }
   return array;

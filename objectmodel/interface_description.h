@@ -7,7 +7,7 @@
 #include "kinemo/interface_dictionaries.h"
 
 struct InterfaceParameter {
-  enum Use : std::uint8_t { required, optional, output };
+  enum Use : std::uint8_t { required, optional, output, optionalOutput };
   const char* name;
   OSType id, type;
   Use use = required;

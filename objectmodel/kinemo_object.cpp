@@ -7,10 +7,10 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/system.h"
-#include "host/text.h"
+#include "kinemo/object_messages.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
-#include "objectmodel/object_messages.h"
+#include "objectmodel/pascal_text.h"
 #include "objectmodel/plug_in_settings.h"
 #include "objectmodel/settings_object.h"
 
@@ -199,7 +199,7 @@ OSErr KMOKinemoObject::ResolveMovie(KMObjectToken* child, const ChildKey& key) {
     } else if (key.form == 'name') {
       std::string name;
       error = readMovieName(movie, &name);
-      isWanted = IdenticalText(key.name + 1, name.data(), key.name[0], static_cast<Size>(name.size())) == 0;
+      isWanted = IdenticalString(key.name, PascalText(name)) == 0;
     }
     if (error != noErr) return error;
     if (!isWanted) continue;
@@ -267,7 +267,5 @@ OSErr KMOKinemoObject::SendCommand(OSType command, ComponentMessage message) {
   if (command != 'ferr') return KMOGenericObject::SendCommand(command, message);
   std::int32_t error = 0;
   if (const OSErr problem = getParameter(message, 'data', 'long', &error); problem != noErr) return problem;
-  const std::string text = GetErrorString(error);
-  return SetNamedComponentMessageParameter(
-      message, 0, 'rslt', 'cstr', static_cast<std::uint32_t>(text.size() + 1), text.c_str(), replyParameter);
+  return setResult(message, GetErrorString(error));
 }

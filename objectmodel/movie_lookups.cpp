@@ -6,8 +6,10 @@
 #include "host/clock.h"
 #include "host/memory.h"
 #include "metadata/user_data.h"
+#include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/track.h"
 
 namespace {
 
@@ -59,6 +61,21 @@ void GetMovieTrackName(Track track, Str255 name) {
   const Size length = std::min<Size>(QRMemGetHandleSize(text), 255);
   name[0] = static_cast<unsigned char>(length);
   std::copy_n(*text, length, name + 1);
+}
+
+std::optional<std::int16_t> GetMovieLanguage(Movie movie) {
+  const std::int32_t count = GetMovieTrackCount_priv(movie);
+  for (std::int32_t i = 1; i <= count; ++i) {
+    Track track = GetMovieIndTrack_priv(movie, i);
+    const std::int16_t group = (*track)->alternateGroup;
+    if (group == 0 || !GetTrackEnabled_priv(track)) continue;
+    for (std::int32_t j = 1; j <= count; ++j) {
+      Track other = GetMovieIndTrack_priv(movie, j);
+      if (other != track && (*other)->alternateGroup == group)
+        return GetMediaLanguage_priv(GetTrackMedia_priv(track));
+    }
+  }
+  return std::nullopt;
 }
 
 TimeRecord timeOfMovie(Movie movie, TimeValue value) {

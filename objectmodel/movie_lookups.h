@@ -1,6 +1,8 @@
 // Looking up movies, their controllers and tracks.
 #pragma once
 
+#include <optional>
+
 #include "host/component_call.h"
 #include "kinemo/types.h"
 
@@ -14,6 +16,15 @@ std::uint32_t RangedRandom(std::uint32_t count);  // 1 to the count; 0 for 0
 
 std::int32_t GetTrackIndex(Movie movie, Track track);  // from 1; one more than there are when it is not there
 void GetMovieTrackName(Track track, Str255 name);      // empty without one
+
+// The language of the first enabled track that has alternates.
+std::optional<std::int16_t> GetMovieLanguage(Movie movie);
+
+// Where the movie's data lies: what it was made with, or else where it came from, or else its first media's.
+// The caller owns it. -2051 when there is none.
+OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type);
+// As the data handler says, or else as the importer for this kind of data.
+OSErr GetMovieMIMEType(Movie movie, Str255 type);
 
 // The movie's time scale and no time base.
 TimeRecord timeOfMovie(Movie movie, TimeValue value);

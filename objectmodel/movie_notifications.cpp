@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "host/text.h"
 #include "kinemo/movie_status.h"
 #include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
+#include "objectmodel/pascal_text.h"
 #include "objectmodel/plug_in_settings.h"
 #include "output/movie_sound.h"
 
@@ -77,7 +77,7 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
       return guard ? SendNotification('time', 'ctim', cancelable, {parameter('time', 'trcd', time)}) : noErr;
     }
     case controllerShowBalloon:
-      *value.to<bool*>() = !hidesBalloonHelp_;
+      *value.to<bool*>() = !hidesBalloonHelp;
       return noErr;
     case controllerLinkToURL:
     case controllerNextURL: {
@@ -112,13 +112,13 @@ OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
 
 OSErr KMOMovieObject::showStatus(const ControllerStatus& status) {
   constexpr std::uint16_t hasCode = 0x18;
-  statusCode_ = (status.flags & hasCode) == hasCode ? status.code : std::int16_t{0};
-  statusText_ = status.text ? status.text : "";
-  const std::string text = statusText_;  // a handler may cause another status
+  statusCode = (status.flags & hasCode) == hasCode ? status.code : std::int16_t{0};
+  statusText = status.text ? status.text : "";
+  const std::string text = statusText;  // a handler may cause another status
   const std::uint32_t flags = status.flags;
   return SendNotification('vlmr', 'stts', cancelable,
                           {{'stus', 'cbuf', static_cast<std::uint32_t>(text.size()), 0, text.data()},
-                           parameter('scod', 'shor', statusCode_),
+                           parameter('scod', 'shor', statusCode),
                            parameter('flag', 'ui32', flags)});
 }
 
@@ -129,11 +129,8 @@ void KMOMovieObject::answerQuery(const ControllerMovieQuery& query) {
     isThisOne = GetMovieID(&id) == noErr && id == query.id;
   } else if (query.by == 'mona') {
     std::string text;
-    if (GetPluginUserDataItem(movie_, "moviename", &text) != noErr || text.size() > 255) return;
-    Str255 name;
-    name[0] = static_cast<unsigned char>(text.size());
-    std::copy(text.begin(), text.end(), name + 1);
-    isThisOne = EqualString(name, query.name, false, true);
+    isThisOne = GetPluginUserDataItem(movie_, "moviename", &text) == noErr &&
+                EqualString(PascalText(text), query.name, false, true);
   }
   if (!isThisOne) return;
   *query.movie = movie_;

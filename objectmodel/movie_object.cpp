@@ -1,11 +1,12 @@
 #include "objectmodel/movie_object.h"
 
-#include <charconv>
+#include <algorithm>
 #include <utility>
 
 #include "host/components.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_properties.h"
+#include "kinemo/object_navigation.h"
 #include "movie/controllers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
@@ -35,6 +36,7 @@ OSErr KMOMovieObject::SetupForNewMovie(Movie movie) {
 
 void KMOMovieObject::ForgetOldMovie() {
   callbacks_.reset();
+  chapters_.clear();
   if (ValidateMovie(movie_)) {
     states_.abort();
     for (const OSType property : audioProperties) {
@@ -43,7 +45,7 @@ void KMOMovieObject::ForgetOldMovie() {
     KMSetMoviePrivateInfo_priv('omgr', movie_, 0);
   }
   ForgetOldController();
-  statusText_.clear();
+  statusText.clear();
   movie_ = nullptr;
 }
 
@@ -137,6 +139,26 @@ void KMOMovieObject::SetOurMovieVolume(std::int16_t volume) {
   }
 }
 
+void KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                                  std::optional<TimeValue> duration) {
+  TimeValue oldStart = 0, oldDuration = 0;
+  GetMovieSelection_priv(movie_, &oldStart, &oldDuration);
+  const std::int64_t length = GetMovieDuration_priv(movie_);
+  const auto limited = [&](std::int64_t time) {
+    return static_cast<TimeValue>(std::clamp<std::int64_t>(time, 0, length));
+  };
+  const std::int64_t from = start.value_or(oldStart);
+  const std::int64_t to = duration ? from + *duration : end.value_or(oldStart + oldDuration);
+  if (to < from) return;
+  const TimeRecord first = timeOfMovie(movie_, limited(from));
+  const TimeRecord range = timeOfMovie(movie_, limited(to) - limited(from));
+  if (!GetController()) {
+    SetMovieSelection_priv(movie_, limited(from), limited(to) - limited(from));
+  } else if (MyMCDoAction(controllerSelectFrom, &first) == noErr) {
+    MyMCDoAction(controllerSelectDuration, &range);
+  }
+}
+
 // ---- Changes
 
 void KMOMovieObject::SetMovieChanged(bool changed) {
@@ -185,4 +207,13 @@ OSErr KMOMovieObject::GetMovieID(std::uint32_t* id) const {
   if (error != noErr) return error;
   return ComponentMessageCoerceValueToType('ui32', sizeof *id, id, 'cbuf',
                                            static_cast<std::uint32_t>(text.size()), text.data(), nullptr);
+}
+
+OSErr getMovieOfObject(KMObjectToken object, Movie* movie) {
+  OSType objectClass = 0;
+  const OSErr error = KMGetObjectProperty(object, 'objt', 'clas', 'code', &objectClass, sizeof objectClass,
+                                          nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  if (objectClass != 'moov') return paramErr;
+  return KMGetObjectProperty(object, 'objt', 'self', '****', movie, sizeof *movie, nullptr, nullptr, 0);
 }

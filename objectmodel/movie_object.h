@@ -4,6 +4,8 @@
 // controller's own doings come back as notifications.
 #pragma once
 
+#include <optional>
+
 #include "objectmodel/controller_actions.h"
 #include "objectmodel/generic_object.h"
 #include "objectmodel/movie_states.h"
@@ -40,14 +42,48 @@ class KMOMovieObject : public KMOGenericObject {
   // For whoever has changed the movie without its controller.
   void TellMovieItHasBeenChanged(bool isEdited);
 
+  std::uint32_t controllerInfo();  // ControllerInfo; 0 without a controller
+  MovieStates& states() { return states_; }
+
+  // What is left out stays as it is, except that a duration counts from the start. An end before the start
+  // changes nothing.
+  void SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                    std::optional<TimeValue> duration);
+
   // The pictures in a second, as the movie expects ('frte') or as it runs ('rrte').
   OSErr GetFrameRate(OSType property, Fixed* rate) const;
   OSErr GetMovieID(std::uint32_t* id) const;
 
+  // The object of a track, and the track of an object, or NULL.
+  OSErr tokenOf(Track track, KMObjectToken* token);
+  Track trackOf(KMObjectToken token);
+
+  // What clients have set, and what the controller last said of its doings.
+  bool hidesBalloonHelp = false;
+  std::uint32_t findTextFlags = 0;
+  std::string statusText;
+  std::int16_t statusCode = 0;
+
+  OSErr GetPropertyInfo(OSType propertyClass, OSType property, ComponentPropertyInfo* info) override;
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SendCommand(OSType command, ComponentMessage message) override;
+  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
+  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+
+ protected:
+  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+
  private:
   void SetupForNewController(ComponentInstance controller);
   void ForgetOldController();
-  std::uint32_t controllerInfo();  // ControllerInfo; 0 without a controller
+
+  OSErr ResolveTrack(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveController(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveChapter(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveAnyChild(KMObjectToken* child, const ChildKey& key);
 
   // ---- Notifications
   static ComponentResult PreControllerNotificationFilter(Word controller, Word action, Word parameter,
@@ -67,9 +103,11 @@ class KMOMovieObject : public KMOGenericObject {
   ComponentInstance controller_ = nullptr;
   MovieStates states_;
   std::shared_ptr<KMMovieTimedCallbacks> callbacks_;
-  std::string statusText_;
-  std::int16_t statusCode_ = 0;
+  std::vector<std::shared_ptr<KMOGenericObject>>
+      chapters_;        // as many as were there when one was last looked up
   Fixed lastRate_ = 0;  // what the controller last reported
   TimeValue lastTime_ = 0, lastDuration_ = 0;
-  bool hidesBalloonHelp_ = false;
 };
+
+// The movie of an object; paramErr when it is no movie.
+OSErr getMovieOfObject(KMObjectToken object, Movie* movie);

@@ -67,6 +67,8 @@
 #include "kinemo/movies.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/next_task.h"
+#include "kinemo/object_interfaces.h"
+#include "kinemo/object_messages.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/objects.h"
 #include "kinemo/offscreen_worlds.h"

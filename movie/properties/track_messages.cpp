@@ -8,12 +8,12 @@
 #include "dataobjects/parameters.h"
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
+#include "kinemo/object_messages.h"
 #include "kinemo/properties.h"
 #include "metadata/metadata.h"
 #include "movie/properties/table.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
-#include "objectmodel/object_messages.h"
 
 namespace {
 

@@ -38,11 +38,6 @@ ComponentResult doAction(Word, std::int16_t action, Word parameter) {
       return noErr;
     case controllerGetChapter:
       return getChapter(parameter.to<ControllerChapter*>());
-    case controllerGetChapterTime: {
-      auto* chapter = parameter.to<ControllerChapterTime*>();
-      chapter->start = {self->chapters[static_cast<std::size_t>(chapter->name[1] - '1')], 600, nullptr};
-      return noErr;
-    }
     case controllerPlay:
     case controllerPrerollAndPlay:
       self->rate = parameter.to<Fixed>();

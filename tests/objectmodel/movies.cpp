@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/object_interfaces.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/user_data.h"
@@ -14,32 +15,10 @@
 #include "objectmodel/movie_object.h"
 #include "objectmodel/plug_in_settings.h"
 #include "tests/objectmodel/controller.h"
+#include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
 
 namespace {
-
-constexpr Fixed normal = 0x10000;
-
-// A movie of the library, and its object.
-class MovieObjects : public testing::Test {
- protected:
-  MovieObjects() {
-    EnterMovies();
-    movie = NewMovie(0);
-    EXPECT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
-    KMOKinemoObject* root = nullptr;
-    GetKinemoObject(&root);
-    EXPECT_EQ(root->GetMovieObject(movie, &object), noErr);
-  }
-  ~MovieObjects() override {
-    DisposeMovie(movie);
-    ExitMovies();
-  }
-
-  Movie movie = nullptr;
-  KMObjectToken token{};
-  std::shared_ptr<KMOMovieObject> object;
-};
 
 // Writes down the identifiers of all notifications of a class.
 class Listener {
@@ -95,6 +74,15 @@ TEST_F(MovieObjects, AreFoundUntilTheirMovieGoes) {
   EXPECT_EQ(KMGetMovieObjectToken(&found, other), paramErr);
   EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr);
   EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr) << "it has no object any more";
+}
+
+TEST_F(MovieObjects, DescribeThemselves) {
+  for (const auto& [kind, count] : {std::pair<OSType, MRIndex>{'prop', 144}, {'mesg', 49}, {'noti', 15}}) {
+    MRTypeRef entries = nullptr;
+    ASSERT_EQ(KMCopyObjectInterface(&entries, token, kind, '****', 0, 0, nullptr), noErr);
+    EXPECT_EQ(MRDictionaryGetCount(static_cast<MRDictionaryRef>(entries)), count);
+    MRRelease(entries);
+  }
 }
 
 TEST_F(MovieObjects, PlayThroughTheirController) {

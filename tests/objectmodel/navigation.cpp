@@ -7,6 +7,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/access_keys.h"
 #include "kinemo/library.h"
+#include "kinemo/object_interfaces.h"
 #include "kinemo/properties.h"
 #include "tests/objectmodel/objects.h"
 
@@ -165,6 +166,36 @@ TEST(RootObject, DescribesItself) {
   EXPECT_EQ(MRArrayGetCount(static_cast<MRArrayRef>(MRDictionaryGetValue(version, MRLiteral("Parameters")))),
             3);
   read<MRDictionaryRef>(rootObject, 'intf', 'inti', 'mrdr', {}, noSuchProperty);
+}
+
+TEST(ObjectInterfaces, AreLookedUpEntryByEntry) {
+  const OSType version[] = {'nrml', 'cvrs'};
+  const std::int16_t second = 1;
+  const struct {
+    OSType kind, form, type;
+    std::uint32_t size;
+    const void* value;
+    const char* name;
+  } entries[] = {{'prop', 'ID  ', 'pspc', 8, version, "ComponentVersion"},
+                 {'prop', 'name', 'cstr', 17, "componentversion", "ComponentVersion"},
+                 {'mesg', 'indx', 'shor', 2, &second, "CreateChild"}};
+  MRTypeRef found = nullptr;
+  for (const auto& e : entries) {
+    ASSERT_EQ(KMCopyObjectInterface(&found, rootObject, e.kind, e.form, e.type, e.size, e.value), noErr)
+        << e.name;
+    const Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, e.name, 0x600));
+    EXPECT_TRUE(
+        MREqual(MRDictionaryGetValue(static_cast<MRDictionaryRef>(found), MRLiteral("Name")), name.get()));
+    MRRelease(found);
+  }
+  EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, '****', 0, 0, 0, nullptr), noErr);
+  EXPECT_EQ(MRDictionaryGetCount(static_cast<MRDictionaryRef>(found)), 2);
+  MRRelease(found);
+  EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, '****', 'indx', 'shor', 2, &second), paramErr);
+  EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, 'what', '****', 0, 0, nullptr), paramErr);
+  EXPECT_EQ(KMCopyObjectInterface(&found, rootObject, 'noti', '****', 0, 0, nullptr), noSuchProperty);
+  EXPECT_EQ(KMCopyObjectInterfaceByIndex(&found, rootObject, 'mesg', 7), noSuchProperty);
+  EXPECT_EQ(found, nullptr);
 }
 
 TEST(Settings, KeepWhatIsSet) {

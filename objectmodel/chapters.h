@@ -1,0 +1,19 @@
+// The chapters of a movie, as its controller lists them.
+#pragma once
+
+#include <string>
+
+#include "host/component_call.h"
+#include "kinemo/types.h"
+
+struct MovieChapter {
+  std::int32_t index;  // from 1
+  TimeValue start;     // in the movie's time scale
+  std::string name;
+};
+
+// paramErr without a controller, and when there is no such chapter.
+OSErr CountMovieChapters(ComponentInstance controller, std::int32_t* count);
+OSErr FindTrackChapterByIndex(ComponentInstance controller, std::int32_t index, MovieChapter* chapter);
+OSErr FindTrackChapterByName(ComponentInstance controller, const std::string& name, MovieChapter* chapter);
+OSErr FindCurrentChapter(Movie movie, ComponentInstance controller, MovieChapter* chapter);

@@ -1,0 +1,101 @@
+// Saving a movie.
+#include "foundation/data_handlers.h"
+#include "foundation/data_references.h"
+#include "host/aliases.h"
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_references.h"
+#include "kinemo/movie_files.h"
+#include "moviefile/movie_files.h"
+#include "objectmodel/movie_commands/command.h"
+#include "objectmodel/movie_lookups.h"
+
+namespace {
+
+struct Place {
+  OwnedHandle dataRef;
+  OSType type = 0;
+};
+
+// Whether the movie's own data lies there.
+bool isSource(Movie movie, const Place& place) {
+  constexpr std::uint32_t forReading = 1;
+  Place source;
+  OwnedInstance handler;
+  bool isSame = false;
+  return GetDataRefForMovie(movie, source.dataRef.out(), &source.type) == noErr &&
+         source.type == place.type &&
+         OpenADataHandler_priv(source.dataRef, source.type, nullptr, 0, nullptr, forReading, handler.out()) ==
+             noErr &&
+         DataHCompareDataRef(handler, place.dataRef, &isSame) == noErr && isSame;
+}
+
+// In a resource of the file where the movie is from.
+OSErr updateResource(Movie movie, const Place& place, std::int16_t id) {
+  if (place.type != 'alis') return invalidDataRef;
+  FSSpec file{};
+  bool changed = false;
+  OSErr error = ResolveAlias(nullptr, place.dataRef, &file, &changed);
+  if (error != noErr) return error;
+  constexpr std::int8_t readWrite = 3;
+  std::int16_t reference = 0;
+  error = OpenMovieFile_priv(&file, &reference, readWrite);
+  if (error != noErr) return error;
+  error = UpdateMovieResource_priv(movie, reference, id, nullptr);
+  CloseMovieFile_priv(reference);
+  return error;
+}
+
+OSErr UpdateMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
+  std::int16_t id = 0;
+  Place place;
+  const OSErr idError = getParameter(message, 'rsid', 'shor', &id);
+  if (idError != noErr && idError != noSuchParameter) return idError;
+  OSErr error = GetDataRefForMovie(object.movie(), place.dataRef.out(), &place.type);
+  if (error != noErr) return error;
+  if (idError == noErr) return updateResource(object.movie(), place, id);
+  constexpr std::uint32_t forWriting = 8;
+  ComponentInstance storage = nullptr;
+  error = OpenMovieStorage_priv(place.dataRef, place.type, forWriting, &storage);
+  if (error != noErr) return error;
+  error = UpdateMovieInStorage_priv(object.movie(), storage);
+  CloseMovieStorage_priv(storage);
+  return error;
+}
+
+OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  Owned<MRStringRef> path;
+  OSErr error = getParameter(message, 'file', 'mrst', path.out());
+  if (error == noSuchParameter && id == 'save') return UpdateMovie(object, id, message);
+  if (error != noErr) return error;
+
+  Place place;
+  OSType creator = 'KNPL';
+  std::int64_t offset = -1;
+  bool replaces = true;
+  error = KMNewDataReferenceFromFullPathMRString_priv(path, 0, 0, place.dataRef.out(), &place.type);
+  if (error == noErr) error = getOptionalParameter(message, 'ctor', 'code', &creator);
+  if (error == noErr) error = getOptionalParameter(message, 'offs', 'comp', &offset);
+  if (error == noErr) error = getOptionalParameter(message, 'dele', 'bool', &replaces);
+  if (error != noErr) return error;
+  // Its pictures and sounds would go with the old file.
+  if (isSource(object.movie(), place)) return UpdateMovie(object, id, message);
+
+  const std::uint32_t flags =
+      createMovieFileDontCreateResFile | (replaces ? std::uint32_t{createMovieFileDeleteCurFile} : 0);
+  constexpr std::int16_t systemScript = -1;
+  ComponentInstance storage = nullptr;
+  error = CreateMovieStorage_priv(place.dataRef, place.type, creator, systemScript, flags, &storage, nullptr);
+  if (error != noErr) return error;
+  error = offset >= 0 ? PutMovieIntoStorage_priv(object.movie(), storage, offset, 0)
+                      : AddMovieToStorage_priv(object.movie(), storage);
+  CloseMovieStorage_priv(storage);
+  return error;
+}
+
+constexpr MovieCommand rows[] = {{'save', SaveMovie}, {'svas', SaveMovie}, {'umov', UpdateMovie}};
+
+}  // namespace
+
+constinit const std::span<const MovieCommand> fileCommands(rows);

@@ -1,0 +1,172 @@
+// Playing a movie, and moving about in it.
+#include "host/grevel/ports.h"
+#include "movie/activation.h"
+#include "movie/movie.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_time.h"
+#include "movie/tasking.h"
+#include "objectmodel/chapters.h"
+#include "objectmodel/movie_commands/command.h"
+#include "objectmodel/movie_lookups.h"
+#include "objectmodel/movie_times.h"
+
+namespace {
+
+constexpr std::int32_t tasked = 10;  // milliseconds
+
+Fixed preferredRate(KMOMovieObject& object) { return GetMoviePreferredRate_priv(object.movie()); }
+// The rate at which it plays, or would play.
+Fixed usualRate(KMOMovieObject& object) {
+  const Fixed rate = object.MyGetMovieRate();
+  return rate != 0 ? rate : preferredRate(object);
+}
+
+OSErr play(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  Fixed rate = preferredRate(object);
+  const OSErr error = getOptionalParameter(message, 'rate', 'fixd', &rate);
+  if (error != noErr) return error;
+  return id == 'aply' ? object.MyMCDoAction(controllerAutoPlay, rate) : object.Play(rate);
+}
+OSErr stop(KMOMovieObject& object, OSType, ComponentMessage) { return object.Play(0); }
+OSErr reverse(KMOMovieObject& object, OSType, ComponentMessage) {
+  return object.MyMCDoAction(controllerPrerollAndPlay, -usualRate(object));
+}
+
+OSErr step(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  std::int32_t count = id == 'stpr' ? -1 : 1;
+  OSErr error = id == 'step' ? getOptionalParameter(message, 'cont', 'long', &count) : noErr;
+  if (error == noErr) error = object.MyMCDoAction(controllerStep, count);
+  return error == noErr ? object.MyMCDoAction(controllerIdle, 0) : error;
+}
+
+OSErr preroll(KMOMovieObject& object, OSType, ComponentMessage) {
+  PrerollMovie_priv(object.movie(), GetMovieTime_priv(object.movie(), nullptr), usualRate(object));
+  return noErr;
+}
+OSErr idle(KMOMovieObject& object, OSType, ComponentMessage) {
+  if (ComponentInstance controller = object.GetController()) {
+    MCIdle(controller);
+  } else {
+    MoviesTask_priv(object.movie(), tasked);
+  }
+  return noErr;
+}
+OSErr draw(KMOMovieObject& object, OSType, ComponentMessage) {
+  ComponentInstance controller = object.GetController();
+  const auto port = controller ? Word(MCGetControllerPort(controller)).to<CGrafPtr>() : nullptr;
+  const Word window = port ? GetPortOwner(port) : Word();
+  if (window != Word()) {
+    MCDraw(controller, window);
+  } else {
+    UpdateMovie_priv(object.movie());
+    MoviesTask_priv(object.movie(), tasked);
+  }
+  return noErr;
+}
+OSErr showPoster(KMOMovieObject& object, OSType, ComponentMessage) {
+  if (object.GetController()) object.Play(0);
+  object.GoToTime(GetMoviePosterTime_priv(object.movie()));
+  ShowMoviePoster_priv(object.movie());
+  return noErr;
+}
+
+// ---- Places to go to
+
+OSErr goTo(KMOMovieObject& object, TimeValue time) {
+  object.GoToTime(time);
+  return noErr;
+}
+
+struct Stretch {
+  TimeValue start, duration;
+  TimeValue end() const { return start + duration; }
+};
+Stretch selectionOf(Movie movie) {
+  Stretch selection{};
+  GetMovieSelection_priv(movie, &selection.start, &selection.duration);
+  return selection;
+}
+// The part that plays.
+Stretch activePart(Movie movie) {
+  Stretch active{};
+  GetMovieActiveSegment_priv(movie, &active.start, &active.duration);
+  return active.start == -1 ? Stretch{0, GetMovieDuration_priv(movie)} : active;
+}
+
+OSErr goToNextSelectionPoint(KMOMovieObject& object, OSType, ComponentMessage) {
+  const TimeValue now = GetMovieTime_priv(object.movie(), nullptr);
+  const Stretch selection = selectionOf(object.movie());
+  if (now < selection.start) return goTo(object, selection.start);
+  return goTo(object, now < selection.end() ? selection.end() : activePart(object.movie()).end());
+}
+OSErr goToPreviousSelectionPoint(KMOMovieObject& object, OSType, ComponentMessage) {
+  const TimeValue now = GetMovieTime_priv(object.movie(), nullptr);
+  const Stretch selection = selectionOf(object.movie());
+  if (now > selection.end()) return goTo(object, selection.end());
+  return goTo(object, now > selection.start ? selection.start : activePart(object.movie()).start);
+}
+
+OSErr goToEnd(KMOMovieObject& object, OSType, ComponentMessage) {
+  if (!(object.controllerInfo() & (controllerIsLooping | controllerIsInPalindrome))) object.Play(0);
+  bool playsSelection = false;
+  const OSErr error = object.MyMCDoAction(controllerGetPlaysSelection, &playsSelection);
+  if (error != noErr) return error;
+  return goTo(object,
+              playsSelection ? selectionOf(object.movie()).end() : GetMovieDuration_priv(object.movie()));
+}
+OSErr rewind(KMOMovieObject& object, OSType, ComponentMessage) {
+  bool playsSelection = false;
+  const OSErr error = object.MyMCDoAction(controllerGetPlaysSelection, &playsSelection);
+  if (error != noErr) return error;
+  return goTo(object, playsSelection ? selectionOf(object.movie()).start : 0);
+}
+
+// A number, a name, or neither: the beginning of the chapter that plays.
+OSErr goToChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
+  ComponentInstance controller = object.GetController();
+  if (!controller) return noSuchProperty;
+  std::int32_t number = 0;
+  char name[256] = "";
+  MovieChapter chapter;
+  OSErr error = noErr;
+  if (getParameter(message, 'numb', 'long', &number) == noErr) {
+    error = FindTrackChapterByIndex(controller, number, &chapter);
+  } else if (getParameter(message, 'nam1', 'cstr', &name) == noErr) {
+    error = FindTrackChapterByName(controller, name, &chapter);
+  } else {
+    error = FindCurrentChapter(object.movie(), controller, &chapter);
+  }
+  return error != noErr ? error : goTo(object, chapter.start);
+}
+
+// ---- Cue points
+
+OSErr changeCuePoint(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  TimeValue time = 0;
+  bool pauses = false;
+  Owned<MRStringRef> info;
+  OSErr error = getParameter(message, 'time', 'long', &time);
+  if (error == noErr) error = getOptionalParameter(message, 'paus', 'bool', &pauses);
+  if (error == noErr) error = getOptionalParameter(message, 'user', 'mrst', info.out());
+  if (error != noErr) return error;
+  if (id == 'acue') return object.callbacks()->AddCallbackTime(time, pauses, info);
+  object.callbacks()->RemoveCallbackTime(time, info);
+  return noErr;
+}
+
+constexpr MovieCommand rows[] = {
+    {'play', play},           {'aply', play},
+    {'paus', stop},           {'stop', stop},
+    {'rvrs', reverse},        {'step', step},
+    {'stpf', step},           {'stpr', step},
+    {'prol', preroll},        {'idle', idle},
+    {'draw', draw},           {'spos', showPoster},
+    {'gend', goToEnd},        {'rwnd', rewind},
+    {'goch', goToChapter},    {'gnsp', goToNextSelectionPoint},
+    {'acue', changeCuePoint}, {'gpsp', goToPreviousSelectionPoint},
+    {'rcue', changeCuePoint},
+};
+
+}  // namespace
+
+constinit const std::span<const MovieCommand> playingCommands(rows);

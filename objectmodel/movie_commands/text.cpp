@@ -1,0 +1,78 @@
+// Finding text in a movie.
+#include "dataobjects/message.h"
+#include "host/memory.h"
+#include "kinemo/text_search.h"
+#include "movie/movie.h"
+#include "movie/movie_time.h"
+#include "movie/text_search.h"
+#include "objectmodel/movie_commands/command.h"
+#include "objectmodel/movie_lookups.h"
+
+namespace {
+
+constexpr OSErr trackNotInMovie = -2030;
+
+// The track by its token or by its number; NULL for all of them.
+OSErr getTrack(KMOMovieObject& object, ComponentMessage message, Track* track) {
+  KMObjectToken token{};
+  std::int32_t index = 0;
+  if (getParameter(message, 'trak', 'mobj', &token) == noErr) {
+    *track = object.trackOf(token);
+    return *track ? noErr : paramErr;
+  }
+  if (getParameter(message, 'indx', 'long', &index) != noErr) return noErr;
+  *track = GetMovieIndTrack_priv(object.movie(), index);
+  return *track ? noErr : trackNotInMovie;
+}
+
+// Those of the message count, else those that were set before.
+std::uint32_t getFlags(KMOMovieObject& object, ComponentMessage message) {
+  constexpr std::uint32_t usesObjectFlags = 0x10, caseCounts = 0x2;
+  std::uint32_t flags = object.findTextFlags | usesObjectFlags;
+  getParameter(message, 'flag', 'ui32', &flags);
+  const struct {
+    OSType name;
+    std::uint32_t flag;
+  } switches[] = {{'revr', searchTextBackward}, {'wrap', searchTextWraps}, {'sens', caseCounts}};
+  for (const auto& s : switches) {
+    bool isOn = false;
+    if (getParameter(message, s.name, 'bool', &isOn) == noErr)
+      flags = isOn ? flags | s.flag : flags & ~s.flag;
+  }
+  return flags;
+}
+
+OSErr FindTextCommand(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Handle text = nullptr;
+  Track track = nullptr;
+  TimeValue time = GetMovieTime_priv(object.movie(), nullptr);
+  std::int32_t offset = 0;
+  OSErr error = getTrack(object, message, &track);
+  if (error == noErr) error = getOptionalParameter(message, 'strt', 'long', &time);
+  if (error == noErr) error = getOptionalParameter(message, 'offs', 'long', &offset);
+  if (error == noErr) error = getParameter(message, 'data', 'text', &text);
+  if (error != noErr) return error;
+  if (!text) return paramErr;
+  {
+    const HandleLock lock(text);
+    error = MovieSearchText_priv(object.movie(), *text, QRMemGetHandleSize(text), getFlags(object, message),
+                                 &track, &time, &offset);
+  }
+  letGoOfReadParameter(message, 'data', 'text', &text);
+  if (error != noErr) return error;
+  KMObjectToken token = noObject;
+  error = object.tokenOf(track, &token);
+  if (error == noErr) error = setReplyParameter(message, 'trak', 'mobj', token);
+  if (error == noErr)
+    error = setReplyParameter(message, 'indx', 'ui32', GetTrackIndex(object.movie(), track));
+  if (error == noErr) {
+    error = setReplyParameter(message, 'strt', 'long', GetMovieTime_priv(object.movie(), nullptr));
+  }
+  return error == noErr ? setReplyParameter(message, 'offs', 'long', offset) : error;
+}
+
+constexpr MovieCommand rows[] = {{'find', FindTextCommand}};
+
+}  // namespace
+
+constinit const std::span<const MovieCommand> textCommands(rows);

@@ -1,0 +1,211 @@
+// What a movie is: its name, its source, and the movie itself.
+#include "foundation/data_references.h"
+#include "foundation/movies_error.h"
+#include "host/components.h"
+#include "host/grevel/pictures.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/object_messages.h"
+#include "metadata/user_data.h"
+#include "movie/movie.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_time.h"
+#include "moviefile/movie_files.h"
+#include "objectmodel/chapters.h"
+#include "objectmodel/movie_lookups.h"
+#include "objectmodel/movie_properties/property.h"
+#include "objectmodel/pascal_text.h"
+#include "objectmodel/plug_in_settings.h"
+
+namespace {
+
+OSErr getClass(KMOMovieObject& object, OSType, ComponentMessage message) {
+  return setResult(message, 'code', object.objectClass());
+}
+// For other objects of this program.
+OSErr getSelf(KMOMovieObject& object, OSType, ComponentMessage message) {
+  return setResult(message, 'opaq', object.movie());
+}
+
+// ---- Names
+
+OSErr getID(KMOMovieObject& object, OSType, ComponentMessage message) {
+  std::uint32_t id = 0;
+  const OSErr error = object.GetMovieID(&id);
+  return error != noErr ? error : setResult(message, 'ui32', id);
+}
+OSErr getName(KMOMovieObject& object, OSType, ComponentMessage message) {
+  std::string name;
+  GetPluginUserDataItem(object.movie(), "moviename", &name);
+  return setResult(message, name);
+}
+OSErr setNameOrID(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  Str255 text{};
+  const OSErr error = getParameter(message, 'data', 'pstr', &text);
+  if (error != noErr) return error;
+  return SetPluginUserDataItem(object.movie(), id == 'nam1' ? "moviename" : "movieid", stringOf(text));
+}
+
+OSErr getLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
+  return setResult(message, 'long', std::int32_t{GetMovieLanguage(object.movie()).value_or(-1)});
+}
+
+// ---- Where it comes from
+
+OSErr getMIMEType(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Str255 type;
+  const OSErr error = GetMovieMIMEType(object.movie(), type);
+  if (error != noErr) return error;
+  return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', type[0] + 1u, type, replyParameter);
+}
+
+OSErr getURL(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  Owned<MRStringRef> text;
+  if (GetDataRefForMovie(object.movie(), dataRef.out(), &type) == noErr) {
+    if (type == 'url ') {
+      const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
+      const std::string url(*dataRef, strnlen(*dataRef, size));
+      text.reset(MRStringCreateWithCString(nullptr, url.c_str(), encodingASCII));
+    } else {
+      constexpr std::int32_t usualStyle = -1;
+      KMGetDataReferenceFullPathMRString_priv(dataRef, type, usualStyle, text.out());
+    }
+  }
+  return text ? setResult(message, 'mrst', text) : setResult(message, std::string());
+}
+
+// ---- The kind of controller that the movie wants
+
+void storeControllerType(UserData userData, OSType type) {
+  while (CountUserDataType_priv(userData, 'ctyp') > 0) RemoveUserData_priv(userData, 'ctyp', 1);
+  const Big<OSType> stored = type;
+  if (type != 0) SetUserDataItem_priv(userData, &stored, sizeof stored, 'ctyp', 1);
+}
+
+OSErr getControllerType(KMOMovieObject& object, OSType, ComponentMessage message) {
+  ComponentDescription description{};
+  if (ComponentInstance controller = object.GetController())
+    GetComponentInfo(controller, &description, nullptr);
+  return setResult(message, 'ui32', description.subtype);
+}
+OSErr setControllerType(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OSType type = 0;
+  OSErr error = getParameter(message, 'data', 'code', &type);
+  if (error != noErr) return error;
+  UserData userData = GetMovieUserData_priv(object.movie());
+  if (!userData) return memFullErr;
+  Big<OSType> old = 0;
+  PrivateGetUserDataItem_priv(userData, &old, sizeof old, 'ctyp', 1);
+  storeControllerType(userData, type);
+  error = object.SendNotification('vlmr', 'ctyp', messageBubbles | messageIsCancelable,
+                                  {{'ctyp', 'code', sizeof type, 0, &type}});
+  if (error == noErr) {
+    object.TellMovieItHasBeenChanged(true);
+  } else if (object.movie()) {  // a handler may have closed it
+    storeControllerType(userData, old);
+  }
+  return error;
+}
+
+// ---- The movie and its pictures
+
+OSErr getMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OSErr error = noErr;
+  const OwnedHandle stored(QRMemNewEmptyHandle(&error));
+  if (error == noErr) error = PutMovieIntoHandle_priv(object.movie(), stored);
+  return error != noErr ? error : setResult(message, 'hndl', Handle(stored));
+}
+
+OSErr setPicture(ComponentMessage message, PicHandle picture) {
+  const OSErr error = setResult(message, 'pict', picture);
+  KillPicture(picture);
+  return error;
+}
+OSErr getPoster(KMOMovieObject& object, OSType, ComponentMessage message) {
+  PicHandle picture = GetMoviePosterPict_priv(object.movie());
+  return picture ? setPicture(message, picture) : noErr;
+}
+OSErr getCurrentPicture(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Movie movie = object.movie();
+  PicHandle picture = GetMoviePict_priv(movie, GetMovieTime_priv(movie, nullptr));
+  if (picture) return setPicture(message, picture);
+  const OSErr error = GetMoviesError_priv();
+  return error != noErr ? error : OSErr{propertyNotAvailable};
+}
+
+OSErr getExporters(KMOMovieObject& object, OSType, ComponentMessage message) {
+  bool complete = false;
+  getParameter(message, 'comp', 'bool', &complete);
+  Owned<MRDictionaryRef> list;
+  const OSErr error = KMBuildListOfExportComponents(object.movie(), nullptr, 0, complete, list.out());
+  return error != noErr ? error : setResult(message, 'mrdr', list);
+}
+
+// ---- Chapters and other children
+
+OSErr getChapters(KMOMovieObject& object, OSType, ComponentMessage message) {
+  ComponentInstance controller = object.GetController();
+  if (!controller) return noSuchProperty;
+  Owned<MRArrayRef> chapters;
+  const auto error = static_cast<OSErr>(
+      KMGetComponentProperty(controller, 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr));
+  return error != noErr ? error : setResult(message, 'mrar', chapters);
+}
+OSErr getCurrentChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
+  ComponentInstance controller = object.GetController();
+  if (!controller) return noSuchProperty;
+  MovieChapter chapter;
+  const OSErr error = FindCurrentChapter(object.movie(), controller, &chapter);
+  return error != noErr ? error : setResult(message, 'ui32', chapter.index);
+}
+OSErr setCurrentChapter(KMOMovieObject& object, OSType, ComponentMessage message) {
+  ComponentInstance controller = object.GetController();
+  if (!controller) return noSuchProperty;
+  std::int32_t index = 0;
+  MovieChapter chapter;
+  OSErr error = getParameter(message, 'data', 'long', &index);
+  if (error == noErr) error = FindTrackChapterByIndex(controller, index, &chapter);
+  return error != noErr ? error : object.GoToTime(chapter.start);
+}
+
+OSErr getChild(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  return object.ResolveChildObject(message, id == 'kidi' ? 'ID  ' : id == 'kidn' ? 'name' : 'indx');
+}
+
+constexpr MovieProperty rows[] = {
+    {'clas', getClass, isReadOnly},
+    {'self', getSelf, nullptr},
+    {'ID  ', getID, setNameOrID},
+    {'nam1', getName, setNameOrID},
+    {'lang', getLanguage, nullptr},
+    {'mime', getMIMEType, isReadOnly},
+    {'url ', getURL, isReadOnly},
+    {'ctyp', getControllerType, setControllerType},
+    {'moov', getMovie, isReadOnly},
+    {'ppct', getPoster, isReadOnly},
+    {'cimg', getCurrentPicture, isReadOnly},
+    {'exps', getExporters, isReadOnly},
+    {'clst', getChapters, nullptr},
+    {'curc', getCurrentChapter, setCurrentChapter},
+    {'kidi', getChild, nullptr},
+    {'kidn', getChild, nullptr},
+    {'kidx', getChild, nullptr},
+    {'momy', nullptr, isReadOnly},
+    {'cmds', nullptr, isReadOnly},
+    {'foff', nullptr, isReadOnly},
+    {'fovr', nullptr, isReadOnly},
+    {'isvr', nullptr, isReadOnly},
+    {'miss', nullptr, isReadOnly},
+    {'msg ', nullptr, isReadOnly},
+    {'panr', nullptr, isReadOnly},
+    {'tltr', nullptr, isReadOnly},
+    {'dnod', nullptr, isReadOnly},
+};
+
+}  // namespace
+
+constinit const std::span<const MovieProperty> identityProperties(rows);

@@ -1,0 +1,60 @@
+// Where a movie is shown.
+#include "host/grevel/geometry.h"
+#include "movie/layers.h"
+#include "movie/movie_regions.h"
+#include "objectmodel/location_parameters.h"
+#include "objectmodel/movie_properties/property.h"
+
+namespace {
+
+Rect boxOf(KMOMovieObject& object) {
+  Rect box{};
+  GetMovieBox_priv(object.movie(), &box);
+  return box;
+}
+
+OSErr getPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  return KMMessageGetLocationProperty(message, 'rslt', boxOf(object), id);
+}
+// A movie without pictures is nowhere.
+OSErr setPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  Rect box = boxOf(object);
+  if (EmptyRect(&box)) return noErr;
+  const OSErr error = KMMessageSetLocationProperty(message, 'data', &box, id);
+  if (error != noErr) return error;
+  SetMovieBox_priv(object.movie(), &box);
+  object.TellMovieItHasBeenChanged(false);
+  return noErr;
+}
+
+OSErr getMatrix(KMOMovieObject& object, OSType, ComponentMessage message) {
+  MatrixRecord matrix{};
+  GetMovieMatrix_priv(object.movie(), &matrix);
+  return setResult(message, 'matr', matrix);
+}
+OSErr setMatrix(KMOMovieObject& object, OSType, ComponentMessage message) {
+  const Rect box = boxOf(object);
+  if (EmptyRect(&box)) return noErr;
+  return change<MatrixRecord>(message, 'matr', [&](const MatrixRecord& matrix) {
+    SetMovieMatrix_priv(object.movie(), &matrix);
+    object.TellMovieItHasBeenChanged(false);
+  });
+}
+
+OSErr getNaturalBounds(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Rect bounds{};
+  GetMovieNaturalBoundsRect_priv(object.movie(), &bounds);
+  return setResult(message, 'gvrt', bounds);
+}
+
+constexpr MovieProperty rows[] = {
+    {'botm', getPlace, setPlace},           {'btrt', getPlace, setPlace}, {'dims', getPlace, setPlace},
+    {'hght', getPlace, setPlace},           {'left', getPlace, setPlace}, {'loc ', getPlace, setPlace},
+    {'rect', getPlace, setPlace},           {'rght', getPlace, setPlace}, {'top ', getPlace, setPlace},
+    {'topl', getPlace, setPlace},           {'widt', getPlace, setPlace}, {'mtrx', getMatrix, setMatrix},
+    {'drct', getNaturalBounds, isReadOnly},
+};
+
+}  // namespace
+
+constinit const std::span<const MovieProperty> placeProperties(rows);

@@ -1,0 +1,27 @@
+// The properties of movies that their objects answer themselves, by identifier; the class does not matter.
+#pragma once
+
+#include <span>
+
+#include "objectmodel/movie_object.h"
+
+struct MovieProperty {
+  OSType id;
+  // NULL: somebody else may know it.
+  OSErr (*get)(KMOMovieObject& object, OSType id, ComponentMessage message);
+  OSErr (*set)(KMOMovieObject& object, OSType id, ComponentMessage message);
+};
+
+inline OSErr isReadOnly(KMOMovieObject&, OSType, ComponentMessage) { return propertyIsReadOnly; }
+
+// Reads the new value of a property and hands it on.
+template <typename T, typename Store>
+OSErr change(ComponentMessage message, OSType type, Store store) {
+  T value{};
+  const OSErr error = getParameter(message, 'data', type, &value);
+  if (error == noErr) store(value);
+  return error;
+}
+
+extern const std::span<const MovieProperty> playingProperties, stateProperties, contentProperties,
+    timeProperties, placeProperties, soundProperties, identityProperties;

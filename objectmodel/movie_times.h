@@ -1,0 +1,16 @@
+// Times in messages to movies, also to those that play in a track of another movie.
+#pragma once
+
+#include "kinemo/messages.h"
+#include "kinemo/types.h"
+
+// From the movie's time scale to that of the outermost movie around it, and back.
+void ConvertTimeToRootTimeScale(Movie movie, TimeRecord* time);
+void ConvertTimeFromRootTimeScale(Movie movie, TimeRecord* time);
+
+// A time, or a plain number, in the scale that the record has. It stays as it was after an error.
+OSErr GetComponentMessageTimeParameter(ComponentMessage message, OSType name, TimeRecord* time);
+
+// The parameter 'root' says that the times of a message are those of the outermost movie.
+OSErr setTimeResult(Movie movie, ComponentMessage message, TimeValue time);
+OSErr getTimeParameter(Movie movie, ComponentMessage message, OSType name, TimeRecord* time);

@@ -1,0 +1,32 @@
+// Text behind a length byte, as the toolbox has it, and as a string.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "host/text.h"
+
+// Cut to 255 characters.
+class PascalText {
+ public:
+  explicit PascalText(std::string_view text) {
+    const std::size_t length = std::min<std::size_t>(text.size(), 255);
+    bytes_[0] = static_cast<unsigned char>(length);
+    std::copy_n(text.data(), length, bytes_ + 1);
+  }
+  operator ConstStr255Param() const { return bytes_; }
+  std::uint32_t size() const { return bytes_[0] + 1u; }
+
+ private:
+  Str255 bytes_;
+};
+
+inline std::string stringOf(ConstStr255Param text) {
+  return {reinterpret_cast<const char*>(text + 1), text[0]};
+}
+
+// Names that people take for the same: neither case nor marks count.
+inline bool isSameName(std::string_view a, std::string_view b) {
+  return EqualString(PascalText(a), PascalText(b), false, false);
+}

@@ -1,0 +1,116 @@
+// Metadata that is asked for by messages.
+#include "kinemo/metadata.h"
+#include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
+#include "kinemo/object_navigation.h"
+#include "tests/objectmodel/movie_object.h"
+
+namespace {
+
+class MetaDataMessages : public MovieObjects {
+ protected:
+  using Parameters = std::vector<ComponentMsgParam>;
+
+  static ComponentMsgParam text(OSType name, const char* value) {
+    return {name, 'cstr', static_cast<std::uint32_t>(std::strlen(value) + 1), 0, value};
+  }
+  std::string read(OSType property, const Parameters& parameters = {}) {
+    char value[128] = "";
+    const OSErr error = KMGetObjectProperty(token, 'meta', property, 'cstr', value, sizeof value, nullptr,
+                                            parameters.data(), static_cast<std::int32_t>(parameters.size()));
+    return error != noErr ? std::to_string(error) : value;
+  }
+  OSErr write(OSType property, OSType type, std::uint32_t size, const void* value,
+              const Parameters& parameters = {}) {
+    return KMSetObjectProperty(token, 'meta', property, type, value, size, 0, parameters.data(),
+                               static_cast<std::int32_t>(parameters.size()));
+  }
+  OSErr write(OSType property, const char* value, const Parameters& parameters = {}) {
+    return write(property, 'cstr', static_cast<std::uint32_t>(std::strlen(value) + 1), value, parameters);
+  }
+  OSErr command(OSType id, const Parameters& parameters) {
+    return KMSendToObject(token, 0, nullptr, 'cmd ', id, parameters.data(),
+                          static_cast<std::int32_t>(parameters.size()), 0);
+  }
+};
+
+}  // namespace
+
+TEST_F(MetaDataMessages, ReadAndSetItems) {
+  EXPECT_EQ(read('cprt'), std::to_string(noSuchMetaDataItem));
+  EXPECT_EQ(write('cprt', "first"), noErr);
+  EXPECT_EQ(write('cprt', "second"), noErr);
+  EXPECT_EQ(read('cprt'), "second");
+  EXPECT_EQ(read('cprt', {{'indx', 'ui32', 4, 0, "\0\0\0"}}), "-50");
+  EXPECT_EQ(write('@nam', "Holiday"), noErr);
+  EXPECT_EQ(read("\251nam"_code), "Holiday");
+  EXPECT_EQ(read('name'), "Holiday") << "the common key of the same meaning";
+  const ComponentMsgParam key{'key ', 'mrdt', 0, 0, nullptr};
+  EXPECT_EQ(read('mdta', {key}), "-50") << "no whole reference";
+  EXPECT_EQ(read('mdta'), std::to_string(noSuchParameter));
+  EXPECT_EQ(read('none'), std::to_string(noSuchProperty));
+}
+
+TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
+  const Owned<MRDataRef> key(MRDataCreate(nullptr, "org.test.number", 15));
+  MRDataRef reference = key;
+  const Parameters byKey{{'key ', 'mrdt', sizeof reference, coreObjectParameter, &reference}};
+  const std::int32_t number = 0x01020304;
+  const std::int16_t snowman[] = {0x2603};
+  const Owned<MRStringRef> unusual(
+      MRStringCreateWithCharacters(nullptr, reinterpret_cast<const UniChar*>(snowman), 1));
+  MRStringRef string = unusual;
+  const struct {
+    OSType type;
+    std::uint32_t size;
+    const void* value;
+    std::string stored;
+    std::uint32_t storedType;
+  } cases[] = {
+      {'long', 4, &number, "\1\2\3\4", metaDataSigned},
+      {'cstr', 6, "caf\x8E!", "caf\x8E!", metaDataText},
+      {'mrst', sizeof string, &string, "\xE2\x98\x83", metaDataUTF8},
+  };
+  KMMetaDataContext metaData = nullptr;
+  ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);
+  for (const auto& c : cases) {
+    EXPECT_EQ(write('mdta', c.type, c.size, c.value, byKey), noErr);
+    KMMetaDataItem item = 0;
+    ASSERT_EQ(KMMetaDataGetNextItem(metaData, 'mdta', 0, 'mdta', "org.test.number", 15, &item), noErr);
+    char bytes[16] = "";
+    std::uint32_t size = 0, type = 0;
+    KMMetaDataGetItemValue(metaData, item, bytes, sizeof bytes, &size);
+    KMMetaDataGetItemProperty(metaData, item, 'mdit', 'dtyp', sizeof type, &type, nullptr);
+    EXPECT_EQ(std::string(bytes, size), c.stored);
+    EXPECT_EQ(type, c.storedType);
+  }
+  KMMetaDataRelease(metaData);
+}
+
+TEST_F(MetaDataMessages, ChooseAmongLocales) {
+  const Owned<MRDataRef> key(MRDataCreate(nullptr, "name", 4));
+  MRDataRef reference = key;
+  const ComponentMsgParam name{'key ', 'mrdt', sizeof reference, coreObjectParameter, &reference};
+  const OSType common = 'comn';
+  const ComponentMsgParam format{'keyf', 'code', 4, 0, &common};
+  for (const auto& [locale, value] : {std::pair{"de", "Ferien"}, {"en", "Holiday"}}) {
+    EXPECT_EQ(command('amta', {name, format, text('loc ', locale), text('data', value)}), noErr);
+  }
+  EXPECT_EQ(read('name', {text('loc ', "de")}), "Ferien");
+  EXPECT_EQ(read('name', {text('loc ', "fr")}), std::to_string(noSuchMetaDataItem));
+  EXPECT_EQ(read('name'), "Holiday") << "the user's language";
+
+  MRDictionaryRef all = nullptr;
+  ASSERT_EQ(KMGetObjectProperty(token, 'meta', 'metx', 'mrdr', &all, sizeof all, nullptr, nullptr, 0), noErr);
+  const auto* items = static_cast<MRArrayRef>(MRDictionaryGetValue(all, MRLiteral("name")));
+  ASSERT_TRUE(items);
+  EXPECT_EQ(MRArrayGetCount(items), 2);
+  MRRelease(all);
+  ASSERT_EQ(KMGetObjectProperty(token, 'meta', 'meta', 'mrdr', &all, sizeof all, nullptr, nullptr, 0), noErr);
+  EXPECT_TRUE(MREqual(MRDictionaryGetValue(all, MRLiteral("name")), MRLiteral("Holiday")));
+  MRRelease(all);
+
+  EXPECT_EQ(command('rmta', {name, format}), noErr);
+  EXPECT_EQ(read('name'), "Ferien");
+  EXPECT_EQ(command('rmta', {}), noSuchParameter);
+}

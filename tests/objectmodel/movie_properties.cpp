@@ -1,0 +1,216 @@
+// What movies answer as objects.
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "kinemo/editing.h"
+#include "kinemo/media.h"
+#include "kinemo/movie_files.h"
+#include "kinemo/movie_regions.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/object_navigation.h"
+#include "kinemo/time_bases.h"
+#include "kinemo/tracks.h"
+#include "kinemo/user_data.h"
+#include "movie/records.h"
+#include "tests/objectmodel/controller.h"
+#include "tests/objectmodel/movie_object.h"
+#include "tests/objectmodel/objects.h"
+
+namespace {
+
+class MovieProperties : public MovieObjects {
+ protected:
+  // Every property as text, or the number of the error.
+  std::string read(OSType propertyClass, OSType property,
+                   std::initializer_list<ComponentMsgParam> parameters = {}) {
+    char text[256] = "";
+    const OSErr error =
+        KMGetObjectProperty(token, propertyClass, property, 'cstr', text, sizeof text, nullptr,
+                            parameters.begin(), static_cast<std::int32_t>(parameters.size()));
+    return error != noErr ? std::to_string(error) : text;
+  }
+  OSErr write(OSType propertyClass, OSType property, const std::string& text,
+              std::initializer_list<ComponentMsgParam> parameters = {}) {
+    return KMSetObjectProperty(token, propertyClass, property, 'cstr', text.c_str(),
+                               static_cast<std::uint32_t>(text.size() + 1), 0, parameters.begin(),
+                               static_cast<std::int32_t>(parameters.size()));
+  }
+  struct Case {
+    OSType propertyClass, property;
+    const char *value, *then;  // what is written, and what is read afterwards
+    OSErr error = noErr;
+  };
+  void expect(std::initializer_list<Case> cases) {
+    for (const Case& c : cases) {
+      const std::string name = fourCharacters(c.propertyClass) + "/" + fourCharacters(c.property);
+      if (c.value) {
+        EXPECT_EQ(write(c.propertyClass, c.property, c.value), c.error) << name;
+      }
+      EXPECT_EQ(read(c.propertyClass, c.property), c.then) << name;
+    }
+  }
+  Track addVideo(TimeValue duration = 0) {
+    Track track = NewMovieTrack(movie, 100 * normal, 50 * normal, 0x100);
+    EXPECT_NE(NewTrackMedia(track, 'vide', 600, nullptr, 0), nullptr);
+    if (duration > 0) setDuration(duration);
+    return track;
+  }
+  void setDuration(TimeValue duration) {
+    (*movie)->duration = duration;
+    const TimeRecord end{duration, 600, nullptr};
+    SetTimeBaseStopTime(GetMovieTimeBase(movie), &end);
+  }
+};
+
+}  // namespace
+
+TEST_F(MovieProperties, AreReadAndSet) {
+  addVideo(6000);
+  expect({
+      {'nrml', 'rate', nullptr, "0"},
+      {'nrml', 'prte', "2", "2"},
+      {'nrml', '?ply', "true", "true"},
+      {'nrml', 'rate', "0", "0"},
+      {'nrml', 'balo', "false", "false"},
+      {'nrml', 'aclo', "true", "true"},
+      {'nrml', 'chmd', "3", "3"},
+      {'area', 'ploc', "10, 20", "10, 20"},
+      {'nrml', 'drty', "false", "false"},
+      {'nrml', 'fwrp', "true", "true"},
+      {'nrml', 'frev', nullptr, "false"},
+      {'nrml', 'ID  ', "17", "17"},
+      {'meta', 'nam1', "Holiday", "Holiday"},
+      {'nrml', 'stts', nullptr, ""},
+      {'nrml', 'lang', nullptr, "-1"},
+      {'objt', 'clas', "moov", "moov", propertyIsReadOnly},
+      {'time', 'dura', "5", "6000", propertyIsReadOnly},
+      {'time', 'time', "300", "300"},
+      {'time', 'ptim', "120", "120"},
+      {'time', 'sdur', "600", "600"},
+      {'time', 'strs', "100", "100"},
+      {'time', 'ends', "50", "600"},
+      {'time', 'ends', "9000", "6000"},
+      {'time', 'drat', nullptr, "0"},
+      {'area', 'rect', nullptr, "0, 0, 50, 100"},
+      {'area', 'left', "20", "20"},
+      {'area', 'botm', "80", "80"},
+      {'area', 'widt', "200", "200"},
+      {'area', 'loc ', "0, 0", "0, 0"},
+      {'area', 'dims', nullptr, "50, 200"},
+      {'audi', 'gain', "0.5", "0.5"},
+      {'audi', 'volu', "64", "64"},
+      {'audi', 'mute', "true", "true"},
+      {'audi', 'trbl', "1.5", "0"},
+      {'has?', 'eyes', nullptr, "true"},
+      {'has?', 'ears', nullptr, "false"},
+      {'has?', 'str?', nullptr, "false"},
+      {'has?', 'dur?', nullptr, "true"},
+      {'has?', 'chp?', nullptr, "false"},
+      {'edit', 'cut?', nullptr, "true"},
+      {'edit', 'und?', nullptr, "false"},
+      {'nrml', 'cut?', nullptr, "-2195"},
+      {'nrml', 'loop', "true", "-2080", noMovieController},
+      {'nrml', 'none', "1", "-2195", noSuchProperty},
+  });
+  const OSType eyes = 'eyes', can = 'can?';
+  EXPECT_EQ(read('has?', 'can?', {{'data', 'code', 4, 0, &eyes}}), "true");
+  EXPECT_EQ(read('has?', 'can?', {{'data', 'code', 4, 0, &can}}), "-50");
+  EXPECT_EQ(read('nrml', 'can?', {{'data', 'code', 4, 0, &eyes}}), "-50");
+}
+
+TEST_F(MovieProperties, ComeFromTheControllerWhenThereIsOne) {
+  setDuration(6000);
+  const auto countListed = [&] {
+    MRDataRef list = nullptr;
+    EXPECT_EQ(KMGetObjectProperty(token, 'pnfo', 'list', 'mrdt', &list, sizeof list, nullptr, nullptr, 0),
+              noErr);
+    const MRIndex size = MRDataGetLength(list);
+    MRRelease(list);
+    return size / static_cast<MRIndex>(sizeof(ComponentPropertyInfo));
+  };
+  const MRIndex without = countListed();
+  TestController controller(movie);
+  controller.info = controllerCanUndo | controllerHasSound;
+  controller.chapters = {0, 600, 1200};
+  EXPECT_EQ(read('nrml', 'loop'), "false");
+  EXPECT_EQ(countListed(), without + 19);
+  EXPECT_EQ(controller.told(), "22 ");
+  expect({{'edit', 'und?', nullptr, "true"},
+          {'edit', 'cut?', nullptr, "false"},
+          {'has?', 'ears', nullptr, "true"},
+          {'has?', 'chp?', nullptr, "true"},
+          {'chap', 'curc', nullptr, "1"}});
+  EXPECT_EQ(write('nrml', 'loop', "true"), noErr);
+  EXPECT_EQ(write('time', 'sdur', "600"), noErr);
+  EXPECT_EQ(write('chap', 'curc', "2"), noErr);
+  EXPECT_EQ(controller.told(), "21 29 30 12 ");
+}
+
+TEST_F(MovieProperties, AHandlerKeepsTheControllerAsItIs) {
+  EXPECT_EQ(write('nrml', 'ctyp', "stna"), noErr);
+  TestHandler handler("asked", token, handlesBubbling, 'vlmr');
+  handler.result = userCanceledErr;
+  EXPECT_EQ(write('nrml', 'ctyp', "none"), userCanceledErr);
+  Big<OSType> type = 0;
+  EXPECT_EQ(GetUserDataItem(GetMovieUserData(movie), &type, sizeof type, 'ctyp', 1), noErr);
+  EXPECT_EQ(type, OSType{'stna'});
+  takeLog();
+}
+
+TEST_F(MovieProperties, SayWhereTheMovieIsFrom) {
+  EXPECT_EQ(read('nrml', 'url '), "");
+  OwnedHandle dataRef;
+  QRMemPtrToHand("http://example.com/a.mov", dataRef.out(), 25);
+  EXPECT_EQ(SetMovieDefaultDataRef(movie, dataRef, 'url '), noErr);
+  EXPECT_EQ(read('nrml', 'url '), "http://example.com/a.mov");
+  Handle stored = nullptr;
+  EXPECT_EQ(KMGetObjectProperty(token, 'nrml', 'moov', 'hndl', &stored, sizeof stored, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_GT(QRMemGetHandleSize(stored), 100);
+  QRMemDisposeHandle(stored);
+}
+
+TEST_F(MovieProperties, ChildrenAreTracksControllerAndChapters) {
+  Track first = addVideo(), second = addVideo(6000);
+  const OwnedHandle name;
+  KMObjectToken tracks[2]{}, child{};
+  std::uint32_t count = 0;
+  for (const std::int32_t i : {1, 2})
+    EXPECT_EQ(KMGetObjectChild(&tracks[i - 1], token, 'trak', 0, 'indx', i), noErr);
+  EXPECT_NE(tracks[0], tracks[1]);
+  EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 'vide', 'ID  ', GetTrackID(second)), noErr);
+  EXPECT_EQ(child, tracks[1]);
+  EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 'soun', 'indx', 1), noSuchObject);
+  SetUserDataItem(GetTrackUserData(first), "Left", 4, 'name', 1);
+  EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 0, 'name', "left"), noErr);
+  EXPECT_EQ(child, tracks[0]);
+
+  TestController controller(movie);
+  controller.chapters = {0, 600, 1200};
+  SetMovieTimeValue(movie, 700);
+  EXPECT_EQ(KMGetObjectChildCount(&count, token, '****', 0), noErr);
+  EXPECT_EQ(count, 6u);
+  KMObjectToken chapter{};
+  EXPECT_EQ(KMGetObjectChild(&chapter, token, 'chap', 0, 'rele', 'this'), noErr);
+  for (const auto& [form, value] : {std::pair<OSType, Word>{'indx', 2}, {'name', "2"}, {'indx', 'midd'}}) {
+    EXPECT_EQ(KMGetObjectChild(&child, token, 'chap', 0, form, value), noErr);
+    EXPECT_EQ(child, chapter);
+  }
+  EXPECT_EQ(KMGetObjectChild(&child, token, '****', 0, 'indx', 5), noErr);
+  EXPECT_EQ(child, chapter);
+  EXPECT_EQ(KMGetObjectChild(&child, token, '****', 0, 'indx', 7), noSuchObject);
+  for (const auto& [property, value] :
+       {std::pair<OSType, int>{'strt', 600}, {'endt', 1199}, {'dura', 599}, {'numb', 2}}) {
+    std::int32_t number = 0;
+    EXPECT_EQ(KMGetObjectProperty(chapter, 'time', property, 'long', &number, 4, nullptr, nullptr, 0), noErr);
+    EXPECT_EQ(number, value);
+  }
+
+  const auto remove = [&](KMObjectToken gone) {
+    const ComponentMsgParam parameter{'reft', 'mobj', sizeof gone, 0, &gone};
+    return KMSendToObject(token, 0, nullptr, 'kids', 'deth', &parameter, 1, 0);
+  };
+  EXPECT_EQ(remove(chapter), notImplementedYet);
+  EXPECT_EQ(remove(tracks[0]), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  EXPECT_EQ(remove(tracks[0]), paramErr);
+}
