@@ -227,9 +227,18 @@ OSErr KMMetaDataPrivKMMDGetContainer(MetaDataRecord& record, KMMDContainer** con
 }
 
 OSErr KMMetaDataPrivUserDataGetContainer(const MetaDataRecord& record, UserData* userData) {
-  *userData = record.ownerKind == 'moov'   ? GetMovieUserData_priv(record.owner.to<Movie>())
-              : record.ownerKind == 'trak' ? GetTrackUserData_priv(record.owner.to<Track>())
-              : record.ownerKind == 'mdia' ? GetMediaUserData_priv(record.owner.to<Media>())
-                                           : nullptr;
-  return *userData ? OSErr{noErr} : badMetaData;
+  switch (record.ownerKind) {
+    case 'moov':
+      *userData = GetMovieUserData_priv(record.owner.to<Movie>());
+      break;
+    case 'trak':
+      *userData = GetTrackUserData_priv(record.owner.to<Track>());
+      break;
+    case 'mdia':
+      *userData = GetMediaUserData_priv(record.owner.to<Media>());
+      break;
+    default:
+      return badMetaData;
+  }
+  return *userData ? noErr : memFullErr;
 }

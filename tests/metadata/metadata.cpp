@@ -144,6 +144,25 @@ TEST_F(MetaData, ItemsAreChangedAndRemoved) {
   EXPECT_EQ(KMMetaDataGetItemValue(metaData_, bytes, buffer, 2, &size), bufferTooSmall);
 }
 
+TEST_F(MetaData, ShortMemoryLeavesNoHalfItems) {
+  const OSType key = 'name';
+  const std::string text(5000, 'x');
+  for (const OSType format : {'mdta', 'tnrs', 'udta'}) {
+    for (int n = 1;; ++n) {
+      OSErr error = noErr;
+      bool isShort = false;
+      {
+        const MemoryFailure failure(n);
+        error = KMMetaDataAddItem(metaData_, format, 'comn', &key, sizeof key, text.data(), 5000, 1, nullptr);
+        isShort = failure.happened();
+      }
+      EXPECT_EQ(error, isShort ? memFullErr : noErr) << format << " " << n;
+      EXPECT_EQ(count(format, 'comn', 'name'), isShort ? 0u : 1u) << format << " " << n;
+      if (!isShort) break;
+    }
+  }
+}
+
 TEST_F(MetaData, TextsInUserDataAreItemsByThemselves) {
   const UserData list = GetMovieUserData(movie_);
   constexpr OSType name = "\251nam"_code;
