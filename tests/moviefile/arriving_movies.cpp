@@ -11,6 +11,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_status.h"
 #include "movie/edits.h"
@@ -109,6 +110,21 @@ constexpr auto finishedOperations = [] {
   }
   return all;
 }();
+
+// An importer that still loads the movie.
+TimeRecord timeLeft{};
+ComponentResult getLoadedTime(Word, TimeValue* time) {
+  *time = 1800;
+  return noErr;
+}
+ComponentResult getTimeLeft(Word, TimeRecord* time) {
+  *time = timeLeft;
+  return noErr;
+}
+constexpr ComponentOperation importerOperations[] = {
+    {MovieImportGetMaxLoadedTimeSelector, receiveCall<getLoadedTime>},
+    {MovieImportEstimateCompletionTimeSelector, receiveCall<getTimeLeft>},
+};
 
 constexpr std::uint32_t keepsExtents = 0x10;
 
@@ -376,6 +392,58 @@ TEST_F(ArrivingMovies, PlayThroughWhenOneOfTheirFilesIsFinished) {
   EXPECT_TRUE(playsThrough);
   DisposeMovieTrack(second);
   UnregisterComponent(finished);
+}
+
+TEST_F(ArrivingMovies, WaitForImportersThatStillLoadThem) {
+  const Component component = RegisterComponent(
+      {{'eat ', 'arrv', 'test', componentIsThreadSafe, 0}, 1, "Importer", importerOperations, {}});
+  const LoadingImporter loading{OpenComponent(component), nullptr};
+  QRMemPtrToHand(&loading, &(*movie)->importing.loadingImporters, sizeof loading);
+  arrival.available = wholeSize;
+  bool needs = false;
+  EXPECT_EQ(KMMovieNeedsTimeTable(movie, &needs), noErr);
+  EXPECT_TRUE(needs);
+  constexpr std::uint32_t withoutImporters = 0x2;
+  TimeValue loaded = 0;
+  EXPECT_EQ(GetMaxLoadedTimeInMovie(movie, &loaded), noErr);
+  EXPECT_EQ(loaded, 1800);
+  EXPECT_EQ(PrivateGetMaxLoadedTimeInMovie(movie, &loaded, withoutImporters, nullptr), noErr);
+  EXPECT_EQ(loaded, 6000);
+  EXPECT_EQ(PrivateGetMaxLoadedTimeInMovie(movie, &loaded, 0, loading.importer), noErr);
+  EXPECT_EQ(loaded, 6000);
+
+  const struct {
+    TimeRecord left;
+    Fixed rate;
+    bool expected;
+  } cases[] = {
+      {{4800, 600, nullptr}, 0x10000, true},   // eight seconds and two to spare, of ten
+      {{4801, 600, nullptr}, 0x10000, false},  // nine
+      {{1801, 600, nullptr}, 0x20000, false},  // four, of five at double speed
+      {{1800, 600, nullptr}, 0x20000, true},      {{4801, 0, nullptr}, 0x10000, true},  // no time at all
+      {{0x7FFFFFFF, 0, nullptr}, 0x10000, false},
+  };
+  for (const auto& one : cases) {
+    timeLeft = one.left;
+    SetMoviePreferredRate(movie, one.rate);
+    bool playsThrough = !one.expected;
+    EXPECT_EQ(KMCanMoviePlayThrough(movie, nullptr, &playsThrough), noErr);
+    EXPECT_EQ(playsThrough, one.expected) << one.left.value << " at " << one.rate;
+  }
+  QRMemDisposeHandle(std::exchange((*movie)->importing.loadingImporters, nullptr));
+  CloseComponent(loading.importer);
+  UnregisterComponent(component);
+}
+
+TEST_F(ArrivingMovies, AreCompleteWhenNothingIsMissing) {
+  const LogRecorder log;
+  arrival.available = wholeSize;
+  std::int32_t playability = 0;
+  EXPECT_EQ(
+      KMMovieStatusGetProperty(statusObject(), 'moov', 'ply?', sizeof playability, &playability, nullptr),
+      noErr);
+  EXPECT_EQ(playability, loadStateComplete);
+  EXPECT_TRUE(log.contains("duration=[10.000000] s; downloaded=[1000/1000] bytes"));
 }
 
 TEST_F(ArrivingMovies, HaveAMonitorOfTheirPlayability) {
