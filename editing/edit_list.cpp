@@ -191,7 +191,11 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
     if (from < to) {
       EditPiece piece{restOf(track, edit, from - editStart), from > editStart, to < editEnd, -1};
       piece.trackDuration = static_cast<TimeValue>(to - from);
-      if (piece.mediaTime >= 0) piece.mediaEnd = mediaTimeAfter(track, edit, to - editStart);
+      if (piece.mediaTime >= 0) {
+        // The last moment may show only the beginning of a unit of the media.
+        piece.mediaEnd = std::max(mediaTimeAfter(track, edit, to - editStart),
+                                  mediaTimeAfter(track, edit, to - editStart - 1) + 1);
+      }
       pieces.push_back(piece);
     }
     editStart = editEnd;

@@ -290,11 +290,9 @@ OSErr MovieInsertion::run() {
     }
     return noErr;
   }
+  movieVisualContextBeginDelayRecalc(to_, true);
   OSErr error = insertAlternates();
   if (error == noErr) error = insertWithReferences();
-  KMVisualContext context = nullptr;
-  GetMovieVisualContext_priv(to_, &context);
-  if (context) SetMovieVisualContext_priv(to_, nullptr);
   if (error == noErr) error = insertOthers();
   if (error == noErr) error = rebuildReferences();
   keepTrackIDs();
@@ -303,7 +301,7 @@ OSErr MovieInsertion::run() {
     (*to_)->nextTrackID = (*from_)->nextTrackID;
     (*to_)->space.apertureMode = (*from_)->space.apertureMode;
   }
-  if (context) SetMovieVisualContext_priv(to_, context);
+  movieVisualContextEndDelayRecalc(to_);
   PrivateUpdateMovieAlternates_priv(to_);
   return error;
 }

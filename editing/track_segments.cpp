@@ -14,10 +14,10 @@ OSErr recorded(OSErr error) {
   return error;
 }
 
-// How much media plays in one unit of movie time.
+// How much media plays in one unit of movie time, and at least a unit of its own.
 TimeValue64 mediaInMovieUnit(Media media, Fixed rate) {
   const TimeValue64 fixed = TimeValue64{(*media)->timeScale} * rate / (*(*(*media)->track)->movie)->timeScale;
-  return (fixed + 0x8000) >> 16;
+  return std::max<TimeValue64>((fixed + 0x8000) >> 16, 1);
 }
 
 // Media that goes on where the last edit ends makes that one longer. Adding the media as a whole avoids that

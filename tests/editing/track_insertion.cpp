@@ -108,6 +108,13 @@ TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   setEdits(source, {{1, 0, normal}, {1, 10, normal}, {1, 20, normal}, {7, 0, normal}});
   EXPECT_EQ(InsertTrackSegment(source, track, 0, 10, 10), noErr);
   EXPECT_EQ((*track)->duration, 16) << "nothing is lost when short edits are rounded";
+
+  // A moment of a fine movie can show a frame of which the media's own scale does not know that it has begun.
+  ASSERT_EQ(SetMovieTimeScale(from, 6000), noErr);
+  setEdits(source, {{105, 0, normal}});
+  const std::int32_t before = samplesOf(track);
+  EXPECT_EQ(InsertTrackSegment(source, track, 0, 105, 0), noErr);
+  EXPECT_EQ(samplesOf(track), before + 2);
 }
 
 TEST(TrackInsertion, CanBeStopped) {

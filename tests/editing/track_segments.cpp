@@ -93,12 +93,19 @@ TEST_F(TrackSegments, ChangeWhatPlays) {
 
 // Pieces that follow each other become one edit, whatever is left over when their times are converted.
 TEST_F(TrackSegments, OfManyShortPiecesDoNotDrift) {
-  Track track = movie.addMedia(44100);
-  (*(*track)->media)->displayEndTime = 1024000;
-  for (TimeValue time = 0; time < 1024000; time += 1024) {
-    ASSERT_EQ(InsertMediaIntoTrack(track, -1, time, 1024, normal), noErr);
+  struct {
+    TimeScale scale;
+    TimeValue piece;
+    std::string expected;
+  } const cases[] = {{44100, 1024, "13931@0"}, {7, 1, "85715@0"}};
+  for (const auto& c : cases) {
+    Track track = movie.addMedia(c.scale);
+    (*(*track)->media)->displayEndTime = 1000 * c.piece;
+    for (TimeValue time = 0; time < 1000 * c.piece; time += c.piece) {
+      ASSERT_EQ(InsertMediaIntoTrack(track, -1, time, c.piece, normal), noErr);
+    }
+    EXPECT_EQ(editsOf(track), c.expected);
   }
-  EXPECT_EQ(editsOf(track), "13931@0");
 }
 
 TEST_F(TrackSegments, StayAsTheyWereWithoutMemory) {
