@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <string>
+#include <type_traits>
 
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
@@ -10,6 +11,7 @@
 // Reads a parameter, converted to the type. The value stays as it was after an error.
 template <typename T>
 OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {
+  static_assert(std::is_trivially_copyable_v<T>, "read a reference through out()");
   T read{};
   const OSErr error =
       GetNamedComponentMessageParameter(message, 0, name, type, sizeof read, &read, nullptr, nullptr, 0);

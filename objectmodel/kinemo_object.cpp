@@ -8,6 +8,8 @@
 #include "host/memory.h"
 #include "host/system.h"
 #include "kinemo/object_messages.h"
+#include "objectmodel/exporter_object.h"
+#include "objectmodel/image_object.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
 #include "objectmodel/pascal_text.h"
@@ -157,7 +159,13 @@ OSErr KMOKinemoObject::CountChildren(ComponentMessage message, OSType childClass
   std::int32_t count = 0;
   switch (childClass) {
     case '****':
-      count = countMovies() + 1;
+      count = countMovies() + 1 + static_cast<std::int32_t>(exporters_.size() + images_.size());
+      break;
+    case 'expt':
+      count = static_cast<std::int32_t>(exporters_.size());
+      break;
+    case 'imag':
+      count = static_cast<std::int32_t>(images_.size());
       break;
     case 'moov':
       count = countMovies();
@@ -171,13 +179,28 @@ OSErr KMOKinemoObject::CountChildren(ComponentMessage message, OSType childClass
   return setResult(message, 'long', count);
 }
 
-// Movies become objects by themselves.
-OSErr KMOKinemoObject::CreateChildObject(ComponentMessage, OSType childClass) {
-  return childClass == 'moov' ? noErr : paramErr;
+OSErr KMOKinemoObject::CreateChildObject(ComponentMessage message, OSType childClass) {
+  if (childClass != 'expt') return childClass == 'moov' ? noErr : paramErr;  // movies become objects by themselves
+  const auto exporter = std::make_shared<KMOExporterObject>();
+  OSType format = 0;
+  Str255 name{};
+  const bool isChosen = getParameter(message, 'ID  ', 'code', &format) == noErr ||
+                        getParameter(message, 'nam1', 'pstr', &name) == noErr;
+  OSErr error = isChosen ? exporter->ChooseExporter(format, stringOf(name)) : noErr;
+  if (error == noErr) error = setResult(message, 'mobj', exporter->GetToken());
+  if (error == noErr) exporters_.push_back(exporter);
+  return error;
+}
+
+OSErr KMOKinemoObject::DeleteChildObject(ComponentMessage, KMObjectToken child) {
+  const auto isChild = [&](const auto& object) { return child != noObject && object->token() == child; };
+  return std::erase_if(exporters_, isChild) + std::erase_if(images_, isChild) > 0 ? noErr : paramErr;
 }
 
 OSErr KMOKinemoObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
   if (key.childClass == 'moov') return ResolveMovie(child, key);
+  if (key.childClass == 'expt') return ResolveExporter(child, key);
+  if (key.childClass == 'imag') return ResolveImage(child, key);
   const bool isNumbered = key.form == 'indx' || key.form == 'ID  ';
   if (key.childClass != 'pref' || !isNumbered || resolveIndex(key.value, 1) != 1) return noSuchObject;
   *child = settings_->GetToken();
@@ -209,6 +232,48 @@ OSErr KMOKinemoObject::ResolveMovie(KMObjectToken* child, const ChildKey& key) {
     return error;
   }
   return noSuchObject;
+}
+
+// Exporters and images by their number or their name.
+template <typename Object>
+static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Object>>& objects, const ChildKey& key) {
+  const auto count = static_cast<std::int32_t>(objects.size());
+  const std::int32_t index = key.form == 'indx' ? resolveIndex(key.value, count) : 0;
+  if (index >= 1 && index <= count) return objects[static_cast<std::size_t>(index - 1)];
+  const auto found = std::find_if(objects.begin(), objects.end(), [&](const auto& object) {
+    return key.form == 'name' && IdenticalString(key.name, PascalText(object->name())) == 0;
+  });
+  return found == objects.end() ? nullptr : *found;
+}
+
+OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key) {
+  auto exporter = findChild(exporters_, key);
+  for (const auto& other : exporters_) {
+    if (key.form == 'ID  ' && other->token() == KMObjectToken{static_cast<std::uint32_t>(key.value)}) exporter = other;
+  }
+  if (!exporter) return noSuchObject;
+  *child = exporter->GetToken();
+  return noErr;
+}
+
+OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
+  auto image = findChild(images_, key);
+  if (key.form == 'ID  ') {
+    const auto importer = Word(key.value).to<ComponentInstance>();
+    const auto found = std::find_if(images_.begin(), images_.end(),
+                                    [&](const auto& other) { return other->importer() == importer; });
+    ComponentDescription description{};
+    if (found != images_.end()) {
+      image = *found;
+    } else if (const OSErr error = GetComponentInfo(importer, &description, nullptr); error != noErr) {
+      return error;
+    } else if (description.type == 'grip') {
+      image = images_.emplace_back(std::make_shared<KMOImageObject>(importer));
+    }
+  }
+  if (!image) return noSuchObject;
+  *child = image->GetToken();
+  return noErr;
 }
 
 // ---- Properties

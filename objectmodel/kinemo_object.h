@@ -4,6 +4,8 @@
 #include "objectmodel/generic_object.h"
 #include "objectmodel/token_table.h"
 
+class KMOExporterObject;
+class KMOImageObject;
 class KMOMovieObject;
 
 class KMOKinemoObject : public KMOGenericObject {
@@ -22,6 +24,7 @@ class KMOKinemoObject : public KMOGenericObject {
   OSErr SendCommand(OSType command, ComponentMessage message) override;
   OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
   OSErr CreateChildObject(ComponentMessage message, OSType childClass) override;
+  OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
   OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
 
  protected:
@@ -30,10 +33,15 @@ class KMOKinemoObject : public KMOGenericObject {
 
  private:
   OSErr ResolveMovie(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveExporter(KMObjectToken* child, const ChildKey& key);
+  // An importer that is no object yet becomes one.
+  OSErr ResolveImage(KMObjectToken* child, const ChildKey& key);
 
   KMObjectTokenTable tokens_;
   std::shared_ptr<KMOGenericObject> settings_;
   std::vector<std::shared_ptr<KMOMovieObject>> movies_;
+  std::vector<std::shared_ptr<KMOExporterObject>> exporters_;  // these two stay until they are deleted
+  std::vector<std::shared_ptr<KMOImageObject>> images_;
 };
 
 // A failure to make it comes back every time.

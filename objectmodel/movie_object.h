@@ -109,5 +109,8 @@ class KMOMovieObject : public KMOGenericObject {
   TimeValue lastTime_ = 0, lastDuration_ = 0;
 };
 
+// Lets movie objects be made as data objects too.
+OSErr KMRegisterMovieDataObject();
+
 // The movie of an object; paramErr when it is no movie.
 OSErr getMovieOfObject(KMObjectToken object, Movie* movie);

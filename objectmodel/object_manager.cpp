@@ -19,7 +19,8 @@ ObjectManager InitObjectMgrGlobals() try {
   const LibraryResourcesInUse resources;
   if (!resources.areOpen()) return {nullptr, resources.error()};
   const auto root = std::make_shared<KMOKinemoObject>();
-  const OSErr error = root->Init();
+  OSErr error = root->Init();
+  if (error == noErr) error = KMRegisterMovieDataObject();
   return {error == noErr ? root : nullptr, error};
 } catch (const std::bad_alloc&) {
   return {nullptr, memFullErr};

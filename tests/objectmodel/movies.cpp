@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/memory.h"
+#include "kinemo/data_objects.h"
 #include "kinemo/library.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/object_interfaces.h"
@@ -74,6 +75,22 @@ TEST_F(MovieObjects, AreFoundUntilTheirMovieGoes) {
   EXPECT_EQ(KMGetMovieObjectToken(&found, other), paramErr);
   EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr);
   EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr) << "it has no object any more";
+}
+
+TEST_F(MovieObjects, AreDataObjectsToo) {
+  const KMObjectToken parent = rootObject;
+  KMDataObjectPropertyItem items[] = {{'objt', 'momy', 'mobj', sizeof parent, const_cast<KMObjectToken*>(&parent)},
+                                      {'objt', 'moov', 'opaq', sizeof movie, &movie}};
+  KMDataObjectPropertyItemSet set{2, items};
+  KMDataObject made = nullptr;
+  ASSERT_EQ(KMDataObjectCreateInstance(&made, 'movq', nullptr, &set), noErr);
+  KMObjectToken its{};
+  EXPECT_EQ(KMDataObjectGetProperty(made, 'objt', 'tokn', nullptr, sizeof its, &its, nullptr), noErr);
+  EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), noErr);
+  MRRelease(made);
+  EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
+  set.count = 1;
+  EXPECT_EQ(KMDataObjectCreateInstance(&made, 'movq', nullptr, &set), paramErr);
 }
 
 TEST_F(MovieObjects, DescribeThemselves) {

@@ -1,0 +1,84 @@
+#include "objectmodel/image_object.h"
+
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/calls/graphics_importer.h"
+#include "kinemo/object_messages.h"
+#include "objectmodel/pascal_text.h"
+
+namespace {
+
+constexpr std::uint32_t reference = sizeof(void*);
+
+using Entry = InterfaceEntry;
+constexpr InterfaceParameter exporterParameters[] = {
+    {"IncludeComponent", 'comp', 'bool', InterfaceParameter::optional}};
+constexpr Entry properties[] = {
+    {"Name", 'nrml', 'name', 'pstr'},
+    {"Type", 'nrml', 'type', 'ui32'},
+    {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly},
+    {"Exporters", 'expt', 'exps', 'mrdr', Entry::isReadOnly | Entry::isReleased | Entry::isObject,
+     exporterParameters},
+};
+constexpr Entry messages[] = {{"Draw", 'cmd ', 'draw'}, {"ShowThumbnail", 'cmd ', 'thmb'}};
+
+}  // namespace
+
+KMOImageObject::KMOImageObject(ComponentInstance importer)
+    : KMOComponentBackedObject('imag', rootObject), importer_(importer) {
+  GetComponentInfo(importer, &description_, nullptr);
+}
+
+std::string KMOImageObject::name() const {
+  const OwnedHandle name(QRMemNewEmptyHandle());
+  ComponentDescription description{};
+  if (GetComponentInfo(importer_, &description, name) != noErr || QRMemGetHandleSize(name) == 0) return {};
+  return stringOf(reinterpret_cast<ConstStr255Param>(*name));
+}
+
+OSErr KMOImageObject::getOwnProperty(OSType property, ComponentMessage message) {
+  switch (property) {
+    case 'exps': {
+      bool complete = false;
+      getParameter(message, 'comp', 'bool', &complete);
+      Owned<MRDictionaryRef> list;
+      const OSErr error = KMBuildListOfExportComponents(
+          nullptr, nullptr, 0, complete ? listsComponents : listsOnlyImageExporters, list.out());
+      return error != noErr ? error : setResult(message, 'mrdr', list);
+    }
+    case 'ID  ':
+      return setResult(message, 'ui32', Word(importer_).to<std::uint32_t>());
+    case 'nam1': {
+      const Owned<MRStringRef> text(MRStringCreateWithPString(nullptr, PascalText(name()), encodingRoman));
+      return text ? setResult(message, 'mrst', text) : memFullErr;
+    }
+    case 'type':
+      return setResult(message, 'code', description_.subtype);
+    default:
+      return noSuchProperty;
+  }
+}
+
+OSErr KMOImageObject::carryOut(OSType command, ComponentMessage) {
+  switch (command) {
+    case 'draw':
+      return static_cast<OSErr>(GraphicsImportDraw(importer_));
+    case 'thmb':
+      return static_cast<OSErr>(GraphicsImportSetImageIndexToThumbnail(importer_));
+    default:
+      return unknownCommand;
+  }
+}
+
+std::vector<ComponentPropertyInfo> KMOImageObject::ownProperties() const {
+  return {{'expt', 'exps', 'mrdr', reference, propertyIsReadable | propertyIsRetained | propertyIsObject},
+          {'nrml', 'nam1', 'pstr', 256, propertyIsReadable | propertyIsWritable},
+          {'nrml', 'type', 'ui32', 4, propertyIsReadable | propertyIsWritable},
+          {'nrml', 'ID  ', 'ui32', 4, propertyIsReadable}};
+}
+
+Owned<ComponentInterfaceDictionary> KMOImageObject::ownInterface() const {
+  static const auto interface = createInterfaceDictionary({properties, {}, messages});
+  return interface;
+}

@@ -1,0 +1,187 @@
+// Exporters and images, which are objects with a component behind them.
+#include <filesystem>
+
+#include "foundation/atoms.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/graphics_importer.h"
+#include "kinemo/calls/movie_exporter.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/object_messages.h"
+#include "kinemo/object_navigation.h"
+#include "movie/records.h"
+#include "tests/objectmodel/movie_object.h"
+#include "tests/objectmodel/objects.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+// An exporter that writes down what it is told.
+struct Told {
+  std::string log;
+  MovieProgressUPP progress;
+  Word progressRefCon;
+  std::string settings;
+} told;
+
+OSErr exportMovie(Word, Word, Word, Movie, Track track, TimeValue start, TimeValue duration) {
+  told.log += (track ? "track " : "movie ") + std::to_string(start) + "+" + std::to_string(duration) + " ";
+  for (const auto& [message, done] : {std::pair{0, 0}, {1, 0x4000}, {2, 0x10000}}) {
+    const OSErr error = told.progress(nullptr, static_cast<std::int16_t>(message), 1, done, told.progressRefCon);
+    if (error != noErr) return error;
+  }
+  return noErr;
+}
+OSErr setProgress(Word, MovieProgressUPP procedure, Word refCon) {
+  told.progress = procedure;
+  told.progressRefCon = refCon;
+  return noErr;
+}
+OSErr getSettings(Word, KMAtomContainer* settings) { return QRMemPtrToHand("settings", settings, 8); }
+OSErr setSettings(Word, KMAtomContainer settings) {
+  told.settings.assign(*settings, static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+  return noErr;
+}
+OSErr getExtension(Word, OSType* extension) {
+  *extension = 'tx  ';
+  return noErr;
+}
+
+constexpr ComponentOperation exporterOperations[] = {
+    {MovieExportToDataRefSelector, receiveCall<exportMovie>},
+    {MovieExportSetProgressProcSelector, receiveCall<setProgress>},
+    {MovieExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},
+    {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
+    {MovieExportGetFileNameExtensionSelector, receiveCall<getExtension>}};
+
+class Exporters : public MovieObjects {
+ protected:
+  Exporters()
+      : component_(RegisterComponent({{'spit', 'test', 0, 0x10, 0}, 1, "Test Export", exporterOperations, {}})),
+        ofSound_(RegisterComponent({{'spit', 'tsnd', 'none', 0x10, 0}, 1, "Sound Export", exporterOperations, {}})) {
+    told = {};
+    (*movie)->duration = 6000;
+    Owned<ComponentMessage> message;
+    const OSType child = 'expt';
+    const ComponentMsgParam parameters[] = {{'clas', 'code', 4, 0, &child}, {'nam1', 'cstr', 12, 0, "test export"}};
+    KMCreateMessage(message.out(), 0, nullptr, 'kids', 'brth', parameters, 2, 0);
+    EXPECT_EQ(KMSendMessageToObject(message, rootObject, 0), noErr);
+    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof exporter, &exporter, nullptr, nullptr, 0);
+  }
+  ~Exporters() override {
+    const ComponentMsgParam parameter{'reft', 'mobj', sizeof exporter, 0, &exporter};
+    EXPECT_EQ(KMSendToObject(rootObject, 0, nullptr, 'kids', 'deth', &parameter, 1, 0), noErr);
+    UnregisterComponent(component_);
+    UnregisterComponent(ofSound_);
+  }
+
+  template <typename T>
+  OSErr set(OSType property, OSType type, const T& value) {
+    return KMSetObjectProperty(exporter, 'expt', property, type, &value, sizeof value, 0, nullptr, 0);
+  }
+  std::string get(OSType property) {
+    char text[64] = "";
+    KMGetObjectProperty(exporter, 'expt', property, 'cstr', text, sizeof text, nullptr, nullptr, 0);
+    return text;
+  }
+  OSErr run() {
+    return KMSendToObject(exporter, 0, nullptr, 'cmd ', 'expt', nullptr, 0, 0);
+  }
+
+  KMObjectToken exporter{};
+
+ private:
+  Component component_, ofSound_;
+};
+
+}  // namespace
+
+TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
+  EXPECT_EQ(get('type'), "test");
+  EXPECT_EQ(run(), fnfErr);
+  const std::string path = "Halden:out.test";
+  EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'file', 'cstr', path.c_str(),
+                                static_cast<std::uint32_t>(path.size() + 1), 0, nullptr, 0),
+            noErr);
+  EXPECT_EQ(get('file'), path);
+  EXPECT_EQ(run(), noMovieFound);
+  EXPECT_EQ(set('sorc', 'mobj', token), noErr);
+  EXPECT_EQ(set('sorc', 'mobj', rootObject), paramErr);
+  EXPECT_EQ(get('sorc'), std::to_string(static_cast<int>(token)));
+  EXPECT_EQ(get('endt'), "6000");
+  set('strt', 'long', 100);
+  set('endt', 'long', 700);
+  const TestHandler handler("part", exporter, handlesCapture, 'prgs');
+  EXPECT_EQ(run(), noErr);
+  EXPECT_EQ(told.log, "movie 100+600 ");
+  EXPECT_EQ(takeLog(), "part4 ");
+
+  // Whoever hears of the progress can stop it.
+  TestHandler stopper("stop", exporter, handlesCapture, 'prgs');
+  stopper.result = userCanceledErr;
+  EXPECT_EQ(run(), userCanceledErr);
+  takeLog();
+}
+
+TEST_F(Exporters, KeepTheirSettings) {
+  MRDictionaryRef settings = nullptr;
+  ASSERT_EQ(KMGetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings, nullptr, nullptr, 0),
+            noErr);
+  EXPECT_TRUE(MREqual(MRDictionaryGetValue(settings, MRLiteral("Format")), MRLiteral("test")));
+  EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings, coreObjectParameter,
+                                nullptr, 0),
+            noErr);
+  EXPECT_EQ(told.settings, "settings");
+  MRRelease(settings);
+}
+
+TEST_F(Exporters, AreChosenByWhatTheyCanExport) {
+  EXPECT_EQ(set('type', 'code', OSType{'what'}), noHandlerFound);
+  EXPECT_EQ(get('nam1'), "Test Export");
+  MRDictionaryRef list = nullptr;
+  ASSERT_EQ(KMBuildListOfExportComponents(nullptr, nullptr, 0, listsComponents, &list), noErr);
+  const auto* entry = static_cast<MRDictionaryRef>(MRDictionaryGetValue(list, MRLiteral("Test Export")));
+  ASSERT_TRUE(entry);
+  EXPECT_TRUE(MREqual(MRDictionaryGetValue(entry, MRLiteral("DefaultFileNameExtension")), MRLiteral("tx")));
+  EXPECT_TRUE(MRDictionaryGetValue(entry, MRLiteral("Component")));
+  EXPECT_TRUE(MRDictionaryGetValue(list, MRLiteral("Sound Export")));
+  MRRelease(list);
+  ASSERT_EQ(KMBuildListOfExportComponents(movie, nullptr, 0, 0, &list), noErr);
+  EXPECT_TRUE(MRDictionaryGetValue(list, MRLiteral("Test Export")));
+  EXPECT_FALSE(MRDictionaryGetValue(list, MRLiteral("Sound Export"))) << "the movie has no such track";
+  MRRelease(list);
+}
+
+TEST(Images, AreImportersAsObjects) {
+  static int drawn;
+  drawn = 0;
+  constexpr auto draw = [](Word) -> ComponentResult { return ++drawn, noErr; };
+  constexpr auto getInfo = [](Word, Word, Word, OSType* type, std::uint32_t* size, std::uint32_t* flags) -> ComponentResult {
+    *type = 'long';
+    *size = 4;
+    *flags = propertyIsReadable;
+    return noErr;
+  };
+  constexpr auto getProperty = [](Word, Word, Word, Word, std::int32_t* value, Word) -> ComponentResult {
+    *value = 42;
+    return noErr;
+  };
+  const ComponentOperation operations[] = {{GraphicsImportDrawSelector, receiveCall<draw>},
+                                           {KMGetComponentPropertyInfoSelector, receiveCall<getInfo>},
+                                           {KMGetComponentPropertySelector, receiveCall<getProperty>}};
+  const Component component = RegisterComponent({{'grip', 'test', 0, 0, 0}, 1, "Picture", operations, {}});
+  ComponentInstance importer = nullptr;
+  ASSERT_EQ(OpenAComponent(component, &importer), noErr);
+  KMObjectToken image{}, again{};
+  EXPECT_EQ(KMGetObjectChild(&image, rootObject, 'imag', 0, 'ID  ', importer), noErr);
+  EXPECT_EQ(KMGetObjectChild(&again, rootObject, 'imag', 0, 'name', "Picture"), noErr);
+  EXPECT_EQ(again, image);
+  EXPECT_EQ(KMSendToObject(image, 0, nullptr, 'cmd ', 'draw', nullptr, 0, 0), noErr);
+  EXPECT_EQ(drawn, 1);
+  std::int32_t width = 0;
+  EXPECT_EQ(KMGetObjectProperty(image, 'imag', 'widt', 'long', &width, 4, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ(width, 42) << "that is the importer's own";
+  CloseComponent(importer);
+  UnregisterComponent(component);
+}
