@@ -53,6 +53,10 @@ ThingMessageParam* parameterAt(const ThingMessagePriv& message, std::uint32_t in
 // Ends a hold on a core object, a handle or an atom container. NULL and other types need nothing.
 void letGoOfReference(OSType type, bool isCoreObject, Word reference);
 
+// Whether reading a parameter in a type gave out the sender's own reference, without a hold or copy for the
+// reader.
+bool isReadParameterPassedOn(ComponentMessage message, OSType name, OSType type);
+
 // For whoever has read a parameter in a type and is done with the value: lets go of a reference that was made
 // or retained for the reader. A handle that the sender keeps was only passed on, and stays.
 void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value);

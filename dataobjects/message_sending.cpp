@@ -90,12 +90,16 @@ std::int32_t sendPropertyRequest(ComponentInstance instance, Word context, OSTyp
 
 }  // namespace
 
-void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value) {
+bool isReadParameterPassedOn(ComponentMessage message, OSType name, OSType type) {
   const ThingMessageParam* parameter = findParameter(*messageRecord(message), name);
-  const bool isAsStored = parameter && parameter->type == type;
-  const bool isRetained = isAsStored && parameter->isCoreObject();
-  const bool isPassedOn = isAsStored && !isRetained && !parameter->isOwnedHandle();
-  if (!isPassedOn) letGoOfReference(type, isRetained || isCoreObjectType(type), readValue<void*>(value));
+  return parameter && parameter->type == type && !parameter->isCoreObject() && !parameter->isOwnedHandle();
+}
+
+void letGoOfReadParameter(ComponentMessage message, OSType name, OSType type, const void* value) {
+  if (isReadParameterPassedOn(message, name, type)) return;
+  const ThingMessageParam* parameter = findParameter(*messageRecord(message), name);
+  const bool isRetained = parameter && parameter->type == type && parameter->isCoreObject();
+  letGoOfReference(type, isRetained || isCoreObjectType(type), readValue<void*>(value));
 }
 
 std::int32_t SendComponentMessage(ComponentInstance instance, ComponentMessage message, Word,

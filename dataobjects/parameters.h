@@ -5,6 +5,7 @@
 #include <string>
 #include <type_traits>
 
+#include "dataobjects/message.h"
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
 
@@ -16,6 +17,14 @@ OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value)
   const OSErr error =
       GetNamedComponentMessageParameter(message, 0, name, type, sizeof read, &read, nullptr, nullptr, 0);
   if (error == noErr) std::memcpy(value, &read, sizeof read);
+  return error;
+}
+// A core object, which is held for the reader, also when the sender kept the only hold.
+template <typename T>
+OSErr getParameter(ComponentMessage message, OSType name, OSType type, Owned<T>* object) {
+  T value = nullptr;
+  const OSErr error = getParameter(message, name, type, &value);
+  if (error == noErr) object->reset(isReadParameterPassedOn(message, name, type) ? MRRetain(value) : value);
   return error;
 }
 // The same for a parameter that the message need not have.

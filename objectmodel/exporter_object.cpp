@@ -33,10 +33,14 @@ constexpr std::uint32_t readable = propertyIsReadable, readWrite = propertyIsRea
 
 using Entry = InterfaceEntry;
 constexpr Entry properties[] = {
-    {"DataSource", 'nrml', 'sorc', 'mobj'},      {"EndTime", 'nrml', 'endt', 'trcd'},
-    {"Name", 'nrml', 'name', 'pstr'},            {"Settings", 'nrml', 'setn', 'kmat', Entry::isReleased},
-    {"StartTime", 'nrml', 'strt', 'trcd'},       {"Type", 'nrml', 'type', 'ui32'},
-    {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly}, {"ShowProgressDialog", 'expt', 'dlog', 'bool'},
+    {"DataSource", 'nrml', 'sorc', 'mobj'},
+    {"EndTime", 'nrml', 'endt', 'trcd'},
+    {"Name", 'nrml', 'name', 'pstr'},
+    {"Settings", 'nrml', 'setn', 'kmat', Entry::isReleased},
+    {"StartTime", 'nrml', 'strt', 'trcd'},
+    {"Type", 'nrml', 'type', 'ui32'},
+    {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly},
+    {"ShowProgressDialog", 'expt', 'dlog', 'bool'},
 };
 constexpr InterfaceParameter pathParameters[] = {{"Path", 'file', 'mrst', InterfaceParameter::optional}};
 constexpr Entry messages[] = {{"ShowSettingsDialog", 'cmd ', 'shos'},
@@ -47,8 +51,8 @@ constexpr Entry notifications[] = {{"ExportProgress", 'prgs', 'expt', 0, 0, prog
                                    {"InterfaceChanged", 'intf', 'chng'}};
 
 Owned<MRStringRef> coreString(const std::string& text) {
-  return Owned<MRStringRef>(MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()),
-                                                    encodingRoman, false));
+  return Owned<MRStringRef>(
+      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false));
 }
 
 // The movie of a token, or the track and its movie.
@@ -57,7 +61,8 @@ OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
   if (const OSErr error = GetKinemoObject(&root); error != noErr) return error;
   for (*movie = FindNextMovie(nullptr); *movie; *movie = FindNextMovie(*movie)) {
     std::shared_ptr<KMOMovieObject> candidate;
-    if (root->GetMovieObject(*movie, &candidate) == noErr && (*track = candidate->trackOf(token))) return noErr;
+    if (root->GetMovieObject(*movie, &candidate) == noErr && (*track = candidate->trackOf(token)))
+      return noErr;
   }
   return paramErr;
 }
@@ -72,10 +77,14 @@ struct OwnedPicture {
 }  // namespace
 
 std::vector<ComponentPropertyInfo> KMOExporterObject::ownProperties() const {
-  return {{'expt', 'sorc', 'mobj', 4, readWrite},         {'time', 'endt', 'trcd', sizeof(TimeRecord), readWrite},
-          {'nrml', 'nam1', 'pstr', 256, readWrite},       {'expt', 'setn', 'mrdr', reference, object},
-          {'time', 'strt', 'trcd', sizeof(TimeRecord), readWrite}, {'nrml', 'type', 'ui32', 4, readWrite},
-          {'nrml', 'ID  ', 'ui32', 4, readable},          {'expt', 'file', 'mrst', reference, object},
+  return {{'expt', 'sorc', 'mobj', 4, readWrite},
+          {'time', 'endt', 'trcd', sizeof(TimeRecord), readWrite},
+          {'nrml', 'nam1', 'pstr', 256, readWrite},
+          {'expt', 'setn', 'mrdr', reference, object},
+          {'time', 'strt', 'trcd', sizeof(TimeRecord), readWrite},
+          {'nrml', 'type', 'ui32', 4, readWrite},
+          {'nrml', 'ID  ', 'ui32', 4, readable},
+          {'expt', 'file', 'mrst', reference, object},
           {'expt', 'dlog', 'bool', 1, readWrite}};
 }
 
@@ -106,10 +115,11 @@ OSErr KMOExporterObject::ChooseExporter(OSType format, const std::string& name) 
   checkSource();
   std::optional<ExportComponent> chosen;
   if (format != 0 || !name.empty()) {
-    CallForEachExportComponent(source_.movie, source_.track, format, name, [&](const ExportComponent& exporter) {
-      chosen = exporter;
-      return false;
-    });
+    CallForEachExportComponent(source_.movie, source_.track, format, name,
+                               [&](const ExportComponent& exporter) {
+                                 chosen = exporter;
+                                 return false;
+                               });
     if (!chosen) return noHandlerFound;
   }
   instance_.reset();
@@ -189,12 +199,12 @@ OSErr KMOExporterObject::ShowSettingsDialog() {
   if (error != noErr) return error;
   if (!exporter_->isForImages) {
     bool isCancelled = false;
-    const ComponentResult result = MovieExportDoUserDialog(instance_, source_.movie, source_.track, start_,
-                                                           duration(), &isCancelled);
+    const ComponentResult result =
+        MovieExportDoUserDialog(instance_, source_.movie, source_.track, start_, duration(), &isCancelled);
     return isCancelled ? OSErr{userCanceledErr} : static_cast<OSErr>(result);
   }
-  OwnedPicture shown{source_.movie ? GetMoviePict_priv(source_.movie, GetMovieTime_priv(source_.movie, nullptr))
-                                   : nullptr};
+  OwnedPicture shown{
+      source_.movie ? GetMoviePict_priv(source_.movie, GetMovieTime_priv(source_.movie, nullptr)) : nullptr};
   if (shown.picture) {
     const auto result = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
     if (result != noErr) return result;
@@ -206,7 +216,7 @@ OSErr KMOExporterObject::ShowSettingsDialog() {
 
 OSErr KMOExporterObject::RunExport(ComponentMessage message) {
   Owned<MRStringRef> path;
-  OSErr error = getParameter(message, 'file', 'mrst', path.out());
+  OSErr error = getParameter(message, 'file', 'mrst', &path);
   if (error == noSuchParameter) {
     path.reset(MRStringCreateWithCString(nullptr, path_.c_str(), encodingUTF8));
     error = noErr;
@@ -227,9 +237,8 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
 
 OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
   MovieExportSetProgressProc(instance_, MovieExportProgressProc, this);
-  OSErr error =
-      CreateMovieStorage_priv(dataRef, type, 0, 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile,
-                              nullptr, nullptr);
+  OSErr error = CreateMovieStorage_priv(
+      dataRef, type, 0, 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, nullptr, nullptr);
   if (error != noErr) return error;
   const bool isOn = true;
   KMSetComponentProperty(instance_, 'spit', 'hrau', sizeof isOn, &isOn);
@@ -247,7 +256,8 @@ OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
                                          : GetMoviePict_priv(source_.movie, now)};
   if (!shown.picture) return paramErr;
   OSErr error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
-  if (error == noErr) error = static_cast<OSErr>(GraphicsExportSetOutputDataReference(instance_, dataRef, type));
+  if (error == noErr)
+    error = static_cast<OSErr>(GraphicsExportSetOutputDataReference(instance_, dataRef, type));
   if (error != noErr) return error;
   ICMProgressProcRecord progress{ImageExportProgressProc, this};
   GraphicsExportSetProgressProc(instance_, &progress);
@@ -259,8 +269,8 @@ OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
 
 // ---- Progress
 
-OSErr KMOExporterObject::MovieExportProgressProc(Movie, std::int16_t message, std::int16_t operation, Fixed done,
-                                                 Word object) {
+OSErr KMOExporterObject::MovieExportProgressProc(Movie, std::int16_t message, std::int16_t operation,
+                                                 Fixed done, Word object) {
   return object.to<KMOExporterObject*>()->reportProgress(message, operation, done);
 }
 ComponentResult KMOExporterObject::ImageExportProgressProc(Word message, Word done, Word object) {
@@ -277,10 +287,12 @@ OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t opera
       ProgressGetMovieProc(progress_, &progressProc_) != noErr) {
     progressProc_ = nullptr;
   }
-  OSErr result = progressProc_ ? progressProc_(source_.movie, message, operation, done, progress_) : OSErr{noErr};
+  OSErr result =
+      progressProc_ ? progressProc_(source_.movie, message, operation, done, progress_) : OSErr{noErr};
   if (result == noErr && message == goesOn) {
     const float percent = static_cast<float>(done) / 65536 * 100;
-    result = SendNotification('prgs', 'expt', messageIsCancelable, {{'amnt', 'sing', sizeof percent, 0, &percent}});
+    result = SendNotification('prgs', 'expt', messageIsCancelable,
+                              {{'amnt', 'sing', sizeof percent, 0, &percent}});
     if (result == noErr && isStopped_) result = userCanceledErr;
   } else if (message == ends) {
     progress_.reset();
@@ -295,8 +307,8 @@ OSErr KMOExporterObject::getOwnProperty(OSType property, ComponentMessage messag
   switch (property) {
     case 'nam1': {
       const PascalText text(name());
-      return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', text.size(), ConstStr255Param(text),
-                                               replyParameter);
+      return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', text.size(),
+                                               ConstStr255Param(text), replyParameter);
     }
     case 'type':
       return setResult(message, 'code', exporter_ ? exporter_->description.subtype : OSType{0});
@@ -350,17 +362,19 @@ OSErr KMOExporterObject::setOwnProperty(OSType property, ComponentMessage messag
       return getParameter(message, 'data', 'long', &end_);
     case 'file': {
       Owned<MRStringRef> path;
-      const OSErr error = getParameter(message, 'data', 'mrst', path.out());
+      const OSErr error = getParameter(message, 'data', 'mrst', &path);
       if (error != noErr) return error;
       std::string text(static_cast<std::size_t>(MRStringGetMaximumSizeForEncoding(
-                           path ? MRStringGetLength(path) : 0, encodingUTF8)) + 1, '\0');
+                           path ? MRStringGetLength(path) : 0, encodingUTF8)) +
+                           1,
+                       '\0');
       if (path) MRStringGetCString(path, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8);
       path_ = text.c_str();
       return noErr;
     }
     case 'setn': {
       Owned<MRDictionaryRef> settings;
-      const OSErr error = getParameter(message, 'data', 'mrdr', settings.out());
+      const OSErr error = getParameter(message, 'data', 'mrdr', &settings);
       return error != noErr ? error : SetSettings(settings);
     }
     case 'dlog':

@@ -58,7 +58,7 @@ OSErr readLocale(ComponentMessage message, std::string* locale) {
 // A key in the message. One of up to four bytes is a code for the formats whose keys are codes.
 OSErr readKey(ComponentMessage message, OSType storageFormat, Request* request) {
   Owned<MRDataRef> data;
-  OSErr error = getParameter(message, 'key ', 'mrdt', data.out());
+  OSErr error = getParameter(message, 'key ', 'mrdt', &data);
   if (error != noErr) return error;
   if (!data) return paramErr;
   request->key = bytesOf(data);
@@ -127,7 +127,7 @@ constexpr TextEncoding anyEncoding = 0xFFFFFFFF;  // the classic one where that 
 
 OSErr readText(ComponentMessage message, TextEncoding encoding, Value* value) {
   Owned<MRStringRef> text;
-  const OSErr error = getParameter(message, 'data', 'mrst', text.out());
+  const OSErr error = getParameter(message, 'data', 'mrst', &text);
   if (error != noErr) return error;
   if (!text) return paramErr;
   if (encoding == anyEncoding) {
@@ -204,7 +204,7 @@ OSErr readValue(ComponentMessage message, Value* value) {
         break;
       }
       Owned<MRDataRef> data;
-      error = getParameter(message, 'data', 'mrdt', data.out());
+      error = getParameter(message, 'data', 'mrdt', &data);
       if (error != noErr) return error;
       if (!data) return paramErr;
       value->bytes = bytesOf(data);

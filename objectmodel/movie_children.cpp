@@ -15,6 +15,7 @@
 #include "objectmodel/component_objects.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
+#include "objectmodel/panorama_objects.h"
 #include "objectmodel/pascal_text.h"
 
 namespace {
@@ -91,6 +92,7 @@ Track KMOMovieObject::trackOf(KMObjectToken child) {
 
 OSErr KMOMovieObject::CountChildren(ComponentMessage message, OSType childClass, OSType subclass) {
   const std::int32_t controllers = GetController() ? 1 : 0;
+  const auto nodes = static_cast<std::int32_t>(readNodeIDs(world_).size());
   std::int32_t chapters = 0, count = 0;
   const OSErr error = CountMovieChapters(controller_, &chapters);
   switch (childClass) {
@@ -108,9 +110,10 @@ OSErr KMOMovieObject::CountChildren(ComponentMessage message, OSType childClass,
       count = chapters;
       break;
     case 'node':
+      count = nodes;
       break;
     case '****':
-      count = GetMovieTrackCount_priv(movie_) + controllers + chapters;
+      count = GetMovieTrackCount_priv(movie_) + controllers + chapters + nodes;
       break;
     default:
       return paramErr;
@@ -127,6 +130,8 @@ OSErr KMOMovieObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
       return ResolveController(child, key);
     case 'chap':
       return ResolveChapter(child, key);
+    case 'node':
+      return ResolveNode(child, key);
     case 'anno':
       return notImplementedYet;
     case '****':
@@ -136,7 +141,7 @@ OSErr KMOMovieObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
   }
 }
 
-// Tracks come first, then the controller, then the chapters.
+// Tracks come first, then the controller, the chapters and the nodes.
 OSErr KMOMovieObject::ResolveAnyChild(KMObjectToken* child, const ChildKey& key) {
   ChildKey rest = key;
   rest.subclass = 0;
@@ -147,7 +152,11 @@ OSErr KMOMovieObject::ResolveAnyChild(KMObjectToken* child, const ChildKey& key)
     rest.value = 1;
     return ResolveController(child, rest);
   }
-  return ResolveChapter(child, rest);
+  std::int32_t chapters = 0;
+  CountMovieChapters(controller_, &chapters);
+  if (rest.value <= chapters) return ResolveChapter(child, rest);
+  rest.value -= chapters;
+  return world_ ? ResolveNode(child, rest) : noSuchObject;
 }
 
 OSErr KMOMovieObject::ResolveTrack(KMObjectToken* child, const ChildKey& key) {
@@ -213,6 +222,49 @@ OSErr KMOMovieObject::ResolveChapter(KMObjectToken* child, const ChildKey& key) 
   if (chapters_.size() <= place) chapters_.resize(place + 1);
   if (!chapters_[place]) chapters_[place] = std::make_shared<KMOChapterObject>(chapter.index, *this);
   *child = chapters_[place]->GetToken();
+  return noErr;
+}
+
+OSErr KMOMovieObject::ResolveNode(KMObjectToken* child, const ChildKey& key) {
+  KMVRInstance panorama = GetVRInstance();
+  if (!panorama || !world_) return noPanoramaController;
+  const std::vector<std::uint32_t> ids = readNodeIDs(world_);
+  const auto count = static_cast<std::int32_t>(ids.size());
+  const auto indexOf = [&](std::uint32_t id) {
+    return static_cast<std::int32_t>(std::find(ids.begin(), ids.end(), id) - ids.begin()) + 1;
+  };
+  std::int32_t index = 0;
+  if (key.form == 'ID  ') {
+    index = indexOf(static_cast<std::uint32_t>(key.value));
+  } else if (key.form == 'name') {
+    for (std::int32_t i = 1; i <= count && index == 0; ++i) {
+      OwnedContainer info;
+      if (KMVRGetNodeInfo(panorama, ids[static_cast<std::size_t>(i - 1)], info.out()) == noErr &&
+          IdenticalString(PascalText(readNodeText(info).name), key.name) == 0) {
+        index = i;
+      }
+    }
+  } else {
+    const std::int32_t current = indexOf(KMVRGetCurrentNodeID(panorama));
+    switch (key.value) {
+      case 'this':
+        index = current;
+        break;
+      case 'next':
+        index = current < count ? current + 1 : 1;
+        break;
+      case 'prev':
+        index = current > 1 ? current - 1 : count;
+        break;
+      default:
+        index = resolveIndex(key.value, count);
+    }
+  }
+  if (index < 1 || index > count) return noSuchObject;
+  const auto place = static_cast<std::size_t>(index - 1);
+  if (nodes_.size() <= place) nodes_.resize(place + 1);
+  if (!nodes_[place]) nodes_[place] = std::make_shared<KMONodeObject>(index, ids[place], *this);
+  *child = nodes_[place]->GetToken();
   return noErr;
 }
 

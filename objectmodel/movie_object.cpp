@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/components.h"
+#include "host/system.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/object_navigation.h"
@@ -17,8 +18,17 @@
 #include "output/movie_sound.h"
 
 namespace {
+
 constexpr OSType audioProperties[] = {'gain', 'mute', 'bala'};
+
+// Whether the system plays panoramas at all.
+bool hasPanoramas() {
+  std::uint32_t features = 0, version = 0;
+  return Gestalt('kmvr', &features) == noErr && features & 1 && Gestalt('kmvv', &version) == noErr &&
+         version != 0;
 }
+
+}  // namespace
 
 // ---- The movie
 
@@ -66,10 +76,26 @@ void KMOMovieObject::SetupForNewController(ComponentInstance controller) {
   ControllerNotification after{0, PostControllerNotificationFilter, this, ControllerNotification::after};
   MCDoAction(controller, controllerAddNotification, &before);
   MCDoAction(controller, controllerAddNotification, &after);
+  Track track = hasPanoramas() ? KMVRGetKMVRTrack(movie_, 1) : nullptr;
+  if (track && KMVRGetKMVRInstance(&panorama_, track, controller) == noErr && panorama_) {
+    KMVRGetVRWorld(panorama_, world_.out());
+  }
+}
+
+KMVRInstance KMOMovieObject::GetVRInstance() {
+  GetController();
+  return panorama_;
+}
+KMAtomContainer KMOMovieObject::GetVRWorld() {
+  GetController();
+  return world_;
 }
 
 void KMOMovieObject::ForgetOldController() {
   ComponentInstance controller = std::exchange(controller_, nullptr);
+  nodes_.clear();
+  panorama_ = nullptr;
+  world_.reset();
   // It may be closed by now. Otherwise it would go on calling an object that is gone.
   if (!isOpenInstance(controller)) return;
   for (const MCActionNotificationUPP procedure :

@@ -6,6 +6,8 @@
 
 #include <optional>
 
+#include "foundation/atoms.h"
+#include "kinemo/panoramas.h"
 #include "objectmodel/controller_actions.h"
 #include "objectmodel/generic_object.h"
 #include "objectmodel/movie_states.h"
@@ -26,6 +28,9 @@ class KMOMovieObject : public KMOGenericObject {
   // The movie's controller, or NULL.
   ComponentInstance GetController();
   std::shared_ptr<KMMovieTimedCallbacks> callbacks();
+  // The panorama that the controller plays, and its nodes; NULL for other movies.
+  KMVRInstance GetVRInstance();
+  KMAtomContainer GetVRWorld();
 
   // noMovieController without one. What the controller answers beyond an error counts as success.
   OSErr MyMCDoAction(ControllerAction action, Word parameter);
@@ -83,6 +88,7 @@ class KMOMovieObject : public KMOGenericObject {
   OSErr ResolveTrack(KMObjectToken* child, const ChildKey& key);
   OSErr ResolveController(KMObjectToken* child, const ChildKey& key);
   OSErr ResolveChapter(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveNode(KMObjectToken* child, const ChildKey& key);
   OSErr ResolveAnyChild(KMObjectToken* child, const ChildKey& key);
 
   // ---- Notifications
@@ -103,8 +109,9 @@ class KMOMovieObject : public KMOGenericObject {
   ComponentInstance controller_ = nullptr;
   MovieStates states_;
   std::shared_ptr<KMMovieTimedCallbacks> callbacks_;
-  std::vector<std::shared_ptr<KMOGenericObject>>
-      chapters_;        // as many as were there when one was last looked up
+  std::vector<std::shared_ptr<KMOGenericObject>> chapters_, nodes_;  // those that were looked up
+  KMVRInstance panorama_ = nullptr;
+  OwnedContainer world_;
   Fixed lastRate_ = 0;  // what the controller last reported
   TimeValue lastTime_ = 0, lastDuration_ = 0;
 };

@@ -73,6 +73,7 @@
 #include "kinemo/objects.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/opening.h"
+#include "kinemo/panoramas.h"
 #include "kinemo/pixel_copies.h"
 #include "kinemo/pixel_formats.h"
 #include "kinemo/play_hints.h"

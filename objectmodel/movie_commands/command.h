@@ -10,4 +10,5 @@ struct MovieCommand {
   OSErr (*carryOut)(KMOMovieObject& object, OSType id, ComponentMessage message);
 };
 
-extern const std::span<const MovieCommand> playingCommands, editingCommands, fileCommands, textCommands;
+extern const std::span<const MovieCommand> playingCommands, editingCommands, fileCommands, textCommands,
+    panoramaCommands;

@@ -5,7 +5,8 @@
 
 OSErr KMOMovieObject::SendCommand(OSType command, ComponentMessage message) {
   GetController();
-  for (const auto& commands : {playingCommands, editingCommands, fileCommands, textCommands}) {
+  for (const auto& commands :
+       {playingCommands, editingCommands, fileCommands, textCommands, panoramaCommands}) {
     for (const MovieCommand& c : commands) {
       if (c.id == command) return c.carryOut(*this, command, message);
     }

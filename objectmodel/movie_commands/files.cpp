@@ -66,7 +66,7 @@ OSErr UpdateMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
 
 OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   Owned<MRStringRef> path;
-  OSErr error = getParameter(message, 'file', 'mrst', path.out());
+  OSErr error = getParameter(message, 'file', 'mrst', &path);
   if (error == noSuchParameter && id == 'save') return UpdateMovie(object, id, message);
   if (error != noErr) return error;
 

@@ -147,7 +147,7 @@ OSErr changeCuePoint(KMOMovieObject& object, OSType id, ComponentMessage message
   Owned<MRStringRef> info;
   OSErr error = getParameter(message, 'time', 'long', &time);
   if (error == noErr) error = getOptionalParameter(message, 'paus', 'bool', &pauses);
-  if (error == noErr) error = getOptionalParameter(message, 'user', 'mrst', info.out());
+  if (error == noErr) error = getOptionalParameter(message, 'user', 'mrst', &info);
   if (error != noErr) return error;
   if (id == 'acue') return object.callbacks()->AddCallbackTime(time, pauses, info);
   object.callbacks()->RemoveCallbackTime(time, info);

@@ -185,7 +185,7 @@ constexpr Row rows[] = {
 
 const MovieProperty* findProperty(OSType id) {
   for (const auto& properties : {playingProperties, stateProperties, contentProperties, timeProperties,
-                                 placeProperties, soundProperties, identityProperties}) {
+                                 placeProperties, soundProperties, identityProperties, panoramaProperties}) {
     for (const MovieProperty& property : properties) {
       if (property.id == id) return &property;
     }
@@ -262,7 +262,10 @@ OSErr KMOMovieObject::GetPropertyInfo(OSType propertyClass, OSType property, Com
 std::vector<ComponentPropertyInfo> KMOMovieObject::GetPropertiesArray() const {
   std::vector<ComponentPropertyInfo> listed;
   for (const Row& row : rows) {
-    if (row.listed == always || (row.listed == withController && controller_)) listed.push_back(row.info);
+    if (row.listed == always || (row.listed == withController && controller_) ||
+        (row.listed == ofPanoramas && panorama_)) {
+      listed.push_back(row.info);
+    }
   }
   return listed;
 }

@@ -198,12 +198,10 @@ constexpr MovieProperty rows[] = {
     {'cmds', nullptr, isReadOnly},
     {'foff', nullptr, isReadOnly},
     {'fovr', nullptr, isReadOnly},
-    {'isvr', nullptr, isReadOnly},
     {'miss', nullptr, isReadOnly},
     {'msg ', nullptr, isReadOnly},
     {'panr', nullptr, isReadOnly},
     {'tltr', nullptr, isReadOnly},
-    {'dnod', nullptr, isReadOnly},
 };
 
 }  // namespace

@@ -24,4 +24,4 @@ OSErr change(ComponentMessage message, OSType type, Store store) {
 }
 
 extern const std::span<const MovieProperty> playingProperties, stateProperties, contentProperties,
-    timeProperties, placeProperties, soundProperties, identityProperties;
+    timeProperties, placeProperties, soundProperties, identityProperties, panoramaProperties;

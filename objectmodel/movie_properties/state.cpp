@@ -62,7 +62,7 @@ OSErr getCuePoints(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 OSErr setCuePoints(KMOMovieObject& object, OSType, ComponentMessage message) {
   Owned<MRArrayRef> times;
-  const OSErr error = getParameter(message, 'data', 'mrar', times.out());
+  const OSErr error = getParameter(message, 'data', 'mrar', &times);
   return error != noErr ? error : object.callbacks()->SetCallbackTimes(times);
 }
 
