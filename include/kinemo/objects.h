@@ -26,6 +26,7 @@ inline constexpr OSErr noSuchObject = -2186;   // no such child, parent or sibli
 inline constexpr OSErr invalidObject = -2187;  // the token names nothing, or the way to it is broken
 inline constexpr OSErr invalidMessageHandler = -2188;
 inline constexpr OSErr notImplementedYet = -2189;
+inline constexpr OSErr languageNotInMovie = -2190;
 inline constexpr OSErr unknownCommand = -2194;
 
 // How a message travels.

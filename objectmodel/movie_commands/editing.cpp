@@ -1,10 +1,16 @@
 // Selecting and editing, which is the controller's business, and turning the picture.
+#include "editing/editing.h"
+#include "editing/clipboard.h"
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/grevel/pictures.h"
+#include "host/memory.h"
+#include "host/scrap.h"
 #include "kinemo/matrices.h"
 #include "kinemo/times.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "objectmodel/movie_commands/command.h"
@@ -87,6 +93,83 @@ OSErr trimOrUndo(KMOMovieObject& object, OSType id, ComponentMessage) {
                                          : MCUndo(object.GetController()));
 }
 
+// The selection goes to the clipboard. What was cut leaves an empty selection behind.
+OSErr copyOrCut(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  const OSErr error = checkEditing(object);
+  if (error != noErr) return error;
+  const bool isCut = id == 'cut_';
+  const auto part = Word(isCut ? MCCut(object.GetController()) : MCCopy(object.GetController())).to<Movie>();
+  if (isCut) selectNothing(object, id, message);
+  if (!ValidateMovie(part)) return noMovieFound;
+  PutMovieOnScrap_priv(part, 0);
+  DisposeMovie_priv(part);
+  return noErr;
+}
+
+// The selection, or the part that the message names.
+OSErr clear(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OSErr error = object.GetController() ? checkEditing(object) : noErr;
+  std::optional<TimeValue> start, end, duration;
+  if (error == noErr) error = getTime(object, message, 'sels', &start);
+  if (error == noErr && !start) error = getTime(object, message, 'strs', &start);
+  if (error == noErr) error = getTime(object, message, 'sele', &end);
+  if (error == noErr && !end) error = getTime(object, message, 'ends', &end);
+  if (error == noErr && !end) error = getTime(object, message, 'seld', &duration);
+  if (error != noErr) return error;
+  if (start || end || duration) object.SetSelection(start, end, duration);
+  if (ComponentInstance controller = object.GetController()) return static_cast<OSErr>(MCClear(controller));
+  return ClearMovieSelection_priv(object.movie());
+}
+
+OSErr changed(KMOMovieObject& object, OSErr error) {
+  if (error == noErr) object.TellMovieItHasBeenChanged(true);
+  return error;
+}
+
+// A part of another movie, its selection unless the message says otherwise; or nothing for a while.
+OSErr insertSegment(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OSErr error = object.GetController() ? checkEditing(object) : noErr;
+  Movie source = nullptr;
+  TimeValue start = 0, duration = 0, time = GetMovieTime_priv(object.movie(), nullptr);
+  if (error == noErr) error = getSource(message, &source);
+  if (source) GetMovieSelection_priv(source, &start, &duration);
+  if (error == noErr) error = getOptionalParameter(message, 'sels', 'long', &start);
+  if (error == noErr) {
+    error = source ? getOptionalParameter(message, 'seld', 'long', &duration)
+                   : getParameter(message, 'seld', 'long', &duration);
+  }
+  if (error == noErr) error = getOptionalParameter(message, 'itim', 'long', &time);
+  if (error != noErr) return error;
+  return changed(object, source ? InsertMovieSegment_priv(source, object.movie(), start, duration, time)
+                                : InsertEmptyMovieSegment_priv(object.movie(), time, duration));
+}
+
+OSErr scaleSegment(KMOMovieObject& object, OSType, ComponentMessage message) {
+  OSErr error = object.GetController() ? checkEditing(object) : noErr;
+  TimeValue start = 0, duration = 0, newDuration = 0;
+  GetMovieSelection_priv(object.movie(), &start, &duration);
+  if (error == noErr) error = getParameter(message, 'dura', 'long', &newDuration);
+  if (error == noErr) error = getOptionalParameter(message, 'segs', 'long', &start);
+  if (error == noErr) error = getOptionalParameter(message, 'segd', 'long', &duration);
+  if (error != noErr) return error;
+  return changed(object, ScaleMovieSegment_priv(object.movie(), start, duration, newDuration));
+}
+
+// The picture of a moment goes to the clipboard.
+OSErr copyFrame(KMOMovieObject& object, OSType, ComponentMessage message) {
+  std::optional<TimeValue> time;
+  const OSErr error = getTime(object, message, 'time', &time);
+  if (error != noErr) return error;
+  PicHandle picture =
+      GetMoviePict_priv(object.movie(), time.value_or(GetMovieTime_priv(object.movie(), nullptr)));
+  if (!picture) return propertyNotAvailable;
+  const auto bytes = reinterpret_cast<Handle>(picture);
+  ClearScrap();
+  PutScrapFlavor('PICT', *bytes, QRMemGetHandleSize(bytes));
+  KillPicture(picture);
+  return noErr;
+}
+
 // ---- Turning and skewing, about the middle unless a point is given
 
 OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
@@ -118,9 +201,11 @@ OSErr turn(KMOMovieObject& object, OSType id, ComponentMessage message) {
 }
 
 constexpr MovieCommand rows[] = {
-    {'sall', selectAll},  {'snon', selectNothing}, {'sels', select}, {'add_', paste},
-    {'adsc', paste},      {'rplc', paste},         {'pste', paste},  {'trim', trimOrUndo},
-    {'undo', trimOrUndo}, {'rota', turn},          {'skew', turn},
+    {'sall', selectAll},  {'snon', selectNothing}, {'sels', select},       {'copy', copyOrCut},
+    {'cut_', copyOrCut},  {'pste', paste},         {'add_', paste},        {'adsc', paste},
+    {'rplc', paste},      {'cler', clear},         {'delt', clear},        {'trim', trimOrUndo},
+    {'undo', trimOrUndo}, {'iseg', insertSegment}, {'sseg', scaleSegment}, {'cfrm', copyFrame},
+    {'rota', turn},       {'skew', turn},
 };
 
 }  // namespace

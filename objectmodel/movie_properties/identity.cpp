@@ -1,4 +1,5 @@
 // What a movie is: its name, its source, and the movie itself.
+#include "editing/alternates.h"
 #include "foundation/data_references.h"
 #include "foundation/movies_error.h"
 #include "host/components.h"
@@ -50,6 +51,16 @@ OSErr setNameOrID(KMOMovieObject& object, OSType id, ComponentMessage message) {
 
 OSErr getLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   return setResult(message, 'long', std::int32_t{GetMovieLanguage(object.movie()).value_or(-1)});
+}
+
+OSErr setLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
+  std::int32_t language = 0;
+  const OSErr error = getParameter(message, 'data', 'long', &language);
+  if (error != noErr) return error;
+  SetMovieLanguage_priv(object.movie(), language);
+  if (GetMovieLanguage(object.movie()).value_or(-1) != language) return languageNotInMovie;
+  object.TellMovieItHasBeenChanged(false);
+  return noErr;
 }
 
 // ---- Where it comes from
@@ -181,7 +192,7 @@ constexpr MovieProperty rows[] = {
     {'self', getSelf, nullptr},
     {'ID  ', getID, setNameOrID},
     {'nam1', getName, setNameOrID},
-    {'lang', getLanguage, nullptr},
+    {'lang', getLanguage, setLanguage},
     {'mime', getMIMEType, isReadOnly},
     {'url ', getURL, isReadOnly},
     {'ctyp', getControllerType, setControllerType},

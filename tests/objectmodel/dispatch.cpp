@@ -17,7 +17,7 @@ OSErr post(KMObjectPrivateRef owner, std::uint32_t flags = messageBubbles) {
 class Dispatch : public testing::Test {
  protected:
   TestObject middle{"middle"}, target{"target", middle.token};
-  TestHandler rootDown{"root", rootObject, handlesCapture}, rootUp{"root", rootObject, handlesBubbling},
+  WatchingHandler rootDown{"root", rootObject, handlesCapture}, rootUp{"root", rootObject, handlesBubbling},
       middleDown{"middle", middle.token, handlesCapture}, middleUp{"middle", middle.token, handlesBubbling},
       targetDown{"handler", target.token, handlesCapture}, targetUp{"handler", target.token, handlesBubbling};
 };
@@ -74,7 +74,7 @@ TEST_F(Dispatch, HandlersMayRemoveThemselvesAndTheTarget) {
 
 TEST(Handlers, GetTheMessagesThatTheyAreFor) {
   TestObject object;
-  const TestHandler any("any", object.token, handlesCapture, 'prop'),
+  const WatchingHandler any("any", object.token, handlesCapture, 'prop'),
       get("get", object.token, handlesCapture, 'prop', 'get '),
       command("command", object.token, handlesCapture, 'cmd ');
   for (const OSType id : {'get ', 'set '}) send(object.token, 0, 'prop', id);
@@ -95,7 +95,7 @@ TEST(Handlers, GetTheMessagesThatTheyAreFor) {
 
 TEST(Messages, RequestsForPropertiesBubbleWhenTheyAreSentWhole) {
   TestObject object;
-  const TestHandler up("up", rootObject, handlesBubbling, 'prop');
+  const WatchingHandler up("up", rootObject, handlesBubbling, 'prop');
   Owned<ComponentMessage> message;
   ASSERT_EQ(KMCreateMessage(message.out(), 0, nullptr, 'prop', 'get ', nullptr, 0, 0), noErr);
   EXPECT_EQ(KMSendMessageToObject(message, object.token, 0), noErr);
@@ -106,7 +106,7 @@ TEST(Messages, RequestsForPropertiesBubbleWhenTheyAreSentWhole) {
 
 TEST(Messages, TellWhereTheyAre) {
   TestObject object;
-  TestHandler up("up", rootObject, handlesBubbling);
+  WatchingHandler up("up", rootObject, handlesBubbling);
   static KMObjectToken target, current;
   up.action = [](ComponentMessage message) -> OSErr {
     EXPECT_EQ(KMGetMessageTarget(message, &target), noErr);

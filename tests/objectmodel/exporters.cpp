@@ -28,7 +28,8 @@ struct Told {
 OSErr exportMovie(Word, Word, Word, Movie, Track track, TimeValue start, TimeValue duration) {
   told.log += (track ? "track " : "movie ") + std::to_string(start) + "+" + std::to_string(duration) + " ";
   for (const auto& [message, done] : {std::pair{0, 0}, {1, 0x4000}, {2, 0x10000}}) {
-    const OSErr error = told.progress(nullptr, static_cast<std::int16_t>(message), 1, done, told.progressRefCon);
+    const OSErr error =
+        told.progress(nullptr, static_cast<std::int16_t>(message), 1, done, told.progressRefCon);
     if (error != noErr) return error;
   }
   return noErr;
@@ -58,16 +59,20 @@ constexpr ComponentOperation exporterOperations[] = {
 class Exporters : public MovieObjects {
  protected:
   Exporters()
-      : component_(RegisterComponent({{'spit', 'test', 0, 0x10, 0}, 1, "Test Export", exporterOperations, {}})),
-        ofSound_(RegisterComponent({{'spit', 'tsnd', 'none', 0x10, 0}, 1, "Sound Export", exporterOperations, {}})) {
+      : component_(
+            RegisterComponent({{'spit', 'test', 0, 0x10, 0}, 1, "Test Export", exporterOperations, {}})),
+        ofSound_(RegisterComponent(
+            {{'spit', 'tsnd', 'none', 0x10, 0}, 1, "Sound Export", exporterOperations, {}})) {
     told = {};
     (*movie)->duration = 6000;
     Owned<ComponentMessage> message;
     const OSType child = 'expt';
-    const ComponentMsgParam parameters[] = {{'clas', 'code', 4, 0, &child}, {'nam1', 'cstr', 12, 0, "test export"}};
+    const ComponentMsgParam parameters[] = {{'clas', 'code', 4, 0, &child},
+                                            {'nam1', 'cstr', 12, 0, "test export"}};
     KMCreateMessage(message.out(), 0, nullptr, 'kids', 'brth', parameters, 2, 0);
     EXPECT_EQ(KMSendMessageToObject(message, rootObject, 0), noErr);
-    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof exporter, &exporter, nullptr, nullptr, 0);
+    GetNamedComponentMessageParameter(message, 0, 'rslt', 'mobj', sizeof exporter, &exporter, nullptr,
+                                      nullptr, 0);
   }
   ~Exporters() override {
     const ComponentMsgParam parameter{'reft', 'mobj', sizeof exporter, 0, &exporter};
@@ -85,9 +90,7 @@ class Exporters : public MovieObjects {
     KMGetObjectProperty(exporter, 'expt', property, 'cstr', text, sizeof text, nullptr, nullptr, 0);
     return text;
   }
-  OSErr run() {
-    return KMSendToObject(exporter, 0, nullptr, 'cmd ', 'expt', nullptr, 0, 0);
-  }
+  OSErr run() { return KMSendToObject(exporter, 0, nullptr, 'cmd ', 'expt', nullptr, 0, 0); }
 
   KMObjectToken exporter{};
 
@@ -112,13 +115,13 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   EXPECT_EQ(get('endt'), "6000");
   set('strt', 'long', 100);
   set('endt', 'long', 700);
-  const TestHandler handler("part", exporter, handlesCapture, 'prgs');
+  const WatchingHandler handler("part", exporter, handlesCapture, 'prgs');
   EXPECT_EQ(run(), noErr);
   EXPECT_EQ(told.log, "movie 100+600 ");
   EXPECT_EQ(takeLog(), "part4 ");
 
   // Whoever hears of the progress can stop it.
-  TestHandler stopper("stop", exporter, handlesCapture, 'prgs');
+  WatchingHandler stopper("stop", exporter, handlesCapture, 'prgs');
   stopper.result = userCanceledErr;
   EXPECT_EQ(run(), userCanceledErr);
   takeLog();
@@ -126,11 +129,12 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
 
 TEST_F(Exporters, KeepTheirSettings) {
   MRDictionaryRef settings = nullptr;
-  ASSERT_EQ(KMGetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings, nullptr, nullptr, 0),
-            noErr);
+  ASSERT_EQ(
+      KMGetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings, nullptr, nullptr, 0),
+      noErr);
   EXPECT_TRUE(MREqual(MRDictionaryGetValue(settings, MRLiteral("Format")), MRLiteral("test")));
-  EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings, coreObjectParameter,
-                                nullptr, 0),
+  EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'setn', 'mrdr', &settings, sizeof settings,
+                                coreObjectParameter, nullptr, 0),
             noErr);
   EXPECT_EQ(told.settings, "settings");
   MRRelease(settings);
@@ -157,7 +161,8 @@ TEST(Images, AreImportersAsObjects) {
   static int drawn;
   drawn = 0;
   constexpr auto draw = [](Word) -> ComponentResult { return ++drawn, noErr; };
-  constexpr auto getInfo = [](Word, Word, Word, OSType* type, std::uint32_t* size, std::uint32_t* flags) -> ComponentResult {
+  constexpr auto getInfo = [](Word, Word, Word, OSType* type, std::uint32_t* size,
+                              std::uint32_t* flags) -> ComponentResult {
     *type = 'long';
     *size = 4;
     *flags = propertyIsReadable;

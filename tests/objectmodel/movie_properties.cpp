@@ -147,7 +147,7 @@ TEST_F(MovieProperties, ComeFromTheControllerWhenThereIsOne) {
 
 TEST_F(MovieProperties, AHandlerKeepsTheControllerAsItIs) {
   EXPECT_EQ(write('nrml', 'ctyp', "stna"), noErr);
-  TestHandler handler("asked", token, handlesBubbling, 'vlmr');
+  WatchingHandler handler("asked", token, handlesBubbling, 'vlmr');
   handler.result = userCanceledErr;
   EXPECT_EQ(write('nrml', 'ctyp', "none"), userCanceledErr);
   Big<OSType> type = 0;

@@ -113,7 +113,7 @@ TEST(Navigation, SpecifiersRememberAWay) {
 }
 
 TEST(Navigation, ASpecifierOfTheRootAsksNobody) {
-  const TestHandler handler("asked", rootObject, handlesCapture, 'kids');
+  const WatchingHandler handler("asked", rootObject, handlesCapture, 'kids');
   KMObjectSpecifier root = nullptr;
   KMNewObjectSpecifier(&root);
   KMAddLeafToObjectSpecifier(root, 'kmim', 0, 'indx', 1, 0);

@@ -21,7 +21,7 @@ std::int32_t answerObject(ComponentMessage message, OSType, OSType, std::uint32_
 }
 
 std::int32_t callHandler(ComponentMessage message, OSType, OSType, std::uint32_t, Word handler) {
-  const auto& self = *handler.to<const TestHandler*>();
+  const auto& self = *handler.to<const WatchingHandler*>();
   write(self.name, message);
   if (self.action) {
     if (const OSErr error = self.action(message); error != noErr) return error;
@@ -36,8 +36,8 @@ TestObject::TestObject(std::string objectName, KMObjectToken parent) : name(std:
 }
 TestObject::~TestObject() { KMDisposeObjectToken(owner); }
 
-TestHandler::TestHandler(std::string handlerName, KMObjectToken object, std::uint32_t direction,
-                         OSType messageClass, OSType id)
+WatchingHandler::WatchingHandler(std::string handlerName, KMObjectToken object, std::uint32_t direction,
+                                 OSType messageClass, OSType id)
     : name(std::move(handlerName)) {
   const KMMessageHandlerSpec spec{object, messageClass, id, direction};
   EXPECT_EQ(KMInstallMessageHandler(&reference, &spec, callHandler, this, 0), noErr);

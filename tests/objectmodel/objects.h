@@ -21,10 +21,10 @@ class TestObject {
 };
 
 // A handler that writes down its name, and the phase in which it is called.
-class TestHandler {
+class WatchingHandler {
  public:
-  TestHandler(std::string name, KMObjectToken object, std::uint32_t direction, OSType messageClass = 'test',
-              OSType id = 0);
+  WatchingHandler(std::string name, KMObjectToken object, std::uint32_t direction,
+                  OSType messageClass = 'test', OSType id = 0);
 
   KMMessageHandlerRef reference = nullptr;
   std::string name;

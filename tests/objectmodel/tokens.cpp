@@ -93,7 +93,7 @@ TEST(Tokens, AreGivenToComponentsBelowTheMovieThatIsLookedAt) {
 
 TEST(Tokens, ArePrintedAsATree) {
   const TestObject movie("movie"), track("track", movie.token);
-  const TestHandler handler("handler", track.token, handlesBubbling, 'prop');
+  const WatchingHandler handler("handler", track.token, handlesBubbling, 'prop');
   static std::string text;
   const auto keep = [](const char* piece, std::int32_t length) { text.append(piece, length); };
   EXPECT_EQ(_KMPrintObjectTree(movie.token, 0, keep), noErr);
