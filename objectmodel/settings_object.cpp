@@ -5,7 +5,7 @@
 #include "foundation/atoms.h"
 #include "host/memory.h"
 #include "objectmodel/preferences.h"
-#include "streaming/preferences.h"
+#include "kinemo/streaming_preferences.h"
 
 namespace {
 

@@ -15,3 +15,11 @@ resource("ERRC", -18235, container("ERRC", {
     -5402: "The server sent something that cannot be understood.",
     -5405: "This cannot be played over the network.",
 }))
+
+# Who a program is to servers: between numbers; development, alpha, beta; the usual name; what follows it, the
+# version and the fields; what follows the name of a field, and a field; the names of the fields for the library,
+# the system and the part that the program plays; that part; what stands before the version of the system.
+resource("STR#", -18213, string_list(
+    ".", "d", "a", "b", "Kinemo", "/", " (", ")", "=", "; ", "library", "system", "role", "client", "HaldenOS "))
+# Units: percent, frames and bits a second, and more bits.
+resource("STR#", -18226, string_list("%", "frames/s", "bits/s", "kbit/s", "Mbit/s"))

@@ -11,7 +11,7 @@
 // empty after a failure.
 #pragma once
 
-#include "streaming/preferences.h"
+#include "kinemo/streaming_preferences.h"
 
 std::int32_t KMSProxyPref2TextHandle(Handle text, const KMSProxyPref& pref);
 std::int32_t KMSProxyPref2CharBuff(char* text, std::int32_t room, const KMSProxyPref& pref);

@@ -1,7 +1,7 @@
-// Network settings, as they lie in the preferences file.
+// The user's network settings for streams: how they travel, through which proxies, and how fast.
 #pragma once
 
-#include "host/types.h"
+#include "kinemo/types.h"
 
 enum KMSPrefFlags : std::uint32_t {
   kmsPrefActive = 1,
@@ -9,6 +9,7 @@ enum KMSPrefFlags : std::uint32_t {
   kmsNoProxyPrefUseSystem = 1,  // ... in a KMSNoProxyPref
 };
 
+// The records are those of the preferences file. A seed of -1 says that the system could not be asked.
 struct KMSProxyPref {
   Big<std::uint32_t> flags;
   Big<std::int32_t> port, seed;
@@ -20,7 +21,7 @@ struct KMSTransportPref {
   Big<OSType> protocol;
   Big<std::int32_t> port;
   Big<std::uint32_t> flags;
-  Big<std::int32_t> seed;
+  Big<std::int32_t> seed;  // counts the changes
 };
 
 // Domains that are reached without a proxy. It lies in a handle; behind it comes their list, with commas
@@ -36,8 +37,26 @@ struct KMSInstantOnSettings {
   std::uint32_t flags;
   std::uint32_t factor;
 };
+
+enum KMSConnectionSpeedFlags : std::uint32_t {
+  kmsSpeedInBits = 1,       // ten for each byte
+  kmsSpeedIsUsual = 2,      // makes no estimate
+  kmsSpeedAsksForModem = 4  // ... of the network status component
+};
+
+extern "C" {
+
+// Bytes a second to the server, or without one to the usual server.
+OSErr KMSGetConnectionSpeed(const char* server, std::int32_t* speed, std::uint32_t flags);
+// -2: the system cannot tell.
+OSErr KMSIsModemConnection(const char* server, bool* isModem);
+OSErr KMSIsModemConnectionWithURL(const char* url, std::uint32_t length, bool* isModem);
+
 OSErr KMSPrefsGetInstantOnSettings(KMSInstantOnSettings* settings, std::uint32_t reserved);
+// They follow from the connection, so nothing is kept.
 OSErr KMSPrefsSetInstantOnSettings(const KMSInstantOnSettings* settings, std::uint32_t reserved);
 
 // Empties the caches: 1 that of downloads, 2 that of connection speeds, 0 both.
 OSErr KMSPrefsReset(std::uint32_t flags);
+
+}  // extern "C"

@@ -1,0 +1,8 @@
+// Who this program is to servers, inside the library; described in kinemo/streaming_identity.h.
+#pragma once
+
+#include <string>
+
+#include "kinemo/streaming_identity.h"
+
+OSErr networkAppName(std::string* name);

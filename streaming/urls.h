@@ -1,0 +1,13 @@
+// What a URL says about its server.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// The host without its port, or nothing when the text is no URL.
+inline std::string_view hostOfURL(std::string_view url) {
+  const std::size_t scheme = url.find("://");
+  if (scheme == url.npos) return {};
+  const std::string_view server = url.substr(scheme + 3);
+  return server.substr(0, server.find_first_of("/:"));
+}
