@@ -17,16 +17,22 @@ OSType codeIn(OSType nameSpace, std::string_view key) {
 
 // --- What both have in common
 
+OSErr ContainerItems::chooseToRead(const MetaDataKey& key, ItemChoice* choice) {
+  const OSErr error = choose(key, choice);
+  // Where there are no items at all, no key is missing.
+  return error == noSuchMetaDataKey && !container_.child('ilst') ? noSuchMetaDataItem : error;
+}
+
 OSErr ContainerItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) {
   ItemChoice choice;
-  OSErr error = choose(key, &choice);
+  OSErr error = chooseToRead(key, &choice);
   if (error == noErr) error = KMMDContainerGetNextItem(container_, previous, choice, item);
   return error == noErr && *item == 0 ? noSuchMetaDataItem : error;
 }
 
 OSErr ContainerItems::count(const MetaDataKey& key, std::uint32_t* count) {
   ItemChoice choice;
-  const OSErr error = choose(key, &choice);
+  const OSErr error = chooseToRead(key, &choice);
   if (error == noErr) *count = KMMDContainerGetCount(container_, choice);
   return error == noSuchMetaDataItem ? OSErr{noErr} : error;
 }
@@ -87,8 +93,9 @@ OSErr ContainerItems::readProperty(ItemNumber item, OSType property, ItemPropert
     std::string name;
     error = KMMDValueGetLocale(container_, item, 1, &locale);
     const auto first = [](const std::vector<std::uint32_t>& codes) { return codes.empty() ? 0 : codes[0]; };
+    // A value in an unknown language can still be given another one.
     if (error == noErr) {
-      error = KMMetaDataPrivGetLocaleCString(first(locale.languages), first(locale.countries), &name);
+      value->error = KMMetaDataPrivGetLocaleCString(first(locale.languages), first(locale.countries), &name);
     }
     value->flags = writable;
     value->setLocale(name);
@@ -214,8 +221,9 @@ OSErr TunaraItems::insert(const MetaDataKey& key, ItemNumber* item) {
   if (key.format != 'tnsk' && key.format != 'comn') return badKeyFormat;
   OSType code = 0;
   const OSErr error = key.readCode(&code);
-  if (key.format == 'comn' && error != noErr) return error;
-  if (key.format == 'comn') code = code ? findCommonKey(&CommonKey::code, code).tunara : OSType{'----'};
+  if (error != noErr) return key.format == 'comn' ? error : badMetaDataItem;
+  if (!code) return KMMDAddItem(container_, 0, '----', item);
+  if (key.format == 'comn') code = findCommonKey(&CommonKey::code, code).tunara;
   return code ? KMMDAddItem(container_, 0, code, item) : badMetaDataItem;
 }
 

@@ -28,6 +28,9 @@ class ContainerItems : public ItemStore {
   KMMDContainer& container_;
 
  private:
+  // The items to look at.
+  OSErr chooseToRead(const MetaDataKey& key, ItemChoice* choice);
+
   const OSType storageFormat_;
 };
 

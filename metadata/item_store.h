@@ -69,6 +69,7 @@ class ItemStore {
 
   virtual OSErr next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) = 0;
   virtual OSErr count(const MetaDataKey& key, std::uint32_t* count) = 0;
+  // The value may come without an address: an item of user data is then empty, any other only takes the size.
   virtual OSErr add(const MetaDataKey& key, const void* value, std::uint32_t size, std::uint32_t dataType,
                     ItemNumber* item) = 0;
   virtual OSErr set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) = 0;

@@ -182,7 +182,7 @@ OSErr KMMetaDataAddItem_priv(KMMetaDataContext metaData, OSType storageFormat, O
   if (object.error != noErr) return object.error;
   ItemNumber number = 0;
   const OSErr error = changeItems(*object, storageFormat, [&](ItemStore& items) {
-    return items.add({keyFormat, key, keySize}, value, value ? size : 0, dataType, &number);
+    return items.add({keyFormat, key, keySize}, value, size, dataType, &number);
   });
   if (error == noErr && item) *item = itemOf(storageFormat, number);
   return error;
@@ -192,9 +192,8 @@ OSErr KMMetaDataSetItem_priv(KMMetaDataContext metaData, KMMetaDataItem item, co
                              std::uint32_t size, std::uint32_t dataType) {
   const ItemHold object(metaData, item);
   if (object.error != noErr) return object.error;
-  return changeItems(*object, object.storageFormat, [&](ItemStore& items) {
-    return items.set(numberOf(item), value, value ? size : 0, dataType);
-  });
+  return changeItems(*object, object.storageFormat,
+                     [&](ItemStore& items) { return items.set(numberOf(item), value, size, dataType); });
 }
 
 OSErr KMMetaDataRemoveItem_priv(KMMetaDataContext metaData, KMMetaDataItem item) {
@@ -251,7 +250,7 @@ OSErr KMMetaDataSetItemProperty_priv(KMMetaDataContext metaData, KMMetaDataItem 
   });
   if (error != noErr) return error;
   return changeItems(*object, object.storageFormat, [&](ItemStore& items) {
-    return items.writeProperty(numberOf(item), property, value, value ? size : 0);
+    return items.writeProperty(numberOf(item), property, value, size);
   });
 }
 

@@ -117,6 +117,7 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
 OSErr merge(UserData from, UserData to) {
   OSErr error = noErr;
   const OwnedHandle data(QRMemNewHandle(0, &error));
+  if (from) metaDataToUserData(from, 'meta');
   for (OSType type = GetNextUserDataType_priv(from, 0); type && error == noErr;
        type = GetNextUserDataType_priv(from, type)) {
     const std::int16_t count = CountUserDataType_priv(from, type);

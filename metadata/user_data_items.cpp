@@ -9,10 +9,14 @@ namespace {
 constexpr std::uint32_t exactLanguage = 1;
 constexpr std::int16_t undeterminedLanguage = 21956;  // the packed code of "und"
 
+// A text with a classic language code, or without a language, is in a classic encoding; others are Unicode.
+bool isClassicText(const UserDataItemName& name) {
+  return static_cast<std::uint16_t>(name.language) < 1025 || name.language == anyLanguage;
+}
+
 std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
   if (!holdsTexts(name.type) && name.type != 'href') return metaDataBytes;
-  const auto language = static_cast<std::uint16_t>(name.language);
-  if (language < 1025 || name.language == anyLanguage) return metaDataText;
+  if (isClassicText(name)) return metaDataText;
   // The bytes may say themselves what they are.
   const std::string_view mark = value.substr(0, 2);
   return mark == "\xFE\xFF" ? metaDataUTF16 : mark == "\xFF\xFE" ? metaDataBytes : metaDataUTF8;
@@ -95,7 +99,7 @@ OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
   OwnedHandle data;
-  if (error == noErr) error = QRMemPtrToHand(value, data.out(), static_cast<Size>(size));
+  if (error == noErr) error = QRMemPtrToHand(value, data.out(), value ? static_cast<Size>(size) : 0);
   if (error != noErr) return error;
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
@@ -248,7 +252,7 @@ OSErr UserDataItems::readProperty(ItemNumber item, OSType property, ItemProperty
 OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void* value, std::uint32_t size) {
   UserDataItemName* name = nameOf(item);
   if (!name) return badMetaDataItem;
-  if (property == 'valu') return write(*name, {static_cast<const char*>(value), size});
+  if (property == 'valu') return write(*name, {static_cast<const char*>(value), value ? size : 0});
   std::int16_t language = 0;
   if (property == 'lang') {
     const OSErr error = readValue(value, size, &language);
@@ -258,6 +262,9 @@ OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void*
   const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
       static_cast<const char*>(value), static_cast<std::int32_t>(size), nullptr, nullptr, &packed, &classic);
   if (error != noErr) return error;
-  const bool isClassic = classic < 1024 || classic == anyLanguage;
-  return moveText(*name, static_cast<std::int16_t>(isClassic ? classic : packed));
+  // The text stays as it is, so its new code must be of the same kind.
+  const bool isKnown = packed != 0;  // an empty name is no language
+  if (isClassicText(*name))
+    return moveText(*name, isKnown ? static_cast<std::int16_t>(classic) : anyLanguage);
+  return moveText(*name, isKnown ? static_cast<std::int16_t>(packed) : undeterminedLanguage);
 }

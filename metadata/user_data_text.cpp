@@ -1,6 +1,7 @@
 #include "metadata/user_data_text.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
 
 #include "host/memory.h"
@@ -173,11 +174,13 @@ OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t inde
   *language = 0;
   UserDataItem* const item = findUserData_priv(userData, type, index);
   if (!item) return userDataItemNotFound;
-  bool isBehind = first, isFound = false;
+  // A file from elsewhere may have a language twice; going back to it would never end.
+  std::bitset<0x10000> seen;
+  bool isFound = false;
   forEachText(*item, [&](UserDataText& text) {
-    isFound = first || (isBehind && text.language != current);
+    isFound = first || (seen[current] && !seen[text.language]);
     if (isFound) *language = text.language;
-    isBehind |= text.language == current;
+    seen.set(text.language);
     return !isFound;
   });
   return isFound ? OSErr{noErr} : userDataItemNotFound;

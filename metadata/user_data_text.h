@@ -36,7 +36,8 @@ OSErr PrivateGetUserDataTextSize(UserData userData, OSType type, std::int32_t in
                                  std::uint32_t* size);
 
 std::int32_t CountUserDataStringPriv(UserData userData, OSType type, std::int32_t index);
-// Steps through the languages of an item: the first one, or the one that comes behind the current one.
+// Steps through the languages of an item, each once: the first one, or the one that comes behind the current
+// one.
 OSErr getNextUserDataScriptTag(UserData userData, OSType type, std::int32_t index, bool first,
                                std::uint16_t current, std::uint16_t* language);
 

@@ -86,7 +86,7 @@ OSErr KMMetaDataGetBytes(KMMetaDataContext metaData, std::uint32_t size, void* b
 // --- Items
 
 // The first item of a key behind the previous one; 0 begins at the front, and a key of NULL stands for all.
-// noSuchMetaDataItem when there is none.
+// noSuchMetaDataItem when there is none, noSuchMetaDataKey for a key that no item of 'mdta' ever had.
 OSErr KMMetaDataGetNextItem(KMMetaDataContext metaData, OSType storageFormat, KMMetaDataItem previous,
                             OSType keyFormat, const void* key, std::uint32_t keySize, KMMetaDataItem* item);
 OSErr KMMetaDataGetItemCountWithKey(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
@@ -105,7 +105,8 @@ OSErr KMMetaDataCopyItemValueAsMRType(KMMetaDataContext metaData, const KMMetaDa
 MRTypeRef KMMetaDataCreateDataAsMRType(const void* bytes, std::uint32_t size, std::uint32_t dataType,
                                        TextEncoding encoding);
 
-// `item` may be NULL.
+// `item` may be NULL. Without an address for the value, one in 'mdta' and 'tnrs' takes the size: what is new
+// is zeroes, and the rest stays.
 OSErr KMMetaDataAddItem(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat, const void* key,
                         std::uint32_t keySize, const void* value, std::uint32_t size, std::uint32_t dataType,
                         KMMetaDataItem* item);
@@ -157,8 +158,7 @@ OSErr KMMetaDataSetProperty(KMMetaDataContext metaData, OSType propertyClass, OS
 // --- Properties of what a storage format keeps; the class does not count.
 //
 //   'free'  how many bytes are spare in the atom, with its head; of 'mdta' and 'tnrs'. Writing it makes room
-//   for
-//           so many, without the head.
+//           for so many, without the head.
 //   'hndl'  the atom as a handle that belongs to the object; of 'mdta'
 //   'flus'  one byte: whether there are changes that the user data does not have yet; of 'tnrs'
 

@@ -150,6 +150,13 @@ TEST_F(MetaDataItems, TextsOfUserDataChangeTheirLanguage) {
   const KMMetaDataItem text = add('udta', 'comn', 'name', "value");
   EXPECT_EQ(writeNumber<std::uint16_t>(text, 'lang', 21956), noErr);
   EXPECT_EQ(read(text, 'valu'), "bbuf value");
+  // Unicode stays Unicode, and a classic encoding a classic one.
+  EXPECT_EQ(write(text, 'loc ', "fr"), noErr);
+  EXPECT_EQ(read(text, 'lang'), "ui16 6721");
+  EXPECT_EQ(read(text, 'dtyp'), "ui32 1");
+  EXPECT_EQ(write(text, 'loc ', ""), noErr);
+  EXPECT_EQ(read(text, 'lang'), "ui16 21956");
+  EXPECT_EQ(writeNumber<std::uint16_t>(text, 'lang', 32767), noErr);
   EXPECT_EQ(write(text, 'loc ', "fr"), noErr);
   EXPECT_EQ(read(text, 'lang'), "ui16 1");
   EXPECT_EQ(read(text, 'loc '), std::string("cstr fr\0", 8));

@@ -80,6 +80,8 @@ class MetaData : public testing::Test {
 TEST_F(MetaData, OneKeyFindsItemsInEveryStorageFormat) {
   ClearMovieChanged(movie_);
   EXPECT_EQ(all(), "-2177");
+  EXPECT_EQ(all('mdta', 'mdta', "unknown"), "-2177");
+  EXPECT_EQ(count('mdta', 'comn', 'name'), 0u);
   EXPECT_FALSE(HasMovieChanged(movie_)) << "looking changes nothing";
   add('udta', 'comn', 'name', "user");
   add('udta', 'udta', 'abcd', "data");
@@ -133,6 +135,10 @@ TEST_F(MetaData, ItemsAreChangedAndRemoved) {
   }
   EXPECT_EQ(value(0), "-2174");
   EXPECT_EQ(value(KMMetaDataItem{4} << 32 | 1), "-2175");
+
+  const KMMetaDataItem room = add('mdta', 'comn', 'name', "abc");
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, room, nullptr, 5, metaDataBytes), noErr);
+  EXPECT_EQ(value(room), std::string("abc\0\0", 5));
 
   char buffer[3] = "xx";
   std::uint32_t size = 0;
@@ -206,6 +212,13 @@ TEST_F(MetaData, TunaraItemsAreAnItemOfTheUserData) {
   const OwnedHandle data = handleOf("");
   EXPECT_EQ(GetUserData(list, data, 'meta', 1), noErr);
   EXPECT_EQ(contentsOf(data), stored("one"));
+
+  Movie copy = NewMovie(0);
+  EXPECT_EQ(RemoveUserData(list, 'meta', 1), noErr);
+  add('tnrs', 'comn', 'name', "one");
+  EXPECT_EQ(CopyMovieUserData(movie_, copy, 'merg'), noErr);
+  EXPECT_EQ(CountUserDataType(GetMovieUserData(copy), 'meta'), 1) << "also when nobody asked for it yet";
+  DisposeMovie(copy);
 
   // What is changed in the user data wins.
   add('tnrs', 'comn', 'cmmt', "lost");

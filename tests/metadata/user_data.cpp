@@ -153,6 +153,18 @@ TEST(UserData, HoldsTextsInSeveralLanguages) {
   EXPECT_EQ(language, 1);
   EXPECT_EQ(getNextUserDataScriptTag(list, name, 1, false, 1, &language), -2026);
 
+  // Each language comes once, whatever a file says.
+  const auto textIn = [](std::uint8_t code) { return std::string("\0\0\0", 3) + static_cast<char>(code); };
+  list.add('text', textIn(0) + textIn(1) + textIn(0) + textIn(2));
+  std::string languages;
+  for (OSErr error = getNextUserDataScriptTag(list, 'text', 1, true, 0, &language);
+       error == noErr && languages.size() < 9;
+       error = getNextUserDataScriptTag(list, 'text', 1, false, language, &language)) {
+    languages += std::to_string(language);
+  }
+  EXPECT_EQ(languages, "012");
+  EXPECT_EQ(RemoveUserData(list, 'text', 1), noErr);
+
   add(std::string(70000, 'x'), 2);
   std::uint32_t size = 0;
   EXPECT_EQ(PrivateGetUserDataTextSize(list, name, 1, 2, &size), noErr);
