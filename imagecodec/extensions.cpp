@@ -30,16 +30,16 @@ bool find(ExtensionWalk& walk, OSType type, std::int32_t index) {
   return false;
 }
 
-// Where the next extension goes. A closing 0 gives way to it, and nothing else does, also when the chain is
-// damaged.
+// Where the next extension goes. The closing 0 gives way to it, however many zeros there are, and nothing
+// else does, also when the chain is damaged.
 Size endOfExtensions(ImageDescriptionHandle description, Size start) {
   ExtensionWalk walk(description);
   Size chainEnd = start;
   while (walk.next()) chainEnd = walk.offset() + walk.size();
   const Size end = (*description)->size;
-  if (chainEnd == end || end - start < closingZero) return end;
-  const auto* last = reinterpret_cast<const Big<std::uint32_t>*>(*asHandle(description) + end - closingZero);
-  return *last == 0 ? end - closingZero : end;
+  const char* bytes = *asHandle(description);
+  const bool isClosed = std::all_of(bytes + chainEnd, bytes + end, [](char byte) { return byte == 0; });
+  return isClosed ? chainEnd : end;
 }
 
 bool namesUUID(std::string_view data, MRUUIDRef uuid) {

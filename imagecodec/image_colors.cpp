@@ -44,8 +44,8 @@ std::int16_t numberOf(const ColorTable& table) {
 
 OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors) {
   InitCodecManager();
+  if (colors) *colors = nullptr;
   if (!description || !*description || !colors) return paramErr;
-  *colors = nullptr;
   const std::int16_t id = (*description)->colorTableID, depth = (*description)->depth;
   if (id == 0) return copyEmbedded(description, colors);
   if (id != usualTable) *colors = GetCTable(id);
@@ -64,7 +64,9 @@ OSErr SetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle c
     if (table->last < 0 || size > QRMemGetHandleSize(reinterpret_cast<Handle>(colors))) return paramErr;
   }
   constexpr Size place = sizeof(ImageDescription);
-  const Size oldSize = extensionStart(description) - place;
+  // A new description is all zeros, and then says that it has a table which is not there.
+  const bool isHeadOnly = (*description)->size == place;
+  const Size oldSize = isHeadOnly ? 0 : extensionStart(description) - place;
   if (oldSize < 0) return paramErr;
   OSErr error = noErr;
   QRMemMunger(reinterpret_cast<Handle>(description), place, nullptr, oldSize,

@@ -47,7 +47,7 @@ void append(MRMutableStringRef summary, std::int16_t index, const Text& first, c
 
 std::int16_t depthString(std::int16_t depth) {
   constexpr std::int16_t depths[] = {1, 2, 4, 8, 16, 24, 32};
-  if (depth > 32) depth -= 32;
+  if (depth > 32 && depth <= 40) depth -= 32;
   for (std::size_t i = 0; i < std::size(depths); ++i) {
     if (depths[i] == depth) return static_cast<std::int16_t>(firstDepth + static_cast<int>(i));
   }

@@ -210,18 +210,18 @@ bool decompress(ComponentInstance codec, const Transfer& transfer, RgnHandle mas
   parameters.transferMode = transfer.plainMode();
   parameters.destinationRect = transfer.toRect;
   parameters.maskRegion = mask;
+  MaskBitMap maskBits{};
+  if (mask) parameters.maskBits = &maskBits;
   if (ImageCodecPreDecompress(codec, &parameters) != noErr || capabilities.wantedPixelSize != to.pixelSize ||
       capabilities.extendWidth != 0 || capabilities.extendHeight != 0) {
     return false;
   }
-  MaskBitMap maskBits{};
   if (mask) {
     if (!(capabilities.flags & codecCanMask)) return false;
     maskBits.bounds = transfer.toRect;
     OffsetRect(&maskBits.bounds, static_cast<std::int16_t>(-transfer.toRect.left),
                static_cast<std::int16_t>(-transfer.toRect.top));
     CreateMaskBitMap(mask, &maskBits, &transfer.toRect);
-    parameters.maskBits = &maskBits;
   }
   const bool isDrawn = (!mask || maskBits.baseAddr) && ImageCodecBandDecompress(codec, &parameters) == noErr;
   if (maskBits.pixels) QRMemDisposeHandle(maskBits.pixels);

@@ -173,8 +173,9 @@ OSErr KMNewGWorldFromPtr(GWorldPtr* world, OSType pixelFormat, const Rect* bound
   const std::int16_t pixelSize = KMGetPixelSize(plain.format());
   if (pixelSize == 0) return depthErr;
   constexpr Rect onePixel{0, 0, 1, 1};
-  OSErr error = KMNewGWorld(world, isDepth(pixelFormat) ? plain.format() : 32, &onePixel, plain.colors(),
-                            device, flags);
+  // Of a depth that Grevel has worlds of.
+  const OSType depth = isDepth(pixelFormat) && pixelFormat != 24 ? plain.format() : 32;
+  OSErr error = KMNewGWorld(world, depth, &onePixel, plain.colors(), device, flags);
   if (error != noErr) return error;
   error = takePixels(*world, plain.format(), pixelSize, *bounds, flags, pixels, rowBytes);
   if (error != noErr) {

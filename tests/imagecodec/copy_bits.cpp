@@ -19,7 +19,9 @@ std::int16_t wantedPixelSize = 32;
 bool maskCornerIsSet = false;
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
-  *parameters->capabilities = {codecCanMask, wantedPixelSize, 0, 0};
+  // It gets ready for a mask only when there is one.
+  const std::uint32_t flags = parameters->maskBits ? std::uint32_t{codecCanMask} : 0;
+  *parameters->capabilities = {flags, wantedPixelSize, 0, 0};
   return noErr;
 }
 OSErr draw(Word, CodecDecompressParams* parameters) {
@@ -177,6 +179,31 @@ TEST(CopyBits, HandsProceduresASourceOfItsOwn) {
   const Rect to{100, 100, 140, 180};
   CheapCopyDeepMask(from.map(), matte.map(), from.map(), &whole, &whole, &to, copyMode, nullptr, note);
   EXPECT_EQ(handedMask, (Rect{110, 120, 130, 160}));
+}
+
+TEST(Regions, AreMappedLikePictures) {
+  const struct {
+    Fixed horizontal, vertical;
+    Rect mapped;
+  } scales[] = {{1 << 16, 1 << 16, {10, 15, 20, 35}},
+                {2 << 16, 3 << 16, {30, 25, 60, 65}},
+                {-(1 << 16), 1 << 16, {10, -25, 20, -5}}};
+  for (const bool hasHole : {false, true}) {
+    for (const auto& scale : scales) {
+      const OwnedRgn region(NewRgn()), hole(NewRgn());
+      SetRectRgn(region.get(), 10, 10, 30, 20);
+      SetRectRgn(hole.get(), 15, 12, 20, 16);
+      if (hasHole) DiffRgn(region.get(), hole.get(), region.get());
+      MatrixRecord matrix = identityMatrix;
+      ScaleMatrix(&matrix, scale.horizontal, scale.vertical, 0, 0);
+      TranslateMatrix(&matrix, 5 << 16, 0);
+      EXPECT_EQ(TransformRgn(&matrix, region.get()), noErr);
+      Rect bounds;
+      GetRegionBounds(region.get(), &bounds);
+      EXPECT_EQ(bounds, scale.mapped);
+      EXPECT_EQ(IsRegionRectangular(region.get()), !hasHole);
+    }
+  }
 }
 
 TEST(Quads, AreMappedOntoEachOther) {

@@ -72,13 +72,17 @@ TEST(Extensions, AreReadAsFarAsTheChainIsSound) {
     EXPECT_EQ(get(description, 'aaaa', 1), "first") << fault.fault;
     EXPECT_EQ(get(description, 'bbbb', 1), "-8971") << fault.fault;
   }
-  // An older writer left the closing zero out.
-  const TestDescription description;
-  add(description, 'aaaa', "first");
-  description->size = 99;
-  ASSERT_EQ(add(description, 'bbbb', "second"), noErr);
-  EXPECT_EQ(get(description, 'aaaa', 1), "first");
-  EXPECT_EQ(get(description, 'bbbb', 1), "second");
+  // Other writers leave the closing zero out, or make it longer.
+  for (const std::int32_t zeros : {0, 2, 8, 12}) {
+    const TestDescription description;
+    add(description, 'aaaa', "first");
+    QRMemSetHandleSize(reinterpret_cast<Handle>(description.get()), 99 + zeros);
+    std::memset(description.bytes() + 99, 0, static_cast<std::size_t>(zeros));
+    description->size = 99 + zeros;
+    ASSERT_EQ(add(description, 'bbbb', "second"), noErr);
+    EXPECT_EQ(get(description, 'aaaa', 1), "first") << zeros;
+    EXPECT_EQ(get(description, 'bbbb', 1), "second") << zeros;
+  }
 }
 
 TEST(Extensions, AreFoundByTheirIdentifiers) {
@@ -147,6 +151,12 @@ TEST(ImageColors, AreANumberOrATableOfTheirOwn) {
   ASSERT_EQ(GetImageDescriptionCTable(description, reinterpret_cast<CTabHandle*>(copy.out())), noErr);
   EXPECT_EQ(QRMemGetHandleSize(copy), 16);
   EXPECT_EQ((*reinterpret_cast<CTabHandle>(Handle{copy}))->seed, 15u);
+
+  const TestDescription cleared;
+  cleared->colorTableID = 0;
+  EXPECT_EQ(SetImageDescriptionCTable(cleared, nullptr), noErr);
+  EXPECT_EQ(cleared->colorTableID, -1);
+  EXPECT_EQ(cleared->size, 86);
 }
 
 TEST(Extensions, SurviveWithoutMemory) {

@@ -164,8 +164,9 @@ TEST(ImageProperties, SumUpTheImage) {
   MRStringGetCString(summary, text, sizeof text, encodingUTF8);
   EXPECT_STREQ(text, "DV, 720 x 480 (640 x 480), Millions");
   description->name[0] = 0;
+  description->depth = 48;  // not 16 bits of grey
   ASSERT_EQ(get(description, 'isum', summary.out()), noErr);
   MRStringGetCString(summary, text, sizeof text, encodingUTF8);
-  EXPECT_EQ(std::string(text).substr(0, 7), "'dvc ',");
+  EXPECT_STREQ(text, "'dvc ', 720 x 480 (640 x 480), Unknown");
   ExitMovies();
 }

@@ -114,6 +114,12 @@ TEST(Worlds, DrawIntoTheCallersPixels) {
   EXPECT_TRUE(std::equal(black, black + 4, pixels + 64 + 8));
   EXPECT_EQ(pixels[64 + 4], 0);
   EXPECT_EQ(pixels[64 + 12], 0);
+  const Rect larger{0, 0, 30, 40};
+  EXPECT_EQ(KMUpdateGWorld(&world, '2vuy', &larger, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ((**GetPortPixMap(world)).bounds, larger);
+  DisposeGWorld(world);
+  ASSERT_EQ(KMNewGWorldFromPtr(&world, 24, &bounds, nullptr, nullptr, 0, pixels, 64), noErr);
+  EXPECT_EQ((**GetPortPixMap(world)).pixelSize, 24);
   DisposeGWorld(world);
   EXPECT_EQ(KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, nullptr, 64), paramErr);
   EXPECT_EQ(world, nullptr);
