@@ -19,6 +19,7 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
+#include "objectmodel/core_values.h"
 #include "objectmodel/pascal_text.h"
 
 namespace {
@@ -117,16 +118,6 @@ std::string extensionOf(const ExportComponent& exporter) {
   if (result != noErr || extension == 0) return {};
   const std::string text = fourCharacters(extension);
   return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
-Owned<MRStringRef> coreString(const std::string& text) {
-  return Owned<MRStringRef>(
-      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false));
-}
-
-Owned<MRMutableDictionaryRef> newDictionary() {
-  return Owned<MRMutableDictionaryRef>(
-      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
 }
 
 bool addExportComponent(const ExportComponent& exporter, bool complete, MRMutableDictionaryRef list) {

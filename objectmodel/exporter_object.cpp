@@ -20,6 +20,7 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_time.h"
 #include "moviefile/movie_files.h"
+#include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
@@ -49,11 +50,6 @@ constexpr Entry messages[] = {{"ShowSettingsDialog", 'cmd ', 'shos'},
 constexpr InterfaceParameter progressParameters[] = {{"PercentComplete", 'amnt', 'sing'}};
 constexpr Entry notifications[] = {{"ExportProgress", 'prgs', 'expt', 0, 0, progressParameters},
                                    {"InterfaceChanged", 'intf', 'chng'}};
-
-Owned<MRStringRef> coreString(const std::string& text) {
-  return Owned<MRStringRef>(
-      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false));
-}
 
 // The movie of a token, or the track and its movie.
 OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {

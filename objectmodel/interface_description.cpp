@@ -1,8 +1,7 @@
 #include "objectmodel/interface_description.h"
 
 #include "dataobjects/text_output.h"
-#include "host/mirel/mirel.h"
-#include "host/text.h"
+#include "objectmodel/core_values.h"
 
 namespace {
 
@@ -26,16 +25,8 @@ constexpr Entry everyObject[] = {
 
 using Dictionary = Owned<MRMutableDictionaryRef>;
 
-Dictionary newDictionary() {
-  return Dictionary(MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
-}
-
-Owned<MRStringRef> text(const std::string& characters) {
-  return Owned<MRStringRef>(MRStringCreateWithBytes(
-      nullptr, characters.data(), static_cast<MRIndex>(characters.size()), encodingRoman, false));
-}
 void put(const Dictionary& dictionary, MRStringRef key, const std::string& value) {
-  if (const auto string = text(value)) MRDictionarySetValue(dictionary, key, string);
+  if (const auto string = coreString(value)) MRDictionarySetValue(dictionary, key, string);
 }
 void putCode(const Dictionary& dictionary, MRStringRef key, OSType code) {
   put(dictionary, key, fourCharacters(code));
@@ -84,7 +75,7 @@ Dictionary describe(const Entry& entry) {
 
 void add(std::span<const Entry> entries, const Dictionary& kind) {
   for (const Entry& entry : entries) {
-    const auto key = text(fourCharacters(entry.entryClass) + fourCharacters(entry.id));
+    const auto key = coreString(fourCharacters(entry.entryClass) + fourCharacters(entry.id));
     const Dictionary one = describe(entry);
     if (key && one) MRDictionarySetValue(kind, key, one);
   }

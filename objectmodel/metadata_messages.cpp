@@ -13,6 +13,7 @@
 #include "kinemo/object_messages.h"
 #include "kinemo/text_encodings.h"
 #include "metadata/metadata.h"
+#include "objectmodel/core_values.h"
 #include "objectmodel/preferences.h"
 
 namespace {
@@ -334,14 +335,8 @@ OSErr SetMetaDataValue(KMMetaDataContext metaData, const Request& request, const
 
 // ---- Dictionaries with everything
 
-Owned<MRStringRef> stringOf(const std::string& utf8) {
-  return Owned<MRStringRef>(
-      MRStringCreateWithBytes(nullptr, utf8.data(), static_cast<MRIndex>(utf8.size()), encodingUTF8, false));
-}
-Owned<MRStringRef> stringOf(OSType code) {
-  const std::string characters = fourCharacters(code);
-  return Owned<MRStringRef>(MRStringCreateWithBytes(nullptr, characters.data(), 4, encodingRoman, false));
-}
+Owned<MRStringRef> stringOf(const std::string& text) { return coreString(text, encodingUTF8); }
+Owned<MRStringRef> stringOf(OSType code) { return coreString(fourCharacters(code)); }
 
 bool isCodeFormat(OSType keyFormat) {
   return keyFormat == 'comn' || keyFormat == 'udta' || keyFormat == 'tnsk';
@@ -355,11 +350,6 @@ Owned<MRStringRef> keyOf(KMMetaDataContext metaData, KMMetaDataItem item) {
 
 void put(MRMutableDictionaryRef dictionary, MRStringRef key, MRTypeRef value) {
   if (value) MRDictionarySetValue(dictionary, key, value);
-}
-
-Owned<MRMutableDictionaryRef> newDictionary() {
-  return Owned<MRMutableDictionaryRef>(
-      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
 }
 
 Owned<MRMutableDictionaryRef> describeItem(KMMetaDataContext metaData, KMMetaDataItem item) {

@@ -3,11 +3,9 @@
 #include <cstring>
 
 #include "dataobjects/text_output.h"
-#include "host/mirel/mirel.h"
-#include "host/mirel/owned.h"
-#include "host/text.h"
 #include "kinemo/errors.h"
 #include "kinemo/object_navigation.h"
+#include "objectmodel/core_values.h"
 
 namespace {
 
@@ -86,8 +84,7 @@ OSErr KMCopyObjectInterfaceByClassAndID(MRTypeRef* interface, KMObjectToken obje
   *interface = nullptr;
   Dictionary entries;
   if (const OSErr error = GetObjectInterfaceDictionary(&entries, object, kind); error != noErr) return error;
-  const std::string characters = fourCharacters(entryClass) + fourCharacters(id);
-  const Owned<MRStringRef> key(MRStringCreateWithBytes(nullptr, characters.data(), 8, encodingRoman, false));
+  const auto key = coreString(fourCharacters(entryClass) + fourCharacters(id));
   if (!key) return memFullErr;
   *interface = MRRetain(MRDictionaryGetValue(entries, key));
   return *interface ? noErr : noSuchProperty;

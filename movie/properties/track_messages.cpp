@@ -69,6 +69,24 @@ Answer getOwnProperty(ComponentMessage message, Track track, PropertyName name) 
   return unless(error, noSuchProperty);
 }
 
+// What every object answers, and what other objects of the program ask for.
+Answer describeObject(ComponentMessage message, Track track, OSType property) {
+  KMObjectToken movie{};
+  switch (property) {
+    case 'clas':
+    case 'scls':
+      return {true, setResult(message, 'code', OSType{'trak'})};
+    case 'self':
+      return {true, setResult(message, 'opaq', track)};
+    case 'momy':
+      if (const OSErr error = KMGetMovieObjectToken(&movie, (*track)->movie); error != noErr)
+        return {true, error};
+      return {true, setResult(message, 'mobj', movie)};
+    default:
+      return unknown;
+  }
+}
+
 Answer getProperty(ComponentMessage message, Track track, PropertyName name) {
   if (name == PropertyName{'has?', 'can?'}) {
     OSType asked = 0;
@@ -81,7 +99,9 @@ Answer getProperty(ComponentMessage message, Track track, PropertyName name) {
     if (error != noErr) return {true, error};
   }
   Answer answer = unknown;
-  if (name.propertyClass == 'meta') {
+  if (name.propertyClass == 'objt') {
+    answer = describeObject(message, track, name.property);
+  } else if (name.propertyClass == 'meta') {
     answer = askMetaData(track, noSuchProperty, [&](KMMetaDataContext metaData) {
       return KMGetMetaDataPropertyWithMessage('meta', name.property, message, metaData);
     });

@@ -171,12 +171,13 @@ TEST_F(MovieProperties, SayWhereTheMovieIsFrom) {
 
 TEST_F(MovieProperties, ChildrenAreTracksControllerAndChapters) {
   Track first = addVideo(), second = addVideo(6000);
-  const OwnedHandle name;
   KMObjectToken tracks[2]{}, child{};
   std::uint32_t count = 0;
   for (const std::int32_t i : {1, 2})
     EXPECT_EQ(KMGetObjectChild(&tracks[i - 1], token, 'trak', 0, 'indx', i), noErr);
   EXPECT_NE(tracks[0], tracks[1]);
+  EXPECT_EQ(KMGetObjectParent(&child, tracks[0]), noErr);
+  EXPECT_EQ(child, token);
   EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 'vide', 'ID  ', GetTrackID(second)), noErr);
   EXPECT_EQ(child, tracks[1]);
   EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 'soun', 'indx', 1), noSuchObject);
