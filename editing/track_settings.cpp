@@ -49,10 +49,7 @@ OSErr SetTrackVolume_priv(Track track, std::int16_t volume) {
   if ((*track)->sound.hasSubContext) {
     result = MediaSetVolume(handler, volume);
   } else {
-    const MovieType::Sound& sound = (*(*track)->movie)->sound;
-    const float loud = std::clamp(sound.preferredVolumeGain * 256, 0.0F, 32767.0F);
-    const auto ofMovie = static_cast<std::int16_t>(loud);
-    result = TrackVolumeChanged(track, static_cast<std::int16_t>(sound.mute ? -ofMovie : ofMovie));
+    result = TrackVolumeChanged(track, signedMovieVolume((*track)->movie));
   }
   const OSErr error = notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
   RSetMoviesError_priv(error);

@@ -63,26 +63,10 @@ SoundTime timeOfLastChange(Movie movie, bool isStart) {
     sound.start.hostTime = static_cast<std::uint64_t>(hostTime);
     sound.start.hostTimeIsValid = true;
   } else {
-    const std::int32_t status = GetTimeBaseStatus_priv(base, &sound.time);
-    ConvertTimeScale_priv(&sound.time, scale);
-    if (isStart && status & timeBaseRateIsPending) {
-      TimeRecord now{};
-      GetTimeBaseTime_priv(base, scale, &now);
-      AddTime_priv(&sound.time, &now);
-    }
+    sound.time = soundTimeOfMovie(movie, isStart);
   }
   sound.start.time = static_cast<double>(sound.time.value);
   return sound;
-}
-
-void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time) {
-  const TimeRecord from{std::max<wide>(time.value, 0), time.scale, nullptr};
-  const TimeRecord calibration[2] = {from, from};
-  forEachEnabledHandler(movie, [&](Track track, ComponentInstance handler) {
-    if ((*track)->sound.hasSubContext) {
-      KMSetComponentProperty(handler, 'audi', 'mtts', sizeof calibration, calibration);
-    }
-  });
 }
 
 void resetSound(Movie movie, const SoundTime& sound) {
@@ -147,6 +131,30 @@ void follow(Movie movie, KMCallBack callBack, KMCallBackUPP procedure) {
 }
 
 }  // namespace
+
+TimeRecord soundTimeOfMovie(Movie movie, bool addsPending) {
+  const TimeBase base = (*movie)->timeBase;
+  const TimeScale scale = soundScale(movie);
+  TimeRecord time{};
+  const std::int32_t status = GetTimeBaseStatus_priv(base, &time);
+  ConvertTimeScale_priv(&time, scale);
+  if (addsPending && status & timeBaseRateIsPending) {
+    TimeRecord now{};
+    GetTimeBaseTime_priv(base, scale, &now);
+    AddTime_priv(&time, &now);
+  }
+  return time;
+}
+
+void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time) {
+  const TimeRecord from{std::max<wide>(time.value, 0), time.scale, nullptr};
+  const TimeRecord calibration[2] = {from, from};
+  forEachEnabledHandler(movie, [&](Track track, ComponentInstance handler) {
+    if ((*track)->sound.hasSubContext) {
+      KMSetComponentProperty(handler, 'audi', 'mtts', sizeof calibration, calibration);
+    }
+  });
+}
 
 bool readSoundOverloads(Movie movie, std::uint32_t* count) {
   const std::uint32_t request[4] = {16, 10, 1, 0};

@@ -32,5 +32,11 @@ void movieRateCallBackProc(KMCallBack callBack, Word movie);
 void movieTimeCallBackProc(KMCallBack callBack, Word movie);
 void DisposeMovieCallBacks_priv(Movie movie);
 
+// When the movie's sound is now, in samples. A change of the rate that is still to come counts when
+// `addsPending` is set.
+TimeRecord soundTimeOfMovie(Movie movie, bool addsPending);
+// Tells media that have an audio context of their own which sample belongs to the movie's time.
+void tellMediaTimeStampCalibration(Movie movie, const TimeRecord& time);
+
 // How often sound came too late so far; 0 and false when the audio context does not tell.
 bool readSoundOverloads(Movie movie, std::uint32_t* count);

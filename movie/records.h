@@ -120,6 +120,8 @@ struct MovieType {
   struct Sound {
     float preferredVolumeGain;  // this and `mute` are applied anew on activation
     bool mute;
+    float balance;     // -1 left, 1 right
+    float soundCheck;  // decibels that bring the movie to the loudness of others
     std::uint32_t quality;
     bool pitchControl, rateFixed;  // rateFixed: rate changes are not sent to the audio context
     float pitch;
@@ -129,7 +131,8 @@ struct MovieType {
     double ac3Level;
     struct ChannelLayoutAccumulator* channelLayoutAccumulator;
     std::uint32_t summarySampleSize;
-    double summarySampleRate;
+    double summarySampleRate;  // at which the tracks are mixed; 0 when nobody knows
+    double highestTrackRate;
     AudioStreamBasicDescription summaryFormat;
     std::int32_t summaryDeferral;  // above 0: the summary waits, and `summaryPending` says that it is due
     bool summaryPending;

@@ -43,9 +43,9 @@ void closeImporters(Movie movie) {
 }
 
 void endOutput(Movie movie) {
-  ChannelLayoutAccumulatorDispose((*movie)->sound.channelLayoutAccumulator);
   PrivateDetachAudioExtraction(movie);
   PrivateSetMovieAudioContext_priv(movie, nullptr, 0);
+  ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
   KMIdleManagerClose_priv((*movie)->sound.idleManager);
   disposeMovieStompedNotification(movie);
   movieVisualContextRelease(movie);

@@ -10,6 +10,8 @@ OSErr needsMovieAudioContext(Track track, Word isNeeded);
 
 // For ForEachTrack_priv: gives the track's media handler the movie's audio context.
 OSErr setupTrackAudioSubContext(Track track, Word unused);
+// For ForEachTrack_priv: takes it away again.
+OSErr unsetupTrackAudioSubContext(Track track, Word unused);
 
 // The calls that clients have too are described in kinemo/track_properties.h.
 OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags, KMAudioContext* context);

@@ -1,9 +1,12 @@
-// The audio engine of an application.
+// The audio engine inside the library; kinemo/audio_engine.h describes the calls.
 #pragma once
 
-#include "host/types.h"
+#include "kinemo/audio_engine.h"
 
-struct AudioEngine;
+inline constexpr OSErr noAudioContext = -2209;
 
-// Lets go of one hold; `count`, when given, receives how many are left.
-void AudioEngineRelease(AudioEngine* engine, std::uint32_t* count);
+// The only kind of context that the engine makes.
+inline constexpr ComponentDescription kAudioContextChannel{'acca', 'chnl', 'vlmr', 0, 0};
+
+// Gives the calling application its hold on the engine. -2020 when it has not entered the library.
+OSErr initializeAudioEngine();

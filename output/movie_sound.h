@@ -1,9 +1,8 @@
-// How loud a movie is, and where it is heard.
+// How loud a movie and its tracks are, and where they are heard; kinemo/movie_sound.h describes the calls.
 #pragma once
 
-#include "kinemo/types.h"
+#include "kinemo/movie_sound.h"
 
-// The flags must be 0. The setters tell the movie's listeners when something has changed.
 OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t flags);
 OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags);
 OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags);
@@ -14,9 +13,32 @@ std::int16_t GetMovieVolume_priv(Movie movie);
 void SetMovieVolume_priv(Movie movie, std::int16_t volume);
 std::int16_t GetMoviePreferredVolume_priv(Movie movie);
 void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume);
+
+OSErr GetMovieAudioFade_priv(Movie movie, float* start, float* end, float* duration, std::uint32_t flags);
+OSErr SetMovieAudioFade_priv(Movie movie, float start, float end, float duration, std::uint32_t flags);
+
+// What brings the movie to the loudness of others, -12 to 12 decibels.
 OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags);
 OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags);
 
-// Tells the media of a track without an audio context of its own how loud it is now. The movie's volume
-// is 8.8 fixed, below 0 for a mute one.
+OSErr GetTrackAudioGain_priv(Track track, float* gain, std::uint32_t flags);
+OSErr SetTrackAudioGain_priv(Track track, float gain, std::uint32_t flags);
+OSErr GetTrackAudioMute_priv(Track track, bool* isMute, std::uint32_t flags);
+OSErr SetTrackAudioMute_priv(Track track, bool isMute, std::uint32_t flags);
+OSErr GetTrackSoundLocalizationSettings_priv(Track track, Handle* settings);
+OSErr SetTrackSoundLocalizationSettings_priv(Track track, Handle settings);
+OSErr KMSndNewChannel_priv(SndChannel** channel, std::int16_t synthesizer, std::int32_t options,
+                           SndCallBackUPP procedure);
+
+// --- What the audio context and the media hear of it
+
+// The message of class 'aelc' that sets the volume, and its value: gain and sound check together.
+inline constexpr OSType audioVolume = 14;
+float linearVolume(Movie movie);
+
+// The movie's volume is 8.8, and below 0 when the movie is mute.
+std::int16_t signedMovieVolume(Movie movie);
+// Tells the media how loud it is to be.
 OSErr TrackVolumeChanged(Track track, std::int16_t movieVolume);
+// For ForEachTrack_priv: the same, unless the sound goes through an audio context.
+OSErr tellTrackVolumeChanged_IfNoAudioContext(Track track, Word movieVolume);

@@ -8,6 +8,9 @@
 OSErr RegisterControlDefinition(std::int16_t, ControlCNTLToCollectionProc) { return 0; }
 OSErr AddCollectionItem(Collection, OSType, std::int32_t, Size, const void*) { return -4; }
 std::uint32_t SndSoundManagerVersion() { return 0; }
+OSErr SndNewChannel(SndChannel**, std::int16_t, std::int32_t, SndCallBackUPP) { return -201; }  // no hardware
+std::uint32_t GetComponentMgrFlags() { return 0; }
+void SetComponentMgrFlags(std::uint32_t) {}
 MRRunLoopRef AudioHardwareCopyRunLoop() { return nullptr; }
 const MRStringRef audioHardwareRunLoopMode = kMRRunLoopCommonModes;
 

@@ -1,6 +1,7 @@
 // The tree of contexts, and their calls.
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "context.h"
 #include "host/errors.h"
@@ -23,15 +24,29 @@ OSErr open(Word, ComponentInstance instance) {
   return noErr;
 }
 
+// The library's list of all contexts; NULL when it has not opened any.
+IAudioContextManagerPrivate* manager(ComponentInstance context) {
+  return GetComponentRefcon(context).to<IAudioContextManagerPrivate*>();
+}
+
 OSErr close(AudioContext* context, ComponentInstance) {
   const std::unique_ptr<AudioContext> owned(context);
+  if (context && context->proxy) {
+    // The first call only takes out what is below it.
+    while (manager(context->self)->UnregisterContext(context->proxy) == noErr) {
+    }
+  }
   if (context && context->parent) AudioContextRelease(context->parent, nullptr);
   return noErr;
 }
 
+// One that is closing cannot be held any more.
 OSErr retain(AudioContext* context, std::uint32_t* count) {
-  ++context->references;
-  if (count) *count = context->references;
+  std::uint32_t references = context->references;
+  do {
+    if (references == 0) return paramErr;
+  } while (!context->references.compare_exchange_weak(references, references + 1));
+  if (count) *count = references + 1;
   return noErr;
 }
 
@@ -47,7 +62,16 @@ OSErr createChild(AudioContext* context, const ComponentDescription* description
   opensChild = context;
   *child = component ? OpenComponent(component) : nullptr;
   opensChild = nullptr;
-  return *child ? noErr : paramErr;
+  if (!*child) return paramErr;
+  if (!context->proxy) return noErr;
+  const OSErr error = manager(*child)->RegisterContext(*child, description, nullptr, context->proxy);
+  if (error != noErr) CloseComponent(std::exchange(*child, nullptr));
+  return error;
+}
+
+OSErr initializePrivately(AudioContext* context, Word, AudioContextProxy* proxy) {
+  context->proxy = proxy;
+  return noErr;
 }
 
 OSErr getParentCount(AudioContext* context, std::uint32_t* count) {
@@ -81,12 +105,17 @@ auto find(std::vector<AudioProcessorDescription>& all, const AudioProcessorDescr
   return std::find_if(all.begin(), all.end(), [&](const auto& each) { return isSame(each, wanted); });
 }
 
-// Each can be there once: that is how a client learns that a context is set up already.
+// Each can be there once: that is how a client learns that a context is set up already. Only one of them can
+// change the speed, so another one takes its place.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
+  auto& all = context->processors;
   for (std::uint32_t i = 0; i < count; ++i) {
-    if (find(context->processors, added[i]) != context->processors.end()) return paramErr;
+    if (find(all, added[i]) != all.end()) return paramErr;
   }
-  context->processors.insert(context->processors.end(), added, added + count);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    if (added[i].type == 'accv') std::erase_if(all, [](const auto& each) { return each.type == 'accv'; });
+    all.push_back(added[i]);
+  }
   return noErr;
 }
 
@@ -129,7 +158,7 @@ constexpr ComponentOperation operations[] = {
     {AudioContextAddProcessorSelector, receiveCall<addProcessors>},
     {AudioContextRemoveProcessorSelector, receiveCall<removeProcessors>},
     {AudioContextGetProcessorCountSelector, receiveCall<getProcessorCount>},
-    {AudioContextPrivateInitializeContextSelector, accept},
+    {AudioContextPrivateInitializeContextSelector, receiveCall<initializePrivately>},
     {AudioContextPrivateUninitializeContextSelector, accept},
     {KMDispatchComponentMessageSelector, receiveCall<answerMessage>},
 };

@@ -1,10 +1,11 @@
 // A silent audio context: it keeps time and takes every setting, but nothing is heard.
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "host/components.h"
-#include "kinemo/audio_contexts.h"
+#include "kinemo/audio_engine.h"
 #include "kinemo/types.h"
 
 struct AudioContext {
@@ -12,7 +13,8 @@ struct AudioContext {
   OwnedInstance clock;
   // A context keeps the one above it; NULL at the root.
   ComponentInstance parent = nullptr;
-  std::uint32_t references = 1;
+  std::atomic<std::uint32_t> references{1};
+  AudioContextProxy* proxy = nullptr;  // its place among all contexts, when the library has entered it
   std::vector<AudioProcessorDescription> processors;
 };
 

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr double sampleRate = 44100;
-constexpr std::uint32_t stereo = 0x650002;  // the tag of a layout
+constexpr std::uint32_t floats = audioIsFloat | audioIsPacked | audioIsNativeEndian;
 
 template <typename Value>
 OSErr write(void* to, const Value& value) {
@@ -16,12 +16,16 @@ OSErr write(void* to, const Value& value) {
   return noErr;
 }
 
-struct StreamDescription {
-  double sampleRate;
-  OSType format;
-  std::uint32_t flags, bytesPerPacket, framesPerPacket, bytesPerFrame, channels, bitsPerChannel, reserved;
-};
-static_assert(sizeof(StreamDescription) == 40);
+// Every channel is silent.
+OSErr writeLevels(void* to) {
+  constexpr float silence = -200;  // decibels
+  std::uint32_t channels = 0;
+  std::memcpy(&channels, to, sizeof channels);
+  auto* const levels = static_cast<char*>(to) + sizeof channels;
+  for (std::uint32_t i = 0; i < channels; ++i)
+    std::memcpy(levels + i * sizeof silence, &silence, sizeof silence);
+  return noErr;
+}
 
 OSErr getValue(AudioContext* context, OSType value, void* to) {
   switch (value) {
@@ -35,11 +39,14 @@ OSErr getValue(AudioContext* context, OSType value, void* to) {
     case 'nsrt':
       return write(to, sampleRate);
     case 'sfmt':  // floats, side by side
-      return write(to, StreamDescription{sampleRate, 'lpcm', 9, 8, 1, 8, 2, 32, 0});
-    case 'ovly': {
-      const std::uint32_t layout[3] = {stereo, 0, 0};
-      return write(to, layout);
-    }
+      return write(to, AudioStreamBasicDescription{sampleRate, 'lpcm', floats, 8, 1, 8, 2, 32, 0});
+    case 'ovly':
+      return write(to, AudioChannelLayout{audioLayoutStereo, 0, 0});
+    case 'devc':  // whether the device is another one now
+      return write(to, std::uint8_t{0});
+    case 'aeap':  // levels: the average, and the highest of late
+    case 'aeph':
+      return writeLevels(to);
     default:
       return noSuchProperty;
   }

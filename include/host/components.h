@@ -90,6 +90,10 @@ inline OSErr GetComponentPublicIndString(Component component, Str255 text, std::
 void SetComponentRefcon(Component component, Word value);
 Word GetComponentRefcon(Component component);
 
+// How the registry searches, in this process. 0x1: also for components that are usually passed over.
+std::uint32_t GetComponentMgrFlags();
+void SetComponentMgrFlags(std::uint32_t flags);
+
 // ---- Opening
 
 // In mode 1 this thread opens only components with `componentIsThreadSafe`; others answer

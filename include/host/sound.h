@@ -11,3 +11,11 @@ std::uint32_t SndSoundManagerVersion();
 // caller owns the reference; NULL when there is no hardware.
 MRRunLoopRef AudioHardwareCopyRunLoop();
 extern const MRStringRef audioHardwareRunLoopMode;
+
+// A channel to the sound manager.
+struct SndChannel;
+struct SndCommand;
+using SndCallBackUPP = void (*)(SndChannel* channel, SndCommand* command);
+// `synthesizer` is the kind of sound, 0 for any. Into NULL behind `channel` goes a new one.
+OSErr SndNewChannel(SndChannel** channel, std::int16_t synthesizer, std::int32_t options,
+                    SndCallBackUPP procedure);

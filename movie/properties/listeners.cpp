@@ -2,6 +2,7 @@
 #include <mutex>
 
 #include "host/mirel/owned.h"
+#include "kinemo/audio_engine.h"
 #include "kinemo/properties.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
@@ -40,24 +41,14 @@ bool hasListeners(Movie movie, OSType propertyClass, OSType property) {
                                     (*movie)->listeners, propertyClass, property);
 }
 
-// What the audio context calls when a property of its device changes.
-struct DeviceListener {
-  std::uint32_t size;
-  Word client;
-  void (*procedure)(KMAudioContext source, OSType propertyClass, OSType property, Word movie);
-  Word refCon;
-  OSType propertyClass, property;
-};
-static_assert(sizeof(void*) != 4 || sizeof(DeviceListener) == 24);
-
 enum DeviceMessage : OSType { addsListener = 'addl', removesListener = 'reml' };
 
 // A movie without an audio context gets its listeners together with the context.
 OSErr tellDevice(Movie movie, DeviceMessage message, OSType property) {
   KMAudioContext context = (*movie)->audioContext;
   if (!context) return noErr;
-  DeviceListener listener{sizeof listener, movie,  AudioContextIOProcListenerCallback,
-                          movie,           'perf', property};
+  AudioContextListener listener{sizeof listener, movie,  AudioContextIOProcListenerCallback,
+                                movie,           'perf', property};
   return KMAudioContextSendMessage(context, 'aelp', message, setsAudioValue, 0, nullptr, &listener);
 }
 

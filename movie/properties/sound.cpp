@@ -7,6 +7,7 @@
 #include "movie/movie_time.h"
 #include "movie/properties/table.h"
 #include "output/audio_context.h"
+#include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 #include "output/movie_sound.h"
 
@@ -115,12 +116,7 @@ OSErr setInterfaceValue(const PropertyWrite& write) {
 
 // --- The mix of the sound tracks, and what the device makes of it
 
-OSErr updateSummary(Movie movie) {
-  if ((*movie)->sound.summaryDeferral <= 0) return PrivateUpdateMovieAudioSummaryInfo(movie);
-  (*movie)->sound.summaryPending = true;
-  return noErr;
-}
-OSErr formatHasChanged(const PropertyWrite& write) { return updateSummary(write.movie); }
+OSErr formatHasChanged(const PropertyWrite& write) { return updateAudioSummary(write.movie); }
 
 struct Freed {
   void operator()(void* block) const { std::free(block); }
@@ -147,7 +143,7 @@ OSErr setDeviceLayout(const PropertyWrite& write) {
                                                   const_cast<AudioChannelLayout*>(layout));
     if (error != noErr) return error;
   }
-  return updateSummary(write.movie);
+  return updateAudioSummary(write.movie);
 }
 
 OSErr getDeviceFormat(const PropertyRead& read) {

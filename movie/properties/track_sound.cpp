@@ -53,6 +53,13 @@ OSErr setupTrackAudioSubContext(Track track, Word) {
   return noErr;
 }
 
+OSErr unsetupTrackAudioSubContext(Track track, Word) {
+  if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
+    MediaSetParentAudioContext(handler, nullptr);
+  }
+  return noErr;
+}
+
 OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags, KMAudioContext* context) {
   if (!context) return paramErr;
   *context = nullptr;

@@ -1,12 +1,14 @@
 // The silent audio context, through the calls by which the library drives it.
-#include "kinemo/audio_contexts.h"
+#include "kinemo/audio_engine.h"
 
 #include <gtest/gtest.h>
 
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/calls/clock.h"
+#include "kinemo/library.h"
 #include "kinemo/messages.h"
 
 namespace {
@@ -66,4 +68,23 @@ TEST(SilentAudioContext, KeepsTheTreeAboveIt) {
   AudioContextRelease(track, &left);
   EXPECT_EQ(left, 0u);
   for (ComponentInstance each : {track, movie, device}) EXPECT_FALSE(isOpenInstance(each));
+}
+
+TEST(SilentAudioContext, IsSharedByAllWhoAskForTheDevice) {
+  EnterMovies();
+  using Context = Owned<KMAudioContext>;
+  Context device, first, second;
+  EXPECT_EQ(KMAudioDeviceContextCreate(nullptr, nullptr, nullptr, device.out()), noErr);
+  EXPECT_EQ(KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, first.out()), noErr);
+  EXPECT_EQ(KMAudioContextCreateForAudioDevice(nullptr, nullptr, nullptr, second.out()), noErr);
+  const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
+  const Component component = FindNextComponent(nullptr, &channel);
+  EXPECT_EQ(CountComponentInstances(component), 3);
+  for (const auto* speed : {&kAudioContextProcessorVariSpeed, &kAudioContextProcessorVariSpeedCP,
+                            &kAudioContextProcessorVariSpeed}) {
+    EXPECT_EQ(KMAudioContextAddProcessor(first, 1, speed), noErr) << "each takes the place of the one before";
+  }
+  for (Context* each : {&device, &first, &second}) each->reset();
+  EXPECT_EQ(CountComponentInstances(component), 0);
+  ExitMovies();
 }

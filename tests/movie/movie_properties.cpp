@@ -10,9 +10,9 @@
 #include "kinemo/kinemo.h"
 #include "movie/media_handlers.h"
 #include "output/audio_context.h"
-#include "pending/output.h"
 #include "tests/movie/test_handler.h"
 #include "tests/movie/video.h"
+#include "tests/support/test_sound.h"
 
 namespace {
 
@@ -53,9 +53,6 @@ std::string nameOf(OSType code) {
   return {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
           static_cast<char>(code)};
 }
-
-// An audio context that a movie can be given while there are none.
-KMAudioContext someContext() { return reinterpret_cast<KMAudioContext>(&outputAnswers); }
 
 }  // namespace
 
@@ -98,7 +95,7 @@ TEST(MovieProperties, AnswerAsTheirInformationSays) {
       {'visu', 'apmd', 'code', 4, 0x10A, ok, -50, 0},
       {'visu', 'hamd', 'bool', 1, 0x8, ok, readOnly, 0},
       {'audi', 'gain', 'sing', 4, 0x10A, ok, ok, 1},
-      {'audi', 'mute', 'bool', 1, 0x10A, ok, ok, 1},
+      {'audi', 'mute', 'bool', 1, 0x10A, ok, ok, 0},
       {'audi', 'bala', 'sing', 4, 0x105, unavailable, readOnly, 0},
       {'audi', 'schk', 'sing', 4, 0x105, unavailable, readOnly, 0},
       {'audi', 'dcly', 'aclo', 0, 0x105, unavailable, readOnly, 0},
@@ -273,10 +270,12 @@ TEST(MovieProperties, TellWhetherTheSamplesAreThePicture) {
 }
 
 TEST(MovieProperties, OfSoundTellTheAudioContext) {
-  using Calls = std::vector<OutputAnswers::SoundCall>;
+  using Calls = TestSound::Calls;
   const TestMovie movie;
-  (*movie)->audioContext = someContext();
-  const auto told = [] { return std::exchange(outputAnswers.sound, {}); };
+  useTestSound();
+  const Owned<KMAudioContext> context(newTestContext());
+  ASSERT_EQ(SetMovieAudioContext(movie, context), ok);
+  const auto told = [] { return testSound.told(); };
   told();
 
   EXPECT_EQ(set(movie, 'audi', 'qual', (*movie)->sound.quality), ok);
@@ -285,17 +284,17 @@ TEST(MovieProperties, OfSoundTellTheAudioContext) {
   EXPECT_EQ(told(), (Calls{{'rate', 1}, {'acvc', 1}}));
   EXPECT_EQ(set(movie, 'audi', 'pitc', 0.5f), ok);
   EXPECT_EQ(told(), (Calls{{'vpit', 0.5}}));
-  outputAnswers.messageError = -1;
+  testSound.messageError = -1;
   EXPECT_EQ(set(movie, 'audi', 'pitc', 0.7f), -1);
   EXPECT_EQ(set(movie, 'audi', 'aucp', false), -1);
-  outputAnswers.messageError = noErr;
+  testSound.messageError = noErr;
   EXPECT_EQ((*movie)->sound.pitch, 0.5f);
   EXPECT_TRUE((*movie)->sound.pitchControl);
   told();
   EXPECT_EQ(set(movie, 'audi', 'aucp', false), ok);
   EXPECT_EQ(told(), (Calls{{'acvs', 1}, {'acvc', -1}}));
 
-  std::uint32_t layout[3] = {};
+  std::uint32_t layout[3 + 2 * 5] = {};  // with room for the descriptions of two channels
   std::uint32_t size = 0;
   EXPECT_EQ(KMGetMovieProperty(movie, 'audi', 'dcly', sizeof layout, layout, &size), ok);
   EXPECT_EQ(size, sizeof layout);
@@ -305,27 +304,29 @@ TEST(MovieProperties, OfSoundTellTheAudioContext) {
   layout[0] = 0;
   EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof layout, layout), -2184);
   EXPECT_EQ(told(), Calls{});
-  (*movie)->audioContext = nullptr;
 }
 
 TEST(MovieListeners, OfTheDeviceAreRegisteredWithTheAudioContext) {
+  using Calls = TestSound::Calls;
   const TestMovie movie;
+  useTestSound();
+  const Owned<KMAudioContext> context(newTestContext());
   const auto told = [] {
-    std::string all;
-    for (const auto& call : std::exchange(outputAnswers.sound, {})) all += nameOf(call.what) + " ";
-    return all;
+    Calls calls = testSound.told();
+    std::erase_if(calls, [](const auto& call) { return call.what != 'addl' && call.what != 'reml'; });
+    return calls;
   };
   {
     Listener early(movie, 'perf', 'ovct');
     EXPECT_EQ(early.error, ok);
-    EXPECT_EQ(told(), "") << "there is no audio context yet";
-    PrivateSetMovieAudioContext_priv(movie, someContext(), 0);
-    EXPECT_EQ(told(), "addl ");
+    EXPECT_EQ(told(), Calls{}) << "there is no audio context yet";
+    SetMovieAudioContext(movie, context);
+    EXPECT_EQ(told(), (Calls{{'addl', 'cnfg'}, {'addl', 'ovct'}, {'addl', 'devc'}}));
     {
       Listener second(movie, 'perf', 'ovct'), device(movie, 'perf', 'devc'), stalls(movie, 'perf', 'stal');
-      EXPECT_EQ(told(), "addl ") << "only for the first listener of a property";
+      EXPECT_EQ(told(), Calls{}) << "only for the first listener of a property";
     }
-    EXPECT_EQ(told(), "reml ");
+    EXPECT_EQ(told(), Calls{});
 
     // What comes from another thread waits until the movie's own delivers it.
     AudioContextIOProcListenerCallback(nullptr, 'perf', 'ovct', movie.movie);
@@ -337,8 +338,8 @@ TEST(MovieListeners, OfTheDeviceAreRegisteredWithTheAudioContext) {
     KMComponentPropertyListenerCollectionDispatchDeferredIfNeeded((*movie)->listeners);
     EXPECT_EQ(early.heard(), 1);
     (*movie)->rate = 0;
-    PrivateSetMovieAudioContext_priv(movie, nullptr, 0);
-    EXPECT_EQ(told(), "reml ");
+    SetMovieAudioContext(movie, nullptr);
+    EXPECT_EQ(told(), (Calls{{'reml', 'devc'}, {'reml', 'ovct'}, {'reml', 'cnfg'}}));
   }
   EXPECT_EQ((*movie)->listeners, nullptr);
 }

@@ -1,13 +1,16 @@
 #include "movie/movie_time.h"
 
+#include "host/mirel/owned.h"
+#include "kinemo/movie_sound.h"
 #include "kinemo/movie_time.h"
 #include "pending/output.h"
 #include "tests/movie/test_clock.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/test_sound.h"
 
 namespace {
 
-using SoundCalls = std::vector<OutputAnswers::SoundCall>;
+using SoundCalls = TestSound::Calls;
 
 // A movie of ten seconds on a clock that the test turns.
 class MovieTime : public testing::Test {
@@ -20,8 +23,6 @@ class MovieTime : public testing::Test {
     handler.told();
   }
   ~MovieTime() override { outputAnswers = {}; }
-
-  SoundCalls sound() { return std::exchange(outputAnswers.sound, {}); }
 
   TestClock clock;
   TestHandler handler;
@@ -119,10 +120,13 @@ TEST_F(MovieTime, StopsAtThePictureThatIsShown) {
 }
 
 TEST_F(MovieTime, LeadsTheSound) {
-  int context = 0;
-  (*movie)->audioContext = reinterpret_cast<KMAudioContext>(&context);
-  (*movie)->sound.summaryFormat.sampleRate = 8000.5;
-  outputAnswers.overloads = 7;
+  useTestSound();
+  testSound.deviceFormat.sampleRate = 8000.5;
+  const Owned<KMAudioContext> context(newTestContext());
+  ASSERT_EQ(SetMovieAudioContext(movie, context), noErr);
+  const auto sound = [] { return testSound.told(); };
+  sound();
+  testSound.overloads = 7;
   SetMovieTimeValue(movie, 600);
   EXPECT_EQ(sound(), SoundCalls{}) << "it stands still";
   SetMovieRate(movie, 2 * normalSpeed);
@@ -133,16 +137,15 @@ TEST_F(MovieTime, LeadsTheSound) {
   EXPECT_EQ(sound(), (SoundCalls{{'rate', 2}, {'rset', 24000}}));
   SetMovieTimeValue(movie, 1200);
   EXPECT_EQ(sound(), (SoundCalls{{'rset', 16000}}));
-  outputAnswers.overloads = 10;
+  testSound.overloads = 10;
   SetMovieRate(movie, 0);
   EXPECT_EQ(sound(), (SoundCalls{{'stop', 0}}));
-  outputAnswers.overloads = 50;  // forty more while the movie stood still
+  testSound.overloads = 50;  // forty more while the movie stood still
   (*movie)->sound.rateFixed = true;
   SetMovieRate(movie, normalSpeed);
   EXPECT_EQ(sound(), (SoundCalls{{'strt', 16000}}));
-  EXPECT_EQ(outputAnswers.overloads - (*movie)->clock.overloadCountBase, 3u);
+  EXPECT_EQ(testSound.overloads - (*movie)->clock.overloadCountBase, 3u);
   SetMovieRate(movie, 0);
-  (*movie)->audioContext = nullptr;
 }
 
 TEST_F(MovieTime, TakesTheClockOfItsMedia) {

@@ -1,10 +1,11 @@
 // Active movies, previews, and getting ready to play.
 #include "host/clock.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/activation.h"
-#include "pending/output.h"
 #include "tests/movie/pictures.h"
+#include "tests/support/test_sound.h"
 
 namespace {
 
@@ -13,7 +14,6 @@ constexpr Fixed normalSpeed = 0x10000;
 class Preroll : public ::testing::Test {
  protected:
   Preroll() {
-    outputAnswers = {};
     for (Track track : {first, second, disabled}) movie.scene(track).log = &log;
     SetTrackEnabled(disabled, false);
     MoviesTask(movie, 0);
@@ -53,8 +53,9 @@ TEST_F(Preroll, PreparesTheMediaForATimeAndARate) {
 }
 
 TEST_F(Preroll, WaitsForTheSoundDevice) {
-  int device = 0;
-  record().audioContext = reinterpret_cast<KMAudioContext>(&device);
+  useTestSound();
+  const Owned<KMAudioContext> context(newTestContext());
+  ASSERT_EQ(SetMovieAudioContext(movie, context), noErr);
   const auto seconds = [&] {
     const std::uint64_t before = HostNanoseconds();
     EXPECT_EQ(PrerollMovie(movie, 0, 0), noErr);
@@ -62,16 +63,15 @@ TEST_F(Preroll, WaitsForTheSoundDevice) {
   };
   EXPECT_EQ(seconds(), 0);
   EXPECT_EQ(record().clock.extraRootStarts, 1);
-  outputAnswers.deviceRuns = false;
+  testSound.deviceRuns = false;
   EXPECT_NEAR(seconds(), 3, 0.01);
-  outputAnswers.deviceError = paramErr;
+  testSound.deviceError = paramErr;
   EXPECT_EQ(PrerollMovie(movie, 0, 0), paramErr);
-  outputAnswers.rootStart = paramErr;
+  testSound.rootStart = paramErr;
   EXPECT_EQ(seconds(), 0);
   record().sound.rateFixed = true;
   EXPECT_EQ(seconds(), 0);
   EXPECT_EQ(record().clock.extraRootStarts, 3);
-  record().audioContext = nullptr;
 }
 
 // --- Pre-preroll, with a media handler that answers when the test says so

@@ -11,10 +11,10 @@
 #include "movie/properties/table.h"
 #include "movie/track_sound.h"
 #include "output/audio_context.h"
-#include "pending/output.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"
 #include "tests/movie/video.h"
+#include "tests/support/test_sound.h"
 
 namespace {
 
@@ -239,17 +239,18 @@ TEST(TrackSound, ATrackCanHaveAContextOfItsOwn) {
   Track track = movie.addMedia();
   KMAudioContext context = nullptr;
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), -2209);
-  (*movie)->audioContext = reinterpret_cast<KMAudioContext>(&outputAnswers);
+  useTestSound();
+  const Owned<KMAudioContext> ofMovie(newTestContext());
+  ASSERT_EQ(SetMovieAudioContext(movie, ofMovie), ok);
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 1, &context), -50);
-  outputAnswers.messageError = -1;
+  testSound.messageError = -1;
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), -1);
   EXPECT_EQ(context, nullptr);
-  outputAnswers.messageError = noErr;
+  testSound.messageError = noErr;
   EXPECT_EQ(PrivateAllocateTrackAudioSubContext(track, 0, &context), ok);
   EXPECT_NE(context, nullptr);
   EXPECT_TRUE((*track)->sound.hasSubContext);
   DisposeTrackMedia(GetTrackMedia(track));  // whose handler gives the context back when it has closed
   EXPECT_EQ(PrivateReleaseTrackAudioSubContext(track, 0, context), ok);
   EXPECT_FALSE((*track)->sound.hasSubContext);
-  (*movie)->audioContext = nullptr;
 }

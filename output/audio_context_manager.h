@@ -1,0 +1,37 @@
+// All audio contexts of the process, in their trees.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "kinemo/audio_engine.h"
+
+// It outlives the engine, because a client may hold a context longer than that.
+class AudioContextManager : public IAudioContextManagerPrivate {
+ public:
+  static AudioContextManager& instance();
+
+  OSErr RegisterContext(ComponentInstance context, const ComponentDescription* description,
+                        const AudioProcessorDescription* processor, AudioContextProxy* parent) override;
+  OSErr UnregisterContext(AudioContextProxy* context) override;
+  OSErr Invoke(AudioContextProxy* context, Procedure procedure, std::uint32_t target, void* a,
+               void* b) override;
+  OSErr ManagerEnterCriticalSection() override;
+  OSErr ManagerLeaveCriticalSection() override;
+
+  // `device` may be NULL. The caller owns one hold on the instance.
+  OSErr createContext(const ComponentDescription* description, const AudioProcessorDescription* device,
+                      ComponentInstance* context);
+
+ private:
+  bool isKnown(const AudioContextProxy* context) const;
+  ComponentInstance retainShared(const AudioProcessorDescription& device);
+  OSErr openContext(const AudioProcessorDescription& device, ComponentInstance* context);
+
+  std::recursive_mutex mutex_;
+  std::vector<std::unique_ptr<AudioContextProxy>> contexts_;  // in the order in which they were entered
+};
+
+// Whether both name the same device.
+bool EqualProcessorDescription(const AudioProcessorDescription* a, const AudioProcessorDescription* b);

@@ -1,0 +1,244 @@
+// Giving a movie its audio context, and taking it away.
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "foundation/debug_keys.h"
+#include "foundation/idle_manager.h"
+#include "host/clock.h"
+#include "kinemo/errors.h"
+#include "kinemo/idle_managers.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_time.h"
+#include "movie/track_sound.h"
+#include "movie/valid.h"
+#include "output/audio_context.h"
+#include "output/audio_engine.h"
+#include "output/audio_summary.h"
+#include "output/channel_layouts.h"
+#include "output/metering.h"
+#include "output/movie_sound.h"
+
+namespace {
+
+template <typename T>
+OSErr set(KMAudioContext context, OSType messageClass, OSType message, T value, std::uint32_t flags = 0,
+          const AudioContextElement* element = nullptr) {
+  return KMAudioContextSendMessage(context, messageClass, message, setsAudioValue | flags, nullptr, element,
+                                   &value);
+}
+
+// --- What the movie wants to hear of
+
+void hearFromContext(KMAudioContext, OSType messageClass, OSType message, Word movie) {
+  AudioContextReconfigCallback(messageClass, message, movie.to<Movie>());
+}
+void hearFromMovie(Word, OSType propertyClass, OSType property, Word movie) {
+  AudioContextReconfigCallback(propertyClass, property, movie.to<Movie>());
+}
+
+void listen(Movie movie) {
+  set((*movie)->audioContext, 'aelp', 'addl',
+      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, 'aelp', 'cnfg'});
+  listenToAudioDevice(movie);
+  KMAddMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
+}
+void stopListening(Movie movie) {
+  KMRemoveMoviePropertyListener_priv(movie, 'perf', 'devc', hearFromMovie, movie);
+  stopListeningToAudioDevice(movie);
+  set((*movie)->audioContext, 'aelp', 'reml',
+      AudioContextListener{sizeof(AudioContextListener), movie, hearFromContext, movie, 'aelp', 'cnfg'});
+}
+
+// --- Taking it away
+
+void detach(Movie movie) {
+  KMAudioContext const context = (*movie)->audioContext;
+  if (!context) return;
+  SetMovieAudioFrequencyMeteringNumBands_priv(movie, (*movie)->sound.metering.frequencyKind, nullptr);
+  SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', false);
+  if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
+  for (; (*movie)->clock.extraRootStarts > 0; --(*movie)->clock.extraRootStarts) {
+    KMAudioContextStopRootContext(context);
+  }
+  if ((*movie)->sound.ac3PlayThroughEngaged) {
+    set(context, 'aelp', 'ac3e', std::uint8_t{0});
+    (*movie)->sound.ac3PlayThroughEngaged = false;
+  }
+  stopListening(movie);
+  ForEachTrack_priv(movie, unsetupTrackAudioSubContext, nullptr);
+  (*movie)->audioContext = nullptr;
+  (*movie)->output.audioContextGiven = false;
+  (*movie)->output.ownsAudioContext = true;
+  if ((*movie)->clock.source == Word(context)) ChooseMovieClock_priv(movie, 0);
+  KMAudioContextSetClientID(context, nullptr);
+  KMAudioContextRelease(context);
+}
+
+// --- Giving it
+
+// A constant pitch is a wish: without a processor for it, the pitch follows the speed.
+OSErr addVariableSpeed(Movie movie, KMAudioContext context) {
+  bool& keepsPitch = (*movie)->sound.pitchControl;
+  KMDebugKeysGetBoolean_priv("ConstantPitchVarispeed", &keepsPitch, keepsPitch, nullptr, usualDebugKeyMode);
+  if (keepsPitch) {
+    OSErr error = KMAudioContextAddProcessor(context, 1, &kAudioContextProcessorVariSpeedCP);
+    if (error == noErr) error = KMAudioContextInitialize(context);
+    if (error == noErr) return noErr;
+    KMAudioContextRemoveProcessor(context, 1, &kAudioContextProcessorVariSpeedCP);
+    keepsPitch = false;
+  }
+  const OSErr error = KMAudioContextAddProcessor(context, 1, &kAudioContextProcessorVariSpeed);
+  return error == noErr ? KMAudioContextInitialize(context) : error;
+}
+
+OSErr addProcessors(Movie movie, KMAudioContext context) {
+  constexpr AudioProcessorDescription processors[] = {
+      kAudioContextProcessorInputMixer, kAudioContextProcessorVolume, kAudioContextProcessorBalance,
+      kAudioContextProcessorMute};
+  const OSErr error = KMAudioContextAddProcessor(context, 4, processors);
+  if (error == noErr) return addVariableSpeed(movie, context);
+  std::printf("PrivateSetMovieAudioContext failed to add movie processors (%ld)\n", static_cast<long>(error));
+  return error;
+}
+
+OSErr setUp(Movie movie, KMAudioContext context, bool addsProcessors) {
+  OSErr error = addsProcessors ? addProcessors(movie, context) : OSErr{noErr};
+  constexpr AudioContextElement output{sizeof output, 10, 1, 0};
+  if (error == noErr) error = set(context, 'aelp', 'aets', std::uint8_t{1}, 0, &output);
+  if (error != noErr) return error;
+  AudioStreamBasicDescription format{};
+  error = KMAudioContextGetParentContextFormat_priv(context, &format, nullptr, nullptr);
+  if (error == noErr && format.sampleRate == 0) error = paramErr;
+  if (error == noErr) {
+    (*movie)->sound.summaryFormat = format;
+  } else {
+    std::puts("Could not get context output ASBD?!");
+  }
+  return error;
+}
+
+void giveToMedia(Movie movie) {
+  bool isNeeded = false;
+  if ((*movie)->active) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
+  if (isNeeded) {
+    ++(*movie)->sound.summaryDeferral;
+    ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+    --(*movie)->sound.summaryDeferral;
+    updateAudioSummary(movie);
+  }
+  const MovieType::Clock& clock = (*movie)->clock;
+  if ((isNeeded || clock.usesDefaultClock) && !clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
+}
+
+// The context begins with the usual settings.
+void passSettingsOn(Movie movie, KMAudioContext context) {
+  constexpr std::uint32_t usualQuality = 0x8000;
+  const MovieType::Sound& sound = (*movie)->sound;
+  if (sound.quality != usualQuality) set(context, 'aelp', 'qual', sound.quality, leavesStreamAlone);
+  if (sound.pitch != 0) set(context, 'aelc', 'vpit', sound.pitch);
+  if (sound.mute) set(context, 'aelc', 'aecm', std::uint8_t{1});
+  if (sound.preferredVolumeGain != 1 || sound.soundCheck != 0)
+    set(context, 'aelc', audioVolume, linearVolume(movie));
+  if (sound.balance != 0) set(context, 'aelc', 'aecb', sound.balance);
+}
+
+OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
+  Word client;
+  if (KMAudioContextGetClientID(context, &client) != noErr || client != Word()) return paramErr;
+  const OSType frequencyKind = (*movie)->sound.metering.frequencyKind;
+  std::uint32_t bands = 0;
+  bool metersVolume = false;
+  if (frequencyKind) GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
+  GetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', &metersVolume);
+
+  // The device of the new context runs before that of the old one stops.
+  if ((*movie)->audioContext) {
+    const std::int32_t starts = (*movie)->clock.extraRootStarts;
+    for (std::int32_t i = 0; i < starts; ++i) KMAudioContextStartRootContext(context);
+    detach(movie);
+    (*movie)->clock.extraRootStarts = starts;
+  }
+  KMAudioContextSetClientID(context, movie);
+  (*movie)->audioContext = KMAudioContextRetain(context);
+  (*movie)->output.ownsAudioContext = true;
+  if (!(*movie)->sound.idleManager) {
+    KMIdleManager const manager = KMIdleManagerOpen_priv();
+    KMIdleManagerSetNextIdleTimeNever_priv(manager);
+    KMIdleManagerSetParent_priv(manager, (*movie)->idleManager);
+    (*movie)->sound.idleManager = manager;
+  }
+  const OSErr error = setUp(movie, context, addsProcessors);
+  if (error != noErr) {
+    (*movie)->audioContext = nullptr;
+    KMAudioContextSetClientID(context, nullptr);
+    KMAudioContextRelease(context);
+    return error;
+  }
+  giveToMedia(movie);
+  if (bands) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
+  if (metersVolume) SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', true);
+  passSettingsOn(movie, context);
+  if ((*movie)->rate != 0) RestartAudioContextAtCurrentTime(movie, 0x75);
+  readSoundOverloads(movie, &(*movie)->clock.overloadCountBase);
+  (*movie)->clock.overloadCountAtStop = 0;
+  listen(movie);
+  return noErr;
+}
+
+}  // namespace
+
+OSErr GetMovieAudioContext_priv(Movie movie, KMAudioContext* context) {
+  if (!isValid(movie)) return invalidMovie;
+  if (!context) return static_cast<OSErr>(RSetMoviesError_priv(paramErr));
+  *context = (*movie)->audioContext;
+  return noErr;
+}
+
+OSErr SetMovieAudioContext_priv(Movie movie, KMAudioContext context) {
+  return PrivateSetMovieAudioContext_priv(movie, context, 0);
+}
+
+OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std::uint32_t flags) {
+  constexpr std::uint32_t leavesProcessorsOut = 0x1;
+  if (!isValid(movie)) return invalidMovie;
+  OSErr error = noErr;
+  if (!context) {
+    detach(movie);
+    (*movie)->output.ownsAudioContext = true;
+  } else if (context != (*movie)->audioContext) {
+    error = initializeAudioEngine();
+    if (error == noErr) error = attach(movie, context, !(flags & leavesProcessorsOut));
+  }
+  return static_cast<OSErr>(RSetMoviesError_priv(error));
+}
+
+void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags) {
+  if (!(*movie)->audioContext || !(*movie)->timeBase) return;
+  const TimeRecord now = soundTimeOfMovie(movie, true);
+  AudioStartTime start{static_cast<double>(std::max<wide>(now.value, 0)), 0, true};
+  Microseconds(&start.hostTime);
+  if ((*movie)->effectiveRate < 0) tellMediaTimeStampCalibration(movie, now);
+  KMAudioContextStart((*movie)->audioContext, &start, 0, flags);
+}
+
+void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
+  if (!movie || !*movie) return;
+  if (notification != 'devc') {
+    updateAudioSummary(movie);
+    return;
+  }
+  KMAudioContext const context = (*movie)->audioContext;
+  const bool restarts = context && (*movie)->rate != 0;
+  if (restarts) KMAudioContextStop(context, 0, 1);
+  if (context) KMAudioContextSendMessage(context, 'aelp', 'devc', setsAudioValue, nullptr, nullptr, nullptr);
+  // Nothing that was known of the old device holds for the new one.
+  if ((*movie)->sound.summaryDeferral <= 0) {
+    (*movie)->sound.summarySampleRate = 0;
+    ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
+  }
+  updateAudioSummary(movie);
+  if (restarts && *movie) RestartAudioContextAtCurrentTime(movie, 0x31);
+  if (*movie) notifyMovieListeners(movie, 'audi', 'dcly');
+}
