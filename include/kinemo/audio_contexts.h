@@ -5,6 +5,7 @@
 // long as anybody holds it or one below it. All calls answer paramErr for NULL and for another object.
 #pragma once
 
+#include "host/audio_buffers.h"
 #include "host/audio_formats.h"
 #include "host/components.h"
 #include "host/mirel/string.h"
@@ -79,8 +80,6 @@ struct AudioComponentInContext {
 };
 
 // A client's own processing of the sound. `reset` may tell how many seconds the insert delays the sound.
-struct AudioTimeStamp;
-struct AudioBufferList;
 struct AudioInsert {
   Word refCon;
   std::uint32_t inputLayoutSize;

@@ -16,6 +16,8 @@
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/audio_engine.h"
 #include "kinemo/audio_formats.h"
+#include "kinemo/audio_info.h"
+#include "kinemo/audio_time_stamps.h"
 #include "kinemo/audio_trace.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/callbacks.h"

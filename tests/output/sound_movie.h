@@ -5,6 +5,7 @@
 
 #include <deque>
 
+#include "host/memory.h"
 #include "kinemo/kinemo.h"
 #include "movie/movie.h"
 #include "tests/support/test_sound.h"
@@ -14,13 +15,14 @@ struct MediaSound {
   double rate = 44100;
   std::uint32_t channels = 2, sampleSize = 16;
   AudioChannelLayout layout{audioLayoutStereo, 0, 0};
-  bool hasLayout = true, canUseContext = true;
+  bool hasLayout = true;
   KMAudioContext context = nullptr;
   std::int16_t volume = -1;
   Handle localization = nullptr;
   float gain = 0;
   std::uint8_t isMute = 0, isMetered = 0;
   int meteringCalls = 0;
+  Handle description = nullptr;  // of all its samples; the test's
 };
 inline std::deque<MediaSound> mediaSounds;  // in the order in which the media were made
 
@@ -36,6 +38,10 @@ inline OSErr enable(Word, bool) { return noErr; }
 inline OSErr setContext(MediaSound* media, KMAudioContext context) {
   media->context = context;
   return noErr;
+}
+inline OSErr describe(MediaSound* media, std::int32_t, Handle description) {
+  EmptyHandle(description);
+  return media->description ? HandAndHand(media->description, description) : OSErr{noSuchSampleDescription};
 }
 inline OSErr setVolume(MediaSound* media, std::int16_t volume) {
   media->volume = volume;
@@ -71,8 +77,9 @@ inline OSErr answerLevels(void* to, float level) {
 inline OSErr get(MediaSound* media, OSType, OSType property, std::uint32_t, void* value, std::uint32_t*) {
   switch (property) {
     case 'strf':
-      return answer(value,
-                    AudioStreamBasicDescription{media->rate, 'lpcm', 0, 0, 1, 0, media->channels, 16, 0});
+      return answer(value, AudioStreamBasicDescription{media->rate, 'lpcm', audioIsSigned | audioIsPacked,
+                                                       2 * media->channels, 1, 2 * media->channels,
+                                                       media->channels, 16, 0});
     case 'mssz':
       return answer(value, media->sampleSize);
     case 'tlay':
@@ -107,6 +114,7 @@ inline void registerHandler(OSType type, bool usesContext) {
       {MediaHandlerInitSelector, receiveCall<initialize>},
       {MediaGetMovieCompleteSelector, receiveCall<complete>},
       {MediaEnableSelector, receiveCall<enable>},
+      {MediaGetSampleDescriptionSelector, receiveCall<describe>},
       {MediaSetVolumeSelector, receiveCall<setVolume>},
       {MediaSetSoundLocalizationSelector, receiveCall<setLocalization>},
       {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
