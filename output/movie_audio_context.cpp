@@ -1,6 +1,7 @@
 // Giving a movie its audio context, and taking it away.
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <utility>
 
 #include "foundation/debug_keys.h"
@@ -53,11 +54,13 @@ void stopListening(Movie movie) {
 
 // --- Taking it away
 
+constexpr OSType volumeMeteringKinds[] = {'dcly', 'clay'};
+
 void detach(Movie movie) {
   KMAudioContext const context = (*movie)->audioContext;
   if (!context) return;
   SetMovieAudioFrequencyMeteringNumBands_priv(movie, (*movie)->sound.metering.frequencyKind, nullptr);
-  SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', false);
+  for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
   for (; (*movie)->clock.extraRootStarts > 0; --(*movie)->clock.extraRootStarts) {
     KMAudioContextStopRootContext(context);
@@ -149,9 +152,12 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   if (KMAudioContextGetClientID(context, &client) != noErr || client != Word()) return paramErr;
   const OSType frequencyKind = (*movie)->sound.metering.frequencyKind;
   std::uint32_t bands = 0;
-  bool metersVolume = false;
+  bool metersVolume[std::size(volumeMeteringKinds)] = {};
   if (frequencyKind) GetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
-  GetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', &metersVolume);
+  for (std::size_t i = 0; i < std::size(metersVolume); ++i)
+    GetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], &metersVolume[i]);
+
+  for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
 
   // The device of the new context runs before that of the old one stops.
   if ((*movie)->audioContext) {
@@ -178,7 +184,9 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   }
   giveToMedia(movie);
   if (bands) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
-  if (metersVolume) SetMovieAudioVolumeMeteringEnabled_priv(movie, 'dcly', true);
+  for (std::size_t i = 0; i < std::size(metersVolume); ++i) {
+    if (metersVolume[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);
+  }
   passSettingsOn(movie, context);
   if ((*movie)->rate != 0) RestartAudioContextAtCurrentTime(movie, 0x75);
   readSoundOverloads(movie, &(*movie)->clock.overloadCountBase);

@@ -19,11 +19,6 @@ OutputAnswers outputAnswers;
 
 void PrivateDetachAudioExtraction(Movie) {}
 
-OSErr GetMovieAudioFrequencyMeteringNumBands_priv(Movie, OSType, std::uint32_t*) { return 0; }
-OSErr SetMovieAudioFrequencyMeteringNumBands_priv(Movie, OSType, std::uint32_t*) { return 0; }
-OSErr GetMovieAudioVolumeMeteringEnabled_priv(Movie, OSType, bool*) { return 0; }
-OSErr SetMovieAudioVolumeMeteringEnabled_priv(Movie, OSType, bool) { return 0; }
-
 OSErr movieVisualContextAllocateState(Movie) { return 0; }
 void movieVisualContextRelease(Movie) {}
 void trackVisualContextRelease(Track) {}

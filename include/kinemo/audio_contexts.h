@@ -88,7 +88,7 @@ struct AudioInsert {
   const AudioChannelLayout* outputLayout;
   std::int32_t (*process)(Word refCon, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t frames,
                           AudioBufferList* input, AudioBufferList* output);
-  std::int32_t (*reset)(Word refCon, double sampleRate, std::uint32_t mostFrames, std::uint32_t* status,
+  std::int32_t (*reset)(Word refCon, double sampleRate, std::uint32_t mostFrames, double* reserved,
                         double* latency);
   void (*finalize)(Word refCon);  // the insert is gone; may be NULL
 };

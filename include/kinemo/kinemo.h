@@ -58,6 +58,8 @@
 #include "kinemo/memory.h"
 #include "kinemo/messages.h"
 #include "kinemo/metadata.h"
+#include "kinemo/movie_pictures.h"
+#include "kinemo/metering.h"
 #include "kinemo/movie_atoms.h"
 #include "kinemo/movie_creation.h"
 #include "kinemo/movie_files.h"

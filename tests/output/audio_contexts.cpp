@@ -132,7 +132,7 @@ TEST_F(AudioContexts, TakeAnInsert) {
   insert.process = [](Word, std::uint32_t*, const AudioTimeStamp*, std::uint32_t, AudioBufferList*,
                       AudioBufferList*) { return std::int32_t{0}; };
   EXPECT_EQ(KMAudioContextRegisterInsert(context, sizeof insert, &insert), paramErr) << "it cannot be reset";
-  insert.reset = [](Word, double, std::uint32_t, std::uint32_t*, double*) { return std::int32_t{0}; };
+  insert.reset = [](Word, double, std::uint32_t, double*, double*) { return std::int32_t{0}; };
   EXPECT_EQ(KMAudioContextRegisterInsert(context, sizeof insert - 1, &insert), paramErr);
   testSound.told();
   using Calls = TestSound::Calls;

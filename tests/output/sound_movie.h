@@ -22,6 +22,7 @@ struct MediaSound {
   float gain = 0;
   std::uint8_t isMute = 0, isMetered = 0;
   int meteringCalls = 0;
+  std::vector<std::uint32_t> bandEdges;
   Handle description = nullptr;  // of all its samples; the test's
 };
 inline std::deque<MediaSound> mediaSounds;  // in the order in which the media were made
@@ -42,6 +43,18 @@ inline OSErr setContext(MediaSound* media, KMAudioContext context) {
 inline OSErr describe(MediaSound* media, std::int32_t, Handle description) {
   EmptyHandle(description);
   return media->description ? HandAndHand(media->description, description) : OSErr{noSuchSampleDescription};
+}
+inline OSErr setBands(MediaSound* media, const char* bands) {
+  std::uint16_t count = 0;
+  const std::uint32_t* edges = nullptr;
+  std::memcpy(&count, bands, sizeof count);
+  std::memcpy(&edges, bands + sizeof count, sizeof edges);
+  media->bandEdges.assign(edges, edges + count);
+  return noErr;
+}
+inline OSErr getBandLevels(MediaSound* media, std::uint8_t* levels) {
+  for (std::size_t i = 0; i < media->bandEdges.size(); ++i) levels[i] = 255;
+  return noErr;
 }
 inline OSErr setVolume(MediaSound* media, std::int16_t volume) {
   media->volume = volume;
@@ -115,6 +128,8 @@ inline void registerHandler(OSType type, bool usesContext) {
       {MediaGetMovieCompleteSelector, receiveCall<complete>},
       {MediaEnableSelector, receiveCall<enable>},
       {MediaGetSampleDescriptionSelector, receiveCall<describe>},
+      {MediaSetSoundEqualizerBandsSelector, receiveCall<setBands>},
+      {MediaGetSoundEqualizerBandLevelsSelector, receiveCall<getBandLevels>},
       {MediaSetVolumeSelector, receiveCall<setVolume>},
       {MediaSetSoundLocalizationSelector, receiveCall<setLocalization>},
       {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},

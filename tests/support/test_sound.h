@@ -37,6 +37,7 @@ struct TestSound {
   std::uint32_t mixedChannels = 2;
   AudioChannelFormat format{};                       // the last one that was set
   std::map<OSType, AudioContextListener> listeners;  // by what they want to hear of
+  AudioInsert insert{};                              // the last one that was put in
   int opened = 0, closed = 0;
 };
 // Fresh for each test that calls useTestSound.
@@ -185,6 +186,8 @@ inline OSErr set(Context* context, OSType messageClass, OSType message, const vo
     std::memcpy(&listener, data, sizeof listener);
     testSound.listeners[listener.notification] = listener;
     value = listener.notification;
+  } else if ((message == 'aess' || message == 'istr') && data) {
+    std::memcpy(&testSound.insert, data, sizeof testSound.insert);
   } else if (message == 'cfmt') {
     std::memcpy(&testSound.format, data, sizeof testSound.format);
   }
