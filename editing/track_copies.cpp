@@ -109,8 +109,7 @@ OSErr copySettings(Track from, Track to) {
   if (error == noErr) error = copyMatte(from, to);
   if (error == noErr) error = copyMediaSettings((*from)->media, (*to)->media);
   if (error != noErr) return error;
-  const OSType mode = GetMovieApertureMode((*to)->movie);
-  if (mode != classicAperture) error = SetTrackApertureMode(to, mode);
+  error = SetTrackApertureMode(to, GetMovieApertureMode((*to)->movie));
   TrackMatrixChanged_priv(to);
   BumpTrackSeed_priv(to);
   return error;

@@ -154,6 +154,11 @@ TEST(TrackCopies, HaveTheSameSettings) {
     change(copy);
     EXPECT_FALSE(KMCompareTrackMediaCompatibility(track, copy)) << &change - changes;
   }
+  Track other = to.addTrack("k");
+  SetTrackDimensions(other, 5, 5);
+  EXPECT_EQ(CopyTrackSettings(track, other), noErr);
+  EXPECT_TRUE(KMCompareTrackMediaCompatibility(track, other));
+  EXPECT_EQ((*other)->width, (*track)->width);
 }
 
 TEST(TrackCopies, OfTheSameMovieCanShareSamples) {
