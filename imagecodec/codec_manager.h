@@ -20,6 +20,11 @@ struct CodecManager {
   PixelProcedure standardPixels;
   decltype(&CopyDeepMask) copyDeepMask;
 
+  // All image sequences, the oldest first; under their lock.
+  ICMSequence firstSequence, lastSequence;
+  // What sequences start with, see the selectors 'ftrp' and 'ftrr'.
+  std::uint32_t frameTrip, frameTripRate;
+
   // The program is one of those that rely on what sequences once did.
   bool servesOldProgram;
 };
@@ -35,6 +40,7 @@ void disposeRemapTables();
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
   bool isStarting;
+  bool isCancelled;  // images that are being worked on are to end
 };
 CodecThreadState* ICMGetPerThreadStorage();
 

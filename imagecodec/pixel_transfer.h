@@ -25,6 +25,22 @@ OSErr GetNewGWorld(GWorldPtr* world, const BandWorld& wanted);
 std::int32_t CleanUpPixMap(PixMap* copy, PixMapHandle map);
 void DoSetPixelsState(PixMapHandle map, std::int32_t state);
 
+// Such a copy for as long as the object lives.
+class PixMapForCodec {
+ public:
+  explicit PixMapForCodec(const PixMap& map) : map_(map), state_(CleanUpPixMap(&record, &address_)) {}
+  ~PixMapForCodec() { DoSetPixelsState(&address_, state_); }
+  PixMapForCodec(const PixMapForCodec&) = delete;
+  PixMapForCodec& operator=(const PixMapForCodec&) = delete;
+
+  PixMap record;
+
+ private:
+  PixMap map_;
+  PixMap* address_ = &map_;
+  std::int32_t state_;
+};
+
 // A bitmap of 1 bit whose bounds the caller sets. The pixels are kept for the next time; the caller disposes
 // of them.
 struct MaskBitMap : BitMap {

@@ -1,6 +1,6 @@
 #include "movie/play_hints.h"
 
-#include "imagesequence/sequences.h"
+#include "kinemo/sequence_parameters.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie.h"
 #include "movie/track.h"

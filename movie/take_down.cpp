@@ -11,7 +11,7 @@
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
-#include "imagesequence/sequences.h"
+#include "kinemo/sequence_parameters.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/objects.h"

@@ -1,18 +1,16 @@
-#include "host/errors.h"
+#include "imagesequence/chain.h"
+#include "imagesequence/compression.h"
+#include "imagesequence/screen_access.h"
 #include "imagesequence/sequences.h"
+#include "kinemo/errors.h"
 
-// There are no codecs yet.
-OSErr DecompressSequenceBegin(ICMSequence* sequence, ImageDescriptionHandle, CGrafPtr, GDHandle, const Rect*,
-                              const MatrixRecord*, std::int16_t, RgnHandle, std::uint16_t, std::uint32_t,
-                              Word) {
-  *sequence = nullptr;
-  return paramErr;
-}
-OSErr SetDSequenceFlags(ICMSequence, std::uint32_t, std::uint32_t) { return 0; }
-OSErr SetDSequenceMask(ICMSequence, RgnHandle) { return 0; }
-OSErr DecompressSequenceFrameWhen(ICMSequence, const void*, std::int32_t, std::uint32_t, std::uint32_t*, Word,
-                                  Word) {
-  return paramErr;
-}
-OSErr CDSequenceEnd(ICMSequence) { return 0; }
+// A sequence uses one codec; nothing searches for several ones.
+bool CanReplaceChainSearchMatrix(ICMSequence, const MatrixRecord&) { return false; }
 bool transferCodecAvailable(OSType, OSType, bool) { return false; }
+
+OSErr DoBandedCompress(ICMSequence, const CompressionWork&) { return noCodec; }
+
+// Pixels of ports do not move, and nothing lies over them.
+OSErr ICMSequenceLockBits(ICMSequence, PixMap*, std::uint32_t) { return noErr; }
+OSErr ICMSequenceUnlockBits(ICMSequence, std::uint32_t) { return noErr; }
+void drawOverlaysForPort(CGrafPtr) {}

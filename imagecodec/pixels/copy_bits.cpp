@@ -166,22 +166,6 @@ OSErr describe(const PixMap& source, ImageDescriptionHandle description) {
   return error;
 }
 
-// The destination's record as codecs get it, and its pixels locked meanwhile.
-class ForCodec {
- public:
-  explicit ForCodec(const PixMap& map) : map_(map), state_(CleanUpPixMap(&record, &address_)) {}
-  ~ForCodec() { DoSetPixelsState(&address_, state_); }
-  ForCodec(const ForCodec&) = delete;
-  ForCodec& operator=(const ForCodec&) = delete;
-
-  PixMap record;
-
- private:
-  PixMap map_;
-  PixMap* address_ = &map_;
-  std::int32_t state_;
-};
-
 // False: the codec cannot do it, and has drawn nothing that counts.
 bool decompress(ComponentInstance codec, const Transfer& transfer, RgnHandle mask) {
   const PixMap &from = *asPixMap(transfer.from), &to = *asPixMap(transfer.to);
@@ -197,7 +181,7 @@ bool decompress(ComponentInstance codec, const Transfer& transfer, RgnHandle mas
   parameters.conditionFlags = 0xFFF;
   parameters.capabilities = &capabilities;
   GetPort(&parameters.port);
-  const ForCodec destination(to);
+  const PixMapForCodec destination(to);
   parameters.destination = destination.record;
   parameters.sourceRect = transfer.fromRect;
   OffsetRect(&parameters.sourceRect, static_cast<std::int16_t>(-from.bounds.left),

@@ -1,19 +1,49 @@
 // What codecs are handed to decompress an image with (ImageCodecPreDecompress and ImageCodecBandDecompress).
+//
+// The first call asks whether and how the codec can do it: it fills in the capabilities, and changes nothing
+// else. It comes again whenever something changes. The second one draws.
 #pragma once
 
 #include "host/grevel/regions.h"
 #include "host/grevel/worlds.h"
 #include "kinemo/codecs.h"
 #include "kinemo/image_descriptions.h"
+#include "kinemo/image_sequences.h"
 
-// What the codec answers before it begins.
 enum CodecCapabilityFlags : std::uint32_t {
+  codecCanScale = 0x1,
   codecCanMask = 0x2,  // it takes a mask bitmap
+  codecCanTransform = 0x8,
+  codecCanTransferMode = 0x10,
+  codecCanMaskRect = 0x100,
+  codecCanExtract = 0x800,        // it can draw a part of the image
+  codecCompletesItself = 0x2000,  // it goes on after the call, and calls the completion procedure
+  codecKeepsFrames = 0x10000,     // ... and can wait for a frame's time
+  codecShieldsCursor = 0x20000,
+  codecAnswersFrames = 0x4000000,  // out flag 0x800
+  codecNeedsBuffer = 0x8000000,    // it cannot draw on the destination itself
 };
+enum MoreCodecCapabilityFlags : std::uint32_t {
+  codecReordersFrames = 0x100,  // frames may come in another order than they are shown in
+  codecIdentifiesFrames = 0x200,
+};
+// What the codec answers before it begins.
 struct CodecCapabilities {
-  std::uint32_t flags;
-  std::int16_t wantedPixelSize;            // of the destination
-  std::int16_t extendWidth, extendHeight;  // pixels that it needs beyond the destination rectangle
+  std::uint32_t flags = 0;
+  std::int16_t wantedPixelSize = 0;                 // of the destination
+  std::int16_t extendWidth = 0, extendHeight = 0;   // pixels that it needs beyond the destination rectangle
+  std::int16_t bandMinimum = 0, bandIncrement = 0;  // rows
+  std::int16_t reserved = 0;
+  std::uint32_t time = 0;
+  std::uint32_t moreFlags = 0;
+};
+static_assert(sizeof(CodecCapabilities) == 24);
+
+enum CodecConditionFlags : std::uint32_t {
+  codecConditionFirstBand = 0x1,
+  codecConditionLastBand = 0x2,
+  codecConditionAllNew = 0xFFC,  // nothing is as it was at the last frame
+  codecConditionNewMask = 0x840,
 };
 
 struct CodecDecompressParams {
@@ -33,4 +63,23 @@ struct CodecDecompressParams {
   std::int16_t transferMode;
   Rect destinationRect;
   RgnHandle maskRegion;  // NULL for none
+
+  // Of a frame in a sequence
+  std::int32_t dataSize;
+  std::int32_t frameNumber;
+  std::uint16_t frameFlags;  // FrameFlags
+  std::uint8_t scale;        // 0x40 same size, 0x80 twice, 0x20 half the size, 0 any other
+  RGBColor opColor;
+  ICMDataProcRecord dataProc;
+  ICMProgressProcRecord progress;
+  ICMCompletionProcRecord completion;  // empty: the frame must be done when the call returns
+  const ICMFrameTimeRecord* time;      // NULL: now. Valid until the frame is completed
+  struct ImageSequenceDataSource* sources;
+  std::int16_t majorSourceSeed, minorSourceSeed;  // the first changes when sources come or go
+
+  // Answers of the first call: the pixel formats that the codec writes, 0 at the end. NULL: see
+  // `wantedPixelSize`.
+  const OSType* wantedPixelFormats;
+  // Answer of either call: FrameAnswers of the codec's own.
+  std::uint16_t answers;
 };

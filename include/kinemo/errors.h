@@ -27,14 +27,25 @@ inline constexpr OSErr badPropertySize = -2184;  // too small to read into, or n
 inline constexpr OSErr propertyIsReadOnly = -2191;
 inline constexpr OSErr unsupportedConversion = -2192;  // the value has no such form
 inline constexpr OSErr noSuchProperty = -2195;
-inline constexpr OSErr propertyNotAvailable = -2200;  // there is such a property, but it has no value now
+inline constexpr OSErr propertyNotAvailable = -2200;   // there is such a property, but it has no value now
+inline constexpr OSErr otherImageDescription = -2041;  // the image sequence cannot go on with it
+inline constexpr OSErr frameMustStandAlone = -8960;    // the compressor takes key frames only
 inline constexpr OSErr noCodec = -8961;
 inline constexpr OSErr unimplementedEntry = -8962;  // also of a codec
+inline constexpr OSErr noFrameData = -8966;         // the client could not load it
 inline constexpr OSErr codecAborted = -8967;        // the progress procedure said stop
+inline constexpr OSErr cannotShowAgain = -8968;     // the frame was not kept
 inline constexpr OSErr noSuchExtension = -8971;     // the image description does not say this
+inline constexpr OSErr codecCannotDoIt = -8972;     // draw in the way that is wanted
 inline constexpr OSErr codecNotOpened = -8973;
-inline constexpr OSErr emptyImage = -8976;
-inline constexpr OSErr needs64BitCall = -9464;  // the answer has no room in 32 bits
+inline constexpr OSErr frameNotScheduled = -8974;  // it cannot wait for its time: show it when that has come
+inline constexpr OSErr framesWereFlushed = -8975;  // those that waited; schedule them anew
+inline constexpr OSErr emptyImage = -8976;         // nothing of it would show
+inline constexpr OSErr frameWasNotShown = -8979;
+inline constexpr OSErr noImageBuffer = -8988;
+inline constexpr OSErr codecLostBuffers = -8992;  // the next frame makes new ones
+inline constexpr OSErr framesOutOfOrder = -8995;  // the frame's time comes before one that waits already
+inline constexpr OSErr needs64BitCall = -9464;    // the answer has no room in 32 bits
 
 extern "C" {
 

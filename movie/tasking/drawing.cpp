@@ -5,8 +5,8 @@
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "imagecodec/pixel_transfer.h"
-#include "imagesequence/sequences.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/sequence_parameters.h"
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
 #include "movie/port_state.h"
@@ -299,10 +299,9 @@ void Drawing::showBuffer() const {
     if (mask) SectRgn(part, mask, part);
     SetDSequenceMask(sequence, part);
     const Rect& bounds = (*pixels)->bounds;
-    std::uint32_t outFlags = 0;
     DecompressSequenceFrameWhen(sequence, GetPixBaseAddr(pixels),
-                                KMGetPixMapHandleRowBytes(pixels) * (bounds.bottom - bounds.top), 0,
-                                &outFlags, nullptr, nullptr);
+                                KMGetPixMapHandleRowBytes(pixels) * (bounds.bottom - bounds.top), 0, nullptr,
+                                nullptr, nullptr);
     return;
   }
   CGrafPtr port = (*movie_)->port;

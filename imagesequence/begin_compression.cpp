@@ -1,0 +1,84 @@
+// Beginning compression sequences.
+#include <memory>
+#include <new>
+
+#include "imagecodec/codec_lookup.h"
+#include "imagecodec/image_descriptions.h"
+#include "imagesequence/device_loop.h"
+#include "imagesequence/sequence.h"
+#include "kinemo/errors.h"
+#include "movie/port_state.h"
+
+namespace {
+
+// What the sequence's compressor will be like. It is opened again when the first frame comes.
+OSErr findCompressor(OSType codecType, Component codec, bool isTemporal, CodecInfo* info) {
+  constexpr std::uint32_t compressesTemporally = 1024;
+  const CodecFlags flags = isTemporal ? CodecFlags{compressesTemporally, compressesTemporally} : CodecFlags{};
+  OSErr error;
+  bool isOpened;
+  const ComponentInstance instance = OpenCodecComponent(codec, codecType, true, flags, &error, &isOpened);
+  if (!instance) return error;
+  const OwnedInstance closed(isOpened ? instance : nullptr);
+  return CachedGetCodecInfo(instance, codecType, true, info);
+}
+
+}  // namespace
+
+OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle previous,
+                            const Rect* sourceRect, const Rect* previousRect, std::int16_t depth,
+                            OSType codecType, Component codec, std::uint32_t spatialQuality,
+                            std::uint32_t temporalQuality, std::int32_t keyFrameRate, CTabHandle colors,
+                            std::uint16_t flags, ImageDescriptionHandle description) {
+  InitCodecManager();
+  if (!out || !source || !description) return paramErr;
+  *out = nullptr;
+  const SavedWorld before;
+  CodecInfo info;
+  if (const OSErr error = findCompressor(codecType, codec, temporalQuality != 0, &info)) return error;
+  const std::int16_t bestDepth =
+      GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth ? depth : (*source)->pixelSize);
+  if (bestDepth == 0) return paramErr;
+
+  auto made = std::unique_ptr<ICMSequenceRecord>(new (std::nothrow) ICMSequenceRecord{});
+  if (!made || InitChannel(made.get()) != noErr) return memFullErr;
+  const ICMSequence sequence = made.release();
+  sequence->kind = compressionSequence;
+  sequence->codecType = sequence->typeName = codecType;
+  sequence->depth = bestDepth;
+  GetGWorld(&sequence->port, &sequence->device);
+  if (sourceRect) {
+    sequence->sourceRect = *sourceRect;
+  } else {
+    GetPortBounds(sequence->port, &sequence->sourceRect);
+  }
+  sequence->flags = flags;
+  sequence->colors = colors;
+  sequence->wantedCodec = codec;
+  sequence->description = description;
+  sequence->keyFrameRate = keyFrameRate;
+  sequence->framesSinceKey = -1;
+  sequence->matrix = sequence->wantedMatrix = identityMatrix;
+  sequence->previousFrame = previous;
+  sequence->previousRect = previousRect ? *previousRect : sequence->sourceRect;
+  sequence->spatialQuality = spatialQuality;
+  sequence->temporalQuality = temporalQuality;
+  sequence->dataSize = 0x7FFFFFFF;
+
+  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
+  OSErr error =
+      ICMDeviceLoop(nullptr, beginCompression, sequence, nullptr, sequence->sourceRect, source, nullptr, 0);
+  if (error == noErr) {
+    const Rect& rect = sequence->sourceRect;
+    error = FillImageDescriptor({codecType, temporalQuality, spatialQuality, bestDepth}, info,
+                                static_cast<std::int16_t>(rect.right - rect.left),
+                                static_cast<std::int16_t>(rect.bottom - rect.top),
+                                (*source)->hRes.to<Fixed>(), (*source)->vRes.to<Fixed>(), description);
+  }
+  if (error != noErr) {
+    RemoveChannel(sequence);
+    return error;
+  }
+  *out = sequence;
+  return noErr;
+}

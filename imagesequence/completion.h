@@ -1,0 +1,40 @@
+// Frames that codecs still work on, and those that wait for their time.
+#pragma once
+
+#include <atomic>
+
+#include "imagesequence/sequence.h"
+
+// A frame that a codec keeps until its time comes. Its records are used again and again.
+struct ScheduledFrame {
+  ICMSequence sequence;
+  ScheduledFrame* next;  // in the list that it is in
+  std::atomic<std::int32_t> references;
+  ICMFrameTimeRecord time;
+  ICMCompletionProcRecord client;  // who hears of it; empty for nobody
+  std::int16_t reported;           // CompletionFlags
+  bool isActive;
+};
+
+// Takes a record for a frame and puts it into the sequence's queue, with one reference. NULL when memory is
+// short.
+ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
+                              const ICMCompletionProcRecord& client);
+// Takes it out of the queue when it is still there, and gives back the reference that belongs to the queue.
+void unscheduleFrame(ScheduledFrame* frame);
+void releaseScheduledFrameInfo(ScheduledFrame* frame);
+// No longer waits for those in the queue. Their records are not used again.
+void abandonFrames(ICMSequence sequence);
+void freeFrameBlocks(ICMSequence sequence);
+
+// The completion procedures that codecs get: for a frame that is drawn at once, with the sequence as its
+// reference constant, and for a scheduled one.
+ComponentResult SmartAsyncProc(Word error, Word flags, Word sequence);
+ComponentResult ICM2AsyncProc(Word error, Word flags, Word frame);
+
+// Waits until the codec, and with `waitsForFrames` also every frame, is done. A frame that takes more than
+// three seconds is given up.
+void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsForFrames);
+
+// Drops the frames that wait for their time, in all stages.
+void FlushQueuedFrames(ICMSequence sequence);

@@ -1,0 +1,179 @@
+#include <new>
+#include <utility>
+
+#include "foundation/mutexes.h"
+#include "host/clock.h"
+#include "imagesequence/sources.h"
+#include "kinemo/calls/image_codec.h"
+
+namespace {
+
+// Whether the source is there; its sequence may have ended.
+bool isValid(const ImageSequenceDataSource* source) {
+  const CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  for (ICMSequence sequence = manager.firstSequence; sequence; sequence = sequence->next) {
+    for (const ImageSequenceDataSource* other = sequence->sources; other; other = other->next) {
+      if (other == source) return true;
+    }
+  }
+  return false;
+}
+
+void dispose(DataSource* source) {
+  emptySourceConversionFields(source);
+  if (source->copy) QRMemDisposeHandle(reinterpret_cast<Handle>(source->copy));
+  delete source;
+}
+
+void tellCodec(ICMSequence sequence) {
+  if (!sequence->codec) return;
+  std::uint32_t flags = 0;
+  ImageCodecSourceChanged(sequence->codec, sequence->majorSourceSeed, sequence->minorSourceSeed,
+                          firstSource(sequence), &flags);
+}
+
+void noteChange(DataSource* source) {
+  ++source->changeSeed;
+  ++source->sequence->minorSourceSeed;
+  tellCodec(source->sequence);
+}
+
+bool isInUse(const ImageDataQueue* queue) {
+  for (const ImageDataBuffer* buffer = queue->first; buffer; buffer = buffer->next) {
+    if (buffer->useCount > 0) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+ImageSequenceDataSource* firstSource(ICMSequence sequence) { return sequence->sources; }
+
+void disposeSources(ICMSequence sequence) {
+  while (DataSource* source = sequence->sources) {
+    sequence->sources = static_cast<DataSource*>(source->next);
+    dispose(source);
+  }
+}
+
+void setSourceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
+  for (DataSource* source = sequence->sources; source; source = static_cast<DataSource*>(source->next)) {
+    if (!source->decompression) continue;
+    SetDSequenceAccuracy(source->decompression, accuracy);
+    if (!source->clientData) continue;
+    source->needsTranslation = sequence->sourcesChanged = true;
+    ++source->changeSeed;
+    ++sequence->minorSourceSeed;
+  }
+}
+
+OSErr translateChangedSources(ICMSequence sequence) {
+  if (!std::exchange(sequence->sourcesChanged, false)) return noErr;
+  for (DataSource* source = sequence->sources; source; source = static_cast<DataSource*>(source->next)) {
+    if (!source->needsTranslation) continue;
+    if (const OSErr error = CDSequenceTranslateSource(source)) return error;
+  }
+  return noErr;
+}
+
+OSErr CDSequenceNewDataSource(ICMSequence sequence, ImageSequenceDataSource** out, OSType type,
+                              std::int32_t inputNumber, ImageDescriptionHandle description,
+                              ICMConvertDataFormatUPP convert, Word refCon) {
+  if (!isValid(sequence) || !out || type == 0) return paramErr;
+  auto* source = new (std::nothrow) DataSource{};
+  *out = source;
+  if (!source) return memFullErr;
+  source->recordSize = sizeof(ImageSequenceDataSource);
+  source->sequence = sequence;
+  source->identifier = source;
+  source->type = type;
+  source->inputNumber = inputNumber;
+  source->description = source->clientDescription = description;
+  source->changeSeed = 1;
+  source->convert = ICMConvertDataFormat;
+  source->convertRefCon = static_cast<ImageSequenceDataSource*>(source);
+  source->clientConvert = convert;
+  source->clientRefCon = refCon;
+  source->next = std::exchange(sequence->sources, source);
+  ++sequence->majorSourceSeed;
+  ++sequence->minorSourceSeed;
+  return noErr;
+}
+
+OSErr CDSequenceDisposeDataSource(ImageSequenceDataSource* source) {
+  if (!isValid(source)) return paramErr;
+  const ICMSequence sequence = source->sequence;
+  if (sequence->sources == source) {
+    sequence->sources = static_cast<DataSource*>(source->next);
+  } else {
+    ImageSequenceDataSource* before = sequence->sources;
+    while (before->next != source) before = before->next;
+    before->next = source->next;
+  }
+  dispose(static_cast<DataSource*>(source));
+  ++sequence->majorSourceSeed;
+  ++sequence->minorSourceSeed;
+  return noErr;
+}
+
+OSErr CDSequenceGetDataSource(ICMSequence sequence, ImageSequenceDataSource** out, OSType type,
+                              std::int32_t inputNumber) {
+  if (!isValid(sequence) || !out || type == 0) return paramErr;
+  ImageSequenceDataSource* source = sequence->sources;
+  while (source && (source->type != type || source->inputNumber != inputNumber)) source = source->next;
+  *out = source;
+  return noErr;
+}
+
+OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, std::int32_t dataSize) {
+  if (!isValid(given)) return paramErr;
+  auto* source = static_cast<DataSource*>(given);
+  const ICMSequence sequence = source->sequence;
+  source->clientData = data;
+  source->clientDataSize = dataSize;
+  source->queue = nullptr;
+  source->descriptionSeed = 0;
+  OSErr error = noErr;
+  if (!source->decompression) {
+    source->data = data;
+    source->dataSize = dataSize;
+  } else if (!data) {
+    source->data = nullptr;
+    source->dataSize = 0;
+  } else if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
+    error = CDSequenceTranslateSource(source);
+  } else {
+    source->needsTranslation = sequence->sourcesChanged = true;
+  }
+  noteChange(source);
+  return error;
+}
+
+OSErr CDSequenceChangedSourceData(ImageSequenceDataSource* source) {
+  if (!isValid(source) || source->queue) return paramErr;
+  auto* changed = static_cast<DataSource*>(source);
+  if (changed->decompression) changed->needsTranslation = changed->sequence->sourcesChanged = true;
+  noteChange(changed);
+  return noErr;
+}
+
+OSErr CDSequenceSetSourceDataQueue(ImageSequenceDataSource* source, ImageDataQueue* queue) {
+  if (!isValid(source)) return paramErr;
+  const ICMSequence sequence = source->sequence;
+  if (source->queue && !queue) {
+    while (isInUse(source->queue)) {
+      CDSequenceBusy(sequence);
+      SleepMicroseconds(500);
+    }
+  } else if (source->queue && source->queue != queue) {
+    CDSequenceFlush(sequence);
+  }
+  if (!source->queue != !queue) {
+    source->clientData = source->data = nullptr;
+    source->clientDataSize = source->dataSize = 0;
+  }
+  source->queue = queue;
+  tellCodec(sequence);
+  return noErr;
+}

@@ -1,0 +1,74 @@
+// Taking apart and putting together the fields of interlaced frames.
+#include <memory>
+#include <new>
+
+#include "host/memory.h"
+#include "imagecodec/codec_lookup.h"
+#include "imagecodec/codec_manager.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/sequence_sources.h"
+
+struct ImageFieldSequenceRecord {
+  static constexpr OSType rightTag = 'ifs ';
+
+  ~ImageFieldSequenceRecord() { tag = 0; }
+
+  OSType tag = rightTag;
+  OwnedInstance ours;
+  ComponentInstance compressor = nullptr;
+  OwnedHandle first, second, output;  // descriptions
+};
+
+namespace {
+
+OSErr copy(ImageDescriptionHandle from, OwnedHandle* to) {
+  if (!from) return noErr;
+  auto handle = reinterpret_cast<Handle>(from);
+  const OSErr error = QRMemHandToHand(&handle);
+  if (error == noErr) to->reset(handle);
+  return error;
+}
+
+bool isValid(ImageFieldSequence fields) {
+  return fields && fields->tag == ImageFieldSequenceRecord::rightTag;
+}
+
+}  // namespace
+
+OSErr ImageFieldSequenceBegin(ImageFieldSequence* out, ImageDescriptionHandle first,
+                              ImageDescriptionHandle second, ImageDescriptionHandle output) {
+  InitCodecManager();
+  if (!out || !first || !output) return paramErr;
+  *out = nullptr;
+  auto fields = std::unique_ptr<ImageFieldSequenceRecord>(new (std::nothrow) ImageFieldSequenceRecord);
+  if (!fields) return memFullErr;
+  OSErr error = copy(first, &fields->first);
+  if (error == noErr) error = copy(second, &fields->second);
+  if (error == noErr) error = copy(output, &fields->output);
+  if (error != noErr) return error;
+  bool isOpened;
+  fields->compressor =
+      OpenCodecComponent(anyCodec, (*output)->codec, true, installedCodecs, &error, &isOpened);
+  if (isOpened) fields->ours.reset(fields->compressor);
+  if (fields->compressor) *out = fields.release();
+  return error;
+}
+
+OSErr ImageFieldSequenceExtractCombine(ImageFieldSequence fields, std::uint32_t flags, const void* first,
+                                       std::int32_t firstSize, const void* second, std::int32_t secondSize,
+                                       void* output, std::int32_t* outputSize) {
+  constexpr std::uint32_t ofFirst = 0xF, ofSecond = 0xF0;
+  if (!isValid(fields) || !(flags & ofFirst) || !first || firstSize == 0 || !output || !outputSize) {
+    return paramErr;
+  }
+  if (flags & ofSecond && (!second || secondSize == 0 || !fields->second)) return paramErr;
+  return static_cast<OSErr>(
+      ImageCodecExtractAndCombineFields(fields->compressor, flags, first, firstSize, fields->first, second,
+                                        secondSize, fields->second, output, outputSize, fields->output));
+}
+
+OSErr ImageFieldSequenceEnd(ImageFieldSequence fields) {
+  if (!isValid(fields)) return paramErr;
+  delete fields;
+  return noErr;
+}

@@ -1,0 +1,203 @@
+// One frame after the other: what clients call.
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <utility>
+
+#include "foundation/mutexes.h"
+#include "host/clock.h"
+#include "imagesequence/completion.h"
+#include "imagesequence/device_loop.h"
+#include "imagesequence/own_clock.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+#include "movie/port_state.h"
+
+namespace {
+
+constexpr std::uint32_t longestWait = 180;  // ticks
+
+// The colour that the transfer mode needs, in the current port.
+class ModeColor {
+ public:
+  ModeColor(ICMSequence sequence)
+      : port_(sequence->port),
+        isBackground_(sequence->mode == transparentMode),
+        isUsed_(sequence->mode & blendMode || sequence->mode >= 0x100) {
+    if (!isUsed_) return;
+    if (isBackground_) {
+      GetBackColor(&before_);
+      RGBBackColor(&sequence->opColor);
+    } else {
+      GetPortOpColor(port_, &before_);
+      SetPortOpColor(port_, &sequence->opColor);
+    }
+  }
+  ~ModeColor() {
+    if (!isUsed_) return;
+    if (isBackground_) {
+      RGBBackColor(&before_);
+    } else {
+      SetPortOpColor(port_, &before_);
+    }
+  }
+  ModeColor(const ModeColor&) = delete;
+  ModeColor& operator=(const ModeColor&) = delete;
+
+ private:
+  CGrafPtr port_;
+  bool isBackground_, isUsed_;
+  RGBColor before_{};
+};
+
+// A record without a procedure says the same as none; one with the silent value says that.
+ICMCompletionProcRecord* effective(ICMCompletionProcRecord* completion) {
+  if (!completion || completion == completeSilently) return completion;
+  if (reinterpret_cast<std::intptr_t>(completion->procedure) == -1) return completeSilently;
+  return completion->procedure ? completion : nullptr;
+}
+
+void forgetCancelling() {
+  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
+}
+
+constexpr auto endOf(std::size_t offset, std::size_t size) {
+  return static_cast<std::int32_t>(offset + size);
+}
+
+// The client's record as far as it reaches. False: memory is short.
+bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTimeRecord* time) {
+  *time = {};
+  const std::int32_t size = std::clamp<std::int32_t>(given.recordSize, 0, sizeof given);
+  std::memcpy(static_cast<void*>(time), &given, static_cast<std::size_t>(size));
+  using Time = ICMFrameTimeRecord;
+  if (size < endOf(offsetof(Time, frameNumber), sizeof time->frameNumber)) time->frameNumber = 0;
+  if (size < endOf(offsetof(Time, virtualDuration), sizeof time->virtualDuration)) {
+    time->flags &= ~std::uint32_t{frameHasVirtualTime};
+  }
+  if (time->frameNumber != 0) sequence->frameNumber = time->frameNumber;
+  if (!(time->flags & frameIsShownByHand)) return true;
+  if (!makeOwnClock(sequence, 0x10000)) return false;
+  time->base = sequence->ownTimeBase;
+  time->rate = sequence->ownRate;
+  time->flags |= frameHasOwnClock;
+  return true;
+}
+
+ComponentResult flushCodec(ICMSequence sequence) {
+  if (!sequence->codec || GetComponentInstanceError(sequence->codec) != noErr) return noErr;
+  const ComponentResult result = ImageCodecFlush(sequence->codec);
+  return notImplemented(result) ? noErr : result;
+}
+
+void waitABit() { SleepMicroseconds(500); }
+
+}  // namespace
+
+OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
+                                  std::uint16_t flags, std::uint16_t* outFlags,
+                                  ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
+  if (!isValid(sequence) || sequence->kind != decompressionSequence) return paramErr;
+  const SavedWorld before;
+  sequence->flags = flags;
+  SetGWorld(sequence->port, sequence->device);
+  const ModeColor color(sequence);
+  if (dataSize != 0) sequence->dataSize = dataSize;
+  ICMFrameTimeRecord frameTime;
+  if (time && !readTime(sequence, *time, &frameTime)) return memFullErr;
+  completion = effective(completion);
+  SequenceAction action{completion, outFlags, nullptr, time && frameTime.base ? &frameTime : nullptr};
+  forgetCancelling();
+  GetPortBounds(sequence->port, &sequence->portBounds);
+  constexpr std::uint32_t usual = drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors;
+  return ICMDeviceLoop(&action, decompressFrame, sequence, sequence->mask, sequence->destinationRect,
+                       sequence->destination, data, completion ? usual | isAsynchronousFrame : usual);
+}
+
+OSErr DecompressSequenceFrameS(ICMSequence sequence, const void* data, std::int32_t dataSize,
+                               std::uint16_t flags, std::uint16_t* outFlags,
+                               ICMCompletionProcRecord* completion) {
+  return DecompressSequenceFrameWhen(sequence, data, dataSize, flags, outFlags, completion, nullptr);
+}
+
+OSErr DecompressSequenceFrame(ICMSequence sequence, const void* data, std::uint16_t flags,
+                              std::uint16_t* outFlags, ICMCompletionProcRecord* completion) {
+  return DecompressSequenceFrameWhen(sequence, data, 0, flags, outFlags, completion, nullptr);
+}
+
+OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
+                            std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
+                            ICMCompletionProcRecord* completion) {
+  if (!isValid(sequence) || sequence->kind != compressionSequence || !source || !data) return paramErr;
+  // The results of a frame that is still being compressed must arrive first.
+  if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
+  const SavedWorld before;
+  sequence->flags = flags;
+  sequence->sourceRect = sourceRect ? *sourceRect : (*source)->bounds;
+  SetGWorld(sequence->port, sequence->device);
+  SequenceShared& shared = *sequence->shared;
+  shared.dataSize = dataSize;
+  shared.similarity = similarity ? similarity : &shared.ownSimilarity;
+  completion = effective(completion);
+  SequenceAction action{completion, nullptr, nullptr, nullptr};
+  forgetCancelling();
+  return ICMDeviceLoop(&action, compressFrame, sequence, nullptr, sequence->sourceRect, source, data,
+                       drawsOnAllDevices | (completion ? std::uint32_t{isAsynchronousFrame} : 0));
+}
+
+std::int32_t CDSequenceBusy(ICMSequence sequence) {
+  if (!isValid(sequence)) return paramErr;
+  for (; sequence; sequence = sequence->nextStage) {
+    if (!(sequence->changes & codecMayBeBusy)) continue;
+    if (sequence->codec && GetComponentInstanceError(sequence->codec) == noErr) {
+      const ComponentResult answer = ImageCodecBusy(sequence->codec, sequence);
+      if (answer != 0 && !notImplemented(answer)) return static_cast<std::int32_t>(answer);
+    }
+    sequence->changes &= ~std::uint32_t{codecMayBeBusy};
+  }
+  return 0;
+}
+
+void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsForFrames) {
+  for (; sequence; sequence = sequence->nextStage, codec = nullptr) {
+    if (codec && GetComponentInstanceError(codec) == noErr) {
+      while (ImageCodecBusy(codec, sequence) > 0) waitABit();
+    } else {
+      while (sequence->changes & codecMayBeBusy && CDSequenceBusy(sequence) > 0) waitABit();
+    }
+    if (!waitsForFrames) continue;
+    if (sequence->scheduled && sequence->capabilities.flags & codecKeepsFrames) flushCodec(sequence);
+    const std::uint32_t start = TickCount();
+    while (sequence->changes & framesAreOutstanding) {
+      if (TickCount() - start > longestWait) {
+        abandonFrames(sequence);
+        sequence->changes &= ~std::uint32_t{framesAreOutstanding};
+      } else {
+        CDSequenceBusy(sequence);
+        waitABit();
+      }
+    }
+  }
+}
+
+ComponentResult CDSequenceFlush(ICMSequence sequence) {
+  if (!isValid(sequence)) return paramErr;
+  // A deferred task must not wait.
+  if (!IAmTheDeferredTaskThread()) {
+    KMMLGrabMutex(sequence->flushLock);
+  } else if (!KMMLTryGrabMutex(sequence->flushLock)) {
+    return noErr;
+  }
+  ComponentResult result = noErr;
+  if (sequence->changes & framesAreOutstanding) result = flushCodec(sequence);
+  if (sequence->nextStage) CDSequenceFlush(sequence->nextStage);
+  if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
+  KMMLReturnMutex(sequence->flushLock);
+  return result;
+}
+
+void FlushQueuedFrames(ICMSequence sequence) {
+  for (; sequence; sequence = sequence->nextStage) {
+    if (sequence->scheduled) flushCodec(sequence);
+  }
+}

@@ -1,0 +1,205 @@
+// What sequences tell of themselves, by selector.
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+#include "foundation/mutexes.h"
+#include "imagesequence/screen_access.h"
+#include "imagesequence/sources.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+template <typename Value>
+OSErr answer(void* out, const Value& value) {
+  std::memcpy(out, &value, sizeof value);
+  return noErr;
+}
+
+ICMSequence lastStage(ICMSequence sequence) {
+  while (sequence->nextStage) sequence = sequence->nextStage;
+  return sequence;
+}
+
+OSErr copyPreferredCodecs(ICMSequence sequence, void* out) {
+  Handle copy = sequence->shared->preferredCodecs;
+  const OSErr error = copy ? QRMemHandToHand(&copy) : noErr;
+  answer(out, error == noErr ? copy : nullptr);
+  return error;
+}
+
+PixMapHandle drawnPixels(ICMSequence sequence) {
+  if (sequence->access == direct) return sequence->destination;
+  return sequence->imageBuffer ? GetPortPixMap(sequence->imageBuffer) : nullptr;
+}
+
+OSErr getOfStage(ICMSequence stage, OSType selector, void* out) {
+  if (!stage) return noErr;
+  switch (selector) {
+    case 'iovl':
+      return answer(out, stage->overlayIsInUse);
+    case 'ipci':
+      return answer(out, stage->imageBufferFlags[0]);
+    default:
+      return answer(out, stage->imageBufferFlags[1]);
+  }
+}
+
+bool sameBytes(Handle a, Handle b) {
+  if (a == b) return true;
+  return a && b && QRMemGetHandleSize(a) == QRMemGetHandleSize(b) &&
+         std::memcmp(*a, *b, static_cast<std::size_t>(QRMemGetHandleSize(a))) == 0;
+}
+
+OSErr setPreferredCodecs(ICMSequence sequence, Handle codecs) {
+  Handle& kept = sequence->shared->preferredCodecs;
+  if (sameBytes(codecs, kept)) return noErr;
+  if (codecs) {
+    if (const OSErr error = QRMemHandToHand(&codecs)) return error;
+  }
+  if (Handle old = std::exchange(kept, codecs)) QRMemDisposeHandle(old);
+  sequence->changes |= mustChooseCodec;
+  return noErr;
+}
+
+}  // namespace
+
+OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
+  const CodecManager& manager = *InitCodecManager();
+  if (!out) return paramErr;
+  if (selector == 'icm?') return answer(out, OSType{'icm2'});
+  if (!sequence) {
+    switch (selector) {
+      case 'next':
+        return answer(out, manager.firstSequence);
+      case 'ftrp':
+        return answer(out, manager.frameTrip);
+      case 'ftrr':
+        return answer(out, manager.frameTripRate);
+      default:
+        return paramErr;
+    }
+  }
+  const MutexHold hold(manager.sequenceLock);
+  if (!isValid(sequence)) return paramErr;
+  switch (selector) {
+    case 'next':
+      return answer(out, sequence->next);
+    case 'ftrp':
+      return answer(out, sequence->frameTrip);
+    case 'ftrr':
+      return answer(out, sequence->frameTripRate);
+    case 'pixm':
+      return answer(out, drawnPixels(sequence));
+    case 'lclp':
+      return answer(out, sequence->lastClip);
+    case 'ipci':
+    case 'iovl':
+    case 'iagp':
+      return getOfStage(sequence->nextStage, selector, out);
+    case 'ovrl':
+      return answer(out, lastStage(sequence)->showsOverlay);
+    case 'lbuf':
+      return answer(out, sequence->access);
+    case 'mtrx':
+      return answer(out, sequence->matrix);
+    case 'lgam':
+      return answer(out, sequence->lastGamma);
+    case 'twei':
+      return answer(out, sequence->weight);
+    case 'tnam':
+      return answer(out, sequence->typeName);
+    case 'srcg':
+      return answer(out, sequence->sourceGamma);
+    case 'dstg':
+      return answer(out, sequence->destinationGamma);
+    case 'srcl':
+      return answer(out, firstSource(sequence));
+    case 'srct':
+      return answer(out, sequence->sourceRect);
+    case 'uuid':
+      return answer(out, sequence->shared->uuid);
+    case 'punt':
+      return copyPreferredCodecs(sequence, out);
+    case 'port':
+      return answer(out, sequence->port);
+    case 'dlte':
+      if (!sequence->codec) return codecNotOpened;
+      return static_cast<OSErr>(ImageCodecGetDecompressLatency(sequence->codec, out));
+    case 'cflg':
+      return answer(out, sequence->flags);
+    case 'bwrl':
+      return answer(out, sequence->imageBuffer);
+    case 'ccap':
+      return answer(out, &sequence->capabilities);
+    case 'budt':
+      return answer(out, sequence->shared->buddyTag);
+    case 'csts':
+      return answer(out, sequence->changes.load());
+    case 'codc':
+      return answer(out, sequence->codec);
+    case 'ctyp':
+      return answer(out, sequence->codecType);
+    case 'desc':
+      return answer(out, sequence->description);
+    case 'fncn':
+      return answer(out, sequence->kind);
+    case 'frnm':
+      return answer(out, sequence->frameNumber);
+    case 'ffid':
+      return answer(out, sequence->codec && sequence->capabilities.moreFlags & codecIdentifiesFrames);
+    case 'dndf':
+      return answer(out,
+                    sequence->codec && CallComponentCanDo(sequence->codec, ImageCodecDecodeBandSelector));
+    default:
+      return paramErr;
+  }
+}
+
+OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data, std::int32_t size) {
+  CodecManager& manager = *InitCodecManager();
+  if (selector == 'uuid') {
+    if (!isValid(sequence)) return paramErr;
+    sequence->shared->uuid = data ? *static_cast<const KMUUID*>(data) : KMUUID{};
+    return noErr;
+  }
+  const auto set = [&](std::uint32_t& value) -> OSErr {
+    if (size != sizeof value) return paramErr;
+    std::memcpy(&value, data, sizeof value);
+    return noErr;
+  };
+  if (!data) return paramErr;
+  if (!sequence) {
+    if (selector == 'ovst') {
+      CGrafPtr port = nullptr;
+      if (size != sizeof port) return paramErr;
+      std::memcpy(&port, data, sizeof port);
+      drawOverlaysForPort(port);
+      return noErr;
+    }
+    if (selector == 'ftrp') return set(manager.frameTrip);
+    return selector == 'ftrr' ? set(manager.frameTripRate) : paramErr;
+  }
+  if (!isValid(sequence)) return paramErr;
+  switch (selector) {
+    case 'punt': {
+      if (size != sizeof(Handle)) return paramErr;
+      Handle codecs;
+      std::memcpy(&codecs, data, sizeof codecs);
+      return setPreferredCodecs(sequence, codecs);
+    }
+    case 'ftrp':
+      return set(sequence->frameTrip);
+    case 'ftrr':
+      return set(sequence->frameTripRate);
+    case 'budt':
+      return set(sequence->shared->buddyTag);
+    case 'twei':
+      return set(sequence->weight);
+    case 'tnam':
+      return set(sequence->typeName);
+    default:
+      return paramErr;
+  }
+}

@@ -1,0 +1,109 @@
+// Making and ending the records of image sequences, and the list of them all.
+#include <new>
+#include <utility>
+
+#include "foundation/mutexes.h"
+#include "host/grevel/worlds.h"
+#include "imagesequence/completion.h"
+#include "imagesequence/image_buffer.h"
+#include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
+#include "imagesequence/sources.h"
+#include "imagesequence/trace.h"
+#include "kinemo/time_bases.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+void link(ICMSequence sequence) {
+  CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  sequence->previous = manager.lastSequence;
+  (sequence->previous ? sequence->previous->next : manager.firstSequence) = sequence;
+  manager.lastSequence = sequence;
+}
+
+void unlink(ICMSequence sequence) {
+  CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  (sequence->previous ? sequence->previous->next : manager.firstSequence) = sequence->next;
+  (sequence->next ? sequence->next->previous : manager.lastSequence) = sequence->previous;
+}
+
+void closeCodecs(ICMSequence sequence) {
+  UncacheCodecs(sequence);
+  if (sequence->codec && sequence->codecIsOurs) CloseComponent(sequence->codec);
+  sequence->codec = nullptr;
+}
+
+void disposeShared(ICMSequence sequence) {
+  SequenceShared* shared = std::exchange(sequence->shared, nullptr);
+  if (!shared || shared->owner != sequence) return;
+  if (shared->preferredCodecs) QRMemDisposeHandle(shared->preferredCodecs);
+  delete shared;
+}
+
+}  // namespace
+
+bool isValid(ICMSequence sequence) {
+  CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  ICMSequence other = manager.firstSequence;
+  while (other && other != sequence) other = other->next;
+  return other != nullptr;
+}
+
+OSErr InitChannel(ICMSequence sequence) {
+  auto* shared = new (std::nothrow) SequenceShared{};
+  sequence->shared = shared;
+  sequence->scheduleLock = KMMLCreateMutex();
+  sequence->flushLock = KMMLCreateMutex();
+  if (!shared || !sequence->scheduleLock || !sequence->flushLock) {
+    delete std::exchange(sequence->shared, nullptr);
+    KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
+    KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
+    return memFullErr;
+  }
+  shared->owner = sequence;
+  shared->flushesWindow = InitCodecManager()->servesOldProgram;
+  sequence->chainSeed = 1;
+  link(sequence);
+  return noErr;
+}
+
+void PurgeChannel(ICMSequence sequence) {
+  if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
+    WaitSequenceDone(sequence->codec, sequence, true);
+  }
+  while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
+  disposeCodecMemory(sequence);
+  if (sequence->nextStage || sequence->imageBuffer) RemoveChannelBandWorld(sequence);
+  if (sequence->previousBuffer) DisposeGWorld(std::exchange(sequence->previousBuffer, nullptr));
+  replaceRegion(&sequence->workRgn, nullptr);
+  replaceRegion(&sequence->lastClip, nullptr);
+  if (sequence->maskBits.pixels) QRMemDisposeHandle(std::exchange(sequence->maskBits.pixels, nullptr));
+  if (sequence->kind == decompressionSequence && sequence->description) {
+    QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(sequence->description, nullptr)));
+  }
+  if (sequence->transcoder) ImageTranscodeSequenceEnd(std::exchange(sequence->transcoder, nullptr));
+  if (sequence->ownProgress) CloseComponent(std::exchange(sequence->ownProgress, nullptr));
+  disposeSources(sequence);
+  closeCodecs(sequence);
+  if (sequence->ownTimeBase) DisposeTimeBase(std::exchange(sequence->ownTimeBase, nullptr));
+  if (sequence->ownClock) CloseComponent(std::exchange(sequence->ownClock, nullptr));
+  freeFrameBlocks(sequence);
+  disposeShared(sequence);
+  KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
+  KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
+  trace(TraceEvent::disposed, sequence);
+  unlink(sequence);
+}
+
+OSErr RemoveChannel(ICMSequence sequence) {
+  if (!isValid(sequence)) return paramErr;
+  PurgeChannel(sequence);
+  delete sequence;
+  return noErr;
+}
+
+OSErr CDSequenceEnd(ICMSequence sequence) { return RemoveChannel(sequence); }

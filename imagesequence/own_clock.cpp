@@ -1,0 +1,111 @@
+#include "imagesequence/own_clock.h"
+
+#include <cstddef>
+
+#include "foundation/movies_error.h"
+#include "imagesequence/completion.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/errors.h"
+#include "kinemo/time_bases.h"
+
+namespace {
+
+constexpr Fixed forward = 0x10000;
+
+Fixed directionOf(Fixed rate) { return rate < 0 ? -forward : forward; }
+
+bool isClients(ICMSequence sequence) { return isValid(sequence) && !sequence->parent; }
+
+OSErr setTime(ICMSequence sequence, wide value, TimeScale scale) {
+  const TimeRecord time{value, scale, nullptr};
+  return static_cast<OSErr>(KMCodecClockSetTime(sequence->ownClock, &time));
+}
+
+// Frames that wait were put in order for the other direction.
+OSErr setDirection(ICMSequence sequence, Fixed rate) {
+  if (sequence->ownRate == rate) return noErr;
+  if (sequence->scheduled && sequence->scheduled->time.base == sequence->ownTimeBase)
+    CDSequenceFlush(sequence);
+  const auto error = static_cast<OSErr>(KMCodecClockSetRate(sequence->ownClock, rate));
+  if (error == noErr) sequence->ownRate = rate;
+  return error;
+}
+
+}  // namespace
+
+bool makeOwnClock(ICMSequence sequence, Fixed rate) {
+  if (sequence->ownTimeBase) return true;
+  constexpr std::uint32_t isSetByHand = 2;
+  const ComponentDescription description{'clok', 'icm ', 0, isSetByHand, isSetByHand};
+  OwnedInstance clock;
+  if (OpenAComponent(FindNextComponent(nullptr, &description), clock.out()) != noErr) return false;
+  const TimeBase base = NewTimeBase();
+  if (!base) return false;
+  SetTimeBaseMasterClock(base, clock, nullptr);
+  const TimeRecord start{0, 1, base}, stop{INT64_MAX, 1, base};
+  SetTimeBaseStartTime(base, &start);
+  SetTimeBaseStopTime(base, &stop);
+  SetTimeBaseValue(base, 0, 1);
+  SetTimeBaseRate(base, forward);
+  KMCodecClockSetRate(clock, rate);
+  sequence->ownTimeBase = base;
+  sequence->ownClock = clock.release();
+  sequence->ownRate = rate;
+  return true;
+}
+
+OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue value, TimeScale scale,
+                                          std::uint32_t) {
+  if (!isClients(sequence) || scale < 1) return paramErr;
+  return makeOwnClock(sequence, forward) ? setTime(sequence, value, scale) : memFullErr;
+}
+
+OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue* value, TimeScale* scale) {
+  if (!isClients(sequence) || (!value && !scale)) return paramErr;
+  if (!makeOwnClock(sequence, forward)) return memFullErr;
+  TimeRecord time{};
+  GetTimeBaseTime(sequence->ownTimeBase, 0, &time);
+  if (value) *value = static_cast<TimeValue>(time.value);
+  if (scale) *scale = time.scale;
+  return noErr;
+}
+
+OSErr SetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed rate) {
+  if (!isClients(sequence)) return paramErr;
+  rate = directionOf(rate);
+  return makeOwnClock(sequence, rate) ? setDirection(sequence, rate) : memFullErr;
+}
+
+OSErr GetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed* rate) {
+  if (!isClients(sequence) || !rate) return paramErr;
+  if (!makeOwnClock(sequence, forward)) return memFullErr;
+  *rate = sequence->ownRate;
+  return noErr;
+}
+
+OSErr SetDSequenceManualTime(ICMSequence sequence, const ICMFrameTimeRecord* time) {
+  if (!isClients(sequence) || !time) return paramErr;
+  const Fixed rate = directionOf(time->rate);
+  if (!makeOwnClock(sequence, rate)) return memFullErr;
+  if (!sequence->scheduled) setDirection(sequence, rate);
+  return setTime(sequence, time->value, time->scale);
+}
+
+OSErr GetDSequenceManualTime(ICMSequence sequence, ICMFrameTimeRecord* time) {
+  constexpr std::int32_t least =
+      offsetof(ICMFrameTimeRecord, virtualDuration) + sizeof(ICMFrameTimeRecord::virtualDuration);
+  if (!isClients(sequence) || !time || time->recordSize < least || !sequence->ownTimeBase) return paramErr;
+  TimeRecord now{};
+  GetTimeBaseTime(sequence->ownTimeBase, 0, &now);
+  time->value = now.value;
+  time->scale = now.scale;
+  time->base = sequence->ownTimeBase;
+  time->duration = 0;
+  time->rate = sequence->ownRate;
+  time->recordSize = least;
+  time->frameNumber = 0;
+  time->flags = 0;
+  time->virtualStartTime = 0;
+  time->virtualDuration = 0;
+  return noErr;
+}

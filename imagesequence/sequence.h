@@ -1,0 +1,207 @@
+// The record behind an image sequence.
+#pragma once
+
+#include <atomic>
+
+#include "host/memory.h"
+#include "imagecodec/codec_manager.h"
+#include "imagecodec/pixel_transfer.h"
+#include "imagecodec/transcoding.h"
+#include "imagesequence/codec_cache.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/matrices.h"
+#include "kinemo/sequence_parameters.h"
+#include "kinemo/sequence_sources.h"
+
+// What has to be noticed by the next frame, and what goes on.
+enum SequenceChange : std::uint32_t {
+  matrixChanged = 0x10,
+  sourceRectChanged = 0x20,
+  maskChanged = 0x40,
+  matteChanged = 0x80,
+  modeChanged = 0x100,
+  colorsChanged = 0x200,
+  accuracyChanged = 0x400,
+  destinationChanged = 0x800,
+  matrixMoved = 0x4000,  // the codec can go on with the new one
+  isPreparing = 0x100000,
+  codecMayBeBusy = 0x200000,
+  framesAreOutstanding = 0x1000000,
+  mustChooseCodec = 0x8000000,
+  hasPreviousBuffer = 0x20000000,
+  hasImageBuffer = 0x40000000,
+};
+
+enum SequenceKind : std::int16_t { compressionSequence = 10, decompressionSequence = 13 };
+
+// The ratio between source and destination, as codecs are told it.
+enum ScaleClass : std::uint8_t { otherScale = 0, halfSize = 0x20, sameSize = 0x40, doubleSize = 0x80 };
+ScaleClass scaleClassOf(const Rect& source, const Rect& destination);
+
+// How the last frame reached its destination.
+enum ScreenAccess : std::int16_t { throughImageBuffer = 1, direct = 3 };
+
+struct CodecMemory;
+struct DataSource;
+struct FrameBlock;
+struct ScheduledFrame;
+
+// What a sequence shares with those that it makes for its own use.
+struct SequenceShared {
+  ICMSequence owner;
+
+  std::int16_t cursorShields;
+  bool shieldsCursor;  // the frame's place is to be kept free of the cursor
+  std::uint32_t cursorToken;
+
+  bool flushesWindow;
+  Handle preferredCodecs;  // Component each
+  std::uint32_t buddyTag;
+  KMUUID uuid;
+
+  ICMCompletionProcRecord completion;  // the client's, for the frame that is being worked on
+  std::int16_t reported;               // CompletionFlags of it
+
+  // Where the results of the frame that is being compressed go; NULL afterwards.
+  std::int32_t* dataSize;
+  std::uint8_t* similarity;
+  std::uint8_t ownSimilarity;
+  // What the compressor said of it.
+  std::int32_t resultSize, resultSimilarity;
+};
+
+struct ICMSequenceRecord {
+  ICMSequence previous, next;  // of the process, the oldest first
+  SequenceShared* shared;
+  SequenceKind kind;
+  std::atomic<std::uint32_t> changes;  // SequenceChange
+
+  // The image. A decompression sequence owns its description.
+  ImageDescriptionHandle description;
+  OSType codecType, typeName;
+  std::int16_t depth;
+  std::int32_t dataSize, frameNumber;
+  std::uint16_t flags;  // of the frame
+  std::uint32_t accuracy;
+  ICMDataProcRecord dataProc;
+  ICMFlushProcRecord flushProc;
+  ICMProgressProcRecord progress;
+  ComponentInstance ownProgress;  // the default progress component
+  ImageTranscodeSequence transcoder;
+  void *timeCodeFormat, *timeCode;
+
+  // Where it is drawn to, or compressed from.
+  CGrafPtr port;
+  GDHandle device;
+  PixMapHandle destination;
+  std::int16_t mode;
+  RGBColor opColor;
+  Rect sourceRect, destinationRect;
+  MatrixRecord wantedMatrix, matrix;
+  std::int16_t matrixType;
+  ScaleClass scaleClass;
+  RgnHandle mask;
+  PixMapHandle matte;
+  Rect matteRect;
+  std::uint32_t settings;  // SequenceFlags
+
+  // Of the device loop. `workRgn` is the part of the destination that may be touched.
+  RgnHandle workRgn;
+  bool clipIsKept, keptClipIsAll;
+  bool crossesDevices, isFirstDevice;
+  Rect cursorRect;
+  Rect portBounds;  // at the last frame
+
+  // The codec. A client's own instance is not closed.
+  Component wantedCodec;
+  ComponentInstance codec;
+  bool codecIsOurs;
+  CodecCapabilities capabilities;
+  Component codecComponent, failedCodec;  // the latter is avoided from the next frame on
+  CodecCache codecCache;
+  TimeBase timeBase;
+
+  // The world in which a frame is put together when the codec cannot draw it where it belongs.
+  GWorldPtr imageBuffer;
+  bool imageBufferIsNew, isPrepared;
+  ScreenAccess access;
+  bool screenIsValid;
+  Fixed sourceGamma, destinationGamma, lastGamma;
+  std::uint32_t chainSeed;
+  struct {
+    Ptr address;
+    std::int32_t rowBytes;
+    Rect bounds;
+    std::uint32_t colorSeed;
+  } lastDestination;
+  RgnHandle lastClip;
+  MaskBitMap maskBits;
+
+  // Compression
+  CTabHandle colors;
+  PixMapHandle previousFrame;
+  Rect previousRect;
+  GWorldPtr previousBuffer;
+  std::uint32_t spatialQuality, temporalQuality;
+  std::int32_t keyFrameRate, framesSinceKey;
+  ICMDataRateParams dataRate;
+  std::uint32_t packetSize;
+
+  // Sources and memory
+  DataSource* sources;
+  bool sourcesChanged;
+  std::int16_t majorSourceSeed, minorSourceSeed;
+  CodecMemory* codecMemory;
+
+  // Frames that wait for their time
+  ScheduledFrame *scheduled, *freeFrames;  // the last one first
+  FrameBlock* frameBlocks;
+  KMMLMutex *scheduleLock, *flushLock;
+  OSErr completionError;  // takes the place of the next one
+  bool wasNotShown;
+  TimeBase ownTimeBase;
+  ComponentInstance ownClock;
+  Fixed ownRate;
+
+  // Sequences that stand between this one and its destination.
+  ICMSequence nextStage, parent;
+  std::uint8_t depthInChain;
+  bool showsOverlay, overlayIsInUse, imageBufferFlags[2];
+  std::uint32_t oneShot;
+
+  std::uint32_t weight;  // 'twei'
+  std::uint32_t frameTrip, frameTripRate;
+};
+
+// Whether this is a sequence that has not ended.
+bool isValid(ICMSequence sequence);
+
+// Make and take down the contents of a record: also of one that is not a client's. memFullErr leaves nothing
+// behind.
+OSErr InitChannel(ICMSequence sequence);
+void PurgeChannel(ICMSequence sequence);
+OSErr RemoveChannel(ICMSequence sequence);
+
+// Begins a sequence that serves another one, which may be NULL. The first preparation does not fail the call:
+// its result goes to `prepared`.
+struct DecompressionStart {
+  ImageDescriptionHandle description;
+  const void* data = nullptr;
+  std::int32_t dataSize = 0;
+  CGrafPtr port;
+  GDHandle device;
+  const Rect* source;
+  const MatrixRecord* matrix;
+  std::int16_t mode;
+  RgnHandle mask;
+  std::uint16_t flags;
+  std::uint32_t accuracy;
+  Component codec;
+};
+OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
+                                     ICMSequence parent, OSErr* prepared);
+
+// Fits the matrix to the source rectangle once more.
+void fitMatrixAnew(ICMSequence sequence);
+
+constexpr Rect boundsOf(const ImageDescription& image) { return {0, 0, image.height, image.width}; }

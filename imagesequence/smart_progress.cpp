@@ -1,0 +1,46 @@
+#include "imagesequence/smart_progress.h"
+
+#include <algorithm>
+
+#include "host/clock.h"
+#include "imagecodec/codec_manager.h"
+#include "kinemo/errors.h"
+#include "movie/port_state.h"
+
+namespace {
+
+enum : std::int16_t { openMessage = 0, updateMessage = 1 };
+constexpr Fixed allDone = 0x10000, half = 0x7FFF;
+constexpr std::uint32_t patience = 120;  // ticks
+
+bool isCancelled() {
+  const CodecThreadState* thread = ICMGetPerThreadStorage();
+  return thread && thread->isCancelled;
+}
+
+void tell(SmartProgress& progress, std::int16_t message, Fixed completeness) {
+  const SavedWorld before;
+  SetGWorld(progress.port, progress.device);
+  if (progress.client->procedure(message, completeness, progress.client->refCon) != noErr) {
+    progress.isAborted = true;
+  }
+}
+
+}  // namespace
+
+ComponentResult SmartProgressProc(Word message, Word completeness, Word reference) {
+  SmartProgress& progress = *reference.to<SmartProgress*>();
+  if (isCancelled()) progress.isAborted = true;
+  if (!progress.isAborted && message.to<std::int16_t>() == updateMessage) {
+    const Fixed done = std::clamp(completeness.to<Fixed>(), 0, allDone);
+    if (!progress.isOpen) {
+      // A window for the last half of it would only flash.
+      const bool takesLong = progress.opensAtOnce || TickCount() - progress.startTime >= patience;
+      if (!takesLong || done > half) return noErr;
+      progress.isOpen = true;
+      tell(progress, openMessage, 0);
+    }
+    if (!progress.isAborted) tell(progress, updateMessage, done);
+  }
+  return progress.isAborted ? codecAborted : noErr;
+}

@@ -1,0 +1,38 @@
+// The further inputs of a sequence, and the memory that its codec lends.
+#pragma once
+
+#include "imagesequence/sequence.h"
+
+// What a source keeps beside the record that codecs read.
+struct DataSource : ImageSequenceDataSource {
+  ICMConvertDataFormatUPP clientConvert;
+  Word clientRefCon;
+
+  // The client's data in the form that a codec asked for. All NULL while it reads the data as it is.
+  ICMSequence decompression;
+  GWorldPtr world;
+  ICMSequence compression;
+  Ptr buffer;
+  std::int32_t compressedSize;
+  ImageDescriptionHandle converted, compressedDescription;
+  ImageDescriptionHandle copy;  // of the client's description, as the conversion knows it
+  bool needsTranslation;
+};
+
+// NULL when there are none.
+ImageSequenceDataSource* firstSource(ICMSequence sequence);
+void disposeSources(ICMSequence sequence);
+void setSourceAccuracy(ICMSequence sequence, std::uint32_t accuracy);
+
+// Converts the data of a source, or of all that have changed.
+OSErr CDSequenceTranslateSource(DataSource* source);
+OSErr translateChangedSources(ICMSequence sequence);
+void emptySourceConversionFields(DataSource* source);
+
+// Gives a codec a source's data in another form: the procedure in each source's record, which is also the
+// reference constant. The results may be NULL, and are in the record as well.
+ComponentResult ICMConvertDataFormat(Word source, Word flags, Word wanted, Word format, Word data, Word size,
+                                     Word newData, Word newSize);
+
+// Gives back all memory that the codec has lent.
+void disposeCodecMemory(ICMSequence sequence);

@@ -1,0 +1,115 @@
+#include <vector>
+
+#include "halves.h"
+#include "host/clock.h"
+
+namespace {
+
+struct Report {
+  OSErr error;
+  std::int16_t flags;
+  bool operator==(const Report&) const = default;
+};
+std::vector<Report> reports;
+
+ComponentResult note(Word error, Word flags, Word) {
+  reports.push_back({error.to<OSErr>(), flags.to<std::int16_t>()});
+  return noErr;
+}
+
+constexpr std::int16_t both = sourceIsDone | destinationIsDone;
+
+struct Completion : ::testing::Test {
+  Completion() { codec.can.flags |= codecCompletesItself | codecKeepsFrames; }
+
+  ICMFrameTimeRecord at(wide value) const {
+    return {
+        .value = value, .scale = 10, .base = base, .rate = 0x10000, .recordSize = sizeof(ICMFrameTimeRecord)};
+  }
+  // What the codec does when a frame is there.
+  OSErr complete(std::int16_t flags, OSErr error = noErr) {
+    return ICMDecompressCompleteS(codec.last.sequence, error, flags, &codec.last.completion);
+  }
+
+  const StoppedClock clock;
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  const TimeBase base = NewTimeBase();
+  ICMCompletionProcRecord client{note, nullptr};
+};
+
+}  // namespace
+
+TEST_F(Completion, IsReportedOnceForSourceAndDestination) {
+  Sequence sequence(description, canvas.world);
+  ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+  codec.holdsFrames = true;
+  EXPECT_TRUE(reports.empty());
+  EXPECT_GT(CDSequenceBusy(sequence), 0);
+  complete(sourceIsDone);
+  complete(sourceIsDone);
+  complete(destinationIsDone);
+  complete(both);
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, sourceIsDone}, {noErr, destinationIsDone}}));
+  EXPECT_EQ(CDSequenceBusy(sequence), 0);
+
+  reports.clear();
+  codec.holdsFrames = false;
+  sequence.draw(red, blue, 0, &client);
+  complete(destinationIsDone);
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, both}}));
+
+  // A codec that does not report by itself, and one that fails.
+  reports.clear();
+  codec.can.flags &= ~codecCompletesItself;
+  SetDSequenceAccuracy(sequence, 0x300);
+  sequence.draw(red, blue, 0, &client);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  codec.answer = noFrameData;
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client), noFrameData);
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, both}, {noFrameData, both}}));
+}
+
+TEST_F(Completion, OfAScheduledFrameComesAtItsTime) {
+  Sequence sequence(description, canvas.world);
+  ICMFrameTimeRecord first = at(10), second = at(20);
+  ASSERT_EQ(sequence.draw(red, blue, 0, &client, &first), noErr);
+  EXPECT_EQ(codec.lastTime.value, 10);
+  const ICMCompletionProcRecord firstCompletion = codec.last.completion;
+  ASSERT_EQ(sequence.draw(red, blue, 0, completeSilently, &second), noErr);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client, &first), framesOutOfOrder);
+  EXPECT_TRUE(reports.empty());
+  firstCompletion.procedure(noErr, both, firstCompletion.refCon);
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, both}}));
+
+  // A change drops the frames that wait; the client has to schedule them anew.
+  SetDSequenceAccuracy(sequence, 0x300);
+  ICMFrameTimeRecord third = at(30);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client, &third), framesWereFlushed);
+  EXPECT_EQ(codec.flushed, 1);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client, &third), noErr);
+
+  // So does a frame that is shown at once.
+  EXPECT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(codec.flushed, 2);
+  EXPECT_EQ(canvas.at(5, 5), green);
+  codec.can.flags &= ~codecKeepsFrames;
+  SetDSequenceAccuracy(sequence, 0x200);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client, &third), frameNotScheduled);
+}
+
+TEST_F(Completion, IsNotWaitedForForever) {
+  {
+    Sequence sequence(description, canvas.world);
+    ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+  }
+  EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Completion, TellsOfFramesThatWereNotShown) {
+  Sequence sequence(description, canvas.world);
+  sequence.draw(red, blue, 0, &client);
+  EXPECT_EQ(complete(sourceIsDone | frameIsNotShown), frameWasNotShown);
+  EXPECT_EQ(complete(destinationIsDone), noErr);
+}

@@ -1,0 +1,158 @@
+#include "halves.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+MatrixRecord placed(const Rect& from, const Rect& to) {
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &from, &to);
+  return matrix;
+}
+constexpr Rect image{0, 0, 10, 20}, twice{10, 20, 30, 60};
+
+}  // namespace
+
+TEST(Decompression, ComesOutTheSameHoweverMuchTheCodecCanDo) {
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const MatrixRecord matrix = placed(image, twice);
+  // The place without a corner.
+  const OwnedRgn mask(NewRgn()), corner(NewRgn());
+  RectRgn(mask.get(), &twice);
+  SetRectRgn(corner.get(), 20, 10, 30, 20);
+  DiffRgn(mask.get(), corner.get(), mask.get());
+  constexpr std::uint32_t everything = codecCanScale | codecCanMask | codecCanExtract;
+  for (const std::uint32_t flags : {everything, everything & ~codecCanScale, everything & ~codecCanMask, 0u,
+                                    everything | codecNeedsBuffer}) {
+    codec.can.flags = flags;
+    const Canvas canvas;
+    Sequence sequence(description, canvas.world, &matrix, mask.get());
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    GWorldPtr buffer = nullptr;
+    EXPECT_EQ(GetDSequenceImageBuffer(sequence, &buffer) == noErr, flags != everything) << flags;
+    EXPECT_EQ(canvas.at(25, 25), red) << flags;
+    EXPECT_EQ(canvas.at(39, 12), red) << flags;
+    EXPECT_EQ(canvas.at(41, 12), blue) << flags;
+    EXPECT_EQ(canvas.at(59, 29), blue) << flags;
+    EXPECT_EQ(canvas.at(25, 15), white) << flags;
+    EXPECT_EQ(canvas.at(60, 29), white) << flags;
+    EXPECT_EQ(canvas.at(30, 9), white) << flags;
+  }
+}
+
+TEST(Decompression, ConvertsPixelsThatTheCodecCannotWrite) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas(100, 100, 16);
+  Sequence sequence(description, canvas.world);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(sequence.answers & frameMadeImageBuffer, frameMadeImageBuffer);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  EXPECT_EQ(canvas.at(15, 5), blue);
+}
+
+TEST(Decompression, AsksTheCodecAgainOnlyAfterChanges) {
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  sequence.draw(red, blue);
+  const int asked = codec.asked;
+  sequence.draw(green, blue);
+  EXPECT_EQ(codec.asked, asked);
+  EXPECT_EQ(codec.last.conditionFlags & codecConditionAllNew, 0u);
+  EXPECT_EQ(codec.last.frameNumber, 1);
+  const MatrixRecord matrix = placed(image, twice);
+  SetDSequenceMatrix(sequence, &matrix);
+  sequence.draw(green, blue);
+  EXPECT_GT(codec.asked, asked);
+  EXPECT_EQ(codec.last.scale, 0x80);
+  EXPECT_EQ(canvas.at(59, 29), blue);
+  constexpr Rect rightHalf{0, 10, 10, 20};
+  SetDSequenceSrcRect(sequence, &rightHalf);
+  sequence.draw(red, red);
+  EXPECT_EQ(canvas.at(59, 29), red);
+  EXPECT_EQ(canvas.at(21, 11), green);
+}
+
+TEST(Decompression, ShowsAFrameLater) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  EXPECT_EQ(sequence.draw(red, blue, frameOnlyUpdatesScreen), cannotShowAgain);
+  ASSERT_EQ(sequence.draw(red, blue, frameUpdatesNoScreen), noErr);
+  EXPECT_EQ(canvas.at(5, 5), white);
+  ASSERT_EQ(sequence.draw(green, green, frameOnlyUpdatesScreen), noErr);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  ASSERT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 5), green);
+}
+
+TEST(Decompression, GoesOnWithAnotherCodecAfterAStrangeError) {
+  HalvesCodec &first = addHalvesCodec(), &second = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  first.answer = noFrameData;  // not the codec's fault
+  EXPECT_EQ(sequence.draw(red, blue), noFrameData);
+  EXPECT_EQ(sequence.draw(red, blue), noFrameData);
+  first.answer = -1;
+  EXPECT_EQ(sequence.draw(red, blue), -1);
+  EXPECT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(second.drawn, 1);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  // Where there is no other codec, the same one gets another chance.
+  second.answer = first.answer = -1;
+  EXPECT_EQ(sequence.draw(red, blue), -1);
+  UnregisterComponent(first.component);
+  second.answer = noErr;
+  EXPECT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 5), green);
+}
+
+TEST(Decompression, ReachesAllScreensUnderTheImage) {
+  HalvesCodec& codec = addHalvesCodec();
+  const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 32}};
+  ConfigureScreens(screens, 2);
+  constexpr Rect place{20, 50, 90, 180};
+  const CGrafPtr port = NewScreenPort(&place);
+  const HalvesDescription description;
+  const MatrixRecord matrix = placed(image, {10, 40, 20, 60});
+  {
+    Sequence sequence(description, port, &matrix);
+    int completed = 0;
+    ICMCompletionProcRecord completion{
+        [](Word, Word, Word count) -> ComponentResult { return ++*count.to<int*>(), noErr; }, &completed};
+    ASSERT_EQ(sequence.draw(red, blue, 0, &completion), noErr);
+    EXPECT_EQ(codec.drawn, 2);
+    EXPECT_EQ(completed, 1);
+    const PixMap *left = *(*GetMainDevice())->pixMap, *right = *(*GetNextDevice(GetMainDevice()))->pixMap;
+    EXPECT_EQ(pixelAt(left, 95, 35), red);
+    EXPECT_EQ(pixelAt(right, 105, 35), blue);
+    EXPECT_EQ(pixelAt(right, 105, 45), white);
+    EXPECT_TRUE(GetCursorState().keptOutOf.empty());
+
+    const ICMFrameTimeRecord later{.value = 1, .scale = 1, .base = NewTimeBase(), .recordSize = sizeof later};
+    EXPECT_EQ(sequence.draw(red, blue, 0, nullptr, &later), frameNotScheduled);
+    const MatrixRecord away = placed(image, {200, 400, 210, 420});
+    SetDSequenceMatrix(sequence, &away);
+    EXPECT_EQ(sequence.draw(red, blue, 0, &completion), emptyImage);
+    EXPECT_EQ(completed, 2);
+    DisposeTimeBase(later.base);
+  }
+  DisposePort(port);
+}
+
+TEST(Decompression, UsesTheMatte) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas, matte(20, 10, 8);
+  constexpr Rect top{0, 0, 5, 20};
+  PaintRect(&top);
+  Sequence sequence(description, canvas.world);
+  SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 2), red);
+  EXPECT_EQ(canvas.at(5, 7), white);
+}

@@ -1,0 +1,120 @@
+#include "halves.h"
+
+#include <array>
+
+namespace {
+
+// Each component needs functions of its own, which find their codec without an instance.
+constexpr std::size_t most = 2;
+std::array<HalvesCodec, most> codecs;
+std::size_t count = 0;
+
+std::uint32_t colorAt(const CodecDecompressParams& parameters, int h, int v) {
+  const auto& halves = *reinterpret_cast<const Halves*>(parameters.data);
+  MatrixRecord inverse;
+  InverseMatrix(parameters.matrix, &inverse);
+  FixedPoint point{(h << 16) + 0x8000, (v << 16) + 0x8000};
+  TransformFixedPoints(&inverse, &point, 1);
+  return point.x >> 16 < (*parameters.description)->width / 2 ? halves.left : halves.right;
+}
+
+void paint(const CodecDecompressParams& parameters) {
+  const PixMap& map = parameters.destination;
+  const Rect& to = parameters.destinationRect;
+  Rect area;
+  SectRect(&to, &map.bounds, &area);
+  for (int v = area.top; v < area.bottom; ++v) {
+    for (int h = area.left; h < area.right; ++h) {
+      if (const BitMap* mask = parameters.maskBits) {
+        const int column = h - to.left, row = v - to.top;
+        if (!(mask->baseAddr[row * mask->rowBytes + column / 8] << column % 8 & 0x80)) continue;
+      }
+      char* const rows = map.baseAddr + (v - map.bounds.top) * KMGetPixMapPtrRowBytes(&map);
+      reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] = colorAt(parameters, h, v);
+    }
+  }
+}
+
+template <std::size_t which>
+OSErr prepare(Word, CodecDecompressParams* parameters) {
+  ++codecs[which].asked;
+  *parameters->capabilities = codecs[which].can;
+  return noErr;
+}
+
+template <std::size_t which>
+OSErr draw(Word, CodecDecompressParams* parameters) {
+  HalvesCodec& codec = codecs[which];
+  ++codec.drawn;
+  codec.last = *parameters;
+  if (parameters->time) codec.lastTime = *parameters->time;
+  if (codec.answer != noErr) return codec.answer;
+  if (!parameters->time) paint(*parameters);
+  return noErr;
+}
+
+template <std::size_t which>
+OSErr busy(Word, ICMSequence) {
+  return codecs[which].holdsFrames;
+}
+
+// Drops the last frame that waits.
+template <std::size_t which>
+OSErr flush(Word) {
+  HalvesCodec& codec = codecs[which];
+  ++codec.flushed;
+  if (codec.last.time) {
+    ICMDecompressComplete(codec.last.sequence, -1, sourceIsDone | destinationIsDone, &codec.last.completion);
+  }
+  codec.last.time = nullptr;
+  return noErr;
+}
+
+template <std::size_t which>
+constexpr ComponentOperation operations[] = {
+    {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
+    {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
+    {ImageCodecBusySelector, receiveCall<busy<which>>},
+    {ImageCodecFlushSelector, receiveCall<flush<which>>},
+};
+
+}  // namespace
+
+HalvesCodec& addHalvesCodec(OSType manufacturer) {
+  HalvesCodec& codec = codecs[count];
+  const std::span<const ComponentOperation> functions =
+      count++ == 0 ? std::span(operations<0>) : std::span(operations<1>);
+  codec.component = RegisterComponent({{'imdc', 'half', manufacturer, 0, 0}, 1, "Halves", functions, {}});
+  return codec;
+}
+
+Canvas::Canvas(std::int16_t width, std::int16_t height, std::int16_t depth) {
+  const Rect bounds{0, 0, height, width};
+  NewGWorld(&world, depth, &bounds, nullptr, nullptr, 0);
+  SetGWorld(world, nullptr);
+  EraseRect(&bounds);
+}
+
+std::uint32_t pixelAt(const PixMap* map, std::int16_t h, std::int16_t v) {
+  RGBColor color;
+  GetPixel(map, h, v, &color);
+  const auto high = [](std::uint16_t value) { return std::uint32_t{value} >> 8; };
+  return 0xFF000000 | high(color.red) << 16 | high(color.green) << 8 | high(color.blue);
+}
+
+std::uint32_t Canvas::at(std::int16_t h, std::int16_t v) const {
+  return pixelAt(*GetPortPixMap(world), h, v);
+}
+
+Sequence::Sequence(ImageDescriptionHandle description, CGrafPtr port, const MatrixRecord* matrix,
+                   RgnHandle mask, Component codec) {
+  EXPECT_EQ(DecompressSequenceBegin(&sequence_, description, port, nullptr, nullptr, matrix, copyMode, mask,
+                                    0, 0x200, codec),
+            noErr);
+}
+
+OSErr Sequence::draw(std::uint32_t left, std::uint32_t right, std::uint16_t flags,
+                     ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
+  const Halves halves{left, right};
+  return DecompressSequenceFrameWhen(sequence_, &halves, sizeof halves, flags, &answers, completion, time);
+}

@@ -1,0 +1,165 @@
+#include "halves.h"
+
+namespace {
+
+// What a codec does that wants a source's data in another form.
+OSErr convert(ImageSequenceDataSource* source, ImageDescriptionHandle wanted) {
+  return static_cast<OSErr>(source->convert(source->convertRefCon, 0, wanted, {}, {}, {}, {}, {}));
+}
+
+std::uint32_t firstPixel(const ImageSequenceDataSource* source) {
+  return *static_cast<const Big<std::uint32_t>*>(source->data);
+}
+
+}  // namespace
+
+TEST(DataSources, AreFoundByTypeAndNumber) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  ImageSequenceDataSource *first = nullptr, *second = nullptr, *found = nullptr;
+  {
+    Sequence sequence(description, canvas.world);
+    EXPECT_EQ(CDSequenceNewDataSource(sequence, &first, 0, 1, description, nullptr, nullptr), paramErr);
+    ASSERT_EQ(CDSequenceNewDataSource(sequence, &first, 'back', 1, description, nullptr, nullptr), noErr);
+    ASSERT_EQ(CDSequenceNewDataSource(sequence, &second, 'back', 2, description, nullptr, nullptr), noErr);
+    EXPECT_EQ(CDSequenceGetDataSource(sequence, &found, 'back', 1), noErr);
+    EXPECT_EQ(found, first);
+    EXPECT_EQ(CDSequenceDisposeDataSource(first), noErr);
+    EXPECT_EQ(CDSequenceDisposeDataSource(first), paramErr);
+    EXPECT_EQ(CDSequenceGetDataSource(sequence, &found, 'back', 1), noErr);
+    EXPECT_EQ(found, nullptr);
+    EXPECT_EQ(sequence.info<ImageSequenceDataSource*>('srcl'), second);
+  }
+  EXPECT_EQ(CDSequenceSetSourceData(second, nullptr, 0), paramErr);
+}
+
+TEST(DataSources, GiveTheirDataInOtherForms) {
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const TestDescription wanted('raw ', 40, 20, 32), compressed('none', 40, 20, 32);
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ImageSequenceDataSource* source = nullptr;
+  CDSequenceNewDataSource(sequence, &source, 'back', 1, description, nullptr, nullptr);
+  const Halves before{red, blue}, after{green, blue};
+  ASSERT_EQ(CDSequenceSetSourceData(source, &before, sizeof before), noErr);
+  EXPECT_EQ(source->data, &before);
+
+  ASSERT_EQ(convert(source, wanted), noErr);
+  EXPECT_EQ((*source->description)->width, 40);
+  EXPECT_EQ(firstPixel(source), red);
+  EXPECT_GE(source->dataSize, 40 * 20 * 4);
+  const std::int32_t seed = source->changeSeed;
+  const int drawn = codec.drawn;
+  ASSERT_EQ(CDSequenceSetSourceData(source, &after, sizeof after), noErr);
+  EXPECT_NE(source->changeSeed, seed);
+  EXPECT_EQ(codec.drawn, drawn);  // only the next frame needs it
+  sequence.draw(red, red);
+  EXPECT_EQ(firstPixel(source), green);
+
+  // What cannot be made leaves the data as it came.
+  EXPECT_EQ(convert(source, nullptr), paramErr);
+  EXPECT_NE(convert(source, compressed), noErr);
+  EXPECT_EQ(source->data, &after);
+}
+
+TEST(DataSources, MayHaveAQueue) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ImageSequenceDataSource* source = nullptr;
+  CDSequenceNewDataSource(sequence, &source, 'back', 1, description, nullptr, nullptr);
+  const Halves halves{red, blue};
+  CDSequenceSetSourceData(source, &halves, sizeof halves);
+  ImageDataQueue queue{};
+  EXPECT_EQ(CDSequenceSetSourceDataQueue(source, &queue), noErr);
+  EXPECT_EQ(source->data, nullptr);
+  EXPECT_EQ(CDSequenceChangedSourceData(source), paramErr);
+  EXPECT_EQ(CDSequenceSetSourceDataQueue(source, nullptr), noErr);
+  EXPECT_EQ(CDSequenceChangedSourceData(source), noErr);
+}
+
+namespace {
+
+// A codec that lends memory, and takes apart fields by copying the data.
+char lent[16];
+int givenBack = 0;
+ICMMemoryDisposedUPP memoryGone;
+Word memoryRefCon;
+
+OSErr lend(Word, void** memory, std::int32_t, std::uint32_t, ICMMemoryDisposedUPP gone, Word refCon) {
+  *memory = lent;
+  memoryGone = gone;
+  memoryRefCon = refCon;
+  return noErr;
+}
+OSErr takeBack(Word, void*) { return ++givenBack, noErr; }
+OSErr accept(Word, CodecDecompressParams* parameters) {
+  return parameters->capabilities->wantedPixelSize = 32, noErr;
+}
+OSErr combine(Word, std::uint32_t, const char* data, std::int32_t size, Word, Word, Word, Word, char* out,
+              std::int32_t* outSize, Word) {
+  std::memcpy(out, data, static_cast<std::size_t>(size));
+  return *outSize = size, noErr;
+}
+constexpr ComponentOperation operations[] = {
+    {ImageCodecPreDecompressSelector, receiveCall<accept>},
+    {ImageCodecNewMemorySelector, receiveCall<lend>},
+    {ImageCodecDisposeMemorySelector, receiveCall<takeBack>},
+    {ImageCodecExtractAndCombineFieldsSelector, receiveCall<combine>},
+};
+
+ICMSequence lender = nullptr;
+int told = 0;
+ComponentResult hearThatItIsGone(Word memory, Word) {
+  ++told;
+  EXPECT_EQ(CDSequenceDisposeMemory(lender, memory.to<void*>()), noErr);
+  return noErr;
+}
+
+}  // namespace
+
+TEST(CodecMemory, GoesBackOnce) {
+  RegisterComponent({{'imdc', 'lend', 'test', 0, 0}, 1, "Lender", operations, {}});
+  const TestDescription description('lend', 20, 10, 32);
+  const Canvas canvas;
+  void* memory = nullptr;
+  {
+    Sequence sequence(description, canvas.world);
+    lender = sequence;
+    EXPECT_EQ(CDSequenceNewMemory(sequence, &memory, 16, 0, nullptr, {}), paramErr);
+    ASSERT_EQ(CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {}), noErr);
+    EXPECT_EQ(memory, lent);
+    EXPECT_EQ(CDSequenceDisposeMemory(sequence, memory), noErr);
+    EXPECT_EQ(CDSequenceDisposeMemory(sequence, memory), paramErr);
+    EXPECT_EQ(givenBack, 1);
+    CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
+    memoryGone(memory, memoryRefCon);
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(givenBack, 1);
+    CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
+  }
+  EXPECT_EQ(givenBack, 2);
+}
+
+TEST(FieldSequences, HandTheFieldsToTheCompressor) {
+  RegisterComponent({{'imco', 'lend', 'test', 0, 0}, 1, "Lender", operations, {}});
+  const TestDescription description('lend'), unknown('none');
+  ImageFieldSequence fields = nullptr;
+  EXPECT_EQ(ImageFieldSequenceBegin(&fields, description, nullptr, unknown), noCodec);
+  ASSERT_EQ(ImageFieldSequenceBegin(&fields, description, nullptr, description), noErr);
+  const char data[] = "field";
+  char output[sizeof data]{};
+  std::int32_t size = 0;
+  const auto extract = [&](std::uint32_t flags) {
+    return ImageFieldSequenceExtractCombine(fields, flags, data, sizeof data, data, sizeof data, output,
+                                            &size);
+  };
+  EXPECT_EQ(extract(0), paramErr);
+  EXPECT_EQ(extract(0x11), paramErr);  // there is no second description
+  EXPECT_EQ(extract(1), noErr);
+  EXPECT_STREQ(output, data);
+  EXPECT_EQ(ImageFieldSequenceEnd(fields), noErr);
+}
