@@ -19,4 +19,9 @@ struct ClockCallBack : KMCallBackHeader {
   // Of the schedule.
   std::uint64_t due = never;  // in microseconds of the clock
   ClockCallBack* next = nullptr;
+
+  bool isAtTimeOrEnd() const { return event == callBackAtTime || event == callBackAtExtremes; }
 };
+
+// The answer to ClockNewCallBack: NULL for an event that no clock knows.
+ClockCallBack* newCallBack(Word clock, TimeBase base, std::int16_t type);

@@ -1,9 +1,8 @@
 // The clock that drives time bases unless they are given another one: the host's, in microseconds.
-#include <new>
-
-#include "due_time.h"
-#include "host/components.h"
 #include "kinemo/calls/clock.h"
+#include "due_time.h"
+#include "frame_clock.h"
+#include "host/components.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
 
@@ -11,10 +10,6 @@ namespace {
 
 constexpr TimeScale microseconds = 1000000;
 constexpr Fixed normalSpeed = 0x10000;
-
-bool isAtTimeOrEnd(const ClockCallBack* callBack) {
-  return callBack->event == callBackAtTime || callBack->event == callBackAtExtremes;
-}
 
 // Looks at the time base, and fires the callback or schedules it.
 void watch(ClockCallBack* callBack, bool countsNow) {
@@ -42,21 +37,6 @@ OSErr getTime(Word, TimeRecord* time) {
   return noErr;
 }
 
-ClockCallBack* newCallBack(Word, TimeBase base, std::int16_t type) {
-  constexpr std::int16_t eventMask = 0xFFF;
-  const std::int16_t event = type & eventMask;
-  if (event < callBackAtTime || event > callBackAtExtremes) return nullptr;
-  auto* callBack = new (std::nothrow) ClockCallBack;
-  if (!callBack) return nullptr;
-  callBack->base = base;
-  callBack->event = event;
-  callBack->notifyFlags = event == callBackAtRateChange ? notifyOfRateChanges
-                          : event == callBackAtTimeJump
-                              ? notifyOfTimeChanges
-                              : notifyOfRateChanges | notifyOfTimeChanges | notifyOfStartStopChanges;
-  return callBack;
-}
-
 OSErr disposeCallBack(Word, ClockCallBack* callBack) {
   forget(callBack);
   delete callBack;
@@ -64,7 +44,7 @@ OSErr disposeCallBack(Word, ClockCallBack* callBack) {
 }
 
 OSErr callMeWhen(Word, ClockCallBack* callBack, std::int32_t which, TimeValue time, TimeScale scale) {
-  if (isAtTimeOrEnd(callBack)) {
+  if (callBack->isAtTimeOrEnd()) {
     if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
     callBack->which = which;
     callBack->time = {time, scale, callBack->base};
@@ -81,7 +61,7 @@ OSErr cancelCallBack(Word, ClockCallBack* callBack) {
 }
 
 OSErr rateChanged(Word, ClockCallBack* callBack) {
-  if (isAtTimeOrEnd(callBack)) {
+  if (callBack->isAtTimeOrEnd()) {
     watchAnew(callBack, callBack->stoodStill);
   } else {
     ExecuteCallBack(callBack);
@@ -90,7 +70,7 @@ OSErr rateChanged(Word, ClockCallBack* callBack) {
 }
 
 OSErr timeChanged(Word, ClockCallBack* callBack) {
-  if (isAtTimeOrEnd(callBack)) {
+  if (callBack->isAtTimeOrEnd()) {
     watchAnew(callBack, true);
   } else {
     ExecuteCallBack(callBack);
@@ -143,6 +123,7 @@ constexpr ComponentOperation operations[] = {
 
 const ComponentRegistration registrations[] = {
     {{'clok', 'micr', 'vlmr', 1 | componentIsThreadSafe, 0}, 1, "Microsecond Clock", operations},
+    {{'clok', 'icm ', 'vlmr', 2 | componentIsThreadSafe, 0}, 1, "Frame Clock", frameClockOperations},
 };
 
 }  // namespace

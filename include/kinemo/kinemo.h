@@ -31,6 +31,7 @@
 #include "kinemo/data_objects.h"
 #include "kinemo/data_references.h"
 #include "kinemo/data_source.h"
+#include "kinemo/decode_tasks.h"
 #include "kinemo/editing.h"
 #include "kinemo/errors.h"
 #include "kinemo/file_previews.h"

@@ -1,0 +1,159 @@
+#include "frame_clock.h"
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "kinemo/calls/clock.h"
+#include "kinemo/time_bases.h"
+#include "schedule.h"
+
+namespace {
+
+struct FrameClock {
+  std::mutex mutex;
+  TimeRecord time{0, 1, nullptr};
+  Fixed rate = 0x10000;  // only its sign counts
+  std::vector<ClockCallBack*> armed;
+};
+
+OSErr open(Word, ComponentInstance instance) {
+  auto* clock = new (std::nothrow) FrameClock;
+  SetComponentInstanceStorage(instance, clock);
+  return clock ? noErr : memFullErr;
+}
+
+OSErr close(FrameClock* clock, ComponentInstance) {
+  delete clock;
+  return noErr;
+}
+
+// Whether the time base has come to the callback's time, or already passed it.
+bool isDue(const ClockCallBack& callBack, Fixed rate) {
+  TimeRecord start{}, stop{}, now{};
+  if (callBack.event == callBackAtTime) {
+    start = stop = callBack.time;
+    ConvertTimeScale(&stop, 0);
+    start = stop;
+  } else {
+    GetTimeBaseStartTime(callBack.base, 0, &start);
+    GetTimeBaseStopTime(callBack.base, 0, &stop);
+  }
+  GetTimeBaseTime(callBack.base, 0, &now);
+  return rate < 0 ? callBack.which & 2 && now.value <= start.value
+                  : callBack.which & 1 && now.value >= stop.value;
+}
+
+// Callbacks run on the schedule's thread, which knows when one is disposed of.
+void fireDue(FrameClock* clock) {
+  std::vector<ClockCallBack*> armed;
+  {
+    const std::lock_guard lock(clock->mutex);
+    armed = clock->armed;
+  }
+  for (ClockCallBack* callBack : armed) {
+    if (!isDue(*callBack, clock->rate)) continue;
+    const std::lock_guard lock(clock->mutex);
+    if (std::erase(clock->armed, callBack) > 0) schedule(callBack, clockTime());
+  }
+}
+
+void disarm(FrameClock* clock, ClockCallBack* callBack) {
+  const std::lock_guard lock(clock->mutex);
+  std::erase(clock->armed, callBack);
+}
+
+OSErr getTime(FrameClock* clock, TimeRecord* time) {
+  const std::lock_guard lock(clock->mutex);
+  time->value = clock->time.value;
+  time->scale = clock->time.scale;
+  return noErr;
+}
+
+OSErr setTime(FrameClock* clock, const TimeRecord* time) {
+  if (time->scale < 1) return paramErr;
+  {
+    const std::lock_guard lock(clock->mutex);
+    clock->time = *time;
+  }
+  fireDue(clock);
+  return noErr;
+}
+
+OSErr setRate(FrameClock* clock, Fixed rate) {
+  clock->rate = rate;
+  return noErr;
+}
+
+OSErr getRate(FrameClock* clock, Fixed* rate) {
+  *rate = clock->rate;
+  return noErr;
+}
+
+OSErr disposeCallBack(FrameClock* clock, ClockCallBack* callBack) {
+  disarm(clock, callBack);
+  forget(callBack);
+  delete callBack;
+  return noErr;
+}
+
+OSErr callMeWhen(FrameClock* clock, ClockCallBack* callBack, std::int32_t which, TimeValue time,
+                 TimeScale scale) {
+  AddCallBackToTimeBase(callBack);
+  if (!callBack->isAtTimeOrEnd()) return noErr;
+  if (!(which & 3) || (callBack->event == callBackAtTime && scale <= 0)) return paramErr;
+  callBack->which = which;
+  callBack->time = {time, scale, callBack->base};
+  {
+    const std::lock_guard lock(clock->mutex);
+    clock->armed.push_back(callBack);
+  }
+  fireDue(clock);
+  return noErr;
+}
+
+OSErr cancelCallBack(FrameClock* clock, ClockCallBack* callBack) {
+  disarm(clock, callBack);
+  schedule(callBack, never);
+  RemoveCallBackFromTimeBase(callBack);
+  return noErr;
+}
+
+OSErr baseChanged(FrameClock* clock, ClockCallBack* callBack) {
+  if (callBack->isAtTimeOrEnd()) {
+    fireDue(clock);
+  } else {
+    ExecuteCallBack(callBack);
+  }
+  return noErr;
+}
+
+OSErr endsChanged(FrameClock* clock, ClockCallBack*, bool, bool) {
+  fireDue(clock);
+  return noErr;
+}
+
+OSErr setTimeBase(FrameClock*, TimeBase) { return noErr; }
+
+constexpr ComponentOperation operations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<close>},
+    {ClockGetTimeSelector, receiveCall<getTime>},
+    {ClockNewCallBackSelector, receiveCall<newCallBack>},
+    {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
+    {ClockCallMeWhenSelector, receiveCall<callMeWhen>},
+    {ClockCancelCallBackSelector, receiveCall<cancelCallBack>},
+    {ClockRateChangedSelector, receiveCall<baseChanged>},
+    {ClockTimeChangedSelector, receiveCall<baseChanged>},
+    {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
+    {ClockStartStopChangedSelector, receiveCall<endsChanged>},
+    {ClockGetRateSelector, receiveCall<getRate>},
+    {KMCodecClockSetTimeSelector, receiveCall<setTime>},
+    {KMCodecClockSetRateSelector, receiveCall<setRate>},
+    {KMCodecClockGetRateSelector, receiveCall<getRate>},
+};
+
+}  // namespace
+
+const std::span<const ComponentOperation> frameClockOperations = operations;

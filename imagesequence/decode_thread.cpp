@@ -1,0 +1,76 @@
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include "host/clock.h"
+#include "host/errors.h"
+#include "kinemo/decode_tasks.h"
+
+namespace {
+
+// Lives as long as the process, because its thread may.
+class DecodeThread {
+ public:
+  static DecodeThread& get() {
+    static auto* thread = new DecodeThread;
+    return *thread;
+  }
+
+  OSErr add(ICMVideoDecodeTask* task) {
+    const std::lock_guard lock(mutex_);
+    if (!isRunning_ && !start()) return memFullErr;
+    Enqueue(task, &queue_);
+    hasWork_.signal();
+    return noErr;
+  }
+
+  OSErr remove(ICMVideoDecodeTask* task) {
+    const std::lock_guard lock(mutex_);
+    return Dequeue(task, &queue_);
+  }
+
+ private:
+  bool start() {
+    try {
+      std::thread(&DecodeThread::run, this).detach();
+      isRunning_ = true;
+    } catch (const std::system_error&) {
+    }
+    return isRunning_;
+  }
+
+  ICMVideoDecodeTask* takeFirst() {
+    const std::lock_guard lock(mutex_);
+    auto* task = reinterpret_cast<ICMVideoDecodeTask*>(queue_.head);
+    if (task) Dequeue(task, &queue_);
+    return task;
+  }
+
+  // Ends only while no task can come in between.
+  bool endsNow() {
+    const std::lock_guard lock(mutex_);
+    if (!queue_.head) isRunning_ = false;
+    return !isRunning_;
+  }
+
+  void run() {
+    constexpr std::int64_t patience = 60000;  // milliseconds
+    for (;;) {
+      if (!hasWork_.wait(patience) && endsNow()) return;
+      while (const ICMVideoDecodeTask* task = takeFirst()) task->procedure(task->refCon);
+    }
+  }
+
+  std::mutex mutex_;
+  QueueHeader queue_{};
+  Semaphore hasWork_;
+  bool isRunning_ = false;
+};
+
+}  // namespace
+
+OSErr ICMInstallVideoDecodeTask(ICMVideoDecodeTask* task) {
+  return task && task->procedure ? DecodeThread::get().add(task) : paramErr;
+}
+
+OSErr ICMUninstallVideoDecodeTask(ICMVideoDecodeTask* task) { return DecodeThread::get().remove(task); }
