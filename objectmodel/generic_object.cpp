@@ -171,14 +171,6 @@ std::vector<ComponentPropertyInfo> KMOGenericObject::CopyObjectPropertiesMetaDat
   return rows;
 }
 
-OSErr KMOGenericObject::GetPropertyInfo(OSType propertyClass, OSType property, ComponentPropertyInfo* info) {
-  const auto rows = CopyObjectPropertiesMetaData();
-  const auto row = find(rows, propertyClass, property);
-  if (row == rows.end()) return noSuchProperty;
-  *info = *row;
-  return noErr;
-}
-
 Owned<ComponentInterfaceDictionary> KMOGenericObject::GetInterfacePListDict() const {
   static const auto interface = createInterfaceDictionary({});
   return interface;

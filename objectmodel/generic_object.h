@@ -44,7 +44,6 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   std::vector<ComponentPropertyInfo> CopyObjectPropertiesMetaData() const;
 
   // The answers to messages. Those that get the message put their result into it.
-  virtual OSErr GetPropertyInfo(OSType propertyClass, OSType property, ComponentPropertyInfo* info);
   virtual OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message);
   virtual OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message);
   virtual OSErr SendCommand(OSType command, ComponentMessage message);

@@ -69,7 +69,6 @@ class KMOMovieObject : public KMOGenericObject {
   std::string statusText;
   std::int16_t statusCode = 0;
 
-  OSErr GetPropertyInfo(OSType propertyClass, OSType property, ComponentPropertyInfo* info) override;
   OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
   OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
   OSErr SendCommand(OSType command, ComponentMessage message) override;

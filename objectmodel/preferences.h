@@ -21,6 +21,9 @@ OSErr setPreference(OSType type, const T& value) {
 std::uint16_t GetKMLanguage();  // a classic language code; anyLanguage when the user has chosen none
 OSErr SetKMLanguage(std::uint16_t language);
 
+// The classic code of a language by its English name; capitals do not count. paramErr when there is none.
+OSErr GetLanguageNumFromName(ConstStr255Param name, std::int32_t* language);
+
 // How playing begins while data still arrives.
 struct FastStartPreference {
   Big<std::uint32_t> isOn, quality;

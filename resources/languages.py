@@ -28,3 +28,21 @@ def row(letters3, letters2, classic):
 
 
 resource("ISOL", -19103, u16(0) + b"".join(row(*languages[i : i + 3]) for i in range(0, len(languages), 3)))
+
+# Their names, for people who say what language a movie is to speak: a table of numbers and texts.
+names = """
+en English|fr French|de German|it Italian|nl Dutch|sv Swedish|es Spanish|da Danish|pt Portuguese|no Norwegian
+he Hebrew|ja Japanese|ar Arabic|fi Finnish|el Greek|is Icelandic|mt Maltese|tr Turkish|hr Croatian|zh Chinese
+ur Urdu|hi Hindi|th Thai|ko Korean|lt Lithuanian|pl Polish|hu Hungarian|et Estonian|lv Latvian|se Sami|fo Faroese
+fa Persian|ru Russian|ga Irish|sq Albanian|ro Romanian|cs Czech|sk Slovak|sl Slovenian|yi Yiddish|sr Serbian
+mk Macedonian|bg Bulgarian|uk Ukrainian|be Belarusian|uz Uzbek|kk Kazakh|az Azerbaijani|hy Armenian|ka Georgian
+ky Kyrgyz|tg Tajik|tk Turkmen|mn Mongolian|ps Pashto|ku Kurdish|ks Kashmiri|sd Sindhi|bo Tibetan|ne Nepali
+sa Sanskrit|mr Marathi|bn Bengali|as Assamese|gu Gujarati|pa Punjabi|or Odia|ml Malayalam|kn Kannada|ta Tamil
+te Telugu|si Sinhala|my Burmese|km Khmer|lo Lao|vi Vietnamese|id Indonesian|tl Tagalog|ms Malay|am Amharic
+ti Tigrinya|om Oromo|so Somali|sw Swahili|rw Kinyarwanda|rn Rundi|ny Nyanja|mg Malagasy|eo Esperanto|cy Welsh
+eu Basque|ca Catalan|la Latin|qu Quechua|gn Guarani|ay Aymara|tt Tatar|ug Uyghur|dz Dzongkha|jv Javanese
+su Sundanese|gl Galician|af Afrikaans|br Breton|iu Inuktitut|gd Scottish Gaelic|gv Manx|to Tongan|kl Greenlandic
+"""
+names = dict(name.split(" ", 1) for line in names.strip().splitlines() for name in line.split("|"))
+resource("tabL", 1024, u16(0, 0) + b"".join(
+    u16(0, int(languages[i + 2])) + pstring(names[languages[i + 1]]) for i in range(0, len(languages), 3)))

@@ -24,7 +24,6 @@ inline constexpr OSErr unknownChildForm = -1731;
 inline constexpr OSErr noExporterChosen = -2185;
 inline constexpr OSErr noSuchObject = -2186;   // no such child, parent or sibling
 inline constexpr OSErr invalidObject = -2187;  // the token names nothing, or the way to it is broken
-inline constexpr OSErr invalidMessageHandler = -2188;
 inline constexpr OSErr notImplementedYet = -2189;
 inline constexpr OSErr languageNotInMovie = -2190;
 inline constexpr OSErr unknownCommand = -2194;

@@ -249,16 +249,6 @@ OSErr CallToolboxSetProperty(Movie movie, OSType propertyClass, OSType property,
 
 }  // namespace
 
-OSErr KMOMovieObject::GetPropertyInfo(OSType propertyClass, OSType property, ComponentPropertyInfo* info) {
-  for (const Row& row : rows) {
-    if (row.info.propertyClass != propertyClass || row.info.property != property) continue;
-    *info = row.info;
-    return noErr;
-  }
-  *info = {propertyClass, property, 0, 0, 0};
-  return KMGetMoviePropertyInfo_priv(movie_, propertyClass, property, &info->type, &info->size, &info->flags);
-}
-
 std::vector<ComponentPropertyInfo> KMOMovieObject::GetPropertiesArray() const {
   std::vector<ComponentPropertyInfo> listed;
   for (const Row& row : rows) {

@@ -19,6 +19,7 @@
 #include "objectmodel/movie_properties/property.h"
 #include "objectmodel/pascal_text.h"
 #include "objectmodel/plug_in_settings.h"
+#include "objectmodel/preferences.h"
 
 namespace {
 
@@ -53,9 +54,13 @@ OSErr getLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   return setResult(message, 'long', std::int32_t{GetMovieLanguage(object.movie()).value_or(-1)});
 }
 
+// By its name or its number. A name would read as the number 0.
 OSErr setLanguage(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::int32_t language = 0;
-  const OSErr error = getParameter(message, 'data', 'long', &language);
+  Str255 name{};
+  OSErr error = getParameter(message, 'data', 'pstr', &name);
+  if (error == noErr) error = GetLanguageNumFromName(name, &language);
+  if (error != noErr) error = getParameter(message, 'data', 'long', &language);
   if (error != noErr) return error;
   SetMovieLanguage_priv(object.movie(), language);
   if (GetMovieLanguage(object.movie()).value_or(-1) != language) return languageNotInMovie;

@@ -1,8 +1,11 @@
 // Editing movies by commands.
+#include "host/mirel/owned.h"
 #include "host/scrap.h"
 #include "kinemo/alternates.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/object_navigation.h"
+#include "kinemo/text_descriptions.h"
+#include "kinemo/text_search.h"
 #include "tests/editing/film.h"
 #include "tests/objectmodel/objects.h"
 
@@ -64,4 +67,35 @@ TEST(MovieEditing, ChoosesALanguage) {
   EXPECT_EQ(choose(0), noErr);
   EXPECT_EQ(film.plays(), "r");
   EXPECT_EQ(choose(7), languageNotInMovie);
+  EXPECT_EQ(KMSetObjectProperty(token, 'nrml', 'lang', 'cstr', "german", 7, 0, nullptr, 0), noErr);
+  EXPECT_EQ(film.plays(), "g");
+}
+
+TEST(MovieEditing, FindsText) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'text', Rect{0, 0, 10, 50}, 0);
+  for (const std::string text : {"one fish", "red fish"}) {
+    const OwnedHandle description(QRMemNewHandleClear(sizeof(TextDescription)));
+    auto& record = *reinterpret_cast<TextDescription*>(*Handle{description});
+    record.size = sizeof record;
+    track.add(description, std::string{'\0', static_cast<char>(text.size())} + text, 100);
+  }
+  KMObjectToken token{}, its{}, found{};
+  KMGetMovieObjectToken(&token, movie);
+  KMGetObjectChild(&its, token, 'trak', 0, 'indx', 1);
+  const auto find = [&](const char* text, OSType place) {
+    const ComponentMsgParam data{'data', 'cstr', static_cast<std::uint32_t>(std::strlen(text) + 1), 0, text};
+    Owned<ComponentMessage> message;
+    KMCreateMessage(message.out(), 0, nullptr, 'cmd ', 'find', &data, 1, 0);
+    const OSErr error = KMSendMessageToObject(message, token, 0);
+    std::int32_t number = 0;
+    GetNamedComponentMessageParameter(message, 0, place, 'long', 4, &number, nullptr, nullptr, 0);
+    GetNamedComponentMessageParameter(message, 0, 'trak', 'mobj', 4, &found, nullptr, nullptr, 0);
+    return error != noErr ? error : number;
+  };
+  EXPECT_EQ(find("red", 'strt'), 100);
+  EXPECT_EQ(found, its);
+  SetMovieTimeValue(movie, 0);
+  EXPECT_EQ(find("fish", 'offs'), 4);
+  EXPECT_EQ(find("blue", 'strt'), textNotFound);
 }
