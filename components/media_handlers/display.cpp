@@ -29,8 +29,7 @@ ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
   const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, display.track);
   STSampleInfo info{};
   TimeValue64 appears = 0, stays = 0;
-  if (mediaTime < 0 || STContextDisplayTimeToSampleNum(handler->samples().search(), &mediaTime, &info,
-                                                       &appears, &stays) != noErr) {
+  if (mediaTime < 0 || handler->samples().findShown(mediaTime, &info, &appears, &stays) != noErr) {
     return shown;
   }
   // What the edit shows of the sample. Where times do not divide, it ends with the first moment behind it.
@@ -117,10 +116,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
 // Shows a sample in the current port. What is on the screen stays as it is.
 OSErr showSample(MediaHandler* handler, Word, TimeValue time, const TimeRecord* movieTime) {
   if (!handler->kind->render || !handler->display.track) return noErr;
-  const TimeValue64 mediaTime = time;
   STSampleInfo info{};
-  OSErr error =
-      STContextDisplayTimeToSampleNum(handler->samples().search(), &mediaTime, &info, nullptr, nullptr);
+  OSErr error = handler->samples().findShown(time, &info, nullptr, nullptr);
   if (error != noErr) return error;
   const TimeValue64 now = movieTime->value;
   Picture picture;

@@ -41,8 +41,7 @@ OSErr sampleAtDecodeTime(MediaHandler* handler, const std::int64_t* time, std::i
 OSErr sampleAtDisplayTime(MediaHandler* handler, const std::int64_t* time, std::int32_t* sampleNum,
                           std::int64_t* sampleTime, std::int64_t* duration) {
   STSampleInfo info{};
-  const OSErr error =
-      STContextDisplayTimeToSampleNum(handler->samples().search(), time, &info, sampleTime, duration);
+  const OSErr error = handler->samples().findShown(*time, &info, sampleTime, duration);
   if (!error) store(sampleNum, info.sampleNum);
   return error;
 }
@@ -81,7 +80,7 @@ OSErr stSampleNumToDecodeTime(MediaHandler* handler, std::uint32_t sampleNum, ST
 
 OSErr stDisplayTimeToSampleNum(MediaHandler* handler, const std::int64_t* time, STSampleInfo* info,
                                std::int64_t* sampleTime, std::int64_t* duration) {
-  return STContextDisplayTimeToSampleNum(handler->samples().search(), time, info, sampleTime, duration);
+  return handler->samples().findShown(*time, info, sampleTime, duration);
 }
 
 OSErr stSampleNumToDisplayTime(MediaHandler* handler, std::uint32_t sampleNum, STSampleInfo* info,
@@ -98,7 +97,7 @@ OSErr stSampleNumToNextDisplayTime(MediaHandler* handler, std::uint32_t sampleNu
 OSErr stDisplayTimeRangeToSampleNumRange(MediaHandler* handler, const std::int64_t* start,
                                          const std::int64_t* duration, std::uint32_t* first,
                                          std::uint32_t* last) {
-  return STContextDisplayTimeRangeToSampleNumRange(handler->samples().search(), start, duration, first, last);
+  return handler->samples().findShownRange(*start, *duration, first, last);
 }
 
 OSErr stSampleNumRangeToDisplayTimeRange(MediaHandler* handler, std::uint32_t first, std::uint32_t count,
@@ -114,9 +113,8 @@ OSErr stSampleNumRangeToDisplayTimeRange(MediaHandler* handler, std::uint32_t fi
 OSErr findSyncAt(MediaHandler* handler, bool byDisplay, std::int64_t time, STSampleInfo* sync) {
   Samples& samples = handler->samples();
   STSampleInfo info{};
-  const OSErr error = byDisplay
-                          ? STContextDisplayTimeToSampleNum(samples.search(), &time, &info, nullptr, nullptr)
-                          : STContextDecodeTimeToSampleNum(samples.search(), &time, &info);
+  const OSErr error = byDisplay ? samples.findShown(time, &info, nullptr, nullptr)
+                                : STContextDecodeTimeToSampleNum(samples.search(), &time, &info);
   if (error) return error;
   const std::int64_t number = samples.syncSampleAtOrBefore(info.sampleNum);
   if (number == 0) return noSampleAtTime;
@@ -151,7 +149,7 @@ OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const 
                         std::int64_t* decodeStart, std::int64_t* decodeDuration) {
   Samples& samples = handler->samples();
   std::uint32_t first = 0, last = 0;
-  OSErr error = STContextDisplayTimeRangeToSampleNumRange(samples.search(), start, duration, &first, &last);
+  OSErr error = samples.findShownRange(*start, *duration, &first, &last);
   if (error) return error;
   const auto sync = static_cast<std::uint32_t>(samples.syncSampleAtOrBefore(first));
   STSampleInfo from{}, to{};

@@ -120,6 +120,26 @@ OSErr Samples::find(std::int64_t sampleNum, Run* run) const {
   return noErr;
 }
 
+// A search in the order of display finds nothing after the last sample has appeared, though that one stays.
+std::int64_t Samples::searchTime(std::int64_t displayTime) const {
+  const bool isShown = times_.displayOffsets && displayTime < times_.displayEnd;
+  return isShown ? std::min(displayTime, times_.maxDisplayTime) : displayTime;
+}
+
+OSErr Samples::findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears,
+                         std::int64_t* stays) {
+  const std::int64_t time = searchTime(displayTime);
+  return STContextDisplayTimeToSampleNum(&search_, &time, info, appears, stays);
+}
+
+OSErr Samples::findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first,
+                              std::uint32_t* last) {
+  if (duration <= 0) return badDuration;
+  const std::int64_t from = searchTime(start);
+  const std::int64_t length = limitedSum(searchTime(limitedSum(start, duration - 1)) - from, 1);
+  return STContextDisplayTimeRangeToSampleNumRange(&search_, &from, &length, first, last);
+}
+
 std::int64_t Samples::syncSampleAtOrBefore(std::int64_t sampleNum) const {
   Run run;
   if (find(sampleNum, &run)) return 0;

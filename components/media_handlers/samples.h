@@ -57,6 +57,11 @@ class Samples {
   STContext* search() { return &search_; }
   OSErr find(std::int64_t sampleNum, Run* run) const;
 
+  // The sample that is shown at a time, when it appeared and how long it stays, and the samples that a range
+  // of display times needs. Every output may be NULL.
+  OSErr findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears, std::int64_t* stays);
+  OSErr findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first, std::uint32_t* last);
+
   // The nearest sync sample at this one or before it; 0 for none.
   std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) const;
   std::int64_t syncSampleCount() const;
@@ -90,6 +95,7 @@ class Samples {
     std::int64_t minDisplayOffset, maxDisplayOffset;
     bool displayOffsets;
   };
+  std::int64_t searchTime(std::int64_t displayTime) const;
   OSErr add(const KMSampleTableEntry& run);
   void count(const KMSampleTableEntry& entry);
   static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,

@@ -36,8 +36,7 @@ OSErr mediaTimeToSampleNum(MediaHandler*, StateCache* cache, const std::int64_t*
   if (!cache) return paramErr;
   STSampleInfo info{};
   std::int64_t appears = 0;
-  const OSErr error =
-      STContextDisplayTimeToSampleNum(cache->samples->search(), time, &info, &appears, nullptr);
+  const OSErr error = cache->samples->findShown(*time, &info, &appears, nullptr);
   if (error) return error;
   store(sampleNum, info.sampleNum);
   store(sampleTime, appears);

@@ -101,6 +101,40 @@ TEST(TrackInsertion, SharesSamples) {
   }
 }
 
+// Frames that are shown in another order than they are decoded: red, blue, green become red, green, blue.
+TEST(TrackInsertion, KeepsTheOrderOfDisplay) {
+  Film from("k"), to("kk");
+  Track source = GetMovieIndTrack(from, 1), track = GetMovieIndTrack(to, 1);
+  const Media media = GetTrackMedia(source);
+  const OwnedHandle description(QRMemNewHandle(0));
+  const auto handle = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  GetMediaSampleDescription(media, 1, handle);
+  BeginMediaEdits(media);
+  const struct {
+    char pixel[5];
+    TimeValue64 offset;
+    std::uint32_t flags;
+  } frames[] = {
+      {"\0\xFF\0\0", 0, 0}, {"\0\0\0\xFF", 10, sampleIsNotSync}, {"\0\0\xFF\0", -10, sampleIsNotSync}};
+  for (const auto& each : frames) {
+    ASSERT_EQ(AddMediaSample2(media, each.pixel, 4, frame, each.offset, handle, 1, each.flags, nullptr),
+              noErr);
+  }
+  EndMediaEdits(media);
+  InsertMediaIntoTrack(source, 0, 10, 30, normal);
+  DeleteTrackSegment(source, 30, 10);
+  ASSERT_EQ(from.plays(), "rgb");
+  EXPECT_EQ(InsertTrackSegment(source, track, 10, 10, 10), noErr);
+  EXPECT_EQ(to.plays(), "kgk");
+  EXPECT_EQ(samplesOf(track), 5) << "it builds upon the others";
+  EXPECT_EQ(InsertTrackSegment(source, track, 0, 30, 0), noErr);
+  EXPECT_EQ(to.plays(), "rgbkgk");
+  SetMovieTimeValue(from, 25);
+  UpdateMovie(from);
+  MoviesTask(from, 0);
+  EXPECT_EQ(screen((*from)->port, 1, 1), "b\n") << "the last one stays";
+}
+
 TEST(TrackInsertion, ConvertsBetweenTimeScales) {
   Film from("rgb"), to("k");
   ASSERT_EQ(SetMovieTimeScale(from, 1000), noErr);  // a frame lasts 16.67 units
