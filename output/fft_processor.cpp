@@ -2,15 +2,26 @@
 
 #include <cmath>
 #include <complex>
-#include <numbers>
 #include <utility>
 
 namespace {
 
 using Spectrum = std::vector<std::complex<float>>;
 
-// In place; the size is a power of 2.
-void transform(Spectrum& values) {
+// As many points, evenly around the unit circle, from 1 on clockwise. The count is a power of 2.
+std::vector<std::complex<double>> makeCircle(std::size_t count) {
+  double cosine = -1, sine = 0;  // of half a turn, which is halved until it is one step
+  for (std::size_t steps = 2; steps < count; steps *= 2) {
+    sine = std::sqrt((1 - cosine) / 2);
+    cosine = std::sqrt((1 + cosine) / 2);
+  }
+  std::vector<std::complex<double>> points{1};
+  while (points.size() < count) points.push_back(points.back() * std::complex(cosine, -sine));
+  return points;
+}
+
+// In place; the circle has as many points as there are values.
+void transform(Spectrum& values, const std::vector<std::complex<double>>& circle) {
   const std::size_t size = values.size();
   for (std::size_t i = 1, reversed = 0; i < size; ++i) {
     std::size_t bit = size >> 1;
@@ -19,9 +30,8 @@ void transform(Spectrum& values) {
     if (i < reversed) std::swap(values[i], values[reversed]);
   }
   for (std::size_t length = 2; length <= size; length *= 2) {
-    const double angle = -2 * std::numbers::pi / static_cast<double>(length);
     for (std::size_t k = 0; k < length / 2; ++k) {
-      const std::complex<float> turn(std::polar(1.0, angle * static_cast<double>(k)));
+      const std::complex<float> turn(circle[k * (size / length)]);
       for (std::size_t start = k; start < size; start += length) {
         const std::complex<float> odd = turn * values[start + length / 2];
         values[start + length / 2] = values[start] - odd;
@@ -34,7 +44,9 @@ void transform(Spectrum& values) {
 }  // namespace
 
 FFTProcessor::FFTProcessor(int log2Size, std::vector<float> bandEdges, double sampleRate)
-    : samples_(std::size_t{1} << log2Size), sampleRate_(sampleRate), bandEdges_(std::move(bandEdges)) {}
+    : samples_(std::size_t{1} << log2Size),
+      sampleRate_(static_cast<float>(sampleRate)),
+      bandEdges_(std::move(bandEdges)) {}
 
 void FFTProcessor::append(std::span<const float> samples) {
   const auto size = static_cast<std::uint32_t>(samples_.size());
@@ -48,23 +60,23 @@ void FFTProcessor::append(std::span<const float> samples) {
 
 void FFTProcessor::restart(double sampleRate) {
   for (auto& sample : samples_) sample.store(0, std::memory_order_relaxed);
-  sampleRate_ = sampleRate;
+  sampleRate_ = static_cast<float>(sampleRate);
 }
 
 std::vector<float> FFTProcessor::readBandLevels() const {
   const std::size_t size = samples_.size();
   const std::uint32_t oldest = next_.load(std::memory_order_acquire);
+  const std::vector<std::complex<double>> circle = makeCircle(size);
   Spectrum values(size);
   for (std::size_t i = 0; i < size; ++i) {
     // Fades in and out, so that where the samples are cut makes no sound of its own.
-    const double window =
-        (1 - std::cos(2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(size))) / 2;
+    const double window = (1 - circle[i].real()) / 2;
     values[i] = samples_[(oldest + i) % size].load(std::memory_order_relaxed) * static_cast<float>(window);
   }
-  transform(values);
+  transform(values, circle);
 
   std::vector<float> levels(bandEdges_.size());
-  const double step = sampleRate_ / static_cast<double>(size);
+  const double step = static_cast<double>(sampleRate_) / static_cast<double>(size);
   std::size_t bin = 0;
   for (std::size_t band = 0; band < levels.size(); ++band) {
     const bool isLast = band + 1 == levels.size();

@@ -21,6 +21,6 @@ class FFTProcessor {
  private:
   std::vector<std::atomic<float>> samples_;  // in a circle
   std::atomic<std::uint32_t> next_{0};       // where the next sample goes, which is where the oldest one is
-  std::atomic<double> sampleRate_;
+  std::atomic<float> sampleRate_;
   std::vector<float> bandEdges_;
 };

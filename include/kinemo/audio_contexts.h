@@ -92,6 +92,8 @@ struct AudioInsert {
                         double* latency);
   void (*finalize)(Word refCon);  // the insert is gone; may be NULL
 };
+static_assert(sizeof(void*) != 4 || (sizeof(AudioProcessorDescription) == 28 &&
+                                     sizeof(AudioChannelFormat) == 32 && sizeof(AudioInsert) == 32));
 
 extern "C" {
 

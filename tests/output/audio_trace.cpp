@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -66,6 +67,13 @@ TEST(AudioTrace, NeverMakesALogFile) {
   EXPECT_EQ(log.str().find("old\n**** LOG START TIME: "), 0u);
   EXPECT_NE(log.str().find("):  line\n"), std::string::npos);
   std::filesystem::remove(path);
+}
+
+TEST(AudioTrace, AFailedAssertionInterrupts) {
+  testing::internal::CaptureStdout();
+  EXPECT_EXIT(DbgAssert("a/file.cpp", "mix", 3, 1, "x > 0"), testing::KilledBySignal(SIGINT), "");
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("line=3 ):  ASSERT(x > 0) failed\n"),
+            std::string::npos);
 }
 
 TEST(AudioTrace, GoesToTheSystemLog) {
