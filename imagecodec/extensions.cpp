@@ -30,16 +30,10 @@ bool find(ExtensionWalk& walk, OSType type, std::int32_t index) {
   return false;
 }
 
-// Where the next extension goes. The closing 0 gives way to it, however many zeros there are, and nothing
-// else does, also when the chain is damaged.
-Size endOfExtensions(ImageDescriptionHandle description, Size start) {
+Size endOfChain(ImageDescriptionHandle description, Size start) {
   ExtensionWalk walk(description);
-  Size chainEnd = start;
-  while (walk.next()) chainEnd = walk.offset() + walk.size();
-  const Size end = (*description)->size;
-  const char* bytes = *asHandle(description);
-  const bool isClosed = std::all_of(bytes + chainEnd, bytes + end, [](char byte) { return byte == 0; });
-  return isClosed ? chainEnd : end;
+  while (walk.next()) start = walk.offset() + walk.size();
+  return start;
 }
 
 bool namesUUID(std::string_view data, MRUUIDRef uuid) {
@@ -92,14 +86,22 @@ OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_
   const Size start = extensionStart(description);
   const Size size = static_cast<Size>(bytes.size()) + Size{sizeof(ExtensionHead)};
   if (start < 0 || (*description)->size > QRMemGetHandleSize(asHandle(description))) return paramErr;
-  const Size at = endOfExtensions(description, start);
-  const std::int64_t total = std::int64_t{at} + size + closingZero;
+  const Size at = endOfChain(description, start);
+  const char *rest = *asHandle(description) + at, *end = *asHandle(description) + (*description)->size;
+  // The closing 0 gives way. What a damaged chain hides goes behind, or it would hide this one too.
+  const bool isClosed = std::all_of(rest, end, [](char byte) { return byte == 0; });
+  const Size restSize = isClosed ? closingZero : static_cast<Size>(end - rest);
+  const std::int64_t total = std::int64_t{at} + size + restSize;
   if (total > INT32_MAX) return memFullErr;
   if (const OSErr error = QRMemSetHandleSize(asHandle(description), static_cast<Size>(total))) return error;
   char* atom = *asHandle(description) + at;
+  if (isClosed) {
+    std::memset(atom + size, 0, closingZero);
+  } else {
+    std::memmove(atom + size, atom, static_cast<std::size_t>(restSize));
+  }
   *reinterpret_cast<ExtensionHead*>(atom) = {static_cast<std::int32_t>(size), type};
   std::copy(bytes.begin(), bytes.end(), atom + sizeof(ExtensionHead));
-  std::memset(atom + size, 0, closingZero);
   (*description)->size = static_cast<std::int32_t>(total);
   return noErr;
 }

@@ -71,6 +71,8 @@ TEST(Extensions, AreReadAsFarAsTheChainIsSound) {
     *reinterpret_cast<Big<std::int32_t>*>(description.bytes() + 99) = fault.size;
     EXPECT_EQ(get(description, 'aaaa', 1), "first") << fault.fault;
     EXPECT_EQ(get(description, 'bbbb', 1), "-8971") << fault.fault;
+    add(description, 'cccc', "third");
+    EXPECT_EQ(get(description, 'cccc', 1), "third") << fault.fault;
   }
   // Other writers leave the closing zero out, or make it longer.
   for (const std::int32_t zeros : {0, 2, 8, 12}) {
