@@ -99,7 +99,7 @@ OSErr KeyFrames::compress() {
 
 OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, RgnHandle region,
                 PixMap* pixels, const void* data) {
-  FrameWork frame{pixels, region, data, nullptr, progressOf(sequence), nullptr, nullptr};
+  FrameWork frame{pixels, region, data, nullptr, progressOf(sequence), nullptr, nullptr, false};
   const CompressionWork compression{pixels, const_cast<void*>(data), action ? action->completion : nullptr,
                                     code == compressFrame ? progressOf(sequence)
                                     : action              ? action->progress
@@ -114,6 +114,7 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
       return KeyFrames(sequence, compression).compress();
     case beginDecompression: {
       sequence->changes |= isPreparing;
+      frame.onlyPrepares = true;
       const OSErr error = DoBandedDecompress(sequence, frame);
       sequence->changes &= ~std::uint32_t{isPreparing};
       return error;

@@ -20,7 +20,11 @@ OSErr findCompressor(OSType codecType, Component codec, bool isTemporal, CodecIn
   const ComponentInstance instance = OpenCodecComponent(codec, codecType, true, flags, &error, &isOpened);
   if (!instance) return error;
   const OwnedInstance closed(isOpened ? instance : nullptr);
-  return CachedGetCodecInfo(instance, codecType, true, info);
+  // The flags' mask names the component.
+  ComponentDescription description;
+  error = GetComponentInfo(instance, &description, nullptr);
+  if (error != noErr) return error;
+  return CachedGetCodecInfo(Word(description.flagsMask).to<Component>(), codecType, true, info);
 }
 
 }  // namespace

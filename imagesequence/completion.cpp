@@ -27,20 +27,27 @@ void report(const ICMCompletionProcRecord& client, OSErr error, std::int16_t fla
 }
 
 // Hands the client of CompressSequenceFrame what it asked for.
-void storeResults(SequenceShared& shared) {
-  if (auto* size = std::exchange(shared.dataSize, nullptr)) *size = shared.resultSize;
+void storeResults(ICMSequence sequence) {
+  SequenceShared& shared = *sequence->shared;
+  Big<std::int32_t>& described = (*sequence->description)->dataSize;
+  const std::int32_t dataSize = std::exchange(shared.compression.dataSize, 0);
+  if (dataSize != 0) described = dataSize;
+  if (auto* size = std::exchange(shared.dataSize, nullptr)) {
+    *size = described;
+    described = 0;
+  }
   if (auto* similarity = std::exchange(shared.similarity, nullptr)) {
     // 0 means that the frame stands for itself.
-    const auto low = static_cast<std::uint8_t>(shared.resultSimilarity);
-    *similarity = low == 0 && shared.resultSimilarity != 0 ? 1 : low;
+    const std::int32_t answer = shared.compression.similarity;
+    const auto low = static_cast<std::uint8_t>(answer);
+    *similarity = low == 0 && answer != 0 ? 1 : low;
   }
 }
 
 void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
-  SequenceShared& shared = *sequence->shared;
   const bool compresses = sequence->kind == compressionSequence;
   if (sequence->changes & framesAreOutstanding) {
-    if (compresses && flags & destinationIsDone && error == noErr) storeResults(shared);
+    if (compresses && flags & destinationIsDone && error == noErr) storeResults(sequence);
     const std::int16_t lastUse = compresses ? sourceIsDone : destinationIsDone;
     if (flags & lastUse && !(flags & keepsCursorShield)) SetDAsync(sequence, false);
   }

@@ -147,7 +147,7 @@ OSErr Decompression::prepare() {
     sequence_->isPrepared = error == noErr;
     if (error != noErr) return error;
   }
-  sequence_->changes &= ~(formChanges | matrixMoved);
+  sequence_->changes &= ~(formChanges | matrixMoved | isPreparing);
   return noErr;
 }
 
@@ -293,9 +293,9 @@ OSErr Decompression::run() {
     shared.completion = client();
   }
   const bool hasInput = work_.data || firstSource(sequence_);
-  if (sequence_->changes & isPreparing && !hasInput && !sequence_->codec) return openFirstCodec(sequence_);
+  if (work_.onlyPrepares && !hasInput) return openFirstCodec(sequence_);
   OSErr error = prepare();
-  if (sequence_->changes & isPreparing) return error;
+  if (work_.onlyPrepares) return error;
   if (error == noErr) error = checkTime();
   if (error == noErr) error = drawFrame();
   return finish(error);

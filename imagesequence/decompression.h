@@ -12,6 +12,7 @@ struct FrameWork {
   const ICMProgressProcRecord* progress;
   std::uint16_t* outFlags;
   const ICMFrameTimeRecord* time;  // NULL: now
+  bool onlyPrepares;               // no frame is drawn yet
 };
 OSErr DoBandedDecompress(ICMSequence sequence, const FrameWork& work);
 

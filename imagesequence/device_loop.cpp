@@ -72,7 +72,9 @@ class DeviceLoop {
   OSErr run(RgnHandle mask);
 
  private:
-  std::uint32_t lockFlags() const { return isScheduled() ? 6 : 2; }
+  std::uint32_t lockFlags() const {
+    return isScheduled() ? lockTakesPort | lockTellsNobody : std::uint32_t{lockTakesPort};
+  }
   bool isScheduled() const { return code_ == decompressFrame && action_ && action_->time; }
   bool isFrame() const { return code_ == compressFrame || code_ == decompressFrame; }
   bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen; }
@@ -285,7 +287,7 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   }
   if (isLocked) {
     const bool showsNothing = error != noErr || updatesNoScreen();
-    ICMSequenceUnlockBits(sequence_, lockFlags() | (showsNothing ? 8 : 0));
+    ICMSequenceUnlockBits(sequence_, lockFlags() | (showsNothing ? std::uint32_t{unlockShowsLater} : 0));
   }
   if (!hasActed_ && isFrame()) {
     if (code_ == decompressFrame && action_ && action_->outFlags) *action_->outFlags = 0;

@@ -117,7 +117,7 @@ OSErr GetDSequenceImageBuffer(ICMSequence sequence, GWorldPtr* world) {
 }
 
 OSErr GetDSequenceScreenBuffer(ICMSequence sequence, GWorldPtr* world) {
-  if (!isValid(sequence) || sequence->access != direct) return paramErr;
+  if (!isValid(sequence) || !sequence->screenIsValid) return paramErr;
   return GetDSequenceImageBuffer(sequence, world);
 }
 

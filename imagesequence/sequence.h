@@ -66,8 +66,7 @@ struct SequenceShared {
   std::int32_t* dataSize;
   std::uint8_t* similarity;
   std::uint8_t ownSimilarity;
-  // What the compressor said of it.
-  std::int32_t resultSize, resultSimilarity;
+  CodecCompressParams compression;  // whose answers may come later
 };
 
 struct ICMSequenceRecord {

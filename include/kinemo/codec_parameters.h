@@ -1,14 +1,15 @@
-// What codecs are handed to decompress an image with (ImageCodecPreDecompress and ImageCodecBandDecompress).
+// What codecs are handed to decompress an image with (ImageCodecPreDecompress and ImageCodecBandDecompress),
+// or to compress one (ImageCodecPreCompress and ImageCodecBandCompress).
 //
 // The first call asks whether and how the codec can do it: it fills in the capabilities, and changes nothing
-// else. It comes again whenever something changes. The second one draws.
+// else. It comes again whenever something changes. The second one does it.
 #pragma once
 
 #include "host/grevel/regions.h"
 #include "host/grevel/worlds.h"
 #include "kinemo/codecs.h"
 #include "kinemo/image_descriptions.h"
-#include "kinemo/image_sequences.h"
+#include "kinemo/sequence_parameters.h"
 
 enum CodecCapabilityFlags : std::uint32_t {
   codecCanScale = 0x1,
@@ -16,9 +17,10 @@ enum CodecCapabilityFlags : std::uint32_t {
   codecCanTransform = 0x8,
   codecCanTransferMode = 0x10,
   codecCanMaskRect = 0x100,
-  codecCanExtract = 0x800,        // it can draw a part of the image
-  codecCompletesItself = 0x2000,  // it goes on after the call, and calls the completion procedure
-  codecKeepsFrames = 0x10000,     // ... and can wait for a frame's time
+  codecKeepsNoPrevious = 0x40000,  // compression: it needs no copy of the frame before
+  codecCanExtract = 0x800,         // it can draw a part of the image
+  codecCompletesItself = 0x2000,   // it goes on after the call, and calls the completion procedure
+  codecKeepsFrames = 0x10000,      // ... and can wait for a frame's time
   codecShieldsCursor = 0x20000,
   codecAnswersFrames = 0x4000000,  // out flag 0x800
   codecNeedsBuffer = 0x8000000,    // it cannot draw on the destination itself
@@ -82,4 +84,32 @@ struct CodecDecompressParams {
   const OSType* wantedPixelFormats;
   // Answer of either call: FrameAnswers of the codec's own.
   std::uint16_t answers;
+};
+
+struct CodecCompressParams {
+  ICMSequence sequence;  // NULL for a single image
+  ImageDescriptionHandle description;
+  char* data;  // the buffer, for `bufferSize` bytes
+  std::int32_t bufferSize;
+  std::int32_t startLine, stopLine;  // the band
+  std::int32_t frameNumber;
+  std::uint32_t conditionFlags;
+  std::uint16_t frameFlags;  // FrameFlags
+  CodecCapabilities* capabilities;
+  PixMap source, previous;  // their addresses are those of the pixels; NULL in `previous` when there is none
+  Rect sourceRect, previousRect;
+  std::uint32_t spatialQuality, temporalQuality;  // temporal 0: a key frame
+  ICMDataRateParams dataRate;
+  std::uint32_t packetSize;
+  ICMFlushProcRecord flushProc;
+  ICMProgressProcRecord progress;
+  ICMCompletionProcRecord completion;  // empty: the frame must be done when the call returns
+  struct ImageSequenceDataSource* sources;
+  std::int16_t majorSourceSeed, minorSourceSeed;
+
+  // Answer of the first call: the pixel format that the codec reads. 0: see CodecCapabilities.
+  OSType wantedPixelFormat;
+  // Answers of the second call, which may come later, with the completion.
+  std::int32_t dataSize;    // 0: see the description
+  std::int32_t similarity;  // to the frame before, up to 255; 0 for a key frame
 };

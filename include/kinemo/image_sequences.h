@@ -77,6 +77,7 @@ static_assert(sizeof(ICMFrameTimeRecord) == 56);
 
 // How one frame is treated.
 enum FrameFlags : std::uint16_t {
+  frameBecomesPrevious = 0x4,      // compression: the next one may build on it
   frameUsesImageBuffer = 0x1,      // it is put together before it is shown
   frameUpdatesNoScreen = 0x8,      // decompress it, and show nothing yet
   frameIsKeyFrame = 0x80,          // compression: it must stand for itself

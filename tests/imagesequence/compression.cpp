@@ -1,0 +1,127 @@
+#include <algorithm>
+#include <vector>
+
+#include "halves.h"
+
+namespace {
+
+// A compressor that stores the first and the last pixel of the top row.
+std::int32_t similarity = 0;
+OSType wantedFormat = 32;
+std::vector<bool> keyFrames;
+
+OSErr refuse(Word, CodecCompressParams*) { return -1; }
+OSErr prepare(Word, CodecCompressParams* parameters) {
+  parameters->wantedPixelFormat = wantedFormat;
+  return noErr;
+}
+OSErr compress(Word, CodecCompressParams* parameters) {
+  keyFrames.push_back(parameters->temporalQuality == 0);
+  const Rect& rect = parameters->sourceRect;
+  PixMap source = parameters->source;
+  source.rowBytes = static_cast<std::int16_t>(source.rowBytes | pixelMapMark);
+  const auto last = static_cast<std::int16_t>(rect.right - 1);
+  const Halves halves{pixelAt(&source, rect.left, rect.top), pixelAt(&source, last, rect.top)};
+  std::memcpy(parameters->data, &halves, sizeof halves);
+  parameters->dataSize = sizeof halves;
+  parameters->similarity = parameters->temporalQuality == 0 ? 0 : similarity;
+  return noErr;
+}
+OSErr describe(Word, CodecInfo* info) {
+  info->formatFlags = 0x20;  // 32 bits
+  return noErr;
+}
+constexpr ComponentOperation operations[] = {{ImageCodecGetCodecInfoSelector, receiveCall<describe>},
+                                             {ImageCodecPreCompressSelector, receiveCall<prepare>},
+                                             {ImageCodecBandCompressSelector, receiveCall<compress>}};
+constexpr ComponentOperation refusals[] = {{ImageCodecGetCodecInfoSelector, receiveCall<describe>},
+                                           {ImageCodecPreCompressSelector, receiveCall<refuse>}};
+constexpr std::uint32_t temporal = 0x400;
+
+struct Compression : ::testing::Test {
+  Compression() {
+    RegisterComponent({{'imco', 'half', 'none', temporal, 0}, 1, "Refuses", refusals, {}});
+    RegisterComponent({{'imco', 'half', 'test', temporal, 0}, 1, "Halves", operations, {}});
+    RGBForeColor(&blueColor);
+    PaintRect(&rightHalf);
+  }
+  ~Compression() override { CDSequenceEnd(sequence); }
+
+  OSErr begin(std::uint32_t temporalQuality, std::int32_t keyFrameRate) {
+    return CompressSequenceBegin(&sequence, GetPortPixMap(canvas.world), nullptr, nullptr, nullptr, 0, 'half',
+                                 anyCodec, 0x200, temporalQuality, keyFrameRate, nullptr, 0, description);
+  }
+  OSErr add(std::uint16_t flags = 0) {
+    return CompressSequenceFrame(sequence, GetPortPixMap(canvas.world), nullptr, flags, &data, &dataSize,
+                                 &answer, nullptr);
+  }
+
+  static constexpr RGBColor blueColor{0, 0, 0xFFFF};
+  static constexpr Rect rightHalf{0, 10, 10, 20};
+  const Canvas canvas{20, 10};
+  const HalvesDescription description{1, 1};
+  ICMSequence sequence = nullptr;
+  Halves data{};
+  std::int32_t dataSize = 0;
+  std::uint8_t answer = 0;
+};
+
+}  // namespace
+
+TEST_F(Compression, MakesFramesAndTheirDescription) {
+  addHalvesCodec();
+  ASSERT_EQ(begin(0, 0), noErr);
+  EXPECT_EQ(description->width, 20);
+  EXPECT_EQ(description->height, 10);
+  EXPECT_EQ(description->depth, 32);
+  for (const OSType format : {32, 16}) {
+    wantedFormat = format;
+    data = {};
+    ASSERT_EQ(add(), noErr);
+    EXPECT_EQ(dataSize, 8);
+    EXPECT_EQ(data.left, white);
+    EXPECT_EQ(data.right, blue);
+  }
+  const Canvas back;
+  Sequence shown(description, back.world);
+  ASSERT_EQ(shown.draw(data.left, data.right), noErr);
+  EXPECT_EQ(back.at(15, 5), blue);
+}
+
+TEST_F(Compression, PutsKeyFramesWhereLittleIsAlike) {
+  ASSERT_EQ(begin(0x200, 10), noErr);
+  const struct {
+    std::int32_t similarity;
+    std::vector<bool> compressed;
+  } frames[] = {{200, {true}}, {30, {false}}, {10, {false}}, {3, {false, true}}, {0x100, {false, true}}};
+  for (const auto& [alike, compressed] : frames) {
+    similarity = alike;
+    keyFrames.clear();
+    ASSERT_EQ(add(), noErr);
+    EXPECT_EQ(keyFrames, compressed) << alike;
+    EXPECT_EQ(answer == 0, compressed.back()) << alike;
+  }
+  similarity = 200;
+  keyFrames.clear();
+  for (int i = 0; i < 12; ++i) add();
+  EXPECT_EQ(std::count(keyFrames.begin(), keyFrames.end(), true), 1);
+}
+
+TEST_F(Compression, KeepsTheFrameBefore) {
+  ASSERT_EQ(begin(0x200, 10), noErr);
+  GWorldPtr previous = nullptr;
+  EXPECT_EQ(GetCSequencePrevBuffer(sequence, &previous), paramErr);
+  ASSERT_EQ(add(frameBecomesPrevious), noErr);
+  ASSERT_EQ(GetCSequencePrevBuffer(sequence, &previous), noErr);
+  EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 5), blue);
+}
+
+TEST_F(Compression, NeedsACompressorForTheDepth) {
+  const PixMapHandle pixels = GetPortPixMap(canvas.world);
+  const auto begin = [&](OSType type, std::int16_t depth) {
+    return CompressSequenceBegin(&sequence, pixels, nullptr, nullptr, nullptr, depth, type, anyCodec, 0, 0, 0,
+                                 nullptr, 0, description);
+  };
+  EXPECT_EQ(begin('none', 0), noCodec);
+  EXPECT_EQ(sequence, nullptr);
+}
