@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "foundation/mutexes.h"
 #include "host/clock.h"
 #include "host/grevel/errors.h"
 #include "imagesequence/completion.h"
@@ -159,6 +160,7 @@ OSErr Decompression::checkTime() const {
   const bool sorts = can.moreFlags & codecReordersFrames;
   const bool waits = (can.flags & keeps) == keeps || (sorts && work_.time->flags & frameIsShownByHand);
   if (!waits || sequence_->imageBuffer) return frameNotScheduled;
+  const MutexHold hold(sequence_->scheduleLock);
   if (!sequence_->scheduled) return noErr;
   const ICMFrameTimeRecord &last = sequence_->scheduled->time, &next = *work_.time;
   if (last.base != next.base) return framesWereFlushed;

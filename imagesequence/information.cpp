@@ -17,6 +17,13 @@ OSErr answer(void* out, const Value& value) {
   return noErr;
 }
 
+// The one that was made after this one; after NULL the first.
+ICMSequence nextSequence(ICMSequence sequence) {
+  const CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  return sequence ? sequence->next : manager.firstSequence;
+}
+
 ICMSequence lastStage(ICMSequence sequence) {
   while (sequence->nextStage) sequence = sequence->nextStage;
   return sequence;
@@ -72,7 +79,7 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
   if (!sequence) {
     switch (selector) {
       case 'next':
-        return answer(out, manager.firstSequence);
+        return answer(out, nextSequence(nullptr));
       case 'ftrp':
         return answer(out, manager.frameTrip);
       case 'ftrr':
@@ -81,11 +88,10 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
         return paramErr;
     }
   }
-  const MutexHold hold(manager.sequenceLock);
   if (!isValid(sequence)) return paramErr;
   switch (selector) {
     case 'next':
-      return answer(out, sequence->next);
+      return answer(out, nextSequence(sequence));
     case 'ftrp':
       return answer(out, sequence->frameTrip);
     case 'ftrr':

@@ -14,6 +14,7 @@
 #include "host/components.h"
 #include "kinemo/media_handlers.h"
 #include "samples.h"
+#include "video_decoder.h"
 
 // The samples of a media and where they lie. A media that is cloned from another has the same.
 struct Store {
@@ -46,6 +47,7 @@ struct MediaHandler {
   std::shared_ptr<Store> store = std::make_shared<Store>();
   KMAtomContainer properties = nullptr;
   Display display;
+  VideoDecoder decoder;
   TextMark mark;
 
   // Settings that are stored with the media, whatever its kind makes of them.

@@ -1,0 +1,58 @@
+#include "video_decoder.h"
+
+#include <cstring>
+#include <utility>
+
+#include "host/errors.h"
+
+namespace {
+
+bool haveSameBytes(Handle a, Handle b) {
+  const Size size = QRMemGetHandleSize(a);
+  return size == QRMemGetHandleSize(b) && std::memcmp(*a, *b, static_cast<std::size_t>(size)) == 0;
+}
+
+}  // namespace
+
+OSErr VideoDecoder::begin(Handle description) {
+  end();
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
+  const std::int16_t width = (*image)->width, height = (*image)->height;
+  if (width <= 0 || height <= 0) return paramErr;
+  if (const OSErr error = frame_.create(width, height)) return error;
+  constexpr std::uint32_t usualQuality = 0x200;
+  const OSErr error = DecompressSequenceBegin(&sequence_, image, frame_.world(), nullptr, nullptr, nullptr, 0,
+                                              nullptr, 0, usualQuality, anyCodec);
+  if (error != noErr) return error;
+  Handle copy = description;
+  if (QRMemHandToHand(&copy) == noErr) description_.reset(copy);
+  return noErr;
+}
+
+void VideoDecoder::end() {
+  if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  description_.reset();
+  frame_.clear();
+  last_ = 0;
+}
+
+OSErr VideoDecoder::decode(std::int64_t number, Handle description, Handle data) {
+  if (!description_ || !haveSameBytes(description_, description)) {
+    if (const OSErr error = begin(description)) return error;
+  }
+  const HandleLock lock(data);
+  last_ = 0;
+  const OSErr error = DecompressSequenceFrameS(
+      sequence_, *data, static_cast<std::int32_t>(QRMemGetHandleSize(data)), 0, nullptr, nullptr);
+  if (error == noErr) last_ = number;
+  return error;
+}
+
+OSErr VideoDecoder::copyTo(Picture* picture) const {
+  const Rect bounds = frame_.bounds();
+  if (const OSErr error = picture->create(bounds.right, bounds.bottom)) return error;
+  for (std::int32_t y = 0; y < bounds.bottom; ++y) {
+    std::memcpy(picture->row(y), frame_.row(y), std::size_t{4} * static_cast<std::size_t>(bounds.right));
+  }
+  return noErr;
+}
