@@ -5,6 +5,10 @@
 #include "host/grevel/ports.h"
 #include "kinemo/types.h"
 
+// Count references; NULL does nothing.
+extern "C" void KMVisualContextRetain(KMVisualContext context);
+extern "C" void KMVisualContextRelease(KMVisualContext context);
+
 // A movie keeps its state from its creation to its end.
 OSErr movieVisualContextAllocateState(Movie movie);
 void movieVisualContextRelease(Movie movie);

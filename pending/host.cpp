@@ -18,6 +18,9 @@ DialogAnswers dialogAnswers;
 bool ChooseFileToOpen(std::int16_t, const OSType*, FileFilter filter, FSSpec* file) {
   return dialogAnswers.open && dialogAnswers.open(filter, file);
 }
+bool ChooseFileToSave(ConstStr255Param, FSSpec* file) {
+  return dialogAnswers.save && dialogAnswers.save(file);
+}
 void ShowWindow(WindowPtr) {}
 bool IsWindowVisible(WindowPtr) { return false; }
 WindowPtr GetDialogWindow(DialogPtr) { return nullptr; }

@@ -19,6 +19,8 @@ OutputAnswers outputAnswers;
 
 void PrivateDetachAudioExtraction(Movie) {}
 
+void KMVisualContextRetain(KMVisualContext) {}
+void KMVisualContextRelease(KMVisualContext) {}
 OSErr movieVisualContextAllocateState(Movie) { return 0; }
 void movieVisualContextRelease(Movie) {}
 void trackVisualContextRelease(Track) {}

@@ -21,6 +21,10 @@ inline const auto inFrontOfAll = Word(-1).to<WindowPtr>();
 using FileFilter = bool (*)(const CatalogRecord* file);
 bool ChooseFileToOpen(std::int16_t typeCount, const OSType* types, FileFilter filter, FSSpec* file);
 
+// The panel in which the user chooses where to save. The file comes with the suggested name. False when
+// nothing was chosen.
+bool ChooseFileToSave(ConstStr255Param message, FSSpec* file);
+
 void ShowWindow(WindowPtr window);
 bool IsWindowVisible(WindowPtr window);
 

@@ -1,0 +1,63 @@
+#include "host/dialogs.h"
+#include "kinemo/calls/stream_conductor.h"
+#include "kinemo/calls/streaming.h"
+#include "streaming/presentation.h"
+
+namespace {
+
+constexpr OSErr userCanceled = -128;
+
+// Asks the user for a file, beginning with the one that the client names.
+OSErr chooseDestination(KMSExportParams* params, FSSpec* file) {
+  if (params->destinationType != 0 && params->destinationType != 'fspc') return paramErr;
+  *file = {0, 0, "\7foo.sdp"};
+  if (params->destinationType && params->destination)
+    *file = *static_cast<const FSSpec*>(params->destination);
+  if (!ChooseFileToSave(reinterpret_cast<ConstStr255Param>("\20Export file name"), file)) return userCanceled;
+  params->destinationType = 'fspc';
+  params->destination = file;
+  if (params->exporterType == 0) params->exporterType = 'sdp ';
+  return noErr;
+}
+
+OSErr openExporter(const KMSExportParams& params, OwnedInstance* exporter) {
+  if (!params.exporter) return OpenADefaultComponent('sept', params.exporterType, exporter->out());
+  ComponentDescription description{};
+  const OSErr error = GetComponentInfo(params.exporter, &description, nullptr);
+  if (error != noErr) return error;
+  const bool isRight =
+      description.type == 'sept' && (params.exporterType == 0 || description.subtype == params.exporterType);
+  return isRight ? OpenAComponent(params.exporter, exporter->out()) : OSErr{paramErr};
+}
+
+OSErr KMSPresPriv_ReallyExport(const Presentation& presentation, KMSStream stream, KMSExportParams* params) {
+  params->result = 0;
+  OwnedInstance exporter;
+  OwnedContainer settings;
+  constexpr std::uint32_t forExport = 1;
+  OSErr error = openExporter(*params, &exporter);
+  if (error == noErr) {
+    error = static_cast<OSErr>(KMSCondGetSettings(presentation.conductor, stream, settings.out(), forExport));
+  }
+  if (error == noErr)
+    error = static_cast<OSErr>(KMSExporterExport(exporter, KMAtomContainer{settings}, params));
+  return error;
+}
+
+}  // namespace
+
+OSErr KMSPresExport(KMSPresentation id, KMSStream stream, KMSExportParams* given) {
+  PresentationRef presentation;
+  OSErr error = findWithConductor(id, &presentation);
+  if (error != noErr) return error;
+  KMSExportParams params{};
+  params.version = 1;
+  params.flags = KMSExportParams::asksUser;
+  if (given) params = *given;
+  if (params.version == 0) return paramErr;
+  FSSpec file;
+  if (params.flags & KMSExportParams::asksUser) error = chooseDestination(&params, &file);
+  if (error == noErr) error = KMSPresPriv_ReallyExport(*presentation, stream, &params);
+  if (given) given->result = params.result;
+  return error == userCanceled ? OSErr{noErr} : error;
+}

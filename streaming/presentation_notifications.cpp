@@ -1,0 +1,225 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "host/clock.h"
+#include "kinemo/calls/stream_conductor.h"
+#include "movie/time_base.h"
+#include "movie/time_callbacks.h"
+#include "streaming/presentation.h"
+#include "streaming/status_handlers.h"
+
+namespace {
+
+constexpr Fixed normalRate = 0x10000;
+
+std::uint64_t now() {
+  std::uint64_t time = 0;
+  Microseconds(&time);
+  return time;
+}
+
+void endOfPresentation(KMCallBack, Word id) {
+  const PresentationRef presentation = findPresentation(id.to<KMSPresentation>());
+  if (!presentation) return;
+  presentation->isEndAwaited = false;
+  presentation->tell(noErr, 'pdon', 0);
+}
+
+void hasStarted(Presentation& presentation) {
+  KMSStatusHTimeStartNotification(presentation.statusHandler);
+  SetTimeBaseRate_priv(presentation.timeBase, normalRate);
+  KMSCondSetRate(presentation.conductor, normalRate);
+}
+
+void changeDuration(Presentation& presentation, const KMSDurationNotification& duration) {
+  constexpr std::int64_t unknown = INT64_MAX;
+  if (duration.duration == unknown) return;
+  presentation.duration = duration;
+  if (presentation.isEndAwaited) CancelCallBack_priv(presentation.atEnd);
+  presentation.isEndAwaited = false;
+  awaitEnd(presentation);
+}
+
+void changeClock(Presentation& presentation, const KMSClockNotification& clock) {
+  if (GetTimeBaseMasterTimeBase_priv(presentation.timeBase)) return;
+  if (clock.clock ? presentation.clock.clock != nullptr : presentation.clock.owner != clock.owner) return;
+  SetTimeBaseMasterClock_priv(presentation.timeBase, clock.clock, nullptr);
+  presentation.clock = clock.clock ? clock : KMSClockNotification{};
+}
+
+// --- Status
+
+enum Status : std::int32_t {
+  statusNone = 0,
+  firstOfConnecting = 5,
+  statusBuffering = 12,
+  statusBufferingSeconds = 17,
+  lastOfConnecting = 49,
+  statusNotice = 50,
+  statusProgress = 52,
+  statusFurtherProgress = 53
+};
+
+// Puts a number in the place of the mark in a text, which is then the presentation's own.
+void insertNumber(char** text, char (&buffer)[64], double number) {
+  constexpr std::string_view mark = "^0";
+  if (!*text) return;
+  std::string whole = *text;
+  const std::size_t place = whole.find(mark);
+  if (place != whole.npos) {
+    char digits[32];
+    std::snprintf(digits, sizeof digits, "%2.1f", number);
+    whole.replace(place, mark.size(), digits);
+  }
+  buffer[whole.copy(buffer, sizeof buffer - 1)] = 0;
+  *text = buffer;
+}
+
+bool isEmpty(const char* text) { return !text || !*text; }
+
+void showStatus(Presentation& presentation, KMSStatusRecordEx* record) {
+  KMSStatusRecord& status = record->status;
+  const bool lacksText = isEmpty(status.text), lacksDetail = isEmpty(status.detailText);
+  if (lacksText) status.text = presentation.statusText;
+  if (lacksDetail) status.detailText = presentation.detailText;
+  if (lacksText || lacksDetail) KMSStatusHGetStatusString(&status, lacksText, lacksDetail);
+  const auto insert = [&](double number) {
+    insertNumber(&status.text, presentation.statusText, number);
+    insertNumber(&status.detailText, presentation.detailText, number);
+  };
+  if (status.status == statusProgress) insert(record->value / double{normalRate});
+  std::int32_t time = 0;  // how long it has to buffer yet, in microseconds
+  if (status.status == statusBuffering && !presentation.isInstantOn() &&
+      KMSCondGetInfo(presentation.conductor, 0, 'btms', &time) == noErr) {
+    KMSStatusRecord buffering{statusBufferingSeconds, presentation.statusText, statusBufferingSeconds,
+                              presentation.detailText};
+    KMSStatusHGetStatusString(&buffering, true, true);
+    status.text = buffering.text;
+    status.detailText = buffering.detailText;
+    insert(time / 1000 / 1000.0);
+  }
+  KMSStatusHSetCurrentStatus(presentation.statusHandler, status.status, status.text, status.detail,
+                             status.detailText);
+}
+
+// Whether the client is told.
+bool KMSPresD_HandleStatusExNotification(Presentation& presentation, KMSStatusRecordEx* record) {
+  const std::int32_t status = record->status.status;
+  if (status == statusBuffering) presentation.wait.isRunning = presentation.wait.hasSecondTimeout = false;
+  if (status >= firstOfConnecting && status <= lastOfConnecting) presentation.wait.hasSecondTimeout = false;
+  bool isTold = !presentation.isInstantOn() || presentation.wait.isOver;
+  if (presentation.statusHandler) {
+    showStatus(presentation, record);
+    isTold = !presentation.isInstantOn();
+  }
+  return isTold || status == statusNone || status == statusNotice || status == statusProgress ||
+         status == statusFurtherProgress;
+}
+
+bool handleStatus(Presentation& presentation, KMSStatusRecord* status) {
+  KMSStatusRecordEx extended{*status, 1, 0, 0, {}};
+  const bool isTold = KMSPresD_HandleStatusExNotification(presentation, &extended);
+  *status = extended.status;
+  return isTold;
+}
+
+}  // namespace
+
+void endInstantOn(Presentation& presentation) {
+  if (!presentation.statusHandler || !presentation.startMode) return;
+  const bool isInstantOn = presentation.isInstantOn();
+  KMSStatusHSetInfo(presentation.statusHandler, 'iomd', &isInstantOn);
+  presentation.wait.isRunning = false;
+  presentation.wait.isOver = true;
+}
+
+void awaitEnd(Presentation& presentation) {
+  const auto& [reserved, scale, duration] = presentation.duration;
+  if (scale <= 0 || presentation.isEndAwaited) return;
+  if (!presentation.atEnd) presentation.atEnd = NewCallBack_priv(presentation.timeBase, callBackAtTime);
+  if (!presentation.atEnd) return;
+  // Callbacks know times of 32 bits; in whole seconds they reach far enough.
+  const bool isLong = duration > INT32_MAX;
+  const std::int64_t time = isLong ? duration / scale + 1 : duration;
+  if (time > INT32_MAX) return;
+  presentation.isEndAwaited =
+      CallMeWhen_priv(presentation.atEnd, endOfPresentation, presentation.id, callBackForward,
+                      static_cast<std::int32_t>(time), isLong ? 1 : scale) == noErr;
+}
+
+ComponentResult KMSPresD_ConductorNotification(Word errorWord, Word typeWord, Word parameters, Word id) {
+  const PresentationRef found = findPresentation(id.to<KMSPresentation>());
+  if (!found) return noErr;
+  Presentation& presentation = *found;
+  const OSErr error = errorWord.to<OSErr>();
+  const OSType type = typeWord.to<OSType>();
+  void* const data = parameters.to<void*>();
+  bool isTold = true;
+  if (type == 'pack' && presentation.transport == Transport::prerolling) {
+    presentation.transport = error == noErr ? Transport::prerolled : Transport::idle;
+  } else if (type == 'sack' && presentation.transport == Transport::starting) {
+    presentation.transport = error == noErr ? Transport::started : Transport::idle;
+    if (error == noErr) hasStarted(presentation);
+  } else if (type == 'smdc') {
+    endInstantOn(presentation);
+  } else if (type == 'nbrm') {
+    presentation.wait.timeout = presentation.wait.secondTimeout = 0;
+  } else if (data && type == 'mnst') {
+    KMSNewStreamNotification& wanted = *static_cast<KMSNewStreamNotification*>(data);
+    KMSPresNewStreamInternal(presentation.id, wanted.dataType, wanted.data, wanted.dataLength,
+                             wanted.conductor, wanted.flags, &wanted.stream);
+  } else if (data && type == 'dura') {
+    changeDuration(presentation, *static_cast<const KMSDurationNotification*>(data));
+  } else if (data && type == 'stgn') {
+    const KMSStream gone = *static_cast<const KMSStream*>(data);
+    std::erase_if(presentation.streams, [&](const Presentation::Stream& one) { return one.id == gone; });
+  } else if (data && type == 'stch') {
+    const auto& changed = *static_cast<const KMSStreamNotification*>(data);
+    for (Presentation::Stream& one : presentation.streams) {
+      if (one.id == changed.stream) one.mediaComponent = changed.mediaComponent;
+    }
+    KMSStatusHStreamChangedNotification(presentation.statusHandler);
+  } else if (data && type == 'stax') {
+    isTold = KMSPresD_HandleStatusExNotification(presentation, static_cast<KMSStatusRecordEx*>(data));
+  } else if (data && type == 'stat') {
+    isTold = handleStatus(presentation, static_cast<KMSStatusRecord*>(data));
+  }
+  if (error != noErr && presentation.statusHandler) {
+    const char* const text = data && type == 'err ' ? *static_cast<const char* const*>(data) : nullptr;
+    KMSStatusHSetCurrentError(presentation.statusHandler, error, text);
+  }
+  if (isTold) presentation.tell(error, type, parameters);
+  if (data && type == 'clok') changeClock(presentation, *static_cast<const KMSClockNotification*>(data));
+  return noErr;
+}
+
+void IdleThisPresentation(Presentation& presentation, KMSIdleParams* params) {
+  KMSIdleParams own{};
+  if (!params) {
+    TimeRecord time{};
+    GetTimeBaseTime_priv(presentation.timeBase, presentation.timeScale, &time);
+    own.time = time.value;
+    params = &own;
+  }
+  KMSStatusHIdle(presentation.statusHandler, params);
+  std::int64_t time = params->time;
+  std::uint32_t result = 0;
+  KMSCondIdle(presentation.conductor, params->reserved, &time, params->flags, &result);
+  params->result |= result;
+
+  auto& wait = presentation.wait;
+  if (!wait.isRunning) return;
+  const std::int64_t elapsed = static_cast<std::int64_t>(now() - wait.start) / 1000;
+  if (elapsed <= wait.timeout && !(wait.hasSecondTimeout && elapsed > wait.secondTimeout)) return;
+  wait.isRunning = false;
+  wait.isOver = true;
+  if (!presentation.statusHandler) return;
+  const bool isInstantOn = false;
+  if (presentation.startMode) KMSStatusHSetInfo(presentation.statusHandler, 'iomd', &isInstantOn);
+  presentation.statusText[0] = presentation.detailText[0] = 0;
+  KMSStatusRecord status{0, presentation.statusText, 0, presentation.detailText};
+  KMSStatusHGetCurrentStatus(presentation.statusHandler, &status);
+  presentation.tell(noErr, 'stat', &status);
+}

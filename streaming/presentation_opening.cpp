@@ -1,0 +1,183 @@
+#include <cstring>
+#include <string>
+
+#include "host/aliases.h"
+#include "host/files.h"
+#include "kinemo/calls/stream_conductor.h"
+#include "kinemo/calls/streaming.h"
+#include "streaming/presentation.h"
+#include "streaming/status_handlers.h"
+
+namespace {
+
+constexpr OSErr noConductorForData = -5403;
+
+// Data can name further data, such as a file that holds an atom container; but not without end.
+constexpr int mostSteps = 16;
+OSErr open(Presentation& presentation, OSType type, const void* data, std::int64_t length, int step);
+
+Component find(OSType type, OSType subtype) {
+  const ComponentDescription wanted{type, subtype, 0, 0, 0};
+  return FindNextComponent(nullptr, &wanted);
+}
+Component findConductor(const Presentation& presentation, OSType type) {
+  return find(presentation.flags & kmsSends ? 'cons' : 'conr', type);
+}
+
+// What the conductor gets that is found for a type.
+OSErr openConductor(Presentation& presentation, OSType type, const void* data, std::int64_t length) {
+  const Component component = findConductor(presentation, type);
+  if (!component) return noConductorForData;
+  if (presentation.conductor) return paramErr;
+  if (const OSErr error = OpenAComponent(component, presentation.conductor.out())) return error;
+  presentation.tell(noErr, 'nprs', presentation.id);
+  KMSCondInitParams params{type,
+                           data,
+                           length,
+                           presentation.editList,
+                           presentation.flags,
+                           0,
+                           presentation.timeBase,
+                           presentation.timeScale,
+                           &presentation.mediaParams,
+                           presentation.startMode,
+                           KMSPresD_ConductorNotification,
+                           presentation.id};
+  return static_cast<OSErr>(KMSCondInitialize(presentation.conductor, &params));
+}
+
+struct PresentationHeader {
+  static constexpr std::uint32_t isFurtherData = 0x100, isForHandle = 0x200;
+  Big<std::uint32_t> flags;
+  Big<OSType> dataType, atomType;
+};
+
+struct AtomData {
+  void* bytes = nullptr;
+  std::int32_t size = 0;
+};
+bool findData(KMAtomContainer container, KMAtom parent, OSType type, AtomData* data) {
+  const KMAtom atom = KMFindChildByIndex_priv(container, parent, type, 1, nullptr);
+  return atom && KMGetAtomDataPtr_priv(container, atom, &data->size, &data->bytes) == noErr;
+}
+
+// The presentation keeps the container, in which everything is found.
+OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, KMAtom parent, int step) {
+  const KMAtom atom = container ? KMFindChildByIndex_priv(container, parent, 'pres', 1, nullptr) : 0;
+  if (!atom) return presentationDataIsBad;
+  OwnedContainer copy;
+  if (const OSErr error = KMCopyAtom_priv(container, rootAtom, copy.out())) return error;
+  presentation.atoms.reset(copy.release());
+
+  const HandleLock lock(container);
+  AtomData head, data;
+  if (!findData(container, atom, 'phdr', &head) || head.size < int{sizeof(PresentationHeader)}) {
+    return presentationDataIsBad;
+  }
+  const PresentationHeader header = *static_cast<const PresentationHeader*>(head.bytes);
+  const bool isFurtherData = header.flags & PresentationHeader::isFurtherData;
+  if (header.atomType == 'kmat' && !isFurtherData) {
+    const Word pair[] = {container, atom};
+    return openConductor(presentation, header.dataType, pair, sizeof pair);
+  }
+  if (!findData(container, atom, header.atomType, &data)) return presentationDataIsBad;
+  if (!isFurtherData) return openConductor(presentation, header.dataType, data.bytes, data.size);
+  OwnedHandle inHandle;
+  if (header.flags & PresentationHeader::isForHandle) {
+    if (const OSErr error = QRMemPtrToHand(data.bytes, inHandle.out(), data.size)) return error;
+    data.bytes = Handle{inHandle};
+  }
+  return open(presentation, header.dataType, data.bytes, data.size, step);
+}
+
+// The characters behind the last point of the name, at most four, or 0.
+OSType extensionOf(const FSSpec& file) {
+  const std::string name(reinterpret_cast<const char*>(file.name + 1), file.name[0]);
+  const std::size_t point = name.rfind('.');
+  if (point == name.npos || name.size() - point - 1 > 4) return 0;
+  const std::string extension = (name.substr(point + 1) + "    ").substr(0, 4);
+  Big<OSType> type;
+  std::memcpy(&type, extension.data(), sizeof type);
+  return type;
+}
+
+OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
+  const auto canBeOpened = [&](OSType type) {
+    return type && (find('simp', type) || findConductor(presentation, type));
+  };
+  OSType type = extensionOf(file);
+  FilewellInfo info{};
+  if (!canBeOpened(type)) type = FSpGetFInfo(&file, &info) == noErr ? OSType{info.type} : 0;
+  if (!canBeOpened(type)) return presentationDataIsBad;
+
+  std::int16_t fork = 0;
+  if (const OSErr error = FSpOpenDF(&file, openForReading, &fork)) return error;
+  std::int64_t size = 0;
+  OSErr error = FSGetForkSize(fork, &size);
+  OwnedHandle contents;
+  if (error == noErr) contents.reset(QRMemNewHandle(static_cast<Size>(size), &error));
+  Size read = 0;
+  if (error == noErr)
+    error = FSReadFork(fork, fromStart, 0, static_cast<Size>(size), *Handle{contents}, &read);
+  FSCloseFork(fork);
+  if (error != noErr) return error;
+  const HandleLock lock(contents);
+  return open(presentation, type, *Handle{contents}, size, step);
+}
+
+OSErr openWithImporter(Presentation& presentation, OSType type, const void* data, std::int64_t length,
+                       int step) {
+  OwnedInstance importer;
+  OwnedContainer container;
+  if (length < 0 || length > UINT32_MAX) return presentationDataIsBad;
+  OSErr error = OpenADefaultComponent('simp', type, importer.out());
+  if (error != noErr) return error;
+  error = static_cast<OSErr>(
+      KMSImporterNewAtomContainerFromData(importer, type, data, static_cast<std::uint32_t>(length),
+                                          presentation.flags & (kmsSends | kmsReceives), container.out()));
+  importer.reset();
+  return error != noErr ? error : openFromContainer(presentation, container, rootAtom, step);
+}
+
+OSErr open(Presentation& presentation, OSType type, const void* data, std::int64_t length, int step) {
+  if (!data || ++step > mostSteps) return presentationDataIsBad;
+  if (type == 'fspc') return openFromFile(presentation, *static_cast<const FSSpec*>(data), step);
+  if (type == 'alis') {
+    FSSpec file;
+    bool hasChanged = false;
+    const Handle alias = static_cast<Handle>(const_cast<void*>(data));
+    const OSErr error = ResolveAlias(nullptr, alias, &file, &hasChanged);
+    return error != noErr ? error : openFromFile(presentation, file, step);
+  }
+  if (type == 'kmac') {
+    return openFromContainer(presentation, static_cast<Handle>(const_cast<void*>(data)), rootAtom, step);
+  }
+  if (type == 'kmat') {
+    const Word* const pair = static_cast<const Word*>(data);
+    return openFromContainer(presentation, pair[0].to<KMAtomContainer>(), pair[1].to<KMAtom>(), step);
+  }
+  if (find('simp', type)) return openWithImporter(presentation, type, data, length, step);
+  return openConductor(presentation, type, data, length);
+}
+
+OSErr makeStatusHandler(Presentation& presentation) {
+  presentation.sendsMediaParams = true;
+  KMSStatusHandler handler = 0;
+  if (const OSErr error = KMSStatusHNewHandlerWithPres(presentation.id, presentation.editList, 0, &handler)) {
+    return error;
+  }
+  presentation.statusHandler = handler;
+  presentation.ownsStatusHandler = handler != 0;
+  KMSPresDUpdateStatusHandler(presentation);
+  return noErr;
+}
+
+}  // namespace
+
+OSErr KMSPresD_OpenConductorFromData(Presentation& presentation, OSType type, const void* data,
+                                     std::int64_t length) {
+  if (!presentation.statusHandler && !(presentation.flags & kmsNoStatusHandler)) {
+    if (const OSErr error = makeStatusHandler(presentation)) return error;
+  }
+  return open(presentation, type, data, length, 0);
+}
