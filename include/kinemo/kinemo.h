@@ -102,6 +102,7 @@
 #include "kinemo/screen_alignment.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/stored_movies.h"
+#include "kinemo/stream_components.h"
 #include "kinemo/stream_modules.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_identity.h"
