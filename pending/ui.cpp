@@ -5,6 +5,7 @@
 
 std::int32_t KMBeginUserInteractionSuppression_priv() { return 0; }
 void KMEndUserInteractionSuppression_priv(std::int32_t) {}
+bool KMIsUserInteractionAllowed_priv() { return true; }
 
 OSErr UXMovieViewRegister() { return 0; }
 OSErr UXMovieViewUnregister() { return 0; }

@@ -59,4 +59,42 @@ OSErr KMSPrefsSetInstantOnSettings(const KMSInstantOnSettings* settings, std::ui
 // Empties the caches: 1 that of downloads, 2 that of connection speeds, 0 both.
 OSErr KMSPrefsReset(std::uint32_t flags);
 
+// --- How streams travel: one setting for each protocol, of which one is active. Calls that look for settings
+// answer them one behind the other in the caller's handle, with their number: those of a protocol or, with 0,
+// of all, whose flags under the mask are as wanted.
+
+OSErr KMSPrefsAddConnectionSetting(OSType protocol, std::int32_t port, std::uint32_t flags,
+                                   std::int32_t seed);
+OSErr KMSPrefsFindConnectionByType(OSType protocol, std::uint32_t flags, std::uint32_t mask, Handle found,
+                                   std::int16_t* count);
+// -50 when it is not active. There always is one for protocol 0.
+OSErr KMSPrefsGetActiveConnection(KMSTransportPref* setting, OSType protocol);
+// With flag 1 it gets the port, too.
+OSErr KMSPrefsSetActiveConnection(OSType protocol, std::int32_t port, std::uint32_t flags);
+
+// --- Proxies, for 'rtsp', 'sock' (SOCKS) and 'http'. Where the system's own setting counts it is filled in.
+
+OSErr KMSPrefsAddProxySetting(OSType kind, std::int32_t port, std::uint32_t flags, std::int32_t seed,
+                              ConstStr255Param serverName);
+OSErr KMSPrefsFindProxyByType(OSType kind, std::uint32_t flags, std::uint32_t mask, Handle found,
+                              std::int16_t* count);
+// The user's name and password at the proxy, which lie in the keychain. Both are empty when there are none;
+// NULL for the name removes them.
+OSErr KMSPrefsFindProxyUserInfoByType(OSType kind, std::uint32_t reserved, std::uint32_t alsoReserved,
+                                      Str255 name, Str255 password);
+OSErr KMSPrefsAddProxyUserInfo(OSType kind, std::uint32_t reserved, std::uint32_t alsoReserved,
+                               ConstStr255Param name, ConstStr255Param password);
+
+// --- Servers that are reached without a proxy: names with commas between them; "*" stands for any beginning.
+
+OSErr KMSPrefsSetNoProxyURLs(const char* list, std::uint32_t flags, std::int32_t seed);
+OSErr KMSPrefsGetNoProxyURLs(Handle setting);  // a KMSNoProxyPref
+// With flag 1 the text is the server's name, else a URL.
+bool KMSSURLNeedsNoProxy(const char* url, std::uint32_t flags);
+
+// The user's preferences with the atom 'strp' in which all this lies, and those in it, which may be NULL. The
+// caller gives the preferences back with ReleaseKinemoPreferences.
+OSErr KMSPrefsFindOrCreatePrefsAtoms(KMAtomContainer* preferences, KMAtom* all, KMAtom* transports,
+                                     KMAtom* proxies, KMAtom* noProxy, KMAtom* user);
+
 }  // extern "C"
