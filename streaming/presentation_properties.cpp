@@ -398,7 +398,9 @@ OSErr KMSPresSetStatusHandler(KMSPresentation id, KMSStatusHandler handler, bool
 }
 OSErr KMSPresSetStatusFlags(KMSPresentation id, std::uint32_t flags, std::uint32_t mask) {
   const PresentationRef presentation = findPresentation(id);
-  return presentation ? KMSStatusHSetFlags(presentation->statusHandler, flags, mask) : paramErr;
+  if (!presentation) return paramErr;
+  const KMSStatusHandler handler = presentation->statusHandler;
+  return handler ? KMSStatusHSetFlags(handler, flags, mask) : OSErr{noErr};
 }
 OSErr KMSPresSetSendMediaParamsToStatusH(KMSPresentation id, bool sends) {
   const PresentationRef presentation = findPresentation(id);
