@@ -66,9 +66,12 @@ OSErr convertProperties(const SoundBasicProperties& properties, void* output, OS
 
 // A description that has the wanted version already is copied as it is.
 bool isAsWanted(SoundDescriptionHandle description, OSType kind) {
+  const auto isWhole = [&](std::int16_t version, std::size_t size) {
+    return (*description)->version == version && (*description)->size >= static_cast<std::int32_t>(size);
+  };
   if (kind == 'sdny') return true;
-  if (kind == 'sdv2') return (*description)->version == 2;
-  return (*description)->version == 1 && (*description)->size >= std::int32_t{sizeof(SoundDescriptionV1)} &&
+  if (kind == 'sdv2') return isWhole(2, sizeof(SoundDescriptionV2));
+  return isWhole(1, sizeof(SoundDescriptionV1)) &&
          static_cast<const SoundDescriptionV1*>(*description)->samplesPerPacket != 0;
 }
 
