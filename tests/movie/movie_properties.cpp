@@ -141,6 +141,11 @@ TEST(MovieProperties, AnswerAsTheirInformationSays) {
       EXPECT_EQ(read(size - 1), wrongSize);
     }
     EXPECT_EQ(read(sizeof value), c.getError);
+    if (flags & propertyIsRetained) {
+      MRTypeRef object = nullptr;
+      std::memcpy(&object, value, sizeof object);
+      MRRelease(object);
+    }
 
     Listener listener(movie, c.propertyClass, c.property);
     EXPECT_EQ(listener.error, !c.flags ? unknown : c.flags & 0x100 ? ok : -2053);
