@@ -11,3 +11,10 @@ inline constexpr Fixed usualVideoGamma = 0x23333, largeVideoGamma = 0x238E4;  //
 
 // Whether this is one of Grevel's depths and not a four-character code.
 constexpr bool isDepth(OSType format) { return format < 0x10000; }
+
+// Whether pixels of both lie in memory alike: greys of a depth are like colours of it.
+constexpr bool areAlike(OSType a, OSType b) {
+  constexpr OSType greys = 0x20, deepestGrey = 40;
+  const bool areDepths = a <= deepestGrey && b <= deepestGrey && a != greys && b != greys;
+  return a == b || (areDepths && (a & ~greys) == (b & ~greys));
+}

@@ -6,6 +6,12 @@
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/pixel_copies.h"
 
+// The pixel format, or a depth of Grevel's.
+inline OSType formatOf(const PixMap& map) {
+  const auto format = map.pixelFormat.to<OSType>();
+  return format ? format : static_cast<OSType>(map.pixelSize);
+}
+
 // A world for bands of an image: as many rows of the wanted height as fit into the memory that a band may
 // take, in whole steps, and never fewer than the minimum. Keeps the world that is there already when it has
 // this format, size and colour table, otherwise disposes of it. -108 when none can be made.

@@ -16,18 +16,6 @@ namespace {
 
 bool isNamed(Component codec) { return Word(codec).to<std::intptr_t>() > 0; }
 
-OSType formatOf(const PixMap& map) {
-  const auto format = map.pixelFormat.to<OSType>();
-  return format ? format : static_cast<OSType>(map.pixelSize);
-}
-
-// Greys of a depth lie in memory like colours of it.
-bool areAlike(OSType a, OSType b) {
-  constexpr OSType greys = 0x20, deepestGrey = 40;
-  return a == b ||
-         (a <= deepestGrey && b <= deepestGrey && (a & ~greys) != 0 && (a & ~greys) == (b & ~greys));
-}
-
 // The format in which the codec draws: the destination's if possible, else one that Grevel can copy. 0: none.
 OSType chooseFormat(const CodecDecompressParams& answer, OSType destination) {
   const std::array<OSType, 2> one{static_cast<OSType>(answer.capabilities->wantedPixelSize), 0};

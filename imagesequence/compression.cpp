@@ -14,11 +14,6 @@
 
 namespace {
 
-OSType formatOf(const PixMap& map) {
-  const auto format = map.pixelFormat.to<OSType>();
-  return format ? format : static_cast<OSType>(map.pixelSize);
-}
-
 Rect sizeOf(const Rect& rect) {
   return {0, 0, static_cast<std::int16_t>(rect.bottom - rect.top),
           static_cast<std::int16_t>(rect.right - rect.left)};

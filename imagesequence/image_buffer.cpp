@@ -11,8 +11,7 @@ namespace {
 
 bool fits(GWorldPtr world, OSType pixelFormat, const Rect& bounds) {
   const PixMap& map = **GetPortPixMap(world);
-  const auto format = map.pixelFormat.to<OSType>();
-  return map.bounds == bounds && (format ? format : static_cast<OSType>(map.pixelSize)) == pixelFormat;
+  return map.bounds == bounds && areAlike(formatOf(map), pixelFormat);
 }
 
 void dispose(ICMSequence sequence) {

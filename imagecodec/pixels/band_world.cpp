@@ -11,11 +11,6 @@
 
 namespace {
 
-OSType formatOf(const PixMap& map) {
-  const auto format = map.pixelFormat.to<OSType>();
-  return format ? format : static_cast<OSType>(map.pixelSize);
-}
-
 bool hasSeed(const PixMap& map, CTabHandle colors) {
   return map.colorTable && (**map.colorTable).seed == +(**colors).seed;
 }
