@@ -22,6 +22,7 @@ struct CodecManager {
 
   // All image sequences, the oldest first; under their lock.
   ICMSequence firstSequence, lastSequence;
+  struct VideoOutput* videoOutputs;  // under their lock
   // What sequences start with, see the selectors 'ftrp' and 'ftrr'.
   std::uint32_t frameTrip, frameTripRate;
 

@@ -6,6 +6,7 @@
 #include "host/grevel/regions.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagesequence/device_loop.h"
+#include "imagesequence/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/trace.h"
 #include "kinemo/errors.h"
@@ -69,6 +70,7 @@ OSErr prepare(ICMSequence sequence, const DecompressionStart& start, OSErr* prep
         ICMDeviceLoop(&action, beginDecompression, sequence, start.mask, sequence->destinationRect,
                       sequence->destination, start.data, opensClip | matchesPortColors);
     if (prepared) *prepared = error;
+    askVideoOutputs(sequence);
     return noErr;
   }
   sequence->workRgn = NewRgn();

@@ -124,9 +124,9 @@ OSErr tryCodecs(ICMSequence sequence, Try attempt) {
     if (error == componentNotThreadSafeErr || error == memFullErr) result = error;
     return error == noErr;
   };
-  if (Handle preferred = sequence->shared->preferredCodecs) {
-    const Size count = QRMemGetHandleSize(preferred) / static_cast<Size>(sizeof(Component));
-    for (Size i = 0; i < count && i < QRMemGetHandleSize(preferred); ++i) {
+  for (Handle preferred : {sequence->shared->preferredCodecs, sequence->shared->transferCodecs}) {
+    const Size count = preferred ? QRMemGetHandleSize(preferred) / Size{sizeof(Component)} : 0;
+    for (Size i = 0; i < count; ++i) {
       const Component codec = reinterpret_cast<const Component*>(*preferred)[i];
       ComponentDescription description;
       if (codec != failed && GetComponentInfo(codec, &description, nullptr) == noErr &&

@@ -14,6 +14,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/times.h"
+#include "movie/handles.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -44,8 +45,6 @@ bool isCodecsFault(OSErr error) {
       return true;
   }
 }
-
-bool isSameRegion(RgnHandle a, RgnHandle b) { return a && b ? EqualRgn(a, b) : a == b; }
 
 class Decompression {
  public:
@@ -120,7 +119,7 @@ void Decompression::noteDestination() {
 }
 
 void Decompression::noteClip() {
-  if (isSameRegion(work_.clip, sequence_->lastClip)) return;
+  if (AreRegionsEqual_priv(work_.clip, sequence_->lastClip)) return;
   sequence_->changes |= maskChanged;
   RgnHandle copy = work_.clip ? NewRgn() : nullptr;
   if (copy) CopyRgn(work_.clip, copy);
@@ -185,7 +184,8 @@ OSErr Decompression::callCodec(CodecDecompressParams& parameters) {
     completion = {SmartAsyncProc, sequence_};
     sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
   }
-  const bool shields = shared.shieldsCursor && !sequence_->imageBuffer;
+  // For a frame that waits, the codec does it when the time has come.
+  const bool shields = shared.shieldsCursor && !sequence_->imageBuffer && !work_.time;
   if (shields) SetDAsync(sequence_, true);
   const auto error = static_cast<OSErr>(ImageCodecBandDecompress(sequence_->codec, &parameters));
   if (shields && (!isLeftToCodec_ || error != noErr)) SetDAsync(sequence_, false);
@@ -262,7 +262,9 @@ OSErr Decompression::drawFrame() {
     if (!(sequence_->flags & frameUpdatesNoScreen)) copyToDestination();
   } else {
     sequence_->access = direct;
+    sequence_->lastPixels = *work_.pixels;
   }
+  if (isLeftToCodec_) watchDestination(sequence_);
   sequence_->screenIsValid = true;
   return noErr;
 }

@@ -5,6 +5,7 @@
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/sequence_screens.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -20,6 +21,12 @@ void dispose(ICMSequence sequence) {
   CGrafPtr port;
   GetPort(&port);
   if (port == world) SetGWorld(sequence->port, sequence->device);
+  if (sequence->ownPixels.address) {
+    PixMap& map = **GetPortPixMap(world);
+    map.baseAddr = std::exchange(sequence->ownPixels.address, nullptr);
+    map.rowBytes = sequence->ownPixels.rowBytes;
+    map.version = sequence->ownPixels.version;
+  }
   DisposeGWorld(world);
   sequence->changes &= ~std::uint32_t{hasImageBuffer};
 }
@@ -46,6 +53,21 @@ OSErr makeImageBuffer(ICMSequence sequence, OSType pixelFormat, const Rect& boun
   sequence->imageBuffer = world;
   sequence->changes |= hasImageBuffer;
   sequence->imageBufferIsNew = true;
+  return noErr;
+}
+
+OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t rowBytes) {
+  if (!isValid(sequence) || !sequence->imageBuffer || !pixels) return noErr;
+  constexpr std::int32_t longestRow = 0x3FFF;
+  if (!(sequence->capabilities.moreFlags & codecTakesOtherPixels) || rowBytes <= 0 || rowBytes > longestRow) {
+    return noErr;
+  }
+  PixMap& map = **GetPortPixMap(sequence->imageBuffer);
+  if (!sequence->ownPixels.address) sequence->ownPixels = {map.baseAddr, map.rowBytes, map.version};
+  map.baseAddr = static_cast<Ptr>(pixels);
+  map.rowBytes = static_cast<std::int16_t>(rowBytes | pixelMapMark);
+  map.version = static_cast<std::int16_t>(map.version & ~pixelsInHandle);
+  PortChanged(sequence->imageBuffer);
   return noErr;
 }
 

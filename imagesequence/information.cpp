@@ -8,6 +8,7 @@
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "movie/handles.h"
 
 namespace {
 
@@ -53,15 +54,9 @@ OSErr getOfStage(ICMSequence stage, OSType selector, void* out) {
   }
 }
 
-bool sameBytes(Handle a, Handle b) {
-  if (a == b) return true;
-  return a && b && QRMemGetHandleSize(a) == QRMemGetHandleSize(b) &&
-         std::memcmp(*a, *b, static_cast<std::size_t>(QRMemGetHandleSize(a))) == 0;
-}
-
 OSErr setPreferredCodecs(ICMSequence sequence, Handle codecs) {
   Handle& kept = sequence->shared->preferredCodecs;
-  if (sameBytes(codecs, kept)) return noErr;
+  if (codecs == kept || EqualHandles_priv(codecs, kept)) return noErr;
   if (codecs) {
     if (const OSErr error = QRMemHandToHand(&codecs)) return error;
   }

@@ -40,6 +40,8 @@ void disposeShared(ICMSequence sequence) {
   SequenceShared* shared = std::exchange(sequence->shared, nullptr);
   if (!shared || shared->owner != sequence) return;
   if (shared->preferredCodecs) QRMemDisposeHandle(shared->preferredCodecs);
+  if (shared->transferCodecs) QRMemDisposeHandle(shared->transferCodecs);
+  if (shared->notice) UnregisterDrawingNotification(shared->notice);
   delete shared;
 }
 

@@ -1,20 +1,25 @@
-// The destination while a sequence draws there: its pixels, the cursor, and others who draw there too.
+// The destination while a sequence draws there: the cursor, and others who draw there too.
 #pragma once
 
+#include "glue/internal_callbacks.h"
 #include "imagesequence/sequence.h"
-
-enum ScreenLockFlags : std::uint32_t {
-  lockShieldsCursor = 0x1,
-  lockTakesPort = 0x2,     // for a frame that is drawn now
-  lockTellsNobody = 0x4,   // other sequences over the same place do not hear of it
-  unlockShowsLater = 0x8,  // nothing new is to be seen
-};
-// The pixel map, which may be NULL, receives the pixels to draw into.
-OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t flags);
-OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags);
+#include "kinemo/sequence_screens.h"
 
 // Keeps the cursor out of the sequence's place, or lets it in again. Nests.
 void SetDAsync(ICMSequence sequence, bool shields);
+
+// Looks out for others who draw where frames still wait for their time: those frames would cover what is new,
+// and are dropped.
+void watchDestination(ICMSequence sequence);
+void endWatching(SequenceShared* shared);
+// Tells the other sequences of the port that this one draws over its place.
+void tellOverlappingSequences(ICMSequence sequence);
+
+// Hears (sequence, port, 0, reference constant) when frames were dropped for that reason. Always answers 0.
+extern "C" OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP procedure, Word refCon);
+
+// Asks the video outputs of a new sequence which codecs they prefer.
+void askVideoOutputs(ICMSequence sequence);
 
 // Draws what lies over the windows of a port into them.
 void drawOverlaysForPort(CGrafPtr port);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "host/grevel/notifications.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
@@ -55,7 +56,11 @@ struct SequenceShared {
   std::uint32_t cursorToken;
 
   bool flushesWindow;
-  Handle preferredCodecs;  // Component each
+  std::int16_t locks;  // of the destination, by whoever draws there
+  DrawingNotification notice;
+  bool isWatching, isBeingTold;  // see screen_access.h
+  Handle preferredCodecs;        // Component each
+  Handle transferCodecs;         // the same, of a video output
   std::uint32_t buddyTag;
   KMUUID uuid;
 
@@ -124,6 +129,11 @@ struct ICMSequenceRecord {
   GWorldPtr imageBuffer;
   bool imageBufferIsNew, isPrepared;
   ScreenAccess access;
+  PixMap lastPixels;  // where the last frame was drawn directly
+  struct {
+    Ptr address;
+    std::int16_t rowBytes, version;
+  } ownPixels;  // of the image buffer, while it has the client's
   bool screenIsValid;
   Fixed sourceGamma, destinationGamma, lastGamma;
   std::uint32_t chainSeed;

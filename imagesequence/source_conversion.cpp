@@ -1,5 +1,4 @@
 // Giving codecs the data of their sources in the form that they want.
-#include <cstring>
 #include <utility>
 
 #include "host/grevel/worlds.h"
@@ -7,6 +6,7 @@
 #include "imagesequence/sources.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "movie/handles.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -25,11 +25,6 @@ OSErr replaceByCopy(ImageDescriptionHandle* kept, ImageDescriptionHandle from) {
   return noErr;
 }
 
-bool haveSameBytes(ImageDescriptionHandle a, ImageDescriptionHandle b) {
-  const Size size = QRMemGetHandleSize(handleOf(a));
-  return size == QRMemGetHandleSize(handleOf(b)) && std::memcmp(*a, *b, static_cast<std::size_t>(size)) == 0;
-}
-
 bool isSameForm(const ImageDescription& a, const ImageDescription& b) {
   return a.codec == b.codec && a.width == b.width && a.height == b.height && a.depth == b.depth &&
          a.colorTableID == b.colorTableID;
@@ -37,7 +32,8 @@ bool isSameForm(const ImageDescription& a, const ImageDescription& b) {
 
 // Whether what was made for an earlier call can be used again.
 bool fits(const DataSource& source, ImageDescriptionHandle wanted) {
-  return source.decompression && source.copy && haveSameBytes(source.copy, source.clientDescription) &&
+  return source.decompression && source.copy &&
+         EqualHandles_priv(handleOf(source.copy), handleOf(source.clientDescription)) &&
          isSameForm(**source.converted, **wanted);
 }
 

@@ -4,15 +4,7 @@
 #include <utility>
 
 #include "host/errors.h"
-
-namespace {
-
-bool haveSameBytes(Handle a, Handle b) {
-  const Size size = QRMemGetHandleSize(a);
-  return size == QRMemGetHandleSize(b) && std::memcmp(*a, *b, static_cast<std::size_t>(size)) == 0;
-}
-
-}  // namespace
+#include "kinemo/handles.h"
 
 OSErr VideoDecoder::begin(Handle description) {
   end();
@@ -37,7 +29,7 @@ void VideoDecoder::end() {
 }
 
 OSErr VideoDecoder::decode(std::int64_t number, Handle description, Handle data) {
-  if (!description_ || !haveSameBytes(description_, description)) {
+  if (!description_ || !EqualHandles(description_, description)) {
     if (const OSErr error = begin(description)) return error;
   }
   const HandleLock lock(data);

@@ -26,6 +26,7 @@ enum CodecCapabilityFlags : std::uint32_t {
   codecNeedsBuffer = 0x8000000,    // it cannot draw on the destination itself
 };
 enum MoreCodecCapabilityFlags : std::uint32_t {
+  codecTakesOtherPixels = 0x8,  // the image buffer may move between frames
   codecReordersFrames = 0x100,  // frames may come in another order than they are shown in
   codecIdentifiesFrames = 0x200,
 };

@@ -98,6 +98,7 @@
 #include "kinemo/resources.h"
 #include "kinemo/sample_table.h"
 #include "kinemo/sequence_parameters.h"
+#include "kinemo/sequence_screens.h"
 #include "kinemo/sequence_sources.h"
 #include "kinemo/screen_alignment.h"
 #include "kinemo/sound_descriptions.h"

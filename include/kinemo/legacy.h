@@ -35,4 +35,16 @@ void* NewKMSTrackHinterProgressUPP(...);
 std::int32_t InvokeKMSTrackHinterProgressUPP(...);
 std::int32_t DisposeKMSTrackHinterProgressUPP(...);
 
+// Image sequences once had a part in drawing the cursor and in the screens' blanking. These do nothing, and
+// answer 0 or NULL.
+OSErr NewCursorNotify(...);
+OSErr DisposeCursorNotify(...);
+OSErr SetCursorNotifyRect(...);
+OSErr CursorShielded(...);
+void InstallDeferredCursorTask(...);
+OSErr MakeImageBuffer(...);
+void* FindChannel(...);
+OSErr InstallVBlanks(...);
+void RemoveVBlanks(...);
+
 }  // extern "C"

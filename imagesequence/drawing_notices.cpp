@@ -1,0 +1,89 @@
+// Noticing that somebody else draws where a sequence does.
+#include <utility>
+
+#include "foundation/mutexes.h"
+#include "host/grevel/notifications.h"
+#include "imagesequence/completion.h"
+#include "imagesequence/screen_access.h"
+
+namespace {
+
+struct OverdrawnCallback {
+  ICMSequenceOverdrawnCallbackUPP procedure = nullptr;
+  Word refCon;
+};
+OverdrawnCallback callback;
+
+constexpr Rect nowhere{-20000, -20000, -20000, -20000};
+
+bool isStillToDraw(ICMSequence sequence) {
+  return sequence->scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding);
+}
+
+void dropFrames(ICMSequence sequence) {
+  SequenceShared& shared = *sequence->shared;
+  if (shared.isBeingTold || !isStillToDraw(sequence)) return;
+  shared.isBeingTold = true;
+  CDSequenceFlush(sequence);
+  WaitSequenceDone(sequence->codec, sequence, true);
+  if (callback.procedure) callback.procedure(sequence, sequence->port, 0, callback.refCon);
+  shared.isBeingTold = false;
+}
+
+void noticeDrawing(CGrafPtr, const Rect* rect, std::uint32_t, Word reference) {
+  const auto sequence = reference.to<ICMSequence>();
+  Rect common;
+  // What the sequence draws itself does not count.
+  if (isValid(sequence) && sequence->shared->locks == 0 &&
+      SectRect(rect, &sequence->destinationRect, &common)) {
+    dropFrames(sequence);
+  }
+}
+
+bool areBuddies(const SequenceShared& a, const SequenceShared& b) {
+  return a.buddyTag != 0 && a.buddyTag == b.buddyTag;
+}
+
+// A sequence that still has to draw where this one draws.
+ICMSequence findOverdrawn(ICMSequence sequence) {
+  const CodecManager& manager = *InitCodecManager();
+  const MutexHold hold(manager.sequenceLock);
+  for (ICMSequence other = manager.firstSequence; other; other = other->next) {
+    Rect common;
+    if (other->shared->owner == other && other != sequence && other->shared->isWatching &&
+        !other->shared->isBeingTold && isStillToDraw(other) && other->port == sequence->port &&
+        !areBuddies(*other->shared, *sequence->shared) &&
+        SectRect(&other->destinationRect, &sequence->destinationRect, &common)) {
+      return other;
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void watchDestination(ICMSequence sequence) {
+  SequenceShared& shared = *sequence->shared;
+  if (shared.owner != sequence) return;
+  if (shared.notice) {
+    SetDrawingNotificationRect(shared.notice, &sequence->destinationRect);
+  } else {
+    shared.notice =
+        RegisterDrawingNotification(sequence->port, &sequence->destinationRect, noticeDrawing, 0, sequence);
+  }
+  shared.isWatching = true;
+}
+
+void endWatching(SequenceShared* shared) {
+  if (std::exchange(shared->isWatching, false)) SetDrawingNotificationRect(shared->notice, &nowhere);
+}
+
+void tellOverlappingSequences(ICMSequence sequence) {
+  // Codecs need the list of sequences to complete the frames that are waited for.
+  while (ICMSequence other = findOverdrawn(sequence)) dropFrames(other);
+}
+
+OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP procedure, Word refCon) {
+  callback = {procedure, refCon};
+  return noErr;
+}

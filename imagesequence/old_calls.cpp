@@ -1,0 +1,13 @@
+// Calls that have nothing left to do.
+#include "host/errors.h"
+#include "kinemo/legacy.h"
+
+OSErr NewCursorNotify(...) { return noErr; }
+OSErr DisposeCursorNotify(...) { return noErr; }
+OSErr SetCursorNotifyRect(...) { return noErr; }
+OSErr CursorShielded(...) { return noErr; }
+void InstallDeferredCursorTask(...) {}
+OSErr MakeImageBuffer(...) { return noErr; }
+void* FindChannel(...) { return nullptr; }
+OSErr InstallVBlanks(...) { return noErr; }
+void RemoveVBlanks(...) {}

@@ -1,0 +1,71 @@
+#include "imagesequence/screen_access.h"
+
+#include "imagesequence/image_buffer.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+// Lets others know that the place has new pixels, or shows them at once.
+void showDestination(ICMSequence sequence) {
+  const CGrafPtr port = sequence->port;
+  if (IsPortOffscreen(port)) return;
+  const OwnedRgn drawn(NewRgn()), dirty(NewRgn());
+  if (!drawn || !dirty) return;
+  RectRgn(drawn.get(), &sequence->destinationRect);
+  if (sequence->workRgn) SectRgn(drawn.get(), sequence->workRgn, drawn.get());
+  if (sequence->shared->flushesWindow) {
+    GVFlushPortBuffer(port, drawn.get());
+    return;
+  }
+  GVGetDirtyRegion(port, dirty.get());
+  UnionRgn(dirty.get(), drawn.get(), dirty.get());
+  GVSetDirtyRegion(port, dirty.get());
+}
+
+const PixMap& pixelsOf(ICMSequence sequence, std::uint32_t flags) {
+  if (flags & lockTakesPort) return **sequence->destination;
+  return sequence->access == direct ? sequence->lastPixels : **GetPortPixMap(sequence->imageBuffer);
+}
+
+bool hasPixels(ICMSequence sequence, std::uint32_t flags) {
+  return flags & lockTakesPort || sequence->access == direct ||
+         (sequence->access == throughImageBuffer && sequence->imageBuffer);
+}
+
+}  // namespace
+
+OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t flags) {
+  if (!isValid(sequence)) return paramErr;
+  const ICMSequence root = sequence->shared->owner;
+  if (!hasPixels(root, flags)) return paramErr;
+  if (flags & lockShieldsCursor) SetDAsync(sequence, true);
+  if (!(flags & lockTellsNobody)) tellOverlappingSequences(root);
+  ++root->shared->locks;
+  if (flags & lockTakesPort) LockPortBits(root->port);
+  if (!pixels) return noErr;
+  *pixels = pixelsOf(root, flags);
+  constexpr std::int16_t marks = static_cast<std::int16_t>(0xC000), plainAddress = 1;
+  pixels->rowBytes = static_cast<std::int16_t>(pixels->rowBytes & ~marks);
+  if (pixels->version & pixelsInHandle) {
+    pixels->baseAddr = *reinterpret_cast<Handle>(pixels->baseAddr);
+    pixels->version = plainAddress;
+  }
+  return noErr;
+}
+
+OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
+  if (!isValid(sequence)) return paramErr;
+  const ICMSequence root = sequence->shared->owner;
+  if (!hasPixels(root, flags)) return paramErr;
+  --root->shared->locks;
+  if (flags & lockTakesPort) UnlockPortBits(root->port);
+  const bool isOnDestination = flags & lockTakesPort || root->access == direct;
+  if (isOnDestination && !(flags & unlockShowsLater)) showDestination(root);
+  return noErr;
+}
+
+OSErr ICMShieldSequenceCursor(ICMSequence sequence) {
+  if (!isValid(sequence)) return paramErr;
+  SetDAsync(sequence, true);
+  return noErr;
+}
