@@ -56,15 +56,19 @@ void stopListening(Movie movie) {
 
 constexpr OSType volumeMeteringKinds[] = {'dcly', 'clay'};
 
+void stopDevice(Movie movie, KMAudioContext context) {
+  for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
+    KMAudioContextStopRootContext(context);
+  }
+}
+
 void detach(Movie movie) {
   KMAudioContext const context = (*movie)->audioContext;
   if (!context) return;
   SetMovieAudioFrequencyMeteringNumBands_priv(movie, (*movie)->sound.metering.frequencyKind, nullptr);
   for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
-  for (; (*movie)->clock.extraRootStarts > 0; --(*movie)->clock.extraRootStarts) {
-    KMAudioContextStopRootContext(context);
-  }
+  stopDevice(movie, context);
   if ((*movie)->sound.ac3PlayThroughEngaged) {
     set(context, 'aelp', 'ac3e', std::uint8_t{0});
     (*movie)->sound.ac3PlayThroughEngaged = false;
@@ -177,6 +181,7 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   }
   const OSErr error = setUp(movie, context, addsProcessors);
   if (error != noErr) {
+    stopDevice(movie, context);
     (*movie)->audioContext = nullptr;
     KMAudioContextSetClientID(context, nullptr);
     KMAudioContextRelease(context);
@@ -214,7 +219,6 @@ OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std:
   OSErr error = noErr;
   if (!context) {
     detach(movie);
-    (*movie)->output.ownsAudioContext = true;
   } else if (context != (*movie)->audioContext) {
     error = initializeAudioEngine();
     if (error == noErr) error = attach(movie, context, !(flags & leavesProcessorsOut));

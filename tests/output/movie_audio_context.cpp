@@ -91,9 +91,15 @@ TEST(MovieAudioContext, ChangesWhileTheMoviePlays) {
   const Calls calls = testSound.told();
   EXPECT_TRUE(contains(calls, 'stop'));
   EXPECT_TRUE(contains(calls, 'strt'));
-  SetMovieAudioContext(movie, nullptr);
+  EXPECT_EQ(testSound.deviceStarts, starts);
+
+  const Context third(newTestContext());
+  testSound.processorErrors['acvl'] = -1;
+  EXPECT_EQ(SetMovieAudioContext(movie, third), -1);
+  EXPECT_EQ(movie->audioContext, nullptr) << "the old one is gone already";
   EXPECT_EQ(mediaSounds[0].context, nullptr);
   EXPECT_EQ(movie->clock.extraRootStarts, 0);
+  EXPECT_EQ(testSound.deviceStarts, 0);
 }
 
 TEST(AudioSummary, MixesAtTheRateOfMostChannels) {

@@ -38,7 +38,7 @@ struct TestSound {
   AudioChannelFormat format{};                       // the last one that was set
   std::map<OSType, AudioContextListener> listeners;  // by what they want to hear of
   AudioInsert insert{};                              // the last one that was put in
-  int opened = 0, closed = 0;
+  int opened = 0, closed = 0, deviceStarts = 0;      // those that were not stopped again
 };
 // Fresh for each test that calls useTestSound.
 inline TestSound testSound;
@@ -107,12 +107,16 @@ inline OSErr getRoot(Context* context, std::uint32_t, ComponentInstance* root) {
 inline void note(Context* context, OSType what, double value) {
   if (context->parent) testSound.calls.push_back({what, value});
 }
-inline OSErr start(Context*, Word, Word) { return testSound.rootStart; }
+inline OSErr start(Context*, Word, Word) {
+  if (testSound.rootStart == noErr) ++testSound.deviceStarts;
+  return testSound.rootStart;
+}
 inline OSErr deferredStart(Context* context, const AudioStartTime* start, Word, Word) {
   note(context, 'strt', start ? start->time : 0);
   return noErr;
 }
 inline OSErr stop(Context* context, Word, Word) {
+  if (!context->parent) --testSound.deviceStarts;
   note(context, 'stop', 0);
   return noErr;
 }
