@@ -53,6 +53,7 @@ OSErr _INIT_KinemoStreamingLib(std::int32_t) {
 }
 OSErr InitializeKMS() { return noErr; }
 OSErr TerminateKMS() { return noErr; }
+void kmsdebugf(const char*, ...) {}
 
 std::uint32_t KMSGetLocalUniqueID() {
   std::uint32_t id = 0;

@@ -1,6 +1,7 @@
 #include "host/dialogs.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
+#include "streaming/components.h"
 #include "streaming/presentation.h"
 
 namespace {
@@ -22,11 +23,9 @@ OSErr chooseDestination(KMSExportParams* params, FSSpec* file) {
 
 OSErr openExporter(const KMSExportParams& params, OwnedInstance* exporter) {
   if (!params.exporter) return OpenADefaultComponent('sept', params.exporterType, exporter->out());
-  ComponentDescription description{};
-  const OSErr error = GetComponentInfo(params.exporter, &description, nullptr);
-  if (error != noErr) return error;
-  const bool isRight =
-      description.type == 'sept' && (params.exporterType == 0 || description.subtype == params.exporterType);
+  OSType subtype = 0;
+  const bool isRight = GetComponentType(params.exporter, &subtype) == 'sept' &&
+                       (params.exporterType == 0 || subtype == params.exporterType);
   return isRight ? OpenAComponent(params.exporter, exporter->out()) : OSErr{paramErr};
 }
 

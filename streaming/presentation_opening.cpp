@@ -5,6 +5,7 @@
 #include "host/files.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
+#include "streaming/components.h"
 #include "streaming/presentation.h"
 #include "streaming/status_handlers.h"
 
@@ -16,10 +17,7 @@ constexpr OSErr noConductorForData = -5403;
 constexpr int mostSteps = 16;
 OSErr open(Presentation& presentation, OSType type, const void* data, std::int64_t length, int step);
 
-Component find(OSType type, OSType subtype) {
-  const ComponentDescription wanted{type, subtype, 0, 0, 0};
-  return FindNextComponent(nullptr, &wanted);
-}
+Component find(OSType type, OSType subtype) { return FindSpecificComponent(type, subtype, 0, 0, 0); }
 Component findConductor(const Presentation& presentation, OSType type) {
   return find(presentation.flags & kmsSends ? 'cons' : 'conr', type);
 }

@@ -86,11 +86,11 @@ void findCapabilities(Track track, KMSPacketizerSearchInfo* info) {
   const ComponentInstance handler = GetMediaHandler_priv(GetTrackMedia_priv(track));
   info->capabilities = findTimeCapabilities(track);
   if (hasCharacteristic(track, 'eyes')) {
-    constexpr std::int16_t copy = 0, ditherCopy = 64;
+    constexpr std::int32_t copy = 0, ditherCopy = 64;
     MatrixRecord matrix;
     GetTrackMatrix_priv(track, &matrix);
     info->matrixType = static_cast<std::uint8_t>(GetMatrixType(&matrix));
-    std::int16_t mode = copy;
+    std::int32_t mode = copy;
     RGBColor color{};
     if (MediaGetGraphicsMode(handler, &mode, &color) == noErr && mode != copy && mode != ditherCopy) {
       info->capabilities |= kmsGraphicsModes;

@@ -4,10 +4,12 @@
 #include <string>
 #include <string_view>
 
-// The host without its port, or nothing when the text is no URL.
+// The host without its port and user, or nothing when the text is no URL.
 inline std::string_view hostOfURL(std::string_view url) {
   const std::size_t scheme = url.find("://");
   if (scheme == url.npos) return {};
-  const std::string_view server = url.substr(scheme + 3);
-  return server.substr(0, server.find_first_of("/:"));
+  std::string_view server = url.substr(scheme + 3);
+  server = server.substr(0, server.find('/'));
+  server = server.substr(server.rfind('@') + 1);  // behind the user's name and password
+  return server.substr(0, server.find(':'));
 }

@@ -9,6 +9,9 @@ extern "C" {
 OSErr InitializeKMS();
 OSErr TerminateKMS();
 
+// Does nothing, and is there for components that were built to report what they do.
+void kmsdebugf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
 // A number that nobody else in this process has got; never 0.
 std::uint32_t KMSGetLocalUniqueID();
 

@@ -69,7 +69,7 @@ TEST_F(ConnectionSpeed, OfAModem) {
   connectionFlags = 2;
   EXPECT_EQ(speed("media.example", kmsSpeedAsksForModem), 5600);
   EXPECT_EQ(speed("media.example"), 51200);
-  const std::string url = "rtsp://a.example:554/movie";
+  const std::string url = "rtsp://user:word@a.example:554/movie";
   EXPECT_EQ(KMSIsModemConnectionWithURL(url.data(), static_cast<std::uint32_t>(url.size()), &isModem), noErr);
   EXPECT_TRUE(isModem);
   EXPECT_EQ(askedFor, "a.example");

@@ -203,8 +203,10 @@ TEST_F(Presentations, HaveStreams) {
 }
 
 TEST_F(Presentations, TheClientMayDisposeOfThemWhileItHearsOfThem) {
+  StoppedClock clock;
   conductor.params.notification = [](Word, Word type, Word, Word refCon) -> ComponentResult {
-    if (type.to<OSType>() == 'gone') KMSDisposePresentation(*refCon.to<KMSPresentation*>(), 0);
+    const bool isOver = type.to<OSType>() == 'gone' || type.to<OSType>() == 'pdon';
+    if (isOver) KMSDisposePresentation(*refCon.to<KMSPresentation*>(), 0);
     return noErr;
   };
   conductor.params.refCon = &id;
@@ -212,6 +214,16 @@ TEST_F(Presentations, TheClientMayDisposeOfThemWhileItHearsOfThem) {
   conductor.report(noErr, 'gone', nullptr);
   EXPECT_EQ(KMSPresGetConductor(id), nullptr);
   EXPECT_EQ(conductor.open, 0);
+
+  // Also inside the callback of its own time base.
+  ASSERT_EQ(create('test', "data", 4, &id), noErr);
+  TimeBase base = nullptr;
+  KMSPresGetTimeBase(id, &base);
+  KMSDurationNotification duration{0, 1000, 500};
+  conductor.report(noErr, 'dura', &duration);
+  SetTimeBaseRate(base, 0x10000);
+  advance(clock, base, 600);
+  EXPECT_EQ(KMSPresGetConductor(id), nullptr);
 }
 
 TEST_F(Presentations, AnInstantOnOneSaysLittleAtFirst) {
