@@ -32,6 +32,10 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
 // The same for whoever has checked the arguments and tells everybody afterwards, see DeferredEditNotice.
 OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
                                      TimeValue time);
+// Inserts what plays from one time of a track to another. The samples go through `copy`, which belongs to the
+// media of the two and may be used for several segments; neither track is the other.
+OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
+                          class MediaCopy* copy);
 
 // --- Movies
 

@@ -98,7 +98,9 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
 
     const std::int16_t fromIndex = std::max<std::int16_t>((*description)->dataRefIndex, 1);
     error = chooseDataRef(description);
-    if (error == noErr && mode_ == withData) error = copyData(fromIndex, (*description)->dataRefIndex, table);
+    if (error == noErr && mode_ == withData) {
+      error = place_ ? placeData(table) : copyData(fromIndex, (*description)->dataRefIndex, table);
+    }
     if (error == noErr && mode_ == byReference) {
       std::int64_t size = 0;
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
@@ -131,6 +133,15 @@ OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
   }
   (*description)->dataRefIndex = there;
   return noErr;
+}
+
+OSErr MediaCopy::placeData(KMSampleTable table) {
+  OSErr error = noErr;
+  for (std::uint32_t i = 1; error == noErr && i <= KMSampleTableGetNumberOfEntries(table); ++i) {
+    error = KMSampleTableSetEntryDataOffset(table, i, *place_);
+    *place_ += KMSampleTableGetEntriesPtr(table, nullptr)[i - 1].dataSize;
+  }
+  return error;
 }
 
 OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table) {

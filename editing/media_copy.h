@@ -14,6 +14,9 @@ class MediaCopy {
   // The destination refers to the data of the source, or gets a copy of the data in its own storage.
   enum Mode { byReference, withData };
   MediaCopy(Media from, Media to, Mode mode) : from_(from), to_(to), mode_(mode) {}
+  // Copies no data, but finds out where it would lie if it were written from this place on, which is moved
+  // on.
+  MediaCopy(Media from, Media to, std::int64_t* place) : MediaCopy(from, to, withData) { place_ = place; }
 
   // Sees that the destination has what the source shows from one time to another, and answers from when on
   // the destination shows it.
@@ -28,6 +31,7 @@ class MediaCopy {
   OSErr assureCopied(std::int32_t first, std::int32_t last, const Copied** copied);
   OSErr copySamples(std::int32_t first, std::int32_t last, std::int32_t* firstThere);
   OSErr chooseDataRef(SampleDescriptionHandle description);
+  OSErr placeData(KMSampleTable table);
   OSErr copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table);
   OSErr copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset, std::uint32_t size,
                   std::int64_t* newOffset);
@@ -39,4 +43,5 @@ class MediaCopy {
   std::vector<Copied> copied_;
   std::map<std::int16_t, std::int16_t> dataRefs_;  // of the source, and which they are in the destination
   OwnedHandle buffer_;
+  std::int64_t* place_ = nullptr;
 };

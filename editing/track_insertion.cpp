@@ -39,11 +39,11 @@ MediaCopy::Mode modeFor(Media from, Media to) {
   return isKnown && isSame ? MediaCopy::byReference : MediaCopy::withData;
 }
 
-OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
-  const Media source = (*from)->media, destination = (*to)->media;
-  if (!source || !destination || !(*source)->handler || !(*destination)->handler) return invalidMedia;
+}  // namespace
+
+OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, TimeValue time,
+                          MediaCopy* copy) {
   const TimeScale fromScale = (*(*from)->movie)->timeScale, toScale = (*(*to)->movie)->timeScale;
-  MediaCopy copy(source, destination, modeFor(source, destination));
   // The ends of the edits are converted, and not their durations, so that what is rounded does not add up.
   TimeValue64 place = 0, newEnd = 0;
   for (const EditPiece& piece : editsBetween(from, start, end)) {
@@ -54,7 +54,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     if (time + newEnd > INT32_MAX) return badDuration;
     TimeValue mediaTime = -1;
     OSErr error = noErr;
-    if (piece.mediaTime >= 0) error = copy.add(piece.mediaTime, piece.mediaEnd, &mediaTime);
+    if (piece.mediaTime >= 0) error = copy->add(piece.mediaTime, piece.mediaEnd, &mediaTime);
     if (error == noErr) {
       error = InsertIntoTrack_priv(to, static_cast<TimeValue>(time + newStart),
                                    static_cast<TimeValue>(duration), mediaTime, piece.mediaRate);
@@ -64,7 +64,12 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
   return noErr;
 }
 
-}  // namespace
+static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
+  const Media source = (*from)->media, destination = (*to)->media;
+  if (!source || !destination || !(*source)->handler || !(*destination)->handler) return invalidMedia;
+  MediaCopy copy(source, destination, modeFor(source, destination));
+  return CopyTrackMedia_priv(from, to, start, end, time, &copy);
+}
 
 OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue duration,
                                      TimeValue time) {
@@ -73,7 +78,7 @@ OSErr PrivateInsertTrackSegment_priv(Track from, Track to, TimeValue start, Time
   const TimeValue oldDuration = (*to)->duration;
   const std::int32_t oldCount = (*to)->edits.count;
   OSErr error = from == to ? CopyTrackToSelf_priv(to, start, start + inside, time)
-                           : CopyTrackMedia_priv(from, to, start, start + inside, time);
+                           : copyToOtherTrack(from, to, start, start + inside, time);
   if (error == noErr) {
     // What the source has no more of is nothing.
     const TimeValue missing = TrackTimeScaleToTrackTimeScale_priv(from, to, duration - inside);

@@ -57,6 +57,8 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
           data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
         }
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
+          // Whoever opens that file knows where it is, and may have moved it.
+          if (movie.dataRef && isOwnFile) return;
           out.putBytes(*Handle{dataRef}, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
         });
       }

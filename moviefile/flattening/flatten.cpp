@@ -1,0 +1,310 @@
+#include "moviefile/flattening/flattening.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "editing/progress.h"
+#include "foundation/aliases.h"
+#include "host/memory.h"
+#include "host/resources.h"
+#include "kinemo/errors.h"
+#include "kinemo/movie_files.h"
+#include "movie/activation.h"
+#include "movie/ask_handler.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/movie_settings.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "moviefile/atoms/compressed_movie.h"
+#include "moviefile/files/movie_file_start.h"
+#include "moviefile/files/movie_in_storage.h"
+#include "moviefile/flattening/flat_file.h"
+#include "moviefile/flattening/track_copies.h"
+#include "moviefile/movie_files.h"
+#include "moviefile/movie_references.h"
+
+namespace {
+
+struct Request {
+  Movie movie;
+  std::uint32_t flags;
+  Handle dataRef;
+  OSType dataRefType, creator;
+  std::uint32_t creationFlags;
+  bool has(std::uint32_t flag) const { return flags & flag; }
+};
+
+// A movie that goes again unless it is kept.
+class OwnMovie {
+ public:
+  ~OwnMovie() {
+    if (movie_) DisposeMovie_priv(movie_);
+  }
+  bool make() { return (movie_ = NewMovie_priv(0)) != nullptr; }
+  operator Movie() const { return movie_; }
+  Movie movie() const { return movie_; }
+  Movie keep() { return std::exchange(movie_, nullptr); }
+  void take(Movie movie) { movie_ = movie; }
+
+ private:
+  Movie movie_ = nullptr;
+};
+
+// Media data of one's own goes in by references to itself.
+void pointToItself(Movie movie) {
+  constexpr std::uint32_t isSelf = 1;
+  const OSErr stickyBefore = GetMoviesStickyError_priv();
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Media media = (*(*movie)->tracks[i])->media;
+    std::int16_t count = 0;
+    GetMediaDataRefCount_priv(media, &count);
+    for (std::int16_t index = 1; index <= count; ++index) {
+      const OwnedHandle none(QRMemNewHandleClear(8));
+      SetMediaDataRef_priv(media, index, none, 'alis');
+      SetMediaDataRefAttributes_priv(media, index, isSelf);
+    }
+  }
+  // Nothing is there to be found.
+  if (stickyBefore == noErr) ResetMoviesStickyError(stickyBefore);
+}
+
+// One pass over the whole movie. A dry one only finds out how much there is.
+class Pass {
+ public:
+  Pass(const Request& request, bool isDry, std::int64_t reserve)
+      : request_(request),
+        source_(request.movie),
+        isDry_(isDry),
+        reserve_(reserve),
+        offset_(reserve > 0 ? reserve : std::int64_t{sizeof(MediaDataStart)}) {}
+
+  // movieNeedsMore when the compressed movie did not fit.
+  OSErr run(OwnMovie* made) {
+    OwnedHandle fileType;
+    if (const OSErr error = getFileType(&fileType)) return error;
+    std::optional<FlatFile> file;
+    OSErr error = noErr;
+    if (!isDry_) {
+      file.emplace(request_.dataRef, request_.dataRefType);
+      error = file->create(request_.creator, request_.creationFlags, fileType, reserve_);
+    }
+    if (error == noErr) error = copy(made);
+    if (error == noErr && file) {
+      error = file->finish(*made, request_.has(flattenAddMovieToDataFork),
+                           request_.has(flattenCompressMovieResource), &needed_);
+    }
+    if (error != noErr && file) file->cutBack(error == FlatFile::movieNeedsMore);
+    return error;
+  }
+  // Where the media data ends, and how large the movie is.
+  std::int64_t offset() const { return offset_; }
+  std::int64_t needed() const { return needed_; }
+
+ private:
+  // Every flat file says what it is.
+  OSErr getFileType(OwnedHandle* fileType) {
+    bool isEnabled = false;
+    KMIsMovieFileTypeInfoEnabled_priv(source_, &isEnabled);
+    if (!isEnabled) {
+      OwnedHandle own;
+      const OSErr error = KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(own.out(), nullptr);
+      if (error != noErr) return error;
+      if (KMSetMovieFileTypePublicHandle_priv(source_, own) == noErr)
+        KMEnableMovieFileTypeInfo_priv(source_, true);
+    }
+    return KMGetMovieFileTypePublicHandle_priv(source_, fileType->out());
+  }
+
+  OSErr copy(OwnMovie* made) {
+    if (!made->make()) return static_cast<OSErr>(RGetMoviesError_priv());
+    Movie target = made->movie();
+    SetMovieTimeScale_priv(target, (*source_)->timeScale);
+    OSErr error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
+    std::int64_t size = 0;
+    if (error == noErr) error = addTracks(target, &size);
+    if (error != noErr) return error;
+    copyReferences();
+
+    // Whoever hears of the progress need not know that it is measured first.
+    std::optional<ProgressRun> progress;
+    if (!isDry_) progress.emplace(source_, progressFlatten, [&](std::int64_t* all) { *all = size; });
+    std::vector<std::unique_ptr<DeferredEditNotice>> notices;
+    for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
+    error = copyTracks(copies_, settings());
+    for (const TrackCopy& one : copies_) {
+      const OSErr ended = isDry_ ? OSErr{noErr} : EndMediaEdits_priv((*one.target)->media);
+      if (error == noErr) error = ended;
+      consolidateEdits_priv(one.target);
+    }
+    return error == noErr ? copySettings(target) : error;
+  }
+
+  OSErr addTracks(Movie target, std::int64_t* size) {
+    for (std::int32_t i = 0; i < (*source_)->trackCount; ++i) {
+      Track track = (*source_)->tracks[i];
+      if (request_.has(flattenActiveTracksOnly) && !((*track)->versionFlags & trackEnabled)) continue;
+      Track made = nullptr;
+      OSErr error = AddEmptyTrackToMovie_priv(track, target, request_.dataRef, request_.dataRefType, &made);
+      if (error == noErr && !isDry_) error = BeginMediaEdits_priv((*made)->media);
+      if (error != noErr) return error;
+      TrackType& copy = **made;
+      copy.versionFlags = (*track)->versionFlags;
+      copy.creationTime = (*track)->creationTime;
+      copy.trackID = (*track)->trackID;
+      copy.layer = (*track)->layer;
+      copy.alternateGroup = (*track)->alternateGroup;
+      copy.preload = (*track)->preload;
+      std::int64_t ofTrack = 0;
+      GetTrackDataSize64_priv(track, 0, (*track)->duration, &ofTrack);
+      *size += ofTrack;
+      copies_.push_back(
+          {track, made, MediaCopy((*track)->media, (*made)->media, isDry_ ? &offset_ : nullptr)});
+    }
+    return noErr;
+  }
+
+  void copyReferences() {
+    const auto copyOf = [&](Track track) {
+      const auto found = std::find_if(copies_.begin(), copies_.end(),
+                                      [&](const TrackCopy& one) { return one.source == track; });
+      return found == copies_.end() ? nullptr : found->target;
+    };
+    for (const TrackCopy& one : copies_) {
+      for (OSType type = 0; (type = GetNextTrackReferenceType_priv(one.source, type));) {
+        const std::int32_t count = GetTrackReferenceCount_priv(one.source, type);
+        for (std::int32_t index = 1; index <= count; ++index) {
+          Track referred = copyOf(GetTrackReference_priv(one.source, type, index));
+          if (referred) SetTrackReference_priv(one.target, referred, type, index);
+        }
+      }
+    }
+  }
+
+  CopySettings settings() const {
+    const std::int32_t multiplier = static_cast<std::int32_t>(request_.flags >> 24);
+    const std::int64_t usual = std::int64_t{(*source_)->timeScale} / 2 * std::max(multiplier, 1);
+    const std::uint32_t chosen = (*source_)->info.fltiValue;
+    CopySettings settings;
+    settings.interleaves = !request_.has(flattenDontInterleaveFlatten);
+    settings.honoursPreroll = !(*source_)->info.flprFlag;
+    settings.loadsAhead = !isDry_ && !request_.has(flattenDontLoadTracks);
+    settings.slice = static_cast<TimeValue>(std::clamp<std::int64_t>(chosen ? chosen : usual, 1, INT32_MAX));
+    settings.end = (*source_)->duration;
+    return settings;
+  }
+
+  OSErr copySettings(Movie target) {
+    const OSErr error = CopyMovieSettings_priv(source_, target);
+    const MovieType& from = **source_;
+    MovieType& to = **target;
+    to.previewTime = from.previewTime;
+    to.previewDuration = from.previewDuration;
+    to.posterTime = from.posterTime;
+    to.selectionTime = from.selectionTime;
+    to.selectionDuration = from.selectionDuration;
+    to.nextTrackID = from.nextTrackID;
+    return error;
+  }
+
+  const Request& request_;
+  const Movie source_;
+  const bool isDry_;
+  const std::int64_t reserve_;
+  std::int64_t offset_, needed_ = 0;
+  std::vector<TrackCopy> copies_;
+};
+
+// How large the movie will be that plays from the file. Where its data lies beyond 4 GB depends on that size,
+// so it may be looked at twice.
+OSErr measure(const Request& request, std::int64_t* size) {
+  *size = 0;
+  OSErr error = noErr;
+  for (bool isSecond = false;; isSecond = true) {
+    OwnMovie measured;
+    Pass pass(request, true, *size);
+    const OwnedHandle stored(QRMemNewHandle(0));
+    error = stored ? pass.run(&measured) : OSErr{memFullErr};
+    bool isJournal = false;
+    if (error == noErr) {
+      SetMovieActive_priv(measured, false);
+      pointToItself(measured);
+      error = PutMovieForDataRefIntoHandleWithJournal(measured, nullptr, 0, stored, &isJournal);
+    }
+    const bool isCompressed = request.has(flattenCompressMovieResource);
+    if (error == noErr && isCompressed) error = compressMovieResource(stored);
+    if (error != noErr) break;
+    *size = QRMemGetHandleSize(stored);
+    if (isCompressed) *size += *size / 8;  // numbers compress as they come
+    if (isJournal || isSecond || (pass.offset() + *size) >> 32 == 0) break;
+  }
+  return error;
+}
+
+OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
+  if (!isValid(request.movie)) return invalidMovie;
+  std::int64_t reserve = 0;
+  const bool goesFirst = request.has(flattenForceMovieResourceBeforeMovieData) || isNewFile ||
+                         request.creationFlags & createMovieFileDeleteCurFile;
+  if (request.has(flattenAddMovieToDataFork) && goesFirst) {
+    if (const OSErr error = measure(request, &reserve)) return error;
+  }
+  for (;;) {
+    OwnMovie made;
+    Pass pass(request, false, reserve);
+    const OSErr error = pass.run(&made);
+    if (error == noErr) *flat = made.keep();
+    if (error != FlatFile::movieNeedsMore) return error;
+    constexpr int slack = 32;
+    reserve = pass.needed() + slack;
+  }
+}
+
+}  // namespace
+
+Movie FlattenMovieData_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
+                            std::int16_t, std::uint32_t creationFlags) {
+  Request request{movie, flags, nullptr, 'alis', creator, creationFlags};
+  OwnedHandle alias;
+  OSErr error = noErr;
+  bool isNewFile = false;
+  if (flags & flattenFSSpecPtrIsDataRefRecordPtr) {
+    const auto* target = reinterpret_cast<const DataReferenceRecord*>(file);
+    request.dataRef = target->dataRef;
+    request.dataRefType = target->type;
+  } else {
+    FilewellInfo info;
+    isNewFile = FSpGetFInfo(file, &info) == fnfErr;
+    error = KMNewAlias_priv(file, alias.out(), false);
+    request.dataRef = alias;
+  }
+  Movie flat = nullptr;
+  if (error == noErr) error = flatten(request, isNewFile, &flat);
+  recorded(error);
+  return flat;
+}
+
+Movie FlattenMovieDataToDataRef_priv(Movie movie, std::uint32_t flags, Handle dataRef, OSType dataRefType,
+                                     OSType creator, std::int16_t script, std::uint32_t creationFlags) {
+  const DataReferenceRecord target{dataRefType, dataRef};
+  return FlattenMovieData_priv(movie, flags | flattenFSSpecPtrIsDataRefRecordPtr,
+                               reinterpret_cast<const FSSpec*>(&target), creator, script, creationFlags);
+}
+
+void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
+                       std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
+                       ConstStr255Param name) {
+  OwnMovie flat;
+  flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
+  if (!flat) return;
+  if (!id || *id != movieInDataForkResID) FSpCreateResFile(file, creator, 'MooV', script);
+  std::int16_t reference = 0;
+  if (OpenMovieFile_priv(file, &reference, openForReadingAndWriting) != noErr) return;
+  AddMovieResource_priv(flat, reference, id, name);
+  CloseMovieFile_priv(reference);
+}

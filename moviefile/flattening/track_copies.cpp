@@ -1,0 +1,154 @@
+#include "moviefile/flattening/track_copies.h"
+#include <cstdio>
+
+#include <algorithm>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/interesting_times.h"
+#include "movie/edits.h"
+#include "movie/interesting_times.h"
+#include "movie/loading.h"
+
+namespace {
+
+constexpr std::uint32_t loadsOnly = 0x80000000;
+constexpr std::int64_t smallTrack = 0x9FFFFF;
+
+class Copying {
+ public:
+  Copying(std::vector<TrackCopy>& copies, const CopySettings& settings)
+      : copies_(copies), settings_(settings) {}
+
+  OSErr inSequence() {
+    for (TrackCopy& one : copies_) {
+      const TimeValue end = endOf(one);
+      std::int64_t size = 0;
+      const bool isSmall = GetTrackDataSize64_priv(one.source, 0, end, &size) != noErr || size <= smallTrack;
+      if (settings_.loadsAhead && isSmall) load(one, 0, end);
+      if (const OSErr error = copy(one, 0, end)) return error;
+    }
+    return noErr;
+  }
+
+  OSErr inSlices() {
+    Movie movie = (*copies_.front().source)->movie;
+    const std::int64_t second = (*movie)->timeScale;
+    TimeValue longestPreroll = 0;
+    for (TrackCopy& one : copies_) {
+      prepare(one);
+      longestPreroll = std::max(longestPreroll, one.preroll);
+    }
+    if (const OSErr error = copyPreloaded()) return error;
+    std::int64_t time = -std::int64_t{longestPreroll}, nextLoad = time, nextMerge = 15 * second;
+    while (time < settings_.end) {
+      if (settings_.loadsAhead && time >= nextLoad) {
+        constexpr int slicesAhead = 8;
+        for (const TrackCopy& one : copies_) {
+          if (!one.isDone) load(one, time + one.preroll, std::int64_t{slicesAhead} * settings_.slice);
+        }
+        nextLoad = time + std::int64_t{slicesAhead} * settings_.slice;
+      }
+      const bool mergesEdits = nextMerge < time;
+      bool onlyWaits = true;
+      for (TrackCopy& one : copies_) {
+        if (one.isDone) continue;
+        if (one.skips > 0) {
+          if (--one.skips == 0) onlyWaits = false;
+          continue;
+        }
+        onlyWaits = false;
+        if (mergesEdits) consolidateEdits_priv(one.target);
+        if (const OSErr error = copySlice(one, time + one.preroll, second)) return error;
+      }
+      if (mergesEdits) nextMerge = time + 15 * second;
+      if (onlyWaits) {
+        // Nobody has anything before the shortest of these waits is over.
+        std::int64_t wait = INT64_MAX;
+        for (const TrackCopy& one : copies_) {
+          if (!one.isDone) wait = std::min(wait, one.skips);
+        }
+        if (wait == INT64_MAX) return noErr;
+        for (TrackCopy& one : copies_) one.skips -= std::min(one.skips, wait);
+        time += wait * settings_.slice;
+      }
+      time += settings_.slice;
+    }
+    return noErr;
+  }
+
+ private:
+  TimeValue endOf(const TrackCopy& one) const { return std::min((*one.source)->duration, settings_.end); }
+
+  static void load(const TrackCopy& one, std::int64_t start, std::int64_t duration) {
+    const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, (*one.source)->duration));
+    PrivateLoadTrackIntoRam_priv(one.source, from,
+                                 static_cast<TimeValue>(std::min<std::int64_t>(duration, INT32_MAX - from)),
+                                 loadsOnly);
+    LoadMediaIntoRamComplete_priv((*one.source)->media);
+  }
+
+  void prepare(TrackCopy& one) const {
+    one.start = GetTrackOffset_priv(one.source);
+    TimeRecord preroll{};
+    Media media = (*one.source)->media;
+    if (settings_.honoursPreroll && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
+      one.preroll = MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(preroll.value), 0);
+    }
+  }
+
+  OSErr copyPreloaded() {
+    constexpr std::uint32_t preloads = 0x3;
+    if (!settings_.copiesPreloadedFirst) return noErr;
+    for (TrackCopy& one : copies_) {
+      const auto& wanted = (*one.source)->preload;
+      if (!(wanted.flags & preloads) || wanted.time != -1) continue;
+      if (settings_.loadsAhead) load(one, 0, endOf(one));
+      if (const OSErr error = copy(one, 0, endOf(one))) return error;
+      one.isDone = true;
+    }
+    return noErr;
+  }
+
+  static OSErr copy(TrackCopy& one, std::int64_t start, std::int64_t end) {
+    const auto from = static_cast<TimeValue>(start);
+    return CopyTrackMedia_priv(one.source, one.target, from, static_cast<TimeValue>(end), from, &one.copy);
+  }
+
+  OSErr copySlice(TrackCopy& one, std::int64_t time, std::int64_t second) {
+    const std::int64_t slice = settings_.slice, end = endOf(one);
+    if (one.start >= time + slice) {
+      one.skips = std::max<std::int64_t>((one.start - time) / slice - 1, 0);
+      return noErr;
+    }
+    if (time >= end) {
+      one.isDone = true;
+      return noErr;
+    }
+    if (time < one.start) return copy(one, one.start, std::min(time + slice, end));
+    std::int64_t length = slice;
+    TimeValue next = -1;
+    GetTrackNextInterestingTime_priv(one.source, nextTimeMediaSample, static_cast<TimeValue>(time), 0x10000,
+                                     &next, nullptr);
+    if (next < 0) next = static_cast<TimeValue>(end);
+    if (next - time > second) {
+      // Nothing changes for so long: it is copied in one piece.
+      const std::int64_t slices = std::max<std::int64_t>((next - time) / slice, 1);
+      length = slices * slice;
+      one.skips = slices - 1;
+    }
+    return copy(one, time, std::min(time + length, end));
+  }
+
+  std::vector<TrackCopy>& copies_;
+  const CopySettings& settings_;
+};
+
+}  // namespace
+
+OSErr copyTracks(std::vector<TrackCopy>& copies, const CopySettings& settings) {
+  if (copies.empty()) return noErr;
+  Copying copying(copies, settings);
+  return settings.interleaves && copies.size() > 1 ? copying.inSlices() : copying.inSequence();
+}

@@ -1,0 +1,184 @@
+// Movies that are copied into one file, with all their media data.
+#include "moviefile/flattening/flattening.h"
+
+#include <fstream>
+
+#include "host/aliases.h"
+#include "kinemo/movie_files.h"
+#include "kinemo/opening.h"
+#include "kinemo/track_references.h"
+#include "tests/editing/film.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+class Flattening : public testing::Test {
+ protected:
+  Flattening() {
+    EnterMovies();
+    NativePathNameToFSSpec(path_.c_str(), &file_);
+  }
+  ~Flattening() override {
+    FSpDelete(&file_);
+    ExitMovies();
+  }
+
+  Movie flatten(Movie movie, std::uint32_t flags, std::uint32_t creationFlags = 0) const {
+    return FlattenMovieData(movie, flags, &file_, 'test', 0, creationFlags);
+  }
+
+  // Which atoms the file consists of.
+  std::string atoms() const {
+    std::string all;
+    forEachAtom([&](const std::string& type, const std::string&) { all += (all.empty() ? "" : " ") + type; });
+    return all;
+  }
+  // The first letter of each colour, in the order in which the pictures lie in the file. The data handler
+  // puts a head of its own before the first.
+  std::string pictures() const {
+    std::string all;
+    forEachAtom([&](const std::string& type, const std::string& bytes) {
+      constexpr std::size_t headSize = 16;
+      for (std::size_t at = headSize; type == "mdat" && at + 4 <= bytes.size(); at += 4) {
+        all += bytes[at + 1] ? 'r' : bytes[at + 2] ? 'g' : bytes[at + 3] ? 'b' : 'k';
+      }
+    });
+    return all;
+  }
+
+  const std::string path_ = (scratchFolder() / "flat.mov").string();
+  FSSpec file_;
+
+ private:
+  template <typename See>
+  void forEachAtom(See see) const {
+    std::ifstream stream(path_, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+    for (std::size_t at = 0; at < bytes.size();) {
+      Big<std::uint32_t> size;
+      ASSERT_LE(at + 8, bytes.size());
+      std::memcpy(&size, &bytes[at], sizeof size);
+      ASSERT_GE(size, 8u);
+      ASSERT_LE(at + size, bytes.size());
+      see(bytes.substr(at + 4, 4), bytes.substr(at + 8, size - 8));
+      at += size;
+    }
+  }
+};
+
+std::string seen(Movie movie) {
+  Film screen;
+  EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
+  return screen.plays();
+}
+
+}  // namespace
+
+TEST_F(Flattening, MakesAFileThatPlaysByItself) {
+  {
+    Film film("rgb");
+    Track track = GetMovieIndTrack(film, 1);
+    DeleteTrackSegment(track, 10, 10);
+    InsertEmptyTrackSegment(track, 10, 10);
+    ScaleTrackSegment(track, 20, 10, 20);
+    ASSERT_EQ(film.plays(), "r.bb");
+    SetMovieSelection(film, 10, 20);
+    Movie flat = flatten(film, flattenAddMovieToDataFork);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    EXPECT_EQ(seen(flat), "r.bb");
+    DisposeMovie(flat);
+  }
+  OwnedHandle alias;
+  ASSERT_EQ(NewAliasMinimal(&file_, alias.out()), noErr);
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis'), noErr);
+  EXPECT_EQ(seen(movie), "r.bb");
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(movie, &start, &duration);
+  EXPECT_EQ(start, 10);
+  EXPECT_EQ(duration, 20);
+  DisposeMovie(movie);
+}
+
+TEST_F(Flattening, PutsTheMovieWhereItIsWanted) {
+  const Film film("rgb");
+  const struct {
+    std::uint32_t flags, creationFlags;
+    const char* atoms;
+  } cases[] = {
+      {0, 0, "ftyp wide mdat"},
+      {0, 0, "ftyp wide mdat ftyp wide mdat"},
+      {flattenAddMovieToDataFork, 0, "ftyp wide mdat ftyp wide mdat ftyp wide mdat moov"},
+      {flattenAddMovieToDataFork, createMovieFileDeleteCurFile, "ftyp moov free wide mdat"},
+      {0, createMovieFileDeleteCurFile, "ftyp wide mdat"},
+      {flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, 0,
+       "ftyp wide mdat ftyp moov free wide mdat"},
+  };
+  for (const auto& one : cases) {
+    Movie flat = flatten(film, one.flags, one.creationFlags);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    EXPECT_EQ(atoms(), one.atoms);
+    EXPECT_EQ(seen(flat), "rgb") << one.atoms;
+    DisposeMovie(flat);
+  }
+}
+
+TEST_F(Flattening, LaysTogetherWhatPlaysTogether) {
+  Film film("rgr");
+  film.addTrack("bkb");
+  ASSERT_EQ(KMSetMoviePrivateInfo('flti', static_cast<Movie>(film), 10), noErr);
+  const struct {
+    std::uint32_t flags;
+    const char* pictures;
+  } cases[] = {{0, "rbgkrb"}, {flattenDontInterleaveFlatten, "rgrbkb"}};
+  for (const auto& one : cases) {
+    DisposeMovie(flatten(film, one.flags, createMovieFileDeleteCurFile));
+    EXPECT_EQ(pictures(), one.pictures);
+  }
+  // Tracks that are to be in memory come first.
+  SetTrackLoadSettings(GetMovieIndTrack(film, 2), -1, 0, 1, 0);
+  DisposeMovie(flatten(film, 0, createMovieFileDeleteCurFile));
+  EXPECT_EQ(pictures(), "bkbrgr");
+}
+
+TEST_F(Flattening, LeavesOutDisabledTracks) {
+  Film film("r");
+  Track off = film.addTrack("g", 1), on = film.addTrack("b", -1), first = GetMovieIndTrack(film, 1);
+  AddTrackReference(first, off, 'chap', nullptr);
+  AddTrackReference(first, on, 'chap', nullptr);
+  SetTrackEnabled(off, false);
+  Movie flat = flatten(film, flattenActiveTracksOnly);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  ASSERT_EQ(GetMovieTrackCount(flat), 2);
+  EXPECT_EQ(GetTrackID(GetMovieIndTrack(flat, 2)), GetTrackID(on));
+  EXPECT_EQ(GetTrackLayer(GetMovieIndTrack(flat, 2)), -1);
+  EXPECT_EQ(GetTrackReference(GetMovieIndTrack(flat, 1), 'chap', 2), GetMovieIndTrack(flat, 2));
+  DisposeMovie(flat);
+}
+
+TEST_F(Flattening, LeavesNoHalfFile) {
+  const Film film("rgb");
+  OwnedHandle dataRef;
+  ASSERT_EQ(GetMediaDataRef(GetTrackMedia(GetMovieIndTrack(film, 1)), 1, dataRef.out(), nullptr, nullptr),
+            noErr);
+  QRMemSetHandleSize(**reinterpret_cast<Handle**>(Handle{dataRef}), 4);  // the data of the others is lost
+  EXPECT_EQ(flatten(film, flattenAddMovieToDataFork), nullptr);
+  EXPECT_NE(GetMoviesError(), noErr);
+  EXPECT_EQ(atoms(), "ftyp");
+  EXPECT_EQ(flatten(nullptr, 0), nullptr);
+  EXPECT_EQ(GetMoviesError(), invalidMovie);
+}
+
+TEST_F(Flattening, StoresTheMovieAsAResource) {
+  const Film film("rgb");
+  std::int16_t id = 0;
+  FlattenMovie(film, 0, &file_, 'test', 0, createMovieFileDeleteCurFile, &id, nullptr);
+  ASSERT_EQ(GetMoviesError(), noErr);
+  std::int16_t fork = 0;
+  ASSERT_EQ(OpenMovieFile(&file_, &fork, openForReading), noErr);
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr), noErr);
+  CloseMovieFile(fork);
+  EXPECT_EQ(seen(movie), "rgb");
+  DisposeMovie(movie);
+}
