@@ -74,7 +74,6 @@ void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFr
 OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
   if (!isValid(sequence)) return paramErr;
-  if (const OSErr pending = std::exchange(sequence->completionError, noErr)) error = pending;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
     ICM2AsyncProc(error, flags, completion->refCon);

@@ -108,7 +108,6 @@ OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::i
   completion = effective(completion);
   SequenceAction action{completion, outFlags, nullptr, time && frameTime.base ? &frameTime : nullptr};
   forgetCancelling();
-  GetPortBounds(sequence->port, &sequence->portBounds);
   constexpr std::uint32_t usual = drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors;
   return ICMDeviceLoop(&action, decompressFrame, sequence, sequence->mask, sequence->destinationRect,
                        sequence->destination, data, completion ? usual | isAsynchronousFrame : usual);

@@ -114,7 +114,6 @@ struct ICMSequenceRecord {
   bool clipIsKept, keptClipIsAll;
   bool crossesDevices, isFirstDevice;
   Rect cursorRect;
-  Rect portBounds;  // at the last frame
 
   // The codec. A client's own instance is not closed.
   Component wantedCodec;
@@ -166,7 +165,6 @@ struct ICMSequenceRecord {
   ScheduledFrame *scheduled, *freeFrames;  // the last one first
   FrameBlock* frameBlocks;
   KMMLMutex *scheduleLock, *flushLock;
-  OSErr completionError;  // takes the place of the next one
   bool wasNotShown;
   TimeBase ownTimeBase;
   ComponentInstance ownClock;
@@ -185,8 +183,8 @@ struct ICMSequenceRecord {
 // Whether this is a sequence that has not ended.
 bool isValid(ICMSequence sequence);
 
-// Make and take down the contents of a record: also of one that is not a client's. memFullErr leaves nothing
-// behind.
+// Make and take down the contents of a record, which is all zero before: also of one that is not a client's.
+// memFullErr leaves nothing behind.
 OSErr InitChannel(ICMSequence sequence);
 void PurgeChannel(ICMSequence sequence);
 OSErr RemoveChannel(ICMSequence sequence);

@@ -1,4 +1,7 @@
+#include <string>
+
 #include "halves.h"
+#include "host/clock.h"
 #include "movie/owned_rgn.h"
 
 namespace {
@@ -155,4 +158,32 @@ TEST(Decompression, UsesTheMatte) {
   ASSERT_EQ(sequence.draw(red, blue), noErr);
   EXPECT_EQ(canvas.at(5, 2), red);
   EXPECT_EQ(canvas.at(5, 7), white);
+}
+
+TEST(Decompression, ReportsProgressOfLongWork) {
+  const StoppedClock clock;
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  struct Client {
+    std::string heard;
+    bool stops;
+  } client{"", false};
+  const ICMProgressProcRecord progress{[](Word message, Word, Word reference) -> ComponentResult {
+                                         auto* told = reference.to<Client*>();
+                                         told->heard += static_cast<char>('0' + message.to<int>());
+                                         return told->stops && message == Word(1) ? -1 : 0;
+                                       },
+                                       &client};
+  SetSequenceProgressProc(sequence, &progress);
+  EXPECT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(client.heard, "2");
+  codec.seconds = 3;
+  client.heard.clear();
+  EXPECT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(client.heard, "0112");
+  client = {"", true};
+  EXPECT_EQ(sequence.draw(red, blue), codecAborted);
+  EXPECT_EQ(client.heard, "012");
 }

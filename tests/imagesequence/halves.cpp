@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "host/clock.h"
+
 namespace {
 
 // Each component needs functions of its own, which find their codec without an instance.
@@ -49,6 +51,12 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   codec.last = *parameters;
   if (parameters->time) codec.lastTime = *parameters->time;
   if (codec.answer != noErr) return codec.answer;
+  if (parameters->progress.procedure) {
+    SleepMicroseconds(static_cast<std::uint64_t>(codec.seconds * 1000000));
+    for (const Fixed done : {0x4000, 0x8000}) {
+      if (parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) return codecAborted;
+    }
+  }
   if (!parameters->time) paint(*parameters);
   return noErr;
 }

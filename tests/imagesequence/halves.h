@@ -14,6 +14,7 @@ struct HalvesCodec {
   CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
   OSErr answer = noErr;      // of each frame
   bool holdsFrames = false;  // the test completes them
+  double seconds = 0;        // that a frame takes, on a stopped clock
   int asked = 0, drawn = 0, flushed = 0;
   CodecDecompressParams last;  // what came with the last frame
   ICMFrameTimeRecord lastTime;
