@@ -31,16 +31,17 @@ OSErr close(FrameClock* clock, ComponentInstance) {
 
 // Whether the time base has come to the callback's time, or already passed it.
 bool isDue(const ClockCallBack& callBack, Fixed rate) {
+  // The time base takes over the clock's scale when it is asked for its time.
   TimeRecord start{}, stop{}, now{};
+  GetTimeBaseTime(callBack.base, 0, &now);
   if (callBack.event == callBackAtTime) {
-    start = stop = callBack.time;
-    ConvertTimeScale(&stop, 0);
+    stop = callBack.time;
+    ConvertTimeScale(&stop, now.scale);
     start = stop;
   } else {
     GetTimeBaseStartTime(callBack.base, 0, &start);
     GetTimeBaseStopTime(callBack.base, 0, &stop);
   }
-  GetTimeBaseTime(callBack.base, 0, &now);
   return rate < 0 ? callBack.which & 2 && now.value <= start.value
                   : callBack.which & 1 && now.value >= stop.value;
 }

@@ -28,7 +28,7 @@ TEST(OwnClock, ShowsFramesWhenItIsSetToTheirTime) {
 
   EXPECT_EQ(SetDSequenceNonScheduledDisplayTime(sequence, 1, 0, 0), paramErr);
   EXPECT_EQ(SetDSequenceNonScheduledDisplayTime(sequence, 699, 100, 0), noErr);
-  EXPECT_FALSE(shown.wait(0));
+  EXPECT_EQ(CallMeWhen(callBack, show, nullptr, callBackForward, 70, 10), paramErr) << "it still waits";
   EXPECT_EQ(SetDSequenceNonScheduledDisplayTime(sequence, 7, 1, 0), noErr);
   EXPECT_TRUE(shown.wait(5000));
   TimeValue value = 0;
