@@ -1,8 +1,8 @@
 #include "objectmodel/chapters.h"
 
 #include "host/errors.h"
+#include "kinemo/controller_actions.h"
 #include "movie/movie_time.h"
-#include "objectmodel/controller_actions.h"
 #include "objectmodel/pascal_text.h"
 
 namespace {

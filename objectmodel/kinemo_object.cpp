@@ -45,7 +45,7 @@ std::string GetErrorString(std::int32_t error) {
 OSErr readMovieName(Movie movie, std::string* name) {
   if (ComponentInstance controller = GetMovieController(movie)) {
     const OwnedHandle text(QRMemNewHandleClear(1));
-    if (text && MCDoAction(controller, controllerGetMovieName, text) >= 0) {
+    if (text && MCDoAction(controller, controllerGetMovieName, text) > 0) {
       const Size size = QRMemGetHandleSize(text);
       if (size > 0) name->assign(*text + 1, std::min<Size>(static_cast<unsigned char>(**text), size - 1));
       return noErr;
@@ -56,7 +56,7 @@ OSErr readMovieName(Movie movie, std::string* name) {
 
 OSErr readMovieID(Movie movie, std::int32_t* id) {
   ComponentInstance controller = GetMovieController(movie);
-  if (controller && MCDoAction(controller, controllerGetMovieID, id) >= 0) return noErr;
+  if (controller && MCDoAction(controller, controllerGetMovieID, id) > 0) return noErr;
   std::string text;
   const OSErr error = GetPluginUserDataItem(movie, "movieid", &text);
   *id = static_cast<std::int32_t>(std::strtol(text.c_str(), nullptr, 10));
@@ -180,7 +180,8 @@ OSErr KMOKinemoObject::CountChildren(ComponentMessage message, OSType childClass
 }
 
 OSErr KMOKinemoObject::CreateChildObject(ComponentMessage message, OSType childClass) {
-  if (childClass != 'expt') return childClass == 'moov' ? noErr : paramErr;  // movies become objects by themselves
+  if (childClass != 'expt')
+    return childClass == 'moov' ? noErr : paramErr;  // movies become objects by themselves
   const auto exporter = std::make_shared<KMOExporterObject>();
   OSType format = 0;
   Str255 name{};
@@ -236,7 +237,8 @@ OSErr KMOKinemoObject::ResolveMovie(KMObjectToken* child, const ChildKey& key) {
 
 // Exporters and images by their number or their name.
 template <typename Object>
-static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Object>>& objects, const ChildKey& key) {
+static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Object>>& objects,
+                                         const ChildKey& key) {
   const auto count = static_cast<std::int32_t>(objects.size());
   const std::int32_t index = key.form == 'indx' ? resolveIndex(key.value, count) : 0;
   if (index >= 1 && index <= count) return objects[static_cast<std::size_t>(index - 1)];
@@ -249,7 +251,8 @@ static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Objec
 OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key) {
   auto exporter = findChild(exporters_, key);
   for (const auto& other : exporters_) {
-    if (key.form == 'ID  ' && other->token() == KMObjectToken{static_cast<std::uint32_t>(key.value)}) exporter = other;
+    if (key.form == 'ID  ' && other->token() == KMObjectToken{static_cast<std::uint32_t>(key.value)})
+      exporter = other;
   }
   if (!exporter) return noSuchObject;
   *child = exporter->GetToken();

@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "foundation/atoms.h"
+#include "kinemo/controller_actions.h"
 #include "kinemo/panoramas.h"
-#include "objectmodel/controller_actions.h"
 #include "objectmodel/generic_object.h"
 #include "objectmodel/movie_states.h"
 #include "objectmodel/timed_callbacks.h"

@@ -1,4 +1,5 @@
-// The standard movie controller. It holds a movie and puts it into its place; it has nothing to draw.
+// The standard movie controller. It holds a movie, puts it into its place and plays it; it has nothing to
+// draw.
 #include <algorithm>
 #include <new>
 
@@ -8,17 +9,17 @@
 #include "kinemo/controllers.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_regions.h"
+#include "player.h"
 
 namespace {
 
 struct Controller {
-  Movie movie = nullptr;
-  std::uint32_t flags = 0;
+  Player player;
   bool isAttached = true, isVisible = true;
 };
 
 OSErr open(Word, ComponentInstance instance) {
-  auto* controller = new (std::nothrow) Controller;
+  auto* controller = new (std::nothrow) Controller{Player(instance)};
   SetComponentInstanceStorage(instance, controller);
   return controller ? OSErr{noErr} : memFullErr;
 }
@@ -28,33 +29,40 @@ OSErr close(Controller* controller, ComponentInstance) {
 }
 
 OSErr setMovie(Controller* controller, Movie movie, Word, Point) {
-  controller->movie = movie;
+  controller->player.setMovie(movie);
   return noErr;
 }
 Movie getIndMovie(Controller* controller, std::int16_t index) {
-  return index == 0 ? controller->movie : nullptr;
+  return index == 0 ? controller->player.movie() : nullptr;
 }
 OSErr removeAllMovies(Controller* controller) {
-  controller->movie = nullptr;
+  controller->player.setMovie(nullptr);
   return noErr;
 }
 
-// 1 when the action was carried out.
 std::int32_t doAction(Controller* controller, std::int16_t action, Word parameter) {
-  enum : std::int16_t { changeLook = 36, setFlags = 38, getFlags = 39 };
-  switch (action) {
-    case changeLook:
-      return 1;
-    case setFlags:
-      controller->flags = parameter.to<std::uint32_t>();
-      return 1;
-    case getFlags:
-      *parameter.to<std::uint32_t*>() = controller->flags;
-      return 1;
-    default:
-      return 0;
-  }
+  return controller->player.act(static_cast<ControllerAction>(action), parameter);
 }
+OSErr idle(Controller* controller) {
+  controller->player.act(controllerIdle, nullptr);
+  return noErr;
+}
+OSErr getInfo(Controller* controller, std::uint32_t* flags) {
+  *flags = controller->player.info();
+  return noErr;
+}
+OSErr movieChanged(Controller*, Movie) { return noErr; }  // it keeps nothing of the movie's
+
+OSErr enableEditing(Controller* controller, bool isEnabled) {
+  controller->player.canBeEdited = isEnabled;
+  return noErr;
+}
+bool isEditingEnabled(Controller* controller) { return controller->player.canBeEdited; }
+Movie copy(Controller* controller) { return controller->player.copy(); }
+Movie cut(Controller* controller) { return controller->player.cut(); }
+OSErr paste(Controller* controller, Movie source) { return controller->player.paste(source); }
+OSErr clear(Controller* controller) { return controller->player.clear(); }
+OSErr undo(Controller* controller) { return controller->player.undo(); }
 
 OSErr setAttached(Controller* controller, bool isAttached) {
   controller->isAttached = isAttached;
@@ -70,16 +78,17 @@ bool getVisible(Controller* controller) { return controller->isVisible; }
 // The movie keeps its size. Where there is room it stands in the middle, unless the top left corner is
 // wanted.
 OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint32_t flags) {
-  if (!controller->movie) return paramErr;
+  Movie movie = controller->player.movie();
+  if (!movie) return paramErr;
   Rect box{};
-  GetMovieBox(controller->movie, &box);
+  GetMovieBox(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(place->left - box.left),
              static_cast<std::int16_t>(place->top - box.top));
   if (!(flags & movieAtTopLeft)) {
     OffsetRect(&box, static_cast<std::int16_t>(std::max(0, (place->right - box.right) / 2)),
                static_cast<std::int16_t>(std::max(0, (place->bottom - box.bottom) / 2)));
   }
-  if (!EmptyRect(&box)) SetMovieBox(controller->movie, &box);
+  if (!EmptyRect(&box)) SetMovieBox(movie, &box);
   return noErr;
 }
 
@@ -96,6 +105,16 @@ constexpr ComponentOperation operations[] = {
     {MCGetIndMovieSelector, receiveCall<getIndMovie>},
     {MCRemoveAllMoviesSelector, receiveCall<removeAllMovies>},
     {MCDoActionSelector, receiveCall<doAction>},
+    {MCIdleSelector, receiveCall<idle>},
+    {MCGetControllerInfoSelector, receiveCall<getInfo>},
+    {MCMovieChangedSelector, receiveCall<movieChanged>},
+    {MCEnableEditingSelector, receiveCall<enableEditing>},
+    {MCIsEditingEnabledSelector, receiveCall<isEditingEnabled>},
+    {MCCopySelector, receiveCall<copy>},
+    {MCCutSelector, receiveCall<cut>},
+    {MCPasteSelector, receiveCall<paste>},
+    {MCClearSelector, receiveCall<clear>},
+    {MCUndoSelector, receiveCall<undo>},
     {MCSetControllerAttachedSelector, receiveCall<setAttached>},
     {MCIsControllerAttachedSelector, receiveCall<isAttached>},
     {MCSetVisibleSelector, receiveCall<setVisible>},

@@ -11,13 +11,18 @@ namespace {
 // Settings that only a controller has, and the actions that read and set them.
 constexpr struct {
   OSType id;
-  std::int16_t get, set;
-} switches[] = {{'badg', 37, 36}, {'drag', 51, 52}, {'loop', 22, 21}, {'paln', 24, 23},
-                {'psel', 35, 34}, {'sall', 41, 40}, {'keys', 33, 32}};
+  ControllerAction get, set;
+} switches[] = {{'badg', controllerGetBadge, controllerSetBadge},
+                {'drag', controllerGetDrag, controllerSetDrag},
+                {'loop', controllerGetLooping, controllerSetLooping},
+                {'paln', controllerGetPalindrome, controllerSetPalindrome},
+                {'psel', controllerGetPlaysSelection, controllerSetPlaysSelection},
+                {'sall', controllerGetAllFrames, controllerSetAllFrames},
+                {'keys', controllerGetKeys, controllerSetKeys}};
 
-OSErr getSwitch(KMOMovieObject& object, ComponentMessage message, std::int16_t action) {
+OSErr getSwitch(KMOMovieObject& object, ComponentMessage message, ControllerAction action) {
   bool isOn = false;
-  const OSErr error = object.MyMCDoAction(static_cast<ControllerAction>(action), &isOn);
+  const OSErr error = object.MyMCDoAction(action, &isOn);
   return error != noErr ? error : setResult(message, 'bool', isOn);
 }
 
@@ -33,7 +38,7 @@ OSErr setSwitch(KMOMovieObject& object, OSType id, ComponentMessage message) {
   const OSErr error = getParameter(message, 'data', 'bool', &isOn);
   if (error != noErr) return error;
   for (const auto& s : switches) {
-    if (s.id == id) return object.MyMCDoAction(static_cast<ControllerAction>(s.set), isOn);
+    if (s.id == id) return object.MyMCDoAction(s.set, isOn);
   }
   return noSuchProperty;
 }

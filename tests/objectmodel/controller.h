@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "objectmodel/controller_actions.h"
+#include "kinemo/controller_actions.h"
 
 class TestController {
  public:

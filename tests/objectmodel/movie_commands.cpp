@@ -4,6 +4,7 @@
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
+#include "kinemo/controllers.h"
 #include "kinemo/data_references.h"
 #include "kinemo/media.h"
 #include "kinemo/movie_regions.h"
@@ -15,6 +16,7 @@
 #include "movie/records.h"
 #include "tests/objectmodel/controller.h"
 #include "tests/objectmodel/movie_object.h"
+#include "tests/objectmodel/objects.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -50,6 +52,31 @@ TEST_F(MovieCommands, PlayAndStop) {
   EXPECT_EQ(command('aply'), noMovieController);
   EXPECT_EQ(command('step'), noMovieController);
   EXPECT_EQ(command('none'), unknownCommand);
+}
+
+TEST_F(MovieCommands, AreCarriedOutByTheStandardController) {
+  const Rect place{0, 0, 10, 10};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  ASSERT_TRUE(controller);
+  const bool isLooping = true;
+  EXPECT_EQ(KMSetObjectProperty(token, 'nrml', 'loop', 'bool', &isLooping, 1, 0, nullptr, 0), noErr);
+  EXPECT_TRUE(GetTimeBaseFlags(GetMovieTimeBase(movie)) & timeBaseLoops);
+
+  std::string heard;
+  KMMessageHandlerRef handler = nullptr;
+  const KMMessageHandlerSpec spec{token, 'stat', 0, handlesBubbling};
+  const auto hear = [](ComponentMessage, OSType, OSType id, std::uint32_t, Word log) -> std::int32_t {
+    *log.to<std::string*>() += fourCharacters(id) + " ";
+    return noErr;
+  };
+  KMInstallMessageHandler(&handler, &spec, hear, &heard, 0);
+  EXPECT_EQ(command('play'), noErr);
+  EXPECT_EQ(GetMovieRate(movie), normal);
+  EXPECT_EQ(command('stop'), noErr);
+  EXPECT_EQ(GetMovieRate(movie), 0);
+  EXPECT_EQ(heard, "rate ratd play rate ratd paus ");
+  KMRemoveMessageHandler(handler);
+  DisposeMovieController(controller);
 }
 
 TEST_F(MovieCommands, GoToPointsOfTheSelection) {

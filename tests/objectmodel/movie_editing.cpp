@@ -2,7 +2,9 @@
 #include "host/mirel/owned.h"
 #include "host/scrap.h"
 #include "kinemo/alternates.h"
+#include "kinemo/calls/movie_controller.h"
 #include "kinemo/clipboard.h"
+#include "kinemo/controllers.h"
 #include "kinemo/object_navigation.h"
 #include "kinemo/text_descriptions.h"
 #include "kinemo/text_search.h"
@@ -41,6 +43,25 @@ TEST(MovieEditing, InsertsScalesAndClearsSegments) {
   EXPECT_EQ(command(film, 'cler', {{'sels', 20}, {'sele', 40}}), noErr);
   EXPECT_EQ(film.plays(), "rrg");
   EXPECT_EQ(command(film, 'copy'), -2080) << "only a controller can";
+}
+
+TEST(MovieEditing, TakesPlaceInTheStandardController) {
+  const Film film("rgb");
+  const Rect place{0, 0, 1, 1};
+  ComponentInstance controller = NewMovieController(film, &place, 0);
+  ASSERT_TRUE(controller);
+  MCEnableEditing(controller, true);
+  SetMovieSelection(film, 10, 10);
+  EXPECT_EQ(command(film, 'cut_'), noErr);
+  EXPECT_EQ(film.plays(), "rb");
+  EXPECT_EQ(command(film, 'undo'), noErr);
+  EXPECT_EQ(film.plays(), "rgb");
+  EXPECT_EQ(command(film, 'undo'), noErr) << "undoes the undoing";
+  EXPECT_EQ(film.plays(), "rb");
+  SetMovieSelection(film, 0, 0);
+  EXPECT_EQ(command(film, 'pste'), noErr);
+  EXPECT_EQ(film.plays(), "grb");
+  DisposeMovieController(controller);
 }
 
 TEST(MovieEditing, PutsAPictureOnTheClipboard) {

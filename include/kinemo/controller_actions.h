@@ -1,5 +1,5 @@
-// What objects ask of movie controllers, and hear from them: the actions of MCDoAction, with their
-// parameters.
+// The actions of movie controllers, for MCDoAction, with their parameters. It answers 1 when the action was
+// carried out, 0 for one that the controller does not know, and else an error.
 #pragma once
 
 #include "kinemo/callbacks.h"
@@ -10,20 +10,33 @@ enum ControllerAction : std::int16_t {
   controllerIdle = 1,
   controllerActivate = 3,
   controllerDeactivate = 4,
-  controllerPlay = 8,                // the rate
-  controllerGoToTime = 12,           // *TimeRecord
-  controllerSetVolume = 14,          // 8.8
-  controllerGetVolume = 15,          // &16-bit volume
-  controllerStep = 18,               // how many steps, below 0 backward
-  controllerSizeChanged = 26,        // &Rect
-  controllerSelectFrom = 29,         // *TimeRecord
-  controllerSelectDuration = 30,     // *TimeRecord
-  controllerGetPlaysSelection = 35,  // &bool
+  controllerPlay = 8,            // the rate
+  controllerGoToTime = 12,       // *TimeRecord
+  controllerSetVolume = 14,      // 8.8
+  controllerGetVolume = 15,      // &16-bit volume
+  controllerStep = 18,           // how many steps, below 0 backward
+  controllerSetLooping = 21,     // bool, as for all switches
+  controllerGetLooping = 22,     // &bool
+  controllerSetPalindrome = 23,  // plays to and fro
+  controllerGetPalindrome = 24,
+  controllerSizeChanged = 26,     // &Rect
+  controllerSelectFrom = 29,      // *TimeRecord
+  controllerSelectDuration = 30,  // *TimeRecord
+  controllerSetKeys = 32,         // listens to the keyboard
+  controllerGetKeys = 33,
+  controllerSetPlaysSelection = 34,  // ... and nothing else
+  controllerGetPlaysSelection = 35,
+  controllerSetBadge = 36,  // shows one while it is hidden
+  controllerGetBadge = 37,
   controllerSetFlags = 38,
-  controllerGetFlags = 39,     // &32-bit flags
+  controllerGetFlags = 39,      // &32-bit flags
+  controllerSetAllFrames = 40,  // plays every frame, however long it takes
+  controllerGetAllFrames = 41,
   controllerGetRate = 42,      // &Fixed
   controllerShowBalloon = 43,  // &bool
   controllerMovieEdited = 50,
+  controllerGetDrag = 51,  // can be dragged elsewhere
+  controllerSetDrag = 52,
   controllerPrerollAndPlay = 55,   // the rate
   controllerLinkToURL = 59,        // a handle with the text
   controllerShowMessage = 68,      // *Str255

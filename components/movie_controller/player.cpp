@@ -1,0 +1,265 @@
+#include "player.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "kinemo/activation.h"
+#include "kinemo/clipboard.h"
+#include "kinemo/errors.h"
+#include "kinemo/interesting_times.h"
+#include "kinemo/movie_sound.h"
+#include "kinemo/movie_status.h"
+#include "kinemo/movie_tasking.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/movies.h"
+#include "kinemo/time_bases.h"
+
+namespace {
+
+constexpr std::int32_t carriedOut = 1, unknownAction = 0;
+constexpr Fixed forward = 0x10000;
+
+// The action that sets a switch, for the one that reads it; 0 for any other.
+ControllerAction setterOf(ControllerAction getter) {
+  switch (getter) {
+    case controllerGetLooping:
+      return controllerSetLooping;
+    case controllerGetPalindrome:
+      return controllerSetPalindrome;
+    case controllerGetKeys:
+      return controllerSetKeys;
+    case controllerGetPlaysSelection:
+      return controllerSetPlaysSelection;
+    case controllerGetBadge:
+      return controllerSetBadge;
+    case controllerGetAllFrames:
+      return controllerSetAllFrames;
+    case controllerGetDrag:
+      return controllerSetDrag;
+    default:
+      return {};
+  }
+}
+bool isSetter(ControllerAction action) {
+  return action == controllerSetLooping || action == controllerSetPalindrome || action == controllerSetKeys ||
+         action == controllerSetPlaysSelection || action == controllerSetBadge ||
+         action == controllerSetAllFrames || action == controllerSetDrag;
+}
+
+}  // namespace
+
+void Player::setMovie(Movie movie) {
+  if (before_) DisposeMovieEditState(before_);
+  before_ = nullptr;
+  movie_ = movie;
+}
+
+// ---- Actions
+
+bool Player::tell(std::uint32_t when, ControllerAction action, Word parameter) {
+  const auto all = notifications_;  // they may come and go meanwhile
+  for (const ControllerNotification& n : all) {
+    std::uint32_t flags = 0;
+    if (n.flags & when && n.procedure(controller_, action, parameter, 0, &flags, n.refCon) &&
+        flags & actionIsPrevented) {
+      return false;
+    }
+  }
+  return true;
+}
+
+std::int32_t Player::act(ControllerAction action, Word parameter) {
+  if (action == controllerAddNotification) {
+    auto* notification = parameter.to<ControllerNotification*>();
+    notifications_.push_back(*notification);
+    notification->answer = 'noti';
+    return carriedOut;
+  }
+  if (action == controllerRemoveNotification) {
+    const auto& gone = *parameter.to<const ControllerNotification*>();
+    std::erase_if(notifications_, [&](const ControllerNotification& n) {
+      return n.procedure == gone.procedure && n.refCon == gone.refCon;
+    });
+    return carriedOut;
+  }
+  if (!tell(ControllerNotification::before, action, parameter)) return userCanceledErr;
+  const std::int32_t result = carryOut(action, parameter);
+  if (result == carriedOut) tell(ControllerNotification::after, action, parameter);
+  return result;
+}
+
+std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
+  // These need no movie.
+  if (isSetter(action)) {
+    switches_[action] = parameter.to<std::uint8_t>() != 0;
+    applySwitch(action);
+    return carriedOut;
+  }
+  if (const ControllerAction setter = setterOf(action); setter != ControllerAction{}) {
+    *parameter.to<bool*>() = switches_[setter];
+    return carriedOut;
+  }
+  switch (action) {
+    case controllerSetFlags:
+      flags_ = parameter.to<std::uint32_t>();
+      return carriedOut;
+    case controllerGetFlags:
+      *parameter.to<std::uint32_t*>() = flags_;
+      return carriedOut;
+    case controllerActivate:
+    case controllerDeactivate:
+      isActive_ = action == controllerActivate;
+      return carriedOut;
+    case controllerIsActive:
+      *parameter.to<bool*>() = isActive_;
+      return carriedOut;
+    default:
+      break;
+  }
+  if (!movie_) return unknownAction;
+  switch (action) {
+    case controllerIdle:
+      MoviesTask(movie_, 0);
+      return carriedOut;
+    case controllerPrerollAndPlay:
+    case controllerAutoPlay:
+      PrerollMovie(movie_, GetMovieTime(movie_, nullptr), parameter.to<Fixed>());
+      return act(controllerPlay, parameter);
+    case controllerPlay:
+      if (parameter.to<Fixed>() != 0) SetMovieActive(movie_, true);
+      SetMovieRate(movie_, parameter.to<Fixed>());
+      return carriedOut;
+    case controllerGetRate:
+      *parameter.to<Fixed*>() = GetMovieRate(movie_);
+      return carriedOut;
+    case controllerGoToTime:
+      SetMovieTime(movie_, parameter.to<const TimeRecord*>());
+      return carriedOut;
+    case controllerGoToTimeAndPlay: {
+      const auto& there = *parameter.to<const ControllerTimeAndRate*>();
+      SetMovieTimeValue(movie_, there.time);
+      return act(controllerPlay, there.rate);
+    }
+    case controllerStep:
+      step(parameter.to<std::int32_t>());
+      return carriedOut;
+    case controllerSetVolume:
+      SetMovieVolume(movie_, parameter.to<std::int16_t>());
+      return carriedOut;
+    case controllerGetVolume:
+      *parameter.to<std::int16_t*>() = GetMovieVolume(movie_);
+      return carriedOut;
+    case controllerSelectFrom: {
+      TimeValue start = 0, duration = 0;
+      GetMovieSelection(movie_, &start, &duration);
+      const auto from = static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value);
+      select(from, std::max(start + duration - from, 0));
+      return carriedOut;
+    }
+    case controllerSelectDuration: {
+      TimeValue start = 0;
+      GetMovieSelection(movie_, &start, nullptr);
+      select(start, static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value));
+      return carriedOut;
+    }
+    case controllerMovieEdited:
+      return carriedOut;
+    default:
+      return unknownAction;
+  }
+}
+
+void Player::applySwitch(ControllerAction setter) {
+  if (!movie_) return;
+  if (setter == controllerSetLooping || setter == controllerSetPalindrome) {
+    const std::int32_t turns = switches_[controllerSetPalindrome] ? timeBaseTurnsRound : timeBaseLoops;
+    TimeBase base = GetMovieTimeBase(movie_);
+    const std::int32_t others = GetTimeBaseFlags(base) & ~(timeBaseLoops | timeBaseTurnsRound);
+    SetTimeBaseFlags(base, others | (switches_[controllerSetLooping] ? turns : 0));
+  } else if (setter == controllerSetPlaysSelection) {
+    TimeValue start = 0, duration = 0;
+    GetMovieSelection(movie_, &start, &duration);
+    SetMovieActiveSegment(movie_, switches_[setter] ? start : -1, duration);
+  }
+}
+
+void Player::select(TimeValue start, TimeValue duration) {
+  SetMovieSelection(movie_, start, duration);
+  if (switches_[controllerSetPlaysSelection]) applySwitch(controllerSetPlaysSelection);
+}
+
+void Player::step(std::int32_t count) {
+  SetMovieRate(movie_, 0);
+  constexpr OSType visual = 'eyes';
+  TimeValue time = GetMovieTime(movie_, nullptr);
+  for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
+    TimeValue next = -1;
+    GetMovieNextInterestingTime(movie_, nextTimeStep, 1, &visual, time, count > 0 ? forward : -forward, &next,
+                                nullptr);
+    if (next == -1 || next == time) break;
+    time = next;
+  }
+  SetMovieTimeValue(movie_, time);
+}
+
+std::uint32_t Player::info() const {
+  if (!movie_) return 0;
+  const auto isOn = [&](ControllerAction setter) {
+    const auto found = switches_.find(setter);
+    return found != switches_.end() && found->second;
+  };
+  TimeValue duration = 0;
+  GetMovieSelection(movie_, nullptr, &duration);
+  std::uint32_t info = 0;
+  if (canBeEdited) {
+    info |= controllerCanEdit | controllerCanPaste;
+    if (before_) info |= controllerCanUndo;
+    if (duration > 0) info |= controllerCanCut | controllerCanCopy | controllerCanClear;
+  }
+  constexpr std::int32_t usedNow = matchesMediaCharacteristic | onlyEnabledTracks;
+  if (GetMovieIndTrackType(movie_, 1, 'ears', usedNow)) info |= controllerHasSound;
+  if (GetMovieIndTrackType(movie_, 1, 'actn', usedNow)) info |= controllerIsInteractive;
+  if (GetMovieRate(movie_) != 0) info |= controllerIsPlaying;
+  if (isOn(controllerSetLooping)) info |= controllerIsLooping;
+  if (isOn(controllerSetPalindrome)) info |= controllerIsInPalindrome;
+  return info;
+}
+
+// ---- Editing
+
+template <typename Edit>
+OSErr Player::edit(Edit change) {
+  if (!movie_ || !canBeEdited) return paramErr;
+  MovieEditState state = NewMovieEditState(movie_);
+  change();
+  const OSErr error = GetMoviesError();
+  if (error != noErr || !state) {
+    if (state) DisposeMovieEditState(state);
+    return error;
+  }
+  if (before_) DisposeMovieEditState(before_);
+  before_ = state;
+  act(controllerMovieEdited, nullptr);
+  return noErr;
+}
+
+Movie Player::copy() const { return movie_ ? CopyMovieSelection(movie_) : nullptr; }
+Movie Player::cut() {
+  Movie part = nullptr;
+  edit([&] { part = CutMovieSelection(movie_); });
+  return part;
+}
+OSErr Player::paste(Movie source) {
+  Movie owned = source ? nullptr : NewMovieFromScrap(0);
+  if (!source && !owned) return GetMoviesError();
+  const OSErr error = edit([&] { PasteMovieSelection(movie_, source ? source : owned); });
+  if (owned) DisposeMovie(owned);
+  return error;
+}
+OSErr Player::clear() {
+  return edit([&] { ClearMovieSelection(movie_); });
+}
+OSErr Player::undo() {
+  if (!before_) return paramErr;
+  return edit([&] { UseMovieEditState(movie_, before_); });
+}
