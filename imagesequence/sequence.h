@@ -7,12 +7,12 @@
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
-#include "imagecodec/transcoding.h"
 #include "imagesequence/codec_cache.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/sequence_sources.h"
+#include "kinemo/transcoding.h"
 
 // What has to be noticed by the next frame, and what goes on.
 enum SequenceChange : std::uint32_t {

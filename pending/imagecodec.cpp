@@ -2,7 +2,6 @@
 #include "imagecodec/drawing_hooks.h"
 #include "imagecodec/graphics_importers.h"
 #include "imagecodec/single_images.h"
-#include "imagecodec/transcoding.h"
 #include "kinemo/errors.h"
 
 // Compressed images in pixel maps and pictures are not drawn yet.
@@ -23,16 +22,3 @@ OSErr GetMaxCompressionSize(PixMapHandle, const Rect*, std::int16_t, std::uint32
                             std::int32_t*) {
   return noCodec;
 }
-
-// There are no transcoders.
-OSErr ImageTranscodeSequenceBegin(ImageTranscodeSequence* sequence, ImageDescriptionHandle, OSType,
-                                  ImageDescriptionHandle* to, const void*, std::int32_t) {
-  *sequence = nullptr;
-  *to = nullptr;
-  return noHandlerFound;
-}
-OSErr ImageTranscodeSequenceEnd(ImageTranscodeSequence) { return noErr; }
-OSErr ImageTranscodeFrame(ImageTranscodeSequence, const void*, std::int32_t, void**, std::int32_t*) {
-  return paramErr;
-}
-OSErr ImageTranscodeDisposeFrameData(ImageTranscodeSequence, void*) { return paramErr; }

@@ -125,6 +125,7 @@
 #include "kinemo/track_references.h"
 #include "kinemo/track_state_cache.h"
 #include "kinemo/tracks.h"
+#include "kinemo/transcoding.h"
 #include "kinemo/types.h"
 #include "kinemo/user_data.h"
 #include "kinemo/uuids.h"
