@@ -7,28 +7,54 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_references.h"
 #include "kinemo/movie_files.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "moviefile/flattening/flattening.h"
 #include "moviefile/movie_files.h"
 #include "objectmodel/movie_commands/command.h"
 #include "objectmodel/movie_lookups.h"
 
 namespace {
 
+constexpr std::int16_t systemScript = -1;
+
 struct Place {
   OwnedHandle dataRef;
   OSType type = 0;
 };
 
-// Whether the movie's own data lies there.
-bool isSource(Movie movie, const Place& place) {
+bool operator==(const Place& one, const Place& other) {
   constexpr std::uint32_t forReading = 1;
-  Place source;
   OwnedInstance handler;
   bool isSame = false;
-  return GetDataRefForMovie(movie, source.dataRef.out(), &source.type) == noErr &&
-         source.type == place.type &&
-         OpenADataHandler_priv(source.dataRef, source.type, nullptr, 0, nullptr, forReading, handler.out()) ==
+  return one.type == other.type &&
+         OpenADataHandler_priv(one.dataRef, one.type, nullptr, 0, nullptr, forReading, handler.out()) ==
              noErr &&
-         DataHCompareDataRef(handler, place.dataRef, &isSame) == noErr && isSame;
+         DataHCompareDataRef(handler, other.dataRef, &isSame) == noErr && isSame;
+}
+
+// Whether the movie was opened from there.
+bool isSource(Movie movie, const Place& place) {
+  Place source;
+  return GetDataRefForMovie(movie, source.dataRef.out(), &source.type) == noErr && source == place;
+}
+
+// Whether pictures or sounds of the movie lie there.
+bool holdsMediaData(Movie movie, const Place& place) {
+  for (std::int32_t i = 1; i <= GetMovieTrackCount_priv(movie); ++i) {
+    Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
+    std::int16_t count = 0;
+    GetMediaDataRefCount_priv(media, &count);
+    for (std::int16_t index = 1; index <= count; ++index) {
+      Place its;
+      if (GetMediaDataRef_priv(media, index, its.dataRef.out(), &its.type, nullptr) == noErr &&
+          its == place) {
+        return true;
+      }
+    }
+  }
+  return false;
 }
 
 // In a resource of the file where the movie is from.
@@ -81,10 +107,10 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   if (error != noErr) return error;
   // Its pictures and sounds would go with the old file.
   if (isSource(object.movie(), place)) return UpdateMovie(object, id, message);
+  if (holdsMediaData(object.movie(), place)) replaces = false;
 
   const std::uint32_t flags =
       createMovieFileDontCreateResFile | (replaces ? std::uint32_t{createMovieFileDeleteCurFile} : 0);
-  constexpr std::int16_t systemScript = -1;
   ComponentInstance storage = nullptr;
   error = CreateMovieStorage_priv(place.dataRef, place.type, creator, systemScript, flags, &storage, nullptr);
   if (error != noErr) return error;
@@ -94,7 +120,33 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return error;
 }
 
-constexpr MovieCommand rows[] = {{'save', SaveMovie}, {'svas', SaveMovie}, {'umov', UpdateMovie}};
+OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Owned<MRStringRef> path;
+  Place place;
+  bool isCompressed = false;
+  OSType creator = 'KNPL';
+  OSErr error = getParameter(message, 'file', 'mrst', &path);
+  if (error == noErr) {
+    error = KMNewDataReferenceFromFullPathMRString_priv(path, 0, 0, place.dataRef.out(), &place.type);
+  }
+  if (error == noErr) error = getOptionalParameter(message, 'cmpr', 'bool', &isCompressed);
+  if (error == noErr) error = getOptionalParameter(message, 'ctor', 'code', &creator);
+  if (error != noErr) return error;
+  // The file would be emptied before it is read.
+  if (isSource(object.movie(), place) || holdsMediaData(object.movie(), place)) return dupFNErr;
+
+  const std::uint32_t flags = flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData |
+                              (isCompressed ? std::uint32_t{flattenCompressMovieResource} : 0);
+  Movie flat =
+      FlattenMovieDataToDataRef_priv(object.movie(), flags, place.dataRef, place.type, creator, systemScript,
+                                     createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+  if (!flat) return GetMoviesError();
+  DisposeMovie_priv(flat);
+  return noErr;
+}
+
+constexpr MovieCommand rows[] = {
+    {'save', SaveMovie}, {'svas', SaveMovie}, {'umov', UpdateMovie}, {'flat', FlattenMovieToDataRef}};
 
 }  // namespace
 

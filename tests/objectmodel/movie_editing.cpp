@@ -5,11 +5,14 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/controllers.h"
+#include "kinemo/data_references.h"
 #include "kinemo/object_navigation.h"
+#include "kinemo/opening.h"
 #include "kinemo/text_descriptions.h"
 #include "kinemo/text_search.h"
 #include "tests/editing/film.h"
 #include "tests/objectmodel/objects.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -62,6 +65,42 @@ TEST(MovieEditing, TakesPlaceInTheStandardController) {
   EXPECT_EQ(command(film, 'pste'), noErr);
   EXPECT_EQ(film.plays(), "grb");
   DisposeMovieController(controller);
+}
+
+TEST(MovieEditing, FlattensIntoAFile) {
+  const Film film("rg");
+  const std::string path = scratchFolder() / "flat.mov";
+  EXPECT_EQ(command(film, 'flat'), noSuchParameter);
+  const auto send = [&](Movie movie, OSType id) {
+    KMObjectToken token{};
+    KMGetMovieObjectToken(&token, movie);
+    const ComponentMsgParam file{'file', 'cstr', static_cast<std::uint32_t>(path.size() + 1), 0,
+                                 path.c_str()};
+    return KMSendToObject(token, 0, nullptr, 'cmd ', id, &file, 1, 0);
+  };
+  EXPECT_EQ(send(film, 'flat'), noErr);
+
+  const auto open = [&] {
+    OwnedHandle dataRef;
+    OSType type = 0;
+    KMNewDataReferenceFromFullPath(path.c_str(), path.size(), posixPathStyle, 0, dataRef.out(), &type);
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, dataRef, type), noErr);
+    return movie;
+  };
+  Movie flat = open(), part = NewMovie(0);
+  EXPECT_EQ(GetMovieDuration(flat), 20);
+  SetMovieTimeScale(part, GetMovieTimeScale(flat));
+  EXPECT_EQ(InsertMovieSegment(flat, part, 10, 10, 0), noErr);
+  for (Movie movie : {flat, part}) EXPECT_EQ(send(movie, 'flat'), dupFNErr) << "its pictures lie there";
+  EXPECT_EQ(send(part, 'svas'), noErr) << "adds the movie to its pictures";
+  DisposeMovie(part);
+  DisposeMovie(flat);
+  flat = open();
+  Track track = GetMovieIndTrack(flat, 1);
+  ASSERT_TRUE(track);
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(track)), 1);
+  DisposeMovie(flat);
 }
 
 TEST(MovieEditing, PutsAPictureOnTheClipboard) {
