@@ -36,7 +36,7 @@ Component FindCodecComponent(Component which, OSType codecType, bool isCompresso
                        (which == bestCompressionCodec && isCompressor);
   if (!isKnown) return nullptr;
   Component best = nullptr, codec = nullptr;
-  CodecInfo bestInfo, info;
+  CodecInfo bestInfo{}, info{};
   while ((codec = FindNextCodecComponent(codec, codecType, isCompressor, flags))) {
     if (CachedGetCodecInfo(codec, codecType, isCompressor, &info) != noErr) continue;
     if (best && !isBetter(which, isCompressor, bestInfo, info)) continue;
