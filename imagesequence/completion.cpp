@@ -1,6 +1,8 @@
 #include "imagesequence/completion.h"
 
-#include <new>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 #include <utility>
 
 #include "foundation/mutexes.h"
@@ -19,12 +21,68 @@ std::int16_t takeNews(std::int16_t flags, std::int16_t* reported) {
   return news;
 }
 
-void report(const ICMCompletionProcRecord& client, OSErr error, std::int16_t flags, std::int16_t* reported) {
-  const std::int16_t news = takeNews(flags, reported);
-  if (news != 0 && client.procedure) {
-    client.procedure(error, (flags & ~bothDone) | news, client.refCon);
+// What the client is told. It is put together before anything else happens: from then on the next frame may
+// begin, or the sequence end.
+class Report {
+ public:
+  Report(const ICMCompletionProcRecord& client, OSErr error, std::int16_t flags, std::int16_t* reported)
+      : client_(client), error_(error), news_(takeNews(flags, reported)), others_(flags & ~bothDone) {}
+
+  void send() const {
+    if (news_ != 0 && client_.procedure) client_.procedure(error_, others_ | news_, client_.refCon);
   }
-}
+
+ private:
+  ICMCompletionProcRecord client_;
+  OSErr error_;
+  std::int16_t news_;
+  int others_;
+};
+
+// A completion that is going on. A sequence does not end meanwhile, unless the client ends it in its
+// procedure.
+class Completing {
+ public:
+  explicit Completing(ICMSequence sequence) : sequence_(sequence) {
+    const MutexHold hold(InitCodecManager()->sequenceLock);
+    isValid_ = isValid(sequence);
+    if (!isValid_) return;
+    const std::lock_guard lock(mutex);
+    next_ = std::exchange(first, this);
+  }
+  ~Completing() {
+    if (!isValid_) return;
+    const std::lock_guard lock(mutex);
+    Completing** link = &first;
+    while (*link != this) link = &(*link)->next_;
+    *link = next_;
+    hasEnded.notify_all();
+  }
+  Completing(const Completing&) = delete;
+  Completing& operator=(const Completing&) = delete;
+  explicit operator bool() const { return isValid_; }
+
+  static void waitForOthers(ICMSequence sequence) {
+    std::unique_lock lock(mutex);
+    hasEnded.wait(lock, [&] {
+      const Completing* each = first;
+      while (each && (each->sequence_ != sequence || each->thread_ == std::this_thread::get_id())) {
+        each = each->next_;
+      }
+      return each == nullptr;
+    });
+  }
+
+ private:
+  inline static std::mutex mutex;
+  inline static std::condition_variable hasEnded;
+  inline static Completing* first = nullptr;
+
+  ICMSequence sequence_;
+  std::thread::id thread_ = std::this_thread::get_id();
+  bool isValid_ = false;
+  Completing* next_ = nullptr;
+};
 
 // Hands the client of CompressSequenceFrame what it asked for.
 void storeResults(ICMSequence sequence) {
@@ -73,7 +131,8 @@ void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFr
 
 OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
-  if (!isValid(sequence)) return paramErr;
+  const Completing completing(sequence);
+  if (!completing) return paramErr;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
     ICM2AsyncProc(error, flags, completion->refCon);
@@ -83,32 +142,37 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
       completion->procedure(error, flags, completion->refCon);
     }
   }
-  return std::exchange(sequence->wasNotShown, false) ? frameWasNotShown : noErr;
+  return isValid(sequence) && std::exchange(sequence->wasNotShown, false) ? frameWasNotShown : noErr;
 }
 
 }  // namespace
 
+void waitForCompletions(ICMSequence sequence) { Completing::waitForOthers(sequence); }
+
 ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
   const auto sequence = reference.to<ICMSequence>();
-  if (!isValid(sequence)) return noErr;
+  const Completing completing(sequence);
+  if (!completing) return noErr;
   SequenceShared& shared = *sequence->shared;
-  // The client may begin the next frame when it hears of this one.
-  const ICMCompletionProcRecord client = shared.completion;
+  const Report report(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), &shared.reported);
   complete(error.to<OSErr>(), flags.to<std::int16_t>(), sequence, nullptr);
-  report(client, error.to<OSErr>(), flags.to<std::int16_t>(), &shared.reported);
+  report.send();
   return noErr;
 }
 
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   auto* frame = reference.to<ScheduledFrame*>();
+  const Completing completing(frame->sequence);
+  if (!completing) return noErr;
   ++frame->references;
-  complete(error.to<OSErr>(), flags.to<std::int16_t>(), frame->sequence, frame);
   // -1 and this flag: the frame was left out on purpose.
   constexpr std::int16_t wasDropped = 0x1000;
   const bool isFine = error.to<OSErr>() == -1 && flags.to<std::int16_t>() & wasDropped;
-  report(frame->client, isFine ? OSErr{noErr} : error.to<OSErr>(), flags.to<std::int16_t>(),
-         &frame->reported);
+  const Report report(frame->client, isFine ? OSErr{noErr} : error.to<OSErr>(), flags.to<std::int16_t>(),
+                      &frame->reported);
+  complete(error.to<OSErr>(), flags.to<std::int16_t>(), frame->sequence, frame);
   releaseScheduledFrameInfo(frame);
+  report.send();
   return noErr;
 }
 

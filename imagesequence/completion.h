@@ -32,6 +32,9 @@ void freeFrameBlocks(ICMSequence sequence);
 ComponentResult SmartAsyncProc(Word error, Word flags, Word sequence);
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word frame);
 
+// Waits for the completion procedures of a sequence that run on other threads.
+void waitForCompletions(ICMSequence sequence);
+
 // Waits until the codec, and with `waitsForFrames` also every frame, is done. A frame that takes more than
 // three seconds is given up.
 void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsForFrames);

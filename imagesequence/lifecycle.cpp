@@ -91,6 +91,8 @@ void PurgeChannel(ICMSequence sequence) {
   if (sequence->ownProgress) CloseComponent(std::exchange(sequence->ownProgress, nullptr));
   disposeSources(sequence);
   closeCodecs(sequence);
+  unlink(sequence);
+  waitForCompletions(sequence);
   if (sequence->ownTimeBase) DisposeTimeBase(std::exchange(sequence->ownTimeBase, nullptr));
   if (sequence->ownClock) CloseComponent(std::exchange(sequence->ownClock, nullptr));
   freeFrameBlocks(sequence);
@@ -98,7 +100,6 @@ void PurgeChannel(ICMSequence sequence) {
   KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
   KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
   trace(TraceEvent::disposed, sequence);
-  unlink(sequence);
 }
 
 OSErr RemoveChannel(ICMSequence sequence) {

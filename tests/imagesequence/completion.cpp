@@ -1,3 +1,5 @@
+#include <atomic>
+#include <thread>
 #include <vector>
 
 #include "halves.h"
@@ -112,4 +114,26 @@ TEST_F(Completion, TellsOfFramesThatWereNotShown) {
   sequence.draw(red, blue, 0, &client);
   EXPECT_EQ(complete(sourceIsDone | frameIsNotShown), frameWasNotShown);
   EXPECT_EQ(complete(destinationIsDone), noErr);
+}
+
+TEST(CompletionThreads, FramesAreCompletedWhileTheirSequenceEnds) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can.flags |= codecCompletesItself;
+  const HalvesDescription description;
+  const Canvas canvas;
+  std::atomic<int> heard = 0;
+  ICMCompletionProcRecord client{
+      [](Word, Word, Word count) -> ComponentResult { return ++*count.to<std::atomic<int>*>(), noErr; },
+      &heard};
+  for (int i = 0; i < 50; ++i) {
+    std::thread thread;
+    {
+      Sequence sequence(description, canvas.world);
+      ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+      thread = std::thread(
+          [completion = codec.last.completion] { completion.procedure(noErr, both, completion.refCon); });
+    }
+    thread.join();
+  }
+  EXPECT_EQ(heard, 50);
 }
