@@ -49,9 +49,10 @@ bool hasReferences(Track track) {
   return !forEachReference(track, [](OSType, std::int32_t) { return false; });
 }
 
-bool refersTo(Track track, Track other) {
+// With a reference of this type; 0 for any.
+bool refersTo(Track track, Track other, OSType wanted = 0) {
   return !forEachReference(track, [&](OSType type, std::int32_t index) {
-    return GetTrackReference_priv(track, type, index) != other;
+    return (wanted != 0 && type != wanted) || GetTrackReference_priv(track, type, index) != other;
   });
 }
 
@@ -231,7 +232,7 @@ OSErr MovieInsertion::rebuildReferences() const {
     forEachReference(pair.source, [&](OSType type, std::int32_t index) {
       const Track referred = GetTrackReference_priv(pair.source, type, index);
       const Track partner = referred ? partnerOf(referred) : nullptr;
-      if (partner && refersTo(pair.destination, partner)) return true;
+      if (partner && refersTo(pair.destination, partner, type)) return true;
       error = SetTrackReference_priv(pair.destination, partner, type, index);
       return error == noErr;
     });
@@ -338,7 +339,6 @@ OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, Time
                                      TimeValue time, bool copiesSettings) {
   if (start < 0 || time < 0) return recorded(noSampleAtTime);
   if (duration < 0) return recorded(badDuration);
-  if (duration == 0) return noErr;
   return recorded(MovieInsertion(from, to, start, duration, time, copiesSettings).run());
 }
 

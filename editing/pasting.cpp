@@ -19,9 +19,12 @@ constexpr OSErr needsThreadSafeComponent = -2098;
 constexpr OSErr userCancelled = -128;
 constexpr OSType unicodeText = 'utxt';
 
+// The importers of text take both kinds.
+OSType importedType(OSType type) { return type == unicodeText ? OSType{'TEXT'} : type; }
+
 ComponentDescription importerOf(OSType type, OSType manufacturer = 0) {
   constexpr std::uint32_t takesHandles = 0x1;
-  return {'eat ', type, manufacturer, takesHandles, takesHandles};
+  return {'eat ', importedType(type), manufacturer, takesHandles, takesHandles};
 }
 
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
@@ -36,10 +39,10 @@ OSErr openImporter(OSType type, OwnedInstance* importer) {
 
 // Text begins with a mark that says whether it is Unicode.
 OSErr readClipboard(OSType type, Handle data) {
+  type = importedType(type);
   if (type == 'TEXT' && GetScrapFlavorData(unicodeText, data) == noErr && QRMemGetHandleSize(data) > 0) {
     constexpr unsigned char mark[] = {0xFE, 0xFF};
-    QRMemMunger(data, 0, nullptr, 0, mark, sizeof mark);
-    return noErr;
+    return QRMemMunger(data, 0, nullptr, 0, mark, sizeof mark) < 0 ? memFullErr : noErr;
   }
   const OSErr error = GetScrapFlavorData(type, data);
   return error == noErr && QRMemGetHandleSize(data) > 0 ? OSErr{noErr} : memFullErr;
@@ -151,8 +154,7 @@ Component IsScrapMovie_priv(Track track) {
     flavors = {'moov'};
   const OSType mediaType = track && *track && (*track)->media ? (*(*track)->media)->mediaType : 0;
   for (auto flavor = flavors.rbegin(); flavor != flavors.rend(); ++flavor) {
-    const ComponentDescription description =
-        importerOf(*flavor == unicodeText ? OSType{'TEXT'} : *flavor, mediaType);
+    const ComponentDescription description = importerOf(*flavor, mediaType);
     if (const Component found = FindNextComponent(nullptr, &description)) return found;
   }
   return nullptr;

@@ -5,6 +5,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "movie/edits.h"
+#include "movie/time_scale.h"
 #include "movie/valid.h"
 
 namespace {
@@ -30,8 +31,8 @@ bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, F
   if (last.mediaTime < 0 || last.mediaRate != rate || mediaTime <= last.mediaTime) return false;
   const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
   if (std::abs(mediaTime - end) >= mediaInMovieUnit(media, rate)) return false;
-  const TimeValue duration =
-      MediaTimeScaleToMovieTimeScale_priv(media, mediaTime - last.mediaTime + mediaDuration, rate);
+  const TimeValue64 length = TimeValue64{mediaTime} - last.mediaTime + mediaDuration;
+  const TimeValue duration = MediaTimeScaleToMovieTimeScale_priv(media, limitedTimeValue(length), rate);
   const TimeValue added = std::max(duration - last.trackDuration, 0);
   const TimeValue old = (*track)->duration;
   *error = badDuration;

@@ -90,6 +90,20 @@ TEST(Selection, IsCutAndPasted) {
   EXPECT_EQ(GetMoviesError(), invalidMovie);
 }
 
+TEST(Selection, OfNoLengthHasTheSameTracks) {
+  const Film film("rgb");
+  SetMovieSelection(film, 10, 0);
+  Movie copy = CopyMovieSelection(film);
+  ASSERT_NE(copy, nullptr);
+  EXPECT_EQ(GetMovieTrackCount(copy), 1);
+  EXPECT_EQ(GetMovieDuration(copy), 0);
+  PasteMovieSelection(film, copy);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(film.plays(), "rgb");
+  EXPECT_EQ(GetMovieTrackCount(film), 1);
+  DisposeMovie(copy);
+}
+
 TEST(Clipboard, HoldsMovies) {
   ClearScrap();
   const Film film("rgb");
@@ -128,6 +142,10 @@ TEST(Clipboard, IsPastedByImporters) {
   EXPECT_EQ(askedDuration, 20);
   EXPECT_EQ(GetMovieDuration(film), 50);
   EXPECT_EQ((*GetMovieIndTrack(film, 3))->duration, 30) << "as long as the selection";
+
+  PasteHandleIntoMovie(nullptr, 'utxt', film, pasteInParallel, nullptr);
+  EXPECT_EQ(GetMoviesError(), noErr) << "text as well";
+  DisposeMovieTrack(GetMovieIndTrack(film, 4));
 
   put('moov', "x");
   EXPECT_EQ(IsScrapMovie(nullptr), nullptr) << "a movie is no text";

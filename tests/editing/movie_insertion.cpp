@@ -57,11 +57,13 @@ TEST(MovieInsertion, LetsTracksReferToTheirCounterparts) {
   Track chapters = from.addTrack("bbb", 5);
   SetTrackVolume(chapters, 3);
   ASSERT_EQ(AddTrackReference(GetMovieIndTrack(from, 1), chapters, 'chap', nullptr), noErr);
+  ASSERT_EQ(AddTrackReference(GetMovieIndTrack(from, 1), chapters, 'sync', nullptr), noErr);
   for (const TimeValue duration : {30, 60}) {  // the second time they go on in the same tracks
     ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, 0), noErr);
     ASSERT_EQ(GetMovieTrackCount(to), 3) << "the one that refers to nothing is not like them";
     Track video = GetMovieIndTrack(to, 2), there = GetMovieIndTrack(to, 3);
     EXPECT_EQ(GetTrackReference(video, 'chap', 1), there);
+    EXPECT_EQ(GetTrackReference(video, 'sync', 1), there);
     EXPECT_EQ(GetTrackReferenceCount(video, 'chap'), 1);
     EXPECT_EQ((*there)->duration, duration);
     EXPECT_EQ(GetTrackVolume(there), 3);
