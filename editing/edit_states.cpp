@@ -15,6 +15,7 @@
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 
@@ -33,6 +34,7 @@ struct TrackSnapshot {
 
 struct EditState {
   Movie movie;  // NULL when it is gone
+  TimeScale timeScale;
   TimeValue selectionTime, selectionDuration, currentTime;
   std::vector<TrackSnapshot> tracks;
 };
@@ -102,6 +104,26 @@ void restore(const TrackSnapshot& snapshot) {
   TrackMatrixChanged_priv(track);
 }
 
+// The snapshot in the time scale that the movie has now.
+OSErr convertToMovie(EditState* state) {
+  const TimeScale old = state->timeScale, scale = (*state->movie)->timeScale;
+  if (scale == old) return noErr;
+  const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
+  for (TrackSnapshot& snapshot : state->tracks) {
+    TimeValue64 duration = 0;
+    for (TrackEditEntry& edit : snapshot.edits) {
+      convert(edit.trackDuration);
+      duration += edit.trackDuration;
+    }
+    if (duration > INT32_MAX) return badDuration;
+    snapshot.duration = static_cast<TimeValue>(duration);
+  }
+  for (TimeValue* time : {&state->selectionTime, &state->selectionDuration, &state->currentTime}) {
+    convert(*time);
+  }
+  return noErr;
+}
+
 bool holds(const EditState& state, Track track) {
   return std::any_of(state.tracks.begin(), state.tracks.end(),
                      [&](const TrackSnapshot& snapshot) { return snapshot.track == track; });
@@ -115,23 +137,27 @@ TrackEditState NewTrackEditState_priv(Track track) {
   if (!isValid(track)) return nullptr;
   auto state = std::make_unique<EditState>();
   state->movie = (*track)->movie;
+  state->timeScale = (*state->movie)->timeScale;
   state->tracks.push_back(snapshotOf(track));
   return reinterpret_cast<TrackEditState>(keep(std::move(state)));
 }
 
 OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (!isValid(track)) return invalidTrack;
-  const EditState* const state = find(reference);
-  if (!state) return recorded(invalidEditState);
-  if (!state->movie) return recorded(editStateIsStale);
-  const TrackSnapshot& snapshot = state->tracks.front();
+  const EditState* const found = find(reference);
+  if (!found) return recorded(invalidEditState);
+  if (!found->movie) return recorded(editStateIsStale);
+  EditState state = *found;
+  const TrackSnapshot& snapshot = state.tracks.front();
   if (snapshot.track != track) return recorded(editStateOfAnother);
   if (FindTrackIndex_priv(track) == 0) return recorded(editStateIsStale);
-  if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
+  OSErr error = convertToMovie(&state);
+  if (error == noErr) error = makeRoomFor(snapshot);
+  if (error != noErr) return recorded(error);
   restore(snapshot);
-  MovieLayeringChanged_priv(state->movie);
+  MovieLayeringChanged_priv(state.movie);
   if (const ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
-    MediaRateChanged(handler, (*state->movie)->effectiveRate);
+    MediaRateChanged(handler, (*state.movie)->effectiveRate);
   }
   return noErr;
 }
@@ -144,7 +170,7 @@ MovieEditState NewMovieEditState_priv(Movie movie) {
   if (!isValid(movie)) return nullptr;
   const MovieType& record = **movie;
   auto state = std::make_unique<EditState>();
-  *state = {movie, record.selectionTime, record.selectionDuration, record.currentTime, {}};
+  *state = {movie, record.timeScale, record.selectionTime, record.selectionDuration, record.currentTime, {}};
   std::transform(record.tracks, record.tracks + record.trackCount, std::back_inserter(state->tracks),
                  snapshotOf);
   return reinterpret_cast<MovieEditState>(keep(std::move(state)));
@@ -152,32 +178,34 @@ MovieEditState NewMovieEditState_priv(Movie movie) {
 
 OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   if (!isValid(movie)) return invalidMovie;
-  const EditState* const state = find(reference);
-  if (!state) return recorded(invalidEditState);
-  if (!state->movie) return recorded(editStateIsStale);
-  if (state->movie != movie) return recorded(editStateOfAnother);
-  for (const TrackSnapshot& snapshot : state->tracks) {
+  const EditState* const found = find(reference);
+  if (!found) return recorded(invalidEditState);
+  if (!found->movie) return recorded(editStateIsStale);
+  if (found->movie != movie) return recorded(editStateOfAnother);
+  EditState state = *found;
+  if (const OSErr error = convertToMovie(&state)) return recorded(error);
+  for (const TrackSnapshot& snapshot : state.tracks) {
     if (const OSErr error = makeRoomFor(snapshot)) return recorded(error);
   }
 
   for (std::int32_t i = (*movie)->trackCount; i > 0; --i) {
     const Track track = (*movie)->tracks[i - 1];
-    if (!holds(*state, track)) DisposeMovieTrack_priv(track);
+    if (!holds(state, track)) DisposeMovieTrack_priv(track);
   }
-  for (const TrackSnapshot& snapshot : state->tracks) {
+  for (const TrackSnapshot& snapshot : state.tracks) {
     if (FindTrackIndex_priv(snapshot.track) == 0) ++(*snapshot.track)->refCount;
   }
   // The movie has had these tracks before, and never gives back the room for its tracks.
-  std::transform(state->tracks.begin(), state->tracks.end(), (*movie)->tracks,
+  std::transform(state.tracks.begin(), state.tracks.end(), (*movie)->tracks,
                  [](const TrackSnapshot& snapshot) { return snapshot.track; });
-  (*movie)->trackCount = static_cast<std::int32_t>(state->tracks.size());
-  for (const TrackSnapshot& snapshot : state->tracks) {
+  (*movie)->trackCount = static_cast<std::int32_t>(state.tracks.size());
+  for (const TrackSnapshot& snapshot : state.tracks) {
     restore(snapshot);
     SetTrackEnabled_priv(snapshot.track, snapshot.isEnabled);
   }
-  (*movie)->selectionTime = state->selectionTime;
-  (*movie)->selectionDuration = state->selectionDuration;
-  (*movie)->currentTime = state->currentTime;
+  (*movie)->selectionTime = state.selectionTime;
+  (*movie)->selectionDuration = state.selectionDuration;
+  (*movie)->currentTime = state.currentTime;
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);

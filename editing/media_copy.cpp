@@ -175,6 +175,11 @@ OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::in
     }
     std::int64_t added = 0;
     if (result == noErr) result = DataHAppend64(to, *Handle{buffer_}, &added, part);
+    if (notImplemented(result)) {
+      std::int32_t place32 = 0;
+      result = DataHPutData(to, Handle{buffer_}, 0, &place32, part);
+      added = place32;
+    }
     if (result != noErr) return static_cast<OSErr>(result);
     if (done == 0) *newOffset = added;
     if (const OSErr error = report(part)) return error;

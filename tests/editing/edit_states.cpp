@@ -50,6 +50,24 @@ TEST(EditStates, OfAMovieBringTracksBack) {
   EXPECT_EQ(DisposeMovieEditState(before), noErr);
 }
 
+TEST(EditStates, FollowTheTimeScale) {
+  Film film("rgb");
+  Track track = GetMovieIndTrack(film, 1);
+  SetMovieSelection(film, 10, 20);
+  const TrackEditState ofTrack = NewTrackEditState(track);
+  const MovieEditState ofMovie = NewMovieEditState(film);
+  SetMovieTimeScale(film, 1200);
+  DeleteTrackSegment(track, 0, 40);
+  ASSERT_EQ(UseTrackEditState(track, ofTrack), noErr);
+  EXPECT_EQ(editsOf(track), "60@0");
+  DeleteTrackSegment(track, 0, 40);
+  ASSERT_EQ(UseMovieEditState(film, ofMovie), noErr);
+  EXPECT_EQ(editsOf(track), "60@0");
+  EXPECT_EQ((*film)->selectionDuration, 40);
+  DisposeTrackEditState(ofTrack);
+  DisposeMovieEditState(ofMovie);
+}
+
 TEST(EditStates, DoNotKeepTracksOfAMovieThatIsGone) {
   { const Film first("r"); }  // the library keeps some handles of its own
   const std::ptrdiff_t handles = HandlesInUse();

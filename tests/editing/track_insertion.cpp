@@ -1,7 +1,8 @@
-#include <fstream>
+#include <cstring>
 
 #include "editing/progress.h"
 #include "host/clock.h"
+#include "kinemo/calls/data_handler.h"
 #include "tests/editing/film.h"
 
 namespace {
@@ -22,6 +23,31 @@ void addDependent(Track track, int count) {
   }
   EndMediaEdits(media);
 }
+
+// A data handler for memory that only knows offsets of 32 bits, as older ones do.
+OSErr openOlder(Word, ComponentInstance instance) {
+  const ComponentDescription memory{'dhlr', 'hndl', 'vlmr', 0, 0};
+  ComponentInstance opened = nullptr;
+  const OSErr error = OpenAComponent(FindNextComponent(nullptr, &memory), &opened);
+  SetComponentInstanceStorage(instance, opened);
+  return error;
+}
+OSErr closeOlder(ComponentInstance opened, ComponentInstance) { return CloseComponent(opened); }
+ComponentResult handOn(ComponentCallBlock* block, Word storage) {
+  const auto opened = storage.to<ComponentInstance>();
+  std::memcpy(reinterpret_cast<char*>(block + 1) + block->parameterBytes, &opened, sizeof opened);
+  return CallComponentDispatch(block);
+}
+constexpr ComponentOperation older[] = {
+    {openComponentSelector, receiveCall<openOlder>},
+    {closeComponentSelector, receiveCall<closeOlder>},
+    {DataHSetDataRefSelector, handOn},
+    {DataHPutDataSelector, handOn},
+    {DataHScheduleDataSelector, handOn},
+    {DataHOpenForReadSelector, handOn},
+    {DataHOpenForWriteSelector, handOn},
+    {DataHCloseForWriteSelector, handOn},
+};
 
 }  // namespace
 
@@ -72,6 +98,22 @@ TEST(TrackInsertion, WhileEditingCopiesTheData) {
     EXPECT_EQ(EndMediaEdits(media), noErr);
   }
   EXPECT_EQ(to.plays(), "krgb") << "the source and its data are gone";
+}
+
+TEST(TrackInsertion, WritesThroughOlderDataHandlers) {
+  const Component component = RegisterComponent({{'dhlr', 'hndl', 'test'}, 1, "Older", older});
+  {
+    const Film from("rgb"), to("k");
+    Track track = GetMovieIndTrack(to, 1);
+    const Media media = GetTrackMedia(track);
+    SetMediaDefaultDataRefIndex(media, 1);
+    ASSERT_EQ(SetMediaDataHandler(media, 1, component), noErr);
+    ASSERT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(InsertTrackSegment(GetMovieIndTrack(from, 1), track, 0, 30, 10), noErr);
+    EXPECT_EQ(EndMediaEdits(media), noErr);
+    EXPECT_EQ(to.plays(), "krgb");
+  }
+  UnregisterComponent(component);
 }
 
 // What several edits play is copied once, and what samples build upon is copied with them.
