@@ -49,10 +49,9 @@ bool hasReferences(Track track) {
   return !forEachReference(track, [](OSType, std::int32_t) { return false; });
 }
 
-// With a reference of this type; 0 for any.
-bool refersTo(Track track, Track other, OSType wanted = 0) {
+bool refersTo(Track track, Track other) {
   return !forEachReference(track, [&](OSType type, std::int32_t index) {
-    return (wanted != 0 && type != wanted) || GetTrackReference_priv(track, type, index) != other;
+    return GetTrackReference_priv(track, type, index) != other;
   });
 }
 
@@ -199,12 +198,15 @@ bool MovieInsertion::referencesMatch(Track source, Track destination) const {
   });
 }
 
+// Also what those refer to in turn.
 OSErr MovieInsertion::insertReferred(Track source, Track destination) {
   OSErr error = noErr;
   forEachReference(source, [&](OSType type, std::int32_t index) {
     const Track referred = GetTrackReference_priv(source, type, index);
     const Track there = GetTrackReference_priv(destination, type, index);
-    if (referred && there && !partnerOf(referred) && !isPaired(there)) error = insert(referred, there, true);
+    if (!referred || !there || partnerOf(referred) || isPaired(there)) return true;
+    error = insert(referred, there, true);
+    if (error == noErr && referencesMatch(referred, there)) error = insertReferred(referred, there);
     return error == noErr;
   });
   return error;
@@ -232,7 +234,6 @@ OSErr MovieInsertion::rebuildReferences() const {
     forEachReference(pair.source, [&](OSType type, std::int32_t index) {
       const Track referred = GetTrackReference_priv(pair.source, type, index);
       const Track partner = referred ? partnerOf(referred) : nullptr;
-      if (partner && refersTo(pair.destination, partner, type)) return true;
       error = SetTrackReference_priv(pair.destination, partner, type, index);
       return error == noErr;
     });

@@ -54,18 +54,23 @@ TEST(MovieInsertion, KeepsAlternatesTogether) {
 
 TEST(MovieInsertion, LetsTracksReferToTheirCounterparts) {
   Film from("rgb"), to("k");
-  Track chapters = from.addTrack("bbb", 5);
+  Track source = GetMovieIndTrack(from, 1);
+  Track chapters = from.addTrack("bbb", 5), titles = from.addTrack("ggg", 6);
   SetTrackVolume(chapters, 3);
-  ASSERT_EQ(AddTrackReference(GetMovieIndTrack(from, 1), chapters, 'chap', nullptr), noErr);
-  ASSERT_EQ(AddTrackReference(GetMovieIndTrack(from, 1), chapters, 'sync', nullptr), noErr);
+  SetTrackVolume(titles, 4);
+  ASSERT_EQ(AddTrackReference(source, chapters, 'chap', nullptr), noErr);
+  ASSERT_EQ(AddTrackReference(source, chapters, 'sync', nullptr), noErr);
+  ASSERT_EQ(AddTrackReference(source, chapters, 'sync', nullptr), noErr);
+  ASSERT_EQ(AddTrackReference(chapters, titles, 'chap', nullptr), noErr);
   for (const TimeValue duration : {30, 60}) {  // the second time they go on in the same tracks
     ASSERT_EQ(InsertMovieSegment(from, to, 0, 30, 0), noErr);
-    ASSERT_EQ(GetMovieTrackCount(to), 3) << "the one that refers to nothing is not like them";
+    ASSERT_EQ(GetMovieTrackCount(to), 4) << "the one that refers to nothing is not like them";
     Track video = GetMovieIndTrack(to, 2), there = GetMovieIndTrack(to, 3);
     EXPECT_EQ(GetTrackReference(video, 'chap', 1), there);
-    EXPECT_EQ(GetTrackReference(video, 'sync', 1), there);
     EXPECT_EQ(GetTrackReferenceCount(video, 'chap'), 1);
-    EXPECT_EQ((*there)->duration, duration);
+    EXPECT_EQ(GetTrackReference(video, 'sync', 2), there) << "its place in the list has a meaning";
+    EXPECT_EQ(GetTrackReference(there, 'chap', 1), GetMovieIndTrack(to, 4));
+    EXPECT_EQ((*GetMovieIndTrack(to, 4))->duration, duration);
     EXPECT_EQ(GetTrackVolume(there), 3);
   }
 }
