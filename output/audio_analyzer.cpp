@@ -169,6 +169,7 @@ OSErr AudioAnalyzerSetNumBands(AudioAnalyzer* analyzer, std::uint32_t channels, 
   if (*bands == AudioAnalyzerGetNumBands(analyzer)) return noErr;
   if (channels == 0 || channels > analyzer->channelCount) channels = analyzer->channelCount;
   OSErr error = removeBands(*analyzer);
+  if (error != noErr) *bands = AudioAnalyzerGetNumBands(analyzer);
   if (error != noErr || *bands == 0) return error;
   error = addBands(*analyzer, channels, *bands);
   if (error != noErr) {

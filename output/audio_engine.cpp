@@ -44,7 +44,7 @@ OSErr initializeAudioEngine() {
   AppGlobals* const globals = GetAppGlobals_priv();
   if (!globals) return noMoviesOnThread;
   std::lock_guard lock(engineMutex);
-  if (globals->audioEngine) return noErr;
+  if (isEngine(globals->audioEngine)) return noErr;  // else somebody has ended it
   AudioEngine* engine = nullptr;
   OSErr error = AudioEngineCreate(&engine);
   if (error != noErr) {

@@ -79,7 +79,7 @@ void appendLayout(Track track, const Device& device, ChannelLayoutAccumulator* a
     if (!(flags & propertyIsReadable) || size < sizeof(AudioChannelLayout)) break;
     const OwnedLayout layout(static_cast<AudioChannelLayout*>(std::calloc(1, size)));
     if (!layout || KMGetTrackProperty_priv(track, 'audi', property, size, layout.get(), &size) != noErr ||
-        !ValidateAudioChannelLayout(layout.get(), size)) {
+        !ValidateAudioChannelLayout(layout.get(), size) || !ExpandedLayout(layout.get()).isKnown()) {
       break;
     }
     ChannelLayoutAccumulatorAppend(accumulator,

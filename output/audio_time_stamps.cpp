@@ -33,6 +33,7 @@ class Generator {
     if (gap_ != 0 && rate_ != 0) next_ += gap_ / rate_;
     gap_ = 0;
     *time = given_;
+    time->flags &= hostTimeIsValid | rateScalarIsValid | wordClockTimeIsValid | smpteTimeIsValid;
     time->flags |= sampleTimeIsValid;
     time->sampleTime = made_ = next_;
     next_ += frames;

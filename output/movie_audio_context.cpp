@@ -104,7 +104,13 @@ OSErr addProcessors(Movie movie, KMAudioContext context) {
   constexpr AudioProcessorDescription processors[] = {
       kAudioContextProcessorInputMixer, kAudioContextProcessorVolume, kAudioContextProcessorBalance,
       kAudioContextProcessorMute};
-  const OSErr error = KMAudioContextAddProcessor(context, 4, processors);
+  OSErr error = KMAudioContextAddProcessor(context, 4, processors);
+  // A context that another movie gave back still has those of that movie, and its settings with them.
+  if (error != noErr && KMAudioContextRemoveProcessor(context, 4, processors) == noErr) {
+    KMAudioContextRemoveProcessor(context, 1, &kAudioContextProcessorVariSpeedCP);
+    KMAudioContextRemoveProcessor(context, 1, &kAudioContextProcessorVariSpeed);
+    error = KMAudioContextAddProcessor(context, 4, processors);
+  }
   if (error == noErr) return addVariableSpeed(movie, context);
   std::printf("PrivateSetMovieAudioContext failed to add movie processors (%ld)\n", static_cast<long>(error));
   return error;
@@ -134,6 +140,7 @@ void giveToMedia(Movie movie) {
     ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
     --(*movie)->sound.summaryDeferral;
     updateAudioSummary(movie);
+    if (!*movie) return;
   }
   const MovieType::Clock& clock = (*movie)->clock;
   if ((isNeeded || clock.usesDefaultClock) && !clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
@@ -188,6 +195,8 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
     return error;
   }
   giveToMedia(movie);
+  // Whoever heard of the new summary may have ended the movie, or given it another context.
+  if (!*movie || (*movie)->audioContext != context) return noErr;
   if (bands) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
   for (std::size_t i = 0; i < std::size(metersVolume); ++i) {
     if (metersVolume[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);

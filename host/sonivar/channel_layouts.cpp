@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
+#include <numeric>
 #include <string>
 
 #include "host/sonivar/format_service.h"
@@ -122,6 +123,12 @@ const KnownLayout* findLayout(const std::vector<std::uint32_t>& labels) {
 }  // namespace
 
 std::vector<std::uint32_t> channelLabels(std::uint32_t layoutTag) {
+  constexpr std::uint32_t discreteInOrder = 147;
+  if (layoutTag >> 16 == discreteInOrder) {
+    std::vector<std::uint32_t> labels(layoutTag & 0xFFFF);
+    std::iota(labels.begin(), labels.end(), std::uint32_t{audioChannelDiscrete});
+    return labels;
+  }
   const KnownLayout* const layout = findLayout(layoutTag);
   if (!layout) return {};
   return {layout->channels, layout->channels + countChannels(*layout)};

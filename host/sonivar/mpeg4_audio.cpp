@@ -49,7 +49,7 @@ struct AudioSettings {
 };
 
 std::optional<AudioSettings> readAudioSettings(Bytes bytes) {
-  static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8};
+  static constexpr std::uint8_t channels[16] = {0, 1, 2, 3, 4, 5, 6, 8, 0, 0, 0, 7, 8, 24, 8};
   BitReader bits(bytes);
   AudioSettings settings{};
   settings.objectType = settings.coreObjectType = takeObjectType(bits);

@@ -89,8 +89,11 @@ OSErr readMPEG4(SoundDescriptionHandle description, SoundBasicProperties* proper
   const HandleLock lock(cookie);
   AudioStreamBasicDescription format{};
   error = GetMP4ASBDfromESDS_priv(static_cast<std::uint32_t>(size), *cookie.operator Handle(), &format);
-  if (error == noErr) StreamBasicDescriptionToSoundBasicProperties(&format, properties);
-  return error;
+  if (error != noErr) return error;
+  // Some streams only say between their samples how many channels they have.
+  if (format.channelsPerFrame == 0) format.channelsPerFrame = properties->channelCount;
+  StreamBasicDescriptionToSoundBasicProperties(&format, properties);
+  return noErr;
 }
 
 }  // namespace

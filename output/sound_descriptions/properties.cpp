@@ -123,6 +123,8 @@ OSErr setLayout(SoundDescriptionHandle description, std::uint32_t size, const vo
 }
 
 OSErr setCookie(SoundDescriptionHandle description, std::uint32_t size, const void* value) {
+  const OSErr error = checkSoundDescription(description);
+  if (error != noErr) return error;
   const OSType format = (*description)->format;
   if (format != 'mp4a' && format != 'aac ')
     return AddSoundDescriptionExtensionFromBuffer(description, value, size, 'wave');

@@ -66,6 +66,14 @@ TEST_F(AudioContexts, CanOutliveTheEngine) {
   EXPECT_EQ(rootOf(context), rootOf(second));
 }
 
+TEST_F(AudioContexts, GetANewEngineWhenSomebodyEndedTheOld) {
+  createFor(nullptr);
+  AudioEngine* engine = nullptr;
+  ASSERT_EQ(AudioEngineCreate(&engine), noErr);
+  AudioEngineDispose(engine);
+  EXPECT_NE(KMAudioContext(createFor(nullptr)), nullptr);
+}
+
 TEST_F(AudioContexts, RefuseWhatIsNone) {
   const auto string = reinterpret_cast<KMAudioContext>(const_cast<MRString*>(MRLiteral("text")));
   Context made;

@@ -35,7 +35,9 @@ TEST(MovieAudioContext, IsForOneMovie) {
   EXPECT_EQ(GetMoviesError(), paramErr);
   EXPECT_EQ(SetMovieAudioContext(movie, nullptr), noErr);
   EXPECT_EQ(movie->audioContext, nullptr);
-  EXPECT_EQ(PrivateSetMovieAudioContext(other, context, 0x1), noErr) << "it was given back";
+  EXPECT_EQ(SetMovieAudioContext(other, context), noErr) << "it was given back";
+  EXPECT_EQ(SetMovieAudioContext(other, nullptr), noErr);
+  EXPECT_EQ(PrivateSetMovieAudioContext(movie, context, 0x1), noErr);
   EXPECT_EQ(SetMovieAudioContext(nullptr, context), invalidMovie);
 }
 
@@ -102,6 +104,23 @@ TEST(MovieAudioContext, ChangesWhileTheMoviePlays) {
   EXPECT_EQ(testSound.deviceStarts, 0);
 }
 
+TEST(MovieAudioContext, SurvivesThatAListenerEndsTheMovie) {
+  SoundMovie movie;
+  movie.add();
+  SetMovieActive(movie, true);
+  const auto end = [](Word, OSType, OSType, Word ended) {
+    DisposeMovie(std::exchange(ended.to<SoundMovie*>()->movie, nullptr));
+  };
+  ASSERT_EQ(KMAddMoviePropertyListener(movie, 'audi', 'mssz', end, &movie), noErr);
+  mediaSounds[0].sampleSize = 24;
+  const Context context(newTestContext());
+  SetMovieAudioContext(movie, context);
+  EXPECT_EQ(Movie(movie), nullptr);
+  Word client;
+  EXPECT_EQ(KMAudioContextGetClientID(context, &client), noErr);
+  EXPECT_EQ(client, Word());
+}
+
 TEST(AudioSummary, MixesAtTheRateOfMostChannels) {
   struct {
     std::vector<TrackSoundRate> tracks;
@@ -165,6 +184,19 @@ TEST(AudioSummary, TellsWhatTheTracksNeed) {
   EXPECT_EQ(PrivateUpdateMovieAudioSummaryInfo(movie), noErr);
   EXPECT_EQ(format.heard(), 1);
   DisposeMovieTrack(first);
+}
+
+TEST(AudioSummary, KnowsDiscreteChannelsAndMixesUnknownLayoutsInStereo) {
+  const SoundMovie movie;
+  movie.add();
+  const auto countFor = [&](std::uint32_t tag) {
+    mediaSounds[0].layout.tag = tag;
+    PrivateUpdateMovieAudioSummaryInfo(movie);
+    return ChannelLayoutAccumulatorGetNumChannels(movie->sound.channelLayoutAccumulator);
+  };
+  movie.connect();
+  EXPECT_EQ(countFor(147 << 16 | 4), 4u);
+  EXPECT_EQ(countFor(0x7FF0006), 2u);
 }
 
 TEST(AudioSummary, IsMadeAnewForAnotherDevice) {

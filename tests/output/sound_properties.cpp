@@ -114,6 +114,15 @@ TEST(SoundProperties, DecodersMakeMoreOfTheSameStream) {
   EXPECT_EQ(format.sampleRate, 44100);
 }
 
+TEST(SoundProperties, ChannelsStayWhenTheStreamDoesNotCountThem) {
+  const std::string settings = atom('frma', "mp4a") +
+                               atom('esds', stored(0u) + elementaryStream(std::string("\x12\x00", 2))) +
+                               atom(0, "");
+  AudioStreamBasicDescription format{};
+  ASSERT_EQ(get(Sound(packedSound('mp4a', 1024, 0), atom('wave', settings)), 'asbd', &format), noErr);
+  EXPECT_EQ(format.channelsPerFrame, 2u);
+}
+
 TEST(SoundProperties, BitRateComesFromWhoeverKnowsIt) {
   std::uint32_t rate = 0;
   EXPECT_EQ(get(Sound(packedSound('ima4', 64, 68)), 'brat', &rate), noErr);
