@@ -54,7 +54,8 @@ class ReadAhead {
     isKnown_ = KMGetComponentProperty(handler, 'inet', 'apra', sizeof before_, &before_, nullptr) == noErr;
     if (!isKnown_) return;
     bool obeysProcess = false;
-    KMDebugKeysGetBoolean_priv("kms_http_recon_obey_gestalt", &obeysProcess, false, nullptr, 0);
+    KMDebugKeysGetBoolean_priv("kms_http_recon_obey_gestalt", &obeysProcess, false, nullptr,
+                               usualDebugKeyMode);
     set(!obeysProcess || processHas('apra'));
   }
   ~ReadAhead() {

@@ -113,7 +113,8 @@ OSErr setZone(Wishes& wishes, OSType, std::uint32_t, const void* value) {
 OSErr limitLinks(Wishes& wishes, OSType property, std::uint32_t size, const void* value) {
   constexpr std::uint32_t noRemoteData = 2;
   bool countForData = false;
-  KMDebugKeysGetBoolean_priv("KMSecurityMergeURLLinkRestrictions", &countForData, false, nullptr, 0);
+  KMDebugKeysGetBoolean_priv("KMSecurityMergeURLLinkRestrictions", &countForData, false, nullptr,
+                             usualDebugKeyMode);
   if (isTrue(value) && countForData) {
     wishes.zone |= noRemoteData;
     wishes.hasZone = true;
