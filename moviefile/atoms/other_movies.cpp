@@ -1,10 +1,10 @@
 // Movies that stand for another one.
 //
 //   mdra  dref: type and bytes of the data reference to the movie
-//   rmra  a list of movies of which the best one counts; see editing/reference_movies.h
+//   rmra  a list of movies of which the best one counts; see editing/reference_movies/reference_movies.h
 #include <optional>
 
-#include "editing/reference_movies.h"
+#include "editing/reference_movies/reference_movies.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/memory.h"

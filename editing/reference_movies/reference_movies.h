@@ -5,10 +5,10 @@
 #include "foundation/atoms.h"
 #include "kinemo/stored_movies.h"
 
-struct MovieChoice;
-using MovieChoiceList = MovieChoice*;
+struct MovieChoices;
+using MovieChoiceList = MovieChoices*;
 
-// The handle holds the whole atom. The list, which may be NULL for none, is the caller's.
+// The handle holds the whole atom. The list is the caller's.
 OSErr kmParseReferenceAtom(Handle atom, MovieChoiceList* list);
 void kmDisposeMovieChoiceList(MovieChoiceList list);
 
@@ -19,6 +19,12 @@ OSErr kmGetReferenceDesiredSpeed(const PublicMovieReadState* source, MovieChoice
 // A new container of atoms 'rdrf', the best movie first: flags (Big<uint32_t>; 1: the movie in this file),
 // then type, size and bytes of a data reference.
 OSErr kmSortReferenceMoviesWithSpeed(MovieChoiceList list, std::uint32_t speed, KMAtomContainer* choices);
+// All of it, for whoever has no reference movie but its atom.
+OSErr KMParseReferenceAtom_priv(Handle atom, KMAtomContainer* choices);
+
+// From 100 to 1000: how many frames of a small clip this computer decompresses. An error when it cannot.
+OSErr KMAltGetComputerSpeed_priv(std::uint16_t* rating);
+OSErr KMGetConnectionSpeedFromPrefs_priv(std::uint32_t* speed);
 
 // Around the opening of a movie at a URL: measures the connection, which may lead to another choice. The
 // first takes over the list when it answers 0, and may put another data reference in the place of this one.

@@ -1,0 +1,184 @@
+// Movies that list others, and which of them the user gets.
+#include "editing/reference_movies/reference_movies.h"
+
+#include "foundation/preferences.h"
+#include "host/components.h"
+#include "kinemo/bandwidth_cache.h"
+#include "kinemo/bandwidth_tests.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/reference_movies.h"
+#include "tests/moviefile/stored_movie.h"
+
+namespace {
+
+std::string shortNumber(int value) { return number(static_cast<std::uint32_t>(value)).substr(2); }
+
+// A movie at http://NAME.example/; its other atoms say whom it suits.
+std::string choice(char name, const std::string& conditions) {
+  const std::string url = std::string("http://") + name + ".example/";
+  return atom(
+      'rmda',
+      atom('rdrf', number(0) + "url " + number(static_cast<std::uint32_t>(url.size())) + url) + conditions);
+}
+std::string rate(std::uint32_t bytes) { return atom('rmdr', number(0) + number(bytes)); }
+std::string language(int code) { return atom('rmla', number(0) + shortNumber(code)); }
+std::string quality(std::uint32_t value) { return atom('rmqu', number(value)); }
+
+class Listed {
+ public:
+  explicit Listed(const std::string& choices) {
+    const std::string bytes = atom('rmra', choices);
+    QRMemPtrToHand(bytes.data(), atom_.out(), static_cast<Size>(bytes.size()));
+    error = kmParseReferenceAtom(atom_, &list);
+  }
+  ~Listed() { kmDisposeMovieChoiceList(list); }
+  // The names, the best one first.
+  std::string sorted(std::uint32_t speed) const {
+    OwnedContainer choices;
+    kmSortReferenceMoviesWithSpeed(list, speed, choices.out());
+    std::string names;
+    for (std::int16_t i = 1; i <= KMCountChildrenOfType_priv(choices, rootAtom, 'rdrf'); ++i) {
+      char data[64];
+      const KMAtom found = KMFindChildByIndex_priv(choices, rootAtom, 'rdrf', i, nullptr);
+      EXPECT_EQ(KMCopyAtomDataToPtr_priv(choices, found, true, sizeof data, data, nullptr), noErr);
+      names += data[12 + 7];
+    }
+    return names;
+  }
+  std::uint32_t speed() const {
+    std::uint32_t found = 0;
+    EXPECT_EQ(kmGetReferenceDesiredSpeed(nullptr, list, &found), noErr);
+    return found;
+  }
+
+  OSErr error;
+  MovieChoiceList list = nullptr;
+
+ private:
+  OwnedHandle atom_;
+};
+
+class ReferenceMovies : public testing::Test {
+ protected:
+  ~ReferenceMovies() override {
+    KMSBandwidthCacheReset();
+    SetKinemoPreference_priv('fsbw', nullptr);
+    SetKinemoPreference_priv('acsd', nullptr);
+  }
+  static void prefer(KMAtomType type, const std::string& value) {
+    OwnedContainer preference;
+    ASSERT_EQ(KMNewAtomContainer_priv(preference.out()), noErr);
+    KMInsertChild_priv(preference, rootAtom, type, 1, 0, static_cast<std::int32_t>(value.size()),
+                       value.data(), nullptr);
+    ASSERT_EQ(SetKinemoPreference_priv(type, preference), noErr);
+  }
+  Library library_;
+};
+
+// A handler for http that measures as soon as it is asked to.
+BandwidthTestResult measured;
+ComponentResult canUse(Word, Handle dataRef, std::uint32_t* abilities) {
+  *abilities = std::string_view(*dataRef, 7) == "http://" ? 0xF : 0;
+  return noErr;
+}
+ComponentResult setInfo(Word, OSType, const BandwidthTestParameters* test) {
+  return test ? test->procedure(&measured, test->refCon) : OSErr{noErr};
+}
+ComponentResult compare(Word, Handle, bool* isSame) {
+  *isSame = false;
+  return noErr;
+}
+ComponentResult accept(Word, Handle) { return noErr; }
+constexpr ComponentOperation operations[] = {
+    {DataHCanUseDataRefSelector, receiveCall<canUse>},
+    {DataHSetDataRefSelector, receiveCall<accept>},
+    {DataHSetInfoSelector, receiveCall<setInfo>},
+    {DataHCompareDataRefSelector, receiveCall<compare>},
+};
+
+}  // namespace
+
+TEST_F(ReferenceMovies, SuitTheUser) {
+  const std::string component(atom('rmcd', number(0) + "nonenonenone" + number(0) + number(0) + number(0)));
+  const auto rating = [](int level) { return atom('rmcr', number(0) + number(0) + shortNumber(level)); };
+  const auto version = [](std::uint32_t least) {
+    return atom('rmvc', number(0) + "sysv" + number(least) + number(0) + shortNumber(0));
+  };
+  const struct {
+    std::string choices;
+    std::uint32_t speed;
+    const char* sorted;
+  } cases[] = {
+      {choice('a', rate(28000)) + choice('b', rate(300000)), 51200, "ab"},
+      {choice('a', rate(28000)) + choice('b', rate(300000)), 300000, "ba"},
+      {choice('a', rate(300000)) + choice('b', rate(28000)), 100, "ba"},
+      {choice('a', quality(1)) + choice('b', quality(3)) + choice('c', quality(2)), 51200, "bca"},
+      {choice('a', "") + choice('b', ""), 51200, "ba"},
+      {choice('a', language(3)) + choice('b', language(0)) + choice('c', language(-1)), 51200, "cb"},
+      {choice('a', language(3)) + choice('b', language(4)), 51200, "ba"},
+      {choice('a', component), 51200, ""},
+      {choice('a', component) + choice('b', language(3)) + choice('c', language(-1)), 51200, "cb"},
+      {choice('a', version(0xFFFFFFFF) + version(1)) + choice('b', version(1)), 51200, "b"},
+      {choice('a', rating(7)) + choice('b', rating(6)), 51200, "b"},
+      {choice('a', atom('rmcs', number(0) + shortNumber(100))) + choice('b', ""), 51200, "ba"},
+  };
+  for (const auto& one : cases) {
+    const Listed listed(one.choices);
+    ASSERT_EQ(listed.error, noErr);
+    EXPECT_EQ(listed.sorted(one.speed), one.sorted) << &one - cases;
+  }
+}
+
+TEST_F(ReferenceMovies, AreReadOnlyWhenTheyAreWhole) {
+  for (const std::string& damaged : {atom('rmda'), choice('a', atom('rmdr', "123")), atom('rmda', rate(1)),
+                                     atom('rmda', atom('rdrf', "url ")),
+                                     atom('rmda', atom('rdrf', number(0) + "url " + number(50) + "http")),
+                                     choice('a', atom('rnet', number(0) + number(0x40000001) + number(1)))}) {
+    const Listed listed(damaged);
+    EXPECT_NE(listed.error, noErr);
+    EXPECT_EQ(listed.list, nullptr);
+  }
+  OwnedHandle other(QRMemNewHandleClear(8));
+  KMAtomContainer choices = nullptr;
+  EXPECT_EQ(KMParseReferenceAtom(other, &choices), -2048);
+}
+
+TEST_F(ReferenceMovies, KnowTheSpeedOfTheConnection) {
+  const Listed listed(choice('a', "") + choice('b', ""));
+  EXPECT_EQ(listed.speed(), 5600u) << "nobody knows";
+  KMSBandwidthCacheUpdate("a.example", "127.0.0.1", 400);
+  EXPECT_EQ(listed.speed(), 40000u);
+  prefer('fsbw', number(1) + number(300));
+  EXPECT_EQ(listed.speed(), 30000u);
+  prefer('acsd', number(0));
+  EXPECT_EQ(listed.speed(), 51200u);
+}
+
+TEST_F(ReferenceMovies, GoOnWithABetterOneOnceTheConnectionIsMeasured) {
+  const Component handler = RegisterComponent({{'dhlr', 'url ', 'test'}, 1, "", operations, {}});
+  for (const std::uint32_t received : {1000u, 1000000u}) {
+    Movie movie = NewMovie(0);
+    Listed listed(choice('a', rate(1000)) + choice('b', rate(200000)));
+    measured = {0x7F000001, received, 1000};
+    Handle dataRef = nullptr;
+    QRMemPtrToHand("http://a.example/", &dataRef, 18);
+    ASSERT_EQ(KMBandwidthTestPreMovieCreate(nullptr, movie, listed.list, &dataRef), noErr);
+    listed.list = nullptr;  // taken over
+    EXPECT_STREQ(*dataRef, received == 1000 ? "http://a.example/" : "http://b.example/");
+    QRMemDisposeHandle(dataRef);
+    DisposeMovie(movie);
+  }
+  std::int32_t kept = 0;
+  KMSBandwidthCacheLookup("b.example", &kept);
+  EXPECT_EQ(kept, 8000);
+
+  // One movie is no choice.
+  Movie movie = NewMovie(0);
+  Listed single(choice('a', rate(1000)));
+  OwnedHandle dataRef;
+  QRMemPtrToHand("http://a.example/", dataRef.out(), 18);
+  Handle same = dataRef;
+  EXPECT_EQ(KMBandwidthTestPreMovieCreate(nullptr, movie, single.list, &same), -5401);
+  DisposeMovie(movie);
+  UnregisterComponent(handler);
+}
