@@ -104,6 +104,14 @@ void restore(const TrackSnapshot& snapshot) {
   TrackMatrixChanged_priv(track);
 }
 
+// A track that comes back has not heard what became of the movie. Its rate and sound come when it is enabled.
+void catchUp(Track track) {
+  const Movie movie = (*track)->movie;
+  (*track)->coverage.gworldChangePending = (*movie)->coverage.gworldChangePending = true;
+  const ComponentInstance handler = GetTrackMediaComponent_priv(track);
+  if (handler) MediaMovieTimeScaleChanged(handler, (*movie)->timeScale);
+}
+
 // The snapshot in the time scale that the movie has now.
 OSErr convertToMovie(EditState* state) {
   const TimeScale old = state->timeScale, scale = (*state->movie)->timeScale;
@@ -193,7 +201,9 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
     if (!holds(state, track)) DisposeMovieTrack_priv(track);
   }
   for (const TrackSnapshot& snapshot : state.tracks) {
-    if (FindTrackIndex_priv(snapshot.track) == 0) ++(*snapshot.track)->refCount;
+    if (FindTrackIndex_priv(snapshot.track) != 0) continue;
+    ++(*snapshot.track)->refCount;
+    catchUp(snapshot.track);
   }
   // The movie has had these tracks before, and never gives back the room for its tracks.
   std::transform(state.tracks.begin(), state.tracks.end(), (*movie)->tracks,

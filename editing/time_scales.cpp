@@ -94,7 +94,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     if (durationInScale((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
   }
-  OSErr error = ForEachTrack_priv(movie, adjustTrackTimeScale, scale);
+  const OSErr error = ForEachTrack_priv(movie, adjustTrackTimeScale, scale);
 
   MovieType& record = **movie;
   const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
@@ -108,7 +108,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   }
   for (std::int32_t i = 0; i < record.trackCount; ++i) convert((*record.tracks[i])->timeOffset);
   record.timeScale = scale;
-  if (error == noErr) error = ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0);
+  ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0);
   AdjustMovieDuration_priv(movie);
   ++(*movie)->changeSeed;
   return error;

@@ -68,6 +68,26 @@ TEST(EditStates, FollowTheTimeScale) {
   DisposeMovieEditState(ofMovie);
 }
 
+// Where the movie draws may have changed while a track was away, and its time scale too.
+TEST(EditStates, LetTracksCatchUp) {
+  const PictureMovie movie;
+  SetMovieActive(movie, true);
+  const Rect whole{0, 0, 4, 4};
+  movie.add(whole);
+  Track there = movie.add(whole, 0, -1), removed = movie.add(whole, 0, -2);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(movie.scene(removed).port, movie.scene(there).port);
+  const MovieEditState state = NewMovieEditState(movie);
+  DisposeMovieTrack(removed);
+  const Rect larger{0, 0, 8, 8};
+  SetMovieBox(movie, &larger);
+  MoviesTask(movie, 0);
+  ASSERT_EQ(UseMovieEditState(movie, state), noErr);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(movie.scene(removed).port, movie.scene(there).port);
+  DisposeMovieEditState(state);
+}
+
 TEST(EditStates, DoNotKeepTracksOfAMovieThatIsGone) {
   { const Film first("r"); }  // the library keeps some handles of its own
   const std::ptrdiff_t handles = HandlesInUse();
