@@ -9,5 +9,5 @@ KMAudioContext assureMovieAudioContext(Movie movie) {
     PrivateSetMovieAudioContext_priv(movie, context, 0);
     KMAudioContextRelease(context);
   }
-  return (*movie)->audioContext;
+  return *movie ? (*movie)->audioContext : nullptr;  // a listener may have ended the movie
 }

@@ -111,6 +111,7 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   if (!*movie) return error;
   --(*movie)->sound.summaryDeferral;
   if ((*movie)->sound.summaryPending) PrivateUpdateMovieAudioSummaryInfo(movie);
+  if (!*movie) return error;
   if (startedSound) {
     const OSErr ofDevice = waitForDevice(movie);
     if (error == noErr) error = ofDevice;

@@ -108,6 +108,7 @@ TEST(MovieAudioContext, SurvivesThatAListenerEndsTheMovie) {
   SoundMovie movie;
   movie.add();
   SetMovieActive(movie, true);
+  ASSERT_NE(movie->audioContext, nullptr);
   const auto end = [](Word, OSType, OSType, Word ended) {
     DisposeMovie(std::exchange(ended.to<SoundMovie*>()->movie, nullptr));
   };
@@ -119,6 +120,20 @@ TEST(MovieAudioContext, SurvivesThatAListenerEndsTheMovie) {
   Word client;
   EXPECT_EQ(KMAudioContextGetClientID(context, &client), noErr);
   EXPECT_EQ(client, Word());
+}
+
+TEST(MovieAudioContext, ComesWithTheFirstSoundEvenIfAListenerEndsTheMovieThen) {
+  SoundMovie movie;
+  const Track track = movie.add();
+  SetTrackEnabled(track, false);
+  SetMovieActive(movie, true);
+  ASSERT_EQ(movie->audioContext, nullptr);
+  const auto end = [](Word, OSType, OSType, Word ended) {
+    DisposeMovie(std::exchange(ended.to<SoundMovie*>()->movie, nullptr));
+  };
+  ASSERT_EQ(KMAddMoviePropertyListener(movie, 'audi', 'mssz', end, &movie), noErr);
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(Movie(movie), nullptr);
 }
 
 TEST(AudioSummary, MixesAtTheRateOfMostChannels) {
