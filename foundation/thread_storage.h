@@ -36,7 +36,7 @@ struct MoviesPerThreadStorage {
   std::atomic<OSErr> stickyError{0};
   std::atomic<MoviesErrorUPP> errorProc{nullptr};
   std::atomic<Word> errorRefCon{Word()};
-  std::atomic<std::int32_t> interactionSuppressionCount{0};
+  std::atomic<std::int32_t> interactionIsSuppressed{0};
 
   KMMLMutex* movieListMutex =
       nullptr;  // guards the two below: threads that share the block make movies at once

@@ -265,7 +265,7 @@ struct MovieType {
   } controller;
 
   struct Private {  // values that the private information calls and properties keep
-    KMAtomContainer propertyAtom;
+    KMAtomContainer propertyAtom, errorList;
     CTabHandle colorTable;
     Handle movieExtendsAtom;
     std::int32_t formatVersion;  // as stored; -1 when nothing is said

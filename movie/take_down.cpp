@@ -11,10 +11,10 @@
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
 #include "host/mirel/object.h"
-#include "kinemo/sequence_parameters.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/objects.h"
+#include "kinemo/sequence_parameters.h"
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
@@ -79,7 +79,7 @@ void disposeHandles(const MovieType& movie) {
   for (Handle handle : {movie.references.defaultDataRef, movie.references.anchorDataRef,
                         movie.references.fileType, reinterpret_cast<Handle>(movie.info.colorTable),
                         movie.preroll.waitingMedia, movie.controller.wiredActionProcs, movie.info.insertLog,
-                        movie.info.propertyAtom, movie.info.movieExtendsAtom}) {
+                        movie.info.propertyAtom, movie.info.errorList, movie.info.movieExtendsAtom}) {
     if (handle) QRMemDisposeHandle(handle);
   }
 }

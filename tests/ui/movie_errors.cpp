@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+
+#include "foundation/atoms.h"
+#include "host/big.h"
+#include "kinemo/kinemo.h"
+
+namespace {
+
+std::string number(std::int32_t value) {
+  const Big<std::int32_t> stored{value};
+  return {reinterpret_cast<const char*>(&stored), sizeof stored};
+}
+std::string pascal(const std::string& text) { return static_cast<char>(text.size()) + text; }
+
+// A component with texts for two errors of its own.
+class Reporter {
+ public:
+  Reporter() {
+    const ComponentResource resources[] = {{'kmer', 1, texts_}};
+    component = RegisterComponent({{'test', 'rprt', 'test'}, 1, "", {}, resources});
+  }
+  ~Reporter() { UnregisterComponent(component); }
+  Component component;
+
+ private:
+  const std::string texts_ = number(2) + number(7001) + number(errorIsNote) + pascal("^0 met ^1") +
+                             pascal("^1, ^0, ^1.") + pascal("") + std::string(1, '\0') + number(7002) +
+                             number(errorIsCaution) + pascal("b") + pascal("") + pascal("");
+};
+
+class MovieErrors : public testing::Test {
+ protected:
+  MovieErrors() {
+    EnterMovies();
+    movie = NewMovie(0);
+  }
+  ~MovieErrors() override {
+    DisposeMovie(movie);
+    ExitMovies();
+  }
+  std::string texts(KMAtomType type) const {
+    KMAtomContainer list = KMGetMovieErrorList(movie);
+    std::string all;
+    for (std::int16_t i = 1; i <= KMCountChildrenOfType(list, rootAtom, type); ++i) {
+      unsigned char text[256];
+      KMCopyAtomDataToPtr(list, KMFindChildByIndex(list, rootAtom, type, i, nullptr), true, sizeof text, text,
+                          nullptr);
+      all += (i > 1 ? "|" : "") + std::string(text + 1, text + 1 + text[0]);
+    }
+    return all;
+  }
+  Movie movie = nullptr;
+  const Reporter reporter;
+};
+
+}  // namespace
+
+TEST_F(MovieErrors, AreListedByWeight) {
+  const auto a = reinterpret_cast<const unsigned char*>("\5Alice"),
+             b = reinterpret_cast<const unsigned char*>("\3Bob");
+  struct {
+    std::int32_t count;
+    const unsigned char* texts[2];
+  } const names{2, {a, b}};
+  const auto* const replacements = reinterpret_cast<const ErrorReplacements*>(&names);
+  EXPECT_EQ(KMAddMovieError(movie, reporter.component, 7001, replacements), noErr);
+  EXPECT_EQ(KMAddMovieError(movie, reporter.component, 7002, nullptr), noErr);
+  EXPECT_EQ(KMAddMovieError(movie, reporter.component, 7001, nullptr), noErr) << "known already";
+  EXPECT_EQ(texts('errs'), "b|Alice met Bob");
+  EXPECT_EQ(texts('erre'), "|Bob, Alice, Bob.");
+  EXPECT_EQ(KMAddMovieErrorWithFlags(movie, reporter.component, 7002, nullptr, keepEqualMovieErrors), noErr);
+  EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsCaution), 2);
+
+  // An error that the component does not explain.
+  EXPECT_EQ(KMAddMovieError(movie, reporter.component, -12345, nullptr), noErr);
+  EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsStop), 1);
+  EXPECT_NE(texts('erre').find("(^ERRORNUMBER)"), std::string::npos);
+  EXPECT_EQ(KMCountMovieErrorsOfType(nullptr, errorIsStop), 0) << "the thread's own list";
+
+  EXPECT_EQ(KMClearMovieErrorList(movie), noErr);
+  for (int i = 0; i < 70; ++i) KMAddMovieError(movie, nullptr, -1000 - i, nullptr);
+  EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsStop), 64);
+}
+
+TEST_F(MovieErrors, AreNotShownWhileTheUserIsLeftAlone) {
+  EXPECT_TRUE(KMIsUserInteractionAllowed());
+  const std::int32_t outer = KMBeginUserInteractionSuppression(), inner = KMBeginUserInteractionSuppression();
+  KMEndUserInteractionSuppression(inner);
+  EXPECT_FALSE(KMIsUserInteractionAllowed()) << "the outer one goes on";
+  KMEndUserInteractionSuppression(outer);
+  EXPECT_TRUE(KMIsUserInteractionAllowed2());
+  std::thread([] {
+    EnterMoviesOnThread(0);
+    EXPECT_FALSE(KMIsUserInteractionAllowed());
+    ExitMoviesOnThread();
+  }).join();
+}
