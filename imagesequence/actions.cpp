@@ -111,6 +111,8 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
     case compressImageWithProgress:
       return DoBandedCompress(sequence, compression);
     case compressFrame:
+      // The first screen has given the whole frame.
+      if (sequence->crossesDevices && !sequence->isFirstDevice) return noErr;
       return KeyFrames(sequence, compression).compress();
     case beginDecompression: {
       sequence->changes |= isPreparing;

@@ -12,19 +12,19 @@ struct CodecMemory {
   ComponentInstance codec;
   ICMMemoryDisposedUPP memoryGone;
   Word refCon;
-  ICMSequence sequence;
-  bool isGoing;  // the client is just being told
+  ICMSequence sequence;  // NULL when it has ended
+  bool isGoing;          // the client is just being told
+  bool isInCall;         // of the client, which deletes the record when the memory goes meanwhile
 };
 
 namespace {
 
-// False: it is no longer in its sequence's list, and somebody else deletes it.
-bool unlink(CodecMemory* memory) {
-  CodecMemory** link = &memory->sequence->codecMemory;
-  while (*link && *link != memory) link = &(*link)->next;
-  if (!*link) return false;
+void unlink(CodecMemory* memory) {
+  const ICMSequence sequence = std::exchange(memory->sequence, nullptr);
+  if (!sequence) return;
+  CodecMemory** link = &sequence->codecMemory;
+  while (*link != memory) link = &(*link)->next;
   *link = memory->next;
-  return true;
 }
 
 // Called by the codec when it takes memory back.
@@ -32,7 +32,9 @@ ComponentResult ICMCodecMemoryDisposed(Word address, Word reference) {
   auto* memory = reference.to<CodecMemory*>();
   memory->isGoing = true;
   memory->memoryGone(address, memory->refCon);
-  if (unlink(memory)) delete memory;
+  // The client may have ended the sequence meanwhile.
+  unlink(memory);
+  if (!memory->isInCall) delete memory;
   return noErr;
 }
 
@@ -44,14 +46,16 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
   if (!sequence->codec || !CallComponentCanDo(sequence->codec, ImageCodecNewMemorySelector)) {
     return unimplementedEntry;
   }
-  auto* memory =
-      new (std::nothrow) CodecMemory{nullptr, nullptr, sequence->codec, memoryGone, refCon, sequence, false};
+  auto* memory = new (std::nothrow)
+      CodecMemory{nullptr, nullptr, sequence->codec, memoryGone, refCon, sequence, false, true};
   if (!memory) return memFullErr;
   memory->next = std::exchange(sequence->codecMemory, memory);
   const auto error = static_cast<OSErr>(
       ImageCodecNewMemory(sequence->codec, &memory->memory, size, use, Word(ICMCodecMemoryDisposed), memory));
   *out = memory->memory;
-  if (error != noErr && unlink(memory)) delete memory;
+  memory->isInCall = false;
+  if (error != noErr) unlink(memory);
+  if (!memory->sequence) delete memory;
   return error;
 }
 
@@ -62,6 +66,7 @@ OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
   if (!memory) return paramErr;
   if (memory->isGoing) return noErr;
   unlink(memory);
+  memory->isInCall = true;
   // The codec may still report that the memory is gone.
   const auto error = static_cast<OSErr>(ImageCodecDisposeMemory(memory->codec, address));
   delete memory;
@@ -69,13 +74,11 @@ OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
 }
 
 void disposeCodecMemory(ICMSequence sequence) {
-  CodecMemory* memory = sequence->codecMemory;
-  while (memory) {
+  while (CodecMemory* memory = sequence->codecMemory) {
     if (memory->isGoing) {
-      memory = memory->next;
+      unlink(memory);
     } else {
       CDSequenceDisposeMemory(sequence, memory->memory);
-      memory = sequence->codecMemory;
     }
   }
 }

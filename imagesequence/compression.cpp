@@ -206,7 +206,6 @@ void Compression::keepPrevious() {
 }
 
 OSErr Compression::run() {
-  if (sequence_->crossesDevices && !sequence_->isFirstDevice) return noErr;
   SequenceShared& shared = *sequence_->shared;
   const bool isReal = work_.completion && work_.completion != completeSilently;
   shared.reported = 0;

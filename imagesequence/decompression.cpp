@@ -190,7 +190,12 @@ OSErr Decompression::callCodec(CodecDecompressParams& parameters) {
   const auto error = static_cast<OSErr>(ImageCodecBandDecompress(sequence_->codec, &parameters));
   if (shields && (!isLeftToCodec_ || error != noErr)) SetDAsync(sequence_, false);
   if (error != noErr && work_.time) unscheduleFrame(completion.refCon.to<ScheduledFrame*>());
-  if (error != noErr) isLeftToCodec_ = false;
+  if (error != noErr && isLeftToCodec_) {
+    isLeftToCodec_ = false;
+    // Nobody will report this frame, so nobody may wait for it.
+    const MutexHold hold(sequence_->scheduleLock);
+    if (!sequence_->scheduled) sequence_->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+  }
   answer(parameters.answers);
   return error;
 }

@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "foundation/movies_error.h"
+#include "foundation/mutexes.h"
 #include "imagesequence/completion.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/errors.h"
@@ -21,11 +22,16 @@ OSErr setTime(ICMSequence sequence, wide value, TimeScale scale) {
   return static_cast<OSErr>(KMCodecClockSetTime(sequence->ownClock, &time));
 }
 
+bool hasFramesOfOwnClock(ICMSequence sequence) {
+  // Codecs complete frames on threads of their own.
+  const MutexHold hold(sequence->scheduleLock);
+  return sequence->scheduled && sequence->scheduled->time.base == sequence->ownTimeBase;
+}
+
 // Frames that wait were put in order for the other direction.
 OSErr setDirection(ICMSequence sequence, Fixed rate) {
   if (sequence->ownRate == rate) return noErr;
-  if (sequence->scheduled && sequence->scheduled->time.base == sequence->ownTimeBase)
-    CDSequenceFlush(sequence);
+  if (hasFramesOfOwnClock(sequence)) CDSequenceFlush(sequence);
   const auto error = static_cast<OSErr>(KMCodecClockSetRate(sequence->ownClock, rate));
   if (error == noErr) sequence->ownRate = rate;
   return error;

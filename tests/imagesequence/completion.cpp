@@ -101,6 +101,17 @@ TEST_F(Completion, OfAScheduledFrameComesAtItsTime) {
   EXPECT_EQ(sequence.draw(red, blue, 0, &client, &third), frameNotScheduled);
 }
 
+TEST_F(Completion, IsNotExpectedOfAFrameThatTheCodecRefuses) {
+  Sequence sequence(description, canvas.world);
+  const ICMFrameTimeRecord time = at(10);
+  codec.answer = frameNotScheduled;
+  ASSERT_EQ(sequence.draw(red, blue, 0, &client, &time), frameNotScheduled);
+  const std::uint32_t start = TickCount();
+  CDSequenceFlush(sequence);
+  EXPECT_EQ(TickCount(), start);
+  EXPECT_TRUE(reports.empty());
+}
+
 TEST_F(Completion, IsNotWaitedForForever) {
   {
     Sequence sequence(description, canvas.world);

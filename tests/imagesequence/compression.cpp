@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "halves.h"
@@ -105,6 +106,25 @@ TEST_F(Compression, PutsKeyFramesWhereLittleIsAlike) {
   keyFrames.clear();
   for (int i = 0; i < 12; ++i) add();
   EXPECT_EQ(std::count(keyFrames.begin(), keyFrames.end(), true), 1);
+}
+
+TEST_F(Compression, TakesAFrameOnceThoughItLiesOnTwoScreens) {
+  const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 32}};
+  ConfigureScreens(screens, 2);
+  constexpr Rect place{20, 50, 90, 180}, rect{10, 40, 20, 60};
+  const CGrafPtr port = NewScreenPort(&place);
+  SetGWorld(port, nullptr);
+  ASSERT_EQ(begin(0x200, 10), noErr);
+  keyFrames.clear();
+  EXPECT_EQ(
+      CompressSequenceFrame(sequence, GetPortPixMap(port), &rect, 0, &data, &dataSize, &answer, nullptr),
+      noErr);
+  EXPECT_EQ(keyFrames.size(), 1u);
+  std::int32_t number = 0;
+  GetCSequenceFrameNumber(sequence, &number);
+  EXPECT_EQ(number, 1);
+  CDSequenceEnd(std::exchange(sequence, nullptr));
+  DisposePort(port);
 }
 
 TEST_F(Compression, KeepsTheFrameBefore) {

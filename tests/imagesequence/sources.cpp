@@ -142,6 +142,16 @@ TEST(CodecMemory, GoesBackOnce) {
     CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
   }
   EXPECT_EQ(givenBack, 2);
+
+  // The client may end the sequence when it hears that the memory is gone.
+  ASSERT_EQ(DecompressSequenceBegin(&lender, description, canvas.world, nullptr, nullptr, nullptr, copyMode,
+                                    nullptr, 0, 0x200, anyCodec),
+            noErr);
+  const ICMMemoryDisposedUPP end = [](Word, Word) -> ComponentResult { return CDSequenceEnd(lender); };
+  ASSERT_EQ(CDSequenceNewMemory(lender, &memory, 16, 0, end, {}), noErr);
+  memoryGone(memory, memoryRefCon);
+  EXPECT_EQ(CDSequenceEnd(lender), paramErr);
+  EXPECT_EQ(givenBack, 2);
 }
 
 TEST(FieldSequences, HandTheFieldsToTheCompressor) {
