@@ -14,6 +14,7 @@ OSErr movieVisualContextAllocateState(Movie movie);
 void movieVisualContextRelease(Movie movie);
 void trackVisualContextRelease(Track track);
 
+// Described in kinemo/movie_port.h.
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
 // Addresses may be NULL. A movie with a visual context has a small world of its own here.
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);

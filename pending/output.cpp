@@ -4,10 +4,8 @@
 #include <new>
 
 #include "kinemo/errors.h"
-#include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
-#include "movie/port_state.h"
 #include "output/audio_context.h"
 #include "output/audio_engine.h"
 #include "output/channel_layouts.h"
@@ -24,29 +22,6 @@ void KMVisualContextRelease(KMVisualContext) {}
 OSErr movieVisualContextAllocateState(Movie) { return 0; }
 void movieVisualContextRelease(Movie) {}
 void trackVisualContextRelease(Track) {}
-// Without a port the current one is taken. Its colours are what the movie erases with.
-void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
-  const SavedWorld saved;
-  if (port) {
-    SetGWorld(port, device);
-  } else {
-    GetGWorld(&port, &device);
-  }
-  MovieType::Coverage& coverage = (*movie)->coverage;
-  (*movie)->port = port;
-  (*movie)->gdevice = device;
-  GetForeColor(&coverage.eraseForeColor);
-  GetBackColor(&coverage.eraseBackColor);
-  if (!coverage.eraseBackPixPat) coverage.eraseBackPixPat = NewPixPat();
-  if (coverage.eraseBackPixPat) GetPortBackPixPat(port, coverage.eraseBackPixPat);
-  DisposeCompositeBuffer_priv(movie, false);
-  coverage.dirty = true;
-  ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
-}
-void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
-  if (port) *port = (*movie)->port;
-  if (device) *device = (*movie)->gdevice;
-}
 OSErr GetMovieVisualContext_priv(Movie, KMVisualContext* context) {
   *context = nullptr;
   return 0;

@@ -69,6 +69,7 @@
 #include "kinemo/movie_errors.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/movie_pictures.h"
+#include "kinemo/movie_port.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_sound.h"
