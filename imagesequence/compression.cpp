@@ -6,6 +6,7 @@
 #include "host/grevel/errors.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/screen_access.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -116,8 +117,11 @@ OSErr Compression::prepareSource() {
   source_ = work_.pixels;
   sourceRect_ = sequence_->sourceRect;
   const int bitOffset = (sourceRect_.left - source_->bounds.left) * source_->pixelSize;
-  const bool isAsWanted =
-      format == formatOf(*source_) && wants.extendWidth == 0 && wants.extendHeight == 0 && bitOffset % 8 == 0;
+  // A part of the frame may lie on another screen.
+  Rect inside;
+  const bool isWhole = SectRect(&sourceRect_, &source_->bounds, &inside) && inside == sourceRect_;
+  const bool isAsWanted = isWhole && format == formatOf(*source_) && wants.extendWidth == 0 &&
+                          wants.extendHeight == 0 && bitOffset % 8 == 0;
   return isAsWanted ? noErr : convert(format);
 }
 
@@ -217,6 +221,8 @@ OSErr Compression::run() {
     fillParameters();
     error = chooseCompressor();
   }
+  // It would be in the picture.
+  if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
   if (error == noErr) error = prepareSource();
   if (error == noErr) error = compress();
   if (error != noErr || !codecCompletes()) {

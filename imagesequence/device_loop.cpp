@@ -286,7 +286,9 @@ OSErr DeviceLoop::run(RgnHandle mask) {
     error = draw();
   }
   if (isLocked) {
-    const bool showsNothing = error != noErr || updatesNoScreen();
+    // After these, a part of the frame has been drawn.
+    const bool hasDrawn = error == noErr || error == -8969 || error == -8970;
+    const bool showsNothing = !hasDrawn || updatesNoScreen();
     ICMSequenceUnlockBits(sequence_, lockFlags() | (showsNothing ? std::uint32_t{unlockShowsLater} : 0));
   }
   if (!hasActed_ && isFrame()) {

@@ -56,7 +56,7 @@ struct SequenceShared {
   std::uint32_t cursorToken;
 
   bool flushesWindow;
-  std::int16_t locks;  // of the destination, by whoever draws there
+  std::atomic<std::int16_t> locks;  // of the destination, by whoever draws there
   DrawingNotification notice;
   bool isWatching, isBeingTold;  // see screen_access.h
   Handle preferredCodecs;        // Component each

@@ -10,6 +10,7 @@ namespace {
 std::int32_t similarity = 0;
 OSType wantedFormat = 32;
 std::vector<bool> keyFrames;
+std::vector<Rect> keptOutOf;  // the cursor, during the last frame
 
 OSErr refuse(Word, CodecCompressParams*) { return -1; }
 OSErr prepare(Word, CodecCompressParams* parameters) {
@@ -18,8 +19,11 @@ OSErr prepare(Word, CodecCompressParams* parameters) {
 }
 OSErr compress(Word, CodecCompressParams* parameters) {
   keyFrames.push_back(parameters->temporalQuality == 0);
+  keptOutOf = GetCursorState().keptOutOf;
   const Rect& rect = parameters->sourceRect;
   PixMap source = parameters->source;
+  Rect inside;
+  EXPECT_TRUE(SectRect(&rect, &source.bounds, &inside) && inside == rect) << "the frame lies elsewhere";
   source.rowBytes = static_cast<std::int16_t>(source.rowBytes | pixelMapMark);
   const auto last = static_cast<std::int16_t>(rect.right - 1);
   const Halves halves{pixelAt(&source, rect.left, rect.top), pixelAt(&source, last, rect.top)};
@@ -114,12 +118,22 @@ TEST_F(Compression, TakesAFrameOnceThoughItLiesOnTwoScreens) {
   constexpr Rect place{20, 50, 90, 180}, rect{10, 40, 20, 60};
   const CGrafPtr port = NewScreenPort(&place);
   SetGWorld(port, nullptr);
+  constexpr RGBColor colors[] = {{0xFFFF, 0, 0}, {0, 0xFFFF, 0}};
+  constexpr Rect halves[] = {{10, 40, 20, 50}, {10, 50, 20, 60}};
+  for (int i = 0; i < 2; ++i) {
+    RGBForeColor(&colors[i]);
+    PaintRect(&halves[i]);
+  }
   ASSERT_EQ(begin(0x200, 10), noErr);
   keyFrames.clear();
   EXPECT_EQ(
       CompressSequenceFrame(sequence, GetPortPixMap(port), &rect, 0, &data, &dataSize, &answer, nullptr),
       noErr);
   EXPECT_EQ(keyFrames.size(), 1u);
+  EXPECT_EQ(data.left, red);
+  EXPECT_EQ(data.right, green);
+  EXPECT_EQ(keptOutOf, (std::vector<Rect>{{30, 90, 40, 110}}));
+  EXPECT_TRUE(GetCursorState().keptOutOf.empty());
   std::int32_t number = 0;
   GetCSequenceFrameNumber(sequence, &number);
   EXPECT_EQ(number, 1);
