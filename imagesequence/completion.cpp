@@ -163,8 +163,8 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   auto* frame = reference.to<ScheduledFrame*>();
   const Completing completing(frame->sequence);
-  if (!completing) return noErr;
-  ++frame->references;
+  // A codec may still say that it has read the data when the picture is there already.
+  if (!completing || !retainScheduledFrame(frame)) return noErr;
   // -1 and this flag: the frame was left out on purpose.
   constexpr std::int16_t wasDropped = 0x1000;
   const bool isFine = error.to<OSErr>() == -1 && flags.to<std::int16_t>() & wasDropped;

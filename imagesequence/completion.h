@@ -22,6 +22,8 @@ ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& ti
                               const ICMCompletionProcRecord& client);
 // Takes it out of the queue when it is still there, and gives back the reference that belongs to the queue.
 void unscheduleFrame(ScheduledFrame* frame);
+// Takes a reference. False: the frame is over, and its record waits for another one.
+bool retainScheduledFrame(ScheduledFrame* frame);
 void releaseScheduledFrameInfo(ScheduledFrame* frame);
 // No longer waits for those in the queue. Their records are not used again.
 void abandonFrames(ICMSequence sequence);

@@ -1,5 +1,6 @@
 // Taking apart and putting together the fields of interlaced frames.
 #include <memory>
+#include <mutex>
 #include <new>
 
 #include "host/memory.h"
@@ -9,11 +10,7 @@
 #include "kinemo/sequence_sources.h"
 
 struct ImageFieldSequenceRecord {
-  static constexpr OSType rightTag = 'ifs ';
-
-  ~ImageFieldSequenceRecord() { tag = 0; }
-
-  OSType tag = rightTag;
+  ImageFieldSequence next = nullptr;
   OwnedInstance ours;
   ComponentInstance compressor = nullptr;
   OwnedHandle first, second, output;  // descriptions
@@ -29,8 +26,20 @@ OSErr copy(ImageDescriptionHandle from, OwnedHandle* to) {
   return error;
 }
 
+// All that have begun: a client may use one that has ended.
+std::mutex mutex;
+ImageFieldSequence firstFields = nullptr;
+
+// The link that leads to it, or to NULL. The caller holds the mutex.
+ImageFieldSequence* find(ImageFieldSequence fields) {
+  ImageFieldSequence* link = &firstFields;
+  while (*link && *link != fields) link = &(*link)->next;
+  return link;
+}
+
 bool isValid(ImageFieldSequence fields) {
-  return fields && fields->tag == ImageFieldSequenceRecord::rightTag;
+  const std::lock_guard lock(mutex);
+  return *find(fields) != nullptr;
 }
 
 }  // namespace
@@ -50,8 +59,11 @@ OSErr ImageFieldSequenceBegin(ImageFieldSequence* out, ImageDescriptionHandle fi
   fields->compressor =
       OpenCodecComponent(anyCodec, (*output)->codec, true, installedCodecs, &error, &isOpened);
   if (isOpened) fields->ours.reset(fields->compressor);
-  if (fields->compressor) *out = fields.release();
-  return error;
+  if (!fields->compressor) return error;
+  const std::lock_guard lock(mutex);
+  fields->next = firstFields;
+  *out = firstFields = fields.release();
+  return noErr;
 }
 
 OSErr ImageFieldSequenceExtractCombine(ImageFieldSequence fields, std::uint32_t flags, const void* first,
@@ -68,7 +80,12 @@ OSErr ImageFieldSequenceExtractCombine(ImageFieldSequence fields, std::uint32_t 
 }
 
 OSErr ImageFieldSequenceEnd(ImageFieldSequence fields) {
-  if (!isValid(fields)) return paramErr;
+  {
+    const std::lock_guard lock(mutex);
+    ImageFieldSequence* link = find(fields);
+    if (!*link) return paramErr;
+    *link = fields->next;
+  }
   delete fields;
   return noErr;
 }

@@ -49,10 +49,21 @@ void unscheduleFrame(ScheduledFrame* frame) {
   releaseScheduledFrameInfo(frame);
 }
 
+bool retainScheduledFrame(ScheduledFrame* frame) {
+  std::int32_t references = frame->references;
+  while (references > 0 && !frame->references.compare_exchange_weak(references, references + 1)) {
+  }
+  return references > 0;
+}
+
 void releaseScheduledFrameInfo(ScheduledFrame* frame) {
   if (--frame->references > 0) return;
   const MutexHold hold(frame->sequence->scheduleLock);
-  frame->next = std::exchange(frame->sequence->freeFrames, frame);
+  // Used again as late as possible, because of late reports.
+  ScheduledFrame** last = &frame->sequence->freeFrames;
+  while (*last) last = &(*last)->next;
+  frame->next = nullptr;
+  *last = frame;
 }
 
 void abandonFrames(ICMSequence sequence) {

@@ -82,6 +82,9 @@ OSErr beginCompressing(DataSource* source) {
   OSErr error =
       GetMaxCompressionSize(pixels, &bounds, wanted.depth, usualQuality, wanted.codec, anyCodec, &size);
   if (error != noErr) return error;
+  // Left from an attempt that failed.
+  if (source->buffer) QRMemDisposePtr(source->buffer);
+  dispose(&source->compressedDescription);
   source->buffer = QRMemNewPtr(size);
   source->compressedDescription =
       reinterpret_cast<ImageDescriptionHandle>(QRMemNewHandleClear(sizeof(ImageDescription)));

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -99,6 +100,23 @@ TEST_F(Completion, OfAScheduledFrameComesAtItsTime) {
   codec.can.flags &= ~codecKeepsFrames;
   SetDSequenceAccuracy(sequence, 0x200);
   EXPECT_EQ(sequence.draw(red, blue, 0, &client, &third), frameNotScheduled);
+}
+
+TEST_F(Completion, OfTheSourceMayComeTooLate) {
+  Sequence sequence(description, canvas.world);
+  ICMFrameTimeRecord time = at(10);
+  ASSERT_EQ(sequence.draw(red, blue, 0, &client, &time), noErr);
+  complete(destinationIsDone);
+  complete(sourceIsDone);
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, both}}));
+  // Each frame has a record of its own.
+  std::set<void*> records;
+  for (int i = 0; i < 12; ++i) {
+    ++time.value;
+    ASSERT_EQ(sequence.draw(red, blue, 0, &client, &time), noErr);
+    records.insert(codec.last.completion.refCon.to<void*>());
+  }
+  EXPECT_EQ(records.size(), 12u);
 }
 
 TEST_F(Completion, IsNotExpectedOfAFrameThatTheCodecRefuses) {

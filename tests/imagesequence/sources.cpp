@@ -172,4 +172,5 @@ TEST(FieldSequences, HandTheFieldsToTheCompressor) {
   EXPECT_EQ(extract(1), noErr);
   EXPECT_STREQ(output, data);
   EXPECT_EQ(ImageFieldSequenceEnd(fields), noErr);
+  EXPECT_EQ(ImageFieldSequenceEnd(fields), paramErr);
 }
