@@ -13,10 +13,13 @@ namespace {
 
 constexpr std::int16_t bothDone = sourceIsDone | destinationIsDone;
 
+// What codecs also tell of frames that wait for their time.
+constexpr std::int16_t remarks = 0x1C00;
+
 // What of a report is new. Once the pixels are there, nobody needs the data any more.
-std::int16_t takeNews(std::int16_t flags, std::int16_t* reported) {
+std::int16_t takeNews(std::int16_t flags, std::int16_t told, std::int16_t* reported) {
   if (flags & destinationIsDone) flags |= sourceIsDone;
-  const auto news = static_cast<std::int16_t>(flags & bothDone & ~*reported);
+  const auto news = static_cast<std::int16_t>(flags & told & ~*reported);
   *reported = static_cast<std::int16_t>(*reported | news);
   return news;
 }
@@ -25,8 +28,10 @@ std::int16_t takeNews(std::int16_t flags, std::int16_t* reported) {
 // begin, or the sequence end.
 class Report {
  public:
-  Report(const ICMCompletionProcRecord& client, OSErr error, std::int16_t flags, std::int16_t* reported)
-      : client_(client), error_(error), news_(takeNews(flags, reported)), others_(flags & ~bothDone) {}
+  // `told` are the flags that are worth a call.
+  Report(const ICMCompletionProcRecord& client, OSErr error, std::int16_t flags, std::int16_t told,
+         std::int16_t* reported)
+      : client_(client), error_(error), news_(takeNews(flags, told, reported)), others_(flags & ~bothDone) {}
 
   void send() const {
     if (news_ != 0 && client_.procedure) client_.procedure(error_, others_ | news_, client_.refCon);
@@ -154,7 +159,8 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
   const Completing completing(sequence);
   if (!completing) return noErr;
   SequenceShared& shared = *sequence->shared;
-  const Report report(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), &shared.reported);
+  const Report report(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), bothDone,
+                      &shared.reported);
   complete(error.to<OSErr>(), flags.to<std::int16_t>(), sequence, nullptr);
   report.send();
   return noErr;
@@ -169,7 +175,7 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   constexpr std::int16_t wasDropped = 0x1000;
   const bool isFine = error.to<OSErr>() == -1 && flags.to<std::int16_t>() & wasDropped;
   const Report report(frame->client, isFine ? OSErr{noErr} : error.to<OSErr>(), flags.to<std::int16_t>(),
-                      &frame->reported);
+                      bothDone | remarks, &frame->reported);
   complete(error.to<OSErr>(), flags.to<std::int16_t>(), frame->sequence, frame);
   releaseScheduledFrameInfo(frame);
   report.send();

@@ -106,9 +106,11 @@ TEST_F(Completion, OfTheSourceMayComeTooLate) {
   Sequence sequence(description, canvas.world);
   ICMFrameTimeRecord time = at(10);
   ASSERT_EQ(sequence.draw(red, blue, 0, &client, &time), noErr);
+  constexpr std::int16_t remark = 0x400;
+  complete(remark);
   complete(destinationIsDone);
   complete(sourceIsDone);
-  EXPECT_EQ(reports, (std::vector<Report>{{noErr, both}}));
+  EXPECT_EQ(reports, (std::vector<Report>{{noErr, remark}, {noErr, both}}));
   // Each frame has a record of its own.
   std::set<void*> records;
   for (int i = 0; i < 12; ++i) {
