@@ -2,6 +2,7 @@
 #include <new>
 #include <utility>
 
+#include "foundation/mutexes.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -19,7 +20,11 @@ struct CodecMemory {
 
 namespace {
 
+// Codecs take memory back on threads of their own, also while a sequence ends.
+KMMLMutex* listLock() { return InitCodecManager()->sequenceLock; }
+
 void unlink(CodecMemory* memory) {
+  const MutexHold hold(listLock());
   const ICMSequence sequence = std::exchange(memory->sequence, nullptr);
   if (!sequence) return;
   CodecMemory** link = &sequence->codecMemory;
@@ -30,7 +35,10 @@ void unlink(CodecMemory* memory) {
 // Called by the codec when it takes memory back.
 ComponentResult ICMCodecMemoryDisposed(Word address, Word reference) {
   auto* memory = reference.to<CodecMemory*>();
-  memory->isGoing = true;
+  {
+    const MutexHold hold(listLock());
+    memory->isGoing = true;
+  }
   memory->memoryGone(address, memory->refCon);
   // The client may have ended the sequence meanwhile.
   unlink(memory);
@@ -49,7 +57,10 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
   auto* memory = new (std::nothrow)
       CodecMemory{nullptr, nullptr, sequence->codec, memoryGone, refCon, sequence, false, true};
   if (!memory) return memFullErr;
-  memory->next = std::exchange(sequence->codecMemory, memory);
+  {
+    const MutexHold hold(listLock());
+    memory->next = std::exchange(sequence->codecMemory, memory);
+  }
   const auto error = static_cast<OSErr>(
       ImageCodecNewMemory(sequence->codec, &memory->memory, size, use, Word(ICMCodecMemoryDisposed), memory));
   *out = memory->memory;
@@ -61,12 +72,14 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
 
 OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
   if (!isValid(sequence)) return paramErr;
+  MutexHold hold(listLock());
   CodecMemory* memory = sequence->codecMemory;
   while (memory && memory->memory != address) memory = memory->next;
   if (!memory) return paramErr;
   if (memory->isGoing) return noErr;
   unlink(memory);
   memory->isInCall = true;
+  hold.release();
   // The codec may still report that the memory is gone.
   const auto error = static_cast<OSErr>(ImageCodecDisposeMemory(memory->codec, address));
   delete memory;
@@ -74,11 +87,16 @@ OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
 }
 
 void disposeCodecMemory(ICMSequence sequence) {
-  while (CodecMemory* memory = sequence->codecMemory) {
+  for (;;) {
+    MutexHold hold(listLock());
+    CodecMemory* memory = sequence->codecMemory;
+    if (!memory) return;
     if (memory->isGoing) {
       unlink(memory);
-    } else {
-      CDSequenceDisposeMemory(sequence, memory->memory);
+      continue;
     }
+    void* const address = memory->memory;
+    hold.release();
+    CDSequenceDisposeMemory(sequence, address);
   }
 }
