@@ -1,7 +1,6 @@
 #include "objectmodel/dispatch.h"
 
 #include <new>
-#include <ranges>
 
 #include "host/mirel/owned.h"
 #include "objectmodel/message_attributes.h"
@@ -40,7 +39,8 @@ class Journey {
     for (ObjectRecord record = target_; record; record = record->parent.lock()) way.push_back(record);
     if (way.back()->id != rootObject) return invalidObject;
 
-    for (const ObjectRecord& record : way | std::views::reverse) {
+    for (auto next = way.rbegin(); next != way.rend(); ++next) {
+      const ObjectRecord& record = *next;
       const MessagePhase phase = record == target_ ? messageIsAtTarget : messageIsCapturing;
       if (const OSErr error = callHandlers(*record, handlesCapture, phase); error != noErr) return error;
     }

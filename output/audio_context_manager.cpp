@@ -31,6 +31,10 @@ void giveUp(ComponentInstance* context) {
 
 }  // namespace
 
+// Only here it is known what the contexts are.
+AudioContextManager::AudioContextManager() = default;
+AudioContextManager::~AudioContextManager() = default;
+
 AudioContextManager& AudioContextManager::instance() {
   static auto* const manager = new AudioContextManager;
   return *manager;

@@ -11,6 +11,7 @@
 class AudioContextManager : public IAudioContextManagerPrivate {
  public:
   static AudioContextManager& instance();
+  ~AudioContextManager();
 
   OSErr RegisterContext(ComponentInstance context, const ComponentDescription* description,
                         const AudioProcessorDescription* processor, AudioContextProxy* parent) override;
@@ -25,6 +26,8 @@ class AudioContextManager : public IAudioContextManagerPrivate {
                       ComponentInstance* context);
 
  private:
+  AudioContextManager();
+
   bool isKnown(const AudioContextProxy* context) const;
   ComponentInstance retainShared(const AudioProcessorDescription& device);
   OSErr openContext(const AudioProcessorDescription& device, ComponentInstance* context);
