@@ -50,7 +50,9 @@ class Decompression {
  public:
   Decompression(ICMSequence sequence, const FrameWork& work) : sequence_(sequence), work_(work) {}
   ~Decompression() {
-    if (transcoded_) ImageTranscodeDisposeFrameData(sequence_->transcoder, transcoded_);
+    if (!transcoded_) return;
+    ImageTranscodeDisposeFrameData(sequence_->transcoder, transcoded_);
+    sequence_->dataSize = givenSize_;
   }
   Decompression(const Decompression&) = delete;
   Decompression& operator=(const Decompression&) = delete;
@@ -61,9 +63,10 @@ class Decompression {
   bool isAsynchronous() const { return work_.completion || work_.time; }
   bool onlyShows() const { return sequence_->flags & frameOnlyUpdatesScreen; }
   bool needsBuffer() const { return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer); }
-  // Whether the codec may go on after the call. What it draws into a buffer has to be copied on.
+  // Whether the codec may go on after the call. What it draws into a buffer has to be copied on, and
+  // transcoded data does not stay.
   bool codecCompletes() const {
-    return work_.time || (work_.completion && !sequence_->imageBuffer &&
+    return work_.time || (work_.completion && !sequence_->imageBuffer && !transcoded_ &&
                           sequence_->capabilities.flags & codecCompletesItself);
   }
   ICMCompletionProcRecord client() const {
@@ -88,7 +91,8 @@ class Decompression {
   ICMSequence sequence_;
   FrameWork work_;
   void* transcoded_ = nullptr;
-  bool isNew_ = false;  // in whatever the codec was asked about
+  std::int32_t givenSize_ = 0;  // of the data before that
+  bool isNew_ = false;          // in whatever the codec was asked about
   bool isLeftToCodec_ = false;
 };
 
@@ -100,7 +104,7 @@ OSErr Decompression::transcode() {
       ImageTranscodeFrame(sequence_->transcoder, work_.data, sequence_->dataSize, &transcoded_, &size);
   if (error != noErr) return error;
   work_.data = transcoded_;
-  sequence_->dataSize = size;
+  givenSize_ = std::exchange(sequence_->dataSize, size);
   return noErr;
 }
 

@@ -5,6 +5,7 @@ namespace {
 
 // From images that hold the right half first.
 int open = 0;
+std::int32_t lastSize = 0;
 OSErr begin(Word, ImageDescriptionHandle from, ImageDescriptionHandle* to, Word, Word) {
   Handle copy = reinterpret_cast<Handle>(from);
   QRMemHandToHand(&copy);
@@ -14,7 +15,8 @@ OSErr begin(Word, ImageDescriptionHandle from, ImageDescriptionHandle* to, Word,
 }
 OSErr convert(Word, const Halves* data, std::int32_t size, Halves** newData, std::int32_t* newSize) {
   *newData = new Halves{data->right, data->left};
-  *newSize = size;
+  lastSize = size;
+  *newSize = 2 * size;
   return ++open, noErr;
 }
 OSErr dispose(Word, const Halves* data) {
@@ -46,6 +48,19 @@ TEST(Transcoding, ShowsWhatNobodyDecompresses) {
     ASSERT_EQ(sequence.draw(red, blue), noErr);
     EXPECT_EQ(canvas.at(5, 5), blue);
     EXPECT_EQ(canvas.at(15, 5), red);
+    EXPECT_EQ(codec.last.dataSize, 16);
+    const Halves more{green, green};
+    ASSERT_EQ(DecompressSequenceFrame(sequence, &more, 0, nullptr, nullptr), noErr);
+    EXPECT_EQ(lastSize, 8);
+
+    // What was made of the data is gone after the call, so the frame must be done then.
+    codec.can.flags |= codecCompletesItself;
+    SetDSequenceAccuracy(sequence, 0x300);
+    int completed = 0;
+    ICMCompletionProcRecord completion{
+        [](Word, Word, Word count) -> ComponentResult { return ++*count.to<int*>(), noErr; }, &completed};
+    ASSERT_EQ(sequence.draw(red, blue, 0, &completion), noErr);
+    EXPECT_EQ(completed, 1);
     codec.answer = noFrameData;
     EXPECT_EQ(sequence.draw(red, blue), noFrameData);
   }
