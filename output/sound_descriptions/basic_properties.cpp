@@ -1,5 +1,6 @@
 // Reading what a sound description means.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 
@@ -150,8 +151,10 @@ OSErr getSoundDescriptionBasicProperties(SoundDescriptionHandle description,
   if (version == 2) {
     if (room < Size{sizeof(SoundDescriptionV2)}) return badSoundDescription;
     const auto& fields = *static_cast<const SoundDescriptionV2*>(*description);
+    // A rate that is no number is as good as none.
+    const double rate = fields.exactSampleRate;
     *properties = {format,
-                   fields.exactSampleRate,
+                   std::isfinite(rate) ? std::max(rate, 0.0) : 0.0,
                    fields.exactChannelCount,
                    fields.bitsPerChannel,
                    normalFlags(format, fields.formatFlags),
