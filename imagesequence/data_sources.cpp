@@ -39,6 +39,13 @@ void noteChange(DataSource* source) {
   tellCodec(source->sequence);
 }
 
+// A codec that wants the data in another form has to ask anew.
+void showClientData(DataSource* source) {
+  source->description = source->clientDescription;
+  source->data = source->clientData;
+  source->dataSize = source->clientDataSize;
+}
+
 bool isInUse(const ImageDataQueue* queue) {
   for (const ImageDataBuffer* buffer = queue->first; buffer; buffer = buffer->next) {
     if (buffer->useCount > 0) return true;
@@ -136,8 +143,7 @@ OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, 
   source->descriptionSeed = 0;
   OSErr error = noErr;
   if (!source->decompression) {
-    source->data = data;
-    source->dataSize = dataSize;
+    showClientData(source);
   } else if (!data) {
     source->data = nullptr;
     source->dataSize = 0;
@@ -153,7 +159,11 @@ OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, 
 OSErr CDSequenceChangedSourceData(ImageSequenceDataSource* source) {
   if (!isValid(source) || source->queue) return paramErr;
   auto* changed = static_cast<DataSource*>(source);
-  if (changed->decompression) changed->needsTranslation = changed->sequence->sourcesChanged = true;
+  if (changed->decompression) {
+    changed->needsTranslation = changed->sequence->sourcesChanged = true;
+  } else {
+    showClientData(changed);
+  }
   noteChange(changed);
   return noErr;
 }

@@ -64,6 +64,36 @@ TEST(DataSources, GiveTheirDataInOtherForms) {
   EXPECT_EQ(source->data, &after);
 }
 
+TEST(DataSources, LetClientsConvertTheirData) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const TestDescription wanted('mine', 20, 10, 32);
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  static constexpr char converted[] = "mine";
+  const ICMConvertDataFormatUPP convertByClient = [](Word, Word, Word, Word, Word, Word, Word data,
+                                                     Word size) -> ComponentResult {
+    *data.to<const void**>() = converted;
+    *size.to<std::int32_t*>() = sizeof converted;
+    return noErr;
+  };
+  ImageSequenceDataSource* source = nullptr;
+  CDSequenceNewDataSource(sequence, &source, 'back', 1, description, convertByClient, nullptr);
+  const Halves halves{red, blue};
+  CDSequenceSetSourceData(source, &halves, sizeof halves);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(convert(source, wanted), noErr);
+    EXPECT_EQ(source->data, converted);
+    EXPECT_EQ((*source->description)->codec, 'mine');
+    // New data comes as the client has it.
+    EXPECT_EQ(i == 0 ? CDSequenceSetSourceData(source, &halves, sizeof halves)
+                     : CDSequenceChangedSourceData(source),
+              noErr);
+    EXPECT_EQ(source->data, &halves);
+    EXPECT_EQ((*source->description)->codec, 'half');
+  }
+}
+
 TEST(DataSources, MayHaveAQueue) {
   addHalvesCodec();
   const HalvesDescription description;
