@@ -1,5 +1,6 @@
 #include "streaming/components.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "host/memory.h"
@@ -45,7 +46,7 @@ bool GetComponentName(OSType type, OSType subtype, Str255 name) {
   const OwnedHandle text(QRMemNewHandle(0));
   ComponentDescription description;
   if (component && GetComponentInfo(component, &description, text) == noErr && QRMemGetHandleSize(text) > 0) {
-    std::memcpy(name, *Handle{text}, static_cast<std::size_t>(QRMemGetHandleSize(text)));
+    std::memcpy(name, *Handle{text}, static_cast<std::size_t>(std::min<Size>(QRMemGetHandleSize(text), 256)));
     return true;
   }
   putCode(subtype, name);

@@ -58,9 +58,10 @@ void KMSLRVolToVolAndBalance(std::int16_t left, std::int16_t right, std::int16_t
     return;
   }
   constexpr Fixed half = 0x8000, two = 0x20000;
-  const int l = std::abs(left), r = std::abs(right), louder = std::max(l, r);
+  const int l = std::min(std::abs(left), INT16_MAX), r = std::min(std::abs(right), INT16_MAX);
+  const int louder = std::max(l, r);
   const Fixed softer = louder == 0 ? 0 : FixDiv(FixDiv(std::min(l, r) << 16, louder << 16), two);
-  *volume = static_cast<std::int16_t>(std::min<int>(louder, INT16_MAX));
+  *volume = static_cast<std::int16_t>(louder);
   *balance = static_cast<std::int16_t>((r > l ? half - softer : softer - half) >> 8);
 }
 

@@ -93,4 +93,4 @@ OSErr KMSPresNewStreamInternal(KMSPresentation id, OSType type, const void* data
 void KMSPresDUpdateStatusHandler(const Presentation& presentation);
 
 // Starts a log when the user wants one, and hands it to the conductor.
-OSErr startLogging(Presentation& presentation);
+void startLogging(Presentation& presentation);

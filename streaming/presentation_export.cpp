@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <iterator>
+
 #include "host/dialogs.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
@@ -11,9 +14,11 @@ constexpr OSErr userCanceled = -128;
 // Asks the user for a file, beginning with the one that the client names.
 OSErr chooseDestination(KMSExportParams* params, FSSpec* file) {
   if (params->destinationType != 0 && params->destinationType != 'fspc') return paramErr;
-  *file = {0, 0, "\7foo.sdp"};
+  constexpr FSSpec usual{0, 0, "\7foo.sdp"};
+  *file = usual;
   if (params->destinationType && params->destination)
     *file = *static_cast<const FSSpec*>(params->destination);
+  if (file->name[0] == 0) std::copy(std::begin(usual.name), std::end(usual.name), file->name);
   if (!ChooseFileToSave(reinterpret_cast<ConstStr255Param>("\20Export file name"), file)) return userCanceled;
   params->destinationType = 'fspc';
   params->destination = file;
@@ -57,6 +62,12 @@ OSErr KMSPresExport(KMSPresentation id, KMSStream stream, KMSExportParams* given
   FSSpec file;
   if (params.flags & KMSExportParams::asksUser) error = chooseDestination(&params, &file);
   if (error == noErr) error = KMSPresPriv_ReallyExport(*presentation, stream, &params);
-  if (given) given->result = params.result;
+  if (given) {
+    // The exporter may answer in its own fields; the file that the user chose is gone when this returns.
+    params.exporterType = given->exporterType;
+    params.destinationType = given->destinationType;
+    params.destination = given->destination;
+    *given = params;
+  }
   return error == userCanceled ? OSErr{noErr} : error;
 }

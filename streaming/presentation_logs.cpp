@@ -47,6 +47,7 @@ OSErr KMSPresD_CheckLoggingPrefs(KMSLoggingRecord* logging) {
   OwnedContainer choice, information;
   const std::string_view preference = findPreference('pklg', &choice);
   const int flags = preference.size() == 4 ? preference[3] : 0;
+  logging->flags &= ~isOn;
   if (!(flags & logs)) return noErr;
   if (!logging->log) {
     if (const OSErr error = KMSLogNewLog("KMS", kmsLogIsDated | kmsLogLineEnd, &logging->log)) return error;
@@ -65,8 +66,8 @@ OSErr KMSPresD_CheckLoggingPrefs(KMSLoggingRecord* logging) {
 
 }  // namespace
 
-OSErr startLogging(Presentation& presentation) {
+void startLogging(Presentation& presentation) {
   const OSErr error = KMSPresD_CheckLoggingPrefs(&presentation.logging);
-  if (error != noErr || !(presentation.logging.flags & isOn)) return error;
-  return static_cast<OSErr>(KMSCondSetInfo(presentation.conductor, 0, 'logi', &presentation.logging));
+  if (error != noErr || !(presentation.logging.flags & isOn)) return;
+  KMSCondSetInfo(presentation.conductor, 0, 'logi', &presentation.logging);
 }

@@ -307,7 +307,7 @@ OSErr KMSPresSetInfo(KMSPresentation id, KMSStream stream, OSType what, void* va
   PresentationRef presentation;
   if (const OSErr error = GetPresDataPresOrStream(id, stream, &presentation)) return error;
   if (what == 'logi' && !value) {
-    if (const OSErr error = startLogging(*presentation)) return error;
+    startLogging(*presentation);
   } else if (what == 'smod' && value) {
     KMSStartMode* const mode = *static_cast<KMSStartMode**>(value);
     KMSStartMode_AddRef(mode);

@@ -30,6 +30,7 @@ auto findStream(Presentation& presentation, KMSStream stream) {
 }
 
 void forget(const PresentationRef& presentation) {
+  presentation->notification = nullptr;  // somebody further up may still hold it
   std::erase(presentations, presentation);
   if (presentations.empty()) KMSMemAllocDisposeFreePtrs();
 }
@@ -65,6 +66,7 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
   }
   error = KMSPresD_OpenConductorFromData(presentation, type, data, length);
   if (error != noErr) return error;
+  if (!findPresentation(presentation.id)) return paramErr;  // the client heard of it and disposed of it
   endInstantOn(presentation);
   startLogging(presentation);
   return noErr;

@@ -19,6 +19,7 @@ OSErr note(const std::string& what, Numbers... numbers) {
   current->log += what;
   ((current->log += ',' + std::to_string(numbers)), ...);
   current->log += ' ';
+  if (const auto happens = std::exchange(current->meanwhile, nullptr)) happens();
   return current->answer;
 }
 

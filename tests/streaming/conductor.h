@@ -26,7 +26,8 @@ class TestConductor {
   std::string data;      // what it was initialised with
   OSErr answer = noErr;  // to everything but the initialisation
   std::function<OSErr(OSType what, Word value)> answerInfo;
-  std::int32_t open = 0;  // how many there are
+  std::function<void()> meanwhile;  // happens once, while it is asked something
+  std::int32_t open = 0;            // how many there are
 
  private:
   Component receiver_, sender_;

@@ -9,8 +9,8 @@
 TEST(MediaParameters, VolumeAndBalance) {
   const struct {
     std::int16_t left, right, volume, balance;
-  } cases[] = {{0, 256, 256, 128},  {256, 0, 256, -128},      {256, 128, 256, -64}, {-256, -256, -256, 0},
-               {128, 256, 256, 64}, {-32768, 0, 32767, -128}, {0, 0, 0, 0}};
+  } cases[] = {{0, 256, 256, 128},  {256, 0, 256, -128},        {256, 128, 256, -64}, {-256, -256, -256, 0},
+               {128, 256, 256, 64}, {-32768, 256, 32767, -127}, {0, 0, 0, 0}};
   for (const auto& one : cases) {
     std::int16_t volume = -1, balance = -1;
     KMSLRVolToVolAndBalance(one.left, one.right, &volume, &balance);

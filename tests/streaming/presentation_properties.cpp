@@ -82,6 +82,11 @@ TEST(PresentationLogs, AreKeptWhenTheUserWantsThem) {
   ASSERT_EQ(SetKinemoPreference_priv('pklg', preference), noErr);
   KMSPresSetInfo(presentation, 0, 'logi', nullptr);
   EXPECT_EQ(conductor.take(), "infologi infologi ") << "it gets the log first";
+  KMSetAtomData_priv(preference, KMFindChildByID_priv(preference, rootAtom, 'pklg', 1, nullptr), 4,
+                     "\0\0\0\0");
+  ASSERT_EQ(SetKinemoPreference_priv('pklg', preference), noErr);
+  KMSPresSetInfo(presentation, 0, 'logi', nullptr);
+  EXPECT_EQ(conductor.take(), "infologi ") << "the user wants no more";
 }
 
 namespace {
@@ -91,6 +96,7 @@ OSErr exportIt(Word, KMAtomContainer, KMSExportParams* params) {
   const FSSpec* const file = static_cast<const FSSpec*>(params->destination);
   exported = file ? std::string(reinterpret_cast<const char*>(file->name + 1), file->name[0]) : "(no file)";
   params->result = 5;
+  params->ownToo = 6;
   return noErr;
 }
 constexpr ComponentOperation exporterOperations[] = {{KMSExporterExportSelector, receiveCall<exportIt>}};
@@ -114,6 +120,15 @@ TEST(PresentationExport, AsksTheUserWhereTo) {
   EXPECT_EQ(KMSPresExport(presentation, 0, &params), noErr);
   EXPECT_EQ(exported, "(no file)");
   EXPECT_EQ(params.result, Word(5));
+  EXPECT_EQ(params.ownToo, Word(6));
+  FSSpec nameless{};
+  params.flags = KMSExportParams::asksUser;
+  params.destinationType = 'fspc';
+  params.destination = &nameless;
+  EXPECT_EQ(KMSPresExport(presentation, 0, &params), noErr);
+  EXPECT_EQ(exported, "foo.sdp");
+  EXPECT_EQ(params.destination, &nameless) << "the caller's own";
+  exported = "";
   EXPECT_EQ(KMSPresExport(presentation, 0, nullptr), noErr);
   EXPECT_EQ(exported, "foo.sdp");
   dialogAnswers.save = nullptr;

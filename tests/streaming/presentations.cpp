@@ -224,6 +224,23 @@ TEST_F(Presentations, TheClientMayDisposeOfThemWhileItHearsOfThem) {
   SetTimeBaseRate(base, 0x10000);
   advance(clock, base, 600);
   EXPECT_EQ(KMSPresGetConductor(id), nullptr);
+
+  conductor.params.notification = [](Word, Word type, Word parameters, Word) -> ComponentResult {
+    if (type.to<OSType>() == 'nprs') KMSDisposePresentation(parameters.to<KMSPresentation>(), 0);
+    return noErr;
+  };
+  EXPECT_EQ(create('test', "data", 4, &id), paramErr) << "it is gone before it is finished";
+  EXPECT_EQ(id, 0u);
+}
+
+TEST_F(Presentations, SayNothingOnceTheyAreDisposedOf) {
+  ASSERT_EQ(create('test', "data", 4, &id), noErr);
+  conductor.take();
+  conductor.answer = -7;
+  conductor.meanwhile = [&] { KMSDisposePresentation(id, 0); };
+  const std::int64_t time = 0;
+  KMSPresPreview(id, 0, &time, 0x10000, 0);
+  EXPECT_EQ(conductor.take(), "preview,0 closing ");
 }
 
 TEST_F(Presentations, AnInstantOnOneSaysLittleAtFirst) {
