@@ -384,7 +384,7 @@ OSErr KMSPresGetStatusHandler(KMSPresentation id, KMSStatusHandler* handler) {
 OSErr KMSPresSetStatusHandler(KMSPresentation id, KMSStatusHandler handler, bool owned) {
   const PresentationRef presentation = findPresentation(id);
   if (!presentation) return paramErr;
-  if (presentation->ownsStatusHandler) {
+  if (presentation->ownsStatusHandler && presentation->statusHandler != handler) {
     // The old one tells the presentation that it has none any more.
     const KMSStatusHandler old = presentation->statusHandler;
     presentation->ownsStatusHandler = false;

@@ -15,7 +15,18 @@
 
 namespace {
 
-std::vector<PresentationRef> presentations;  // the newest one last
+// The newest one last. Conductors hear when the process ends, and may report something even then; but what
+// the clients had is gone already.
+struct Presentations : std::vector<PresentationRef> {
+  ~Presentations() {
+    while (!empty()) {
+      const PresentationRef last = back();
+      last->notification = nullptr;
+      if (last->conductor) KMSCondAboutToClose(last->conductor, 0);
+      std::erase(*this, last);
+    }
+  }
+} presentations;
 
 template <typename Test>
 PresentationRef findIf(Test test) {

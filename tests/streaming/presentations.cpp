@@ -243,6 +243,18 @@ TEST_F(Presentations, SayNothingOnceTheyAreDisposedOf) {
   EXPECT_EQ(conductor.take(), "preview,0 closing ");
 }
 
+TEST_F(Presentations, EndWithTheProcess) {
+  const auto leave = [&] {
+    create('test', "data", 4, &id);
+    conductor.meanwhile = [&] {
+      conductor.report(noErr, 'stgn', &id);
+      std::fputs(conductor.take().c_str(), stderr);
+    };
+    std::exit(0);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "closing");
+}
+
 TEST_F(Presentations, AnInstantOnOneSaysLittleAtFirst) {
   StoppedClock clock;
   KMSStartMode mode{};
