@@ -92,7 +92,7 @@ OSErr prepare(ICMSequence sequence, const FrameWork& work) {
 
 void close(ICMSequence sequence) {
   if (!sequence->codec) return;
-  disposeCodecMemory(sequence);
+  disposeCodecMemory(sequence, true);
   if (std::exchange(sequence->codecIsOurs, false)) CloseComponent(sequence->codec);
   sequence->codec = nullptr;
   sequence->codecComponent = nullptr;

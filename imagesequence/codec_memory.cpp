@@ -39,7 +39,7 @@ ComponentResult ICMCodecMemoryDisposed(Word address, Word reference) {
     const MutexHold hold(listLock());
     memory->isGoing = true;
   }
-  memory->memoryGone(address, memory->refCon);
+  if (memory->memoryGone) memory->memoryGone(address, memory->refCon);
   // The client may have ended the sequence meanwhile.
   unlink(memory);
   if (!memory->isInCall) delete memory;
@@ -86,7 +86,7 @@ OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
   return error;
 }
 
-void disposeCodecMemory(ICMSequence sequence) {
+void disposeCodecMemory(ICMSequence sequence, bool tellsClient) {
   for (;;) {
     MutexHold hold(listLock());
     CodecMemory* memory = sequence->codecMemory;
@@ -96,7 +96,13 @@ void disposeCodecMemory(ICMSequence sequence) {
       continue;
     }
     void* const address = memory->memory;
+    const auto memoryGone = tellsClient ? std::exchange(memory->memoryGone, nullptr) : nullptr;
+    memory->isGoing = memoryGone != nullptr;
     hold.release();
+    if (memoryGone) {
+      memoryGone(address, memory->refCon);
+      memory->isGoing = false;
+    }
     CDSequenceDisposeMemory(sequence, address);
   }
 }

@@ -78,7 +78,7 @@ void PurgeChannel(ICMSequence sequence) {
     WaitSequenceDone(sequence->codec, sequence, true);
   }
   while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
-  disposeCodecMemory(sequence);
+  disposeCodecMemory(sequence, false);
   if (sequence->nextStage || sequence->imageBuffer) RemoveChannelBandWorld(sequence);
   if (sequence->previousBuffer) DisposeGWorld(std::exchange(sequence->previousBuffer, nullptr));
   replaceRegion(&sequence->workRgn, nullptr);

@@ -34,5 +34,5 @@ void emptySourceConversionFields(DataSource* source);
 ComponentResult ICMConvertDataFormat(Word source, Word flags, Word wanted, Word format, Word data, Word size,
                                      Word newData, Word newSize);
 
-// Gives back all memory that the codec has lent.
-void disposeCodecMemory(ICMSequence sequence);
+// Gives back all memory that the codec has lent. A client who goes on with the sequence has to be told.
+void disposeCodecMemory(ICMSequence sequence, bool tellsClient);

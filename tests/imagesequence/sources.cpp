@@ -170,8 +170,20 @@ TEST(CodecMemory, GoesBackOnce) {
     EXPECT_EQ(told, 1);
     EXPECT_EQ(givenBack, 1);
     CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
+
+    // It goes with the codec.
+    Component other = RegisterComponent({{'imdc', 'lend', 'othr', 0, 0}, 1, "Lender", operations, {}});
+    OwnedHandle preferred;
+    QRMemPtrToHand(&other, preferred.out(), sizeof other);
+    const Handle list = preferred;
+    ICMSequenceSetInfo(sequence, 'punt', &list, sizeof list);
+    sequence.draw(red, blue);
+    EXPECT_EQ(told, 2);
+    EXPECT_EQ(givenBack, 2);
+    CDSequenceNewMemory(sequence, &memory, 16, 0, hearThatItIsGone, {});
   }
-  EXPECT_EQ(givenBack, 2);
+  EXPECT_EQ(told, 2);
+  EXPECT_EQ(givenBack, 3);
 
   // The client may end the sequence when it hears that the memory is gone.
   ASSERT_EQ(DecompressSequenceBegin(&lender, description, canvas.world, nullptr, nullptr, nullptr, copyMode,
@@ -181,7 +193,7 @@ TEST(CodecMemory, GoesBackOnce) {
   ASSERT_EQ(CDSequenceNewMemory(lender, &memory, 16, 0, end, {}), noErr);
   memoryGone(memory, memoryRefCon);
   EXPECT_EQ(CDSequenceEnd(lender), paramErr);
-  EXPECT_EQ(givenBack, 2);
+  EXPECT_EQ(givenBack, 3);
 }
 
 TEST(FieldSequences, HandTheFieldsToTheCompressor) {
