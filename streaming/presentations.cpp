@@ -15,18 +15,20 @@
 
 namespace {
 
-// The newest one last. Conductors hear when the process ends, and may report something even then; but what
-// the clients had is gone already.
-struct Presentations : std::vector<PresentationRef> {
-  ~Presentations() {
-    while (!empty()) {
-      const PresentationRef last = back();
+std::vector<PresentationRef> presentations;  // the newest one last
+
+// Conductors hear when the process ends, and may report something even then; but clients are told nothing
+// more. It is made with the first presentation, when the plug-ins are there, and so it goes before they do.
+struct EndOfProcess {
+  ~EndOfProcess() {
+    while (!presentations.empty()) {
+      const PresentationRef last = presentations.back();
       last->notification = nullptr;
       if (last->conductor) KMSCondAboutToClose(last->conductor, 0);
-      std::erase(*this, last);
+      std::erase(presentations, last);
     }
   }
-} presentations;
+};
 
 template <typename Test>
 PresentationRef findIf(Test test) {
@@ -77,6 +79,7 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
   }
   error = KMSPresD_OpenConductorFromData(presentation, type, data, length);
   if (error != noErr) return error;
+  static const EndOfProcess endOfProcess;
   if (!findPresentation(presentation.id)) return paramErr;  // the client heard of it and disposed of it
   endInstantOn(presentation);
   startLogging(presentation);
