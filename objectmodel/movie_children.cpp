@@ -38,6 +38,10 @@ bool isOfKind(Movie movie, Track track, OSType kind) {
   Media media = GetTrackMedia_priv(track);
   OSType type = 0;
   GetMediaHandlerDescription_priv(media, &type, nullptr, nullptr);
+  if (kind == 'vrtr') {
+    return GetTrackEnabled_priv(track) &&
+           (type == 'kmvr' || type == 'STpn' || track == KMVRGetKMVRTrack(movie, 1));
+  }
   if (kind == 'MPEG') return type == 'MPEG' || type == 'm1a ' || type == 'm1v ';
   if (kind == 'ears' || kind == 'eyes' || kind == 'skin') {
     bool has = false;

@@ -164,6 +164,9 @@ TEST(Panoramas, AreMoviesWithNodesAndHotSpots) {
     return error != noErr ? std::to_string(error) : std::string(text);
   };
   EXPECT_EQ(read(token, 'isvr'), "true");
+  std::uint32_t tracks = 0;
+  EXPECT_EQ(KMGetObjectChildCount(&tracks, token, 'trak', 'vrtr'), noErr);
+  EXPECT_EQ(tracks, 1u);
   EXPECT_EQ(read(token, 'dnod'), "13");
   const float ten = 10;
   const bool isRelative = true;
