@@ -49,11 +49,13 @@ OSErr KMGetObjectTokenForComponent(KMObjectToken* token, ComponentInstance compo
     if (error != noErr && *token != KMObjectToken{}) return error;
   }
   if (*token == noObject) return noErr;
-  if (*token == KMObjectToken{})
-    return gCurrMovieToken == noObject ? error : makeObject(component, gCurrMovieToken, token);
-  ObjectRecord record;
-  error = KMGetObjectTokenPriv(*token, &record);
-  // The component may have been opened anew since.
-  if (error == noErr && record->isComponent()) record->refCon = component;
-  return error;
+  if (*token != KMObjectToken{}) {
+    ObjectRecord record;
+    const OSErr found = KMGetObjectTokenPriv(*token, &record);
+    // The component may have been opened anew since.
+    if (found == noErr && record->isComponent()) record->refCon = component;
+    // A controller, say, may outlive the movie that it was an object of, and join another.
+    if (found != invalidObject || gCurrMovieToken == noObject) return found;
+  }
+  return gCurrMovieToken == noObject ? error : makeObject(component, gCurrMovieToken, token);
 }

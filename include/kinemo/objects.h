@@ -72,7 +72,7 @@ OSErr KMAllocateObjectTokenForComponent(KMObjectToken* token, KMObjectPrivateRef
 
 // What the component answers for its property 'objt'/'tokn'; noObject when it has no object. 0, for one that
 // may become an object but is none yet: give 0 for `token`, and it becomes one below the movie whose children
-// are being looked up.
+// are being looked up. So does one whose object went with another movie.
 OSErr KMGetObjectTokenForComponent(KMObjectToken* token, ComponentInstance component);
 
 // The objects below it stay, but nothing reaches them any more. paramErr the second time.

@@ -1,5 +1,6 @@
 #include "host/components.h"
 #include "objectmodel/component_objects.h"
+#include "objectmodel/kinemo_object.h"
 #include "objectmodel/token_table.h"
 #include "tests/objectmodel/objects.h"
 
@@ -86,8 +87,20 @@ TEST(Tokens, AreGivenToComponentsBelowTheMovieThatIsLookedAt) {
   KMObjectToken again{};
   EXPECT_EQ(KMGetObjectTokenForComponent(&again, instance), noErr);
   EXPECT_EQ(again, token);
-  properties.token = KMObjectToken{99};
+
+  // The movie goes, and the component joins another one.
+  KMOKinemoObject* root = nullptr;
+  ASSERT_EQ(GetKinemoObject(&root), noErr);
+  root->tokens().invalidateBelow(movie.token);
   EXPECT_EQ(KMGetObjectTokenForComponent(&again, instance), invalidObject);
+  const TestObject next;
+  {
+    const ComponentsJoinMovie joining(next.token);
+    EXPECT_EQ(KMGetObjectTokenForComponent(&again, instance), noErr);
+  }
+  EXPECT_NE(again, token);
+  EXPECT_EQ(properties.token, again);
+  EXPECT_EQ(properties.parent, next.token);
   CloseComponent(instance);
 }
 
