@@ -9,7 +9,7 @@ inline std::string_view hostOfURL(std::string_view url) {
   const std::size_t scheme = url.find("://");
   if (scheme == url.npos) return {};
   std::string_view server = url.substr(scheme + 3);
-  server = server.substr(0, server.find('/'));
+  server = server.substr(0, server.find_first_of("/?#"));
   server = server.substr(server.rfind('@') + 1);  // behind the user's name and password
   return server.substr(0, server.find(':'));
 }

@@ -91,6 +91,7 @@ TEST_F(NetworkPreferences, SomeServersNeedNoProxy) {
   EXPECT_FALSE(KMSSURLNeedsNoProxy("rtsp://a.example/movie", 0));
   setenv("no_proxy", "local.example, .inner.example", 1);
   EXPECT_TRUE(KMSSURLNeedsNoProxy("rtsp://a.inner.example:554/movie", 0));
+  EXPECT_FALSE(KMSSURLNeedsNoProxy("rtsp://media.example?@local.example", 0)) << "that is no user's name";
   EXPECT_TRUE(KMSSURLNeedsNoProxy("local.example", 1));
   EXPECT_FALSE(KMSSURLNeedsNoProxy("local.example", 0)) << "this is no URL";
   KMSPrefsSetNoProxyURLs(" *.one.example , two.example ,", 0, 0);
