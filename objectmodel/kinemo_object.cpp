@@ -142,15 +142,17 @@ OSErr KMOKinemoObject::GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObjec
 
 OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
   if (!ValidateMovie(movie)) return paramErr;
-  const auto found = std::find_if(movies_.begin(), movies_.end(),
-                                  [&](const auto& other) { return other->movie() == movie; });
-  if (found == movies_.end()) return noErr;
-  const std::shared_ptr<KMOMovieObject> object = *found;
-  movies_.erase(found);
-  tokens_.invalidateBelow(object->token());
-  // Whoever still answers a message with it finds it without a movie.
-  object->ForgetOldMovie();
-  return noErr;
+  // Whoever hears that the movie goes may ask for its object once more, and so make a new one.
+  for (;;) {
+    const auto found = std::find_if(movies_.begin(), movies_.end(),
+                                    [&](const auto& other) { return other->movie() == movie; });
+    if (found == movies_.end()) return noErr;
+    const std::shared_ptr<KMOMovieObject> object = *found;
+    movies_.erase(found);
+    tokens_.invalidateBelow(object->token());
+    // Whoever still answers a message with it finds it without a movie.
+    object->ForgetOldMovie();
+  }
 }
 
 // ---- Children

@@ -10,6 +10,7 @@
 #include "movie/properties/track_language.h"
 #include "movie/track.h"
 #include "movie/valid.h"
+#include "objectmodel/kinemo_object.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -77,7 +78,9 @@ OSErr getTedm(Track track, OSType, void* value) { return answer(value, (*track)-
 
 // The track becomes an object below its movie's when somebody first asks.
 OSErr getObjectToken(Track track, OSType, void* value) {
-  if ((*track)->objectToken == KMObjectToken{}) {
+  // The track's object goes with that of its movie, which may be given up before the movie itself.
+  ObjectRecord record;
+  if (KMGetObjectTokenPriv((*track)->objectToken, &record) != noErr) {
     KMObjectToken movie{}, token{};
     KMObjectPrivateRef owner{};
     OSErr error = KMGetMovieObjectToken(&movie, (*track)->movie);

@@ -214,4 +214,13 @@ TEST_F(MovieProperties, ChildrenAreTracksControllerAndChapters) {
   EXPECT_EQ(remove(tracks[0]), noErr);
   EXPECT_EQ(GetMovieTrackCount(movie), 1);
   EXPECT_EQ(remove(tracks[0]), paramErr);
+
+  // A new object of the movie has new children.
+  EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr);
+  EXPECT_EQ(KMGetMovieObjectToken(&token, movie), noErr);
+  EXPECT_EQ(KMGetObjectChild(&child, token, 'trak', 0, 'indx', 1), noErr);
+  EXPECT_NE(child, tracks[1]);
+  KMObjectToken parent{};
+  EXPECT_EQ(KMGetObjectParent(&parent, child), noErr);
+  EXPECT_EQ(parent, token);
 }

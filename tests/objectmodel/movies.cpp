@@ -12,6 +12,7 @@
 #include "kinemo/object_navigation.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/user_data.h"
+#include "movie/records.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movie_object.h"
 #include "objectmodel/plug_in_settings.h"
@@ -77,10 +78,26 @@ TEST_F(MovieObjects, AreFoundUntilTheirMovieGoes) {
   EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr) << "it has no object any more";
 }
 
+TEST_F(MovieObjects, GoAlsoWhenAHandlerMakesThemOnceMore) {
+  (*movie)->loading.nopeValue = 1;  // not complete, so that the end is announced
+  object->states().setAnnounced(true);
+  static KMObjectToken late;
+  const auto ask = [](ComponentMessage, OSType, OSType, std::uint32_t, Word closing) {
+    return std::int32_t{KMGetMovieObjectToken(&late, closing.to<Movie>())};
+  };
+  const KMMessageHandlerSpec spec{token, 'stat', 'abrt', handlesBubbling};
+  KMMessageHandlerRef handler = nullptr;
+  ASSERT_EQ(KMInstallMessageHandler(&handler, &spec, ask, movie, 0), noErr);
+  EXPECT_EQ(KMNotifyMovieHasClosed(movie), noErr);
+  EXPECT_NE(late, KMObjectToken{});
+  EXPECT_EQ(KMSendToObject(late, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
+}
+
 TEST_F(MovieObjects, AreDataObjectsToo) {
   const KMObjectToken parent = rootObject;
-  KMDataObjectPropertyItem items[] = {{'objt', 'momy', 'mobj', sizeof parent, const_cast<KMObjectToken*>(&parent)},
-                                      {'objt', 'moov', 'opaq', sizeof movie, &movie}};
+  KMDataObjectPropertyItem items[] = {
+      {'objt', 'momy', 'mobj', sizeof parent, const_cast<KMObjectToken*>(&parent)},
+      {'objt', 'moov', 'opaq', sizeof movie, &movie}};
   KMDataObjectPropertyItemSet set{2, items};
   KMDataObject made = nullptr;
   ASSERT_EQ(KMDataObjectCreateInstance(&made, 'movq', nullptr, &set), noErr);
