@@ -286,7 +286,7 @@ OSErr DeviceLoop::run(RgnHandle mask) {
     error = draw();
   }
   if (isLocked) {
-    // After these, a part of the frame has been drawn.
+    // A frame that ends with one of these may have been drawn in part.
     const bool hasDrawn = error == noErr || error == -8969 || error == -8970;
     const bool showsNothing = !hasDrawn || updatesNoScreen();
     ICMSequenceUnlockBits(sequence_, lockFlags() | (showsNothing ? std::uint32_t{unlockShowsLater} : 0));
