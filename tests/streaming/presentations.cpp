@@ -171,6 +171,27 @@ TEST_F(Presentations, TellWhenTheyAreOver) {
   EXPECT_EQ(conductor.take(), "<pdon0> ");
 }
 
+TEST_F(Presentations, FollowTheClockOfAStream) {
+  const OwnedInstance first(OpenDefaultComponent('clok', 'micr')),
+      second(OpenDefaultComponent('clok', 'micr'));
+  const TestPresentation presentation(conductor);
+  TimeBase base = nullptr;
+  KMSPresGetTimeBase(presentation, &base);
+  const struct {
+    KMSClockNotification reported;
+    ComponentInstance clock;  // NULL: one of its own
+  } cases[] = {{{1, first}, first},
+               {{2, second}, first},
+               {{2, nullptr}, first},
+               {{1, nullptr}, nullptr},
+               {{2, second}, second}};
+  for (auto one : cases) {
+    conductor.report(noErr, 'clok', &one.reported);
+    const ComponentInstance clock = GetTimeBaseMasterClock(base);
+    EXPECT_EQ(clock == first || clock == second ? clock : nullptr, one.clock);
+  }
+}
+
 TEST_F(Presentations, HaveStreams) {
   const TestPresentation other(conductor);
   const ComponentInstance otherConductor = conductor.self;
