@@ -19,6 +19,8 @@ class DecodeThread {
   OSErr add(ICMVideoDecodeTask* task) {
     const std::lock_guard lock(mutex_);
     if (!isRunning_ && !start()) return memFullErr;
+    // One that waits already would cut the queue.
+    Dequeue(task, &queue_);
     Enqueue(task, &queue_);
     hasWork_.signal();
     return noErr;

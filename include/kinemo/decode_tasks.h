@@ -14,6 +14,7 @@ struct ICMVideoDecodeTask {
 
 extern "C" {
 
+// One that waits already goes to the end.
 OSErr ICMInstallVideoDecodeTask(ICMVideoDecodeTask* task);
 // queueErr when it has begun, or was never there.
 OSErr ICMUninstallVideoDecodeTask(ICMVideoDecodeTask* task);

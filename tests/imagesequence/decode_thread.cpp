@@ -19,7 +19,7 @@ TEST(DecodeThreads, TakeTasksInTheirOrder) {
   ICMVideoDecodeTask third{nullptr, [](Word done) { order += '3', done.to<Semaphore*>()->signal(); },
                            &isDone};
   EXPECT_EQ(ICMInstallVideoDecodeTask(nullptr), paramErr);
-  for (ICMVideoDecodeTask* task : {&first, &second, &third})
+  for (ICMVideoDecodeTask* task : {&first, &second, &third, &second})
     EXPECT_EQ(ICMInstallVideoDecodeTask(task), noErr);
   EXPECT_EQ(ICMUninstallVideoDecodeTask(&second), noErr);
   EXPECT_EQ(ICMUninstallVideoDecodeTask(&second), queueErr);
