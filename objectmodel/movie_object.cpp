@@ -45,6 +45,7 @@ OSErr KMOMovieObject::SetupForNewMovie(Movie movie) {
 }
 
 void KMOMovieObject::ForgetOldMovie() {
+  if (callbacks_) callbacks_->Finalize();
   callbacks_.reset();
   chapters_.clear();
   if (ValidateMovie(movie_)) {

@@ -6,12 +6,17 @@
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/time_callbacks.h"
+#include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
 
-KMMovieTimedCallbacks::~KMMovieTimedCallbacks() {
-  for (KMCallBack callBack : {rateChange_, timeJump_, play_.callBack, pause_.callBack}) {
-    DisposeCallBack_priv(callBack);
+void KMMovieTimedCallbacks::Finalize() {
+  // A movie that is gone has taken them with it.
+  const bool areThere = ValidateMovie(object_.movie());
+  for (KMCallBack* callBack : {&rateChange_, &timeJump_, &play_.callBack, &pause_.callBack}) {
+    KMCallBack old = std::exchange(*callBack, nullptr);
+    if (areThere) DisposeCallBack_priv(old);
   }
+  entries_.clear();
 }
 
 // ---- What the time base tells
@@ -81,7 +86,7 @@ void KMMovieTimedCallbacks::set(Alarm* alarm, KMCallBackUPP procedure, TimeValue
 
 void KMMovieTimedCallbacks::RescheduleCallBacks() {
   Movie movie = object_.movie();
-  if (!movie || !play_.callBack || !pause_.callBack) return;
+  if (!ValidateMovie(movie) || !play_.callBack || !pause_.callBack) return;
   const Fixed rate = GetMovieRate_priv(movie);
   TimeValue now = GetMovieTime_priv(movie, nullptr);
   const TimeValue pause = nextTime(true, now, rate);

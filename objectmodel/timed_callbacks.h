@@ -12,9 +12,11 @@ class KMOMovieObject;
 class KMMovieTimedCallbacks {
  public:
   explicit KMMovieTimedCallbacks(KMOMovieObject& object) : object_(object) {}
-  ~KMMovieTimedCallbacks();
   KMMovieTimedCallbacks(const KMMovieTimedCallbacks&) = delete;
   KMMovieTimedCallbacks& operator=(const KMMovieTimedCallbacks&) = delete;
+
+  // Before the object lets go of its movie. Whoever is telling of a cue point may hold this a little longer.
+  void Finalize();
 
   // In the movie's time scale. `info` goes with the notification and may be NULL.
   OSErr AddCallbackTime(TimeValue time, bool pauses, MRStringRef info);

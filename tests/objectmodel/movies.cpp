@@ -108,6 +108,20 @@ TEST_F(MovieObjects, AreDataObjectsToo) {
   EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
   set.count = 1;
   EXPECT_EQ(KMDataObjectCreateInstance(&made, 'movq', nullptr, &set), paramErr);
+
+  // One may outlive its movie, and the cue points that it had there.
+  Movie brief = NewMovie(0);
+  items[1].value = &brief;
+  set.count = 2;
+  ASSERT_EQ(KMDataObjectCreateInstance(&made, 'movq', nullptr, &set), noErr);
+  EXPECT_EQ(KMDataObjectGetProperty(made, 'objt', 'tokn', nullptr, sizeof its, &its, nullptr), noErr);
+  const TimeValue time = 600;
+  const ComponentMsgParam cue{'time', 'long', sizeof time, 0, &time};
+  EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'acue', &cue, 1, 0), noErr);
+  SetMovieRate(brief, normal);
+  DisposeMovie(brief);
+  EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'rcue', &cue, 1, 0), noErr);
+  MRRelease(made);
 }
 
 TEST_F(MovieObjects, DescribeThemselves) {
