@@ -124,14 +124,16 @@ OSErr KMOKinemoObject::Init() {
 
 // ---- Movies
 
+std::shared_ptr<KMOMovieObject> KMOKinemoObject::findMovieObject(Movie movie) const {
+  const auto found = std::find_if(movies_.begin(), movies_.end(),
+                                  [&](const auto& object) { return object->movie() == movie; });
+  return found == movies_.end() ? nullptr : *found;
+}
+
 OSErr KMOKinemoObject::GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObject>* object) {
   if (!ValidateMovie(movie)) return paramErr;
-  const auto found = std::find_if(movies_.begin(), movies_.end(),
-                                  [&](const auto& other) { return other->movie() == movie; });
-  if (found != movies_.end()) {
-    *object = *found;
-    return noErr;
-  }
+  *object = findMovieObject(movie);
+  if (*object) return noErr;
   const auto made = std::make_shared<KMOMovieObject>(token());
   const OSErr error = made->SetupForNewMovie(movie);
   if (error != noErr) return error;
@@ -143,16 +145,13 @@ OSErr KMOKinemoObject::GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObjec
 OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
   if (!ValidateMovie(movie)) return paramErr;
   // Whoever hears that the movie goes may ask for its object once more, and so make a new one.
-  for (;;) {
-    const auto found = std::find_if(movies_.begin(), movies_.end(),
-                                    [&](const auto& other) { return other->movie() == movie; });
-    if (found == movies_.end()) return noErr;
-    const std::shared_ptr<KMOMovieObject> object = *found;
-    movies_.erase(found);
+  while (const std::shared_ptr<KMOMovieObject> object = findMovieObject(movie)) {
+    std::erase(movies_, object);
     tokens_.invalidateBelow(object->token());
     // Whoever still answers a message with it finds it without a movie.
     object->ForgetOldMovie();
   }
+  return noErr;
 }
 
 // ---- Children

@@ -15,6 +15,7 @@ class KMOKinemoObject : public KMOGenericObject {
 
   KMObjectTokenTable& tokens() { return tokens_; }
 
+  std::shared_ptr<KMOMovieObject> findMovieObject(Movie movie) const;  // NULL when there is none yet
   // The movie's object, which is made when it has none. paramErr for what is no movie.
   OSErr GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObject>* object);
   // Takes the movie's object away, if it has one, and everything below it.

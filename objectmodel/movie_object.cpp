@@ -13,6 +13,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
+#include "objectmodel/kinemo_object.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/plug_in_settings.h"
 #include "output/movie_sound.h"
@@ -53,7 +54,11 @@ void KMOMovieObject::ForgetOldMovie() {
     for (const OSType property : audioProperties) {
       KMRemoveMoviePropertyListener_priv(movie_, 'audi', property, MoviePropertyChangeCallback, this);
     }
-    KMSetMoviePrivateInfo_priv('omgr', movie_, 0);
+    // The movie tells of its end only when it knows of an object. A data object is not the only one.
+    KMOKinemoObject* root = nullptr;
+    const auto other = GetKinemoObject(&root) == noErr ? root->findMovieObject(movie_) : nullptr;
+    const bool isKnown = other && other.get() != this;
+    KMSetMoviePrivateInfo_priv('omgr', movie_, isKnown ? static_cast<std::uint32_t>(other->token()) : 0);
   }
   ForgetOldController();
   statusText.clear();

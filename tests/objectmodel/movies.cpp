@@ -119,7 +119,13 @@ TEST_F(MovieObjects, AreDataObjectsToo) {
   const ComponentMsgParam cue{'time', 'long', sizeof time, 0, &time};
   EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'acue', &cue, 1, 0), noErr);
   SetMovieRate(brief, normal);
+  KMObjectToken own{};
+  EXPECT_EQ(KMGetMovieObjectToken(&own, brief), noErr);
+  KMDataObject second = nullptr;
+  ASSERT_EQ(KMDataObjectCreateInstance(&second, 'movq', nullptr, &set), noErr);
+  MRRelease(second);
   DisposeMovie(brief);
+  EXPECT_EQ(KMSendToObject(own, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
   EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'rcue', &cue, 1, 0), noErr);
   MRRelease(made);
 }
