@@ -195,7 +195,7 @@ void KMOMovieObject::SetSelection(std::optional<TimeValue> start, std::optional<
 
 void KMOMovieObject::SetMovieChanged(bool changed) {
   if (!changed) return ClearMovieChanged_priv(movie_);
-  if (movie_) ++(*movie_)->changeSeed;
+  if (ValidateMovie(movie_)) ++(*movie_)->changeSeed;
   TellMovieItHasBeenChanged(true);
 }
 

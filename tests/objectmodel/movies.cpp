@@ -127,6 +127,8 @@ TEST_F(MovieObjects, AreDataObjectsToo) {
   DisposeMovie(brief);
   EXPECT_EQ(KMSendToObject(own, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
   EXPECT_EQ(KMSendToObject(its, 0, nullptr, 'cmd ', 'rcue', &cue, 1, 0), noErr);
+  const bool isChanged = true;
+  EXPECT_EQ(KMSetObjectProperty(its, 'nrml', 'drty', 'bool', &isChanged, 1, 0, nullptr, 0), noErr);
   MRRelease(made);
 }
 
