@@ -88,6 +88,12 @@ class LinkEnds {
 };
 LinkEnds linkEnds;
 
+// Where something arrives that is sent through an end; NULL also when the module there was closed.
+const LinkEnd* receiverOf(KMSLinkEndID id) {
+  const LinkEnd* const other = linkEnds.otherOf(id);
+  return other && isOpenInstance(other->module) ? other : nullptr;
+}
+
 OSErr makeModule(KMSModSpec* spec) {
   if (spec->kind == KMSModSpec::isType) {
     const OSErr error = OpenADefaultComponent(spec->type, spec->subtype, &spec->component);
@@ -278,7 +284,7 @@ void KMSModIdleStream(ComponentInstance first) {
 }
 
 OSErr KMSModSendData(KMSLinkEndID id, KMSStreamBuffer* message) {
-  const LinkEnd* const other = linkEnds.otherOf(id);
+  const LinkEnd* const other = receiverOf(id);
   if (!other) {
     KMSFreeMessage(message);
     return noSuchEnd;
@@ -288,7 +294,7 @@ OSErr KMSModSendData(KMSLinkEndID id, KMSStreamBuffer* message) {
 }
 
 OSErr KMSModSendControl(KMSLinkEndID id, OSType what, Word parameters, std::uint32_t flags) {
-  const LinkEnd* const other = linkEnds.otherOf(id);
+  const LinkEnd* const other = receiverOf(id);
   if (!other) return noSuchEnd;
   const KMSLinkEndInfo info = other->info;
   return static_cast<OSErr>(KMSSMRcvControl(other->module, &info, what, parameters, flags));

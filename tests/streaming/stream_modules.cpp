@@ -132,6 +132,9 @@ TEST_F(StreamModules, PassDataAndControlOn) {
   const auto next = makeChain(2);
   EXPECT_EQ(next[0].sendingEnd & 0xFFFF, chain[0].sendingEnd & 0xFFFF) << "places are used again";
   EXPECT_EQ(KMSModSendControl(chain[0].sendingEnd, 'what', nullptr, 0), -5402) << "identifiers are not";
+  CloseComponent(next[1].component);
+  EXPECT_EQ(KMSModSendData(next[0].sendingEnd, message("to a closed one")), -5402);
+  EXPECT_EQ(KMSModSendControl(next[0].sendingEnd, 'what', nullptr, 0), -5402);
   KMSModDestroyStream(next[0].sendingEnd, 1);
 }
 
