@@ -9,10 +9,10 @@
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
+#include "kinemo/file_previews.h"
 #include "kinemo/threads.h"
 #include "movie/handles.h"
 #include "movie/records.h"
-#include "kinemo/file_previews.h"
 #include "ui/dialogs.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "movie/play_hints.h"
 
-#include "kinemo/sequence_parameters.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/sequence_parameters.h"
 #include "movie/movie.h"
 #include "movie/track.h"
 #include "movie/valid.h"

@@ -13,8 +13,8 @@ OSErr passOn(ComponentInstance component, ComponentMessage message) {
 
 std::vector<ComponentPropertyInfo> listProperties(ComponentInstance component) {
   Handle handle = nullptr;
-  const std::int32_t error = GetComponentPropertyAsType(component, 0, 'pnfo', 'list', 'hndl', sizeof handle, &handle,
-                                                        nullptr, nullptr, 0);
+  const std::int32_t error = GetComponentPropertyAsType(component, 0, 'pnfo', 'list', 'hndl', sizeof handle,
+                                                        &handle, nullptr, nullptr, 0);
   const OwnedHandle list(error == noErr ? handle : nullptr);
   if (!list) return {};
   const auto* first = reinterpret_cast<const ComponentPropertyInfo*>(*list);
@@ -68,12 +68,14 @@ Owned<ComponentInterfaceDictionary> KMOComponentBackedObject::GetInterfacePListD
   Owned<ComponentInterfaceDictionary> own = ownInterface();
   ComponentInstance instance = const_cast<KMOComponentBackedObject*>(this)->component();
   OwnedHandle description;
-  if (!own || !instance || GetComponentPublicResource(instance, 'tmet', 1, description.out()) != noErr) return own;
+  if (!own || !instance || GetComponentPublicResource(instance, 'tmet', 1, description.out()) != noErr)
+    return own;
   const HandleLock lock(description);
   const Owned<MRDataRef> xml(MRDataCreateWithBytesNoCopy(
       nullptr, *description, static_cast<MRIndex>(QRMemGetHandleSize(description)), kMRAllocatorNull));
   Owned<ComponentInterfaceDictionary> its, both;
-  if (!xml || CreateComponentInterfaceDictionaryFromXMLData(its.out(), nullptr, xml, nullptr, 0) != noErr) return own;
+  if (!xml || CreateComponentInterfaceDictionaryFromXMLData(its.out(), nullptr, xml, nullptr, 0) != noErr)
+    return own;
   MergeComponentInterfaceDictionaries(both.out(), nullptr, its, own, 0);
   return both ? both : own;
 }

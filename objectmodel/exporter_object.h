@@ -10,8 +10,8 @@ class KMOExporterObject : public KMOComponentBackedObject {
  public:
   KMOExporterObject() : KMOComponentBackedObject('expt', rootObject) {}
 
-  // By its format or its name; neither for none. -2003, and the old one stays, when nothing fits that can export the
-  // source.
+  // By its format or its name; neither for none. -2003, and the old one stays, when nothing fits that can
+  // export the source.
   OSErr ChooseExporter(OSType format, const std::string& name);
   std::string name() const { return exporter_ ? exporter_->name : std::string(); }
 
@@ -22,7 +22,9 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr carryOut(OSType command, ComponentMessage message) override;
   std::vector<ComponentPropertyInfo> ownProperties() const override;
   Owned<ComponentInterfaceDictionary> ownInterface() const override;
-  OSType GetObjectSubClass() const override { return exporter_ ? exporter_->description.subtype : objectClass(); }
+  OSType GetObjectSubClass() const override {
+    return exporter_ ? exporter_->description.subtype : objectClass();
+  }
   std::uint32_t InterfaceCacheFlags() const override { return 3; }
 
  private:

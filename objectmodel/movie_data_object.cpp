@@ -1,4 +1,5 @@
-// Movies as data objects, of the class 'movq': made from a movie ('moov') and the object that it is to lie below
+// Movies as data objects, of the class 'movq': made from a movie ('moov') and the object that it is to lie
+// below
 // ('momy').
 #include "kinemo/data_objects.h"
 #include "objectmodel/kinemo_object.h"
@@ -33,8 +34,8 @@ std::int32_t KMOMovieObjectCreate(KMDataObject, void* data, KMDataObjectProperty
 // The data is all zero when there was no movie to begin with, which is an empty pointer too.
 void KMOMovieObjectFinalize(KMDataObject, void* data, Word) { static_cast<Data*>(data)->~Data(); }
 
-std::int32_t KMOMovieObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id, void* parameters,
-                                    bool*, Word) {
+std::int32_t KMOMovieObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id,
+                                    void* parameters, bool*, Word) {
   auto* items = static_cast<KMDataObjectPropertyItemSet*>(parameters);
   if (messageClass != 'prop' || (id != 'get ' && id != 'set ')) return noSuchProperty;
   if (!items) return id == 'get ' ? OSErr{paramErr} : OSErr{noErr};

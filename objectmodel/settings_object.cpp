@@ -4,8 +4,8 @@
 #include "foundation/access_keys.h"
 #include "foundation/atoms.h"
 #include "host/memory.h"
-#include "objectmodel/preferences.h"
 #include "kinemo/streaming_preferences.h"
+#include "objectmodel/preferences.h"
 
 namespace {
 

@@ -263,8 +263,8 @@ enum : std::int16_t {
   userDomain = -32763,
 };
 
-// The user's preferences 'pref', caches 'csch' and temporary files 'temp', the applications 'apps', the extensions 'extn'
-// and the panes 'sprf' of the system. fnfErr for any other kind, and for a folder that is missing and not to
-// be made. permErr when the place of the temporary folder is held by somebody else.
+// The user's preferences 'pref', caches 'csch' and temporary files 'temp', the applications 'apps', the
+// extensions 'extn' and the panes 'sprf' of the system. fnfErr for any other kind, and for a folder that is
+// missing and not to be made. permErr when the place of the temporary folder is held by somebody else.
 OSErr FindFolder(std::int16_t where, OSType kind, bool create, std::int16_t* volume, std::int32_t* folder);
 OSErr FSFindFolder(std::int16_t where, OSType kind, bool create, FSRef* folder);

@@ -66,9 +66,7 @@ class MovieStatus : public testing::Test {
     track = movie.addTrack();
     EXPECT_NE(NewTrackMedia(track, 'stat', 600, nullptr, 0), nullptr);
   }
-  ~MovieStatus() override {
-    UnregisterComponent(handler_);
-  }
+  ~MovieStatus() override { UnregisterComponent(handler_); }
 
  private:
   Component handler_;
