@@ -81,15 +81,15 @@ class Texts {
   bool isWhole_ = true;
 };
 
-// Forgets the component when the text is not its own.
+// Forgets a component whose own texts say nothing of the error.
 std::optional<ErrorText> textFor(Component* component, std::int32_t number) {
   OwnedHandle own;
   if (*component && GetComponentPublicResource(*component, 'kmer', 1, own.out()) == noErr && own) {
     if (auto text = Texts(own).find(number, false)) return text;
+    *component = nullptr;
   }
   constexpr std::int16_t id = -19096;
   OSErr error = noErr;
-  *component = nullptr;
   const OwnedHandle general(KMGetDorvikResource_priv('kmer', id, 0, &error));
   return general ? Texts(general).find(number, true) : std::nullopt;
 }
@@ -101,8 +101,9 @@ void replaceMarks(std::string* text, const ErrorReplacements* replacements) {
     for (std::size_t at = 0; (at = text->find(mark, at)) != text->npos; at += to.size()) {
       text->replace(at, mark.size(), to);
     }
+    // At once: texts may bring further marks, and would grow without end.
+    text->resize(std::min(text->size(), longestText));
   }
-  text->resize(std::min(text->size(), longestText));
 }
 
 struct Reporter {

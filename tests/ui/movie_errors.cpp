@@ -80,6 +80,15 @@ TEST_F(MovieErrors, AreListedByWeight) {
   EXPECT_NE(texts('erre').find("(^ERRORNUMBER)"), std::string::npos);
   EXPECT_EQ(KMCountMovieErrorsOfType(nullptr, errorIsStop), 0) << "the thread's own list";
 
+  // Who has no texts at all is named all the same; who does not know the error is not.
+  EXPECT_EQ(KMClearMovieErrorList(movie), noErr);
+  const Component silent = RegisterComponent({{'test', 'slnt', 'test'}, 1, "", {}, {}});
+  for (const Component component : {Component{}, silent, reporter.component}) {
+    EXPECT_EQ(KMAddMovieError(movie, component, -54, nullptr), noErr);
+  }
+  EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsStop), 2);
+  UnregisterComponent(silent);
+
   EXPECT_EQ(KMClearMovieErrorList(movie), noErr);
   for (int i = 0; i < 70; ++i) KMAddMovieError(movie, nullptr, -1000 - i, nullptr);
   EXPECT_EQ(KMCountMovieErrorsOfType(movie, errorIsStop), 64);
