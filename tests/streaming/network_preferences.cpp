@@ -94,6 +94,9 @@ TEST_F(NetworkPreferences, SomeServersNeedNoProxy) {
   EXPECT_FALSE(KMSSURLNeedsNoProxy("rtsp://media.example?@local.example", 0)) << "that is no user's name";
   EXPECT_TRUE(KMSSURLNeedsNoProxy("local.example", 1));
   EXPECT_FALSE(KMSSURLNeedsNoProxy("local.example", 0)) << "this is no URL";
+  KMSPrefsSetNoProxyURLs("::1", 0, 0);
+  EXPECT_TRUE(KMSSURLNeedsNoProxy("rtsp://user@[::1]:554/movie", 0));
+  EXPECT_FALSE(KMSSURLNeedsNoProxy("rtsp://[::1", 0));
   KMSPrefsSetNoProxyURLs(" *.one.example , two.example ,", 0, 0);
   const struct {
     const char* host;
