@@ -134,8 +134,8 @@ OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie mo
                                     Handle* dataRef) {
   if (!isValid(movie) || !list || !dataRef || !*dataRef) return paramErr;
   if (!kmUseAutoBandwidth() || !hasDifferentRates(*list)) return notNeeded;
-  const Owned<MRURLRef> url(
-      MRURLCreateWithBytes(nullptr, **dataRef, QRMemGetHandleSize(*dataRef) - 1, encodingUTF8, nullptr));
+  const Owned<MRURLRef> url =
+      urlFrom(**dataRef, static_cast<std::size_t>(QRMemGetHandleSize(*dataRef)), nullptr);
   if (!url || !isWorthATest(url)) return notNeeded;
   if (BandwidthTest* const previous = std::exchange((*movie)->info.bandwidthTest, nullptr)) {
     KMBandwidthTestDispose(previous);

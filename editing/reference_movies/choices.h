@@ -1,6 +1,7 @@
 // The movies that a reference movie lists.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ struct MovieChoice {
   std::int16_t language = -1;       // any
   std::uint16_t computerSpeed = 0;  // that it needs at least
   std::uint16_t contentRating = 0, contentCategories = 0;
-  std::vector<Big<std::int32_t>> networkStatuses;  // in which it may be played; none: in all
+  std::optional<std::vector<Big<std::int32_t>>> networkStatuses;  // in which it may be played; else in all
   bool isUsable = true;
 
   Head head() const;
@@ -42,6 +43,8 @@ bool kmUseAutoBandwidth();
 
 // The URL of the reference movie; NULL when it has none.
 Owned<MRURLRef> kmGetReferenceBaseURL(const PublicMovieReadState* source);
+// The text of a 'url ' reference, up to its zero.
+Owned<MRURLRef> urlFrom(const char* bytes, std::size_t size, MRURLRef base);
 // The choice's URL, read against that; NULL for another kind of data reference.
 Owned<MRURLRef> urlOf(const MovieChoice& choice, MRURLRef base);
 OSErr kmMRURLToHandle(MRURLRef url, Handle* dataRef);

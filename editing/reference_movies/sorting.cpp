@@ -55,7 +55,7 @@ void leaveOutByLanguage(MovieChoices& choices) {
 void leaveOutByNetwork(MovieChoices& choices) {
   std::optional<std::int32_t> status;
   for (MovieChoice& choice : choices.all) {
-    if (choice.networkStatuses.empty()) continue;
+    if (!choice.networkStatuses) continue;
     if (!status) {
       std::int32_t answer = -2;
       OwnedInstance network;
@@ -63,7 +63,7 @@ void leaveOutByNetwork(MovieChoices& choices) {
       if (NetworkStatusGetCurrent(network, &answer) != noErr) return;
       status = answer;
     }
-    const auto& all = choice.networkStatuses;
+    const auto& all = *choice.networkStatuses;
     choice.isUsable &= std::find(all.begin(), all.end(), *status) != all.end();
   }
 }

@@ -10,12 +10,6 @@
 
 namespace {
 
-// The text of a 'url ' reference, up to its zero.
-Owned<MRURLRef> urlFrom(const char* bytes, std::size_t size, MRURLRef base) {
-  const auto length = static_cast<MRIndex>(strnlen(bytes, size));
-  return Owned<MRURLRef>(MRURLCreateWithBytes(nullptr, bytes, length, encodingUTF8, base));
-}
-
 std::string inSmallLetters(MRStringRef text) {
   const Owned<MRStringRef> owned(text);
   char bytes[256] = {};
@@ -28,6 +22,11 @@ std::string inSmallLetters(MRStringRef text) {
 }
 
 }  // namespace
+
+Owned<MRURLRef> urlFrom(const char* bytes, std::size_t size, MRURLRef base) {
+  const auto length = static_cast<MRIndex>(strnlen(bytes, size));
+  return Owned<MRURLRef>(MRURLCreateWithBytes(nullptr, bytes, length, encodingUTF8, base));
+}
 
 Owned<MRURLRef> kmGetReferenceBaseURL(const PublicMovieReadState* source) {
   if (!source || !source->parentDataRef) return {};

@@ -6,6 +6,7 @@
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/bandwidth_tests.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/network_status.h"
 #include "kinemo/reference_movies.h"
 #include "tests/moviefile/stored_movie.h"
 
@@ -96,6 +97,13 @@ constexpr ComponentOperation operations[] = {
     {DataHCompareDataRefSelector, receiveCall<compare>},
 };
 
+ComponentResult answerConnected(Word, std::int32_t* status) {
+  *status = 1;
+  return noErr;
+}
+constexpr ComponentOperation networkOperations[] = {
+    {NetworkStatusGetCurrentSelector, receiveCall<answerConnected>}};
+
 }  // namespace
 
 TEST_F(ReferenceMovies, SuitTheUser) {
@@ -127,6 +135,18 @@ TEST_F(ReferenceMovies, SuitTheUser) {
     ASSERT_EQ(listed.error, noErr);
     EXPECT_EQ(listed.sorted(one.speed), one.sorted) << &one - cases;
   }
+}
+
+TEST_F(ReferenceMovies, SuitTheNetwork) {
+  const auto statuses = [](std::uint32_t count, const std::string& all) {
+    return atom('rnet', number(0) + number(count) + all);
+  };
+  const Listed listed(choice('a', statuses(2, number(0) + number(1))) + choice('b', statuses(1, number(0))) +
+                      choice('c', statuses(0, "")) + choice('d', ""));
+  EXPECT_EQ(listed.sorted(51200), "dcba") << "nobody knows the status";
+  const Component network = RegisterComponent({{'nets', 'nets', 'test'}, 1, "", networkOperations, {}});
+  EXPECT_EQ(listed.sorted(51200), "da");
+  UnregisterComponent(network);
 }
 
 TEST_F(ReferenceMovies, AreReadOnlyWhenTheyAreWhole) {
@@ -161,7 +181,7 @@ TEST_F(ReferenceMovies, GoOnWithABetterOneOnceTheConnectionIsMeasured) {
     Listed listed(choice('a', rate(1000)) + choice('b', rate(200000)));
     measured = {0x7F000001, received, 1000};
     Handle dataRef = nullptr;
-    QRMemPtrToHand("http://a.example/", &dataRef, 18);
+    QRMemPtrToHand("http://a.example/\0more", &dataRef, 23);
     ASSERT_EQ(KMBandwidthTestPreMovieCreate(nullptr, movie, listed.list, &dataRef), noErr);
     listed.list = nullptr;  // taken over
     EXPECT_STREQ(*dataRef, received == 1000 ? "http://a.example/" : "http://b.example/");
