@@ -17,6 +17,7 @@ target_compile_options(kinemo_warnings INTERFACE
   -Wno-missing-field-initializers)
 
 if(KINEMO_SANITIZE)
+  string(REPLACE "-O2 -g " "-O1 -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
   add_compile_options(-fsanitize=${KINEMO_SANITIZE} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${KINEMO_SANITIZE})
   if(KINEMO_SANITIZE MATCHES undefined)
