@@ -11,6 +11,7 @@
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "streaming/network_interfaces.h"
+#include "streaming/toolkit/internet_texts.h"
 
 namespace {
 
@@ -41,12 +42,8 @@ void add(std::vector<Measurement>& to, const Measurement& one) {
 }
 
 bool isAddress(const std::string& server) {
-  int fields[4], length = 0;
-  const int count = std::sscanf(server.c_str(), "%3d.%3d.%3d.%3d%n", &fields[0], &fields[1], &fields[2],
-                                &fields[3], &length);
-  return count == 4 && length == static_cast<int>(server.size()) &&
-         std::all_of(std::begin(fields), std::end(fields),
-                     [](int field) { return field >= 0 && field <= 255; });
+  std::uint32_t number = 0;
+  return INet_AddressStringToNum(server.data(), static_cast<std::int32_t>(server.size()), &number);
 }
 
 // The most specific one first: "a.b.c." and "b.c." and "c." for a.b.c.

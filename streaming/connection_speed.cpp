@@ -8,7 +8,7 @@
 #include "kinemo/calls/network_status.h"
 #include "kinemo/calls/streaming.h"
 #include "kinemo/streaming_preferences.h"
-#include "streaming/urls.h"
+#include "streaming/toolkit/internet_texts.h"
 
 namespace {
 
@@ -66,9 +66,15 @@ OSErr KMSIsModemConnection(const char* server, bool* isModem) {
 }
 
 OSErr KMSIsModemConnectionWithURL(const char* url, std::uint32_t length, bool* isModem) {
-  constexpr std::size_t tooLong = 256;
-  const std::string host(hostOfURL(url ? std::string_view(url, length) : std::string_view()));
-  if (host.empty() || host.size() >= tooLong) return paramErr;
+  constexpr std::int32_t tooLong = 256;
+  const char* start = nullptr;
+  std::int32_t hostLength = 0;
+  if (!url || length > 0x7FFFFFFF ||
+      !INet_ParseURLServer(url, static_cast<std::int32_t>(length), &start, &hostLength, nullptr, nullptr) ||
+      hostLength == 0 || hostLength >= tooLong) {
+    return paramErr;
+  }
+  const std::string host(start, static_cast<std::size_t>(hostLength));
   return KMSIsModemConnection(host.c_str(), isModem);
 }
 

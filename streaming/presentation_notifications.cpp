@@ -1,14 +1,16 @@
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <string>
 
 #include "host/clock.h"
+#include "host/memory.h"
+#include "host/text.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "streaming/presentation.h"
 #include "streaming/status_handlers.h"
+#include "streaming/toolkit/texts.h"
 
 namespace {
 
@@ -64,16 +66,13 @@ enum Status : std::int32_t {
 
 // Puts a number in the place of the mark in a text, which is then the presentation's own.
 void insertNumber(char** text, char (&buffer)[64], double number) {
-  constexpr std::string_view mark = "^0";
   if (!*text) return;
-  std::string whole = *text;
-  const std::size_t place = whole.find(mark);
-  if (place != whole.npos) {
-    char digits[32];
-    std::snprintf(digits, sizeof digits, "%2.1f", number);
-    whole.replace(place, mark.size(), digits);
-  }
-  buffer[whole.copy(buffer, sizeof buffer - 1)] = 0;
+  Str255 whole, digits;
+  CopyCToPStr(*text, whole);
+  printDecimal(number, 1, digits);
+  const OwnedHandle made(NewHandle(0));
+  if (!made || KMSSubstituteAndAppend(whole, digits, 0, made) != noErr) return;
+  MyStrnCpy(buffer, *Handle{made}, sizeof buffer - 1);
   *text = buffer;
 }
 

@@ -8,6 +8,7 @@
 #include "streaming/components.h"
 #include "streaming/presentation.h"
 #include "streaming/status_handlers.h"
+#include "streaming/toolkit/files.h"
 
 namespace {
 
@@ -88,22 +89,12 @@ OSErr openFromContainer(Presentation& presentation, KMAtomContainer container, K
   return open(presentation, header.dataType, data.bytes, data.size, step);
 }
 
-// The characters behind the last point of the name, at most four, or 0.
-OSType extensionOf(const FSSpec& file) {
-  const std::string name(reinterpret_cast<const char*>(file.name + 1), file.name[0]);
-  const std::size_t point = name.rfind('.');
-  if (point == name.npos || name.size() - point - 1 > 4) return 0;
-  const std::string extension = (name.substr(point + 1) + "    ").substr(0, 4);
-  Big<OSType> type;
-  std::memcpy(&type, extension.data(), sizeof type);
-  return type;
-}
-
 OSErr openFromFile(Presentation& presentation, const FSSpec& file, int step) {
   const auto canBeOpened = [&](OSType type) {
     return type && (find('simp', type) || findConductor(presentation, type));
   };
-  OSType type = extensionOf(file);
+  OSType type = 0;
+  GetFileExtension(&file, &type);
   FilewellInfo info{};
   if (!canBeOpened(type)) type = FSpGetFInfo(&file, &info) == noErr ? OSType{info.type} : 0;
   if (!canBeOpened(type)) return presentationDataIsBad;

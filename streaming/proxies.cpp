@@ -8,7 +8,8 @@
 #include "host/text.h"
 #include "kinemo/streaming.h"
 #include "streaming/preference_atoms.h"
-#include "streaming/urls.h"
+#include "streaming/toolkit/internet_texts.h"
+#include "streaming/toolkit/texts.h"
 #include "ui/interaction.h"
 
 namespace {
@@ -174,7 +175,10 @@ OSErr KMSPrefsGetNoProxyURLs(Handle setting) {
 bool KMSSURLNeedsNoProxy(const char* url, std::uint32_t flags) {
   constexpr std::uint32_t isHost = 1;
   if (!url) return false;
-  const std::string_view host = flags & isHost ? std::string_view(url) : hostOfURL(url);
+  std::int32_t length = mystrlen(url);
+  const char* start = url;
+  if (!(flags & isHost) && !INet_ParseURLServer(url, length, &start, &length, nullptr, nullptr)) return false;
+  const std::string_view host(start, static_cast<std::size_t>(length));
   const OwnedHandle setting(QRMemNewHandle(0));
   if (host.empty() || KMSPrefsGetNoProxyURLs(setting) != noErr) return false;
   std::string_view list = contents(setting).substr(sizeof(KMSNoProxyPref));

@@ -118,6 +118,15 @@ struct FSCatalogInfo {
 OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t which, FSCatalogInfo* info, HFSUniStr255* name,
                        FSSpec* spec, FSRef* parent);
 
+// What lies in a folder, in no particular order, as it was when the iterator was made. The flags are not
+// used.
+using FSIterator = struct OpaqueFSIterator*;
+OSErr FSOpenIterator(const FSRef* folder, std::uint32_t flags, FSIterator* iterator);
+// The next items, at most `most`; `actual` is needed. errNoMoreItems behind the last one.
+OSErr FSGetCatalogInfoBulk(FSIterator iterator, std::uint32_t most, std::uint32_t* actual,
+                           std::uint32_t which, FSCatalogInfo* infos, FSRef* items, HFSUniStr255* names);
+OSErr FSCloseIterator(FSIterator iterator);
+
 // Type and creator of a file. fnfErr without the file, paramErr for a folder. The rest of the record is not
 // kept.
 OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info);

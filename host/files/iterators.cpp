@@ -1,0 +1,60 @@
+#include <dirent.h>
+
+#include <cerrno>
+#include <memory>
+#include <new>
+#include <string>
+#include <vector>
+
+#include "host/files.h"
+#include "host/files/items.h"
+#include "host/files/side_files.h"
+
+// The names as they were when the iterator was made: callers delete and add items on the way.
+struct OpaqueFSIterator {
+  std::vector<FSRef> items;
+  std::size_t next = 0;
+};
+
+OSErr FSOpenIterator(const FSRef* folder, std::uint32_t, FSIterator* iterator) {
+  if (!folder || !iterator) return paramErr;
+  *iterator = nullptr;
+  try {
+    const std::string path = itemPath(*folder);
+    if (path.empty()) return paramErr;
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(path.c_str()), closedir);
+    if (!listing) return errorFromErrno(errno);
+    auto made = std::make_unique<OpaqueFSIterator>();
+    while (const dirent* const entry = readdir(listing.get())) {
+      const std::string name = entry->d_name;
+      if (name == "." || name == ".." || name == sideFolderName) continue;
+      made->items.push_back(itemAt(joinPath(path, name)));
+    }
+    *iterator = made.release();
+    return noErr;
+  } catch (const std::bad_alloc&) {
+    return memFullErr;
+  }
+}
+
+OSErr FSGetCatalogInfoBulk(FSIterator iterator, std::uint32_t most, std::uint32_t* actual,
+                           std::uint32_t which, FSCatalogInfo* infos, FSRef* items, HFSUniStr255* names) {
+  if (!iterator || !actual) return paramErr;
+  std::uint32_t& count = *actual = 0;
+  while (count < most && iterator->next < iterator->items.size()) {
+    const FSRef& item = iterator->items[iterator->next++];
+    // What was deleted meanwhile is passed over.
+    if (FSGetCatalogInfo(&item, which, infos ? infos + count : nullptr, names ? names + count : nullptr,
+                         nullptr, nullptr) != noErr) {
+      continue;
+    }
+    if (items) items[count] = item;
+    ++count;
+  }
+  return count == 0 && most > 0 ? errNoMoreItems : noErr;
+}
+
+OSErr FSCloseIterator(FSIterator iterator) {
+  delete iterator;
+  return noErr;
+}
