@@ -129,6 +129,7 @@
 #include "kinemo/track_state_cache.h"
 #include "kinemo/tracks.h"
 #include "kinemo/transcoding.h"
+#include "kinemo/tweens.h"
 #include "kinemo/types.h"
 #include "kinemo/user_data.h"
 #include "kinemo/user_interaction.h"
