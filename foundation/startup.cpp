@@ -41,8 +41,8 @@ OSErr DorvikCreateGlobals() {
     process.applicationCapacity = firstCapacity;
   }
   constexpr std::int16_t dialogSlider = 100, dialogKnob = 102;
-  RegisterControlDefinition(dialogSlider, GenericControlCNTLToCollection);
-  RegisterControlDefinition(dialogKnob, GenericControlCNTLToCollection);
+  RegisterControlDefinition(dialogSlider, nullptr, GenericControlCNTLToCollection);
+  RegisterControlDefinition(dialogKnob, nullptr, GenericControlCNTLToCollection);
   return noErr;
 }
 

@@ -5,7 +5,9 @@
 #include "host/window_server.h"
 #include "pending/dialogs.h"
 
-OSErr RegisterControlDefinition(std::int16_t, ControlCNTLToCollectionProc) { return 0; }
+OSErr RegisterControlDefinition(std::int16_t, ControlDefinitionProcedure, ControlCNTLToCollectionProc) {
+  return 0;
+}
 OSErr AddCollectionItem(Collection, OSType, std::int32_t, Size, const void*) { return -4; }
 std::uint32_t SndSoundManagerVersion() { return 0; }
 OSErr SndNewChannel(SndChannel**, std::int16_t, std::int32_t, SndCallBackUPP) { return -201; }  // no hardware

@@ -1,60 +1,116 @@
 #include "host/ferrow/event_targets.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
+#include <unordered_set>
 
+#include "host/clock.h"
+
+// The rest of the way that an event takes through one target.
 struct EventHandlerCall {
-  EventTarget& target;
-  std::list<EventHandler>::iterator next;
+  std::shared_ptr<EventTarget*> target;
+  const Handlers& handlers;
+  std::size_t next;
 };
 
 namespace {
 
-OSErr callFrom(EventTarget& target, std::list<EventHandler>::iterator from, Event& event) {
-  while (from != target.handlers.end()) {
-    const EventHandler handler = *from++;
-    if (handler.type != event.type) continue;
-    EventHandlerCall call{target, from};
-    if (const OSErr error = handler.procedure(&call, &event, handler.data); error != eventNotHandledErr) {
-      return error;
-    }
+// All that a program has installed: it may hold on to one longer than its target lives.
+std::unordered_set<EventHandlerRef>& installed() {
+  static auto* all = new std::unordered_set<EventHandlerRef>;
+  return *all;
+}
+
+OSErr goOn(EventHandlerCall from, Event& event) {
+  while (from.next < from.handlers.size()) {
+    const std::shared_ptr<EventHandler> handler = from.handlers[from.next++];
+    if (handler->isRemoved || !std::ranges::count(handler->types, event.type)) continue;
+    const OSErr result = handler->procedure(&from, &event, handler->data);
+    if (result != eventNotHandledErr) return result;
   }
-  return eventNotHandledErr;
+  return *from.target ? (**from.target).answer(event) : eventNotHandledErr;
+}
+
+bool goesUpwards(const Event& event) {
+  const OSType kind = event.type.eventClass;
+  return kind == mouseEvents || kind == keyboardEvents || kind == textEvents || kind == commandEvents;
 }
 
 }  // namespace
 
-OSErr sendEvent(EventTarget& target, Event& event) {
-  return callFrom(target, target.handlers.begin(), event);
+EventTarget::~EventTarget() {
+  *self = nullptr;
+  for (const auto& handler : handlers) {
+    handler->isRemoved = true;
+    installed().erase(handler.get());
+  }
 }
 
-OSErr CallNextEventHandler(EventHandlerCallRef next, EventRef event) {
-  return callFrom(next->target, next->next, *event);
+OSErr sendTo(EventTarget& target, Event& event) {
+  Handlers handlers = target.handlers;
+  target.addClassHandlers(handlers);
+  return goOn({target.self, handlers, 0}, event);
 }
 
-OSErr InstallEventHandler(EventTargetRef target, EventHandlerProcedure procedure, EventType type, Word data,
-                          EventHandlerRef* handler) try {
+OSErr sendUpwards(EventTarget& target, Event& event) {
+  for (std::shared_ptr<EventTarget*> each = target.self; *each;) {
+    const OSErr result = sendTo(**each, event);
+    if (result != eventNotHandledErr || !*each || !goesUpwards(event)) return result;
+    EventTarget* const next = (**each).around();
+    if (!next) break;
+    each = next->self;
+  }
+  return eventNotHandledErr;
+}
+
+OSErr CallNextEventHandler(EventHandlerCallRef next, EventRef event) { return goOn(*next, *event); }
+
+OSErr InstallEventHandler(EventTargetRef target, EventHandlerProcedure procedure,
+                          std::span<const EventType> types, Word data, EventHandlerRef* handler) try {
   if (!target || !procedure) return paramErr;
-  target->handlers.push_front({target, type, procedure, data});
-  if (handler) *handler = &target->handlers.front();
+  auto made = std::make_shared<EventHandler>(
+      EventHandler{std::vector(types.begin(), types.end()), procedure, data, target});
+  installed().insert(made.get());
+  if (handler) *handler = made.get();
+  target->handlers.insert(target->handlers.begin(), std::move(made));
   return noErr;
 } catch (const std::bad_alloc&) {
   return memFullErr;
 }
 
 OSErr RemoveEventHandler(EventHandlerRef handler) {
-  if (!handler) return paramErr;
-  handler->target->handlers.remove_if([&](const EventHandler& each) { return &each == handler; });
+  if (installed().erase(handler) == 0) return paramErr;
+  handler->isRemoved = true;
+  std::erase_if(handler->target->handlers, [&](const auto& each) { return each.get() == handler; });
   return noErr;
+}
+
+EventRef CreateEvent(EventType type, double time) { return new (std::nothrow) Event{type, time}; }
+EventRef RetainEvent(EventRef event) {
+  if (event) ++event->holds;
+  return event;
+}
+void ReleaseEvent(EventRef event) {
+  if (event && --event->holds == 0) delete event;
+}
+EventType GetEventType(EventRef event) { return event->type; }
+double GetEventTime(EventRef event) { return event->time; }
+double GetCurrentEventTime() { return static_cast<double>(HostNanoseconds()) / 1e9; }
+
+OSErr SendEventToEventTarget(EventRef event, EventTargetRef target) {
+  return event && target ? sendUpwards(*target, *event) : OSErr{paramErr};
+}
+OSErr SendEventToEventTargetOnly(EventRef event, EventTargetRef target) {
+  return event && target ? sendTo(*target, *event) : OSErr{paramErr};
 }
 
 OSErr GetEventParameter(EventRef event, OSType name, OSType type, Size size, void* value) {
   const auto found = event->parameters.find(name);
-  if (found == event->parameters.end() || found->second.type != type ||
-      found->second.bytes.size() != static_cast<std::size_t>(size)) {
-    return eventParameterNotFoundErr;
-  }
-  std::memcpy(value, found->second.bytes.data(), found->second.bytes.size());
+  if (found == event->parameters.end()) return eventParameterNotFoundErr;
+  const auto& [itsType, bytes] = found->second;
+  if (itsType != type || bytes.size() != static_cast<std::size_t>(size)) return eventParameterNotFoundErr;
+  std::memcpy(value, bytes.data(), bytes.size());
   return noErr;
 }
 

@@ -1,30 +1,61 @@
 // Events and those who handle them.
 #pragma once
 
-#include <list>
 #include <map>
+#include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
-#include "host/windows.h"
+#include "host/event_handlers.h"
 
 struct Event {
-  struct Parameter {
-    OSType type;
-    std::string bytes;
-  };
   EventType type;
-  std::map<OSType, Parameter> parameters;
+  double time = 0;
+  std::map<OSType, std::pair<OSType, std::string>> parameters{};  // type and bytes, by name
+  int holds = 1;
 };
 
+// An event for the time of a call: fill it, send it, read the answer.
+template <typename T>
+void put(Event& event, OSType name, OSType type, const T& value) {
+  SetEventParameter(&event, name, type, sizeof value, &value);
+}
+template <typename T>
+T get(const Event& event, OSType name, OSType type, T otherwise = {}) {
+  GetEventParameter(const_cast<Event*>(&event), name, type, sizeof otherwise, &otherwise);
+  return otherwise;
+}
+
+// One that may be asked, whether a program installed it or a view's class has it.
 struct EventHandler {
-  EventTarget* target;
-  EventType type;
+  std::vector<EventType> types;
   EventHandlerProcedure procedure;
   Word data;
+  struct EventTarget* target = nullptr;  // where a program installed it
+  bool isRemoved = false;                // also during a call that is under way
 };
+using Handlers = std::vector<std::shared_ptr<EventHandler>>;
 
+// Windows, views, menus and the program. A target may go while one of its handlers runs.
 struct EventTarget {
-  std::list<EventHandler> handlers;  // the newest first
+  EventTarget() = default;
+  EventTarget(const EventTarget&) = delete;
+  EventTarget& operator=(const EventTarget&) = delete;
+  virtual ~EventTarget();
+
+  // The handlers that are asked after the program's own.
+  virtual void addClassHandlers(Handlers&) const {}
+  // What the system does or answers when no handler takes the event.
+  virtual OSErr answer(Event&) { return eventNotHandledErr; }
+  // Where input and commands go that nobody here takes; NULL: nowhere.
+  virtual EventTarget* around() { return nullptr; }
+
+  Handlers handlers;                                                                // the newest first
+  const std::shared_ptr<EventTarget*> self = std::make_shared<EventTarget*>(this);  // NULL when it is gone
 };
 
-OSErr sendEvent(EventTarget& target, Event& event);
+// Only to this target, with what it answers by itself.
+OSErr sendTo(EventTarget& target, Event& event);
+// Upwards from this target, for events that go that way.
+OSErr sendUpwards(EventTarget& target, Event& event);

@@ -13,7 +13,7 @@
 
 struct OpaqueWindow {
   CGrafPtr port;
-  EventTarget target;
+  EventTarget target{};
 };
 
 namespace {
@@ -51,9 +51,9 @@ Point mouseOnScreen() {
 
 // Where the window's handlers want it instead.
 Rect agreedBounds(WindowPtr window, const Rect& wanted) {
-  Event event{windowBoundsChanging, {}};
+  Event event{windowBoundsChanging};
   SetEventParameter(&event, currentBoundsParameter, rectangleType, sizeof wanted, &wanted);
-  sendEvent(window->target, event);
+  sendTo(window->target, event);
   Rect agreed = wanted;
   GetEventParameter(&event, currentBoundsParameter, rectangleType, sizeof agreed, &agreed);
   return agreed;
@@ -64,7 +64,7 @@ Rect agreedBounds(WindowPtr window, const Rect& wanted) {
 WindowPtr NewWindow(const Rect* global) {
   const CGrafPtr port = NewScreenPort(global);
   if (!port) return nullptr;
-  auto* window = new (std::nothrow) OpaqueWindow{port, {}};
+  auto* window = new (std::nothrow) OpaqueWindow{port};
   if (!window) {
     DisposePort(port);
     return nullptr;

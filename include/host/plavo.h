@@ -1,6 +1,7 @@
-// Plavo: graphics in floating-point coordinates, and colour spaces.
+// Plavo: graphics in floating-point coordinates, and colour spaces. The displays are in displays.h.
 #pragma once
 
+#include "host/grevel/ports.h"
 #include "host/mirel/object.h"
 
 struct PVPoint {
@@ -31,3 +32,24 @@ PVColorSpaceRef PVColorSpaceCreateICCBased(std::size_t components, const float* 
 std::size_t PVColorSpaceGetNumberOfComponents(PVColorSpaceRef space);
 // A new copy of the profile.
 MRDataRef PVColorSpaceCopyICCProfile(PVColorSpaceRef space);
+
+// --- Drawing contexts draw into a port, in coordinates of their own.
+
+// A core object. It begins with the port's coordinates, black.
+using PVContextRef = struct PVContext*;
+PVContextRef PVContextCreateWithPort(CGrafPtr port);
+CGrafPtr PVContextGetPort(PVContextRef context);
+
+// Both change what comes after them: the origin moves to (x, y), units become so much larger.
+void PVContextTranslateCTM(PVContextRef context, float x, float y);
+void PVContextScaleCTM(PVContextRef context, float x, float y);
+// From the context's coordinates to those of its port, in whole pixels.
+Rect PVContextConvertRectToPort(PVContextRef context, PVRect rect);
+
+// Each save needs its restore, which brings back coordinates and colour.
+void PVContextSaveGState(PVContextRef context);
+void PVContextRestoreGState(PVContextRef context);
+
+void PVContextSetRGBFillColor(PVContextRef context, float red, float green, float blue, float alpha);
+void PVContextFillRect(PVContextRef context, PVRect rect);
+void PVContextFillPolygon(PVContextRef context, const PVPoint* corners, std::size_t count);

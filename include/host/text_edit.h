@@ -1,0 +1,60 @@
+// Text edit: plain text of one font in a rectangle of a port, in lines, with a selection.
+//
+// Rectangles are in the port's coordinates. The text is laid out in the destination and seen in the view.
+#pragma once
+
+#include "host/events.h"
+#include "host/grevel/text.h"
+#include "host/types.h"
+
+struct TERec {
+  Rect destination, view;
+  std::int16_t lineHeight, fontAscent;
+  std::int16_t selectionStart, selectionEnd;  // bytes
+  std::int16_t length;                        // of the text
+  std::int16_t lineCount;
+  std::int16_t justification;
+  CGrafPtr port;
+  Handle text;  // belongs to the record
+  TextSettings font;
+  bool isActive;
+};
+using TEHandle = TERec**;
+
+enum TextJustification : std::int16_t { flushDefault = 0, center = 1, flushRight = -1, flushLeft = -2 };
+
+// In the current port, with its font. NULL when memory is short.
+TEHandle TENew(const Rect* destination, const Rect* view);
+void TEDispose(TEHandle edit);
+void TESetText(const void* text, Size length, TEHandle edit);
+Handle TEGetText(TEHandle edit);
+void TECalText(TEHandle edit);  // after fields were changed: makes the lines anew
+void TESetAlignment(TextJustification justification, TEHandle edit);
+
+void TEActivate(TEHandle edit);  // shows selection and caret
+void TEDeactivate(TEHandle edit);
+void TEIdle(TEHandle edit);  // lets the caret blink
+void TEUpdate(const Rect* rect, TEHandle edit);
+void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit);
+void TESelView(TEHandle edit);  // scrolls until the selection is seen
+
+void TEKey(char character, TEHandle edit);  // also arrows and backspace
+void TEClick(Point local, bool extends, TEHandle edit);
+void TESetSelect(std::int32_t start, std::int32_t end, TEHandle edit);
+void TEInsert(const void* text, Size length, TEHandle edit);
+void TEDelete(TEHandle edit);
+void TECut(TEHandle edit);
+void TECopy(TEHandle edit);
+void TEPaste(TEHandle edit);
+
+// What was cut or copied goes to the scrap (host/scrap.h), and comes from there.
+OSErr TEToScrap();
+OSErr TEFromScrap();
+
+// The height of some lines, counted from 1.
+std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit);
+std::int16_t TEGetOffset(Point local, TEHandle edit);
+Point TEGetPoint(std::int16_t offset, TEHandle edit);
+
+// Draws text into a rectangle of the current port, erased first, in as many lines as it takes.
+void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification);
