@@ -35,6 +35,7 @@ inline constexpr OSErr unimplementedEntry = -8962;  // also of a codec
 inline constexpr OSErr noFrameData = -8966;         // the client could not load it
 inline constexpr OSErr codecAborted = -8967;        // the progress procedure said stop
 inline constexpr OSErr cannotShowAgain = -8968;     // the frame was not kept
+inline constexpr OSErr damagedFrame = -8969;        // the fault of the data, not of the codec
 inline constexpr OSErr noSuchExtension = -8971;     // the image description does not say this
 inline constexpr OSErr codecCannotDoIt = -8972;     // draw in the way that is wanted
 inline constexpr OSErr codecNotOpened = -8973;

@@ -164,6 +164,7 @@ TEST(Codecs, AreListedByName) {
     EXPECT_EQ(GetCodecNameList(&list, showAll), noErr);
     for (int i = 0; i < list->count; ++i) {
       const CodecNameSpec& spec = list->list[i];
+      if (spec.type != 'tesA' && spec.type != 'tesB') continue;  // those that are installed
       names.append(reinterpret_cast<const char*>(spec.typeName + 1), spec.typeName[0]);
       if (spec.name) names += " " + std::string(*spec.name + 1, static_cast<unsigned char>(**spec.name));
       names += ";";

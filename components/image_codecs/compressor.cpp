@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <cstring>
+
+#include "host/components.h"
+#include "kinds.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+struct Compressor {
+  FrameTarget target;
+  std::int64_t rows = 0, sameRows = 0;  // as in the frame before
+};
+
+OSErr openInstance(Word, ComponentInstance instance) {
+  SetComponentInstanceStorage(instance, new Compressor);
+  return noErr;
+}
+OSErr closeInstance(Compressor* self, ComponentInstance) {
+  delete self;
+  return noErr;
+}
+
+template <const ImageKind& kind>
+OSErr getInfo(Word, CodecInfo* info) {
+  return describeCodec(kind, info);
+}
+
+template <const ImageKind& kind>
+OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t depth, std::uint32_t,
+                   std::int32_t* size) {
+  if (depth == 0) depth = (*source)->pixelSize;
+  if (!hasDepth(kind, depth)) return codecCannotDoIt;
+  const auto coder = makeCoder(kind, depth, 0);
+  const int width = rect->right - rect->left, height = rect->bottom - rect->top;
+  const std::int64_t strips = (height + coder->height() - 1) / coder->height();
+  const std::int64_t most = static_cast<std::int64_t>(coder->longest(width, bitsOf(pixelFormatOf(depth))));
+  *size = static_cast<std::int32_t>(
+      std::min<std::int64_t>(std::int64_t{sizeof(FrameHead)} + strips * (4 + most), INT32_MAX));
+  return noErr;
+}
+
+template <const ImageKind& kind>
+OSErr prepare(Word, CodecCompressParams* parameters) {
+  const std::int16_t depth = (*parameters->description)->depth;
+  if (!hasDepth(kind, depth)) return codecCannotDoIt;
+  const auto rows = static_cast<std::int16_t>(makeCoder(kind, depth, 0)->height());
+  *parameters->capabilities = {.flags = kind.hasDifferences ? 0 : std::uint32_t{codecKeepsNoPrevious},
+                               .wantedPixelSize = pixelFormatOf(depth),
+                               .bandMinimum = rows,
+                               .bandIncrement = rows};
+  parameters->wantedPixelFormat = static_cast<OSType>(pixelFormatOf(depth));
+  return noErr;
+}
+
+// The image can only be shown in its own colours when its description has them.
+OSErr keepColors(const CodecCompressParams& parameters) {
+  const bool isIndexed = parameters.source.pixelSize <= 8 && (*parameters.description)->depth <= 8;
+  return isIndexed && parameters.source.colorTable
+             ? SetImageDescriptionCTable(parameters.description, parameters.source.colorTable)
+             : noErr;
+}
+
+template <const ImageKind& kind>
+OSErr compress(Compressor* self, CodecCompressParams* parameters) {
+  const ImageDescription& image = **parameters->description;
+  const PixMap& previous = parameters->previous;
+  const bool isDifference = kind.hasDifferences && parameters->temporalQuality != 0 && previous.baseAddr &&
+                            previous.pixelSize == parameters->source.pixelSize;
+  if (parameters->conditionFlags & codecConditionFirstBand) {
+    *self = {FrameTarget(parameters->data, parameters->bufferSize, parameters->flushProc)};
+    const FrameHead head{kind.mark,
+                         1,
+                         static_cast<std::uint16_t>(bitsOf(image.depth)),
+                         static_cast<std::uint16_t>(image.width),
+                         static_cast<std::uint16_t>(image.height),
+                         isDifference ? frameBuildsOnLast : 0};
+    if (const OSErr error = self->target.write(&head, sizeof head)) return error;
+    if (const OSErr error = keepColors(*parameters)) return error;
+  }
+  const auto coder = makeCoder(kind, (*parameters->description)->depth, parameters->spatialQuality);
+  const Rect& rect = parameters->sourceRect;
+  const int rows = rect.bottom - rect.top;
+  std::string code;
+  for (int row = 0; row < rows; row += coder->height()) {
+    const Strip strip = stripAt(parameters->source, rect, row, coder->height());
+    const Strip before =
+        isDifference ? stripAt(previous, parameters->previousRect, row, coder->height()) : Strip{};
+    int same = 0;
+    while (before.pixels && same < std::min(strip.height, before.height) &&
+           std::memcmp(strip.row(same), before.row(same), strip.bytesInRow()) == 0) {
+      ++same;
+    }
+    self->rows += strip.height;
+    self->sameRows += same;
+    code.clear();
+    if (same < strip.height) coder->encode(strip, before, &code);
+    if (const OSErr error = self->target.writeStrip(code)) return error;
+    const auto done = static_cast<Fixed>((std::int64_t{row} << 16) / rows);
+    if (parameters->progress.procedure && row % 64 == 0 &&
+        parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) {
+      return codecAborted;
+    }
+  }
+  if (!(parameters->conditionFlags & codecConditionLastBand)) return noErr;
+  parameters->dataSize = self->target.written();
+  parameters->similarity =
+      isDifference ? static_cast<std::int32_t>(std::max<std::int64_t>(1, self->sameRows * 255 / self->rows))
+                   : 0;
+  return self->target.flush();
+}
+
+}  // namespace
+
+template <const ImageKind& kind>
+std::span<const ComponentOperation> compressorOperations() {
+  static constexpr ComponentOperation operations[] = {
+      {openComponentSelector, receiveCall<openInstance>},
+      {closeComponentSelector, receiveCall<closeInstance>},
+      {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
+      {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
+      {ImageCodecPreCompressSelector, receiveCall<prepare<kind>>},
+      {ImageCodecBandCompressSelector, receiveCall<compress<kind>>},
+  };
+  return operations;
+}
+template std::span<const ComponentOperation> compressorOperations<runs>();
+template std::span<const ComponentOperation> compressorOperations<colorCells>();
+template std::span<const ComponentOperation> compressorOperations<indexCells>();

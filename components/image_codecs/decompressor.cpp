@@ -1,0 +1,124 @@
+#include <algorithm>
+
+#include "host/components.h"
+#include "kinds.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+
+namespace {
+
+struct Decompressor {
+  FrameSource source;
+  FrameHead head;
+};
+
+OSErr openInstance(Word, ComponentInstance instance) {
+  SetComponentInstanceStorage(instance, new Decompressor);
+  return noErr;
+}
+OSErr closeInstance(Decompressor* self, ComponentInstance) {
+  delete self;
+  return noErr;
+}
+
+template <const ImageKind& kind>
+OSErr getInfo(Word, CodecInfo* info) {
+  return describeCodec(kind, info);
+}
+
+template <const ImageKind& kind>
+OSErr prepare(Word, CodecDecompressParams* parameters) {
+  const ImageDescription& image = **parameters->description;
+  if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
+  const auto rows = static_cast<std::int16_t>(makeCoder(kind, image.depth, 0)->height());
+  // A difference needs the frame before just as it was, and no window in front of it.
+  const bool needsOwnPixels = image.temporalQuality != 0 || bitsOf(image.depth) < 8;
+  *parameters->capabilities = {.flags = needsOwnPixels ? std::uint32_t{codecNeedsBuffer} : 0,
+                               .wantedPixelSize = pixelFormatOf(image.depth),
+                               .bandMinimum = rows,
+                               .bandIncrement = rows};
+  return noErr;
+}
+
+OSErr readHead(Decompressor& self, const ImageKind& kind, const ImageDescription& image) {
+  if (const OSErr error = self.source.read(&self.head, sizeof self.head)) return error;
+  const FrameHead& head = self.head;
+  const bool isRight = head.mark == kind.mark && head.version == 1 && head.depth == bitsOf(image.depth) &&
+                       head.width == image.width && head.height == image.height;
+  return isRight ? noErr : damagedFrame;
+}
+
+template <const ImageKind& kind>
+OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
+  const ImageDescription& image = **parameters->description;
+  if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
+  if (parameters->conditionFlags & codecConditionFirstBand) {
+    const std::int32_t size = parameters->dataSize > 0 ? parameters->dataSize : +image.dataSize;
+    self->source = FrameSource(parameters->data, size, parameters->dataProc);
+    if (const OSErr error = readHead(*self, kind, image)) return error;
+  }
+  const PixMap& pixels = parameters->destination;
+  Rect rect = parameters->destinationRect;
+  rect.right = static_cast<std::int16_t>(std::min<int>(rect.left + image.width, 0x7FFF));
+  Rect inside;
+  if (bitsOf(pixelFormatOf(image.depth)) != pixels.pixelSize || !SectRect(&rect, &pixels.bounds, &inside) ||
+      !(inside == rect)) {
+    return codecCannotDoIt;
+  }
+  const auto coder = makeCoder(kind, image.depth, 0);
+  const int rows = rect.bottom - rect.top;
+  for (int row = 0; row < rows; row += coder->height()) {
+    std::string_view code;
+    if (const OSErr error = self->source.readStrip(coder->longest(image.width, pixels.pixelSize), &code))
+      return error;
+    if (code.empty() ? !(self->head.flags & frameBuildsOnLast)
+                     : !coder->decode(code, stripAt(pixels, rect, row, coder->height()))) {
+      return damagedFrame;
+    }
+    const auto done = static_cast<Fixed>((std::int64_t{row} << 16) / rows);
+    if (parameters->progress.procedure && row % 64 == 0 &&
+        parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) {
+      return codecAborted;
+    }
+  }
+  return noErr;
+}
+
+template <const ImageKind& kind>
+OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
+              const ICMDataProcRecord* dataProc, std::int32_t* size) {
+  const ImageDescription& image = **description;
+  if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
+  Decompressor self{FrameSource(data, dataSize, dataProc ? *dataProc : ICMDataProcRecord{}), {}};
+  if (const OSErr error = readHead(self, kind, image)) return error;
+  const auto coder = makeCoder(kind, image.depth, 0);
+  std::int64_t whole = sizeof(FrameHead);
+  for (int row = 0; row < image.height; row += coder->height()) {
+    std::string_view code;
+    if (const OSErr error =
+            self.source.readStrip(coder->longest(image.width, bitsOf(pixelFormatOf(image.depth))), &code)) {
+      return error;
+    }
+    whole += 4 + static_cast<std::int64_t>(code.size());
+  }
+  *size = static_cast<std::int32_t>(whole);
+  return noErr;
+}
+
+}  // namespace
+
+template <const ImageKind& kind>
+std::span<const ComponentOperation> decompressorOperations() {
+  static constexpr ComponentOperation operations[] = {
+      {openComponentSelector, receiveCall<openInstance>},
+      {closeComponentSelector, receiveCall<closeInstance>},
+      {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
+      {ImageCodecPreDecompressSelector, receiveCall<prepare<kind>>},
+      {ImageCodecBandDecompressSelector, receiveCall<draw<kind>>},
+      {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize<kind>>},
+  };
+  return operations;
+}
+template std::span<const ComponentOperation> decompressorOperations<runs>();
+template std::span<const ComponentOperation> decompressorOperations<colorCells>();
+template std::span<const ComponentOperation> decompressorOperations<indexCells>();
