@@ -2,13 +2,11 @@
 #include "host/controls.h"
 #include "host/dialogs.h"
 #include "host/sound.h"
-#include "host/window_server.h"
 #include "pending/dialogs.h"
 
 OSErr RegisterControlDefinition(std::int16_t, ControlDefinitionProcedure, ControlCNTLToCollectionProc) {
   return 0;
 }
-OSErr AddCollectionItem(Collection, OSType, std::int32_t, Size, const void*) { return -4; }
 std::uint32_t SndSoundManagerVersion() { return 0; }
 OSErr SndNewChannel(SndChannel**, std::int16_t, std::int32_t, SndCallBackUPP) { return -201; }  // no hardware
 std::uint32_t GetComponentMgrFlags() { return 0; }
@@ -23,8 +21,6 @@ bool ChooseFileToOpen(std::int16_t, const OSType*, FileFilter filter, FSSpec* fi
 bool ChooseFileToSave(ConstStr255Param, FSSpec* file) {
   return dialogAnswers.save && dialogAnswers.save(file);
 }
-void ShowWindow(WindowPtr) {}
-bool IsWindowVisible(WindowPtr) { return false; }
 WindowPtr GetDialogWindow(DialogPtr) { return nullptr; }
 CGrafPtr GetDialogPort(DialogPtr) { return dialogAnswers.port; }
 void DrawDialog(DialogPtr) {}
@@ -41,4 +37,3 @@ void DrawThemeTextBox(MRStringRef text, ThemeFont, const Rect*) {
 }
 void HiliteControl(ControlHandle, std::int16_t) {}
 std::int16_t TrackControl(ControlHandle, Point) { return 0; }
-std::uint32_t PVSServerOperationState(std::int32_t) { return 0; }

@@ -50,6 +50,10 @@ EventTarget::~EventTarget() {
 OSErr sendTo(EventTarget& target, Event& event) {
   Handlers handlers = target.handlers;
   target.addClassHandlers(handlers);
+  return sendToHandlers(target, handlers, event);
+}
+
+OSErr sendToHandlers(EventTarget& target, const Handlers& handlers, Event& event) {
   return goOn({target.self, handlers, 0}, event);
 }
 

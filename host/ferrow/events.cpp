@@ -4,8 +4,11 @@
 #include <cstring>
 
 #include "host/clock.h"
+#include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
+#include "host/ferrow/windows/updates.h"
+#include "host/ferrow/windows/window.h"
 #include "host/grevel/ports.h"
 #include "host/system.h"
 
@@ -15,8 +18,26 @@ bool isWanted(const EventRecord& event, std::uint16_t mask) {
   return event.what < 16 && mask >> event.what & 1;
 }
 
+// Windows tell of themselves: of changes of the active one before all input, of what they must draw when
+// there is none.
+bool fromWindows(std::uint16_t mask, std::uint16_t what, EventRecord* event, bool take) {
+  WindowRef window = nullptr;
+  bool isActive = false;
+  if (!(mask >> what & 1) || !IsMainThread()) return false;
+  if (what == eventUpdate) {
+    window = windowToUpdate();
+    if (!window) return false;
+  } else if (!takeActivation(&window, &isActive, take)) {
+    return false;
+  }
+  withInput([&](InputState& input) { *event = input.event(what, window, HostNanoseconds()); });
+  if (isActive) event->modifiers |= modifierActive;
+  return true;
+}
+
 // The first wanted event, or a null event.
 bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
+  if (fromWindows(mask, eventActivate, event, take)) return true;
   bool found = false;
   withInput([&](InputState& input) {
     const auto first = std::find_if(input.queue.begin(), input.queue.end(),
@@ -25,7 +46,7 @@ bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
     *event = found ? *first : input.event(eventNull, 0, HostNanoseconds());
     if (found && take) input.queue.erase(first);
   });
-  return found;
+  return found || fromWindows(mask, eventUpdate, event, take);
 }
 
 // Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
@@ -41,19 +62,28 @@ bool EventAvail(std::uint16_t mask, EventRecord* event) {
   return found;
 }
 
-bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, Word) {
-  const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
+bool waitForRecord(std::uint16_t mask, EventRecord* event, std::uint64_t limit,
+                   const std::function<bool()>& isDone) {
   const auto loop = EventLoop::current();
   for (;;) {
     // Input that comes earlier than known when the wait began ends it too.
     const std::uint64_t until = std::min(limit, nextInputTime());
     loop->run({.until = until, .isDone = [&] {
                  EventRecord waiting;
-                 return lookAtQueue(mask, &waiting, false) || nextInputTime() < until;
+                 return lookAtQueue(mask, &waiting, false) || nextInputTime() < until || (isDone && isDone());
                }});
+    if (isDone && isDone()) return false;
     if (lookAtQueue(mask, event, true)) return true;
-    if (HostNanoseconds() >= limit) break;
+    if (HostNanoseconds() >= limit) return false;
   }
+}
+
+bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, Word) {
+  const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
+  while (waitForRecord(mask, event, limit)) {
+    if (!IsMainThread() || !isForHandlers(*event) || !sendToHandlers(*event)) return true;
+  }
+  lookAtQueue(0, event, false);
   if (sleep == 0) pollingTakesTime();
   return false;
 }

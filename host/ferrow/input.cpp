@@ -1,10 +1,12 @@
 #include "host/ferrow/input.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 
 #include "host/clock.h"
+#include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 
 namespace {
@@ -84,3 +86,10 @@ void resetInput() {
   input().coming.clear();
   input().state = {};
 }
+
+namespace {
+std::atomic<int> inputSources = 0;
+}
+void addInputSource() { ++inputSources; }
+void removeInputSource() { --inputSources; }
+bool canUserAnswer() { return inputSources > 0; }

@@ -31,5 +31,9 @@ std::uint64_t nextInputTime();
 
 // Input that arrives at this time, at once when that is past.
 void addInput(std::uint64_t time, std::function<void(InputState&, std::uint64_t time)> arrive);
+// Somebody who gives input comes, and goes: a script, or a display. See canUserAnswer().
+void addInputSource();
+void removeInputSource();
+
 // Forgets everything that was added, the queue and what is pressed.
 void resetInput();

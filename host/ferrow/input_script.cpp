@@ -13,9 +13,12 @@ std::uint32_t keyMessage(std::uint8_t key, char character) {
 
 }  // namespace
 
-InputScript::InputScript() = default;
+InputScript::InputScript() { addInputSource(); }
 
-InputScript::~InputScript() { resetInput(); }
+InputScript::~InputScript() {
+  resetInput();
+  removeInputSource();
+}
 
 InputScript& InputScript::at(double seconds) {
   time_ = timeAfter(seconds);

@@ -3,6 +3,21 @@
 
 #include "host/grevel/port.h"
 
-// Cuts the shape, in the port's coordinates, to visible region, clip and pixels, and tells the port's
-// notifications about the rest. False: nothing is left, or the pen level forbids drawing.
-bool prepareDrawing(GrevelPort& port, const SpanList& shape, SpanList& out);
+// One drawing into a port: cuts the shape, in the port's coordinates, to visible region, clip and pixels, and
+// tells the port's notifications about the rest. While it lives the port keeps its place on the screen.
+class Drawing {
+ public:
+  Drawing(GrevelPort& port, const SpanList& shape);
+  ~Drawing();
+  Drawing(const Drawing&) = delete;
+  Drawing& operator=(const Drawing&) = delete;
+
+  // False: nothing is left, or the pen level forbids drawing.
+  explicit operator bool() const { return !pixels.empty(); }
+
+  SpanList pixels;
+
+ private:
+  GrevelPort& port_;
+  const bool isOnScreen_;
+};

@@ -97,8 +97,8 @@ void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* 
 }  // namespace
 
 void copyIntoPort(GrevelPort& port, const CopyRequest& request) try {
-  SpanList area;
-  if (prepareDrawing(port, areaOf(request), area)) copyArea(port, request, *port.pixMap, area);
+  const Drawing drawing(port, areaOf(request));
+  if (drawing) copyArea(port, request, *port.pixMap, drawing.pixels);
   setDrawingError(noErr);
 } catch (const std::bad_alloc&) {
   setDrawingError(memFullErr);

@@ -117,10 +117,10 @@ void fill(const Surface& surface, const Ink& ink, const SpanList& shape) {
 }  // namespace
 
 void fillSpans(GrevelPort& port, const SpanList& shape, const Pattern& pattern, std::int16_t mode) {
-  SpanList clipped;
-  if (!prepareDrawing(port, shape, clipped)) return;
+  const Drawing drawing(port, shape);
+  if (!drawing) return;
   forEachSurface(*port.pixMap, [&](const Surface& surface) {
     const Ink ink(surface, port, pattern, mode);
-    if (ink.usable()) fill(surface, ink, clipped);
+    if (ink.usable()) fill(surface, ink, drawing.pixels);
   });
 }

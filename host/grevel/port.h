@@ -1,6 +1,7 @@
 // The port record.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -43,6 +44,7 @@ struct GrevelPort {
   SpanList dirty;
   std::uint32_t flushes = 0;
   Word owner;
+  std::atomic<bool> isClosed = false;
 };
 
 // The port's colours, patterns and pen are as new, and it has neither pixels nor a place. It is known to the

@@ -1,5 +1,6 @@
 #include "host/grevel/ports.h"
 
+#include <deque>
 #include <mutex>
 #include <new>
 #include <unordered_set>
@@ -9,6 +10,7 @@
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/port.h"
 #include "host/grevel/region_storage.h"
+#include "host/grevel/screen_use.h"
 #include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/worlds.h"
@@ -80,6 +82,33 @@ void deletePort(GrevelPort* port) {
   delete port;
 }
 
+void ClosePort(CGrafPtr port) {
+  // So many windows later nobody draws there any more.
+  constexpr std::size_t most = 1000;
+  static auto* closed = new std::deque<GrevelPort*>;
+  leave(port);
+  {
+    const ScreenChange change;
+    port->isClosed = true;
+    port->visible.clear();
+    port->dirty.clear();
+    port->owner = {};
+  }
+  port->notifications.reset();
+  AllPorts& all = allPorts();
+  GrevelPort* oldest = nullptr;
+  {
+    const std::lock_guard lock(all.mutex);
+    closed->push_back(port);
+    if (closed->size() > most) {
+      oldest = closed->front();
+      closed->pop_front();
+    }
+  }
+  deletePort(oldest);
+}
+bool IsPortClosed(CGrafPtr port) { return port->isClosed; }
+
 void updateScreenPorts() {
   const PixMap& screen = **(**GetMainDevice()).pixMap;
   AllPorts& all = allPorts();
@@ -141,8 +170,14 @@ void SetPortBounds(CGrafPtr port, const Rect* bounds) { port->bounds = *bounds; 
 PixMapHandle GetPortPixMap(CGrafPtr port) { return port->pixMap; }
 void SetPortPixMap(CGrafPtr port, PixMapHandle map) { port->pixMap = map; }
 
-void GetPortVisRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->visible, region)); }
-void SetPortVisRgn(CGrafPtr port, RgnHandle region) { readRegion(region, port->visible); }
+void GetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  const ScreenUse use;
+  setDrawingError(writeRegion(port->visible, region));
+}
+void SetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  const ScreenChange change;
+  readRegion(region, port->visible);
+}
 void GetPortClipRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->clip, region)); }
 void SetPortClipRgn(CGrafPtr port, RgnHandle region) { readRegion(region, port->clip); }
 void GetClip(RgnHandle region) { GetPortClipRgn(currentPort(), region); }
@@ -151,6 +186,7 @@ void ClipRect(const Rect* rect) { currentPort()->clip.setRect(*rect); }
 
 void SetOrigin(std::int16_t h, std::int16_t v) {
   GrevelPort& port = *currentPort();
+  const ScreenChange change;
   const int dh = h - port.bounds.left, dv = v - port.bounds.top;
   moveBack(port.bounds, dh, dv);
   moveBack((**port.pixMap).bounds, dh, dv);
@@ -159,10 +195,12 @@ void SetOrigin(std::int16_t h, std::int16_t v) {
 }
 
 void LocalToGlobal(Point* point) {
+  const ScreenUse use;
   const Rect& pixels = (**currentPort()->pixMap).bounds;
   *point = {cut(point->v - pixels.top), cut(point->h - pixels.left)};
 }
 void GlobalToLocal(Point* point) {
+  const ScreenUse use;
   const Rect& pixels = (**currentPort()->pixMap).bounds;
   *point = {cut(point->v + pixels.top), cut(point->h + pixels.left)};
 }
@@ -173,17 +211,34 @@ GVProcs* GetPortProcs(CGrafPtr port) { return port->procedures; }
 void SetPortProcs(CGrafPtr port, GVProcs* procedures) { port->procedures = procedures; }
 
 bool IsPortOffscreen(CGrafPtr port) { return !screenOf(*port->pixMap); }
-OSErr LockPortBits(CGrafPtr) { return noErr; }
-OSErr UnlockPortBits(CGrafPtr) { return noErr; }
+OSErr LockPortBits(CGrafPtr port) {
+  if (!IsPortOffscreen(port)) beginScreenUse();
+  return noErr;
+}
+OSErr UnlockPortBits(CGrafPtr port) {
+  if (!IsPortOffscreen(port)) endScreenUse();
+  return noErr;
+}
 bool GVDone(CGrafPtr) { return true; }
 
-void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->dirty, region)); }
-void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) { readRegion(region, port->dirty); }
+// Those who draw past Grevel say so here, before or after: the screen shows it without being asked.
+void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  const ScreenUse use;
+  setDrawingError(writeRegion(port->dirty, region));
+}
+void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  const ScreenUse use;
+  readRegion(region, port->dirty);
+  noteDrawing(port, port->dirty.bounds());
+}
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
+  const ScreenUse use;
   ++port->flushes;
+  noteDrawing(port, port->dirty.bounds());
   if (!region) return port->dirty.clear();
   SpanList flushed;
   readRegion(region, flushed);
+  noteDrawing(port, flushed.bounds());
   combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
 }
 std::uint32_t GetPortFlushCount(CGrafPtr port) { return port->flushes; }

@@ -1,5 +1,6 @@
 #include "host/grevel/screens.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "host/grevel/new_device.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/region_storage.h"
+#include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
 
@@ -89,7 +91,12 @@ class Screens {
       combine(area_, SpanList((**each).rect), SetOperation::unite, area_);
     }
     const OSErr error = setRowLength(map, static_cast<std::int32_t>(mode.rowBytes));
-    return error == noErr ? writeRegion(area_, desktop_) : error;
+    if (error != noErr) return error;
+    const Rect& first = (**main()).rect;
+    SpanList desktop;
+    combine(area_, SpanList({first.top, first.left, cut(first.top + menuBarHeight), first.right}),
+            SetOperation::subtract, desktop);
+    return writeRegion(desktop, desktop_);
   }
 
  private:
@@ -118,7 +125,25 @@ class Screens {
   RgnHandle desktop_;
 };
 
+std::atomic<void (*)()> screensChanged;
+
+template <typename Action>
+OSErr change(Action action) {
+  OSErr error;
+  {
+    const ScreenChange screens;
+    error = action();
+    updateScreenPorts();
+    noteDrawing((**GetMainDevice()).rect);
+  }
+  if (const auto procedure = screensChanged.load()) procedure();
+  return error;
+}
+
 }  // namespace
+
+void setScreensChangedProcedure(void (*procedure)()) { screensChanged = procedure; }
+const SpanList& screenArea() { return Screens::all().area(); }
 
 GDHandle GetMainDevice() { return Screens::all().main(); }
 RgnHandle GetGrayRgn() { return Screens::all().desktop(); }
@@ -130,18 +155,14 @@ void GetGVGlobalsScreenBits(BitMap* bits) {
 
 OSErr ConfigureScreens(const ScreenSetup* screens, std::int32_t count) {
   if (!screens || count < 1 || screens[0].rect.left != 0 || screens[0].rect.top != 0) return paramErr;
-  const OSErr error = Screens::all().configure(screens, static_cast<std::size_t>(count));
-  updateScreenPorts();
-  return error;
+  return change([&] { return Screens::all().configure(screens, static_cast<std::size_t>(count)); });
 }
 
 OSErr SetScreenMode(GDHandle screen, std::int16_t width, std::int16_t height, std::int16_t depth) {
   if (!screen || !((**screen).flags & deviceIsActive)) return paramErr;
   const Rect& old = (**screen).rect;
   const ScreenSetup setup{{old.top, old.left, cut(old.top + height), cut(old.left + width)}, depth};
-  const OSErr error = Screens::all().setMode(screen, setup);
-  updateScreenPorts();
-  return error;
+  return change([&] { return Screens::all().setMode(screen, setup); });
 }
 
 GDHandle screenOf(const BitMap* record) {

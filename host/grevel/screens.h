@@ -28,5 +28,14 @@ void forEachSurface(const BitMap* record, Draw draw) {
   }
 }
 
+// The strip at the top of the main screen that is the menu bar's. The desktop leaves it out.
+inline constexpr std::int16_t menuBarHeight = 22;
+
+// Called after screens have got other modes or places. For the one who keeps the windows.
+void setScreensChangedProcedure(void (*procedure)());
+
+// All screens, global.
+const SpanList& screenArea();
+
 // Gives the pixel maps of all ports on the screens the form that the main screen has now.
 void updateScreenPorts();

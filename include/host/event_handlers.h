@@ -4,7 +4,7 @@
 // takes it:
 //
 //   keys, text    the view with the keyboard focus, the views around it, its window, the program
-//   mouse         the view under the mouse, the views around it, its window, the program
+//   mouse         the window under the mouse, which lets its views have the press; the program
 //   commands      the view with the focus ... as for keys
 //   all others    only the target that they are sent to
 //

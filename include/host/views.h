@@ -1,7 +1,7 @@
 // Views: the parts of a window that draw themselves and take clicks and keys.
 //
-// Views lie in views. The outermost one of a window is its root; the content view in it covers the content
-// and holds everything that programs add. Every control (host/controls.h) is a view.
+// Views lie in views. The outermost one of a window, its root or content view, covers the content and holds
+// everything that programs add. Every control (host/controls.h) is a view.
 //
 // Who does what:
 // - A window sends its views what concerns them, as 'cntl' events. A view's own handlers are asked first, the
@@ -133,6 +133,8 @@ enum ViewPart : std::int16_t {
 };
 enum FocusPart : std::int16_t { focusNone = 0, focusNext = -1, focusPrevious = -2 };
 
+// focusRefusedErr: the view does not want it.
+inline constexpr OSErr focusRefusedErr = -30585;
 OSErr SetKeyboardFocus(WindowRef window, UXViewRef view, std::int16_t part);
 OSErr GetKeyboardFocus(WindowRef window, UXViewRef* view);
 OSErr ClearKeyboardFocus(WindowRef window);

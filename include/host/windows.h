@@ -6,7 +6,7 @@
 //
 // The main thread makes, moves and orders windows. Any thread may draw into their ports meanwhile.
 //
-// A window holds views (host/views.h). One of them, the content view, covers the content.
+// A window holds views (host/views.h). One of them covers the content and holds the others.
 #pragma once
 
 #include "host/errors.h"
@@ -165,7 +165,7 @@ std::int32_t DragGrayRgn(RgnHandle region, Point start, const Rect* limits, cons
 OSErr InvalWindowRect(WindowRef window, const Rect* rect);
 OSErr InvalWindowRgn(WindowRef window, RgnHandle region);
 OSErr ValidWindowRect(WindowRef window, const Rect* rect);
-// Between these two only what needs it can be drawn; it has been erased.
+// Between these two only what needs it can be drawn.
 void BeginUpdate(WindowRef window);
 void EndUpdate(WindowRef window);
 // Sends what waits for updates to the windows with the standard handler now.

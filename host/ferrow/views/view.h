@@ -6,6 +6,7 @@
 // events, registered like a program's own.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -16,7 +17,7 @@ struct ControlState;
 
 struct OpaqueObjectClass {
   MRStringRef name;
-  const OpaqueObjectClass* base;  // NULL: this is "velmar.uxview"
+  OpaqueObjectClass* base;  // NULL: this is the base class
   EventHandlerProcedure handler;
   std::vector<EventType> types;
   Word data;
@@ -24,7 +25,6 @@ struct OpaqueObjectClass {
 };
 
 struct OpaqueControl : EventTarget {
-  ~OpaqueControl() override;
   void addClassHandlers(Handlers& handlers) const override;
   OSErr answer(Event& event) override;
   EventTarget* around() override;
@@ -36,7 +36,7 @@ struct OpaqueControl : EventTarget {
   UXRect frame{};  // in the view around it
   OpaqueControl* superview = nullptr;
   std::vector<OpaqueControl*> subviews;  // from back to front; each has a hold
-  WindowRef window = nullptr;            // where the root lies in
+  WindowRef window = nullptr;            // of the root only
   std::uint32_t id = 0;
   std::uint64_t features = 0;
   bool isVisible = true, isEnabled = true, isActivated = true;  // its own states, whatever is around it
@@ -44,17 +44,25 @@ struct OpaqueControl : EventTarget {
   std::shared_ptr<ControlState> control;  // NULL: a plain view
 };
 
-// The view's place in its window, in the coordinates of the port.
-UXRect placeOf(const OpaqueControl& view);
+// The bounds in the coordinates of the window's port.
+UXRect placeOf(UXViewRef view);
 Rect wholePixels(const UXRect& rect);
+
+// Sends an event about a view to it. Only `sendTo` with parameters of one's own can do more.
+OSErr tell(UXViewRef view, EventType type);
+// ... and to all views in it. Any of them may go meanwhile.
+void tellAll(UXViewRef view, EventType type);
 
 // What can be seen of the view and the views in it: its structure, cut by the views around it. In the port's
 // coordinates. False: nothing.
 bool visiblePart(UXViewRef view, RgnHandle region);
 
-// A window's views, from its root on. The region is what needs drawing, in the port's coordinates;
-// BeginUpdate and the window's background come first.
-UXViewRef newRootView(WindowRef window);
+// Erases a region of the port's coordinates with the window's background and draws all views that lie there.
 void drawViews(UXViewRef root, RgnHandle region);
 // Draws the view now, for whoever cannot wait for an update: controls of windows that are not compositing.
 void redraw(UXViewRef view);
+
+// For windows: gives the root the size of the content; and lets go of the focus where a view is about to
+// leave.
+void layOutRoot(UXViewRef root);
+void forgetFocus(UXViewRef view);

@@ -19,6 +19,11 @@ struct GVProcs;
 CGrafPtr CreateNewPort();
 void DisposePort(CGrafPtr port);
 
+// Ends the port of a window while other threads, or movies, may still draw there: nothing of it is seen from
+// now on. The record goes much later, so that whoever keeps the port can find out.
+void ClosePort(CGrafPtr port);
+bool IsPortClosed(CGrafPtr port);
+
 void GetPort(CGrafPtr* port);
 void SetPort(CGrafPtr port);
 

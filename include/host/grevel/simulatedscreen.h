@@ -1,5 +1,5 @@
 // The screens of this host: memory. At first there is one, 1024 x 768 pixels at depth 32. Tests arrange the
-// screens that they need, and look at what was drawn. No other thread may draw on them meanwhile.
+// screens that they need, and look at what was drawn.
 #pragma once
 
 #include "host/grevel/devices.h"

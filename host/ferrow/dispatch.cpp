@@ -1,0 +1,278 @@
+#include "host/ferrow/dispatch.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "host/clock.h"
+#include "host/ferrow/event_loop.h"
+#include "host/ferrow/input.h"
+#include "host/ferrow/windows/updates.h"
+#include "host/ferrow/windows/window.h"
+#include "host/menus.h"
+
+namespace {
+
+constexpr char tabKey = '\t';
+
+struct Application : EventTarget {
+  OSErr answer(Event& event) override;
+  bool hasStandardHandler = false;
+};
+Application& application() {
+  static auto* only = new Application;
+  return *only;
+}
+
+// The loops that run, the innermost last.
+struct Loop {
+  WindowRef window;  // NULL: the program's own loop
+  bool isDone = false;
+};
+std::vector<Loop*> loops;
+
+void end(Loop& loop) {
+  loop.isDone = true;
+  EventLoop::main()->wake();
+}
+
+void run(Loop& loop) {
+  loops.push_back(&loop);
+  const auto isDone = [&] { return loop.isDone || (loop.window && !IsValidWindow(loop.window)); };
+  while (!isDone()) {
+    EventRecord record;
+    if (waitForRecord(everyEvent, &record, never, isDone)) sendToHandlers(record);
+  }
+  std::erase(loops, &loop);
+}
+
+// Behind a window that waits for an answer no other one gets input.
+bool isBlocked(WindowRef window) {
+  if (loops.empty() || !loops.back()->window) return false;
+  const auto& all = allWindows();
+  return std::ranges::find(all, window) > std::ranges::find(all, loops.back()->window);
+}
+
+WindowRef windowOf(const EventRecord& record) {
+  switch (record.what) {
+    case eventMouseDown:
+    case eventMouseUp: {
+      WindowRef window = nullptr;
+      FindWindow(record.where, &window);
+      return window;
+    }
+    case eventKeyDown:
+    case eventAutoKey:
+      return activeWindow();
+    case eventUpdate:
+    case eventActivate: {
+      const auto window = record.message.to<WindowRef>();
+      return IsValidWindow(window) ? window : nullptr;
+    }
+    default:
+      return nullptr;
+  }
+}
+
+// A press soon after another one at the same place makes a double click, and so on.
+std::uint32_t clickCount(const EventRecord& press) {
+  constexpr int farAway = 4;
+  constexpr std::uint32_t late = 30;
+  static EventRecord last{};
+  static std::uint32_t count = 0;
+  const bool isNear =
+      std::abs(press.where.h - last.where.h) < farAway && std::abs(press.where.v - last.where.v) < farAway;
+  count = isNear && press.when - last.when < late ? count + 1 : 1;
+  last = press;
+  return count;
+}
+
+bool isTaken(OSErr result) { return result != eventNotHandledErr; }
+
+bool sendMouse(const EventRecord& record, WindowRef window) {
+  Event event{record.what == eventMouseDown ? mouseDown : mouseUp, GetCurrentEventTime()};
+  put(event, mouseLocationParameter, pointType, record.where);
+  put(event, modifiersParameter, unsignedType, std::uint32_t{record.modifiers});
+  put(event, mouseButtonParameter, unsignedType, std::uint32_t{1});
+  if (record.what == eventMouseDown) put(event, clickCountParameter, unsignedType, clickCount(record));
+  if (window) put(event, windowParameter, windowType, window);
+  EventTarget& target = window ? static_cast<EventTarget&>(*window) : application();
+  return isTaken(sendUpwards(target, event));
+}
+
+// The definition of a control gets the keys that no handler takes as text.
+bool sendKeyMessage(UXViewRef view, const EventRecord& record) {
+  const auto message = record.message.to<std::uint32_t>();
+  ControlKeyRecord key{record.modifiers, static_cast<std::uint16_t>(message >> 8 & 0xFF),
+                       static_cast<std::uint16_t>(message & 0xFF)};
+  Event event{controlMessage};
+  put(event, directObject, controlType, view);
+  put(event, messageParameter, integerType, keyDownMessage);
+  put(event, messageDataParameter, pointerType, static_cast<void*>(&key));
+  return isTaken(sendTo(*view, event));
+}
+
+bool sendText(EventTarget& target, Event& key, char character) {
+  const auto text = static_cast<UniChar>(static_cast<unsigned char>(character));
+  Event event{textInput, key.time};
+  put(event, textParameter, unicodeTextType, text);
+  put(event, textKeyboardEventParameter, eventRefType, static_cast<EventRef>(&key));
+  return isTaken(sendUpwards(target, event));
+}
+
+bool sendKey(const EventRecord& record, WindowRef window) {
+  const auto message = record.message.to<std::uint32_t>();
+  const char character = static_cast<char>(message & 0xFF);
+  Event event{record.what == eventKeyDown ? rawKeyDown : rawKeyRepeat, GetCurrentEventTime()};
+  put(event, keyCodeParameter, unsignedType, message >> 8 & 0xFF);
+  put(event, keyCharacterParameter, characterType, character);
+  put(event, modifiersParameter, unsignedType, std::uint32_t{record.modifiers});
+
+  const auto focus = [&] { return IsValidWindow(window) ? window->focus : nullptr; };
+  const auto target = [&]() -> EventTarget& {
+    if (focus()) return *focus();
+    return IsValidWindow(window) ? static_cast<EventTarget&>(*window) : application();
+  };
+  if (isTaken(sendUpwards(target(), event))) return true;
+  if (record.modifiers & modifierCommand) return sendCommandOfItem(MenuKey(character));
+  if (!IsValidWindow(window) || !window->hasStandardHandler) return false;
+  if (sendText(target(), event, character)) return true;
+  if (focus() && sendKeyMessage(focus(), record)) return true;
+  if (character != tabKey || !IsValidWindow(window)) return false;
+  return (record.modifiers & modifierShift ? ReverseKeyboardFocus(window) : AdvanceKeyboardFocus(window)) ==
+         noErr;
+}
+
+bool sendActivation(WindowRef window, bool becomesActive) {
+  Event event{becomesActive ? windowActivated : windowDeactivated};
+  put(event, directObject, windowType, window);
+  return isTaken(sendTo(*window, event));
+}
+
+}  // namespace
+
+OSErr Application::answer(Event& event) {
+  if (event.type == processCommand) {
+    if (get<CommandRecord>(event, directObject, commandType).command != quitCommand)
+      return eventNotHandledErr;
+    QuitApplicationEventLoop();
+    return noErr;
+  }
+  if (event.type != mouseDown || !(hasStandardHandler || !loops.empty())) return eventNotHandledErr;
+  const auto where = get<Point>(event, mouseLocationParameter, pointType);
+  if (FindWindow(where, nullptr) != inMenuBar) return eventNotHandledErr;
+  sendCommandOfItem(MenuSelect(where));
+  HiliteMenu(0);
+  return noErr;
+}
+
+EventTargetRef GetApplicationEventTarget() { return &application(); }
+
+OSErr InstallStandardEventHandler(EventTargetRef target) {
+  if (auto* window = dynamic_cast<OpaqueWindow*>(target)) {
+    window->hasStandardHandler = true;
+  } else if (target == &application()) {
+    application().hasStandardHandler = true;
+  } else {
+    return paramErr;
+  }
+  return noErr;
+}
+
+bool isForHandlers(const EventRecord& record) {
+  const WindowRef window = windowOf(record);
+  return window ? window->hasStandardHandler : application().hasStandardHandler;
+}
+
+bool sendToHandlers(const EventRecord& record) {
+  const WindowRef window = windowOf(record);
+  switch (record.what) {
+    case eventMouseDown:
+      if (window && isBlocked(window)) {
+        SysBeep(1);
+        return true;
+      }
+      return sendMouse(record, window);
+    case eventMouseUp:
+      return sendMouse(record, window);
+    case eventKeyDown:
+    case eventAutoKey:
+      return sendKey(record, window);
+    case eventUpdate:
+      if (window) sendUpdate(window);
+      return true;
+    case eventActivate:
+      return window && sendActivation(window, record.modifiers & modifierActive);
+    case eventSystem: {
+      const bool isActive = record.message.to<std::uint32_t>() & 1;
+      Event event{isActive ? applicationActivated : applicationDeactivated};
+      return isTaken(sendTo(application(), event));
+    }
+    default:
+      return false;
+  }
+}
+
+bool sendCommandOfItem(std::int32_t choice) {
+  const MenuRef menu = GetMenuHandle(static_cast<std::int16_t>(choice >> 16));
+  const auto item = static_cast<std::uint16_t>(choice);
+  OSType command = 0;
+  if (choice == 0 || !menu || GetMenuItemCommandID(menu, item, &command) != noErr || !command) return false;
+  Event event{processCommand};
+  put(event, directObject, commandType, CommandRecord{commandFromMenu, command, menu, item});
+  const WindowRef window = activeWindow();
+  if (isTaken(sendTo(*GetMenuEventTarget(menu), event))) return true;
+  if (window && window->focus) return isTaken(sendUpwards(*window->focus, event));
+  return isTaken(sendUpwards(window ? static_cast<EventTarget&>(*window) : application(), event));
+}
+
+bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {
+  withInput([&](InputState& input) { *record = input.event(eventNull, 0, HostNanoseconds()); });
+  const EventType type = GetEventType(event);
+  const auto modifiers = get<std::uint32_t>(*event, modifiersParameter, unsignedType);
+  const auto window = get<WindowRef>(*event, directObject, windowType);
+  if (type == mouseDown || type == mouseUp) {
+    record->what = type == mouseDown ? eventMouseDown : eventMouseUp;
+    record->where = get<Point>(*event, mouseLocationParameter, pointType);
+  } else if (type == rawKeyDown || type == rawKeyRepeat) {
+    record->what = type == rawKeyDown ? eventKeyDown : eventAutoKey;
+    const auto code = get<std::uint32_t>(*event, keyCodeParameter, unsignedType);
+    const char character = get<char>(*event, keyCharacterParameter, characterType);
+    record->message = code << 8 | static_cast<unsigned char>(character);
+  } else if (type == windowUpdate) {
+    record->what = eventUpdate;
+    record->message = window;
+    return true;
+  } else if (type == windowActivated || type == windowDeactivated) {
+    record->what = eventActivate;
+    record->message = window;
+    record->modifiers = type == windowActivated ? modifierActive : 0;
+    return true;
+  } else {
+    return false;
+  }
+  record->modifiers = static_cast<std::uint16_t>(modifiers);
+  return true;
+}
+
+void RunApplicationEventLoop() {
+  Loop loop{nullptr};
+  run(loop);
+}
+void QuitApplicationEventLoop() {
+  const auto own = std::ranges::find(loops, nullptr, &Loop::window);
+  if (own != loops.end()) end(**own);
+}
+
+OSErr RunAppModalLoopForWindow(WindowRef window) {
+  if (!IsValidWindow(window)) return paramErr;
+  if (!canUserAnswer()) return userCanceledErr;
+  Loop loop{window};
+  run(loop);
+  return noErr;
+}
+OSErr QuitAppModalLoopForWindow(WindowRef window) {
+  const auto own = std::ranges::find(loops, window, &Loop::window);
+  if (!window || own == loops.end()) return paramErr;
+  end(**own);
+  return noErr;
+}

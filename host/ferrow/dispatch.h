@@ -1,0 +1,22 @@
+// The way of input to handlers.
+#pragma once
+
+#include <functional>
+
+#include "host/events.h"
+#include "host/windows.h"
+
+// Whether there is anybody who can answer: a display, or a script. Without one no dialog may wait for input.
+bool canUserAnswer();
+
+// Waits for a wanted record, until that time or until `isDone`, which may be empty. Timers run meanwhile.
+bool waitForRecord(std::uint16_t mask, EventRecord* record, std::uint64_t until,
+                   const std::function<bool()>& isDone = {});
+
+// Whether the program wants this record through the handlers of the window that it is for.
+bool isForHandlers(const EventRecord& record);
+// Lets handlers have it. False: nobody took it.
+bool sendToHandlers(const EventRecord& record);
+
+// A menu item was chosen, as MenuSelect answers it. False: it has no command, or nobody took it.
+bool sendCommandOfItem(std::int32_t choice);

@@ -1,0 +1,196 @@
+// The menu bar.
+#include "host/ferrow/menus/menu_bar.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "host/ferrow/menus/menu.h"
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/shapes.h"
+#include "host/grevel/text.h"
+
+namespace {
+
+constexpr int firstTitle = 10, titleMargin = 8;
+constexpr std::int16_t baseline = 15;
+constexpr RGBColor ground{0xF400, 0xF400, 0xF400}, border{0xA000, 0xA000, 0xA000}, ink{0, 0, 0},
+    faint{0x9800, 0x9800, 0x9800}, chosen{0x3000, 0x6000, 0xC800}, white{0xFFFF, 0xFFFF, 0xFFFF};
+
+struct Bar {
+  std::vector<MenuRef> titles, popups;
+  std::int16_t highlighted = 0;
+  int hidden = 0;
+  bool isUsed = false, isDrawn = false;
+};
+Bar& bar() {
+  static auto* only = new Bar;
+  return *only;
+}
+
+Rect wholeBar() {
+  const Rect& screen = (**GetMainDevice()).rect;
+  return {screen.top, screen.left, cut(screen.top + menuBarHeight), screen.right};
+}
+
+int widthOfTitle(const OpaqueMenu& menu) {
+  return TextWidth(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size())) + 2 * titleMargin;
+}
+
+// Calls the action with each menu and the place of its title.
+template <typename Action>
+void forEachTitle(Action action) {
+  const Rect all = wholeBar();
+  int left = all.left + firstTitle;
+  for (const MenuRef menu : bar().titles) {
+    const int right = left + widthOfTitle(*menu);
+    action(*menu, Rect{all.top, cut(left), cut(all.bottom - 1), cut(right)});
+    left = right;
+  }
+}
+
+MenuRef menuAt(Point mouse, Rect* place) {
+  MenuRef found = nullptr;
+  forEachTitle([&](OpaqueMenu& menu, const Rect& title) {
+    if (!PtInRect(mouse, &title)) return;
+    found = &menu;
+    *place = title;
+  });
+  return found;
+}
+
+// The desktop has the bar's place while that is hidden.
+void changeDesktop(SetOperation operation) {
+  SpanList desktop;
+  readRegion(GetGrayRgn(), desktop);
+  combine(desktop, SpanList(wholeBar()), operation, desktop);
+  writeRegion(desktop, GetGrayRgn());
+}
+
+std::int32_t answer(const OpaqueMenu& menu, std::uint16_t item) {
+  return item ? static_cast<std::int32_t>(static_cast<std::uint32_t>(menu.id) << 16 | item) : 0;
+}
+
+}  // namespace
+
+std::int16_t GetMBarHeight() { return menuBarHeight; }
+Rect menuBarRect() { return bar().hidden ? Rect{} : wholeBar(); }
+void menuBarWasLost() { bar().isDrawn = false; }
+
+void drawMenuBarIfNeeded() {
+  const bool hasWindows = std::ranges::any_of(allWindows(), [](WindowRef each) {
+    return each->isVisible && each->windowClass != overlayWindow && each->windowClass != plainWindow;
+  });
+  bar().isUsed |= hasWindows;
+  if (bar().isUsed && !bar().isDrawn) DrawMenuBar();
+}
+
+void DrawMenuBar() {
+  bar().isUsed = true;
+  const Rect all = menuBarRect();
+  bar().isDrawn = !EmptyRect(&all);
+  if (!bar().isDrawn) return;
+  // Overlays above the bar may cover it.
+  SpanList area(all);
+  for (const WindowRef window : allWindows()) combine(area, window->shown, SetOperation::subtract, area);
+  if (area.empty()) return;
+  ScreenPainter painter(area);
+  painter.fill(all, ground);
+  RGBForeColor(&border);
+  MoveTo(all.left, cut(all.bottom - 1));
+  LineTo(all.right, cut(all.bottom - 1));
+  forEachTitle([&](const OpaqueMenu& menu, const Rect& place) {
+    const bool isChosen = menu.id == bar().highlighted;
+    if (isChosen) painter.fill(place, chosen);
+    RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
+    MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
+    DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
+  });
+}
+
+void HideMenuBar() {
+  if (++bar().hidden != 1) return;
+  changeDesktop(SetOperation::unite);
+  bar().isDrawn = false;
+  rearrange([] {});
+}
+void ShowMenuBar() {
+  if (bar().hidden == 0 || --bar().hidden != 0) return;
+  changeDesktop(SetOperation::subtract);
+  rearrange([] {});
+}
+bool IsMenuBarVisible() { return bar().hidden == 0; }
+
+void InsertMenu(MenuRef menu, std::int16_t before) {
+  constexpr std::int16_t popsUp = -1;
+  if (!menu) return;
+  DeleteMenu(menu->id);
+  if (before == popsUp) {
+    bar().popups.push_back(menu);
+    return;
+  }
+  auto& titles = bar().titles;
+  const auto behind = std::ranges::find(titles, before, &OpaqueMenu::id);
+  titles.insert(before == 0 || behind == titles.end() ? titles.end() : behind + 1, menu);
+  bar().isDrawn = false;
+}
+void DeleteMenu(std::int16_t id) {
+  const auto hasId = [&](MenuRef menu) { return menu->id == id; };
+  std::erase_if(bar().popups, hasId);
+  if (std::erase_if(bar().titles, hasId)) bar().isDrawn = false;
+}
+MenuRef GetMenuHandle(std::int16_t id) {
+  for (const auto* all : {&bar().titles, &bar().popups}) {
+    const auto found = std::ranges::find(*all, id, &OpaqueMenu::id);
+    if (found != all->end()) return *found;
+  }
+  return nullptr;
+}
+
+void HiliteMenu(std::int16_t id) {
+  if (std::exchange(bar().highlighted, id) != id && bar().isUsed) DrawMenuBar();
+}
+
+std::int32_t MenuSelect(Point start) {
+  Rect title{};
+  for (Point mouse = start;;) {
+    const MenuRef menu = menuAt(mouse, &title);
+    HiliteMenu(menu ? menu->id : std::int16_t{0});
+    if (!menu) return 0;
+    bool changes = false;
+    const std::uint16_t item = chooseFrom(*menu, {title.bottom, title.left}, [&](Point now) {
+      mouse = now;
+      Rect other;
+      const MenuRef next = menuAt(now, &other);
+      return changes = next && next != menu;
+    });
+    if (changes) continue;
+    if (item == 0) HiliteMenu(0);
+    return answer(*menu, item);
+  }
+}
+
+std::int32_t MenuKey(char character) {
+  const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
+  for (const MenuRef menu : bar().titles) {
+    for (std::size_t i = 0; i < menu->items.size(); ++i) {
+      const auto item = static_cast<std::uint16_t>(i + 1);
+      if (!menu->items[i].key || upper(menu->items[i].key) != upper(character)) continue;
+      if (!IsMenuItemEnabled(menu, item)) continue;
+      HiliteMenu(menu->id);
+      return answer(*menu, item);
+    }
+  }
+  return 0;
+}
+
+std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, std::uint16_t item) {
+  if (!menu) return 0;
+  // The item that is chosen now lies under the mouse.
+  int above = menuMargin;
+  for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
+    above += menu->items[i].isLine() ? lineHeight : itemHeight;
+  return answer(*menu, chooseFrom(*menu, {cut(top - above), left}, nullptr));
+}

@@ -1,0 +1,210 @@
+// Menus and their items.
+#include "host/menus.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "host/ferrow/menus/menu.h"
+#include "host/ferrow/menus/menu_bar.h"
+#include "host/memory.h"
+#include "host/mirel/string.h"
+#include "host/resources.h"
+#include "host/text.h"
+
+namespace {
+
+std::vector<MenuRef>& menus() {
+  static auto* all = new std::vector<MenuRef>;
+  return *all;
+}
+bool isMenu(MenuRef menu) { return std::ranges::count(menus(), menu) > 0; }
+
+MenuItem* findItem(MenuRef menu, std::uint16_t item) {
+  return isMenu(menu) && item >= 1 && item <= menu->items.size() ? &menu->items[item - 1] : nullptr;
+}
+
+std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+
+// Reads text with marks.
+MenuItem parseItem(const std::string& text) {
+  MenuItem item;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool hasNext = i + 1 < text.size();
+    if (text[i] == '(') {
+      item.isEnabled = false;
+    } else if (text[i] == '/' && hasNext) {
+      item.key = text[++i];
+    } else if (text[i] == '!' && hasNext) {
+      item.mark = text[++i];
+    } else {
+      item.text += text[i];
+    }
+  }
+  if (item.isLine()) item.isEnabled = false;
+  return item;
+}
+
+// The bytes of a resource, from front to back. What is missing reads as 0.
+class Reader {
+ public:
+  explicit Reader(Handle data) : next_(*data), end_(*data + QRMemGetHandleSize(data)) {}
+  template <typename T>
+  T read() {
+    Big<T> value{};
+    if (end_ - next_ >= static_cast<std::ptrdiff_t>(sizeof value)) std::memcpy(&value, next_, sizeof value);
+    next_ += std::min<std::ptrdiff_t>(sizeof value, end_ - next_);
+    return value;
+  }
+  std::string readText() {
+    const auto length = std::min<std::ptrdiff_t>(read<std::uint8_t>(), end_ - next_);
+    const std::string text(next_, static_cast<std::size_t>(length));
+    next_ += length;
+    return text;
+  }
+
+ private:
+  const char *next_, *end_;
+};
+
+// Number, size (worked out here), definition, a bit for each of the first 31 items that are enabled, title,
+// and items up to an empty text: text, icon, key, mark and style.
+void readMenu(OpaqueMenu& menu, Handle data) {
+  Reader reader(data);
+  menu.id = reader.read<std::int16_t>();
+  reader.read<std::uint64_t>();
+  const auto enabled = reader.read<std::uint32_t>();
+  menu.isEnabled = enabled & 1;
+  menu.title = reader.readText();
+  for (std::string text = reader.readText(); !text.empty(); text = reader.readText()) {
+    MenuItem item{.text = text};
+    reader.read<std::uint8_t>();
+    item.key = reader.read<char>();
+    item.mark = reader.read<char>();
+    reader.read<std::uint8_t>();
+    const std::size_t bit = menu.items.size() + 1;
+    item.isEnabled = (bit > 31 || enabled >> bit & 1) && !item.isLine();
+    menu.items.push_back(item);
+  }
+}
+
+}  // namespace
+
+MenuRef NewMenu(std::int16_t id, ConstStr255Param title) try {
+  auto menu = std::make_unique<OpaqueMenu>();
+  menu->id = id;
+  if (title) menu->title = textOf(title);
+  menus().push_back(menu.get());
+  return menu.release();
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
+MenuRef GetMenu(std::int16_t id) {
+  const auto known = std::ranges::find(menus(), id, &OpaqueMenu::id);
+  if (known != menus().end()) return *known;
+  const Handle data = GetResource('MENU', id);
+  if (!data || !*data) return nullptr;
+  const MenuRef menu = NewMenu(id, nullptr);
+  if (menu) {
+    readMenu(*menu, data);
+    menu->id = id;
+  }
+  return menu;
+}
+
+void DisposeMenu(MenuRef menu) {
+  if (!isMenu(menu)) return;
+  if (GetMenuHandle(menu->id) == menu) DeleteMenu(menu->id);
+  std::erase(menus(), menu);
+  delete menu;
+}
+
+std::int16_t GetMenuID(MenuRef menu) { return isMenu(menu) ? menu->id : std::int16_t{0}; }
+EventTargetRef GetMenuEventTarget(MenuRef menu) { return isMenu(menu) ? menu : nullptr; }
+
+std::uint16_t CountMenuItems(MenuRef menu) {
+  return isMenu(menu) ? static_cast<std::uint16_t>(menu->items.size()) : std::uint16_t{0};
+}
+
+void AppendMenu(MenuRef menu, ConstStr255Param text) {
+  if (!isMenu(menu)) return;
+  const std::string all = textOf(text);
+  for (std::size_t from = 0; from <= all.size();) {
+    const std::size_t to = std::min(all.find(';', from), all.size());
+    menu->items.push_back(parseItem(all.substr(from, to - from)));
+    from = to + 1;
+  }
+}
+
+OSErr InsertMenuItemText(MenuRef menu, ConstStr255Param text, std::uint16_t after) {
+  if (!isMenu(menu) || !text) return paramErr;
+  const std::size_t place = std::min<std::size_t>(after, menu->items.size());
+  menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place),
+                     MenuItem{.text = textOf(text)});
+  return noErr;
+}
+
+void DeleteMenuItem(MenuRef menu, std::uint16_t item) {
+  if (findItem(menu, item)) menu->items.erase(menu->items.begin() + (item - 1));
+}
+
+void SetMenuItemText(MenuRef menu, std::uint16_t item, ConstStr255Param text) {
+  if (MenuItem* found = findItem(menu, item)) found->text = textOf(text);
+}
+void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
+  const MenuItem* found = findItem(menu, item);
+  text[0] = found ? static_cast<unsigned char>(std::min<std::size_t>(found->text.size(), 255)) : 0;
+  if (found) std::memcpy(text + 1, found->text.data(), text[0]);
+}
+OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef text) {
+  Str255 roman;
+  if (!findItem(menu, item) || !MRStringGetPString(text, roman, sizeof roman, encodingRoman)) return paramErr;
+  SetMenuItemText(menu, item, roman);
+  return noErr;
+}
+
+static void setEnabled(MenuRef menu, std::uint16_t item, bool isEnabled) {
+  if (MenuItem* found = findItem(menu, item)) {
+    found->isEnabled = isEnabled;
+  } else if (isMenu(menu) && item == 0 && menu->isEnabled != isEnabled) {
+    menu->isEnabled = isEnabled;
+    if (GetMenuHandle(menu->id) == menu) DrawMenuBar();
+  }
+}
+void EnableMenuItem(MenuRef menu, std::uint16_t item) { setEnabled(menu, item, true); }
+void DisableMenuItem(MenuRef menu, std::uint16_t item) { setEnabled(menu, item, false); }
+bool IsMenuItemEnabled(MenuRef menu, std::uint16_t item) {
+  const MenuItem* found = findItem(menu, item);
+  return isMenu(menu) && menu->isEnabled && (item == 0 || (found && found->isEnabled));
+}
+void CheckMenuItem(MenuRef menu, std::uint16_t item, bool checked) {
+  constexpr char checkMark = 18;
+  if (MenuItem* found = findItem(menu, item)) found->mark = checked ? checkMark : char{0};
+}
+
+OSErr SetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType command) {
+  MenuItem* found = findItem(menu, item);
+  if (found) found->command = command;
+  return found ? OSErr{noErr} : OSErr{paramErr};
+}
+OSErr GetMenuItemCommandID(MenuRef menu, std::uint16_t item, OSType* command) {
+  const MenuItem* found = findItem(menu, item);
+  if (!found || !command) return paramErr;
+  *command = found->command;
+  return noErr;
+}
+Word GetMenuItemRefCon(MenuRef menu, std::uint16_t item) {
+  const MenuItem* found = findItem(menu, item);
+  return found ? found->refCon : Word();
+}
+void SetMenuItemRefCon(MenuRef menu, std::uint16_t item, Word value) {
+  if (MenuItem* found = findItem(menu, item)) found->refCon = value;
+}
+
+std::int16_t GetMenuWidth(MenuRef menu) {
+  return isMenu(menu) ? static_cast<std::int16_t>(widthOf(*menu)) : std::int16_t{0};
+}
+std::int16_t GetMenuHeight(MenuRef menu) {
+  return isMenu(menu) ? static_cast<std::int16_t>(heightOf(*menu)) : std::int16_t{0};
+}

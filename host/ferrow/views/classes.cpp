@@ -1,0 +1,143 @@
+// Classes of views, and how views come and go.
+#include <algorithm>
+#include <new>
+#include <unordered_set>
+#include <utility>
+
+#include "host/ferrow/views/view.h"
+#include "host/mirel/string.h"
+
+namespace {
+
+std::vector<OpaqueObjectClass*>& classes() {
+  static auto* all = [] {
+    const MRStringRef name = MRStringCreateWithCString(nullptr, baseViewClass, 0);
+    return new std::vector{new OpaqueObjectClass{name, nullptr, nullptr, {}, {}}};
+  }();
+  return *all;
+}
+
+OpaqueObjectClass* findClass(MRStringRef name) {
+  if (!name) return classes().front();
+  const auto found = std::ranges::find_if(classes(), [&](auto* each) { return MREqual(each->name, name); });
+  return found == classes().end() ? nullptr : *found;
+}
+
+std::unordered_set<UXViewRef>& views() {
+  static auto* all = new std::unordered_set<UXViewRef>;
+  return *all;
+}
+
+// Each class makes and ends its own part only.
+OSErr askOne(UXViewRef view, const std::shared_ptr<EventHandler>& handler, Event& event) {
+  const OSErr result = sendToHandlers(*view, {handler}, event);
+  return result == eventNotHandledErr ? OSErr{noErr} : result;
+}
+
+void end(UXViewRef view) {
+  for (const auto& handler : Handlers(view->classHandlers)) {
+    Event event{objectDestruct};
+    put(event, instanceParameter, pointerType, view);
+    askOne(view, handler, event);
+  }
+  while (!view->subviews.empty()) UXViewRemoveFromSuperview(view->subviews.back());
+  for (OpaqueObjectClass* each = view->objectClass; each; each = each->base) --each->objects;
+  views().erase(view);
+  delete view;
+}
+
+OSErr construct(UXViewRef view) {
+  std::vector<OpaqueObjectClass*> chain;
+  for (OpaqueObjectClass* each = view->objectClass; each; each = each->base) chain.push_back(each);
+  while (!chain.empty()) {
+    OpaqueObjectClass& part = *chain.back();
+    chain.pop_back();
+    if (!part.handler) continue;
+    const auto handler = std::make_shared<EventHandler>(EventHandler{part.types, part.handler, part.data});
+    Event event{objectConstruct};
+    put(event, instanceParameter, pointerType, view);
+    if (const OSErr error = askOne(view, handler, event); error != noErr) return error;
+    const Word data = get<Word>(event, instanceParameter, pointerType);
+    if (data != Word(view)) handler->data = data;
+    view->classHandlers.insert(view->classHandlers.begin(), handler);
+  }
+  return noErr;
+}
+
+}  // namespace
+
+OSErr UXObjectRegisterClass(MRStringRef name, MRStringRef base, std::uint32_t, EventHandlerProcedure handler,
+                            std::span<const EventType> types, Word data, UXObjectClassRef* out) try {
+  if (!name || !handler) return paramErr;
+  if (findClass(name)) return classExistsErr;
+  OpaqueObjectClass* const baseClass = findClass(base);
+  if (!baseClass) return noSuchClassErr;
+  classes().push_back(new OpaqueObjectClass{
+      MRStringCreateCopy(nullptr, name), baseClass, handler, {types.begin(), types.end()}, data});
+  if (out) *out = classes().back();
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+OSErr UXObjectUnregisterClass(UXObjectClassRef objectClass) {
+  const auto found = std::ranges::find(classes(), objectClass);
+  if (found == classes().end() || !objectClass->base) return noSuchClassErr;
+  const bool isBase = std::ranges::count(classes(), objectClass, &OpaqueObjectClass::base) > 0;
+  if (objectClass->objects > 0 || isBase) return classHasObjectsErr;
+  classes().erase(found);
+  MRRelease(objectClass->name);
+  delete objectClass;
+  return noErr;
+}
+
+OSErr UXObjectCreate(MRStringRef className, EventRef initialize, UXViewRef* out) try {
+  if (!out) return paramErr;
+  *out = nullptr;
+  OpaqueObjectClass* const objectClass = findClass(className);
+  if (!objectClass) return noSuchClassErr;
+  auto made = std::make_unique<OpaqueControl>();
+  views().insert(made.get());
+  const UXViewRef view = made.release();
+  view->objectClass = objectClass;
+  for (OpaqueObjectClass* each = objectClass; each; each = each->base) ++each->objects;
+  OSErr error = construct(view);
+  if (error == noErr) {
+    Event event{objectInitialize};
+    if (initialize) event.parameters = initialize->parameters;
+    error = sendTo(*view, event);
+  }
+  if (error == noErr) {
+    *out = view;
+  } else {
+    UXViewRelease(view);
+  }
+  return error;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+Word UXObjectGetInstanceData(UXViewRef view, MRStringRef className) {
+  if (!IsValidView(view)) return {};
+  std::size_t place = 0;
+  for (const OpaqueObjectClass* each = view->objectClass; each && each->handler; each = each->base, ++place) {
+    if (MREqual(each->name, className)) return view->classHandlers[place]->data;
+  }
+  return {};
+}
+
+UXViewRef UXViewRetain(UXViewRef view) {
+  if (IsValidView(view)) ++view->holds;
+  return view;
+}
+void UXViewRelease(UXViewRef view) {
+  if (IsValidView(view) && --view->holds == 0) {
+    view->holds = 1 << 20;  // its handlers may retain and release it once more
+    end(view);
+  }
+}
+bool IsValidView(UXViewRef view) { return views().contains(view); }
+
+void OpaqueControl::addClassHandlers(Handlers& all) const {
+  all.insert(all.end(), classHandlers.begin(), classHandlers.end());
+}

@@ -1,0 +1,291 @@
+// Which window is seen where.
+#include <algorithm>
+#include <utility>
+
+#include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/notifications.h"
+#include "host/grevel/port.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screen_use.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/shapes.h"
+#include "host/grevel/thread_state.h"
+#include "host/grevel/transfer.h"
+#include "host/window_server.h"
+
+namespace {
+
+constexpr RGBColor desktopColor{0xFFFF, 0xFFFF, 0xFFFF};
+constexpr std::uint32_t windowsMove = 0x20;  // the kind of these notifications
+
+std::vector<WindowRef>& windows() {
+  static auto* all = new std::vector<WindowRef>;
+  return *all;
+}
+
+// What the screens show outside of windows and menu bar.
+SpanList& shownDesktop() {
+  static auto* desktop = new SpanList(screenArea());
+  return *desktop;
+}
+
+struct Place {
+  WindowRef window;
+  SpanList content, structure;  // what of them is seen, global
+};
+
+void subtract(SpanList& from, const SpanList& what) { combine(from, what, SetOperation::subtract, from); }
+
+std::vector<Place> arrange(SpanList& rest) {
+  std::vector<Place> places;
+  rest = screenArea();
+  bool isBarPlaced = false;
+  const auto placeBar = [&] {
+    if (!std::exchange(isBarPlaced, true)) subtract(rest, SpanList(menuBarRect()));
+  };
+  for (const WindowRef window : windows()) {
+    if (levelOf(*window) <= PVWindowLevelForKey(menuBarLevelKey)) placeBar();
+    if (!window->isVisible) continue;
+    Place place{window, SpanList(window->content), SpanList(structureOf(*window))};
+    combine(place.content, rest, SetOperation::intersect, place.content);
+    combine(place.structure, rest, SetOperation::intersect, place.structure);
+    subtract(rest, place.structure);
+    subtract(place.structure, place.content);
+    places.push_back(std::move(place));
+  }
+  placeBar();
+  return places;
+}
+
+SpanList shifted(SpanList list, int dh, int dv) {
+  offset(list, dh, dv);
+  return list;
+}
+
+// What is drawn in these pixels from another thread, or later, must not come after the window has moved.
+void tellOfLosses() {
+  SpanList rest;
+  const std::vector<Place> places = arrange(rest);
+  for (const WindowRef window : std::vector(windows())) {
+    if (!IsValidWindow(window) || window->shown.empty()) continue;
+    const auto place = std::ranges::find(places, window, &Place::window);
+    SpanList lost = window->shown;
+    if (place != places.end() && topLeft(window->content) == window->shownCorner)
+      subtract(lost, place->content);
+    if (lost.empty()) continue;
+    const Point inPort = cornerInPort(*window);
+    const Rect local =
+        moved(lost.bounds(), inPort.h - window->shownCorner.h, inPort.v - window->shownCorner.v);
+    CallDrawingNotifications(window->port, &local, windowsMove);
+  }
+}
+
+// Puts the port over its place. Its coordinates stay.
+void placePort(OpaqueWindow& window) {
+  GrevelPort& port = *window.port;
+  const Point inPort = cornerInPort(window);
+  const Rect& screen = (**GetMainDevice()).rect;
+  Rect& pixels = (**port.pixMap).bounds;
+  const int dh = inPort.h - window.content.left, dv = inPort.v - window.content.top;
+  pixels = {cut(screen.top + dv), cut(screen.left + dh), cut(screen.bottom + dv), cut(screen.right + dh)};
+  port.bounds = {inPort.v, inPort.h, cut(inPort.v + heightOf(window.content)),
+                 cut(inPort.h + widthOf(window.content))};
+  SpanList visible = shifted(window.shown, dh, dv);
+  for (const SpanList& update : window.updating) {
+    combine(visible, shifted(update, inPort.h, inPort.v), SetOperation::intersect, visible);
+  }
+  port.visible = visible;
+}
+
+// What has come free of a window.
+struct Freed {
+  WindowRef window;
+  SpanList content, structure;
+};
+
+// Takes the pixels along that can be used at the new place, all at once: one window's new place may be
+// another one's old one. Windows that move together move equally far.
+std::vector<Freed> moveShownPixels(const std::vector<Place>& places) {
+  std::vector<Freed> freed;
+  SpanList kept;
+  Point move{};
+  for (const Place& place : places) {
+    const OpaqueWindow& window = *place.window;
+    const Point by{cut(window.content.top - window.shownCorner.v),
+                   cut(window.content.left - window.shownCorner.h)};
+    SpanList stays = shifted(window.shown, by.h, by.v);
+    combine(stays, place.content, SetOperation::intersect, stays);
+    const bool isMoved = by != Point{};
+    if (isMoved && !stays.empty()) {
+      if (move == Point{}) move = by;
+      if (move != by) stays.clear();
+      combine(kept, stays, SetOperation::unite, kept);
+    }
+    Freed free{place.window, place.content, place.structure};
+    subtract(free.content, stays);
+    if (!isMoved) subtract(free.structure, window.shownStructure);
+    freed.push_back(std::move(free));
+  }
+  if (kept.empty()) return freed;
+  const ScreenPainter painter(kept);
+  const Rect to = kept.bounds(), from = moved(to, -move.h, -move.v);
+  const PixMap& screen = **GetPortPixMap(currentPort());
+  CopyBits(&screen, &screen, &from, &to, copyMode, nullptr);
+  return freed;
+}
+
+// Remembers what is shown now, and marks for an update what was not shown before.
+void note(std::vector<Place>& places, const std::vector<Freed>& freed) {
+  for (const WindowRef window : windows()) {
+    window->shown.clear();
+    window->shownStructure.clear();
+    window->shownCorner = topLeft(window->content);
+  }
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    OpaqueWindow& window = *places[i].window;
+    const Point corner = window.shownCorner;
+    combine(window.update, shifted(freed[i].content, -corner.h, -corner.v), SetOperation::unite,
+            window.update);
+    combine(window.update, shifted(places[i].content, -corner.h, -corner.v), SetOperation::intersect,
+            window.update);
+    window.shown = std::move(places[i].content);
+    window.shownStructure = std::move(places[i].structure);
+  }
+  for (const WindowRef window : windows()) placePort(*window);
+}
+
+// The window's own procedure may leave some of it to the system.
+void paintByProcedure(const Freed& free) {
+  if (free.content.empty() || !IsValidWindow(free.window) || !free.window->paint) return;
+  const RgnHandle freeRgn = NewRgn(), toPaint = NewRgn();
+  writeRegion(free.content, freeRgn);
+  writeRegion(free.content, toPaint);
+  free.window->paint(free.window->port, GetMainDevice(), free.window, freeRgn, toPaint);
+  SpanList rest;
+  readRegion(toPaint, rest);
+  if (!rest.empty() && IsValidWindow(free.window))
+    ScreenPainter(rest).fill(rest.bounds(), free.window->background);
+  DisposeRgn(freeRgn);
+  DisposeRgn(toPaint);
+}
+
+void bringScreensUpToDate() {
+  std::vector<Freed> freed;
+  {
+    // Nobody draws into a place before it has been erased.
+    const ScreenChange change;
+    SpanList desktop;
+    std::vector<Place> places = arrange(desktop);
+    freed = moveShownPixels(places);
+    SpanList freeDesktop = desktop;
+    subtract(freeDesktop, shownDesktop());
+    if (!freeDesktop.empty()) ScreenPainter(freeDesktop).fill(freeDesktop.bounds(), desktopColor);
+    shownDesktop() = std::move(desktop);
+    note(places, freed);
+    for (const Freed& free : freed) {
+      if (!free.window->paint && !free.content.empty())
+        ScreenPainter(free.content).fill(free.content.bounds(), free.window->background);
+      drawFrame(*free.window, free.structure);
+    }
+    drawMenuBarIfNeeded();
+  }
+  for (const Freed& free : freed) paintByProcedure(free);
+}
+
+// The active window, and who has been told so.
+struct Activation {
+  WindowRef active = nullptr, told = nullptr;
+};
+Activation activation;
+
+void setActive(WindowRef window) {
+  if (window == activation.active) return;
+  if (const WindowRef old = std::exchange(activation.active, window)) HiliteWindow(old, false);
+  if (window) HiliteWindow(window, true);
+}
+
+}  // namespace
+
+const std::vector<WindowRef>& allWindows() { return windows(); }
+
+std::int32_t levelOf(const OpaqueWindow& window) {
+  if (window.level) return window.level;
+  if (window.group) return window.group->level;
+  switch (window.windowClass) {
+    case overlayWindow:
+      return PVWindowLevelForKey(menuBarLevelKey);
+    case floatingWindow:
+      return PVWindowLevelForKey(floatingLevelKey);
+    default:
+      return PVWindowLevelForKey(normalLevelKey);
+  }
+}
+
+void addWindow(WindowRef window, WindowRef behind) {
+  auto& all = windows();
+  std::erase(all, window);
+  auto place = behind == inFrontOfAll ? all.begin() : all.end();
+  if (const auto found = std::ranges::find(all, behind); found != all.end()) place = found + 1;
+  all.insert(place, window);
+  std::ranges::stable_sort(all, std::ranges::greater{}, [](WindowRef each) { return levelOf(*each); });
+}
+
+void removeWindow(WindowRef window) {
+  std::erase(windows(), window);
+  if (activation.told == window) activation.told = nullptr;
+  if (activation.active == window) activation.active = nullptr;
+}
+
+void rearrange(const std::function<void()>& change) {
+  change();
+  tellOfLosses();
+  bringScreensUpToDate();
+  setActive(FrontWindow());
+}
+
+void redrawScreens() {
+  rearrange([] {
+    shownDesktop() = screenArea();  // a new mode begins white
+    for (const WindowRef window : windows()) {
+      window->shown.clear();
+      window->shownStructure.clear();
+    }
+    menuBarWasLost();
+  });
+}
+
+WindowRef activeWindow() { return activation.active; }
+
+bool takeActivation(WindowRef* window, bool* becomesActive, bool take) {
+  if (activation.told == activation.active) return false;
+  *becomesActive = !activation.told;
+  *window = activation.told ? activation.told : activation.active;
+  if (take) activation.told = activation.told ? nullptr : activation.active;
+  return true;
+}
+
+ScreenPainter::ScreenPainter(const SpanList& area) {
+  // Threads that draw have ports of their own; this one belongs to the main thread.
+  static const CGrafPtr port = CreateNewPort();
+  GetGWorld(&port_, &device_);
+  SetGWorld(port, nullptr);
+  const Rect& screen = (**GetMainDevice()).rect;
+  (**port->pixMap).bounds = screen;
+  port->bounds = screen;
+  port->visible = screenArea();
+  port->clip = area;
+}
+ScreenPainter::~ScreenPainter() { SetGWorld(port_, device_); }
+
+void ScreenPainter::fill(const Rect& rect, const RGBColor& color) {
+  RGBForeColor(&color);
+  PaintRect(&rect);
+}
+
+Point cornerInPort(const OpaqueWindow& window) { return topLeft(window.port->bounds); }
+Rect fromPort(const OpaqueWindow& window, const Rect& local) {
+  const Point corner = cornerInPort(window);
+  return moved(local, -corner.h, -corner.v);
+}

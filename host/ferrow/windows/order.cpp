@@ -1,0 +1,129 @@
+// Showing, hiding and ordering windows; sheets, groups and levels.
+#include <algorithm>
+
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/window_server.h"
+
+namespace {
+
+std::vector<WindowGroupRef>& groups() {
+  static auto* all = new std::vector<WindowGroupRef>;
+  return *all;
+}
+bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) > 0; }
+
+void sendAboutWindow(WindowRef window, EventType type) {
+  if (!IsValidWindow(window)) return;
+  Event event{type};
+  put(event, directObject, windowType, window);
+  sendTo(*window, event);
+}
+
+void setVisible(WindowRef window, bool isVisible) {
+  if (!IsValidWindow(window) || window->isVisible == isVisible) return;
+  rearrange([&] { window->isVisible = isVisible; });
+  sendAboutWindow(window, isVisible ? windowShown : windowHidden);
+  if (IsValidWindow(window) && window->root) tellAll(window->root, controlVisibilityChanged);
+}
+
+// In the middle of the parent, right under its title.
+Point sheetCorner(const OpaqueWindow& sheet, const OpaqueWindow& parent) {
+  const int left = parent.content.left + (widthOf(parent.content) - widthOf(sheet.content)) / 2;
+  return {parent.content.top, cut(left)};
+}
+
+}  // namespace
+
+void ShowWindow(WindowRef window) { setVisible(window, true); }
+void HideWindow(WindowRef window) { setVisible(window, false); }
+bool IsWindowVisible(WindowRef window) { return IsValidWindow(window) && window->isVisible; }
+
+void BringToFront(WindowRef window) {
+  if (!IsValidWindow(window)) return;
+  rearrange([&] {
+    addWindow(window, inFrontOfAll);
+    for (const WindowRef sheet : std::vector(allWindows())) {
+      if (sheet->sheetParent == window) addWindow(sheet, inFrontOfAll);
+    }
+  });
+}
+void SelectWindow(WindowRef window) { BringToFront(window); }
+void SendBehind(WindowRef window, WindowRef behind) {
+  if (IsValidWindow(window) && window != behind) rearrange([&] { addWindow(window, behind); });
+}
+
+void HiliteWindow(WindowRef window, bool active) {
+  if (!IsValidWindow(window) || window->isHilited == active) return;
+  window->isHilited = active;
+  drawFrame(*window, window->shownStructure);
+  if (window->root) UXViewSetActivated(window->root, active);
+}
+bool IsWindowHilited(WindowRef window) { return IsValidWindow(window) && window->isHilited; }
+
+WindowRef FrontWindow() {
+  const auto isFront = [](WindowRef each) { return each->isVisible && each->takesKeys; };
+  const auto found = std::ranges::find_if(allWindows(), isFront);
+  return found == allWindows().end() ? nullptr : *found;
+}
+WindowRef GetFrontWindowOfAll() { return allWindows().empty() ? nullptr : allWindows().front(); }
+WindowRef GetNextWindow(WindowRef window) {
+  const auto& all = allWindows();
+  const auto found = std::ranges::find(all, window);
+  return found == all.end() || found + 1 == all.end() ? nullptr : found[1];
+}
+
+OSErr ShowSheetWindow(WindowRef sheet, WindowRef parent) {
+  if (!IsValidWindow(sheet) || !IsValidWindow(parent) || sheet == parent) return paramErr;
+  sheet->sheetParent = parent;
+  const Point corner = sheetCorner(*sheet, *parent);
+  MoveWindow(sheet, corner.h, corner.v, true);
+  ShowWindow(sheet);
+  return noErr;
+}
+OSErr HideSheetWindow(WindowRef sheet) {
+  if (!IsValidWindow(sheet) || !sheet->sheetParent) return paramErr;
+  sheet->sheetParent = nullptr;
+  HideWindow(sheet);
+  return noErr;
+}
+WindowRef GetSheetWindowParent(WindowRef sheet) {
+  return IsValidWindow(sheet) ? sheet->sheetParent : nullptr;
+}
+
+OSErr CreateWindowGroup(std::uint32_t, WindowGroupRef* group) {
+  if (!group) return paramErr;
+  *group = new (std::nothrow) OpaqueWindowGroup{PVWindowLevelForKey(normalLevelKey)};
+  if (!*group) return memFullErr;
+  groups().push_back(*group);
+  return noErr;
+}
+OSErr ReleaseWindowGroup(WindowGroupRef group) {
+  if (!isGroup(group)) return paramErr;
+  std::erase(groups(), group);
+  for (const WindowRef window : std::vector(allWindows())) {
+    if (window->group == group) SetWindowGroup(window, nullptr);
+  }
+  delete group;
+  return noErr;
+}
+OSErr SetWindowGroupLevel(WindowGroupRef group, std::int32_t level) {
+  if (!isGroup(group)) return paramErr;
+  rearrange([&] {
+    group->level = level;
+    // Back to front, so that those of one level keep their order.
+    const std::vector<WindowRef> all = allWindows();
+    for (auto each = all.rbegin(); each != all.rend(); ++each) {
+      if ((**each).group == group) addWindow(*each, inFrontOfAll);
+    }
+  });
+  return noErr;
+}
+OSErr SetWindowGroup(WindowRef window, WindowGroupRef group) {
+  if (!IsValidWindow(window) || (group && !isGroup(group))) return paramErr;
+  rearrange([&] {
+    window->group = group;
+    addWindow(window, inFrontOfAll);
+  });
+  return noErr;
+}

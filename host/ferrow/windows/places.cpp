@@ -1,0 +1,192 @@
+// Moving and sizing windows, also by the user.
+#include <algorithm>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/ferrow/input.h"
+#include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/windows/tracking.h"
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/shapes.h"
+
+namespace {
+
+void tellBoundsChanged(WindowRef window, const Rect& before) {
+  const Rect now = window->content;
+  const std::uint32_t change =
+      (topLeft(now) != topLeft(before) ? windowMoved : 0u) |
+      (widthOf(now) != widthOf(before) || heightOf(now) != heightOf(before) ? windowSized : 0u);
+  if (!change) return;
+  if (change & windowSized && window->root) layOutRoot(window->root);
+  Event event{windowBoundsChanged};
+  put(event, directObject, windowType, window);
+  put(event, currentBoundsParameter, rectangleType, now);
+  put(event, previousBoundsParameter, rectangleType, before);
+  put(event, changeParameter, unsignedType, change);
+  sendTo(*window, event);
+}
+
+void setContent(WindowRef window, const Rect& content, bool toFront = false) {
+  const Rect before = window->content;
+  const int dh = content.left - before.left, dv = content.top - before.top;
+  rearrange([&] {
+    window->content = content;
+    for (const WindowRef sheet : allWindows()) {
+      if (sheet->sheetParent == window) sheet->content = moved(sheet->content, dh, dv);
+    }
+    if (toFront) addWindow(window, inFrontOfAll);
+  });
+  tellBoundsChanged(window, before);
+}
+
+// Where the window's handlers want it instead.
+Rect agreedBounds(WindowRef window, const Rect& wanted) {
+  Event event{windowBoundsChanging};
+  put(event, directObject, windowType, window);
+  put(event, currentBoundsParameter, rectangleType, wanted);
+  sendTo(*window, event);
+  return get(event, currentBoundsParameter, rectangleType, wanted);
+}
+
+// The rectangle that a window's outside is centred in, or placed in like an alert.
+Rect screenBelow(const Rect& rect) {
+  const Point center{cut((rect.top + rect.bottom) / 2), cut((rect.left + rect.right) / 2)};
+  Rect screen = (**GetMainDevice()).rect;
+  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
+    if (PtInRect(center, &(**each).rect)) screen = (**each).rect;
+  }
+  if (screen == (**GetMainDevice()).rect) screen.top = cut(screen.top + menuBarHeight);
+  return screen;
+}
+
+}  // namespace
+
+OSErr GetWindowBounds(WindowRef window, std::uint16_t region, Rect* bounds) {
+  if (!IsValidWindow(window) || !bounds) return paramErr;
+  *bounds = partOf(*window, region);
+  return noErr;
+}
+
+OSErr SetWindowBounds(WindowRef window, std::uint16_t region, const Rect* bounds) {
+  if (!IsValidWindow(window) || !bounds || (region != contentRegion && region != structureRegion))
+    return paramErr;
+  const Rect outside = partOf(*window, region), &inside = window->content;
+  setContent(window,
+             {cut(bounds->top + inside.top - outside.top), cut(bounds->left + inside.left - outside.left),
+              cut(bounds->bottom + inside.bottom - outside.bottom),
+              cut(bounds->right + inside.right - outside.right)});
+  return noErr;
+}
+
+OSErr GetWindowRegion(WindowRef window, std::uint16_t region, RgnHandle out) {
+  if (!IsValidWindow(window) || !out) return paramErr;
+  const Rect rect = partOf(*window, region);
+  RectRgn(out, &rect);
+  return noErr;
+}
+
+void MoveWindow(WindowRef window, std::int16_t h, std::int16_t v, bool toFront) {
+  if (!IsValidWindow(window)) return;
+  const Rect& content = window->content;
+  setContent(window, {v, h, cut(v + heightOf(content)), cut(h + widthOf(content))}, toFront);
+}
+
+void SizeWindow(WindowRef window, std::int16_t width, std::int16_t height, bool update) {
+  if (!IsValidWindow(window)) return;
+  const SpanList before = window->update;
+  const Rect& content = window->content;
+  setContent(window, {content.top, content.left, cut(content.top + height), cut(content.left + width)});
+  if (!update && IsValidWindow(window)) window->update = before;
+}
+
+OSErr RepositionWindow(WindowRef window, WindowRef parent, PositionMethod method) {
+  const bool isOnMain =
+      method == centerOnMainScreen || method == cascadeOnMainScreen || method == alertOnMainScreen;
+  if (!IsValidWindow(window) || method < centerOnMainScreen || method > alertOnParentScreen) return paramErr;
+  if (!isOnMain && !IsValidWindow(parent)) return paramErr;
+  const Rect screen = screenBelow(isOnMain ? (**GetMainDevice()).rect : parent->content);
+  const bool isInParent = method == centerOnParent || method == alertOnParent || method == cascadeOnParent;
+  const Rect around = isInParent ? structureOf(*parent) : screen;
+  const Rect outside = structureOf(*window);
+  const int freeWidth = widthOf(around) - widthOf(outside), freeHeight = heightOf(around) - heightOf(outside);
+  int left = around.left + freeWidth / 2, top = around.top + freeHeight / 2;
+  if (method == alertOnMainScreen || method == alertOnParent || method == alertOnParentScreen)
+    top = around.top + freeHeight / 5;
+  if (method == cascadeOnMainScreen || method == cascadeOnParent || method == cascadeOnParentScreen) {
+    // Under the title bar of the window that is in front now.
+    const WindowRef front = isOnMain ? FrontWindow() : parent;
+    const Rect last = front && front != window ? structureOf(*front) : Rect{around.top, around.left, 0, 0};
+    left = last.left + menuBarHeight;
+    top = last.top + menuBarHeight;
+  }
+  left = std::max<int>(std::min(left, screen.right - widthOf(outside)), screen.left);
+  top = std::max<int>(std::min(top, screen.bottom - heightOf(outside)), screen.top);
+  MoveWindow(window, cut(left + window->content.left - outside.left),
+             cut(top + window->content.top - outside.top), false);
+  return noErr;
+}
+
+void DragWindow(WindowRef window, Point start, const Rect* limits) {
+  if (!IsValidWindow(window)) return;
+  const Rect from = window->content;
+  Point last = start;
+  followMouse([&](Point mouse) {
+    if (!IsValidWindow(window)) return false;
+    if (limits) mouse = PinRect(limits, mouse);
+    if (mouse == last) return true;
+    last = mouse;
+    const Rect agreed = agreedBounds(window, moved(from, mouse.h - start.h, mouse.v - start.v));
+    if (IsValidWindow(window)) MoveWindow(window, agreed.left, agreed.top, false);
+    return true;
+  });
+}
+
+std::int32_t GrowWindow(WindowRef window, Point start, const Rect* limits) {
+  if (!IsValidWindow(window)) return 0;
+  const Rect from = window->content;
+  constexpr Rect all{32, 64, 32767, 32767};
+  const Rect& sizes = limits ? *limits : all;
+  Outline outline;
+  int width = widthOf(from), height = heightOf(from);
+  followMouse([&](Point mouse) {
+    width = std::clamp<int>(widthOf(from) + mouse.h - start.h, sizes.left, std::max(sizes.left, sizes.right));
+    height =
+        std::clamp<int>(heightOf(from) + mouse.v - start.v, sizes.top, std::max(sizes.top, sizes.bottom));
+    outline.moveTo({from.top, from.left, cut(from.top + height), cut(from.left + width)});
+    return true;
+  });
+  if (width == widthOf(from) && height == heightOf(from)) return 0;
+  return height << 16 | (width & 0xFFFF);
+}
+
+bool TrackGoAway(WindowRef window, Point) {
+  bool isInside = false;
+  followMouse([&](Point mouse) {
+    const Rect box = IsValidWindow(window) ? partOf(*window, closeBoxRegion) : Rect{};
+    isInside = PtInRect(mouse, &box);
+    return true;
+  });
+  return isInside;
+}
+
+WindowPart FindWindow(Point where, WindowRef* window) {
+  if (window) *window = nullptr;
+  const Rect bar = menuBarRect();
+  for (const WindowRef each : allWindows()) {
+    const bool isInStructure = contains(each->shownStructure, where);
+    if (!isInStructure && !contains(each->shown, where)) continue;
+    if (window) *window = each;
+    const auto isIn = [&](std::uint16_t region) {
+      const Rect part = partOf(*each, region);
+      return PtInRect(where, &part);
+    };
+    if (isIn(growRegion)) return inGrow;
+    if (!isInStructure) return inContent;
+    if (isIn(closeBoxRegion)) return inGoAway;
+    return isIn(titleBarRegion) ? inDrag : inContent;
+  }
+  return PtInRect(where, &bar) ? inMenuBar : inDesktop;
+}

@@ -1,0 +1,84 @@
+#include "host/ferrow/windows/updates.h"
+
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/port.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screen_use.h"
+
+namespace {
+
+// Only what is seen needs drawing.
+void addUpdate(WindowRef window, const SpanList& area) {
+  SpanList shown = window->shown;
+  offset(shown, -window->shownCorner.h, -window->shownCorner.v);
+  combine(shown, area, SetOperation::intersect, shown);
+  combine(window->update, shown, SetOperation::unite, window->update);
+}
+
+// Cuts what the port shows to what is being updated, or no longer.
+void setVisible(OpaqueWindow& window) {
+  const Point corner = cornerInPort(window);
+  SpanList visible = window.shown;
+  offset(visible, -window.shownCorner.h, -window.shownCorner.v);
+  for (const SpanList& update : window.updating) combine(visible, update, SetOperation::intersect, visible);
+  offset(visible, corner.h, corner.v);
+  const ScreenChange change;
+  window.port->visible = visible;
+}
+
+}  // namespace
+
+OSErr InvalWindowRect(WindowRef window, const Rect* rect) {
+  if (!IsValidWindow(window) || !rect) return paramErr;
+  addUpdate(window, SpanList(fromPort(*window, *rect)));
+  return noErr;
+}
+
+OSErr InvalWindowRgn(WindowRef window, RgnHandle region) {
+  if (!IsValidWindow(window) || !region) return paramErr;
+  SpanList area;
+  readRegion(region, area);
+  const Point corner = cornerInPort(*window);
+  offset(area, -corner.h, -corner.v);
+  addUpdate(window, area);
+  return noErr;
+}
+
+OSErr ValidWindowRect(WindowRef window, const Rect* rect) {
+  if (!IsValidWindow(window) || !rect) return paramErr;
+  combine(window->update, SpanList(fromPort(*window, *rect)), SetOperation::subtract, window->update);
+  return noErr;
+}
+
+void BeginUpdate(WindowRef window) {
+  if (!IsValidWindow(window)) return;
+  window->updating.push_back(std::move(window->update));
+  window->update.clear();
+  setVisible(*window);
+}
+
+void EndUpdate(WindowRef window) {
+  if (!IsValidWindow(window) || window->updating.empty()) return;
+  window->updating.pop_back();
+  setVisible(*window);
+}
+
+WindowRef windowToUpdate() {
+  for (const WindowRef window : allWindows()) {
+    if (window->isVisible && !window->update.empty()) return window;
+  }
+  return nullptr;
+}
+
+void sendUpdate(WindowRef window) {
+  Event event{windowUpdate};
+  put(event, directObject, windowType, window);
+  if (sendTo(*window, event) == eventNotHandledErr && IsValidWindow(window)) window->update.clear();
+}
+
+void UpdateWindows() {
+  for (const WindowRef window : std::vector(allWindows())) {
+    if (IsValidWindow(window) && window->hasStandardHandler && !window->update.empty()) sendUpdate(window);
+  }
+}

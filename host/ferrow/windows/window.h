@@ -1,0 +1,115 @@
+// The record of a window, and how the windows share the screens.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "host/ferrow/event_targets.h"
+#include "host/ferrow/views/view.h"
+#include "host/grevel/spans.h"
+#include "host/windows.h"
+
+struct OpaqueWindowGroup {
+  std::int32_t level;
+};
+
+struct OpaqueWindow : EventTarget {
+  OSErr answer(Event& event) override;
+  EventTarget* around() override { return GetApplicationEventTarget(); }
+
+  CGrafPtr port = nullptr;
+  WindowClass windowClass = plainWindow;
+  std::uint32_t attributes = 0;
+  std::int16_t definition = 0;
+  std::uint32_t number = 0;  // for the window server
+  std::string title;         // in the system's encoding
+  Word refCon;
+  WindowGroupRef group = nullptr;  // NULL: the level of its class, unless it has one of its own
+  std::int32_t level = 0;
+  bool isVisible = false;
+  bool isHilited = false;
+  bool hasStandardHandler = false;
+  bool takesKeys = true;  // floating windows and menus leave them to the window behind
+  WindowRef sheetParent = nullptr;
+  WindowPaintProcedure paint = nullptr;
+  RGBColor background{0xFFFF, 0xFFFF, 0xFFFF};
+
+  Rect content{};  // global
+  // What the screens show of the content, global, where it stood then.
+  SpanList shown;
+  Point shownCorner{};
+  SpanList shownStructure;
+  // What must be drawn, counted from the content's corner.
+  SpanList update;
+  std::vector<SpanList> updating;  // of each BeginUpdate without its EndUpdate
+
+  UXViewRef root = nullptr;  // made when somebody asks for it
+  UXViewRef focus = nullptr;
+};
+
+// All windows, from front to back.
+const std::vector<WindowRef>& allWindows();
+std::int32_t levelOf(const OpaqueWindow& window);
+
+// Changes places, order or visibility of windows, then brings the screens up to date: tells those who draw in
+// a port what it loses, moves pixels, and draws and marks for update what has come free.
+void rearrange(const std::function<void()>& change);
+// The same after pixels of the screens were lost.
+void redrawScreens();
+
+// A window for a menu that is open: in front of everything, and shown at once. NULL when memory is short.
+WindowRef newMenuWindow(const Rect& place);
+
+// Places in the list.
+void addWindow(WindowRef window, WindowRef behind);
+void removeWindow(WindowRef window);
+
+// The window that looks active and gets the keys: the frontmost that is no floating one.
+WindowRef activeWindow();
+// Tells the next window of a change of the active one that its program has not heard of yet. False: none.
+bool takeActivation(WindowRef* window, bool* becomesActive, bool take);
+
+// --- Frames
+
+bool hasTitleBar(const OpaqueWindow& window);
+Rect structureOf(const OpaqueWindow& window);                       // global
+Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode);  // global; empty: it has none
+void drawFrame(const OpaqueWindow& window, const SpanList& area);   // what of it lies in the global area
+
+// --- A port over all screens, without limits, for what belongs to no window. Its coordinates are global.
+
+class ScreenPainter {
+ public:
+  explicit ScreenPainter(const SpanList& area);  // the clip
+  ~ScreenPainter();
+  ScreenPainter(const ScreenPainter&) = delete;
+  ScreenPainter& operator=(const ScreenPainter&) = delete;
+
+  void fill(const Rect& rect, const RGBColor& color);
+
+ private:
+  CGrafPtr port_;
+  GDHandle device_;
+};
+
+// Makes a port current for a while.
+class CurrentPort {
+ public:
+  explicit CurrentPort(CGrafPtr port) {
+    GetGWorld(&port_, &device_);
+    SetGWorld(port, nullptr);
+  }
+  ~CurrentPort() { SetGWorld(port_, device_); }
+  CurrentPort(const CurrentPort&) = delete;
+  CurrentPort& operator=(const CurrentPort&) = delete;
+
+ private:
+  CGrafPtr port_;
+  GDHandle device_;
+};
+
+constexpr Point topLeft(const Rect& rect) { return {rect.top, rect.left}; }
+// A rectangle of the port's coordinates, counted from the content's corner, and back.
+Rect fromPort(const OpaqueWindow& window, const Rect& local);
+Point cornerInPort(const OpaqueWindow& window);

@@ -1,0 +1,167 @@
+// Making windows, and what they have.
+#include "host/windows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/simulatedscreen.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
+#include "host/theme.h"
+
+namespace {
+
+WindowRef makeWindow(WindowClass windowClass, std::uint32_t attributes, const Rect& content,
+                     WindowRef behind) try {
+  setScreensChangedProcedure(redrawScreens);
+  static std::uint32_t lastNumber = 0;
+  auto window = std::make_unique<OpaqueWindow>();
+  window->port = NewScreenPort(&content);
+  if (!window->port) return nullptr;
+  SetPortOwner(window->port, window.get());
+  window->windowClass = windowClass;
+  window->attributes = attributes;
+  window->hasStandardHandler = attributes & windowHasStandardHandler;
+  window->takesKeys = windowClass != floatingWindow;
+  window->content = content;
+  window->number = ++lastNumber;
+  const WindowRef made = window.release();
+  rearrange([&] { addWindow(made, behind); });
+  return made;
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
+struct Definition {
+  std::int16_t number;
+  WindowClass windowClass;
+  std::uint32_t attributes;
+};
+constexpr Definition definitions[] = {
+    {documentDefinition, documentWindow, windowIsResizable},
+    {modalDefinition, modalWindow, 0},
+    {plainDefinition, modalWindow, 0},
+    {3, modalWindow, 0},
+    {4, documentWindow, 0},
+    {movableModalDefinition, movableModalWindow, 0},
+    {8, documentWindow, windowIsResizable},
+    {12, documentWindow, 0},
+    {modalDialogDefinition, modalWindow, 0},
+    {movableModalDialogDefinition, movableModalWindow, 0},
+    {modalAlertDefinition, alertWindow, 0},
+    {1045, movableAlertWindow, 0},
+    {movableModalGrowDefinition, movableModalWindow, windowIsResizable},
+    {sheetDefinition, sheetWindow, 0},
+};
+
+std::int16_t variantOf(WindowClass windowClass) {
+  return windowClass == movableModalWindow || windowClass == movableAlertWindow ? 5 : 0;
+}
+
+}  // namespace
+
+WindowRef newMenuWindow(const Rect& place) {
+  const WindowRef window = makeWindow(plainWindow, 0, place, inFrontOfAll);
+  if (!window) return nullptr;
+  window->takesKeys = false;
+  window->level = INT32_MAX;
+  BringToFront(window);
+  ShowWindow(window);
+  return window;
+}
+
+OSErr CreateNewWindow(WindowClass windowClass, std::uint32_t attributes, const Rect* content,
+                      WindowRef* window) {
+  if (!content || !window) return paramErr;
+  *window = makeWindow(windowClass, attributes, *content, inFrontOfAll);
+  return *window ? OSErr{noErr} : OSErr{memFullErr};
+}
+
+WindowRef NewColorWindow(const Rect* content, ConstStr255Param title, bool visible, std::int16_t number,
+                         WindowRef behind, bool hasCloseBox, Word refCon) {
+  const auto found = std::ranges::find(definitions, number, &Definition::number);
+  const Definition& definition = found != std::end(definitions) ? *found : definitions[0];
+  const WindowRef window =
+      makeWindow(definition.windowClass, definition.attributes | (hasCloseBox ? windowHasCloseBox : 0u),
+                 *content, behind);
+  if (!window) return nullptr;
+  window->definition = number;
+  window->refCon = refCon;
+  if (title) SetWTitle(window, title);
+  if (visible) ShowWindow(window);
+  return window;
+}
+
+WindowRef NewWindow(const Rect* global) {
+  const WindowRef window = makeWindow(plainWindow, 0, *global, inFrontOfAll);
+  if (window) ShowWindow(window);
+  return window;
+}
+
+void DisposeWindow(WindowRef window) {
+  if (!IsValidWindow(window)) return;
+  Event event{windowClosed};
+  put(event, directObject, windowType, window);
+  sendTo(*window, event);
+  if (!IsValidWindow(window)) return;
+  for (const WindowRef sheet : std::vector(allWindows())) {
+    if (sheet->sheetParent == window) HideSheetWindow(sheet);
+  }
+  rearrange([&] { window->isVisible = false; });
+  if (const UXViewRef root = std::exchange(window->root, nullptr)) UXViewRelease(root);
+  rearrange([&] { removeWindow(window); });
+  ClosePort(window->port);
+  delete window;
+}
+
+std::int16_t GetWVariant(WindowRef window) {
+  return window->definition & 15 ? static_cast<std::int16_t>(window->definition & 15)
+                                 : variantOf(window->windowClass);
+}
+
+CGrafPtr GetWindowPort(WindowRef window) { return window ? window->port : nullptr; }
+void SetPortWindowPort(WindowRef window) { SetPort(GetWindowPort(window)); }
+WindowRef GetWindowFromPort(CGrafPtr port) {
+  const WindowRef window = port ? GetPortOwner(port).to<WindowRef>() : nullptr;
+  return IsValidWindow(window) ? window : nullptr;
+}
+EventTargetRef GetWindowEventTarget(WindowRef window) { return window; }
+bool IsValidWindow(WindowRef window) { return std::ranges::count(allWindows(), window) > 0; }
+
+void SetWTitle(WindowRef window, ConstStr255Param title) {
+  window->title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
+  drawFrame(*window, window->shownStructure);
+}
+void GetWTitle(WindowRef window, Str255 title) {
+  title[0] = static_cast<unsigned char>(window->title.size());
+  std::memcpy(title + 1, window->title.data(), title[0]);
+}
+void SetWindowTitleWithMRString(WindowRef window, MRStringRef title) {
+  Str255 text;
+  if (MRStringGetPString(title, text, sizeof text, encodingRoman)) SetWTitle(window, text);
+}
+
+Word GetWRefCon(WindowRef window) { return window->refCon; }
+void SetWRefCon(WindowRef window, Word value) { window->refCon = value; }
+
+WindowClass GetWindowClass(WindowRef window) { return window->windowClass; }
+std::uint32_t GetWindowAttributes(WindowRef window) { return window->attributes; }
+OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t clear) {
+  if (!IsValidWindow(window)) return paramErr;
+  window->attributes = (window->attributes & ~clear) | set;
+  window->hasStandardHandler |= (set & windowHasStandardHandler) != 0;
+  drawFrame(*window, window->shownStructure);
+  return noErr;
+}
+
+OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update) {
+  if (!IsValidWindow(window)) return paramErr;
+  window->background = GetThemeBrushColor(static_cast<ThemeBrush>(brush));
+  const Rect all{0, 0, cut(heightOf(window->content)), cut(widthOf(window->content))};
+  if (update) combine(window->update, SpanList(all), SetOperation::unite, window->update);
+  return noErr;
+}

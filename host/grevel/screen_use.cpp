@@ -1,0 +1,122 @@
+#include "host/grevel/screen_use.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "host/grevel/mapping.h"
+#include "host/grevel/port.h"
+#include "host/grevel/screens.h"
+
+namespace {
+
+constexpr std::chrono::seconds patience{1};
+
+struct Use {
+  std::mutex mutex;
+  std::condition_variable changed;
+  int users = 0;    // of all threads
+  int changes = 0;  // nested ones of one thread
+  int waiting = 0;  // threads that want to change something
+  std::thread::id changer;
+};
+Use& use() {
+  static auto* only = new Use;
+  return *only;
+}
+thread_local int ownUses = 0;
+
+// The main screen in tiles of 64 x 16 pixels. A screen has at most 4096 pixels in a row: one bit for each
+// tile of it.
+constexpr int tileWidth = 64, tileHeight = 16;
+std::array<std::atomic<std::uint64_t>, 32768 / tileHeight> drawnTiles;
+
+}  // namespace
+
+void beginScreenUse() {
+  Use& all = use();
+  std::unique_lock lock(all.mutex);
+  const bool isInside = ownUses > 0 || (all.changes && all.changer == std::this_thread::get_id());
+  if (!isInside) all.changed.wait_for(lock, patience, [&] { return !all.changes && !all.waiting; });
+  ++all.users;
+  ++ownUses;
+}
+
+void endScreenUse() {
+  Use& all = use();
+  const std::lock_guard lock(all.mutex);
+  --all.users;
+  --ownUses;
+  if (all.waiting) all.changed.notify_all();
+}
+
+ScreenChange::ScreenChange() {
+  Use& all = use();
+  std::unique_lock lock(all.mutex);
+  const auto me = std::this_thread::get_id();
+  if (!all.changes || all.changer != me) {
+    ++all.waiting;
+    all.changed.wait_for(lock, patience, [&] { return !all.changes && all.users <= std::max(ownUses, 0); });
+    --all.waiting;
+  }
+  ++all.changes;
+  all.changer = me;
+}
+
+ScreenChange::~ScreenChange() {
+  Use& all = use();
+  const std::lock_guard lock(all.mutex);
+  if (--all.changes == 0) all.changed.notify_all();
+}
+
+void noteDrawing(const Rect& global) {
+  const Rect& screen = (**GetMainDevice()).rect;
+  Rect part;
+  if (!SectRect(&global, &screen, &part)) return;
+  const int first = part.left / tileWidth, last = std::min((part.right - 1) / tileWidth, 63);
+  const std::uint64_t tiles = ~std::uint64_t{0} << first & ~std::uint64_t{0} >> (63 - last);
+  for (int row = part.top / tileHeight; row <= (part.bottom - 1) / tileHeight; ++row) {
+    drawnTiles[static_cast<std::size_t>(row)].fetch_or(tiles, std::memory_order_release);
+  }
+}
+
+void noteDrawing(CGrafPtr port, const Rect& local) {
+  if (!port->pixMap || !*port->pixMap) return;
+  const BitMap& record = **port->pixMap;
+  const GDHandle on = screenOf(&record);
+  if (!on) return;
+  const Rect& screen = (**on).rect;
+  noteDrawing(moved(local, screen.left - record.bounds.left, screen.top - record.bounds.top));
+}
+
+void takeDrawnRects(std::vector<Rect>& rects) {
+  rects.clear();
+  const Rect screen = (**GetMainDevice()).rect;
+  for (int row = 0; row * tileHeight < screen.bottom; ++row) {
+    std::atomic<std::uint64_t>& drawn = drawnTiles[static_cast<std::size_t>(row)];
+    if (drawn.load(std::memory_order_relaxed) == 0) continue;
+    std::uint64_t tiles = drawn.exchange(0, std::memory_order_acquire);
+    const int top = row * tileHeight, bottom = std::min<int>(top + tileHeight, screen.bottom);
+    for (int first = 0; tiles; tiles >>= 1, ++first) {
+      if (!(tiles & 1)) continue;
+      int last = first;
+      for (; tiles >> 1 & 1; tiles >>= 1) ++last;
+      const Rect rect{cut(top), cut(first * tileWidth), cut(bottom),
+                      std::min(cut((last + 1) * tileWidth), screen.right)};
+      first = last;
+      // Longer rectangles are fewer: continue the one above where it has the same sides.
+      const auto above = std::find_if(rects.rbegin(), rects.rend(), [&](const Rect& each) {
+        return each.bottom == rect.top && each.left == rect.left && each.right == rect.right;
+      });
+      if (above != rects.rend()) {
+        above->bottom = rect.bottom;
+      } else {
+        rects.push_back(rect);
+      }
+    }
+  }
+}

@@ -1,0 +1,118 @@
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <vector>
+
+#include "host/grevel/mapping.h"
+#include "host/grevel/shapes.h"
+#include "host/mirel/runtime.h"
+#include "host/plavo.h"
+
+namespace {
+
+// What a restore brings back. A port's coordinate is offset + scale * the context's.
+struct State {
+  PVPoint offset{0, 0}, scale{1, 1};
+  RGBColor color{0, 0, 0};
+  bool isVisible = true;
+
+  PVPoint map(PVPoint point) const { return {offset.x + scale.x * point.x, offset.y + scale.y * point.y}; }
+};
+
+std::int16_t wholePixel(float value) { return cut(std::lround(std::clamp(value, -32768.f, 32767.f))); }
+
+}  // namespace
+
+struct PVContext : MRObject {
+  CGrafPtr port;
+  std::vector<State> states;
+};
+
+namespace {
+
+constexpr MRRuntimeClass contextClass{
+    .name = "PVContext",
+    .init = [](void* object) { new (&static_cast<PVContext*>(object)->states) std::vector<State>(1); },
+    .finalize = [](void* object) { static_cast<PVContext*>(object)->states.~vector(); }};
+
+// Draws with the context's colour, and leaves the port and its colour as they were.
+template <typename Draw>
+void drawIn(PVContextRef context, Draw draw) {
+  if (!context || !context->states.back().isVisible) return;
+  CGrafPtr port;
+  GDHandle device;
+  GetGWorld(&port, &device);
+  SetGWorld(context->port, nullptr);
+  RGBColor before;
+  GetForeColor(&before);
+  RGBForeColor(&context->states.back().color);
+  draw();
+  RGBForeColor(&before);
+  SetGWorld(port, device);
+}
+
+}  // namespace
+
+PVContextRef PVContextCreateWithPort(CGrafPtr port) {
+  static const MRTypeID type = MRRuntimeRegisterClass(&contextClass);
+  PVContext* const context = port ? createInstance<PVContext>(nullptr, type) : nullptr;
+  if (context) context->port = port;
+  return context;
+}
+CGrafPtr PVContextGetPort(PVContextRef context) { return context ? context->port : nullptr; }
+
+void PVContextTranslateCTM(PVContextRef context, float x, float y) {
+  if (context) context->states.back().offset = context->states.back().map({x, y});
+}
+void PVContextScaleCTM(PVContextRef context, float x, float y) {
+  if (!context) return;
+  context->states.back().scale.x *= x;
+  context->states.back().scale.y *= y;
+}
+
+Rect PVContextConvertRectToPort(PVContextRef context, PVRect rect) {
+  if (!context) return {};
+  const State& state = context->states.back();
+  const PVPoint a = state.map(rect.origin);
+  const PVPoint b = state.map({rect.origin.x + rect.width, rect.origin.y + rect.height});
+  return {wholePixel(std::min(a.y, b.y)), wholePixel(std::min(a.x, b.x)), wholePixel(std::max(a.y, b.y)),
+          wholePixel(std::max(a.x, b.x))};
+}
+
+void PVContextSaveGState(PVContextRef context) {
+  if (context) context->states.push_back(context->states.back());
+}
+void PVContextRestoreGState(PVContextRef context) {
+  if (context && context->states.size() > 1) context->states.pop_back();
+}
+
+void PVContextSetRGBFillColor(PVContextRef context, float red, float green, float blue, float alpha) {
+  const auto channel = [](float value) {
+    return static_cast<std::uint16_t>(std::lround(std::clamp(value, 0.f, 1.f) * 65535));
+  };
+  if (!context) return;
+  context->states.back().color = {channel(red), channel(green), channel(blue)};
+  context->states.back().isVisible = alpha > 0;
+}
+
+void PVContextFillRect(PVContextRef context, PVRect rect) {
+  const Rect pixels = PVContextConvertRectToPort(context, rect);
+  drawIn(context, [&] { PaintRect(&pixels); });
+}
+
+void PVContextFillPolygon(PVContextRef context, const PVPoint* corners, std::size_t count) {
+  if (!corners || count < 3) return;
+  drawIn(context, [&] {
+    const State& state = context->states.back();
+    const auto place = [&](std::size_t i) {
+      const PVPoint corner = state.map(corners[i]);
+      return Point{wholePixel(corner.y), wholePixel(corner.x)};
+    };
+    BeginPolygon();
+    MoveTo(place(0).h, place(0).v);
+    for (std::size_t i = 1; i <= count; ++i) LineTo(place(i % count).h, place(i % count).v);
+    const PolyHandle polygon = EndPolygon();
+    PaintPolygon(polygon);
+    DisposePolygon(polygon);
+  });
+}

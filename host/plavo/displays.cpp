@@ -1,0 +1,244 @@
+#include "host/displays.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "host/errors.h"
+#include "host/grevel/simulatedscreen.h"
+#include "host/mirel/array.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/number.h"
+#include "host/mirel/string.h"
+
+namespace {
+
+struct Mode {
+  std::int32_t width, height, depth;
+  constexpr bool operator==(const Mode&) const = default;
+};
+constexpr double refreshRate = 60;
+
+constexpr Mode simulatedModes[] = {{640, 480, 32},  {640, 480, 16},   {640, 480, 8},    {800, 600, 32},
+                                   {800, 600, 16},  {1024, 768, 32},  {1024, 768, 16},  {1024, 768, 8},
+                                   {1280, 720, 32}, {1280, 1024, 32}, {1600, 1200, 32}, {1920, 1080, 32},
+                                   {1920, 1080, 16}};
+
+constexpr PVDirectDisplayID firstDisplay = 0x100;
+
+GDHandle deviceOf(PVDirectDisplayID display) {
+  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
+    if (firstDisplay + static_cast<PVDirectDisplayID>((**each).reference) == display) return each;
+  }
+  return nullptr;
+}
+
+Mode modeOf(GDHandle device) {
+  const Rect& rect = (**device).rect;
+  return {rect.right - rect.left, rect.bottom - rect.top, (**(**device).pixMap).pixelSize};
+}
+
+MRDictionaryRef newDictionary(const Mode& mode, std::int32_t number) {
+  const auto entries = MRDictionaryCreateMutable(nullptr, 5, &kMRObjectElements, &kMRObjectElements);
+  const auto add = [&](MRStringRef key, MRNumberKind kind, const void* value) {
+    const MRNumberRef object = MRNumberCreate(nullptr, kind, value);
+    MRDictionarySetValue(entries, key, object);
+    MRRelease(object);
+  };
+  add(MRLiteral("Width"), kMRNumberSInt32, &mode.width);
+  add(MRLiteral("Height"), kMRNumberSInt32, &mode.height);
+  add(MRLiteral("BitsPerPixel"), kMRNumberSInt32, &mode.depth);
+  add(MRLiteral("RefreshRate"), kMRNumberFloat64, &refreshRate);
+  add(MRLiteral("Mode"), kMRNumberSInt32, &number);
+  return entries;
+}
+
+// Every mode that anybody ever asked about, with its dictionary, which is never freed.
+struct Known {
+  Mode mode;
+  MRDictionaryRef dictionary;
+};
+std::mutex knownMutex;
+MRDictionaryRef dictionaryOf(const Mode& mode) {
+  static auto* all = new std::vector<Known>;
+  const std::lock_guard lock(knownMutex);
+  const auto found = std::ranges::find(*all, mode, &Known::mode);
+  if (found != all->end()) return found->dictionary;
+  all->push_back({mode, newDictionary(mode, static_cast<std::int32_t>(all->size() + 1))});
+  return all->back().dictionary;
+}
+
+std::int32_t numberIn(MRDictionaryRef dictionary, MRStringRef key) {
+  std::int32_t value = 0;
+  const auto number = static_cast<MRNumberRef>(MRDictionaryGetValue(dictionary, key));
+  if (number) MRNumberGetValue(number, kMRNumberSInt32, &value);
+  return value;
+}
+
+struct Capture {
+  int count = 0;
+  Mode before{};
+};
+std::map<PVDirectDisplayID, Capture>& captures() {
+  static auto* all = new std::map<PVDirectDisplayID, Capture>;
+  return *all;
+}
+std::mutex capturesMutex;
+
+struct Watcher {
+  PVDisplayReconfigurationCallback callback;
+  void* data;
+  constexpr bool operator==(const Watcher&) const = default;
+};
+std::vector<Watcher>& watchers() {
+  static auto* all = new std::vector<Watcher>;
+  return *all;
+}
+
+PVDisplayErr switchTo(PVDirectDisplayID display, const Mode& mode) {
+  const GDHandle device = deviceOf(display);
+  if (!device) return noSuchDisplayErr;
+  if (modeOf(device) == mode) return noErr;
+  const OSErr error =
+      SetScreenMode(device, static_cast<std::int16_t>(mode.width), static_cast<std::int16_t>(mode.height),
+                    static_cast<std::int16_t>(mode.depth));
+  if (error != noErr) return displayRefusesErr;
+  for (const Watcher& watcher : std::vector(watchers())) {
+    if (std::ranges::count(watchers(), watcher)) watcher.callback(display, 0, watcher.data);
+  }
+  return noErr;
+}
+
+std::vector<PVDirectDisplayID> allDisplays() {
+  std::vector<PVDirectDisplayID> all;
+  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each))
+    all.push_back(firstDisplay + static_cast<PVDirectDisplayID>((**each).reference));
+  return all;
+}
+
+template <typename Action>
+PVDisplayErr forAll(Action action) {
+  PVDisplayErr result = noErr;
+  for (const PVDirectDisplayID display : allDisplays()) {
+    if (const PVDisplayErr error = action(display); error != noErr) result = error;
+  }
+  return result;
+}
+
+}  // namespace
+
+PVDirectDisplayID PVMainDisplayID() {
+  return firstDisplay + static_cast<PVDirectDisplayID>((**GetMainDevice()).reference);
+}
+
+OSErr DMGetDisplayIDByGDevice(GDHandle device, PVDirectDisplayID* display, bool fail) {
+  if (!display) return paramErr;
+  *display = 0;
+  const bool isScreen = device && *device && (**device).flags & deviceIsScreen;
+  if (!isScreen && (fail || !device || !*device)) return displayNotFoundErr;
+  *display =
+      isScreen ? firstDisplay + static_cast<PVDirectDisplayID>((**device).reference) : PVMainDisplayID();
+  return noErr;
+}
+OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool fail) {
+  if (!device) return paramErr;
+  *device = deviceOf(display);
+  if (!*device && !fail) *device = GetMainDevice();
+  return *device ? OSErr{noErr} : displayNotFoundErr;
+}
+
+MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
+  if (!deviceOf(display)) return nullptr;
+  static const MRArrayRef all = [] {
+    const MRMutableArrayRef modes = MRArrayCreateMutable(nullptr, 0, &kMRObjectElements);
+    for (const Mode& mode : simulatedModes) MRArrayAppendValue(modes, dictionaryOf(mode));
+    return modes;
+  }();
+  return all;
+}
+
+MRDictionaryRef PVDisplayCurrentMode(PVDirectDisplayID display) {
+  const GDHandle device = deviceOf(display);
+  return device ? dictionaryOf(modeOf(device)) : nullptr;
+}
+
+std::size_t PVDisplayBitsPerPixel(PVDirectDisplayID display) {
+  const GDHandle device = deviceOf(display);
+  return device ? static_cast<std::size_t>(modeOf(device).depth) : 0;
+}
+
+MRDictionaryRef PVDisplayBestModeForParameters(PVDirectDisplayID display, std::size_t bitsPerPixel,
+                                               std::size_t width, std::size_t height, std::uint32_t* exact) {
+  if (exact) *exact = 0;
+  const GDHandle device = deviceOf(display);
+  if (!device) return nullptr;
+  const Mode wanted{static_cast<std::int32_t>(std::min<std::size_t>(width, INT32_MAX)),
+                    static_cast<std::int32_t>(std::min<std::size_t>(height, INT32_MAX)),
+                    static_cast<std::int32_t>(std::min<std::size_t>(bitsPerPixel, 32))};
+  // The mode that the display has counts too: it may be none of the list.
+  std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
+  modes.insert(modes.begin(), modeOf(device));
+  const auto rank = [&](const Mode& mode) {
+    const bool isLarge = mode.width >= wanted.width && mode.height >= wanted.height;
+    const std::int64_t area = std::int64_t{mode.width} * mode.height;
+    return std::tuple(!isLarge, isLarge ? area : -area, std::abs(mode.depth - wanted.depth));
+  };
+  const Mode best = *std::ranges::min_element(modes, {}, rank);
+  if (exact) *exact = best == wanted;
+  return dictionaryOf(best);
+}
+MRDictionaryRef PVDisplayBestModeForParametersAndRefreshRate(PVDirectDisplayID display,
+                                                             std::size_t bitsPerPixel, std::size_t width,
+                                                             std::size_t height, double rate,
+                                                             std::uint32_t* exact) {
+  const MRDictionaryRef mode = PVDisplayBestModeForParameters(display, bitsPerPixel, width, height, exact);
+  if (exact) *exact = *exact && rate == refreshRate;
+  return mode;
+}
+
+PVDisplayErr PVDisplaySwitchToMode(PVDirectDisplayID display, MRDictionaryRef mode) {
+  if (!mode) return displayRefusesErr;
+  return switchTo(display, {numberIn(mode, MRLiteral("Width")), numberIn(mode, MRLiteral("Height")),
+                            numberIn(mode, MRLiteral("BitsPerPixel"))});
+}
+
+PVDisplayErr PVDisplayCapture(PVDirectDisplayID display) {
+  const GDHandle device = deviceOf(display);
+  if (!device) return noSuchDisplayErr;
+  const std::lock_guard lock(capturesMutex);
+  Capture& capture = captures()[display];
+  if (capture.count++ == 0) capture.before = modeOf(device);
+  return noErr;
+}
+PVDisplayErr PVDisplayRelease(PVDirectDisplayID display) {
+  Mode before;
+  {
+    const std::lock_guard lock(capturesMutex);
+    const auto found = captures().find(display);
+    if (found == captures().end()) return noSuchDisplayErr;
+    if (--found->second.count > 0) return noErr;
+    before = found->second.before;
+    captures().erase(found);
+  }
+  return switchTo(display, before);
+}
+PVDisplayErr PVCaptureAllDisplays() { return forAll(PVDisplayCapture); }
+PVDisplayErr PVReleaseAllDisplays() { return forAll(PVDisplayRelease); }
+bool PVDisplayIsCaptured(PVDirectDisplayID display) {
+  const std::lock_guard lock(capturesMutex);
+  return captures().contains(display);
+}
+
+PVDisplayErr PVDisplayRegisterReconfigurationCallback(PVDisplayReconfigurationCallback callback, void* data) {
+  if (!callback) return displayRefusesErr;
+  watchers().push_back({callback, data});
+  return noErr;
+}
+PVDisplayErr PVDisplayRemoveReconfigurationCallback(PVDisplayReconfigurationCallback callback, void* data) {
+  const auto found = std::ranges::find(watchers(), Watcher{callback, data});
+  if (found == watchers().end()) return displayRefusesErr;
+  watchers().erase(found);
+  return noErr;
+}

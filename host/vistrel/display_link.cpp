@@ -1,0 +1,174 @@
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <thread>
+
+#include "host/clock.h"
+#include "host/errors.h"
+#include "host/mirel/runtime.h"
+#include "host/system/waiting.h"
+#include "host/vistrel.h"
+
+namespace {
+
+constexpr std::int32_t timeScale = 60000, refreshPeriod = 1000;
+constexpr std::uint64_t nanosecondsPerRefresh = 1'000'000'000ull * refreshPeriod / timeScale;
+
+VITimeStamp stampOf(std::uint64_t refresh) {
+  VITimeStamp stamp{};
+  stamp.videoTimeScale = timeScale;
+  stamp.videoTime = static_cast<std::int64_t>(refresh) * refreshPeriod;
+  stamp.hostTime = refresh * nanosecondsPerRefresh / 1000;
+  stamp.rateScalar = 1;
+  stamp.videoRefreshPeriod = refreshPeriod;
+  stamp.flags = videoTimeValid | hostTimeValid | refreshPeriodValid | rateScalarValid;
+  return stamp;
+}
+
+struct Link {
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool isRunning = false, isEnded = false;
+  VIDisplayLinkOutputCallback callback = nullptr;
+  void* data = nullptr;
+  PVDirectDisplayID display = 0;
+  std::thread thread;
+
+  void run(VIDisplayLinkRef reference);
+  // Waits for a refresh during which the link ran all the time.
+  bool waitFor(std::uint64_t refresh);
+};
+
+}  // namespace
+
+struct VIDisplayLink : MRObject {
+  std::shared_ptr<Link> link;
+};
+
+namespace {
+
+bool Link::waitFor(std::uint64_t refresh) {
+  ClockWait place(mutex, changed);
+  std::unique_lock lock(mutex);
+  return !place.until(lock, refresh * nanosecondsPerRefresh, [&] { return isEnded || !isRunning; });
+}
+
+void Link::run(VIDisplayLinkRef reference) {
+  for (;;) {
+    {
+      std::unique_lock lock(mutex);
+      changed.wait(lock, [&] { return isEnded || isRunning; });
+      if (isEnded) return;
+    }
+    const std::uint64_t next = HostNanoseconds() / nanosecondsPerRefresh + 1;
+    if (!waitFor(next)) continue;
+    std::unique_lock lock(mutex);
+    const auto call = callback;
+    void* const its = data;
+    lock.unlock();
+    if (!call) continue;
+    const VITimeStamp now = stampOf(next), output = stampOf(next + 1);
+    std::uint64_t flags = 0;
+    call(reference, &now, &output, 0, &flags, its);
+  }
+}
+
+void end(Link& link) {
+  {
+    const std::lock_guard lock(link.mutex);
+    link.isEnded = true;
+    link.changed.notify_all();
+  }
+  if (!link.thread.joinable()) return;
+  if (link.thread.get_id() == std::this_thread::get_id()) {
+    link.thread.detach();
+  } else {
+    link.thread.join();
+  }
+}
+
+constexpr MRRuntimeClass linkClass{.name = "VIDisplayLink",
+                                   .init =
+                                       [](void* object) {
+                                         new (&static_cast<VIDisplayLink*>(object)->link)
+                                             std::shared_ptr<Link>(std::make_shared<Link>());
+                                       },
+                                   .finalize =
+                                       [](void* object) {
+                                         auto& link = static_cast<VIDisplayLink*>(object)->link;
+                                         end(*link);
+                                         link.~shared_ptr();
+                                       }};
+
+}  // namespace
+
+std::uint64_t VIGetCurrentHostTime() { return HostNanoseconds() / 1000; }
+double VIGetHostClockFrequency() { return 1e6; }
+
+OSErr VIDisplayLinkCreateWithPVDisplay(PVDirectDisplayID display, VIDisplayLinkRef* link) {
+  GDHandle device;
+  if (!link || DMGetGDeviceByDisplayID(display, &device, true) != noErr) return paramErr;
+  static const MRTypeID type = MRRuntimeRegisterClass(&linkClass);
+  *link = createInstance<VIDisplayLink>(nullptr, type);
+  if (!*link) return memFullErr;
+  (**link).link->display = display;
+  return noErr;
+}
+
+OSErr VIDisplayLinkSetCurrentPVDisplay(VIDisplayLinkRef link, PVDirectDisplayID display) {
+  GDHandle device;
+  if (!link || DMGetGDeviceByDisplayID(display, &device, true) != noErr) return paramErr;
+  const std::lock_guard lock(link->link->mutex);
+  link->link->display = display;
+  return noErr;
+}
+PVDirectDisplayID VIDisplayLinkGetCurrentPVDisplay(VIDisplayLinkRef link) {
+  if (!link) return 0;
+  const std::lock_guard lock(link->link->mutex);
+  return link->link->display;
+}
+
+OSErr VIDisplayLinkSetOutputCallback(VIDisplayLinkRef link, VIDisplayLinkOutputCallback callback,
+                                     void* data) {
+  if (!link) return paramErr;
+  const std::lock_guard lock(link->link->mutex);
+  link->link->callback = callback;
+  link->link->data = data;
+  return noErr;
+}
+
+bool VIDisplayLinkIsRunning(VIDisplayLinkRef link) {
+  if (!link) return false;
+  const std::lock_guard lock(link->link->mutex);
+  return link->link->isRunning;
+}
+
+OSErr VIDisplayLinkStart(VIDisplayLinkRef reference) try {
+  if (!reference) return paramErr;
+  const std::shared_ptr<Link> link = reference->link;
+  const std::lock_guard lock(link->mutex);
+  if (link->isRunning) return linkRunningErr;
+  // The thread keeps the state, not the reference: the last release of that ends the thread.
+  if (!link->thread.joinable()) link->thread = std::thread([link, reference] { link->run(reference); });
+  link->isRunning = true;
+  link->changed.notify_all();
+  return noErr;
+} catch (const std::exception&) {
+  return memFullErr;
+}
+
+OSErr VIDisplayLinkStop(VIDisplayLinkRef link) {
+  if (!link) return paramErr;
+  const std::lock_guard lock(link->link->mutex);
+  if (!link->link->isRunning) return linkStoppedErr;
+  link->link->isRunning = false;
+  link->link->changed.notify_all();
+  return noErr;
+}
+
+VIDisplayLinkRef VIDisplayLinkRetain(VIDisplayLinkRef link) {
+  MRRetain(static_cast<MRTypeRef>(link));
+  return link;
+}
+void VIDisplayLinkRelease(VIDisplayLinkRef link) { MRRelease(link); }
