@@ -1,0 +1,124 @@
+#include "host/menus.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/windows.h"
+
+namespace {
+
+struct Text {
+  explicit Text(const char* text) {
+    bytes[0] = static_cast<unsigned char>(std::strlen(text));
+    std::memcpy(bytes + 1, text, bytes[0]);
+  }
+  operator ConstStr255Param() const { return bytes; }
+  Str255 bytes;
+};
+
+std::string textOf(MenuRef menu, std::uint16_t item) {
+  Str255 text;
+  GetMenuItemText(menu, item, text);
+  return {reinterpret_cast<char*>(text + 1), text[0]};
+}
+
+bool isInDesktop(Point place) { return PtInRgn(place, GetGrayRgn()); }
+
+}  // namespace
+
+TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
+  const MenuRef menu = NewMenu(5, Text("Export"));
+  AppendMenu(menu, Text("Open.../O;-;(Close"));
+  InsertMenuItemText(menu, Text("A;B (C/D)"), 1);
+  ASSERT_EQ(CountMenuItems(menu), 4);
+  EXPECT_EQ(textOf(menu, 1), "Open...");
+  EXPECT_EQ(textOf(menu, 2), "A;B (C/D)");
+  EXPECT_TRUE(IsMenuItemEnabled(menu, 2));
+  EXPECT_FALSE(IsMenuItemEnabled(menu, 3));
+  EXPECT_FALSE(IsMenuItemEnabled(menu, 4));
+  const std::int16_t narrow = GetMenuWidth(menu);
+  SetMenuItemText(menu, 4, Text("Close everything without asking"));
+  EXPECT_GT(GetMenuWidth(menu), narrow);
+  DisposeMenu(menu);
+  EXPECT_EQ(CountMenuItems(menu), 0);
+}
+
+TEST(Menus, LetTheUserChoose) {
+  const StoppedClock clock;
+  const MenuRef file = NewMenu(1, Text("File")), edit = NewMenu(2, Text("Edit"));
+  AppendMenu(file, Text("New/N;Open/O"));
+  AppendMenu(edit, Text("(Undo/Z;Cut;Copy"));
+  InsertMenu(file, 0);
+  InsertMenu(edit, 0);
+  const auto choose = [&](Point from, Point to) {
+    InputScript script;
+    script.moveMouse(from).pressButton().at(0.1).moveMouse(to).at(0.2).releaseButton();
+    const std::int32_t choice = MenuSelect(from);
+    HiliteMenu(0);
+    return choice;
+  };
+  EXPECT_EQ(choose({10, 30}, {50, 40}), 0x10002);
+  EXPECT_EQ(choose({10, 60}, {70, 70}), 0x20003);
+  EXPECT_EQ(choose({10, 60}, {32, 70}), 0);    // disabled
+  EXPECT_EQ(choose({10, 60}, {300, 300}), 0);  // beside it
+  EXPECT_EQ(MenuKey('o'), 0x10002);
+  EXPECT_EQ(MenuKey('z'), 0);
+
+  DeleteMenu(2);
+  EXPECT_EQ(GetMenuHandle(2), nullptr);
+  InsertMenu(edit, -1);
+  EXPECT_EQ(GetMenuHandle(2), edit);
+  InputScript script;
+  script.moveMouse({200, 210}).pressButton().at(0.1).moveMouse({220, 210}).at(0.2).releaseButton();
+  EXPECT_EQ(PopUpMenuSelect(edit, 190, 200, 2), 0x20003);
+}
+
+// From a click in the bar, or a key, to whoever carries the command out.
+TEST(Menus, SendCommands) {
+  const StoppedClock clock;
+  const MenuRef file = NewMenu(1, Text("File"));
+  AppendMenu(file, Text("Go/G;Quit/Q"));
+  SetMenuItemCommandID(file, 1, 'go  ');
+  SetMenuItemCommandID(file, 2, quitCommand);
+  InsertMenu(file, 0);
+  static int commands;
+  const auto count = [](EventHandlerCallRef, EventRef event, Word) -> OSErr {
+    CommandRecord command;
+    GetEventParameter(event, directObject, commandType, sizeof command, &command);
+    if (command.command != 'go  ') return eventNotHandledErr;
+    ++commands;
+    return noErr;
+  };
+  EventHandlerRef handler;
+  InstallEventHandler(GetApplicationEventTarget(), count, processCommand, 0, &handler);
+  InputScript script;
+  script.moveMouse({10, 30}).pressButton().at(0.1).moveMouse({30, 40}).at(0.2).releaseButton();
+  script.at(0.5).press(keyCommand).type(5, 'g').type(12, 'q').release(keyCommand);
+  RunApplicationEventLoop();
+  EXPECT_EQ(commands, 2);
+  RemoveEventHandler(handler);
+}
+
+TEST(MenuBar, GivesItsPlaceToTheDesktopWhileItIsHidden) {
+  EXPECT_FALSE(isInDesktop({5, 5}));
+  const Rect whole = (**GetMainDevice()).rect;
+  WindowRef window;
+  CreateNewWindow(overlayWindow, 0, &whole, &window);
+  ShowWindow(window);
+  WindowRef found;
+  EXPECT_EQ(FindWindow({5, 5}, &found), inMenuBar);
+  HideMenuBar();
+  HideMenuBar();
+  ShowMenuBar();
+  EXPECT_TRUE(isInDesktop({5, 5}));
+  EXPECT_EQ(FindWindow({5, 5}, &found), inContent);
+  ShowMenuBar();
+  EXPECT_FALSE(isInDesktop({5, 5}));
+  EXPECT_EQ(FindWindow({5, 5}, &found), inMenuBar);
+  DisposeWindow(window);
+}
