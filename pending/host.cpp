@@ -1,18 +1,13 @@
 // Calls of host families that are still to come.
 #include "host/controls.h"
 #include "host/dialogs.h"
-#include "host/sound.h"
 #include "pending/dialogs.h"
 
 OSErr RegisterControlDefinition(std::int16_t, ControlDefinitionProcedure, ControlCNTLToCollectionProc) {
   return 0;
 }
-std::uint32_t SndSoundManagerVersion() { return 0; }
-OSErr SndNewChannel(SndChannel**, std::int16_t, std::int32_t, SndCallBackUPP) { return -201; }  // no hardware
 std::uint32_t GetComponentMgrFlags() { return 0; }
 void SetComponentMgrFlags(std::uint32_t) {}
-MRRunLoopRef AudioHardwareCopyRunLoop() { return nullptr; }
-const MRStringRef audioHardwareRunLoopMode = kMRRunLoopCommonModes;
 
 DialogAnswers dialogAnswers;
 bool ChooseFileToOpen(std::int16_t, const OSType*, FileFilter filter, FSSpec* file) {

@@ -74,14 +74,6 @@ const KnownLayout* findLayout(std::uint32_t tag) {
   return found == std::end(layouts) ? nullptr : found;
 }
 
-std::vector<std::uint32_t> labelsOf(std::uint32_t bitmap) {
-  std::vector<std::uint32_t> labels;
-  for (std::uint32_t bit = 0; bit < 32; ++bit) {
-    if (bitmap >> bit & 1) labels.push_back(bit + 1);
-  }
-  return labels;
-}
-
 AudioBytes describe(const std::vector<std::uint32_t>& labels) {
   AudioBytes bytes =
       bytesOf(AudioChannelLayout{audioLayoutByDescriptions, 0, static_cast<std::uint32_t>(labels.size())});
@@ -97,7 +89,7 @@ bool read(const AudioBytes& specifier, AudioChannelLayout* layout, std::vector<s
   if (specifier.size() < sizeof *layout) return false;
   std::memcpy(layout, specifier.data(), sizeof *layout);
   if (layout->tag == audioLayoutByBitmap) {
-    *labels = labelsOf(layout->bitmap);
+    *labels = bitmapLabels(layout->bitmap);
   } else if (layout->tag == audioLayoutByDescriptions) {
     if (specifier.size() < audioChannelLayoutSize(layout->count)) return false;
     for (std::uint32_t i = 0; i < layout->count; ++i) {
@@ -121,6 +113,14 @@ const KnownLayout* findLayout(const std::vector<std::uint32_t>& labels) {
 }
 
 }  // namespace
+
+std::vector<std::uint32_t> bitmapLabels(std::uint32_t bitmap) {
+  std::vector<std::uint32_t> labels;
+  for (std::uint32_t bit = 0; bit < 32; ++bit) {
+    if (bitmap >> bit & 1) labels.push_back(bit + 1);
+  }
+  return labels;
+}
 
 std::vector<std::uint32_t> channelLabels(std::uint32_t layoutTag) {
   constexpr std::uint32_t discreteInOrder = 147;
@@ -148,7 +148,7 @@ std::int32_t expandLayoutBitmap(const AudioBytes& specifier, AudioBytes* value) 
   std::uint32_t bitmap = 0;
   if (specifier.size() < sizeof bitmap) return badAudioSpecifierSize;
   std::memcpy(&bitmap, specifier.data(), sizeof bitmap);
-  *value = describe(labelsOf(bitmap));
+  *value = describe(bitmapLabels(bitmap));
   return 0;
 }
 

@@ -23,6 +23,7 @@ AudioBytes bytesOf(const T& value) {
 
 // The channels of a known layout, in their order; none for a tag that is not known.
 std::vector<std::uint32_t> channelLabels(std::uint32_t layoutTag);
+std::vector<std::uint32_t> bitmapLabels(std::uint32_t bitmap);
 
 std::int32_t expandLayoutTag(const AudioBytes& specifier, AudioBytes* value);
 std::int32_t expandLayoutBitmap(const AudioBytes& specifier, AudioBytes* value);

@@ -1,6 +1,7 @@
 // Codecs for sound: the older decompressors, and converters between formats. Both are plug-ins.
 #pragma once
 
+#include "host/audio_buffers.h"
 #include "host/audio_formats.h"
 #include "host/components.h"
 
@@ -30,16 +31,38 @@ inline OSErr SoundComponentSetInfo(ComponentInstance codec, OSType selector, Wor
   return static_cast<OSErr>(callComponent<soundComponentSetInfoSelector, Word, Word>(codec, selector, value));
 }
 
-// --- Converters, made of a decoder ('adec') or an encoder ('aenc') with the compressed format as its
-// subtype. All calls answer 0 or a four-character code; 'fmt?' when there is no codec.
+// --- Converters. Between two forms of 'lpcm' the host converts by itself: numbers of any size, rates, and
+// channels. Other formats take a decoder ('adec') or an encoder ('aenc') with the compressed format as its
+// subtype, and are not converted here: their converter only tells about the codec. All calls answer 0 or a
+// four-character code; 'fmt?' when the format is not known.
 
 struct AudioConverter;
 std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const AudioStreamBasicDescription* to,
                                AudioConverter** converter);
 void AudioConverterDispose(AudioConverter* converter);
 
-// The codec says which properties there are: 'brat' bits a second, 'icl ' and 'ocl ' the AudioChannelLayout
-// of what goes in and comes out, 'cmgc' and 'dmgc' the settings of an encoder and a decoder.
+// Forgets what went in so far: the next sample begins a new stream.
+std::int32_t AudioConverterReset(AudioConverter* converter);
+
+struct AudioStreamPacketDescription {
+  std::int64_t start;
+  std::uint32_t variableFrames, size;
+};
+
+// Hands the converter what goes in: sets `*packets` and lets the buffers point to the data, which stays until
+// the next call. 0 packets end the stream. An error ends the call that needs them.
+using AudioConverterInputProcedure = std::int32_t (*)(AudioConverter* converter, std::uint32_t* packets,
+                                                      AudioBufferList* data,
+                                                      AudioStreamPacketDescription** descriptions,
+                                                      Word refCon);
+// Fills the buffers. `*packets` says how many are wanted, and then how many came: fewer only at the end of
+// the stream, or before an error. The sizes of the buffers become those of what they hold.
+std::int32_t AudioConverterFillComplexBuffer(AudioConverter* converter, AudioConverterInputProcedure input,
+                                             Word refCon, std::uint32_t* packets, AudioBufferList* output,
+                                             AudioStreamPacketDescription* descriptions);
+
+// 'icl ' and 'ocl ' are the AudioChannelLayout of what goes in and comes out. A codec says what else there
+// is: 'brat' bits a second, 'cmgc' and 'dmgc' the settings of an encoder and a decoder.
 std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType property, std::uint32_t* size,
                                        void* value);
 std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType property, std::uint32_t size,

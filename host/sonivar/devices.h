@@ -1,0 +1,50 @@
+// What the host knows of each output device.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "host/published.h"
+#include "host/sound_drivers.h"
+
+struct AudioPlayer {
+  AudioDeviceProcedure procedure;
+  Word refCon;
+  bool operator==(const AudioPlayer&) const = default;
+};
+
+struct AudioFrameSource {
+  AudioFrameProcedure procedure;
+  Word refCon;
+};
+
+struct AudioStream {
+  AudioStreamID id;
+  AudioStreamSetup setup;
+  std::uint32_t firstChannel;  // from 0
+  std::atomic<bool> isCompressed = false;
+  Published<AudioFrameSource> frames;
+  // Of the device's thread.
+  double nextFrame = 0;
+};
+
+struct AudioOutput {
+  AudioDeviceID id;
+  AudioDeviceSetup setup;
+  AudioDriver* driver;
+  std::uint32_t channels = 0;
+  std::vector<std::unique_ptr<AudioStream>> streams;
+  std::atomic<double> sampleRate;
+
+  std::mutex changing;  // held while the driver is called; guards what follows
+  bool isGone = false;
+  std::vector<AudioPlayer> players;
+  Published<std::vector<AudioPlayer>> playing;  // the same for the device's thread
+
+  AudioStreamBasicDescription format() const;
+  // Takes over what `players` holds now, and starts or stops the driver.
+  void playersChanged(bool ranBefore);
+};
+
+// NULL for one that is not there.
+std::shared_ptr<AudioOutput> findAudioDevice(AudioDeviceID device);

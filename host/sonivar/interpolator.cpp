@@ -1,0 +1,103 @@
+// Sound at other rates, and sums of sounds.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+
+#include "host/fixed.h"
+#include "host/sound_samples.h"
+
+namespace {
+
+// Several samples at once, on every machine.
+using Four = float __attribute__((vector_size(16)));
+Four load(const float* from) {
+  Four four;
+  std::memcpy(&four, from, sizeof four);
+  return four;
+}
+
+constexpr std::uint32_t fractions = 256;
+constexpr double pi = 3.14159265358979323846;
+
+// The window that ends the weights (Kaiser's), from 0 in the middle to 1 at its end.
+double windowAt(double position) {
+  constexpr double sharpness = 8;
+  const auto bessel = [](double x) {
+    double sum = 1, term = 1;
+    for (int i = 1; i < 30; ++i) sum += term *= x * x / (4.0 * i * i);
+    return sum;
+  };
+  return position >= 1 ? 0 : bessel(sharpness * std::sqrt(1 - position * position)) / bessel(sharpness);
+}
+
+}  // namespace
+
+void AudioAddSamples(float* to, const float* from, std::uint32_t count, float gain) {
+  std::uint32_t i = 0;
+  for (; i + 4 <= count; i += 4) {
+    const Four sum = load(to + i) + load(from + i) * gain;
+    std::memcpy(to + i, &sum, sizeof sum);
+  }
+  for (; i < count; ++i) to[i] += from[i] * gain;
+}
+
+AudioRateRatio::AudioRateRatio(double fromRate, double toRate) {
+  // To a thousandth of a hertz.
+  const auto whole = [](double rate) { return std::llround(std::clamp(rate, 1.0, 1e6) * 1000); };
+  from_ = whole(fromRate);
+  to_ = whole(toRate);
+  const std::int64_t divisor = std::gcd(from_, to_);
+  from_ /= divisor;
+  to_ /= divisor;
+}
+
+AudioRateRatio::Place AudioRateRatio::place(std::int64_t sample) const {
+  // In two parts, so that no product becomes too large.
+  const std::int64_t rounds = sample / to_, rest = sample % to_ * from_;
+  std::int64_t place = rest / to_, left = rest % to_;
+  if (left < 0) {
+    --place;
+    left += to_;
+  }
+  return {rounds * from_ + place, static_cast<double>(left) / static_cast<double>(to_)};
+}
+
+AudioInterpolator::AudioInterpolator(double ratio) {
+  constexpr double lobes = 16, highestFrequency = 0.95;  // of those that the slower rate can hold
+  // A slower rate holds fewer frequencies, and each weight covers more samples.
+  const double width = std::clamp(ratio, 1.0, 16.0);
+  reach_ = (static_cast<std::uint32_t>(std::ceil(lobes * width)) + 3) / 4 * 4;
+  const std::uint32_t count = 2 * reach_;
+  weights_.resize(std::size_t{fractions + 1} * count);
+  for (std::uint32_t fraction = 0; fraction <= fractions; ++fraction) {
+    float* const weights = weights_.data() + std::size_t{fraction} * count;
+    double sum = 0;
+    std::vector<double> exact(count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const double distance =
+          (static_cast<double>(i) - (reach_ - 1) - static_cast<double>(fraction) / fractions);
+      const double x = distance * pi * highestFrequency / width;
+      exact[i] = (x == 0 ? 1 : sineOf(x) / x) * windowAt(std::abs(distance) / reach_);
+      sum += exact[i];
+    }
+    for (std::uint32_t i = 0; i < count; ++i) weights[i] = static_cast<float>(exact[i] / sum);
+  }
+}
+
+float AudioInterpolator::at(const float* sample, double fraction) const {
+  const double place = fraction * fractions;
+  const auto first = static_cast<std::uint32_t>(place);
+  const auto between = static_cast<float>(place - first);
+  const std::uint32_t count = 2 * reach_;
+  const float* const weights = weights_.data() + std::size_t{first} * count;
+  const float* const from = sample - (reach_ - 1);
+  Four sum{}, next{};
+  for (std::uint32_t i = 0; i < count; i += 4) {
+    const Four samples = load(from + i);
+    sum += samples * load(weights + i);
+    next += samples * load(weights + count + i);
+  }
+  sum += (next - sum) * between;
+  return sum[0] + sum[1] + sum[2] + sum[3];
+}

@@ -1,0 +1,159 @@
+// Reading and writing uncompressed samples.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "host/sound_samples.h"
+
+namespace {
+
+// How one number lies in memory.
+struct Form {
+  std::uint32_t container, bits;  // bytes that it takes, bits that count
+  bool isFloat, isSigned, swaps, isHigh;
+  std::uint32_t step;  // bytes from one frame to the next
+};
+
+Form formOf(const AudioStreamBasicDescription& format) {
+  const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
+  const std::uint32_t channels = std::max(isInterleaved ? format.channelsPerFrame : 1u, 1u);
+  const std::uint32_t container = format.bytesPerFrame / channels;
+  const bool isBig = format.formatFlags & audioIsBigEndian;
+  return {container,
+          format.bitsPerChannel,
+          (format.formatFlags & audioIsFloat) != 0,
+          (format.formatFlags & audioIsSigned) != 0,
+          isBig != (std::endian::native == std::endian::big),
+          (format.formatFlags & audioIsAlignedHigh) != 0 || format.bitsPerChannel == 8 * container,
+          format.bytesPerFrame};
+}
+
+template <typename T>
+T load(const std::uint8_t* from, bool swaps) {
+  std::uint8_t bytes[sizeof(T)];
+  std::memcpy(bytes, from, sizeof bytes);
+  if (swaps) std::reverse(bytes, bytes + sizeof bytes);
+  return std::bit_cast<T>(bytes);
+}
+template <typename T>
+void save(std::uint8_t* to, T value, bool swaps) {
+  auto bytes = std::bit_cast<std::array<std::uint8_t, sizeof(T)>>(value);
+  if (swaps) std::reverse(bytes.begin(), bytes.end());
+  std::memcpy(to, bytes.data(), sizeof bytes);
+}
+
+// 3 bytes in the machine's order or the other.
+std::uint32_t load24(const std::uint8_t* from, bool swaps) {
+  const bool isBig = swaps != (std::endian::native == std::endian::big);
+  return isBig ? from[0] << 16 | from[1] << 8 | from[2] : from[2] << 16 | from[1] << 8 | from[0];
+}
+void save24(std::uint8_t* to, std::uint32_t value, bool swaps) {
+  const bool isBig = swaps != (std::endian::native == std::endian::big);
+  for (int i = 0; i < 3; ++i) to[isBig ? 2 - i : i] = static_cast<std::uint8_t>(value >> 8 * i);
+}
+
+template <typename Load>
+void readEach(const std::uint8_t* from, std::uint32_t step, std::uint32_t count, float* to, Load loadOne) {
+  for (std::uint32_t i = 0; i < count; ++i) to[i] = static_cast<float>(loadOne(from + std::size_t{i} * step));
+}
+
+void readChannel(const Form& form, const std::uint8_t* from, std::uint32_t count, float* to) {
+  const auto read = [&](auto loadOne) { readEach(from, form.step, count, to, loadOne); };
+  const bool swaps = form.swaps;
+  if (form.isFloat && form.container == 8)
+    return read([&](const auto* at) { return load<double>(at, swaps); });
+  if (form.isFloat) return read([&](const auto* at) { return load<float>(at, swaps); });
+  // The number moves to the top of 32 bits; without a sign its middle is silence.
+  const std::uint32_t shift = 32 - (form.isHigh ? 8 * form.container : form.bits);
+  const std::uint32_t middle = form.isSigned ? 0 : 0x80000000;
+  const auto level = [=](std::uint32_t number) {
+    return static_cast<float>(static_cast<std::int32_t>(number << shift ^ middle)) * 0x1p-31f;
+  };
+  switch (form.container) {
+    case 1:
+      return read([&](const auto* at) { return level(*at); });
+    case 2:
+      return swaps ? read([&](const auto* at) { return level(load<std::uint16_t>(at, true)); })
+                   : read([&](const auto* at) { return level(load<std::uint16_t>(at, false)); });
+    case 3:
+      return read([&](const auto* at) { return level(load24(at, swaps)); });
+    default:
+      return read([&](const auto* at) { return level(load<std::uint32_t>(at, swaps)); });
+  }
+}
+
+template <typename Save>
+void writeEach(const float* from, std::uint32_t step, std::uint32_t count, std::uint8_t* to, Save saveOne) {
+  for (std::uint32_t i = 0; i < count; ++i) saveOne(to + std::size_t{i} * step, from[i]);
+}
+
+void writeChannel(const Form& form, const float* from, std::uint32_t count, std::uint8_t* to) {
+  const auto write = [&](auto saveOne) { writeEach(from, form.step, count, to, saveOne); };
+  const bool swaps = form.swaps;
+  if (form.isFloat && form.container == 8)
+    return write([&](auto* at, float value) { save<double>(at, value, swaps); });
+  if (form.isFloat) return write([&](auto* at, float value) { save(at, value, swaps); });
+  const double full = std::ldexp(1.0, static_cast<int>(form.bits) - 1);
+  const std::uint32_t shift = form.isHigh ? 8 * form.container - form.bits : 0;
+  const std::uint32_t middle = form.isSigned ? 0 : 1u << (form.bits - 1);
+  const auto number = [=](float value) {
+    const double level = value * full;
+    const double limited = level >= full - 1 ? full - 1
+                           : level > -full   ? level
+                                             : -full;  // also what is no number
+    return (static_cast<std::uint32_t>(static_cast<std::int32_t>(limited + (limited < 0 ? -0.5 : 0.5))) ^
+            middle)
+           << shift;
+  };
+  switch (form.container) {
+    case 1:
+      return write([&](auto* at, float value) { *at = static_cast<std::uint8_t>(number(value)); });
+    case 2:
+      return write(
+          [&](auto* at, float value) { save(at, static_cast<std::uint16_t>(number(value)), swaps); });
+    case 3:
+      return write([&](auto* at, float value) { save24(at, number(value), swaps); });
+    default:
+      return write([&](auto* at, float value) { save(at, number(value), swaps); });
+  }
+}
+
+// Calls with each channel's form and where it begins.
+template <typename Data, typename Procedure>
+void forEachChannel(const AudioStreamBasicDescription& format, Data* const* data, Procedure procedure) {
+  using Byte = std::conditional_t<std::is_const_v<Data>, const std::uint8_t, std::uint8_t>;
+  const Form form = formOf(format);
+  const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
+  for (std::uint32_t i = 0; i < format.channelsPerFrame; ++i) {
+    auto* const first = static_cast<Byte*>(data[isInterleaved ? 0 : i]);
+    procedure(form, i, first + (isInterleaved ? i * form.container : 0));
+  }
+}
+
+}  // namespace
+
+bool AudioSamplesAreReadable(const AudioStreamBasicDescription& format) {
+  const bool isInterleaved = !(format.formatFlags & audioIsNonInterleaved);
+  if (format.format != 'lpcm' || format.channelsPerFrame == 0 || format.channelsPerFrame > 1024 ||
+      (isInterleaved && format.bytesPerFrame % format.channelsPerFrame != 0)) {
+    return false;
+  }
+  const Form form = formOf(format);
+  if (form.isFloat) return form.bits == 8 * form.container && (form.bits == 32 || form.bits == 64);
+  return form.container >= 1 && form.container <= 4 && form.bits >= 1 && form.bits <= 8 * form.container;
+}
+
+void AudioReadSamples(const AudioStreamBasicDescription& format, const void* const* data,
+                      std::uint32_t frames, float* const* channels) {
+  forEachChannel(format, data, [&](const Form& form, std::uint32_t channel, const std::uint8_t* from) {
+    readChannel(form, from, frames, channels[channel]);
+  });
+}
+
+void AudioWriteSamples(const AudioStreamBasicDescription& format, const float* const* channels,
+                       std::uint32_t frames, void* const* data) {
+  forEachChannel(format, data, [&](const Form& form, std::uint32_t channel, std::uint8_t* to) {
+    writeChannel(form, channels[channel], frames, to);
+  });
+}

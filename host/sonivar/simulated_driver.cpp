@@ -1,0 +1,176 @@
+#include "host/sonivar/simulated_driver.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "host/clock.h"
+#include "host/sonivar/devices.h"
+#include "host/sonivar/wave_file.h"
+#include "host/system/waiting.h"
+
+namespace {
+
+constexpr std::uint64_t second = 1'000'000'000;
+constexpr std::uint32_t blockSize = 512;
+
+// The thread begins with the first start and then belongs to the process, and so does the driver: somebody
+// may still wait in it while the process ends.
+class SimulatedDriver : public AudioDriver {
+ public:
+  SimulatedDriver(double sampleRate, std::uint32_t channels, std::vector<AudioStreamSetup> streams,
+                  const char* path)
+      : sampleRate_(sampleRate), samples_(std::size_t{blockSize} * channels), frames_(streams.size()) {
+    if (path) file_.emplace(path, sampleRate, channels);
+  }
+
+  void start(AudioOutput* output) override {
+    const std::lock_guard lock(mutex_);
+    output_ = output;
+    startTime_ = HostNanoseconds();
+    taken_ = 0;
+    if (!std::exchange(hasThread_, true)) std::thread(&SimulatedDriver::run, this).detach();
+    changed_.notify_all();
+  }
+
+  // The device has had all sound up to now when it stops.
+  void stop() override {
+    std::unique_lock lock(mutex_);
+    takeAll(lock);
+    output_ = nullptr;
+    changed_.wait(lock, [&] { return !isRendering_; });
+    if (file_) file_->flush();
+  }
+
+  bool setSampleRate(double rate) override {
+    if (file_ || !(rate >= 8000 && rate <= 192000)) return false;
+    const std::lock_guard lock(mutex_);
+    sampleRate_ = rate;
+    return true;
+  }
+
+  void writeFrame(std::uint32_t stream, const void* bytes, std::uint32_t size) override {
+    const std::lock_guard lock(mutex_);
+    frames_[stream].emplace_back(static_cast<const char*>(bytes), size);
+  }
+
+  void waitForSound() {
+    std::unique_lock lock(mutex_);
+    takeAll(lock);
+    if (file_) file_->flush();
+  }
+
+  std::vector<std::string> framesOf(std::uint32_t stream) {
+    const std::lock_guard lock(mutex_);
+    return stream < frames_.size() ? frames_[stream] : std::vector<std::string>{};
+  }
+
+ private:
+  // Samples whose time has come since the start. Whole seconds apart, so that the product stays exact.
+  std::uint64_t due(std::uint64_t time) const {
+    const std::uint64_t passed = time - startTime_;
+    return static_cast<std::uint64_t>(static_cast<double>(passed / second) * sampleRate_ +
+                                      static_cast<double>(passed % second) * sampleRate_ / second);
+  }
+  std::uint64_t timeOf(std::uint64_t sample) const {
+    const double seconds = static_cast<double>(sample) / sampleRate_;
+    return startTime_ + static_cast<std::uint64_t>(seconds * second + 0.5);
+  }
+
+  void takeAll(std::unique_lock<std::mutex>& lock) {
+    if (!output_) return;
+    wanted_ = std::max(wanted_, total_ - taken_ + due(HostNanoseconds()));
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return !output_ || total_ >= wanted_; });
+  }
+
+  void run() {
+    ClockWait wait(mutex_, changed_);
+    std::unique_lock lock(mutex_);
+    for (;;) {
+      if (!output_) {
+        wait.until(lock, never, [&] { return output_ != nullptr; });
+        continue;
+      }
+      const std::uint64_t now = due(HostNanoseconds());
+      skipLostTime(now);
+      const std::uint64_t left = now > taken_ ? now - taken_ : 0;
+      if (left >= blockSize || (left > 0 && total_ < wanted_)) {
+        render(lock, static_cast<std::uint32_t>(std::min<std::uint64_t>(left, blockSize)));
+      } else {
+        constexpr std::uint64_t rounding = 1000;
+        const std::uint64_t next = timeOf(taken_ + blockSize) + rounding;
+        const AudioOutput* const output = output_;
+        wait.until(lock, next, [&] { return output_ != output || total_ < wanted_; });
+      }
+    }
+  }
+
+  // As a device in a machine that slept.
+  void skipLostTime(std::uint64_t now) {
+    constexpr double longest = 60;
+    const auto most = static_cast<std::uint64_t>(longest * sampleRate_);
+    if (now <= taken_ + most) return;
+    total_ += now - taken_;
+    taken_ = now;
+    changed_.notify_all();
+  }
+
+  void render(std::unique_lock<std::mutex>& lock, std::uint32_t count) {
+    AudioOutput* const output = output_;
+    AudioTimeStamp time{};
+    time.sampleTime = static_cast<double>(total_);
+    time.hostTime = timeOf(taken_) / 1000;
+    time.rateScalar = 1;
+    time.flags = sampleTimeIsValid | hostTimeIsValid | rateScalarIsValid;
+    isRendering_ = true;
+    lock.unlock();
+    RenderAudio(output, time, count, samples_.data());
+    if (file_) file_->write(samples_.data(), std::size_t{count} * output->channels);
+    lock.lock();
+    isRendering_ = false;
+    taken_ += count;
+    total_ += count;
+    changed_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  AudioOutput* output_ = nullptr;  // while it runs
+  bool hasThread_ = false, isRendering_ = false;
+  double sampleRate_;
+  std::uint64_t startTime_ = 0, taken_ = 0;  // of this run
+  std::uint64_t total_ = 0, wanted_ = 0;     // of all runs
+  std::vector<float> samples_;
+  std::optional<WaveFile> file_;
+  std::vector<std::vector<std::string>> frames_;
+};
+
+SimulatedDriver* driverOf(AudioDeviceID device) {
+  const auto output = findAudioDevice(device);
+  return output ? dynamic_cast<SimulatedDriver*>(output->driver) : nullptr;
+}
+
+std::uint32_t countChannels(const AudioDeviceSetup& setup) {
+  std::uint32_t count = 0;
+  for (const AudioStreamSetup& each : setup.streams) count += each.channels;
+  return count;
+}
+
+}  // namespace
+
+AudioDriver* newSimulatedDriver() { return new SimulatedDriver(44100, 2, {{2}}, nullptr); }
+
+AudioDeviceID AddSimulatedDevice(const AudioDeviceSetup& setup, const char* path) {
+  return AddAudioDevice(setup,
+                        new SimulatedDriver(setup.sampleRate, countChannels(setup), setup.streams, path));
+}
+void RemoveSimulatedDevice(AudioDeviceID device) { RemoveAudioDevice(device); }
+
+void WaitForSound(AudioDeviceID device) {
+  if (SimulatedDriver* const driver = driverOf(device)) driver->waitForSound();
+}
+
+std::vector<std::string> GetSimulatedFrames(AudioDeviceID device, std::uint32_t stream) {
+  SimulatedDriver* const driver = driverOf(device);
+  return driver ? driver->framesOf(stream) : std::vector<std::string>{};
+}
