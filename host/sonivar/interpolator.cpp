@@ -11,11 +11,7 @@ namespace {
 
 // Several samples at once, on every machine.
 using Four = float __attribute__((vector_size(16)));
-Four load(const float* from) {
-  Four four;
-  std::memcpy(&four, from, sizeof four);
-  return four;
-}
+void load(const float* from, Four* four) { std::memcpy(four, from, sizeof *four); }
 
 constexpr std::uint32_t fractions = 256;
 constexpr double pi = 3.14159265358979323846;
@@ -36,7 +32,10 @@ double windowAt(double position) {
 void AudioAddSamples(float* to, const float* from, std::uint32_t count, float gain) {
   std::uint32_t i = 0;
   for (; i + 4 <= count; i += 4) {
-    const Four sum = load(to + i) + load(from + i) * gain;
+    Four sum, added;
+    load(to + i, &sum);
+    load(from + i, &added);
+    sum += added * gain;
     std::memcpy(to + i, &sum, sizeof sum);
   }
   for (; i < count; ++i) to[i] += from[i] * gain;
@@ -94,9 +93,12 @@ float AudioInterpolator::at(const float* sample, double fraction) const {
   const float* const from = sample - (reach_ - 1);
   Four sum{}, next{};
   for (std::uint32_t i = 0; i < count; i += 4) {
-    const Four samples = load(from + i);
-    sum += samples * load(weights + i);
-    next += samples * load(weights + count + i);
+    Four samples, weight, nextWeight;
+    load(from + i, &samples);
+    load(weights + i, &weight);
+    load(weights + count + i, &nextWeight);
+    sum += samples * weight;
+    next += samples * nextWeight;
   }
   sum += (next - sum) * between;
   return sum[0] + sum[1] + sum[2] + sum[3];

@@ -92,7 +92,8 @@ TEST(AudioConverters, ReadAndWriteEveryFormOfNumbers) {
   };
   for (const auto& from : forms) {
     for (const auto& to : forms) {
-      EXPECT_EQ(convert(from.format, from.bytes, to.format, 2), to.bytes) << &from - forms << " to " << &to - forms;
+      EXPECT_EQ(convert(from.format, from.bytes, to.format, 2), to.bytes)
+          << &from - forms << " to " << &to - forms;
     }
   }
 }
