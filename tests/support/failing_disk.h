@@ -1,0 +1,25 @@
+// A disk that fails: it takes the place of the system calls that change files, in the whole process.
+#pragma once
+
+#include <string>
+
+enum class DiskFailure {
+  refuses,           // the operation fails, and the program goes on
+  cutsShort,         // a write has half of its bytes, and the rest finds no room
+  isLast,            // the process dies behind the operation
+  losesOthers,       // the power goes: the disk has this operation, and no other since the last flush
+  keepsFirstSector,  // the same, but of a long write the disk has only the beginning
+  keepsLastSector,   // or only the end
+};
+
+// The operations of this process count from now on, and the n-th of them, from 1 on, meets the failure. With
+// n = 0 none does. Nothing is really flushed any more.
+void failDiskAt(DiskFailure failure, int n);
+// What they were, a letter for each: w a write within a sector, W a longer one, f a flush, c a cut, r a
+// change of names or of room.
+const std::string& diskOperations();
+// The power goes: what was not flushed is lost, and the process ends.
+[[noreturn]] void losePower();
+
+// With what a process ends that such a failure ends.
+inline constexpr int endedByDisk = 77;

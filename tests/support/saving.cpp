@@ -1,0 +1,124 @@
+#include "tests/support/saving.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "host/errors.h"
+#include "tests/support/failing_disk.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What can happen to which operations. A process that dies loses nothing that is written, so a flush matters
+// only to those behind it.
+constexpr struct {
+  DiskFailure failure;
+  const char *name, *operations;
+} failures[] = {
+    {DiskFailure::refuses, "refuses", "wWfcr"},
+    {DiskFailure::cutsShort, "cuts short", "W"},
+    {DiskFailure::isLast, "is last", "wWcr"},
+    {DiskFailure::losesOthers, "loses others", "wWcr"},
+    {DiskFailure::keepsFirstSector, "keeps first sector", "W"},
+    {DiskFailure::keepsLastSector, "keeps last sector", "W"},
+};
+
+void copyFolder(const fs::path& from, const fs::path& to) {
+  fs::remove_all(to);
+  fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+}
+
+}  // namespace
+
+const fs::path& savingFolder() {
+  static const fs::path folder = [] {
+    const fs::path made = scratchFolder() / "saving";
+    fs::create_directories(made);
+    return made;
+  }();
+  return folder;
+}
+
+std::string inNewProcess(const std::function<std::string()>& run, int* status) {
+  int ends[2];
+  if (pipe(ends) != 0) std::abort();
+  std::fflush(nullptr);
+  const pid_t process = fork();
+  if (process == 0) {
+    close(ends[0]);
+    const bool hadFailed = testing::Test::HasFailure();  // the test that began this one
+    const std::string answer = run();
+    std::fflush(nullptr);
+    const bool isWhole =
+        ::write(ends[1], answer.data(), answer.size()) == static_cast<ssize_t>(answer.size());
+    _exit(isWhole && testing::Test::HasFailure() == hadFailed ? 0 : 1);
+  }
+  close(ends[1]);
+  std::string answer;
+  char part[4096];
+  for (ssize_t count; (count = read(ends[0], part, sizeof part)) > 0;)
+    answer.append(part, static_cast<std::size_t>(count));
+  close(ends[0]);
+  int ended = 0;
+  waitpid(process, &ended, 0);
+  const int code = WIFEXITED(ended) ? WEXITSTATUS(ended) : -1;
+  if (status) {
+    *status = code;
+  } else {
+    EXPECT_EQ(code, 0);
+  }
+  return answer;
+}
+
+void expectNothingIsLost(const Saving& saving) {
+  const fs::path& folder = savingFolder();
+  const fs::path before = folder.string() + ".before";
+  inNewProcess([&] { return saving.prepare(), std::string(); });
+  copyFolder(folder, before);
+  const std::string old = inNewProcess(saving.open);
+  std::string operations;
+  for (const bool losesPower : {false, true}) {
+    copyFolder(before, folder);
+    int status = 0;
+    const std::string done = inNewProcess(
+        [&] {
+          failDiskAt({}, 0);
+          EXPECT_EQ(saving.save(), noErr);
+          if (losesPower) losePower();
+          return diskOperations();
+        },
+        &status);
+    ASSERT_EQ(status, losesPower ? endedByDisk : 0);
+    if (!losesPower) operations = done;
+  }
+  const std::string saved = inNewProcess(saving.open);
+  ASSERT_NE(saved, old) << "what was saved is there, also when the power goes afterwards";
+
+  for (std::size_t n = 1; n <= operations.size(); ++n) {
+    for (const auto& [failure, name, which] : failures) {
+      if (!std::strchr(which, operations[n - 1])) continue;
+      SCOPED_TRACE(std::string(name) + " at " + std::to_string(n) + " of " + operations);
+      copyFolder(before, folder);
+      int status = 0;
+      const std::string told = inNewProcess(
+          [&, failure = failure] {
+            failDiskAt(failure, static_cast<int>(n));
+            return std::to_string(saving.save());
+          },
+          &status);
+      EXPECT_TRUE(status == 0 || status == endedByDisk) << status;
+      const std::string found = inNewProcess(saving.open);
+      EXPECT_TRUE(found == saved || (found == old && told != "0"))
+          << "found: " << found << ", told: " << told;
+      EXPECT_EQ(inNewProcess([&] { return std::to_string(saving.save()); }), "0") << "the next save";
+      EXPECT_EQ(inNewProcess(saving.open), saved) << "after the next save";
+      if (testing::Test::HasFailure()) return;  // one place is enough to look at
+    }
+  }
+  fs::remove_all(before);
+}
