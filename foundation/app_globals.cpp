@@ -13,6 +13,7 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
+#include "movie/full_screen.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
 #include "moviefile/files/open_files.h"
@@ -131,6 +132,7 @@ void takeDown(AppGlobals* globals) {
   globals->isBeingDestroyed = true;
 
   disposeMoviesOf(globals->applicationID);
+  endAllFullScreens();
   UXMovieViewUnregister();
   KMSBandwidthCacheDispose();
   for (TimeBase base = MoviesGetPerThreadStorage()->timeBases; base;) {

@@ -39,6 +39,7 @@
 #include "kinemo/file_previews.h"
 #include "kinemo/files.h"
 #include "kinemo/flattening.h"
+#include "kinemo/full_screen.h"
 #include "kinemo/handles.h"
 #include "kinemo/hash_table.h"
 #include "kinemo/idle_managers.h"

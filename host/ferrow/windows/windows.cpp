@@ -165,3 +165,9 @@ OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update
   if (update) combine(window->update, SpanList(all), SetOperation::unite, window->update);
   return noErr;
 }
+
+OSErr InstallWindowContentPaintProc(WindowRef window, WindowPaintProcedure procedure) {
+  if (!IsValidWindow(window)) return paramErr;
+  window->paint = procedure;
+  return noErr;
+}
