@@ -202,12 +202,29 @@ void Player::step(std::int32_t count) {
   SetMovieTimeValue(movie_, time);
 }
 
+void Player::toggle() {
+  if (!movie_) return;
+  if (GetMovieRate(movie_) != 0) {
+    act(controllerPlay, 0);
+    return;
+  }
+  const Fixed preferred = GetMoviePreferredRate(movie_), rate = preferred ? preferred : forward;
+  if (IsMovieDone(movie_)) {
+    TimeRecord start{};
+    start.value = rate > 0 ? 0 : GetMovieDuration(movie_);
+    start.scale = GetMovieTimeScale(movie_);
+    act(controllerGoToTime, &start);
+  }
+  act(controllerPrerollAndPlay, rate);
+}
+
+bool Player::isOn(ControllerAction setter) const {
+  const auto found = switches_.find(setter);
+  return found != switches_.end() && found->second;
+}
+
 std::uint32_t Player::info() const {
   if (!movie_) return 0;
-  const auto isOn = [&](ControllerAction setter) {
-    const auto found = switches_.find(setter);
-    return found != switches_.end() && found->second;
-  };
   TimeValue duration = 0;
   GetMovieSelection(movie_, nullptr, &duration);
   std::uint32_t info = 0;

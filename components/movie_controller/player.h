@@ -20,6 +20,9 @@ class Player {
   // Carries an action out, unless somebody who is told before prevents it, and tells others afterwards.
   std::int32_t act(ControllerAction action, Word parameter);
   std::uint32_t info() const;  // ControllerInfo
+  // Plays, from the start again when it has come to the end, or pauses.
+  void toggle();
+  bool isOn(ControllerAction setter) const;  // a switch
 
   // ---- Editing, which has to be switched on
   bool canBeEdited = false;

@@ -11,5 +11,5 @@ OSErr makeMovie(const FSSpec& file);
 // Tells what the library finds out about a file; false when it cannot be read.
 bool describe(const FSSpec& file);
 
-// Opens and plays a movie on the simulated screen, and saves a few pictures of it in the folder.
+// Opens a movie and plays it in a window, and saves a few pictures of that in the folder.
 OSErr play(const FSSpec& file, const std::string& folder);

@@ -1,28 +1,23 @@
+// Plays a movie in a window with its controller. Where there is no display the same program draws into
+// memory, and ends with the movie.
 #include <host/aliases.h>
-#include <host/clock.h>
+#include <host/events.h>
 #include <host/grevel.h>
 #include <host/grevel/simulatedscreen.h>
 #include <host/memory.h>
+#include <host/menus.h>
 #include <kinemo/kinemo.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 #include "movie.h"
 
 namespace {
 
-// What the screen shows where the port is.
-bool save(CGrafPtr port, const Rect& shown, const std::string& path) {
-  GWorldPtr world = nullptr;
-  if (NewGWorld(&world, 32, &shown, nullptr, nullptr, 0) != noErr) return false;
-  SetGWorld(world, nullptr);
-  CopyBits(*GetPortPixMap(port), *GetPortPixMap(world), &shown, &shown, copyMode, nullptr);
-  SetGWorld(port, nullptr);
-  const OSErr error = SavePixMap(*GetPortPixMap(world), path.c_str());
-  DisposeGWorld(world);
-  return error == noErr;
-}
+constexpr OSType playCommand = 'play', fullScreenCommand = 'full';
+constexpr std::int16_t barHeight = 16;
 
 void describe(Movie movie) {
   const double scale = GetMovieTimeScale(movie);
@@ -41,45 +36,192 @@ void describe(Movie movie) {
   }
 }
 
-// Serves the movie whenever it has something to do, and takes a picture now and then.
-bool playOn(Movie movie, CGrafPtr port, const Rect& shown, const std::string& folder) {
-  constexpr int pictures = 4;
-  const TimeValue duration = GetMovieDuration(movie);
-  int taken = 0;
-  StartMovie(movie);
-  while (!IsMovieDone(movie)) {
-    MoviesTask(movie, 0);
-    const TimeValue time = GetMovieTime(movie, nullptr);
-    if (taken < pictures && time >= std::int64_t{duration} * taken / pictures) {
-      const std::string path = folder + "/frame-" + std::to_string(++taken) + ".ppm";
-      if (!save(port, shown, path)) return false;
-      std::printf("%5.1f s  %s\n", static_cast<double>(time) / GetMovieTimeScale(movie), path.c_str());
-    }
-    TimeValue wait = 0;
-    KMGetTimeUntilNextTask(&wait, 1000);
-    SleepMicroseconds(static_cast<std::uint64_t>(std::clamp(wait, 1, 100)) * 1000);
+struct Text {
+  explicit Text(const char* text) {
+    bytes[0] = static_cast<unsigned char>(std::strlen(text));
+    std::memcpy(bytes + 1, text, bytes[0]);
   }
-  return true;
-}
+  operator ConstStr255Param() const { return bytes; }
+  Str255 bytes;
+};
+
+class MovieWindow {
+ public:
+  MovieWindow(Movie movie, const FSSpec& file, const std::string& folder) : movie_(movie), folder_(folder) {
+    GetMovieBox(movie, &box_);
+    OffsetRect(&box_, static_cast<std::int16_t>(-box_.left), static_cast<std::int16_t>(-box_.top));
+    const auto width = std::max<std::int16_t>(box_.right, 200);
+    const Rect content{0, 0, static_cast<std::int16_t>(box_.bottom + barHeight), width};
+    if (CreateNewWindow(documentWindow, windowHasStandardHandler | windowHasCloseBox, &content, &window_) !=
+        noErr)
+      return;
+    RepositionWindow(window_, nullptr, centerOnMainScreen);
+    SetWTitle(window_, file.name);
+    SetMovieGWorld(movie, GetWindowPort(window_), nullptr);
+    const Rect place{0, 0, box_.bottom, width};
+    controller_ = NewMovieController(movie, &place, 0);
+    GetMovieBox(movie, &box_);
+    MCDoAction(controller_, controllerSetKeys, true);
+    constexpr EventType input[] = {mouseDown, rawKeyDown, windowDrawContent, windowClosed};
+    InstallEventHandler(GetWindowEventTarget(window_), handle, input, this, nullptr);
+    ShowWindow(window_);
+  }
+  ~MovieWindow() {
+    leaveFullScreen();
+    DisposeMovieController(controller_);
+    DisposeWindow(window_);
+  }
+  MovieWindow(const MovieWindow&) = delete;
+  MovieWindow& operator=(const MovieWindow&) = delete;
+
+  OSErr play() {
+    if (!controller_) return memFullErr;
+    const MenuRef menu = NewMenu(1, Text("Movie"));
+    AppendMenu(menu, Text("Play or Pause/P;Full Screen/F;-;Quit/Q"));
+    SetMenuItemCommandID(menu, 1, playCommand);
+    SetMenuItemCommandID(menu, 2, fullScreenCommand);
+    SetMenuItemCommandID(menu, 4, quitCommand);
+    InsertMenu(menu, 0);
+    DrawMenuBar();
+    EventHandlerRef commands = nullptr;
+    InstallEventHandler(GetApplicationEventTarget(), command, processCommand, this, &commands);
+    EventLoopTimerRef timer = nullptr;
+    InstallEventLoopTimer(GetMainEventLoop(), 0, 1.0 / 60, idle, this, &timer);
+    StartMovie(movie_);
+    RunApplicationEventLoop();
+    RemoveEventLoopTimer(timer);
+    RemoveEventHandler(commands);
+    DisposeMenu(menu);
+    return error_;
+  }
+
+ private:
+  static OSErr handle(EventHandlerCallRef, EventRef event, Word self) {
+    return self.to<MovieWindow*>()->handle(event);
+  }
+  OSErr handle(EventRef event) {
+    if (GetEventType(event) == windowDrawContent) {
+      MCDraw(controller_, window_);
+      return noErr;
+    }
+    if (GetEventType(event) == windowClosed) {
+      QuitApplicationEventLoop();
+      return noErr;
+    }
+    EventRecord record;
+    ConvertEventRefToEventRecord(event, &record);
+    return MCIsPlayerEvent(controller_, &record) ? OSErr{noErr} : eventNotHandledErr;
+  }
+
+  static OSErr command(EventHandlerCallRef, EventRef event, Word self) {
+    CommandRecord record{};
+    GetEventParameter(event, directObject, commandType, sizeof record, &record);
+    if (record.command == playCommand) {
+      self.to<MovieWindow*>()->toggle();
+    } else if (record.command == fullScreenCommand) {
+      self.to<MovieWindow*>()->enterFullScreen();
+    } else {
+      return eventNotHandledErr;
+    }
+    return noErr;
+  }
+  void toggle() { MCDoAction(controller_, controllerPlay, GetMovieRate(movie_) ? 0 : 0x10000); }
+
+  // The movie fills the screen until a key or the mouse button is pressed.
+  void enterFullScreen() {
+    if (fullScreen_) return;
+    constexpr RGBColor black{0, 0, 0};
+    WindowRef window = nullptr;
+    const OSErr error = BeginFullScreen(&fullScreen_, nullptr, nullptr, nullptr, &window, &black,
+                                        fullScreenHideCursor | fullScreenCaptureDisplay);
+    if (error != noErr) return;
+    InstallStandardEventHandler(GetWindowEventTarget(window));
+    constexpr EventType input[] = {mouseDown, rawKeyDown};
+    InstallEventHandler(GetWindowEventTarget(window), endFullScreen, input, this, nullptr);
+    Rect screen;
+    GetPortBounds(GetWindowPort(window), &screen);
+    const double scale = std::min(double(screen.right) / std::max<int>(box_.right - box_.left, 1),
+                                  double(screen.bottom) / std::max<int>(box_.bottom - box_.top, 1));
+    const auto width = static_cast<std::int16_t>((box_.right - box_.left) * scale),
+               height = static_cast<std::int16_t>((box_.bottom - box_.top) * scale);
+    Rect place{0, 0, height, width};
+    OffsetRect(&place, static_cast<std::int16_t>((screen.right - width) / 2),
+               static_cast<std::int16_t>((screen.bottom - height) / 2));
+    SetMovieGWorld(movie_, GetWindowPort(window), nullptr);
+    SetMovieBox(movie_, &place);
+    MCSetVisible(controller_, false);
+  }
+  static OSErr endFullScreen(EventHandlerCallRef, EventRef, Word self) {
+    self.to<MovieWindow*>()->leaveFullScreen();
+    return noErr;
+  }
+  void leaveFullScreen() {
+    if (!fullScreen_) return;
+    SetMovieGWorld(movie_, GetWindowPort(window_), nullptr);
+    SetMovieBox(movie_, &box_);
+    MCSetVisible(controller_, true);
+    EndFullScreen(std::exchange(fullScreen_, nullptr), 0);
+  }
+
+  static void idle(EventLoopTimerRef, void* self) { static_cast<MovieWindow*>(self)->idle(); }
+  void idle() {
+    MCIdle(controller_);
+    takePicture();
+    if (error_ != noErr || (!canUserAnswer() && IsMovieDone(movie_))) QuitApplicationEventLoop();
+  }
+
+  // Now and then, of what the window shows.
+  void takePicture() {
+    constexpr int pictures = 4;
+    const TimeValue time = GetMovieTime(movie_, nullptr);
+    if (fullScreen_ || taken_ >= pictures ||
+        time < std::int64_t{GetMovieDuration(movie_)} * taken_ / pictures)
+      return;
+    const std::string path = folder_ + "/frame-" + std::to_string(++taken_) + ".ppm";
+    if (!save(path)) {
+      error_ = ioErr;
+      return;
+    }
+    std::printf("%5.1f s  %s\n", static_cast<double>(time) / GetMovieTimeScale(movie_), path.c_str());
+    std::fflush(stdout);
+  }
+  bool save(const std::string& path) const {
+    const CGrafPtr port = GetWindowPort(window_);
+    Rect shown;
+    GetPortBounds(port, &shown);
+    GWorldPtr world = nullptr;
+    if (NewGWorld(&world, 32, &shown, nullptr, nullptr, 0) != noErr) return false;
+    CGrafPtr before = nullptr;
+    GDHandle device = nullptr;
+    GetGWorld(&before, &device);
+    SetGWorld(world, nullptr);
+    CopyBits(*GetPortPixMap(port), *GetPortPixMap(world), &shown, &shown, copyMode, nullptr);
+    SetGWorld(before, device);
+    const OSErr error = SavePixMap(*GetPortPixMap(world), path.c_str());
+    DisposeGWorld(world);
+    return error == noErr;
+  }
+
+  Movie movie_;
+  const std::string folder_;
+  Rect box_{};
+  WindowRef window_ = nullptr;
+  ComponentInstance controller_ = nullptr;
+  void* fullScreen_ = nullptr;
+  int taken_ = 0;
+  OSErr error_ = noErr;
+};
 
 }  // namespace
 
 OSErr play(const FSSpec& file, const std::string& folder) {
-  // The movie draws where the current port is.
-  constexpr Rect window{100, 100, 580, 740};
-  const CGrafPtr port = NewScreenPort(&window);
-  SetPort(port);
   OwnedHandle alias;
   Movie movie = nullptr;
   OSErr error = NewAliasMinimal(&file, alias.out());
   if (error == noErr) error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, alias, 'alis');
-  if (error == noErr) {
-    describe(movie);
-    Rect box;
-    GetMovieBox(movie, &box);
-    if (!EmptyRect(&box) && !playOn(movie, port, box, folder)) error = ioErr;
-    DisposeMovie(movie);
-  }
-  DisposePort(port);
+  if (error != noErr) return error;
+  describe(movie);
+  error = MovieWindow(movie, file, folder).play();
+  DisposeMovie(movie);
   return error;
 }

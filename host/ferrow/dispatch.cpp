@@ -37,7 +37,11 @@ void end(Loop& loop) {
 
 void run(Loop& loop) {
   loops.push_back(&loop);
-  const auto isDone = [&] { return loop.isDone || (loop.window && !IsValidWindow(loop.window)); };
+  const bool hadWindows = !allWindows().empty();
+  const auto isDone = [&] {
+    const bool isClosed = loop.window ? !IsValidWindow(loop.window) : hadWindows && allWindows().empty();
+    return loop.isDone || isClosed;
+  };
   while (!isDone()) {
     EventRecord record;
     if (waitForRecord(everyEvent, &record, never, isDone)) sendToHandlers(record);
@@ -62,6 +66,7 @@ WindowRef windowOf(const EventRecord& record) {
     }
     case eventKeyDown:
     case eventAutoKey:
+    case eventClose:
       return activeWindow();
     case eventUpdate:
     case eventActivate: {
@@ -202,6 +207,12 @@ bool sendToHandlers(const EventRecord& record) {
       return true;
     case eventActivate:
       return window && sendActivation(window, record.modifiers & modifierActive);
+    case eventClose: {
+      if (!window || isBlocked(window)) return false;
+      Event event{windowClose};
+      put(event, directObject, windowType, window);
+      return isTaken(sendTo(*window, event));
+    }
     case eventSystem: {
       const bool isActive = record.message.to<std::uint32_t>() & 1;
       Event event{isActive ? applicationActivated : applicationDeactivated};

@@ -6,8 +6,9 @@
 #include "host/events.h"
 #include "host/windows.h"
 
-// Whether there is anybody who can answer: a display, or a script. Without one no dialog may wait for input.
-bool canUserAnswer();
+// The display's window was closed: the active window of the program shall be. Programs that know no such
+// thing get Command-W.
+inline constexpr std::uint16_t eventClose = 13;
 
 // Waits for a wanted record, until that time or until `isDone`, which may be empty. Timers run meanwhile.
 bool waitForRecord(std::uint16_t mask, EventRecord* record, std::uint64_t until,

@@ -81,7 +81,12 @@ bool waitForRecord(std::uint16_t mask, EventRecord* event, std::uint64_t limit,
 bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, Word) {
   const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
   while (waitForRecord(mask, event, limit)) {
-    if (!IsMainThread() || !isForHandlers(*event) || !sendToHandlers(*event)) return true;
+    if (IsMainThread() && isForHandlers(*event) && sendToHandlers(*event)) continue;
+    if (event->what != eventClose) return true;
+    event->what = eventKeyDown;
+    event->message = 'w';
+    event->modifiers |= modifierCommand;
+    if (isWanted(*event, mask)) return true;
   }
   lookAtQueue(0, event, false);
   if (sleep == 0) pollingTakesTime();

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "host/clock.h"
+#include "host/desk/desk.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 
@@ -92,4 +93,4 @@ std::atomic<int> inputSources = 0;
 }
 void addInputSource() { ++inputSources; }
 void removeInputSource() { --inputSources; }
-bool canUserAnswer() { return inputSources > 0; }
+bool canUserAnswer() { return inputSources > 0 || (desk() && desk()->connectDisplay()); }

@@ -36,3 +36,7 @@ void noteDrawing(CGrafPtr port, const Rect& local);  // nothing for a port that 
 // The rectangles of the main screen in which somebody has drawn since the last call, in order, without
 // overlaps. They may be larger than what was drawn. For one reader, which waits for nobody.
 void takeDrawnRects(std::vector<Rect>& rects);
+
+// Copies a part of the main screen, as numbers 0xAARRGGBB. `rowLength` counts those of a row of `out`. False
+// when the screen has another size by now.
+bool copyShownPixels(const Rect& part, std::uint32_t* out, std::size_t rowLength);

@@ -79,6 +79,10 @@ bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, 
 // Whether an Escape or Command-period waits in the queue. It is taken out, so that it cancels one thing only.
 bool CheckEventQueueForUserCancel();
 
+// Whether there is anybody who can answer: a display, or scripted input. Without one no dialog opens, and no
+// program should wait for its user.
+bool canUserAnswer();
+
 // --- Keyboard and mouse as they are now
 
 enum KeyCode : std::uint8_t {
@@ -102,7 +106,7 @@ bool StillDown();
 bool WaitMouseUp();
 void SysBeep(std::int16_t duration);
 
-// --- Scripted input: the only input until there are real windows.
+// --- Scripted input, for tests
 
 struct InputState;
 

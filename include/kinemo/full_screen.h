@@ -6,10 +6,10 @@
 
 enum FullScreenFlags : std::uint32_t {
   fullScreenHideCursor = 0x1,
-  fullScreenKeepMenuBar = 0x4,          // and leaves its place free
-  fullScreenOnlyAskForSize = 0x8,       // changes nothing, and there is no state to end
-  fullScreenKeepDisplayMode = 0x10,     // only the size of the nearest mode is answered
-  fullScreenCaptureDisplay = 0x20,      // both need an address for the window
+  fullScreenKeepMenuBar = 0x4,       // and leaves its place free
+  fullScreenOnlyAskForSize = 0x8,    // changes nothing, and there is no state to end
+  fullScreenKeepDisplayMode = 0x10,  // only the size of the nearest mode is answered
+  fullScreenCaptureDisplay = 0x20,   // both need an address for the window
   fullScreenCaptureAllDisplays = 0x40,
 };
 
@@ -23,8 +23,8 @@ extern "C" {
 OSErr BeginFullScreen(void** state, GDHandle screen, std::int16_t* width, std::int16_t* height,
                       WindowRef* window, const RGBColor* color, std::uint32_t flags);
 
-// Gives everything back: mode, menu bar, desktop, cursor and windows. Several full screens may be ended in any
-// order, and the window may be gone already. The flags are 0. paramErr for a state that was ended.
+// Gives everything back: mode, menu bar, desktop, cursor and windows. Several full screens may be ended in
+// any order, and the window may be gone already. The flags are 0. paramErr for a state that was ended.
 OSErr EndFullScreen(void* state, std::uint32_t flags);
 
 }  // extern "C"

@@ -73,6 +73,10 @@ class FullScreens : public testing::Test {
     InstallEventHandler(GetWindowEventTarget(document), drawGrey, windowDrawContent, 0, nullptr);
     ShowWindow(document);
   }
+  void TearDown() override {
+    DisposeWindow(document);
+    ExitMovies();
+  }
   WindowRef document = nullptr;
 };
 
@@ -141,7 +145,8 @@ TEST_F(FullScreens, GiveTheScreenBackOnEveryRoad) {
        [] {
          FullScreen outer;
          void* state = &outer;
-         EXPECT_EQ(BeginFullScreen(&state, nullptr, nullptr, nullptr, nullptr, nullptr, everything), paramErr);
+         EXPECT_EQ(BeginFullScreen(&state, nullptr, nullptr, nullptr, nullptr, nullptr, everything),
+                   paramErr);
          EXPECT_EQ(state, nullptr);
          EXPECT_EQ((**GetMainDevice()).rect, (Rect{0, 0, 480, 640}));
          outer.end();

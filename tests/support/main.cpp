@@ -44,6 +44,7 @@ int main(int argc, char** argv) {
   layOutHost(scratchPath / "halden");
   for (const char* name : {"home", "tmp", "config"}) fs::create_directories(scratchPath / name);
   setenv("HALDEN_ROOT", (scratchPath / "halden").c_str(), 1);
+  setenv("HALDEN_DESK", "off", 1);
   setenv("HOME", (scratchPath / "home").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (scratchPath / "config").c_str(), 1);
   setenv("TMPDIR", (scratchPath / "tmp").c_str(), 1);

@@ -1,6 +1,7 @@
 // Showing, hiding and ordering windows; sheets, groups and levels.
 #include <algorithm>
 
+#include "host/desk/desk.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/window_server.h"
@@ -23,6 +24,7 @@ void sendAboutWindow(WindowRef window, EventType type) {
 void setVisible(WindowRef window, bool isVisible) {
   if (!IsValidWindow(window) || window->isVisible == isVisible) return;
   rearrange([&] { window->isVisible = isVisible; });
+  if (isVisible && desk()) desk()->openDisplay();
   sendAboutWindow(window, isVisible ? windowShown : windowHidden);
   if (IsValidWindow(window) && window->root) tellAll(window->root, controlVisibilityChanged);
 }

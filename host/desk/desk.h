@@ -1,0 +1,21 @@
+// What connects the host to the machine's display and sound card: a plug-in of its own, so that the host
+// works where these, or SDL, are missing.
+//
+// The file `desk.so` lies in the host's folder. It is loaded when somebody first needs a device, and not at
+// all when the environment variable HALDEN_DESK is "off".
+#pragma once
+
+struct Desk {
+  // Whether there is a display. The first call finds out.
+  bool (*connectDisplay)();
+  // A window of the program is seen for the first time.
+  void (*openDisplay)();
+  // Adds the machine's sound devices; may be NULL.
+  void (*addSoundDevices)();
+};
+
+// The plug-in's only symbol.
+extern "C" const Desk* haldenDesk();
+
+// The plug-in's answers; NULL without one.
+const Desk* desk();

@@ -1,0 +1,161 @@
+#include "host/desk/display.h"
+
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include "host/desk/input.h"
+#include "host/desk/library.h"
+#include "host/displays.h"
+#include "host/ferrow/input.h"
+#include "host/grevel/cursor.h"
+#include "host/grevel/screen_use.h"
+
+namespace {
+
+constexpr int refreshMilliseconds = 16;
+
+std::atomic<bool> isWanted = false, isEnding = false;
+
+// Everything here, and all else that SDL does with the display, belongs to one thread.
+class Display {
+ public:
+  void run() {
+    while (!isEnding) {
+      SDL_Event event;
+      if (SDL_WaitEventTimeout(&event, refreshMilliseconds)) {
+        do handle(event);
+        while (SDL_PollEvent(&event));
+      }
+      if (isWanted) refresh();
+    }
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+  }
+
+ private:
+  void handle(const SDL_Event& event) {
+    if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_EXPOSED) isStale_ = true;
+    if (event.type == SDL_RENDER_TARGETS_RESET || event.type == SDL_RENDER_DEVICE_RESET) width_ = 0;
+    input_.handle(event);
+  }
+
+  void refresh() {
+    const Rect screen = (**GetMainDevice()).rect;
+    const int width = screen.right - screen.left, height = screen.bottom - screen.top;
+    if (width != width_ || height != height_) {
+      if (!makePicture(width, height)) return;
+    }
+    fill();
+    showCursor();
+    takeDrawnRects(drawn_);
+    for (const Rect& rect : drawn_) copy(rect);
+    if (drawn_.empty() && !isStale_) return;
+    isStale_ = false;
+    SDL_RenderClear(renderer_);
+    SDL_RenderCopy(renderer_, picture_, nullptr, nullptr);
+    SDL_RenderPresent(renderer_);
+  }
+
+  bool makePicture(int width, int height) {
+    if (!window_) {
+      window_ = SDL_CreateWindow("Halden", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                                 SDL_WINDOW_RESIZABLE);
+      renderer_ = window_ ? SDL_CreateRenderer(window_, -1, 0) : nullptr;
+      if (!renderer_) return false;
+      SDL_StartTextInput();
+    } else if (!isFilling_) {
+      SDL_SetWindowSize(window_, width, height);
+    }
+    if (picture_) SDL_DestroyTexture(picture_);
+    picture_ =
+        SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
+    if (!picture_) return false;
+    SDL_SetTextureBlendMode(picture_, SDL_BLENDMODE_NONE);
+    SDL_RenderSetLogicalSize(renderer_, width, height);
+    width_ = width;
+    height_ = height;
+    copy({0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)});
+    isStale_ = true;
+    return true;
+  }
+
+  void copy(const Rect& rect) {
+    const SDL_Rect place{rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top};
+    void* pixels = nullptr;
+    int rowBytes = 0;
+    if (SDL_LockTexture(picture_, &place, &pixels, &rowBytes) != 0) return;
+    // A screen that has just changed its mode is copied whole at the next refresh.
+    copyShownPixels(rect, static_cast<std::uint32_t*>(pixels), static_cast<std::size_t>(rowBytes) / 4);
+    SDL_UnlockTexture(picture_);
+  }
+
+  // A display that a program has captured is the whole one.
+  void fill() {
+    const bool fills = PVDisplayIsCaptured(PVMainDisplayID());
+    if (fills == isFilling_) return;
+    isFilling_ = fills;
+    SDL_SetWindowFullscreen(window_, fills ? Uint32{SDL_WINDOW_FULLSCREEN_DESKTOP} : 0);
+    isStale_ = true;
+  }
+
+  void showCursor() {
+    const bool isVisible = GetCursorState().hidden == 0;
+    if (isVisible == hasCursor_) return;
+    hasCursor_ = isVisible;
+    SDL_ShowCursor(isVisible ? 1 : 0);
+  }
+
+  SDL_Window* window_ = nullptr;
+  SDL_Renderer* renderer_ = nullptr;
+  SDL_Texture* picture_ = nullptr;
+  int width_ = 0, height_ = 0;
+  bool isStale_ = true, isFilling_ = false, hasCursor_ = true;
+  std::vector<Rect> drawn_;
+  DisplayInput input_;
+};
+
+std::thread& displayThread() {
+  static auto* thread = new std::thread;
+  return *thread;
+}
+
+bool hasDisplay() {
+  // Without a window system SDL would take over the machine's console.
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"}) {
+    if (const char* value = std::getenv(name); value && *value) return true;
+  }
+  return false;
+}
+
+bool start() {
+  if (!hasDisplay()) return false;
+  std::promise<bool> started;
+  displayThread() = std::thread([&started] {
+    const bool isReady = startPart(SDL_INIT_VIDEO);
+    started.set_value(isReady);
+    if (isReady) Display().run();
+  });
+  if (!started.get_future().get()) {
+    displayThread().join();
+    return false;
+  }
+  addInputSource();
+  // The window system's library ends with the program, and nobody may be in it then.
+  std::atexit([] {
+    isEnding = true;
+    if (displayThread().joinable()) displayThread().join();
+  });
+  return true;
+}
+
+}  // namespace
+
+bool connectDisplay() {
+  static const bool isConnected = start();
+  return isConnected;
+}
+
+void openDisplay() { isWanted = connectDisplay(); }

@@ -1,0 +1,185 @@
+#include "host/desk/input.h"
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/ferrow/dispatch.h"
+#include "host/ferrow/input.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
+
+namespace {
+
+// The host's key, and the character of one that makes no text.
+struct Key {
+  SDL_Scancode machine;
+  std::uint8_t key;
+  char character;
+};
+constexpr Key keys[] = {
+    {SDL_SCANCODE_A, 0, 0},
+    {SDL_SCANCODE_S, 1, 0},
+    {SDL_SCANCODE_D, 2, 0},
+    {SDL_SCANCODE_F, 3, 0},
+    {SDL_SCANCODE_H, 4, 0},
+    {SDL_SCANCODE_G, 5, 0},
+    {SDL_SCANCODE_Z, 6, 0},
+    {SDL_SCANCODE_X, 7, 0},
+    {SDL_SCANCODE_C, 8, 0},
+    {SDL_SCANCODE_V, 9, 0},
+    {SDL_SCANCODE_B, 11, 0},
+    {SDL_SCANCODE_Q, 12, 0},
+    {SDL_SCANCODE_W, 13, 0},
+    {SDL_SCANCODE_E, 14, 0},
+    {SDL_SCANCODE_R, 15, 0},
+    {SDL_SCANCODE_Y, 16, 0},
+    {SDL_SCANCODE_T, 17, 0},
+    {SDL_SCANCODE_1, 18, 0},
+    {SDL_SCANCODE_2, 19, 0},
+    {SDL_SCANCODE_3, 20, 0},
+    {SDL_SCANCODE_4, 21, 0},
+    {SDL_SCANCODE_6, 22, 0},
+    {SDL_SCANCODE_5, 23, 0},
+    {SDL_SCANCODE_EQUALS, 24, 0},
+    {SDL_SCANCODE_9, 25, 0},
+    {SDL_SCANCODE_7, 26, 0},
+    {SDL_SCANCODE_MINUS, 27, 0},
+    {SDL_SCANCODE_8, 28, 0},
+    {SDL_SCANCODE_0, 29, 0},
+    {SDL_SCANCODE_RIGHTBRACKET, 30, 0},
+    {SDL_SCANCODE_O, 31, 0},
+    {SDL_SCANCODE_U, 32, 0},
+    {SDL_SCANCODE_LEFTBRACKET, 33, 0},
+    {SDL_SCANCODE_I, 34, 0},
+    {SDL_SCANCODE_P, 35, 0},
+    {SDL_SCANCODE_RETURN, 36, '\r'},
+    {SDL_SCANCODE_L, 37, 0},
+    {SDL_SCANCODE_J, 38, 0},
+    {SDL_SCANCODE_APOSTROPHE, 39, 0},
+    {SDL_SCANCODE_K, 40, 0},
+    {SDL_SCANCODE_SEMICOLON, 41, 0},
+    {SDL_SCANCODE_BACKSLASH, 42, 0},
+    {SDL_SCANCODE_COMMA, 43, 0},
+    {SDL_SCANCODE_SLASH, 44, 0},
+    {SDL_SCANCODE_N, 45, 0},
+    {SDL_SCANCODE_M, 46, 0},
+    {SDL_SCANCODE_PERIOD, 47, 0},
+    {SDL_SCANCODE_TAB, 48, '\t'},
+    {SDL_SCANCODE_SPACE, 49, 0},
+    {SDL_SCANCODE_GRAVE, 50, 0},
+    {SDL_SCANCODE_BACKSPACE, 51, 8},
+    {SDL_SCANCODE_ESCAPE, keyEscape, 27},
+    {SDL_SCANCODE_LCTRL, keyCommand, 0},
+    {SDL_SCANCODE_LGUI, keyCommand, 0},
+    {SDL_SCANCODE_RGUI, keyCommand, 0},
+    {SDL_SCANCODE_LSHIFT, keyShift, 0},
+    {SDL_SCANCODE_RSHIFT, keyShift, 0},
+    {SDL_SCANCODE_CAPSLOCK, keyCapsLock, 0},
+    {SDL_SCANCODE_LALT, keyOption, 0},
+    {SDL_SCANCODE_RALT, keyOption, 0},
+    {SDL_SCANCODE_RCTRL, keyControl, 0},
+    {SDL_SCANCODE_KP_ENTER, 76, 3},
+    {SDL_SCANCODE_HOME, 115, 1},
+    {SDL_SCANCODE_PAGEUP, 116, 11},
+    {SDL_SCANCODE_DELETE, 117, 127},
+    {SDL_SCANCODE_END, 119, 4},
+    {SDL_SCANCODE_PAGEDOWN, 121, 12},
+    {SDL_SCANCODE_LEFT, 123, 28},
+    {SDL_SCANCODE_RIGHT, 124, 29},
+    {SDL_SCANCODE_DOWN, 125, 31},
+    {SDL_SCANCODE_UP, 126, 30},
+};
+constexpr std::uint8_t unknownKey = 127;
+
+Key findKey(SDL_Scancode machine) {
+  for (const Key& each : keys) {
+    if (each.machine == machine) return each;
+  }
+  return {machine, unknownKey, 0};
+}
+
+template <typename Change>
+void add(Change change) {
+  addInput(HostNanoseconds(), change);
+}
+
+void postKey(std::uint8_t key, char character, bool isRepeated) {
+  add([=](InputState& input, std::uint64_t time) {
+    const std::uint32_t message = std::uint32_t{key} << 8 | static_cast<unsigned char>(character);
+    input.queue.push_back(input.event(isRepeated ? eventAutoKey : eventKeyDown, message, time));
+  });
+}
+
+// Wherever the press was, the release is the host's.
+void pressButton(bool isDown, Sint32 h, Sint32 v) {
+  add([=](InputState& input, std::uint64_t time) {
+    input.mouse = {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+    if (input.isButtonDown == isDown) return;
+    input.isButtonDown = isDown;
+    input.queue.push_back(input.event(isDown ? eventMouseDown : eventMouseUp, 0, time));
+  });
+}
+
+void post(std::uint16_t what, std::uint32_t message) {
+  add([=](InputState& input, std::uint64_t time) {
+    input.queue.push_back(input.event(what, message, time));
+  });
+}
+
+}  // namespace
+
+void DisplayInput::press(const SDL_KeyboardEvent& event) {
+  const Key key = findKey(event.keysym.scancode);
+  add([=](InputState& input, std::uint64_t) { input.setPressed(key.key, true); });
+  if (key.key >= keyCommand && key.key <= keyControl) return;
+  lastKey_ = key.key;
+  isRepeated_ = event.repeat != 0;
+  const bool isCommand = event.keysym.mod & (KMOD_LCTRL | KMOD_RCTRL | KMOD_GUI);
+  if (key.character) {
+    postKey(key.key, key.character, isRepeated_);
+  } else if (isCommand && event.keysym.sym < 128) {
+    postKey(key.key, static_cast<char>(event.keysym.sym), isRepeated_);
+  }
+}
+
+void DisplayInput::handle(const SDL_Event& event) {
+  switch (event.type) {
+    case SDL_MOUSEMOTION:
+      add([h = event.motion.x, v = event.motion.y](InputState& input, std::uint64_t) {
+        input.mouse = {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+      });
+      break;
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP:
+      if (event.button.button == SDL_BUTTON_LEFT)
+        pressButton(event.type == SDL_MOUSEBUTTONDOWN, event.button.x, event.button.y);
+      break;
+    case SDL_KEYDOWN:
+      press(event.key);
+      break;
+    case SDL_KEYUP: {
+      const std::uint8_t key = findKey(event.key.keysym.scancode).key;
+      add([=](InputState& input, std::uint64_t) { input.setPressed(key, false); });
+      break;
+    }
+    case SDL_TEXTINPUT: {
+      Str255 text;
+      const MRStringRef string = MRStringCreateWithCString(nullptr, event.text.text, encodingUTF8);
+      if (string && MRStringGetPString(string, text, sizeof text, encodingRoman)) {
+        for (int i = 1; i <= text[0]; ++i) postKey(lastKey_, static_cast<char>(text[i]), isRepeated_);
+      }
+      MRRelease(string);
+      break;
+    }
+    case SDL_WINDOWEVENT: {
+      constexpr std::uint32_t resumes = 0x01000001, suspends = 0x01000000;
+      if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) post(eventSystem, resumes);
+      if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) post(eventSystem, suspends);
+      break;
+    }
+    case SDL_QUIT:  // the window's close box was hit
+      post(eventClose, 0);
+      break;
+    default:
+      break;
+  }
+}

@@ -1,0 +1,19 @@
+#include "host/desk/library.h"
+
+#include <mutex>
+
+#include "host/desk/desk.h"
+#include "host/desk/display.h"
+
+bool startPart(Uint32 part) {
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+  return SDL_InitSubSystem(part) == 0;
+}
+
+extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
+  static constexpr Desk desk{connectDisplay, openDisplay, nullptr};
+  return &desk;
+}

@@ -1,0 +1,32 @@
+#include "host/desk/desk.h"
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <string_view>
+
+#include "host/files/host_root.h"
+#include "host/system.h"
+
+namespace {
+
+const Desk* load() {
+  const char* wanted = std::getenv("HALDEN_DESK");
+  if (wanted && std::string_view(wanted) == "off") return nullptr;
+  const auto file = hostRoot() / "desk.so";
+  std::error_code error;
+  if (!std::filesystem::exists(file, error)) return nullptr;
+  void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* function = library ? dlsym(library, "haldenDesk") : nullptr;
+  if (function) return reinterpret_cast<decltype(&haldenDesk)>(function)();
+  const char* reason = dlerror();
+  SystemLog(4, reason ? reason : "desk.so has no haldenDesk");
+  return nullptr;
+}
+
+}  // namespace
+
+const Desk* desk() {
+  static const Desk* const loaded = load();
+  return loaded;
+}
