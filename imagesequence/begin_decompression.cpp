@@ -85,8 +85,14 @@ OSErr prepare(ICMSequence sequence, const DecompressionStart& start, OSErr* prep
 
 }  // namespace
 
-OSErr DecompressSequenceBeginPrivate(ICMSequence* out, const DecompressionStart& wanted, ICMSequence parent,
-                                     OSErr* prepared) {
+OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
+                                     ICMSequence parent, OSErr* prepared) {
+  return DecompressSequenceBeginPrivate2(sequence, start, parent, prepared, nullptr);
+}
+
+OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart& wanted, ICMSequence parent,
+                                      OSErr* prepared, SessionDestination* destination) {
+  InitCodecManager();
   if (prepared) *prepared = noErr;
   if (!wanted.description || !out) return paramErr;
   *out = nullptr;
@@ -111,6 +117,7 @@ OSErr DecompressSequenceBeginPrivate(ICMSequence* out, const DecompressionStart&
   sequence->depth = image.depth;
   trace(TraceEvent::created, sequence.get());
   if (parent) trace(TraceEvent::linked, parent, sequence.get());
+  sequence->session = destination;
   sequence->transcoder = transcoder.release();
   if (start.port) SetGWorld(start.port, start.device);
   CGrafPtr port;

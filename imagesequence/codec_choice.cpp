@@ -18,12 +18,13 @@ bool isNamed(Component codec) { return Word(codec).to<std::intptr_t>() > 0; }
 
 // The format in which the codec draws: the destination's if possible, else one that Grevel can copy. 0: none.
 OSType chooseFormat(const CodecDecompressParams& answer, OSType destination) {
-  const std::array<OSType, 2> one{static_cast<OSType>(answer.capabilities->wantedPixelSize), 0};
-  const OSType* formats = answer.wantedPixelFormats ? answer.wantedPixelFormats : one.data();
+  const std::array<Big<OSType>, 2> one{static_cast<OSType>(answer.capabilities->wantedPixelSize), 0};
+  const Big<OSType>* formats = answer.wantedPixelFormats ? answer.wantedPixelFormats : one.data();
   OSType best = 0;
-  for (const OSType* format = formats; *format; ++format) {
-    if (areAlike(*format, destination)) return destination;
-    if (best == 0 && isDepth(*format)) best = *format;
+  for (; *formats != 0; ++formats) {
+    const OSType format = *formats;
+    if (areAlike(format, destination)) return destination;
+    if (best == 0 && isDepth(format)) best = format;
   }
   return best;
 }

@@ -76,6 +76,10 @@ bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTim
     time->flags &= ~std::uint32_t{frameHasVirtualTime};
   }
   if (time->frameNumber != 0) sequence->frameNumber = time->frameNumber;
+  if (const SessionDestination* session = sequence->session) {
+    if (session->framesAreShownByHand) time->flags |= frameIsShownByHand;
+    if (session->framesAreDecodedNow) time->flags |= frameIsDecodedNow;
+  }
   if (!(time->flags & frameIsShownByHand)) return true;
   if (!makeOwnClock(sequence, 0x10000)) return false;
   time->base = sequence->ownTimeBase;

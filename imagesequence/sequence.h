@@ -8,6 +8,7 @@
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagesequence/codec_cache.h"
+#include "imagesession/session_destination.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
@@ -15,6 +16,31 @@
 #include "kinemo/transcoding.h"
 
 // What has to be noticed by the next frame, and what goes on.
+//
+//                      set by                                     cleared by
+// matrixChanged        SetDSequenceMatrix                         *
+// matrixMoved          the same, when the codecs can go on        *
+// sourceRectChanged    SetDSequenceSrcRect, sequenceKeepsMatrix   *
+// maskChanged          SetDSequenceMask, a frame's other clip     *
+// matteChanged         SetDSequenceMatte, the begin of a stage    *
+// modeChanged          SetDSequenceTransferMode                   *
+// colorsChanged        a frame on other colours                   *
+// accuracyChanged      SetDSequenceAccuracy, in all stages        *
+// destinationChanged   a frame on other pixels or another gamma   *
+// mustChooseCodec      settings, preferred codecs, video outputs, *
+//                      a new description, codecLostBuffers
+// isPreparing          the begin; for a stage, its own begin      the end of that look; a stage's first frame
+// codecMayBeBusy       a frame that its codec completes           CDSequenceBusy, completion
+// framesAreOutstanding the same, and a frame that waits           completion, three seconds of waiting
+// codecIsInCall        calling a codec that completes the frame   its return
+// hasSeveralStages     building a chain                           building another one
+// bufferIsNew          making the image buffer                    the frame that fills it
+// hasImageBuffer       the same                                   RemoveChannelBandWorld
+// hasPreviousBuffer    compression: making that buffer            the end of the sequence
+// hasDrawn             the first frame                            the end of the sequence
+//
+// * The frame that has asked the codecs anew, which hands these on to all further stages of its chain. After
+// an error they stay for the next frame.
 enum SequenceChange : std::uint32_t {
   matrixChanged = 0x10,
   sourceRectChanged = 0x20,
@@ -24,13 +50,18 @@ enum SequenceChange : std::uint32_t {
   colorsChanged = 0x200,
   accuracyChanged = 0x400,
   destinationChanged = 0x800,
-  matrixMoved = 0x4000,  // the codec can go on with the new one
+  hasSeveralStages = 0x2000,
+  matrixMoved = 0x4000,
   isPreparing = 0x100000,
   codecMayBeBusy = 0x200000,
+  codecIsInCall = 0x400000,
+  convertsColors = 0x800000,
   framesAreOutstanding = 0x1000000,
   mustChooseCodec = 0x8000000,
+  bufferIsNew = 0x10000000,
   hasPreviousBuffer = 0x20000000,
   hasImageBuffer = 0x40000000,
+  hasDrawn = 0x80000000,
 };
 
 enum SequenceKind : std::int16_t { compressionSequence = 10, decompressionSequence = 13 };
@@ -92,6 +123,7 @@ struct ICMSequenceRecord {
   ICMProgressProcRecord progress;
   ComponentInstance ownProgress;  // the default progress component
   ImageTranscodeSequence transcoder;
+  SessionDestination* session;  // NULL: the frames go to the port
   void *timeCodeFormat, *timeCode;
 
   // Where it is drawn to, or compressed from.
@@ -207,6 +239,9 @@ struct DecompressionStart {
 };
 OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
                                      ICMSequence parent, OSErr* prepared);
+// The same for the frames of a session, whose destination must live as long as the sequence. NULL for none.
+OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const DecompressionStart& start,
+                                      ICMSequence parent, OSErr* prepared, SessionDestination* destination);
 
 // Fits the matrix to the source rectangle once more.
 void fitMatrixAnew(ICMSequence sequence);

@@ -16,17 +16,31 @@ enum CodecCapabilityFlags : std::uint32_t {
   codecCanMask = 0x2,  // it takes a mask bitmap
   codecCanTransform = 0x8,
   codecCanTransferMode = 0x10,
-  codecCanMaskRect = 0x100,
-  codecKeepsNoPrevious = 0x40000,  // compression: it needs no copy of the frame before
-  codecCanExtract = 0x800,         // it can draw a part of the image
-  codecCompletesItself = 0x2000,   // it goes on after the call, and calls the completion procedure
-  codecKeepsFrames = 0x10000,      // ... and can wait for a frame's time
+  codecCanMaskRows = 0x80,               // ... a mask that leaves out whole rows
+  codecCanMaskRect = 0x100,              // ... one that is a rectangle
+  codecWritesDestinationColors = 0x200,  // indices into the destination's colour table, not the image's
+  codecCanExtract = 0x800,               // it can draw a part of the image
+  codecCompletesItself = 0x2000,         // it goes on after the call, and calls the completion procedure
+  codecMasksItself = 0x4000,             // parts of the image may be transparent
+  codecTakesAnyBit = 0x8000,             // rows may begin within a byte
+  codecKeepsFrames = 0x10000,            // it completes itself, and can wait for a frame's time
   codecShieldsCursor = 0x20000,
-  codecAnswersFrames = 0x4000000,  // out flag 0x800
-  codecNeedsBuffer = 0x8000000,    // it cannot draw on the destination itself
+  codecKeepsNoPrevious = 0x40000,   // compression: it needs no copy of the frame before
+  codecFollowsWindow = 0x80000,     // the place has to be drawn again when the window moves
+  codecShowsOverlay = 0x200000,     // its pictures lie over the window, and not in its pixels
+  codecNeedsOldPixels = 0x400000,   // it draws upon what is there
+  codecChoosesSize = 0x800000,      // `ownWidth` and `ownHeight` say how large its picture comes out
+  codecIsIndirect = 0x2000000,      // it may end a chain whose pixels somebody else shows
+  codecAnswersFrames = 0x4000000,   // out flag 0x800
+  codecNeedsBuffer = 0x8000000,     // it cannot draw on the destination itself
+  codecMasksChain = 0x10000000,     // with codecMasksItself: also when others follow
+  codecDrawsOnScreen = 0x40000000,  // nowhere else
 };
 enum MoreCodecCapabilityFlags : std::uint32_t {
+  codecIsOverlay = 0x1,
+  codecOverlayIsInUse = 0x2,
   codecTakesOtherPixels = 0x8,  // the image buffer may move between frames
+  codecTransformsAll = 0x80,    // it does not leave the matrix to others
   codecReordersFrames = 0x100,  // frames may come in another order than they are shown in
   codecIdentifiesFrames = 0x200,
 };
@@ -35,7 +49,7 @@ struct CodecCapabilities {
   std::uint32_t flags = 0;
   std::int16_t wantedPixelSize = 0;                 // of the destination
   std::int16_t extendWidth = 0, extendHeight = 0;   // pixels that it needs beyond the destination rectangle
-  std::int16_t bandMinimum = 0, bandIncrement = 0;  // rows
+  std::int16_t bandMinimum = 0, bandIncrement = 0;  // rows; an increment of 0: only whole images
   std::int16_t reserved = 0;
   std::uint32_t time = 0;
   std::uint32_t moreFlags = 0;
@@ -53,14 +67,14 @@ struct CodecDecompressParams {
   ICMSequence sequence;  // NULL for a single image
   ImageDescriptionHandle description;
   const char* data;
-  std::int32_t startLine, stopLine;  // the band
+  std::int32_t startLine, stopLine;  // the band: rows of what is drawn of the image
   std::uint32_t conditionFlags;      // what has changed since the last call
   CodecCapabilities* capabilities;
   CGrafPtr port;
-  PixMap destination;      // its address is that of the pixels
-  const BitMap* maskBits;  // 1 where to draw, from the destination rectangle's corner on; or NULL
-  Rect sourceRect;         // in the image
-  const MatrixRecord* matrix;
+  PixMap destination;          // its address is that of the pixels
+  const BitMap* maskBits;      // 1 where to draw, from the destination rectangle's corner on; or NULL
+  Rect sourceRect;             // in the image, of a band only its rows; in pixels, from where `data` begins
+  const MatrixRecord* matrix;  // maps it onto `destinationRect`
   std::int16_t matrixType;
   std::uint32_t accuracy;
   std::int16_t transferMode;
@@ -80,9 +94,17 @@ struct CodecDecompressParams {
   struct ImageSequenceDataSource* sources;
   std::int16_t majorSourceSeed, minorSourceSeed;  // the first changes when sources come or go
 
+  Fixed sourceGamma, destinationGamma;  // of the pixels; 0 before they are known
+
   // Answers of the first call: the pixel formats that the codec writes, 0 at the end. NULL: see
   // `wantedPixelSize`.
-  const OSType* wantedPixelFormats;
+  const Big<OSType>* wantedPixelFormats;
+  // With codecChoosesSize: the size of its picture, and where in it the image lies. Empty: all of it.
+  std::int16_t ownWidth, ownHeight;
+  Rect ownRect;
+  bool isOnlyForPreferred;  // it wants to be used only where a client asks for it
+  bool fillsFirst;          // the place is to be filled with `fillColor`, an index, before the first frame
+  std::uint8_t fillColor;
   // Answer of either call: FrameAnswers of the codec's own.
   std::uint16_t answers;
 };

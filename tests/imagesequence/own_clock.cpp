@@ -1,5 +1,6 @@
 #include "halves.h"
 #include "host/clock.h"
+#include "imagesequence/sequence.h"
 
 namespace {
 
@@ -52,4 +53,22 @@ TEST(OwnClock, ShowsFramesWhenItIsSetToTheirTime) {
   now.recordSize = 40;
   EXPECT_EQ(GetDSequenceManualTime(sequence, &now), paramErr);
   DisposeCallBack(callBack);
+}
+
+TEST(OwnClock, ShowsTheFramesOfASessionThatAsksForIt) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can.flags |= codecCompletesItself | codecKeepsFrames;
+  const HalvesDescription description;
+  const Canvas canvas;
+  SessionDestination session{.framesAreShownByHand = true, .framesAreDecodedNow = true};
+  ICMSequence sequence = nullptr;
+  ASSERT_EQ(DecompressSequenceBeginPrivate2(&sequence, {.description = description, .port = canvas.world},
+                                            nullptr, nullptr, &session),
+            noErr);
+  const Halves halves{red, blue};
+  const ICMFrameTimeRecord time{.value = 7, .scale = 1, .recordSize = sizeof time};
+  EXPECT_EQ(DecompressSequenceFrameWhen(sequence, &halves, sizeof halves, 0, nullptr, nullptr, &time), noErr);
+  EXPECT_NE(codec.lastTime.base, nullptr);
+  EXPECT_EQ(codec.lastTime.flags, frameIsShownByHand | frameIsDecodedNow | frameHasOwnClock);
+  CDSequenceEnd(sequence);
 }
