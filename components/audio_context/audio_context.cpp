@@ -19,7 +19,12 @@ OSErr open(Word, ComponentInstance instance) {
   if (opensChild) {
     ++opensChild->references;
     context->parent = opensChild->self;
+    context->tree = opensChild->tree;
+    context->channel.parent = &opensChild->channel;
+  } else {
+    context->tree = std::make_shared<SoundTree>();
   }
+  context->tree->add(&context->channel);
   SetComponentInstanceStorage(instance, context.release());
   return noErr;
 }
@@ -31,6 +36,7 @@ IAudioContextManagerPrivate* manager(ComponentInstance context) {
 
 OSErr close(AudioContext* context, ComponentInstance) {
   const std::unique_ptr<AudioContext> owned(context);
+  if (context) context->tree->remove(&context->channel);
   if (context && context->proxy) {
     // The first call only takes out what is below it.
     while (manager(context->self)->UnregisterContext(context->proxy) == noErr) {
@@ -115,6 +121,8 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
   for (std::uint32_t i = 0; i < count; ++i) {
     if (added[i].type == 'accv') std::erase_if(all, [](const auto& each) { return each.type == 'accv'; });
     all.push_back(added[i]);
+    if (!context->parent && added[i].type == 'acio' && added[i].subtype == 'acdv')
+      context->tree->useDevice(added[i].identifier);
   }
   return noErr;
 }
@@ -133,7 +141,12 @@ OSErr getProcessorCount(AudioContext* context, std::uint32_t* count) {
   return noErr;
 }
 
-// Silence has no beginning and no end.
+OSErr task(AudioContext* context) {
+  context->tree->task();
+  return noErr;
+}
+
+// For what needs no preparation here.
 ComponentResult accept(ComponentCallBlock*, Word) { return noErr; }
 
 constexpr ComponentOperation operations[] = {
@@ -142,13 +155,13 @@ constexpr ComponentOperation operations[] = {
     {AudioContextCreateChildContextSelector, receiveCall<createChild>},
     {AudioContextInitializeSelector, accept},
     {AudioContextUninitializeSelector, accept},
-    {AudioContextStartSelector, accept},
-    {AudioContextStopSelector, accept},
-    {AudioContextResetSelector, accept},
-    {AudioContextTaskSelector, accept},
+    {AudioContextStartSelector, receiveCall<startContext>},
+    {AudioContextStopSelector, receiveCall<stopContext>},
+    {AudioContextResetSelector, receiveCall<resetTo>},
+    {AudioContextTaskSelector, receiveCall<task>},
     {AudioContextFinishStoppingSelector, accept},
-    {AudioContextProtectedResetSelector, accept},
-    {AudioContextDeferredStartSelector, accept},
+    {AudioContextProtectedResetSelector, receiveCall<resetTo>},
+    {AudioContextDeferredStartSelector, receiveCall<startAt>},
     {AudioContextGetParentContextCountSelector, receiveCall<getParentCount>},
     {AudioContextGetParentContextWithIndexSelector, receiveCall<getParent>},
     {AudioContextGetRootContextCountSelector, receiveCall<getRootCount>},
@@ -164,7 +177,7 @@ constexpr ComponentOperation operations[] = {
 };
 
 const ComponentRegistration registrations[] = {
-    {{'acca', 'chnl', 'vlmr', componentIsThreadSafe, 0}, 1, "Silent Audio Context", operations},
+    {{'acca', 'chnl', 'vlmr', componentIsThreadSafe, 0}, 1, "Audio Context", operations},
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A silent audio context: it keeps time and takes every setting, but nothing is heard.
+// An audio context: a place in the tree through which sound reaches a device.
 #pragma once
 
 #include <atomic>
@@ -7,6 +7,7 @@
 #include "host/components.h"
 #include "kinemo/audio_engine.h"
 #include "kinemo/types.h"
+#include "tree.h"
 
 struct AudioContext {
   ComponentInstance self = nullptr;
@@ -16,7 +17,16 @@ struct AudioContext {
   std::atomic<std::uint32_t> references{1};
   AudioContextProxy* proxy = nullptr;  // its place among all contexts, when the library has entered it
   std::vector<AudioProcessorDescription> processors;
+
+  std::shared_ptr<SoundTree> tree;  // all contexts from the root on share it
+  Channel channel;
 };
 
 // Answers a message of the class 'aelp' or 'aelc'.
 OSErr answerMessage(AudioContext* context, ComponentMessage message, Word flags);
+
+// How a context starts and stops; a root's is that of its device.
+OSErr startContext(AudioContext* context, Word time, std::uint32_t flags);
+OSErr stopContext(AudioContext* context, Word time, std::uint32_t flags);
+OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uint32_t flags);
+OSErr resetTo(AudioContext* context, const AudioStartTime* start, std::uint32_t flags);

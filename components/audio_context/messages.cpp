@@ -1,13 +1,14 @@
-// What the context answers when it is asked for a value. It takes every value that is set.
+// The values that a context answers and takes.
 #include <cstring>
 
 #include "context.h"
+#include "host/clock.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "kinemo/messages.h"
 
 namespace {
 
-constexpr double sampleRate = 44100;
 constexpr std::uint32_t floats = audioIsFloat | audioIsPacked | audioIsNativeEndian;
 
 template <typename Value>
@@ -15,40 +16,205 @@ OSErr write(void* to, const Value& value) {
   std::memcpy(to, &value, sizeof value);
   return noErr;
 }
+template <typename Value>
+Value valueAt(const void* from) {
+  Value value;
+  std::memcpy(&value, from, sizeof value);
+  return value;
+}
 
-// Every channel is silent.
-OSErr writeLevels(void* to) {
-  constexpr float silence = -200;  // decibels
-  std::uint32_t channels = 0;
-  std::memcpy(&channels, to, sizeof channels);
-  auto* const levels = static_cast<char*>(to) + sizeof channels;
-  for (std::uint32_t i = 0; i < channels; ++i)
-    std::memcpy(levels + i * sizeof silence, &silence, sizeof silence);
+// --- Answers
+
+// The clock that the sound follows; it stays the context's.
+OSErr getClock(AudioContext* context, void* to) {
+  if (!context->clock) {
+    context->clock.reset(OpenDefaultComponent('clok', 'micr'));
+    const Word ahead(context->tree->ahead());
+    if (context->clock) KMSetComponentProperty(context->clock, 'clok', 'ahed', sizeof ahead, &ahead);
+  }
+  return context->clock ? write(to, ComponentInstance{context->clock}) : OSErr{noSuchProperty};
+}
+
+AudioStreamBasicDescription formatOf(const SoundTree& tree) {
+  const std::uint32_t channels = tree.channels();
+  return {tree.sampleRate(), 'lpcm', floats, 4 * channels, 1, 4 * channels, channels, 32, 0};
+}
+
+OSErr getLayout(const SoundTree& tree, void* to) {
+  const std::vector<std::uint8_t> layout = tree.layout();
+  std::memcpy(to, layout.data(), layout.size());
   return noErr;
 }
 
-OSErr getValue(AudioContext* context, OSType value, void* to) {
+OSErr getDeviceName(const SoundTree& tree, void* to) {
+  MRStringRef name = nullptr;
+  std::uint32_t size = sizeof name;
+  if (AudioDeviceGetProperty(tree.device(), 0, false, 'uid ', &size, &name) != 0) return noSuchProperty;
+  return write(to, name);
+}
+
+bool concernsDevice(const AudioContextElement* element) {
+  constexpr std::uint32_t meters = 5;
+  return !element || element->scope != meters || element->element == 0;
+}
+
+OSErr getLevels(AudioContext* context, const AudioContextElement* element, bool wantsPeaks, void* to) {
+  return context->tree->read([&] {
+    const Channel& channel = context->channel;
+    const auto& levels =
+        concernsDevice(element) && channel.deviceLevels ? channel.deviceLevels : channel.levels;
+    if (!levels) {
+      writeSilentLevels(to);
+    } else if (wantsPeaks) {
+      levels->writePeaks(to);
+    } else {
+      levels->writeAverages(to);
+    }
+    return noErr;
+  });
+}
+
+OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* element, void* to) {
+  SoundTree& tree = *context->tree;
   switch (value) {
-    case 'drun':  // whether the device runs
+    case 'drun':  // whether the device runs: it does from its start on, and nobody has to wait without one
       return write(to, std::uint8_t{1});
-    case 'aepc':  // the clock that the sound follows; it stays the context's
-      if (!context->clock) context->clock.reset(OpenDefaultComponent('clok', 'micr'));
-      return context->clock ? write(to, ComponentInstance{context->clock}) : OSErr{noSuchProperty};
+    case 'aepc':
+      return getClock(context, to);
+    case 'adid':  // the name of the device, which is the caller's
+      return getDeviceName(tree, to);
     case 'adov':  // how often sound came too late
-      return write(to, std::uint32_t{0});
+      return write(to, tree.lateCount());
     case 'nsrt':
-      return write(to, sampleRate);
+      return write(to, tree.sampleRate());
     case 'sfmt':  // floats, side by side
-      return write(to, AudioStreamBasicDescription{sampleRate, 'lpcm', floats, 8, 1, 8, 2, 32, 0});
+      return write(to, formatOf(tree));
     case 'ovly':
-      return write(to, AudioChannelLayout{audioLayoutStereo, 0, 0});
+      return getLayout(tree, to);
     case 'devc':  // whether the device is another one now
-      return write(to, std::uint8_t{0});
-    case 'aeap':  // levels: the average, and the highest of late
+      return tree.read([&] { return write(to, std::uint8_t{context->channel.deviceIsNew}); });
+    case 'supp':  // who renders all that plays here
+      if (tree.hasDevice()) return noSuchProperty;
+      return write(to, AudioSupplier{sizeof(AudioSupplier), 0, SoundTree::render, context->tree.get()});
+    case 'isrt':
+      return tree.read([&] {
+        return write(to, context->channel.insert ? context->channel.insert->record() : AudioInsert{});
+      });
+    case 'aeap':
+      return getLevels(context, element, false, to);
     case 'aeph':
-      return writeLevels(to);
+      return getLevels(context, element, true, to);
     default:
       return noSuchProperty;
+  }
+}
+
+// --- Settings
+
+// A change of speed counts from now on.
+void setSpeed(AudioContext* context, float speed) {
+  Channel& channel = context->channel;
+  const double clock = context->tree->clock();
+  Transport& transport = channel.transport;
+  const double passed = (clock - transport.clock) * context->tree->sampleRateLocked() / 1e6;
+  if (channel.plays && passed > 0) {
+    transport.time += passed * channel.speed;
+    transport.clock = clock;
+  }
+  channel.speed = speed > 0 ? speed : 1;
+}
+
+// The client hears of the old one's end when nothing is locked any more.
+OSErr setInsert(AudioContext* context, std::shared_ptr<Insert> Channel::*place, const void* from) {
+  std::shared_ptr<Insert> insert;
+  const AudioInsert record = from ? valueAt<AudioInsert>(from) : AudioInsert{};
+  if (record.process) insert = std::make_shared<Insert>(record, context->tree->sampleRate());
+  return context->tree->change([&] {
+    std::swap(context->channel.*place, insert);
+    return noErr;
+  });
+}
+
+// What a movie or a track sounds like when it comes in. The root of a client's tree takes the client's
+// format.
+OSErr setFormat(AudioContext* context, const AudioChannelFormat& format) {
+  if (!context->parent) {
+    if (format.outputRate != 0) {
+      const OSErr error = context->tree->setSampleRate(format.outputRate);
+      if (error != noErr) return error;
+    }
+    if (format.outputLayout) context->tree->setLayout(format.outputLayout);
+    return noErr;
+  }
+  return context->tree->change([&] {
+    Channel& channel = context->channel;
+    if (format.inputRate != 0) channel.sampleRate = format.inputRate;
+    if (format.inputLayout) {
+      const auto* const bytes = reinterpret_cast<const std::uint8_t*>(format.inputLayout);
+      channel.layout.assign(bytes, bytes + sizeOf(*format.inputLayout));
+      channel.levels.reset();
+    }
+    return noErr;
+  });
+}
+
+OSErr setMetering(AudioContext* context, const AudioContextElement* element, bool isOn) {
+  return context->tree->change([&] {
+    Channel& channel = context->channel;
+    (concernsDevice(element) ? channel.metersDevice : channel.metersMovie) = isOn;
+    (concernsDevice(element) ? channel.deviceLevels : channel.levels).reset();
+    return noErr;
+  });
+}
+
+OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* element, void* from) {
+  constexpr OSType speed = 0, volume = 14;
+  SoundTree& tree = *context->tree;
+  Channel& channel = context->channel;
+  const auto set = [&](auto apply) {
+    if (!from) return OSErr{paramErr};
+    return tree.change([&] {
+      apply();
+      return noErr;
+    });
+  };
+  switch (value) {
+    case speed:
+      return set([&] { setSpeed(context, valueAt<float>(from)); });
+    case volume:
+      return set([&] { channel.volume = valueAt<float>(from); });
+    case 'aecm':
+      return set([&] { channel.isMute = valueAt<std::uint8_t>(from) != 0; });
+    case 'aecb':
+      return set([&] { channel.balance = valueAt<float>(from); });
+    case 'supp':
+      return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
+    case 'devc':
+      return tree.change([&] {
+        channel.deviceIsNew = false;
+        return noErr;
+      });
+    case 'cfmt':
+      return from ? setFormat(context, valueAt<AudioChannelFormat>(from)) : OSErr{paramErr};
+    case 'ovly':
+      tree.setLayout(static_cast<const AudioChannelLayout*>(from));
+      return noErr;
+    case 'nsrt':
+      return from ? tree.setSampleRate(valueAt<double>(from)) : OSErr{paramErr};
+    case 'metr':
+      return from ? setMetering(context, element, valueAt<std::uint8_t>(from) != 0) : OSErr{paramErr};
+    case 'istr':
+      return setInsert(context, &Channel::insert, from);
+    case 'aess':
+      return setInsert(context, &Channel::analyzer, from);
+    case 'addl':
+      if (from) tree.addListener(valueAt<AudioContextListener>(from));
+      return noErr;
+    case 'reml':
+      if (from) tree.removeListener(valueAt<AudioContextListener>(from));
+      return noErr;
+    default:
+      return noErr;  // what makes no difference here
   }
 }
 
@@ -63,11 +229,16 @@ OSErr answerMessage(AudioContext* context, ComponentMessage message, Word) {
   OSType messageClass = 0, value = 0;
   std::uint32_t flags = 0;
   void* data = nullptr;
+  const AudioContextElement* element = nullptr;
   OSErr error = GetComponentMessageClassAndID(message, &messageClass, &value);
   if (error == noErr) error = read(message, audioMessageFlags, 'ui32', &flags);
   if (error == noErr) error = read(message, audioMessageData, 'opaq', &data);
+  if (error == noErr) error = read(message, audioMessageElement, 'opaq', &element);
   if (error == noErr && messageClass != 'aelp' && messageClass != 'aelc') error = noSuchProperty;
-  if (error == noErr && flags & getsAudioValue)
-    error = data ? getValue(context, value, data) : OSErr{paramErr};
+  if (error == noErr && flags & getsAudioValue) {
+    error = data ? getValue(context, value, element, data) : OSErr{paramErr};
+  } else if (error == noErr) {
+    error = setValue(context, value, element, data);
+  }
   return ReplyComponentMessage(message, 0, error);
 }

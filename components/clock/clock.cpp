@@ -1,8 +1,13 @@
 // The clock that drives time bases unless they are given another one: the host's, in microseconds.
-#include "kinemo/calls/clock.h"
+#include <atomic>
+#include <cstring>
+
 #include "due_time.h"
 #include "frame_clock.h"
 #include "host/components.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/errors.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
 
@@ -31,10 +36,29 @@ void watchAnew(ClockCallBack* callBack, bool countsNow) {
   }
 }
 
-OSErr getTime(Word, TimeRecord* time) {
-  time->value = static_cast<wide>(clockTime());
+// `ahead` is the property of that name; NULL for the host's own time.
+OSErr getTime(const std::atomic<std::int64_t>* ahead, TimeRecord* time) {
+  time->value = static_cast<wide>(clockTime()) + (ahead ? ahead->load() : 0);
   time->scale = microseconds;
   return noErr;
+}
+
+// The clock can follow something else that counts time, a sound device for one: the value of 'clok' 'ahed' is
+// the address of a std::atomic<std::int64_t>, the microseconds by which that is ahead of the host. It changes
+// only a little at a time, and lives as long as the process.
+ComponentResult setProperty(ComponentCallBlock* block, Word) {
+  constexpr auto set = [](ComponentInstance clock, OSType propertyClass, OSType property, std::uint32_t size,
+                          const void* value) -> OSErr {
+    if (propertyClass != 'clok' || property != 'ahed') return noSuchProperty;
+    Word ahead;
+    if (size != sizeof ahead || !value) return paramErr;
+    std::memcpy(&ahead, value, sizeof ahead);
+    SetComponentInstanceStorage(clock, ahead);
+    return noErr;
+  };
+  ComponentInstance clock = nullptr;
+  std::memcpy(&clock, reinterpret_cast<const char*>(block + 1) + block->parameterBytes, sizeof clock);
+  return receiveCall<set>(block, clock);
 }
 
 OSErr disposeCallBack(Word, ClockCallBack* callBack) {
@@ -92,9 +116,9 @@ OSErr getRate(Word, Fixed* rate) {
 }
 
 // A change takes effect at once.
-OSErr getTimesForRateChange(Word, Fixed, Fixed, TimeRecord* now, TimeRecord* change,
-                            TimeRecord* granularity) {
-  getTime({}, now);
+OSErr getTimesForRateChange(const std::atomic<std::int64_t>* ahead, Fixed, Fixed, TimeRecord* now,
+                            TimeRecord* change, TimeRecord* granularity) {
+  getTime(ahead, now);
   *change = *now;
   *granularity = {1, microseconds, nullptr};
   return noErr;
@@ -119,6 +143,7 @@ constexpr ComponentOperation operations[] = {
     {ClockGetRateSelector, receiveCall<getRate>},
     {ClockGetTimesForRateChangeSelector, receiveCall<getTimesForRateChange>},
     {ClockGetRateChangeConstraintsSelector, receiveCall<getRateChangeConstraints>},
+    {KMSetComponentPropertySelector, setProperty},
 };
 
 const ComponentRegistration registrations[] = {

@@ -14,6 +14,7 @@
 #include "host/components.h"
 #include "kinemo/media_handlers.h"
 #include "samples.h"
+#include "sound.h"
 #include "video_decoder.h"
 
 // The samples of a media and where they lie. A media that is cloned from another has the same.
@@ -49,6 +50,7 @@ struct MediaHandler {
   Display display;
   VideoDecoder decoder;
   TextMark mark;
+  Sound sound{*this};
 
   // Settings that are stored with the media, whatever its kind makes of them.
   std::int32_t graphicsMode = 0;

@@ -11,7 +11,10 @@ void Store::samplesChanged() {
   for (Media each : media) {
     SetMediaBoundaryTimes(each, samples.decodeDuration(), samples.displayStart(), samples.displayEnd(),
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
-    if (MediaHandler* handler = mediaHandler(GetMediaHandler(each))) handler->display.renderAgain();
+    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    if (!handler) continue;
+    handler->display.renderAgain();
+    handler->sound.contentsChanged();
   }
 }
 
@@ -169,7 +172,3 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 constinit const Operations mediaOperations = operations;
-
-// Sound goes to the movie's audio context. Nothing is heard yet, so the handler need not know it.
-constexpr ComponentOperation ofSound[] = {{MediaSetParentAudioContextSelector, hear}};
-constinit const Operations soundOperations = ofSound;

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr OSType videoCharacteristics[] = {'eyes'};
-constexpr OSType soundCharacteristics[] = {'ears', 'sndi'};
+constexpr OSType soundCharacteristics[] = {'ears', 'sndi', 'earx'};
 constexpr OSType textCharacteristics[] = {'eyes', 'text'};
 constexpr MediaKind kinds[] = {
     {'gnrc', {}},

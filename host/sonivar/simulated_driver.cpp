@@ -150,6 +150,14 @@ SimulatedDriver* driverOf(AudioDeviceID device) {
   return output ? dynamic_cast<SimulatedDriver*>(output->driver) : nullptr;
 }
 
+// Threads may still be in a driver when its device has gone.
+SimulatedDriver* keep(std::unique_ptr<SimulatedDriver> driver) {
+  static auto& mutex = *new std::mutex;
+  static auto& all = *new std::vector<std::unique_ptr<SimulatedDriver>>;
+  const std::lock_guard lock(mutex);
+  return all.emplace_back(std::move(driver)).get();
+}
+
 std::uint32_t countChannels(const AudioDeviceSetup& setup) {
   std::uint32_t count = 0;
   for (const AudioStreamSetup& each : setup.streams) count += each.channels;
@@ -158,11 +166,13 @@ std::uint32_t countChannels(const AudioDeviceSetup& setup) {
 
 }  // namespace
 
-AudioDriver* newSimulatedDriver() { return new SimulatedDriver(44100, 2, {{2}}, nullptr); }
+AudioDriver* newSimulatedDriver() {
+  return keep(std::make_unique<SimulatedDriver>(44100, 2, std::vector<AudioStreamSetup>{{2}}, nullptr));
+}
 
 AudioDeviceID AddSimulatedDevice(const AudioDeviceSetup& setup, const char* path) {
-  return AddAudioDevice(setup,
-                        new SimulatedDriver(setup.sampleRate, countChannels(setup), setup.streams, path));
+  return AddAudioDevice(setup, keep(std::make_unique<SimulatedDriver>(setup.sampleRate, countChannels(setup),
+                                                                      setup.streams, path)));
 }
 void RemoveSimulatedDevice(AudioDeviceID device) { RemoveAudioDevice(device); }
 

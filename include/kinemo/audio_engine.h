@@ -24,6 +24,25 @@ struct AudioContextListener {
 };
 static_assert(sizeof(void*) != 4 || sizeof(AudioContextListener) == 24);
 
+// Who fills buffers with sound: the data of the message 'supp' of class 'aelp'. A media handler sets one for
+// its track's context; before that it sets the format with 'cfmt', of which the input counts. One that is
+// read from a context without a device renders all that plays there.
+//
+// Sound is asked for in pieces, by the time in samples since the movie began, as floats with a buffer for
+// each channel. The procedure sets one of these flags instead of filling them when there is nothing. Unless
+// the context renders on request this happens on the device's thread, where nothing may wait.
+enum AudioSupplierFlags : std::uint32_t {
+  audioIsSilent = 0x10,
+  audioIsLate = 0x20,  // there should be sound, but it is not at hand yet
+};
+struct AudioSupplier {
+  std::uint32_t size, reserved;
+  std::int32_t (*procedure)(Word refCon, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,
+                            std::uint32_t frames, AudioBufferList* buffers);
+  Word refCon;
+};
+static_assert(sizeof(void*) != 4 || sizeof(AudioSupplier) == 16);
+
 // A context's place in its tree. The component gets it with the call AudioContextPrivateInitializeContext.
 struct AudioContextProxy;
 

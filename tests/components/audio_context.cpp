@@ -1,4 +1,4 @@
-// The silent audio context, through the calls by which the library drives it.
+// The audio context, through the calls by which the library drives it.
 #include "kinemo/audio_engine.h"
 
 #include <gtest/gtest.h>
@@ -27,7 +27,7 @@ std::int32_t send(ComponentInstance context, OSType value, std::uint32_t flags, 
 
 }  // namespace
 
-TEST(SilentAudioContext, RunsAtOnceAndHasAClock) {
+TEST(AudioContext, RunsAtOnceAndHasAClock) {
   const StoppedClock host;
   const OwnedInstance context(OpenDefaultComponent('acca', 'chnl'));
   ASSERT_NE(ComponentInstance{context}, nullptr);
@@ -45,7 +45,7 @@ TEST(SilentAudioContext, RunsAtOnceAndHasAClock) {
   EXPECT_EQ(send(context, 'none', getsAudioValue, &speed), noSuchProperty);
 }
 
-TEST(SilentAudioContext, KeepsTheTreeAboveIt) {
+TEST(AudioContext, KeepsTheTreeAboveIt) {
   const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
   const ComponentInstance device = OpenDefaultComponent('acca', 'chnl');
   ComponentInstance movie = nullptr, track = nullptr, found = nullptr;
@@ -70,7 +70,7 @@ TEST(SilentAudioContext, KeepsTheTreeAboveIt) {
   for (ComponentInstance each : {track, movie, device}) EXPECT_FALSE(isOpenInstance(each));
 }
 
-TEST(SilentAudioContext, IsSharedByAllWhoAskForTheDevice) {
+TEST(AudioContext, IsSharedByAllWhoAskForTheDevice) {
   EnterMovies();
   using Context = Owned<KMAudioContext>;
   Context device, first, second;

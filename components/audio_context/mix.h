@@ -1,0 +1,61 @@
+// All that is heard on one device, as its thread sees it.
+#pragma once
+
+#include <memory>
+
+#include "insert.h"
+#include "levels.h"
+
+struct TrackMix {
+  AudioSupplier supplier;
+  std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<Insert> insert;
+  std::vector<float> insertGains;
+  std::shared_ptr<Levels> levels;
+  float volume;              // as the levels see it
+  std::vector<float> gains;  // to the channels of the movie, or of the device when the movie is not separate
+};
+
+// When a movie's sound started, and where: in frames of the device, and in microseconds of its clock.
+struct Transport {
+  bool runs = false;
+  double time = 0, clock = 0;
+  std::uint32_t count = 0;  // of the starts, so that each is noticed
+};
+
+// Where a movie is. Only the device's thread uses it.
+struct Playhead {
+  std::uint32_t count = 0;  // of the start that it belongs to
+  double position = 0;
+};
+
+// Something is done with the sound of a whole movie before it joins the others.
+struct MovieProcessing {
+  MovieProcessing(std::uint32_t channels, std::uint32_t deviceChannels)
+      : sound(channels, largestBlock), heard(deviceChannels, largestBlock) {}
+  ChannelBuffers sound, heard;
+};
+
+struct MovieMix {
+  Transport transport;
+  double speed = 1;
+  float volume = 1;
+  std::shared_ptr<Playhead> playhead;
+  std::vector<TrackMix> tracks;
+
+  std::shared_ptr<MovieProcessing> processing;  // none when the tracks go to the device directly
+  std::shared_ptr<Insert> insert, analyzer;
+  std::vector<float> insertGains, analyzerGains, gains;
+  std::shared_ptr<Levels> levels, deviceLevels;
+};
+
+struct Mix {
+  double sampleRate = 0;
+  std::uint32_t channels = 0;
+  std::vector<MovieMix> movies;
+};
+
+// Adds at most `largestBlock` frames to the channels of the device. `clock` is when the first one is heard; 0
+// asks for the sound at `position`, whatever plays. Answers how many tracks were late.
+std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
+                        float* const* channels);

@@ -1,0 +1,90 @@
+#include "track_reader.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+namespace {
+
+constexpr std::uint32_t piece = 128;
+constexpr double fastest = 32;  // beyond that nothing is heard
+
+}  // namespace
+
+ChannelBuffers::ChannelBuffers(std::uint32_t channels, std::uint32_t frames)
+    : memory_(std::size_t{channels} * frames),
+      list_(sizeof(AudioBufferList) + std::max(channels, 1u) * sizeof(AudioBuffer)) {
+  for (std::uint32_t i = 0; i < channels; ++i) addresses_.push_back(memory_.data() + std::size_t{i} * frames);
+}
+
+AudioBufferList* ChannelBuffers::list(std::uint32_t frames) {
+  auto* const list = new (list_.data()) AudioBufferList;
+  list->count = channels();
+  for (std::uint32_t i = 0; i < list->count; ++i) list->buffers[i] = {1, 4 * frames, addresses_[i]};
+  return list;
+}
+
+void ChannelBuffers::clear(std::uint32_t frames) {
+  for (float* each : addresses_) std::fill_n(each, frames, 0.0f);
+}
+
+TrackReader::TrackReader(double trackRate, double rate, double speed, std::uint32_t channels)
+    : trackRate_(trackRate),
+      rate_(rate),
+      speed_(speed),
+      ratio_(trackRate, rate),
+      output_(channels, largestBlock) {
+  const double value = ratio_.value() * speed;
+  if ((speed == 1 && ratio_.isOne()) || !(value <= fastest)) return;
+  interpolator_.emplace(value);
+  input_.emplace(channels, static_cast<std::uint32_t>(piece * value) + 2 * interpolator_->reach() + 4);
+}
+
+bool TrackReader::isFor(double trackRate, double rate, double speed, std::uint32_t channels) const {
+  return trackRate == trackRate_ && rate == rate_ && speed == speed_ && channels == output_.channels();
+}
+
+std::uint32_t TrackReader::fetch(const AudioSupplier& supplier, std::int64_t first, std::uint32_t count,
+                                 ChannelBuffers& buffers) {
+  AudioTimeStamp time{};
+  time.sampleTime = static_cast<double>(first);
+  time.flags = sampleTimeIsValid;
+  std::uint32_t flags = 0;
+  const std::int32_t error =
+      supplier.procedure(supplier.refCon, &flags, &time, 0, count, buffers.list(count));
+  if (error != 0) flags |= audioIsSilent;
+  if (flags != 0) buffers.clear(count);
+  return flags;
+}
+
+// At the usual speed positions are whole, and their places exact however far they are.
+AudioRateRatio::Place TrackReader::place(double position) const {
+  if (speed_ == 1) return ratio_.place(static_cast<std::int64_t>(position));
+  const double exact = position * trackRate_ / rate_, whole = std::floor(exact);
+  return {static_cast<std::int64_t>(whole), exact - whole};
+}
+
+std::uint32_t TrackReader::read(const AudioSupplier& supplier, double position, std::uint32_t frames) {
+  if (!interpolator_) {
+    if (speed_ == 1) return fetch(supplier, static_cast<std::int64_t>(position), frames, output_);
+    output_.clear(frames);
+    return audioIsSilent;
+  }
+  std::uint32_t all = audioIsSilent;
+  const std::uint32_t reach = interpolator_->reach();
+  for (std::uint32_t done = 0; done < frames; done += piece) {
+    const std::uint32_t count = std::min(frames - done, piece);
+    const std::int64_t first = place(position + done * speed_).sample - (reach - 1);
+    const std::int64_t last = place(position + (done + count - 1) * speed_).sample + reach;
+    const std::uint32_t flags = fetch(supplier, first, static_cast<std::uint32_t>(last - first + 1), *input_);
+    all = (all & flags & audioIsSilent) | ((all | flags) & audioIsLate);
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const AudioRateRatio::Place at = place(position + (done + i) * speed_);
+      for (std::uint32_t channel = 0; channel < output_.channels(); ++channel) {
+        output_.samples()[channel][done + i] =
+            flags == 0 ? interpolator_->at(input_->samples()[channel] + (at.sample - first), at.fraction) : 0;
+      }
+    }
+  }
+  return all;
+}

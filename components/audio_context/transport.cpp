@@ -1,0 +1,53 @@
+// Starting and stopping the sound of a movie.
+#include "context.h"
+#include "host/clock.h"
+
+namespace {
+
+// Of calls that begin or end playing. Without it they only let the sound pause and go on where it would be.
+constexpr std::uint32_t beginsOrEnds = 0x4;
+
+// Where the sound is at a moment of the host's clock.
+void place(AudioContext* context, const AudioStartTime& start) {
+  std::uint64_t now = 0;
+  Microseconds(&now);
+  Transport& transport = context->channel.transport;
+  transport.time = start.time;
+  transport.clock = static_cast<double>(start.hostTimeIsValid ? start.hostTime : now) +
+                    static_cast<double>(*context->tree->ahead());
+  ++transport.count;
+}
+
+}  // namespace
+
+OSErr startContext(AudioContext* context, Word, std::uint32_t) { return context->tree->start(); }
+
+OSErr stopContext(AudioContext* context, Word, std::uint32_t flags) {
+  if (!context->parent) return context->tree->stop();
+  return context->tree->change([&] {
+    if (flags & beginsOrEnds) context->channel.plays = false;
+    context->channel.isPaused = !(flags & beginsOrEnds);
+    return noErr;
+  });
+}
+
+OSErr startAt(AudioContext* context, const AudioStartTime* start, Word, std::uint32_t flags) {
+  return context->tree->change([&] {
+    Channel& channel = context->channel;
+    if (start) {
+      place(context, *start);
+    } else if (!channel.plays) {
+      place(context, {0, 0, false});
+    }
+    if (flags & beginsOrEnds) channel.plays = true;
+    channel.isPaused = false;
+    return noErr;
+  });
+}
+
+OSErr resetTo(AudioContext* context, const AudioStartTime* start, std::uint32_t) {
+  return context->tree->change([&] {
+    if (start) place(context, *start);
+    return noErr;
+  });
+}

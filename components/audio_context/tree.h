@@ -1,0 +1,121 @@
+// Contexts that are heard together: those below one device, or below one client that fetches the sound.
+//
+// The contexts' settings may be changed on any thread. From them a mix is made anew after each change, and
+// the device's thread reads that without waiting.
+#pragma once
+
+#include <functional>
+
+#include "host/mirel/owned.h"
+#include "host/published.h"
+#include "host/sound_devices.h"
+#include "mix.h"
+
+// What one context does with its sound. The tree's mutex guards it.
+struct Channel {
+  Channel* parent = nullptr;  // NULL at the root
+  AudioSupplier supplier{};
+  // What comes in; without a layout it is that of the device.
+  double sampleRate = 0;
+  std::vector<std::uint8_t> layout;
+
+  float volume = 1, balance = 0, speed = 1;
+  bool isMute = false;
+  bool plays = false, isPaused = false;
+  Transport transport;
+  std::shared_ptr<Insert> insert, analyzer;
+  bool metersMovie = false, metersDevice = false;
+  bool deviceIsNew = false;
+
+  // Kept from one mix to the next.
+  std::shared_ptr<Playhead> playhead = std::make_shared<Playhead>();
+  std::shared_ptr<TrackReader> reader;
+  std::shared_ptr<Levels> levels, deviceLevels;
+
+  const AudioChannelLayout* layoutOrNull() const {
+    return layout.empty() ? nullptr : reinterpret_cast<const AudioChannelLayout*>(layout.data());
+  }
+};
+
+class SoundTree {
+ public:
+  SoundTree();
+  ~SoundTree();
+  SoundTree(const SoundTree&) = delete;
+  SoundTree& operator=(const SoundTree&) = delete;
+
+  void add(Channel* channel);
+  void remove(Channel* channel);
+  // Changes settings, and lets them be heard.
+  OSErr change(const std::function<OSErr()>& change);
+  OSErr read(const std::function<OSErr()>& read) const;
+
+  // --- Where the sound goes. The name is NULL for the device that plays by default.
+  void useDevice(MRStringRef name);
+  void useClient() { hasDevice_ = false; }
+  OSErr start();
+  OSErr stop();
+  bool hasDevice() const { return hasDevice_; }
+  AudioDeviceID device() const;
+
+  double sampleRate() const;
+  double sampleRateLocked() const { return sampleRate_; }  // inside change()
+  OSErr setSampleRate(double rate);
+  // Of the device, or what a client asked for.
+  std::uint32_t channels() const;
+  std::vector<std::uint8_t> layout() const;
+  // An empty one is the device's own again.
+  void setLayout(const AudioChannelLayout* layout);
+
+  std::uint32_t lateCount() const { return late_; }
+  // What the movies' clock shows now, in microseconds.
+  double clock() const;
+  // By how many that is ahead of the host's. The number outlives the tree.
+  const std::atomic<std::int64_t>* ahead() const { return &ahead_; }
+
+  // For a client that fetches the sound: the procedure of an AudioSupplier.
+  static std::int32_t render(Word tree, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,
+                             std::uint32_t frames, AudioBufferList* buffers);
+
+  void addListener(const AudioContextListener& listener);
+  void removeListener(const AudioContextListener& listener);
+  // Tells of sound that came too late since the last time.
+  void task();
+
+ private:
+  static void play(Word tree, const AudioTimeStamp* time, std::uint32_t frames, AudioBufferList* buffers);
+  static void hardwareChanged(Word tree);
+  void follow(const AudioTimeStamp& time, double sampleRate);
+  void followDevice();
+  void readDevice();
+  void publish();
+  void runOrStop();
+  void tell(OSType notification);
+  MovieMix mixOf(Channel& movie);
+  TrackMix mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
+                 std::uint32_t toChannels);
+  const AudioChannelLayout* deviceLayout() const;
+
+  mutable std::mutex mutex_;
+  std::vector<Channel*> all_;
+  bool hasDevice_ = false, isRunning_ = false;
+  std::uint32_t starts_ = 0;
+  Owned<MRStringRef> name_;
+  AudioDeviceID device_ = 0;
+  double sampleRate_ = 44100;
+  std::uint32_t channels_ = 2;
+  std::vector<std::uint8_t> layout_;
+
+  Published<Mix> mix_;
+  std::atomic<std::uint32_t> late_ = 0;
+  ChannelBuffers buffers_{0, 0};  // of the device's thread; made anew only while it stands
+
+  // How the device's samples go by, beside the host's clock; in microseconds.
+  std::atomic<std::int64_t>& ahead_;
+  double drift_ = 0, origin_ = 0;
+  bool isFollowing_ = false;
+
+  std::recursive_mutex telling_;  // taken before the other one
+  std::vector<AudioContextListener> listeners_;
+  std::uint32_t toldLate_ = 0;
+};

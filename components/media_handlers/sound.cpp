@@ -1,0 +1,187 @@
+#include "sound.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "handler.h"
+#include "kinemo/idle_managers.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/track_properties.h"
+#include "kinemo/tracks.h"
+
+OSErr Sound::send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
+                  const AudioContextElement* element) const {
+  return context_ ? KMAudioContextSendMessage(context_, messageClass, message, flags, nullptr, element, value)
+                  : OSErr{noErr};
+}
+
+// --- The context
+
+OSErr Sound::setParent(KMAudioContext parent) {
+  leaveContext();
+  if (!parent || !handler_.display.track) return noErr;
+  track_ = handler_.display.track;
+  const OSErr error = PrivateAllocateTrackAudioSubContext(track_, 0, &context_);
+  if (error != noErr) {
+    context_ = nullptr;
+    return error;
+  }
+  setVolume(GetTrackVolume(track_));
+  setMetered(isMetered);
+  connect();
+  return noErr;
+}
+
+void Sound::leaveContext() {
+  disconnect();
+  if (!context_) return;
+  KMAudioContext const context = std::exchange(context_, nullptr);
+  // A track that is just going has left its movie, and does not take it back.
+  if (GetTrackMovie(track_)) {
+    PrivateReleaseTrackAudioSubContext(track_, 0, context);
+  } else {
+    KMAudioContextRelease(context);
+  }
+}
+
+void Sound::connect() {
+  if (!context_) return;
+  if (std::exchange(isStale_, false)) {
+    disconnect();
+    if (cache_) cache_->forget();
+  }
+  const std::uint32_t channels = isConnected_ ? 0 : source.channels();
+  if (channels == 0) return;
+  const std::vector<std::uint8_t>& own = layout.empty() ? source.layout() : layout;
+  AudioChannelLayout usual{channels == 1   ? std::uint32_t{audioLayoutMono}
+                           : channels == 2 ? std::uint32_t{audioLayoutStereo}
+                                           : 147 << 16 | channels,
+                           0, 0};
+  AudioChannelFormat format{};
+  format.inputRate = source.sampleRate();
+  format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
+  if (send('aelp', 'cfmt', setsAudioValue, &format) != noErr) return;
+  if (!cache_ || cache_->channels() != channels) cache_ = std::make_unique<SoundCache>(channels);
+  AudioSupplier supplier{sizeof supplier, 0, supply, this};
+  isConnected_ = send('aelp', 'supp', setsAudioValue, &supplier) == noErr;
+}
+
+// Nobody fetches sound any more when this returns.
+void Sound::disconnect() {
+  AudioSupplier none{};
+  if (std::exchange(isConnected_, false)) send('aelp', 'supp', setsAudioValue, &none);
+}
+
+// --- Levels
+
+OSErr Sound::setMetered(bool isOn) {
+  constexpr AudioContextElement ownChannels{sizeof ownChannels, 5, 1, 0};
+  std::uint8_t value = isMetered = isOn;
+  return send('aelp', 'metr', setsAudioValue, &value, &ownChannels);
+}
+
+void Sound::setVolume(std::int16_t volume) {
+  constexpr std::int16_t full = 255;
+  volume_ = volume == full ? 1 : static_cast<float>(std::max<std::int16_t>(volume, 0)) / 256;
+  tellLevels();
+}
+
+void Sound::tellLevels() {
+  constexpr OSType volumeMessage = 14;
+  float volume = volume_ * gain, balance = std::clamp(handler_.balance / 256.0f, -1.0f, 1.0f);
+  std::uint8_t mute = isMute;
+  send('aelc', volumeMessage, setsAudioValue, &volume);
+  send('aelc', 'aecb', setsAudioValue, &balance);
+  send('aelc', 'aecm', setsAudioValue, &mute);
+}
+
+// --- Reading ahead
+
+// The sound that is fetched always goes forward.
+bool Sound::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
+  if (!goesBack_) return source.read(first, frames, channels);
+  const bool isHeard = source.read(2 * turn_ - first - frames + 1, frames, channels);
+  for (std::uint32_t i = 0; i < cache_->channels(); ++i) std::reverse(channels[i], channels[i] + frames);
+  return isHeard;
+}
+
+void Sound::readAheadFrom(std::int64_t movieFrame) {
+  connect();
+  if (!isConnected_ || isSynchronous) return;
+  cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame,
+                   [this](auto... stretch) { return read(stretch...); });
+}
+
+void Sound::readAhead() {
+  const Track track = handler_.display.track;
+  if (!context_ || !track) return;
+  TimeRecord now{};
+  GetMovieTime(GetTrackMovie(track), &now);
+  if (now.scale > 0)
+    readAheadFrom(std::llround(static_cast<double>(now.value) / now.scale * source.sampleRate()));
+}
+
+void Sound::preroll(TimeValue time, Fixed rate) {
+  if ((rate < 0) != goesBack_) rateChanged(rate);
+  readAheadFrom(std::llround(static_cast<double>(time) / handler_.display.movieScale * source.sampleRate()));
+}
+
+void Sound::rateChanged(Fixed rate) {
+  if (rate != 0 && (rate < 0) != goesBack_) {
+    goesBack_ = rate < 0;
+    if (cache_) cache_->forget();
+  }
+  if (rate != 0) readAhead();
+}
+
+void Sound::calibrate(const TimeRecord& time) {
+  if (time.scale <= 0) return;
+  const std::int64_t turn = std::llround(static_cast<double>(time.value) / time.scale * source.sampleRate());
+  if (turn == turn_) return;
+  turn_ = turn;
+  if (!goesBack_) return;
+  if (cache_) cache_->forget();
+  readAhead();
+}
+
+void Sound::contentsChanged() {
+  source.changed();
+  isStale_ = true;
+  if (handler_.display.rate != 0) readAhead();
+}
+
+void Sound::task(TimeValue time) {
+  const Display& display = handler_.display;
+  if (context_ && display.rate != 0)
+    readAheadFrom(std::llround(static_cast<double>(time) / display.movieScale * source.sampleRate()));
+  if (!display.idleManager) return;
+  if (!context_ || display.rate == 0) {
+    KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+  } else {
+    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, 4);  // a small part of what is there
+  }
+}
+
+// --- Handing it on
+
+std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t,
+                           std::uint32_t frames, AudioBufferList* buffers) {
+  auto& sound = *reference.to<Sound*>();
+  SoundCache& cache = *sound.cache_;
+  constexpr std::uint32_t mostChannels = 64;
+  float* channels[mostChannels];
+  if (buffers->count != cache.channels() || buffers->count > mostChannels) return paramErr;
+  for (std::uint32_t i = 0; i < buffers->count; ++i)
+    channels[i] = static_cast<float*>(buffers->buffers[i].data);
+  const auto first = static_cast<std::int64_t>(time->sampleTime);
+  if (sound.isSynchronous) {
+    if (std::exchange(sound.isStale_, false)) cache.forget();
+    const auto read = [&sound](auto... stretch) { return sound.source.read(stretch...); };
+    for (std::int64_t at = first; at < first + frames; at += SoundCache::chunkSize) cache.fillAt(at, read);
+    cache.fillAt(first + frames - 1, read);
+  }
+  const SoundCache::Found found = cache.copy(first, frames, channels);
+  if (found != SoundCache::Found::sound)
+    *flags |= audioIsSilent | (found == SoundCache::Found::nothing ? std::uint32_t{audioIsLate} : 0);
+  return noErr;
+}

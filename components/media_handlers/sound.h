@@ -1,0 +1,63 @@
+// What is heard of a media: its sound goes to an audio context of the track's own, below that of the movie.
+#pragma once
+
+#include <memory>
+
+#include "kinemo/audio_engine.h"
+#include "sound_cache.h"
+#include "sound_source.h"
+
+class Sound {
+ public:
+  explicit Sound(MediaHandler& handler) : source(handler), handler_(handler) {}
+  ~Sound() { leaveContext(); }
+  Sound(const Sound&) = delete;
+  Sound& operator=(const Sound&) = delete;
+
+  // The movie's context, or NULL for none any more.
+  OSErr setParent(KMAudioContext parent);
+  KMAudioContext context() const { return context_; }
+
+  // --- What the movie does
+  void preroll(TimeValue time, Fixed rate);
+  void rateChanged(Fixed rate);
+  // The movie's time jumped, or the track plays something else.
+  void timeChanged() { readAhead(); }
+  void contentsChanged();
+  // Reads ahead from where the movie is, and says when to do it again.
+  void task(TimeValue time);
+  // Backward the sound goes on from here while the movie goes back.
+  void calibrate(const TimeRecord& time);
+
+  // --- Settings
+  void setVolume(std::int16_t volume);
+  void tellLevels();
+  OSErr setMetered(bool isOn);
+  OSErr send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
+             const AudioContextElement* element = nullptr) const;
+
+  SoundSource source;
+  float gain = 1;
+  bool isMute = false, isMetered = false, isSynchronous = false;
+  std::vector<std::uint8_t> layout;  // when a client set another one
+
+ private:
+  static std::int32_t supply(Word sound, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,
+                             std::uint32_t frames, AudioBufferList* buffers);
+  void leaveContext();
+  // Lets the context know the format, and fetch the sound.
+  void connect();
+  void disconnect();
+  void readAhead();
+  void readAheadFrom(std::int64_t movieFrame);
+  bool read(std::int64_t first, std::uint32_t frames, float* const* channels);
+
+  MediaHandler& handler_;
+  KMAudioContext context_ = nullptr;
+  Track track_ = nullptr;  // whose context it is
+  float volume_ = 1;
+  bool goesBack_ = false, isConnected_ = false;
+  bool isStale_ = false;   // what is known of the sound does not hold any more
+  std::int64_t turn_ = 0;  // the frame from which the movie goes back
+  std::unique_ptr<SoundCache> cache_;
+};

@@ -1,0 +1,210 @@
+#include "sound_source.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "handler.h"
+#include "host/memory.h"
+#include "kinemo/sound_descriptions.h"
+#include "kinemo/tracks.h"
+
+void SoundSource::learn() {
+  if (isKnown_) return;
+  isKnown_ = true;
+  descriptions_.assign(1, {});
+  KMSampleTable const table = handler_.samples().table();
+  SampleDescriptionHandle copy = nullptr;
+  while (KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(descriptions_.size()), nullptr,
+                                            &copy) == noErr) {
+    const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+    auto* const sound = reinterpret_cast<SoundDescriptionHandle>(copy);
+    Description made;
+    made.dataRef = (*copy)->dataRefIndex;
+    if (KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof made.format, &made.format, nullptr) ==
+        noErr)
+      made.isReadable = AudioSamplesAreReadable(made.format) && made.format.sampleRate > 0;
+    std::uint32_t size = 0, flags = 0;
+    if (KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'clay', nullptr, &size, &flags) == noErr &&
+        size >= sizeof(AudioChannelLayout)) {
+      made.layout.resize(size);
+      if (KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr) != noErr)
+        made.layout.clear();
+    }
+    descriptions_.push_back(std::move(made));
+  }
+  const std::uint32_t channels = descriptions_.size() > 1 ? descriptions_[1].format.channelsPerFrame : 0;
+  for (Description& each : descriptions_) {
+    if (each.isReadable && each.format.channelsPerFrame != channels)
+      each.gains = AudioMixingGains(nullptr, each.format.channelsPerFrame, nullptr, channels);
+  }
+}
+
+const AudioStreamBasicDescription& SoundSource::format() {
+  learn();
+  return descriptions_[descriptions_.size() > 1 ? 1 : 0].format;
+}
+const std::vector<std::uint8_t>& SoundSource::layout() {
+  learn();
+  return descriptions_[descriptions_.size() > 1 ? 1 : 0].layout;
+}
+bool SoundSource::isReadable() {
+  learn();
+  return descriptions_.size() > 1 && descriptions_[1].isReadable;
+}
+
+// False behind the end of the track.
+bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
+  const Track track = handler_.display.track;
+  const double rate = format().sampleRate, movieScale = handler_.display.movieScale;
+  const double time = std::floor(static_cast<double>(frame) * movieScale / rate + 1e-6);
+  if (!track || time > INT32_MAX) return false;
+  TimeValue start = 0, duration = 0, mediaStart = 0;
+  Fixed speed = 0;
+  const std::int32_t edit = GetTrackEditIndex(track, static_cast<TimeValue>(time));
+  if (GetTrackEditInfo(track, edit, &start, &duration, &mediaStart, nullptr, &speed) != noErr) return false;
+  const double end = static_cast<double>(start) + duration;
+  stretch->first = frame;
+  stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(end * rate / movieScale - 1e-6)));
+  stretch->start = start / movieScale;
+  stretch->speed = speed == 0 ? 1 : speed / 65536.0;
+  stretch->mediaStart = mediaStart < 0 ? -1 : static_cast<double>(mediaStart) / handler_.display.mediaScale;
+  return true;
+}
+
+// The run of samples that holds a time of the media, and where the runs of its description end; NULL for
+// none.
+const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int64_t* end) const {
+  const auto entries = handler_.samples().entries();
+  const auto behind = std::upper_bound(
+      entries.begin(), entries.end(), mediaTime,
+      [](std::int64_t time, const KMSampleTableEntry& entry) { return time < entry.firstDecodeTime; });
+  if (behind == entries.begin()) return nullptr;
+  const KMSampleTableEntry* const found = &*(behind - 1);
+  const auto endOf = [](const KMSampleTableEntry& entry) {
+    return entry.firstDecodeTime + entry.numberOfSamples * entry.decodeDuration;
+  };
+  *end = endOf(*found);
+  if (mediaTime >= *end) return nullptr;
+  for (auto next = behind; next != entries.end() && next->descriptionID == found->descriptionID; ++next)
+    *end = endOf(*next);
+  return found;
+}
+
+bool SoundSource::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
+  for (std::uint32_t i = 0; i < this->channels(); ++i) std::fill_n(channels[i], frames, 0.0f);
+  if (!isReadable()) return false;
+  bool isHeard = false;
+  Stretch stretch;
+  std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
+  while (done < frames && find(first + done, &stretch)) {
+    const auto left =
+        static_cast<std::uint32_t>(std::min<std::int64_t>(frames - done, stretch.end - stretch.first));
+    std::uint32_t read = left;
+    if (stretch.mediaStart >= 0 && readStretch(stretch, first + done, left, done, channels, &read))
+      isHeard = true;
+    done += read;
+  }
+  return isHeard;
+}
+
+// Reads what one description of the media has of a stretch, and says how many frames that were.
+bool SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
+                              std::uint32_t offset, float* const* channels, std::uint32_t* done) {
+  const double rate = format().sampleRate, mediaScale = handler_.display.mediaScale;
+  const double seconds =
+      stretch.mediaStart + (static_cast<double>(first) / rate - stretch.start) * stretch.speed;
+  std::int64_t end = 0;
+  const KMSampleTableEntry* const entry =
+      entryAt(static_cast<std::int64_t>(std::floor(seconds * mediaScale + 1e-6)), &end);
+  const auto number = entry ? static_cast<std::size_t>(entry->descriptionID) : descriptions_.size();
+  if (number >= descriptions_.size() || !descriptions_[number].isReadable) {
+    // Looks again a little later.
+    if (entry) *done = std::min(frames, 64u);
+    return false;
+  }
+  const Description& description = descriptions_[number];
+  const double untilEnd =
+      std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
+  *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
+
+  const double mediaRate = description.format.sampleRate, ratio = mediaRate / rate * stretch.speed;
+  const auto add = [&](std::uint32_t channel, std::uint32_t from, float gain) {
+    AudioAddSamples(channels[channel] + offset, samples_[from].data(), *done, gain);
+  };
+  if (ratio == 1) {
+    // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
+    const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start) * rate);
+    if (!readMedia(description, first + shift, *done, &samples_)) return false;
+  } else {
+    if (!interpolator_ || interpolated_ != ratio) interpolator_ = std::make_unique<AudioInterpolator>(ratio);
+    interpolated_ = ratio;
+    const auto place = [&](std::uint32_t i) {
+      const double at = static_cast<double>(first + i) / rate - stretch.start;
+      return (stretch.mediaStart + at * stretch.speed) * mediaRate;
+    };
+    const auto reach = static_cast<std::int64_t>(interpolator_->reach());
+    const std::int64_t from = static_cast<std::int64_t>(std::floor(place(0))) - reach;
+    const std::int64_t to = static_cast<std::int64_t>(std::floor(place(*done - 1))) + reach + 1;
+    std::vector<std::vector<float>> all;
+    if (!readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all)) return false;
+    samples_.resize(all.size());
+    for (std::size_t channel = 0; channel < all.size(); ++channel) {
+      samples_[channel].resize(*done);
+      for (std::uint32_t i = 0; i < *done; ++i) {
+        const double exact = place(i), whole = std::floor(exact);
+        samples_[channel][i] =
+            interpolator_->at(all[channel].data() + (static_cast<std::int64_t>(whole) - from), exact - whole);
+      }
+    }
+  }
+  const auto sources = static_cast<std::uint32_t>(samples_.size());
+  for (std::uint32_t channel = 0; channel < this->channels(); ++channel) {
+    if (description.gains.empty()) add(channel, channel, 1);
+    for (std::uint32_t from = 0; !description.gains.empty() && from < sources; ++from)
+      add(channel, from, description.gains[channel * sources + from]);
+  }
+  return true;
+}
+
+// Reads frames of the media in their own rate, with silence where there are none of this description.
+bool SoundSource::readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
+                            std::vector<std::vector<float>>* samples) {
+  const AudioStreamBasicDescription& format = description.format;
+  samples->resize(format.channelsPerFrame);
+  for (auto& each : *samples) each.assign(frames, 0);
+  const double mediaScale = handler_.display.mediaScale;
+  bool isHeard = false;
+  std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
+  while (done < frames) {
+    std::int64_t end = 0;
+    const double time = static_cast<double>(first + done) * mediaScale / format.sampleRate;
+    const KMSampleTableEntry* const entry = entryAt(static_cast<std::int64_t>(std::floor(time + 1e-6)), &end);
+    if (!entry) break;
+    // In a run the frames follow each other, however many of them are one sample.
+    const auto frameAt = [&](std::int64_t at) {
+      return std::llround(static_cast<double>(at) * format.sampleRate / mediaScale);
+    };
+    const std::int64_t start = frameAt(entry->firstDecodeTime);
+    const std::int64_t until =
+        frameAt(entry->firstDecodeTime + entry->numberOfSamples * entry->decodeDuration);
+    const std::int64_t inEntry = std::max<std::int64_t>(first + done - start, 0);
+    const std::int64_t there = entry->dataSize / format.bytesPerFrame - inEntry;
+    const auto count =
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(until - (first + done), 1, frames - done));
+    const auto read = static_cast<std::uint32_t>(std::clamp<std::int64_t>(there, 0, count));
+    const auto& own = descriptions_[static_cast<std::size_t>(entry->descriptionID)];
+    if (&own == &description && read > 0) {
+      bytes_.resize(std::size_t{read} * format.bytesPerFrame);
+      if (handler_.data().read(description.dataRef, entry->dataOffset + inEntry * format.bytesPerFrame,
+                               bytes_.data(), static_cast<std::uint32_t>(bytes_.size())) == noErr) {
+        const void* const from = bytes_.data();
+        std::vector<float*> to;
+        for (auto& each : *samples) to.push_back(each.data() + done);
+        AudioReadSamples(format, &from, read, to.data());
+        isHeard = true;
+      }
+    }
+    done += count;
+  }
+  return isHeard;
+}

@@ -1,0 +1,63 @@
+// The sound of a track, as its edits put it together: reads any stretch of it from the media's data.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "host/sound_samples.h"
+#include "kinemo/types.h"
+
+struct MediaHandler;
+struct KMSampleTableEntry;
+
+class SoundSource {
+ public:
+  explicit SoundSource(MediaHandler& handler) : handler_(handler) {}
+
+  // The media's samples or descriptions are other ones.
+  void changed() { isKnown_ = false; }
+
+  // What the media holds: the format of its first description, whatever that is.
+  const AudioStreamBasicDescription& format();
+  // The layout of its channels; empty when it says nothing.
+  const std::vector<std::uint8_t>& layout();
+  // Of the samples that are read; 0 when they are compressed.
+  double sampleRate() { return isReadable() ? format().sampleRate : 0; }
+  std::uint32_t channels() { return isReadable() ? format().channelsPerFrame : 0; }
+
+  // Reads floats from this frame on, counted from the beginning of the movie. Where the track plays nothing
+  // there is silence. Answers whether there is anything else.
+  bool read(std::int64_t first, std::uint32_t frames, float* const* channels);
+
+ private:
+  struct Description {
+    AudioStreamBasicDescription format{};
+    std::vector<std::uint8_t> layout;
+    std::int16_t dataRef = 0;
+    bool isReadable = false;
+    std::vector<float> gains;  // to the channels of the first one; none when they are the same
+  };
+  // What one edit plays: frames of the media and of the track lie side by side, at some speed.
+  struct Stretch {
+    std::int64_t first, end;  // in the track
+    double mediaStart;        // in seconds; below 0: nothing plays
+    double start, speed;      // when it begins in the track, in seconds
+  };
+
+  void learn();
+  bool isReadable();
+  bool find(std::int64_t frame, Stretch* stretch);
+  const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;
+  bool readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames, std::uint32_t offset,
+                   float* const* channels, std::uint32_t* done);
+  bool readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
+                 std::vector<std::vector<float>>* samples);
+
+  MediaHandler& handler_;
+  bool isKnown_ = false;
+  std::vector<Description> descriptions_;  // by their numbers, from 1
+  std::vector<std::uint8_t> bytes_;
+  std::vector<std::vector<float>> samples_;
+  std::unique_ptr<AudioInterpolator> interpolator_;
+  double interpolated_ = 0;  // the ratio that it is for
+};

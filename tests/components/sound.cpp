@@ -1,0 +1,195 @@
+// The whole road of sound: from a movie's data through its handler and its context into a device.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "host/clock.h"
+#include "host/simulated_sound.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/sound_movie.h"
+#include "tests/support/wave_file.h"
+
+namespace {
+
+constexpr double deviceRate = 48000;
+
+// A device that plays by default and writes down what it plays, and a movie.
+class SoundRoad : public testing::Test {
+ protected:
+  SoundRoad() {
+    device = AddSimulatedDevice({"test", "Test", deviceRate, {{2}}}, path.c_str());
+    AudioHardwareSetProperty('dOut', sizeof device, &device);
+    EnterMovies();
+    movie = NewMovie(newMovieActive);
+    SetMovieTimeScale(movie, 44100);
+  }
+  ~SoundRoad() override {
+    DisposeMovie(movie);
+    ExitMovies();
+    RemoveSimulatedDevice(device);
+  }
+
+  void play(double seconds) {
+    for (int turns = static_cast<int>(std::lround(seconds * 20)); turns > 0; --turns) {
+      clock.advance(0.05);
+      WaitForSound(device);
+      MoviesTask(movie, 0);
+    }
+  }
+  // What was heard on the left so far.
+  std::vector<float> heard() const {
+    const Wave wave = readWave(path);
+    std::vector<float> left;
+    for (std::size_t i = 0; i < wave.samples.size(); i += 2) left.push_back(wave.samples[i]);
+    return left;
+  }
+
+  StoppedClock clock;
+  std::string path = (scratchFolder() / "sound.wav").string();
+  AudioDeviceID device = 0;
+  Movie movie = nullptr;
+};
+
+// Compares sound with a tone that began at frame 0, from one second to another.
+void expectTone(const std::vector<float>& sound, double from, double to, double frequency, double level) {
+  const SoundOf expected = tone(frequency, deviceRate, level);
+  ASSERT_GE(sound.size(), to * deviceRate);
+  for (auto i = static_cast<std::uint32_t>(from * deviceRate); i < to * deviceRate; ++i)
+    ASSERT_NEAR(sound[i], expected(i, 0), 0.002) << i;
+}
+
+}  // namespace
+
+TEST_F(SoundRoad, PlaysAToneAsLoudAsTheVolumeSays) {
+  addSoundTrack(movie, 44100, 2, 2 * 44100, tone(440, 44100));
+  StartMovie(movie);
+  ASSERT_EQ(GetMoviesError(), noErr);
+  play(0.5);
+  SetMovieVolume(movie, 0x80);
+  play(0.5);
+  SetMovieAudioMute(movie, true, 0);
+  play(0.5);
+  const std::vector<float> sound = heard();
+  expectTone(sound, 0.01, 0.5, 440, 0.5);
+  expectTone(sound, 0.5, 1, 440, 0.25);
+  expectTone(sound, 1, 1.5, 440, 0);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 66150);
+}
+
+TEST_F(SoundRoad, FollowsTheMoviesTime) {
+  // The level tells where the movie is: a thousandth for each hundredth of a second.
+  const auto stairs = [](std::uint32_t frame, std::uint32_t) { return frame / 480 / 1000.0; };
+  addSoundTrack(movie, 48000, 1, 4 * 48000, stairs);
+  const auto expectStairs = [](const std::vector<float>& sound, double at, double movieTime) {
+    const auto frame = static_cast<std::size_t>(at * deviceRate);
+    ASSERT_LT(frame, sound.size());
+    EXPECT_NEAR(sound[frame], std::floor(movieTime * 100 + 1e-6) / 1000, 0.0003) << at;
+  };
+  StartMovie(movie);
+  play(0.5);
+  SetMovieTimeValue(movie, 2 * 44100);  // heard from 0.5 on
+  play(0.5);
+  SetMovieRate(movie, 0x20000);  // twice as fast from 1.0 on, at 2.5
+  play(0.5);
+  SetMovieRate(movie, -0x10000);  // back from 1.5 on, at 3.5
+  play(0.5);
+  SetMovieRate(movie, 0);
+  play(0.5);
+  const std::vector<float> sound = heard();
+  expectStairs(sound, 0.105, 0.105);
+  expectStairs(sound, 0.495, 0.495);
+  expectStairs(sound, 0.505, 2.005);
+  expectStairs(sound, 0.995, 2.495);
+  expectStairs(sound, 1.1025, 2.705);
+  expectStairs(sound, 1.4975, 3.495);
+  expectStairs(sound, 1.505, 3.495);
+  expectStairs(sound, 1.995, 3.005);
+  EXPECT_NEAR(GetMovieTime(movie, nullptr), 3 * 44100, 2);
+  EXPECT_EQ(sound.size(), 2 * deviceRate) << "nothing plays any more";
+}
+
+TEST_F(SoundRoad, PlaysWhatTheEditsSay) {
+  const Track track = addSoundTrack(movie, 48000, 1, 48000,
+                                    [](std::uint32_t frame, std::uint32_t) { return frame / 48000.0; });
+  // Half a second of silence, then the second half of the media twice as slow.
+  DeleteTrackSegment(track, 0, 44100);
+  InsertEmptyTrackSegment(track, 0, 22050);
+  InsertMediaIntoTrack(track, 22050, 24000, 24000, 0x8000);
+  StartMovie(movie);
+  play(1.45);
+  const std::vector<float> sound = heard();
+  for (const auto& [at, level] : {std::pair(0.1, 0.0), {0.49, 0.0}, {0.6, 0.55}, {1.0, 0.75}, {1.4, 0.95}})
+    EXPECT_NEAR(sound[static_cast<std::size_t>(at * deviceRate)], level, 0.001) << at;
+}
+
+TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
+  const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
+  const Track first = addSoundTrack(movie, 48000, 2, 2 * 48000, level(0.25));
+  const Track second = addSoundTrack(movie, 22050, 1, 2 * 22050, level(0.125));
+  StartMovie(movie);
+  play(0.25);
+  EXPECT_EQ(SetTrackAudioVolumeMeteringEnabled(first, true), noErr);
+  EXPECT_EQ(SetMovieAudioVolumeMeteringEnabled(movie, 'dcly', true), noErr);
+  play(0.25);
+  SetTrackVolume(first, 0x80);
+  EXPECT_EQ(SetTrackAudioMute(second, true, 0), noErr);
+  play(0.25);
+  SetTrackAudioGain(first, 2, 0);
+  SetMovieAudioBalance(movie, 0.5f, 0);
+  play(0.25);
+  const std::vector<float> sound = heard();
+  const double expected[] = {0.375, 0.375, 0.125, 0.125};
+  for (int i = 0; i < 4; ++i)
+    EXPECT_NEAR(sound[static_cast<std::size_t>((0.125 + i * 0.25) * deviceRate)], expected[i], 0.001);
+  struct {
+    std::uint32_t count = 2;
+    float levels[2] = {};
+  } peaks;
+  EXPECT_EQ(GetTrackAudioVolumeLevels(first, nullptr, reinterpret_cast<AudioVolumeLevels*>(&peaks)), noErr);
+  EXPECT_NEAR(peaks.levels[0], 20 * std::log10(0.25), 0.1);
+  EXPECT_EQ(GetMovieAudioVolumeLevels(movie, 'dcly', nullptr, reinterpret_cast<AudioVolumeLevels*>(&peaks)),
+            noErr);
+  EXPECT_NEAR(peaks.levels[1], 20 * std::log10(0.25), 0.5);
+  float gain = 0;
+  EXPECT_EQ(GetTrackAudioGain(first, &gain, 0), noErr);
+  EXPECT_EQ(gain, 2);
+}
+
+TEST_F(SoundRoad, GoesOnWithoutItsDevice) {
+  addSoundTrack(movie, 48000, 1, 4 * 48000, tone(440, 48000));
+  StartMovie(movie);
+  play(0.5);
+  const TimeValue before = GetMovieTime(movie, nullptr);
+  RemoveSimulatedDevice(device);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), before);
+  play(0.5);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 44100);
+  EXPECT_FALSE(IsMovieDone(movie));
+
+  // Another one takes over at the moment that the movie has reached.
+  const std::string other = (scratchFolder() / "other.wav").string();
+  device = AddSimulatedDevice({"other", "Other", 48000, {{2}}}, other.c_str());
+  AudioHardwareSetProperty('dOut', sizeof device, &device);
+  play(0.5);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), 66150);
+  path = other;
+  const std::vector<float> sound = heard();
+  const SoundOf expected = tone(440, 48000);
+  ASSERT_GT(sound.size(), 20000u);
+  for (std::uint32_t i = 5000; i < 20000; ++i) ASSERT_NEAR(sound[i], expected(48000 + i, 0), 0.03) << i;
+}
+
+TEST_F(SoundRoad, IsSilentWhereNothingWasReadInTime) {
+  addSoundTrack(movie, 48000, 1, 10 * 48000, tone(440, 48000));
+  StartMovie(movie);
+  play(0.5);
+  clock.advance(5);  // nobody tasks the movie
+  WaitForSound(device);
+  const std::vector<float> sound = heard();
+  for (std::size_t i = 4 * 48000; i < 5 * 48000; ++i) ASSERT_EQ(sound[i], 0) << i;
+  std::int32_t late = 0;
+  EXPECT_EQ(KMGetMovieProperty(movie, 'perf', 'ovct', sizeof late, &late, nullptr), noErr);
+  EXPECT_GT(late, 0);
+  play(0.5);
+  EXPECT_NE(heard()[static_cast<std::size_t>(5.9 * 48000) + 20], 0);
+}
