@@ -40,17 +40,26 @@ AudioStreamBasicDescription formatOf(const SoundTree& tree) {
   return {tree.sampleRate(), 'lpcm', floats, 4 * channels, 1, 4 * channels, channels, 32, 0};
 }
 
-OSErr getLayout(const SoundTree& tree, void* to) {
-  const std::vector<std::uint8_t> layout = tree.layout();
+OSErr getLayout(AudioContext* context, void* to) {
+  std::vector<std::uint8_t> layout = context->channel.outputLayout;
+  if (layout.empty()) layout = context->tree->layout();
   std::memcpy(to, layout.data(), layout.size());
   return noErr;
 }
 
+// Every channel of the device gets a place, or all get their own ones again.
+OSErr setOutputLayout(AudioContext* context, const AudioChannelLayout* layout) {
+  if (layout && countChannels(layout) != context->tree->channels()) return paramErr;
+  return context->tree->change([&] {
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(layout);
+    context->channel.outputLayout.assign(bytes, bytes + (layout ? sizeOf(*layout) : 0));
+    return noErr;
+  });
+}
+
 OSErr getDeviceName(const SoundTree& tree, void* to) {
-  MRStringRef name = nullptr;
-  std::uint32_t size = sizeof name;
-  if (AudioDeviceGetProperty(tree.device(), 0, false, 'uid ', &size, &name) != 0) return noSuchProperty;
-  return write(to, name);
+  const MRStringRef name = tree.deviceName();
+  return name ? write(to, name) : OSErr{noSuchProperty};
 }
 
 bool concernsDevice(const AudioContextElement* element) {
@@ -81,7 +90,7 @@ OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* e
       return write(to, std::uint8_t{1});
     case 'aepc':
       return getClock(context, to);
-    case 'adid':  // the name of the device, which is the caller's
+    case 'adid':  // the name of the device, which stays the context's
       return getDeviceName(tree, to);
     case 'adov':  // how often sound came too late
       return write(to, tree.lateCount());
@@ -90,7 +99,7 @@ OSErr getValue(AudioContext* context, OSType value, const AudioContextElement* e
     case 'sfmt':  // floats, side by side
       return write(to, formatOf(tree));
     case 'ovly':
-      return getLayout(tree, to);
+      return getLayout(context, to);
     case 'devc':  // whether the device is another one now
       return tree.read([&] { return write(to, std::uint8_t{context->channel.deviceIsNew}); });
     case 'supp':  // who renders all that plays here
@@ -143,7 +152,7 @@ OSErr setFormat(AudioContext* context, const AudioChannelFormat& format) {
       const OSErr error = context->tree->setSampleRate(format.outputRate);
       if (error != noErr) return error;
     }
-    if (format.outputLayout) context->tree->setLayout(format.outputLayout);
+    if (format.outputLayout) context->tree->setLayout(*format.outputLayout);
     return noErr;
   }
   return context->tree->change([&] {
@@ -189,6 +198,13 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
       return set([&] { channel.balance = valueAt<float>(from); });
     case 'supp':
       return set([&] { channel.supplier = valueAt<AudioSupplier>(from); });
+    case 'frms':
+      return set([&] { channel.frames = valueAt<AudioFrameSupplier>(from); });
+    case 'ac3e':
+      if (!from) return paramErr;
+      if (context->parent) return tree.sendFrames(&channel, valueAt<std::uint8_t>(from) != 0);
+      if (valueAt<std::uint8_t>(from) != 0) tree.makeExclusive();
+      return noErr;
     case 'devc':
       return tree.change([&] {
         channel.deviceIsNew = false;
@@ -197,8 +213,7 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
     case 'cfmt':
       return from ? setFormat(context, valueAt<AudioChannelFormat>(from)) : OSErr{paramErr};
     case 'ovly':
-      tree.setLayout(static_cast<const AudioChannelLayout*>(from));
-      return noErr;
+      return setOutputLayout(context, static_cast<const AudioChannelLayout*>(from));
     case 'nsrt':
       return from ? tree.setSampleRate(valueAt<double>(from)) : OSErr{paramErr};
     case 'metr':

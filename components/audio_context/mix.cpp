@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -72,7 +73,8 @@ std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint
     }
     const std::uint32_t count = frames - place.skipped;
     if (count == 0) continue;
-    *movie.playhead = {movie.transport.count, place.position + count * movie.speed};
+    movie.playhead->count = movie.transport.count;
+    movie.playhead->position = place.position + count * movie.speed;
     MovieProcessing* const processing = movie.processing.get();
     if (processing) processing->sound.clear(count);
     for (const TrackMix& track : movie.tracks) {
@@ -83,4 +85,20 @@ std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint
     if (processing) processMovie(movie, mix, place.position, count, channels, place.skipped);
   }
   return late;
+}
+
+// Frames follow each other; only after a jump the sound begins with another one.
+void renderFrame(const Mix& mix, double clock, void* frame, std::uint32_t* size) {
+  constexpr double samplesInFrame = 1536;
+  const std::uint32_t room = std::exchange(*size, 0);
+  for (const MovieMix& movie : mix.movies) {
+    if (!movie.frames.procedure || !movie.transport.runs || movie.speed != 1) continue;
+    const double passed = (clock - movie.transport.clock) * mix.sampleRate / 1e6;
+    const double exact = (movie.transport.time + passed) / samplesInFrame;
+    std::int64_t& next = movie.playhead->nextFrame;
+    if (std::abs(exact - static_cast<double>(next)) > 1) next = std::llround(exact);
+    *size = room;
+    movie.frames.procedure(movie.frames.refCon, next++, frame, size);
+    return;
+  }
 }

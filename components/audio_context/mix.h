@@ -27,6 +27,7 @@ struct Transport {
 struct Playhead {
   std::uint32_t count = 0;  // of the start that it belongs to
   double position = 0;
+  std::int64_t nextFrame = 0;  // that goes over the wire
 };
 
 // Something is done with the sound of a whole movie before it joins the others.
@@ -47,6 +48,8 @@ struct MovieMix {
   std::shared_ptr<Insert> insert, analyzer;
   std::vector<float> insertGains, analyzerGains, gains;
   std::shared_ptr<Levels> levels, deviceLevels;
+
+  AudioFrameSupplier frames;  // for the wire
 };
 
 struct Mix {
@@ -59,3 +62,6 @@ struct Mix {
 // asks for the sound at `position`, whatever plays. Answers how many tracks were late.
 std::uint32_t renderMix(const Mix& mix, double clock, double position, std::uint32_t frames,
                         float* const* channels);
+
+// Writes the compressed frame that goes over the wire at this time, for a device with such a stream.
+void renderFrame(const Mix& mix, double clock, void* frame, std::uint32_t* size);

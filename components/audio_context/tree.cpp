@@ -102,10 +102,13 @@ SoundTree::~SoundTree() {
 void SoundTree::add(Channel* channel) {
   const std::lock_guard lock(mutex_);
   all_.push_back(channel);
+  const bool isMovie = channel->parent && !channel->parent->parent;
+  if (isMovie && isExclusive_ && !owner_) owner_ = channel;
 }
 
 void SoundTree::remove(Channel* channel) {
   const std::lock_guard lock(mutex_);
+  letGo(channel);
   std::erase(all_, channel);
   for (Channel* each : all_) {
     if (each->parent == channel) each->parent = nullptr;
@@ -127,7 +130,9 @@ OSErr SoundTree::read(const std::function<OSErr()>& read) const {
 
 // --- The mix
 
-const AudioChannelLayout* SoundTree::deviceLayout() const {
+const AudioChannelLayout* SoundTree::deviceLayout(const Channel& movie) const {
+  const auto* const own = reinterpret_cast<const AudioChannelLayout*>(movie.outputLayout.data());
+  if (!movie.outputLayout.empty() && countChannels(own) == channels_) return own;
   return reinterpret_cast<const AudioChannelLayout*>(layout_.data());
 }
 
@@ -169,12 +174,14 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   mix.transport.runs = movie.plays && !movie.isPaused;
   const bool isSeparate = movie.insert || movie.analyzer || movie.metersMovie || movie.metersDevice;
   const AudioChannelLayout* layout = isSeparate ? movie.layoutOrNull() : nullptr;
-  if (!layout) layout = deviceLayout();
+  if (!layout) layout = deviceLayout(movie);
   std::uint32_t channels = countChannels(layout);
   for (Channel* each : all_) {
     const Channel* top = each;
     while (top->parent && top != &movie) top = top->parent;
-    if (top != &movie || !each->supplier.procedure) continue;
+    if (top != &movie) continue;
+    if (movie.sendsFrames && each->frames.procedure) mix.frames = each->frames;
+    if (!each->supplier.procedure) continue;
     mix.tracks.push_back(mixOf(*each, movie, layout, channels));
     if (!isSeparate) applySettings(movie, layout, &mix.tracks.back().gains);
   }
@@ -194,8 +201,8 @@ MovieMix SoundTree::mixOf(Channel& movie) {
     mix.analyzer = movie.analyzer;
     mix.analyzerGains = movie.analyzer->gainsFrom(layout, channels);
   }
-  mix.gains = AudioMixingGains(layout, channels, deviceLayout(), channels_);
-  applySettings(movie, deviceLayout(), &mix.gains);
+  mix.gains = AudioMixingGains(layout, channels, deviceLayout(movie), channels_);
+  applySettings(movie, deviceLayout(movie), &mix.gains);
   return mix;
 }
 
@@ -205,7 +212,7 @@ void SoundTree::publish() {
   mix->channels = channels_;
   for (Channel* each : all_) {
     const bool isMovie = each->parent && !each->parent->parent;
-    if (isMovie) mix->movies.push_back(mixOf(*each));
+    if (isMovie && (!owner_ || owner_ == each)) mix->movies.push_back(mixOf(*each));
   }
   mix_.replace(std::move(mix));
   runOrStop();
@@ -253,6 +260,8 @@ void SoundTree::followDevice() {
   if (isRunning_) AudioDeviceStop(device_, play, this);
   isRunning_ = false;
   device_ = wanted;
+  size = sizeof(MRStringRef);
+  if (AudioDeviceGetProperty(device_, 0, false, 'uid ', &size, usedName_.out()) != 0) usedName_.reset();
   readDevice();
   for (Channel* each : all_) each->deviceIsNew = true;
   publish();
@@ -298,9 +307,9 @@ OSErr SoundTree::stop() {
   return noErr;
 }
 
-AudioDeviceID SoundTree::device() const {
+MRStringRef SoundTree::deviceName() const {
   const std::lock_guard lock(mutex_);
-  return device_;
+  return usedName_;
 }
 double SoundTree::sampleRate() const {
   const std::lock_guard lock(mutex_);
@@ -326,19 +335,70 @@ OSErr SoundTree::setSampleRate(double rate) {
   return noErr;
 }
 
-// A client's layout decides how many channels there are; a device keeps its own.
-void SoundTree::setLayout(const AudioChannelLayout* layout) {
+void SoundTree::setLayout(const AudioChannelLayout& layout) {
   const std::lock_guard lock(mutex_);
-  const std::uint32_t channels = countChannels(layout);
-  if (!layout) {
-    layout_ = usualLayout(channels_);
-  } else if (!hasDevice_) {
-    channels_ = channels;
-    layout_ = bytesOf(*layout);
-  } else if (channels == channels_) {
-    layout_ = bytesOf(*layout);
+  if (hasDevice_) return;
+  channels_ = countChannels(&layout);
+  layout_ = bytesOf(layout);
+  publish();
+}
+
+// --- A device for one movie, and its wire
+
+void SoundTree::makeExclusive() {
+  const std::lock_guard lock(mutex_);
+  isExclusive_ = true;
+}
+
+// Switches the stream of the device that takes AC-3.
+OSErr SoundTree::switchWire(bool carriesFrames) {
+  std::vector<AudioStreamID> streams(64);
+  auto size = static_cast<std::uint32_t>(streams.size() * sizeof streams[0]);
+  if (AudioDeviceGetProperty(device_, 0, false, 'stm#', &size, streams.data()) != 0) return paramErr;
+  streams.resize(size / sizeof streams[0]);
+  for (const AudioStreamID stream : streams) {
+    std::vector<AudioStreamRangedDescription> formats(64);
+    size = static_cast<std::uint32_t>(formats.size() * sizeof formats[0]);
+    if (AudioStreamGetProperty(stream, 0, 'pfta', &size, formats.data()) != 0) continue;
+    formats.resize(size / sizeof formats[0]);
+    const auto find = [&](bool isCompressed) {
+      return std::find_if(formats.begin(), formats.end(), [&](const auto& each) {
+        const OSType format = each.format.format;
+        return isCompressed ? format == 'ac-3' || format == 'cac3' : format == 'lpcm';
+      });
+    };
+    const auto wanted = find(carriesFrames);
+    if (find(true) == formats.end() || wanted == formats.end()) continue;
+    AudioStreamSetFrameProcedure(stream, carriesFrames ? playFrame : nullptr, this);
+    return AudioStreamSetProperty(stream, 0, 'pft ', sizeof wanted->format, &wanted->format) == 0
+               ? OSErr{noErr}
+               : paramErr;
+  }
+  return paramErr;
+}
+
+OSErr SoundTree::sendFrames(Channel* movie, bool isOn) {
+  const std::lock_guard lock(mutex_);
+  if (isOn) {
+    const OSErr error = switchWire(true);
+    if (error != noErr) {
+      letGo(movie);
+      publish();
+      return error;
+    }
+    movie->sendsFrames = true;
+  } else {
+    letGo(movie);
   }
   publish();
+  return noErr;
+}
+
+void SoundTree::letGo(Channel* movie) {
+  if (std::exchange(movie->sendsFrames, false)) switchWire(false);
+  if (owner_ != movie) return;
+  owner_ = nullptr;
+  isExclusive_ = false;
 }
 
 // --- Time
@@ -382,6 +442,17 @@ void SoundTree::play(Word reference, const AudioTimeStamp* time, std::uint32_t f
       for (std::uint32_t frame = 0; frame < count; ++frame)
         samples[std::size_t{done + frame} * channels + i] += from[frame];
     }
+  }
+}
+
+void SoundTree::playFrame(Word reference, const AudioTimeStamp* time, void* frame, std::uint32_t* size) {
+  auto& tree = *reference.to<SoundTree*>();
+  const Published<Mix>::Reading mix(tree.mix_);
+  const double clock = static_cast<double>(time->hostTime) + static_cast<double>(tree.ahead_);
+  if (mix) {
+    renderFrame(*mix, clock, frame, size);
+  } else {
+    *size = 0;
   }
 }
 

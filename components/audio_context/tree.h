@@ -15,9 +15,13 @@
 struct Channel {
   Channel* parent = nullptr;  // NULL at the root
   AudioSupplier supplier{};
+  AudioFrameSupplier frames{};
   // What comes in; without a layout it is that of the device.
   double sampleRate = 0;
   std::vector<std::uint8_t> layout;
+  // What each channel of the device is for; empty when it is as usual.
+  std::vector<std::uint8_t> outputLayout;
+  bool sendsFrames = false;  // over the wire, in place of samples
 
   float volume = 1, balance = 0, speed = 1;
   bool isMute = false;
@@ -56,7 +60,8 @@ class SoundTree {
   OSErr start();
   OSErr stop();
   bool hasDevice() const { return hasDevice_; }
-  AudioDeviceID device() const;
+  // NULL without one. It is the tree's.
+  MRStringRef deviceName() const;
 
   double sampleRate() const;
   double sampleRateLocked() const { return sampleRate_; }  // inside change()
@@ -64,8 +69,13 @@ class SoundTree {
   // Of the device, or what a client asked for.
   std::uint32_t channels() const;
   std::vector<std::uint8_t> layout() const;
-  // An empty one is the device's own again.
-  void setLayout(const AudioChannelLayout* layout);
+  // For a client that fetches the sound.
+  void setLayout(const AudioChannelLayout& layout);
+
+  // The next movie has the device for itself, until it sends no frames any more or goes.
+  void makeExclusive();
+  // Lets the wire carry the frames of a movie, or samples again. paramErr when the device cannot do it.
+  OSErr sendFrames(Channel* movie, bool isOn);
 
   std::uint32_t lateCount() const { return late_; }
   // What the movies' clock shows now, in microseconds.
@@ -84,7 +94,10 @@ class SoundTree {
 
  private:
   static void play(Word tree, const AudioTimeStamp* time, std::uint32_t frames, AudioBufferList* buffers);
+  static void playFrame(Word tree, const AudioTimeStamp* time, void* frame, std::uint32_t* size);
   static void hardwareChanged(Word tree);
+  OSErr switchWire(bool carriesFrames);
+  void letGo(Channel* movie);
   void follow(const AudioTimeStamp& time, double sampleRate);
   void followDevice();
   void readDevice();
@@ -94,13 +107,15 @@ class SoundTree {
   MovieMix mixOf(Channel& movie);
   TrackMix mixOf(Channel& track, const Channel& movie, const AudioChannelLayout* to,
                  std::uint32_t toChannels);
-  const AudioChannelLayout* deviceLayout() const;
+  const AudioChannelLayout* deviceLayout(const Channel& movie) const;
 
   mutable std::mutex mutex_;
   std::vector<Channel*> all_;
   bool hasDevice_ = false, isRunning_ = false;
   std::uint32_t starts_ = 0;
-  Owned<MRStringRef> name_;
+  bool isExclusive_ = false;
+  Channel* owner_ = nullptr;  // whom the device belongs to then
+  Owned<MRStringRef> name_, usedName_;
   AudioDeviceID device_ = 0;
   double sampleRate_ = 44100;
   std::uint32_t channels_ = 2;

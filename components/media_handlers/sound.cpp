@@ -4,16 +4,24 @@
 #include <cmath>
 
 #include "handler.h"
+#include "host/memory.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
+#include "render.h"
 
 OSErr Sound::send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
                   const AudioContextElement* element) const {
   return context_ ? KMAudioContextSendMessage(context_, messageClass, message, flags, nullptr, element, value)
                   : OSErr{noErr};
 }
+
+namespace {
+
+constexpr std::int64_t samplesInFrame = 1536;
+
+}  // namespace
 
 // --- The context
 
@@ -49,6 +57,13 @@ void Sound::connect() {
   if (std::exchange(isStale_, false)) {
     disconnect();
     if (cache_) cache_->forget();
+    if (frames_) frames_->forget();
+  }
+  if (!isConnected_ && hasFrames()) {
+    if (!frames_) frames_ = std::make_unique<SoundCache<std::uint8_t>>(1);
+    AudioFrameSupplier supplier{sizeof supplier, 0, supplyFrame, this};
+    isConnected_ = send('aelp', 'frms', setsAudioValue, &supplier) == noErr;
+    return;
   }
   const std::uint32_t channels = isConnected_ ? 0 : source.channels();
   if (channels == 0) return;
@@ -61,7 +76,7 @@ void Sound::connect() {
   format.inputRate = source.sampleRate();
   format.inputLayout = own.empty() ? &usual : reinterpret_cast<const AudioChannelLayout*>(own.data());
   if (send('aelp', 'cfmt', setsAudioValue, &format) != noErr) return;
-  if (!cache_ || cache_->channels() != channels) cache_ = std::make_unique<SoundCache>(channels);
+  if (!cache_ || cache_->channels() != channels) cache_ = std::make_unique<SoundCache<float>>(channels);
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
   isConnected_ = send('aelp', 'supp', setsAudioValue, &supplier) == noErr;
 }
@@ -69,7 +84,10 @@ void Sound::connect() {
 // Nobody fetches sound any more when this returns.
 void Sound::disconnect() {
   AudioSupplier none{};
-  if (std::exchange(isConnected_, false)) send('aelp', 'supp', setsAudioValue, &none);
+  AudioFrameSupplier noFrames{};
+  if (!std::exchange(isConnected_, false)) return;
+  send('aelp', 'supp', setsAudioValue, &none);
+  send('aelp', 'frms', setsAudioValue, &noFrames);
 }
 
 // --- Levels
@@ -108,6 +126,13 @@ bool Sound::read(std::int64_t first, std::uint32_t frames, float* const* channel
 void Sound::readAheadFrom(std::int64_t movieFrame) {
   connect();
   if (!isConnected_ || isSynchronous) return;
+  if (hasFrames()) {
+    frames_->fillFrom(movieFrame / samplesInFrame * frames_->chunkSize,
+                      [this](std::int64_t first, std::uint32_t size, std::uint8_t* const* bytes) {
+                        return readFrame(first / size, *bytes);
+                      });
+    return;
+  }
   cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame,
                    [this](auto... stretch) { return read(stretch...); });
 }
@@ -118,12 +143,13 @@ void Sound::readAhead() {
   TimeRecord now{};
   GetMovieTime(GetTrackMovie(track), &now);
   if (now.scale > 0)
-    readAheadFrom(std::llround(static_cast<double>(now.value) / now.scale * source.sampleRate()));
+    readAheadFrom(std::llround(static_cast<double>(now.value) / now.scale * source.format().sampleRate));
 }
 
 void Sound::preroll(TimeValue time, Fixed rate) {
   if ((rate < 0) != goesBack_) rateChanged(rate);
-  readAheadFrom(std::llround(static_cast<double>(time) / handler_.display.movieScale * source.sampleRate()));
+  readAheadFrom(
+      std::llround(static_cast<double>(time) / handler_.display.movieScale * source.format().sampleRate));
 }
 
 void Sound::rateChanged(Fixed rate) {
@@ -153,7 +179,7 @@ void Sound::contentsChanged() {
 void Sound::task(TimeValue time) {
   const Display& display = handler_.display;
   if (context_ && display.rate != 0)
-    readAheadFrom(std::llround(static_cast<double>(time) / display.movieScale * source.sampleRate()));
+    readAheadFrom(std::llround(static_cast<double>(time) / display.movieScale * source.format().sampleRate));
   if (!display.idleManager) return;
   if (!context_ || display.rate == 0) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
@@ -167,7 +193,7 @@ void Sound::task(TimeValue time) {
 std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t,
                            std::uint32_t frames, AudioBufferList* buffers) {
   auto& sound = *reference.to<Sound*>();
-  SoundCache& cache = *sound.cache_;
+  SoundCache<float>& cache = *sound.cache_;
   constexpr std::uint32_t mostChannels = 64;
   float* channels[mostChannels];
   if (buffers->count != cache.channels() || buffers->count > mostChannels) return paramErr;
@@ -177,11 +203,44 @@ std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTime
   if (sound.isSynchronous) {
     if (std::exchange(sound.isStale_, false)) cache.forget();
     const auto read = [&sound](auto... stretch) { return sound.source.read(stretch...); };
-    for (std::int64_t at = first; at < first + frames; at += SoundCache::chunkSize) cache.fillAt(at, read);
+    for (std::int64_t at = first; at < first + frames; at += cache.chunkSize) cache.fillAt(at, read);
     cache.fillAt(first + frames - 1, read);
   }
-  const SoundCache::Found found = cache.copy(first, frames, channels);
-  if (found != SoundCache::Found::sound)
-    *flags |= audioIsSilent | (found == SoundCache::Found::nothing ? std::uint32_t{audioIsLate} : 0);
+  const auto found = cache.copy(first, frames, channels);
+  if (found != SoundCache<float>::Found::sound)
+    *flags |= audioIsSilent | (found == SoundCache<float>::Found::nothing ? std::uint32_t{audioIsLate} : 0);
   return noErr;
+}
+
+// --- Frames for the wire. Two bytes before each say how long it is.
+
+bool Sound::readFrame(std::int64_t number, std::uint8_t* bytes) {
+  const Display& display = handler_.display;
+  const double time =
+      static_cast<double>(number * samplesInFrame) * display.movieScale / source.format().sampleRate;
+  std::fill_n(bytes, 2, std::uint8_t{0});
+  if (number < 0 || time > INT32_MAX || !display.track) return false;
+  // The middle of the frame, so that rounding does not lead to a neighbour.
+  const double half = samplesInFrame / 2 * display.movieScale / source.format().sampleRate;
+  const ShownSample shown = shownSampleAt(&handler_, static_cast<TimeValue>(time + half));
+  OwnedHandle description, data;
+  if (shown.number == 0 || readSample(&handler_, shown.number, description.out(), data.out()) != noErr)
+    return false;
+  const Size size = QRMemGetHandleSize(data);
+  if (size + 2 > frames_->chunkSize) return false;
+  bytes[0] = static_cast<std::uint8_t>(size >> 8);
+  bytes[1] = static_cast<std::uint8_t>(size);
+  std::copy_n(*Handle(data), size, reinterpret_cast<char*>(bytes + 2));
+  return true;
+}
+
+void Sound::supplyFrame(Word reference, std::int64_t number, void* frame, std::uint32_t* size) {
+  SoundCache<std::uint8_t>& frames = *reference.to<Sound*>()->frames_;
+  std::uint8_t bytes[frames.chunkSize];
+  std::uint8_t* const to = bytes;
+  const auto found = frames.copy(number * frames.chunkSize, frames.chunkSize, &to);
+  const std::uint32_t length = bytes[0] << 8 | bytes[1];
+  const bool isThere = found == SoundCache<std::uint8_t>::Found::sound && length <= *size;
+  *size = isThere ? length : 0;
+  std::copy_n(bytes + 2, *size, static_cast<std::uint8_t*>(frame));
 }

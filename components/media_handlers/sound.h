@@ -44,6 +44,10 @@ class Sound {
  private:
   static std::int32_t supply(Word sound, std::uint32_t* flags, const AudioTimeStamp* time, std::uint32_t bus,
                              std::uint32_t frames, AudioBufferList* buffers);
+  static void supplyFrame(Word sound, std::int64_t number, void* frame, std::uint32_t* size);
+  // AC-3 can go over the wire as it is.
+  bool hasFrames() { return source.format().format == 'ac-3' && source.format().sampleRate > 0; }
+  bool readFrame(std::int64_t number, std::uint8_t* bytes);
   void leaveContext();
   // Lets the context know the format, and fetch the sound.
   void connect();
@@ -59,5 +63,6 @@ class Sound {
   bool goesBack_ = false, isConnected_ = false;
   bool isStale_ = false;   // what is known of the sound does not hold any more
   std::int64_t turn_ = 0;  // the frame from which the movie goes back
-  std::unique_ptr<SoundCache> cache_;
+  std::unique_ptr<SoundCache<float>> cache_;
+  std::unique_ptr<SoundCache<std::uint8_t>> frames_;
 };

@@ -3,24 +3,28 @@
 #include <algorithm>
 #include <thread>
 
-SoundCache::SoundCache(std::uint32_t channels) : channels_(channels), chunks_(chunkCount) {}
+template <typename Sample>
+SoundCache<Sample>::SoundCache(std::uint32_t channels) : channels_(channels), chunks_(chunkCount) {}
 
 // Nobody copies from it any more when this returns.
-void SoundCache::empty(Chunk& chunk) {
+template <typename Sample>
+void SoundCache<Sample>::empty(Chunk& chunk) {
   chunk.number = none;
   while (copied_ == &chunk) std::this_thread::yield();
 }
 
-void SoundCache::forget() {
+template <typename Sample>
+void SoundCache<Sample>::forget() {
   for (Chunk& each : chunks_) empty(each);
 }
 
-void SoundCache::fill(std::int64_t number, const Read& read) {
+template <typename Sample>
+void SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
   Chunk& chunk = place(number);
   if (chunk.number == number) return;
   empty(chunk);
   chunk.samples.resize(std::size_t{channels_} * chunkSize);
-  std::vector<float*> channels;
+  std::vector<Sample*> channels;
   for (std::uint32_t i = 0; i < channels_; ++i)
     channels.push_back(chunk.samples.data() + std::size_t{i} * chunkSize);
   chunk.isSilent = !read(number * chunkSize, chunkSize, channels.data());
@@ -28,12 +32,15 @@ void SoundCache::fill(std::int64_t number, const Read& read) {
 }
 
 // What was heard last stays a little: sound at another rate needs what lies before.
-void SoundCache::fillFrom(std::int64_t frame, const Read& read) {
+template <typename Sample>
+void SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
   const std::int64_t first = chunkOf(frame) - 1;
   for (std::int64_t i = 0; i < chunkCount - 1; ++i) fill(first + i, read);
 }
 
-SoundCache::Found SoundCache::copy(std::int64_t first, std::uint32_t frames, float* const* channels) {
+template <typename Sample>
+typename SoundCache<Sample>::Found SoundCache<Sample>::copy(std::int64_t first, std::uint32_t frames,
+                                                            Sample* const* channels) {
   Found found = Found::silence;
   for (std::uint32_t done = 0; done < frames;) {
     const std::int64_t number = chunkOf(first + done);
@@ -53,3 +60,6 @@ SoundCache::Found SoundCache::copy(std::int64_t first, std::uint32_t frames, flo
   }
   return found;
 }
+
+template class SoundCache<float>;
+template class SoundCache<std::uint8_t>;

@@ -1,4 +1,5 @@
-// Sound that was read ahead on the movie's thread, for the thread that plays it, which never waits.
+// Sound that was read ahead on the movie's thread, for the thread that plays it, which never waits: samples,
+// or bytes of which each chunk is a compressed frame.
 #pragma once
 
 #include <atomic>
@@ -6,6 +7,7 @@
 #include <functional>
 #include <vector>
 
+template <typename Sample>
 class SoundCache {
  public:
   static constexpr std::uint32_t chunkSize = 4096;
@@ -14,24 +16,24 @@ class SoundCache {
   std::uint32_t channels() const { return channels_; }
 
   // Reads a stretch; answers false when it is silent.
-  using Read = std::function<bool(std::int64_t first, std::uint32_t frames, float* const* channels)>;
+  using Read = std::function<bool(std::int64_t first, std::uint32_t frames, Sample* const* channels)>;
   // --- On the movie's thread. All that lies there from this frame on, as far as there is room.
   void fillFrom(std::int64_t frame, const Read& read);
-  // One piece, for a client that does not play but asks.
+  // One chunk, for a client that does not play but asks.
   void fillAt(std::int64_t frame, const Read& read) { fill(chunkOf(frame), read); }
   void forget();
 
   // --- On the device's thread
   enum class Found { nothing, silence, sound };
   // Copies the frames. Where they are not there yet the buffers stay as they are.
-  Found copy(std::int64_t first, std::uint32_t frames, float* const* channels);
+  Found copy(std::int64_t first, std::uint32_t frames, Sample* const* channels);
 
  private:
   static constexpr std::int64_t chunkCount = 32, none = INT64_MIN;
   struct Chunk {
     std::atomic<std::int64_t> number = none;  // which part of the sound it holds
     bool isSilent = false;
-    std::vector<float> samples;
+    std::vector<Sample> samples;
   };
   static std::int64_t chunkOf(std::int64_t frame) {
     return frame >= 0 ? frame / chunkSize : -((-frame - 1) / chunkSize) - 1;

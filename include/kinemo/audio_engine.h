@@ -43,6 +43,15 @@ struct AudioSupplier {
 };
 static_assert(sizeof(void*) != 4 || sizeof(AudioSupplier) == 16);
 
+// The same for a track that has compressed frames for the wire instead, the data of 'frms': each is as long
+// as 1536 samples. The procedure writes the one of this number, at most `*size` bytes, and its size; 0 for
+// none.
+struct AudioFrameSupplier {
+  std::uint32_t size, reserved;
+  void (*procedure)(Word refCon, std::int64_t number, void* frame, std::uint32_t* size);
+  Word refCon;
+};
+
 // A context's place in its tree. The component gets it with the call AudioContextPrivateInitializeContext.
 struct AudioContextProxy;
 
