@@ -10,7 +10,7 @@ struct Desk {
   bool (*connectDisplay)();
   // A window of the program is seen for the first time.
   void (*openDisplay)();
-  // Adds the machine's sound devices; may be NULL.
+  // Adds the machine's sound devices, if there are any.
   void (*addSoundDevices)();
 };
 

@@ -4,6 +4,7 @@
 
 #include "host/desk/desk.h"
 #include "host/desk/display.h"
+#include "host/desk/sound.h"
 
 bool startPart(Uint32 part) {
   static std::mutex mutex;
@@ -14,6 +15,6 @@ bool startPart(Uint32 part) {
 }
 
 extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
-  static constexpr Desk desk{connectDisplay, openDisplay, nullptr};
+  static constexpr Desk desk{connectDisplay, openDisplay, addSoundDevices};
   return &desk;
 }

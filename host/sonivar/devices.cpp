@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <condition_variable>
 
+#include "host/desk/desk.h"
 #include "host/sonivar/device_registry.h"
 #include "host/sonivar/simulated_driver.h"
 
@@ -69,6 +70,11 @@ AudioDeviceRegistry& AudioDeviceRegistry::get() {
     made.add({"halden.silent", "Silent Output", 44100, {{2}}}, newSimulatedDriver());
     return made;
   }();
+  // Adding devices leads here again.
+  static std::atomic<bool> hasAsked = false;
+  if (!hasAsked.exchange(true)) {
+    if (const Desk* const found = desk()) found->addSoundDevices();
+  }
   return registry;
 }
 

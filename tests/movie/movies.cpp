@@ -201,9 +201,10 @@ TEST(Movies, TakeTheirAC3DeviceFromADebugKey) {
       "AC3PlayThroughDeviceUID");
   struct {
     const char *key, *message;
-  } const cases[] = {{"N", "turning off play-through preference"},
-                     {"default", "using default device"},
-                     {"Nullify", "using device Nullify"}};
+  } const cases[] = {
+      {"N", "turning off play-through preference"},
+      {"default", "using default device\nAC3PlayThroughDeviceUID Media Key: error encountered"},
+      {"Nullify", "using device Nullify\nAC3PlayThroughDeviceUID Media Key: error encountered"}};
   for (const auto& c : cases) {
     OwnedHandle key;
     QRMemPtrToHand(c.key, key.out(), static_cast<Size>(std::strlen(c.key)));
