@@ -66,4 +66,5 @@ OSErr DKGetEOF(std::int16_t reference, std::uint32_t* size) { return enter(DKGet
 OSErr DKGetEOF64(std::int16_t reference, std::int64_t* size) {
   return enter(DKGetEOF64_priv, reference, size);
 }
+OSErr DKBeginNewMediaData(std::int16_t reference) { return enter(DKBeginNewMediaData_priv, reference); }
 OSErr DKFlush(std::int16_t reference) { return enter(DKFlush_priv, reference); }

@@ -74,11 +74,15 @@ OSErr DataFile::openForWriting() {
   return Handle{alias_} ? DKOpen(alias_, readAndWrite, &writer_, nullptr) : invalidDataRef;
 }
 OSErr DataFile::closeForReading() { return closeFork(&reader_); }
-OSErr DataFile::closeForWriting() { return closeFork(&writer_); }
+OSErr DataFile::closeForWriting() {
+  // What the disk refuses waits in memory as long as the file is open, so that a later try can succeed.
+  const OSErr error = writer_ ? DKWrite64(writer_, 0, "", 0, nullptr) : noErr;
+  return error != noErr ? error : closeFork(&writer_);
+}
 
 void DataFile::close() {
-  closeForReading();
-  closeForWriting();
+  closeFork(&reader_);
+  closeFork(&writer_);
   requests.clear();
 }
 
@@ -95,12 +99,21 @@ OSErr DataFile::write(std::int64_t offset, const void* bytes, Size count) {
 
 OSErr DataFile::append(const void* bytes, Size count, std::int64_t* offset) {
   if (!writer_) return errForkNotOpen;
-  if (needsMediaAtom_) {
-    Size size = sizeof mediaDataAtom;
-    if (const OSErr error = DKAppend64(writer_, &size, &mediaDataAtom, nullptr); error != noErr) return error;
-    needsMediaAtom_ = false;
-  }
   return DKAppend64(writer_, &count, bytes, offset);
+}
+
+void DataFile::beginNewMediaData() { DKBeginNewMediaData(writer_ ? writer_ : reader_); }
+
+OSErr DataFile::flush() { return writer_ ? DKFlush(writer_) : noErr; }
+
+bool DataFile::isOpenAt(const FSRef& file) const {
+  const std::int16_t open = writer_ ? writer_ : reader_;
+  return !open || IsOpenFileAt(open, &file);
+}
+bool DataFile::isGone() const {
+  const std::int16_t open = writer_ ? writer_ : reader_;
+  FSRef file;
+  return open && GetOpenFileInfo(open, nullptr, &file, nullptr) != noErr;
 }
 
 OSErr DataFile::getSize(std::int64_t* size) {

@@ -3,7 +3,6 @@
 
 #include "host/memory.h"
 #include "place.h"
-#include "shared/media_data.h"
 #include "shared/transfers.h"
 
 class DataFile {
@@ -31,7 +30,13 @@ class DataFile {
   OSErr setSize(std::int64_t size);
 
   // A movie was written behind the media data, so what is appended from now on needs an atom of its own.
-  void beginNewMediaData() { needsMediaAtom_ = true; }
+  void beginNewMediaData();
+  // Returns when the disk has what was written.
+  OSErr flush();
+  // Whether it is the file there that is open; true when none is.
+  bool isOpenAt(const FSRef& file) const;
+  // Whether the file that is open has no name any more.
+  bool isGone() const;
 
   // Keeps a file that is there already, unless it is to be replaced by an empty one.
   OSErr create(OSType creator, bool replace);
@@ -49,5 +54,4 @@ class DataFile {
 
   OwnedHandle alias_;
   std::int16_t reader_ = 0, writer_ = 0;
-  bool needsMediaAtom_ = false;
 };

@@ -56,7 +56,8 @@ OSErr compareDataRef(DataFile* file, Handle other, bool* isSame) {
   FSRef a, b;
   const bool areThere = FSResolveAlias(nullptr, file->alias(), &a, nullptr) == noErr &&
                         FSResolveAlias(nullptr, other, &b, nullptr) == noErr;
-  *isSame = areThere ? FSCompareFSRefs(&a, &b) == noErr : haveSameBytes(file->alias(), other);
+  *isSame = areThere ? FSCompareFSRefs(&a, &b) == noErr && file->isOpenAt(b)
+                     : haveSameBytes(file->alias(), other) && !file->isGone();
   return noErr;
 }
 
@@ -77,6 +78,7 @@ OSErr openForRead(DataFile* file) { return file->openForReading(); }
 OSErr closeForRead(DataFile* file) { return file->closeForReading(); }
 OSErr openForWrite(DataFile* file) { return file->openForWriting(); }
 OSErr closeForWrite(DataFile* file) { return file->closeForWriting(); }
+OSErr flush(DataFile* file) { return file->flush(); }
 OSErr createFile(DataFile* file, OSType creator, bool replace) { return file->create(creator, replace); }
 OSErr createFileWithFlags(DataFile* file, OSType creator, bool replace, std::uint32_t) {
   return file->create(creator, replace);
@@ -158,6 +160,7 @@ constexpr std::array ownOperations = {
     ComponentOperation{DataHCloseForReadSelector, receiveCall<closeForRead>},
     ComponentOperation{DataHOpenForWriteSelector, receiveCall<openForWrite>},
     ComponentOperation{DataHCloseForWriteSelector, receiveCall<closeForWrite>},
+    ComponentOperation{DataHFlushDataSelector, receiveCall<flush>},
     ComponentOperation{DataHCreateFileSelector, receiveCall<createFile>},
     ComponentOperation{DataHCreateFileWithFlagsSelector, receiveCall<createFileWithFlags>},
     ComponentOperation{DataHDeleteFileSelector, receiveCall<deleteFile>},

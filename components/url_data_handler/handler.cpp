@@ -195,6 +195,7 @@ constexpr ComponentOperation operations[] = {
     {DataHCloseForReadSelector, handOn},
     {DataHOpenForWriteSelector, handOn},
     {DataHCloseForWriteSelector, handOn},
+    {DataHFlushDataSelector, handOn},
     {DataHCreateFileSelector, handOn},
     {DataHCreateFileWithFlagsSelector, handOn},
     {DataHDeleteFileSelector, handOn},

@@ -20,6 +20,8 @@ class DataFork : public OpenFile {
       : OpenFile(item, writable, false), file(std::move(file)), right_(std::move(right)) {}
 
   OSErr flush() override { return fdatasync(*file) == 0 ? noErr : errorFromErrno(errno); }
+  std::string path() const override { return pathOfOpenFile(*file, itemPath(item)); }
+  bool isAt(const std::string& path) const override { return isFileAt(*file, path); }
 
   const Descriptor file;
   std::mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
@@ -166,6 +168,13 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
   return ftruncate(*fork->file, size) == 0 ? noErr : errorFromErrno(errno);
 }
 
+OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_t size) {
+  const auto fork = findFork(reference);
+  if (!fork) return errForkNotOpen;
+  if (!fork->writable) return permErr;
+  return fallocate(*fork->file, FALLOC_FL_KEEP_SIZE, offset, size) == 0 ? noErr : errorFromErrno(errno);
+}
+
 OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position) {
   const auto fork = findFork(reference);
   if (!fork) return errForkNotOpen;
@@ -211,11 +220,20 @@ OSErr PBWriteForkAsync(ForkRequest* request) {
 OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::uint32_t* flags) {
   const auto file = findOpenFile(reference);
   if (!file) return errForkNotOpen;
-  if (spec) describePath(itemPath(file->item), spec);
-  if (item) *item = file->item;
+  if (spec || item) {
+    const std::string path = file->path();
+    if (path.empty()) return fnfErr;
+    if (spec) describePath(path, spec);
+    if (item) *item = itemAt(path);
+  }
   if (flags)
     *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
   return noErr;
+}
+
+bool IsOpenFileAt(std::int16_t reference, const FSRef* item) {
+  const auto file = findOpenFile(reference);
+  return file && item && file->isAt(itemPath(*item));
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {

@@ -1,6 +1,7 @@
 #include "host/files/items.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
@@ -71,6 +72,21 @@ bool itemExists(const std::string& path) {
 bool isFolder(const std::string& path) {
   struct stat status;
   return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool isFileAt(int file, const std::string& path) {
+  struct stat open, there;
+  return fstat(file, &open) == 0 && stat(path.c_str(), &there) == 0 && open.st_dev == there.st_dev &&
+         open.st_ino == there.st_ino;
+}
+
+std::string pathOfOpenFile(int file, const std::string& known) {
+  if (isFileAt(file, known)) return known;
+  char path[PATH_MAX];
+  const ssize_t size = readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path);
+  std::string now(path, size > 0 ? static_cast<std::size_t>(size) : 0);
+  // The system marks names that are gone, in a way that other files may be called.
+  return !now.empty() && isFileAt(file, now) ? now : std::string();
 }
 
 std::string itemPath(const FSRef& item) {

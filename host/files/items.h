@@ -23,6 +23,11 @@ OSErr realPath(const std::string& path, std::string* real);
 bool itemExists(const std::string& path);
 bool isFolder(const std::string& path);
 
+// Whether an open file is the one at a path now, links followed.
+bool isFileAt(int file, const std::string& path);
+// Where an open file lies now, which is `known` if it can be; empty when that name is gone.
+std::string pathOfOpenFile(int file, const std::string& known);
+
 // The number of a canonical path, and back; empty for a number that was never given.
 std::int32_t numberOfPath(const std::string& canonical);
 std::string pathOfNumber(std::int32_t number);

@@ -1,7 +1,5 @@
 #include "host/files/open_references.h"
 
-#include <fcntl.h>
-
 #include <cerrno>
 #include <map>
 #include <mutex>

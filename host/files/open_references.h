@@ -1,12 +1,15 @@
 // The one table of open forks and resource files. Their references are positive and never shared.
 #pragma once
 
+#include <fcntl.h>
+
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "host/files.h"
 #include "host/files/descriptor.h"
+#include "host/files/items.h"
 
 // Forks and resource files derive from this. The table keeps it alive until it is closed, and every call
 // that uses it for as long as it does.
@@ -21,7 +24,15 @@ class OpenFile {
   // Returns when the disk has what was written so far.
   virtual OSErr flush() { return noErr; }
 
-  const FSRef item;
+  // Where the file lies now; empty when it has no name any more.
+  virtual std::string path() const { return itemPath(item); }
+  // Whether it is the file that lies at a path now.
+  virtual bool isAt(const std::string& path) const {
+    const Descriptor own(open(itemPath(item).c_str(), O_PATH | O_CLOEXEC));
+    return own && isFileAt(*own, path);
+  }
+
+  const FSRef item;  // as it was opened
   const bool writable;
   const bool resourceFork;
 };

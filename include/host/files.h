@@ -203,6 +203,9 @@ OSErr FSWriteFork(std::int16_t reference, std::uint16_t mode, std::int64_t offse
 
 OSErr FSGetForkSize(std::int16_t reference, std::int64_t* size);
 OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t offset);
+// Sees to it that the disk has room for these bytes when they are written later. The fork keeps its size, and
+// the room goes when the size is set. An error too where the volume cannot tell beforehand.
+OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_t size);
 // The mark may lie behind the end.
 OSErr FSGetForkPosition(std::int16_t reference, std::int64_t* position);
 OSErr FSSetForkPosition(std::int16_t reference, std::uint16_t mode, std::int64_t offset);
@@ -233,10 +236,14 @@ struct ForkRequest {
 OSErr PBReadForkAsync(ForkRequest* request);
 OSErr PBWriteForkAsync(ForkRequest* request);
 
-// What an open fork or resource file belongs to.
+// What an open fork or resource file belongs to, wherever that lies now. fnfErr when `spec` or `item` is
+// asked for and the file has no name any more, because it was deleted or another one took its place.
 inline constexpr std::uint32_t openFileIsWritable = 0x100;
 inline constexpr std::uint32_t openFileIsResourceFork = 0x200;
 OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::uint32_t* flags);
+
+// Whether the open fork or resource file is of the file that lies there now.
+bool IsOpenFileAt(std::int16_t reference, const FSRef* item);
 
 // Whether the data or the resource fork is open for writing, in this process or another.
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork);

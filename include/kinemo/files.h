@@ -67,6 +67,8 @@ OSErr DKWrite64(std::int16_t reference, Size count, const void* buffer, std::int
 // file, and what waits in memory is always part of an atom for media data.
 OSErr DKAppend(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset);
 OSErr DKAppend64(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset);
+// Something else was written behind the media data: what is appended from now on begins an atom of its own.
+OSErr DKBeginNewMediaData(std::int16_t reference);
 OSErr DKGetEOF(std::int16_t reference, std::uint32_t* size);
 OSErr DKGetEOF64(std::int16_t reference, std::int64_t* size);
 OSErr DKFlush(std::int16_t reference);

@@ -2,12 +2,15 @@
 
 #include <cstring>
 #include <optional>
+#include <vector>
 
 #include "host/memory.h"
 #include "kinemo/opening.h"
 #include "movie/movie.h"
 #include "moviefile/atoms/reading.h"
+#include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
+#include "moviefile/files/open_files.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/movie_writer.h"
 #include "moviefile/write_target.h"
@@ -23,54 +26,11 @@ struct FileType {
 static_assert(sizeof(FileType) == sizeof(AtomHead) + sizeof(MovieFileStart::fill));
 constexpr FileType fileType{{sizeof(FileType), 'ftyp'}, 'km  ', 0x20050300, {'km  ', 0, 0, 0}};
 
-struct LongHead {
-  AtomHead head;
-  Big<std::int64_t> size;
-};
-
-// What the atoms of a file leave for one more.
-struct Layout {
-  std::int64_t end = 0;         // behind the last atom
-  bool hasPlaceHolder = false;  // the first atom shall become 'ftyp'
-  std::optional<FileAtom> last, open;
-  std::optional<FileAtom> replaceable;
-};
-
 bool isPlaceHolder(MovieStorage& storage, const FileAtom& atom) {
   constexpr std::size_t size = sizeof(FileType);
   char bytes[size];
   return atom.start == 0 && atom.size == size && storage.read(0, bytes, size) == noErr &&
          std::memcmp(bytes, &movieFileStart, size) == 0;
-}
-
-// A movie atom fits exactly, or with room for the head of a free atom.
-bool canHold(const FileAtom& atom, std::int64_t size) {
-  const bool isMovie = atom.type == 'moov' || atom.type == 'free';
-  return isMovie && (atom.size == size || atom.size >= size + std::int64_t{sizeof(AtomHead)});
-}
-
-// Goes through the atoms, up to the first that can hold a movie atom of the size; 0 looks for none.
-OSErr readLayout(MovieStorage& storage, std::int64_t movieSize, Layout* layout) {
-  std::int64_t end = 0;
-  OSErr error = storage.getSize(&end);
-  while (error == noErr) {
-    FileAtom atom;
-    error = getAtom(storage, layout->end, &atom);
-    if (error == eofErr && layout->end == end) return noErr;
-    if (error != noErr) break;
-    layout->hasPlaceHolder |= isPlaceHolder(storage, atom);
-    layout->end += atom.size;
-    if (atom.isOpen) {
-      layout->open = atom;
-      return noErr;
-    }
-    if (movieSize > 0 && canHold(atom, movieSize)) {
-      layout->replaceable = atom;
-      return noErr;
-    }
-    layout->last = atom;
-  }
-  return error;
 }
 
 // The movie keeps the atom, so that it is saved with the same one elsewhere.
@@ -84,46 +44,6 @@ OSErr writeFileType(Movie movie, MovieStorage& storage) {
   return storage.write(0, *Handle{atom}, sizeof(FileType));
 }
 
-// Gives an open atom its size, now that something else follows it.
-OSErr closeAtom(MovieStorage& storage, const Layout& layout, std::int64_t end) {
-  if (!layout.open) return noErr;
-  const FileAtom& atom = *layout.open;
-  const std::int64_t size = end - atom.start;
-  if (atom.headSize == sizeof(AtomHead) && size <= UINT32_MAX) {
-    const AtomHead head{static_cast<std::uint32_t>(size), atom.type};
-    return storage.write(atom.start, &head, sizeof head);
-  }
-  std::int64_t start = atom.start;
-  if (atom.headSize == sizeof(AtomHead)) {
-    // The long size takes the room that was left before the atom.
-    if (!layout.last || layout.last->size != sizeof(AtomHead)) return paramErr;
-    start = layout.last->start;
-  }
-  const LongHead head{{1, atom.type}, end - start};
-  return storage.write(start, &head, sizeof head);
-}
-
-OSErr writeFreeAtom(MovieStorage& storage, std::int64_t start, std::int64_t size) {
-  if (size <= UINT32_MAX) {
-    const AtomHead head{static_cast<std::uint32_t>(size), 'free'};
-    return storage.write(start, &head, sizeof head);
-  }
-  const LongHead head{{1, 'free'}, size};
-  return storage.write(start, &head, sizeof head);
-}
-
-// Readers take the first movie atom that they find.
-OSErr freeMoviesBefore(MovieStorage& storage, std::int64_t end) {
-  FileAtom atom;
-  for (std::int64_t place = 0; place < end && getAtom(storage, place, &atom) == noErr; place += atom.size) {
-    if (atom.type != 'moov') continue;
-    const Big<OSType> type = 'free';
-    const OSErr error = storage.write(place + offsetof(AtomHead, type), &type, sizeof type);
-    if (error != noErr) return error;
-  }
-  return noErr;
-}
-
 OSErr makeMovieAtom(Movie movie, MovieStorage& storage, OwnedHandle* atom) {
   PublicMovieWriteState target{};
   OwnedHandle dataRef;
@@ -134,6 +54,146 @@ OSErr makeMovieAtom(Movie movie, MovieStorage& storage, OwnedHandle* atom) {
   return error == noErr ? PrivateMakePublicMovie_priv(movie, &target) : error;
 }
 
+// The movie atom on its way into a storage. Readers take the first atom 'moov' that they find. So the old one
+// stays until the disk has the new one, and between two steps that must come in this order there is a flush.
+class Saving {
+ public:
+  Saving(Movie movie, MovieStorage& storage) : movie_(movie), storage_(storage) {}
+
+  OSErr add() {
+    const OSErr error = begin(true);
+    return error == noErr ? putAtEnd(true) : error;
+  }
+
+  OSErr update() {
+    if (const OSErr error = begin(false)) return error;
+    const FileAtom* const place = layout_.placeFor(size());
+    OSErr error = noErr;
+    if (place && place->type == 'free') {
+      error = putIntoFreeAtom(*place);
+      return error == noErr ? freeMoviesBefore(place->start) : error;
+    }
+    const bool fits = place;
+    error = putAtEnd(false);
+    if (error == noErr) error = freeMoviesBefore(end_);
+    // From here on the movie is saved, whatever happens to its better place.
+    if (error == noErr && fits) moveFromEnd();
+    return error;
+  }
+
+ private:
+  Size size() const { return QRMemGetHandleSize(atom_); }
+
+  // Nothing is written before the movie atom is there.
+  OSErr begin(bool adds) {
+    OSErr error = storage_.check(movie_);
+    if (error == noErr) error = makeMovieAtom(movie_, storage_, &atom_);
+    if (error == noErr) error = readLayout(storage_, &layout_);
+    if (error != noErr) return error;
+    const bool isNew = adds && layout_.atoms.empty() && !layout_.isCutOff;
+    return isNew || (!layout_.atoms.empty() && isPlaceHolder(storage_, layout_.atoms[0]))
+               ? writeFileType(movie_, storage_)
+               : OSErr{noErr};
+  }
+
+  // Behind all that is there. What another thread appends meanwhile lies before it or in an atom of its own.
+  OSErr writeAtEnd(bool staysWithOthers, OSType type) {
+    std::optional<OpenFiles> others;
+    if (storage_.isShared()) others.emplace();
+    OSErr error = readLayout(storage_, &layout_);
+    if (error != noErr) return error;
+    const bool isBehindMovie = !layout_.atoms.empty() && layout_.atoms.back().type == 'moov';
+    if (layout_.hasStrayBytes && isBehindMovie && staysWithOthers) return eofErr;
+    if (layout_.isCutOff) error = storage_.setSize(layout_.end);
+    end_ = layout_.end;
+    const HandleLock lock(atom_);
+    reinterpret_cast<AtomHead*>(*Handle{atom_})->type = type;
+    if (error == noErr) error = storage_.write(end_, *Handle{atom_}, size());
+    if (error == noErr && layout_.isLastOpen && !(layout_.hasStrayBytes && isBehindMovie)) {
+      const OSType last = layout_.atoms.back().type;
+      error = closeLastAtom(storage_, layout_, last == 'free' ? OSType{'mdat'} : last);
+    }
+    storage_.movieWasWritten();
+    if (error != noErr) takeFromEnd();
+    return error;
+  }
+
+  OSErr putAtEnd(bool staysWithOthers) {
+    // Where there is no movie yet, half of one would be found.
+    const bool isFirst = layout_.movies().empty();
+    OSErr error = writeAtEnd(staysWithOthers, isFirst ? 'free' : 'moov');
+    if (error != noErr) return error;
+    error = storage_.flush();
+    if (error == noErr && isFirst) {
+      error = writeAtomType(storage_, end_, 'moov');
+      if (error == noErr) error = storage_.flush();
+    }
+    if (error != noErr) takeFromEnd();
+    return error;
+  }
+
+  void takeFromEnd() {
+    std::optional<OpenFiles> others;
+    if (storage_.isShared()) others.emplace();
+    std::int64_t fileEnd = 0;
+    if (storage_.getSize(&fileEnd) != noErr) return;
+    if (fileEnd <= end_ + size()) {
+      storage_.setSize(end_);
+    } else {
+      writeAtomType(storage_, end_, 'free');
+    }
+  }
+
+  OSErr putIntoFreeAtom(const FileAtom& place) {
+    constexpr Size headSize = sizeof(AtomHead);
+    const std::int64_t rest = place.size - size();
+    const HandleLock lock(atom_);
+    OSErr error = storage_.write(place.start + headSize, *Handle{atom_} + headSize, size() - headSize);
+    if (error == noErr && rest > 0) error = writeAtomHead(storage_, place.start + size(), rest, 'free');
+    if (error == noErr) error = storage_.flush();
+    if (error != noErr) return error;
+    error = writeAtomHead(storage_, place.start, size(), 'moov');
+    if (error == noErr) error = storage_.flush();
+    if (error != noErr) writeAtomType(storage_, place.start, 'free');
+    return error;
+  }
+
+  // The place of the movie before is free now.
+  void moveFromEnd() {
+    const FileAtom* const place = layout_.placeFor(size());
+    if (!place || putIntoFreeAtom(*place) != noErr) return;
+    takeFromEnd();
+    storage_.flush();
+  }
+
+  // The movie lies at the place now, and those before it become free. The first one is the last to go, or
+  // another old one would be found.
+  OSErr freeMoviesBefore(std::int64_t place) {
+    OSErr error = noErr;
+    std::vector<FileAtom> movies = layout_.movies();
+    std::erase_if(movies, [&](const FileAtom& movie) { return movie.start >= place; });
+    if (movies.empty()) return noErr;
+    for (std::size_t i = movies.size(); --i > 0 && error == noErr;) error = makeFree(movies[i]);
+    if (error == noErr && movies.size() > 1) error = storage_.flush();
+    if (error == noErr) error = makeFree(movies[0]);
+    if (error == noErr) return storage_.flush();
+    place == end_ ? takeFromEnd() : void(writeAtomType(storage_, place, 'free'));
+    return error;
+  }
+
+  OSErr makeFree(const FileAtom& movie) {
+    const bool hasStrayBytes = layout_.hasStrayBytes && movie.start == layout_.atoms.back().start;
+    return hasStrayBytes ? closeLastAtom(storage_, layout_, 'mdat')
+                         : writeAtomType(storage_, movie.start, 'free');
+  }
+
+  const Movie movie_;
+  MovieStorage& storage_;
+  OwnedHandle atom_;
+  FileLayout layout_;
+  std::int64_t end_ = 0;  // where the atom was put behind the others
+};
+
 }  // namespace
 
 OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint32_t* size) {
@@ -141,38 +201,10 @@ OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint
   return QRMemPtrToHand(&fileType, atom, sizeof fileType);
 }
 
-OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
-  Layout layout;
-  OSErr error = readLayout(storage, 0, &layout);
-  if (error != noErr) return error;
-  if (layout.hasPlaceHolder || layout.end == 0) error = writeFileType(movie, storage);
-  if (layout.end == 0) layout.end = sizeof(FileType);
-  if (error == noErr) error = storage.putMovie(movie, layout.end, 0);
-  if (error == noErr) error = closeAtom(storage, layout, layout.end);
-  if (error == noErr) storage.movieWasWritten();
-  return error;
-}
+OSErr addMovieToStorage(Movie movie, MovieStorage& storage) { return Saving(movie, storage).add(); }
 
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage) {
-  OwnedHandle atom;
-  OSErr error = makeMovieAtom(movie, storage, &atom);
-  if (error != noErr) return error;
-  const Size size = QRMemGetHandleSize(atom);
-  Layout layout;
-  error = readLayout(storage, size, &layout);
-  if (error == noErr && layout.hasPlaceHolder) error = writeFileType(movie, storage);
-  if (error != noErr) return error;
-  const HandleLock lock(atom);
-  const std::int64_t place = layout.replaceable ? layout.replaceable->start : layout.end;
-  error = storage.write(place, *Handle{atom}, size);
-  if (layout.replaceable) {
-    const std::int64_t rest = layout.replaceable->size - size;
-    if (error == noErr && rest > 0) error = writeFreeAtom(storage, place + size, rest);
-  } else {
-    if (error == noErr) error = closeAtom(storage, layout, place);
-    if (error == noErr) storage.movieWasWritten();
-  }
-  if (error == noErr) error = freeMoviesBefore(storage, place);
+  const OSErr error = Saving(movie, storage).update();
   if (error == noErr) ClearMovieChanged_priv(movie);
   return error;
 }

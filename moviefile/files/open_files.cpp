@@ -1,11 +1,25 @@
 #include "moviefile/files/open_files.h"
 
+#include <cstring>
 #include <new>
 
 #include "foundation/app_globals.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "moviefile/files/write_buffer.h"
+
+namespace {
+
+// An open file stays the one that was opened, whatever lies under its name by now.
+bool isOf(const OpenFileRecord& record, const FSRef& file) {
+  for (const OpenPath* path :
+       {&record.dataRead, &record.dataWrite, &record.resourceRead, &record.resourceWrite}) {
+    if (path->reference) return IsOpenFileAt(path->reference, &file);
+  }
+  return FSCompareFSRefs(&record.file, &file) == noErr;
+}
+
+}  // namespace
 
 OpenFiles::OpenFiles() : globals_(GetAppGlobals_priv()) {
   if (globals_) KMMLGrabMutex(globals_->openFileMutex);
@@ -26,7 +40,15 @@ OpenFileRecord* OpenFiles::find(std::int16_t reference) const {
 
 OpenFileRecord* OpenFiles::find(const FSRef& file, std::uint32_t flags, std::uint32_t mask) const {
   OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
-  while (record && ((record->matchFlags ^ flags) & mask || FSCompareFSRefs(&record->file, &file) != noErr)) {
+  while (record && ((record->matchFlags ^ flags) & mask || !isOf(*record, file))) {
+    record = record->next;
+  }
+  return record;
+}
+
+bool OpenFiles::hasFormer(const FSRef& file) const {
+  const OpenFileRecord* record = globals_ ? globals_->openFiles : nullptr;
+  while (record && (std::memcmp(&record->file, &file, sizeof file) != 0 || isOf(*record, file))) {
     record = record->next;
   }
   return record;

@@ -45,6 +45,8 @@ class OpenFiles {
   // NULL when the file is not open. The flags are compared under the mask.
   OpenFileRecord* find(std::int16_t reference) const;
   OpenFileRecord* find(const FSRef& file, std::uint32_t flags = 0, std::uint32_t mask = 0) const;
+  // Whether one is open that had this name before another file took it.
+  bool hasFormer(const FSRef& file) const;
   OSErr add(const FSRef& file, OpenFileRecord** record, std::uint32_t flags = 0);
   OSErr remove(OpenFileRecord* record);
 
@@ -87,6 +89,7 @@ OSErr DKWrite64_priv(std::int16_t reference, Size count, const void* buffer, std
                      ForkRequest* request);
 OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std::uint32_t* offset);
 OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset);
+OSErr DKBeginNewMediaData_priv(std::int16_t reference);
 OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size);
 OSErr DKGetEOF64_priv(std::int16_t reference, std::int64_t* size);
 OSErr DKFlush_priv(std::int16_t reference);

@@ -115,9 +115,13 @@ OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::i
   if (*reference != record->dataWrite.reference) return noErr;
   if (record->dataWrite.uses == 1) record->writeBehindDisabled = false;
   if (!(permission & appendsAtOnce)) return noErr;
-  record->writeBehindDisabled = true;
-  error = dropWriteBuffer(*record);
-  if (error != noErr) DKClose_priv(std::exchange(*reference, std::int16_t{0}));
+  error = flushWriteBuffer(*record);
+  if (error == noErr) {
+    record->writeBehindDisabled = true;
+    dropWriteBuffer(*record);
+  } else {
+    DKClose_priv(std::exchange(*reference, std::int16_t{0}));
+  }
   return error;
 }
 OSErr DKOpenWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference, bool* changed,

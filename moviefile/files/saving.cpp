@@ -1,4 +1,6 @@
 // Saving movies: in handles, resources, data forks and storages.
+#include <utility>
+
 #include "foundation/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -32,11 +34,13 @@ class DataFork {
     if (error == noErr) error = DKOpen_priv(alias, readAndWrite, &opened_, nullptr);
     reference_ = opened_;
   }
-  ~DataFork() { DKClose_priv(opened_); }
+  ~DataFork() { close(); }
   DataFork(const DataFork&) = delete;
   DataFork& operator=(const DataFork&) = delete;
 
   std::int16_t reference() const { return reference_; }
+  // Closing writes what waits, so it can fail.
+  OSErr close() { return DKClose_priv(std::exchange(opened_, std::int16_t{0})); }
   OSErr error = noErr;
 
  private:
@@ -44,10 +48,11 @@ class DataFork {
 };
 
 OSErr saveInDataFork(Movie movie, std::int16_t reference, OSErr (*save)(Movie, MovieStorage&)) {
-  const DataFork fork(reference);
+  DataFork fork(reference);
   if (fork.error != noErr) return fork.error;
   ForkStorage storage(fork.reference());
-  return save(movie, storage);
+  const OSErr error = save(movie, storage), closed = fork.close();
+  return error == noErr ? closed : error;
 }
 
 OSErr putIntoHandle(Movie movie, Handle dataRef, OSType type, Handle stored, bool* journal) {

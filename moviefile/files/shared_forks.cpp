@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/memory.h"
+#include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/write_buffer.h"
 
@@ -39,14 +40,16 @@ OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* wr
   return error;
 }
 
-// Puts bytes into the buffer and writes it out whenever it is full.
+// Puts bytes into the buffer and writes it out whenever it is full. What the disk refuses stays there.
 OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char* bytes, Size count,
                      Size* written) {
   while (count > 0) {
+    if (record.writeBufferFill == record.writeBufferSize) {
+      if (const OSErr error = flushWriteBuffer(record)) return error;
+    }
     if (record.writeBufferFill == 0) {
       // The whole buffer finds its place now, so that a full disk is noticed before the data is gone.
-      const std::int64_t end = record.writeBufferOffset + std::int64_t{record.writeBufferSize};
-      if (FSSetForkSize(reference, fromStart, end) != noErr) {
+      if (FSReserveForkRoom(reference, record.writeBufferOffset, record.writeBufferSize) != noErr) {
         dropWriteBuffer(record);
         return writeAtEnd(reference, bytes, count, written);
       }
@@ -57,8 +60,6 @@ OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char*
     *written += part;
     bytes += part;
     count -= part;
-    if (record.writeBufferFill < record.writeBufferSize) continue;
-    if (const OSErr error = flushWriteBuffer(record)) return error;
   }
   return noErr;
 }
@@ -81,15 +82,17 @@ OSErr flushWriteBuffer(OpenFileRecord& record) {
   const bool isFull = record.writeBufferFill == record.writeBufferSize;
   const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
                                   static_cast<Size>(record.writeBufferFill), *record.writeBuffer, nullptr);
-  if (!isFull) FSSetForkSize(reference, fromStart, bufferEnd(record));
+  if (error != noErr) return error;
+  if (!isFull) FSSetForkSize(reference, fromStart, bufferEnd(record));  // gives back the rest of the room
   record.writeBufferOffset = bufferEnd(record);
   record.writeBufferFill = 0;
-  return error;
+  return noErr;
 }
 
 OSErr dropWriteBuffer(OpenFileRecord& record) {
   const OSErr error = flushWriteBuffer(record);
   const OwnedHandle buffer(std::exchange(record.writeBuffer, nullptr));
+  record.writeBufferFill = 0;
   return error;
 }
 
@@ -150,6 +153,12 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
   std::int64_t end = 0;
   OSErr error = DKGetEOF64_priv(reference, &end);
   if (error != noErr) return error;
+  if (!record->mdatStarted) {
+    ForkStorage storage(reference);
+    error = repairEnd(storage);
+    if (error == noErr) error = DKGetEOF64_priv(reference, &end);
+    if (error != noErr) return error;
+  }
   Size ignored = 0;
   if (end == 0) {
     error = writeAtEnd(reference, reinterpret_cast<const char*>(&movieFileStart), sizeof movieFileStart,
@@ -164,7 +173,7 @@ OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, s
     return isBuffered && record->writeBuffer ? appendToBuffer(reference, *record, from, size, written)
                                              : writeAtEnd(reference, from, size, written);
   };
-  if (isBuffered && !record->mdatStarted) {
+  if (!record->mdatStarted) {
     error = append(reinterpret_cast<const char*>(&mediaDataStart), sizeof mediaDataStart, &ignored);
     if (error != noErr) return error;
     record->mdatStarted = true;
@@ -179,6 +188,14 @@ OSErr DKAppend_priv(std::int16_t reference, Size* count, const void* buffer, std
   if (error != noErr) return error;
   if (place > std::numeric_limits<std::uint32_t>::max()) return beyond32Bits;
   if (offset) *offset = static_cast<std::uint32_t>(place);
+  return noErr;
+}
+
+OSErr DKBeginNewMediaData_priv(std::int16_t reference) {
+  const OpenFiles files;
+  OpenFileRecord* const record = files.find(reference);
+  if (!record) return noSuchOpenFile;
+  record->mdatStarted = false;
   return noErr;
 }
 

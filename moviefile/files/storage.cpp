@@ -6,6 +6,7 @@
 #include "kinemo/errors.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/movie_writer.h"
 #include "moviefile/write_target.h"
 
@@ -69,9 +70,16 @@ OSErr ForkStorage::getDataRef(Handle* dataRef, OSType* type) {
 OSErr ForkStorage::putMovie(Movie movie, std::int64_t offset, std::int64_t limit) {
   return putMovieInto({.fileReference = fork_}, *this, movie, offset, limit);
 }
-void ForkStorage::movieWasWritten() {
-  const OpenFiles files;
-  if (OpenFileRecord* const record = files.find(fork_)) record->mdatStarted = false;
+OSErr ForkStorage::flush() { return DKFlush_priv(fork_); }
+OSErr ForkStorage::setSize(std::int64_t size) {
+  const OpenFiles files;  // nothing may be appended between the two
+  const OSErr error = DKWrite64_priv(fork_, 0, "", 0, nullptr);
+  return error == noErr ? FSSetForkSize(fork_, fromStart, size) : error;
+}
+void ForkStorage::movieWasWritten() { DKBeginNewMediaData_priv(fork_); }
+OSErr ForkStorage::findFile(FSRef* file, bool* isFile) {
+  *isFile = true;
+  return GetOpenFileInfo(fork_, nullptr, file, nullptr);
 }
 
 OSErr HandlerStorage::read(std::int64_t offset, void* bytes, Size count) {
@@ -106,7 +114,33 @@ OSErr HandlerStorage::putMovie(Movie movie, std::int64_t offset, std::int64_t li
   constexpr std::int16_t byDataHandler = -1;
   return putMovieInto({.fileReference = byDataHandler, .dataHandler = handler_}, *this, movie, offset, limit);
 }
+OSErr HandlerStorage::flush() {
+  const ComponentResult result = DataHFlushData(handler_);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+OSErr HandlerStorage::setSize(std::int64_t size) {
+  return ask(
+      size, [&] { return DataHSetFileSize64(handler_, &size); },
+      [&](std::uint32_t shortSize) { return DataHSetFileSize(handler_, shortSize); });
+}
 void HandlerStorage::movieWasWritten() { DataHSetMovieUsageFlags(handler_, 1); }
+bool HandlerStorage::isShared() {
+  ComponentDescription description{};
+  GetComponentInfo(handler_, &description, nullptr);
+  return description.subtype == 'alis' || description.subtype == 'url ';
+}
+OSErr HandlerStorage::findFile(FSRef* file, bool* isFile) {
+  if (isReplaced(handler_)) return fnfErr;
+  *isFile = findFileOf(handler_, file);
+  return noErr;
+}
+
+OSErr MovieStorage::check(Movie movie) {
+  FSRef file;
+  bool isFile = false;
+  const OSErr error = findFile(&file, &isFile);
+  return error == noErr && isFile && playsFromFormerFile(movie, file) ? OSErr{fnfErr} : error;
+}
 
 OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom) {
   *atom = {.start = place};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/components.h"
+#include "host/files.h"
 #include "kinemo/types.h"
 
 class MovieStorage {
@@ -13,10 +14,23 @@ class MovieStorage {
   virtual OSErr getSize(std::int64_t* size) = 0;
   // A new copy of the data reference that leads here.
   virtual OSErr getDataRef(Handle* dataRef, OSType* type) = 0;
+  // Returns when the disk has what was written.
+  virtual OSErr flush() = 0;
+  virtual OSErr setSize(std::int64_t size) = 0;
+  // fnfErr when this is a file that somebody else has deleted or replaced meanwhile, also when the movie
+  // still plays from the one before: what is written then would be lost, or would take the place of something
+  // else.
+  OSErr check(Movie movie);
   // Writes the movie atom to a place, before a position; 0 stands for any.
   virtual OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) = 0;
   // The movie atom is written: media data that is appended from now on needs an atom of its own.
   virtual void movieWasWritten() = 0;
+  // Whether others in this program may append to it through the shared forks.
+  virtual bool isShared() = 0;
+
+ protected:
+  // The file as it can be found now, fnfErr when that is not what is open here. `isFile`: it is one at all.
+  virtual OSErr findFile(FSRef* file, bool* isFile) = 0;
 };
 
 class ForkStorage : public MovieStorage {
@@ -27,7 +41,13 @@ class ForkStorage : public MovieStorage {
   OSErr getSize(std::int64_t* size) override;
   OSErr getDataRef(Handle* dataRef, OSType* type) override;
   OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) override;
+  OSErr flush() override;
+  OSErr setSize(std::int64_t size) override;
   void movieWasWritten() override;
+  bool isShared() override { return true; }
+
+ protected:
+  OSErr findFile(FSRef* file, bool* isFile) override;
 
  private:
   std::int16_t fork_;
@@ -42,9 +62,13 @@ class HandlerStorage : public MovieStorage {
   OSErr getSize(std::int64_t* size) override;
   OSErr getDataRef(Handle* dataRef, OSType* type) override;
   OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) override;
+  OSErr flush() override;
+  OSErr setSize(std::int64_t size) override;
   void movieWasWritten() override;
+  bool isShared() override;
 
  protected:
+  OSErr findFile(FSRef* file, bool* isFile) override;
   ComponentInstance handler() const { return handler_; }
 
  private:

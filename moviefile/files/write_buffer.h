@@ -3,7 +3,7 @@
 
 #include "moviefile/files/open_files.h"
 
-// Writes what waits, and gives the fork its true length. The buffer is empty then, also after an error.
+// Writes what waits. After an error it still waits, for the next try.
 OSErr flushWriteBuffer(OpenFileRecord& record);
-// The same, and the buffer goes.
+// The same, and the buffer goes, after an error with what it holds.
 OSErr dropWriteBuffer(OpenFileRecord& record);

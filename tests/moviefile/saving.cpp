@@ -96,6 +96,22 @@ OSErr create(const char* name, std::uint32_t flags, std::int16_t id, std::size_t
   return error == noErr ? closed : error;
 }
 
+// How he changes one and saves it again. `more`: a sample that he adds.
+OSErr change(const char* name, std::size_t noteSize, const std::string& more = "") {
+  EnterMovies();
+  const FSSpec file = fileNamed(name);
+  std::int16_t fork = 0, id = 0;
+  Movie movie = nullptr;
+  OSErr error = OpenMovieFile(&file, &fork, 3);
+  if (error == noErr) error = NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr);
+  if (error == noErr && !more.empty() && !toldBy(movie).ends_with(more)) error = record(movie, more);
+  if (movie) setNote(movie, 'b', noteSize);
+  if (error == noErr) error = UpdateMovieResource(movie, fork, id, nullptr);
+  const OSErr closed = CloseMovieFile(fork);
+  if (movie) DisposeMovie(movie);
+  return error == noErr ? closed : error;
+}
+
 struct Case {
   const char* name;
   Saving saving;
@@ -111,6 +127,18 @@ const Case cases[] = {
     {"NewFile",
      {[] {}, [] { return create(film, createMovieFileDeleteCurFile | withoutResources, inData, 1000); },
       look}},
+    {"LargerMovie",
+     {[] { create(film, withoutResources, inData, 600); }, [] { return change(film, 3000); }, look}},
+    {"SmallerMovie",
+     {[] { create(film, withoutResources, inData, 3000); }, [] { return change(film, 1000); }, look}},
+    {"FreePlace",
+     {[] {
+        create(film, withoutResources, inData, 3000);
+        change(film, 5000);
+      },
+      [] { return change(film, 1500); }, look}},
+    {"RecordedOn",
+     {[] { create(film, withoutResources, inData, 600); }, [] { return change(film, 700, "second"); }, look}},
 };
 INSTANTIATE_TEST_SUITE_P(Of, SavingAlways, testing::ValuesIn(cases),
                          [](const auto& each) { return std::string(each.param.name); });

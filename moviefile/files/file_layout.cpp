@@ -1,0 +1,105 @@
+#include "moviefile/files/file_layout.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "kinemo/errors.h"
+
+namespace {
+
+struct LongHead {
+  AtomHead head;
+  Big<std::int64_t> size;
+};
+
+constexpr std::int64_t headSize = sizeof(AtomHead);
+
+bool isWhole(const FileAtom& atom, std::int64_t fileEnd) {
+  // Zeros are what a disk has of bytes that it did not get any more.
+  return atom.size <= fileEnd - atom.start && !(atom.isOpen && atom.type == 0);
+}
+
+}  // namespace
+
+std::vector<FileAtom> FileLayout::movies() const {
+  std::vector<FileAtom> found;
+  std::copy_if(atoms.begin(), atoms.end(), std::back_inserter(found),
+               [](const FileAtom& atom) { return atom.type == 'moov'; });
+  return found;
+}
+
+const FileAtom* FileLayout::placeFor(std::int64_t size) const {
+  const auto found = std::find_if(atoms.begin(), atoms.end(), [&](const FileAtom& atom) {
+    const bool isClosed = !isLastOpen || &atom != &atoms.back();
+    // The contents are written before the head changes, so they must not lie in the head.
+    return (atom.type == 'moov' || atom.type == 'free') && isClosed && atom.headSize == headSize &&
+           (atom.size == size || atom.size >= size + headSize);
+  });
+  return found == atoms.end() ? nullptr : &*found;
+}
+
+OSErr readLayout(MovieStorage& storage, FileLayout* layout) {
+  *layout = {};
+  std::int64_t fileEnd = 0;
+  OSErr error = storage.getSize(&fileEnd);
+  while (error == noErr && layout->end < fileEnd) {
+    FileAtom atom;
+    error = getAtom(storage, layout->end, &atom);
+    if (error == noErr && isWhole(atom, fileEnd)) {
+      layout->atoms.push_back(atom);
+      layout->isLastOpen = atom.isOpen;
+      layout->end += atom.size;
+      continue;
+    }
+    const bool isAtom = error == noErr;
+    if (!isAtom && error != eofErr && error != noMovieFound) break;
+    if (isAtom && (atom.type == 'moov' || atom.type == 'free')) {
+      layout->isCutOff = true;
+      return noErr;
+    }
+    if (isAtom && atom.type == 'mdat') {
+      layout->atoms.push_back(atom);
+    } else {
+      // These bytes may be media data, so they are kept with what lies before them.
+      if (layout->atoms.empty()) return isAtom ? OSErr{noMovieFound} : error;
+      layout->hasStrayBytes = true;
+    }
+    layout->isLastOpen = true;
+    layout->atoms.back().size = fileEnd - layout->atoms.back().start;
+    layout->end = fileEnd;
+    error = noErr;
+  }
+  return error;
+}
+
+OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type) {
+  const FileAtom& atom = layout.atoms.back();
+  std::int64_t start = atom.start;
+  if (atom.headSize == headSize) {
+    if (atom.size <= UINT32_MAX) return writeAtomHead(storage, start, atom.size, type);
+    // The long size takes the room that was left before the atom.
+    const std::size_t count = layout.atoms.size();
+    if (count < 2 || layout.atoms[count - 2].size != headSize) return paramErr;
+    start = layout.atoms[count - 2].start;
+  }
+  const LongHead head{{1, type}, layout.end - start};
+  return storage.write(start, &head, sizeof head);
+}
+
+OSErr repairEnd(MovieStorage& storage) {
+  FileLayout layout;
+  if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
+  if (layout.isCutOff) return storage.setSize(layout.end);
+  if (!layout.isLastOpen || layout.hasStrayBytes || layout.atoms.back().isOpen) return noErr;
+  return closeLastAtom(storage, layout, layout.atoms.back().type);
+}
+
+OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type) {
+  const AtomHead head{static_cast<std::uint32_t>(size), type};
+  return storage.write(start, &head, sizeof head);
+}
+
+OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type) {
+  const Big<OSType> stored = type;
+  return storage.write(start + std::int64_t{offsetof(AtomHead, type)}, &stored, sizeof stored);
+}

@@ -1,0 +1,31 @@
+// The atoms that a movie file consists of, also of one that a save or a program left half-way.
+#pragma once
+
+#include <vector>
+
+#include "moviefile/atoms/reading.h"
+#include "moviefile/files/storage.h"
+
+struct FileLayout {
+  std::vector<FileAtom> atoms;  // their sizes fill the file up to the end
+  std::int64_t end = 0;         // where the next one goes
+  bool isLastOpen = false;      // the last one's head does not say how far it reaches
+  bool hasStrayBytes = false;   // nor does it say so in the way of an open atom
+  bool isCutOff = false;        // what lies behind the end is a part of a movie that nobody can read
+
+  std::vector<FileAtom> movies() const;
+  // The first that holds a movie atom of the size, exactly or with room for the head of a free atom.
+  const FileAtom* placeFor(std::int64_t size) const;
+};
+
+OSErr readLayout(MovieStorage& storage, FileLayout* layout);
+
+// Gives the last atom this type, and the size that it has. paramErr when there is no room for a long one.
+OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type);
+
+// Makes the end of the file one that something can follow, after a program that was interrupted there.
+OSErr repairEnd(MovieStorage& storage);
+
+// A head of 8 bytes, or only its type.
+OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
+OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);
