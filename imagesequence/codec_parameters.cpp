@@ -2,55 +2,84 @@
 #include "imagesequence/decompression.h"
 #include "imagesequence/sources.h"
 
+namespace {
+
+const PixMap& pixelsOf(ICMSequence stage, const FrameWork& work) {
+  return stage->imageBuffer ? **GetPortPixMap(stage->imageBuffer) : *work.pixels;
+}
+
+// The bytes of the whole image, also when only a band of it is there: codecs divide them by its height.
+std::int32_t dataSizeOf(ICMSequence stage) {
+  if (!stage->parent) return stage->dataSize;
+  const GWorldPtr buffer = stage->parent->imageBuffer;
+  return buffer ? KMGetPixMapHandleRowBytes(GetPortPixMap(buffer)) * (*stage->description)->height : 0;
+}
+
+std::int16_t row(std::int32_t number) { return static_cast<std::int16_t>(number); }
+
+}  // namespace
+
 bool isCopiedUpright(ICMSequence sequence) {
   return sequence->matrixType <= scaleTranslateMatrixType && sequence->matrix.a > 0 && sequence->matrix.d > 0;
 }
 
-CodecTarget targetOf(ICMSequence sequence, const FrameWork& work) {
-  if (!sequence->imageBuffer) {
-    return {sequence->port, work.pixels, sequence->matrix, sequence->sourceRect, sequence->destinationRect,
-            sequence->mode, work.clip};
-  }
-  CodecTarget target{sequence->imageBuffer,
-                     *GetPortPixMap(sequence->imageBuffer),
-                     identityMatrix,
-                     boundsOf(**sequence->description),
-                     boundsOf(**sequence->description),
-                     copyMode,
-                     nullptr};
-  if (!isCopiedUpright(sequence)) {
-    target.matrix = sequence->matrix;
-    target.sourceRect = sequence->sourceRect;
-    target.destinationRect = sequence->destinationRect;
-  }
-  return target;
+StageBand wholeImage(ICMSequence stage, const void* data) {
+  return {data, stage->work.source.top, stage->work.source.bottom, 0, 0, true, true};
 }
 
-CodecParameters::CodecParameters(ICMSequence sequence, const FrameWork& work, const CodecTarget& target)
-    : matrix_(target.matrix), pixels_(*target.pixels) {
-  record.sequence = sequence;
-  record.description = sequence->description;
-  record.data = static_cast<const char*>(work.data);
-  record.stopLine = target.sourceRect.bottom - target.sourceRect.top;
-  record.conditionFlags = codecConditionFirstBand | codecConditionLastBand;
-  record.capabilities = &sequence->capabilities;
-  record.port = target.port;
+CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const StageBand& band)
+    : matrix_(stage->work.matrix), pixels_(pixelsOf(stage, work)) {
+  ICMSequence root = stage;
+  while (root->parent) root = root->parent;
+  const StageWork& part = stage->work;
+  Rect source = part.source, to = part.destination;
+  source.top = row(band.top);
+  source.bottom = row(band.bottom);
+  if (source != part.source) {
+    to = source;
+    TransformRect(&matrix_, &to, nullptr);
+  }
+  record.startLine = band.top - part.source.top;
+  record.stopLine = band.bottom - part.source.top;
+  if (band.firstRow != 0) {
+    OffsetRect(&source, 0, row(-band.firstRow));
+    MatrixRecord down = identityMatrix;
+    TranslateMatrix(&down, 0, band.firstRow * 0x10000);
+    ConcatMatrix(&matrix_, &down);
+    matrix_ = down;
+  }
+  if (band.firstDrawnRow != 0) {
+    OffsetRect(&to, 0, row(-band.firstDrawnRow));
+    TranslateMatrix(&matrix_, 0, -band.firstDrawnRow * 0x10000);
+  }
+  record.sequence = stage;
+  record.description = stage->description;
+  record.data = static_cast<const char*>(band.data);
+  if (band.isFirst) record.conditionFlags |= codecConditionFirstBand;
+  if (band.isLast) record.conditionFlags |= codecConditionLastBand;
+  if (stage->imageBuffer) record.conditionFlags |= codecConditionImageBuffer;
+  record.capabilities = &stage->capabilities;
+  record.port = stage->imageBuffer ? stage->imageBuffer : stage->port;
   record.destination = pixels_.record;
-  record.sourceRect = target.sourceRect;
+  record.sourceRect = source;
   record.matrix = &matrix_;
   record.matrixType = GetMatrixType(&matrix_);
-  record.accuracy = sequence->accuracy;
-  record.transferMode = target.mode;
-  record.destinationRect = target.destinationRect;
-  record.maskRegion = target.clip;
-  record.dataSize = sequence->dataSize;
-  record.frameNumber = sequence->frameNumber;
-  record.frameFlags = sequence->flags;
-  record.scale = sequence->imageBuffer ? sameSize : sequence->scaleClass;
-  record.opColor = sequence->opColor;
-  record.dataProc = sequence->dataProc;
+  record.accuracy = stage->accuracy;
+  record.transferMode = part.mode;
+  record.destinationRect = to;
+  record.maskRegion = part.clip;
+  record.dataSize = dataSizeOf(stage);
+  record.frameNumber = root->frameNumber;
+  record.frameFlags = root->flags;
+  const bool isUpright = record.matrixType <= scaleTranslateMatrixType && matrix_.a >= 0 && matrix_.d >= 0;
+  record.scale = isUpright ? scaleClassOf(part.source, part.destination) : otherScale;
+  record.opColor = root->opColor;
+  record.sourceGamma = stage->sourceGamma;
+  record.destinationGamma = stage->destinationGamma;
+  if (stage != root) return;
+  record.dataProc = root->dataProc;
   record.time = work.time;
-  record.sources = firstSource(sequence);
-  record.majorSourceSeed = sequence->majorSourceSeed;
-  record.minorSourceSeed = sequence->minorSourceSeed;
+  record.sources = firstSource(root);
+  record.majorSourceSeed = root->majorSourceSeed;
+  record.minorSourceSeed = root->minorSourceSeed;
 }

@@ -1,11 +1,13 @@
 #include "imagesequence/decompression.h"
 
-#include <cstring>
+#include <algorithm>
 #include <utility>
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/shapes.h"
+#include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
@@ -19,10 +21,10 @@
 
 namespace {
 
-// What makes it necessary to ask the codec again.
-constexpr std::uint32_t formChanges = matrixChanged | sourceRectChanged | maskChanged | matteChanged |
-                                      modeChanged | colorsChanged | accuracyChanged | destinationChanged |
-                                      mustChooseCodec;
+// What makes it necessary to ask the codecs again.
+constexpr std::uint32_t formChanges = matrixChanged | matrixMoved | sourceRectChanged | maskChanged |
+                                      matteChanged | modeChanged | colorsChanged | accuracyChanged |
+                                      destinationChanged | mustChooseCodec;
 
 // Whether the codec is to blame. Those that are left out say something about the frame, or about its time.
 bool isCodecsFault(OSErr error) {
@@ -62,12 +64,23 @@ class Decompression {
  private:
   bool isAsynchronous() const { return work_.completion || work_.time; }
   bool onlyShows() const { return sequence_->flags & frameOnlyUpdatesScreen; }
+  bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen; }
   bool needsBuffer() const { return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer); }
-  // Whether the codec may go on after the call. What it draws into a buffer has to be copied on, and
-  // transcoded data does not stay.
-  bool codecCompletes() const {
-    return work_.time || (work_.completion && !sequence_->imageBuffer && !transcoded_ &&
-                          sequence_->capabilities.flags & codecCompletesItself);
+  // What a further screen shows must not be decompressed again: it may build on what is there.
+  bool isShownAgain() const {
+    return onlyShows() || (sequence_->crossesDevices && !sequence_->isFirstDevice && sequence_->imageBuffer);
+  }
+  ICMSequence lastStage() const {
+    ICMSequence stage = sequence_;
+    while (stage->nextStage) stage = stage->nextStage;
+    return stage;
+  }
+  // Whether the codec may go on after the call: only the last one, when nothing has to be copied from its
+  // buffer. Transcoded data does not stay.
+  bool codecCompletes(ICMSequence stage) const {
+    return work_.time ||
+           (work_.completion && !stage->nextStage && !stage->imageBuffer && (stage->parent || !transcoded_) &&
+            stage->capabilities.flags & codecCompletesItself);
   }
   ICMCompletionProcRecord client() const {
     const bool isReal = work_.completion && work_.completion != completeSilently;
@@ -76,13 +89,17 @@ class Decompression {
 
   OSErr transcode();
   void noteDestination();
-  void noteClip();
+  OSErr noteClip();
   OSErr prepare();
   OSErr checkTime() const;
   OSErr drawFrame();
-  OSErr decompress();
-  OSErr callCodec(CodecDecompressParams& parameters);
-  void copyToDestination();
+  OSErr drawStage(ICMSequence stage, const StageBand& band);
+  OSErr drawBand(ICMSequence stage, const StageBand& band);
+  OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
+  OSErr setMask(ICMSequence stage, const StageBand& band, CodecDecompressParams* parameters) const;
+  void copyFromDestination();
+  void copyToDestination(const StageBand& band);
+  void fillFirst();
   OSErr finish(OSErr error);
   void answer(std::uint16_t flags) const {
     if (work_.outFlags && sequence_->isFirstDevice) *work_.outFlags |= flags;
@@ -90,9 +107,10 @@ class Decompression {
 
   ICMSequence sequence_;
   FrameWork work_;
+  OwnedRgn clip_;  // when the destination does not reach as far as the frame
   void* transcoded_ = nullptr;
   std::int32_t givenSize_ = 0;  // of the data before that
-  bool isNew_ = false;          // in whatever the codec was asked about
+  bool isNew_ = false;          // in whatever the codecs were asked about
   bool isLeftToCodec_ = false;
 };
 
@@ -122,12 +140,22 @@ void Decompression::noteDestination() {
   last = {map.baseAddr, rowBytes, map.bounds, seed};
 }
 
-void Decompression::noteClip() {
-  if (AreRegionsEqual_priv(work_.clip, sequence_->lastClip)) return;
+OSErr Decompression::noteClip() {
+  Rect shown;
+  SectRect(&sequence_->destinationRect, &work_.pixels->bounds, &shown);
+  if (!(shown == sequence_->destinationRect)) {
+    clip_.reset(NewRgn());
+    if (!clip_) return memFullErr;
+    RectRgn(clip_.get(), &shown);
+    if (work_.clip) SectRgn(work_.clip, clip_.get(), clip_.get());
+    work_.clip = clip_.get();
+  }
+  if (AreRegionsEqual_priv(work_.clip, sequence_->lastClip)) return noErr;
   sequence_->changes |= maskChanged;
   RgnHandle copy = work_.clip ? NewRgn() : nullptr;
   if (copy) CopyRgn(work_.clip, copy);
   replaceRegion(&sequence_->lastClip, copy);
+  return noErr;
 }
 
 OSErr Decompression::prepare() {
@@ -136,22 +164,26 @@ OSErr Decompression::prepare() {
   }
   if (work_.time && sequence_->crossesDevices) return frameNotScheduled;
   if (const OSErr error = transcode()) return error;
-  if (onlyShows()) return sequence_->imageBuffer ? noErr : cannotShowAgain;
+  if (isShownAgain() && !sequence_->imageBuffer) return cannotShowAgain;
   noteDestination();
-  noteClip();
-  isNew_ = !sequence_->codec || !sequence_->isPrepared || sequence_->changes & formChanges ||
-           sequence_->failedCodec || (needsBuffer() && !sequence_->imageBuffer);
+  if (const OSErr error = noteClip()) return error;
+  // Grevel copies to any place.
+  if (isShownAgain() && !sequence_->nextStage) return noErr;
+  isNew_ = !sequence_->codec || !sequence_->isPrepared || !sequence_->shared->chain ||
+           sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer);
   if (isNew_) {
     if (sequence_->scheduled) {
       CDSequenceFlush(sequence_);
       if (work_.time) return framesWereFlushed;
     }
-    const OSErr error = chooseCodec(sequence_, work_);
-    sequence_->failedCodec = nullptr;
+    const OSErr error = buildCodecChain(sequence_, work_, isShownAgain());
     sequence_->isPrepared = error == noErr;
     if (error != noErr) return error;
   }
-  sequence_->changes &= ~(formChanges | matrixMoved | isPreparing);
+  for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
+    stage->changes &= ~(formChanges | isPreparing | hasSeveralStages);
+    if (sequence_->nextStage) stage->changes |= hasSeveralStages;
+  }
   return noErr;
 }
 
@@ -174,74 +206,145 @@ OSErr Decompression::checkTime() const {
   return (next.rate < 0 ? difference.value < 0 : difference.value > 0) ? noErr : framesOutOfOrder;
 }
 
-OSErr Decompression::callCodec(CodecDecompressParams& parameters) {
+OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& parameters) {
   ICMCompletionProcRecord& completion = parameters.completion;
   SequenceShared& shared = *sequence_->shared;
-  isLeftToCodec_ = codecCompletes();
+  isLeftToCodec_ = codecCompletes(stage);
   if (work_.time) {
-    ScheduledFrame* frame = scheduleFrame(sequence_, *work_.time, client());
+    ScheduledFrame* frame = scheduleFrame(stage, *work_.time, client());
     if (!frame) return memFullErr;
     completion = {ICM2AsyncProc, frame};
     parameters.time = &frame->time;
-    sequence_->changes |= framesAreOutstanding;
+    stage->changes |= framesAreOutstanding;
   } else if (isLeftToCodec_) {
-    completion = {SmartAsyncProc, sequence_};
-    sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
+    completion = {SmartAsyncProc, stage};
+    for (ICMSequence each = stage; each; each = each->parent) {
+      each->changes |= framesAreOutstanding | codecMayBeBusy;
+    }
   }
   // For a frame that waits, the codec does it when the time has come.
-  const bool shields = shared.shieldsCursor && !sequence_->imageBuffer && !work_.time;
+  const bool shields = shared.shieldsCursor && !stage->imageBuffer && !work_.time;
   if (shields) SetDAsync(sequence_, true);
-  const auto error = static_cast<OSErr>(ImageCodecBandDecompress(sequence_->codec, &parameters));
+  if (isLeftToCodec_) stage->changes |= codecIsInCall;
+  const auto error = static_cast<OSErr>(ImageCodecBandDecompress(stage->codec, &parameters));
+  stage->changes &= ~std::uint32_t{codecIsInCall};
   if (shields && (!isLeftToCodec_ || error != noErr)) SetDAsync(sequence_, false);
   if (error != noErr && work_.time) unscheduleFrame(completion.refCon.to<ScheduledFrame*>());
   if (error != noErr && isLeftToCodec_) {
     isLeftToCodec_ = false;
     // Nobody will report this frame, so nobody may wait for it.
     const MutexHold hold(sequence_->scheduleLock);
-    if (!sequence_->scheduled) sequence_->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+    for (ICMSequence each = stage; each && !sequence_->scheduled; each = each->parent) {
+      each->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+    }
   }
   answer(parameters.answers);
   return error;
 }
 
-OSErr Decompression::decompress() {
-  const CodecTarget target = targetOf(sequence_, work_);
-  CodecParameters parameters(sequence_, work_, target);
+// A codec that goes on after the call still looks at the mask.
+OSErr Decompression::setMask(ICMSequence stage, const StageBand& band,
+                             CodecDecompressParams* parameters) const {
+  const RgnHandle clip = stage->work.clip;
+  if (!clip) return noErr;
+  MaskBitMap& mask = stage->maskBits;
+  const Rect& to = parameters->destinationRect;
+  const bool isWhole = band.isFirst && band.isLast;
+  if (isNew_ || !isWhole || !mask.baseAddr) {
+    mask.bounds = to;
+    OffsetRect(&mask.bounds, static_cast<std::int16_t>(-to.left), static_cast<std::int16_t>(-to.top));
+    CreateMaskBitMap(clip, &mask, &to);
+  }
+  if (!mask.baseAddr) return memFullErr;
+  parameters->maskBits = &mask;
+  return noErr;
+}
+
+OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
+  CodecParameters parameters(stage, work_, band);
   CodecDecompressParams& record = parameters.record;
+  // So much is scaled down that nothing is left of the band.
+  if (EmptyRect(&record.destinationRect)) return noErr;
   if (isNew_) record.conditionFlags |= codecConditionAllNew;
   SmartProgress progress{};
-  if (!isAsynchronous() && work_.progress && work_.progress->procedure) {
+  if (stage == sequence_ && !isAsynchronous() && work_.progress && work_.progress->procedure) {
     progress.client = work_.progress;
     progress.port = sequence_->port;
     progress.device = GetGDevice();
     progress.startTime = TickCount();
     record.progress = {SmartProgressProc, &progress};
   }
-  if (sequence_->timeCodeFormat || sequence_->timeCode) {
-    ImageCodecSetTimeCode(sequence_->codec, std::exchange(sequence_->timeCodeFormat, nullptr),
-                          std::exchange(sequence_->timeCode, nullptr));
+  if (stage == sequence_ && (stage->timeCodeFormat || stage->timeCode)) {
+    ImageCodecSetTimeCode(stage->codec, std::exchange(stage->timeCodeFormat, nullptr),
+                          std::exchange(stage->timeCode, nullptr));
   }
-  if (target.clip) {
-    // A codec that goes on after the call still looks at it.
-    MaskBitMap& mask = sequence_->maskBits;
-    if (isNew_ || !mask.baseAddr) {
-      mask.bounds = target.destinationRect;
-      OffsetRect(&mask.bounds, static_cast<std::int16_t>(-mask.bounds.left),
-                 static_cast<std::int16_t>(-mask.bounds.top));
-      CreateMaskBitMap(target.clip, &mask, &target.destinationRect);
-    }
-    if (!mask.baseAddr) return memFullErr;
-    record.maskBits = &mask;
-  }
+  if (const OSErr error = setMask(stage, band, &record)) return error;
   const SavedWorld before;
-  if (sequence_->imageBuffer) SetGWorld(sequence_->imageBuffer, nullptr);
-  return callCodec(record);
+  if (stage->imageBuffer) SetGWorld(stage->imageBuffer, nullptr);
+  const OSErr error = callCodec(stage, record);
+  if (error == codecLostBuffers) sequence_->changes |= mustChooseCodec;
+  if (isCodecsFault(error)) reportFailure(stage);
+  if (error == noErr && !isLeftToCodec_) WaitSequenceDone(stage->codec, stage, false);
+  return error;
 }
 
-void Decompression::copyToDestination() {
-  const PixMap* buffer = *GetPortPixMap(sequence_->imageBuffer);
-  const Rect& to = sequence_->destinationRect;
-  const Rect& from = isCopiedUpright(sequence_) ? sequence_->sourceRect : to;
+// Draws the rows that the band has of the stage's image, and lets the further stages go on with them. What
+// does not fit into the image buffer passes through it in several parts.
+OSErr Decompression::drawStage(ICMSequence stage, const StageBand& band) {
+  const PixMap* buffer = stage->imageBuffer ? *GetPortPixMap(stage->imageBuffer) : nullptr;
+  const Rect& all = stage->work.destination;
+  const int room = buffer ? buffer->bounds.bottom - buffer->bounds.top : 0;
+  const bool isInParts = buffer && room < all.bottom - all.top;
+  const int rows = isInParts ? room : band.bottom - band.top;
+  for (int top = band.top; top < band.bottom; top += rows) {
+    StageBand part = band;
+    part.top = top;
+    part.bottom = std::min(top + rows, +band.bottom);
+    part.firstDrawnRow = isInParts ? top : 0;
+    part.isFirst = band.isFirst && top == band.top;
+    part.isLast = band.isLast && part.bottom == band.bottom;
+    if (const OSErr error = drawBand(stage, part)) return error;
+    if (!buffer || updatesNoScreen()) continue;
+    if (!stage->nextStage) {
+      copyToDestination(part);
+      continue;
+    }
+    const StageWork& next = stage->nextStage->work;
+    StageBand drawn = wholeImage(stage->nextStage, GetPixBaseAddr(GetPortPixMap(stage->imageBuffer)));
+    if (isInParts) {
+      drawn.top = std::max<int>(part.top, next.source.top);
+      drawn.bottom = std::min<int>(part.bottom, next.source.bottom);
+      drawn.firstRow = top;
+      drawn.isFirst = drawn.top == next.source.top;
+      drawn.isLast = drawn.bottom == next.source.bottom;
+    }
+    if (drawn.top >= drawn.bottom) continue;
+    if (const OSErr error = drawStage(stage->nextStage, drawn)) return error;
+  }
+  return noErr;
+}
+
+// For a codec that draws upon what is there.
+void Decompression::copyFromDestination() {
+  const bool needsPixels = sequence_->capabilities.flags & codecNeedsOldPixels;
+  if (!needsPixels || !sequence_->imageBuffer || !isCopiedUpright(sequence_)) return;
+  DoCopyBits(work_.pixels, *GetPortPixMap(sequence_->imageBuffer), &sequence_->destinationRect,
+             &sequence_->sourceRect, ditherMode, nullptr, false, nullptr);
+}
+
+void Decompression::copyToDestination(const StageBand& band) {
+  const ICMSequence stage = lastStage();
+  const PixMap* buffer = *GetPortPixMap(stage->imageBuffer);
+  Rect to = sequence_->destinationRect;
+  Rect from = isCopiedUpright(sequence_) ? sequence_->sourceRect : to;
+  if (!(band.isFirst && band.isLast)) {
+    from.top = static_cast<std::int16_t>(std::max<int>(from.top, band.top));
+    from.bottom = static_cast<std::int16_t>(std::min<int>(from.bottom, band.bottom));
+    if (EmptyRect(&from)) return;
+    to = from;
+    TransformRect(&sequence_->matrix, &to, nullptr);
+    OffsetRect(&from, 0, static_cast<std::int16_t>(-band.firstDrawnRow));
+  }
   std::int16_t mode = sequence_->mode;
   constexpr std::int16_t quickDither = 0xC0;
   if (mode == copyMode) mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
@@ -256,25 +359,47 @@ void Decompression::copyToDestination() {
   if (shields) SetDAsync(sequence_, false);
 }
 
-OSErr Decompression::drawFrame() {
-  if (sequence_->flags & frameUpdatesNoScreen && !sequence_->imageBuffer) return noImageBuffer;
-  if (!onlyShows()) {
-    const OSErr error = decompress();
-    if (error == codecLostBuffers) sequence_->changes |= mustChooseCodec;
-    if (isCodecsFault(error)) sequence_->failedCodec = sequence_->codecComponent;
-    if (error != noErr) return error;
-    if (!isLeftToCodec_) WaitSequenceDone(sequence_->codec, sequence_, false);
+// What the codec leaves free keeps this colour.
+void Decompression::fillFirst() {
+  const ICMSequence stage = lastStage();
+  if (stage->imageBuffer || stage->firstFill < 0) return;
+  RGBColor before, color;
+  GetForeColor(&before);
+  Index2Color(static_cast<std::uint32_t>(std::exchange(stage->firstFill, std::int16_t{-1})), &color);
+  RGBForeColor(&color);
+  if (stage->work.clip) {
+    PaintRgn(stage->work.clip);
+  } else {
+    PaintRect(&stage->work.destination);
   }
+  RGBForeColor(&before);
+}
+
+OSErr Decompression::drawFrame() {
+  if (updatesNoScreen() && !sequence_->imageBuffer) return noImageBuffer;
+  OSErr error = noErr;
+  fillFirst();
+  if (!isShownAgain()) {
+    copyFromDestination();
+    error = drawStage(sequence_, wholeImage(sequence_, work_.data));
+  } else if (const ICMSequence next = sequence_->nextStage) {
+    error = drawStage(next, wholeImage(next, GetPixBaseAddr(GetPortPixMap(sequence_->imageBuffer))));
+  } else {
+    copyToDestination(wholeImage(sequence_, nullptr));
+  }
+  if (error != noErr) return error;
   if (sequence_->imageBuffer) {
-    if (std::exchange(sequence_->imageBufferIsNew, false)) answer(frameMadeImageBuffer);
+    if (sequence_->changes & bufferIsNew) answer(frameMadeImageBuffer);
+    sequence_->changes &= ~std::uint32_t{bufferIsNew};
     sequence_->access = throughImageBuffer;
-    if (!(sequence_->flags & frameUpdatesNoScreen)) copyToDestination();
   } else {
     sequence_->access = direct;
     sequence_->lastPixels = *work_.pixels;
   }
+  if (sequence_->nextStage) answer(frameHasSeveralCodecs);
   if (isLeftToCodec_) watchDestination(sequence_);
   sequence_->screenIsValid = true;
+  sequence_->changes |= hasDrawn;
   return noErr;
 }
 

@@ -21,31 +21,24 @@ OSErr DoBandedDecompress(ICMSequence sequence, const FrameWork& work);
 // Whether a copy from one rectangle to another does what the sequence's matrix does. Else the codec has to.
 bool isCopiedUpright(ICMSequence sequence);
 
-// Where a codec draws: straight onto the device, or into the image buffer, from where the frame is copied on.
-struct CodecTarget {
-  CGrafPtr port;
-  const PixMap* pixels;
-  MatrixRecord matrix;
-  Rect sourceRect, destinationRect;
-  std::int16_t mode;
-  RgnHandle clip;
+// What a codec gets of the image: all that its stage draws, or a band of it.
+struct StageBand {
+  const void* data;
+  std::int32_t top, bottom;    // rows of the stage's image
+  std::int32_t firstRow;       // the one that the data begins with
+  std::int32_t firstDrawnRow;  // the one that its image buffer begins with
+  bool isFirst, isLast;
 };
-CodecTarget targetOf(ICMSequence sequence, const FrameWork& work);
+StageBand wholeImage(ICMSequence stage, const void* data);
 
-// The parameters of a codec for as long as the object lives. It keeps the target's matrix and pixels.
+// The parameters of a stage's codec for as long as the object lives. It keeps the matrix and the pixels.
 class CodecParameters {
  public:
-  CodecParameters(ICMSequence sequence, const FrameWork& work, const CodecTarget& target);
+  CodecParameters(ICMSequence stage, const FrameWork& work, const StageBand& band);
 
   CodecDecompressParams record{};
 
  private:
-  const MatrixRecord matrix_;
+  MatrixRecord matrix_;
   const PixMapForCodec pixels_;
 };
-
-// Finds a codec that can draw the sequence's frames as they are to be drawn now, and makes the image buffer
-// that it needs. noCodec when there is none.
-OSErr chooseCodec(ICMSequence sequence, const FrameWork& work);
-// Only opens the codec that comes first.
-OSErr openFirstCodec(ICMSequence sequence);

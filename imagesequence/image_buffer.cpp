@@ -1,58 +1,88 @@
 #include "imagesequence/image_buffer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/sequence_screens.h"
 #include "movie/port_state.h"
 
 namespace {
 
-bool fits(GWorldPtr world, OSType pixelFormat, const Rect& bounds) {
-  const PixMap& map = **GetPortPixMap(world);
-  return map.bounds == bounds && areAlike(formatOf(map), pixelFormat);
+bool fits(ICMSequence sequence, const ImageBufferWish& wish) {
+  const PixMap& map = **GetPortPixMap(sequence->imageBuffer);
+  const bool hasColors =
+      !wish.colors || (map.colorTable && +(*map.colorTable)->seed == +(*wish.colors)->seed);
+  return sequence->bufferKind == BufferKind::own && map.bounds == wish.bounds &&
+         areAlike(formatOf(map), wish.format) && hasColors;
 }
 
-void dispose(ICMSequence sequence) {
+constexpr std::int64_t usualMemory = 0x25A5A00;
+
+}  // namespace
+
+void RemoveBandWorld(ICMSequence sequence) {
   const GWorldPtr world = std::exchange(sequence->imageBuffer, nullptr);
   if (!world) return;
   CGrafPtr port;
   GetPort(&port);
   if (port == world) SetGWorld(sequence->port, sequence->device);
+  PixMap& map = **GetPortPixMap(world);
   if (sequence->ownPixels.address) {
-    PixMap& map = **GetPortPixMap(world);
     map.baseAddr = std::exchange(sequence->ownPixels.address, nullptr);
     map.rowBytes = sequence->ownPixels.rowBytes;
     map.version = sequence->ownPixels.version;
   }
-  DisposeGWorld(world);
+  const ComponentInstance codec = std::exchange(sequence->bufferCodec, nullptr);
+  const Ptr memory = map.baseAddr;
+  const BufferKind kind = std::exchange(sequence->bufferKind, BufferKind::own);
+  if (kind == BufferKind::codecsWorld) {
+    ImageCodecDisposeImageGWorld(codec, world);
+  } else {
+    DisposeGWorld(world);
+    if (kind == BufferKind::codecsMemory) ImageCodecDisposeMemory(codec, memory);
+  }
   sequence->changes &= ~std::uint32_t{hasImageBuffer};
 }
 
-}  // namespace
+bool isLargeImage(OSType format, const Rect& bounds) {
+  const std::int64_t width = bounds.right - bounds.left, height = bounds.bottom - bounds.top;
+  return width * height * KMGetPixelSize(format) / 8 > usualMemory;
+}
 
-OSErr makeImageBuffer(ICMSequence sequence, OSType pixelFormat, const Rect& bounds) {
-  if (sequence->imageBuffer && fits(sequence->imageBuffer, pixelFormat, bounds)) return noErr;
-  dispose(sequence);
-  const OwnedHandle colors(pixelFormat <= 8 || pixelFormat > 32 ? [&] {
-    CTabHandle table = nullptr;
-    GetImageDescriptionCTable(sequence->description, &table);
-    return reinterpret_cast<Handle>(table);
-  }() : nullptr);
+OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
+  if (EmptyRect(&wish.bounds)) return damagedFrame;
+  if (sequence->imageBuffer && fits(sequence, wish)) return noErr;
+  RemoveBandWorld(sequence);
   GWorldPtr world = nullptr;
-  const auto table = reinterpret_cast<CTabHandle>(Handle{colors});
-  if (const OSErr error = KMNewGWorld(&world, pixelFormat, &bounds, table, nullptr, 0)) return error;
-  if (isDepth(pixelFormat)) {
-    const SavedWorld before;
-    SetGWorld(world, nullptr);
-    EraseRect(&bounds);
+  OSErr error;
+  if (wish.bandIncrement > 0 && isLargeImage(wish.format, wish.bounds)) {
+    const BandWorld band{wish.bounds.right,
+                         wish.bounds.bottom,
+                         std::max<std::int32_t>(wish.bandMinimum, 1),
+                         wish.bandIncrement,
+                         wish.format,
+                         wish.colors,
+                         nullptr,
+                         0,
+                         false};
+    error = GetNewGWorld(&world, band);
+  } else {
+    error = KMNewGWorld(&world, wish.format, &wish.bounds, wish.colors, nullptr, 0);
+    if (error == noErr && isDepth(wish.format)) {
+      const SavedWorld before;
+      SetGWorld(world, nullptr);
+      EraseRect(&wish.bounds);
+    }
   }
+  if (error != noErr) return error;
   LockPixels(GetPortPixMap(world));
   sequence->imageBuffer = world;
-  sequence->changes |= hasImageBuffer;
-  sequence->imageBufferIsNew = true;
+  sequence->changes |= hasImageBuffer | bufferIsNew;
   return noErr;
 }
 
@@ -71,11 +101,17 @@ OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t ro
   return noErr;
 }
 
+void removeNextStages(ICMSequence sequence) {
+  if (ICMSequence next = std::exchange(sequence->nextStage, nullptr)) RemoveChannel(next);
+}
+
 void RemoveChannelBandWorld(ICMSequence sequence) {
   CDSequenceFlush(sequence);
   ICMSequence root = sequence;
   while (root->parent) root = root->parent;
   ++root->chainSeed;
-  dispose(sequence);
-  if (ICMSequence next = std::exchange(sequence->nextStage, nullptr)) RemoveChannel(next);
+  // The search goes on from where it is when the chain is wanted again.
+  root->isPrepared = false;
+  RemoveBandWorld(sequence);
+  removeNextStages(sequence);
 }

@@ -3,8 +3,23 @@
 
 #include "imagesequence/sequence.h"
 
-// Makes the buffer for pixels of this format; keeps the one that is there when it fits.
-OSErr makeImageBuffer(ICMSequence sequence, OSType pixelFormat, const Rect& bounds);
+struct ImageBufferWish {
+  OSType format;
+  Rect bounds;
+  CTabHandle colors;  // NULL for the usual ones
+  // The rows in which the codec can draw the image one part after the other, if it is large. 0: only as a
+  // whole.
+  std::int32_t bandMinimum = 0, bandIncrement = 0;
+};
+// Makes the buffer; keeps the one that is there, with its pixels, when it fits.
+OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
 
+// Whether an image of this size should pass through its buffer in bands.
+bool isLargeImage(OSType format, const Rect& bounds);
+
+// Only drops the buffer.
+void RemoveBandWorld(ICMSequence sequence);
 // Drops the buffer, and the sequences that stand between this one and its destination.
 void RemoveChannelBandWorld(ICMSequence sequence);
+// Ends the stages behind this one.
+void removeNextStages(ICMSequence sequence);

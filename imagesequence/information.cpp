@@ -204,3 +204,22 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
       return paramErr;
   }
 }
+
+OSErr ICMSequenceGetChainMember(ICMSequence sequence, ICMSequence* member, std::uint32_t which) {
+  if (!isValid(sequence) || !member) return paramErr;
+  switch (which & 3) {
+    case firstMember:
+      *member = sequence->shared->owner;
+      break;
+    case memberBefore:
+      *member = sequence->parent;
+      break;
+    case nextMember:
+      *member = sequence->nextStage;
+      break;
+    case lastMember:
+      *member = lastStage(sequence);
+      break;
+  }
+  return noErr;
+}

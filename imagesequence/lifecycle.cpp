@@ -4,6 +4,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/grevel/worlds.h"
+#include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
@@ -42,6 +43,7 @@ void disposeShared(ICMSequence sequence) {
   if (shared->preferredCodecs) QRMemDisposeHandle(shared->preferredCodecs);
   if (shared->transferCodecs) QRMemDisposeHandle(shared->transferCodecs);
   if (shared->notice) UnregisterDrawingNotification(shared->notice);
+  disposeChainSearch(shared);
   delete shared;
 }
 
@@ -83,6 +85,7 @@ void PurgeChannel(ICMSequence sequence) {
   if (sequence->previousBuffer) DisposeGWorld(std::exchange(sequence->previousBuffer, nullptr));
   replaceRegion(&sequence->workRgn, nullptr);
   replaceRegion(&sequence->lastClip, nullptr);
+  replaceRegion(&sequence->work.clip, nullptr);
   if (sequence->maskBits.pixels) QRMemDisposeHandle(std::exchange(sequence->maskBits.pixels, nullptr));
   if (sequence->kind == decompressionSequence && sequence->description) {
     QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(sequence->description, nullptr)));

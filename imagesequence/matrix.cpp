@@ -1,7 +1,7 @@
 // Where the frames of a sequence are drawn: source rectangle, matrix and destination rectangle.
 #include <algorithm>
 
-#include "imagesequence/chain.h"
+#include "imagesequence/chain/building.h"
 #include "imagesequence/sequence.h"
 
 namespace {

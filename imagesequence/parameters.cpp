@@ -1,7 +1,6 @@
 // What clients set between two frames.
 #include <utility>
 
-#include "imagesequence/chain.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"

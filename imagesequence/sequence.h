@@ -73,6 +73,8 @@ ScaleClass scaleClassOf(const Rect& source, const Rect& destination);
 // How the last frame reached its destination.
 enum ScreenAccess : std::int16_t { throughImageBuffer = 1, direct = 3 };
 
+class ChainSearch;
+struct ChainStep;
 struct CodecMemory;
 struct DataSource;
 struct FrameBlock;
@@ -95,6 +97,10 @@ struct SequenceShared {
   std::uint32_t buddyTag;
   KMUUID uuid;
 
+  // The codecs that the frames go through, and the search that found them. No chain: it has to go on.
+  ChainSearch* search;
+  const ChainStep* chain;
+
   ICMCompletionProcRecord completion;  // the client's, for the frame that is being worked on
   std::int16_t reported;               // CompletionFlags of it
 
@@ -104,6 +110,18 @@ struct SequenceShared {
   std::uint8_t ownSimilarity;
   CodecCompressParams compression;  // whose answers may come later
 };
+
+// What a stage of the chain does. Its codec gets the part of the image that the rectangle says, and draws it
+// into the stage's image buffer, or at the end of the chain to the destination.
+struct StageWork {
+  Rect source, destination;
+  MatrixRecord matrix;
+  std::int16_t mode;
+  RgnHandle clip;  // NULL for none
+};
+
+// Whose memory an image buffer is.
+enum class BufferKind : std::uint8_t { own, codecsMemory, codecsWorld };
 
 struct ICMSequenceRecord {
   ICMSequence previous, next;  // of the process, the oldest first
@@ -152,13 +170,18 @@ struct ICMSequenceRecord {
   ComponentInstance codec;
   bool codecIsOurs;
   CodecCapabilities capabilities;
-  Component codecComponent, failedCodec;  // the latter is avoided from the next frame on
+  Component codecComponent;
+  StageWork work;
   CodecCache codecCache;
   TimeBase timeBase;
 
-  // The world in which a frame is put together when the codec cannot draw it where it belongs.
+  // What the codec draws into for the next stage, or at the end of the chain for Grevel to copy it on. Large
+  // images pass through it in bands.
   GWorldPtr imageBuffer;
-  bool imageBufferIsNew, isPrepared;
+  BufferKind bufferKind;
+  ComponentInstance bufferCodec;  // of the next stage, when the buffer is not ours
+  bool isPrepared;
+  std::int16_t firstFill;  // an index of a colour for the place before the first frame; -1: none
   ScreenAccess access;
   PixMap lastPixels;  // where the last frame was drawn directly
   struct {
@@ -167,7 +190,7 @@ struct ICMSequenceRecord {
   } ownPixels;  // of the image buffer, while it has the client's
   bool screenIsValid;
   Fixed sourceGamma, destinationGamma, lastGamma;
-  std::uint32_t chainSeed;
+  std::uint32_t chainSeed, gammaSeed;  // the latter: the chain that the gammas were worked out for
   struct {
     Ptr address;
     std::int32_t rowBytes;

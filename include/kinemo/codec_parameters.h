@@ -61,6 +61,7 @@ enum CodecConditionFlags : std::uint32_t {
   codecConditionLastBand = 0x2,
   codecConditionAllNew = 0xFFC,  // nothing is as it was at the last frame
   codecConditionNewMask = 0x840,
+  codecConditionImageBuffer = 0x10000,  // others will go on with what it draws
 };
 
 struct CodecDecompressParams {

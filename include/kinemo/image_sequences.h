@@ -88,6 +88,7 @@ enum FrameFlags : std::uint16_t {
 // What is answered of a frame.
 enum FrameAnswers : std::uint16_t {
   frameMadeImageBuffer = 0x4000,
+  frameHasSeveralCodecs = 0x8000,
 };
 
 extern "C" {

@@ -20,6 +20,8 @@ enum SequenceFlags : std::uint32_t {
   sequenceKeepsMatrix = 0x200,    // the matrix is not fitted to whole pixels
 };
 
+enum ChainMember : std::uint32_t { firstMember = 0, memberBefore = 1, nextMember = 2, lastMember = 3 };
+
 extern "C" {
 
 // --- Decompression
@@ -90,6 +92,10 @@ OSErr SetSequenceProgressProc(ICMSequence sequence, const ICMProgressProcRecord*
 // Facts by four-character selector; `value` has the type that belongs to it. paramErr for an unknown one.
 OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* value);
 OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* value, std::int32_t size);
+
+// The sequences through which frames go when it takes several codecs: the client's own is the first. `member`
+// is NULL when there is none.
+OSErr ICMSequenceGetChainMember(ICMSequence sequence, ICMSequence* member, std::uint32_t which);
 
 }  // extern "C"
 

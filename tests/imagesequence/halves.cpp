@@ -7,20 +7,23 @@
 namespace {
 
 // Each component needs functions of its own, which find their codec without an instance.
-constexpr std::size_t most = 2;
+constexpr std::size_t most = 2;  // at a time
 std::array<HalvesCodec, most> codecs;
 std::size_t count = 0;
 
-std::uint32_t colorAt(const CodecDecompressParams& parameters, int h, int v) {
+std::uint32_t colorAt(const CodecDecompressParams& parameters, bool swapsBelow, int h, int v) {
   const auto& halves = *reinterpret_cast<const Halves*>(parameters.data);
   MatrixRecord inverse;
   InverseMatrix(parameters.matrix, &inverse);
   FixedPoint point{(h << 16) + 0x8000, (v << 16) + 0x8000};
   TransformFixedPoints(&inverse, &point, 1);
-  return point.x >> 16 < (*parameters.description)->width / 2 ? halves.left : halves.right;
+  const bool isLeft = point.x >> 16 < (*parameters.description)->width / 2;
+  const bool isBelow = point.y >> 16 >= (*parameters.description)->height / 2;
+  return isLeft != (isBelow && swapsBelow) ? halves.left : halves.right;
 }
 
-void paint(const CodecDecompressParams& parameters) {
+void paint(const CodecDecompressParams& parameters, bool swapsBelow) {
+  const std::uint32_t inversion = parameters.destination.pixelFormat == Word(invertedFormat) ? 0xFFFFFFFF : 0;
   const PixMap& map = parameters.destination;
   const Rect& to = parameters.destinationRect;
   Rect area;
@@ -32,7 +35,8 @@ void paint(const CodecDecompressParams& parameters) {
         if (!(mask->baseAddr[row * mask->rowBytes + column / 8] << column % 8 & 0x80)) continue;
       }
       char* const rows = map.baseAddr + (v - map.bounds.top) * KMGetPixMapPtrRowBytes(&map);
-      reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] = colorAt(parameters, h, v);
+      reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] =
+          colorAt(parameters, swapsBelow, h, v) ^ inversion;
     }
   }
 }
@@ -41,6 +45,11 @@ template <std::size_t which>
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   ++codecs[which].asked;
   *parameters->capabilities = codecs[which].can;
+  static constexpr Big<OSType> formats[] = {invertedFormat, 0};
+  if (codecs[which].writesInverted) {
+    parameters->capabilities->wantedPixelSize = 0;
+    parameters->wantedPixelFormats = formats;
+  }
   return noErr;
 }
 
@@ -57,7 +66,7 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
       if (parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) return codecAborted;
     }
   }
-  if (!parameters->time) paint(*parameters);
+  if (!parameters->time) paint(*parameters, codec.swapsBelow);
   return noErr;
 }
 
@@ -89,9 +98,10 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 HalvesCodec& addHalvesCodec(OSType manufacturer) {
-  HalvesCodec& codec = codecs[count];
+  HalvesCodec& codec = codecs[count % most];
+  codec = {};
   const std::span<const ComponentOperation> functions =
-      count++ == 0 ? std::span(operations<0>) : std::span(operations<1>);
+      count++ % most == 0 ? std::span(operations<0>) : std::span(operations<1>);
   codec.component = RegisterComponent({{'imdc', 'half', manufacturer, 0, 0}, 1, "Halves", functions, {}});
   return codec;
 }

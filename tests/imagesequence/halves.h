@@ -10,11 +10,16 @@
 #include "kinemo/kinemo.h"
 #include "tests/imagecodec/descriptions.h"
 
+// A pixel format for tests: like 32 bits, but inverted. Only a codec of its own type reads it.
+inline constexpr OSType invertedFormat = 'invt';
+
 struct HalvesCodec {
   CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
-  OSErr answer = noErr;      // of each frame
-  bool holdsFrames = false;  // the test completes them
-  double seconds = 0;        // that a frame takes, on a stopped clock
+  OSErr answer = noErr;         // of each frame
+  bool holdsFrames = false;     // the test completes them
+  double seconds = 0;           // that a frame takes, on a stopped clock
+  bool swapsBelow = false;      // the halves change places in the lower half of the image
+  bool writesInverted = false;  // and nothing else
   int asked = 0, drawn = 0, flushed = 0;
   CodecDecompressParams last;  // what came with the last frame
   ICMFrameTimeRecord lastTime;

@@ -1,10 +1,11 @@
 #include "halves.h"
+#include "imagesequence/sequence.h"
 
 namespace {
 
-std::uint32_t changes(const Sequence& sequence) { return sequence.info<std::uint32_t>('csts'); }
-
-constexpr std::uint32_t matrixChange = 0x10, codecChange = 0x8000000;
+std::uint32_t changes(const Sequence& sequence) {
+  return sequence.info<std::uint32_t>('csts') & ~std::uint32_t{hasDrawn};
+}
 
 }  // namespace
 
@@ -63,9 +64,12 @@ TEST(SequenceParameters, NoteOnlyWhatChanges) {
   MatrixRecord matrix = identityMatrix;
   TranslateMatrix(&matrix, 0x10000, 0);
   SetDSequenceMatrix(sequence, &matrix);
-  EXPECT_EQ(changes(sequence), matrixChange);
+  EXPECT_EQ(changes(sequence), matrixMoved);
+  matrix.a = 0x20000;
+  SetDSequenceMatrix(sequence, &matrix);
+  EXPECT_EQ(changes(sequence), matrixMoved | matrixChanged);
   SetDSequenceFlags(sequence, 0x2, 0x2);
-  EXPECT_EQ(changes(sequence), matrixChange | codecChange);
+  EXPECT_EQ(changes(sequence), matrixMoved | matrixChanged | mustChooseCodec);
 
   constexpr Rect tooLarge{-5, 5, 50, 50};
   SetDSequenceSrcRect(sequence, &tooLarge);
@@ -125,7 +129,7 @@ TEST(SequenceInformation, IsFoundBySelector) {
   QRMemPtrToHand(&second.component, preferred.out(), sizeof second.component);
   const Handle list = preferred;
   EXPECT_EQ(ICMSequenceSetInfo(older, 'punt', &list, sizeof list), noErr);
-  EXPECT_EQ(changes(older), codecChange);
+  EXPECT_EQ(changes(older), std::uint32_t{mustChooseCodec});
   older.draw(red, blue);
   EXPECT_EQ(second.drawn, 1);
   EXPECT_EQ(ICMSequenceSetInfo(older, 'punt', &list, sizeof list), noErr);

@@ -1,0 +1,265 @@
+#include "imagesequence/chain/abilities.h"
+
+#include <algorithm>
+
+#include "foundation/mutexes.h"
+#include "foundation/resource_file.h"
+#include "host/memory.h"
+#include "imagecodec/codec_lookup.h"
+#include "imagecodec/codec_manager.h"
+
+namespace {
+
+struct AtomHead {
+  Big<std::int32_t> size;  // counts the head
+  Big<OSType> type;
+};
+
+// Goes through the atoms that stand one behind the other.
+class Atoms {
+ public:
+  explicit Atoms(std::string_view bytes) : rest_(bytes) {}
+
+  // False at the end, and before an atom that does not fit.
+  bool next() {
+    if (rest_.empty() || isBroken_) return false;
+    const auto* head = reinterpret_cast<const AtomHead*>(rest_.data());
+    isBroken_ = rest_.size() < sizeof *head || head->size < static_cast<std::int32_t>(sizeof *head) ||
+                static_cast<std::size_t>(head->size) > rest_.size();
+    if (isBroken_) return false;
+    type = head->type;
+    data = rest_.substr(sizeof *head, static_cast<std::size_t>(head->size) - sizeof *head);
+    rest_.remove_prefix(static_cast<std::size_t>(head->size));
+    return true;
+  }
+  bool isBroken() const { return isBroken_; }
+
+  OSType type = 0;
+  std::string_view data;
+
+ private:
+  std::string_view rest_;
+  bool isBroken_ = false;
+};
+
+std::uint32_t wordAt(std::string_view data, std::size_t index) {
+  return reinterpret_cast<const Big<std::uint32_t>*>(data.data())[index];
+}
+
+std::vector<OSType> wordsFrom(std::string_view data, std::size_t first) {
+  std::vector<OSType> words;
+  for (std::size_t i = first; i < data.size() / 4; ++i) words.push_back(wordAt(data, i));
+  return words;
+}
+
+bool readCosts(std::string_view data, CodecAbilities* way) {
+  CostModel model;
+  for (std::size_t i = 0; i < std::size(model.coefficients); ++i) {
+    model.coefficients[i] = static_cast<std::int32_t>(wordAt(data, i));
+    if (model.coefficients[i] < 0) return false;
+  }
+  model.processor = wordAt(data, std::size(model.coefficients));
+  way->costs.push_back(model);
+  return true;
+}
+
+// How many words a leaf must have at least; 0 for one that nobody knows.
+std::size_t leastWords(OSType leaf) {
+  switch (leaf) {
+    case 'srct':
+    case 'mtrx':
+    case 'clip':
+    case 'mmsk':
+    case 'sxtr':
+    case 'requ':
+    case 'oipr':
+    case 'ovly':
+    case 'sinf':
+    case 'dith':
+    case 'indi':
+    case 'bish':
+    case 'corm':
+    case 'osxw':
+      return 1;
+    case 'accu':
+    case 'obsz':
+      return 2;
+    case 'cost':
+      return 10;
+    default:
+      return 0;
+  }
+}
+
+bool readLeaf(OSType leaf, std::string_view data, CodecAbilities* way) {
+  const bool isList = leaf == 'srct' || leaf == 'dstp' || leaf == 'xfer';
+  if (data.size() < leastWords(leaf) * 4 || (isList && data.size() % 4 != 0)) return false;
+  const std::uint32_t value = data.size() < 4 ? 0 : wordAt(data, 0);
+  switch (leaf) {
+    case 'srct':
+      way->source = value;
+      way->forms = wordsFrom(data, 1);
+      return true;
+    case 'dstp':
+      way->formats = wordsFrom(data, 0);
+      return true;
+    case 'mtrx':
+      way->matrices = value;
+      return true;
+    case 'clip':
+      way->clip = static_cast<std::int32_t>(value);
+      return true;
+    case 'mmsk':
+      way->masks = value;
+      return true;
+    case 'xfer':
+      way->modes = wordsFrom(data, 0);
+      return true;
+    case 'sxtr':
+      way->extracts = value & 1;
+      return true;
+    case 'cost':
+      return readCosts(data, way);
+    case 'accu':
+      way->leastAccuracy = value;
+      way->mostAccuracy = wordAt(data, 1);
+      return way->leastAccuracy <= way->mostAccuracy && way->mostAccuracy <= 1024;
+    case 'requ':
+      way->requirements = value;
+      return true;
+    case 'oipr':
+      way->isOnlyForPreferred = value & 1;
+      return true;
+    case 'ovly':
+      way->showsOverlay = value & 1;
+      return true;
+    case 'obsz':
+      way->widthMultiple = static_cast<std::int32_t>(value);
+      way->heightMultiple = static_cast<std::int32_t>(wordAt(data, 1));
+      return true;
+    case 'sinf':
+      way->fields = value;
+      return true;
+    case 'dith':
+      way->dithering = value;
+      return true;
+    case 'indi':
+      way->isIndirect = value & 1;
+      return true;
+    case 'bish':
+      way->takesAnyBit = value & 1;
+      return true;
+    case 'corm':
+      way->writesDestinationColors = value & 1;
+      return true;
+    case 'osxw':
+      way->costsNothingOnScreen = value & 1;
+      return true;
+    default:
+      return true;
+  }
+}
+
+bool readWay(std::string_view bytes, CodecAbilities* way) {
+  bool hasSource = false, hasFormats = false;
+  Atoms leaves(bytes);
+  while (leaves.next()) {
+    if (!readLeaf(leaves.type, leaves.data, way)) return false;
+    hasSource |= leaves.type == 'srct';
+    hasFormats |= leaves.type == 'dstp';
+  }
+  return !leaves.isBroken() && hasSource && hasFormats;
+}
+
+// --- What the library knows of codecs that say nothing themselves
+
+struct SuppliedCharacterization {
+  Big<OSType> type, subtype, manufacturer;
+  Big<std::uint32_t> flags, mask;
+  Big<std::uint32_t> lowestVersion, highestVersion;
+  Big<OSType> resourceType;
+  Big<std::int16_t> resourceId;
+  std::uint8_t unused[2];
+
+  bool suits(Component codec, const ComponentDescription& description) const {
+    if (type != description.type || subtype != description.subtype ||
+        manufacturer != description.manufacturer || ((flags ^ description.flags) & mask) != 0) {
+      return false;
+    }
+    const std::uint32_t version = GetComponentVersion(codec);
+    return version >= lowestVersion && version <= highestVersion;
+  }
+};
+static_assert(sizeof(SuppliedCharacterization) == 36);
+
+Handle suppliedCharacterization(Component codec) {
+  constexpr std::int16_t tableId = -19135;
+  OSErr error;
+  const OwnedHandle table(KMGetDorvikResource_priv('ccst', tableId, 0, &error));
+  ComponentDescription description;
+  if (!table || GetComponentInfo(codec, &description, nullptr) != noErr) return nullptr;
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(table));
+  if (size < sizeof(Big<std::int32_t>)) return nullptr;
+  const char* const bytes = *Handle{table};
+  const std::int32_t stated = *reinterpret_cast<const Big<std::int32_t>*>(bytes);
+  const auto* const first = reinterpret_cast<const SuppliedCharacterization*>(bytes + sizeof stated);
+  const auto there = static_cast<std::int32_t>((size - sizeof stated) / sizeof *first);
+  const auto* const end = first + std::clamp(stated, 0, there);
+  const auto* const entry =
+      std::find_if(first, end, [&](const auto& e) { return e.suits(codec, description); });
+  return entry == end ? nullptr : KMGetDorvikResource_priv(entry->resourceType, entry->resourceId, 0, &error);
+}
+
+std::shared_ptr<const CodecCharacterizations> readAll() {
+  auto all = std::make_shared<CodecCharacterizations>();
+  constexpr ComponentDescription decompressors{'imdc', 0, 0, 0, componentIsMissingSoftware};
+  for (Component codec = FindNextComponent(nullptr, &decompressors); codec;
+       codec = FindNextComponent(codec, &decompressors)) {
+    const OwnedHandle bytes = characterizationOf(codec);
+    if (!bytes) continue;
+    const auto size = static_cast<std::size_t>(QRMemGetHandleSize(bytes));
+    all->emplace(codec, readCharacterization({*Handle{bytes}, size}));
+  }
+  return all;
+}
+
+}  // namespace
+
+CodecCharacterization readCharacterization(std::string_view bytes) {
+  auto ways = std::make_unique<std::vector<CodecAbilities>>();
+  Atoms groups(bytes);
+  while (groups.next() && groups.type != 0) {
+    if (groups.type != 'chrs') continue;
+    Atoms all(groups.data);
+    while (all.next()) {
+      if (all.type == 'cha ' && !readWay(all.data, &ways->emplace_back())) return nullptr;
+    }
+    if (all.isBroken()) return nullptr;
+  }
+  return groups.isBroken() ? nullptr : std::move(ways);
+}
+
+OwnedHandle characterizationOf(Component codec) {
+  Handle bytes = nullptr;
+  if (GetComponentPublicResource(codec, 'ccha', 1, &bytes) == noErr && bytes) return OwnedHandle(bytes);
+  return OwnedHandle(suppliedCharacterization(codec));
+}
+
+std::shared_ptr<const CodecCharacterizations> startUsingCachedCodecCharacterizations() {
+  struct Cache {
+    std::uint32_t seed = 0;
+    std::shared_ptr<const CodecCharacterizations> all;
+  };
+  static Cache& cache = *new Cache;
+  KMMLMutex* const lock = InitCodecManager()->characterisationLock;
+  // Reading takes the registry's own time, and happens outside the lock; what two threads read is the same.
+  const std::uint32_t seed = GetComponentTypeModSeed('imdc');
+  {
+    const MutexHold hold(lock);
+    if (cache.all && cache.seed == seed) return cache.all;
+  }
+  const auto all = readAll();
+  const MutexHold hold(lock);
+  cache = {seed, all};
+  return all;
+}

@@ -1,0 +1,103 @@
+// What a chain costs: the time of its codecs, and penalties for what it loses or makes of the image.
+#include <algorithm>
+
+#include "imagesequence/chain/steps.h"
+#include "imagesequence/sequence.h"
+
+namespace {
+
+// A sum that stays at the largest number instead of passing it: codecs may state any costs.
+class Cost {
+ public:
+  constexpr Cost(std::int64_t value) : value_(value) {}
+  constexpr std::int64_t value() const { return value_; }
+  friend Cost operator+(Cost a, Cost b) {
+    std::int64_t sum;
+    return __builtin_add_overflow(a.value_, b.value_, &sum) ? Cost(INT64_MAX) : Cost(sum);
+  }
+  friend Cost operator*(Cost a, Cost b) {
+    std::int64_t product;
+    return __builtin_mul_overflow(a.value_, b.value_, &product) ? Cost(INT64_MAX) : Cost(product);
+  }
+
+ private:
+  std::int64_t value_;
+};
+
+Cost areaOf(const Rect& rect) {
+  return std::max<std::int64_t>(rect.right - rect.left, 0) *
+         std::max<std::int64_t>(rect.bottom - rect.top, 0);
+}
+
+// Formats of the same worth, in the order in which they are preferred.
+Cost preferenceOf(OSType format) {
+  constexpr struct {
+    OSType format;
+    std::int64_t cost;
+  } known[] = {{'yuvs', 1},  {'yuvu', 3}, {'yuvx', 7},  {32, 16},     {'BGRA', 17}, {'RGBA', 19},
+               {'ABGR', 23}, {16, 32},    {'L565', 33}, {'L555', 35}, {'5551', 39}, {'B565', 47},
+               {'24BG', 64}, {24, 65},    {'r408', 70}, {'v408', 71}};
+  for (const auto& each : known) {
+    if (each.format == format) return each.cost;
+  }
+  return 0;
+}
+
+constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values) {
+  std::int16_t smallest = 0;
+  for (const std::int16_t value : values) {
+    if (value != 0 && (smallest == 0 || value < smallest)) smallest = value;
+  }
+  return smallest;
+}
+
+}  // namespace
+
+void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const {
+  const bool scales = GetMatrixType(&step->matrix) >= scaleMatrixType;
+  Rect drawn = mapped(wish_.source, step->accumulated);
+  if (clips && wish_.clip) {
+    Rect bounds;
+    GetRegionBounds(wish_.clip, &bounds);
+    SectRect(&drawn, &bounds, &drawn);
+  }
+  const Cost from = areaOf(mapped(wish_.source, accumulated_)), to = areaOf(drawn);
+  const DepthClass output = getDepthClassFromPixelFormat(step->format);
+
+  // Only few codecs count bits, and the size of an unknown type is asked of its codecs.
+  const auto inputBits = [&]() -> Cost {
+    const OSType format = chain_ || type_ != 'raw ' ? format_ : static_cast<OSType>(depth_);
+    return getDepthClassFromPixelFormat(format).bitsPerPixel;
+  };
+  const std::int32_t* const c = offer.costs.coefficients;
+  const Cost forInput = scales ? c[7] : c[2], forOutput = scales ? c[8] : c[3];
+  Cost own = scales ? Cost(c[4]) + Cost(c[5]) * from + Cost(c[6]) * to : Cost(c[0]) + Cost(c[1]) * from;
+  if (forInput.value() != 0) own = own + forInput * from * inputBits();
+  own = own + forOutput * to * Cost(output.bitsPerPixel);
+  step->codecCost = (Cost(chain_ ? chain_->codecCost : 0) + own).value();
+
+  const DepthClass source = getDepthClassFromPixelFormat(static_cast<OSType>(search_.depth_));
+  const DepthClass input = chain_ ? getDepthClassFromPixelFormat(format_) : source;
+  const DepthClass wanted = getDepthClassFromPixelFormat(search_.destinationFormat_);
+  const std::int16_t depth = smallestKnown({source.depth, input.depth, wanted.depth});
+  const std::int16_t kind = smallestKnown({source.kind, input.kind, wanted.kind});
+  const Cost area = from + to;
+  Cost loss = 0;
+  if (output.depth != 0 && output.kind != 0 && depth != 0 && kind != 0) {
+    if (output.depth < depth) loss = loss + Cost(500) * Cost(depth - output.depth) * area;
+    if (output.kind < kind) loss = loss + Cost(5000) * Cost(kind - output.kind) * area;
+    // Scaling is better done while all colours are there.
+    if (scales && input.depth > output.depth && wanted.depth >= output.depth) loss = loss + Cost(500) * area;
+  }
+  const int before = step->count - 1;
+  const Cost length = before >= 3 ? std::int64_t{100000} << (before - 3) : 0;
+  step->baseCost = (Cost(chain_ ? chain_->baseCost : 0) + loss + length + preferenceOf(step->format)).value();
+
+  constexpr std::int64_t isNotPreferred = 1000000000;
+  Cost path = step->baseCost;
+  if (hasPreferredCodecs(wish_.sequence) && !hasPreferredCodec(wish_.sequence, step))
+    path = path + isNotPreferred;
+  if (step->isComplete && search_.isOnScreen_ && !offer.costsNothingOnScreen) path = path + Cost(2) * to;
+  const Cost estimate = step->isComplete ? 0 : step->isTerminal ? 53733 : 1;
+  step->total = (path + Cost(step->codecCost) + estimate).value();
+}

@@ -1,0 +1,56 @@
+#include "imagesequence/chain/gamma.h"
+
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/offscreen_worlds.h"
+
+namespace {
+
+constexpr Fixed usualGamma = 0x1CCCC, sourcesGamma = -1;  // 1.8; as a wish: leave it as it is
+
+Fixed gammaOfSource(ICMSequence root) {
+  Fixed gamma = 0;
+  if (GetImageDescriptionGammaLevel(root->description, &gamma) == noErr && gamma != 0) return gamma;
+  if (CallComponentCanDo(root->codec, ImageCodecGetSourceDataGammaLevelSelector)) {
+    ImageCodecGetSourceDataGammaLevel(root->codec, &gamma);
+  }
+  return gamma != 0 ? gamma : usualGamma;
+}
+
+bool converts(ICMSequence stage) {
+  if (!CallComponentCanDo(stage->codec, ImageCodecRequestGammaLevelSelector)) {
+    return stage->sourceGamma == stage->destinationGamma;
+  }
+  std::int32_t doesConvert = 0;
+  return ImageCodecRequestGammaLevel(stage->codec, stage->sourceGamma, stage->destinationGamma,
+                                     &doesConvert) == noErr &&
+         doesConvert != 0;
+}
+
+}  // namespace
+
+void AdjustCodecChainGammaLevel(ICMSequence root) {
+  if (root->gammaSeed == root->chainSeed || !root->codec) return;
+  Fixed gamma = gammaOfSource(root);
+  ICMSequence last = root;
+  for (ICMSequence stage = root; stage; stage = stage->nextStage) {
+    stage->sourceGamma = gamma;
+    last = stage;
+    if (stage->bufferKind == BufferKind::own) continue;
+    if (const Fixed own = KMGetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer))) gamma = own;
+  }
+  const Fixed wanted = KMGetPixMapHandleRequestedGammaLevel(GetPortPixMap(root->port));
+  if (wanted != sourcesGamma) gamma = wanted != 0 ? wanted : usualGamma;
+  bool rootConverts = false;
+  for (ICMSequence stage = last; stage; stage = stage->parent) {
+    stage->destinationGamma = gamma;
+    rootConverts = converts(stage);
+    if (rootConverts) gamma = stage->sourceGamma;
+  }
+  for (ICMSequence stage = root; stage; stage = stage->nextStage) {
+    const Fixed written = rootConverts ? stage->destinationGamma : stage->sourceGamma;
+    if (stage->nextStage) SetImageDescriptionGammaLevel(stage->nextStage->description, written);
+    if (stage->imageBuffer) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), written);
+    if (!stage->nextStage) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->port), written);
+  }
+  root->gammaSeed = root->chainSeed;
+}

@@ -1,0 +1,64 @@
+// The steps with which a chain of codecs can go on, and what they cost.
+#pragma once
+
+#include "imagesequence/chain/search.h"
+#include "kinemo/codec_parameters.h"
+
+class StepMaker {
+ public:
+  // Without a chain, for its first step.
+  StepMaker(ChainSearch& search, ChainStep* chain);
+
+  // Queues them all. -8993 when a codec describes itself against the rules.
+  OSErr insertPossibleChains();
+
+ private:
+  // A part of the matrix for this step, and what it leaves to others.
+  struct Share {
+    MatrixRecord matrix, remaining;
+    bool isTerminal = false;
+  };
+  // What one codec can do here, wherever that is known from.
+  struct Offer {
+    Component codec;
+    OSType type;
+    std::vector<OSType> formats;
+    std::vector<Share> shares;
+    bool clips = false, clipsForExtraction = false, extracts = false, masks = false;
+    bool copies = true, hasWantedMode = false, writesDestinationColors = false;
+    bool isTerminal = false, cannotComplete = false, costsNothingOnScreen = false;
+    std::int32_t extraWidth = 0, extraHeight = 0;
+    CostModel costs;
+  };
+
+  OSErr insertOfType(OSType type);
+  OSErr insertPossibleChainsUsingCodec(Component codec, OSType type);
+  OSErr insertPossibleChainsUsingPreDecompress(Component codec, OSType type);
+  bool reads(const CodecAbilities& way) const;
+  bool fits(const CodecAbilities& way, Component codec) const;
+  bool chooseCosts(const CodecAbilities& way, CostModel* costs) const;
+  OSErr ask(ComponentInstance codec, CodecDecompressParams* answer, CodecCapabilities* capabilities,
+            OwnedHandle* description) const;
+  void addShares(const std::optional<std::uint32_t>& matrices, std::vector<Share>* shares) const;
+  void addWhole(std::vector<Share>* shares) const;
+  void addSharesOf(const CodecDecompressParams& answer, std::vector<Share>* shares) const;
+
+  void insert(const Offer& offer);
+  void configureChain(const Offer& offer, const Share& share, bool clips, ChainStep* step);
+  bool chooseColors(const Offer& offer, ChainStep* step) const;
+  void chooseRects(const Offer& offer, ChainStep* step) const;
+  void chooseClip(const Offer& offer, ChainStep* step) const;
+  void finishChainCosts(const Offer& offer, bool clips, ChainStep* step) const;
+
+  ChainSearch& search_;
+  const ChainWish& wish_;
+  ChainStep* const chain_;
+
+  // What the step begins with.
+  OSType type_, format_;
+  std::int16_t depth_;
+  MatrixRecord accumulated_ = identityMatrix, wanted_;
+  Rect source_, destination_;
+  std::int32_t clip_, extractionClip_;
+  bool mustExtract_;
+};
