@@ -27,6 +27,8 @@ OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* 
 }  // namespace
 
 OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
+  *mediaTime = -1;
+  if (!from_ || !to_) return noErr;  // the edits of a media that was disposed of show nothing
   const ComponentInstance from = (*from_)->handler, to = (*to_)->handler;
   end = std::min(end, (*from_)->displayEndTime);
   start = std::min(start, end - 1);

@@ -105,9 +105,10 @@ void removeOldList() {
 OSErr addPreview(OSType type, Handle data) {
   Record record;
   if (!record.isThere()) return memFullErr;
-  OSErr error = record.removePreview();
+  // The old preview goes only when the new one is there.
   const std::int16_t id = data ? UniqueResourceID(type) : std::int16_t{0};
-  if (error == noErr && data) error = AddResource(data, type, id, nullptr);
+  OSErr error = data ? AddResource(data, type, id, nullptr) : OSErr{noErr};
+  if (error == noErr) error = record.removePreview();
   if (error != noErr) return error;
   removeOldList();
   if (!data) return record.drop();
@@ -199,6 +200,7 @@ OSErr AddFilePreview(std::int16_t reference, OSType type, Handle data) {
 }
 
 OSErr MakeFilePreview(std::int16_t reference, Word progress) {
+  const CurrentResourceFile callers;
   FSSpec file;
   OSType fileType = 0, type = 0;
   ResourceFork fork;
@@ -215,10 +217,11 @@ OSErr MakeFilePreview(std::int16_t reference, Word progress) {
   if (error == noErr && type != 0) {
     if (!data) return paramErr;
     error = AddFilePreview(fork.reference(), type, data);
-    if (error == noErr) data.release();
+    if (HomeResFile(data) != -1) data.release();  // the file may own it in spite of an error
     return error;
   }
   std::int16_t id = 0;
+  type = 0;  // a maker that failed may have set it
   error = static_cast<OSErr>(PreviewMakePreviewReference(maker, &type, &id, &file));
   if (error != noErr || type == 0) return error;
   const CurrentResourceFile current(fork.reference());

@@ -264,7 +264,12 @@ OSErr OpenMovieStorage_priv(Handle dataRef, OSType dataRefType, std::uint32_t fl
   if (error == noErr) *dataHandler = handler.release();
   return recorded(error);
 }
-OSErr CloseMovieStorage_priv(ComponentInstance dataHandler) { return recorded(CloseComponent(dataHandler)); }
+OSErr CloseMovieStorage_priv(ComponentInstance dataHandler) {
+  const OSErr flushed =
+      HandlerStorage(dataHandler).flush();  // closing tells nothing of what it could not write
+  const OSErr closed = CloseComponent(dataHandler);
+  return recorded(flushed != noErr ? flushed : closed);
+}
 
 OSErr DeleteMovieFile_priv(const FSSpec* file) { return recorded(FSpDelete(file)); }
 OSErr DeleteMovieFileUnicode_priv(const FSRef* file) { return recorded(FSDeleteObject(file)); }

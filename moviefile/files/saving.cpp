@@ -1,4 +1,5 @@
 // Saving movies: in handles, resources, data forks and storages.
+#include <algorithm>
 #include <utility>
 
 #include "foundation/aliases.h"
@@ -89,12 +90,16 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   if (chosen == 0) chosen = freeResourceID();
   error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
   if (error != noErr) return error;
-  const Handle resource = stored.release();
-  if (id) *id = chosen;
-  error = WriteResource(resource);
-  ReleaseResource(resource);
+  error = WriteResource(stored);
   if (error == noErr) error = UpdateResFile(reference);
-  if (error == noErr) error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
+  if (error != noErr) {
+    // Or it would be written with the next one.
+    if (RemoveResource(stored) != noErr) stored.release();
+    return error;
+  }
+  ReleaseResource(stored.release());
+  if (id) *id = chosen;
+  error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
   if (error == noErr) ClearMovieChanged_priv(movie);
   return error;
 }
@@ -109,6 +114,46 @@ OSErr findResource(std::int16_t reference, std::int16_t id, Handle* resource) {
   return ResourceError() != noErr ? ResourceError() : OSErr{resNotFound};
 }
 
+// The contents and the name of a resource, which come back unless the new ones were written.
+class FormerResource {
+ public:
+  explicit FormerResource(Handle resource) : resource_(resource) {
+    Handle copy = resource;
+    error = QRMemHandToHand(&copy);
+    if (error != noErr) return;
+    bytes_.reset(copy);
+    GetResInfo(resource, &id_, nullptr, name_);
+  }
+  ~FormerResource() {
+    if (!Handle{bytes_}) return;
+    const Size size = QRMemGetHandleSize(bytes_);
+    if (QRMemSetHandleSize(resource_, size) == noErr)
+      std::copy(*Handle{bytes_}, *Handle{bytes_} + size, *resource_);
+    SetResInfo(resource_, id_, name_);
+  }
+  FormerResource(const FormerResource&) = delete;
+  FormerResource& operator=(const FormerResource&) = delete;
+  void forget() { bytes_.reset(); }
+  OSErr error = noErr;
+
+ private:
+  const Handle resource_;
+  OwnedHandle bytes_;
+  std::int16_t id_ = 0;
+  Str255 name_{};
+};
+
+OSErr writeInto(Handle resource, Movie movie, Handle alias, std::int16_t id, ConstStr255Param name) {
+  FormerResource former(resource);
+  OSErr error = former.error;
+  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', resource, nullptr);
+  if (error == noErr && name) error = SetResInfo(resource, id, name);
+  if (error == noErr) error = ChangedResource(resource);
+  if (error == noErr) error = WriteResource(resource);
+  if (error == noErr) former.forget();
+  return error;
+}
+
 OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name) {
   if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
   OwnedHandle alias;
@@ -116,10 +161,7 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
   const CurrentResourceFile current;
   Handle resource = nullptr;
   if (error == noErr) error = findResource(reference, id, &resource);
-  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', resource, nullptr);
-  if (error == noErr && name) error = SetResInfo(resource, id, name);
-  if (error == noErr) error = ChangedResource(resource);
-  if (error == noErr) error = WriteResource(resource);
+  if (error == noErr) error = writeInto(resource, movie, alias, id, name);
   if (error == noErr) ClearMovieChanged_priv(movie);
   if (resource) ReleaseResource(resource);
   return error;

@@ -21,16 +21,22 @@ class Writing {
  public:
   explicit Writing(ComponentInstance handler)
       : handler_(handler), error_(static_cast<OSErr>(DataHOpenForWrite(handler))) {}
-  ~Writing() {
-    if (error_ == noErr) DataHCloseForWrite(handler_);
-  }
+  ~Writing() { end(noErr); }
   Writing(const Writing&) = delete;
   Writing& operator=(const Writing&) = delete;
   OSErr error() const { return error_; }
+  // Closing can fail too. Answers the first error.
+  OSErr end(OSErr error) {
+    if (!isOpen_) return error;
+    isOpen_ = false;
+    const auto closed = static_cast<OSErr>(DataHCloseForWrite(handler_));
+    return error == noErr ? closed : error;
+  }
 
  private:
   const ComponentInstance handler_;
   const OSErr error_;
+  bool isOpen_ = error_ == noErr;
 };
 
 OSErr setSize(ComponentInstance handler, std::int64_t size) {
@@ -52,7 +58,7 @@ OSErr FlatFile::create(OSType creator, std::uint32_t creationFlags, Handle fileT
   if (made != noErr && made != dupFNErr) return static_cast<OSErr>(made);
   DataHSetHaldenOSFileType(handler_, 'MooV');
 
-  const Writing writing(handler_);
+  Writing writing(handler_);
   HandlerStorage storage(handler_);
   error = writing.error();
   if (error == noErr) error = storage.getSize(&start_);
@@ -67,7 +73,7 @@ OSErr FlatFile::create(OSType creator, std::uint32_t creationFlags, Handle fileT
   reserve_ = reserve;
   if (reserve > 0) error = setSize(handler_, base_ + reserve);
   if (error == noErr) error = storage.write(base_ + reserve, &mediaDataStart, sizeof mediaDataStart);
-  return error;
+  return writing.end(error);
 }
 
 void FlatFile::cutBack(bool isMadeAgain) {
@@ -107,11 +113,19 @@ OSErr FlatFile::fillReserve(std::int64_t movieSize, std::int64_t dataSize) {
 }
 
 OSErr FlatFile::finish(Movie movie, bool withMovie, bool compressed, std::int64_t* needed) {
-  const Writing writing(handler_);
+  Writing writing(handler_);
+  HandlerStorage storage(handler_);
+  OSErr error = writing.error();
+  if (error == noErr) error = writeRest(movie, withMovie, compressed, needed);
+  storage.movieWasWritten();
+  if (error == noErr) error = storage.flush();
+  return writing.end(error);
+}
+
+OSErr FlatFile::writeRest(Movie movie, bool withMovie, bool compressed, std::int64_t* needed) {
   HandlerStorage storage(handler_);
   std::int64_t end = 0;
-  OSErr error = writing.error();
-  if (error == noErr) error = storage.getSize(&end);
+  OSErr error = storage.getSize(&end);
   const std::int64_t dataSize = end - base_ - reserve_;
   if (error == noErr) error = writeDataHead(base_ + reserve_, dataSize);
   if (error != noErr || !withMovie) return error;

@@ -29,6 +29,7 @@ class FlatFile {
   static constexpr OSErr movieNeedsMore = 1;
 
  private:
+  OSErr writeRest(Movie movie, bool withMovie, bool compressed, std::int64_t* needed);
   OSErr writeDataHead(std::int64_t place, std::int64_t size);
   OSErr fillReserve(std::int64_t movieSize, std::int64_t dataSize);
 

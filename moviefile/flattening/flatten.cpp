@@ -24,6 +24,7 @@
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/movie_in_storage.h"
+#include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flat_file.h"
 #include "moviefile/flattening/track_copies.h"
 #include "moviefile/movie_files.h"
@@ -138,7 +139,8 @@ class Pass {
     for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
     error = copyTracks(copies_, settings());
     for (const TrackCopy& one : copies_) {
-      const OSErr ended = isDry_ ? OSErr{noErr} : EndMediaEdits_priv((*one.target)->media);
+      Media media = (*one.target)->media;
+      const OSErr ended = isDry_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
       if (error == noErr) error = ended;
       consolidateEdits_priv(one.target);
     }
@@ -151,7 +153,7 @@ class Pass {
       if (request_.has(flattenActiveTracksOnly) && !((*track)->versionFlags & trackEnabled)) continue;
       Track made = nullptr;
       OSErr error = AddEmptyTrackToMovie_priv(track, target, request_.dataRef, request_.dataRefType, &made);
-      if (error == noErr && !isDry_) error = BeginMediaEdits_priv((*made)->media);
+      if (error == noErr && !isDry_ && (*made)->media) error = BeginMediaEdits_priv((*made)->media);
       if (error != noErr) return error;
       TrackType& copy = **made;
       copy.versionFlags = (*track)->versionFlags;
@@ -246,8 +248,7 @@ OSErr measure(const Request& request, std::int64_t* size) {
   return error;
 }
 
-OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
-  if (!isValid(request.movie)) return invalidMovie;
+OSErr flattenInto(const Request& request, bool isNewFile, Movie* flat) {
   std::int64_t reserve = 0;
   const bool goesFirst = request.has(flattenForceMovieResourceBeforeMovieData) || isNewFile ||
                          request.creationFlags & createMovieFileDeleteCurFile;
@@ -263,6 +264,32 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
     constexpr int slack = 32;
     reserve = pass.needed() + slack;
   }
+}
+
+OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
+  if (!isValid(request.movie)) return invalidMovie;
+  ReplacingFile file;
+  OSErr error = request.creationFlags & createMovieFileDeleteCurFile
+                    ? file.begin(request.dataRef, request.dataRefType)
+                    : OSErr{fnfErr};
+  if (error != noErr) {
+    // There is nothing to replace, or it can only be emptied.
+    const bool isRead = error != fnfErr && keepsDataOf(request.movie, request.dataRef, request.dataRefType);
+    return isRead ? OSErr{dupFNErr} : flattenInto(request, isNewFile, flat);
+  }
+  Request beside = request;
+  beside.dataRef = file.dataRef();
+  OwnMovie made;
+  Movie movie = nullptr;
+  error = flattenInto(beside, isNewFile, &movie);
+  made.take(movie);
+  if (error != noErr) return error;
+  keepsDataOf(request.movie, request.dataRef, request.dataRefType);
+  error = file.takePlace();
+  if (error != noErr) return error;
+  moveDataRefs(made, request.dataRef, request.dataRefType);
+  *flat = made.keep();
+  return noErr;
 }
 
 }  // namespace

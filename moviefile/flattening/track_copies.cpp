@@ -1,5 +1,4 @@
 #include "moviefile/flattening/track_copies.h"
-#include <cstdio>
 
 #include <algorithm>
 
@@ -93,7 +92,7 @@ class Copying {
     one.start = GetTrackOffset_priv(one.source);
     TimeRecord preroll{};
     Media media = (*one.source)->media;
-    if (settings_.honoursPreroll && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
+    if (settings_.honoursPreroll && media && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
       one.preroll = MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(preroll.value), 0);
     }
   }

@@ -10,6 +10,7 @@
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/track.h"
+#include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flattening.h"
 #include "moviefile/movie_files.h"
 #include "objectmodel/movie_commands/command.h"
@@ -90,6 +91,18 @@ OSErr UpdateMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
   return error;
 }
 
+OSErr saveInto(Movie movie, Handle dataRef, OSType type, OSType creator, std::int64_t offset, bool replaces) {
+  const std::uint32_t flags =
+      createMovieFileDontCreateResFile | (replaces ? std::uint32_t{createMovieFileDeleteCurFile} : 0);
+  ComponentInstance storage = nullptr;
+  OSErr error = CreateMovieStorage_priv(dataRef, type, creator, systemScript, flags, &storage, nullptr);
+  if (error != noErr) return error;
+  error = offset >= 0 ? PutMovieIntoStorage_priv(movie, storage, offset, 0)
+                      : AddMovieToStorage_priv(movie, storage);
+  const OSErr closed = CloseMovieStorage_priv(storage);
+  return error == noErr ? closed : error;
+}
+
 OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   Owned<MRStringRef> path;
   OSErr error = getParameter(message, 'file', 'mrst', &path);
@@ -109,15 +122,12 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   if (isSource(object.movie(), place)) return UpdateMovie(object, id, message);
   if (holdsMediaData(object.movie(), place)) replaces = false;
 
-  const std::uint32_t flags =
-      createMovieFileDontCreateResFile | (replaces ? std::uint32_t{createMovieFileDeleteCurFile} : 0);
-  ComponentInstance storage = nullptr;
-  error = CreateMovieStorage_priv(place.dataRef, place.type, creator, systemScript, flags, &storage, nullptr);
-  if (error != noErr) return error;
-  error = offset >= 0 ? PutMovieIntoStorage_priv(object.movie(), storage, offset, 0)
-                      : AddMovieToStorage_priv(object.movie(), storage);
-  CloseMovieStorage_priv(storage);
-  return error;
+  ReplacingFile file;
+  if (replaces && file.begin(place.dataRef, place.type) == noErr) {
+    error = saveInto(object.movie(), file.dataRef(), place.type, creator, offset, false);
+    return error == noErr ? file.takePlace() : error;
+  }
+  return saveInto(object.movie(), place.dataRef, place.type, creator, offset, replaces);
 }
 
 OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage message) {

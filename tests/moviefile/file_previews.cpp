@@ -74,6 +74,16 @@ TEST_F(FilePreviews, TakeEachOthersPlace) {
   CloseResFile(fork);
 }
 
+TEST_F(FilePreviews, StayWhenTheNewOneCannotBeAdded) {
+  EXPECT_EQ(FSpCreateResFile(&file, 'test', 'PRVT', 0), noErr);
+  const std::int16_t fork = HOpenResFile(file.volume, file.folder, file.name, openForReadingAndWriting);
+  EXPECT_EQ(AddFilePreview(fork, 'one ', handleOf("first")), noErr);
+  Handle own = Get1IndResource('one ', 1);
+  EXPECT_NE(AddFilePreview(fork, 'one ', own), noErr);  // it belongs to the file already
+  CloseResFile(fork);
+  EXPECT_EQ(preview(), "0 first");
+}
+
 TEST_F(FilePreviews, AreMadeByPlugIns) {
   std::int16_t fork = 0;
   ASSERT_EQ(FSpOpenDF(&file, openForReading, &fork), noErr);
@@ -84,7 +94,23 @@ TEST_F(FilePreviews, AreMadeByPlugIns) {
   };
   const Component maker =
       RegisterComponent({{'pmak', 'PRVT', 'test', componentIsThreadSafe, 0}, 1, "Previews", operations, {}});
-  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  {
+    // The caller's resource file stays the current one, whichever was opened last.
+    FSSpec others[2];
+    std::int16_t forks[2];
+    for (int i = 0; i < 2; ++i) {
+      NativePathNameToFSSpec((scratchFolder() / std::to_string(i)).c_str(), &others[i]);
+      EXPECT_EQ(FSpCreateResFile(&others[i], 'test', 'PRVT', 0), noErr);
+      forks[i] = HOpenResFile(others[i].volume, others[i].folder, others[i].name, openForReading);
+    }
+    UseResFile(forks[0]);
+    EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+    EXPECT_EQ(CurResFile(), forks[0]);
+    for (int i = 0; i < 2; ++i) {
+      CloseResFile(forks[i]);
+      FSpDelete(&others[i]);
+    }
+  }
   EXPECT_EQ(preview(), "0 made");
 
   const std::int16_t resources = HOpenResFile(file.volume, file.folder, file.name, openForReadingAndWriting);

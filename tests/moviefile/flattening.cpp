@@ -1,6 +1,7 @@
 // Movies that are copied into one file, with all their media data.
 #include "moviefile/flattening/flattening.h"
 
+#include <algorithm>
 #include <fstream>
 
 #include "host/aliases.h"
@@ -154,6 +155,44 @@ TEST_F(Flattening, LeavesOutDisabledTracks) {
   EXPECT_EQ(GetTrackLayer(GetMovieIndTrack(flat, 2)), -1);
   EXPECT_EQ(GetTrackReference(GetMovieIndTrack(flat, 1), 'chap', 2), GetMovieIndTrack(flat, 2));
   DisposeMovie(flat);
+}
+
+TEST_F(Flattening, KeepsTracksWithoutMedia) {
+  Film film("rgb");
+  ASSERT_NE(NewMovieTrack(film, 0, 0, 0), nullptr);
+  DisposeTrackMedia(GetTrackMedia(film.addTrack("b", 1)));  // its edits stay
+  for (const std::uint32_t flags : {0u, std::uint32_t{flattenDontInterleaveFlatten}}) {
+    Movie flat = flatten(film, flags | flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    EXPECT_EQ(GetMovieTrackCount(flat), 3);
+    while (GetMovieTrackCount(flat) > 1) DisposeMovieTrack(GetMovieIndTrack(flat, 2));
+    EXPECT_EQ(seen(flat), "rgb");
+    DisposeMovie(flat);
+  }
+}
+
+// The movie that is copied plays on from the old file, and the copy from the new one.
+TEST_F(Flattening, MayReplaceTheFileThatItReads) {
+  const Film film("rgb");
+  Movie old = flatten(film, flattenAddMovieToDataFork);
+  ASSERT_NE(old, nullptr) << GetMoviesError();
+  DeleteTrackSegment(GetMovieIndTrack(old, 1), 0, 10);
+  Movie flat = flatten(old, flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  const OwnedHandle data(QRMemNewHandle(0));
+  Size size = 0;
+  EXPECT_EQ(GetMediaSample(GetTrackMedia(GetMovieIndTrack(old, 1)), data, 0, &size, 0, nullptr, nullptr,
+                           nullptr, nullptr, 1, nullptr, nullptr),
+            noErr);
+  EXPECT_EQ(std::string(*Handle{data}, 4), std::string("\0\xFF\0\0", 4)) << "red, which is only there";
+  EXPECT_EQ(seen(flat), "gb");
+  EXPECT_EQ(pictures(), "gb");
+  DisposeMovie(old);
+  DisposeMovie(flat);
+  const std::filesystem::directory_iterator all(scratchFolder());
+  EXPECT_TRUE(std::none_of(begin(all), end(all), [](const auto& entry) {
+    return entry.path().filename().string().starts_with(".flat");
+  })) << "nothing is left beside it";
 }
 
 TEST_F(Flattening, LeavesNoHalfFile) {

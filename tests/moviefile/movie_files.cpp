@@ -251,3 +251,48 @@ TEST_F(MovieFiles, AreMadeWhereverTheyShallBe) {
     EXPECT_EQ(DeleteMovieFileUnicode(&item), noErr);
   }
 }
+
+// Another program saves its file under the name of one that is open here. Neither movie is lost.
+TEST_F(MovieFiles, AreNotSavedOverThoseOfOthers) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  OwnedHandle alias;
+  OSType type = 0;
+  EXPECT_EQ(GetMovieDefaultDataRef(movie, alias.out(), &type), noErr);
+  Media media = NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'vide', 600, alias, type);
+  EXPECT_EQ(BeginMediaEdits(media), noErr);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+
+  const std::filesystem::path path = scratchFolder() / "saved.mov";
+  std::filesystem::copy(path, scratchFolder() / "other");
+  std::filesystem::rename(scratchFolder() / "other", path);
+  setSize(movie, 900);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), fnfErr) << "the file is gone";
+  std::int16_t other = 0;
+  ASSERT_EQ(OpenMovieFile(&file_, &other, 3), noErr);
+  const std::string before = atomsOf(other);
+  EXPECT_EQ(UpdateMovieResource(movie, other, movieInDataForkResID, nullptr), fnfErr)
+      << "its data is elsewhere";
+  EXPECT_EQ(atomsOf(other), before);
+  Movie its = nullptr;
+  EXPECT_EQ(NewMovieFromFile(&its, other, nullptr, nullptr, 0, nullptr), noErr);
+  setSize(its, 1200);
+  EXPECT_EQ(UpdateMovieResource(its, other, movieInDataForkResID, nullptr), noErr);
+  for (Movie each : {movie, its}) DisposeMovie(each);
+  for (std::int16_t each : {fork, other}) EXPECT_EQ(CloseMovieFile(each), noErr);
+}
+
+// Bytes behind the last atom may be samples of a movie that nobody could save any more.
+TEST_F(MovieFiles, KeepWhatLiesBehindTheMovie) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  const std::int64_t end = 148;
+  EXPECT_EQ(DKWrite64(fork, 13, "\xFF\xFF samples\xFF\xFF", end, nullptr), noErr);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), eofErr) << "the movie before stays";
+  setSize(movie, 200);
+  EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+  EXPECT_EQ(atomsOf(fork), "ftyp32 mdat129 moov200 ");
+  DisposeMovie(movie);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
+}

@@ -77,8 +77,11 @@ std::string seenIn(const char* name) {
   std::int16_t fork = 0;
   Movie movie = nullptr;
   if (OpenMovieFile(&file, &fork, 1) != noErr) return {};
-  if (NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr) != noErr) return {};
-  return toldBy(movie);
+  const OSErr error = NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr);
+  const std::string told = error == noErr ? toldBy(movie) : std::string();
+  if (movie) DisposeMovie(movie);
+  CloseMovieFile(fork);
+  return told;
 }
 
 // How the user of a program saves a new movie.
@@ -112,6 +115,25 @@ OSErr change(const char* name, std::size_t noteSize, const std::string& more = "
   return error == noErr ? closed : error;
 }
 
+// Makes one file of the movie and its data.
+OSErr flatten(const char* name, const char* to) {
+  EnterMovies();
+  const FSSpec file = fileNamed(name), target = fileNamed(to);
+  std::int16_t fork = 0;
+  Movie movie = nullptr;
+  OSErr error = OpenMovieFile(&file, &fork, 1);
+  if (error == noErr) error = NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr);
+  CloseMovieFile(fork);
+  if (error != noErr) return error;
+  setNote(movie, 'f', 500);
+  Movie flat =
+      FlattenMovieData(movie, flattenAddMovieToDataFork, &target, 'test', 0, createMovieFileDeleteCurFile);
+  error = GetMoviesError();
+  if (flat) DisposeMovie(flat);
+  DisposeMovie(movie);
+  return error;
+}
+
 struct Case {
   const char* name;
   Saving saving;
@@ -139,10 +161,23 @@ const Case cases[] = {
       [] { return change(film, 1500); }, look}},
     {"RecordedOn",
      {[] { create(film, withoutResources, inData, 600); }, [] { return change(film, 700, "second"); }, look}},
+    {"AddedResource", {[] {}, [] { return create(film, createMovieFileDeleteCurFile, 0, 1000); }, look}},
+    {"ChangedResource", {[] { create(film, 0, 0, 600); }, [] { return change(film, 900, "second"); }, look}},
+    {"FlatFileOverAnother",
+     {[] {
+        create(film, withoutResources, inData, 600);
+        create("other.mov", withoutResources, inData, 600);
+      },
+      [] { return flatten("other.mov", film); }, look}},
+    {"FlatFileOverItself",
+     {[] { create(film, withoutResources, inData, 600); }, [] { return flatten(film, film); }, look}},
 };
 INSTANTIATE_TEST_SUITE_P(Of, SavingAlways, testing::ValuesIn(cases),
                          [](const auto& each) { return std::string(each.param.name); });
 
 }  // namespace
 
-TEST_P(SavingAlways, KeepsTheOldOrHasTheNew) { expectNothingIsLost(GetParam().saving); }
+TEST_P(SavingAlways, KeepsTheOldOrHasTheNew) {
+  { const Library loadsPlugIns; }  // once for all processes
+  expectNothingIsLost(GetParam().saving);
+}

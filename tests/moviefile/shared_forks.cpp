@@ -7,7 +7,9 @@
 #include "host/memory.h"
 #include "kinemo/files.h"
 #include "kinemo/library.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/saving.h"
 
 namespace {
 
@@ -128,4 +130,45 @@ TEST_F(SharedForks, EndWithTheirData) {
   EXPECT_EQ(size, 56);
   FSCloseFork(writer);
   EnterMovies();
+}
+
+// What finds no room on the disk waits in memory until there is some.
+TEST_F(SharedForks, KeepWhatTheDiskRefuses) {
+  const std::int16_t writer = open(3);
+  append(writer, "first");
+  EXPECT_EQ(inNewProcess([&] {
+              failDiskAt(DiskFailure::refuses, 1);
+              std::string answers = std::to_string(DKFlush(writer));
+              answers += ' ' + read(writer, 48, 5) + ' ' + std::to_string(DKFlush(writer));
+              return answers + ' ' + read(writer, 48, 5);
+            }),
+            std::to_string(dskFulErr) + " first 0 first");
+  DKClose(writer);
+}
+
+// A file that another program puts in the place of one that is open here is a file of its own.
+TEST_F(SharedForks, KnowFilesThatWereReplaced) {
+  const std::int16_t old = open(3);
+  append(old, "old");
+  FSSpec beside;
+  FSRef a, b, found;
+  const std::string path = (scratchFolder() / "shared.mov").string();
+  NativePathNameToFSSpec((path + ".new").c_str(), &beside);
+  ASSERT_EQ(FSpCreate(&beside, 'test', 'MooV', 0), noErr);
+  ASSERT_EQ(FSpMakeFSRef(&spec_, &a), noErr);
+  EXPECT_EQ(PiltFSRefFromOpenFile(old, &found), noErr);
+  std::filesystem::rename(path, path + ".old");
+  EXPECT_EQ(PiltFSRefFromOpenFile(old, &found), noErr) << "a file that was renamed";
+  ASSERT_EQ(FSPathMakeRef((path + ".old").c_str(), &b, nullptr), noErr);
+  EXPECT_EQ(FSCompareFSRefs(&found, &b), noErr);
+
+  std::filesystem::rename(path + ".new", path);
+  const std::int16_t another = open(3);
+  EXPECT_NE(another, old);
+  EXPECT_EQ(sizeOf(another), 0);
+  std::filesystem::remove(path + ".old");
+  EXPECT_EQ(PiltFSRefFromOpenFile(old, &found), fnfErr);
+  EXPECT_EQ(read(old, 48, 3), "old");
+  DKClose(another);
+  DKClose(old);
 }

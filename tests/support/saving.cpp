@@ -78,6 +78,7 @@ std::string inNewProcess(const std::function<std::string()>& run, int* status) {
 void expectNothingIsLost(const Saving& saving) {
   const fs::path& folder = savingFolder();
   const fs::path before = folder.string() + ".before";
+  for (const auto& entry : fs::directory_iterator(folder)) fs::remove_all(entry);
   inNewProcess([&] { return saving.prepare(), std::string(); });
   copyFolder(folder, before);
   const std::string old = inNewProcess(saving.open);
@@ -112,10 +113,14 @@ void expectNothingIsLost(const Saving& saving) {
           },
           &status);
       EXPECT_TRUE(status == 0 || status == endedByDisk) << status;
-      const std::string found = inNewProcess(saving.open);
+      const std::string next = inNewProcess([&] {
+        const std::string found = saving.open();
+        return std::to_string(saving.save()) + ' ' + found;
+      });
+      const std::string found = next.substr(next.find(' ') + 1);
       EXPECT_TRUE(found == saved || (found == old && told != "0"))
           << "found: " << found << ", told: " << told;
-      EXPECT_EQ(inNewProcess([&] { return std::to_string(saving.save()); }), "0") << "the next save";
+      EXPECT_TRUE(next.starts_with("0 ")) << "the next save answers " << next;
       EXPECT_EQ(inNewProcess(saving.open), saved) << "after the next save";
       if (testing::Test::HasFailure()) return;  // one place is enough to look at
     }

@@ -1,0 +1,34 @@
+// A file that takes the place of another one when it is whole. Until then the old one is there, and whoever
+// has it open keeps it also afterwards.
+#pragma once
+
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/types.h"
+
+class ReplacingFile {
+ public:
+  // Finds a place beside what is to be replaced. dupFNErr when the data handler cannot do that; fnfErr when
+  // there is nothing to replace. The data reference stays the caller's.
+  OSErr begin(Handle target, OSType type);
+  // Where to write meanwhile.
+  Handle dataRef() const { return dataRef_; }
+  // The new file is written, and all that wrote to it have closed it.
+  OSErr takePlace();
+
+  ReplacingFile() = default;
+  ~ReplacingFile();
+  ReplacingFile(const ReplacingFile&) = delete;
+  ReplacingFile& operator=(const ReplacingFile&) = delete;
+
+ private:
+  Handle target_ = nullptr;
+  OwnedHandle dataRef_;
+  OwnedInstance handler_;
+};
+
+// Whether media of the movie lie there. Those open their data, so that they keep it when it is replaced.
+bool keepsDataOf(Movie movie, Handle dataRef, OSType type);
+
+// Lets all media of the movie find their data there.
+void moveDataRefs(Movie movie, Handle dataRef, OSType type);
