@@ -116,7 +116,7 @@ void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
   }
   if (flags & destinationIsDone && !sequence->scheduled) {
     sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
-    endWatching(sequence->shared);
+    if (!showsOverlay(sequence->shared->owner)) endWatching(sequence->shared);
   }
   if (flags & frameIsNotShown) sequence->wasNotShown = true;
 }

@@ -397,7 +397,7 @@ OSErr Decompression::drawFrame() {
     sequence_->lastPixels = *work_.pixels;
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
-  if (isLeftToCodec_) watchDestination(sequence_);
+  if (isLeftToCodec_ || showsOverlay(sequence_)) watchDestination(sequence_);
   sequence_->screenIsValid = true;
   sequence_->changes |= hasDrawn;
   return noErr;

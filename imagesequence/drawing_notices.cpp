@@ -17,7 +17,8 @@ OverdrawnCallback callback;
 constexpr Rect nowhere{-20000, -20000, -20000, -20000};
 
 bool isStillToDraw(ICMSequence sequence) {
-  return sequence->scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding);
+  return sequence->scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding) ||
+         showsOverlay(sequence);
 }
 
 void dropFrames(ICMSequence sequence) {
@@ -26,6 +27,7 @@ void dropFrames(ICMSequence sequence) {
   shared.isBeingTold = true;
   CDSequenceFlush(sequence);
   WaitSequenceDone(sequence->codec, sequence, true);
+  if (showsOverlay(sequence)) takeOverlayAway(sequence);
   if (callback.procedure) callback.procedure(sequence, sequence->port, 0, callback.refCon);
   shared.isBeingTold = false;
 }

@@ -5,10 +5,10 @@
 
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
+#include "imagesequence/screen_access.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
-#include "kinemo/sequence_screens.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -110,6 +110,7 @@ void RemoveChannelBandWorld(ICMSequence sequence) {
   ICMSequence root = sequence;
   while (root->parent) root = root->parent;
   ++root->chainSeed;
+  if (showsOverlay(root)) drawOverlayOntoScreen(root);
   // The search goes on from where it is when the chain is wanted again.
   root->isPrepared = false;
   RemoveBandWorld(sequence);

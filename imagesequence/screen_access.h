@@ -21,5 +21,9 @@ extern "C" OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP
 // Asks the video outputs of a new sequence which codecs they prefer.
 void askVideoOutputs(ICMSequence sequence);
 
-// Draws what lies over the windows of a port into them.
+// Whether a codec shows the frames over the window instead of in it.
+bool showsOverlay(ICMSequence root);
+// Draws what lies over a window into it.
+void drawOverlayOntoScreen(ICMSequence root);
 void drawOverlaysForPort(CGrafPtr port);
+void takeOverlayAway(ICMSequence root);

@@ -62,6 +62,13 @@ OSErr keepColors(const CodecCompressParams& parameters) {
              : noErr;
 }
 
+// Behind the last pixel a row may have anything.
+bool isSameRow(const Strip& strip, const Strip& before, int row) {
+  const std::size_t bits = std::size_t{1} * strip.width * strip.depth, whole = bits / 8;
+  const std::uint8_t *a = strip.row(row), *b = before.row(row);
+  return std::memcmp(a, b, whole) == 0 && (bits % 8 == 0 || (a[whole] ^ b[whole]) >> (8 - bits % 8) == 0);
+}
+
 template <const ImageKind& kind>
 OSErr compress(Compressor* self, CodecCompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
@@ -88,8 +95,7 @@ OSErr compress(Compressor* self, CodecCompressParams* parameters) {
     const Strip before =
         isDifference ? stripAt(previous, parameters->previousRect, row, coder->height()) : Strip{};
     int same = 0;
-    while (before.pixels && same < std::min(strip.height, before.height) &&
-           std::memcmp(strip.row(same), before.row(same), strip.bytesInRow()) == 0) {
+    while (before.pixels && same < std::min(strip.height, before.height) && isSameRow(strip, before, same)) {
       ++same;
     }
     self->rows += strip.height;

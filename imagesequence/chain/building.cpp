@@ -1,5 +1,6 @@
 #include "imagesequence/chain/building.h"
 
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -95,6 +96,9 @@ class ChainBuilder {
   const FrameWork& work_;
   SequenceShared& shared_;
   const bool keepsImage_;
+  // The chain whose first image is to be shown again.
+  std::unique_ptr<ChainSearch> shownBy_;
+  const ChainStep* shown_ = nullptr;
   OSErr reason_ = noErr;  // that no chain works, when it is worth telling
 };
 
@@ -137,7 +141,11 @@ OSErr ChainBuilder::beginSearch(std::uint32_t flags) {
   }
   auto search = std::make_unique<ChainSearch>(wish);
   if (search->error() != noErr) return search->error();
-  if (keepsImage_ && shared_.chain) search->require(shared_.chain);
+  if (keepsImage_ && shared_.chain && !shown_) {
+    shownBy_.reset(std::exchange(shared_.search, nullptr));
+    shown_ = shared_.chain;
+  }
+  if (shown_) search->require(shown_);
   delete std::exchange(shared_.search, search.release());
   shared_.chain = nullptr;
   return noErr;
@@ -159,13 +167,13 @@ OSErr ChainBuilder::findWorkingChain() {
     while ((error = ICMSequenceGetChain()) == noErr) {
       if (ICMSequenceBuildChain() == noErr) return noErr;
     }
-    if (error != noCodec || keepsImage_) return error;
+    if (error != noCodec) return error;
     const std::vector<Component> failed = shared_.search->blackList();
     if (!(shared_.search->flags() & chainEndsInBuffer)) {
       error = beginSearch((flags() & ~chainHasTwoSteps) | chainEndsInBuffer);
       if (error != noErr) return error;
       for (const Component codec : failed) shared_.search->blackList(codec);
-    } else if (failed.empty() || std::exchange(isLastTry, true)) {
+    } else if (failed.empty() || keepsImage_ || std::exchange(isLastTry, true)) {
       return reason_ ? reason_ : noCodec;
     } else if (const OSErr again = beginSearch(flags())) {
       return again;
@@ -183,11 +191,12 @@ OSErr ChainBuilder::run() {
       shared_.search->replaceMatrix(root_->matrix) != noErr) {
     root_->changes |= matrixChanged;
   }
-  if (isSearchOver()) {
-    if (const OSErr error = beginSearch(flags())) return error;
+  const bool isOver = isSearchOver();
+  OSErr error = !isOver && shared_.chain ? ICMSequenceBuildChain() : noCodec;
+  if (error != noErr) {
+    error = isOver || keepsImage_ ? beginSearch(flags()) : noErr;
+    if (error == noErr) error = keepsImage_ && !shown_ ? noCodec : findWorkingChain();
   }
-  OSErr error = shared_.chain ? ICMSequenceBuildChain() : noCodec;
-  if (error != noErr) error = findWorkingChain();
   if (error != noErr && keepsImage_) error = showWithGrevel();
   if (error == noErr) {
     AdjustCodecChainGammaLevel(root_);

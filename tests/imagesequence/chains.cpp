@@ -16,10 +16,10 @@ constexpr Rect image{0, 0, 10, 20}, twice{10, 20, 30, 60};
 }  // namespace
 
 TEST(Chains, ReachWorldsOfEveryDepth) {
-  for (const bool describesItself : {true, false}) {
+  for (const Describes what : {Describes::itself, Describes::nothing}) {
     HalvesCodec& codec = addHalvesCodec();
     codec.writesInverted = true;
-    Converter& converter = addConverter(describesItself);
+    Converter& converter = addConverter(what);
     const HalvesDescription description;
     const MatrixRecord matrix = placed(image, twice);
     const OwnedRgn mask(NewRgn()), corner(NewRgn());
@@ -52,4 +52,122 @@ TEST(Chains, ReachWorldsOfEveryDepth) {
     UnregisterComponent(converter.component);
     UnregisterComponent(codec.component);
   }
+}
+
+namespace {
+
+struct ThroughConverter : ::testing::Test {
+  ThroughConverter() { codec.writesInverted = true; }
+
+  HalvesCodec& codec = addHalvesCodec();
+  Converter& converter = addConverter();
+  const HalvesDescription description;
+  const Canvas canvas;
+};
+
+}  // namespace
+
+TEST_F(ThroughConverter, LargeImagesPassInBands) {
+  codec.swapsBelow = true;
+  codec.can.bandMinimum = 16;
+  codec.can.bandIncrement = 16;
+  codec.can.flags &= ~codecCanScale;
+  const HalvesDescription large(4000, 3001);
+  for (const std::int16_t height : {3001, 300, 7}) {
+    SCOPED_TRACE(height);
+    const Canvas world(4000, height);
+    const MatrixRecord matrix = placed({0, 0, 3001, 4000}, {0, 0, height, 4000});
+    Sequence sequence(large, world.world, &matrix);
+    codec.drawn = converter.drawn = 0;
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    EXPECT_GT(codec.drawn, 1);
+    for (std::int16_t v = 0; v < height; ++v) {
+      const bool isBelow = (v + 0.5) * 3001 / height >= 1500;
+      ASSERT_EQ(world.at(5, v), isBelow ? blue : red) << v;
+      ASSERT_EQ(world.at(3995, v), isBelow ? red : blue) << v;
+    }
+  }
+  // What is turned has to be there as a whole.
+  const Canvas world(3001, 4000);
+  MatrixRecord turned = identityMatrix;
+  RotateMatrix(&turned, 90 * 0x10000, 0, 0);
+  TranslateMatrix(&turned, 3001 * 0x10000, 0);
+  Sequence sequence(large, world.world, &turned);
+  codec.drawn = converter.drawn = 0;
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(codec.drawn, 1);
+  EXPECT_EQ(world.at(2990, 5), red);
+  EXPECT_EQ(world.at(5, 5), blue);
+  EXPECT_EQ(world.at(5, 3995), red);
+}
+
+TEST_F(ThroughConverter, CodecsMayBringTheBufferThatTheyRead) {
+  converter.makesWorlds = true;
+  {
+    Sequence sequence(description, canvas.world);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    ASSERT_EQ(sequence.draw(green, blue), noErr);
+    EXPECT_EQ(converter.worlds, 1);
+    EXPECT_EQ(canvas.at(5, 5), green);
+  }
+  EXPECT_EQ(converter.worlds, 0);
+}
+
+TEST_F(ThroughConverter, AnotherCodecTakesTheFailingOnesPlace) {
+  Converter& second = addConverter();
+  Sequence sequence(description, canvas.world);
+  converter.answer = -1;
+  EXPECT_EQ(sequence.draw(red, blue), -1);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(second.drawn, 1);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  // A damaged frame is nobody's fault.
+  second.answer = damagedFrame;
+  EXPECT_EQ(sequence.draw(green, blue), damagedFrame);
+  second.answer = noErr;
+  ASSERT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_EQ(second.drawn, 3);
+  EXPECT_EQ(canvas.at(5, 5), green);
+}
+
+TEST_F(ThroughConverter, AllScreensShowWhatWasDecompressedOnce) {
+  const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 16}};
+  ConfigureScreens(screens, 2);
+  constexpr Rect place{20, 50, 90, 180};
+  const CGrafPtr port = NewScreenPort(&place);
+  const MatrixRecord matrix = placed(image, {10, 40, 20, 60});
+  {
+    Sequence sequence(description, port, &matrix);
+    for (const std::uint32_t color : {red, green}) {
+      codec.drawn = 0;
+      ASSERT_EQ(sequence.draw(color, blue), noErr);
+      EXPECT_EQ(codec.drawn, 1);
+      const PixMap *left = *(*GetMainDevice())->pixMap, *right = *(*GetNextDevice(GetMainDevice()))->pixMap;
+      EXPECT_EQ(pixelAt(left, 95, 35), color);
+      EXPECT_EQ(pixelAt(right, 105, 35), blue);
+      EXPECT_EQ(pixelAt(right, 115, 35), white);
+    }
+  }
+  DisposePort(port);
+}
+
+TEST_F(ThroughConverter, OverlaysAreDrawnIntoTheWindowWhenTheyEnd) {
+  constexpr Rect place{100, 100, 200, 200};
+  const CGrafPtr port = NewScreenPort(&place);
+  const PixMap* screen = *(*GetMainDevice())->pixMap;
+  Converter& overlay = addConverter(Describes::anOverlay);
+  {
+    Sequence sequence(description, port);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    EXPECT_EQ(overlay.drawn, 1);
+    EXPECT_TRUE(sequence.info<bool>('ovrl'));
+    EXPECT_EQ(pixelAt(screen, 105, 105), white);
+    // Somebody wants to copy the window.
+    ASSERT_EQ(ICMSequenceSetInfo(nullptr, 'ovst', &port, sizeof port), noErr);
+    EXPECT_EQ(pixelAt(screen, 105, 105), red);
+    ASSERT_EQ(sequence.draw(green, blue), noErr);
+    EXPECT_EQ(pixelAt(screen, 105, 105), red);
+  }
+  EXPECT_EQ(pixelAt(screen, 105, 105), green);
+  DisposePort(port);
 }

@@ -4,17 +4,21 @@
 
 namespace {
 
-Converter converter;
+Converter converters[2];
+int count = 0;
 
+template <int which>
 OSErr prepare(Word, CodecDecompressParams* parameters) {
-  *parameters->capabilities = converter.can;
+  *parameters->capabilities = converters[which].can;
+  if (converters[which].showsOverlay) parameters->capabilities->flags |= codecShowsOverlay;
   return noErr;
 }
 
+template <int which>
 OSErr draw(Word, CodecDecompressParams* parameters) {
-  ++converter.drawn;
-  converter.last = *parameters;
-  if (converter.answer != noErr) return converter.answer;
+  ++converters[which].drawn;
+  converters[which].last = *parameters;
+  if (converters[which].answer != noErr || converters[which].showsOverlay) return converters[which].answer;
   const PixMap& map = parameters->destination;
   const Rect &to = parameters->destinationRect, &from = parameters->sourceRect;
   MatrixRecord inverse;
@@ -41,36 +45,54 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   return noErr;
 }
 
+template <int which>
 OSErr makeWorld(Word, CodecDecompressParams* parameters, GWorldPtr* world, Word) {
-  if (!converter.makesWorlds) return codecCannotDoIt;
-  ++converter.worlds;
+  if (!converters[which].makesWorlds) return codecCannotDoIt;
+  ++converters[which].worlds;
   const ImageDescription& image = **parameters->description;
   const Rect bounds{0, 0, image.height, image.width};
   return KMNewGWorld(world, invertedFormat, &bounds, nullptr, nullptr, 0);
 }
+template <int which>
 OSErr disposeWorld(Word, GWorldPtr world) {
-  --converter.worlds;
+  --converters[which].worlds;
   DisposeGWorld(world);
   return noErr;
 }
 
+template <int which>
 constexpr ComponentOperation operations[] = {
-    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
-    {ImageCodecBandDecompressSelector, receiveCall<draw>},
-    {ImageCodecNewImageGWorldSelector, receiveCall<makeWorld>},
-    {ImageCodecDisposeImageGWorldSelector, receiveCall<disposeWorld>},
+    {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
+    {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
+    {ImageCodecNewImageGWorldSelector, receiveCall<makeWorld<which>>},
+    {ImageCodecDisposeImageGWorldSelector, receiveCall<disposeWorld<which>>},
 };
 
 }  // namespace
 
-Converter& addConverter(bool describesItself) {
-  static const std::string abilities = characterization(
-      {{{invertedFormat, 0}, {32}, 1000, 0x3FFFFF, atom('clip', words({4})) + atom('sxtr', words({1}))}});
+Converter& addConverter(Describes what) {
+  const std::string clips = atom('clip', words({4})) + atom('sxtr', words({1}));
+  constexpr std::uint32_t everything = 0x3FFFFF, onScreenOnly = 0x10;
+  const std::string abilities =
+      what == Describes::anOverlay
+          ? characterization({{{invertedFormat, 0},
+                               {32},
+                               1,
+                               everything,
+                               clips + atom('requ', words({onScreenOnly})) + atom('ovly', words({1}))}})
+          : characterization({{{invertedFormat, 0}, {32}, 1000, everything, clips}});
   const ComponentResource resource{'ccha', 1, abilities};
-  const std::span<const ComponentResource> resources(&resource, describesItself ? 1 : 0);
+  const std::span<const ComponentResource> resources(&resource, what == Describes::nothing ? 0 : 1);
   ICMPixelFormatInfo info{.size = sizeof info, .bitsPerPixel = {32}};
   ICMSetPixelFormatInfo(invertedFormat, &info);
-  converter.component =
-      RegisterComponent({{'imdc', invertedFormat, 'test', 0, 0}, 1, "Converter", operations, resources});
+  const int which = count++ % 2;
+  Converter& converter = converters[which];
+  converter = {};
+  converter.showsOverlay = what == Describes::anOverlay;
+  converter.component = RegisterComponent({{'imdc', invertedFormat, 'test', 0, 0},
+                                           1,
+                                           "Converter",
+                                           which == 0 ? std::span(operations<0>) : std::span(operations<1>),
+                                           resources});
   return converter;
 }

@@ -11,11 +11,13 @@ struct Converter {
                         .bandIncrement = 1};
   OSErr answer = noErr;
   int drawn = 0;
-  bool makesWorlds = false;  // for those who write what it reads
-  int worlds = 0;            // that it has made, and that are left
+  bool makesWorlds = false;   // for those who write what it reads
+  int worlds = 0;             // that it has made, and that are left
+  bool showsOverlay = false;  // its pictures lie over the window: nothing is drawn
   CodecDecompressParams last;
 
   Component component = nullptr;
 };
-// Registers it, with a description of itself or without.
-Converter& addConverter(bool describesItself = true);
+// Registers one, with a description of itself or without. There can be two at a time.
+enum class Describes { nothing, itself, anOverlay };
+Converter& addConverter(Describes what = Describes::itself);

@@ -1,0 +1,107 @@
+// Pictures that a codec lays over a window. The window's own pixels lack them: they are drawn into those when
+// the codec takes its picture away, or when somebody wants to copy the window.
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "foundation/mutexes.h"
+#include "host/memory.h"
+#include "imagesequence/completion.h"
+#include "imagesequence/device_loop.h"
+#include "imagesequence/image_buffer.h"
+#include "imagesequence/screen_access.h"
+#include "kinemo/calls/image_codec.h"
+#include "movie/port_state.h"
+
+namespace {
+
+ICMSequence lastStage(ICMSequence stage) {
+  while (stage->nextStage) stage = stage->nextStage;
+  return stage;
+}
+
+// Draws what the stage would show, with any other codec, as a single image.
+void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
+  auto made = std::unique_ptr<ICMSequenceRecord>(new (std::nothrow) ICMSequenceRecord{});
+  if (!made || InitChannel(made.get()) != noErr) return;
+  ICMSequenceRecord& record = *made;
+  const PixMapHandle pixels = GetPortPixMap(stage->parent->imageBuffer);
+  auto description = reinterpret_cast<Handle>(stage->description);
+  record.kind = decompressionSequence;
+  if (QRMemHandToHand(&description) == noErr) {
+    constexpr std::uint32_t hasNoOverlay = 0x20;
+    record.description = reinterpret_cast<ImageDescriptionHandle>(description);
+    record.codecType = stage->codecType;
+    record.dataSize = KMGetPixMapHandleRowBytes(pixels) * (*stage->description)->height;
+    record.port = root->port;
+    record.device = root->device;
+    record.destination = root->destination;
+    record.sourceRect = stage->sourceRect;
+    record.destinationRect = stage->destinationRect;
+    record.matrix = stage->matrix;
+    record.matrixType = stage->matrixType;
+    record.scaleClass = stage->scaleClass;
+    record.accuracy = root->accuracy;
+    record.mode = ditherMode;
+    record.settings = hasNoOverlay;
+    const SavedWorld before;
+    SetGWorld(root->port, root->device);
+    SequenceAction action{};
+    ICMDeviceLoop(&action, decompressImage, &record, root->mask, record.destinationRect, record.destination,
+                  GetPixBaseAddr(pixels), drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors);
+  }
+  PurgeChannel(&record);
+}
+
+}  // namespace
+
+bool showsOverlay(ICMSequence root) {
+  const ICMSequence last = lastStage(root);
+  return last->showsOverlay && last->parent && last->parent->imageBuffer;
+}
+
+void drawOverlayOntoScreen(ICMSequence root) {
+  SequenceShared& shared = *root->shared;
+  const bool isWhole = root->sourceRect == boundsOf(**root->description);
+  if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->screenIsValid || root->flags & frameUpdatesNoScreen ||
+      std::exchange(shared.isDrawingOverlay, true)) {
+    return;
+  }
+  const ICMSequence last = lastStage(root);
+  if (CallComponentCanDo(last->codec, ImageCodecMergeFloatingImageOntoWindowSelector)) {
+    ImageCodecMergeFloatingImageOntoWindow(last->codec, 0);
+  } else {
+    drawWithoutOverlay(root, last);
+  }
+  shared.isDrawingOverlay = false;
+}
+
+void drawOverlaysForPort(CGrafPtr port) try {
+  std::vector<ICMSequence> roots;
+  {
+    const CodecManager& manager = *InitCodecManager();
+    const MutexHold hold(manager.sequenceLock);
+    for (ICMSequence each = manager.firstSequence; each; each = each->next) {
+      if (!each->parent && each->kind == decompressionSequence && each->port == port) roots.push_back(each);
+    }
+  }
+  for (const ICMSequence root : roots) {
+    if (isValid(root)) drawOverlayOntoScreen(root);
+  }
+} catch (const std::bad_alloc&) {
+}
+
+// Somebody has drawn where the overlay lies, which would hide it.
+void takeOverlayAway(ICMSequence root) {
+  const ICMSequence last = lastStage(root);
+  if (CallComponentCanDo(last->codec, ImageCodecMergeFloatingImageOntoWindowSelector) &&
+      CallComponentCanDo(last->codec, ImageCodecRemoveFloatingImageSelector)) {
+    ImageCodecMergeFloatingImageOntoWindow(last->codec, 0);
+    ImageCodecRemoveFloatingImage(last->codec, 0);
+    endWatching(root->shared);
+    return;
+  }
+  RemoveChannelBandWorld(last->parent);
+  root->changes |= destinationChanged;
+}

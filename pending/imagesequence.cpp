@@ -1,3 +1,0 @@
-#include "imagesequence/screen_access.h"
-
-void drawOverlaysForPort(CGrafPtr) {}
