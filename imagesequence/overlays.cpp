@@ -64,8 +64,8 @@ bool showsOverlay(ICMSequence root) {
 void drawOverlayOntoScreen(ICMSequence root) {
   SequenceShared& shared = *root->shared;
   const bool isWhole = root->sourceRect == boundsOf(**root->description);
-  if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->screenIsValid || root->flags & frameUpdatesNoScreen ||
-      std::exchange(shared.isDrawingOverlay, true)) {
+  if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->screenIsValid ||
+      root->flags & frameUpdatesNoScreen || std::exchange(shared.isDrawingOverlay, true)) {
     return;
   }
   const ICMSequence last = lastStage(root);

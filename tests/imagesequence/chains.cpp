@@ -1,5 +1,6 @@
 // Frames that reach their destination through several codecs.
 #include "converter.h"
+#include "halves.h"
 #include "host/clock.h"
 #include "kinemo/errors.h"
 #include "movie/owned_rgn.h"

@@ -23,7 +23,10 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   const Rect &to = parameters->destinationRect, &from = parameters->sourceRect;
   MatrixRecord inverse;
   InverseMatrix(parameters->matrix, &inverse);
-  const std::int32_t rowBytes = parameters->dataSize / (*parameters->description)->height;
+  const ImageDescription& image = **parameters->description;
+  const std::int32_t rowBytes =
+      (parameters->dataSize ? parameters->dataSize : +image.dataSize) / image.height;
+  const std::uint32_t inversion = image.codec == 'raw ' ? 0 : 0xFFFFFFFF;
   Rect area;
   SectRect(&to, &map.bounds, &area);
   for (int v = area.top; v < area.bottom; ++v) {
@@ -39,7 +42,7 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
       const auto* row =
           reinterpret_cast<const Big<std::uint32_t>*>(parameters->data + std::ptrdiff_t{y} * rowBytes);
       char* const rows = map.baseAddr + std::ptrdiff_t{v - map.bounds.top} * KMGetPixMapPtrRowBytes(&map);
-      reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] = ~row[x];
+      reinterpret_cast<Big<std::uint32_t>*>(rows)[h - map.bounds.left] = row[x] ^ inversion;
     }
   }
   return noErr;
@@ -70,17 +73,17 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-Converter& addConverter(Describes what) {
+Converter& addConverter(Describes what, OSType type) {
   const std::string clips = atom('clip', words({4})) + atom('sxtr', words({1}));
   constexpr std::uint32_t everything = 0x3FFFFF, onScreenOnly = 0x10;
   const std::string abilities =
       what == Describes::anOverlay
-          ? characterization({{{invertedFormat, 0},
+          ? characterization({{{type, 0},
                                {32},
                                1,
                                everything,
                                clips + atom('requ', words({onScreenOnly})) + atom('ovly', words({1}))}})
-          : characterization({{{invertedFormat, 0}, {32}, 1000, everything, clips}});
+          : characterization({{{type, 0}, {32}, 1000, everything, clips}});
   const ComponentResource resource{'ccha', 1, abilities};
   const std::span<const ComponentResource> resources(&resource, what == Describes::nothing ? 0 : 1);
   ICMPixelFormatInfo info{.size = sizeof info, .bitsPerPixel = {32}};
@@ -89,7 +92,7 @@ Converter& addConverter(Describes what) {
   Converter& converter = converters[which];
   converter = {};
   converter.showsOverlay = what == Describes::anOverlay;
-  converter.component = RegisterComponent({{'imdc', invertedFormat, 'test', 0, 0},
+  converter.component = RegisterComponent({{'imdc', type, 'test', 0, 0},
                                            1,
                                            "Converter",
                                            which == 0 ? std::span(operations<0>) : std::span(operations<1>),

@@ -1,8 +1,8 @@
-// A decompressor for tests that reads inverted pixels (halves.h) and writes 32-bit ones, in any size and
-// place.
+// A decompressor for tests that reads inverted pixels (halves_codec.h) and writes 32-bit ones, in any size
+// and place.
 #pragma once
 
-#include "halves.h"
+#include "halves_codec.h"
 
 struct Converter {
   CodecCapabilities can{.flags = codecCanScale | codecCanTransform | codecCanMask | codecCanExtract,
@@ -20,4 +20,4 @@ struct Converter {
 };
 // Registers one, with a description of itself or without. There can be two at a time.
 enum class Describes { nothing, itself, anOverlay };
-Converter& addConverter(Describes what = Describes::itself);
+Converter& addConverter(Describes what = Describes::itself, OSType type = invertedFormat);

@@ -1,6 +1,7 @@
 #include "imagesequence/dumps/dumps.h"
 
 #include "converter.h"
+#include "halves.h"
 #include "imagesequence/dumps/columns.h"
 
 namespace {
@@ -35,7 +36,8 @@ TEST(Columns, EndNumbersAndCutTexts) {
   std::string line;
   for (int i = 0; i < 51; ++i) line += "12345";
   EXPECT_EQ(text.substr(0, text.find(line)),
-            "  00AB  #-12 too \xC9 ab.c\na\xA5"
+            "  00AB  #-12 too \xC9"
+            "ab.c\na\xA5"
             "b  |\n");
   const std::size_t end = text.find(line) + line.size();
   EXPECT_EQ(text[end], '\n');

@@ -1,0 +1,40 @@
+// Images for tests: a frame is two pixels, the colours of its left and its right half. Their decompressor
+// does what the test lets it do, and notes what it was asked.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "host/grevel.h"
+#include "host/memory.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/kinemo.h"
+#include "tests/imagecodec/descriptions.h"
+
+// A pixel format for tests: like 32 bits, but inverted. Only a codec of its own type reads it.
+inline constexpr OSType invertedFormat = 'invt';
+
+struct HalvesCodec {
+  CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
+  OSErr answer = noErr;         // of each frame
+  bool holdsFrames = false;     // the test completes them
+  double seconds = 0;           // that a frame takes, on a stopped clock
+  bool swapsBelow = false;      // the halves change places in the lower half of the image
+  bool writesInverted = false;  // and nothing else
+  int asked = 0, drawn = 0, flushed = 0;
+  CodecDecompressParams last;  // what came with the last frame
+  ICMFrameTimeRecord lastTime;
+
+  Component component = nullptr;
+};
+
+struct Halves {
+  Big<std::uint32_t> left, right;
+};
+
+// Registers one more decompressor for such images, which lives until the end of the test's process.
+HalvesCodec& addHalvesCodec(OSType manufacturer = 'test');
+
+struct HalvesDescription : TestDescription {
+  explicit HalvesDescription(std::int16_t width = 20, std::int16_t height = 10)
+      : TestDescription('half', width, height, 32) {}
+};
