@@ -10,6 +10,7 @@
 #include "editing/editing.h"
 #include "editing/progress.h"
 #include "foundation/aliases.h"
+#include "host/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
@@ -323,15 +324,45 @@ Movie FlattenMovieDataToDataRef_priv(Movie movie, std::uint32_t flags, Handle da
                                reinterpret_cast<const FSSpec*>(&target), creator, script, creationFlags);
 }
 
+namespace {
+
+// The movie goes into a resource, its data into the data fork.
+OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
+                          std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
+                          ConstStr255Param name) {
+  OwnMovie flat;
+  flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
+  if (!flat) return static_cast<OSErr>(RGetMoviesError_priv());
+  if (!id || *id != movieInDataForkResID) FSpCreateResFile(file, creator, 'MooV', script);
+  std::int16_t reference = 0;
+  OSErr error = OpenMovieFile_priv(file, &reference, openForReadingAndWriting);
+  if (error != noErr) return error;
+  // The same reference that the movie is saved with, so that its data is known to lie in the same file.
+  OwnedHandle alias;
+  error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  if (error == noErr) moveDataRefs(flat, alias, 'alis');
+  if (error == noErr) error = AddMovieResource_priv(flat, reference, id, name);
+  const OSErr closed = CloseMovieFile_priv(reference);
+  return error == noErr ? closed : error;
+}
+
+}  // namespace
+
 void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator,
                        std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
                        ConstStr255Param name) {
-  OwnMovie flat;
-  flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
-  if (!flat) return;
-  if (!id || *id != movieInDataForkResID) FSpCreateResFile(file, creator, 'MooV', script);
-  std::int16_t reference = 0;
-  if (OpenMovieFile_priv(file, &reference, openForReadingAndWriting) != noErr) return;
-  AddMovieResource_priv(flat, reference, id, name);
-  CloseMovieFile_priv(reference);
+  if (!isValid(movie)) return void(recorded(invalidMovie));
+  OwnedHandle alias;
+  ReplacingFile beside;
+  FSSpec place = *file;
+  const bool replaces = creationFlags & createMovieFileDeleteCurFile &&
+                        KMNewAlias_priv(file, alias.out(), false) == noErr &&
+                        beside.begin(alias, 'alis') == noErr &&
+                        ResolveAlias(nullptr, beside.dataRef(), &place, nullptr) == fnfErr;
+  OSErr error = flattenIntoResource(movie, flags, &place, creator, script, creationFlags, id, name);
+  if (error == noErr && replaces) {
+    keepsDataOf(movie, alias, 'alis');
+    error = beside.takePlace();
+  }
+  recorded(error);
 }

@@ -1,12 +1,16 @@
 // What is saved is never lost, whatever happens to the disk or the program meanwhile.
 #include "tests/support/saving.h"
 
+#include <random>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include "host/aliases.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/failing_disk.h"
 
 namespace {
 
@@ -180,4 +184,65 @@ INSTANTIATE_TEST_SUITE_P(Of, SavingAlways, testing::ValuesIn(cases),
 TEST_P(SavingAlways, KeepsTheOldOrHasTheNew) {
   { const Library loadsPlugIns; }  // once for all processes
   expectNothingIsLost(GetParam().saving);
+}
+
+// A program that saves its film again and again dies at any moment, and the next one goes on with the film.
+TEST(SavingOften, SurvivesAnyNumberOfDeaths) {
+  { const Library loadsPlugIns; }
+  std::mt19937 random(1);
+  inNewProcess([] { return std::to_string(create(film, withoutResources, inData, 600)); });
+  for (int death = 0; death < 25; ++death) {
+    const bool losesPower = random() % 2;
+    const int moment = 1 + static_cast<int>(random() % 40);
+    const unsigned seed = random();
+    int status = 0;
+    inNewProcess(
+        [&] {
+          std::mt19937 sizes(seed);
+          failDiskAt(losesPower ? DiskFailure::losesOthers : DiskFailure::isLast, moment);
+          for (;;) EXPECT_EQ(change(film, 1 + sizes() % 3000, sizes() % 3 ? "" : "more"), noErr);
+          return std::string();
+        },
+        &status);
+    ASSERT_EQ(status, endedByDisk);
+    const std::string told = inNewProcess(look);
+    ASSERT_NE(told.find(" first"), std::string::npos) << told << " after death " << death;
+    ASSERT_EQ(told.find('-'), std::string::npos) << told << " after death " << death;
+  }
+}
+
+// What one thread records lies where it was told, while another one saves the movie into the same file.
+TEST(SavingThreads, RecordAndSaveAtOnce) {
+  const Library library;
+  const FSSpec file = fileNamed("both.mov");
+  std::int16_t fork = 0;
+  Movie movie = nullptr;
+  ASSERT_EQ(CreateMovieFile(&file, 'test', 0, createMovieFileDeleteCurFile | withoutResources, &fork, &movie),
+            noErr);
+  std::vector<std::int64_t> places(400);
+  std::thread recorder([&] {
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      const std::string sample(1000, static_cast<char>('a' + i % 26));
+      Size count = 1000;
+      EXPECT_EQ(DKAppend64(fork, &count, sample.data(), &places[i]), noErr);
+    }
+  });
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  for (std::size_t i = 0; i < 30; ++i) {
+    setNote(movie, 'n', 100 + i * 37 % 200);
+    EXPECT_EQ(UpdateMovieResource(movie, fork, inData, nullptr), noErr);
+  }
+  recorder.join();
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    std::string sample(1000, '?');
+    Size count = 1000;
+    EXPECT_EQ(DKRead64(fork, &count, sample.data(), places[i], nullptr), noErr);
+    ASSERT_EQ(sample, std::string(1000, static_cast<char>('a' + i % 26))) << i;
+  }
+  DisposeMovie(movie);
+  movie = nullptr;
+  EXPECT_EQ(NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr), noErr);
+  EXPECT_EQ(toldBy(movie), "n" + std::to_string(100 + 29 * 37 % 200));
+  DisposeMovie(movie);
+  EXPECT_EQ(CloseMovieFile(fork), noErr);
 }
