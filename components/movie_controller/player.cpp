@@ -120,6 +120,8 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
   switch (action) {
     case controllerIdle:
       MoviesTask(movie_, 0);
+      // A movie that has come to its end does not stand there as if it still played.
+      if (GetMovieRate(movie_) != 0 && IsMovieDone(movie_)) act(controllerPlay, 0);
       return carriedOut;
     case controllerPrerollAndPlay:
     case controllerAutoPlay:
