@@ -6,8 +6,6 @@
 OSErr RegisterControlDefinition(std::int16_t, ControlDefinitionProcedure, ControlCNTLToCollectionProc) {
   return 0;
 }
-std::uint32_t GetComponentMgrFlags() { return 0; }
-void SetComponentMgrFlags(std::uint32_t) {}
 
 DialogAnswers dialogAnswers;
 bool ChooseFileToOpen(std::int16_t, const OSType*, FileFilter filter, FSSpec* file) {

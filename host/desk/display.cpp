@@ -3,10 +3,12 @@
 #include <array>
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <future>
 #include <thread>
 #include <vector>
 
+#include "host/cursors.h"
 #include "host/desk/input.h"
 #include "host/desk/library.h"
 #include "host/displays.h"
@@ -101,7 +103,29 @@ class Display {
     isStale_ = true;
   }
 
+  // The arrow is the machine's own.
+  void shapeCursor() {
+    Cursor wanted{};
+    const bool isOwn = GetShownCursor(&wanted);
+    if (!std::memcmp(&wanted, &cursor_, sizeof wanted)) return;
+    cursor_ = wanted;
+    std::uint8_t bits[2][32];
+    for (std::size_t v = 0; v < 16; ++v) {
+      const std::uint16_t rows[] = {wanted.data[v], wanted.mask[v]};
+      for (std::size_t i = 0; i < 2; ++i) {
+        bits[i][2 * v] = static_cast<std::uint8_t>(rows[i] >> 8);
+        bits[i][2 * v + 1] = static_cast<std::uint8_t>(rows[i]);
+      }
+    }
+    SDL_Cursor* const made =
+        isOwn ? SDL_CreateCursor(bits[0], bits[1], 16, 16, wanted.hotH, wanted.hotV) : SDL_GetDefaultCursor();
+    SDL_SetCursor(made);
+    if (shape_) SDL_FreeCursor(shape_);
+    shape_ = isOwn ? made : nullptr;
+  }
+
   void showCursor() {
+    shapeCursor();
     const bool isVisible = GetCursorState().hidden == 0;
     if (isVisible == hasCursor_) return;
     hasCursor_ = isVisible;
@@ -115,6 +139,8 @@ class Display {
   bool isStale_ = true, isFilling_ = false, hasCursor_ = true;
   std::vector<Rect> drawn_;
   DisplayInput input_;
+  Cursor cursor_{};  // all 0: the arrow
+  SDL_Cursor* shape_ = nullptr;
 };
 
 std::thread& displayThread() {

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include "host/grevel/cursor_shapes.h"
 #include "host/grevel/mapping.h"
 
 namespace {
@@ -16,6 +17,7 @@ std::uint32_t lastToken;
 }  // namespace
 
 void InitCursor() {
+  showArrow();
   const std::lock_guard hold(guard);
   hidden.clear();
 }

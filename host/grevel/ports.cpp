@@ -1,5 +1,7 @@
 #include "host/grevel/ports.h"
 
+#include "host/grevel/closed_port.h"
+
 #include <deque>
 #include <mutex>
 #include <new>
@@ -84,7 +86,7 @@ void deletePort(GrevelPort* port) {
 
 void ClosePort(CGrafPtr port) {
   // So many windows later nobody draws there any more.
-  constexpr std::size_t most = 1000;
+  constexpr std::size_t most = 10'000;
   static auto* closed = new std::deque<GrevelPort*>;
   leave(port);
   {
@@ -108,6 +110,14 @@ void ClosePort(CGrafPtr port) {
   deletePort(oldest);
 }
 bool IsPortClosed(CGrafPtr port) { return port->isClosed; }
+CGrafPtr GetClosedPort() {
+  static const CGrafPtr port = [] {
+    const CGrafPtr made = CreateNewPort();
+    if (made) made->visible.clear();
+    return made;
+  }();
+  return port;
+}
 
 void updateScreenPorts() {
   const PixMap& screen = **(**GetMainDevice()).pixMap;

@@ -159,3 +159,7 @@ Word GetComponentRefcon(Component component) {
   const ComponentRecord* record = recordOf(component);
   return record ? Word(record->refcon.load()) : Word();
 }
+
+static std::atomic<std::uint32_t> managerFlags = 0;
+std::uint32_t GetComponentMgrFlags() { return managerFlags; }
+void SetComponentMgrFlags(std::uint32_t flags) { managerFlags = flags; }

@@ -14,6 +14,8 @@ std::map<OSType, std::uint32_t>& answers() {
       {'sysa', 2},       // the processor whose presets and alignment tables apply, on both machines
       {'ppcf', 0},       // no vector unit
       {'alis', 0},       // aliases, but no search by file number
+      {'appr', 1},       // the toolbox has a look of its own
+      {'apvr', 0x0110},  // ... of the newest kind
   };
   return *values;
 }

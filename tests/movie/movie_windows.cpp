@@ -1,0 +1,133 @@
+// Movies in windows, with the standard controller's bar, while the user does something with both.
+#include <gtest/gtest.h>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/grevel.h"
+#include "kinemo/controller_actions.h"
+#include "kinemo/controllers.h"
+#include "kinemo/kinemo.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+// Four seconds, each in a colour, at the left top of a window.
+class MovieWindows : public testing::Test {
+ protected:
+  void SetUp() override {
+    EnterMovies();
+    const Rect place{100, 100, 156, 200};
+    CreateNewWindow(documentWindow, windowHasStandardHandler, &place, &window);
+    ShowWindow(window);
+    SetPortWindowPort(window);
+    movie = NewMovie(newMovieActive);
+    const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
+    for (const RGBColor& color : {red, green, blue, black})
+      track.add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
+    const Rect box{0, 0, 40, 100};
+    SetMovieBox(movie, &box);
+    controller = NewMovieController(movie, &box, movieAtTopLeft);
+    ASSERT_NE(controller, nullptr) << GetMoviesError();
+    MCDoAction(controller, controllerSetKeys, true);
+  }
+  void TearDown() override {
+    DisposeMovieController(controller);
+    DisposeMovie(movie);
+    DisposeWindow(window);
+    ExitMovies();
+  }
+
+  // Hands all events to the controller for so many seconds.
+  void wait(double seconds) {
+    const std::uint32_t end = TickCount() + static_cast<std::uint32_t>(seconds * 60);
+    while (TickCount() < end) {
+      EventRecord event;
+      WaitNextEvent(everyEvent, &event, 1);
+      MCIsPlayerEvent(controller, &event);
+    }
+  }
+  char colorAt(std::int16_t h, std::int16_t v) {
+    const std::string all = screen(GetWindowPort(window), h + 1, v + 1);
+    return all[all.size() - 2];
+  }
+  double seconds() const { return double(GetMovieTime(movie, nullptr)) / GetMovieTimeScale(movie); }
+
+  StoppedClock clock;
+  WindowRef window = nullptr;
+  Movie movie = nullptr;
+  ComponentInstance controller = nullptr;
+};
+
+}  // namespace
+
+TEST_F(MovieWindows, TheBarPlaysPausesAndFindsATime) {
+  Rect bounds;
+  MCGetControllerBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, (Rect{0, 0, 56, 100}));
+  const auto click = [&](Point where) {
+    InputScript script;
+    script.moveMouse(where).pressButton().at(0.1).releaseButton();
+    wait(0.2);
+  };
+  constexpr Point button{148, 105};
+  // The window has the standard handler, which leaves what the program's own handlers take.
+  const auto pass = [](EventHandlerCallRef, EventRef event, Word controller) -> OSErr {
+    EventRecord record;
+    ConvertEventRefToEventRecord(event, &record);
+    return MCIsPlayerEvent(controller.to<ComponentInstance>(), &record) ? OSErr{noErr} : eventNotHandledErr;
+  };
+  constexpr EventType input[] = {mouseDown, rawKeyDown};
+  InstallEventHandler(GetWindowEventTarget(window), pass, input, controller, nullptr);
+
+  click(button);
+  EXPECT_NE(GetMovieRate(movie), 0);
+  wait(1.3);
+  EXPECT_EQ(colorAt(50, 20), 'g');
+  click(button);
+  EXPECT_EQ(GetMovieRate(movie), 0);
+  const double paused = seconds();
+  wait(1);
+  EXPECT_EQ(seconds(), paused);
+
+  click({148, 100 + 72});  // the way goes from 26 to 94
+  EXPECT_NEAR(seconds(), 2.75, 0.1);
+  EXPECT_EQ(colorAt(50, 20), 'b');
+  InputScript script;
+  script.type(49, ' ');
+  wait(0.1);
+  EXPECT_NE(GetMovieRate(movie), 0);
+  wait(2);
+  EXPECT_EQ(GetMovieRate(movie), 0) << "the movie has come to its end";
+  script.type(49, ' ');
+  wait(0.5);
+  EXPECT_LT(seconds(), 1) << "it begins again";
+}
+
+TEST_F(MovieWindows, AMoviePlaysBehindOthersAndFollowsItsWindow) {
+  const Rect front{110, 110, 130, 130};
+  const WindowRef dialog = NewWindow(&front);
+  StartMovie(movie);
+  wait(0.5);
+  EXPECT_EQ(colorAt(5, 5), 'r');
+  EXPECT_EQ(colorAt(15, 15), '.');
+  MoveWindow(window, 300, 300, false);
+  EXPECT_EQ(colorAt(5, 5), 'r');
+  wait(1);
+  EXPECT_EQ(colorAt(15, 15), 'g');
+  EXPECT_EQ(screen(GetWindowPort(dialog), 1, 1), ".\n");
+  DisposeWindow(dialog);
+}
+
+TEST_F(MovieWindows, AMovieOutlivesItsWindow) {
+  StartMovie(movie);
+  wait(0.5);
+  DisposeWindow(window);
+  const Rect place{100, 100, 156, 200};
+  window = NewWindow(&place);
+  wait(1);
+  EXPECT_GT(seconds(), 1.4);
+  EXPECT_EQ(colorAt(5, 5), '.');
+  CGrafPtr port = nullptr;
+  GetMovieGWorld(movie, &port, nullptr);
+  EXPECT_FALSE(IsPortClosed(port));
+}
