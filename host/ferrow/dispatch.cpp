@@ -223,17 +223,27 @@ bool sendToHandlers(const EventRecord& record) {
   }
 }
 
-bool sendCommandOfItem(std::int32_t choice) {
-  const MenuRef menu = GetMenuHandle(static_cast<std::int16_t>(choice >> 16));
-  const auto item = static_cast<std::uint16_t>(choice);
+// To the menu itself, then from the view with the focus upwards.
+static bool sendCommand(EventType type, MenuRef menu, std::uint16_t item) {
   OSType command = 0;
-  if (choice == 0 || !menu || GetMenuItemCommandID(menu, item, &command) != noErr || !command) return false;
-  Event event{processCommand};
+  if (GetMenuItemCommandID(menu, item, &command) != noErr || !command) return false;
+  Event event{type};
   put(event, directObject, commandType, CommandRecord{commandFromMenu, command, menu, item});
   const WindowRef window = activeWindow();
   if (isTaken(sendTo(*GetMenuEventTarget(menu), event))) return true;
-  if (window && window->focus) return isTaken(sendUpwards(*window->focus, event));
-  return isTaken(sendUpwards(window ? static_cast<EventTarget&>(*window) : application(), event));
+  if (IsValidWindow(window) && window->focus) return isTaken(sendUpwards(*window->focus, event));
+  return isTaken(
+      sendUpwards(IsValidWindow(window) ? static_cast<EventTarget&>(*window) : application(), event));
+}
+
+void updateCommandsOf(MenuRef menu) {
+  for (std::uint16_t item = 1; item <= CountMenuItems(menu); ++item)
+    sendCommand(updateCommandStatus, menu, item);
+}
+
+bool sendCommandOfItem(std::int32_t choice) {
+  const MenuRef menu = GetMenuHandle(static_cast<std::int16_t>(choice >> 16));
+  return choice != 0 && menu && sendCommand(processCommand, menu, static_cast<std::uint16_t>(choice));
 }
 
 bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {

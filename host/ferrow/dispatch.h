@@ -19,5 +19,8 @@ bool isForHandlers(const EventRecord& record);
 // Lets handlers have it. False: nobody took it.
 bool sendToHandlers(const EventRecord& record);
 
+// Asks those who would carry out a menu's commands whether they can, before its items are seen or chosen by
+// key.
+void updateCommandsOf(struct OpaqueMenu* menu);
 // A menu item was chosen, as MenuSelect answers it. False: it has no command, or nobody took it.
 bool sendCommandOfItem(std::int32_t choice);

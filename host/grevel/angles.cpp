@@ -27,8 +27,8 @@ int nearestAngle(double tangent) {
 
 void PtToAngle(const Rect* rect, Point point, std::int16_t* angle) {
   const double width = std::max(rect->right - rect->left, 1), height = std::max(rect->bottom - rect->top, 1);
-  const double right = (2.0 * point.h - rect->left - rect->right) / width;
-  const double up = (double{rect->top} + rect->bottom - 2.0 * point.v) / height;
+  const double right = (2.0 * point.h - (rect->left + rect->right)) / width;
+  const double up = (rect->top + rect->bottom - 2.0 * point.v) / height;
   const double a = std::fabs(right), b = std::fabs(up);
   if (a == 0 && b == 0) {
     *angle = 0;

@@ -1,6 +1,8 @@
 // Movies in windows, with the standard controller's bar, while the user does something with both.
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
@@ -21,9 +23,9 @@ class MovieWindows : public testing::Test {
     ShowWindow(window);
     SetPortWindowPort(window);
     movie = NewMovie(newMovieActive);
-    const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
+    track = std::make_unique<MemoryTrack>(movie, 'vide', Rect{0, 0, 40, 100});
     for (const RGBColor& color : {red, green, blue, black})
-      track.add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
+      track->add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
     const Rect box{0, 0, 40, 100};
     SetMovieBox(movie, &box);
     controller = NewMovieController(movie, &box, movieAtTopLeft);
@@ -43,7 +45,9 @@ class MovieWindows : public testing::Test {
     while (TickCount() < end) {
       EventRecord event;
       WaitNextEvent(everyEvent, &event, 1);
-      MCIsPlayerEvent(controller, &event);
+      if (MCIsPlayerEvent(controller, &event) || event.what != eventUpdate) continue;
+      BeginUpdate(event.message.to<WindowRef>());
+      EndUpdate(event.message.to<WindowRef>());
     }
   }
   char colorAt(std::int16_t h, std::int16_t v) {
@@ -55,6 +59,7 @@ class MovieWindows : public testing::Test {
   StoppedClock clock;
   WindowRef window = nullptr;
   Movie movie = nullptr;
+  std::unique_ptr<MemoryTrack> track;  // keeps the media's data
   ComponentInstance controller = nullptr;
 };
 

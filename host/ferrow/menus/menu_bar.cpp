@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "host/ferrow/dispatch.h"
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
@@ -159,6 +160,7 @@ std::int32_t MenuSelect(Point start) {
     const MenuRef menu = menuAt(mouse, &title);
     HiliteMenu(menu ? menu->id : std::int16_t{0});
     if (!menu) return 0;
+    updateCommandsOf(menu);
     bool changes = false;
     const std::uint16_t item = chooseFrom(*menu, {title.bottom, title.left}, [&](Point now) {
       mouse = now;
@@ -174,7 +176,9 @@ std::int32_t MenuSelect(Point start) {
 
 std::int32_t MenuKey(char character) {
   const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
-  for (const MenuRef menu : bar().titles) {
+  for (const MenuRef menu : std::vector(bar().titles)) {
+    if (GetMenuHandle(menu->id) != menu) continue;  // somebody took it out meanwhile
+    updateCommandsOf(menu);
     for (std::size_t i = 0; i < menu->items.size(); ++i) {
       const auto item = static_cast<std::uint16_t>(i + 1);
       if (!menu->items[i].key || upper(menu->items[i].key) != upper(character)) continue;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "host/ferrow/event_targets.h"
+#include "host/ferrow/reused_late.h"
 #include "host/views.h"
 
 struct ControlState;
@@ -24,7 +25,7 @@ struct OpaqueObjectClass {
   int objects = 0;  // of this class and those based on it
 };
 
-struct OpaqueControl : EventTarget {
+struct OpaqueControl : EventTarget, ReusedLate<OpaqueControl> {
   void addClassHandlers(Handlers& handlers) const override;
   OSErr answer(Event& event) override;
   EventTarget* around() override;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/ferrow/event_targets.h"
+#include "host/ferrow/reused_late.h"
 #include "host/ferrow/views/view.h"
 #include "host/grevel/spans.h"
 #include "host/windows.h"
@@ -14,7 +15,7 @@ struct OpaqueWindowGroup {
   std::int32_t level;
 };
 
-struct OpaqueWindow : EventTarget {
+struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   OSErr answer(Event& event) override;
   EventTarget* around() override { return GetApplicationEventTarget(); }
 

@@ -87,15 +87,21 @@ TEST(Menus, SendCommands) {
   SetMenuItemCommandID(file, 2, quitCommand);
   InsertMenu(file, 0);
   static int commands;
+  DisableMenuItem(file, 1);
   const auto count = [](EventHandlerCallRef, EventRef event, Word) -> OSErr {
     CommandRecord command;
     GetEventParameter(event, directObject, commandType, sizeof command, &command);
     if (command.command != 'go  ') return eventNotHandledErr;
-    ++commands;
+    if (GetEventType(event) == updateCommandStatus) {
+      EnableMenuItem(command.menu, command.item);
+    } else {
+      ++commands;
+    }
     return noErr;
   };
+  constexpr EventType types[] = {processCommand, updateCommandStatus};
   EventHandlerRef handler;
-  InstallEventHandler(GetApplicationEventTarget(), count, processCommand, 0, &handler);
+  InstallEventHandler(GetApplicationEventTarget(), count, types, 0, &handler);
   InputScript script;
   script.moveMouse({10, 30}).pressButton().at(0.1).moveMouse({30, 40}).at(0.2).releaseButton();
   script.at(0.5).press(keyCommand).type(5, 'g').type(12, 'q').release(keyCommand);
