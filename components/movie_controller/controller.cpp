@@ -18,20 +18,21 @@ struct Controller {
   explicit Controller(ComponentInstance instance) : player(instance), bar(player) {}
 
   CGrafPtr portInUse() const { return port ? port : IsValidWindow(window) ? GetWindowPort(window) : nullptr; }
-  // The bar hangs on the movie, as wide as that is, while the controller is seen.
+  // The bar hangs on the movie, as wide as that is, while the controller is seen. A movie without pictures
+  // leaves it the whole width.
   void placeBar() {
     Rect box{};
-    if (player.movie() && isVisible && isAttached) GetMovieBox(player.movie(), &box);
-    if (!EmptyRect(&box)) {
-      box = {box.bottom, box.left, static_cast<std::int16_t>(box.bottom + Bar::height), box.right};
-    }
-    bar.setPlace(box);
+    if (player.movie()) GetMovieBox(player.movie(), &box);
+    if (EmptyRect(&box)) box = {place.top, place.left, place.top, place.right};
+    box = {box.bottom, box.left, static_cast<std::int16_t>(box.bottom + Bar::height), box.right};
+    bar.setPlace(player.movie() && isVisible && isAttached ? box : Rect{});
   }
 
   Player player;
   Bar bar;
   WindowRef window = nullptr;  // may be gone
   CGrafPtr port = nullptr;     // NULL: the window's
+  Rect place{};                // that it was given
   bool isAttached = true, isVisible = true;
 };
 
@@ -107,6 +108,7 @@ bool getVisible(Controller* controller) { return controller->isVisible; }
 OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint32_t flags) {
   Movie movie = controller->player.movie();
   if (!movie) return paramErr;
+  controller->place = *place;
   Rect box{};
   GetMovieBox(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(place->left - box.left),

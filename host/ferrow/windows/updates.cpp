@@ -53,6 +53,7 @@ OSErr ValidWindowRect(WindowRef window, const Rect* rect) {
 
 void BeginUpdate(WindowRef window) {
   if (!IsValidWindow(window)) return;
+  window->hasBegunUpdate = true;
   window->updating.push_back(std::move(window->update));
   window->update.clear();
   setVisible(*window);
@@ -74,7 +75,10 @@ WindowRef windowToUpdate() {
 void sendUpdate(WindowRef window) {
   Event event{windowUpdate};
   put(event, directObject, windowType, window);
-  if (sendTo(*window, event) == eventNotHandledErr && IsValidWindow(window)) window->update.clear();
+  window->hasBegunUpdate = false;
+  sendTo(*window, event);
+  // Who does not want to draw is not asked for ever.
+  if (IsValidWindow(window) && !window->hasBegunUpdate) window->update.clear();
 }
 
 void UpdateWindows() {

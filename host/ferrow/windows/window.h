@@ -44,6 +44,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   // What must be drawn, counted from the content's corner.
   SpanList update;
   std::vector<SpanList> updating;  // of each BeginUpdate without its EndUpdate
+  bool hasBegunUpdate = false;     // since the last update event
 
   UXViewRef root = nullptr;  // made when somebody asks for it
   UXViewRef focus = nullptr;
