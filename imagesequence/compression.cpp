@@ -1,5 +1,6 @@
 #include "imagesequence/compression.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "host/clock.h"
@@ -11,6 +12,7 @@
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "movie/handles.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -18,6 +20,15 @@ namespace {
 Rect sizeOf(const Rect& rect) {
   return {0, 0, static_cast<std::int16_t>(rect.bottom - rect.top),
           static_cast<std::int16_t>(rect.right - rect.left)};
+}
+
+// Makes the world as it is wanted. Unless the old one stays, the sequence that draws into it has to go first.
+OSErr renewWorld(GWorldPtr* world, const BandWorld& wanted, ICMSequence* user) {
+  const PixMap* map = *world ? *GetPortPixMap(*world) : nullptr;
+  const bool stays = map && formatOf(*map) == wanted.pixelFormat && map->bounds.right == wanted.width &&
+                     map->bounds.bottom == wanted.height;
+  if (*user && !stays) CDSequenceEnd(std::exchange(*user, nullptr));
+  return GetNewGWorld(world, wanted);
 }
 
 class Compression {
@@ -32,11 +43,16 @@ class Compression {
   void chooseKeyFrame();
   void fillParameters();
   OSErr chooseCompressor();
-  OSErr prepareSource();
-  OSErr convert(OSType format);
-  void extendEdges(const Rect& size);
+  void chooseSize();
+  bool isAsWanted(OSType format) const;
+  OSErr makeBandWorld(OSType format);
+  OSErr beginConversion();
   OSErr compress();
-  void keepPrevious();
+  OSErr fillBand(std::int32_t top, std::int32_t bottom);
+  void extendEdges(const Rect& band);
+  OSErr compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast);
+  OSErr decompressIntoPrevious();
+  OSErr keepPrevious();
 
   bool isTemporal() const { return !(sequence_->flags & frameIsKeyFrame); }
   bool codecCompletes() const {
@@ -46,8 +62,8 @@ class Compression {
   ICMSequence sequence_;
   const CompressionWork& work_;
   CodecCompressParams& parameters_;
-  const PixMap* source_ = nullptr;  // as the compressor reads it
-  Rect sourceRect_{};
+  std::int32_t dataSize_ = 0;
+  Rect size_{}, place_{};  // of the frame as the compressor wants it, and where in it the source lies
 };
 
 void Compression::chooseKeyFrame() {
@@ -108,69 +124,156 @@ OSErr Compression::chooseCompressor() {
   }
 }
 
-// The compressor gets the client's pixels, or when they are not as it wants them, a copy.
-OSErr Compression::prepareSource() {
-  const CodecCapabilities& wants = sequence_->capabilities;
-  OSType format = parameters_.wantedPixelFormat;
-  if (format == 0) format = static_cast<OSType>(wants.wantedPixelSize);
-  if (format == 0) format = static_cast<OSType>(sequence_->depth);
-  source_ = work_.pixels;
-  sourceRect_ = sequence_->sourceRect;
-  const int bitOffset = (sourceRect_.left - source_->bounds.left) * source_->pixelSize;
-  // A part of the frame may lie on another screen.
-  Rect inside;
-  const bool isWhole = SectRect(&sourceRect_, &source_->bounds, &inside) && inside == sourceRect_;
-  const bool isAsWanted = isWhole && format == formatOf(*source_) && wants.extendWidth == 0 &&
-                          wants.extendHeight == 0 && bitOffset % 8 == 0;
-  return isAsWanted ? noErr : convert(format);
+// Some compressors only take certain sizes.
+void Compression::chooseSize() {
+  size_ = place_ = sizeOf(sequence_->sourceRect);
+  const bool choosesSize = sequence_->capabilities.flags & codecChoosesSize && parameters_.wantedWidth > 0 &&
+                           parameters_.wantedHeight > 0;
+  if (!choosesSize) return;
+  size_ = place_ = {0, 0, parameters_.wantedHeight, parameters_.wantedWidth};
+  if (!EmptyRect(&parameters_.wantedRect)) SectRect(&parameters_.wantedRect, &size_, &place_);
+  ImageDescription& image = **sequence_->description;
+  image.width = size_.right;
+  image.height = size_.bottom;
 }
 
-OSErr Compression::convert(OSType format) {
+bool Compression::isAsWanted(OSType format) const {
+  const PixMap& source = *work_.pixels;
+  const Rect& rect = sequence_->sourceRect;
   const CodecCapabilities& wants = sequence_->capabilities;
-  const Rect size = sizeOf(sourceRect_);
-  const std::int32_t height = size.bottom + wants.extendHeight;
-  const bool isIndexed = format <= 8;
-  const BandWorld world{size.right + wants.extendWidth,          height,  height, 0,   format,
-                        isIndexed ? sequence_->colors : nullptr, nullptr, 0,      true};
-  if (!isDepth(format)) return codecCannotDoIt;
-  if (const OSErr error = GetNewGWorld(&sequence_->imageBuffer, world)) return error;
+  const int bitOffset = (rect.left - source.bounds.left) * source.pixelSize;
+  // A part of the frame may lie on another screen.
+  Rect inside;
+  const bool isWhole = SectRect(&rect, &source.bounds, &inside) && inside == rect;
+  return isWhole && format == formatOf(source) && size_ == sizeOf(rect) && place_ == size_ &&
+         wants.extendWidth == 0 && wants.extendHeight == 0 &&
+         (bitOffset % 8 == 0 || wants.flags & codecTakesAnyBit);
+}
+
+// For a copy of the frame in the form that the compressor reads, or of a band of it when it is large.
+OSErr Compression::makeBandWorld(OSType format) {
+  const CodecCapabilities& wants = sequence_->capabilities;
+  const std::int32_t height = size_.bottom + wants.extendHeight;
+  const bool takesBands = wants.bandIncrement > 0 && place_ == size_ && wants.extendHeight == 0;
+  const BandWorld world{size_.right + wants.extendWidth,
+                        height,
+                        takesBands ? std::max<std::int32_t>(wants.bandMinimum, 1) : height,
+                        takesBands ? wants.bandIncrement : std::int16_t{0},
+                        format,
+                        format <= 8 ? sequence_->colors : nullptr,
+                        nullptr,
+                        0,
+                        true};
+  const OSErr error = renewWorld(&sequence_->imageBuffer, world, &sequence_->conversion);
+  if (error != noErr) return error;
   sequence_->changes |= hasImageBuffer;
-  const PixMapHandle pixels = GetPortPixMap(sequence_->imageBuffer);
-  const bool losesColors = work_.pixels->pixelSize >= 16 && isIndexed;
+  LockPixels(GetPortPixMap(sequence_->imageBuffer));
+  const bool isForGrevel = isDepth(format) && isDepth(formatOf(*work_.pixels));
+  return isForGrevel ? noErr : beginConversion();
+}
+
+// Codecs bring the source into a format that Grevel does not know, or out of one.
+OSErr Compression::beginConversion() {
+  PixMap pixels = *work_.pixels;
+  PixMap* address = &pixels;
+  ImageDescriptionHandle description = nullptr;
+  if (const OSErr error = MakeImageDescriptionForPixMap(&address, &description)) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  if (sequence_->conversion) {
+    if (EqualHandles_priv(owned, reinterpret_cast<Handle>(sequence_->conversion->description))) return noErr;
+    CDSequenceEnd(std::exchange(sequence_->conversion, nullptr));
+  }
+  return DecompressSequenceBegin(&sequence_->conversion, description, sequence_->imageBuffer, nullptr,
+                                 nullptr, nullptr, copyMode, nullptr, 0, 0x200, anyCodec);
+}
+
+OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
+  const auto row = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
+  const Rect& source = sequence_->sourceRect;
+  const Rect band{row(top), 0, row(bottom), size_.right};
+  const bool isWhole = band == size_;
+  Rect to = isWhole ? place_ : band, from = source;
+  if (!isWhole) {
+    from = band;
+    MapRect(&from, &size_, &source);
+    if (from.top >= from.bottom) from.bottom = row(from.top + 1);
+    OffsetRect(&to, 0, row(-top));
+  }
+  const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
+  if (const ICMSequence conversion = sequence_->conversion) {
+    OffsetRect(&from, row(-work_.pixels->bounds.left), row(-work_.pixels->bounds.top));
+    MatrixRecord matrix;
+    RectMatrix(&matrix, &from, &to);
+    SetDSequenceSrcRect(conversion, &from);
+    SetDSequenceMatrix(conversion, &matrix);
+    const PixMapForCodec data(*work_.pixels);
+    return DecompressSequenceFrameS(conversion, data.record.baseAddr, (*conversion->description)->dataSize, 0,
+                                    nullptr, nullptr);
+  }
+  const bool losesColors = work_.pixels->pixelSize >= 16 && pixels.pixelSize <= 8;
   const SavedWorld before;
   SetGWorld(sequence_->imageBuffer, nullptr);
   LMSetGVErr(noErr);
-  DoCopyBits(work_.pixels, *pixels, &sourceRect_, &size, losesColors ? ditherMode : copyMode, nullptr, false,
-             nullptr);
-  extendEdges(size);
-  source_ = *pixels;
-  sourceRect_ = size;
+  DoCopyBits(work_.pixels, &pixels, &from, &to, losesColors ? ditherMode : copyMode, nullptr, false, nullptr);
   return GVError();
 }
 
 // Fills what the compressor needs beyond the image with the colours of its last column and row.
-void Compression::extendEdges(const Rect& size) {
+void Compression::extendEdges(const Rect& band) {
   const PixMap* pixels = *GetPortPixMap(sequence_->imageBuffer);
+  if (!isDepth(formatOf(*pixels))) return;
   const Rect& all = pixels->bounds;
+  const SavedWorld world;
+  SetGWorld(sequence_->imageBuffer, nullptr);
   const auto repeat = [&](const Rect& from, const Rect& to) {
     if (!EmptyRect(&to)) CopyBits(pixels, pixels, &from, &to, copyMode, nullptr);
   };
   const auto before = [](std::int16_t edge) { return static_cast<std::int16_t>(edge - 1); };
-  repeat({0, before(size.right), size.bottom, size.right}, {0, size.right, size.bottom, all.right});
-  repeat({before(size.bottom), 0, size.bottom, all.right}, {size.bottom, 0, all.bottom, all.right});
+  repeat({0, before(band.right), band.bottom, band.right}, {0, band.right, band.bottom, all.right});
+  if (sequence_->capabilities.extendHeight > 0) {
+    repeat({before(band.bottom), 0, band.bottom, all.right}, {band.bottom, 0, all.bottom, all.right});
+  }
 }
 
 OSErr Compression::compress() {
-  const PixMapForCodec source(*source_);
+  chooseSize();
+  OSType format = parameters_.wantedPixelFormat;
+  if (format == 0) format = static_cast<OSType>(sequence_->capabilities.wantedPixelSize);
+  if (format == 0) format = static_cast<OSType>(sequence_->depth);
+  sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
+  if (isAsWanted(format)) return compressBand(*work_.pixels, sequence_->sourceRect, 0, true);
+  if (const OSErr error = makeBandWorld(format)) return error;
+  const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
+  const std::int32_t rows = std::max<std::int32_t>(pixels.bounds.bottom, 1);
+  for (std::int32_t top = 0; top < size_.bottom; top += rows) {
+    const std::int32_t bottom = std::min<std::int32_t>(top + rows, size_.bottom);
+    if (const OSErr error = fillBand(top, bottom)) return error;
+    const Rect band{0, 0, static_cast<std::int16_t>(bottom - top), size_.right};
+    extendEdges(band);
+    if (const OSErr error = compressBand(pixels, band, top, bottom == size_.bottom)) return error;
+  }
+  return noErr;
+}
+
+OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast) {
+  const PixMapForCodec source(pixels);
   PixMapHandle previous = sequence_->previousFrame;
   if (!previous && sequence_->previousBuffer) previous = GetPortPixMap(sequence_->previousBuffer);
   const PixMap none{};
   const PixMapForCodec before(previous ? **previous : none);
   parameters_.source = source.record;
-  parameters_.sourceRect = sourceRect_;
-  parameters_.stopLine = sourceRect_.bottom - sourceRect_.top;
+  parameters_.sourceRect = rect;
+  parameters_.startLine = top;
+  parameters_.stopLine = top + rect.bottom - rect.top;
+  constexpr std::uint32_t bands = codecConditionFirstBand | codecConditionLastBand;
+  parameters_.conditionFlags &= ~bands;
+  if (top == 0) parameters_.conditionFlags |= codecConditionFirstBand;
+  if (isLast) parameters_.conditionFlags |= codecConditionLastBand;
   if (previous) parameters_.previous = before.record;
   parameters_.previousRect = sequence_->previousRect;
+  if (!isLast || top != 0) {
+    parameters_.previousRect.top = static_cast<std::int16_t>(parameters_.previousRect.top + top);
+  }
   SmartProgress progress{};
   if (!work_.completion && work_.progress && work_.progress->procedure) {
     progress.client = work_.progress;
@@ -179,16 +282,32 @@ OSErr Compression::compress() {
     progress.startTime = TickCount();
     parameters_.progress = {SmartProgressProc, &progress};
   }
-  if (codecCompletes()) parameters_.completion = {SmartAsyncProc, sequence_};
-  sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
+  if (codecCompletes() && isLast) parameters_.completion = {SmartAsyncProc, sequence_};
   return static_cast<OSErr>(ImageCodecBandCompress(sequence_->codec, &parameters_));
 }
 
-void Compression::keepPrevious() {
-  if (sequence_->capabilities.flags & codecKeepsNoPrevious || !(sequence_->flags & frameBecomesPrevious))
-    return;
+// The next frame builds on what its reader sees, which may be less than the original.
+OSErr Compression::decompressIntoPrevious() {
+  if (!sequence_->previousBuffer || sequence_->previousFrame || sequence_->flushProc.procedure ||
+      codecCompletes()) {
+    return paramErr;
+  }
+  if (!sequence_->auxiliary) {
+    const Rect from = boundsOf(**sequence_->description);
+    MatrixRecord matrix;
+    RectMatrix(&matrix, &from, &sequence_->previousRect);
+    const OSErr error =
+        DecompressSequenceBegin(&sequence_->auxiliary, sequence_->description, sequence_->previousBuffer,
+                                nullptr, nullptr, &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
+    if (error != noErr) return error;
+  }
+  return DecompressSequenceFrameS(sequence_->auxiliary, work_.data, dataSize_, 0, nullptr, nullptr);
+}
+
+OSErr Compression::keepPrevious() {
+  constexpr std::uint16_t keeps = frameBecomesPrevious | compressedFrameBecomesPrevious;
+  if (sequence_->capabilities.flags & codecKeepsNoPrevious || !(sequence_->flags & keeps)) return noErr;
   PixMapHandle previous = sequence_->previousFrame;
-  const SavedWorld before;
   if (!previous) {
     const Rect size = sizeOf(sequence_->sourceRect);
     const BandWorld world{size.right,
@@ -200,13 +319,17 @@ void Compression::keepPrevious() {
                           nullptr,
                           0,
                           true};
-    if (GetNewGWorld(&sequence_->previousBuffer, world) != noErr) return;
+    const OSErr error = renewWorld(&sequence_->previousBuffer, world, &sequence_->auxiliary);
+    if (error != noErr) return error;
     sequence_->changes |= hasPreviousBuffer;
     sequence_->previousRect = size;
-    SetGWorld(sequence_->previousBuffer, nullptr);
     previous = GetPortPixMap(sequence_->previousBuffer);
   }
+  if (sequence_->flags & compressedFrameBecomesPrevious && decompressIntoPrevious() == noErr) return noErr;
+  const SavedWorld before;
+  if (!sequence_->previousFrame) SetGWorld(sequence_->previousBuffer, nullptr);
   CopyBits(work_.pixels, *previous, &sequence_->sourceRect, &sequence_->previousRect, copyMode, nullptr);
+  return noErr;
 }
 
 OSErr Compression::run() {
@@ -223,8 +346,8 @@ OSErr Compression::run() {
   }
   // It would be in the picture.
   if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
-  if (error == noErr) error = prepareSource();
   if (error == noErr) error = compress();
+  dataSize_ = parameters_.dataSize;
   if (error != noErr || !codecCompletes()) {
     if (error == noErr) WaitSequenceDone(sequence_->codec, sequence_, false);
     SmartAsyncProc(error, sourceIsDone | destinationIsDone, sequence_);

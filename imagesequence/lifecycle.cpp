@@ -81,7 +81,9 @@ void PurgeChannel(ICMSequence sequence) {
   }
   while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
   disposeCodecMemory(sequence, false);
+  if (sequence->conversion) RemoveChannel(std::exchange(sequence->conversion, nullptr));
   if (sequence->nextStage || sequence->imageBuffer) RemoveChannelBandWorld(sequence);
+  if (sequence->auxiliary) RemoveChannel(std::exchange(sequence->auxiliary, nullptr));
   if (sequence->previousBuffer) DisposeGWorld(std::exchange(sequence->previousBuffer, nullptr));
   replaceRegion(&sequence->workRgn, nullptr);
   replaceRegion(&sequence->lastClip, nullptr);

@@ -205,6 +205,8 @@ struct ICMSequenceRecord {
   PixMapHandle previousFrame;
   Rect previousRect;
   GWorldPtr previousBuffer;
+  ICMSequence auxiliary;   // decompresses frames into that buffer
+  ICMSequence conversion;  // brings the source into a format that Grevel does not know
   std::uint32_t spatialQuality, temporalQuality;
   std::int32_t keyFrameRate, framesSinceKey;
   ICMDataRateParams dataRate;

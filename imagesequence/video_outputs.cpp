@@ -1,6 +1,7 @@
 // Devices that show video, and the codecs that they prefer.
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "foundation/mutexes.h"
 #include "imagesequence/screen_access.h"
@@ -30,12 +31,18 @@ void setCodecs(ICMSequence sequence, Handle codecs) {
   sequence->changes |= mustChooseCodec;
 }
 
-void ask(const VideoOutput& output, ICMSequence sequence) {
+// Under no lock: the component may do what it likes, and also end the sequence.
+void ask(ComponentInstance output, ICMSequence sequence) {
+  if (!isValid(sequence)) return;
   Handle codecs = nullptr;
   std::uint32_t count = 0;
-  const ComponentResult result = KMVideoOutputGetVideoOutputTransferCodecList(output.output, sequence->port,
-                                                                              sequence, &codecs, 0, &count);
-  setCodecs(sequence, result == noErr ? codecs : nullptr);
+  const ComponentResult result =
+      KMVideoOutputGetVideoOutputTransferCodecList(output, sequence->port, sequence, &codecs, 0, &count);
+  if (isValid(sequence)) {
+    setCodecs(sequence, result == noErr ? codecs : nullptr);
+  } else if (result == noErr && codecs) {
+    QRMemDisposeHandle(codecs);
+  }
 }
 
 template <typename Function>
@@ -55,19 +62,25 @@ void dropCodecs(const VideoOutput& output) {
 
 }  // namespace
 
-void askVideoOutputs(ICMSequence sequence) {
-  const CodecManager& manager = *InitCodecManager();
-  const MutexHold hold(manager.videoOutputLock);
-  for (const VideoOutput* output = manager.videoOutputs; output; output = output->next) {
-    if (output->serves(sequence)) ask(*output, sequence);
+void askVideoOutputs(ICMSequence sequence) try {
+  std::vector<ComponentInstance> outputs;
+  {
+    const CodecManager& manager = *InitCodecManager();
+    const MutexHold hold(manager.videoOutputLock);
+    for (const VideoOutput* output = manager.videoOutputs; output; output = output->next) {
+      if (output->serves(sequence)) outputs.push_back(output->output);
+    }
   }
+  for (const ComponentInstance output : outputs) ask(output, sequence);
+} catch (const std::bad_alloc&) {
+  // Other codecs do it too.
 }
 
 OSErr ICMInstallVideoOutput(ComponentInstance instance, std::uint32_t device, CGrafPtr port,
-                            ICMSequence sequence) {
+                            ICMSequence sequence) try {
   constexpr OSErr isTaken = -2090;
   CodecManager& manager = *InitCodecManager();
-  const MutexHold hold(manager.videoOutputLock);
+  MutexHold hold(manager.videoOutputLock);
   VideoOutput* output = nullptr;
   for (VideoOutput* other = manager.videoOutputs; other; other = other->next) {
     if (other->output == instance) {
@@ -87,8 +100,13 @@ OSErr ICMInstallVideoOutput(ComponentInstance instance, std::uint32_t device, CG
   output->device = device;
   output->port = port;
   output->sequence = sequence;
-  forEachServed(*output, [&](ICMSequence served) { ask(*output, served); });
+  std::vector<ICMSequence> all;
+  forEachServed(*output, [&](ICMSequence served) { all.push_back(served); });
+  hold.release();
+  for (const ICMSequence served : all) ask(instance, served);
   return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
 }
 
 OSErr ICMRemoveVideoOutput(ComponentInstance instance) {

@@ -133,6 +133,10 @@ struct CodecCompressParams {
 
   // Answer of the first call: the pixel format that the codec reads. 0: see CodecCapabilities.
   OSType wantedPixelFormat;
+  // With codecChoosesSize: the size in which it takes the frame, and where in it the source lies. Empty: all
+  // of it.
+  std::int16_t wantedWidth, wantedHeight;
+  Rect wantedRect;
   // Answers of the second call, which may come later, with the completion.
   std::int32_t dataSize;    // 0: see the description
   std::int32_t similarity;  // to the frame before, up to 255; 0 for a key frame

@@ -78,12 +78,13 @@ static_assert(sizeof(ICMFrameTimeRecord) == 56);
 
 // How one frame is treated.
 enum FrameFlags : std::uint16_t {
-  frameBecomesPrevious = 0x4,      // compression: the next one may build on it
-  frameUsesImageBuffer = 0x1,      // it is put together before it is shown
-  frameUpdatesNoScreen = 0x8,      // decompress it, and show nothing yet
-  frameIsKeyFrame = 0x80,          // compression: it must stand for itself
-  frameOnlyUpdatesScreen = 0x100,  // show again what was decompressed
-  frameIsAsynchronous = 0x200,     // compression
+  frameBecomesPrevious = 0x4,             // compression: the next one may build on it
+  frameUsesImageBuffer = 0x1,             // it is put together before it is shown
+  frameUpdatesNoScreen = 0x8,             // decompress it, and show nothing yet
+  compressedFrameBecomesPrevious = 0x40,  // ... as whoever reads it will see it
+  frameIsKeyFrame = 0x80,                 // compression: it must stand for itself
+  frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
+  frameIsAsynchronous = 0x200,            // compression
 };
 // What is answered of a frame.
 enum FrameAnswers : std::uint16_t {

@@ -2,6 +2,7 @@
 #include <utility>
 #include <vector>
 
+#include "converter.h"
 #include "halves.h"
 
 namespace {
@@ -11,11 +12,20 @@ std::int32_t similarity = 0;
 OSType wantedFormat = 32;
 std::vector<bool> keyFrames;
 std::vector<Rect> keptOutOf;  // the cursor, during the last frame
+std::int16_t wantedWidth = 0, bandIncrement = 0;
+std::vector<std::int32_t> bands;  // where each ended
 
 OSErr refuse(Word, CodecCompressParams*) { return -1; }
 OSErr prepare(Word, CodecCompressParams* parameters) {
   parameters->wantedPixelFormat = wantedFormat;
+  parameters->wantedWidth = parameters->wantedHeight = wantedWidth;
+  *parameters->capabilities = {.flags = codecChoosesSize, .bandMinimum = 1, .bandIncrement = bandIncrement};
   return noErr;
+}
+std::uint32_t colorIn(const PixMap& source, std::int16_t h, std::int16_t v) {
+  if (source.pixelFormat != Word(invertedFormat)) return pixelAt(&source, h, v);
+  const char* row = source.baseAddr + std::ptrdiff_t{v} * KMGetPixMapPtrRowBytes(&source);
+  return ~reinterpret_cast<const Big<std::uint32_t>*>(row)[h];
 }
 OSErr compress(Word, CodecCompressParams* parameters) {
   keyFrames.push_back(parameters->temporalQuality == 0);
@@ -26,7 +36,8 @@ OSErr compress(Word, CodecCompressParams* parameters) {
   EXPECT_TRUE(SectRect(&rect, &source.bounds, &inside) && inside == rect) << "the frame lies elsewhere";
   source.rowBytes = static_cast<std::int16_t>(source.rowBytes | pixelMapMark);
   const auto last = static_cast<std::int16_t>(rect.right - 1);
-  const Halves halves{pixelAt(&source, rect.left, rect.top), pixelAt(&source, last, rect.top)};
+  bands.push_back(parameters->stopLine);
+  const Halves halves{colorIn(source, rect.left, rect.top), colorIn(source, last, rect.top)};
   std::memcpy(parameters->data, &halves, sizeof halves);
   parameters->dataSize = sizeof halves;
   parameters->similarity = parameters->temporalQuality == 0 ? 0 : similarity;
@@ -93,6 +104,38 @@ TEST_F(Compression, MakesFramesAndTheirDescription) {
   EXPECT_EQ(back.at(15, 5), blue);
 }
 
+TEST_F(Compression, GivesTheCompressorWhatItWants) {
+  addConverter(Describes::itself, 'raw ');
+  wantedFormat = invertedFormat;
+  ASSERT_EQ(begin(0, 0), noErr);
+  ASSERT_EQ(add(), noErr);
+  EXPECT_EQ(data.left, white);
+  EXPECT_EQ(data.right, blue);
+  wantedWidth = 6;
+  ASSERT_EQ(add(), noErr);
+  EXPECT_EQ(data.left, white);
+  EXPECT_EQ(data.right, blue);
+  EXPECT_EQ(description->width, 6);
+  EXPECT_EQ(description->height, 6);
+  wantedWidth = 0;
+
+  // A large image comes in parts.
+  bandIncrement = 16;
+  const Canvas large(4000, 3001);
+  constexpr Rect below{2000, 0, 3001, 4000};
+  RGBForeColor(&blueColor);
+  PaintRect(&below);
+  bands.clear();
+  ASSERT_EQ(CompressSequenceFrame(sequence, GetPortPixMap(large.world), nullptr, 0, &data, &dataSize, &answer,
+                                  nullptr),
+            noErr);
+  ASSERT_EQ(bands.size(), 2u);
+  EXPECT_EQ(bands[0] % 16, 0);
+  EXPECT_EQ(bands[1], 3001);
+  EXPECT_EQ(data.left, blue);
+  bandIncrement = 0;
+}
+
 TEST_F(Compression, PutsKeyFramesWhereLittleIsAlike) {
   ASSERT_EQ(begin(0x200, 10), noErr);
   const struct {
@@ -148,6 +191,11 @@ TEST_F(Compression, KeepsTheFrameBefore) {
   ASSERT_EQ(add(frameBecomesPrevious), noErr);
   ASSERT_EQ(GetCSequencePrevBuffer(sequence, &previous), noErr);
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 5), blue);
+  // What was lost is missing there too.
+  addHalvesCodec().swapsBelow = true;
+  ASSERT_EQ(add(compressedFrameBecomesPrevious), noErr);
+  EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 2), blue);
+  EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 7), white);
 }
 
 TEST_F(Compression, NeedsACompressorForTheDepth) {

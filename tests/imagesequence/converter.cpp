@@ -10,6 +10,8 @@ int count = 0;
 template <int which>
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   *parameters->capabilities = converters[which].can;
+  static constexpr Big<OSType> formats[] = {invertedFormat, 0};
+  if ((*parameters->description)->codec == 'raw ') parameters->wantedPixelFormats = formats;
   if (converters[which].showsOverlay) parameters->capabilities->flags |= codecShowsOverlay;
   return noErr;
 }
@@ -26,7 +28,8 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
   const std::int32_t rowBytes =
       (parameters->dataSize ? parameters->dataSize : +image.dataSize) / image.height;
-  const std::uint32_t inversion = image.codec == 'raw ' ? 0 : 0xFFFFFFFF;
+  const bool isInverted = image.codec == invertedFormat, inverts = map.pixelFormat == Word(invertedFormat);
+  const std::uint32_t inversion = isInverted != inverts ? 0xFFFFFFFF : 0;
   Rect area;
   SectRect(&to, &map.bounds, &area);
   for (int v = area.top; v < area.bottom; ++v) {
@@ -83,7 +86,8 @@ Converter& addConverter(Describes what, OSType type) {
                                1,
                                everything,
                                clips + atom('requ', words({onScreenOnly})) + atom('ovly', words({1}))}})
-          : characterization({{{type, 0}, {32}, 1000, everything, clips}});
+          : characterization({{{type, 0}, {32}, 1000, everything, clips},
+                              {{'raw ', 32}, {invertedFormat}, 1000, everything, clips}});
   const ComponentResource resource{'ccha', 1, abilities};
   const std::span<const ComponentResource> resources(&resource, what == Describes::nothing ? 0 : 1);
   ICMPixelFormatInfo info{.size = sizeof info, .bitsPerPixel = {32}};
