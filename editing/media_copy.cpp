@@ -28,8 +28,9 @@ OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* 
 
 OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
   *mediaTime = -1;
-  if (!from_ || !to_) return noErr;  // the edits of a media that was disposed of show nothing
-  const ComponentInstance from = (*from_)->handler, to = (*to_)->handler;
+  const ComponentInstance from = from_ ? (*from_)->handler : nullptr, to = to_ ? (*to_)->handler : nullptr;
+  // The edits of a media that was disposed of, and those of a new one in its place, show nothing.
+  if (!from || !to || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
   end = std::min(end, (*from_)->displayEndTime);
   start = std::min(start, end - 1);
 

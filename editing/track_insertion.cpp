@@ -66,8 +66,8 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
 
 static OSErr copyToOtherTrack(Track from, Track to, TimeValue start, TimeValue end, TimeValue time) {
   const Media source = (*from)->media, destination = (*to)->media;
-  if (!source || !destination || !(*source)->handler || !(*destination)->handler) return invalidMedia;
-  MediaCopy copy(source, destination, modeFor(source, destination));
+  const bool copies = source && destination && (*source)->handler && (*destination)->handler;
+  MediaCopy copy(source, destination, copies ? modeFor(source, destination) : MediaCopy::byReference);
   return CopyTrackMedia_priv(from, to, start, end, time, &copy);
 }
 

@@ -4,6 +4,7 @@
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/apertures.h"
+#include "movie/clones.h"
 #include "movie/movie.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
@@ -64,6 +65,7 @@ OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
     RSetMoviesError_priv(paramErr);
     return paramErr;
   }
+  if (Media media = (*track)->media) renumberCloneSource(media, trackID);
   (*track)->trackID = trackID;
   // A new track finds another number when the largest one is taken.
   if (trackID >= (*movie)->nextTrackID) (*movie)->nextTrackID = std::min(trackID, INT32_MAX - 1) + 1;

@@ -1,4 +1,5 @@
 // Adding samples and references to samples.
+#include "host/memory.h"
 #include "imagesession/encoded_frame.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -29,7 +30,10 @@ class WithDefaultDataRef {
 
 OSErr checkNewSamples(Media media, SampleDescriptionHandle description, TimeValue64 duration) {
   if (!isValid(media)) return invalidMedia;
-  if (!description || !*description) return recorded(paramErr);
+  if (!description ||
+      QRMemGetHandleSize(reinterpret_cast<Handle>(description)) < Size{sizeof(SampleDescription)}) {
+    return recorded(paramErr);
+  }
   return duration == 0 ? recorded(badDuration) : OSErr{noErr};
 }
 

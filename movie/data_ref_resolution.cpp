@@ -32,8 +32,10 @@ struct Reference {
   }
 };
 
+// A track may have no media, or one whose handler was never said.
 OSErr countOf(Media media, std::int16_t* count) {
   *count = 0;
+  if (!media || !(*media)->handler) return noErr;
   return static_cast<OSErr>(MediaGetDataRefBlobCount((*media)->handler, count));
 }
 
@@ -55,9 +57,10 @@ class Search {
     for (std::int32_t i = 0; !found_.error && i < (*movie_)->trackCount; ++i) {
       Media media = (*(*movie_)->tracks[i])->media;
       std::int16_t count = 0;
-      found_.error = media ? countOf(media, &count) : invalidMedia;
+      found_.error = countOf(media, &count);
       for (std::int16_t index = 1; !found_.error && index <= count; ++index) {
         Reference reference{media, index, {}};
+        found_.hasReferences = true;
         if (reference.read()) resolve(reference, i);
       }
     }
@@ -96,13 +99,15 @@ class Search {
   static Handle copyOf(Handle handle) { return QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
 
   void useOwnFile(Reference& reference) {
+    // An empty reference was never about another place.
+    const bool isEmpty = QRMemGetHandleSize(reference.dataRef) == 0;
     if (reference.type != location_.type || !EqualHandles_priv(reference.dataRef, location_.dataRef)) {
       const ComponentInstance handler = reference.handler();
       // The handler is not to look for the data yet.
       if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 1, 0);
       MediaSetDataRefBlob(handler, reference.index, location_.dataRef, location_.type);
       if (resolvesNothing()) MediaSetPrivateInfo(handler, 'dsdh', 0, 0);
-      found_.ownFileChanged = true;
+      if (!isEmpty) found_.ownFileChanged = true;
     }
     reference.mark(false);
   }
@@ -142,7 +147,7 @@ class Search {
     for (std::int32_t i = trackPosition; i < (*movie_)->trackCount; ++i) {
       const Media media = (*(*movie_)->tracks[i])->media;
       std::int16_t count = 0;
-      if (!media || countOf(media, &count) != noErr) continue;
+      if (countOf(media, &count) != noErr) continue;
       const std::int16_t first =
           i == trackPosition ? static_cast<std::int16_t>(found.index + 1) : std::int16_t{1};
       for (std::int16_t index = first; index <= count; ++index) {

@@ -12,7 +12,8 @@ struct MovieLocation {
 
 struct DataRefsFound {
   OSErr error = 0;  // why the search ended before its end
-  bool any = false;
+  bool hasReferences = false;
+  bool any = false;             // of them can be used
   bool ownFileChanged = false;  // a reference of the movie to its own file named another one
   OSErr firstFailure = 0, lastFailure = 0;
 };

@@ -5,6 +5,7 @@
 #include "kinemo/errors.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
+#include "movie/clones.h"
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie_time.h"
@@ -53,6 +54,7 @@ void DisposeMedia_priv(Media media) {
     if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);
     moveMetering(movie, track);
     invalidateMovieTimeTableValidityInfo(movie);
+    if (!(*movie)->disposing) leaveClones(media);
   }
   closeHandler(media, !movieLives || (*movie)->disposing);
 

@@ -120,13 +120,10 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     }
   }
 
-  const bool hasTracks = (**movie)->trackCount > 0;
-  DataRefsFound found;
-  if (hasTracks) {
-    found = resolveDataRefs(*movie, ownFlags, location, options ? options->securityPolicy : nullptr);
-  }
+  const DataRefsFound found =
+      resolveDataRefs(*movie, ownFlags, location, options ? options->securityPolicy : nullptr);
   OSErr error = found.error;
-  if (error == noErr && hasTracks && !found.any && !(flags & newMovieDontResolveDataRefs)) {
+  if (error == noErr && found.hasReferences && !found.any && !(flags & newMovieDontResolveDataRefs)) {
     error = found.lastFailure == refusedByPolicy ? refusedByPolicy : unresolvedDataRef;
   }
   if (error == noErr) {

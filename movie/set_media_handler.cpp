@@ -3,6 +3,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/ask_handler.h"
+#include "movie/clones.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_time.h"
 #include "moviefile/write_target.h"
@@ -74,6 +75,9 @@ OSErr setHandler(Media media, Component component) {
   Track track = (*media)->track;
   Movie movie = (*track)->movie;
   if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);  // it goes with the old handler
+  leaveClones(media);
+  if (old && (*media)->isClone) MediaCloneMedia(old, nullptr, 0);
+  (*media)->isClone = false;  // the new handler has read samples of its own
   if (old) CloseComponent(old);
   error = CallMediaGetMovieComplete(media, 0);
   if (error != noErr) return error;

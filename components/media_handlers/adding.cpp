@@ -14,28 +14,34 @@ namespace {
 // already; here samples always come behind those that are there.
 constexpr std::uint32_t sampleFlagsMask = sampleIsNotSync | sampleIsPartialSync;
 
-bool isDescription(SampleDescriptionHandle description) {
-  return description &&
-         QRMemGetHandleSize(reinterpret_cast<Handle>(description)) >= Size{sizeof(SampleDescription)};
+// How many bytes of the handle are the description; 0 when that is none.
+Size sizeOf(SampleDescriptionHandle description) {
+  if (!description) return 0;
+  const Size available = QRMemGetHandleSize(reinterpret_cast<Handle>(description));
+  if (available < Size{sizeof(SampleDescription)}) return 0;
+  const Size size = (*description)->size;
+  return size < Size{sizeof(SampleDescription)} || size > available ? 0 : size;
 }
 
 std::int16_t dataRefIndexOf(SampleDescriptionHandle description) {
   return std::max<std::int16_t>((*description)->dataRefIndex, 1);
 }
 
-// The media keeps the caller's description with a data reference in place of 0.
+// What the media keeps of the caller's description: the bytes that it says it has.
+OSErr copyDescription(SampleDescriptionHandle description, OwnedHandle* copy) {
+  const Size size = sizeOf(description);
+  if (size == 0) return paramErr;
+  const HandleLock lock(reinterpret_cast<Handle>(description));
+  return QRMemPtrToHand(*description, copy->out(), size);
+}
+
+// A data reference stands in place of 0.
 OSErr addDescription(MediaHandler* handler, SampleDescriptionHandle description, std::int32_t* index) {
-  if (!isDescription(description)) return paramErr;
-  KMSampleTable table = handler->samples().table();
-  if ((*description)->dataRefIndex != 0) {
-    return KMSampleTableAddSampleDescription(table, description, 0, index);
-  }
-  auto copy = reinterpret_cast<Handle>(description);
-  if (const OSErr error = QRMemHandToHand(&copy)) return error;
-  const OwnedHandle owned(copy);
-  const auto own = reinterpret_cast<SampleDescriptionHandle>(copy);
+  OwnedHandle copy;
+  if (const OSErr error = copyDescription(description, &copy)) return error;
+  const auto own = reinterpret_cast<SampleDescriptionHandle>(Handle{copy});
   (*own)->dataRefIndex = dataRefIndexOf(own);
-  return KMSampleTableAddSampleDescription(table, own, 0, index);
+  return KMSampleTableAddSampleDescription(handler->samples().table(), own, 0, index);
 }
 
 OSErr addRuns(MediaHandler* handler, SampleDescriptionHandle description,
@@ -52,7 +58,7 @@ OSErr addRuns(MediaHandler* handler, SampleDescriptionHandle description,
 // Puts the data at the end of the media's.
 OSErr addWithData(MediaHandler* handler, const void* data, Size size, SampleDescriptionHandle description,
                   KMSampleTableEntry run, std::int64_t* decodeTime) {
-  if (size < 0 || size > Size{INT32_MAX} || !isDescription(description) || !Samples::canAdd(run)) {
+  if (size < 0 || size > Size{INT32_MAX} || sizeOf(description) == 0 || !Samples::canAdd(run)) {
     return paramErr;
   }
   run.dataSize = static_cast<std::uint32_t>(size);
@@ -182,7 +188,10 @@ OSErr addSampleDescription(MediaHandler* handler, SampleDescriptionHandle descri
 }
 
 OSErr setSampleDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle description) {
-  return KMSampleTableSetSampleDescription(handler->samples().table(), index, description, 0);
+  OwnedHandle copy;
+  if (const OSErr error = copyDescription(description, &copy)) return error;
+  return KMSampleTableSetSampleDescription(handler->samples().table(), index,
+                                           reinterpret_cast<SampleDescriptionHandle>(Handle{copy}), 0);
 }
 
 // --- The two ends of the media

@@ -53,16 +53,6 @@ OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   return noErr;
 }
 
-OSErr MediaData::isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) const {
-  OwnedHandle own;
-  OSType ownType = 0;
-  if (const OSErr error = get(index, own.out(), &ownType, nullptr)) return error;
-  const Size size = QRMemGetHandleSize(own);
-  *same = ownType == type && QRMemGetHandleSize(dataRef) == size &&
-          std::memcmp(*Handle{own}, *dataRef, static_cast<std::size_t>(size)) == 0;
-  return noErr;
-}
-
 bool MediaData::allWereResolved() const {
   return std::none_of(places_.begin(), places_.end(),
                       [](const Place& place) { return place.attributes & dataRefWasNotResolved; });
@@ -124,6 +114,30 @@ OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
   if (error && error != unresolvedDataRef) return error;  // it can be asked to look for the data
   found->handler.reset(instance);
   found->isRead = false;
+  return noErr;
+}
+
+// One place can have many names: links, aliases that were made at different times, URLs.
+OSErr MediaData::isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) {
+  *same = false;
+  OwnedHandle own, converted;
+  OSType ownType = 0;
+  if (const OSErr error = get(index, own.out(), &ownType, nullptr)) return error;
+  const Size size = QRMemGetHandleSize(own);
+  *same = ownType == type && QRMemGetHandleSize(dataRef) == size &&
+          std::memcmp(*Handle{own}, *dataRef, static_cast<std::size_t>(size)) == 0;
+  ComponentInstance instance = nullptr;
+  if (*same || usableHandler(index, &instance) != noErr) return noErr;
+  if (type != ownType) {
+    OwnedInstance other;
+    if (openUnresolved(dataRef, type, other.out()) != noErr ||
+        DataHGetDataRefAsType(other, ownType, converted.out()) != noErr) {
+      return noErr;
+    }
+    dataRef = converted;
+  }
+  bool isEqual = false;
+  *same = dataRef && DataHCompareDataRef(instance, dataRef, &isEqual) == noErr && isEqual;
   return noErr;
 }
 

@@ -19,7 +19,8 @@ class MediaData {
   OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
   OSErr set(std::int16_t index, Handle dataRef, OSType type);
   OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
-  OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same) const;
+  // Whether the reference leads to the same place as this one.
+  OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   bool allWereResolved() const;
 
   // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the

@@ -127,13 +127,16 @@ OSErr GetMediaCloneAtom(PublicMovieReadState* state, Word refCon) {
   return noErr;
 }
 OSErr putClone(PublicMovieWriteState* state, Media media) {
-  if (!(*media)->isClone) return noErr;
+  if (!(*media)->isClone || (*media)->cloneSourceTrackID == 0) return noErr;
   return putRecordAtom(state, 'clon', CloneSource{(*media)->cloneFlags, (*media)->cloneSourceTrackID});
 }
 
-OSErr cloneFrom(Track source, Media media) {
-  if (!source || !(*source)->media || (*source)->media == media || !(*media)->handler) return badAtom;
-  return static_cast<OSErr>(MediaCloneMedia((*media)->handler, (*source)->media, (*media)->cloneFlags));
+// Its own samples are stored with it, so a source that is not there is no loss.
+void shareSamples(Media media, Media source) {
+  if (!source || source == media || !(*source)->handler || !(*media)->handler ||
+      MediaCloneMedia((*media)->handler, source, (*media)->cloneFlags) != noErr) {
+    (*media)->isClone = false;
+  }
 }
 
 // --- Language
@@ -197,21 +200,20 @@ OSErr GetMediaAtom(PublicMovieReadState* state, Word refCon) {
   if (error == noErr && (*media)->isClone) {
     // A source that comes later is looked for when all tracks are there.
     const Track source = PrivateGetMovieTrack_priv(movie, (*media)->cloneSourceTrackID);
-    if (source && source != track) error = cloneFrom(source, media);
+    if (source && source != track) shareSamples(media, (*source)->media);
   }
   MovieLayeringChanged_priv(movie);
   return error;
 }
 
-OSErr cloneFromLaterTracks(Movie movie) {
+void cloneFromLaterTracks(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     const Media media = (*(*movie)->tracks[i])->media;
     if (!media || !(*media)->isClone) continue;
     const Track source = PrivateGetMovieTrack_priv(movie, (*media)->cloneSourceTrackID);
     if (source && FindTrackIndex_priv(source) <= i) continue;
-    if (const OSErr error = cloneFrom(source, media)) return error;
+    shareSamples(media, source ? (*source)->media : nullptr);
   }
-  return noErr;
 }
 
 OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef) {

@@ -40,7 +40,8 @@ OSErr readMovie(PublicMovieReadState* state, MovieReading& reading) {
   state->redirected = reading.openedReference;
   if (error != noErr) return error;
   if (!reading.hasHeader && !reading.hasAlias && !reading.hasCompressed) return badAtom;
-  return cloneFromLaterTracks(reading.movie);
+  cloneFromLaterTracks(reading.movie);
+  return noErr;
 }
 
 // Every track needs a number of its own, and the next one to come as well.
@@ -52,7 +53,10 @@ void settleTrackIDs(MovieType& movie) {
   }
   if (std::count_if(first, last, [](Track track) { return (*track)->trackID == 0; }) <= 1) return;
   movie.nextTrackID = 0;
-  std::for_each(first, last, [&](Track track) { (*track)->trackID = movie.nextTrackID++; });
+  std::for_each(first, last, [&](Track track) {
+    (*track)->trackID = movie.nextTrackID++;
+    if (Media media = (*track)->media) (*media)->cloneSourceTrackID = 0;  // it was an old number
+  });
 }
 
 void settleMovie(MovieType& movie, const MovieReading& reading) {

@@ -58,7 +58,7 @@ OSErr PutTrackApertureModeDimensionsAtom(PublicMovieWriteState* state, Track tra
 OSErr GetMediaAtom(PublicMovieReadState* state, Word track);
 OSErr PutMediaAtom_priv(PublicMovieWriteState* state, Media media, Handle dataRef);
 // Gives the media that share the samples of a later track their source.
-OSErr cloneFromLaterTracks(Movie movie);
+void cloneFromLaterTracks(Movie movie);
 
 // --- What movies and tracks both have, and media too
 OSErr GetMovieProfileAtom(PublicMovieReadState* state, Word reading);

@@ -65,7 +65,7 @@ void pointToItself(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Media media = (*(*movie)->tracks[i])->media;
     std::int16_t count = 0;
-    GetMediaDataRefCount_priv(media, &count);
+    if (media) GetMediaDataRefCount_priv(media, &count);
     for (std::int16_t index = 1; index <= count; ++index) {
       const OwnedHandle none(QRMemNewHandleClear(8));
       SetMediaDataRef_priv(media, index, none, 'alis');

@@ -85,7 +85,7 @@ class Copying {
     PrivateLoadTrackIntoRam_priv(one.source, from,
                                  static_cast<TimeValue>(std::min<std::int64_t>(duration, INT32_MAX - from)),
                                  loadsOnly);
-    LoadMediaIntoRamComplete_priv((*one.source)->media);
+    if (Media media = (*one.source)->media) LoadMediaIntoRamComplete_priv(media);
   }
 
   void prepare(TrackCopy& one) const {

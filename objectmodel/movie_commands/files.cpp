@@ -13,6 +13,7 @@
 #include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flattening.h"
 #include "moviefile/movie_files.h"
+#include "moviefile/movie_references.h"
 #include "objectmodel/movie_commands/command.h"
 #include "objectmodel/movie_lookups.h"
 
@@ -35,7 +36,16 @@ bool operator==(const Place& one, const Place& other) {
          DataHCompareDataRef(handler, other.dataRef, &isSame) == noErr && isSame;
 }
 
-// Whether the movie was opened from there.
+// Where the movie itself is stored: nothing that its pictures and sounds merely come from.
+OSErr findOwnPlace(Movie movie, Place* place) {
+  constexpr OSErr movieHasNoDataRef = -2051;
+  GetMovieDefaultDataRef_priv(movie, place->dataRef.out(), &place->type);
+  if (Handle{place->dataRef}) return noErr;
+  GetMovieAnchorDataRef_priv(movie, place->dataRef.out(), &place->type, nullptr);
+  return Handle{place->dataRef} ? OSErr{noErr} : movieHasNoDataRef;
+}
+
+// Whether the movie was opened from there, or cut from the film that is there.
 bool isSource(Movie movie, const Place& place) {
   Place source;
   return GetDataRefForMovie(movie, source.dataRef.out(), &source.type) == noErr && source == place;
@@ -74,21 +84,24 @@ OSErr updateResource(Movie movie, const Place& place, std::int16_t id) {
   return error;
 }
 
-OSErr UpdateMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
+OSErr updateAt(const Place& place, Movie movie, ComponentMessage message) {
   std::int16_t id = 0;
-  Place place;
-  const OSErr idError = getParameter(message, 'rsid', 'shor', &id);
-  if (idError != noErr && idError != noSuchParameter) return idError;
-  OSErr error = GetDataRefForMovie(object.movie(), place.dataRef.out(), &place.type);
-  if (error != noErr) return error;
-  if (idError == noErr) return updateResource(object.movie(), place, id);
+  OSErr error = getParameter(message, 'rsid', 'shor', &id);
+  if (error == noErr) return updateResource(movie, place, id);
+  if (error != noSuchParameter) return error;
   constexpr std::uint32_t forWriting = 8;
   ComponentInstance storage = nullptr;
   error = OpenMovieStorage_priv(place.dataRef, place.type, forWriting, &storage);
   if (error != noErr) return error;
-  error = UpdateMovieInStorage_priv(object.movie(), storage);
-  CloseMovieStorage_priv(storage);
-  return error;
+  error = UpdateMovieInStorage_priv(movie, storage);
+  const OSErr closed = CloseMovieStorage_priv(storage);
+  return error != noErr ? error : closed;
+}
+
+OSErr UpdateMovie(KMOMovieObject& object, OSType, ComponentMessage message) {
+  Place place;
+  const OSErr error = findOwnPlace(object.movie(), &place);
+  return error != noErr ? error : updateAt(place, object.movie(), message);
 }
 
 OSErr saveInto(Movie movie, Handle dataRef, OSType type, OSType creator, std::int64_t offset, bool replaces) {
@@ -119,7 +132,7 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   if (error == noErr) error = getOptionalParameter(message, 'dele', 'bool', &replaces);
   if (error != noErr) return error;
   // Its pictures and sounds would go with the old file.
-  if (isSource(object.movie(), place)) return UpdateMovie(object, id, message);
+  if (isSource(object.movie(), place)) return updateAt(place, object.movie(), message);
   if (holdsMediaData(object.movie(), place)) replaces = false;
 
   ReplacingFile file;

@@ -165,7 +165,6 @@ TEST_F(Flattening, KeepsTracksWithoutMedia) {
     Movie flat = flatten(film, flags | flattenAddMovieToDataFork, createMovieFileDeleteCurFile);
     ASSERT_NE(flat, nullptr) << GetMoviesError();
     EXPECT_EQ(GetMovieTrackCount(flat), 3);
-    while (GetMovieTrackCount(flat) > 1) DisposeMovieTrack(GetMovieIndTrack(flat, 2));
     EXPECT_EQ(seen(flat), "rgb");
     DisposeMovie(flat);
   }

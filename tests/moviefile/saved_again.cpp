@@ -1,0 +1,271 @@
+// What was saved opens again as it was, whatever was done to the movie before.
+#include <filesystem>
+#include <functional>
+#include <random>
+
+#include "host/aliases.h"
+#include "kinemo/kinemo.h"
+#include "moviefile/flattening/flattening.h"
+#include "tests/editing/film.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class SavedAgain : public testing::Test {
+ protected:
+  SavedAgain() {
+    EnterMovies();
+    fs::create_directories(folder_);
+  }
+  ~SavedAgain() override {
+    ExitMovies();
+    fs::remove_all(folder_);
+  }
+
+  // A file with its movie and pictures, red, green and blue.
+  void makeFilm(const std::string& name, const std::string& frames = "rgb") const {
+    const Film film(frames);
+    const FSSpec file = specOf(name);
+    Movie flat = FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
+                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+    ASSERT_NE(flat, nullptr) << GetMoviesError();
+    DisposeMovie(flat);
+  }
+  FSSpec specOf(const std::string& name) const {
+    FSSpec file;
+    NativePathNameToFSSpec((folder_ / name).c_str(), &file);
+    return file;
+  }
+
+  Movie open(const std::string& name, bool* changed = nullptr, OSType type = 'alis') const {
+    OwnedHandle dataRef;
+    OSType made = 0;
+    const std::string path = folder_ / name, url = "file://" + path;
+    if (type == 'alis') {
+      KMNewDataReferenceFromFullPath(path.c_str(), path.size(), posixPathStyle, 0, dataRef.out(), &made);
+    } else {
+      KMNewDataReferenceFromURL(url.data(), static_cast<std::uint32_t>(url.size()), keepFileURL,
+                                dataRef.out(), &made);
+    }
+    Movie movie = nullptr;
+    std::int16_t id = movieInDataForkResID;
+    if (changed) {
+      std::int16_t fork = 0;
+      const FSSpec file = specOf(name);
+      EXPECT_EQ(OpenMovieFile(&file, &fork, 1), noErr);
+      EXPECT_EQ(NewMovieFromFile(&movie, fork, &id, nullptr, 0, changed), noErr);
+      CloseMovieFile(fork);
+    } else {
+      EXPECT_EQ(NewMovieFromDataRef(&movie, 0, &id, dataRef, made), noErr);
+    }
+    return movie;
+  }
+  OSErr save(Movie movie, const std::string& name) const {
+    std::int16_t fork = 0;
+    const FSSpec file = specOf(name);
+    EXPECT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    const OSErr error = UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr);
+    CloseMovieFile(fork);
+    return error;
+  }
+
+  const fs::path folder_ = scratchFolder() / "saved_again";
+};
+
+std::string seen(Movie movie) {
+  Film screen;
+  EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
+  return screen.plays();
+}
+
+// All that the movie's tracks consist of.
+std::string contentsOf(Movie movie) {
+  std::string all = seen(movie);
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    Track track = GetMovieIndTrack(movie, i);
+    all += " | " + std::to_string(GetTrackID(track)) + ": " + editsOf(track);
+    if (Media media = GetTrackMedia(track)) {
+      all += ", " + std::to_string(GetMediaSampleCount(media)) + " samples";
+    }
+  }
+  return all;
+}
+
+Track firstTrack(Movie movie) { return GetMovieIndTrack(movie, 1); }
+
+Track cloneOf(Movie movie) {
+  Track clone = nullptr;
+  EXPECT_EQ(AddClonedTrackToMovie(firstTrack(movie), movie, 0, &clone), noErr);
+  return clone;
+}
+
+}  // namespace
+
+TEST_F(SavedAgain, AfterEveryKindOfChange) {
+  const struct {
+    const char* what;
+    std::function<void(Movie)> change;
+  } cases[] = {
+      {"nothing", [](Movie) {}},
+      {"a track without media", [](Movie movie) { NewMovieTrack(movie, 0, 0, 0); }},
+      {"edits whose media is gone",
+       [](Movie movie) {
+         Track track = cloneOf(movie);
+         DisposeTrackMedia(GetTrackMedia(track));
+       }},
+      {"a clone", [](Movie movie) { cloneOf(movie); }},
+      {"a clone whose original was deleted",
+       [](Movie movie) {
+         cloneOf(movie);
+         DisposeMovieTrack(firstTrack(movie));
+       }},
+      {"a clone whose original has another number",
+       [](Movie movie) {
+         cloneOf(movie);
+         ASSERT_EQ(SetTrackID(firstTrack(movie), 77), noErr);
+       }},
+      {"a clone whose original has another kind of media",
+       [](Movie movie) {
+         cloneOf(movie);
+         const ComponentDescription texts{'mhlr', 'text', 0, 0, 0};
+         ASSERT_EQ(SetMediaHandler(GetTrackMedia(firstTrack(movie)), FindNextComponent(nullptr, &texts)),
+                   noErr);
+       }},
+      {"a clone whose original has a new media",
+       [](Movie movie) {
+         cloneOf(movie);
+         ASSERT_NE(NewTrackMedia(firstTrack(movie), 'vide', 600, nullptr, 0), nullptr);
+       }},
+      {"cut and stretched",
+       [](Movie movie) {
+         DeleteMovieSegment(movie, 10, 10);
+         ScaleMovieSegment(movie, 0, 10, 20);
+         InsertEmptyMovieSegment(movie, 20, 10);
+       }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    makeFilm("film.mov");
+    Movie movie = open("film.mov");
+    ASSERT_NE(movie, nullptr);
+    one.change(movie);
+    const std::string contents = contentsOf(movie);
+    EXPECT_EQ(save(movie, "film.mov"), noErr);
+    DisposeMovie(movie);
+    bool changed = true;
+    movie = open("film.mov", &changed);
+    ASSERT_NE(movie, nullptr) << GetMoviesError();
+    EXPECT_EQ(contentsOf(movie), contents);
+    EXPECT_FALSE(changed) << "it lies where it was saved";
+    DisposeMovie(movie);
+  }
+}
+
+// However the file was named when it was opened, it is the movie's own: a copy plays itself.
+TEST_F(SavedAgain, ByAnotherNameOfTheFile) {
+  for (const char* name : {"link.mov", "hard link.mov", "url.mov"}) {
+    SCOPED_TRACE(name);
+    makeFilm("film.mov");
+    const bool isURL = std::string(name) == "url.mov";
+    if (std::string(name) == "link.mov") fs::create_symlink("film.mov", folder_ / name);
+    if (std::string(name) == "hard link.mov") fs::create_hard_link(folder_ / "film.mov", folder_ / name);
+    Movie movie = isURL ? open("film.mov", nullptr, 'url ') : open(name);
+    ASSERT_NE(movie, nullptr);
+    EXPECT_EQ(save(movie, "film.mov"), noErr);
+    DisposeMovie(movie);
+    fs::copy_file(folder_ / "film.mov", folder_ / "copy.mov", fs::copy_options::overwrite_existing);
+    fs::remove(folder_ / name);
+    makeFilm("film.mov", "bbb");
+    movie = open("copy.mov");
+    ASSERT_NE(movie, nullptr);
+    EXPECT_EQ(seen(movie), "rgb");
+    DisposeMovie(movie);
+  }
+}
+
+TEST_F(SavedAgain, BeforeThereIsAnyData) {
+  makeFilm("film.mov");
+  Movie movie = NewMovie(0);
+  ASSERT_NE(NewTrackMedia(NewMovieTrack(movie, 0, 0, 0), 'vide', 600, nullptr, 0), nullptr);
+  EXPECT_EQ(save(movie, "film.mov"), noErr);
+  DisposeMovie(movie);
+  movie = open("film.mov");
+  ASSERT_NE(movie, nullptr) << GetMoviesError();
+  EXPECT_NE(GetTrackMedia(firstTrack(movie)), nullptr);
+  DisposeMovie(movie);
+}
+
+TEST_F(SavedAgain, WithTheDescriptionsOfItsSamples) {
+  makeFilm("film.mov");
+  Movie movie = open("film.mov");
+  ASSERT_NE(movie, nullptr);
+  Media media = GetTrackMedia(firstTrack(movie));
+  const OwnedHandle handle(QRMemNewHandle(0));
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
+  ASSERT_EQ(GetMediaSampleDescription(media, 1, description), noErr);
+  const auto size = static_cast<std::int32_t>(QRMemGetHandleSize(handle));
+  constexpr std::int32_t none = -1;
+  const struct {
+    std::int32_t handleSize, size;
+    OSErr error;
+  } cases[] = {{none, 0, paramErr}, {10, 10, paramErr},         {size, 15, paramErr},
+               {size, 0, paramErr}, {size, size + 1, paramErr}, {size + 20, size, noErr}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(std::to_string(one.size) + " of " + std::to_string(one.handleSize));
+    const auto given = one.handleSize == none ? nullptr : description;
+    if (given) {
+      QRMemSetHandleSize(handle, one.handleSize);
+      (*description)->size = one.size;
+    }
+    const SampleRefRecord reference{0, 4, 10, 1, 0};
+    EXPECT_EQ(AddMediaSampleReference(media, 0, 4, 10, given, 1, 0, nullptr), one.error);
+    EXPECT_EQ(AddMediaSampleReferences64(media, given, 1, &reference, nullptr), one.error);
+    EXPECT_EQ(SetMediaSampleDescription(media, 1, given), one.error);
+    if (one.error != noErr) {
+      EXPECT_EQ(AddMediaSample2(media, "data", 4, 10, 0, given, 1, 0, nullptr), one.error);
+    }
+  }
+  const std::string contents = contentsOf(movie);
+  EXPECT_EQ(save(movie, "film.mov"), noErr);
+  DisposeMovie(movie);
+  movie = open("film.mov");
+  ASSERT_NE(movie, nullptr) << GetMoviesError();
+  EXPECT_EQ(contentsOf(movie), contents);
+  DisposeMovie(movie);
+}
+
+TEST_F(SavedAgain, WithoutHarmToTheFilmThatAClipIsFrom) {
+  makeFilm("film.mov");
+  const std::string filmPath = folder_ / "film.mov", clipPath = folder_ / "clip.mov";
+  Movie film = open("film.mov");
+  ASSERT_NE(film, nullptr);
+  Movie clip = NewMovie(0);
+  ASSERT_EQ(InsertMovieSegment(film, clip, 0, 10, 0), noErr);
+  DisposeMovie(film);
+  KMObjectToken object{};
+  KMGetMovieObjectToken(&object, clip);
+  const auto command = [&](OSType id, const std::string& path = {}) {
+    const ComponentMsgParam file{'file', 'cstr', static_cast<std::uint32_t>(path.size() + 1), 0,
+                                 path.c_str()};
+    return KMSendToObject(object, 0, nullptr, 'cmd ', id, &file, path.empty() ? 0 : 1, 0);
+  };
+  const auto playing = [&](const char* name) {
+    Movie movie = open(name);
+    const std::string pictures = movie ? seen(movie) : "";
+    DisposeMovie(movie);
+    return pictures;
+  };
+  constexpr OSErr movieHasNoDataRef = -2051;
+  EXPECT_EQ(command('save'), movieHasNoDataRef);
+  EXPECT_EQ(command('umov'), movieHasNoDataRef);
+  EXPECT_EQ(playing("film.mov"), "rgb");
+  EXPECT_EQ(command('svas', clipPath), noErr);
+  EXPECT_EQ(playing("clip.mov"), "r");
+  EXPECT_EQ(playing("film.mov"), "rgb");
+  ScaleMovieSegment(clip, 0, 10, 20);
+  EXPECT_EQ(command('save', filmPath), noErr) << "the user named it";
+  EXPECT_EQ(playing("film.mov"), "rr");
+  DisposeMovie(clip);
+}
