@@ -18,7 +18,7 @@
 namespace {
 
 // Further rules of the host's search.
-constexpr std::uint32_t mountVolumes = 0x1, noInteraction = 0x2, fileNumberFirst = 0x800;
+constexpr std::uint32_t mountVolumes = 0x1, noInteraction = 0x2;
 
 // Flags that the movie is opened with.
 constexpr std::uint32_t doNotSearch = 0x2, doNotAsk = 0x4, doNotMount = 0x2000;
@@ -109,7 +109,7 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
 
   std::uint32_t features = 0;
   const bool knowsNumbers = Gestalt('alis', &features) == noErr && features & 0x4;
-  error = search(searchAllVolumes | searchMore | quiet | (knowsNumbers ? fileNumberFirst : 0));
+  error = search(searchAllVolumes | searchMore | quiet | (knowsNumbers ? searchFileNumberFirst : 0u));
   if (error == noErr || isRestricted || movieFlags & doNotAsk) return error;
 
   const Movie movie = media ? (*(*media)->track)->movie : nullptr;

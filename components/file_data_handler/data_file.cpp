@@ -51,9 +51,13 @@ OSErr DataFile::setReference(Handle anchor, OSType type, Handle reference) {
   OwnedHandle alias(copy);
   if (FSCopyAliasInfo(alias, nullptr, nullptr, nullptr, nullptr) == paramErr) return paramErr;
   close();
+  found_.reset();
   error = findFile(anchor ? &from : nullptr, alias, &file);
   alias_ = std::move(alias);
-  return error == noErr ? noErr : unresolvedDataRef;
+  if (error != noErr) return unresolvedDataRef;
+  FSNewAliasMinimal(&file, found_.out());
+  openForReading();
+  return noErr;
 }
 
 OSErr DataFile::getAlias(Handle* copy) const {
@@ -65,14 +69,25 @@ OSErr DataFile::getAlias(Handle* copy) const {
   return error;
 }
 
-OSErr DataFile::openForReading() {
-  if (reader_) return noErr;
-  return Handle{alias_} ? DKOpen(alias_, readOnly, &reader_, nullptr) : invalidDataRef;
+OSErr DataFile::find(FSRef* file) const {
+  if (isOpen()) return GetOpenFileInfo(writer_ ? writer_ : reader_, nullptr, file, nullptr);
+  if (!Handle{found_}) return findFile(nullptr, alias_, file);
+  std::int16_t count = 1;
+  return FSMatchAlias(nullptr, searchNearby | searchFileNumberFirst, found_, &count, file, nullptr, nullptr,
+                      nullptr);
 }
-OSErr DataFile::openForWriting() {
-  if (writer_) return noErr;
-  return Handle{alias_} ? DKOpen(alias_, readAndWrite, &writer_, nullptr) : invalidDataRef;
+
+OSErr DataFile::open(std::uint32_t permission, std::int16_t* reference) const {
+  if (*reference) return noErr;
+  if (!Handle{alias_}) return invalidDataRef;
+  FSRef file;
+  const OSErr error = find(&file);
+  return error != noErr ? error
+                        : DKOpenUnicodeWithFlags(nullptr, permission, reference, nullptr, nullptr, &file, 0,
+                                                 nullptr, nullptr, 0);
 }
+OSErr DataFile::openForReading() { return open(readOnly, &reader_); }
+OSErr DataFile::openForWriting() { return open(readAndWrite, &writer_); }
 OSErr DataFile::closeForReading() { return closeFork(&reader_); }
 OSErr DataFile::closeForWriting() {
   // What the disk refuses waits in memory as long as the file is open, so that a later try can succeed.
@@ -142,7 +157,9 @@ OSErr DataFile::create(OSType creator, bool replace) {
   const OSErr error = FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode,
                                           catalogFilewellInfo, &info, &file);
   if (error == dupFNErr) return noErr;
-  return error != noErr ? error : FSUpdateAlias(nullptr, &file, alias_, nullptr);
+  if (error != noErr) return error;
+  found_.reset();
+  return FSUpdateAlias(nullptr, &file, alias_, nullptr);
 }
 
 OSErr DataFile::remove() {
@@ -162,6 +179,7 @@ OSErr DataFile::moveToTemporary() {
   if (const OSErr error = aliasOfPlace(place, made.out()); error != noErr) return error;
   close();
   alias_ = std::move(made);
+  found_.reset();
   return noErr;
 }
 
@@ -173,5 +191,6 @@ OSErr DataFile::exchangeWith(Handle otherAlias) {
   if (error != noErr) return error;
   // What is written so far must be in the file, and open forks would stay with the old contents.
   close();
+  found_.reset();
   return FSExchangeObjects(&file, &other);
 }

@@ -9,7 +9,8 @@ class DataFile {
  public:
   ~DataFile() { close(); }
 
-  // Takes a copy of the alias. unresolvedDataRef, and the alias all the same, when the file is not there.
+  // Takes a copy of the alias. unresolvedDataRef, and the alias all the same, when the file is not there. One
+  // that is there stays the file, however it is renamed and whatever takes its place.
   OSErr setAlias(Handle alias);
   // The same for a reference that begins at another file: an alias or a URL.
   OSErr setReference(Handle anchor, OSType type, Handle reference);
@@ -33,8 +34,11 @@ class DataFile {
   void beginNewMediaData();
   // Returns when the disk has what was written.
   OSErr flush();
+  bool isOpen() const { return reader_ || writer_; }
   // Whether it is the file there that is open; true when none is.
   bool isOpenAt(const FSRef& file) const;
+  // The file where it lies now.
+  OSErr find(FSRef* file) const;
   // Whether the file that is open has no name any more.
   bool isGone() const;
 
@@ -51,7 +55,9 @@ class DataFile {
 
  private:
   void close();
+  OSErr open(std::uint32_t permission, std::int16_t* reference) const;
 
   OwnedHandle alias_;
+  OwnedHandle found_;  // knows the file by its number, for when it is not open
   std::int16_t reader_ = 0, writer_ = 0;
 };

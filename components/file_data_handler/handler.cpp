@@ -54,20 +54,32 @@ OSErr compareDataRef(DataFile* file, Handle other, bool* isSame) {
   if (!other || !*other || !isSame) return paramErr;
   if (!file->alias()) return invalidDataRef;
   FSRef a, b;
-  const bool areThere = FSResolveAlias(nullptr, file->alias(), &a, nullptr) == noErr &&
-                        FSResolveAlias(nullptr, other, &b, nullptr) == noErr;
-  *isSame = areThere ? FSCompareFSRefs(&a, &b) == noErr && file->isOpenAt(b)
-                     : haveSameBytes(file->alias(), other) && !file->isGone();
+  const bool isThere = FSResolveAlias(nullptr, other, &b, nullptr) == noErr;
+  if (isThere && file->isOpen()) {
+    *isSame = file->isOpenAt(b);
+  } else if (isThere && FSResolveAlias(nullptr, file->alias(), &a, nullptr) == noErr) {
+    *isSame = FSCompareFSRefs(&a, &b) == noErr;
+  } else {
+    *isSame = haveSameBytes(file->alias(), other) && !file->isGone();
+  }
   return noErr;
 }
 
-OSErr resolveDataRef(DataFile*, Handle alias, bool* isChanged, bool) {
+bool isAt(Handle alias, const FSRef& file) {
+  FSRef there;
+  return FSResolveAlias(nullptr, alias, &there, nullptr) == noErr && FSCompareFSRefs(&there, &file) == noErr;
+}
+
+// The handler's own file may have another name by now, and another file its old one.
+OSErr resolveDataRef(DataFile* self, Handle alias, bool* isChanged, bool) {
   if (!alias || !*alias) return paramErr;
   Handle copy = alias;
   if (const OSErr error = QRMemHandToHand(&copy); error != noErr) return error;
   const OwnedHandle before(copy);
   FSRef file;
-  const OSErr error = findFile(nullptr, alias, &file);
+  const bool isOwn = self->isOpen() && haveSameBytes(self->alias(), alias);
+  OSErr error = isOwn ? self->find(&file) : findFile(nullptr, alias, &file);
+  if (isOwn && error == noErr && !isAt(alias, file)) error = FSUpdateAlias(nullptr, &file, alias, nullptr);
   if (isChanged) *isChanged = !haveSameBytes(before, alias);
   return error == noErr ? noErr : unresolvedDataRef;
 }

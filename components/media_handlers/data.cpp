@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "host/memory.h"
 #include "host/mirel/owned.h"
@@ -32,6 +33,31 @@ OSErr MediaData::get(std::int16_t index, Handle* copy, OSType* type, std::uint32
   if (!found) return noSuchDataRef;
   if (attributes) *attributes = found->attributes;
   return KMSampleTableCopyDataRef(table_, std::max<std::int16_t>(index, 1), copy, type);
+}
+
+namespace {
+
+// Only files are renamed; looking for other data can take long.
+bool isFile(Handle dataRef, OSType type) {
+  constexpr std::string_view scheme = "file:";
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(dataRef));
+  return type == 'alis' || (type == 'url ' && std::string_view(*dataRef, size).starts_with(scheme));
+}
+
+}  // namespace
+
+OSErr MediaData::getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const {
+  OSType ownType = 0;
+  const OSErr error = get(index, copy, &ownType, attributes);
+  if (error) return error;
+  if (type) *type = ownType;
+  const Place& found = *place(index);
+  bool changed = false;
+  if (copy && *copy && isFile(*copy, ownType) && ComponentInstance{found.handler} &&
+      !(found.attributes & dataRefWasNotResolved)) {
+    DataHResolveDataRef(found.handler, *copy, &changed, true);
+  }
+  return noErr;
 }
 
 OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
@@ -71,14 +97,32 @@ OSErr openUnresolved(Handle dataRef, OSType type, ComponentInstance* instance) {
 
 }  // namespace
 
-OSErr MediaData::open(Handle dataRef, OSType type, ComponentInstance* instance) const {
+OSErr MediaData::openFound(Handle dataRef, OSType type, ComponentInstance* instance) const {
   Owned<KMSecurityPolicy> policy;
   if (!media_.empty()) {
     Movie movie = GetTrackMovie(GetMediaTrack(media_.front()));
     KMGetMovieProperty(movie, 'ctxt', 'cops', sizeof(KMSecurityPolicy), policy.out(), nullptr);
   }
-  const OSErr error = OpenADataHandler2(dataRef, type, nullptr, 0, nullptr, policy, dataRefCanRead, instance);
+  return OpenADataHandler2(dataRef, type, nullptr, 0, nullptr, policy, dataRefCanRead, instance);
+}
+
+OSErr MediaData::open(Handle dataRef, OSType type, ComponentInstance* instance) const {
+  const OSErr error = openFound(dataRef, type, instance);
   return error == unresolvedDataRef ? openUnresolved(dataRef, type, instance) : error;
+}
+
+void MediaData::holdFiles() {
+  for (std::int16_t index = 1; index <= count(); ++index) {
+    Place& one = *place(index);
+    OwnedHandle dataRef;
+    OSType type = 0;
+    if (ComponentInstance{one.handler} || one.attributes & dataRefWasNotResolved ||
+        get(index, dataRef.out(), &type, nullptr) != noErr || type != 'alis') {
+      continue;
+    }
+    OwnedInstance opened;
+    if (openFound(dataRef, type, opened.out()) == noErr) one.handler = std::move(opened);
+  }
 }
 
 OSErr MediaData::handler(std::int16_t index, ComponentInstance* instance) {

@@ -17,11 +17,16 @@ class MediaData {
   // One that is there already is not added again.
   OSErr add(Handle dataRef, OSType type, std::int16_t* index);
   OSErr get(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
+  // The same with the name that the data has now.
+  OSErr getCurrent(std::int16_t index, Handle* copy, OSType* type, std::uint32_t* attributes) const;
   OSErr set(std::int16_t index, Handle dataRef, OSType type);
   OSErr setAttributes(std::int16_t index, std::uint32_t attributes);
   // Whether the reference leads to the same place as this one.
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   bool allWereResolved() const;
+
+  // Files that are there stay the media's, also when they are renamed before anything is read.
+  void holdFiles();
 
   // The data handler, which is opened when it is first needed, if the movie may use the data. It stays the
   // media's.
@@ -42,6 +47,7 @@ class MediaData {
   };
   // Data that was not found, or that a policy refused, is left alone.
   OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
+  OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
   OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
   // NULL for a place that there is not. 0 counts as the first.
   const Place* place(std::int16_t index) const;

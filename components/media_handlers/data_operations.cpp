@@ -12,7 +12,7 @@ namespace {
 
 OSErr getDataRef(MediaHandler* handler, std::int16_t index, Handle* dataRef, OSType* type,
                  std::uint32_t* attributes) {
-  return handler->data().get(index, dataRef, type, attributes);
+  return handler->data().getCurrent(index, dataRef, type, attributes);
 }
 
 OSErr setDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type) {

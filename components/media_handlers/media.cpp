@@ -6,6 +6,7 @@
 #include "kinemo/atoms.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
+#include "kinemo/movies.h"
 
 void Store::samplesChanged() {
   for (Media each : media) {
@@ -48,6 +49,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.port = record->port;
   display.device = record->gdevice;
   display.drawAgain();
+  if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
   return handler->data().allWereResolved() ? OSErr{noErr} : dataNotFound;
 }
 

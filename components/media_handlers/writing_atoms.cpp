@@ -49,7 +49,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         OwnedHandle dataRef;
         OSType type = 0;
         std::uint32_t attributes = 0;
-        error = data.get(i, dataRef.out(), &type, &attributes);
+        error = data.getCurrent(i, dataRef.out(), &type, &attributes);
         if (error) return;
         bool isOwnFile = attributes & dataRefIsSelfReference;
         if (movie.dataRef) {

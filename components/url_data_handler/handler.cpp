@@ -6,6 +6,7 @@
 #include <cstring>
 #include <new>
 
+#include "host/aliases.h"
 #include "host/components.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
@@ -14,6 +15,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
+#include "kinemo/handles.h"
 
 namespace {
 
@@ -133,11 +135,22 @@ OSErr compareDataRef(FileURL* self, Handle reference, bool* isSame) {
   return static_cast<OSErr>(DataHCompareDataRef(self->file, other, isSame));
 }
 
-// A URL does not change when its file moves.
-OSErr resolveDataRef(FileURL*, Handle reference, bool* isChanged, bool) {
+// A URL does not change when its file moves, but for the handler's own.
+OSErr resolveDataRef(FileURL* self, Handle reference, bool* isChanged, bool) {
   if (isChanged) *isChanged = false;
   FSRef file;
+  OwnedHandle given, alias, now;
+  bool hasMoved = false;
   const URL url = parse(reference, nullptr);
+  if (isOfFile(url) && write(url, given.out()) == noErr && EqualHandles(given, self->url) &&
+      DataHGetDataRef(self->file, alias.out()) == noErr &&
+      DataHResolveDataRef(self->file, Handle{alias}, &hasMoved, true) == noErr && hasMoved &&
+      FSResolveAlias(nullptr, alias, &file, nullptr) == noErr) {
+    OSErr error = write(URL(MRURLCreateFromFSRef(nullptr, &file)), now.out());
+    if (error == noErr) error = CopyHandleData(now, reference);
+    if (isChanged) *isChanged = error == noErr;
+    return error;
+  }
   return isOfFile(url) && MRURLGetFSRef(url, &file) ? noErr : unresolvedDataRef;
 }
 

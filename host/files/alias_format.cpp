@@ -26,6 +26,9 @@ std::string aliasBytes(const AliasContents& contents) {
   record.volumeLength = static_cast<std::uint16_t>(contents.volume.size());
   record.pathLength = static_cast<std::uint16_t>(contents.path.size());
   record.relativePathLength = static_cast<std::uint16_t>(contents.relativePath.size());
+  record.fileNumber = contents.identity.number;
+  record.madeSeconds = contents.identity.seconds;
+  record.madeNanoseconds = contents.identity.nanoseconds;
   record.creationDate = contents.creationDate;
   return std::string(reinterpret_cast<const char*>(&record), sizeof record) + texts;
 }
@@ -47,6 +50,7 @@ OSErr readAlias(Handle alias, AliasContents* contents, Size* length) {
     return std::string(text - count, count);
   };
   contents->isFolder = record.flags & targetIsFolder;
+  contents->identity = {record.fileNumber, record.madeSeconds, record.madeNanoseconds};
   contents->creationDate = record.creationDate;
   contents->name = next(record.nameLength);
   contents->volume = next(record.volumeLength);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "host/errors.h"
+#include "host/files/file_identity.h"
 #include "host/types.h"
 
 struct AliasRecord {
@@ -11,13 +12,17 @@ struct AliasRecord {
   Big<std::uint16_t> version, flags;
   Big<std::uint32_t> length;
   Big<std::uint16_t> nameLength, volumeLength, pathLength, relativePathLength;
-  std::uint8_t reserved[98];
+  Big<std::uint64_t> fileNumber;
+  Big<std::int64_t> madeSeconds;
+  Big<std::uint32_t> madeNanoseconds;
+  std::uint8_t reserved[78];
   Big<std::uint32_t> creationDate;
 };
 static_assert(sizeof(AliasRecord) == 122 && alignof(AliasRecord) == 1);
 
 struct AliasContents {
   bool isFolder = false;
+  FileIdentity identity;
   std::uint32_t creationDate = 0;
   std::string name, volume, path, relativePath;
 };

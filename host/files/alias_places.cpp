@@ -43,24 +43,33 @@ class Searcher {
     if (!quit_) found_->push_back(path);
   }
 
+  // What is wanted is known by its name, or else by its identity.
+  void lookForIdentity(bool looks) {
+    byIdentity_ = looks;
+    walked_.clear();
+  }
+  void offerIfWanted(const std::string& path) {
+    if (byIdentity_ ? identityOf(path) == alias_.identity : lastPart(path) == alias_.name) offer(path);
+  }
+
   // Nearest folders first. Stays on the file system of the folder, and out of folders behind links.
-  void walk(const std::string& top) {
+  void walk(const std::string& top, bool isDeep = true) {
     struct stat status;
     if (top.empty() || stat(top.c_str(), &status) != 0) return;
     const dev_t device = status.st_dev;
     std::deque<std::string> folders{top};
     for (; !folders.empty() && !isOver(); folders.pop_front()) {
-      if (!walked_.insert(folders.front()).second) continue;
+      if (isDeep && !walked_.insert(folders.front()).second) continue;
       std::error_code error;
       for (fs::directory_iterator entry(folders.front(), error), end; !error && entry != end && !isOver();
            entry.increment(error)) {
-        const std::string path = entry->path(), name = entry->path().filename();
+        const std::string path = entry->path();
         if (++seen_ % itemsBetweenQuestions == 0 && search_.filter)
           search_.filter(nullptr, &quit_, search_.context);
-        if (name == alias_.name) offer(path);
+        offerIfWanted(path);
         std::error_code gone;
-        if (name != sideFolderName && entry->is_directory(gone) && !entry->is_symlink(gone) &&
-            stat(path.c_str(), &status) == 0 && status.st_dev == device)
+        if (isDeep && lastPart(path) != sideFolderName && entry->is_directory(gone) &&
+            !entry->is_symlink(gone) && stat(path.c_str(), &status) == 0 && status.st_dev == device)
           folders.push_back(path);
       }
     }
@@ -71,6 +80,7 @@ class Searcher {
   const AliasSearch& search_;
   std::vector<std::string>* found_;
   std::set<std::string> offered_, walked_;
+  bool byIdentity_ = false;
   int seen_ = 0;
   bool quit_ = false;
 };
@@ -88,28 +98,44 @@ OSErr searchForAlias(const AliasContents& alias, const std::string& from, const 
                      std::vector<std::string>* found) {
   Searcher searcher(alias, search, found);
   const std::string recorded = recordedPlace(alias), relative = placeFromFile(alias, from);
+  const std::string beside = from.empty() ? std::string() : folderOfPath(from);
+  const std::string recordedFolder = recorded.empty() ? std::string() : folderOfPath(recorded);
+  const auto walkAll = [&] {
+    if (search.rules & searchMore) {
+      searcher.walk(beside);
+      searcher.walk(recordedFolder);
+    }
+    if (search.rules & searchAllVolumes) {
+      // Without a home this would be the root of the machine.
+      if (const fs::path home = homeFolder(); !home.empty())
+        searcher.walk(canonicalOrEmpty(home.string() + "/"));
+      for (const Volume& volume : allVolumes()) {
+        if (volume.reference != bootVolume) searcher.walk(volume.root);
+      }
+    }
+  };
+
+  if (search.rules & searchFileNumberFirst && alias.identity.number != 0) {
+    searcher.lookForIdentity(true);
+    for (const std::string& path : {relative, recorded}) {
+      if (!path.empty()) searcher.offerIfWanted(path);
+    }
+    if (search.rules & searchNearby) {
+      searcher.walk(beside, false);
+      searcher.walk(recordedFolder, false);
+    }
+    walkAll();
+    searcher.lookForIdentity(false);
+  }
+
   const bool relativeFirst = search.rules & searchRelativeFirst;
   searcher.offer(relativeFirst ? relative : recorded);
   searcher.offer(relativeFirst ? recorded : relative);
-
-  const std::string beside = from.empty() ? std::string() : folderOfPath(from);
-  const std::string recordedFolder = recorded.empty() ? std::string() : folderOfPath(recorded);
   if (search.rules & searchNearby) {
     if (!beside.empty()) searcher.offer(joinPath(beside, alias.name));
     if (!recordedFolder.empty()) searcher.offer(joinPath(recordedFolder, alias.name));
   }
-  if (search.rules & searchMore) {
-    searcher.walk(beside);
-    searcher.walk(recordedFolder);
-  }
-  if (search.rules & searchAllVolumes) {
-    // Without a home this would be the root of the machine.
-    if (const fs::path home = homeFolder(); !home.empty())
-      searcher.walk(canonicalOrEmpty(home.string() + "/"));
-    for (const Volume& volume : allVolumes()) {
-      if (volume.reference != bootVolume) searcher.walk(volume.root);
-    }
-  }
+  walkAll();
   if (searcher.wasQuit()) return userCanceledErr;
   return found->empty() ? fnfErr : noErr;
 }

@@ -43,6 +43,7 @@ AliasContents describeTarget(const std::string& from, const std::string& target)
   FSSpec spec;
   CatalogRecord record;
   if (describeItem(target, &spec, &record) == noErr) alias.creationDate = record.creationDate;
+  alias.identity = identityOf(target);
   alias.isFolder = isFolder(target);
   alias.name = target == volume.root ? volume.name : lastPart(target);
   alias.volume = volume.name;

@@ -13,7 +13,7 @@ std::map<OSType, std::uint32_t>& answers() {
       {'sysv', 0x1040},  // the system's version: one from which on everything is there
       {'sysa', 2},       // the processor whose presets and alignment tables apply, on both machines
       {'ppcf', 0},       // no vector unit
-      {'alis', 0},       // aliases, but no search by file number
+      {'alis', 4},       // aliases know their files by number
       {'appr', 1},       // the toolbox has a look of its own
       {'apvr', 0x0110},  // ... of the newest kind
   };

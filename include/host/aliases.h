@@ -1,9 +1,10 @@
 // Aliases: bytes in a handle that find a file or folder again, also in another run and after it has moved.
 // They are written into movie files as they lie in the handle.
 //
-// An alias records the item's name, its volume, its path, and, when it was made from a file, the path from
-// that file's folder. The caller disposes of the handles. Calls answer paramErr for a handle that holds no
-// sound alias, and every out-parameter may be NULL unless a line says otherwise.
+// An alias records the item's name, its volume, its path, what tells it from all other files, and, when it
+// was made from a file, the path from that file's folder. Two aliases of one file need not have the same
+// bytes. The caller disposes of the handles. Calls answer paramErr for a handle that holds no sound alias,
+// and every out-parameter may be NULL unless a line says otherwise.
 #pragma once
 
 #include <string>
@@ -38,10 +39,11 @@ OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* chang
 // How widely to search. Other bits are allowed and change nothing here: nothing is mounted, and nobody is
 // asked.
 enum : std::uint32_t {
-  searchAllVolumes = 0x8,      // the name anywhere below the home folder and on the other volumes
-  searchNearby = 0x100,        // the name beside the file and in the recorded folder
-  searchMore = 0x200,          // the name anywhere below these two folders
-  searchRelativeFirst = 0x400  // the path from the file before the recorded one
+  searchAllVolumes = 0x8,        // the name anywhere below the home folder and on the other volumes
+  searchNearby = 0x100,          // the name beside the file and in the recorded folder
+  searchMore = 0x200,            // the name anywhere below these two folders
+  searchRelativeFirst = 0x400,   // the path from the file before the recorded one
+  searchFileNumberFirst = 0x800  // the file itself, whatever it is called now, before all others
 };
 
 // Gets each candidate and answers true to pass it over. Gets NULL at least every 256 items of a search.

@@ -269,3 +269,55 @@ TEST_F(SavedAgain, WithoutHarmToTheFilmThatAClipIsFrom) {
   EXPECT_EQ(playing("film.mov"), "rr");
   DisposeMovie(clip);
 }
+
+// What happens to the files of a movie that is open. They are its own from when it was opened, so it plays
+// on, and is saved with the names that they have then.
+TEST_F(SavedAgain, AfterItsFilesWereRenamedOrReplaced) {
+  for (const OSType type : {'alis', 'url '}) {
+    for (const bool isReplaced : {false, true}) {
+      SCOPED_TRACE((type == 'alis' ? "alias" : "URL") + std::string(isReplaced ? ", replaced" : ""));
+      makeFilm("clip.mov");
+      Movie clip = open("clip.mov", nullptr, type), movie = NewMovie(0);
+      ASSERT_NE(clip, nullptr);
+      ASSERT_EQ(InsertMovieSegment(clip, movie, 0, 30, 0), noErr);
+      makeFilm("film.mov", "k");
+      ASSERT_EQ(save(movie, "film.mov"), noErr);
+      DisposeMovie(movie);
+      DisposeMovie(clip);
+
+      Movie film = open("film.mov");
+      ASSERT_NE(film, nullptr);
+      fs::rename(folder_ / "clip.mov", folder_ / "renamed.mov");
+      fs::rename(folder_ / "film.mov", folder_ / "renamed film.mov");
+      if (isReplaced) {
+        makeFilm("clip.mov", "bbb");
+        makeFilm("film.mov", "ggg");
+      }
+      EXPECT_EQ(seen(film), "rgb");
+      EXPECT_EQ(save(film, "renamed film.mov"), noErr);
+      DisposeMovie(film);
+      film = open("renamed film.mov");
+      ASSERT_NE(film, nullptr) << GetMoviesError();
+      EXPECT_EQ(seen(film), "rgb");
+      DisposeMovie(film);
+      fs::remove_all(folder_);
+      fs::create_directories(folder_);
+    }
+  }
+}
+
+TEST_F(SavedAgain, WhenAClipWasRenamedBeforeTheMovieIsOpened) {
+  makeFilm("clip.mov");
+  Movie clip = open("clip.mov"), movie = NewMovie(0);
+  ASSERT_EQ(InsertMovieSegment(clip, movie, 0, 30, 0), noErr);
+  makeFilm("film.mov", "k");
+  ASSERT_EQ(save(movie, "film.mov"), noErr);
+  DisposeMovie(movie);
+  DisposeMovie(clip);
+  fs::create_directories(folder_ / "clips");
+  fs::rename(folder_ / "clip.mov", folder_ / "clips" / "renamed.mov");
+  movie = open("film.mov");
+  ASSERT_NE(movie, nullptr) << GetMoviesError();
+  EXPECT_EQ(seen(movie), "rgb");
+  DisposeMovie(movie);
+}

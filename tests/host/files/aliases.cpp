@@ -118,6 +118,28 @@ TEST_F(Aliases, SearchesReachAsFarAsTheRulesSay) {
   }
 }
 
+TEST_F(Aliases, KnowTheirFileByAnyName) {
+  const struct {
+    fs::path place;
+    std::uint32_t rules;
+  } places[] = {{project / "media" / "renamed.mov", searchNearby},
+                {project / "old" / "2001.mov", searchMore},
+                {scratchFolder() / "home" / "films" / "film.mov", searchAllVolumes}};
+  fs::path last = project / "media" / "clip.mov";
+  for (const auto& place : places) {
+    fs::create_directories(place.place.parent_path());
+    fs::rename(last, place.place);
+    last = place.place;
+    EXPECT_EQ(match(place.rules), "");
+    EXPECT_EQ(match(place.rules | searchFileNumberFirst), place.place);
+  }
+  writeFile(project / "media" / "clip.mov");
+  EXPECT_EQ(match(searchAllVolumes), project / "media" / "clip.mov");
+  EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), last);
+  fs::remove(last);
+  EXPECT_EQ(match(searchAllVolumes | searchFileNumberFirst), project / "media" / "clip.mov");
+}
+
 TEST_F(Aliases, FiltersSeeCandidatesAndCanEndTheSearch) {
   writeFile(project / "clip.mov");
   const auto notTheFirst = [](const CatalogRecord* record, bool*, void* context) {

@@ -1,0 +1,12 @@
+#include "host/files/file_identity.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+FileIdentity identityOf(const std::string& path) {
+  struct statx status;
+  constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
+  if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, fields, &status) != 0) return {};
+  const struct statx_timestamp& made = status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime;
+  return {status.stx_ino, made.tv_sec, made.tv_nsec};
+}
