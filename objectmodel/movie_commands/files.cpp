@@ -131,16 +131,27 @@ OSErr SaveMovie(KMOMovieObject& object, OSType id, ComponentMessage message) {
   if (error == noErr) error = getOptionalParameter(message, 'offs', 'comp', &offset);
   if (error == noErr) error = getOptionalParameter(message, 'dele', 'bool', &replaces);
   if (error != noErr) return error;
-  // Its pictures and sounds would go with the old file.
-  if (isSource(object.movie(), place)) return updateAt(place, object.movie(), message);
-  if (holdsMediaData(object.movie(), place)) replaces = false;
+  const Movie movie = object.movie();
+  if (isSource(movie, place)) return updateAt(place, movie, message);
+  if (holdsMediaData(movie, place)) {
+    // Its pictures and sounds would go with the old file, and the old movie would open behind a new one.
+    if (offset < 0) return updateAt(place, movie, message);
+    replaces = false;
+  }
 
   ReplacingFile file;
   if (replaces && file.begin(place.dataRef, place.type) == noErr) {
-    error = saveInto(object.movie(), file.dataRef(), place.type, creator, offset, false);
-    return error == noErr ? file.takePlace() : error;
+    error = saveInto(movie, file.dataRef(), place.type, creator, offset, false);
+    if (error == noErr) error = file.takePlace();
+  } else {
+    error = saveInto(movie, place.dataRef, place.type, creator, offset, replaces);
   }
-  return saveInto(object.movie(), place.dataRef, place.type, creator, offset, replaces);
+  // A new movie is from now on the one that is there.
+  Place own;
+  if (error == noErr && findOwnPlace(movie, &own) != noErr) {
+    error = SetMovieDefaultDataRef_priv(movie, place.dataRef, place.type);
+  }
+  return error;
 }
 
 OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage message) {

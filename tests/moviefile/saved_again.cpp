@@ -265,6 +265,9 @@ TEST_F(SavedAgain, WithoutHarmToTheFilmThatAClipIsFrom) {
   EXPECT_EQ(playing("clip.mov"), "r");
   EXPECT_EQ(playing("film.mov"), "rgb");
   ScaleMovieSegment(clip, 0, 10, 20);
+  EXPECT_EQ(command('save'), noErr);
+  EXPECT_EQ(playing("clip.mov"), "rr");
+  EXPECT_EQ(playing("film.mov"), "rgb");
   EXPECT_EQ(command('save', filmPath), noErr) << "the user named it";
   EXPECT_EQ(playing("film.mov"), "rr");
   DisposeMovie(clip);
