@@ -1,7 +1,11 @@
+#include <algorithm>
+
 #include "host/big.h"
 #include "host/mirel/data.h"
 #include "host/mirel/runtime.h"
+#include "host/mirel/string.h"
 #include "host/plavo.h"
+#include "host/text.h"
 
 struct PVDataProvider : MRObject {
   const void* info;
@@ -56,17 +60,41 @@ PVDataProviderRef PVDataProviderCreateWithData(const void* info, const void* byt
 }
 
 PVColorSpaceRef PVColorSpaceCreateICCBased(std::size_t components, const float*, PVDataProviderRef profile) {
-  static const MRTypeID type = MRRuntimeRegisterClass(&spaceClass);
   if (!profile || componentsOf(*profile) != components) return nullptr;
-  auto* space = createInstance<PVColorSpace>(nullptr, type);
+  auto* space = createInstance<PVColorSpace>(nullptr, PVColorSpaceGetTypeID());
   if (!space) return nullptr;
   space->components = components;
   space->profile = MRRetain(profile);
   return space;
 }
 
+MRTypeID PVColorSpaceGetTypeID() {
+  static const MRTypeID type = MRRuntimeRegisterClass(&spaceClass);
+  return type;
+}
+
 std::size_t PVColorSpaceGetNumberOfComponents(PVColorSpaceRef space) { return space->components; }
 
 MRDataRef PVColorSpaceCopyICCProfile(PVColorSpaceRef space) {
   return MRDataCreate(nullptr, space->profile->bytes, static_cast<MRIndex>(space->profile->size));
+}
+
+MRStringRef PVColorSpaceCopyICCProfileDescription(PVColorSpaceRef space) {
+  if (!space || !space->profile) return nullptr;
+  const PVDataProvider& profile = *space->profile;
+  const auto* const bytes = static_cast<const char*>(profile.bytes);
+  const auto numberAt = [&](std::int64_t offset) -> std::int64_t {
+    if (offset < 0 || offset + 4 > profile.size) return 0;
+    return *reinterpret_cast<const Big<std::uint32_t>*>(bytes + offset);
+  };
+  // After the header comes the number of tags, then for each its type, its offset and its size.
+  constexpr std::int64_t countOffset = 128, tagSize = 12, mostTags = 100;
+  const std::int64_t count = std::min(numberAt(countOffset), mostTags);
+  for (std::int64_t tag = countOffset + 4; tag < countOffset + 4 + count * tagSize; tag += tagSize) {
+    if (numberAt(tag) != 'desc') continue;
+    const std::int64_t text = numberAt(tag + 4) + 12, length = numberAt(text - 4) - 1;
+    if (length < 0 || text + length > profile.size) return nullptr;
+    return MRStringCreateWithBytes(nullptr, bytes + text, static_cast<MRIndex>(length), encodingASCII, false);
+  }
+  return nullptr;
 }

@@ -1,24 +1,106 @@
-#include "host/vistrel.h"
+// What is attached to a pixel buffer.
+#include <algorithm>
+#include <iterator>
 
-#include "host/mirel/string.h"
+#include "host/mirel/dictionary.h"
+#include "host/vistrel/pixel_buffer.h"
 
-const MRStringRef kVIImageBufferCleanApertureWidthKey = MRLiteral("VICleanApertureWidth");
-const MRStringRef kVIImageBufferCleanApertureHeightKey = MRLiteral("VICleanApertureHeight");
-const MRStringRef kVIImageBufferCleanApertureHorizontalOffsetKey =
-    MRLiteral("VICleanApertureHorizontalOffset");
-const MRStringRef kVIImageBufferCleanApertureVerticalOffsetKey = MRLiteral("VICleanApertureVerticalOffset");
-const MRStringRef kVIImageBufferPixelAspectRatioHorizontalSpacingKey =
-    MRLiteral("VIPixelAspectRatioHorizontalSpacing");
-const MRStringRef kVIImageBufferPixelAspectRatioVerticalSpacingKey =
-    MRLiteral("VIPixelAspectRatioVerticalSpacing");
-const MRStringRef kVIImageBufferFieldDetailSpatialFirstLineEarly =
-    MRLiteral("VIFieldDetailSpatialFirstLineEarly");
-const MRStringRef kVIImageBufferFieldDetailSpatialFirstLineLate =
-    MRLiteral("VIFieldDetailSpatialFirstLineLate");
-const MRStringRef kVIImageBufferChromaLocation_Left = MRLiteral("VIChromaLocationLeft");
-const MRStringRef kVIImageBufferChromaLocation_Center = MRLiteral("VIChromaLocationCenter");
-const MRStringRef kVIImageBufferChromaLocation_TopLeft = MRLiteral("VIChromaLocationTopLeft");
-const MRStringRef kVIImageBufferChromaLocation_Top = MRLiteral("VIChromaLocationTop");
-const MRStringRef kVIImageBufferChromaLocation_BottomLeft = MRLiteral("VIChromaLocationBottomLeft");
-const MRStringRef kVIImageBufferChromaLocation_Bottom = MRLiteral("VIChromaLocationBottom");
-const MRStringRef kVIImageBufferChromaLocation_DV420 = MRLiteral("VIChromaLocationDV420");
+namespace {
+
+Owned<MRMutableDictionaryRef> copyOf(MRDictionaryRef dictionary) {
+  return Owned<MRMutableDictionaryRef>(
+      dictionary ? MRDictionaryCreateMutableCopy(nullptr, dictionary)
+                 : MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+}
+
+// Takes the keys of `taken` out of the dictionary.
+void removeFrom(Owned<MRDictionaryRef>& attachments, const void* const* keys, MRIndex count) {
+  bool hasAny = false;
+  for (MRIndex i = 0; i < count && attachments; ++i) {
+    hasAny = hasAny || MRDictionaryGetValue(attachments, keys[i]);
+  }
+  if (!hasAny) return;
+  auto rest = copyOf(attachments);
+  if (!rest) return;
+  for (MRIndex i = 0; i < count; ++i) MRDictionaryRemoveValue(rest, keys[i]);
+  attachments.reset(MRDictionaryGetCount(rest) ? rest.give() : nullptr);
+}
+
+struct Attaching {
+  VIPixelBufferRef buffer;
+  MRMutableDictionaryRef changed;
+  VIAttachmentMode otherMode;
+};
+
+void attach(const void* key, const void* value, void* context) {
+  const auto& attaching = *static_cast<Attaching*>(context);
+  MRDictionarySetValue(attaching.changed, key, value);
+  removeFrom(attaching.buffer->attachments[attaching.otherMode], &key, 1);
+}
+
+// The last release of a value runs foreign code: made before the lock, this keeps all values until after it.
+struct Snapshot {
+  Owned<MRDictionaryRef> attachments[2];
+
+  explicit Snapshot(VIPixelBufferRef buffer) {
+    const std::lock_guard lock(buffer->mutex);
+    std::copy(std::begin(buffer->attachments), std::end(buffer->attachments), attachments);
+  }
+};
+
+bool isMode(VIAttachmentMode mode) { return mode <= kVIAttachmentModeShouldPropagate; }
+
+}  // namespace
+
+MRTypeRef VIBufferGetAttachment(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
+  if (!buffer || !key) return nullptr;
+  const std::lock_guard lock(buffer->mutex);
+  for (const auto each : {kVIAttachmentModeShouldNotPropagate, kVIAttachmentModeShouldPropagate}) {
+    const MRDictionaryRef attachments = buffer->attachments[each];
+    const MRTypeRef value = attachments ? MRDictionaryGetValue(attachments, key) : nullptr;
+    if (value && mode) *mode = each;
+    if (value) return value;
+  }
+  return nullptr;
+}
+
+MRDictionaryRef VIBufferGetAttachments(VIPixelBufferRef buffer, VIAttachmentMode mode) {
+  if (!buffer || !isMode(mode)) return nullptr;
+  const std::lock_guard lock(buffer->mutex);
+  return buffer->attachments[mode];
+}
+
+void VIBufferSetAttachment(VIPixelBufferRef buffer, MRStringRef key, MRTypeRef value, VIAttachmentMode mode) {
+  if (!key || !value) return;
+  const void* const keys[] = {key};
+  const Owned<MRDictionaryRef> one(
+      MRDictionaryCreate(nullptr, keys, &value, 1, &kMRObjectElements, &kMRObjectElements));
+  VIBufferSetAttachments(buffer, one, mode);
+}
+
+void VIBufferSetAttachments(VIPixelBufferRef buffer, MRDictionaryRef attachments, VIAttachmentMode mode) {
+  if (!buffer || !attachments || !isMode(mode)) return;
+  const Snapshot old(buffer);
+  const std::lock_guard lock(buffer->mutex);
+  auto changed = copyOf(buffer->attachments[mode]);
+  if (!changed) return;
+  const bool propagates = mode == kVIAttachmentModeShouldPropagate;
+  Attaching attaching{buffer, changed,
+                      propagates ? kVIAttachmentModeShouldNotPropagate : kVIAttachmentModeShouldPropagate};
+  MRDictionaryApply(attachments, attach, &attaching);
+  buffer->attachments[mode].reset(changed.give());
+}
+
+void VIBufferRemoveAttachment(VIPixelBufferRef buffer, MRStringRef key) {
+  if (!buffer || !key) return;
+  const void* const keys[] = {key};
+  const Snapshot old(buffer);
+  const std::lock_guard lock(buffer->mutex);
+  for (auto& attachments : buffer->attachments) removeFrom(attachments, keys, 1);
+}
+
+PVColorSpaceRef VIImageBufferGetColorSpace(VIPixelBufferRef buffer) {
+  const MRTypeRef space = VIBufferGetAttachment(buffer, kVIImageBufferPVColorSpaceKey, nullptr);
+  return space && MRGetTypeID(space) == PVColorSpaceGetTypeID() ? static_cast<PVColorSpaceRef>(space)
+                                                                : nullptr;
+}

@@ -3,11 +3,19 @@
 
 #include <algorithm>
 #include <cstring>
+#include <initializer_list>
+#include <iterator>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "host/components.h"
 #include "host/grevel/errors.h"
+#include "host/mirel/array.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/number.h"
+#include "host/mirel/owned.h"
+#include "host/pixel_buffers.h"
 #include "imagecodec/codec_manager.h"
 
 namespace {
@@ -70,6 +78,31 @@ ICMPixelFormatInfo infoOf(OSType format) {
   return info;
 }
 
+Owned<MRMutableDictionaryRef> dictionaryOf(
+    std::initializer_list<std::pair<MRStringRef, std::int32_t>> numbers) {
+  Owned<MRMutableDictionaryRef> dictionary(
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+  for (const auto& [key, value] : numbers) {
+    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &value));
+    if (dictionary && number) MRDictionaryAddValue(dictionary, key, number);
+  }
+  return dictionary;
+}
+
+// Pixel buffers of '2vuy' with a plane of alpha.
+void describeToVistrel() {
+  const auto description =
+      dictionaryOf({{kVIPixelFormatPixelFormat, 'a2vy'}, {kVIPixelFormatBitsPerBlock, 24}});
+  const auto colors = dictionaryOf({{kVIPixelFormatBlockWidth, 2}, {kVIPixelFormatBitsPerBlock, 32}});
+  const auto alpha = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8}});
+  if (!description || !colors || !alpha) return;
+  const void* const planes[] = {colors.get(), alpha.get()};
+  const Owned<MRArrayRef> array(MRArrayCreate(nullptr, planes, std::size(planes), &kMRObjectElements));
+  if (!array) return;
+  MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
+  VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(description, 'a2vy');
+}
+
 }  // namespace
 
 void INIT_PixelFormatInfo() {
@@ -80,6 +113,7 @@ void INIT_PixelFormatInfo() {
   const ICMPixelFormatInfo withAlphaPlane{
       sizeof withAlphaPlane, 2 | pixelFormatHasAlphaChannel, {16, 8}, usualVideoGamma, {1, 1}, {1, 1}};
   ICMSetPixelFormatInfo('a2vy', &withAlphaPlane);
+  describeToVistrel();
 }
 
 void TERM_PixelFormatInfo() {

@@ -29,9 +29,12 @@ PVDataProviderRef PVDataProviderCreateWithData(const void* info, const void* byt
 // NULL when the profile has another number of them.
 PVColorSpaceRef PVColorSpaceCreateICCBased(std::size_t components, const float* ranges,
                                            PVDataProviderRef profile);
+MRTypeID PVColorSpaceGetTypeID();
 std::size_t PVColorSpaceGetNumberOfComponents(PVColorSpaceRef space);
 // A new copy of the profile.
 MRDataRef PVColorSpaceCopyICCProfile(PVColorSpaceRef space);
+// The name that the profile gives itself, or NULL.
+MRStringRef PVColorSpaceCopyICCProfileDescription(PVColorSpaceRef space);
 
 // --- Drawing contexts draw into a port, in coordinates of their own.
 

@@ -1,0 +1,66 @@
+// The texts of all keys and values.
+#include "host/mirel/string.h"
+#include "host/pixel_buffers.h"
+
+const MRStringRef kVIPixelBufferPixelFormatTypeKey = MRLiteral("PixelFormatType");
+const MRStringRef kVIPixelBufferWidthKey = MRLiteral("Width");
+const MRStringRef kVIPixelBufferHeightKey = MRLiteral("Height");
+const MRStringRef kVIPixelBufferExtendedPixelsLeftKey = MRLiteral("ExtendedPixelsLeft");
+const MRStringRef kVIPixelBufferExtendedPixelsTopKey = MRLiteral("ExtendedPixelsTop");
+const MRStringRef kVIPixelBufferExtendedPixelsRightKey = MRLiteral("ExtendedPixelsRight");
+const MRStringRef kVIPixelBufferExtendedPixelsBottomKey = MRLiteral("ExtendedPixelsBottom");
+const MRStringRef kVIPixelBufferBytesPerRowAlignmentKey = MRLiteral("BytesPerRowAlignment");
+const MRStringRef kVIPixelBufferPixelFormatDescriptionKey = MRLiteral("PixelFormatDescription");
+const MRStringRef kVIOpenGLBufferWidth = MRLiteral("Width");
+const MRStringRef kVIOpenGLBufferHeight = MRLiteral("Height");
+const MRStringRef kVIOpenGLBufferTarget = MRLiteral("OpenGLTarget");
+const MRStringRef kVIOpenGLBufferInternalFormat = MRLiteral("OpenGLInternalFormat");
+const MRStringRef kVIImageBufferCleanApertureKey = MRLiteral("VICleanAperture");
+const MRStringRef kVIImageBufferPreferredCleanApertureKey = MRLiteral("VIPreferredCleanAperture");
+const MRStringRef kVIImageBufferCleanApertureWidthKey = MRLiteral("Width");
+const MRStringRef kVIImageBufferCleanApertureHeightKey = MRLiteral("Height");
+const MRStringRef kVIImageBufferCleanApertureHorizontalOffsetKey = MRLiteral("HorizontalOffset");
+const MRStringRef kVIImageBufferCleanApertureVerticalOffsetKey = MRLiteral("VerticalOffset");
+const MRStringRef kVIImageBufferPixelAspectRatioKey = MRLiteral("VIPixelAspectRatio");
+const MRStringRef kVIImageBufferPixelAspectRatioHorizontalSpacingKey = MRLiteral("HorizontalSpacing");
+const MRStringRef kVIImageBufferPixelAspectRatioVerticalSpacingKey = MRLiteral("VerticalSpacing");
+const MRStringRef kVIImageBufferFieldCountKey = MRLiteral("VIFieldCount");
+const MRStringRef kVIImageBufferFieldDetailKey = MRLiteral("VIFieldDetail");
+const MRStringRef kVIImageBufferFieldDetailTemporalTopFirst = MRLiteral("TemporalTopFirst");
+const MRStringRef kVIImageBufferFieldDetailTemporalBottomFirst = MRLiteral("TemporalBottomFirst");
+const MRStringRef kVIImageBufferFieldDetailSpatialFirstLineEarly = MRLiteral("SpatialFirstLineEarly");
+const MRStringRef kVIImageBufferFieldDetailSpatialFirstLineLate = MRLiteral("SpatialFirstLineLate");
+const MRStringRef kVIImageBufferGammaLevelKey = MRLiteral("VIImageBufferGammaLevel");
+const MRStringRef kVIImageBufferPVColorSpaceKey = MRLiteral("PVColorSpace");
+const MRStringRef kVIImageBufferYCbCrMatrixKey = MRLiteral("VIImageBufferYCbCrMatrix");
+const MRStringRef kVIImageBufferYCbCrMatrix_ITU_R_709_2 = MRLiteral("ITU_R_709_2");
+const MRStringRef kVIImageBufferYCbCrMatrix_ITU_R_601_4 = MRLiteral("ITU_R_601_4");
+const MRStringRef kVIImageBufferYCbCrMatrix_SMPTE_240M_1995 = MRLiteral("SMPTE_240M_1995");
+const MRStringRef kVIImageBufferTransferFunctionKey = MRLiteral("VIImageBufferTransferFunction");
+const MRStringRef kVIImageBufferTransferFunction_ITU_R_709_2 = MRLiteral("ITU_R_709_2");
+const MRStringRef kVIImageBufferTransferFunction_UseGamma = MRLiteral("UseGamma");
+const MRStringRef kVIImageBufferTransferFunction_SMPTE_240M_1995 = MRLiteral("SMPTE_240M_1995");
+const MRStringRef kVIImageBufferColorPrimariesKey = MRLiteral("VIImageBufferColorPrimaries");
+const MRStringRef kVIImageBufferColorPrimaries_ITU_R_709_2 = MRLiteral("ITU_R_709_2");
+const MRStringRef kVIImageBufferColorPrimaries_EBU_3213 = MRLiteral("EBU_3213");
+const MRStringRef kVIImageBufferColorPrimaries_SMPTE_C = MRLiteral("SMPTE_C");
+const MRStringRef kVIImageBufferChromaLocationTopFieldKey = MRLiteral("VIImageBufferChromaLocationTopField");
+const MRStringRef kVIImageBufferChromaLocationBottomFieldKey =
+    MRLiteral("VIImageBufferChromaLocationBottomField");
+const MRStringRef kVIImageBufferChromaLocation_Left = MRLiteral("Left");
+const MRStringRef kVIImageBufferChromaLocation_Center = MRLiteral("Center");
+const MRStringRef kVIImageBufferChromaLocation_TopLeft = MRLiteral("TopLeft");
+const MRStringRef kVIImageBufferChromaLocation_Top = MRLiteral("Top");
+const MRStringRef kVIImageBufferChromaLocation_BottomLeft = MRLiteral("BottomLeft");
+const MRStringRef kVIImageBufferChromaLocation_Bottom = MRLiteral("Bottom");
+const MRStringRef kVIImageBufferChromaLocation_DV420 = MRLiteral("DV 4:2:0");
+const MRStringRef kVIImageBufferChromaSubsamplingKey = MRLiteral("VIImageBufferChromaSubsampling");
+const MRStringRef kVIImageBufferChromaSubsampling_422 = MRLiteral("4:2:2");
+const MRStringRef kVIBufferMovieTimeKey = MRLiteral("KMMovieTime");
+const MRStringRef kVIPixelFormatPixelFormat = MRLiteral("PixelFormat");
+const MRStringRef kVIPixelFormatBlockWidth = MRLiteral("BlockWidth");
+const MRStringRef kVIPixelFormatBlockHeight = MRLiteral("BlockHeight");
+const MRStringRef kVIPixelFormatBitsPerBlock = MRLiteral("BitsPerBlock");
+const MRStringRef kVIPixelFormatPlanes = MRLiteral("Planes");
+const MRStringRef kVIPixelFormatHorizontalSubsampling = MRLiteral("HorizontalSubsampling");
+const MRStringRef kVIPixelFormatVerticalSubsampling = MRLiteral("VerticalSubsampling");

@@ -1,0 +1,41 @@
+// What a pixel buffer is made of.
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "host/mirel/owned.h"
+#include "host/mirel/runtime.h"
+#include "host/vistrel/layout.h"
+
+struct PixelBufferState {
+  PixelLayout layout;
+  char* memory = nullptr;  // as it was allocated, or as the client gave it
+  VIPixelBufferReleaseBytesCallback release = nullptr;
+  void* releaseData = nullptr;
+  bool isOwn = false;           // the memory was allocated here
+  VIPixelBufferPoolRef pool{};  // retained; gets the memory back
+
+  std::mutex mutex;
+  // By mode. They are replaced and never changed, so that a reader can go on with one.
+  Owned<MRDictionaryRef> attachments[2];
+};
+
+struct VIPixelBuffer : MRObject, PixelBufferState {};
+
+struct PixelPoolState {
+  PixelLayout layout;
+  Owned<MRDictionaryRef> openGLAttributes;
+  std::mutex mutex;
+  std::vector<char*> unused;  // with room for as many as are ever kept
+};
+
+struct VIPixelBufferPool : MRObject, PixelPoolState {};
+
+// NULL when memory is short. New memory is cleared.
+char* allocatePixels(std::size_t size);
+void freePixels(char* pixels);
+
+// Over this memory, or NULL for new one.
+OSErr createPixelBuffer(MRAllocatorRef allocator, const PixelLayout& layout, char* memory,
+                        VIPixelBufferRef* buffer);

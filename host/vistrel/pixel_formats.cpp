@@ -1,0 +1,106 @@
+// The descriptions of all pixel formats.
+#include <atomic>
+#include <initializer_list>
+#include <map>
+#include <mutex>
+#include <new>
+
+#include "host/mirel/array.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/number.h"
+#include "host/mirel/owned.h"
+#include "host/pixel_buffers.h"
+
+namespace {
+
+struct Packed {
+  OSType format;
+  std::int32_t blockWidth, bitsPerBlock, alignment;
+};
+constexpr Packed packedFormats[] = {{1, 1, 1},       {2, 1, 2},       {4, 1, 4},
+                                    {8, 1, 8},       {33, 1, 1},      {34, 1, 2},
+                                    {36, 1, 4},      {40, 1, 8},      {16, 1, 16},
+                                    {24, 1, 24},     {32, 1, 32},     {'BGRA', 1, 32},
+                                    {'ABGR', 1, 32}, {'RGBA', 1, 32}, {'24BG', 1, 24},
+                                    {'L555', 1, 16}, {'L565', 1, 16}, {'B565', 1, 16},
+                                    {'5551', 1, 16}, {'b16g', 1, 16}, {'b32a', 1, 32},
+                                    {'b48r', 1, 48}, {'b64a', 1, 64}, {'2vuy', 2, 32},
+                                    {'yuvs', 2, 32}, {'yuvu', 2, 32}, {'yuv2', 2, 32},
+                                    {'v308', 1, 24}, {'v408', 1, 32}, {'r408', 1, 32},
+                                    {'v410', 1, 32}, {'v216', 2, 64}, {'v210', 6, 128, 128}};
+
+Owned<MRMutableDictionaryRef> dictionaryOf(
+    std::initializer_list<std::pair<MRStringRef, std::int64_t>> numbers) {
+  Owned<MRMutableDictionaryRef> dictionary(
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+  for (const auto& [key, value] : numbers) {
+    if (value == 0) continue;
+    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt64, &value));
+    if (dictionary && number) MRDictionaryAddValue(dictionary, key, number);
+  }
+  return dictionary;
+}
+
+Owned<MRMutableDictionaryRef> describe(const Packed& packed) {
+  return dictionaryOf({{kVIPixelFormatPixelFormat, packed.format},
+                       {kVIPixelFormatBlockWidth, packed.blockWidth},
+                       {kVIPixelFormatBitsPerBlock, packed.bitsPerBlock},
+                       {kVIPixelBufferBytesPerRowAlignmentKey, packed.alignment}});
+}
+
+// Planes of brightness and of two colours, each of these with a quarter of the samples.
+Owned<MRMutableDictionaryRef> describeY420() {
+  const auto description = dictionaryOf({{kVIPixelFormatPixelFormat, 'y420'}});
+  const auto brightness = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8}});
+  const auto color = dictionaryOf({{kVIPixelFormatBitsPerBlock, 8},
+                                   {kVIPixelFormatHorizontalSubsampling, 2},
+                                   {kVIPixelFormatVerticalSubsampling, 2}});
+  const void* const planes[] = {brightness.get(), color.get(), color.get()};
+  const Owned<MRArrayRef> array(MRArrayCreate(nullptr, planes, 3, &kMRObjectElements));
+  MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
+  return description;
+}
+
+struct Registry {
+  std::mutex mutex;
+  std::map<OSType, MRDictionaryRef> descriptions;  // never released: others may hold one bare
+  std::atomic<bool> isOld = false;
+
+  Registry() {
+    for (const Packed& packed : packedFormats) descriptions[packed.format] = describe(packed).give();
+    descriptions['y420'] = describeY420().give();
+  }
+};
+
+Registry& registry() {
+  static auto* const registry = new Registry;
+  return *registry;
+}
+
+MRDictionaryRef createDescription(MRAllocatorRef allocator, OSType format) {
+  const MRDictionaryRef known = VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(format);
+  return known ? MRDictionaryCreateCopy(allocator, known) : nullptr;
+}
+
+}  // namespace
+
+MRDictionaryRef VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(OSType format) {
+  const std::lock_guard lock(registry().mutex);
+  const auto found = registry().descriptions.find(format);
+  return found == registry().descriptions.end() ? nullptr : found->second;
+}
+
+void VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(MRDictionaryRef description,
+                                                                    OSType format) try {
+  if (!description) return;
+  Owned<MRDictionaryRef> copy(MRDictionaryCreateCopy(nullptr, description));
+  const std::lock_guard lock(registry().mutex);
+  if (copy) registry().descriptions[format] = copy.give();
+} catch (const std::bad_alloc&) {
+}
+
+VIPixelFormatDescriptionCreator VIFindPixelFormatDescriptionCreateWithPixelFormatType() {
+  return registry().isOld ? nullptr : createDescription;
+}
+
+void VIHidePixelFormatDescriptionCreateWithPixelFormatType(bool isHidden) { registry().isOld = isHidden; }
