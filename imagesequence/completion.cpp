@@ -7,6 +7,8 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/screen_access.h"
+#include "kinemo/calls/clock.h"
+#include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -134,10 +136,44 @@ void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFr
   }
 }
 
+// Lets the next stage show a frame that this one has drawn for it. False: there is none, or the frame ends.
+bool passOn(ScheduledFrame* frame, OSErr error, std::int16_t flags) {
+  enum : std::int16_t { isNotToBeShown = 0x1040, needsExtraFrame = 0x200 };
+  ScheduledFrame* const linked = frame->linked;
+  if (!linked || flags & completesAtOnce || error == -1) return false;
+  const ICMSequence stage = linked->sequence;
+  if (flags & needsExtraFrame && error == noErr && !(flags & destinationIsDone)) {
+    ImageCodecTriggerExtraDecompress(stage->codec, &linked->time, 0);
+    return true;
+  }
+  if (!(flags & destinationIsDone)) return false;
+  bool isFirst = false;
+  {
+    const MutexHold hold(stage->scheduleLock);
+    linked->isDone = true;
+    if (!linked->isActive) return true;
+    isFirst = linked->next == nullptr;
+  }
+  const TimeRecord time{linked->time.value, linked->time.scale, nullptr};
+  if (error == noErr && !(flags & isNotToBeShown)) {
+    KMCodecClockSetTime(stage->ownClock, &time);
+    return true;
+  }
+  // Its codec reports the frame as it drops it.
+  if (error != noErr) stage->pendingError = error;
+  if (isFirst) {
+    ImageCodecFlushFrame(stage->codec, 1);
+  } else {
+    ImageCodecFlushFrameAtTime(stage->codec, &time, 0);
+  }
+  return true;
+}
+
 OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
   const Completing completing(sequence);
   if (!completing) return paramErr;
+  if (const OSErr pending = std::exchange(sequence->pendingError, OSErr{noErr})) error = pending;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
     ICM2AsyncProc(error, flags, completion->refCon);
@@ -171,12 +207,25 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   const Completing completing(frame->sequence);
   // A codec may still say that it has read the data when the picture is there already.
   if (!completing || !retainScheduledFrame(frame)) return noErr;
+  auto done = flags.to<std::int16_t>();
   // -1 and this flag: the frame was left out on purpose.
   constexpr std::int16_t wasDropped = 0x1000;
-  const bool isFine = error.to<OSErr>() == -1 && flags.to<std::int16_t>() & wasDropped;
-  const Report report(frame->client, isFine ? OSErr{noErr} : error.to<OSErr>(), flags.to<std::int16_t>(),
-                      bothDone | remarks, &frame->reported);
-  complete(error.to<OSErr>(), flags.to<std::int16_t>(), frame->sequence, frame);
+  const bool isFine = error.to<OSErr>() == -1 && done & wasDropped;
+  const bool goesOn = passOn(frame, error.to<OSErr>(), done);
+  if (goesOn) done = static_cast<std::int16_t>(done & ~destinationIsDone);
+  // The first stage's frame knows the client.
+  ScheduledFrame* first = frame;
+  while (first->linkedBy) first = first->linkedBy;
+  const Report report(first->client, isFine ? OSErr{noErr} : error.to<OSErr>(), done, bothDone | remarks,
+                      &first->reported);
+  if (!goesOn) {
+    for (ScheduledFrame* before = frame->linkedBy; before && done & destinationIsDone;) {
+      ScheduledFrame* const next = before->linkedBy;
+      unscheduleFrame(before);
+      before = next;
+    }
+    complete(error.to<OSErr>(), done, frame->sequence, frame);
+  }
   releaseScheduledFrameInfo(frame);
   report.send();
   return noErr;

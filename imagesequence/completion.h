@@ -14,12 +14,21 @@ struct ScheduledFrame {
   ICMCompletionProcRecord client;  // who hears of it; empty for nobody
   std::int16_t reported;           // CompletionFlags
   bool isActive;
+
+  // The same frame in the next stage of the chain, which waits until this one has drawn it; and the other way
+  // round. The first holds a reference.
+  ScheduledFrame *linked, *linkedBy;
+  bool isDone;
 };
 
 // Takes a record for a frame and puts it into the sequence's queue, with one reference. NULL when memory is
 // short.
 ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
                               const ICMCompletionProcRecord& client);
+void linkFrames(ScheduledFrame* frame, ScheduledFrame* linked);
+// A codec that reorders frames has got this one. The next stage shows its frames in the order in which it got
+// them, so they change places until that is the order in which they come.
+void icmSortScheduledChildFrames(ScheduledFrame* frame);
 // Takes it out of the queue when it is still there, and gives back the reference that belongs to the queue.
 void unscheduleFrame(ScheduledFrame* frame);
 // Takes a reference. False: the frame is over, and its record waits for another one.

@@ -10,6 +10,7 @@
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
+#include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
@@ -93,6 +94,8 @@ class Decompression {
   OSErr prepare();
   OSErr checkTime() const;
   OSErr drawFrame();
+  OSErr scheduleStages();
+  ScheduledFrame* scheduleOn(ICMSequence stage);
   OSErr drawStage(ICMSequence stage, const StageBand& band);
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
@@ -112,6 +115,7 @@ class Decompression {
   std::int32_t givenSize_ = 0;  // of the data before that
   bool isNew_ = false;          // in whatever the codecs were asked about
   bool isLeftToCodec_ = false;
+  ScheduledFrame* linked_ = nullptr;  // this frame in the next stage
 };
 
 OSErr Decompression::transcode() {
@@ -190,11 +194,16 @@ OSErr Decompression::prepare() {
 // Frames that wait must share a clock and come in its order, unless the codec sorts them.
 OSErr Decompression::checkTime() const {
   if (!work_.time) return noErr;
-  const CodecCapabilities& can = sequence_->capabilities;
   constexpr std::uint32_t keeps = codecKeepsFrames | codecCompletesItself;
-  const bool sorts = can.moreFlags & codecReordersFrames;
-  const bool waits = (can.flags & keeps) == keeps || (sorts && work_.time->flags & frameIsShownByHand);
-  if (!waits || sequence_->imageBuffer) return frameNotScheduled;
+  const bool sorts = sequence_->capabilities.moreFlags & codecReordersFrames;
+  for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
+    const bool isShownByHand = !stage->parent && sorts && work_.time->flags & frameIsShownByHand;
+    const bool waits = (stage->capabilities.flags & keeps) == keeps || isShownByHand;
+    // Only one that can drop any frame follows one that reorders them.
+    const bool dropsAny =
+        !sorts || !stage->parent || CallComponentCanDo(stage->codec, ImageCodecFlushFrameAtTimeSelector);
+    if (!waits || !dropsAny || (stage->imageBuffer && !stage->nextStage)) return frameNotScheduled;
+  }
   const MutexHold hold(sequence_->scheduleLock);
   if (!sequence_->scheduled) return noErr;
   const ICMFrameTimeRecord &last = sequence_->scheduled->time, &next = *work_.time;
@@ -206,12 +215,46 @@ OSErr Decompression::checkTime() const {
   return (next.rate < 0 ? difference.value < 0 : difference.value > 0) ? noErr : framesOutOfOrder;
 }
 
+// A further stage has a clock of its own, which the stage before sets when it has drawn the frame.
+ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
+  ICMFrameTimeRecord time = *work_.time;
+  if (stage->parent) {
+    constexpr Fixed forward = 0x10000;
+    if (!makeOwnClock(stage, forward)) return nullptr;
+    time = {.value = ++stage->queuedFrames,
+            .scale = 1,
+            .base = stage->ownTimeBase,
+            .rate = forward,
+            .recordSize = sizeof time,
+            .flags = frameHasOwnClock};
+  }
+  ScheduledFrame* const frame =
+      scheduleFrame(stage, time, stage->parent ? ICMCompletionProcRecord{} : client());
+  if (frame && linked_) linkFrames(frame, linked_);
+  if (frame && !stage->parent) icmSortScheduledChildFrames(frame);
+  return linked_ = frame;
+}
+
+// The last stage has to be waiting when the first one draws.
+OSErr Decompression::scheduleStages() {
+  for (ICMSequence stage = lastStage(); stage; stage = stage->parent) {
+    const void* const data =
+        stage->parent ? GetPixBaseAddr(GetPortPixMap(stage->parent->imageBuffer)) : work_.data;
+    const OSErr error = drawBand(stage, wholeImage(stage, data));
+    if (error == noErr) continue;
+    for (ICMSequence next = stage->nextStage; next; next = next->nextStage)
+      ImageCodecFlushFrame(next->codec, 1);
+    return error;
+  }
+  return noErr;
+}
+
 OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& parameters) {
   ICMCompletionProcRecord& completion = parameters.completion;
   SequenceShared& shared = *sequence_->shared;
   isLeftToCodec_ = codecCompletes(stage);
   if (work_.time) {
-    ScheduledFrame* frame = scheduleFrame(stage, *work_.time, client());
+    ScheduledFrame* const frame = scheduleOn(stage);
     if (!frame) return memFullErr;
     completion = {ICM2AsyncProc, frame};
     parameters.time = &frame->time;
@@ -379,7 +422,9 @@ OSErr Decompression::drawFrame() {
   if (updatesNoScreen() && !sequence_->imageBuffer) return noImageBuffer;
   OSErr error = noErr;
   fillFirst();
-  if (!isShownAgain()) {
+  if (work_.time) {
+    error = scheduleStages();
+  } else if (!isShownAgain()) {
     copyFromDestination();
     error = drawStage(sequence_, wholeImage(sequence_, work_.data));
   } else if (const ICMSequence next = sequence_->nextStage) {

@@ -4,6 +4,7 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/completion.h"
+#include "kinemo/times.h"
 
 struct FrameBlock {
   FrameBlock* next;
@@ -36,6 +37,8 @@ ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& ti
   frame->client = client;
   frame->reported = 0;
   frame->isActive = true;
+  frame->isDone = false;
+  frame->linked = frame->linkedBy = nullptr;
   frame->next = std::exchange(sequence->scheduled, frame);
   return frame;
 }
@@ -56,8 +59,44 @@ bool retainScheduledFrame(ScheduledFrame* frame) {
   return references > 0;
 }
 
+void linkFrames(ScheduledFrame* frame, ScheduledFrame* linked) {
+  ++linked->references;
+  frame->linked = linked;
+  linked->linkedBy = frame;
+}
+
+void icmSortScheduledChildFrames(ScheduledFrame* frame) {
+  const MutexHold hold(frame->sequence->scheduleLock);
+  if (!frame->linked || frame->sequence->parent) return;
+  const auto comesAfter = [&](const ScheduledFrame& other) {
+    TimeRecord difference{other.time.value, other.time.scale, nullptr};
+    const TimeRecord own{frame->time.value, frame->time.scale, nullptr};
+    SubtractTime(&difference, &own);
+    return frame->time.rate < 0 ? difference.value < 0 : difference.value > 0;
+  };
+  for (;;) {
+    // The nearest place before its own that a later frame has.
+    ScheduledFrame* nearest = nullptr;
+    for (ScheduledFrame* other = frame->sequence->scheduled; other; other = other->next) {
+      if (other == frame || !other->linked || other->linked->isDone || !comesAfter(*other)) continue;
+      const wide place = other->linked->time.value;
+      const bool isNearer = !nearest || place > nearest->linked->time.value;
+      if (place < frame->linked->time.value && isNearer) nearest = other;
+    }
+    if (!nearest) return;
+    std::swap(frame->linked, nearest->linked);
+    frame->linked->linkedBy = frame;
+    nearest->linked->linkedBy = nearest;
+  }
+}
+
 void releaseScheduledFrameInfo(ScheduledFrame* frame) {
   if (--frame->references > 0) return;
+  if (ScheduledFrame* linked = std::exchange(frame->linked, nullptr)) {
+    linked->linkedBy = nullptr;
+    releaseScheduledFrameInfo(linked);
+  }
+  if (ScheduledFrame* other = std::exchange(frame->linkedBy, nullptr)) other->linked = nullptr;
   const MutexHold hold(frame->sequence->scheduleLock);
   // Used again as late as possible, because of late reports.
   ScheduledFrame** last = &frame->sequence->freeFrames;

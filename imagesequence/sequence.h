@@ -223,6 +223,8 @@ struct ICMSequenceRecord {
   FrameBlock* frameBlocks;
   KMMLMutex *scheduleLock, *flushLock;
   bool wasNotShown;
+  OSErr pendingError;         // takes the place of what the codec reports next
+  std::int32_t queuedFrames;  // of a further stage: the time of the last one on its own clock
   TimeBase ownTimeBase;
   ComponentInstance ownClock;
   Fixed ownRate;

@@ -172,3 +172,51 @@ TEST_F(ThroughConverter, OverlaysAreDrawnIntoTheWindowWhenTheyEnd) {
   EXPECT_EQ(pixelAt(screen, 105, 105), green);
   DisposePort(port);
 }
+
+TEST_F(ThroughConverter, FramesWaitForTheirTimeInAllStages) {
+  codec.can.flags |= codecCompletesItself | codecKeepsFrames;
+  codec.can.moreFlags = codecReordersFrames;
+  const TimeBase base = NewTimeBase();
+  std::string heard;
+  ICMCompletionProcRecord client{[](Word error, Word flags, Word told) -> ComponentResult {
+                                   *told.to<std::string*>() += std::to_string(error.to<OSErr>()) + '/' +
+                                                               std::to_string(flags.to<int>() & 3) + ' ';
+                                   return noErr;
+                                 },
+                                 &heard};
+  Sequence sequence(description, canvas.world);
+  const auto schedule = [&](wide time) {
+    const ICMFrameTimeRecord when{.value = time, .scale = 1, .base = base, .recordSize = sizeof when};
+    return sequence.draw(red, blue, 0, &client, &when);
+  };
+  EXPECT_EQ(schedule(9), frameNotScheduled) << "the converter cannot wait";
+  converter.can.flags |= codecCompletesItself | codecKeepsFrames;
+  SetDSequenceFlags(sequence, 2, 2);  // the codecs are asked again
+
+  constexpr std::int16_t both = sourceIsDone | destinationIsDone;
+  const auto shownTime = [&] {
+    TimeRecord time{};
+    GetTimeBaseTime(converter.waiting[0].time->base, 0, &time);
+    return time.value;
+  };
+  ASSERT_EQ(schedule(3), noErr);
+  CodecDecompressParams late = codec.last;
+  ASSERT_EQ(schedule(1), noErr);
+  CodecDecompressParams early = codec.last;
+  ASSERT_EQ(converter.waiting.size(), 2u);
+  // The one that came last is shown first, in the place that the converter has for the first one.
+  ICMDecompressComplete(early.sequence, noErr, both, &early.completion);
+  EXPECT_EQ(shownTime(), 1);
+  EXPECT_EQ(heard, "0/1 ");
+  CodecDecompressParams shown = converter.waiting[0];
+  converter.waiting.erase(converter.waiting.begin());
+  ICMDecompressComplete(shown.sequence, noErr, both, &shown.completion);
+  EXPECT_EQ(heard, "0/1 0/2 ");
+  // A frame that fails is dropped by the next stage, and the client hears why.
+  heard.clear();
+  ICMDecompressComplete(late.sequence, damagedFrame, both, &late.completion);
+  EXPECT_TRUE(converter.waiting.empty());
+  EXPECT_NE(heard.find(std::to_string(damagedFrame)), std::string::npos) << heard;
+  EXPECT_EQ(CDSequenceBusy(sequence), 0);
+  DisposeTimeBase(base);
+}

@@ -21,6 +21,10 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   ++converters[which].drawn;
   converters[which].last = *parameters;
   if (converters[which].answer != noErr || converters[which].showsOverlay) return converters[which].answer;
+  if (parameters->time) {
+    converters[which].waiting.push_back(*parameters);
+    return noErr;
+  }
   const PixMap& map = parameters->destination;
   const Rect &to = parameters->destinationRect, &from = parameters->sourceRect;
   MatrixRecord inverse;
@@ -59,6 +63,31 @@ OSErr makeWorld(Word, CodecDecompressParams* parameters, GWorldPtr* world, Word)
   const Rect bounds{0, 0, image.height, image.width};
   return KMNewGWorld(world, invertedFormat, &bounds, nullptr, nullptr, 0);
 }
+// Drops the frame that came first, or the one of this time.
+OSErr drop(std::vector<CodecDecompressParams>& waiting, const TimeRecord* time) {
+  for (std::size_t i = 0; i < waiting.size(); ++i) {
+    CodecDecompressParams frame = waiting[i];
+    if (time && frame.time->value != time->value) continue;
+    waiting.erase(waiting.begin() + static_cast<std::ptrdiff_t>(i));
+    ICMDecompressComplete(frame.sequence, -1, sourceIsDone | destinationIsDone, &frame.completion);
+    break;
+  }
+  return noErr;
+}
+template <int which>
+OSErr flushFrame(Word, Word) {
+  return drop(converters[which].waiting, nullptr);
+}
+template <int which>
+OSErr flushFrameAt(Word, const TimeRecord* time, Word) {
+  return drop(converters[which].waiting, time);
+}
+template <int which>
+OSErr flush(Word) {
+  while (!converters[which].waiting.empty()) drop(converters[which].waiting, nullptr);
+  return noErr;
+}
+
 template <int which>
 OSErr disposeWorld(Word, GWorldPtr world) {
   --converters[which].worlds;
@@ -71,6 +100,9 @@ constexpr ComponentOperation operations[] = {
     {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
     {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
     {ImageCodecNewImageGWorldSelector, receiveCall<makeWorld<which>>},
+    {ImageCodecFlushSelector, receiveCall<flush<which>>},
+    {ImageCodecFlushFrameSelector, receiveCall<flushFrame<which>>},
+    {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAt<which>>},
     {ImageCodecDisposeImageGWorldSelector, receiveCall<disposeWorld<which>>},
 };
 

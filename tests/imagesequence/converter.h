@@ -2,6 +2,8 @@
 // and place.
 #pragma once
 
+#include <vector>
+
 #include "halves_codec.h"
 
 struct Converter {
@@ -11,9 +13,10 @@ struct Converter {
                         .bandIncrement = 1};
   OSErr answer = noErr;
   int drawn = 0;
-  bool makesWorlds = false;   // for those who write what it reads
-  int worlds = 0;             // that it has made, and that are left
-  bool showsOverlay = false;  // its pictures lie over the window: nothing is drawn
+  bool makesWorlds = false;                    // for those who write what it reads
+  int worlds = 0;                              // that it has made, and that are left
+  bool showsOverlay = false;                   // its pictures lie over the window: nothing is drawn
+  std::vector<CodecDecompressParams> waiting;  // frames that the test completes
   CodecDecompressParams last;
 
   Component component = nullptr;
