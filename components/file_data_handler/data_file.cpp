@@ -190,6 +190,8 @@ OSErr DataFile::exchangeWith(Handle otherAlias) {
   if (error == noErr) error = FSResolveAlias(nullptr, otherAlias, &other, nullptr);
   if (error != noErr) return error;
   // What is written so far must be in the file, and open forks would stay with the old contents.
+  error = flush();
+  if (error != noErr) return error;
   close();
   found_.reset();
   return FSExchangeObjects(&file, &other);

@@ -38,6 +38,7 @@ OSErr putMovieInto(PublicMovieWriteState target, MovieStorage& storage, Movie mo
   const OwnedHandle buffer(target.buffer);
   target.limit = limit;
   if (error == noErr) error = PrivateMakePublicMovie_priv(movie, &target);
+  storage.movieWasWritten();
   return error == noErr ? CleanupPutPartials_priv(&target) : error;
 }
 

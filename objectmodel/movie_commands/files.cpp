@@ -166,7 +166,7 @@ OSErr FlattenMovieToDataRef(KMOMovieObject& object, OSType, ComponentMessage mes
   if (error == noErr) error = getOptionalParameter(message, 'cmpr', 'bool', &isCompressed);
   if (error == noErr) error = getOptionalParameter(message, 'ctor', 'code', &creator);
   if (error != noErr) return error;
-  // The file would be emptied before it is read.
+  // Other movies that play from there would find other data.
   if (isSource(object.movie(), place) || holdsMediaData(object.movie(), place)) return dupFNErr;
 
   const std::uint32_t flags = flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData |

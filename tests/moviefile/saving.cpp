@@ -119,6 +119,25 @@ OSErr change(const char* name, std::size_t noteSize, const std::string& more = "
   return error == noErr ? closed : error;
 }
 
+// The same through data handlers, for a film that is recorded on after it was saved.
+OSErr recordOn(const char* name) {
+  EnterMovies();
+  const FSSpec file = fileNamed(name);
+  OwnedHandle alias;
+  ComponentInstance storage = nullptr;
+  Movie movie = nullptr;
+  OSErr error = KMNewAlias(&file, alias.out(), true);
+  if (error == noErr) error = NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis');
+  if (error == noErr) error = OpenMovieStorage(alias, 'alis', 9, &storage);
+  for (const char* more : {"second", "third"}) {
+    if (error == noErr && !toldBy(movie).ends_with(more)) error = record(movie, more);
+    if (error == noErr) error = UpdateMovieInStorage(movie, storage);
+  }
+  const OSErr closed = storage ? CloseMovieStorage(storage) : noErr;
+  if (movie) DisposeMovie(movie);
+  return error == noErr ? closed : error;
+}
+
 // Makes one file of the movie and its data.
 OSErr flatten(const char* name, const char* to) {
   EnterMovies();
@@ -209,6 +228,15 @@ TEST(SavingOften, SurvivesAnyNumberOfDeaths) {
     ASSERT_NE(told.find(" first"), std::string::npos) << told << " after death " << death;
     ASSERT_EQ(told.find('-'), std::string::npos) << told << " after death " << death;
   }
+}
+
+TEST(SavingOften, WorksWhileAFilmIsRecordedOn) {
+  const auto run = [](OSErr (*save)(const char*)) {
+    return inNewProcess([=] { return std::to_string(save(film)); });
+  };
+  EXPECT_EQ(run([](const char* name) { return create(name, withoutResources, inData, 600); }), "0");
+  EXPECT_EQ(run(recordOn), "0");
+  EXPECT_EQ(inNewProcess(look), "a600 first second third");
 }
 
 // What one thread records lies where it was told, while another one saves the movie into the same file.
