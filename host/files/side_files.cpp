@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "host/files/items.h"
+#include "host/files/side_folder_lock.h"
 #include "host/resources/format.h"
 
 namespace {
@@ -42,11 +43,17 @@ OSErr makeSideFolder(const std::string& sidePath) {
 }
 
 OSErr removeSideFile(const std::string& sidePath) {
+  if (!isFolder(folderOfPath(sidePath))) return noErr;
+  SideFolderLock lock;
+  const OSErr error = lock.take(sidePath);
+  return error ? error : removeLockedSideFile(sidePath);
+}
+
+OSErr removeLockedSideFile(const std::string& sidePath) {
   const std::string folder = folderOfPath(sidePath);
-  if (!isFolder(folder)) return noErr;
-  if (unlink(sidePath.c_str()) != 0) return errno == ENOENT ? noErr : errorFromErrno(errno);
+  const OSErr error = unlink(sidePath.c_str()) == 0 || errno == ENOENT ? OSErr{noErr} : errorFromErrno(errno);
   rmdir(folder.c_str());  // fails when others are left
-  return noErr;
+  return error;
 }
 
 std::string resourceFilePath(const std::string& path) {
@@ -66,13 +73,15 @@ KeptInfo readKeptInfo(const std::string& path) {
 OSErr keepTypes(const std::string& path, OSType type, OSType creator) {
   const std::string kept = resourceFilePath(path);
   const bool isSideFile = !fileOfSideFile(kept).empty();
-  if (isSideFile && (type || creator)) {
-    if (const OSErr error = makeSideFolder(kept)) return error;
+  if (isSideFile && !type && !creator && !itemExists(kept)) return noErr;
+  SideFolderLock lock;
+  if (isSideFile) {
+    if (const OSErr error = lock.take(kept)) return error;
   }
   ResourceFile file;
   const OSErr error = readResourceFile(kept, &file);
   if (error && error != fnfErr) return error;
   file.type = type;
   file.creator = creator;
-  return isSideFile && file.isEmpty() ? removeSideFile(kept) : writeResourceFile(kept, file);
+  return isSideFile && file.isEmpty() ? removeLockedSideFile(kept) : writeResourceFile(kept, file);
 }

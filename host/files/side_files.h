@@ -26,6 +26,8 @@ OSErr makeSideFolder(const std::string& sidePath);
 
 // Removes a side file, and its folder when it was the last one there. No error when there is none.
 OSErr removeSideFile(const std::string& sidePath);
+// The same for who has the SideFolderLock.
+OSErr removeLockedSideFile(const std::string& sidePath);
 
 // What is kept of the file at a path; all 0 when nothing is.
 struct KeptInfo {

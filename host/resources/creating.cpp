@@ -6,6 +6,7 @@
 #include "host/files.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
+#include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
 #include "host/resources.h"
 #include "host/resources/thread_files.h"
@@ -19,6 +20,10 @@ OSErr createFork(const std::string& path, OSType creator, OSType type) {
   if (!file) return errorFromErrno(errno);
   if (isNew) removeSideFile(sideFilePath(path));
   const std::string kept = resourceFilePath(path);
+  SideFolderLock lock;
+  if (!fileOfSideFile(kept).empty()) {
+    if (const OSErr error = lock.take(kept)) return error;
+  }
   ResourceFile fork;
   const OSErr error = readResourceFile(kept, &fork);
   if (error != noErr && error != fnfErr) return error;
@@ -26,8 +31,7 @@ OSErr createFork(const std::string& path, OSType creator, OSType type) {
   fork.hasFork = true;
   if (fork.type == 0) fork.type = type;
   if (fork.creator == 0) fork.creator = creator;
-  const OSErr noFolder = makeSideFolder(kept);
-  return noFolder != noErr ? noFolder : writeResourceFile(kept, fork);
+  return writeResourceFile(kept, fork);
 }
 
 }  // namespace

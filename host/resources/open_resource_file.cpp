@@ -1,11 +1,14 @@
 #include "host/resources/open_resource_file.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "host/files/items.h"
 #include "host/files/side_files.h"
+#include "host/files/side_folder_lock.h"
 #include "host/memory/master.h"
 
 LentHandle::LentHandle(Handle handle) : handle_(handle), use_(masterOf(handle)->uses) {}
@@ -35,7 +38,8 @@ OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
   }
   std::shared_ptr<OpenResourceFile> opened(new OpenResourceFile(item, writable));
   if (const OSErr error = readResourceFile(kept, &opened->contents_)) return error;
-  opened->path_ = kept;
+  opened->file_ = Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC));
+  if (!opened->file_) return errorFromErrno(errno);
   opened->isItsOwn_ = kept != sideFilePath(path);
   opened->right_ = std::move(right);
   opened->lent_.resize(opened->contents_.resources.size());
@@ -110,18 +114,25 @@ void OpenResourceFile::remove(std::size_t place) {
 }
 
 OSErr OpenResourceFile::save() {
+  // The side file of a file that was deleted meanwhile must not come back.
+  const std::string file = path();
+  if (file.empty()) return fnfErr;
+  const std::string kept = isItsOwn_ ? file : sideFilePath(file);
+  SideFolderLock lock;
+  if (!isItsOwn_) {
+    if (const OSErr error = lock.take(kept)) return error;
+  }
   // Type and creator may have been set since the file was opened.
   ResourceFileHeader header;
   std::uint64_t length;
-  if (readResourceFileHeader(path_, &header, &length) == noErr) {
+  if (readResourceFileHeader(kept, &header, &length) == noErr) {
     contents_.type = header.type;
     contents_.creator = header.creator;
   }
-  if (isItsOwn_) return writeResourceFile(path_, contents_, &right_);
-  // The side file of a file that was deleted meanwhile must not come back.
-  if (!itemExists(fileOfSideFile(path_))) return fnfErr;
-  const OSErr error = makeSideFolder(path_);
-  return error != noErr ? error : writeResourceFile(path_, contents_);
+  if (!isItsOwn_) return writeResourceFile(kept, contents_);
+  const OSErr error = writeResourceFile(kept, contents_, &right_);
+  if (error == noErr) file_ = Descriptor(::open(kept.c_str(), O_PATH | O_CLOEXEC));
+  return error;
 }
 
 OSErr OpenResourceFile::update() {

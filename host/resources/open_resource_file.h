@@ -62,6 +62,8 @@ class OpenResourceFile final : public OpenFile {
   bool isClosed() const { return closed_; }
 
   OSErr flush() override;
+  std::string path() const override { return pathOfOpenFile(*file_, itemPath(item)); }
+  bool isAt(const std::string& path) const override { return isFileAt(*file_, path); }
 
  private:
   struct Lent {
@@ -72,8 +74,8 @@ class OpenResourceFile final : public OpenFile {
   OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
   OSErr save();
 
-  std::string path_;  // of the resource file: the file itself or its side file
-  bool isItsOwn_ = false;
+  Descriptor file_;        // whose resources these are, whatever it is called by now
+  bool isItsOwn_ = false;  // they lie in the file itself, not in its side file
   WritingRight right_;
   ResourceFile contents_;
   std::vector<Lent> lent_;  // one for each resource

@@ -23,6 +23,8 @@ struct KnownFile {
   std::string onDisk;
 };
 
+unsigned lacking = 0;
+
 struct Disk {
   bool isWatched = false;
   DiskFailure failure{};
@@ -169,6 +171,8 @@ int watchFlush(int file, Flush flush) {
 
 }  // namespace
 
+void limitDisk(unsigned lacks) { lacking = lacks; }
+
 void failDiskAt(DiskFailure failure, int n) {
   Disk& all = disk();
   all.failure = failure;
@@ -216,7 +220,17 @@ int rename(const char* from, const char* to) noexcept {
 }
 int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
   static auto* const next = real(renameat2, "renameat2");
+  if (lacking & cannotExchange && flags & RENAME_EXCHANGE) return refuse(EINVAL);
   return watch([=] { return next(fromFolder, from, toFolder, to, flags); });
+}
+int link(const char* from, const char* to) noexcept {
+  static auto* const next = real(link, "link");
+  if (lacking & cannotLink) return refuse(EPERM);
+  return watch([=] { return next(from, to); });
+}
+int fchown(int file, uid_t owner, gid_t group) noexcept {
+  static auto* const next = real(fchown, "fchown");
+  return lacking & cannotGiveAway ? refuse(EINVAL) : next(file, owner, group);
 }
 int unlink(const char* path) noexcept {
   static auto* const next = real(unlink, "unlink");

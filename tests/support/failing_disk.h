@@ -21,5 +21,9 @@ const std::string& diskOperations();
 // The power goes: what was not flushed is lost, and the process ends.
 [[noreturn]] void losePower();
 
+// What the volume or the sandbox lacks from now on, in this process.
+enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4 };
+void limitDisk(unsigned lacks);
+
 // With what a process ends that such a failure ends.
 inline constexpr int endedByDisk = 77;

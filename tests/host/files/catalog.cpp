@@ -4,6 +4,7 @@
 #include "host/memory.h"
 #include "host/resources.h"
 #include "tests/host/files/items.h"
+#include "tests/support/failing_disk.h"
 
 TEST(Catalog, TellsFilesFoldersAndLinksApart) {
   const fs::path folder = scratchFolder() / "folder", file = writeFile(folder / "clip.mov", "12345");
@@ -94,23 +95,27 @@ TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
 }
 
 TEST(Catalog, TwoFilesExchangeAllTheyHold) {
-  const fs::path a = writeFile(scratchFolder() / "one" / "a", "A"),
-                 b = writeFile(scratchFolder() / "two" / "b", "B");
-  const FSRef itemA = refOf(a), itemB = refOf(b), folder = refOf(a.parent_path());
-  const FSSpec specA = specOf(a);
-  const FilewellInfo info{'MooV', 'TVOD'};
-  ASSERT_EQ(FSpSetFInfo(&specA, &info), noErr);
-  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
-  EXPECT_EQ(contentsOf(a) + contentsOf(b), "BA");
-  EXPECT_EQ(infoOf(itemA).filewell.type, 0u);
-  EXPECT_EQ(infoOf(itemB).filewell.type, OSType{'MooV'});
-  EXPECT_FALSE(fs::exists(a.parent_path() / ".halden"));
-  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
-  EXPECT_EQ(infoOf(itemA).filewell.type, OSType{'MooV'});
-  EXPECT_EQ(FSExchangeObjects(&itemA, &itemA), paramErr);
-  EXPECT_EQ(FSExchangeObjects(&itemA, &folder), paramErr);
-  fs::remove(b);
-  EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
+  for (const unsigned lacks : {0u, unsigned{cannotExchange}, cannotExchange | cannotLink}) {
+    limitDisk(lacks);
+    const fs::path a = writeFile(scratchFolder() / "one" / "a", "A"),
+                   b = writeFile(scratchFolder() / "two" / "b", "B");
+    const FSRef itemA = refOf(a), itemB = refOf(b), folder = refOf(a.parent_path());
+    const FSSpec specA = specOf(a);
+    const FilewellInfo info{'MooV', 'TVOD'};
+    ASSERT_EQ(FSpSetFInfo(&specA, &info), noErr);
+    EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
+    EXPECT_EQ(contentsOf(a) + contentsOf(b), "BA");
+    EXPECT_EQ(infoOf(itemA).filewell.type, 0u);
+    EXPECT_EQ(infoOf(itemB).filewell.type, OSType{'MooV'});
+    EXPECT_FALSE(fs::exists(a.parent_path() / ".halden"));
+    EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
+    EXPECT_EQ(infoOf(itemA).filewell.type, OSType{'MooV'});
+    EXPECT_EQ(FSExchangeObjects(&itemA, &itemA), paramErr);
+    EXPECT_EQ(FSExchangeObjects(&itemA, &folder), paramErr);
+    fs::remove(b);
+    EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
+    EXPECT_EQ(std::distance(fs::directory_iterator(a.parent_path()), {}), 2) << "the file and its type";
+  }
 }
 
 TEST(Catalog, SideFilesAreNotWrittenThroughLinks) {

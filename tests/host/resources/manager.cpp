@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/memory.h"
 #include "host/resources.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
@@ -228,10 +229,9 @@ TEST(Resources, AFailedUpdateLeavesTheOldFile) {
   PtrToXHand("new", resource, 3);
   ChangedResource(resource);
 
-  // A folder in which nothing can be made: it is gone from its place.
-  fs::rename(folder, scratchFolder() / "moved");
+  failDiskAt(DiskFailure::refuses, 1);
   EXPECT_NE(UpdateResFile(file), noErr);
-  fs::rename(scratchFolder() / "moved", folder);
+  failDiskAt(DiskFailure::refuses, 0);
   EXPECT_EQ(onDisk(item, 'file', 0), "resource(");
 
   EXPECT_EQ(UpdateResFile(file), noErr);
@@ -244,4 +244,56 @@ TEST(Resources, AFailedUpdateLeavesTheOldFile) {
   EXPECT_EQ(FSOpenResFile(&item, openForReadingAndWriting), -1);
   EXPECT_EQ(ResourceError(), permErr);
   CloseResFile(file);
+}
+
+// Somebody saves a file safely while its resources are open: they stay with their file.
+TEST(Resources, GoWithTheirFileWhenNamesAreExchanged) {
+  const FSRef first = makeFile("first.mov"), second = makeFile("second.mov");
+  const std::int16_t file = FSOpenResFile(&first, openForReadingAndWriting);
+  ASSERT_GT(file, 0);
+  add('text', 1, "of the first file");
+  ASSERT_EQ(FSExchangeObjects(&first, &second), noErr);
+  EXPECT_EQ(CloseResFile(file), noErr);
+  EXPECT_EQ(onDisk(second, 'text', 1), "of the first file");
+  EXPECT_EQ(onDisk(first, 'text', 1), "none");
+}
+
+// Types and resources lie in one side file, and the last side file takes its folder away.
+TEST(Resources, AreNotLostToTypesThatAreSetMeanwhile) {
+  const FSRef item = makeFile("busy.mov");
+  FSSpec spec, other;
+  FSGetCatalogInfo(&item, 0, nullptr, nullptr, &spec, nullptr);
+  const fs::path otherPath = scratchFolder() / "other.mov";
+  std::ofstream(otherPath) << "data";
+  NativePathNameToFSSpec(otherPath.c_str(), &other);
+  std::thread types([&] {
+    for (OSType i = 1; i <= 100; ++i) {
+      const FilewellInfo info{i, 0, 0, {}, 0}, none{};
+      EXPECT_EQ(FSpSetFInfo(&spec, &info), noErr);
+      EXPECT_EQ(FSpSetFInfo(&other, i % 2 ? &info : &none), noErr);
+    }
+  });
+  for (std::int16_t i = 1; i <= 100; ++i) {
+    const std::int16_t file = FSOpenResFile(&item, openForReadingAndWriting);
+    ASSERT_GT(file, 0);
+    add('text', i, "text");
+    EXPECT_EQ(CloseResFile(file), noErr);
+  }
+  types.join();
+  FilewellInfo info{};
+  EXPECT_EQ(FSpGetFInfo(&spec, &info), noErr);
+  EXPECT_EQ(info.type, 100u);
+  for (std::int16_t i = 1; i <= 100; ++i) EXPECT_EQ(onDisk(item, 'text', i), "text") << i;
+}
+
+TEST(Resources, AreSavedWhereNobodyCanGiveFilesAway) {
+  const FSRef item = makeFile("boxed.mov");
+  fs::permissions(scratchFolder() / "boxed.mov", fs::perms(0664));
+  limitDisk(cannotGiveAway);
+  const std::int16_t file = FSOpenResFile(&item, openForReadingAndWriting);
+  add('text', 1, "saved");
+  EXPECT_EQ(CloseResFile(file), noErr);
+  EXPECT_EQ(onDisk(item, 'text', 1), "saved");
+  const auto rights = fs::status(scratchFolder() / ".halden" / "boxed.mov").permissions();
+  EXPECT_EQ(rights & fs::perms::group_all, fs::perms::none) << "the group may be another one";
 }
