@@ -54,15 +54,20 @@ OSErr GetDataReferenceTargetNameMRStringInternal(Handle dataRef, OSType type, MR
   return give(found, name);
 }
 
-OSErr posixPathOf(const FSRef& folder, MRStringRef name, String* path) {
+OSErr posixPathOf(const FSRef& item, String* path) {
   std::string text(512, '\0');
-  OSErr error = FSRefMakePath(&folder, text.data(), text.size());
+  OSErr error = FSRefMakePath(&item, text.data(), text.size());
   while (error == errNameTooLong) {
     text.resize(text.size() + 512);
-    error = FSRefMakePath(&folder, text.data(), text.size());
+    error = FSRefMakePath(&item, text.data(), text.size());
   }
   if (error != noErr) return error;
-  const String folderPath(MRStringCreateWithCString(nullptr, text.c_str(), encodingUTF8));
+  path->reset(MRStringCreateWithCString(nullptr, text.c_str(), encodingUTF8));
+  return noErr;
+}
+OSErr posixPathOf(const FSRef& folder, MRStringRef name, String* path) {
+  String folderPath;
+  if (const OSErr error = posixPathOf(folder, &folderPath)) return error;
   const String written = exchangeColonsAndSlashes(name);
   if (folderPath && written) *path = joinedPath(folderPath, '/', written);
   return noErr;
@@ -86,10 +91,28 @@ OSErr ConstructHFSPathMRStringFromFSRefAndName(FSRef folder, MRStringRef name, S
   return noErr;
 }
 
+// The top folder of a volume lies in no other folder.
+bool findVolume(Handle alias, FSRef* item, String* name) {
+  FSCatalogInfo info;
+  HFSUniStr255 units;
+  if (FSResolveAlias(nullptr, alias, item, nullptr) != noErr ||
+      FSGetCatalogInfo(item, catalogNodeFlags, &info, &units, nullptr, nullptr) != noErr ||
+      info.parentFolder != parentOfRootFolder) {
+    return false;
+  }
+  *name = stringOf(units);
+  return true;
+}
+
 OSErr pathOfAlias(Handle alias, std::int32_t style, String* path) {
   if (style == windowsPathStyle) return paramErr;
   FSRef folder;
   String name;
+  if (findVolume(alias, &folder, &name)) {
+    if (style != colonPathStyle) return posixPathOf(folder, path);
+    *path = std::move(name);
+    return noErr;
+  }
   const OSErr error = KMFSResolveAliasMRString(nullptr, alias, &folder, name.out(), nullptr);
   if (error != noErr) return error;
   return style == colonPathStyle ? ConstructHFSPathMRStringFromFSRefAndName(folder, name, path)

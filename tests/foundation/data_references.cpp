@@ -123,6 +123,19 @@ TEST_F(DataReferences, FromRelativePaths) {
     EXPECT_EQ(describe(ref), "alis " + folder.string() + "/c/d.mov");
   }
 
+  // The top folder of a disk is one like any other.
+  const FSRef top = refOf("/");
+  ASSERT_EQ(KMNewDataReferenceFromFSRef(&top, 0, anchor.out(), nullptr), noErr);
+  const std::string below = clip.string().substr(1);
+  EXPECT_EQ(KMNewDataReferenceFromRelativePath(anchor, 'alis', below.data(),
+                                               static_cast<std::uint32_t>(below.size()), posixPathStyle, 0,
+                                               ref.handle.out(), &ref.type),
+            noErr);
+  EXPECT_EQ(describe(ref), "alis " + clip.string());
+  Owned<MRStringRef> volume;
+  EXPECT_EQ(KMGetDataReferenceFullPathMRString(anchor, 'alis', colonPathStyle, volume.out()), noErr);
+  EXPECT_EQ(MRStringCompare(volume, string("Halden"), 0), 0);
+
   // The anchor names a folder, and says so afterwards.
   const OwnedHandle url = urlHandle("http://h/dir");
   EXPECT_EQ(KMNewDataReferenceFromRelativePath(url, 'url ', "a b.mov", 7, posixPathStyle, 0, ref.handle.out(),
