@@ -227,7 +227,7 @@ bool Sound::readFrame(std::int64_t number, std::uint8_t* bytes) {
   if (shown.number == 0 || readSample(&handler_, shown.number, description.out(), data.out()) != noErr)
     return false;
   const Size size = QRMemGetHandleSize(data);
-  if (size + 2 > frames_->chunkSize) return false;
+  if (size + 2 > static_cast<Size>(frames_->chunkSize)) return false;
   bytes[0] = static_cast<std::uint8_t>(size >> 8);
   bytes[1] = static_cast<std::uint8_t>(size);
   std::copy_n(*Handle(data), size, reinterpret_cast<char*>(bytes + 2));
