@@ -95,6 +95,18 @@ std::string contentsOf(Movie movie) {
 
 Track firstTrack(Movie movie) { return GetMovieIndTrack(movie, 1); }
 
+// What the edits of a track play of a media that has a frame of each colour.
+std::string framesOf(Track track) {
+  std::string all;
+  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
+    const TrackEditEntry edit = trackEdits(track)[i];
+    for (TimeValue time = 0; time < edit.trackDuration; time += frame) {
+      all += edit.mediaTime < 0 ? '.' : "rgb"[(edit.mediaTime + time) / frame];
+    }
+  }
+  return all;
+}
+
 Track cloneOf(Movie movie) {
   Track clone = nullptr;
   EXPECT_EQ(AddClonedTrackToMovie(firstTrack(movie), movie, 0, &clone), noErr);
@@ -159,6 +171,44 @@ TEST_F(SavedAgain, AfterEveryKindOfChange) {
     ASSERT_NE(movie, nullptr) << GetMoviesError();
     EXPECT_EQ(contentsOf(movie), contents);
     EXPECT_FALSE(changed) << "it lies where it was saved";
+    DisposeMovie(movie);
+  }
+}
+
+// Against a string in which the same is done to letters.
+TEST_F(SavedAgain, AfterManyEditsInAnyOrder) {
+  makeFilm("film.mov");
+  std::string frames = "rgb", done;
+  std::mt19937 random(7);
+  for (int round = 0; round < 15; ++round) {
+    Movie movie = open("film.mov");
+    ASSERT_NE(movie, nullptr) << GetMoviesError() << done;
+    EXPECT_EQ(framesOf(firstTrack(movie)), frames) << done;
+    for (int i = 0; i < 3; ++i) {
+      const std::size_t start = random() % frames.size(), place = random() % frames.size();
+      const std::size_t length = std::min<std::size_t>(1 + random() % 3, frames.size() - start);
+      const auto at = [](std::size_t index) { return static_cast<TimeValue>(index) * frame; };
+      Track track = firstTrack(movie);
+      switch (frames.size() > 12 ? 0 : random() % 4) {
+        case 0:
+          if (length == frames.size()) break;
+          done += " delete";
+          EXPECT_EQ(DeleteMovieSegment(movie, at(start), at(length)), noErr);
+          frames.erase(start, length);
+          break;
+        case 1:
+          done += " empty";
+          EXPECT_EQ(InsertEmptyTrackSegment(track, at(place), at(length)), noErr);
+          frames.insert(place, length, '.');
+          break;
+        default:
+          done += " copy";
+          EXPECT_EQ(InsertTrackSegment(track, track, at(start), at(length), at(place)), noErr);
+          frames.insert(place, frames.substr(start, length));
+      }
+      done += ' ' + std::to_string(start) + ' ' + std::to_string(length) + ' ' + std::to_string(place);
+    }
+    EXPECT_EQ(save(movie, "film.mov"), noErr);
     DisposeMovie(movie);
   }
 }
