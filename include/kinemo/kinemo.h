@@ -90,6 +90,7 @@
 #include "kinemo/panoramas.h"
 #include "kinemo/pixel_copies.h"
 #include "kinemo/pixel_formats.h"
+#include "kinemo/pixel_transfers.h"
 #include "kinemo/play_hints.h"
 #include "kinemo/pools.h"
 #include "kinemo/preferences.h"

@@ -1,0 +1,109 @@
+// Uncompressed image data as a pixel buffer.
+#include <cstring>
+
+#include "host/errors.h"
+#include "host/grevel/errors.h"
+#include "host/mirel/allocator.h"
+#include "imagecodec/attachments.h"
+#include "imagesession/buffer_attachments.h"
+#include "imagesession/buffer_attributes.h"
+#include "imagesession/numbers.h"
+#include "kinemo/pixel_transfers.h"
+
+namespace {
+
+template <typename T>
+OSErr read(ImageDescriptionHandle description, OSType property, T* value) {
+  return ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof *value, value, nullptr);
+}
+
+void attach(VIPixelBufferRef buffer, MRStringRef key, const Owned<MRTypeRef>& value) {
+  if (value) VIBufferSetAttachment(buffer, key, value, kVIAttachmentModeShouldPropagate);
+}
+
+void attachDescription(VIPixelBufferRef buffer, ImageDescriptionHandle description) {
+  using Value = Owned<MRTypeRef>;
+  CleanAperture aperture;
+  if (read(description, 'clap', &aperture) == noErr) {
+    attach(buffer, kVIImageBufferCleanApertureKey,
+           Value(icmCreateCleanApertureDictionaryFromStruct(aperture, 1, 1)));
+  }
+  PixelAspectRatio ratio;
+  if (read(description, 'pasp', &ratio) == noErr) {
+    attach(buffer, kVIImageBufferPixelAspectRatioKey,
+           Value(icmCreatePixelAspectRatioDictionaryFromStruct(ratio, 1, 1)));
+  }
+  FieldInformation fields;
+  if (read(description, 'fiel', &fields) == noErr) {
+    MRNumberRef count;
+    MRStringRef detail;
+    icmCreateFieldCountNumberAndDetailStringFromStruct(fields, &count, &detail);
+    attach(buffer, kVIImageBufferFieldCountKey, Value(count));
+    attach(buffer, kVIImageBufferFieldDetailKey, Value(detail));
+  }
+  Fixed gamma;
+  if (read(description, 'gama', &gamma) == noErr && gamma > 0) {
+    attach(buffer, kVIImageBufferGammaLevelKey, Value(newNumber(gamma / 65536.0).give()));
+  }
+  MRTypeRef space = nullptr;
+  if (read(description, 'pvcs', &space) == noErr) attach(buffer, kVIImageBufferPVColorSpaceKey, Value(space));
+  std::uint16_t locations;
+  if (read(description, 'chrm', &locations) == noErr) {
+    const auto location = [](int code) {
+      return Value::retained(icmConvertChromaLocationKM2VI(static_cast<std::uint8_t>(code)));
+    };
+    attach(buffer, kVIImageBufferChromaLocationTopFieldKey, location(locations >> 8));
+    attach(buffer, kVIImageBufferChromaLocationBottomFieldKey, location(locations & 0xFF));
+  }
+  attach(buffer, kVIImageBufferYCbCrMatrixKey,
+         Value(icmCopyYCbCrMatrixStringFromImageDescription(description)));
+}
+
+void icmReleaseCopiedImageData(void* copy, const void*) { MRAllocatorDeallocate(nullptr, copy); }
+
+// The bytes of a row's pixels, without what fills it up; 0 for an unknown format. Of a planar format the rows
+// lie behind records of their own, which the buffer reads.
+std::int64_t leastBytesPerRow(OSType format, std::int32_t width) {
+  const MRDictionaryRef known = VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(format);
+  if (!known || MRDictionaryGetValue(known, kVIPixelFormatPlanes)) return 1;
+  const std::int64_t bits = wholeNumberIn(known, kVIPixelFormatBitsPerBlock).value_or(0);
+  const std::int64_t block = wholeNumberIn(known, kVIPixelFormatBlockWidth).value_or(1);
+  return ((width + block - 1) / block * bits + 7) / 8;
+}
+
+}  // namespace
+
+OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescriptionHandle description,
+                                         void* data, std::size_t dataSize, std::uint32_t flags,
+                                         VIPixelBufferReleaseBytesCallback release, void* releaseData,
+                                         MRDictionaryRef attributes, VIPixelBufferRef* buffer) {
+  if (buffer) *buffer = nullptr;
+  if (!description || (data && (dataSize == 0 || !buffer))) return paramErr;
+  const OSType codec = (*description)->codec;
+  const OSType format = codec == 'raw ' ? static_cast<OSType>(+(*description)->depth) : codec;
+  if (!icmAndVistrelBothKnowPixelFormat(format)) return depthErr;
+  std::int32_t width, height, rowBytes;
+  OSErr error = read(description, 'encw', &width);
+  if (error == noErr) error = read(description, 'ench', &height);
+  if (error == noErr) error = read(description, 'rowb', &rowBytes);
+  if (error != noErr || !data) return error;
+  if (width < 1 || height < 1 || rowBytes < 0) return paramErr;
+  const auto size = static_cast<std::int64_t>(dataSize);
+  const std::int64_t bytesPerRow = rowBytes ? rowBytes : size / height,
+                     least = leastBytesPerRow(format, width);
+  // The last row may end with its last pixel.
+  if (bytesPerRow < least || bytesPerRow * (height - 1) + least > size) return paramErr;
+  constexpr std::uint32_t mustCopy = 1;
+  if (flags & mustCopy) {
+    void* const copy = MRAllocatorAllocate(nullptr, static_cast<Size>(dataSize), 0);
+    if (!copy) return memFullErr;
+    data = releaseData = std::memcpy(copy, data, dataSize);
+    release = icmReleaseCopiedImageData;
+  }
+  error = VIPixelBufferCreateWithBytes(allocator, width, height, format, data,
+                                       static_cast<std::size_t>(bytesPerRow), release, releaseData,
+                                       attributes, buffer);
+  if (error != noErr && flags & mustCopy) icmReleaseCopiedImageData(data, data);
+  if (error == noErr) attachDescription(*buffer, description);
+  return error;
+}

@@ -1,0 +1,48 @@
+// Rastra: images of bytes in other sizes.
+//
+// A sample of the result is the average of the samples that it covers, or lies between the nearest ones; at
+// the edges the last samples go on. Buffers must not overlap.
+#pragma once
+
+#include "host/errors.h"
+#include "host/types.h"
+
+struct RastraBuffer {
+  void* data;
+  std::uint32_t height, width;  // in pixels
+  std::size_t rowBytes;
+};
+
+enum RastraFlags : std::uint32_t {
+  rastraEdgeExtend = 8,
+  rastraHighQuality = 32,
+};
+
+// How much scratch memory a call below can use, at 1 or 4 bytes a pixel. The flags change nothing.
+std::size_t RastraGetMinimumGeometryTempBufferSize(const RastraBuffer* source,
+                                                   const RastraBuffer* destination, std::uint32_t flags,
+                                                   std::uint32_t bytesPerPixel);
+
+// Scales all of the source to all of the destination. Without scratch memory (NULL) they allocate their own.
+// paramErr for a side without pixels, memFullErr.
+OSErr RastraScale_Planar8(const RastraBuffer* source, const RastraBuffer* destination, void* scratch,
+                          std::uint32_t flags);
+OSErr RastraScale_ARGB8888(const RastraBuffer* source, const RastraBuffer* destination, void* scratch,
+                           std::uint32_t flags);
+
+// A filter for rows that become so many times as long. NULL for a scale that is not positive, or when memory
+// is short.
+using RastraResamplingFilter = struct RastraFilter*;
+RastraResamplingFilter RastraNewResamplingFilter(float scale, std::uint32_t flags);
+void RastraDestroyResamplingFilter(RastraResamplingFilter filter);
+
+// Scales the rows only, from a corner of the source on, and moves each by the translation and its number
+// times the slope. What comes from beyond the source is its edge with rastraEdgeExtend, else the background.
+OSErr RastraHorizontalShear_Planar8(const RastraBuffer* source, const RastraBuffer* destination,
+                                    std::size_t sourceX, std::size_t sourceY, float translation, float slope,
+                                    RastraResamplingFilter filter, std::uint8_t background,
+                                    std::uint32_t flags);
+OSErr RastraHorizontalShear_ARGB8888(const RastraBuffer* source, const RastraBuffer* destination,
+                                     std::size_t sourceX, std::size_t sourceY, float translation, float slope,
+                                     RastraResamplingFilter filter, const std::uint8_t background[4],
+                                     std::uint32_t flags);
