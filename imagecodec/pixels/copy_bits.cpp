@@ -91,8 +91,12 @@ bool suitsCodec(const Transfer& transfer) {
   CGrafPtr port;
   GetPort(&port);
   const GDevice& device = **GetGDevice();
-  return from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) && isPlainPort(port) &&
-         !device.searchProcedures && KMGetPixMapPtrRowBytes(from) % 4 == 0 &&
+  // What lies beyond the pixels of one screen may be on the next one, which only Grevel knows.
+  Rect inside;
+  const bool isWithin =
+      SectRect(&transfer.fromRect, &transfer.from->bounds, &inside) && inside == transfer.fromRect;
+  return isWithin && from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) &&
+         isPlainPort(port) && !device.searchProcedures && KMGetPixMapPtrRowBytes(from) % 4 == 0 &&
          !differs(from->hRes, (**device.pixMap).hRes) && !differs(from->vRes, (**device.pixMap).vRes);
 }
 

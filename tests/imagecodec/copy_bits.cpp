@@ -9,6 +9,7 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/kinemo.h"
 #include "movie/owned_rgn.h"
+#include "tests/support/delivered_codecs.h"
 
 namespace {
 
@@ -55,6 +56,7 @@ constexpr Rect whole{0, 0, 20, 40};
 }  // namespace
 
 TEST(CopyBits, GoesThroughTheCodecWhereThatCanDoIt) {
+  removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
   const World from(32, 40, 20), to(32, 80, 40);
   const Rect twice{0, 0, 40, 80};
@@ -85,6 +87,7 @@ TEST(CopyBits, GoesThroughTheCodecWhereThatCanDoIt) {
 }
 
 TEST(CopyBits, FallsBackToGrevel) {
+  removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
   const World from(32, 40, 20), indexed(4, 40, 20), video('2vuy', 40, 20), to(32, 40, 20);
   const RGBColor red{0xFFFF, 0, 0}, black{0, 0, 0};
@@ -112,6 +115,7 @@ TEST(CopyBits, FallsBackToGrevel) {
 }
 
 TEST(CopyBits, NeverForgetsTheMask) {
+  removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
   const World from(32, 40, 20), to(32, 40, 20);
   const OwnedRgn mask(NewRgn()), hole(NewRgn());
@@ -132,6 +136,7 @@ TEST(CopyBits, NeverForgetsTheMask) {
 }
 
 TEST(CopyBits, ReachesTheScreensWithinThePortsClip) {
+  removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});
   const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 32}};
   ConfigureScreens(screens, 2);

@@ -1,6 +1,7 @@
 #include "invented_codecs.h"
 
 #include "kinemo/calls/image_codec.h"
+#include "tests/support/delivered_codecs.h"
 
 namespace {
 
@@ -32,6 +33,8 @@ std::string characterization(std::initializer_list<Way> ways) {
   }
   return atom('chrs', all) + words({8, 0});
 }
+
+InventedCodecs::InventedCodecs() { removeTransferCodecs(); }
 
 InventedCodecs::~InventedCodecs() {
   for (const Codec& codec : codecs_) UnregisterComponent(codec.component);

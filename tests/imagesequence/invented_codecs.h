@@ -21,10 +21,11 @@ struct Way {
 };
 std::string characterization(std::initializer_list<Way> ways);
 
-// Codecs that are only looked for. They have names of one letter, and go with the object.
+// Codecs that are only looked for. They have names of one letter, and go with the object. The delivered ones
+// for pixels are taken away.
 class InventedCodecs {
  public:
-  InventedCodecs() = default;
+  InventedCodecs();
   ~InventedCodecs();
   InventedCodecs(const InventedCodecs&) = delete;
   InventedCodecs& operator=(const InventedCodecs&) = delete;

@@ -1,0 +1,341 @@
+// Draws uncompressed images. Where pixels only have to be copied or converted that is done row by row; Grevel
+// does everything else, so that such images look like all other copies.
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "codecs.h"
+#include "host/components.h"
+#include "host/errors.h"
+#include "host/grevel/transfer.h"
+#include "image.h"
+#include "imagesession/pixels/loops.h"
+#include "kinemo/errors.h"
+#include "kinemo/matrices.h"
+#include "kinemo/offscreen_worlds.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+struct DisposesPixMap {
+  void operator()(PixMapHandle map) const { DisposePixMap(map); }
+};
+using OwnedPixMap = std::unique_ptr<PixMap*, DisposesPixMap>;
+
+// Grevel treats drawing in the current port in a special way, so another one is current meanwhile.
+class OwnPort {
+ public:
+  explicit OwnPort(const CodecDecompressParams& parameters) {
+    GetGWorld(&port_, &device_);
+    RGBColor background;
+    GetBackColor(&background);
+    constexpr Rect onePixel{0, 0, 1, 1};
+    if (NewGWorld(&own_, 32, &onePixel, nullptr, nullptr, 0) != noErr) return;
+    SetGWorld(own_, device_);
+    RGBBackColor(&background);
+    SetPortOpColor(own_, &parameters.opColor);
+  }
+  ~OwnPort() {
+    SetGWorld(port_, device_);
+    if (own_) DisposeGWorld(own_);
+  }
+  OwnPort(const OwnPort&) = delete;
+  OwnPort& operator=(const OwnPort&) = delete;
+  bool isThere() const { return own_ != nullptr; }
+
+ private:
+  CGrafPtr port_ = nullptr;
+  GDHandle device_ = nullptr;
+  GWorldPtr own_ = nullptr;
+};
+
+// The destination's pixels in a four-character format.
+struct Target {
+  const PixMap& map;
+  OSType format;
+  bool is709;
+
+  void locate(int x, int y, std::uint8_t** row, std::uint8_t** alpha) const {
+    auto* const base = reinterpret_cast<std::uint8_t*>(map.baseAddr);
+    const std::ptrdiff_t down = y - map.bounds.top;
+    const auto across = static_cast<std::size_t>(x - map.bounds.left);
+    *alpha = nullptr;
+    if (format == 'a2vy') {
+      const auto* const planes = reinterpret_cast<const PlaneRecord*>(base);
+      *row = base + planes[0].offset + down * planes[0].rowBytes + 2 * across;
+      *alpha = base + planes[1].offset + down * planes[1].rowBytes + across;
+    } else {
+      *row = base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfPixels(format, across);
+    }
+  }
+  void read(int x, int y, std::size_t count, std::uint8_t* argb) const {
+    std::uint8_t *row, *alpha;
+    locate(x, y, &row, &alpha);
+    readPixels(format, row, alpha, count, is709, argb);
+  }
+  void write(int x, int y, std::size_t count, const std::uint8_t* argb) const {
+    std::uint8_t *row, *alpha;
+    locate(x, y, &row, &alpha);
+    writePixels(format, argb, count, is709, row, alpha);
+  }
+};
+
+class Drawing {
+ public:
+  explicit Drawing(const CodecDecompressParams& parameters)
+      : parameters_(parameters), pixels_(parameters.destination), format_(formatOf(pixels_)) {
+    // Codecs get the record without its mark.
+    pixels_.rowBytes = static_cast<std::int16_t>(pixels_.rowBytes | pixelMapMark);
+  }
+
+  OSErr draw() {
+    if (const OSErr error = image_.open(parameters_)) return error;
+    const Rows& rows = image_.rows();
+    const Rect all{0, 0, static_cast<std::int16_t>(rows.height), static_cast<std::int16_t>(rows.width)};
+    if (!SectRect(&parameters_.sourceRect, &all, &from_) ||
+        !SectRect(&parameters_.destinationRect, &pixels_.bounds, &area_)) {
+      return noErr;
+    }
+    if (!isDepth(format_) && !isTransferFormat(format_)) return codecCannotDoIt;
+    // Only what there is of the image has a place.
+    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    Rect place = all;
+    OffsetRect(&place, static_cast<std::int16_t>(to.left - from.left),
+               static_cast<std::int16_t>(to.top - from.top));
+    if (isSameSize() && !SectRect(&place, &area_, &area_)) return noErr;
+    if (!cutToMask()) return noErr;
+    if (isMovedOnly()) return convertRows();
+    return isDepth(format_) ? copyTo(pixels_) : drawThroughWorld();
+  }
+
+ private:
+  bool isUpright() const {
+    const MatrixRecord& matrix = *parameters_.matrix;
+    return GetMatrixType(&matrix) <= scaleTranslateMatrixType && matrix.a > 0 && matrix.d > 0;
+  }
+
+  bool isSameSize() const {
+    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    return isUpright() && from.right - from.left == to.right - to.left &&
+           from.bottom - from.top == to.bottom - to.top;
+  }
+  bool isBand() const {
+    constexpr std::uint32_t both = codecConditionFirstBand | codecConditionLastBand;
+    return (parameters_.conditionFlags & both) != both;
+  }
+
+  // A mask that is a rectangle only makes the area smaller. False when nothing is left.
+  bool cutToMask() {
+    const RgnHandle mask = parameters_.maskRegion;
+    isMasked_ = mask || parameters_.maskBits;
+    if (!mask || !IsRegionRectangular(mask)) return true;
+    Rect shape, part;
+    GetRegionBounds(mask, &shape);
+    if (!SectRect(&shape, &area_, &part)) return false;
+    isMasked_ = false;
+    if (part == area_) return true;
+    // Grevel needs the mask, since a picture that is scaled cannot be cut like its place.
+    const Rect whole = std::exchange(area_, part);
+    if (isMovedOnly()) return true;
+    area_ = whole;
+    isMasked_ = true;
+    return true;
+  }
+
+  // Whether each pixel goes to one place, as a whole pair where they come in pairs.
+  bool isMovedOnly() const {
+    const std::int16_t mode = parameters_.transferMode & ~ditherMode;
+    const bool isPlain = mode == copyMode || (mode >= 0x100 && mode <= 0x102);
+    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    if (!isPlain || isMasked_ || !isSameSize()) return false;
+    const OSType source = image_.rows().format;
+    const auto hasPairs = [](OSType format) { return isPairFormat(format) || format == 'a2vy'; };
+    const int x = from.left + area_.left - to.left, left = area_.left - pixels_.bounds.left;
+    const bool endsWithin = (area_.right - area_.left) % 2 != 0 && area_.right != pixels_.bounds.right;
+    return image_.rows().canBeRead() && isTransferFormat(format_) && (!hasPairs(source) || x % 2 == 0) &&
+           (!hasPairs(format_) || (left % 2 == 0 && !endsWithin));
+  }
+
+  OSErr convertRows() {
+    const Rows& rows = image_.rows();
+    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    const int x = from.left + area_.left - to.left, y = from.top - to.top;
+    const int width = std::min<int>(area_.right - area_.left, rows.width - x);
+    if (width <= 0) return noErr;
+    const auto count = static_cast<std::size_t>(width);
+    const Target target{pixels_, format_, rows.is709};
+    const bool isSame = rows.format == format_ && format_ != 'a2vy';
+    std::vector<std::uint8_t> argb(format_ == 32 || isSame ? 0 : count * 4);
+    for (int v = area_.top; v < area_.bottom && y + v < rows.height; ++v) {
+      std::uint8_t *row, *alpha;
+      target.locate(area_.left, v, &row, &alpha);
+      if (isSame) {
+        const std::size_t left = bytesOfPixels(format_, static_cast<std::size_t>(x));
+        std::memmove(row, rows.data + (y + v) * rows.rowBytes + left, bytesOfPixels(format_, count));
+      } else if (format_ == 32) {
+        rows.read(x, y + v, width, row);
+      } else {
+        rows.read(x, y + v, width, argb.data());
+        writePixels(format_, argb.data(), count, rows.is709, row, alpha);
+      }
+    }
+    return noErr;
+  }
+
+  // What may be drawn of the area, or NULL for all.
+  OSErr getMask(OwnedRgn* mask) const {
+    if (!isMasked_) return noErr;
+    mask->reset(NewRgn());
+    if (!*mask) return memFullErr;
+    if (parameters_.maskRegion) {
+      CopyRgn(parameters_.maskRegion, mask->get());
+      return noErr;
+    }
+    BitMap bits = *parameters_.maskBits;
+    const Rect& to = parameters_.destinationRect;
+    OffsetRect(&bits.bounds, static_cast<std::int16_t>(to.left - bits.bounds.left),
+               static_cast<std::int16_t>(to.top - bits.bounds.top));
+    return BitMapToRegion(mask->get(), &bits);
+  }
+
+  OSErr copyTo(const PixMap& destination) {
+    PixMapHandle made;
+    if (const OSErr error = image_.makePixMap(parameters_.description, from_, &made)) return error;
+    const OwnedPixMap source(made);
+    OwnedRgn mask;
+    if (const OSErr error = getMask(&mask)) return error;
+    const OwnPort port(parameters_);
+    if (!port.isThere()) return memFullErr;
+    LMSetGVErr(noErr);
+    // The rows of a band seldom begin just where those of its place do, so there the matrix counts.
+    if (isUpright() && (isSameSize() || !isBand())) {
+      const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+      const bool shrinks =
+          to.right - to.left < from.right - from.left || to.bottom - to.top < from.bottom - from.top;
+      CopyBits(*made, &destination, &from, &to, modeFor(**made, destination, shrinks), mask.get());
+      return GVError();
+    }
+    return copyTurned(*made, destination, std::move(mask));
+  }
+
+  // Nothing is gained by dithering when every colour is there.
+  std::int16_t modeFor(const PixMap& source, const PixMap& destination, bool shrinks) const {
+    const bool hasColors = source.pixelSize <= 8 && destination.pixelSize >= source.pixelSize;
+    constexpr std::uint32_t usualAccuracy = 0x300;
+    const bool isExact = hasColors && (parameters_.accuracy < usualAccuracy || !shrinks);
+    return parameters_.transferMode == ditherMode && isExact ? std::int16_t{copyMode}
+                                                             : parameters_.transferMode;
+  }
+
+  // Looks up each pixel of the area in the image, then copies those that are in it.
+  OSErr copyTurned(const PixMap* source, const PixMap& destination, OwnedRgn mask) {
+    MatrixRecord inverse;
+    if (!InverseMatrix(parameters_.matrix, &inverse)) return noErr;
+    GWorldPtr flat = nullptr, turned = nullptr;
+    OSErr error = NewGWorld(&flat, 32, &from_, nullptr, nullptr, 0);
+    if (error == noErr) error = NewGWorld(&turned, 32, &area_, nullptr, nullptr, 0);
+    const int width = area_.right - area_.left, height = area_.bottom - area_.top;
+    const std::size_t maskBytes = static_cast<std::size_t>(width + 15) / 16 * 2;
+    std::vector<char> bits;
+    if (error == noErr) {
+      CopyBits(source, *GetPortPixMap(flat), &from_, &from_, copyMode, nullptr);
+      bits.resize(maskBytes * static_cast<std::size_t>(height));
+      turn(inverse, *GetPortPixMap(flat), *GetPortPixMap(turned), bits.data(), maskBytes);
+      const BitMap covered{bits.data(), static_cast<std::int16_t>(maskBytes), area_};
+      const OwnedRgn shape(NewRgn());
+      error = shape ? BitMapToRegion(shape.get(), &covered) : OSErr{memFullErr};
+      if (error == noErr && mask) SectRgn(mask.get(), shape.get(), shape.get());
+      if (error == noErr) {
+        CopyBits(*GetPortPixMap(turned), &destination, &area_, &area_, parameters_.transferMode, shape.get());
+        error = GVError();
+      }
+    }
+    if (turned) DisposeGWorld(turned);
+    if (flat) DisposeGWorld(flat);
+    return error;
+  }
+
+  void turn(const MatrixRecord& inverse, const PixMap* flat, const PixMap* turned, char* bits,
+            std::size_t maskBytes) const {
+    const auto rowOf = [](const PixMap* map, int v) {
+      const PixMapForReading pixels(*map);
+      return pixels.address + std::ptrdiff_t{v - map->bounds.top} * KMGetPixMapPtrRowBytes(map);
+    };
+    for (int v = area_.top; v < area_.bottom; ++v) {
+      char* const row = rowOf(turned, v);
+      char* const rowBits = bits + static_cast<std::size_t>(v - area_.top) * maskBytes;
+      for (int h = area_.left; h < area_.right; ++h) {
+        FixedPoint point{(h << 16) + 0x8000, (v << 16) + 0x8000};
+        TransformFixedPoints(&inverse, &point, 1);
+        const int i = h - area_.left;
+        int x = point.x >> 16, y = point.y >> 16;
+        if (isUpright()) {
+          x = std::clamp<int>(x, from_.left, from_.right - 1);
+          y = std::clamp<int>(y, from_.top, from_.bottom - 1);
+        }
+        if (x < from_.left || x >= from_.right || y < from_.top || y >= from_.bottom) continue;
+        std::memcpy(row + 4 * i, rowOf(flat, y) + 4 * (x - from_.left), 4);
+        rowBits[i / 8] = static_cast<char>(rowBits[i / 8] | 0x80 >> i % 8);
+      }
+    }
+  }
+
+  // Grevel draws in 32 bits, and only pixels that have changed are written back: others stay as exact as they
+  // are.
+  OSErr drawThroughWorld() {
+    const Target target{pixels_, format_, image_.rows().is709};
+    Rect whole = area_;
+    whole.left = static_cast<std::int16_t>(whole.left - (whole.left - pixels_.bounds.left) % 2);
+    if ((whole.right - whole.left) % 2 != 0 && whole.right < pixels_.bounds.right) ++whole.right;
+    const auto width = static_cast<std::size_t>(whole.right - whole.left);
+    const auto height = static_cast<std::size_t>(whole.bottom - whole.top);
+    std::vector<std::uint8_t> before(width * 4 * height);
+    for (std::size_t v = 0; v < height; ++v) {
+      target.read(whole.left, whole.top + static_cast<int>(v), width, &before[v * width * 4]);
+    }
+    std::vector<std::uint8_t> drawn = before;
+    GWorldPtr world;
+    OSErr error = KMNewGWorldFromPtr(&world, 32, &whole, nullptr, nullptr, 0, drawn.data(),
+                                     static_cast<std::int32_t>(width * 4));
+    if (error != noErr) return error;
+    error = copyTo(**GetPortPixMap(world));
+    DisposeGWorld(world);
+    if (error != noErr) return error;
+    for (std::size_t v = 0; v < height; ++v) {
+      const std::uint8_t *old = &before[v * width * 4], *row = &drawn[v * width * 4];
+      const auto isSame = [&](std::size_t i) {
+        return std::memcmp(old + 4 * i, row + 4 * i, 4 * std::min<std::size_t>(2, width - i)) == 0;
+      };
+      for (std::size_t i = 0, end; i < width; i = end) {
+        end = i + 2;
+        if (isSame(i)) continue;
+        while (end < width && !isSame(end)) end += 2;
+        end = std::min(end, width);
+        target.write(whole.left + static_cast<int>(i), whole.top + static_cast<int>(v), end - i, row + 4 * i);
+      }
+    }
+    return noErr;
+  }
+
+  struct PixMapForReading {
+    Ptr address;
+    explicit PixMapForReading(const PixMap& map)
+        : address(map.version & pixelsInHandle ? *reinterpret_cast<Handle>(map.baseAddr) : map.baseAddr) {}
+  };
+
+  const CodecDecompressParams& parameters_;
+  PixMap pixels_;
+  OSType format_;
+  SourceImage image_;
+  Rect from_{}, area_{};
+  bool isMasked_ = false;
+};
+
+}  // namespace
+
+OSErr drawImage(Word, CodecDecompressParams* parameters) try {
+  return Drawing(*parameters).draw();
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}

@@ -1,0 +1,147 @@
+// Decompressors for uncompressed images, which lead a chain of codecs from one pixel format to another, and a
+// compressor for 'raw '.
+#include <iterator>
+#include <string>
+
+#include "codecs.h"
+#include "host/components.h"
+#include "host/grevel/transfer.h"
+#include "image.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+#include "kinemo/pixel_formats.h"
+
+namespace {
+
+constexpr OSType codes[] = {'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408'};
+
+void append(std::string* bytes, std::uint32_t number) {
+  const Big<std::uint32_t> stored = number;
+  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
+}
+std::string words(std::initializer_list<std::uint32_t> numbers) {
+  std::string bytes;
+  for (const std::uint32_t number : numbers) append(&bytes, number);
+  return bytes;
+}
+std::string atom(OSType type, const std::string& contents) {
+  return words({static_cast<std::uint32_t>(8 + contents.size()), type}) + contents;
+}
+
+// What the search for a chain of codecs reads.
+std::string abilitiesOf(OSType type, const std::string& formats) {
+  constexpr std::uint32_t everyMatrix = 0x3FFFFF, everyShape = 4, always = 2, yes = 1;
+  const std::string modes = words({copyMode, blendMode, transparentMode, ditherMode, 0x100, 0x101, 0x102});
+  return atom('chrs',
+              atom('cha ', atom('srct', words({type, 0})) + atom('dstp', formats) +
+                               atom('mtrx', words({everyMatrix})) + atom('clip', words({everyShape})) +
+                               atom('sxtr', words({yes})) + atom('mmsk', words({always})) +
+                               atom('xfer', modes) + atom('bish', words({yes})))) +
+         words({8, 0});
+}
+
+OSErr openInstance(Word, ComponentInstance) {
+  constexpr Fixed videoGamma = 0x23333;  // 2.2
+  constexpr std::uint32_t alpha = pixelFormatHasAlphaChannel;
+  const struct {
+    OSType format;
+    std::int16_t bits;
+    Fixed gamma;
+  } own[] = {{'BGRA', 32, 0}, {'b64a', 64, 0}, {'r408', 32, videoGamma}, {'v408', 32, videoGamma}};
+  for (const auto& each : own) {
+    const ICMPixelFormatInfo info{sizeof info, alpha, {each.bits}, each.gamma};
+    ICMSetPixelFormatInfo(each.format, &info);  // the first one counts
+  }
+  return noErr;
+}
+
+OSErr getInfo(Word, CodecInfo* info) {
+  constexpr std::string_view name = "Uncompressed";
+  constexpr std::uint32_t lossless = 0x400;
+  *info = {};
+  info->typeName[0] = static_cast<std::uint8_t>(name.size());
+  std::copy(name.begin(), name.end(), info->typeName + 1);
+  info->version = 1;
+  info->vendor = 'vlmr';
+  info->decompressFlags = info->compressFlags = lossless;
+  info->formatFlags = 0x7FF;  // all depths
+  info->compressionAccuracy = info->decompressionAccuracy = 255;
+  info->compressionSpeed = info->decompressionSpeed = 100;
+  info->minimumHeight = 1;
+  return noErr;
+}
+
+OSErr prepare(Word, CodecDecompressParams* parameters) {
+  const ImageDescription& image = **parameters->description;
+  if (!isKnownImage(image)) return codecCannotDoIt;
+  const OSType format = formatOf(parameters->destination);
+  const bool isRaw = image.codec == 'raw ';
+  // Data that comes in pieces comes once.
+  const std::int16_t step = parameters->dataProc.procedure ? 0 : 1;
+  *parameters->capabilities = {
+      .flags = codecCanScale | codecCanMask | codecCanTransform | codecCanTransferMode | codecCanExtract |
+               codecTakesAnyBit | codecWritesDestinationColors,
+      .wantedPixelSize = isRaw && isDepth(format) ? parameters->destination.pixelSize : std::int16_t{32},
+      .bandMinimum = 1,
+      .bandIncrement = step};
+  static constexpr Big<OSType> all[] = {'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408', 0};
+  const auto* own = std::begin(all);
+  while (!isRaw && *own != image.codec) ++own;
+  // Other formats than 'raw ' only go to 32 and to themselves.
+  static const Big<OSType> single[][2] = {{'BGRA', 0}, {'b64a', 0}, {'2vuy', 0}, {'yuvs', 0},
+                                          {'a2vy', 0}, {'r408', 0}, {'v408', 0}};
+  parameters->wantedPixelFormats = isRaw ? all : single[own - all];
+  return noErr;
+}
+
+constexpr ComponentOperation readingOperations[] = {
+    {openComponentSelector, receiveCall<openInstance>},
+    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
+    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
+    {ImageCodecBandDecompressSelector, receiveCall<drawImage>},
+    {ImageCodecTrimImageSelector, receiveCall<trimImage>},
+};
+constexpr ComponentOperation writingOperations[] = {
+    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
+    {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes>},
+    {ImageCodecPreCompressSelector, receiveCall<prepareCompression>},
+    {ImageCodecBandCompressSelector, receiveCall<compressImage>},
+};
+
+class Codecs {
+ public:
+  Codecs() {
+    std::string formats = words({32, 16, 8, 4, 2, 1});
+    for (const OSType code : codes) append(&formats, code);
+    add(0, 'raw ', formats);
+    for (std::size_t i = 0; i < std::size(codes); ++i) add(i + 1, codes[i], words({codes[i], 32}));
+    all[std::size(all) - 1] = {
+        {'imco', 'raw ', 'vlmr', componentIsThreadSafe, 0}, 1, "Uncompressed", writingOperations, writes_};
+  }
+
+  ComponentRegistration all[std::size(codes) + 2];
+
+ private:
+  void add(std::size_t i, OSType type, const std::string& formats) {
+    abilities_[i] = abilitiesOf(type, formats);
+    reads_[i] = {'ccha', 1, abilities_[i]};
+    all[i] = {{'imdc', type, 'vlmr', componentIsThreadSafe, 0},
+              1,
+              "Uncompressed",
+              readingOperations,
+              std::span(&reads_[i], 1)};
+  }
+
+  std::string abilities_[std::size(codes) + 1];
+  ComponentResource reads_[std::size(codes) + 1];
+  const std::string depths_ = words({32, 16, 8, 4, 2, 1, 34, 36, 40});
+  const ComponentResource writes_[1] = {{'cpix', 1, depths_}};
+};
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  static const Codecs& codecs = *new Codecs;
+  *count = std::size(codecs.all);
+  return codecs.all;
+}
