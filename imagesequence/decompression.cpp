@@ -202,7 +202,8 @@ OSErr Decompression::checkTime() const {
     // Only one that can drop any frame follows one that reorders them.
     const bool dropsAny =
         !sorts || !stage->parent || CallComponentCanDo(stage->codec, ImageCodecFlushFrameAtTimeSelector);
-    if (!waits || !dropsAny || (stage->imageBuffer && !stage->nextStage)) return frameNotScheduled;
+    const bool mustBeCopied = stage->imageBuffer && !stage->nextStage && !sequence_->session;
+    if (!waits || !dropsAny || mustBeCopied) return frameNotScheduled;
   }
   const MutexHold hold(sequence_->scheduleLock);
   if (!sequence_->scheduled) return noErr;
@@ -376,6 +377,7 @@ void Decompression::copyFromDestination() {
 }
 
 void Decompression::copyToDestination(const StageBand& band) {
+  if (sequence_->session) return;  // it takes the image out of the buffer
   const ICMSequence stage = lastStage();
   const PixMap* buffer = *GetPortPixMap(stage->imageBuffer);
   Rect to = sequence_->destinationRect;

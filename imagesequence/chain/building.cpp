@@ -111,6 +111,7 @@ std::uint32_t ChainBuilder::flags() const {
   if (settings & masksByChain) flags |= chainMayMask;
   if (settings & hasNoOverlay || root_->crossesDevices) flags |= chainShowsNoOverlay;
   if (settings & showsOneField) flags |= chainDrawsOneField;
+  if (root_->session) return flags | chainFillsBuffers;
   // Only Grevel draws through a matte, and asks a device's own search for colours.
   if (root_->matte || root_->oneShot != 0) return flags | chainEndsInBuffer;
   if (root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer)) flags |= chainHasTwoSteps;
@@ -128,9 +129,20 @@ bool ChainBuilder::isSearchOver() const {
 }
 
 OSErr ChainBuilder::beginSearch(std::uint32_t flags) {
-  ChainWish wish{root_,         root_->description, root_->port, work_.pixels,    root_->sourceRect,
-                 root_->matrix, root_->mode,        work_.clip,  root_->accuracy, root_->wantedCodec,
-                 flags};
+  ChainWish wish{root_,
+                 root_->description,
+                 root_->port,
+                 work_.pixels,
+                 root_->sourceRect,
+                 root_->matrix,
+                 root_->mode,
+                 work_.clip,
+                 root_->accuracy,
+                 root_->wantedCodec,
+                 flags,
+                 root_->session ? root_->session->wantedAttributes : nullptr};
+  // A session shows all of the image.
+  if (root_->session) wish.clip = nullptr;
   if (flags & chainEndsInBuffer) {
     wish.mode = copyMode;
     wish.clip = nullptr;
@@ -170,7 +182,8 @@ OSErr ChainBuilder::findWorkingChain() {
     if (error != noCodec) return error;
     const std::vector<Component> failed = shared_.search->blackList();
     if (!(shared_.search->flags() & chainEndsInBuffer)) {
-      error = beginSearch((flags() & ~chainHasTwoSteps) | chainEndsInBuffer);
+      constexpr std::uint32_t others = chainHasTwoSteps | chainFillsBuffers;
+      error = beginSearch((flags() & ~others) | chainEndsInBuffer);
       if (error != noErr) return error;
       for (const Component codec : failed) shared_.search->blackList(codec);
     } else if (failed.empty() || keepsImage_ || std::exchange(isLastTry, true)) {
@@ -223,7 +236,7 @@ OSErr ChainBuilder::showWithGrevel() {
 
 OSErr ChainBuilder::ICMSequenceBuildChain() {
   const int count = shared_.chain->count;
-  const bool endsInBuffer = shared_.search->flags() & chainEndsInBuffer;
+  const bool endsInBuffer = shared_.search->flags() & (chainEndsInBuffer | chainFillsBuffers);
   std::vector<ChainStage> steps(static_cast<std::size_t>(count));
   std::vector<ICMSequence> stages;
   OSErr error = noErr;
@@ -268,6 +281,10 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
     }
   }
   ++root_->chainSeed;
+  if (SessionDestination* session = root_->session) {
+    const MRDictionaryRef attributes = ChainSearch::getPixelBufferAttributes(shared_.chain);
+    MRRelease(std::exchange(session->chainAttributes, MRRetain(attributes)));
+  }
   return noErr;
 }
 

@@ -1,6 +1,7 @@
 // What a chain costs: the time of its codecs, and penalties for what it loses or makes of the image.
 #include <algorithm>
 
+#include "imagesequence/chain/buffer_attributes.h"
 #include "imagesequence/chain/steps.h"
 #include "imagesequence/sequence.h"
 
@@ -79,11 +80,13 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   const DepthClass source = getDepthClassFromPixelFormat(static_cast<OSType>(search_.depth_));
   const DepthClass input = chain_ ? getDepthClassFromPixelFormat(format_) : source;
   const DepthClass wanted = getDepthClassFromPixelFormat(search_.destinationFormat_);
+  const bool fillsBuffers = wish_.flags & chainFillsBuffers;
   const std::int16_t depth = smallestKnown({source.depth, input.depth, wanted.depth});
   const std::int16_t kind = smallestKnown({source.kind, input.kind, wanted.kind});
   const Cost area = from + to;
   Cost loss = 0;
-  if (output.depth != 0 && output.kind != 0 && depth != 0 && kind != 0) {
+  const bool isKnown = output.depth != 0 && output.kind != 0 && depth != 0 && kind != 0;
+  if (isKnown && !(fillsBuffers && step->format == 'j420')) {
     if (output.depth < depth) loss = loss + Cost(500) * Cost(depth - output.depth) * area;
     if (output.kind < kind) loss = loss + Cost(5000) * Cost(kind - output.kind) * area;
     // Scaling is better done while all colours are there.
@@ -98,6 +101,11 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
   if (hasPreferredCodecs(wish_.sequence) && !hasPreferredCodec(wish_.sequence, step))
     path = path + isNotPreferred;
   if (step->isComplete && search_.isOnScreen_ && !offer.costsNothingOnScreen) path = path + Cost(2) * to;
+  if (fillsBuffers) {
+    const Rect& size = step->destination;
+    path = path + Cost(costOfOtherBuffer(search_.attributes_, step->format, size.right - size.left,
+                                         size.bottom - size.top, scales));
+  }
   const Cost estimate = step->isComplete ? 0 : step->isTerminal ? 53733 : 1;
   step->total = (path + Cost(step->codecCost) + estimate).value();
 }

@@ -1,5 +1,7 @@
 #include "imagesequence/chain/gamma.h"
 
+#include "host/mirel/number.h"
+#include "host/pixel_buffers.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -26,6 +28,19 @@ bool converts(ICMSequence stage) {
          doesConvert != 0;
 }
 
+// Buffers state their gamma as a number, 1.8 for example.
+void requestGammaOf(const SessionDestination& session, CGrafPtr port) {
+  const void* wanted = session.wantedAttributes
+                           ? MRDictionaryGetValue(session.wantedAttributes, kVIImageBufferGammaLevelKey)
+                           : nullptr;
+  double gamma = 0;
+  if (!wanted || MRGetTypeID(wanted) != MRNumberGetTypeID()) return;
+  MRNumberGetValue(static_cast<MRNumberRef>(wanted), kMRNumberFloat64, &gamma);
+  constexpr double most = 100;
+  if (!(gamma > 0 && gamma < most)) return;
+  KMSetPixMapHandleRequestedGammaLevel(GetPortPixMap(port), static_cast<Fixed>(gamma * 0x10000));
+}
+
 }  // namespace
 
 void AdjustCodecChainGammaLevel(ICMSequence root) {
@@ -38,6 +53,7 @@ void AdjustCodecChainGammaLevel(ICMSequence root) {
     if (stage->bufferKind == BufferKind::own) continue;
     if (const Fixed own = KMGetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer))) gamma = own;
   }
+  if (root->session) requestGammaOf(*root->session, root->port);
   const Fixed wanted = KMGetPixMapHandleRequestedGammaLevel(GetPortPixMap(root->port));
   if (wanted != sourcesGamma) gamma = wanted != 0 ? wanted : usualGamma;
   bool rootConverts = false;

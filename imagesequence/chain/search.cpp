@@ -69,7 +69,14 @@ bool hasPreferredCodec(ICMSequence sequence, const ChainStep* chain) {
   return chain != nullptr;
 }
 
-ChainSearch::ChainSearch(const ChainWish& wish) : wish_(wish), pixels_(*wish.pixels) { error_ = prepare(); }
+ChainSearch::ChainSearch(const ChainWish& wish)
+    : wish_(wish), pixels_(*wish.pixels), attributes_(Owned<MRDictionaryRef>::retained(wish.attributes)) {
+  error_ = prepare();
+}
+
+MRDictionaryRef ChainSearch::getPixelBufferAttributes(const ChainStep* chain) {
+  return stepOf(chain, 1)->attributes;
+}
 
 OSErr ChainSearch::prepare() {
   const auto given = reinterpret_cast<Handle>(wish_.description);
@@ -155,7 +162,8 @@ OSErr ChainSearch::findBest(const ChainStep** chain) try {
       *chain = best;
       return noErr;
     }
-    if (budget == 0) continue;
+    // What is missing is the session's work.
+    if (budget == 0 || wish_.flags & chainFillsBuffers) continue;
     --budget;
     if (best->count > longestExtended || isRedundant(best)) continue;
     if (const OSErr error = StepMaker(*this, best).insertPossibleChains()) return error;

@@ -13,6 +13,8 @@
 
 #include "host/grevel/ports.h"
 #include "host/memory.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/owned.h"
 #include "imagesequence/chain/abilities.h"
 #include "imagesequence/chain/classes.h"
 #include "imagesequence/chain/queue.h"
@@ -27,6 +29,7 @@ enum ChainSearchFlags : std::uint32_t {
   chainDrawsOneField = 0x8,
   chainMayMask = 0x10,
   chainIsIndirect = 0x20,
+  chainFillsBuffers = 0xC0,     // of a session, which converts and scales what comes out
   chainEndsInBuffer = 0x10000,  // in any of Grevel's depths, from where Grevel copies the image on
 };
 
@@ -42,6 +45,7 @@ struct ChainWish {
   std::uint32_t accuracy;
   Component codec;  // a special value: any
   std::uint32_t flags;
+  MRDictionaryRef attributes = nullptr;  // of the buffers that a session wants; NULL for any
 };
 
 // Whose colour table an indexed image has between two codecs.
@@ -71,6 +75,7 @@ struct ChainStep {
 
   std::int64_t codecCost = 0, baseCost = 0, total = 0;
   bool hasFailed = false, isReported = false;
+  Owned<MRDictionaryRef> attributes;  // of the buffers that the step can fill, for a session
 
   OSType outputType() const { return format < 0x10000 ? OSType{'raw '} : format; }
 };
@@ -114,6 +119,9 @@ class ChainSearch {
   bool canReplaceMatrix(const MatrixRecord& matrix) const;
   OSErr replaceMatrix(const MatrixRecord& matrix);
 
+  // Of the buffers that the chain's first codec can fill; NULL unless it was looked for with
+  // chainFillsBuffers.
+  static MRDictionaryRef getPixelBufferAttributes(const ChainStep* chain);
   OSErr getStep(const ChainStep* chain, int step, ChainStage* stage) const;
 
  private:
@@ -129,6 +137,7 @@ class ChainSearch {
 
   ChainWish wish_;
   PixMap pixels_;
+  Owned<MRDictionaryRef> attributes_;
   OwnedHandle description_, destinationColors_;
   OwnedRgn clip_, destinationRgn_;
   OSErr error_ = noErr;

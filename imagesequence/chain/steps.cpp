@@ -9,6 +9,7 @@
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
+#include "imagesequence/chain/buffer_attributes.h"
 #include "imagesequence/chain/stage_description.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
@@ -334,12 +335,23 @@ OSErr StepMaker::insertPossibleChainsUsingPreDecompress(Component codec, OSType 
 
 // --- Making the steps
 
+// The image may come out in its own size as long as one of the shares leaves the scaling to others.
+Owned<MRDictionaryRef> StepMaker::attributesOf(const Offer& offer, const Share& share) const {
+  const bool mayKeepSize = std::any_of(offer.shares.begin(), offer.shares.end(), [](const Share& each) {
+    return GetMatrixType(&each.matrix) < scaleMatrixType;
+  });
+  const Rect to = mapped(destination_, mayKeepSize ? identityMatrix : share.matrix);
+  return createPixelBufferAttributes(
+      {offer.formats, to.right - to.left, to.bottom - to.top, offer.extraWidth, offer.extraHeight});
+}
+
 void StepMaker::insert(const Offer& offer) {
   const bool isPlain = (wish_.mode & ~ditherMode) == copyMode;
   const auto insertOne = [&](OSType format, bool clips, const Share& share, std::int16_t mode) {
     ChainStep& step = search_.steps_.emplace_back();
     step.format = format;
     step.mode = mode;
+    if (wish_.flags & chainFillsBuffers) step.attributes = attributesOf(offer, share);
     configureChain(offer, share, clips, &step);
     if (step.isTerminal && !step.isComplete) {
       search_.steps_.pop_back();
@@ -383,6 +395,9 @@ void StepMaker::configureChain(const Offer& offer, const Share& share, bool clip
   step->isComplete = matches && GetMatrixType(&step->remaining) == identityMatrixType && hasMode &&
                      isClipped && (step->hasExtracted || endsInBuffer) && !offer.cannotComplete &&
                      !isTooShort;
+  if (wish_.flags & chainFillsBuffers) {
+    step->isComplete = GetMatrixType(&share.matrix) <= scaleMatrixType && isFormatForBuffers(step->format);
+  }
   // Dithering is for the last one, which loses colours.
   if (step->isComplete && copies) step->mode = wish_.mode;
   // A buffer for others begins at the origin.

@@ -43,6 +43,7 @@ class StepMaker {
   void addWhole(std::vector<Share>* shares) const;
   void addSharesOf(const CodecDecompressParams& answer, std::vector<Share>* shares) const;
 
+  Owned<MRDictionaryRef> attributesOf(const Offer& offer, const Share& share) const;
   void insert(const Offer& offer);
   void configureChain(const Offer& offer, const Share& share, bool clips, ChainStep* step);
   bool chooseColors(const Offer& offer, ChainStep* step) const;

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "halves.h"
+#include "host/mirel/number.h"
+#include "host/pixel_buffers.h"
 #include "imagesequence/sequences.h"
 #include "invented_codecs.h"
 #include "kinemo/errors.h"
@@ -85,7 +87,7 @@ TEST(ChainSearch, AsksEachCodecForWhatItCan) {
              characterization(
                  {{{'raw ', 0},
                    {8, 16, 32},
-                   2000,
+                   1,
                    everything,
                    atom('clip', words({4})) + atom('sxtr', words({1})) + atom('xfer', words({0, 32, 36}))}}));
   const auto best = [&](const Wish& wish, std::uint32_t flags = 0) {
@@ -181,6 +183,28 @@ TEST(ChainSearch, LetsTheDestinationMove) {
   EXPECT_EQ(search.getStep(chain, 2, &stage), paramErr);
   matrix.a *= 2;
   EXPECT_EQ(search.replaceMatrix(matrix), paramErr);
+}
+
+TEST(ChainSearch, FillsTheBuffersThatASessionWants) {
+  InventedCodecs codecs;
+  codecs.add('a', 'srce', characterization({{{'srce', 0}, {32}, 1}}));
+  codecs.add('b', 'srce', characterization({{{'srce', 0}, {16}, 90000}}));
+  codecs.add('c', 'srce', characterization({{{'srce', 0}, {'none'}, 1}}));
+  const auto find = [&](std::int32_t format, const Wish& wish) {
+    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &format));
+    const void *keys[] = {kVIPixelBufferPixelFormatTypeKey}, *values[] = {number.get()};
+    const Owned<MRDictionaryRef> wanted(
+        MRDictionaryCreate(nullptr, keys, values, 1, &kMRObjectElements, &kMRObjectElements));
+    ChainWish request = wish(chainFillsBuffers);
+    request.attributes = wanted;
+    return answers(request, codecs);
+  };
+  EXPECT_EQ(find(16, Wish()), "b a ");
+  EXPECT_EQ(find(32, Wish()), "a b ");
+  // The session can scale as well.
+  Wish doubled;
+  doubled.matrix = scaled(2 * one, 2 * one);
+  EXPECT_EQ(find(32, doubled), "a a b b ") << "scaled, and as it is";
 }
 
 // The order of the answers when everything costs the same must not depend on anything else.

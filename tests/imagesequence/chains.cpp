@@ -2,6 +2,8 @@
 #include "converter.h"
 #include "halves.h"
 #include "host/clock.h"
+#include "host/mirel/owned.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
 #include "movie/owned_rgn.h"
 
@@ -150,6 +152,27 @@ TEST_F(ThroughConverter, AllScreensShowWhatWasDecompressedOnce) {
     }
   }
   DisposePort(port);
+}
+
+TEST(Chains, LeaveTheImageToASession) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  SessionDestination session;
+  ICMSequence sequence = nullptr;
+  ASSERT_EQ(DecompressSequenceBeginPrivate2(&sequence, {.description = description, .port = canvas.world},
+                                            nullptr, nullptr, &session),
+            noErr);
+  const Halves halves{red, blue};
+  ASSERT_EQ(DecompressSequenceFrameS(sequence, &halves, sizeof halves, 0, nullptr, nullptr), noErr);
+  EXPECT_EQ(canvas.at(5, 5), white);
+  GWorldPtr buffer = nullptr;
+  ASSERT_EQ(GetDSequenceImageBuffer(sequence, &buffer), noErr);
+  EXPECT_EQ(pixelAt(*GetPortPixMap(buffer), 5, 5), red);
+  const Owned<MRDictionaryRef> attributes(session.chainAttributes);
+  ASSERT_NE(attributes.get(), nullptr);
+  EXPECT_NE(MRDictionaryGetValue(attributes, kVIPixelBufferPixelFormatTypeKey), nullptr);
+  CDSequenceEnd(sequence);
 }
 
 TEST_F(ThroughConverter, OverlaysAreDrawnIntoTheWindowWhenTheyEnd) {

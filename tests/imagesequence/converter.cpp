@@ -111,15 +111,16 @@ constexpr ComponentOperation operations[] = {
 Converter& addConverter(Describes what, OSType type) {
   const std::string clips = atom('clip', words({4})) + atom('sxtr', words({1}));
   constexpr std::uint32_t everything = 0x3FFFFF, onScreenOnly = 0x10;
+  constexpr std::uint32_t cost = 1;  // so that it is preferred to the delivered codecs
   const std::string abilities =
       what == Describes::anOverlay
           ? characterization({{{type, 0},
                                {32},
-                               1,
+                               0,
                                everything,
                                clips + atom('requ', words({onScreenOnly})) + atom('ovly', words({1}))}})
-          : characterization({{{type, 0}, {32}, 1000, everything, clips},
-                              {{'raw ', 32}, {invertedFormat}, 1000, everything, clips}});
+          : characterization({{{type, 0}, {32}, cost, everything, clips},
+                              {{'raw ', 32}, {invertedFormat}, cost, everything, clips}});
   const ComponentResource resource{'ccha', 1, abilities};
   const std::span<const ComponentResource> resources(&resource, what == Describes::nothing ? 0 : 1);
   ICMPixelFormatInfo info{.size = sizeof info, .bitsPerPixel = {32}};

@@ -71,4 +71,5 @@ TEST(OwnClock, ShowsTheFramesOfASessionThatAsksForIt) {
   EXPECT_NE(codec.lastTime.base, nullptr);
   EXPECT_EQ(codec.lastTime.flags, frameIsShownByHand | frameIsDecodedNow | frameHasOwnClock);
   CDSequenceEnd(sequence);
+  MRRelease(session.chainAttributes);
 }
