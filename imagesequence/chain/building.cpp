@@ -70,6 +70,14 @@ bool keepsWord(ICMSequence stage, const CodecDecompressParams& asked) {
          writes(asked, formatOf(asked.destination));
 }
 
+// A clip that is there only so that the codec heeds transparent pixels; nothing has to be cut.
+bool isWideOpen(RgnHandle clip) {
+  Rect bounds;
+  if (!clip || !IsRegionRectangular(clip)) return false;
+  GetRegionBounds(clip, &bounds);
+  return bounds.left <= -32000 && bounds.top <= -32000 && bounds.right >= 32000 && bounds.bottom >= 32000;
+}
+
 class ChainBuilder {
  public:
   ChainBuilder(ICMSequence root, const FrameWork& work, bool keepsImage)
@@ -254,6 +262,7 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
       return error;
     }
     if (!(keepsImage_ && i == 0)) {
+      if (isWideOpen(step.clip.get())) step.clip.reset();
       replaceRegion(&stage->work.clip, step.clip.release());
       stage->work = {step.source, step.destination, step.matrix, step.mode, stage->work.clip};
     }
