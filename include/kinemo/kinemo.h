@@ -79,6 +79,7 @@
 #include "kinemo/movie_threads.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
+#include "kinemo/multi_pass_storage.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/next_task.h"
 #include "kinemo/object_interfaces.h"
