@@ -68,6 +68,10 @@ OSErr MediaCopy::assureCopied(std::int32_t first, std::int32_t last, const Copie
   });
   if (found == copied_.end()) {
     Copied added{first, last, 0};
+    // The last samples there may be shown after others that are decoded later, and were not copied. What
+    // comes behind must not be shown among them.
+    const ComponentResult extended = MediaSTGrout((*to_)->handler, 0, nullptr);
+    if (extended != noErr && !notImplemented(extended)) return static_cast<OSErr>(extended);
     if (const OSErr error = copySamples(first, last, &added.firstThere)) return error;
     copied_.push_back(added);
     *copied = &copied_.back();

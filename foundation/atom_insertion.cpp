@@ -73,6 +73,7 @@ struct Level {
     last = run.at;
     type = newType;
     next = run;
+    next.idIsTaken = false;  // said something about the ID of this one
     next.at += static_cast<KMAtom>(size);
     ++next.count;
     if (id == next.lowestFreeID && id > next.highestID) ++next.lowestFreeID;
@@ -122,7 +123,7 @@ struct ThreadTrail : Trail {
 thread_local ThreadTrail threadTrail;
 
 OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int16_t index,
-             Size size, const void* data, KMAtom* atom) {
+             Size size, const void* data, KMAtom* atom, std::int16_t ownChildren) {
   const AtomView before(container);
   if (!before.holds(parent)) return atomNotFound;
   Trail ownTrail;
@@ -146,7 +147,7 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
     around.next.at += static_cast<KMAtom>(whole);
   }
   view.at(parent).childCount += 1;
-  view.at(run.at) = {static_cast<std::uint32_t>(whole), type, id, 0, 0, 0};
+  view.at(run.at) = {static_cast<std::uint32_t>(whole), type, id, 0, ownChildren, 0};
   if (size > 0) std::memcpy(view.contents(run.at), data, static_cast<std::size_t>(size));
   if (atom) *atom = run.at;
   const bool isAtEnd = index == 0 || index == run.count + 1;
@@ -155,23 +156,26 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
   return noErr;
 }
 
+OSErr checkedInsert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
+                    std::int16_t index, std::int32_t size, const void* data, KMAtom* atom,
+                    std::int16_t ownChildren) {
+  if (!container) return atomNotFound;
+  if (type == 0) return atomTypeInvalid;
+  if (isLocked(container)) return memLockedErr;
+  return insert(container, parent ? parent : rootOffset, type, id, index, size, data, atom, ownChildren);
+}
+
 }  // namespace
 
 OSErr KMInsertChild_priv(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
                          std::int16_t index, std::int32_t size, const void* data, KMAtom* atom) {
-  if (!container) return atomNotFound;
-  if (type == 0) return atomTypeInvalid;
-  if (isLocked(container)) return memLockedErr;
-  return insert(container, parent ? parent : rootOffset, type, id, index, size, data, atom);
+  return checkedInsert(container, parent, type, id, index, size, data, atom, 0);
 }
 
 OSErr insertAtomWithChildren(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id,
                              std::int16_t index, const AtomWriter& children, KMAtom* atom) {
   const std::string& bytes = children.bytes();
   if (!children.isSound() || bytes.size() > INT32_MAX) return paramErr;
-  const OSErr error = KMInsertChild_priv(container, parent, type, id, index,
-                                         static_cast<std::int32_t>(bytes.size()), bytes.data(), atom);
-  if (error == noErr)
-    AtomView(container).at(*atom).childCount = static_cast<std::int16_t>(children.childCount());
-  return error;
+  return checkedInsert(container, parent, type, id, index, static_cast<std::int32_t>(bytes.size()),
+                       bytes.data(), atom, static_cast<std::int16_t>(children.childCount()));
 }

@@ -19,7 +19,7 @@ constexpr std::int16_t fileNameString = -19102;
 struct Loaded {
   KMAtomContainer container = nullptr;
   std::uint16_t useCount = 0;
-  UTCDateTime modificationDate{};
+  FSCatalogInfo info{};  // of the file then
   FSSpec file{};
   bool fileIsKnown = false;
 };
@@ -46,11 +46,17 @@ OSErr getPreferenceFileName(FSSpec* file) {
 }
 
 // All zero when there is no file.
-UTCDateTime modificationDate(const FSSpec& file) {
+FSCatalogInfo infoOf(const FSSpec& file) {
   FSRef item;
   FSCatalogInfo info{};
   if (FSpMakeFSRef(&file, &item) == noErr) FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
-  return info.contentModDate;
+  return info;
+}
+
+// Two programs may save within one tick of the file system's clock.
+bool isSameFile(const FSCatalogInfo& a, const FSCatalogInfo& b) {
+  return a.contentModDate == b.contentModDate && a.createDate == b.createDate && a.node == b.node &&
+         a.dataSize == b.dataSize;
 }
 
 bool isPreferencesFile(Handle bytes) {
@@ -103,12 +109,12 @@ OSErr loadAgainIfChanged() {
   OSErr error = getPreferenceFileName(&file);
   if (error != noErr) return error;
   if (loaded.container) {
-    if (modificationDate(file) == loaded.modificationDate) return noErr;
+    if (isSameFile(infoOf(file), loaded.info)) return noErr;
     QRMemDisposeHandle(loaded.container);
     loaded.container = nullptr;
   }
   error = readContainer(file, &loaded.container);
-  if (error == noErr) loaded.modificationDate = modificationDate(file);
+  if (error == noErr) loaded.info = infoOf(file);
   return error;
 }
 
@@ -120,7 +126,7 @@ OSErr saveContainer() {
   if (error == noErr) {
     error = FSReplaceData(&file, *loaded.container, QRMemGetHandleSize(loaded.container), true);
   }
-  if (error == noErr) loaded.modificationDate = modificationDate(file);
+  if (error == noErr) loaded.info = infoOf(file);
   return error;
 }
 
@@ -182,11 +188,13 @@ OSErr SetKinemoPreference_priv(KMAtomType type, KMAtomContainer preference) {
   if (preference && !source) return paramErr;
   OSErr error = noErr;
   KMAtom atom = KMFindChildByID_priv(all.container(), rootAtom, type, 1, nullptr);
+  const bool isNew = !atom;
   if (!preference) {
     if (atom) error = KMRemoveAtom_priv(all.container(), atom);
   } else {
     if (!atom) error = KMInsertChild_priv(all.container(), rootAtom, type, 1, 0, 0, nullptr, &atom);
     if (error == noErr) error = KMReplaceAtom_priv(all.container(), atom, preference, source);
+    if (error != noErr && isNew && atom) KMRemoveAtom_priv(all.container(), atom);
   }
   return error == noErr ? all.save() : error;
 }

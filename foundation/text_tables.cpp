@@ -31,7 +31,8 @@ class TranslationTable {
   TranslationTable(TextEncoding source, TextEncoding destination) {
     const std::int16_t count = KMCountDorvikResources_priv('kmet', 0, nullptr);
     for (std::int16_t i = 1; i <= count; ++i) {
-      OwnedHandle resource(KMGetDorvikIndResource_priv('kmet', i, 0, nullptr));
+      OwnedHandle resource(KMGetDorvikIndResource_priv('kmet', i, 0, &error));
+      if (error == memFullErr) return;
       if (!resource || QRMemGetHandleSize(resource) < static_cast<Size>(sizeof(TableHeader))) continue;
       const auto* header = reinterpret_cast<const TableHeader*>(*resource);
       if (header->source != source || header->destination != destination) continue;
@@ -42,6 +43,9 @@ class TranslationTable {
   }
 
   explicit operator bool() const { return Handle{resource_} != nullptr; }
+
+  // memFullErr: there may be a table that could not be read.
+  OSErr error = noErr;
 
   // What a byte becomes; `byte` itself when the table does not know it.
   Bytes translate(const std::uint8_t& byte) const {
@@ -128,6 +132,7 @@ Size ReEncodeTextBuff(const void* source, void* destination, Size length, Size r
 
 OSErr ReEncodeTextHandle(Handle text, TextEncoding source, TextEncoding destination) {
   if (!text || !*text) return paramErr;
+  if (TranslationTable(source, destination).error == memFullErr) return memFullErr;
   const UnlockedHandle unlocked(text);
   const Size length = QRMemGetHandleSize(text);
   const Size whole = ReEncodeTextBuff(*text, nullptr, length, length, source, destination);

@@ -71,7 +71,7 @@ OSErr getRowBytes(Description description, std::int32_t* rowBytes) {
   }
   const ImageDescription& image = **description;
   if (*rowBytes == 0) *rowBytes = prescribedRowBytes(image.codec, image.width);
-  if (*rowBytes == 0 && image.height != 0) *rowBytes = image.dataSize / image.height;
+  if (*rowBytes == 0 && image.height > 0) *rowBytes = image.dataSize / image.height;
   return noErr;
 }
 

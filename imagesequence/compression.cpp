@@ -69,7 +69,7 @@ class Compression {
 void Compression::chooseKeyFrame() {
   std::int32_t& sinceKey = sequence_->framesSinceKey;
   const bool isFirst = sinceKey < 0;
-  const bool isDue = sequence_->keyFrameRate != 0 && (isFirst || sequence_->keyFrameRate <= sinceKey);
+  const bool isDue = isFirst || sequence_->keyFrameRate <= sinceKey;
   if (isFirst) sinceKey = 0;
   if (!isDue && sequence_->temporalQuality != 0 && isTemporal()) return;
   sinceKey = 0;

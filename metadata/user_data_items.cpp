@@ -161,8 +161,11 @@ OSErr UserDataItems::read(const UserDataItemName& name, std::string_view* value)
 
 OSErr UserDataItems::write(const UserDataItemName& name, std::string_view value) {
   if (!holdsTexts(name.type)) {
-    return SetUserDataItem_priv(list_, value.data(), static_cast<std::int32_t>(value.size()), name.type,
-                                name.index);
+    const OSErr error = SetUserDataItem_priv(list_, value.data(), static_cast<std::int32_t>(value.size()),
+                                             name.type, name.index);
+    // Replacing an item does not count as a change of the movie by itself.
+    if (error == noErr) bumpOwnerSeed((*list_)->owner, (*list_)->ownerKind);
+    return error;
   }
   OwnedHandle text;
   const OSErr error = QRMemPtrToHand(value.data(), text.out(), static_cast<Size>(value.size()));

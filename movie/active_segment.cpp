@@ -72,6 +72,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   const TimeRecord last{segment.end, (*movie)->timeScale, nullptr};
   SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
   SetTimeBaseStopTime_priv((*movie)->timeBase, &last);
+  (*movie)->coverage.dirty = true;
   ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
 }
 

@@ -24,6 +24,7 @@ OSErr openHandler(OSType type, Component* component, OwnedInstance* instance) {
 
 void copyName(Handle from, unsigned char* name) {
   const Size size = from ? QRMemGetHandleSize(from) : 0;
+  if (name) *name = 0;
   if (name && size > 0) std::memcpy(name, *from, static_cast<std::size_t>(size));
 }
 

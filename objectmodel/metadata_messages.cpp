@@ -135,6 +135,8 @@ OSErr readText(ComponentMessage message, TextEncoding encoding, Value* value) {
     const bool isClassic = encode(text, encodingRoman).has_value();
     encoding = MRStringGetLength(text) == 0 ? encodingUTF16 : isClassic ? encodingRoman : encodingUTF8;
   }
+  // In files the high byte comes first.
+  if (encoding == encodingUTF16LittleEndian) encoding = encodingUTF16BigEndian;
   const auto bytes = encode(text, encoding);
   if (!bytes) return unsupportedConversion;
   *value = {*bytes, typeOfText(encoding)};
@@ -266,6 +268,11 @@ std::vector<std::uint16_t> userLanguages() {
   return languages;
 }
 
+// A walk through all storage formats ends with the answer of the last one, which may not know the key.
+bool isEndOfItems(OSErr error, OSType storageFormat) {
+  return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
+}
+
 // Among items of the same key the user's languages decide, unless a locale is given.
 OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const Request& request, KMMetaDataItem* item) {
   struct Candidate {
@@ -288,7 +295,7 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const Request& request, 
     const auto place = std::find(languages.begin(), languages.end(), language);
     candidates.push_back({next, locale, place - languages.begin()});
   }
-  if (error != noSuchMetaDataItem) return error;
+  if (!isEndOfItems(error, request.storageFormat)) return error;
   const bool haveLocales =
       std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
   if (!request.locale.empty() && haveLocales) {

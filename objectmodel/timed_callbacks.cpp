@@ -5,6 +5,7 @@
 
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/time/callbacks.h"
 #include "movie/time_callbacks.h"
 #include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_object.h"
@@ -38,7 +39,8 @@ void KMMovieTimedCallbacks::timeChanged() {
 void KMMovieTimedCallbacks::PlaythroughCallback() {
   const TimeValue time = std::exchange(play_.time, -1);
   IssueCallbacks(time);
-  RescheduleCallBacks();
+  // A busy program hears late of it, and the movie may have passed others since.
+  RescheduleCallBacks(time);
 }
 
 // The movie stands still now; the next change of its rate sets the alarms again.
@@ -84,27 +86,34 @@ void KMMovieTimedCallbacks::set(Alarm* alarm, KMCallBackUPP procedure, TimeValue
                   GetMovieTimeScale_priv(object_.movie()));
 }
 
-void KMMovieTimedCallbacks::RescheduleCallBacks() {
+void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
   Movie movie = object_.movie();
   if (!ValidateMovie(movie) || !play_.callBack || !pause_.callBack) return;
   const Fixed rate = GetMovieRate_priv(movie);
-  TimeValue now = GetMovieTime_priv(movie, nullptr);
-  const TimeValue pause = nextTime(true, now, rate);
-  TimeValue play = nextTime(false, now, rate);
+  // Behind a jump only what comes from now on counts.
+  const bool hasJumped = recordOf(timeJump_)->has(callBackHasFired);
+  TimeValue now = told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr);
+  TimeValue pause = nextTime(true, now, rate), play = nextTime(false, now, rate);
   // What the movie passes meanwhile is told late rather than never.
   const TimeValue later = GetMovieTime_priv(movie, nullptr);
   const auto isPassed = [&](TimeValue time) {
-    return time != -1 && (rate > 0 ? time <= later : time >= later);
+    return rate != 0 && time != -1 && (rate > 0 ? time <= later : time >= later);
+  };
+  // A pause takes what is at its time with it.
+  const auto isBeforePause = [&](TimeValue time) {
+    return pause == -1 || (rate > 0 ? time < pause : time > pause);
   };
   std::vector<TimeValue> passed;
-  while (rate != 0 && isPassed(play) && !isPassed(pause)) {
+  while (isPassed(play) && isBeforePause(play)) {
     passed.push_back(play);
     now = play;
     play = nextTime(false, now, rate);
   }
-  // A pause takes what is at its time with it.
-  const auto distance = [&](TimeValue time) { return rate > 0 ? time - now : now - time; };
-  if (pause != -1 && play != -1 && distance(play) >= distance(pause)) play = -1;
+  if (!isBeforePause(play)) play = -1;
+  if (isPassed(pause)) {
+    passed.push_back(std::exchange(pause, -1));
+    play = -1;
+  }
   set(&pause_, call<&KMMovieTimedCallbacks::PausingCallback>, pause, rate);
   set(&play_, call<&KMMovieTimedCallbacks::PlaythroughCallback>, play, rate);
   if (entries_.empty()) {

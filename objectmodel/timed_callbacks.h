@@ -45,7 +45,8 @@ class KMMovieTimedCallbacks {
   void PausingCallback();
 
   OSErr AllocateCallbacks();
-  void RescheduleCallBacks();
+  // `told`: the time up to which all were told; -1: now.
+  void RescheduleCallBacks(TimeValue told = -1);
   TimeValue nextTime(bool pauses, TimeValue now, Fixed rate) const;
   void set(Alarm* alarm, KMCallBackUPP procedure, TimeValue time, Fixed rate);
   void IssueCallbacks(TimeValue time);

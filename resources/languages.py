@@ -17,6 +17,16 @@ dzo dz 137  jav jv 138  sun su 139  glg gl 140  afr af 141  bre br 142  iku iu 1
 glv gv 145  gle ga 146  ton to 147  ell el 148  kal kl 149  aze az 150
 """.split()
 
+# Languages without a classic number of their own: 0 is English.
+further = """
+aar aa abk ab aka ak arg an ava av ave ae bak ba bam bm bis bi bos bs cha ch che ce chu cu chv cv cor kw cos co
+cre cr div dv ewe ee fij fj fry fy ful ff hat ht hau ha her hz hmo ho ibo ig ido io iii ii ile ie ina ia ipk ik
+kau kr kik ki kom kv kon kg kua kj lim li lin ln ltz lb lub lu lug lg mah mh mri mi nau na nav nv nbl nr nde nd
+ndo ng oci oc oji oj oss os pli pi roh rm sag sg smo sm sna sn sot st srd sc ssw ss tah ty tsn tn tso ts twi tw
+ven ve vol vo wln wa wol wo xho xh yor yo zha za zul zu
+""".split()
+unknown = 32767
+
 
 def packed(letters):
     a, b, c = (ord(letter) - 0x60 for letter in letters)
@@ -27,7 +37,10 @@ def row(letters3, letters2, classic):
     return code(letters3 + " ") + u16(int.from_bytes(letters2.encode(), "big"), packed(letters3), int(classic), 0)
 
 
-resource("ISOL", -19103, u16(0) + b"".join(row(*languages[i : i + 3]) for i in range(0, len(languages), 3)))
+rows = [languages[i : i + 3] for i in range(0, len(languages), 3)]
+rows += [("nob", "nb", 9), ("nno", "nn", 9), ("und", "", unknown)]
+rows += [(*further[i : i + 2], unknown) for i in range(0, len(further), 2)]
+resource("ISOL", -19103, u16(0) + b"".join(row(*each) for each in rows))
 
 # Their names, for people who say what language a movie is to speak: a table of numbers and texts.
 names = """

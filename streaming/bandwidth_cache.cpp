@@ -194,8 +194,9 @@ class Cache {
   OSErr reset() {
     forget();
     FSSpec file;
-    const OSErr error = find(false, &file);
-    return error == noErr ? FSpDelete(&file) : error;
+    OSErr error = find(false, &file);
+    if (error == noErr) error = FSpDelete(&file);
+    return error == fnfErr ? OSErr{noErr} : error;
   }
 
   void forget() {

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <new>
+#include <utility>
 
 #include "host/events.h"
 #include "host/mirel/mirel.h"
@@ -25,6 +26,8 @@ struct KMSTimer {
   bool runs = false;
   EventLoopTimerRef idleTimer = nullptr;
   MRRunLoopTimerRef loopTimer = nullptr;
+  std::uint32_t loopInterval = 0;  // at which it repeats
+  MRRunLoopRef loop = nullptr;     // of the thread that started it first
 
   void call() const {
     if (procedure) procedure(0, 0, 0, refCon);
@@ -40,8 +43,21 @@ struct KMSTimer {
     loopTimer = MRRunLoopTimerCreate(nullptr, MRAbsoluteTimeGetCurrent() + seconds(interval),
                                      seconds(interval), 0, 0, fire, this);
     if (!loopTimer) return cannotBeMade;
-    MRRunLoopAddTimer(MRRunLoopGetCurrent(), loopTimer, kMRRunLoopCommonModes);
+    loopInterval = interval;
+    if (!loop) loop = MRRetain(MRRunLoopGetCurrent());
+    MRRunLoopAddTimer(loop, loopTimer, kMRRunLoopCommonModes);
     return noErr;
+  }
+
+  // A timer keeps the interval that it was made with.
+  OSErr startAgain(std::uint32_t milliseconds) {
+    if (!loopTimer || milliseconds == 0 || milliseconds == loopInterval) {
+      fireIn(milliseconds);
+      return noErr;
+    }
+    interval = milliseconds;
+    removeLoopTimer();
+    return install();
   }
 
   OSErr fireIn(std::uint32_t milliseconds) {
@@ -51,6 +67,11 @@ struct KMSTimer {
     return noErr;
   }
 
+  void removeLoopTimer() {
+    if (!loopTimer) return;
+    MRRunLoopTimerInvalidate(loopTimer);
+    MRRelease(std::exchange(loopTimer, nullptr));
+  }
   void removeIdleTimer() {
     if (idleTimer) RemoveEventLoopTimer(idleTimer);
     idleTimer = nullptr;
@@ -65,7 +86,7 @@ OSErr KMSTimerCreate(KMSCallbackProc procedure, Word refCon, bool isIdleTimer, K
 OSErr KMSTimerStart(KMSTimerRef timer, std::uint32_t milliseconds) {
   if (timer->runs) return noErr;
   if (timer->idleTimer || timer->loopTimer) {
-    timer->fireIn(milliseconds);
+    if (const OSErr error = timer->startAgain(milliseconds)) return error;
   } else {
     if (milliseconds != 0) timer->interval = milliseconds;
     if (const OSErr error = timer->install()) return error;
@@ -91,10 +112,8 @@ void KMSTimerRetain(KMSTimerRef timer) {
 void KMSTimerRelease(KMSTimerRef timer) {
   if (!timer || --timer->references > 0) return;
   timer->removeIdleTimer();
-  if (timer->loopTimer) {
-    MRRunLoopTimerInvalidate(timer->loopTimer);
-    MRRelease(timer->loopTimer);
-  }
+  timer->removeLoopTimer();
+  MRRelease(timer->loop);
   delete timer;
 }
 

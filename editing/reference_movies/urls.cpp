@@ -51,7 +51,9 @@ Owned<MRURLRef> urlOf(const MovieChoice& choice, MRURLRef base) {
 }
 
 OSErr kmMRURLToHandle(MRURLRef url, Handle* dataRef) {
-  return KMNewDataReferenceFromMRURL(url, keepFileURL, dataRef, nullptr);
+  // The reference goes on without the base.
+  const Owned<MRURLRef> whole(url ? MRURLCopyAbsoluteURL(url) : nullptr);
+  return KMNewDataReferenceFromMRURL(whole ? whole.get() : url, keepFileURL, dataRef, nullptr);
 }
 
 bool kmIsUrlHttpCached(MRURLRef url) {

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <deque>
 #include <mutex>
 
 #include "host/files.h"
@@ -105,10 +106,26 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
   return error;
 }
 
+// The requests that a completion procedure makes are reported when it has returned, or a file that is read
+// piece by piece would need more stack with each.
+thread_local std::deque<ForkRequest*>* requestsToReport = nullptr;
+
 OSErr finish(ForkRequest* request, OSErr result) {
   request->result = result;
   if (result == errForkNotOpen) return result;
-  if (request->completion) request->completion(request);  // may free the request
+  if (!request->completion) return noErr;
+  if (requestsToReport) {
+    requestsToReport->push_back(request);
+    return noErr;
+  }
+  std::deque<ForkRequest*> waiting{request};
+  requestsToReport = &waiting;
+  while (!waiting.empty()) {
+    ForkRequest* next = waiting.front();
+    waiting.pop_front();
+    next->completion(next);  // may free the request
+  }
+  requestsToReport = nullptr;
   return noErr;
 }
 

@@ -54,16 +54,22 @@ std::string encode(TextEncoding to, std::u16string_view units, bool* complete = 
   return text;
 }
 
+// Where the extension of a name begins; its end without one.
+template <typename Text>
+std::size_t extensionOf(const Text& name) {
+  constexpr std::size_t longestExtension = 10;
+  const std::size_t dot = name.rfind('.');
+  return dot == Text::npos || dot == 0 || name.size() - dot > longestExtension ? name.size() : dot;
+}
+
 // Puts the number where the name is cut, so that the extension stays.
 template <typename Text>
 Text cutName(const Text& name, std::int32_t number, std::size_t room) {
-  constexpr std::size_t longestExtension = 10;
   char digits[10];
   char* end = std::to_chars(digits, digits + sizeof digits, number, 16).ptr;
   Text mark(1, '#');
   mark.append(digits, end);
-  std::size_t dot = name.rfind('.');
-  if (dot == Text::npos || dot == 0 || name.size() - dot > longestExtension) dot = name.size();
+  const std::size_t dot = extensionOf(name);
   return name.substr(0, std::min(dot, room - mark.size() - (name.size() - dot))) + mark + name.substr(dot);
 }
 
@@ -96,12 +102,18 @@ void romanName(std::string_view name, std::int32_t number, Str63 out) {
 }
 
 std::int32_t numberInName(std::string_view name) {
-  const std::size_t mark = name.rfind('#');
-  if (mark == std::string_view::npos) return 0;
-  std::int32_t number = 0;
-  const char* end = name.data() + name.size();
-  const auto [stop, error] = std::from_chars(name.data() + mark + 1, end, number, 16);
-  return error == std::errc() && (stop == end || *stop == '.') ? std::max(number, 0) : 0;
+  const auto numberBefore = [name](std::size_t extension) {
+    const std::size_t mark = name.substr(0, extension).rfind('#');
+    if (mark == std::string_view::npos) return 0;
+    std::int32_t number = 0;
+    const char* end = name.data() + extension;
+    const auto [stop, error] = std::from_chars(name.data() + mark + 1, end, number, 16);
+    return error == std::errc() && stop == end ? std::max(number, 0) : 0;
+  };
+  if (const std::int32_t number = numberBefore(extensionOf(name))) return number;
+  // The extension may be longer here than it was where the name was cut.
+  const std::size_t dot = name.rfind('.');
+  return dot == std::string_view::npos ? 0 : numberBefore(dot);
 }
 
 OSErr linuxName(std::size_t length, const UniChar* name, std::string* out) {

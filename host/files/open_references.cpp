@@ -64,6 +64,14 @@ std::vector<std::shared_ptr<OpenFile>> allOpenFiles() {
   return files;
 }
 
+WritingRight::~WritingRight() {
+  if (!file_) return;
+  struct flock all {};
+  all.l_type = F_UNLCK;
+  all.l_whence = SEEK_SET;
+  fcntl(*file_, F_OFD_SETLK, &all);
+}
+
 OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRight* right) {
   Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
   if (!file) return errorFromErrno(errno);

@@ -54,6 +54,12 @@ std::vector<std::shared_ptr<OpenFile>> allOpenFiles();
 // whoever puts a new file in the old one's place takes the right to the new one first.
 class WritingRight {
  public:
+  WritingRight() = default;
+  // A child process may have the descriptor too, and with it the right, unless that is given up before.
+  ~WritingRight();
+  WritingRight(WritingRight&&) noexcept = default;
+  WritingRight& operator=(WritingRight&&) noexcept = default;
+
   // permErr when somebody else has it, or when the file may not be written.
   static OSErr take(const std::string& path, bool resourceFork, WritingRight* right);
 

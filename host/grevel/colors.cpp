@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "host/grevel/colors.h"
 
 #include <atomic>
@@ -34,6 +36,9 @@ void MakeITable(CTabHandle colors, ITabHandle inverse, std::int16_t resolution) 
   const GDevice& device = **threadState().device;
   if (!colors) colors = (**device.pixMap).colorTable;
   if (!inverse) inverse = device.inverseTable;
+  // Threads share the devices of the screens.
+  static std::mutex& lock = *new std::mutex;
+  const std::lock_guard hold(lock);
   if (resolution == 0 && device.inverseTable) resolution = (**device.inverseTable).resolution;
   setDrawingError(fillInverseTable(colors, inverse, resolution));
 }

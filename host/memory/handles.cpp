@@ -51,10 +51,12 @@ OSErr grow(Master* master, Size size) {
   return noErr;
 }
 
-// Gives back what a block has too much, when that is worth the call.
+// Gives back what a block has too much, when that is worth the call: half of a large one, nearly all of a
+// small one.
 void trim(Master* master) {
-  constexpr Size worthIt = 1 << 16;
-  if (isLocked(master) || master->room < worthIt || master->size > master->room / 2) return;
+  constexpr Size worthIt = 1 << 10, large = 1 << 16;
+  if (isLocked(master) || master->room < worthIt) return;
+  if (master->size > master->room / (master->room < large ? 16 : 2)) return;
   attach(master, trimBlock(master->block, master->size), master->size, master->size);
 }
 

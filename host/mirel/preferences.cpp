@@ -24,6 +24,7 @@ std::string languagesOfEnvironment() {
 
 MRArrayRef copyLanguages() {
   const Owned<MRMutableArrayRef> languages(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  if (!languages) return nullptr;
   const std::string list = languagesOfEnvironment();
   for (std::string_view rest = list; !rest.empty();) {
     const std::size_t end = std::min(rest.find(':'), rest.size());

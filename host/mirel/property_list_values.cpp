@@ -66,6 +66,8 @@ MRTypeRef readRealNumber(MRAllocatorRef allocator, const std::string& text) {
 MRTypeRef readDate(MRAllocatorRef allocator, const std::string& text) {
   int year, month, day, hour, minute, second, length = 0;
   const std::string written(trimmed(text));
+  // Numbers that are read may have a sign.
+  if (written.find_first_of("+- ", written.find('T')) != written.npos) return nullptr;
   std::sscanf(written.c_str(), "%4d-%2d-%2dT%2d:%2d:%2dZ%n", &year, &month, &day, &hour, &minute, &second,
               &length);
   if (length != 20 || written.size() != 20) return nullptr;

@@ -90,6 +90,7 @@ MRIndex MRStringFindAndReplace(MRMutableStringRef string, MRStringRef find, MRSt
 MRArrayRef MRStringSplit(MRStringRef string, MRStringRef separator) {
   if (!string) return nullptr;
   const Owned<MRMutableArrayRef> parts(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  if (!parts) return nullptr;
   MRRange rest{0, string->units.count}, place;
   bool more = true;
   while (more) {
@@ -97,6 +98,7 @@ MRArrayRef MRStringSplit(MRStringRef string, MRStringRef separator) {
     const MRIndex end = more ? place.location : string->units.count;
     const Owned<MRStringRef> part(
         MRStringCreateWithSubstring(nullptr, string, {rest.location, end - rest.location}));
+    if (!part) return nullptr;
     MRArrayAppendValue(parts, part);
     if (more) rest = {end + place.length, string->units.count - end - place.length};
   }

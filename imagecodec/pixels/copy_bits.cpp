@@ -83,6 +83,11 @@ bool differs(Word resolution, Word other) {
   return std::abs(std::int64_t{resolution.to<Fixed>()} - other.to<Fixed>()) > most;
 }
 
+bool contains(const Rect& outer, const Rect& inner) {
+  Rect common;
+  return EmptyRect(&inner) || (SectRect(&outer, &inner, &common) && common == inner);
+}
+
 // What is drawn into the current port must pass its procedures, be recorded or hidden.
 bool isPlainPort(CGrafPtr port) { return GetPortPenLevel(port) >= 0 && !GetPortProcs(port); }
 
@@ -92,12 +97,10 @@ bool suitsCodec(const Transfer& transfer) {
   GetPort(&port);
   const GDevice& device = **GetGDevice();
   // What lies beyond the pixels of one screen may be on the next one, which only Grevel knows.
-  Rect inside;
-  const bool isWithin =
-      SectRect(&transfer.fromRect, &transfer.from->bounds, &inside) && inside == transfer.fromRect;
-  return isWithin && from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) &&
-         isPlainPort(port) && !device.searchProcedures && KMGetPixMapPtrRowBytes(from) % 4 == 0 &&
-         !differs(from->hRes, (**device.pixMap).hRes) && !differs(from->vRes, (**device.pixMap).vRes);
+  return from && to && from->pixelSize >= 8 && areOfADepth(*from) && areOfADepth(*to) &&
+         contains(from->bounds, transfer.fromRect) && isPlainPort(port) && !device.searchProcedures &&
+         KMGetPixMapPtrRowBytes(from) % 4 == 0 && !differs(from->hRes, (**device.pixMap).hRes) &&
+         !differs(from->vRes, (**device.pixMap).vRes);
 }
 
 // A side of at least one pixel within the limits.
@@ -135,7 +138,8 @@ bool getMask(const Transfer& transfer, OwnedRgn* mask) {
   const Ptr pixels = transfer.to->baseAddr, screen = (**(**GetGDevice()).pixMap).baseAddr;
   const bool isPort =
       (**GetPortPixMap(port)).baseAddr == pixels || (!IsPortOffscreen(port) && pixels == screen);
-  if (!transfer.mask && !isPort) return true;
+  const bool isInside = contains(transfer.to->bounds, transfer.toRect);
+  if (!transfer.mask && !isPort && isInside) return true;
   const OwnedRgn part(NewRgn());
   mask->reset(NewRgn());
   if (!part || !*mask) return false;
@@ -145,6 +149,10 @@ bool getMask(const Transfer& transfer, OwnedRgn* mask) {
     return GVError() == noErr;
   };
   if (transfer.mask && !cutTo(transfer.mask)) return false;
+  if (!isInside) {
+    RectRgn(part.get(), &transfer.to->bounds);
+    if (!cutTo(part.get())) return false;
+  }
   if (!isPort) return true;
   GetPortVisRgn(port, part.get());
   if (!cutTo(part.get())) return false;

@@ -59,6 +59,7 @@ void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect) {
     const OwnedRgn moved(NewRgn());
     if (!moved) return;
     CopyRgn(region, moved.get());
+    if (GVError() != noErr) return;
     OffsetRgn(moved.get(), static_cast<std::int16_t>(-toRect->left), static_cast<std::int16_t>(-toRect->top));
     PaintRgn(moved.get());
   }

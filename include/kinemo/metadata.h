@@ -113,7 +113,7 @@ OSErr KMMetaDataAddItem(KMMetaDataContext metaData, OSType storageFormat, OSType
 OSErr KMMetaDataSetItem(KMMetaDataContext metaData, KMMetaDataItem item, const void* value,
                         std::uint32_t size, std::uint32_t dataType);
 OSErr KMMetaDataRemoveItem(KMMetaDataContext metaData, KMMetaDataItem item);
-// A key of NULL removes all items of the storage format.
+// A key of NULL removes all items of the storage format; in 'tnrs' only with the key format 'tnsk'.
 OSErr KMMetaDataRemoveItemsWithKey(KMMetaDataContext metaData, OSType storageFormat, OSType keyFormat,
                                    const void* key, std::uint32_t keySize);
 

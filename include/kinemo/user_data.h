@@ -48,7 +48,7 @@ OSErr CopyMovieUserData(Movie from, Movie to, OSType mode);
 OSErr CopyTrackUserData(Track from, Track to, OSType mode);
 OSErr CopyMediaUserData(Media from, Media to, OSType mode);
 
-// --- Texts. The language 32767 reads and removes the text that was added last.
+// --- Texts. The language 32767 reads, replaces and removes the text that was added last.
 
 // Replaces the item's text of this language; what is longer than 65535 bytes is cut.
 OSErr AddUserDataText(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language);

@@ -40,8 +40,8 @@ extern "C" {
 // given for the destination.
 //
 // unsupportedConversion: there is no way between these types, or not for this value. Components of type
-// 'mavs' are asked before that is answered. bufferTooSmall: the destination is too small, or a text ends too
-// early. paramErr: a reference that is NULL.
+// 'mavs', whose subtype is the type that they make, are asked before that is answered. bufferTooSmall: the
+// destination is too small, or a text ends too early. paramErr: a reference that is NULL.
 OSErr ComponentMessageCoerceValueToType(OSType destinationType, std::uint32_t destinationSize,
                                         void* destination, OSType sourceType, std::uint32_t sourceSize,
                                         const void* source, std::uint32_t* actualSize);

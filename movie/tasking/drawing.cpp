@@ -192,7 +192,7 @@ void Drawing::eraseInBuffer() {
 }
 
 void Drawing::tellNewCoverage() {
-  if (!pass_.coverageChanged || !goesAhead_) return;
+  if (!pass_.coverageChanged) return;
   for (Track track = firstDrawn(movie_); track; track = nextDrawn(track)) {
     if (isVisual(track)) {
       CallMediaMatrixChanged_priv((*track)->media, (*track)->space.matrixChangePending, true);

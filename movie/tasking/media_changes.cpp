@@ -1,6 +1,7 @@
 // What media handlers hear of where their tracks are.
 #include "kinemo/calls/media_handler.h"
 #include "movie/handles.h"
+#include "movie/layers.h"
 #include "movie/owned_rgn.h"
 #include "movie/tasking.h"
 
@@ -13,6 +14,8 @@ void CallMediaMatrixChanged_priv(Media media, bool matrixChanged, bool clipChang
   ComponentInstance handler = (*media)->handler;
   if (!handler) return;
   if (matrixChanged) {
+    // Tracks that are out of use now were passed over when the others got theirs.
+    if (!(*track)->space.displayMatrixValid) refreshDisplayMatrix(track);
     MatrixRecord matrix = (*track)->space.displayMatrix;
     MediaMatrixChanged(handler, &matrix);
     (*track)->space.matrixChangePending = false;

@@ -7,7 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
-#include "movie/tasking.h"
+#include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 
@@ -69,6 +69,22 @@ void beginAll(Movie movie, Handle list, TimeValue time, Fixed rate) {
   }
 }
 
+// An inactive movie, and one in the middle of a pass, is not served: its media would wait for ever.
+void serveWaiting(Movie movie) {
+  if (!*movie || ((*movie)->active && !(*movie)->tasking.inTask)) return;
+  MoviePass pass{.movie = movie, .flags = 0, .outFlags = nullptr};
+  pass.readTime();
+  for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
+    Track track = (*movie)->tracks[i];
+    Handle list = (*movie)->preroll.waitingMedia;
+    if (!list) return;
+    const std::span waiting = handlersIn(list);
+    const bool waits =
+        std::find(waiting.begin(), waiting.end(), GetTrackMediaComponent_priv(track)) != waiting.end();
+    if (waits) pass.task(track, pass.mediaFlags | mediaTaskIdlePass | mediaTaskPreflight);
+  }
+}
+
 }  // namespace
 
 OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCompleteUPP completion,
@@ -89,7 +105,10 @@ OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCo
   beginAll(movie, list, time, rate);
   if (*movie && (*movie)->preroll.waitingMedia == list) myPrePrerollComplete(nullptr, noErr, movie);
   if (completion) return *movie && (*movie)->preroll.waitingMedia == list ? stillRuns : OSErr{noErr};
-  while (!outcome.isKnown && *movie) TaskMovie_priv(movie, 0, nullptr);
+  while (!outcome.isKnown && *movie) {
+    TaskMovie_priv(movie, 0, nullptr);
+    serveWaiting(movie);
+  }
   return outcome.error;
 }
 

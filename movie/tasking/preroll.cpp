@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
+#include "movie/movie_time.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 #include "movie/track.h"
@@ -117,7 +118,8 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
     if (error == noErr) error = ofDevice;
     if (!*movie) return error;
   }
-  (*movie)->coverage.dirty = false;
+  // What was found holds for the time that was asked about.
+  (*movie)->coverage.dirty = time != GetMovieTime_priv(movie, nullptr);
   (*movie)->preroll.rate = rate;
   (*movie)->preroll.time = time;
   return error;

@@ -1,8 +1,10 @@
 // Playing the preview of a movie.
+#include "kinemo/time_bases.h"
 #include "movie/activation.h"
 #include "movie/layers.h"
 #include "movie/movie_time.h"
 #include "movie/tasking.h"
+#include "movie/time_base.h"
 #include "movie/valid.h"
 
 namespace {
@@ -22,7 +24,25 @@ void showPreview(Movie movie, bool isPreview) {
   MovieLayeringChanged_priv(movie);
 }
 
+// A movie that plays in a loop comes to no end. The preview is played once.
+class PlaysOnce {
+ public:
+  explicit PlaysOnce(Movie movie) : movie_(movie), flags_(GetTimeBaseFlags_priv((*movie)->timeBase)) {
+    SetTimeBaseFlags_priv((*movie)->timeBase, flags_ & ~(timeBaseLoops | timeBaseTurnsRound));
+  }
+  ~PlaysOnce() {
+    if (*movie_) SetTimeBaseFlags_priv((*movie_)->timeBase, flags_);
+  }
+  PlaysOnce(const PlaysOnce&) = delete;
+  PlaysOnce& operator=(const PlaysOnce&) = delete;
+
+ private:
+  const Movie movie_;
+  const std::int32_t flags_;
+};
+
 void play(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
+  const PlaysOnce once(movie);
   if (!hasFailed()) GoToBeginningOfMovie_priv(movie);
   if (!hasFailed()) SetMovieRate_priv(movie, normalSpeed);
   while (!hasFailed()) {

@@ -37,6 +37,7 @@ struct CallBackRecord : KMCallBackHeader, KeptRecord {
   ComponentInstance clock = nullptr;
   KMCallBackUPP procedure = nullptr;
   Word refCon, param1, param2, param3;
+  TimeRecord sleepsSince{};  // on its time base
 
   bool has(std::uint16_t flag) const { return flags & flag; }
   bool isWaiting() const { return has(callBackIsArmed) || (has(callBackSleeps) && has(callBackWakesUp)); }

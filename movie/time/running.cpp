@@ -116,11 +116,18 @@ bool hasWork(MoviesPerThreadStorage* thread) {
   return found;
 }
 
+bool isQueued(KMSyncTask task, const MoviesPerThreadStorage* thread) {
+  QueueElement* at = thread->syncTasks.head;
+  while (at && reinterpret_cast<KMSyncTask>(at) != task) at = at->next;
+  return at != nullptr;
+}
+
 OSErr queueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
   if (!task || !thread) return paramErr;
   {
     std::lock_guard lock(timeBaseLinks);
-    Enqueue(task, &thread->syncTasks);
+    // A second time it would close the queue to a ring.
+    if (!isQueued(task, thread)) Enqueue(task, &thread->syncTasks);
   }
   setupNextMoviesTaskTime(thread);
   return noErr;

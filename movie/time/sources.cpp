@@ -129,6 +129,7 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
   forEachSlave(base, byOffset, [&](TimeBase slave) { SetTimeBaseMasterClock_priv(slave, clock, slaveZero); });
   if (!clock) clock = defaultClock();
   if (!clock) return;
+  if (clock == base->clock && !slaveZero) return;
   bool isCallers = isOpenInstance(clock);
   if (clock == base->clock) {
     // It gets its own instance back, which must not be closed on the way.

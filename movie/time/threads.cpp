@@ -2,6 +2,7 @@
 #include "foundation/thread_storage.h"
 #include "movie/time/callbacks.h"
 #include "movie/time_base.h"
+#include "movie/time_scale.h"
 
 namespace {
 
@@ -12,6 +13,7 @@ void forgetPendingChange(TimeBase base) {
 }
 
 void hibernate(TimeBase base) {
+  const TimeRecord now = currentTime(base);
   forgetPendingChange(base);
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
@@ -20,6 +22,7 @@ void hibernate(TimeBase base) {
     {
       const CallBackLock lock(record.get());
       record->flags |= callBackSleeps;
+      record->sleepsSince = now;
       if (record->has(callBackIsArmed)) {
         record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
         disarm(record.get());
@@ -29,7 +32,18 @@ void hibernate(TimeBase base) {
   }
 }
 
-// Arms a callback as it was. True when it had fired, and is to fire again.
+// Whether the time base came past the callback's time while it slept. No clock will tell of that.
+bool wasMissed(const CallBackRecord& record, const TimeRecord& now) {
+  constexpr std::int16_t eventMask = 0x3FF;
+  if ((record.type & eventMask) != callBackAtTime || record.param3.to<TimeScale>() <= 0) return false;
+  const wide at = convertedToScale(record.param2.to<TimeValue>(), record.param3.to<TimeScale>(), now.scale);
+  const wide before = convertedToScale(record.sleepsSince.value, record.sleepsSince.scale, now.scale);
+  const auto direction = record.param1.to<std::int32_t>();
+  return (direction & callBackForward && before < at && at <= now.value) ||
+         (direction & callBackBackward && before > at && at >= now.value);
+}
+
+// Arms a callback as it was. True when it had fired, or its time has passed, and it is to fire now.
 bool wakeUp(CallBackRecord* record) {
   const CallBackLock lock(record);
   const ComponentInstance clock = getMasterClock(record->base);
@@ -46,7 +60,7 @@ bool wakeUp(CallBackRecord* record) {
     CallMeWhen_priv(record, record->procedure, record->refCon, record->param1, record->param2,
                     record->param3);
   }
-  return hadFired;
+  return hadFired || wasMissed(*record, currentTime(record->base));
 }
 
 void WakeUpTimeBase(TimeBase base) {

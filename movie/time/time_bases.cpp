@@ -46,6 +46,7 @@ void DisposeTimeBase_priv(TimeBase base) {
   // Slaves have no clock then that could watch for their callbacks.
   forEachSlave(base, bySource, [](TimeBase slave) {
     MasterHibernateTimeBase(slave);
+    currentTime(slave);  // where it stays
     leaveMaster(slave, bySource);
   });
   disposeOfCallBacks(base);

@@ -1,5 +1,7 @@
 // The atom 'hdlr': which component an atom's owner needs, and the component's name.
+#include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "host/memory.h"
 #include "moviefile/atoms/reading.h"
@@ -16,6 +18,15 @@ std::uint32_t nameSize(const char* name, std::uint32_t size) {
   return needed <= size ? needed : 0;
 }
 
+// Other programs begin the name with its first letter, and end it with a zero byte.
+std::string_view textWithoutLength(const char* name, std::uint32_t size) {
+  constexpr std::size_t longest = 255;
+  const std::string_view text(name, size), plain = text.substr(0, text.find('\0'));
+  const bool hasLength =
+      plain.empty() || static_cast<std::uint8_t>(plain[0]) < ' ' || nameSize(name, size) == size;
+  return hasLength || plain.size() == size ? std::string_view() : plain.substr(0, longest);
+}
+
 }  // namespace
 
 OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* description, Handle* name) {
@@ -29,10 +40,18 @@ OSErr GetHandlerAtom_priv(PublicMovieReadState* state, HandlerDescription* descr
   *description = {};
   std::memcpy(description, data, std::min<std::size_t>(size, sizeof *description));
   if (description->versionFlags >> 24 != 0) return badAtom;
-  const std::uint32_t length = nameSize(data + storedSize, size - storedSize);
+  const char* text = data + storedSize;
+  std::uint32_t length = nameSize(text, size - storedSize);
+  char made[256];
+  if (const std::string_view plain = textWithoutLength(text, size - storedSize); !plain.empty()) {
+    made[0] = static_cast<char>(plain.size());
+    std::copy(plain.begin(), plain.end(), made + 1);
+    text = made;
+    length = static_cast<std::uint32_t>(plain.size()) + 1;
+  }
   if (length == 0) return noErr;
-  return *name ? QRMemPtrToXHand(data + storedSize, *name, static_cast<Size>(length))
-               : QRMemPtrToHand(data + storedSize, name, static_cast<Size>(length));
+  return *name ? QRMemPtrToXHand(text, *name, static_cast<Size>(length))
+               : QRMemPtrToHand(text, name, static_cast<Size>(length));
 }
 
 OSErr PutHandlerAtom_priv(PublicMovieWriteState* state, const HandlerDescription* description, Handle name) {

@@ -14,7 +14,7 @@ namespace {
 OSErr getVolume(KMOMovieObject& object, OSType id, ComponentMessage message) {
   const std::int16_t volume =
       id == 'pvol' ? GetMoviePreferredVolume_priv(object.movie()) : object.GetOurMovieVolume();
-  return setResult(message, 'ui16', volume);
+  return setResult(message, 'shor', volume);
 }
 OSErr setVolume(KMOMovieObject& object, OSType id, ComponentMessage message) {
   return change<std::int16_t>(message, 'shor', [&](std::int16_t volume) {

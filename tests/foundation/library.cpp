@@ -38,7 +38,7 @@ TEST(Library, RegistersItsVersion) {
   EnterMovies();
   std::uint32_t value = 0;
   EXPECT_EQ(Gestalt('kmim', &value), 0);
-  EXPECT_EQ(value, 0x01008000u);
+  EXPECT_EQ(value, 0x05008000u);
   EXPECT_EQ(GetDorvikVersion(), value);
   EXPECT_EQ(Gestalt('kmrs', &value), 0);
   EXPECT_EQ(value, 1u);

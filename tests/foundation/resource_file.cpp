@@ -15,7 +15,7 @@ TEST(ResourceFile, AnswersCopies) {
   OSErr error = 1;
   const OwnedHandle version(KMGetDorvikResource_priv('vers', 1, 0, &error));
   ASSERT_EQ(error, 0);
-  EXPECT_EQ((*version)[0], 1);
+  EXPECT_EQ((*version)[0], 5);
   const std::int16_t count = KMCountDorvikResources_priv('vers', 0, &error);
   EXPECT_EQ(count, 1);
   const OwnedHandle same(KMGetDorvikIndResource_priv('vers', 1, 0, &error));

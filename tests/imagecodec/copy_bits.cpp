@@ -84,6 +84,17 @@ TEST(CopyBits, GoesThroughTheCodecWhereThatCanDoIt) {
   SetRectRgn(mask.get(), 100, 100, 200, 200);
   CodecCopyBits(from.map(), to.map(), &whole, &twice, copyMode, mask.get());
   EXPECT_EQ(drawn, 3);
+
+  // Nothing is written, or read, where there are no pixels.
+  const World other(32, 1, 1);
+  const Rect beyond{30, 60, 50, 100}, outside{50, 90, 70, 130}, larger{-1, 0, 20, 40};
+  CodecCopyBits(from.map(), to.map(), &whole, &beyond, copyMode, nullptr);
+  EXPECT_EQ(drawn, 4);
+  EXPECT_EQ(seen.destinationRect, (Rect{30, 60, 40, 80}));
+  EXPECT_EQ(seen.sourceRect, (Rect{0, 0, 10, 20}));
+  CodecCopyBits(from.map(), to.map(), &whole, &outside, copyMode, nullptr);
+  CodecCopyBits(from.map(), to.map(), &larger, &whole, copyMode, nullptr);
+  EXPECT_EQ(drawn, 4);
 }
 
 TEST(CopyBits, FallsBackToGrevel) {

@@ -202,6 +202,9 @@ TEST_F(PrePreroll, ServesTheMovieWhileAClientWaits) {
   EXPECT_EQ(waiting.size(), 2u);
   answerAtOnce = memFullErr;
   EXPECT_EQ(PrePrerollMovie(movie, 0, normalSpeed, nullptr, nullptr), memFullErr);
+  SetMovieActive(movie, false);
+  answerAtOnce = noErr;
+  EXPECT_EQ(PrePrerollMovie(movie, 0, normalSpeed, nullptr, nullptr), noErr);
 }
 
 TEST_F(Preroll, IsLostWithAllThatAMovieShows) {
@@ -236,6 +239,11 @@ TEST_F(Preroll, PlaysThePreview) {
   PlayMoviePreview(
       movie, [](Word) { return true; }, nullptr);
   EXPECT_EQ(GetMovieTime(movie, nullptr), 20) << "stopped at once";
+
+  SetTimeBaseFlags(record().timeBase, timeBaseLoops);
+  PlayMoviePreview(movie, advance, &playing);
+  EXPECT_EQ(GetTimeBaseFlags(record().timeBase), timeBaseLoops);
+  SetTimeBaseFlags(record().timeBase, 0);
 
   SetMovieTimeValue(movie, 5);
   SetMovieRate(movie, normalSpeed);

@@ -252,6 +252,7 @@ TEST_F(TimeCallBacks, RunAfterTheSyncTasks) {
   EXPECT_FALSE(taskingIsWanted());
 
   EXPECT_EQ(QueueSyncTask(&two), 0);
+  EXPECT_EQ(QueueSyncTask(&two), 0) << "it stays where it is";
   EXPECT_EQ(DequeueSyncTaskFromTimeBaseThread(&two, base), 0);
   EXPECT_EQ(DequeueSyncTask(&two), queueErr);
   EXPECT_EQ(QueueSyncTask(nullptr), paramErr);

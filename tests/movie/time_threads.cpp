@@ -82,7 +82,12 @@ TEST(TimeBaseThreads, MoveATimeBase) {
   EXPECT_EQ(AttachTimeBaseToCurrentThread(base), 0);
   EXPECT_EQ(GetTimeBaseTime(slave, 1000, nullptr), 0);
   EXPECT_EQ(GetTimeBaseTime(base, 1000, nullptr), 3000);
+  KMDoCallBacks();
+  EXPECT_EQ(calls, 3) << "its time has passed while nobody watched";
+  SetTimeBaseRate(slave, normalSpeed);
+  clock.advance(1);
   DisposeTimeBase(base);
+  EXPECT_EQ(GetTimeBaseTime(slave, 1000, nullptr), 1000) << "it stands still where it is";
   DisposeTimeBase(slave);
 }
 

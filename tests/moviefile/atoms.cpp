@@ -67,8 +67,11 @@ TEST(Atoms, NamesOfHandlers) {
   const std::string record = number(0) + "mhlrvidetest" + number(1) + number(0);
   struct {
     std::string name, found;
-  } const cases[] = {
-      {"\5Video", "\5Video"}, {"", "old"}, {"\6Video", "old"}, {std::string(1, '\0'), std::string(1, '\0')}};
+  } const cases[] = {{"\5Video", "\5Video"},
+                     {"", "old"},
+                     {"\6Video", "old"},
+                     {std::string("Video\0", 6), "\5Video"},
+                     {std::string(1, '\0'), std::string(1, '\0')}};
   for (const auto& c : cases) {
     Stored stored(atom('hdlr', record + c.name));
     OwnedHandle name;

@@ -262,6 +262,11 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   EXPECT_EQ(advance(0.2), "600 first ");
   EXPECT_EQ(advance(1), "1200  1200 with ");
   EXPECT_EQ(GetMovieRate(movie), 0);
+  SetMovieTimeValue(movie, 0);
+  SetMovieRate(movie, normal);
+  KMDoCallBacks();
+  EXPECT_EQ(advance(3), "600 first 1200  1200 with ") << "a busy program hears of all";
+  EXPECT_EQ(GetMovieRate(movie), 0);
 
   SetMovieTimeValue(movie, 1100);
   SetMovieRate(movie, -normal);

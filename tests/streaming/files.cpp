@@ -76,6 +76,7 @@ TEST(BandwidthCache, RemembersServersAndTheirDomains) {
     EXPECT_EQ(speed, one.speed) << one.server;
   }
   EXPECT_EQ(KMSBandwidthCacheReset(), noErr);
+  EXPECT_EQ(KMSBandwidthCacheReset(), noErr) << "nothing is left to delete";
   EXPECT_NE(KMSBandwidthCacheLookup("media.example.com", &speed), noErr);
   EXPECT_EQ(speed, 0);
 }

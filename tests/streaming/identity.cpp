@@ -38,10 +38,10 @@ TEST(Identity, NameForServers) {
   SetGestaltValue('sysv', 0x1049);
   Ptr text = nullptr;
   EXPECT_EQ(KMSGetNetworkAppName(0, &text), noErr);
-  EXPECT_EQ(take(text), "Kinemo/1.0 (library=1.0; role=client; system=HaldenOS 10.4.9)");
+  EXPECT_EQ(take(text), "Kinemo/5.0 (library=5.0; role=client; system=HaldenOS 10.4.9)");
   EXPECT_EQ(KMSSetNetworkAppName("Player", 0), noErr);
   EXPECT_EQ(KMSGetNetworkAppName(0, &text), noErr);
-  EXPECT_EQ(take(text).substr(0, 11), "Player/1.0 ");
+  EXPECT_EQ(take(text).substr(0, 11), "Player/5.0 ");
   EXPECT_EQ(KMSSetNetworkAppName("Player", 1), noErr);
   EXPECT_EQ(KMSGetNetworkAppName(0, &text), noErr);
   EXPECT_EQ(take(text), "Player");

@@ -74,6 +74,8 @@ TEST(StreamingTimers, CallBackUntilTheyAreStopped) {
   EXPECT_EQ(KMSTimerStart(timer, 200), noErr);
   wait(0.25);
   EXPECT_EQ(calls, 4);
+  wait(0.2);
+  EXPECT_EQ(calls, 5);
   KMSTimerRetain(timer);
   KMSTimerRelease(timer);
   bool isIdleTimer = true;
@@ -81,5 +83,5 @@ TEST(StreamingTimers, CallBackUntilTheyAreStopped) {
   EXPECT_FALSE(isIdleTimer);
   KMSTimerRelease(timer);
   wait(5);
-  EXPECT_EQ(calls, 4);
+  EXPECT_EQ(calls, 5);
 }

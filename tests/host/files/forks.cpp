@@ -109,6 +109,22 @@ TEST(Forks, OneWriterAtATimeInAllProcesses) {
   EXPECT_EQ(FSCloseFork(writer), noErr);
   EXPECT_FALSE(IsForkOpenForWriting(&item, false));
   EXPECT_EQ(FSCloseFork(openFile(item, openForWriting)), noErr);
+
+  // A child that was made meanwhile keeps nobody out.
+  const std::int16_t last = openFile(item, openForWriting);
+  int pipes[2];
+  ASSERT_EQ(pipe(pipes), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    close(pipes[1]);
+    char byte;
+    _exit(static_cast<int>(read(pipes[0], &byte, 1)));
+  }
+  EXPECT_EQ(FSCloseFork(last), noErr);
+  EXPECT_EQ(FSCloseFork(openFile(item, openForWriting)), noErr);
+  close(pipes[0]);
+  close(pipes[1]);
+  EXPECT_EQ(waitpid(child, nullptr, 0), child);
 }
 
 TEST(Forks, DeletedFilesStayReadableUntilTheyAreClosed) {
@@ -157,6 +173,30 @@ TEST(Forks, RequestsEndWithTheirCompletion) {
   request.reference = 0;
   EXPECT_EQ(PBWriteForkAsync(&request), errForkNotOpen);
   EXPECT_EQ(request.seen, 1);
+}
+
+TEST(Forks, RequestsMayAskForTheNextPieceWhenTheyEnd) {
+  struct Request : ForkRequest {
+    int pieces = 0;
+  } request;
+  char byte;
+  constexpr int size = 200000;
+  static_cast<ForkRequest&>(request) = {
+      [](ForkRequest* done) {
+        if (done->result != noErr) return;
+        ++static_cast<Request*>(done)->pieces;
+        PBReadForkAsync(done);
+      },
+      0,
+      openFile(refOf(writeFile(scratchFolder() / "data", std::string(size, 'x'))), openForReading),
+      atMark,
+      0,
+      &byte,
+      1,
+      0};
+  EXPECT_EQ(PBReadForkAsync(&request), noErr);
+  EXPECT_EQ(request.pieces, size);
+  EXPECT_EQ(request.result, eofErr);
 }
 
 TEST(ForksThreads, ReadingAtTheMarkGivesEveryByteOnce) {

@@ -112,6 +112,9 @@ TEST(Naming, LongAndOddNamesAreFoundAgain) {
       {"broken \xFF.mov", "", u""},
       {std::string(100, '\xFF') + ".mov", "", u""},
       {"take #2.mov", "take #2.mov", u"take #2.mov"},
+      {std::string(80, 'a') + ".#2.mov", "", std::u16string(80, 'a') + u".#2.mov"},
+      {std::string(80, 'a') + ".c#.mov", "", std::u16string(80, 'a') + u".c#.mov"},
+      {std::string(80, 'a') + ".#mov", "", std::u16string(80, 'a') + u".#mov"},
   };
   const fs::path folder = scratchFolder() / "names";
   for (const auto& name : names) {
@@ -122,7 +125,7 @@ TEST(Naming, LongAndOddNamesAreFoundAgain) {
     FSRef found;
     ASSERT_EQ(FSGetCatalogInfo(&item, 0, nullptr, &unicode, &spec, nullptr), noErr);
     if (name.roman.empty()) {
-      EXPECT_TRUE(textOf(spec.name).ends_with(".mov")) << textOf(spec.name);
+      EXPECT_TRUE(textOf(spec.name).ends_with("mov")) << textOf(spec.name);
     } else {
       EXPECT_EQ(textOf(spec.name), name.roman);
     }

@@ -17,13 +17,16 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
   fs::copy(TEST_PLUG_IN, folder / "b.so");
   fs::copy(TEST_PLUG_IN, folder / "c.so");
   std::ofstream(folder / "a-broken.so") << "no shared object";
+  fs::copy(TEST_PLUG_IN, folder / "a-cut.so");
+  fs::resize_file(folder / "a-cut.so", 2000);
   std::ofstream(folder / "read me.txt") << "nor this";
 
   const LogRecorder log;
   const ComponentDescription any{'test'};
   EXPECT_EQ(CountComponents(&any), 4);
   EXPECT_TRUE(log.contains("a-broken.so"));
-  EXPECT_EQ(log.lines().size(), 1u);
+  EXPECT_TRUE(log.contains("a-cut.so"));
+  EXPECT_EQ(log.lines().size(), 2u);
 
   const Component adder = FindNextComponent(nullptr, &any);
   ComponentDescription description;
