@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "foundation/mutexes.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
@@ -322,7 +323,11 @@ OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage
                                       copyMode, nullptr, stage->flags, stage->accuracy, nextCodec},
                                      stage, nullptr);
   if (error != noErr) return error;
-  delete std::exchange(next->shared, &shared_);
+  {
+    // Others look through the sequences of a port meanwhile.
+    const MutexHold hold(InitCodecManager()->sequenceLock);
+    delete std::exchange(next->shared, &shared_);
+  }
   stage->nextStage = next;
   return noErr;
 }
