@@ -5,6 +5,11 @@
 #include <cstring>
 #include <iterator>
 
+#if defined(__x86_64__) && !defined(__clang__)
+#include <immintrin.h>
+#define HAS_FAST_FORM
+#endif
+
 // The compiler makes a second form of the large loops for newer processors, which computes the same.
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
     !defined(__SANITIZE_THREAD__)
@@ -62,6 +67,64 @@ FAST_LOOP void pairsToARGB(const LooseWord* __restrict pairs, std::size_t count,
   }
 }
 
+#ifdef HAS_FAST_FORM
+
+#pragma GCC push_options
+#pragma GCC target("avx2")
+
+// Two signed numbers of 16 bits in each word: for the first and the second of what lies there.
+inline __m256i factors(int first, int second) {
+  return _mm256_set1_epi32(static_cast<int>(static_cast<std::uint32_t>(second) << 16 | (first & 0xFFFF)));
+}
+// A factor of more than 16 bits comes in two parts.
+inline __m256i product(__m256i values, __m256i high, __m256i low) {
+  return _mm256_add_epi32(_mm256_slli_epi32(_mm256_madd_epi16(values, high), 2),
+                          _mm256_madd_epi16(values, low));
+}
+// What a colour adds to the brightness of the first and the second pixels.
+inline __m256i partOf(__m256i first, __m256i second, __m256i color) {
+  return _mm256_packs_epi32(_mm256_srai_epi32(_mm256_add_epi32(first, color), 15),
+                            _mm256_srai_epi32(_mm256_add_epi32(second, color), 15));
+}
+
+// Sixteen pixels at a time. Nothing is rounded on the way, so that every byte is that of the loop above.
+// Answers how many pairs it has done.
+std::size_t pairsToARGBFast(const LooseWord* pairs, std::size_t count, int y, ToRGB to, LooseLong* argb) {
+  const __m256i low = _mm256_set1_epi32(0x00FF00FF);
+  const __m256i y0High = factors(brightness >> 2, 0), y0Low = factors(brightness & 3, 0);
+  const __m256i y1High = factors(0, brightness >> 2), y1Low = factors(0, brightness & 3);
+  const __m256i rHigh = factors(0, to.rCr >> 2), rLow = factors(0, to.rCr & 3);
+  const __m256i bHigh = factors(to.bCb >> 2, 0), bLow = factors(to.bCb & 3, 0);
+  const __m256i green = factors(to.gCb, to.gCr);
+  const __m256i opaque = _mm256_set1_epi16(255), black = _mm256_set1_epi16(16),
+                neutral = _mm256_set1_epi16(128);
+  std::size_t i = 0;
+  for (; i + 8 <= count; i += 8) {
+    const __m256i all = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(pairs + i));
+    const __m256i even = _mm256_and_si256(all, low), odd = _mm256_srli_epi16(all, 8);
+    const __m256i lumas = _mm256_sub_epi16(y == 1 ? odd : even, black);
+    const __m256i colors = _mm256_sub_epi16(y == 1 ? even : odd, neutral);
+    const __m256i first = product(lumas, y0High, y0Low), second = product(lumas, y1High, y1Low);
+    const __m256i r = partOf(first, second, product(colors, rHigh, rLow));
+    const __m256i g = partOf(first, second, _mm256_madd_epi16(colors, green));
+    const __m256i b = partOf(first, second, product(colors, bHigh, bLow));
+    // Packing limits the values to bytes: alpha and green, red and blue, of four first and four second
+    // pixels.
+    const __m256i ag = _mm256_packus_epi16(opaque, g), rb = _mm256_packus_epi16(r, b);
+    const __m256i ar = _mm256_unpacklo_epi8(ag, rb), gb = _mm256_unpackhi_epi8(ag, rb);
+    const __m256i firsts = _mm256_unpacklo_epi16(ar, gb), seconds = _mm256_unpackhi_epi16(ar, gb);
+    const __m256i start = _mm256_unpacklo_epi32(firsts, seconds),
+                  end = _mm256_unpackhi_epi32(firsts, seconds);
+    auto* const out = reinterpret_cast<__m256i*>(argb + i);
+    _mm256_storeu_si256(out, _mm256_permute2x128_si256(start, end, 0x20));
+    _mm256_storeu_si256(out + 1, _mm256_permute2x128_si256(start, end, 0x31));
+  }
+  return i;
+}
+
+#pragma GCC pop_options
+#endif
+
 struct Triple {
   int y, cb, cr;
 };
@@ -91,8 +154,14 @@ int placeOfCb(OSType format) { return format == 'yuvs' ? 1 : 0; }
 void readPairs(OSType format, const std::uint8_t* row, std::size_t count, bool is709, std::uint8_t* argb) {
   const ToRGB& to = is709 ? toRGB709 : toRGB601;
   const int y = placeOfY(format), cb = placeOfCb(format);
-  pairsToARGB(reinterpret_cast<const LooseWord*>(row), count / 2, y, cb, to,
-              reinterpret_cast<LooseLong*>(argb));
+  const auto* const pairs = reinterpret_cast<const LooseWord*>(row);
+  auto* const pixels = reinterpret_cast<LooseLong*>(argb);
+  std::size_t done = 0;
+#ifdef HAS_FAST_FORM
+  static const bool isFast = __builtin_cpu_supports("avx2");
+  if (isFast) done = pairsToARGBFast(pairs, count / 2, y, to, pixels);
+#endif
+  pairsToARGB(pairs + done, count / 2 - done, y, cb, to, pixels + done);
   if (count % 2 == 0) return;
   std::uint32_t last;
   std::uint64_t both;

@@ -79,11 +79,14 @@ struct Case {
   std::uint32_t quality;
   int tolerance;  // of a colour
 };
-constexpr Case cases[] = {{'rle ', 1, 1024, 0},  {'rle ', 2, 1024, 0},   {'rle ', 4, 1024, 0},
-                          {'rle ', 8, 1024, 0},  {'rle ', 16, 1024, 0},  {'rle ', 24, 1024, 0},
-                          {'rle ', 32, 1024, 0}, {'rle ', 40, 1024, 0},  {'smc ', 1, 1024, 0},
-                          {'smc ', 4, 1024, 0},  {'smc ', 8, 1024, 0},   {'smc ', 34, 1024, 0},
-                          {'rpza', 16, 1024, 0}, {'rpza', 16, 256, 8500}};
+constexpr Case cases[] = {{'rle ', 1, 1024, 0},  {'rle ', 2, 1024, 0},    {'rle ', 4, 1024, 0},
+                          {'rle ', 8, 1024, 0},  {'rle ', 16, 1024, 0},   {'rle ', 24, 1024, 0},
+                          {'rle ', 32, 1024, 0}, {'rle ', 40, 1024, 0},   {'smc ', 1, 1024, 0},
+                          {'smc ', 4, 1024, 0},  {'smc ', 8, 1024, 0},    {'smc ', 34, 1024, 0},
+                          {'rpza', 16, 1024, 0}, {'rpza', 16, 256, 8500}, {'raw ', 1, 1024, 0},
+                          {'raw ', 4, 1024, 0},  {'raw ', 8, 1024, 0},    {'raw ', 16, 1024, 0},
+                          {'raw ', 24, 1024, 0}, {'raw ', 32, 1024, 0},   {'raw ', 40, 1024, 0}};
+constexpr bool hasDifferences(const Case& one) { return one.type != 'rpza' && one.type != 'raw '; }
 
 // Compresses the frames of a picture that changes, and shows them again in another world.
 class Film {
@@ -93,7 +96,7 @@ class Film {
         original_(format.depth == 24 ? std::int16_t{32} : format.depth),
         copy_(format.depth == 24 ? std::int16_t{32} : format.depth) {
     EXPECT_EQ(CompressSequenceBegin(&writer_, original_.pixels(), nullptr, nullptr, nullptr, format.depth,
-                                    format.type, anyCodec, format.quality, format.type == 'rpza' ? 0 : 1024,
+                                    format.type, anyCodec, format.quality, hasDifferences(format) ? 1024 : 0,
                                     100, nullptr, frameBecomesPrevious, description_),
               noErr);
     std::int32_t most = 0;
@@ -150,7 +153,7 @@ TEST(ImageCodecs, ShowWhatWasCompressed) {
       ASSERT_EQ(film.show(), noErr) << one.depth;
       EXPECT_LE(film.difference(), one.tolerance)
           << std::string(1, static_cast<char>(one.type >> 24)) << one.depth << " " << frame;
-      EXPECT_EQ(film.similarity() > 0, frame > 0 && one.type != 'rpza') << one.depth;
+      EXPECT_EQ(film.similarity() > 0, frame > 0 && hasDifferences(one)) << one.depth;
     }
   }
 }

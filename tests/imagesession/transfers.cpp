@@ -6,11 +6,13 @@
 #include <cstring>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "host/errors.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "imagesession/pixels/loops.h"
 #include "kinemo/kinemo.h"
 #include "kinemo/pixel_transfers.h"
 
@@ -235,6 +237,23 @@ TEST(Transfers, KeepThePictureBetweenAllFormats) {
         EXPECT_LE(worstPixel(source, each.source, destination, each.destination), 8);
         EXPECT_TRUE(d == 'b64a' || isBlackOutside(destination, each.destination));
       }
+    }
+  }
+}
+
+// Long rows are converted in another way than short ones.
+TEST(Transfers, GiveTheSameBytesForEveryLength) {
+  for (const OSType format : {'2vuy', 'yuvs'}) {
+    for (const bool is709 : {false, true}) {
+      std::vector<std::uint8_t> video(4096);
+      for (std::size_t i = 0; i < video.size(); ++i)
+        video[i] = static_cast<std::uint8_t>(i * i * 7 + i / 256 * 31 + i);
+      std::vector<std::uint8_t> whole(video.size() * 2), single(whole.size());
+      readPixels(format, video.data(), nullptr, video.size() / 2, is709, whole.data());
+      for (std::size_t i = 0; i < video.size(); i += 4) {
+        readPixels(format, &video[i], nullptr, 2, is709, &single[2 * i]);
+      }
+      EXPECT_EQ(whole, single);
     }
   }
 }

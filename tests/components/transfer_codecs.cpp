@@ -1,0 +1,153 @@
+// Uncompressed images through image sequences look as if Grevel had copied them.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "host/grevel.h"
+#include "host/memory.h"
+#include "kinemo/kinemo.h"
+#include "movie/owned_rgn.h"
+
+namespace {
+
+constexpr Rect bounds{0, 0, 40, 50};
+constexpr RGBColor white{0xFFFF, 0xFFFF, 0xFFFF}, half{0x8000, 0x8000, 0x8000};
+
+class World {
+ public:
+  explicit World(OSType format) {
+    EXPECT_EQ(KMNewGWorld(&world_, format, &bounds, nullptr, nullptr, 0), noErr);
+    SetGWorld(world_, nullptr);
+  }
+  ~World() { DisposeGWorld(world_); }
+  World(const World&) = delete;
+  World& operator=(const World&) = delete;
+
+  // Stripes, each in a colour of its own.
+  void paint() {
+    for (std::int16_t i = 0; i < 10; ++i) {
+      const Rect stripe{0, static_cast<std::int16_t>(5 * i), 40, static_cast<std::int16_t>(5 * i + 5)};
+      const RGBColor color{static_cast<std::uint16_t>(i * 7000), static_cast<std::uint16_t>(60000 - i * 5000),
+                           static_cast<std::uint16_t>(i % 2 * 0xFFFF)};
+      RGBForeColor(&color);
+      PaintRect(&stripe);
+    }
+    const RGBColor black{};
+    RGBForeColor(&black);
+  }
+  PixMapHandle map() const { return GetPortPixMap(world_); }
+  operator CGrafPtr() const { return world_; }
+  std::string bytes() const {
+    return {GetPixBaseAddr(map()), static_cast<std::size_t>(KMGetPixMapHandleRowBytes(map())) * 40};
+  }
+  RGBColor at(std::int16_t h, std::int16_t v) const {
+    RGBColor color;
+    GetPixel(*map(), h, v, &color);
+    return color;
+  }
+
+ private:
+  GWorldPtr world_ = nullptr;
+};
+
+OSErr draw(const World& from, const World& to, const MatrixRecord& matrix, std::int16_t mode,
+           RgnHandle mask) {
+  ImageDescriptionHandle description = nullptr;
+  EXPECT_EQ(MakeImageDescriptionForPixMap(from.map(), &description), noErr);
+  ICMSequence sequence = nullptr;
+  OSErr error = DecompressSequenceBegin(&sequence, description, to, nullptr, nullptr, &matrix, mode, mask, 0,
+                                        0x200, anyCodec);
+  if (error == noErr) error = SetDSequenceTransferMode(sequence, mode, mode == blendMode ? &half : &white);
+  if (error == noErr) {
+    error = DecompressSequenceFrameS(sequence, GetPixBaseAddr(from.map()), (*description)->dataSize, 0,
+                                     nullptr, nullptr);
+  }
+  CDSequenceEnd(sequence);
+  DisposeHandle(reinterpret_cast<Handle>(description));
+  return error;
+}
+
+}  // namespace
+
+TEST(TransferCodecs, DrawLikeGrevel) {
+  const OwnedRgn corner(NewRgn()), mask(NewRgn());
+  SetRectRgn(mask.get(), 3, 4, 33, 30);
+  SetRectRgn(corner.get(), 3, 4, 9, 9);
+  DiffRgn(mask.get(), corner.get(), mask.get());
+  constexpr Rect places[] = {bounds, {5, 10, 25, 35}, {0, 0, 80, 100}};
+  for (const OSType source : {8, 16, 32}) {
+    World from(source);
+    from.paint();
+    for (const OSType format : {32, 16, 8}) {
+      for (const std::int16_t mode : {copyMode, blendMode, transparentMode}) {
+        for (const Rect& place : places) {
+          // What reaches beyond the port may take two codecs, and colours are rounded twice.
+          if (mode != copyMode && place.right > bounds.right) continue;
+          for (const RgnHandle region : {RgnHandle{}, mask.get()}) {
+            SCOPED_TRACE(std::to_string(source) + " to " + std::to_string(format) + ", mode " +
+                         std::to_string(mode) + ", width " + std::to_string(place.right - place.left) +
+                         (region ? ", masked" : ""));
+            const World drawn(format), copied(format);
+            for (const World* world : {&drawn, &copied}) {
+              SetGWorld(*world, nullptr);
+              EraseRect(&bounds);
+            }
+            MatrixRecord matrix;
+            RectMatrix(&matrix, &bounds, &place);
+            ASSERT_EQ(draw(from, drawn, matrix, mode, region), noErr);
+            SetGWorld(copied, nullptr);
+            SetPortOpColor(copied, &half);
+            CopyBits(*from.map(), *copied.map(), &bounds, &place, mode, region);
+            int different = 0;
+            for (std::int16_t v = 0; v < 40; ++v) {
+              for (std::int16_t h = 0; h < 50; ++h) different += !(drawn.at(h, v) == copied.at(h, v));
+            }
+            EXPECT_EQ(different, 0);
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(TransferCodecs, TurnAndMirror) {
+  World from(32);
+  from.paint();
+  MatrixRecord turned = identityMatrix, mirrored = identityMatrix;
+  RotateMatrix(&turned, 90 * 0x10000, 0, 0);
+  TranslateMatrix(&turned, 40 * 0x10000, 0);
+  ScaleMatrix(&mirrored, -0x10000, 0x10000, 0, 0);
+  TranslateMatrix(&mirrored, 50 * 0x10000, 0);
+  const World one(32), other(32);
+  ASSERT_EQ(draw(from, one, turned, copyMode, nullptr), noErr);
+  ASSERT_EQ(draw(from, other, mirrored, copyMode, nullptr), noErr);
+  for (std::int16_t i = 0; i < 40; ++i) {
+    EXPECT_EQ(one.at(7, i), from.at(i, 7)) << i;
+    EXPECT_EQ(other.at(i, 7), from.at(static_cast<std::int16_t>(49 - i), 7)) << i;
+  }
+}
+
+// What a mask protects keeps its bytes, although they lose something on the way through colours.
+TEST(TransferCodecs, TouchOnlyWhatTheyDraw) {
+  World from(32), to('2vuy');
+  SetGWorld(from, nullptr);
+  from.paint();
+  char* const pixels = GetPixBaseAddr(to.map());
+  const std::ptrdiff_t rowBytes = KMGetPixMapHandleRowBytes(to.map());
+  for (std::ptrdiff_t i = 0; i < 40 * rowBytes; ++i) pixels[i] = static_cast<char>(i * 37);
+  const std::string before = to.bytes();
+  const OwnedRgn mask(NewRgn()), more(NewRgn());
+  SetRectRgn(mask.get(), 10, 10, 20, 20);
+  SetRectRgn(more.get(), 30, 30, 34, 34);
+  UnionRgn(mask.get(), more.get(), mask.get());
+  ASSERT_EQ(draw(from, to, identityMatrix, copyMode, mask.get()), noErr);
+  const std::string after = to.bytes();
+  for (std::int16_t v = 0; v < 40; ++v) {
+    for (std::int16_t h = 0; h < 50; h += 2) {
+      const auto place = static_cast<std::size_t>(v * rowBytes + h * 2);
+      EXPECT_EQ(after.compare(place, 4, before, place, 4) != 0, PtInRgn({v, h}, mask.get())) << h << " " << v;
+    }
+  }
+}
