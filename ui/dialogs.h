@@ -1,13 +1,15 @@
-// The library's own dialogs.
+// Dialogs inside the library. The calls are described in kinemo/dialogs.h.
 #pragma once
 
-#include "host/dialogs.h"
+#include "kinemo/dialogs.h"
 
-enum : std::uint32_t {
-  dialogHasDefaultItem = 0x1,  // item 1
-  dialogHasCancelItem = 0x2,   // item 2
-  dialogTracksCursor = 0x4,
-};
-
-// Makes the dialog that the current resource file describes under this number. NULL when it is not there.
-DialogPtr KMGetNewDialog_priv(std::int16_t id, void* storage, WindowPtr behind, std::uint32_t flags);
+DialogRef KMGetNewDialog_priv(std::int16_t id, void* storage, WindowRef behind, std::uint32_t flags);
+void KMCloseDialog_priv(DialogRef dialog);
+bool KMStdDialogFilterProc_priv(DialogRef dialog, EventRecord* event, std::int16_t* item);
+void KMFrameGrayRect_priv(const Rect* rect);
+void KMDrawGrayDialogBox_priv(DialogRef dialog, std::int16_t item);
+OSErr KMInstallDialogEventHandlers_priv(DialogRef dialog, KMDialogEventProc procedure, Word refCon,
+                                        EventTargetRef target);
+bool KMIsSheet_priv(const KMSheetDescriptor* sheet);
+OSErr KMShowSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);
+OSErr KMHideSheetWindow_priv(WindowRef window, const KMSheetDescriptor* sheet);

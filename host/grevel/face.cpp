@@ -21,36 +21,80 @@ struct Glyph {
   std::array<std::uint8_t, glyphRows> rows{};  // the first column in the highest bit
 };
 
-// From the blank to the tilde, then the box.
-using Face = std::array<Glyph, 96>;
+// By byte. What is no letter of Halden Roman is a box.
+using Face = std::array<Glyph, 256>;
 
-constexpr Face readFace() {
-  Face face;
-  face[0].width = blankWidth;
-  std::size_t first = 1;
-  for (const auto& block : glyphBlocks) {
-    std::size_t next = first;
+// Reads the letters of some blocks one after the other.
+template <typename Blocks, typename See>
+constexpr void readBlocks(const Blocks& blocks, See see) {
+  for (const auto& block : blocks) {
+    std::array<Glyph, 20> glyphs{};
+    std::size_t count = 0;
     for (int row = 0; row < glyphRows; ++row) {
-      next = first;
+      count = 0;
       int column = 0;
       for (const char c : std::string_view(block[row])) {
         if (c == ' ') {
-          ++next;
+          ++count;
           column = 0;
           continue;
         }
-        if (c == '#') face[next].rows[row] |= 0x80 >> column;
-        face[next].width = ++column + 1;
+        if (c == '#') glyphs[count].rows[row] |= 0x80 >> column;
+        glyphs[count].width = ++column + 1;
       }
     }
-    first = next + 1;
+    for (std::size_t i = 0; i <= count; ++i) see(glyphs[i]);
   }
-  if (first != face.size()) throw "the face has a letter too many or too few";
+}
+
+// A letter with a mark above it. Capitals get lower by two rows.
+constexpr Glyph withMark(const Glyph& letter, bool isCapital, grevel::Mark mark) {
+  Glyph made = letter;
+  if (mark == grevel::cedilla) {
+    made.rows[8] |= 0x20;
+    made.rows[9] |= 0x40;
+    return made;
+  }
+  if (isCapital) {
+    constexpr int kept[] = {0, 2, 3, 4, 6, 7};
+    for (int i = 0; i < 6; ++i) made.rows[2 + i] = letter.rows[kept[i]];
+  }
+  const int shift = letter.width <= 4 ? -1 : 0;  // narrow letters have it further left
+  for (int row = 0; row < 2; ++row) {
+    made.rows[row] = 0;
+    int column = shift;
+    for (const char c : std::string_view(grevel::markRows[mark][row])) {
+      if (c == '#' && column >= 0) made.rows[row] |= 0x80 >> column;
+      ++column;
+    }
+  }
+  made.width = std::max(letter.width, letter.width <= 2 ? 4 : 0);
+  return made;
+}
+
+constexpr Face readFace() {
+  Face face{};
+  std::size_t next = '!';
+  readBlocks(glyphBlocks, [&](const Glyph& glyph) { face[next++] = glyph; });
+  if (next != 0x80) throw "the face has a letter too many or too few";
+  const Glyph box = face[0x7F];
+  face.fill(box);
+  face[' '].width = face[0xA0].width = blankWidth;
+  face[' '].rows = face[0xA0].rows = {};
+  next = '!';
+  readBlocks(glyphBlocks, [&](const Glyph& glyph) { face[next++] = glyph; });
+  next = 0;
+  readBlocks(grevel::symbolBlocks, [&](const Glyph& glyph) { face[grevel::symbolCodes[next++]] = glyph; });
+  if (next != std::size(grevel::symbolCodes)) throw "a symbol has no code";
+  for (const grevel::MarkedLetter& each : grevel::markedLetters) {
+    const auto letter = static_cast<unsigned char>(each.letter);
+    face[each.code] = withMark(face[letter], letter < 'a', each.mark);
+  }
   return face;
 }
 constexpr Face face = readFace();
 
-const Glyph& glyphOf(unsigned char c) { return face[c >= ' ' && c <= '~' ? c - ' ' : face.size() - 1]; }
+const Glyph& glyphOf(unsigned char c) { return face[c]; }
 
 int advanceOf(unsigned char c, const TextScale& scale) {
   return std::max(scale.across(glyphOf(c).width + (scale.face & boldFace ? 1 : 0)), 1);

@@ -35,6 +35,7 @@
 #include "kinemo/data_objects.h"
 #include "kinemo/data_references.h"
 #include "kinemo/data_source.h"
+#include "kinemo/dialogs.h"
 #include "kinemo/decode_tasks.h"
 #include "kinemo/editing.h"
 #include "kinemo/errors.h"

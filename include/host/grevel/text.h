@@ -1,5 +1,5 @@
-// Text: one built-in face, scaled to any size, stands for every font. It has the printable ASCII characters;
-// any other byte is a box.
+// Text: one built-in face, scaled to any size, stands for every font. It has the characters of Halden Roman;
+// its few unused bytes are boxes.
 #pragma once
 
 #include <cstdint>

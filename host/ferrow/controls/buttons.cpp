@@ -1,0 +1,146 @@
+// Buttons of all kinds, and those that a menu hangs from.
+#include "host/ferrow/controls/control.h"
+#include "host/menus.h"
+
+namespace {
+
+constexpr OSType fontStyleTag = 'font', defaultTag = 'dflt', menuTag = 'mhan', menuIDTag = 'mnid';
+
+class Button : public ControlState {
+ public:
+  Button(UXViewRef view, ThemeButtonKind look) : ControlState(view), look_(look) {
+    if (look == themeCheckBox || look == themeRadioButton) ownPart = checkBoxPart;
+  }
+
+  void draw(const Rect& rect) override {
+    const ThemeButtonInfo info{drawState(), static_cast<std::uint16_t>(value),
+                               static_cast<std::uint16_t>((isDefault_ ? themeDefaultAdornment : 0) |
+                                                          (hasFocus ? themeFocusAdornment : 0))};
+    DrawThemeButton(&rect, look_, &info, nullptr, drawLabel, this);
+  }
+
+  OSErr setData(OSType tag, Size size, const void* data) override {
+    if (tag == fontStyleTag) return noErr;
+    if (tag != defaultTag || size < 1) return ControlState::setData(tag, size, data);
+    isDefault_ = *static_cast<const bool*>(data);
+    show();
+    return noErr;
+  }
+  OSErr getData(OSType tag, Size size, void* data, Size* actual) override {
+    if (tag != defaultTag) return ControlState::getData(tag, size, data, actual);
+    *actual = 1;
+    if (data && size >= 1) *static_cast<bool*>(data) = isDefault_;
+    return noErr;
+  }
+
+ protected:
+  virtual std::string label() const { return title; }
+
+ private:
+  static void drawLabel(const Rect* bounds, ThemeButtonKind kind, const ThemeButtonInfo* info, Word data,
+                        std::int16_t, bool) {
+    const bool isCentred = kind == themePushButton || kind == themeBevelButton;
+    if (kind != themeDisclosureButton) {
+      drawLine(*bounds, data.to<const Button*>()->label(), isCentred ? 0 : -1, inkOf(info->state));
+    }
+  }
+
+  const ThemeButtonKind look_;
+  bool isDefault_ = false;
+};
+
+// Its value is the chosen item; the minimum names the menu.
+class PopUp : public Button {
+ public:
+  explicit PopUp(UXViewRef view) : Button(view, themePopupButton) {}
+
+  void changed() override {
+    if (!menu_) {
+      menu_ = GetMenuHandle(at(minimum));
+      if (!menu_ && minimum) menu_ = GetMenu(at(minimum));
+      minimum = 1;
+      if (menu_) value = std::max(value, 1);
+    }
+    maximum = menu_ ? CountMenuItems(menu_) : 1;
+    if (value > maximum) value = maximum;
+  }
+
+  std::int16_t follow(Point, std::uint32_t) override {
+    if (!menu_) return 0;
+    const UXViewRef held = UXViewRetain(view);
+    const std::shared_ptr<ControlState> self = view->control;
+    Rect rect = place();
+    Point corner{rect.top, rect.left};
+    CGrafPtr port;
+    GetPort(&port);
+    SetPortWindowPort(UXViewGetWindow(view));
+    LocalToGlobal(&corner);
+    SetPort(port);
+    const std::int32_t choice = PopUpMenuSelect(menu_, corner.v, corner.h, static_cast<std::uint16_t>(value));
+    const auto item = static_cast<std::int16_t>(choice);
+    const bool isChosen = choice != 0 && UXViewGetWindow(view);
+    if (isChosen) {
+      value = item;
+      show();
+    }
+    UXViewRelease(held);
+    return isChosen ? ownPart : std::int16_t{0};
+  }
+
+  OSErr setData(OSType tag, Size size, const void* data) override {
+    if (tag != menuTag || size < static_cast<Size>(sizeof menu_)) return Button::setData(tag, size, data);
+    menu_ = *static_cast<const MenuRef*>(data);
+    changed();
+    show();
+    return noErr;
+  }
+  OSErr getData(OSType tag, Size size, void* data, Size* actual) override {
+    if (tag == menuTag) {
+      *actual = sizeof menu_;
+      if (data && size >= *actual) *static_cast<MenuRef*>(data) = menu_;
+      return noErr;
+    }
+    if (tag == menuIDTag && menu_) {
+      *actual = sizeof(std::int16_t);
+      if (data && size >= *actual) *static_cast<std::int16_t*>(data) = GetMenuID(menu_);
+      return noErr;
+    }
+    return Button::getData(tag, size, data, actual);
+  }
+
+ private:
+  std::string label() const override {
+    Str255 text{};
+    if (menu_) GetMenuItemText(menu_, static_cast<std::uint16_t>(value), text);
+    return title.empty() ? textOf(text) : title + ' ' + textOf(text);
+  }
+
+  MenuRef menu_ = nullptr;
+};
+
+}  // namespace
+
+MadeControl makeButton(UXViewRef view, std::int16_t kind) {
+  switch (kind & ~8) {
+    case pushButton:
+    case pushButtonByLook:
+      return std::make_shared<Button>(view, themePushButton);
+    case popUpButton:
+    case popUpButtonOldStyle & ~8:
+      return std::make_shared<PopUp>(view);
+    default:
+      break;
+  }
+  switch (kind) {
+    case checkBox:
+    case checkBoxByLook:
+      return std::make_shared<Button>(view, themeCheckBox);
+    case radioButton:
+    case radioButtonByLook:
+      return std::make_shared<Button>(view, themeRadioButton);
+    case disclosureTriangle:
+      return std::make_shared<Button>(view, themeDisclosureButton);
+    default:
+      return nullptr;
+  }
+}

@@ -1,0 +1,352 @@
+// Making controls, and what all of them have.
+#include <algorithm>
+#include <cstring>
+
+#include "host/ferrow/controls/control.h"
+#include "host/ferrow/windows/window.h"
+#include "host/memory.h"
+#include "host/mirel/string.h"
+#include "host/resources.h"
+
+namespace {
+
+UXRect frameIn(UXViewRef around, const Rect& local) {
+  const UXPoint origin = around ? placeOf(around).origin : UXPoint{};
+  return {{static_cast<float>(local.left) - origin.x, static_cast<float>(local.top) - origin.y},
+          static_cast<float>(local.right - local.left),
+          static_cast<float>(local.bottom - local.top)};
+}
+
+MadeControl makeKind(UXViewRef view, std::int16_t kind) {
+  for (const auto make : {makeButton, makeBar, makeText, makePane, makeCustom}) {
+    if (MadeControl made = make(view, kind)) return made;
+  }
+  return nullptr;
+}
+
+OSErr answer(ControlRef made, ControlRef* control) {
+  if (control) *control = made;
+  return made ? OSErr{noErr} : memFullErr;
+}
+
+void setValue(ControlRef control, std::int32_t value) {
+  ControlState* const state = stateOf(control);
+  if (!state) return;
+  state->value =
+      std::clamp(value, std::min(state->minimum, state->maximum), std::max(state->minimum, state->maximum));
+  state->changed();
+  state->show();
+}
+
+template <typename Field>
+void setField(ControlRef control, Field ControlState::*field, Field value) {
+  if (ControlState* const state = stateOf(control)) state->*field = value;
+}
+template <typename Field>
+Field getField(ControlRef control, Field ControlState::*field) {
+  const ControlState* const state = stateOf(control);
+  return state ? state->*field : Field{};
+}
+std::int16_t cutTo16(std::int32_t value) { return at(value); }
+
+}  // namespace
+
+std::string textOf(ConstStr255Param text) {
+  return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
+}
+void copyText(const std::string& text, Str255 out) {
+  out[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
+  std::memcpy(out + 1, text.data(), out[0]);
+}
+
+ControlState* stateOf(ControlRef control) { return IsValidView(control) ? control->control.get() : nullptr; }
+
+ControlRef finishControl(WindowRef window, UXViewRef view, const ControlPlan& plan) {
+  ControlState* const state = view->control.get();
+  const UXViewRef root = UXViewGetRoot(window);
+  if (state && root) {
+    state->kind = plan.kind;
+    state->title = plan.title;
+    state->minimum = plan.minimum;
+    state->maximum = plan.maximum;
+    state->value =
+        std::clamp(plan.value, std::min(plan.minimum, plan.maximum), std::max(plan.minimum, plan.maximum));
+    state->refCon = plan.refCon;
+    view->isVisible = plan.isVisible;
+    view->frame = frameIn(root, plan.bounds);
+    UXViewAddSubview(root, view);
+    state->changed();
+    state->show();
+  }
+  const bool isThere = state && UXViewGetWindow(view);
+  UXViewRelease(view);  // the window has it now
+  return isThere ? view : nullptr;
+}
+
+ControlRef NewControl(WindowRef window, const Rect* bounds, ConstStr255Param title, bool visible,
+                      std::int16_t value, std::int16_t minimum, std::int16_t maximum, std::int16_t kind,
+                      Word refCon) {
+  if (!bounds) return nullptr;
+  const ControlPlan plan{*bounds, textOf(title), value, minimum, maximum, kind, refCon, visible};
+  return makeControl(window, plan, [&](UXViewRef view) { return makeKind(view, kind); });
+}
+
+ControlRef GetNewControl(std::int16_t id, WindowRef window) {
+  struct Stored {
+    BigRect bounds;
+    Big<std::int16_t> value;
+    std::uint8_t isVisible, filler;
+    Big<std::int16_t> maximum, minimum, kind;
+    Big<std::int32_t> refCon;
+    std::uint8_t title[1];
+  };
+  const Handle resource = GetResource('CNTL', id);
+  if (!resource || GetHandleSize(resource) < static_cast<Size>(sizeof(Stored))) return nullptr;
+  const auto& stored = *reinterpret_cast<const Stored*>(*resource);
+  if (GetHandleSize(resource) < static_cast<Size>(sizeof stored) + stored.title[0]) return nullptr;
+  const Rect bounds = stored.bounds;
+  Str255 title;
+  std::memcpy(title, stored.title, std::size_t{stored.title[0]} + 1);
+  return NewControl(window, &bounds, title, stored.isVisible, stored.value, stored.minimum, stored.maximum,
+                    stored.kind, +stored.refCon);
+}
+
+void DisposeControl(ControlRef control) {
+  if (IsValidView(control)) UXViewRemoveFromSuperview(control);
+}
+
+// --- Values
+
+std::int32_t GetControl32BitValue(ControlRef control) { return getField(control, &ControlState::value); }
+void SetControl32BitValue(ControlRef control, std::int32_t value) { setValue(control, value); }
+std::int32_t GetControl32BitMinimum(ControlRef control) { return getField(control, &ControlState::minimum); }
+void SetControl32BitMinimum(ControlRef control, std::int32_t minimum) {
+  setField(control, &ControlState::minimum, minimum);
+  setValue(control, GetControl32BitValue(control));
+}
+std::int32_t GetControl32BitMaximum(ControlRef control) { return getField(control, &ControlState::maximum); }
+void SetControl32BitMaximum(ControlRef control, std::int32_t maximum) {
+  setField(control, &ControlState::maximum, maximum);
+  setValue(control, GetControl32BitValue(control));
+}
+std::int16_t GetControlValue(ControlRef control) { return cutTo16(GetControl32BitValue(control)); }
+void SetControlValue(ControlRef control, std::int16_t value) { setValue(control, value); }
+std::int16_t GetControlMinimum(ControlRef control) { return cutTo16(GetControl32BitMinimum(control)); }
+void SetControlMinimum(ControlRef control, std::int16_t minimum) { SetControl32BitMinimum(control, minimum); }
+std::int16_t GetControlMaximum(ControlRef control) { return cutTo16(GetControl32BitMaximum(control)); }
+void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32BitMaximum(control, maximum); }
+
+void GetControlTitle(ControlRef control, Str255 title) {
+  copyText(getField(control, &ControlState::title), title);
+}
+void SetControlTitle(ControlRef control, ConstStr255Param title) {
+  ControlState* const state = stateOf(control);
+  if (!state) return;
+  state->title = textOf(title);
+  state->changed();
+  state->show();
+  tell(control, controlTitleChanged);
+}
+OSErr SetControlTitleWithMRString(ControlRef control, MRStringRef title) {
+  if (!stateOf(control)) return paramErr;
+  Str255 text;
+  copyText(romanText(title), text);
+  SetControlTitle(control, text);
+  return noErr;
+}
+
+Word GetControlReference(ControlRef control) { return getField(control, &ControlState::refCon); }
+void SetControlReference(ControlRef control, Word value) { setField(control, &ControlState::refCon, value); }
+Handle GetControlDataHandle(ControlRef control) { return getField(control, &ControlState::data); }
+void SetControlDataHandle(ControlRef control, Handle data) { setField(control, &ControlState::data, data); }
+ControlActionProcedure GetControlAction(ControlRef control) {
+  return getField(control, &ControlState::action);
+}
+void SetControlAction(ControlRef control, ControlActionProcedure action) {
+  setField(control, &ControlState::action, action);
+}
+WindowRef GetControlOwner(ControlRef control) {
+  return IsValidView(control) ? UXViewGetWindow(control) : nullptr;
+}
+std::int16_t GetControlVariant(ControlRef control) {
+  return static_cast<std::int16_t>(getField(control, &ControlState::kind) & 15);
+}
+
+// --- Places and states
+
+void GetControlBounds(ControlRef control, Rect* bounds) {
+  *bounds = {};
+  if (IsValidView(control)) UXViewGetPortRect(control, bounds);
+}
+void SetControlBounds(ControlRef control, const Rect* bounds) {
+  if (!IsValidView(control) || !bounds) return;
+  const UXRect frame = frameIn(UXViewGetSuperview(control), *bounds);
+  UXViewSetFrame(control, &frame);
+}
+void MoveControl(ControlRef control, std::int16_t h, std::int16_t v) {
+  Rect bounds;
+  GetControlBounds(control, &bounds);
+  OffsetRect(&bounds, at(h - bounds.left), at(v - bounds.top));
+  SetControlBounds(control, &bounds);
+}
+void SizeControl(ControlRef control, std::int16_t width, std::int16_t height) {
+  Rect bounds;
+  GetControlBounds(control, &bounds);
+  bounds.right = at(bounds.left + width);
+  bounds.bottom = at(bounds.top + height);
+  SetControlBounds(control, &bounds);
+}
+
+void ShowControl(ControlRef control) { UXViewSetVisible(control, true); }
+void HideControl(ControlRef control) { UXViewSetVisible(control, false); }
+bool IsControlVisible(ControlRef control) { return UXViewIsVisible(control); }
+
+void HiliteControl(ControlRef control, std::int16_t part) {
+  ControlState* const state = stateOf(control);
+  if (!state || state->hilite == part) return;
+  state->hilite = part;
+  state->show();
+  tell(control, controlHiliteChanged);
+}
+std::int16_t GetControlHilite(ControlRef control) { return getField(control, &ControlState::hilite); }
+OSErr EnableControl(ControlRef control) { return UXViewSetEnabled(control, true); }
+OSErr DisableControl(ControlRef control) { return UXViewSetEnabled(control, false); }
+OSErr ActivateControl(ControlRef control) { return UXViewSetActivated(control, true); }
+OSErr DeactivateControl(ControlRef control) { return UXViewSetActivated(control, false); }
+bool IsControlActive(ControlRef control) { return UXViewIsActive(control); }
+bool IsControlEnabled(ControlRef control) { return UXViewIsEnabled(control); }
+
+// --- Controls in controls
+
+OSErr CreateRootControl(WindowRef window, ControlRef* control) { return GetRootControl(window, control); }
+OSErr GetRootControl(WindowRef window, ControlRef* control) {
+  const ControlRef root = IsValidWindow(window) ? UXViewGetRoot(window) : nullptr;
+  if (control) *control = root;
+  return root ? OSErr{noErr} : paramErr;
+}
+OSErr EmbedControl(ControlRef control, ControlRef container) {
+  if (!IsValidView(control) || !IsValidView(container)) return paramErr;
+  Rect bounds;
+  GetControlBounds(control, &bounds);
+  const UXViewRef held = UXViewRetain(control);
+  UXViewRemoveFromSuperview(control);
+  OSErr error = UXViewAddSubview(container, control);
+  const UXRect frame = frameIn(container, bounds);
+  if (error == noErr) error = UXViewSetFrame(control, &frame);
+  UXViewRelease(held);
+  return error;
+}
+OSErr AutoEmbedControl(ControlRef control, WindowRef window) {
+  if (!IsValidView(control) || !IsValidWindow(window)) return paramErr;
+  const Rect wanted = stateOf(control) ? stateOf(control)->place() : Rect{};
+  const auto holds = [&](UXViewRef view) {
+    Rect place;
+    UXViewGetPortRect(view, &place);
+    return view != control && view->features & viewHoldsViews && place.top <= wanted.top &&
+           place.left <= wanted.left && place.bottom >= wanted.bottom && place.right >= wanted.right;
+  };
+  UXViewRef container = UXViewGetRoot(window);
+  for (bool isDeeper = true; isDeeper;) {
+    isDeeper = false;
+    for (const UXViewRef each : container->subviews) {
+      if (!holds(each)) continue;
+      container = each;
+      isDeeper = true;
+      break;
+    }
+  }
+  return container == UXViewGetSuperview(control) ? OSErr{noErr} : EmbedControl(control, container);
+}
+OSErr GetSuperControl(ControlRef control, ControlRef* container) {
+  if (!IsValidView(control) || !container) return paramErr;
+  *container = UXViewGetSuperview(control);
+  return *container ? OSErr{noErr} : paramErr;
+}
+OSErr SetControlSupervisor(ControlRef control, ControlRef boss) { return EmbedControl(control, boss); }
+
+// --- For programs that handle events themselves
+
+void DrawControls(WindowRef window) {
+  if (IsValidWindow(window) && window->root) redraw(window->root);
+}
+void UpdateControls(WindowRef window, RgnHandle region) {
+  if (IsValidWindow(window) && window->root) drawViews(window->root, region);
+}
+void DrawOneControl(ControlRef control) {
+  if (IsValidView(control)) redraw(control);
+}
+
+std::int16_t FindControl(Point local, WindowRef window, ControlRef* control) {
+  std::int16_t part = 0;
+  const UXViewRef view = UXViewFindAt(window, local, &part);
+  if (control) *control = view;
+  return view ? part : std::int16_t{0};
+}
+std::int16_t TrackControl(ControlRef control, Point start) { return UXViewTrack(control, start, 0); }
+std::int16_t HandleControlClick(ControlRef control, Point start, std::uint32_t modifiers,
+                                ControlActionProcedure action) {
+  ControlState* const state = stateOf(control);
+  if (!state) return UXViewTrack(control, start, modifiers);
+  const std::shared_ptr<ControlState> held = control->control;
+  const auto own =
+      std::exchange(held->action, action == Word(-1).to<ControlActionProcedure>() ? held->action : action);
+  const std::int16_t part = UXViewTrack(control, start, modifiers);
+  held->action = own;
+  return part;
+}
+std::int16_t HandleControlKey(ControlRef control, std::int16_t keyCode, std::int16_t character,
+                              std::uint32_t modifiers) {
+  ControlState* const state = stateOf(control);
+  return state ? state->press(static_cast<char>(character), keyCode, modifiers) : std::int16_t{0};
+}
+
+void IdleControls(WindowRef window) {
+  if (!IsValidWindow(window) || !window->root) return;
+  std::vector<UXViewRef> views{window->root};
+  for (std::size_t i = 0; i < views.size(); ++i) {
+    if (!IsValidView(views[i])) continue;
+    const std::vector<UXViewRef> inside = views[i]->subviews;
+    views.insert(views.end(), inside.begin(), inside.end());
+    if (ControlState* const state = stateOf(views[i])) state->idle();
+  }
+}
+
+// --- Those with calls of their own
+
+OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_t value, std::int32_t minimum,
+                               std::int32_t maximum, bool indeterminate, ControlRef* control) {
+  if (!bounds) return paramErr;
+  const ControlPlan plan{*bounds, "", value, minimum, maximum, progressBar};
+  const ControlRef made =
+      makeControl(window, plan, [](UXViewRef view) { return makeBar(view, progressBar); });
+  if (made && indeterminate) SetControlData(made, 0, 'inde', sizeof indeterminate, &indeterminate);
+  return answer(made, control);
+}
+OSErr CreateEditTextControl(WindowRef window, const Rect* bounds, MRStringRef text, bool isPassword,
+                            ControlRef* control) {
+  if (!bounds) return paramErr;
+  const ControlPlan plan{*bounds, romanText(text), 0, 0, 0, editText};
+  const ControlRef made = makeControl(window, plan, [](UXViewRef view) { return makeText(view, editText); });
+  if (made && isPassword) SetControlData(made, 0, 'pass', sizeof isPassword, &isPassword);
+  return answer(made, control);
+}
+OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int16_t menu,
+                               ControlRef* control) {
+  if (!bounds) return paramErr;
+  const ControlPlan plan{*bounds, romanText(title), 1, menu, menu, popUpButton};
+  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, popUpButton); }),
+                control);
+}
+OSErr CreatePushButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, ControlRef* control) {
+  if (!bounds) return paramErr;
+  const ControlPlan plan{*bounds, romanText(title), 0, 0, 1, pushButton};
+  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, pushButton); }),
+                control);
+}
+OSErr CreateCheckBoxControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int32_t value,
+                            ControlRef* control) {
+  if (!bounds) return paramErr;
+  const ControlPlan plan{*bounds, romanText(title), value, 0, 2, checkBox};
+  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, checkBox); }),
+                control);
+}

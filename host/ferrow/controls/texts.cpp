@@ -1,0 +1,240 @@
+// Texts to read and to edit, and groups with a title.
+#include <cstring>
+
+#include "host/ferrow/controls/control.h"
+#include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/text_edit/lines.h"
+#include "host/ferrow/windows/tracking.h"
+#include "host/ferrow/windows/window.h"
+#include "host/memory.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
+#include "host/text_edit.h"
+
+namespace {
+
+constexpr OSType textTag = 'text', stringTag = 'cfst', passwordTag = 'pass', selectionTag = 'sele',
+                 fontStyleTag = 'font', textEditTag = 'than';
+
+OSErr giveText(const std::string& text, OSType tag, Size size, void* data, Size* actual) {
+  if (tag == stringTag) {
+    *actual = sizeof(MRStringRef);
+    if (data && size >= *actual) {
+      *static_cast<MRStringRef*>(data) = MRStringCreateWithBytes(
+          nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false);
+    }
+    return noErr;
+  }
+  *actual = static_cast<Size>(text.size());
+  if (data) std::memcpy(data, text.data(), std::min(text.size(), static_cast<std::size_t>(size)));
+  return noErr;
+}
+std::string takeText(OSType tag, Size size, const void* data) {
+  return tag == stringTag ? romanText(*static_cast<const MRStringRef*>(data))
+                          : std::string(static_cast<const char*>(data), static_cast<std::size_t>(size));
+}
+bool isText(OSType tag) { return tag == textTag || tag == stringTag; }
+
+class StaticText : public ControlState {
+ public:
+  using ControlState::ControlState;
+  void draw(const Rect& rect) override {
+    FontMetrics font;
+    GetFontMetrics(&font);
+    int top = rect.top;
+    const std::string text = withParameters(title);
+    for (const TextLine& line : breakLines(text, rect.right - rect.left)) {
+      const int bottom = top + font.ascent + font.descent + font.leading;
+      drawLine({at(top), rect.left, at(bottom), rect.right},
+               std::string_view(text).substr(static_cast<std::size_t>(line.start),
+                                             static_cast<std::size_t>(line.visibleEnd - line.start)),
+               side_, inkOf(drawState()));
+      top = bottom;
+    }
+  }
+  std::int16_t partAt(const Rect&, Point) override { return 0; }
+  OSErr setData(OSType tag, Size size, const void* data) override {
+    if (isText(tag)) {
+      title = takeText(tag, size, data);
+      show();
+      return noErr;
+    }
+    return tag == fontStyleTag ? OSErr{noErr} : ControlState::setData(tag, size, data);
+  }
+  OSErr getData(OSType tag, Size size, void* data, Size* actual) override {
+    return isText(tag) ? giveText(title, tag, size, data, actual)
+                       : ControlState::getData(tag, size, data, actual);
+  }
+
+ private:
+  int side_ = -1;
+};
+
+class EditText : public ControlState {
+ public:
+  explicit EditText(UXViewRef view) : ControlState(view) { ownPart = 5; }
+  ~EditText() override { TEDispose(edit_); }
+
+  void draw(const Rect& rect) override {
+    DrawThemeEditTextFrame(&rect, drawState());
+    if (hasFocus) DrawThemeFocusRect(&rect, true);
+    if (!edit_) return;
+    fill(rect, paper);
+    BackColor(whiteColor);
+    (*edit_)->isActive = hasFocus && UXViewIsActive(view);
+    TEUpdate(&rect, edit_);
+  }
+
+  // The text is laid out anew when the place or the title is another one.
+  void changed() override {
+    const WindowRef window = UXViewGetWindow(view);
+    if (!window) return;
+    const CurrentPort port(window->port);
+    const Rect inside = inset(place(), 2);
+    if (!edit_) {
+      edit_ = TENew(&inside, &inside);
+      if (edit_) setText(title);
+      return;
+    }
+    (*edit_)->destination = (*edit_)->view = inside;
+    if (title != text()) setText(title);
+    TECalText(edit_);
+  }
+
+  bool takesFocus() const override { return true; }
+  void focusChanged() override {
+    if (edit_ && hasFocus && (*edit_)->selectionStart == (*edit_)->selectionEnd) select(0, INT16_MAX);
+  }
+
+  std::int16_t follow(Point start, std::uint32_t modifiers) override {
+    const WindowRef window = UXViewGetWindow(view);
+    if (!hasFocus) SetKeyboardFocus(window, view, focusNext);
+    if (!edit_) return 0;
+    const UXViewRef held = UXViewRetain(view);
+    const std::shared_ptr<ControlState> self = view->control;
+    TEClick(start, modifiers & modifierShift, edit_);
+    const std::int16_t first = (*edit_)->selectionStart;
+    followMouse([&](Point mouse) {
+      if (!UXViewGetWindow(view)) return false;
+      const std::int16_t now = TEGetOffset(localOf(mouse), edit_);
+      if (now != first) select(std::min(first, now), std::max(first, now));
+      return true;
+    });
+    UXViewRelease(held);
+    return ownPart;
+  }
+
+  std::int16_t press(char character, std::int16_t, std::uint32_t modifiers) override {
+    if (!edit_) return 0;
+    if (modifiers & modifierCommand) {
+      switch (character) {
+        case 'x':
+          TECut(edit_);
+          break;
+        case 'c':
+          TECopy(edit_);
+          break;
+        case 'v':
+          TEPaste(edit_);
+          break;
+        case 'a':
+          select(0, INT16_MAX);
+          return ownPart;
+        default:
+          return 0;
+      }
+    } else if (character == '\t' || character == '\r' || character == 3 || character == 27) {
+      return 0;  // for the dialog
+    } else {
+      TEKey(character, edit_);
+    }
+    title = text();
+    TESelView(edit_);
+    show();
+    return ownPart;
+  }
+
+  void idle() override {
+    if (edit_ && hasFocus) TEIdle(edit_);
+  }
+
+  OSErr setData(OSType tag, Size size, const void* data) override {
+    if (isText(tag)) {
+      title = takeText(tag, size, data);
+      changed();
+      show();
+      return noErr;
+    }
+    if (tag == passwordTag && size >= 1) {
+      isPassword_ = *static_cast<const bool*>(data);
+      return noErr;
+    }
+    if (tag == selectionTag && size >= 4) {
+      const auto* const range = static_cast<const std::int16_t*>(data);
+      select(range[0], range[1]);
+      return noErr;
+    }
+    return tag == fontStyleTag ? OSErr{noErr} : ControlState::setData(tag, size, data);
+  }
+  OSErr getData(OSType tag, Size size, void* data, Size* actual) override {
+    if (isText(tag)) return giveText(title, tag, size, data, actual);
+    if (tag == textEditTag) {
+      *actual = sizeof edit_;
+      if (data && size >= *actual) *static_cast<TEHandle*>(data) = edit_;
+      return noErr;
+    }
+    if (tag == selectionTag && edit_) {
+      *actual = 4;
+      const std::int16_t range[] = {(*edit_)->selectionStart, (*edit_)->selectionEnd};
+      if (data && size >= *actual) std::memcpy(data, range, sizeof range);
+      return noErr;
+    }
+    return ControlState::getData(tag, size, data, actual);
+  }
+
+ private:
+  // What a password consists of is never laid out: only how much of it there is.
+  void setText(const std::string& text) {
+    const std::string shown = isPassword_ ? std::string(text.size(), '\x95') : text;
+    TESetText(shown.data(), static_cast<Size>(shown.size()), edit_);
+  }
+  std::string text() const { return {*(*edit_)->text, static_cast<std::size_t>((*edit_)->length)}; }
+  void select(std::int32_t start, std::int32_t end) {
+    (*edit_)->isActive = hasFocus;
+    TESetSelect(start, end, edit_);
+  }
+
+  TEHandle edit_ = nullptr;
+  bool isPassword_ = false;
+};
+
+class GroupBox : public ControlState {
+ public:
+  explicit GroupBox(UXViewRef view) : ControlState(view) { view->features |= viewHoldsViews; }
+  void draw(const Rect& rect) override {
+    Rect group = rect;
+    if (!title.empty()) {
+      constexpr int titleHeight = 16;
+      drawLine({rect.top, at(rect.left + 6), at(rect.top + titleHeight), rect.right}, title, -1,
+               inkOf(drawState()));
+      group.top = at(group.top + titleHeight);
+    }
+    DrawThemePrimaryGroup(&group, drawState());
+  }
+  std::int16_t partAt(const Rect&, Point) override { return 0; }
+};
+
+}  // namespace
+
+MadeControl makeText(UXViewRef view, std::int16_t kind) {
+  switch (kind & ~15) {
+    case staticText:
+      return std::make_shared<StaticText>(view);
+    case editText:
+      return std::make_shared<EditText>(view);
+    case groupBox:
+      return std::make_shared<GroupBox>(view);
+    default:
+      return nullptr;
+  }
+}

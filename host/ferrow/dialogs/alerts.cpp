@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "host/ferrow/controls/control.h"
+#include "host/ferrow/dialogs/dialog.h"
+#include "host/memory.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
+
+namespace {
+
+constexpr int margin = 20, signSize = 48, textLeft = margin + signSize + 16, width = 420,
+              textWidth = width - textLeft - margin;
+constexpr int buttonHeight = 22, gap = 12;
+
+// Builds the contents of a 'DITL'.
+class ItemList {
+ public:
+  void add(std::int16_t kind, const Rect& bounds, const std::string& data) {
+    const BigRect stored = bounds;
+    bytes_.append(4, '\0');
+    bytes_.append(reinterpret_cast<const char*>(&stored), sizeof stored);
+    bytes_ += static_cast<char>(kind);
+    bytes_ += static_cast<char>(data.size());
+    bytes_ += data;
+    if (data.size() % 2) bytes_ += '\0';
+    ++count_;
+  }
+  Handle handle() const {
+    const Big<std::int16_t> last = static_cast<std::int16_t>(count_ - 1);
+    std::string all(reinterpret_cast<const char*>(&last), sizeof last);
+    all += bytes_;
+    Handle made = nullptr;
+    QRMemPtrToHand(all.data(), &made, static_cast<Size>(all.size()));
+    return made;
+  }
+
+ private:
+  std::string bytes_;
+  int count_ = 0;
+};
+
+int heightOfText(const std::string& text, ThemeFont font) {
+  if (text.empty()) return 0;
+  const Owned<MRStringRef> string(
+      MRStringCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingRoman, false));
+  Point size{0, textWidth};
+  GetThemeTextDimensions(string.get(), font, themeActive, true, &size, nullptr);
+  return size.v;
+}
+
+}  // namespace
+
+OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param explanation,
+                    const AlertButtons* buttons, std::int16_t* item) {
+  *item = 0;
+  if (!canUserAnswer()) return userCanceledErr;
+  const std::string title = textOf(error), text = textOf(explanation);
+  const int titleHeight = heightOfText(title, themeSystemFont), height = heightOfText(text, themeSystemFont);
+  const int textTop = margin + titleHeight + (titleHeight && height ? 8 : 0);
+  const int buttonTop = std::max(textTop + height, margin + signSize) + gap;
+
+  ItemList items;
+  std::string labels[3] = {buttons && buttons->defaultText ? textOf(buttons->defaultText) : "OK",
+                           buttons ? textOf(buttons->cancelText) : "",
+                           buttons ? textOf(buttons->otherText) : ""};
+  int right = width - margin;
+  for (const std::string& label : labels) {
+    const int size = std::max(70, widthOfLine(label) + 24);
+    // One that is not there is hidden, so that the others keep their numbers.
+    const int left = label.empty() ? hiddenItemOffset : right - size;
+    items.add(buttonItem, {at(buttonTop), at(left), at(buttonTop + buttonHeight), at(left + size)}, label);
+    if (!label.empty()) right -= size + gap;
+  }
+  items.add(staticTextItem | disabledItem,
+            {margin, textLeft, at(margin + titleHeight), at(textLeft + textWidth)}, title);
+  items.add(staticTextItem | disabledItem,
+            {at(textTop), textLeft, at(textTop + height), at(textLeft + textWidth)}, text);
+  if (kind != plainAlert) {
+    const Big<std::int16_t> sign = static_cast<std::int16_t>(kind);
+    items.add(iconItem | disabledItem, {margin, margin, margin + signSize, margin + signSize},
+              std::string(reinterpret_cast<const char*>(&sign), sizeof sign));
+  }
+
+  const Rect bounds{0, 0, at(buttonTop + buttonHeight + margin), width};
+  const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
+                                             inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
+  if (!dialog) return memFullErr;
+  SetDialogDefaultItem(dialog, 1);
+  SetDialogCancelItem(dialog, labels[1].empty() ? 1 : 2);
+  RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
+  ShowWindow(GetDialogWindow(dialog));
+  ModalDialog(nullptr, item);
+  DisposeDialog(dialog);
+  return *item ? OSErr{noErr} : userCanceledErr;
+}

@@ -1,0 +1,156 @@
+// Making dialogs and taking them down.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "host/events.h"
+#include "host/ferrow/controls/control.h"
+#include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/windows/window.h"
+#include "host/memory.h"
+#include "host/resources.h"
+
+namespace {
+
+// By window. A dialog whose window was disposed of by itself goes when somebody looks.
+std::vector<std::unique_ptr<OpaqueDialog>>& dialogs() {
+  static auto& all = *new std::vector<std::unique_ptr<OpaqueDialog>>;
+  std::erase_if(all, [](const auto& each) { return !IsValidWindow(each->window); });
+  return all;
+}
+
+void focusFirstText(OpaqueDialog& dialog) {
+  for (const DialogItem& item : dialog.items) {
+    if ((item.kind & ~disabledItem) != editTextItem) continue;
+    SetKeyboardFocus(dialog.window, item.control, focusNext);
+    return;
+  }
+}
+
+}  // namespace
+
+bool isDialog(DialogRef dialog) {
+  const auto& all = dialogs();
+  return std::any_of(all.begin(), all.end(), [&](const auto& each) { return each.get() == dialog; });
+}
+
+DialogRef NewFeaturesDialog(void*, const Rect* bounds, ConstStr255Param title, bool visible,
+                            std::int16_t definition, WindowRef behind, bool hasCloseBox, Word refCon,
+                            Handle items, std::uint32_t features) {
+  const OwnedHandle owned(items);
+  if (!canUserAnswer() || !bounds || !items) return nullptr;
+  const WindowRef window = NewColorWindow(bounds, title, false, definition, behind, hasCloseBox, refCon);
+  if (!window) return nullptr;
+  SetThemeWindowBackground(window, dialogBackground, false);
+  auto made = std::make_unique<OpaqueDialog>(OpaqueDialog{window, features});
+  const DialogRef dialog = made.get();
+  dialogs().push_back(std::move(made));
+  addItems(*dialog, items, 0, 0);
+  focusFirstText(*dialog);
+  if (visible) ShowWindow(window);
+  return dialog;
+}
+
+DialogRef NewColorDialog(void* storage, const Rect* bounds, ConstStr255Param title, bool visible,
+                         std::int16_t definition, WindowRef behind, bool hasCloseBox, Word refCon,
+                         Handle items) {
+  return NewFeaturesDialog(storage, bounds, title, visible, definition, behind, hasCloseBox, refCon, items,
+                           0);
+}
+
+DialogRef GetNewDialog(std::int16_t id, void* storage, WindowRef behind) {
+  struct Template {
+    BigRect bounds;
+    Big<std::int16_t> definition;
+    std::uint8_t isVisible, filler1, hasCloseBox, filler2;
+    Big<std::int32_t> refCon;
+    Big<std::int16_t> items;
+    std::uint8_t title[1];
+  };
+  const Handle resource = GetResource('DLOG', id);
+  if (!resource || GetHandleSize(resource) < static_cast<Size>(sizeof(Template))) return nullptr;
+  Template stored;
+  std::memcpy(&stored, *resource, sizeof stored);
+  Str255 title{};
+  if (GetHandleSize(resource) >= static_cast<Size>(sizeof stored) + stored.title[0]) {
+    std::memcpy(title, *resource + offsetof(Template, title), std::size_t{stored.title[0]} + 1);
+  }
+  const Handle list = GetResource('DITL', stored.items);
+  Handle copy = list;
+  if (!list || QRMemHandToHand(&copy) != noErr) return nullptr;
+  const Rect bounds = stored.bounds;
+  return NewFeaturesDialog(storage, &bounds, title, stored.isVisible, stored.definition, behind,
+                           stored.hasCloseBox, +stored.refCon, copy,
+                           dialogHasThemeBackground | dialogHasThemeControls);
+}
+
+void DisposeDialog(DialogRef dialog) {
+  if (isDialog(dialog)) DisposeWindow(dialog->window);
+  dialogs();
+}
+
+WindowRef GetDialogWindow(DialogRef dialog) { return isDialog(dialog) ? dialog->window : nullptr; }
+CGrafPtr GetDialogPort(DialogRef dialog) {
+  return isDialog(dialog) ? GetWindowPort(dialog->window) : nullptr;
+}
+DialogRef GetDialogFromWindow(WindowRef window) {
+  for (const auto& each : dialogs()) {
+    if (window && each->window == window) return each.get();
+  }
+  return nullptr;
+}
+Word GetDialogRefCon(DialogRef dialog) { return isDialog(dialog) ? GetWRefCon(dialog->window) : Word(); }
+
+void DrawDialog(DialogRef dialog) {
+  if (isDialog(dialog)) DrawControls(dialog->window);
+}
+void UpdateDialog(DialogRef dialog, RgnHandle region) {
+  if (isDialog(dialog)) UpdateControls(dialog->window, region);
+}
+
+OSErr SetDialogDefaultItem(DialogRef dialog, std::int16_t item) {
+  if (!isDialog(dialog)) return paramErr;
+  for (const std::int16_t each : {dialog->defaultItem, item}) {
+    const bool isDefault = each == item;
+    if (const DialogItem* const found = dialog->item(each)) {
+      SetControlData(found->control, 0, 'dflt', sizeof isDefault, &isDefault);
+    }
+  }
+  dialog->defaultItem = item;
+  return noErr;
+}
+OSErr SetDialogCancelItem(DialogRef dialog, std::int16_t item) {
+  if (!isDialog(dialog)) return paramErr;
+  dialog->cancelItem = item;
+  return noErr;
+}
+std::int16_t GetDialogDefaultItem(DialogRef dialog) {
+  return isDialog(dialog) ? dialog->defaultItem : std::int16_t{0};
+}
+std::int16_t GetDialogCancelItem(DialogRef dialog) {
+  return isDialog(dialog) ? dialog->cancelItem : std::int16_t{0};
+}
+OSErr SetDialogTracksCursor(DialogRef dialog, bool tracks) {
+  if (!isDialog(dialog)) return paramErr;
+  dialog->tracksCursor = tracks;
+  return noErr;
+}
+
+std::int16_t GetDialogKeyboardFocusItem(DialogRef dialog) {
+  UXViewRef focus = nullptr;
+  if (!isDialog(dialog) || GetKeyboardFocus(dialog->window, &focus) != noErr || !focus) return -1;
+  const std::int16_t item = dialog->numberOf(focus);
+  return item ? item : std::int16_t{-1};
+}
+namespace {
+void sendCommandKey(DialogRef dialog, char key) {
+  UXViewRef focus = nullptr;
+  if (isDialog(dialog) && GetKeyboardFocus(dialog->window, &focus) == noErr && focus) {
+    HandleControlKey(focus, 0, key, key == 8 ? 0 : std::uint32_t{modifierCommand});
+  }
+}
+}  // namespace
+void DialogCut(DialogRef dialog) { sendCommandKey(dialog, 'x'); }
+void DialogCopy(DialogRef dialog) { sendCommandKey(dialog, 'c'); }
+void DialogPaste(DialogRef dialog) { sendCommandKey(dialog, 'v'); }
+void DialogDelete(DialogRef dialog) { sendCommandKey(dialog, 8); }

@@ -1,0 +1,13 @@
+// Text in lines of a width, in the current port's font. A carriage return ends a line, and so does a blank
+// behind which there is no room for the next word.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+struct TextLine {
+  int start, end;  // with the blanks at its end
+  int visibleEnd;  // without them, and without the carriage return
+};
+// Always at least one, and one more behind a last carriage return. A width of 0 or less: as wide as it takes.
+std::vector<TextLine> breakLines(std::string_view text, int width);

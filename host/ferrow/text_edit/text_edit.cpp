@@ -1,0 +1,343 @@
+#include "host/text_edit.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "host/clock.h"
+#include "host/ferrow/text_edit/lines.h"
+#include "host/ferrow/theme/look.h"
+#include "host/memory.h"
+#include "host/scrap.h"
+
+namespace {
+
+constexpr int mostText = 32000;
+
+std::string_view textOf(const TERec& edit) { return {*edit.text, static_cast<std::size_t>(edit.length)}; }
+
+// What was cut or copied last.
+Handle& cutText() {
+  static Handle text = NewHandle(0);
+  return text;
+}
+
+class EditPort {
+ public:
+  explicit EditPort(const TERec& edit) {
+    GetPort(&port_);
+    SetPort(edit.port);
+    GetPortText(edit.port, &text_);
+    SetPortText(edit.port, &edit.font);
+    clip_ = NewRgn();
+    GetClip(clip_);
+  }
+  ~EditPort() {
+    SetClip(clip_);
+    DisposeRgn(clip_);
+    CGrafPtr port;
+    GetPort(&port);
+    SetPortText(port, &text_);
+    SetPort(port_);
+  }
+  EditPort(const EditPort&) = delete;
+  EditPort& operator=(const EditPort&) = delete;
+
+  void clipTo(const Rect& rect) const {
+    const RgnHandle inside = NewRgn();
+    RectRgn(inside, &rect);
+    SectRgn(inside, clip_, inside);
+    SetClip(inside);
+    DisposeRgn(inside);
+  }
+
+ private:
+  CGrafPtr port_;
+  TextSettings text_;
+  RgnHandle clip_;
+};
+
+std::vector<TextLine> linesOf(const TERec& edit) {
+  return breakLines(textOf(edit), edit.destination.right - edit.destination.left);
+}
+
+int widthOfPart(const TERec& edit, int start, int end) {
+  return widthOfLine(
+      textOf(edit).substr(static_cast<std::size_t>(start), static_cast<std::size_t>(end - start)));
+}
+
+int leftOf(const TERec& edit, const TextLine& line) {
+  const int free =
+      edit.destination.right - edit.destination.left - widthOfPart(edit, line.start, line.visibleEnd);
+  const int share = edit.justification == center ? free / 2 : edit.justification == flushRight ? free : 0;
+  return edit.destination.left + std::max(share, 0);
+}
+
+std::size_t lineAt(const std::vector<TextLine>& lines, int offset) {
+  std::size_t line = 0;
+  while (line + 1 < lines.size() && lines[line + 1].start <= offset) ++line;
+  return line;
+}
+
+bool showsCaret(const TERec& edit) {
+  constexpr std::uint32_t blink = 32;
+  return edit.isActive && edit.selectionStart == edit.selectionEnd && TickCount() % (2 * blink) < blink;
+}
+
+void draw(const TERec& edit, const Rect& area) {
+  const EditPort port(edit);
+  const PenAndColors colors;
+  Rect visible;
+  if (!SectRect(&edit.view, &area, &visible)) return;
+  port.clipTo(visible);
+  EraseRect(&visible);
+  const std::vector<TextLine> lines = linesOf(edit);
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const TextLine& line = lines[i];
+    const int top = edit.destination.top + static_cast<int>(i) * edit.lineHeight;
+    if (top + edit.lineHeight <= visible.top) continue;
+    if (top >= visible.bottom) break;
+    const int left = leftOf(edit, line);
+    const int from = std::clamp<int>(edit.selectionStart, line.start, line.visibleEnd),
+              to = std::clamp<int>(edit.selectionEnd, line.start, line.visibleEnd);
+    if (edit.isActive && from < to) {
+      fill({at(top), at(left + widthOfPart(edit, line.start, from)), at(top + edit.lineHeight),
+            at(left + widthOfPart(edit, line.start, to))},
+           selection);
+    }
+    RGBForeColor(&ink);
+    MoveTo(at(left), at(top + edit.fontAscent));
+    DrawText(*edit.text, at(line.start), at(line.visibleEnd - line.start));
+  }
+  if (showsCaret(edit)) {
+    const std::size_t i = lineAt(lines, edit.selectionStart);
+    const int top = edit.destination.top + static_cast<int>(i) * edit.lineHeight;
+    const int h = leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, edit.selectionStart);
+    ::line(top, h, top + edit.lineHeight - 1, h, ink);
+  }
+}
+
+void replaceSelection(TEHandle handle, const char* text, Size length) {
+  TERec& edit = **handle;
+  length = std::min<Size>(length, mostText - (edit.length - (edit.selectionEnd - edit.selectionStart)));
+  Munger(edit.text, edit.selectionStart, nullptr, edit.selectionEnd - edit.selectionStart, text ? text : "",
+         length);
+  if (MemError() != noErr) return;
+  edit.length = static_cast<std::int16_t>(GetHandleSize(edit.text));
+  edit.selectionStart = edit.selectionEnd = static_cast<std::int16_t>(edit.selectionStart + length);
+  TECalText(handle);
+  draw(edit, edit.view);
+}
+
+// The offset that lies so many lines further, at about the same place.
+int offsetInOtherLine(const TERec& edit, int step) {
+  const std::vector<TextLine> lines = linesOf(edit);
+  const std::size_t now = lineAt(lines, edit.selectionEnd);
+  if (step < 0 && now == 0) return 0;
+  if (step > 0 && now + 1 == lines.size()) return edit.length;
+  const TextLine& from = lines[now];
+  const TextLine& to = lines[now + static_cast<std::size_t>(step)];
+  const int wanted = leftOf(edit, from) + widthOfPart(edit, from.start, edit.selectionEnd);
+  int offset = to.start, place = leftOf(edit, to);
+  while (offset < to.visibleEnd) {
+    const int next = place + widthOfPart(edit, offset, offset + 1);
+    if (next - wanted > wanted - place) break;
+    place = next;
+    ++offset;
+  }
+  return offset;
+}
+
+}  // namespace
+
+TEHandle TENew(const Rect* destination, const Rect* view) {
+  const auto handle = reinterpret_cast<TEHandle>(NewHandleClear(sizeof(TERec)));
+  const Handle text = NewHandle(0);
+  if (!handle || !text) {
+    if (handle) DisposeHandle(reinterpret_cast<Handle>(handle));
+    if (text) DisposeHandle(text);
+    return nullptr;
+  }
+  HLock(reinterpret_cast<Handle>(handle));
+  TERec& edit = **handle;
+  edit.destination = *destination;
+  edit.view = *view;
+  GetPort(&edit.port);
+  GetPortText(edit.port, &edit.font);
+  edit.text = text;
+  TECalText(handle);
+  return handle;
+}
+void TEDispose(TEHandle edit) {
+  if (!edit) return;
+  DisposeHandle((*edit)->text);
+  DisposeHandle(reinterpret_cast<Handle>(edit));
+}
+
+void TESetText(const void* text, Size length, TEHandle handle) {
+  TERec& edit = **handle;
+  length = std::clamp<Size>(length, 0, mostText);
+  if (QRMemPtrToXHand(text, edit.text, length) != noErr) return;
+  edit.length = static_cast<std::int16_t>(length);
+  edit.selectionStart = edit.selectionEnd = edit.length;
+  TECalText(handle);
+}
+Handle TEGetText(TEHandle edit) { return (*edit)->text; }
+
+void TECalText(TEHandle handle) {
+  TERec& edit = **handle;
+  const EditPort port(edit);
+  FontMetrics font;
+  GetFontMetrics(&font);
+  edit.lineHeight = at(font.ascent + font.descent + font.leading);
+  edit.fontAscent = font.ascent;
+  edit.lineCount = at(static_cast<int>(linesOf(edit).size()));
+}
+void TESetAlignment(TextJustification justification, TEHandle edit) {
+  (*edit)->justification = justification;
+}
+
+void TEActivate(TEHandle edit) {
+  (*edit)->isActive = true;
+  draw(**edit, (*edit)->view);
+}
+void TEDeactivate(TEHandle edit) {
+  (*edit)->isActive = false;
+  draw(**edit, (*edit)->view);
+}
+void TEIdle(TEHandle handle) {
+  const TERec& edit = **handle;
+  if (!edit.isActive || edit.selectionStart != edit.selectionEnd) return;
+  const Point caret = TEGetPoint(edit.selectionStart, handle);
+  const Rect place{at(caret.v - edit.lineHeight), at(caret.h - 1), caret.v, at(caret.h + 2)};
+  draw(edit, place);
+}
+void TEUpdate(const Rect* rect, TEHandle edit) { draw(**edit, *rect); }
+
+void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit) {
+  OffsetRect(&(*edit)->destination, dh, dv);
+  draw(**edit, (*edit)->view);
+}
+void TESelView(TEHandle handle) {
+  const TERec& edit = **handle;
+  const Point place = TEGetPoint(edit.selectionEnd, handle);
+  int dv = 0, dh = 0;
+  if (place.v > edit.view.bottom) dv = edit.view.bottom - place.v;
+  if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
+  if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
+  if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
+  if (dh || dv) TEScroll(at(dh), at(dv), handle);
+}
+
+void TEKey(char character, TEHandle handle) {
+  enum : char { backspace = 8, left = 28, right = 29, up = 30, down = 31, forwardDelete = 127 };
+  TERec& edit = **handle;
+  const bool hasSelection = edit.selectionStart < edit.selectionEnd;
+  const auto moveTo = [&](int offset) { TESetSelect(offset, offset, handle); };
+  switch (character) {
+    case backspace:
+      if (!hasSelection && edit.selectionStart > 0) --edit.selectionStart;
+      replaceSelection(handle, nullptr, 0);
+      break;
+    case forwardDelete:
+      if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
+      replaceSelection(handle, nullptr, 0);
+      break;
+    case left:
+      moveTo(hasSelection ? edit.selectionStart : edit.selectionStart - 1);
+      break;
+    case right:
+      moveTo(hasSelection ? edit.selectionEnd : edit.selectionEnd + 1);
+      break;
+    case up:
+      moveTo(offsetInOtherLine(edit, -1));
+      break;
+    case down:
+      moveTo(offsetInOtherLine(edit, 1));
+      break;
+    default:
+      replaceSelection(handle, &character, 1);
+  }
+}
+
+void TEClick(Point local, bool extends, TEHandle edit) {
+  const std::int16_t offset = TEGetOffset(local, edit);
+  if (extends) {
+    TESetSelect(std::min(offset, (*edit)->selectionStart), std::max(offset, (*edit)->selectionEnd), edit);
+  } else {
+    TESetSelect(offset, offset, edit);
+  }
+}
+void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
+  TERec& edit = **handle;
+  edit.selectionStart = static_cast<std::int16_t>(std::clamp<std::int32_t>(start, 0, edit.length));
+  edit.selectionEnd =
+      static_cast<std::int16_t>(std::clamp<std::int32_t>(end, edit.selectionStart, edit.length));
+  draw(edit, edit.view);
+}
+
+void TEInsert(const void* text, Size length, TEHandle handle) {
+  TERec& edit = **handle;
+  edit.selectionEnd = edit.selectionStart;
+  replaceSelection(handle, static_cast<const char*>(text), length);
+}
+void TEDelete(TEHandle edit) { replaceSelection(edit, nullptr, 0); }
+void TECopy(TEHandle handle) {
+  const TERec& edit = **handle;
+  QRMemPtrToXHand(*edit.text + edit.selectionStart, cutText(), edit.selectionEnd - edit.selectionStart);
+  TEToScrap();
+}
+void TECut(TEHandle edit) {
+  TECopy(edit);
+  TEDelete(edit);
+}
+void TEPaste(TEHandle edit) {
+  TEFromScrap();
+  const std::string text(*cutText(), static_cast<std::size_t>(GetHandleSize(cutText())));
+  replaceSelection(edit, text.data(), static_cast<Size>(text.size()));
+}
+
+std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
+  return (std::clamp<std::int32_t>(last, 0, (*edit)->lineCount) - std::max(first, 1) + 1) *
+         (*edit)->lineHeight;
+}
+std::int16_t TEGetOffset(Point local, TEHandle handle) {
+  const TERec& edit = **handle;
+  const EditPort port(edit);
+  const std::vector<TextLine> lines = linesOf(edit);
+  const int row = (local.v - edit.destination.top) / std::max<int>(edit.lineHeight, 1);
+  const TextLine& line =
+      lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
+  int offset = line.start, place = leftOf(edit, line);
+  for (; offset < line.visibleEnd; ++offset) {
+    const int width = widthOfPart(edit, offset, offset + 1);
+    if (place + width / 2 >= local.h) break;
+    place += width;
+  }
+  return static_cast<std::int16_t>(offset);
+}
+Point TEGetPoint(std::int16_t offset, TEHandle handle) {
+  const TERec& edit = **handle;
+  const EditPort port(edit);
+  const std::vector<TextLine> lines = linesOf(edit);
+  const std::size_t i = lineAt(lines, offset);
+  return {at(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
+          at(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
+}
+
+void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification) {
+  EraseRect(box);
+  const TEHandle edit = TENew(box, box);
+  if (!edit) return;
+  TESetText(text, length, edit);
+  TESetAlignment(justification, edit);
+  TEUpdate(box, edit);
+  TEDispose(edit);
+}
+
+OSErr TEToScrap() {
+  ClearScrap();
+  PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
+  return noErr;
+}
+OSErr TEFromScrap() { return GetScrapFlavorData('TEXT', cutText()); }

@@ -1,0 +1,62 @@
+#include "host/ferrow/theme/look.h"
+
+#include "host/mirel/string.h"
+#include "host/text.h"
+
+void fill(const Rect& rect, const RGBColor& color) {
+  RGBForeColor(&color);
+  PaintRect(&rect);
+}
+void frame(const Rect& rect, const RGBColor& color) {
+  RGBForeColor(&color);
+  FrameRect(&rect);
+}
+void line(int v1, int h1, int v2, int h2, const RGBColor& color) {
+  RGBForeColor(&color);
+  MoveTo(at(h1), at(v1));
+  LineTo(at(h2), at(v2));
+}
+
+void box(const Rect& rect, const RGBColor& inside, const RGBColor& border) {
+  fill(inset(rect, 1), inside);
+  line(rect.top, rect.left + 1, rect.top, rect.right - 2, border);
+  line(rect.bottom - 1, rect.left + 1, rect.bottom - 1, rect.right - 2, border);
+  line(rect.top + 1, rect.left, rect.bottom - 2, rect.left, border);
+  line(rect.top + 1, rect.right - 1, rect.bottom - 2, rect.right - 1, border);
+}
+
+int widthOfLine(std::string_view text) {
+  return TextWidth(text.data(), 0, at(static_cast<int>(text.size())));
+}
+
+void drawLine(const Rect& rect, std::string_view text, int side, const RGBColor& color) {
+  Str255 line;
+  line[0] = static_cast<unsigned char>(std::min<std::size_t>(text.size(), 255));
+  std::copy_n(text.data(), line[0], line + 1);
+  const int room = rect.right - rect.left;
+  TruncString(at(room), line, truncateEnd);
+  FontMetrics font;
+  GetFontMetrics(&font);
+  const int free = room - TextWidth(line + 1, 0, line[0]);
+  const int left = rect.left + (side < 0 ? 0 : side > 0 ? free : free / 2);
+  const int top = rect.top + (rect.bottom - rect.top - font.ascent - font.descent) / 2;
+  RGBForeColor(&color);
+  MoveTo(at(left), at(top + font.ascent));
+  DrawText(line + 1, 0, line[0]);
+}
+
+std::string romanText(MRStringRef text) {
+  if (!text) return {};
+  std::string roman(static_cast<std::size_t>(MRStringGetLength(text)) + 1, '\0');
+  if (!MRStringGetCString(text, roman.data(), static_cast<MRIndex>(roman.size()), encodingRoman)) {
+    // Characters that Halden Roman lacks become question marks.
+    MRIndex used = 0;
+    const MRIndex length = MRStringGetLength(text);
+    MRStringGetBytes(text, {0, length}, encodingRoman, '?', false,
+                     reinterpret_cast<std::uint8_t*>(roman.data()), length, &used);
+    roman.resize(static_cast<std::size_t>(used));
+    return roman;
+  }
+  roman.resize(roman.find('\0'));
+  return roman;
+}
