@@ -81,7 +81,9 @@ OSErr askUser(Handle alias, Media media, std::int16_t dataRefIndex, Movie movie,
   if (!dialog) return error;
   DrawDialog(dialog);
   std::int16_t item = 0;
-  while (item != giveUpButton && item != locateButton) ModalDialog(nullptr, &item);
+  do {
+    ModalDialog(nullptr, &item);
+  } while (item != 0 && item != giveUpButton && item != locateButton);  // 0: nobody is there any more
   std::uint8_t keys[16];
   GetKeys(keys);
   DisposeDialog(dialog);

@@ -10,7 +10,7 @@ dialog(-19103, 104, 380,
        item("button", 72, 300, 92, 368, "Cancel"),
        item("button", 72, 212, 92, 288, "Search\u2026"),
        item("text", 12, 12, 62, 368, "The file \u201c^0\u201d could not be found. Without it, the movie cannot play "
-            "properly."))
+            "properly."), is_shown=True)
 
 # Somebody waits for an extension file that is not there.
 dialog(-19067, 90, 360,

@@ -86,6 +86,7 @@ bool canUserAnswer();
 // --- Keyboard and mouse as they are now
 
 enum KeyCode : std::uint8_t {
+  keyReturn = 36,
   keyEscape = 53,
   keyCommand = 55,
   keyShift = 56,

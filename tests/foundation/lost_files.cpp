@@ -3,11 +3,11 @@
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
 #include "host/clock.h"
+#include "host/events.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "kinemo/library.h"
 #include "movie/records.h"
-#include "pending/dialogs.h"
 #include "tests/foundation/strings.h"
 #include "tests/host/files/items.h"
 
@@ -108,41 +108,30 @@ TEST_F(LostFiles, KeepTheirAliasWhenItIsToStay) {
 
 TEST_F(LostFiles, AreGivenUpByTheUser) {
   fs::remove(moved);
-  EXPECT_EQ(resolve(0), fnfErr);  // there is no dialog to ask with
-  dialogAnswers.item = 1;
+  EXPECT_EQ(resolve(0), fnfErr) << "there is nobody to ask";
+  InputScript user;
+  user.type(keyReturn, '\r');
   EXPECT_EQ(resolve(0), userCanceledErr);
   EXPECT_TRUE((*movie)->references.resolveCancelled);
-  dialogAnswers.item = 0;
-  EXPECT_EQ(resolve(0), userCanceledErr);
 }
 
 TEST_F(LostFiles, AreLocatedByTheUser) {
   const fs::path other = writeFile(home / "other" / "renamed.mov");
+  setenv("HOME", other.parent_path().c_str(), 1);  // where the panel begins
   fs::remove(moved);
-  dialogAnswers.item = 2;
-  bool hasFilter = false;
-  dialogAnswers.open = [&](FileFilter filter, FSSpec* file) {
-    hasFilter = filter != nullptr;
-    EXPECT_NE(processRecord().lostFile, nullptr);
-    *file = specOf(other);
-    return true;
+  InputScript user;
+  const auto takeFirstFile = [&] {
+    user.type(keyEscape, '\x1B').type(0, 'r').type(keyReturn, '\r').type(keyEscape, '\x1B');
   };
+  refusedName = "renamed.mov";
+  takeFirstFile();
+  EXPECT_EQ(resolve(0), unresolvedDataRef) << "no file that the media takes";
+  user.press(keyOption);  // shows all
+  takeFirstFile();
   EXPECT_EQ(resolve(0), noErr);
   EXPECT_TRUE(changed);
-  EXPECT_TRUE(hasFilter);
   EXPECT_EQ(target(), other);
   EXPECT_EQ(processRecord().lostFile, nullptr);
-
-  // With the Option key all files are shown.
-  fs::remove(other);
-  InputScript script;
-  script.press(keyOption);
-  dialogAnswers.open = [&](FileFilter filter, FSSpec*) {
-    hasFilter = filter != nullptr;
-    return false;
-  };
-  EXPECT_EQ(resolve(0), unresolvedDataRef);
-  EXPECT_FALSE(hasFilter);
 }
 
 TEST_F(LostFiles, AreShownByDateOrName) {

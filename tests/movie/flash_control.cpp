@@ -1,5 +1,6 @@
 #include "movie/flash_control.h"
 
+#include "host/events.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
@@ -7,8 +8,9 @@
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/movie_properties.h"
 #include "movie/flash_dialog.h"
-#include "pending/dialogs.h"
 #include "tests/movie/test_handler.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -70,29 +72,49 @@ TEST(FlashDialog, DrawsAPictureAndTwoTexts) {
   };
   RegisterComponent({{'grip', 'TIFF', 'test', componentIsThreadSafe, 0}, 1, "TIFF", operations, {}});
   const TestMovie library;
-  const Rect bounds{0, 0, 10, 10};
   FlashControlDialog state{};
-  dialogAnswers.refCon = &state;
-  dialogAnswers.port = NewScreenPort(&bounds);
-  const auto dialog = reinterpret_cast<DialogPtr>(&dialogAnswers);
+  const InputScript user;
+  Handle items = nullptr;
+  std::string list = "\0\5"s;
+  for (int item = 1; item <= 6; ++item) {
+    const BigRect place =
+        Rect{static_cast<std::int16_t>(item * 50), 0, static_cast<std::int16_t>(item * 50 + 50), 300};
+    list += "\0\0\0\0"s + std::string(reinterpret_cast<const char*>(&place), sizeof place) + "\0\0"s;
+  }
+  QRMemPtrToHand(list.data(), &items, static_cast<Size>(list.size()));
+  const Rect window{50, 50, 450, 350};
+  const DialogRef dialog =
+      NewColorDialog(nullptr, &window, nullptr, true, 1, inFrontOfAll, false, &state, items);
+  ASSERT_NE(dialog, nullptr);
+  const auto inkOf = [&](std::int16_t item) {
+    Rect place;
+    GetDialogItem(dialog, item, nullptr, nullptr, &place);
+    int ink = 0;
+    for (std::int16_t row = place.top; row < place.bottom; ++row)
+      for (std::int16_t column = 0; column < place.right; ++column) {
+        RGBColor color;
+        GetPixel(*(*GetMainDevice())->pixMap, static_cast<std::int16_t>(window.left + column),
+                 static_cast<std::int16_t>(window.top + row), &color);
+        ink += color.red < 0x8000;
+      }
+    return ink;
+  };
   flashControlDialogSetupKMPict(dialog, 4);
   flashControlDialogSetupMessageText(dialog, 5, MRLiteral("Birds"));
-  ASSERT_EQ(dialogAnswers.drawProcs.size(), 3u);
-  for (const auto& [item, procedure] : dialogAnswers.drawProcs) procedure(dialog, item);
+  DrawDialog(dialog);
   EXPECT_EQ(pictureStart, std::string("MM\0*", 4));
   EXPECT_EQ(picturesDrawn, 1);
-  ASSERT_EQ(dialogAnswers.drawnTexts.size(), 2u);
-  EXPECT_NE(textOf(dialogAnswers.drawnTexts[0]).find("“Birds”"), std::string::npos);
-  for (MRStringRef text : dialogAnswers.drawnTexts) MRRelease(text);
+  EXPECT_GT(inkOf(5), 0);
+  EXPECT_GT(inkOf(6), 0);
+  EXPECT_NE(textOf(state.message).find("“Birds”"), std::string::npos);
 
   flashControlDialogCleanupKMPict(dialog, 4);
   flashControlDialogCleanupMessageText(dialog, 5);
   EXPECT_EQ(state.importer, nullptr);
   EXPECT_EQ(state.message, nullptr);
-  for (const auto& [item, procedure] : dialogAnswers.drawProcs) procedure(dialog, item);
+  DrawDialog(dialog);
   EXPECT_EQ(picturesDrawn, 1);
-  EXPECT_EQ(dialogAnswers.drawnTexts.size(), 2u);
-  DisposePort(dialogAnswers.port);
+  DisposeDialog(dialog);
 }
 
 TEST(FlashDialog, ShortensLongNames) {

@@ -2,9 +2,9 @@
 
 #include <fstream>
 
+#include "host/events.h"
 #include "host/resources.h"
 #include "kinemo/calls/preview_maker.h"
-#include "pending/dialogs.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"
 
@@ -127,16 +127,15 @@ TEST_F(FilePreviews, AreMadeByPlugIns) {
 }
 
 TEST_F(FilePreviews, HelpToChoose) {
-  dialogAnswers.open = [this](FileFilter, FSSpec* chosen) {
-    *chosen = file;
-    return true;
-  };
+  setenv("HOME", scratchFolder().c_str(), 1);  // where the panel begins
+  InputScript user;
+  user.type(0, 'f').type(keyReturn, '\r');
   SFReply reply{};
   SFGetFilePreview({}, nullptr, 0, 0, nullptr, 0, &reply);
   EXPECT_TRUE(reply.good);
   EXPECT_EQ(+reply.type, OSType{'PRVT'});
   EXPECT_EQ(reply.name[0], 4);
-  dialogAnswers = {};
+  user.type(keyEscape, '\x1B');
   StandardFileReply standard{true, true};
   StandardGetFilePreview(nullptr, 0, nullptr, &standard);
   EXPECT_FALSE(standard.good);

@@ -1,9 +1,10 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
+#include "host/events.h"
 #include "host/memory.h"
 #include "kinemo/calls/streaming.h"
-#include "pending/dialogs.h"
 #include "tests/streaming/conductor.h"
+#include "tests/support/host_folder.h"
 
 TEST(PresentationProperties, AreTheirsOrTheConductors) {
   TestConductor conductor;
@@ -110,7 +111,10 @@ TEST(PresentationExport, AsksTheUserWhereTo) {
   const Component noExporter = RegisterComponent({{'test', 'sdp ', 'test'}, 1, "", exporterOperations, {}});
   EXPECT_EQ(KMSPresExport(presentation, 0, nullptr), noErr) << "the user gave up";
   EXPECT_EQ(exported, "");
-  dialogAnswers.save = [](FSSpec*) { return true; };
+
+  setenv("HOME", scratchFolder().c_str(), 1);  // where the panel begins
+  InputScript user;
+  const auto accept = [&] { user.type(keyReturn, '\r'); };
   KMSExportParams params{};
   EXPECT_EQ(KMSPresExport(presentation, 0, &params), paramErr) << "no version";
   params.version = 1;
@@ -125,13 +129,14 @@ TEST(PresentationExport, AsksTheUserWhereTo) {
   params.flags = KMSExportParams::asksUser;
   params.destinationType = 'fspc';
   params.destination = &nameless;
+  accept();
   EXPECT_EQ(KMSPresExport(presentation, 0, &params), noErr);
   EXPECT_EQ(exported, "foo.sdp");
   EXPECT_EQ(params.destination, &nameless) << "the caller's own";
   exported = "";
+  accept();
   EXPECT_EQ(KMSPresExport(presentation, 0, nullptr), noErr);
   EXPECT_EQ(exported, "foo.sdp");
-  dialogAnswers.save = nullptr;
   UnregisterComponent(exporter);
   UnregisterComponent(noExporter);
 }

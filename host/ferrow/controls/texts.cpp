@@ -76,10 +76,9 @@ class EditText : public ControlState {
   ~EditText() override { TEDispose(edit_); }
 
   void draw(const Rect& rect) override {
-    DrawThemeEditTextFrame(&rect, drawState());
-    if (hasFocus) DrawThemeFocusRect(&rect, true);
-    if (!edit_) return;
     fill(rect, paper);
+    frame(rect, hasFocus ? accent : edgeOf(drawState()));
+    if (!edit_) return;
     BackColor(whiteColor);
     (*edit_)->isActive = hasFocus && UXViewIsActive(view);
     TEUpdate(&rect, edit_);

@@ -123,6 +123,7 @@ struct OpaqueNavDialog {
   Rect custom{};
   FSSpec chosen{};
   Owned<MRStringRef> name;
+  TypeSelectRecord typed{};
 
   OSErr make();
   OSErr run();
@@ -132,6 +133,7 @@ struct OpaqueNavDialog {
   // False: the panel stays open.
   bool accept();
   void openSelected();
+  void selectTyped();
   std::string typedName() const;
 };
 
@@ -147,7 +149,13 @@ void drawList(DialogPtr, std::int16_t) {
   LUpdate(nullptr, running->list);
 }
 
-// The list takes its own clicks; the rest is as in every dialog.
+bool nameOfEntry(std::int16_t item, Word panel, std::int16_t* script, ConstStr255Param* name) {
+  *script = 0;
+  *name = panel.to<OpaqueNavDialog*>()->entries[static_cast<std::size_t>(item - 1)].spec.name;
+  return true;
+}
+
+// The list takes its own clicks, and what is typed where no name is asked for; the rest is as in every dialog.
 bool filterEvents(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   OpaqueNavDialog& panel = *running;
   if (event->what == eventMouseDown) {
@@ -170,6 +178,11 @@ bool filterEvents(DialogRef dialog, EventRecord* event, std::int16_t* item) {
       *item = 0;
       return false;
     }
+  }
+  if (!panel.saves && TypeSelectNewKey(event, &panel.typed)) {
+    panel.selectTyped();
+    *item = listItem;
+    return true;
   }
   return StdFilterProc(dialog, event, item);
 }
@@ -260,6 +273,15 @@ void OpaqueNavDialog::openSelected() {
   const Entry& entry = entries[static_cast<std::size_t>(cell.v)];
   FSRef item;
   if (entry.isFolder && FSpMakeFSRef(&entry.spec, &item) == noErr) goTo(item);
+}
+
+void OpaqueNavDialog::selectTyped() {
+  const auto count = static_cast<std::int16_t>(entries.size());
+  const std::int16_t found = TypeSelectFindItem(&typed, count, 0, nameOfEntry, this);
+  if (found == 0) return;
+  for (Cell cell{0, 0}; LGetSelect(true, &cell, list);) LSetSelect(false, cell, list);
+  LSetSelect(true, {at(found - 1), 0}, list);
+  LAutoScroll(list);
 }
 
 bool OpaqueNavDialog::accept() {
