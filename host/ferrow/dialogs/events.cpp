@@ -15,7 +15,8 @@ char characterOf(const EventRecord& event) {
 }
 
 bool isEnabled(const DialogItem& item) {
-  return !(item.kind & disabledItem) && IsControlEnabled(item.control);
+  return !(item.kind & disabledItem) && IsControlEnabled(item.control) &&
+         GetControlHilite(item.control) < disabledPart;
 }
 
 bool isButton(const DialogItem* item) { return item && isEnabled(*item) && item->control; }

@@ -345,6 +345,13 @@ void LScroll(std::int16_t columns, std::int16_t rows, ListHandle list) {
   scrollTo(*list, list->first.v + rows, list->first.h + columns);
 }
 
+static void selectBetween(OpaqueList& list, Cell a, Cell b) {
+  for (std::int16_t row = std::min(a.v, b.v); row <= std::max(a.v, b.v); ++row) {
+    for (std::int16_t column = std::min(a.h, b.h); column <= std::max(a.h, b.h); ++column)
+      list.selected[list.at({row, column})] = true;
+  }
+}
+
 bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
   for (const ControlRef bar : {list->upAndDown, list->sideways}) {
     Rect bounds{};
@@ -362,6 +369,13 @@ bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
       modifiers & (modifierCommand | modifierShift) && !(list->selectionFlags & oneCellOnly);
   if (!keepsOthers) deselectAll(*list);
   const bool selects = !keepsOthers || !(modifiers & modifierCommand) || !list->selected[list->at(start)];
+  // With Shift, all from the first selected cell on.
+  Cell anchor = start;
+  const bool isExtended = keepsOthers && modifiers & modifierShift;
+  if (isExtended) {
+    Cell first{0, 0};
+    if (LGetSelect(true, &first, list)) anchor = first;
+  }
   Cell last = none;
   followMouse([&](Point mouse) {
     if (!IsValidWindow(list->window)) return false;
@@ -373,7 +387,11 @@ bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
     if (cell == last) return true;
     last = cell;
     if (list->selectionFlags & oneCellOnly) deselectAll(*list);
-    list->selected[list->at(cell)] = selects;
+    if (isExtended) {
+      selectBetween(*list, anchor, cell);
+    } else {
+      list->selected[list->at(cell)] = selects;
+    }
     draw(*list);
     return true;
   });

@@ -155,7 +155,8 @@ bool nameOfEntry(std::int16_t item, Word panel, std::int16_t* script, ConstStr25
   return true;
 }
 
-// The list takes its own clicks, and what is typed where no name is asked for; the rest is as in every dialog.
+// The list takes its own clicks, and what is typed where no name is asked for; the rest is as in every
+// dialog.
 bool filterEvents(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   OpaqueNavDialog& panel = *running;
   if (event->what == eventMouseDown) {

@@ -15,6 +15,8 @@
 
 namespace {
 
+std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+
 Handle noItems() {
   const Big<std::int16_t> none = -1;
   Handle items = nullptr;
@@ -149,12 +151,16 @@ TEST_F(Lists, SelectWhatIsClicked) {
       {{20, 10}, modifierCommand, "cd"},
       {{4, 10}, 0, "a"},
   };
+  const auto click = [&](Point where, std::uint16_t modifiers) {
+    user.moveMouse({static_cast<std::int16_t>(50 + where.v), static_cast<std::int16_t>(50 + where.h)});
+    LClick(where, modifiers, list);
+  };
   for (const auto& c : clicks) {
-    LClick(c.where, c.modifiers, list);
+    click(c.where, c.modifiers);
     EXPECT_EQ(selected(), c.expected) << c.where.v;
   }
   LScroll(0, 4, list);
-  LClick({4, 10}, 0, list);
+  click({4, 10}, 0);
   EXPECT_EQ(selected(), "e");
   LDelRow(3, 0, list);
   EXPECT_EQ(LLastClick(list).v, 4);
