@@ -15,6 +15,8 @@
 #include "imagecodec/codec_manager.h"
 #include "streaming/startup.h"
 
+#include "ui/controls/dialog_control.h"
+
 namespace {
 
 std::atomic<OSErr> startResult{noErr};
@@ -41,8 +43,8 @@ OSErr DorvikCreateGlobals() {
     process.applicationCapacity = firstCapacity;
   }
   constexpr std::int16_t dialogSlider = 100, dialogKnob = 102;
-  RegisterControlDefinition(dialogSlider, nullptr, GenericControlCNTLToCollection);
-  RegisterControlDefinition(dialogKnob, nullptr, GenericControlCNTLToCollection);
+  RegisterControlDefinition(dialogSlider, DialogSliderCDEF, GenericControlCNTLToCollection);
+  RegisterControlDefinition(dialogKnob, DialogKnobCDEF, GenericControlCNTLToCollection);
   return noErr;
 }
 

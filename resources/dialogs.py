@@ -16,3 +16,9 @@ dialog(-19103, 104, 380,
 dialog(-19067, 90, 360,
        item("button", 58, 280, 78, 348, "OK"),
        item("text", 12, 12, 46, 348, "The file \u201c^0\u201d is needed and was not found."), kind="ALRT")
+
+# Behind the titles of items. String 1 is not used.
+resource("STR#", -18911, string_list("", ":"))
+
+# The slider's values from the least to the greatest are strings 3 to 7.
+resource("STR#", -19069, string_list("", "", "Least", "Low", "Medium", "High", "Most"))
