@@ -14,7 +14,6 @@
 #include "host/resources.h"
 #include "imagecodec/codec_manager.h"
 #include "streaming/startup.h"
-
 #include "ui/controls/dialog_control.h"
 
 namespace {

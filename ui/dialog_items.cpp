@@ -124,7 +124,7 @@ std::uint16_t kmGetModKeys() {
                    {keyControl, kmControlKey}};
   std::uint8_t keys[16];
   GetKeys(keys);
-  std::uint16_t bits = Button() ? kmMouseButton : std::uint16_t{0};
+  std::uint16_t bits = Button() ? +kmMouseButton : 0;
   for (const auto& each : modifiers) {
     if (keys[each.key / 8] >> each.key % 8 & 1) bits |= each.bit;
   }

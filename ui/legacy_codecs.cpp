@@ -35,7 +35,7 @@ bool StdCmp_IsLegacyCodec(Component component) {
 bool StdCmp_IsLegacyCodecToFilter(ComponentInstance compressionDialog, Component component, OSType type) {
   if (!StdCmp_IsLegacyCodec(component)) return false;
   ComponentDescription description{};
-  GetComponentInfo(component, &description, nullptr, nullptr, nullptr);
+  GetComponentInfo(component, &description, nullptr);
   OSType manufacturer = 0;
   const auto named = SCGetInfo(compressionDialog, 'cmfr', &manufacturer);
   SCSpatialSettings settings{};

@@ -156,7 +156,8 @@ std::int32_t DialogKnobCDEF(std::int16_t, ControlRef control, std::int16_t messa
     initialize(control);
     return 0;
   }
-  if (!data) return 0;
+  if (message == disposeControlMessage) disposeDialogControlData(control);  // the window may be gone
+  if (!data || message == disposeControlMessage) return 0;
   const ControlPort port(control);
   GetControlBounds(control, &data->track);
   constexpr std::int16_t oldRegionMessage = 2;
@@ -178,9 +179,6 @@ std::int32_t DialogKnobCDEF(std::int16_t, ControlRef control, std::int16_t messa
               &data->track);
       return 1;
     }
-    case disposeControlMessage:
-      disposeDialogControlData(control);
-      return 0;
     case dragControlMessage:
       return parameter.to<std::uint32_t>() & 0xFFFF ? Tracking(control).run() : 0;
     default:

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <initializer_list>
+#include <span>
 
 #include "host/memory.h"
 #include "host/resources.h"
@@ -77,10 +77,11 @@ void MakeRatioRGB(const RGBColor* a, const RGBColor* b, RGBColor* out, std::uint
 }
 
 bool CheckShades(std::int16_t part) {
-  std::initializer_list<std::uint16_t> ratios{};
-  if (part == 9) ratios = {0, 7, 8, 10, 13};
-  if (part == 11) ratios = {0, 1, 4};
-  if (part == 13) ratios = {0, 4, 15};
+  static constexpr std::uint16_t of9[] = {0, 7, 8, 10, 13}, of11[] = {0, 1, 4}, of13[] = {0, 4, 15};
+  std::span<const std::uint16_t> ratios;
+  if (part == 9) ratios = of9;
+  if (part == 11) ratios = of11;
+  if (part == 13) ratios = of13;
   const std::uint32_t none = UINT32_MAX;
   std::uint32_t last = none;
   for (const std::uint16_t ratio : ratios) {

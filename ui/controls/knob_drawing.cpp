@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/angles.h"
+#include "host/fixed.h"
 #include "ui/controls/knob.h"
 #include "ui/controls/knob_colors.h"
 

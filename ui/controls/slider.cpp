@@ -258,9 +258,11 @@ void initialize(SliderCall& slider, Collection collection) {
   data->neededHeight = title.ascent / 2 + 11 + value.ascent + value.descent + value.leading + 7;
 }
 
-void dispose(DialogControlData& data, ControlRef control) {
-  if (data.labels) QRMemDisposeHandle(data.labels);
-  if (data.offscreen) DisposeGWorld(data.offscreen);
+void dispose(ControlRef control) {
+  const DialogControlData* const data = dialogControlData(control);
+  if (!data) return;
+  if (data->labels) QRMemDisposeHandle(data->labels);
+  if (data->offscreen) DisposeGWorld(data->offscreen);
   disposeDialogControlData(control);
 }
 
@@ -301,6 +303,10 @@ void ChangeControlValue(ControlRef control, std::int32_t value, bool showBalloon
 std::int32_t DialogSliderCDEF(std::int16_t variation, ControlRef control, std::int16_t message,
                               Word parameter) {
   if (const DialogControlData* const data = dialogControlData(control); data && data->isBusy) return 0;
+  if (message == disposeControlMessage) {  // the window may be gone
+    dispose(control);
+    return 0;
+  }
   SliderCall slider(control);
   if (message == initializeControlMessage) {
     initialize(slider, parameter.to<Collection>());
@@ -324,9 +330,6 @@ std::int32_t DialogSliderCDEF(std::int16_t variation, ControlRef control, std::i
       const auto address = parameter.to<std::uintptr_t>();
       return fillRegion(slider, reinterpret_cast<RgnHandle>(address & ~isIndicator), address & isIndicator);
     }
-    case disposeControlMessage:
-      dispose(*slider.data, control);
-      return 0;
     case dragControlMessage:
       return track(slider, variation);
     case controlRegionMessage:

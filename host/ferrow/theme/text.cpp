@@ -13,12 +13,11 @@ struct Font {
 
 Font fontOf(ThemeFont font) {
   switch (font) {
-    case themeSmallSystemFont:
-      return {"\6System", systemFont, 10, plainFace};
-    case themeSmallEmphasizedSystemFont:
-      return {"\6System", systemFont, 10, boldFace};
+    // The built-in face is drawn for 12 points, and its figures cannot be told apart below that: the small
+    // fonts are no smaller.
     case themeApplicationFont:
       return {"\13Application", applicationFont, 12, plainFace};
+    case themeSmallEmphasizedSystemFont:
     case themeEmphasizedSystemFont:
       return {"\6System", systemFont, 12, boldFace};
     default:
