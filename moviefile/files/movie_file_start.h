@@ -18,3 +18,11 @@ struct MovieFileStart {
 static_assert(sizeof(MovieFileStart) == 48);
 inline constexpr MovieFileStart movieFileStart{
     {32, 'mdat'}, {'ftyp', 'ftyp', 'ftyp', 'ftyp', 'ftyp', 'ftyp'}, mediaDataStart};
+
+// Whether a file that begins with an atom of this type is one of movies, pictures and texts.
+constexpr bool isFirstInMovieFile(OSType type) {
+  for (const OSType each : {'moov', 'mdat', 'text', 'free', 'pnot', 'PICT', 'ftyp', 'prfl', 'skip', 'wide'}) {
+    if (type == each) return true;
+  }
+  return false;
+}

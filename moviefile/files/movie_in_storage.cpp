@@ -9,6 +9,7 @@
 #include "movie/movie.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/file_layout.h"
+#include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_references.h"
@@ -58,7 +59,21 @@ OSErr makeMovieAtom(Movie movie, MovieStorage& storage, OwnedHandle* atom) {
 // stays until the disk has the new one, and between two steps that must come in this order there is a flush.
 class Saving {
  public:
-  Saving(Movie movie, MovieStorage& storage) : movie_(movie), storage_(storage) {}
+  // The atom is lent, where it is there already.
+  Saving(Movie movie, MovieStorage& storage, Handle atom = nullptr)
+      : movie_(movie), storage_(storage), isLent_(atom), atom_(atom) {}
+  ~Saving() {
+    if (isLent_) atom_.release();
+  }
+  Saving(const Saving&) = delete;
+  Saving& operator=(const Saving&) = delete;
+
+  Handle atom() { return atom_; }
+
+  OSErr addOrUpdate() {
+    const OSErr error = readLayout(storage_, &layout_);
+    return error != noErr ? error : layout_.movies().empty() ? add() : update();
+  }
 
   OSErr add() {
     const OSErr error = begin(true);
@@ -87,7 +102,7 @@ class Saving {
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
     OSErr error = storage_.check(movie_);
-    if (error == noErr) error = makeMovieAtom(movie_, storage_, &atom_);
+    if (error == noErr && !isLent_) error = makeMovieAtom(movie_, storage_, &atom_);
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
     const bool isNew = adds && layout_.atoms.empty() && !layout_.isCutOff;
@@ -109,6 +124,7 @@ class Saving {
     const HandleLock lock(atom_);
     reinterpret_cast<AtomHead*>(*Handle{atom_})->type = type;
     if (error == noErr) error = storage_.write(end_, *Handle{atom_}, size());
+    reinterpret_cast<AtomHead*>(*Handle{atom_})->type = 'moov';
     if (error == noErr && layout_.isLastOpen && !(layout_.hasStrayBytes && isBehindMovie)) {
       const OSType last = layout_.atoms.back().type;
       error = closeLastAtom(storage_, layout_, last == 'free' ? OSType{'mdat'} : last);
@@ -189,6 +205,7 @@ class Saving {
 
   const Movie movie_;
   MovieStorage& storage_;
+  const bool isLent_;
   OwnedHandle atom_;
   FileLayout layout_;
   std::int64_t end_ = 0;  // where the atom was put behind the others
@@ -201,10 +218,31 @@ OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint
   return QRMemPtrToHand(&fileType, atom, sizeof fileType);
 }
 
-OSErr addMovieToStorage(Movie movie, MovieStorage& storage) { return Saving(movie, storage).add(); }
+OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
+  Saving saving(movie, storage);
+  const OSErr error = saving.add();
+  if (error == noErr) copyToFirstResource(storage, saving.atom());
+  return error;
+}
 
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage) {
-  const OSErr error = Saving(movie, storage).update();
-  if (error == noErr) ClearMovieChanged_priv(movie);
-  return error;
+  Saving saving(movie, storage);
+  const OSErr error = saving.update();
+  if (error != noErr) return error;
+  copyToFirstResource(storage, saving.atom());
+  ClearMovieChanged_priv(movie);
+  return noErr;
+}
+
+OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom) {
+  return Saving(movie, storage, atom).addOrUpdate();
+}
+
+OSErr removeMoviesFromStorage(MovieStorage& storage) {
+  FileLayout layout;
+  OSErr error = readLayout(storage, &layout);
+  const std::vector<FileAtom> movies = layout.movies();
+  for (std::size_t i = movies.size(); i-- > 0 && error == noErr;)
+    error = writeAtomType(storage, movies[i].start, 'free');
+  return error == noErr && !movies.empty() ? storage.flush() : error;
 }

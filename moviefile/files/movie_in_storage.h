@@ -13,5 +13,10 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage);
 // The same in place of the movie that is there, when it fits.
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage);
 
+// The same with a movie atom that is saved elsewhere too: both places get the same bytes.
+OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom);
+// Their places become free.
+OSErr removeMoviesFromStorage(MovieStorage& storage);
+
 // A new handle with the atom 'ftyp' of this library. `size` may be NULL.
 OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint32_t* size);

@@ -8,6 +8,8 @@
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
+#include "moviefile/files/data_fork.h"
+#include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_in_storage.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_files.h"
@@ -18,35 +20,11 @@
 namespace {
 
 constexpr OSErr notAResourceFork = -194;
-constexpr std::uint32_t readAndWrite = 3;
 
 bool isFork(std::int16_t reference, std::uint32_t mask, std::uint32_t wanted) {
   std::uint32_t flags = 0;
   return GetOpenFileInfo(reference, nullptr, nullptr, &flags) == noErr && (flags & mask) == wanted;
 }
-
-// The data fork of an open file, whichever of its forks is open.
-class DataFork {
- public:
-  explicit DataFork(std::int16_t reference) : reference_(reference) {
-    if (IsDataFile_priv(reference)) return;
-    OwnedHandle alias;
-    error = PiltAliasFromOpenFile_priv(reference, alias.out());
-    if (error == noErr) error = DKOpen_priv(alias, readAndWrite, &opened_, nullptr);
-    reference_ = opened_;
-  }
-  ~DataFork() { close(); }
-  DataFork(const DataFork&) = delete;
-  DataFork& operator=(const DataFork&) = delete;
-
-  std::int16_t reference() const { return reference_; }
-  // Closing writes what waits, so it can fail.
-  OSErr close() { return DKClose_priv(std::exchange(opened_, std::int16_t{0})); }
-  OSErr error = noErr;
-
- private:
-  std::int16_t reference_, opened_ = 0;
-};
 
 OSErr saveInDataFork(Movie movie, std::int16_t reference, OSErr (*save)(Movie, MovieStorage&)) {
   DataFork fork(reference);
@@ -90,7 +68,8 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   if (chosen == 0) chosen = freeResourceID();
   error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
   if (error != noErr) return error;
-  error = WriteResource(stored);
+  error = copyToDataFork(movie, reference, stored);
+  if (error == noErr) error = WriteResource(stored);
   if (error == noErr) error = UpdateResFile(reference);
   if (error != noErr) {
     // Or it would be written with the next one.
@@ -143,10 +122,12 @@ class FormerResource {
   Str255 name_{};
 };
 
-OSErr writeInto(Handle resource, Movie movie, Handle alias, std::int16_t id, ConstStr255Param name) {
+OSErr writeInto(Handle resource, Movie movie, std::int16_t reference, Handle alias, std::int16_t id,
+                ConstStr255Param name) {
   FormerResource former(resource);
   OSErr error = former.error;
   if (error == noErr) error = putIntoHandle(movie, alias, 'alis', resource, nullptr);
+  if (error == noErr) error = copyToDataFork(movie, reference, resource);
   if (error == noErr && name) error = SetResInfo(resource, id, name);
   if (error == noErr) error = ChangedResource(resource);
   if (error == noErr) error = WriteResource(resource);
@@ -161,7 +142,7 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
   const CurrentResourceFile current;
   Handle resource = nullptr;
   if (error == noErr) error = findResource(reference, id, &resource);
-  if (error == noErr) error = writeInto(resource, movie, alias, id, name);
+  if (error == noErr) error = writeInto(resource, movie, reference, alias, id, name);
   if (error == noErr) ClearMovieChanged_priv(movie);
   if (resource) ReleaseResource(resource);
   return error;
@@ -172,6 +153,7 @@ OSErr removeResource(std::int16_t reference, std::int16_t id) {
   const CurrentResourceFile current;
   Handle resource = nullptr;
   OSErr error = findResource(reference, id, &resource);
+  if (error == noErr) error = removeFromDataFork(reference, resource);
   if (error == noErr) error = RemoveResource(resource);
   if (error != noErr) return error;
   QRMemDisposeHandle(resource);

@@ -15,6 +15,7 @@
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/process_properties.h"
+#include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/open/arriving_data.h"
 #include "moviefile/open/from_bytes.h"
@@ -237,10 +238,7 @@ class Opening {
     return result == noErr && text.find("KINEMO") != text.npos;
   }
   static bool isStartOfMovieFile(const Big<OSType>* start) {
-    for (OSType type : {'moov', 'mdat', 'text', 'free', 'pnot', 'PICT', 'ftyp', 'prfl', 'skip', 'wide'}) {
-      if (start[1] == type) return true;
-    }
-    return isStartOfXML(start);
+    return isFirstInMovieFile(start[1]) || isStartOfXML(start);
   }
 
   OSType extension() {

@@ -10,6 +10,7 @@
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "moviefile/atoms/read_target.h"
+#include "moviefile/files/movie_copies.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/open/from_bytes.h"
 #include "moviefile/open/importers.h"
@@ -43,6 +44,10 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   Handle resource = nullptr;
   OSErr error = findResource(*id, &resource);
   if (error != noErr) return error;
+  if (*id == 0 && !isUpToDate(reference, resource)) {
+    ReleaseResource(resource);
+    return noMovieResource;
+  }
   OSType type = 0;
   Str255 itsName = {};
   GetResInfo(resource, id, &type, name ? name : itsName);

@@ -76,7 +76,7 @@ TEST_F(Opening, TakesTheMovieOfAFileThatIsAskedFor) {
       {0, 201, 1, noErr},
       {202, 202, 2, noErr},
       {77, 77, 0, resNotFound},
-      {movieInDataForkResID, movieInDataForkResID, 0, noMovieFound},
+      {movieInDataForkResID, movieInDataForkResID, 1, noErr},  // a copy of the first
   };
   for (const auto& one : cases) {
     Movie movie = nullptr;
@@ -86,7 +86,8 @@ TEST_F(Opening, TakesTheMovieOfAFileThatIsAskedFor) {
     EXPECT_EQ(id, one.found);
     if (!movie) continue;
     EXPECT_EQ(GetMovieTrackCount(movie), one.tracks);
-    EXPECT_EQ(name[1], one.tracks == 1 ? 'o' : 't');
+    const bool hasName = one.found != movieInDataForkResID;
+    EXPECT_EQ(name[1], !hasName ? 0 : one.tracks == 1 ? 'o' : 't');
     DisposeMovie(movie);
   }
   CloseMovieFile(fork);

@@ -12,6 +12,8 @@
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/failing_disk.h"
 
+namespace fs = std::filesystem;
+
 namespace {
 
 constexpr std::uint32_t withoutResources = createMovieFileDontCreateResFile;
@@ -139,7 +141,7 @@ OSErr recordOn(const char* name) {
 }
 
 // Makes one file of the movie and its data.
-OSErr flatten(const char* name, const char* to) {
+OSErr flatten(const char* name, const char* to, bool intoResource = false) {
   EnterMovies();
   const FSSpec file = fileNamed(name), target = fileNamed(to);
   std::int16_t fork = 0;
@@ -149,8 +151,13 @@ OSErr flatten(const char* name, const char* to) {
   CloseMovieFile(fork);
   if (error != noErr) return error;
   setNote(movie, 'f', 500);
-  Movie flat =
-      FlattenMovieData(movie, flattenAddMovieToDataFork, &target, 'test', 0, createMovieFileDeleteCurFile);
+  Movie flat = nullptr;
+  if (intoResource) {
+    FlattenMovie(movie, 0, &target, 'test', 0, createMovieFileDeleteCurFile, nullptr, nullptr);
+  } else {
+    flat =
+        FlattenMovieData(movie, flattenAddMovieToDataFork, &target, 'test', 0, createMovieFileDeleteCurFile);
+  }
   error = GetMoviesError();
   if (flat) DisposeMovie(flat);
   DisposeMovie(movie);
@@ -192,6 +199,12 @@ const Case cases[] = {
         create("other.mov", withoutResources, inData, 600);
       },
       [] { return flatten("other.mov", film); }, look}},
+    {"FlatResourceOverAnother",
+     {[] {
+        create(film, 0, 0, 600);
+        create("other.mov", 0, 0, 600);
+      },
+      [] { return flatten("other.mov", film, true); }, look}},
     {"FlatFileOverItself",
      {[] { create(film, withoutResources, inData, 600); }, [] { return flatten(film, film); }, look}},
 };
@@ -273,4 +286,56 @@ TEST(SavingThreads, RecordAndSaveAtOnce) {
   EXPECT_EQ(toldBy(movie), "n" + std::to_string(100 + 29 * 37 % 200));
   DisposeMovie(movie);
   EXPECT_EQ(CloseMovieFile(fork), noErr);
+}
+
+// They know nothing of resources, and copy and move the data fork alone.
+TEST(FilmsInResources, SurviveOtherPrograms) {
+  { const Library loadsPlugIns; }
+  const auto seen = [](const char* name) { return inNewProcess([=] { return seenIn(name); }); };
+  const auto path = [](const char* name) { return savingFolder() / name; };
+  inNewProcess([] { return std::to_string(create(film, 0, 0, 600) + create("other.mov", 0, 0, 900)); });
+  const std::string first = seen(film), other = seen("other.mov");
+  ASSERT_EQ(first, "a600 first");
+  ASSERT_EQ(other, "a900 first");
+
+  fs::copy_file(path(film), path("copy.mov"));
+  EXPECT_EQ(seen("copy.mov"), first);
+  fs::copy_file(path("other.mov"), path(film), fs::copy_options::overwrite_existing);
+  EXPECT_EQ(seen(film), other) << "not the old movie in the resource";
+  EXPECT_EQ(inNewProcess([] { return std::to_string(change(film, 700)); }), "0");
+  EXPECT_EQ(seen(film), "b700 first");
+  fs::rename(path("copy.mov"), path("other.mov"));
+  EXPECT_EQ(seen("other.mov"), first);
+}
+
+TEST(FilmsInResources, AreSavedInBothPlaces) {
+  { const Library loadsPlugIns; }
+  const auto seenWith = [](std::int16_t wanted) {
+    return inNewProcess([=] {
+      EnterMovies();
+      const FSSpec file = fileNamed(film);
+      std::int16_t fork = 0, id = wanted;
+      Movie movie = nullptr;
+      OpenMovieFile(&file, &fork, 1);
+      const OSErr error = NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr);
+      return error == noErr ? toldBy(movie) + ", " + std::to_string(id) : std::to_string(error);
+    });
+  };
+  inNewProcess([] { return std::to_string(create(film, createMovieFileDeleteCurFile, 0, 600)); });
+  EXPECT_EQ(seenWith(0), "a600 first, 128");
+  EXPECT_EQ(inNewProcess([] { return std::to_string(recordOn(film)); }), "0");  // through a data handler
+  for (const std::int16_t id : {0, 128}) EXPECT_EQ(seenWith(id), "a600 first second third, 128");
+  EXPECT_EQ(seenWith(movieInDataForkResID), "a600 first second third, -1");
+
+  const std::string removed = inNewProcess([] {
+    EnterMovies();
+    const FSSpec file = fileNamed(film);
+    std::int16_t fork = 0;
+    OpenMovieFile(&file, &fork, 3);
+    const OSErr error = RemoveMovieResource(fork, 128);
+    CloseMovieFile(fork);
+    return std::to_string(error);
+  });
+  EXPECT_EQ(removed, "0");
+  EXPECT_EQ(seenIn(film), "");
 }

@@ -1,0 +1,19 @@
+// The first 'moov' resource of a movie file has a copy in the data fork: other programs copy and move that
+// alone. Where the two differ, the data fork's movie is the newer one, since it is always written first.
+//
+// All of it works on the file that is open as the current resource file.
+#pragma once
+
+#include "host/resources.h"
+#include "moviefile/files/storage.h"
+
+// Before a resource is written, or taken out. Other resources than the first have no copy, and a data fork
+// that does not belong to a movie file is left alone.
+OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource);
+OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource);
+
+// Whether the resource is what the data fork has, too, or all there is.
+bool isUpToDate(std::int16_t resourceFork, Handle resource);
+
+// After a movie was saved in a data fork. When this fails, the resource is the older of the two.
+void copyToFirstResource(MovieStorage& storage, Handle atom);
