@@ -9,10 +9,18 @@
 #include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/movie_in_storage.h"
+#include "moviefile/open/movie_search.h"
 
 namespace {
 
 bool isFirst(Handle resource) { return Get1IndResource('moov', 1) == resource; }
+
+// Its movie is read by an importer, and is not this library's to replace.
+bool isOfOtherFormat(MovieStorage& storage) {
+  FoundAtom found{};
+  const OSErr error = findMovieAtom(storage, &found);
+  return error == unsuitableAtom || (found.fileType && !isOwnFileType(found.fileType));
+}
 
 // An empty one can become a movie file.
 bool isMovieFile(MovieStorage& storage) {
@@ -20,7 +28,7 @@ bool isMovieFile(MovieStorage& storage) {
   if (storage.getSize(&size) != noErr) return false;
   Big<OSType> start[2];
   return size == 0 || (storage.read(0, start, sizeof start) == noErr && start[1] != 'text' &&
-                       isFirstInMovieFile(start[1]));
+                       isFirstInMovieFile(start[1]) && !isOfOtherFormat(storage));
 }
 
 bool isSame(MovieStorage& storage, const FileAtom& atom, Handle resource) {
@@ -51,7 +59,8 @@ OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
 }
 
 OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource) {
-  if (!isFirst(resource)) return noErr;
+  // Another movie there is no copy: a film that was copied over this one stays.
+  if (!isFirst(resource) || !isUpToDate(resourceFork, resource)) return noErr;
   DataFork fork(resourceFork);
   if (fork.error != noErr) return fork.error;
   ForkStorage storage(fork.reference());

@@ -69,6 +69,8 @@ class Saving {
   Saving& operator=(const Saving&) = delete;
 
   Handle atom() { return atom_; }
+  // After adding: no other movie lies before it.
+  bool isFirst() const { return layout_.movies().empty(); }
 
   OSErr addOrUpdate() {
     const OSErr error = readLayout(storage_, &layout_);
@@ -221,7 +223,7 @@ OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint
 OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   Saving saving(movie, storage);
   const OSErr error = saving.add();
-  if (error == noErr) copyToFirstResource(storage, saving.atom());
+  if (error == noErr && saving.isFirst()) copyToFirstResource(storage, saving.atom());
   return error;
 }
 

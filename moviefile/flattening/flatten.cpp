@@ -333,7 +333,9 @@ OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, 
   OwnMovie flat;
   flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
   if (!flat) return static_cast<OSErr>(RGetMoviesError_priv());
-  if (!id || *id != movieInDataForkResID) FSpCreateResFile(file, creator, 'MooV', script);
+  const bool goesIntoDataFork = id && *id == movieInDataForkResID;
+  if (goesIntoDataFork && flags & flattenAddMovieToDataFork) return noErr;  // it is there already
+  if (!goesIntoDataFork) FSpCreateResFile(file, creator, 'MooV', script);
   std::int16_t reference = 0;
   OSErr error = OpenMovieFile_priv(file, &reference, openForReadingAndWriting);
   if (error != noErr) return error;

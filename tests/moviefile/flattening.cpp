@@ -220,3 +220,16 @@ TEST_F(Flattening, StoresTheMovieAsAResource) {
   EXPECT_EQ(seen(movie), "rgb");
   DisposeMovie(movie);
 }
+
+TEST_F(Flattening, PutsOneMovieIntoTheDataFork) {
+  const Film film("rgb");
+  for (std::int16_t wanted : {std::int16_t{0}, std::int16_t{movieInDataForkResID}}) {
+    std::int16_t id = wanted;
+    FlattenMovie(film, flattenAddMovieToDataFork, &file_, 'test', 0, createMovieFileDeleteCurFile, &id,
+                 nullptr);
+    ASSERT_EQ(GetMoviesError(), noErr);
+    const std::string found = atoms();
+    EXPECT_NE(found.find("moov"), found.npos) << found;
+    EXPECT_EQ(found.find("moov"), found.rfind("moov")) << wanted << ": " << found;
+  }
+}

@@ -1,7 +1,9 @@
 // What is saved is never lost, whatever happens to the disk or the program meanwhile.
 #include "tests/support/saving.h"
 
+#include <fstream>
 #include <random>
+#include <sstream>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -77,13 +79,13 @@ std::string toldBy(Movie movie) {
 }
 
 // The movie in the file; empty when there is none.
-std::string seenIn(const char* name) {
+std::string seenIn(const char* name, std::int16_t id = 0) {
   EnterMovies();
   const FSSpec file = fileNamed(name);
   std::int16_t fork = 0;
   Movie movie = nullptr;
   if (OpenMovieFile(&file, &fork, 1) != noErr) return {};
-  const OSErr error = NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr);
+  const OSErr error = NewMovieFromFile(&movie, fork, &id, nullptr, 0, nullptr);
   const std::string told = error == noErr ? toldBy(movie) : std::string();
   if (movie) DisposeMovie(movie);
   CloseMovieFile(fork);
@@ -338,4 +340,56 @@ TEST(FilmsInResources, AreSavedInBothPlaces) {
   });
   EXPECT_EQ(removed, "0");
   EXPECT_EQ(seenIn(film), "");
+}
+
+// Whatever the side file has, a movie that the data fork alone has is not given up for it.
+TEST(FilmsInResources, LeaveOtherMoviesAlone) {
+  { const Library loadsPlugIns; }
+  const auto withFile = [](OSErr (*run)(std::int16_t fork)) {
+    return inNewProcess([=] {
+      EnterMovies();
+      const FSSpec file = fileNamed(film);
+      std::int16_t fork = 0;
+      OSErr error = OpenMovieFile(&file, &fork, 3);
+      if (error == noErr) error = run(fork);
+      const OSErr closed = CloseMovieFile(fork);
+      return std::to_string(error == noErr ? closed : error);
+    });
+  };
+  const auto add = [](std::int16_t fork, std::int16_t id) {
+    Movie movie = NewMovie(0);
+    setNote(movie, 'z', 50);
+    const OSErr error = AddMovieResource(movie, fork, &id, nullptr);
+    DisposeMovie(movie);
+    return error;
+  };
+  static const auto addTo = add;
+  inNewProcess([] {
+    return std::to_string(create(film, createMovieFileDeleteCurFile, 0, 600) +
+                          create("other.mov", createMovieFileDeleteCurFile, 0, 900));
+  });
+  // A further movie in the data fork is not the first one.
+  EXPECT_EQ(withFile([](std::int16_t fork) { return addTo(fork, inData); }), "0");
+  for (const std::int16_t id : {0, 128}) {
+    EXPECT_EQ(inNewProcess([=] { return seenIn(film, id); }), "a600 first") << id;
+  }
+  // The resource is that of the film before.
+  fs::copy_file(savingFolder() / "other.mov", savingFolder() / film, fs::copy_options::overwrite_existing);
+  EXPECT_EQ(withFile([](std::int16_t fork) { return RemoveMovieResource(fork, 128); }), "0");
+  EXPECT_EQ(inNewProcess(look), "a900 first");
+
+  // A film of another format gets a resource, and keeps its own movie.
+  const std::string foreign(
+      "\0\0\0\x14"
+      "ftypmp42\0\0\0\0mp42"
+      "\0\0\0\x10moovforeign!",
+      36);
+  inNewProcess([] { return std::to_string(create(film, createMovieFileDeleteCurFile, 0, 600)); });
+  EXPECT_EQ(withFile([](std::int16_t fork) { return RemoveMovieResource(fork, 128); }), "0");
+  std::ofstream(savingFolder() / film, std::ios::binary) << foreign;
+  EXPECT_EQ(withFile([](std::int16_t fork) { return addTo(fork, 0); }), "0");
+  std::ostringstream kept;
+  kept << std::ifstream(savingFolder() / film, std::ios::binary).rdbuf();
+  EXPECT_EQ(kept.str(), foreign);
+  EXPECT_EQ(inNewProcess(look), "z50");
 }
