@@ -143,6 +143,7 @@ struct MovieType {
       Track frequencyTrack;
       struct AudioAnalyzer* analyzer;
     } metering;
+    struct MovieAudioExtractionRecord* extraction;
   } sound;
 
   struct Tasking {

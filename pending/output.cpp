@@ -15,8 +15,6 @@
 
 OutputAnswers outputAnswers;
 
-void PrivateDetachAudioExtraction(Movie) {}
-
 void KMVisualContextRetain(KMVisualContext) {}
 void KMVisualContextRelease(KMVisualContext) {}
 OSErr movieVisualContextAllocateState(Movie) { return 0; }

@@ -190,8 +190,10 @@ OSErr addSampleDescription(MediaHandler* handler, SampleDescriptionHandle descri
 OSErr setSampleDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle description) {
   OwnedHandle copy;
   if (const OSErr error = copyDescription(description, &copy)) return error;
-  return KMSampleTableSetSampleDescription(handler->samples().table(), index,
-                                           reinterpret_cast<SampleDescriptionHandle>(Handle{copy}), 0);
+  const OSErr error = KMSampleTableSetSampleDescription(
+      handler->samples().table(), index, reinterpret_cast<SampleDescriptionHandle>(Handle{copy}), 0);
+  handler->sound.contentsChanged();
+  return error;
 }
 
 // --- The two ends of the media

@@ -15,6 +15,7 @@
 #include "kinemo/audio_analyzers.h"
 #include "kinemo/audio_contexts.h"
 #include "kinemo/audio_engine.h"
+#include "kinemo/audio_extraction.h"
 #include "kinemo/audio_formats.h"
 #include "kinemo/audio_info.h"
 #include "kinemo/audio_time_stamps.h"

@@ -1,0 +1,88 @@
+// Beginning and ending an extraction.
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "kinemo/errors.h"
+#include "movie/movie.h"
+#include "movie/valid.h"
+#include "output/audio_context.h"
+#include "output/extraction/record.h"
+
+namespace {
+
+constexpr OSErr hasExtraction = -2209;
+
+// Clients keep references too long.
+std::mutex& liveMutex() {
+  static auto& mutex = *new std::mutex;
+  return mutex;
+}
+std::set<MovieAudioExtraction>& live() {
+  static auto& all = *new std::set<MovieAudioExtraction>;
+  return all;
+}
+
+}  // namespace
+
+MovieAudioExtraction validExtraction(MovieAudioExtraction extraction) {
+  const std::lock_guard lock(liveMutex());
+  return live().count(extraction) ? extraction : nullptr;
+}
+
+ExtractionInsert::ExtractionInsert(std::int32_t id, const AudioInsert& from) : trackID(id), record(from) {
+  const auto keep = [](std::vector<std::uint8_t>& bytes, const AudioChannelLayout*& layout,
+                       std::uint32_t size) {
+    const auto* const first = reinterpret_cast<const std::uint8_t*>(layout);
+    bytes.assign(first, first + size);
+    layout = reinterpret_cast<const AudioChannelLayout*>(bytes.data());
+  };
+  keep(layouts[0], record.inputLayout, record.inputLayoutSize);
+  keep(layouts[1], record.outputLayout, record.outputLayoutSize);
+}
+
+ExtractionInsert::~ExtractionInsert() {
+  if (record.finalize) record.finalize(record.refCon);
+}
+
+ExtractionInsert* MovieAudioExtractionRecord::insertFor(std::int32_t trackID) const {
+  const auto found = std::find_if(inserts.begin(), inserts.end(),
+                                  [&](const auto& each) { return each->trackID == trackID; });
+  return found == inserts.end() ? nullptr : found->get();
+}
+
+OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction) {
+  if (extraction) *extraction = nullptr;
+  if (!isValid(movie)) return invalidMovie;
+  if (flags != 0 || !extraction) return paramErr;
+  if ((*movie)->sound.extraction) return hasExtraction;
+  auto made = std::make_unique<MovieAudioExtractionRecord>();
+  made->movie = movie;
+  made->start.scale = (*movie)->timeScale;
+  const OSErr error = findUsualFormat(made.get());
+  if (error != noErr) return error;
+  {
+    const std::lock_guard lock(liveMutex());
+    live().insert(made.get());
+  }
+  *extraction = (*movie)->sound.extraction = made.release();
+  return noErr;
+}
+
+OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction) {
+  if (!extraction) return noErr;
+  {
+    const std::lock_guard lock(liveMutex());
+    if (live().erase(extraction) == 0) return paramErr;
+  }
+  const std::unique_ptr<MovieAudioExtractionRecord> owned(extraction);
+  if (extraction->movie) (*extraction->movie)->sound.extraction = nullptr;
+  undoPreparation(extraction);
+  return noErr;
+}
+
+void PrivateDetachAudioExtraction(Movie movie) {
+  MovieAudioExtraction& extraction = (*movie)->sound.extraction;
+  if (extraction) extraction->movie = nullptr;
+  extraction = nullptr;
+}

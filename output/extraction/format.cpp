@@ -1,0 +1,148 @@
+// What a movie's sound is like when nothing of it is lost, and how long it is.
+#include <algorithm>
+#include <cmath>
+
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
+#include "kinemo/properties.h"
+#include "movie/movie.h"
+#include "movie/time_scale.h"
+#include "movie/track.h"
+#include "movie/track_properties.h"
+#include "movie/track_sound.h"
+#include "output/channel_layouts.h"
+#include "output/extraction/record.h"
+#include "output/stream_formats.h"
+
+namespace {
+
+constexpr AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
+
+struct AccumulatorEnd {
+  void operator()(ChannelLayoutAccumulator* accumulator) const {
+    ChannelLayoutAccumulatorDispose(accumulator);
+  }
+};
+using OwnedAccumulator = std::unique_ptr<ChannelLayoutAccumulator, AccumulatorEnd>;
+
+template <typename T>
+bool read(Track track, OSType property, T* value) {
+  return KMGetTrackProperty_priv(track, 'audi', property, sizeof *value, value, nullptr) == noErr;
+}
+
+std::vector<std::uint8_t> bytesOf(const AudioChannelLayout& layout) {
+  const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&layout);
+  return {bytes, bytes + sizeof layout};
+}
+
+std::vector<std::uint8_t> layoutOf(const MovieAudioExtractionRecord& extraction, Track track) {
+  if (const ExtractionInsert* insert = extraction.insertFor((*track)->trackID)) return insert->layouts[1];
+  std::uint32_t size = 0, flags = 0;
+  if (!extraction.isDiscrete &&
+      KMGetTrackPropertyInfo_priv(track, 'audi', 'tlay', nullptr, &size, &flags) == noErr &&
+      flags & propertyIsReadable) {
+    std::vector<std::uint8_t> layout(size);
+    if (KMGetTrackProperty_priv(track, 'audi', 'tlay', size, layout.data(), nullptr) == noErr &&
+        ValidateAudioChannelLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data()), size)) {
+      return layout;
+    }
+  }
+  return bytesOf(stereo);
+}
+
+}  // namespace
+
+std::vector<std::uint8_t> discreteLayout(std::uint32_t channels, std::uint32_t first) {
+  const AudioChannelLayout header{audioLayoutByDescriptions, 0, channels};
+  std::vector<std::uint8_t> layout = bytesOf(header);
+  for (std::uint32_t i = 0; i < channels; ++i) {
+    const AudioChannelDescription channel{audioChannelDiscrete | (first + i), 0, {}};
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&channel);
+    layout.insert(layout.end(), bytes, bytes + sizeof channel);
+  }
+  return layout;
+}
+
+bool isExtractable(Track track) {
+  if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) return false;
+  bool canBe = false;
+  ComponentInstance const handler = GetTrackMediaComponent_priv(track);
+  return handler && MediaHasCharacteristic(handler, 'earx', &canBe) == noErr && canBe;
+}
+
+OSErr findUsualFormat(MovieAudioExtraction extraction) {
+  const Movie movie = extraction->movie;
+  const ExtractionInsert* const ofMix = extraction->insertFor(0);
+  OwnedAccumulator accumulator;
+  if (!ofMix) {
+    ChannelLayoutAccumulator* made = nullptr;
+    const OSErr error = ChannelLayoutAccumulatorCreate(&made);
+    if (error != noErr) return error;
+    accumulator.reset(made);
+  }
+  double highestRate = 0;
+  std::uint32_t sampleSize = 0;
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    if ((extraction->track && track != extraction->track) || !isExtractable(track)) continue;
+    std::uint32_t ownSize = 0;
+    if (read(track, 'mssz', &ownSize)) sampleSize = std::max(sampleSize, ownSize);
+    AudioStreamBasicDescription format{};
+    if (!read(track, 'strf', &format)) continue;
+    highestRate = std::max(highestRate, format.sampleRate);
+    if (!accumulator) continue;
+    std::vector<std::uint8_t> layout = layoutOf(*extraction, track);
+    if (extraction->isDiscrete) {
+      const std::uint32_t channels =
+          extraction->insertFor((*track)->trackID)
+              ? GetAudioChannelCountFromLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data()))
+              : format.channelsPerFrame;
+      layout = discreteLayout(channels, ChannelLayoutAccumulatorGetNumChannels(accumulator.get()));
+    }
+    ChannelLayoutAccumulatorAppend(accumulator.get(),
+                                   reinterpret_cast<const AudioChannelLayout*>(layout.data()));
+  }
+  std::vector<std::uint8_t> layout;
+  if (ofMix) {
+    layout = ofMix->layouts[1];
+  } else if (ChannelLayoutAccumulatorGetNumChannels(accumulator.get()) > 0) {
+    ChannelLayoutAccumulatorRemapMonoIfPossible(accumulator.get());
+    std::uint32_t size = ChannelLayoutAccumulatorGetLayoutSize(accumulator.get());
+    layout.resize(size);
+    const OSErr error = ChannelLayoutAccumulatorGetLayout(
+        accumulator.get(), &size, reinterpret_cast<AudioChannelLayout*>(layout.data()));
+    if (error != noErr) return error;
+  }
+  extraction->layout = std::move(layout);
+  extraction->sampleSize = sampleSize;
+  return StreamBasicDescriptionSetCanonical(&extraction->format, highestRate,
+                                            GetAudioChannelCountFromLayout(extraction->layoutOrNull()));
+}
+
+void measure(MovieAudioExtraction extraction, Movie movie, Track onlyTrack) {
+  const double rate = extraction->format.sampleRate;
+  const auto latencyOf = [&](std::int32_t trackID) {
+    double reserved = 0, latency = 0;
+    const ExtractionInsert* const insert = extraction->insertFor(trackID);
+    if (insert) insert->record.reset(insert->record.refCon, rate, framesPerPull, &reserved, &latency);
+    return latency >= 0 && latency < 3600 ? latency : 0;  // also for what is no number
+  };
+  const auto frames = [rate](double seconds) {
+    return static_cast<std::int64_t>(std::ceil(std::min(seconds * rate, 9e15)));
+  };
+  const double ofMix = latencyOf(0);
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i];
+    if ((onlyTrack && track != onlyTrack) || !isExtractable(track)) continue;
+    const double seconds = static_cast<double>(GetTrackDuration_priv(track)) / (*movie)->timeScale;
+    const double latency = ofMix + latencyOf((*track)->trackID);
+    extraction->totalFrames = std::max(extraction->totalFrames, frames(seconds + latency));
+    extraction->primingFrames = std::max(extraction->primingFrames, frames(latency));
+  }
+}
+
+std::int64_t startInFrames(const MovieAudioExtractionRecord& extraction) {
+  TimeRecord start = extraction.start;
+  ConvertTimeScale_priv(&start, static_cast<TimeScale>(std::clamp(extraction.format.sampleRate, 1.0, 2e9)));
+  return std::max<std::int64_t>(start.value, 0);
+}

@@ -1,0 +1,93 @@
+// Data that a copy of a movie cannot reach by itself.
+#include <algorithm>
+#include <vector>
+
+#include "host/components.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/errors.h"
+#include "movie/activation.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "movie/valid.h"
+#include "output/extraction/record.h"
+
+namespace {
+
+constexpr OSErr otherDataReferences = -2050;
+
+// Calls one of two operations: not every data handler knows the one for large files.
+template <typename First, typename Second>
+OSErr either(First first, Second second) {
+  const ComponentResult result = first();
+  return static_cast<OSErr>(notImplemented(result) ? second() : result);
+}
+
+OSErr copyData(ComponentInstance from, ComponentInstance to) {
+  std::int64_t size = 0;
+  OSErr error = either([&] { return DataHGetFileSize64(from, &size); },
+                       [&] {
+                         std::int32_t small = 0;
+                         const ComponentResult result = DataHGetFileSize(from, &small);
+                         size = small;
+                         return result;
+                       });
+  constexpr std::int64_t largestPiece = 1 << 20;
+  std::vector<char> piece(static_cast<std::size_t>(std::clamp<std::int64_t>(size, 0, largestPiece)));
+  for (std::int64_t offset = 0; error == noErr && offset < size;) {
+    const std::int64_t count = std::min(size - offset, largestPiece);
+    char* const bytes = piece.data();
+    error = either([&] { return DataHScheduleData64(from, bytes, &offset, count, 0, nullptr, nullptr); },
+                   [&] { return DataHScheduleData(from, bytes, offset, count, 0, nullptr, nullptr); });
+    if (error == noErr) {
+      error = either([&] { return DataHWrite64(to, bytes, &offset, count, nullptr, 0); },
+                     [&] { return DataHWrite(to, bytes, offset, count, nullptr, 0); });
+    }
+    offset += count;
+  }
+  return error;
+}
+
+OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
+  ComponentInstance source = nullptr, destination = nullptr;
+  if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
+  constexpr std::uint32_t cannotBeShared = 0x8;
+  std::uint32_t flags = 0;
+  if (DataHGetInfoFlags(source, &flags) != noErr || !(flags & cannotBeShared)) return noErr;
+  if (MediaBeginEdits(to, index) != noErr) return noErr;
+  OSErr error = static_cast<OSErr>(MediaGetDataHandler(to, index, &destination));
+  if (error == noErr && destination) error = copyData(source, destination);
+  const auto ended = static_cast<OSErr>(MediaEndEdits(to, index));
+  return error == noErr ? ended : error;
+}
+
+OSErr copyTrack(Track track, Movie clone) {
+  const Track other = GetMovieTrack_priv(clone, (*track)->trackID);
+  ComponentInstance const from = GetTrackMediaComponent_priv(track);
+  ComponentInstance const to = other ? GetTrackMediaComponent_priv(other) : nullptr;
+  if (!from || !to) return noErr;
+  std::int16_t count = 0, otherCount = 0;
+  GetMediaDataRefCount_priv((*track)->media, &count);
+  GetMediaDataRefCount_priv((*other)->media, &otherCount);
+  for (std::int16_t index = 1; index <= count; ++index) {
+    if (count != otherCount) return otherDataReferences;
+    const OSErr error = copyReference(from, to, index);
+    if (error != noErr) return error;
+  }
+  return noErr;
+}
+
+}  // namespace
+
+OSErr KMCopyUnclonedMediaIntoClonedMedia(Movie source, Movie clone) {
+  if (!isValid(source) || !isValid(clone)) return invalidMovie;
+  const bool wasActive = (*clone)->active;
+  SetMovieActive_priv(clone, false);
+  for (std::int32_t i = 0; i < (*source)->trackCount; ++i) {
+    const OSErr error = copyTrack((*source)->tracks[i], clone);
+    if (error != noErr) return error;
+  }
+  SetMovieActive_priv(clone, wasActive);
+  return noErr;
+}

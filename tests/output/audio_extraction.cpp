@@ -1,0 +1,242 @@
+// A movie's sound as samples.
+#include "kinemo/audio_extraction.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/support/sound_movie.h"
+
+namespace {
+
+using Samples = std::vector<float>;  // interleaved
+
+class AudioExtraction : public testing::Test {
+ protected:
+  AudioExtraction() {
+    EnterMovies();
+    movie = NewMovie(newMovieActive);
+    SetMovieTimeScale(movie, 44100);
+  }
+  ~AudioExtraction() override {
+    EXPECT_EQ(MovieAudioExtractionEnd(extraction), noErr);
+    if (movie) DisposeMovie(movie);
+    ExitMovies();
+  }
+
+  void begin() {
+    MovieAudioExtractionEnd(extraction);
+    ASSERT_EQ(MovieAudioExtractionBegin(movie, 0, &extraction), noErr);
+  }
+  template <typename T>
+  OSErr set(OSType propertyClass, OSType property, const T& value) const {
+    return MovieAudioExtractionSetProperty(extraction, propertyClass, property, sizeof value, &value);
+  }
+  template <typename T>
+  T get(OSType propertyClass, OSType property) const {
+    T value{};
+    EXPECT_EQ(
+        MovieAudioExtractionGetProperty(extraction, propertyClass, property, sizeof value, &value, nullptr),
+        noErr);
+    return value;
+  }
+  void setFormat(double rate, std::uint32_t channels) const {
+    const std::uint32_t size = 4 * channels;
+    EXPECT_EQ(
+        set('xaud', 'asbd',
+            AudioStreamBasicDescription{rate, 'lpcm', audioIsFloat | audioIsPacked | audioIsNativeEndian,
+                                        size, 1, size, channels, 32, 0}),
+        noErr);
+    EXPECT_EQ(
+        set('xaud', 'clay',
+            AudioChannelLayout{
+                channels == 1 ? std::uint32_t{audioLayoutMono} : std::uint32_t{audioLayoutStereo}, 0, 0}),
+        noErr);
+    channelCount = channels;
+  }
+  void setTime(wide value, TimeScale scale) const {
+    EXPECT_EQ(set('xmov', 'time', TimeRecord{value, scale, nullptr}), noErr);
+  }
+
+  // Everything from here on, or so many frames, in pieces.
+  Samples extract(std::uint32_t piece, std::uint32_t frames = UINT32_MAX) const {
+    Samples all, buffer(std::size_t{piece} * channelCount);
+    for (std::uint32_t flags = 0; all.size() < std::uint64_t{frames} * channelCount;) {
+      AudioBufferList list{1, {{channelCount, static_cast<std::uint32_t>(4 * buffer.size()), buffer.data()}}};
+      std::uint32_t count = piece;
+      EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &count, &list, &flags), noErr);
+      EXPECT_EQ(list.buffers[0].size, 4 * count * channelCount);
+      all.insert(all.end(), buffer.begin(), buffer.begin() + count * channelCount);
+      if (flags & movieAudioExtractionComplete || count == 0) break;
+    }
+    return all;
+  }
+
+  Movie movie = nullptr;
+  MovieAudioExtraction extraction = nullptr;
+  mutable std::uint32_t channelCount = 2;
+};
+
+// Every sample differs from its neighbours.
+double noise(std::uint32_t frame, std::uint32_t channel) {
+  return static_cast<double>((frame * 2 + channel) * 2654435761u >> 16) / 65536 - 0.5;
+}
+
+}  // namespace
+
+TEST_F(AudioExtraction, IsExactFromAnyStartAndInAnyPieces) {
+  // The second track has another rate, and a way to go before each sample.
+  for (const bool hasOtherRate : {false, true}) {
+    if (hasOtherRate) addSoundTrack(movie, 32000, 1, 16000, tone(1000, 32000, 0.25));
+    if (!hasOtherRate) addSoundTrack(movie, 44100, 2, 30000, noise);
+    begin();
+    setFormat(44100, 2);
+    const Samples all = extract(100000);
+    ASSERT_EQ(all.size(), 2 * 30000u);
+    if (!hasOtherRate) {
+      for (std::uint32_t i = 0; i < 30000; ++i) ASSERT_NEAR(all[2 * i + 1], noise(i, 1), 0.0001) << i;
+    }
+    setTime(0, 44100);
+    EXPECT_EQ(extract(77), all);
+    for (const std::uint32_t start : {1u, 511u, 4097u, 20000u}) {
+      setTime(start, 44100);
+      const Samples some = extract(333, 3330);
+      ASSERT_EQ(some.size(), 2 * 3330u);
+      EXPECT_TRUE(std::equal(some.begin(), some.end(), all.begin() + 2 * start)) << start;
+      EXPECT_EQ(get<TimeRecord>('xmov', 'time').value, start + 3330);
+    }
+    EXPECT_EQ(get<TimeRecord>('xaud', 'dura').value, 30000 - 23330);
+  }
+}
+
+TEST_F(AudioExtraction, ComesInTheFormatThatIsAskedFor) {
+  addSoundTrack(movie, 44100, 2, 44100,
+                [](std::uint32_t, std::uint32_t channel) { return channel ? 0.5 : 0.25; });
+  begin();
+  const auto usual = get<AudioStreamBasicDescription>('xaud', 'asbd');
+  EXPECT_EQ(usual.sampleRate, 44100);
+  EXPECT_EQ(usual.channelsPerFrame, 2u);
+  EXPECT_TRUE(usual.formatFlags & audioIsNonInterleaved);
+  EXPECT_EQ(get<std::uint32_t>('xaud', 'mssz'), 16u);
+
+  setFormat(22050, 1);
+  EXPECT_EQ(get<TimeRecord>('xaud', 'dura').value, 22050);
+  EXPECT_EQ(get<TimeRecord>('xaud', 'dura').value, 22050) << "it is worked out anew each time";
+  const Samples mono = extract(5000);
+  ASSERT_EQ(mono.size(), 22050u);
+  EXPECT_NEAR(mono[10000], 0.375, 0.001);
+  EXPECT_EQ(set('xaud', 'asbd', usual), -2191);
+
+  begin();
+  channelCount = 2;
+  const AudioStreamBasicDescription shorts{
+      44100, 'lpcm', audioIsSigned | audioIsPacked | audioIsNativeEndian, 4, 1, 4, 2, 16, 0};
+  EXPECT_EQ(set('xaud', 'asbd', shorts), noErr);
+  std::int16_t samples[8] = {};
+  AudioBufferList list{1, {{2, sizeof samples, samples}}};
+  std::uint32_t frames = 4;
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), noErr);
+  EXPECT_EQ(samples[6], 8192);
+  EXPECT_EQ(samples[7], 16384);
+  frames = 5;
+  list.buffers[0].size = sizeof samples;
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), paramErr) << "too small";
+}
+
+TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
+  const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
+  const Track first = addSoundTrack(movie, 44100, 1, 44100, level(0.125));
+  addSoundTrack(movie, 44100, 1, 22050, level(0.25));
+  SetTrackEnabled(addSoundTrack(movie, 44100, 1, 88200, level(0.5)), false);
+  begin();
+  setFormat(44100, 1);
+  Samples sound = extract(10000);
+  ASSERT_EQ(sound.size(), 44100u);
+  EXPECT_NEAR(sound[1000], 0.375, 0.001);
+  EXPECT_NEAR(sound[30000], 0.125, 0.001);
+
+  begin();
+  EXPECT_EQ(set('xmov', '1trk', first), noErr);
+  setFormat(44100, 1);
+  EXPECT_NEAR(extract(10000, 10000)[1000], 0.125, 0.001);
+
+  begin();
+  EXPECT_EQ(set('xmov', 'disc', true), noErr);
+  const auto format = get<AudioStreamBasicDescription>('xaud', 'asbd');
+  ASSERT_EQ(format.channelsPerFrame, 2u);
+  std::vector<float> channels[2] = {Samples(100), Samples(100)};
+  struct {
+    AudioBufferList list;
+    AudioBuffer second;
+  } buffers{{2, {{1, 400, channels[0].data()}}}, {1, 400, channels[1].data()}};
+  std::uint32_t frames = 100;
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &buffers.list, nullptr), noErr);
+  EXPECT_NEAR(channels[0][99], 0.125, 0.001);
+  EXPECT_NEAR(channels[1][99], 0.25, 0.001);
+}
+
+TEST_F(AudioExtraction, LetsTheClientChangeTheSound) {
+  const Track track =
+      addSoundTrack(movie, 44100, 1, 44100, [](std::uint32_t, std::uint32_t) { return 0.25; });
+  struct Client {
+    float factor;
+    int ends = 0;
+  } ofTrack{2}, ofMix{-1};
+  const AudioChannelLayout mono{audioLayoutMono, 0, 0};
+  AudioInsert insert{};
+  insert.inputLayout = insert.outputLayout = &mono;
+  insert.inputLayoutSize = insert.outputLayoutSize = sizeof mono;
+  insert.process = [](Word client, std::uint32_t*, const AudioTimeStamp*, std::uint32_t frames,
+                      AudioBufferList* input, AudioBufferList* output) {
+    const auto* const from = static_cast<const float*>(input->buffers[0].data);
+    auto* const to = static_cast<float*>(output->buffers[0].data);
+    for (std::uint32_t i = 0; i < frames; ++i) to[i] = from[i] * client.to<Client*>()->factor;
+    return std::int32_t{0};
+  };
+  insert.reset = [](Word, double, std::uint32_t, double*, double*) { return std::int32_t{0}; };
+  insert.finalize = [](Word client) { ++client.to<Client*>()->ends; };
+  begin();
+  insert.refCon = &ofTrack;
+  EXPECT_EQ(set('xaud', 'regt', TrackAudioInsert{track, insert}), noErr);
+  insert.refCon = &ofMix;
+  EXPECT_EQ(set('xmov', 'regi', insert), noErr);
+  setFormat(44100, 1);
+  EXPECT_NEAR(extract(1000, 1000)[500], -0.5, 0.001);
+  EXPECT_EQ(ofMix.ends, 0);
+  MovieAudioExtractionEnd(std::exchange(extraction, nullptr));
+  EXPECT_EQ(ofTrack.ends, 1);
+  EXPECT_EQ(ofMix.ends, 1);
+}
+
+TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
+  MovieAudioExtraction second = nullptr;
+  EXPECT_EQ(MovieAudioExtractionBegin(nullptr, 0, &second), invalidMovie);
+  EXPECT_EQ(MovieAudioExtractionBegin(movie, 1, &second), paramErr);
+  begin();
+  EXPECT_EQ(MovieAudioExtractionBegin(movie, 0, &second), -2209);
+  std::uint32_t frames = 10, flags = 7;
+  float samples[20];
+  AudioBufferList list{1, {{2, sizeof samples, samples}}};
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, &flags), noErr) << "there is no sound";
+  EXPECT_EQ(frames, 0u);
+  EXPECT_EQ(flags, 0u);
+  EXPECT_EQ(set('xmov', 'time', TimeRecord{1, 0, nullptr}), paramErr);
+  EXPECT_EQ(set('xmov', 'none', 1), -2195);
+  EXPECT_EQ(set('xaud', 'mssz', 1), -2191);
+  EXPECT_EQ(set('xaud', 'asbd', AudioStreamBasicDescription{44100, 'lpcm', audioIsFloat, 4, 1, 4, 2, 32, 0}),
+            paramErr);
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(MovieAudioExtractionSetProperty(extraction, 'xaud', 'clay', 0, nullptr), -2184);
+  EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+
+  setFormat(44100, 2);
+  const AudioChannelLayout mono{audioLayoutMono, 0, 0};
+  EXPECT_EQ(set('xaud', 'clay', mono), noErr);
+  frames = 10;
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), -2209);
+  DisposeMovie(std::exchange(movie, nullptr));
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), invalidMovie);
+  MovieAudioExtraction const ended = std::exchange(extraction, nullptr);
+  EXPECT_EQ(MovieAudioExtractionEnd(ended), noErr);
+  EXPECT_EQ(MovieAudioExtractionEnd(ended), paramErr);
+}
