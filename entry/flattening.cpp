@@ -15,3 +15,7 @@ void FlattenMovie(Movie movie, std::uint32_t flags, const FSSpec* file, OSType c
                   std::uint32_t creationFlags, std::int16_t* id, ConstStr255Param name) {
   enter(FlattenMovie_priv, movie, flags, file, creator, script, creationFlags, id, name);
 }
+OSErr FlattenMovieDataWithProc(Movie movie, Handle dataRef, OSType dataRefType,
+                               KMFlattenCallBackUPP procedure, Word refCon) {
+  return enter(FlattenMovieDataWithProc_priv, movie, dataRef, dataRefType, procedure, refCon);
+}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/files.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/types.h"
 
 enum FlattenFlags : std::uint32_t {
@@ -20,6 +21,38 @@ struct DataReferenceRecord {
   Handle dataRef;
 };
 
+// --- A procedure of the client says how a movie is flattened. It is asked for these properties of class
+// 'flat'; an error stands for the usual value. Durations are TimeRecords, switches have one byte.
+//
+//   mfrg  write fragments: no            mfid  how much comes before the first one: 15 s
+//   mffd  how long each of them is: 10 s xtrd  how much of a single track lies together: all
+//   inlt  lay together what plays together: yes
+//   indr  how much of a track then lies together: 0.5 s
+//   mprt  tracks that need their data earlier have it earlier: yes
+//   prld  tracks that are to be in memory come first: no
+//   frea  free atoms are allowed: yes    mftp  the type of the file: none
+//   fcrt  its creator: 'KNPL'            tfss  FlattenTrackSettings, for each track when there are fragments
+//   ftyp  a new handle with the first atom of the file, which the library disposes of
+//   uuid  the same with atoms to follow it. For these two every error but flattenNotGiven ends the call.
+//   cfml  FlattenMovieAtom: the length that the movie atom will have after the next question
+//   cfma  a handle with the movie atom, which may be changed or replaced
+
+inline constexpr OSErr flattenNotGiven = -2195;
+
+struct FlattenTrackSettings {
+  Track track;
+  // 0x4, 0x8: the movie atom has no duration, no size of samples for the track
+  // 0x10: offsets count from the beginning of the file
+  // 0x40, 0x80: fragments have no duration, no size for all their samples
+  // 0x200: flags for the first sample of a run instead of each one
+  // 0x2000, 0x4000: always a duration, a size for each sample
+  std::uint32_t flags;
+};
+struct FlattenMovieAtom {
+  Handle atom;
+  std::uint32_t length;
+};
+
 extern "C" {
 
 // Answer a new movie that plays from the file, or NULL; the movies error tells why. The creation flags are
@@ -33,5 +66,12 @@ Movie FlattenMovieDataToDataRef(Movie movie, std::uint32_t flags, Handle dataRef
 // Stores the movie as a resource of the file as well; see AddMovieResource for the ID and the name.
 void FlattenMovie(Movie movie, std::uint32_t flags, const FSSpec* file, OSType creator, std::int16_t script,
                   std::uint32_t creationFlags, std::int16_t* id, ConstStr255Param name);
+
+// Writes the movie with its data into a new file. With fragments, the movie atom describes only the
+// beginning, and others can play the file while it is being written. A movie that is short has none, nor one
+// that goes on with display offsets, at another speed, or between key frames. A file that is there is
+// replaced when the new one is whole; without one, what was written before an error stays.
+OSErr FlattenMovieDataWithProc(Movie movie, Handle dataRef, OSType dataRefType,
+                               KMFlattenCallBackUPP procedure, Word refCon);
 
 }  // extern "C"

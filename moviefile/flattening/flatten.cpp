@@ -1,14 +1,11 @@
 #include "moviefile/flattening/flattening.h"
 
 #include <algorithm>
-#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
-#include "editing/edit_list.h"
 #include "editing/editing.h"
-#include "editing/progress.h"
 #include "foundation/aliases.h"
 #include "host/aliases.h"
 #include "host/memory.h"
@@ -17,17 +14,13 @@
 #include "kinemo/movie_files.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
-#include "movie/media_data.h"
 #include "movie/movie.h"
-#include "movie/movie_settings.h"
-#include "movie/track.h"
-#include "movie/track_references.h"
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/movie_in_storage.h"
 #include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flat_file.h"
-#include "moviefile/flattening/track_copies.h"
+#include "moviefile/flattening/movie_copy.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 
@@ -41,40 +34,6 @@ struct Request {
   std::uint32_t creationFlags;
   bool has(std::uint32_t flag) const { return flags & flag; }
 };
-
-// A movie that goes again unless it is kept.
-class OwnMovie {
- public:
-  ~OwnMovie() {
-    if (movie_) DisposeMovie_priv(movie_);
-  }
-  bool make() { return (movie_ = NewMovie_priv(0)) != nullptr; }
-  operator Movie() const { return movie_; }
-  Movie movie() const { return movie_; }
-  Movie keep() { return std::exchange(movie_, nullptr); }
-  void take(Movie movie) { movie_ = movie; }
-
- private:
-  Movie movie_ = nullptr;
-};
-
-// Media data of one's own goes in by references to itself.
-void pointToItself(Movie movie) {
-  constexpr std::uint32_t isSelf = 1;
-  const OSErr stickyBefore = GetMoviesStickyError_priv();
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    Media media = (*(*movie)->tracks[i])->media;
-    std::int16_t count = 0;
-    if (media) GetMediaDataRefCount_priv(media, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
-      const OwnedHandle none(QRMemNewHandleClear(8));
-      SetMediaDataRef_priv(media, index, none, 'alis');
-      SetMediaDataRefAttributes_priv(media, index, isSelf);
-    }
-  }
-  // Nothing is there to be found.
-  if (stickyBefore == noErr) ResetMoviesStickyError(stickyBefore);
-}
 
 // One pass over the whole movie. A dry one only finds out how much there is.
 class Pass {
@@ -128,65 +87,12 @@ class Pass {
     Movie target = made->movie();
     SetMovieTimeScale_priv(target, (*source_)->timeScale);
     OSErr error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
-    std::int64_t size = 0;
-    if (error == noErr) error = addTracks(target, &size);
-    if (error != noErr) return error;
-    copyReferences();
-
-    // Whoever hears of the progress need not know that it is measured first.
-    std::optional<ProgressRun> progress;
-    if (!isDry_) progress.emplace(source_, progressFlatten, [&](std::int64_t* all) { *all = size; });
-    std::vector<std::unique_ptr<DeferredEditNotice>> notices;
-    for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
-    error = copyTracks(copies_, settings());
-    for (const TrackCopy& one : copies_) {
-      Media media = (*one.target)->media;
-      const OSErr ended = isDry_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
-      if (error == noErr) error = ended;
-      consolidateEdits_priv(one.target);
+    MovieCopy copy(source_, target, isDry_ ? &offset_ : nullptr);
+    if (error == noErr) {
+      error = copy.addTracks(request_.dataRef, request_.dataRefType, request_.has(flattenActiveTracksOnly));
     }
-    return error == noErr ? copySettings(target) : error;
-  }
-
-  OSErr addTracks(Movie target, std::int64_t* size) {
-    for (std::int32_t i = 0; i < (*source_)->trackCount; ++i) {
-      Track track = (*source_)->tracks[i];
-      if (request_.has(flattenActiveTracksOnly) && !((*track)->versionFlags & trackEnabled)) continue;
-      Track made = nullptr;
-      OSErr error = AddEmptyTrackToMovie_priv(track, target, request_.dataRef, request_.dataRefType, &made);
-      if (error == noErr && !isDry_ && (*made)->media) error = BeginMediaEdits_priv((*made)->media);
-      if (error != noErr) return error;
-      TrackType& copy = **made;
-      copy.versionFlags = (*track)->versionFlags;
-      copy.creationTime = (*track)->creationTime;
-      copy.trackID = (*track)->trackID;
-      copy.layer = (*track)->layer;
-      copy.alternateGroup = (*track)->alternateGroup;
-      copy.preload = (*track)->preload;
-      std::int64_t ofTrack = 0;
-      GetTrackDataSize64_priv(track, 0, (*track)->duration, &ofTrack);
-      *size += ofTrack;
-      copies_.push_back(
-          {track, made, MediaCopy((*track)->media, (*made)->media, isDry_ ? &offset_ : nullptr)});
-    }
-    return noErr;
-  }
-
-  void copyReferences() {
-    const auto copyOf = [&](Track track) {
-      const auto found = std::find_if(copies_.begin(), copies_.end(),
-                                      [&](const TrackCopy& one) { return one.source == track; });
-      return found == copies_.end() ? nullptr : found->target;
-    };
-    for (const TrackCopy& one : copies_) {
-      for (OSType type = 0; (type = GetNextTrackReferenceType_priv(one.source, type));) {
-        const std::int32_t count = GetTrackReferenceCount_priv(one.source, type);
-        for (std::int32_t index = 1; index <= count; ++index) {
-          Track referred = copyOf(GetTrackReference_priv(one.source, type, index));
-          if (referred) SetTrackReference_priv(one.target, referred, type, index);
-        }
-      }
-    }
+    if (error == noErr) error = copy.copyMedia(settings());
+    return error == noErr ? copy.copySettings() : error;
   }
 
   CopySettings settings() const {
@@ -195,6 +101,7 @@ class Pass {
     const std::uint32_t chosen = (*source_)->info.fltiValue;
     CopySettings settings;
     settings.interleaves = !request_.has(flattenDontInterleaveFlatten);
+    settings.copiesPreloadedFirst = settings.interleaves;
     settings.honoursPreroll = !(*source_)->info.flprFlag;
     settings.loadsAhead = !isDry_ && !request_.has(flattenDontLoadTracks);
     settings.slice = static_cast<TimeValue>(std::clamp<std::int64_t>(chosen ? chosen : usual, 1, INT32_MAX));
@@ -202,25 +109,11 @@ class Pass {
     return settings;
   }
 
-  OSErr copySettings(Movie target) {
-    const OSErr error = CopyMovieSettings_priv(source_, target);
-    const MovieType& from = **source_;
-    MovieType& to = **target;
-    to.previewTime = from.previewTime;
-    to.previewDuration = from.previewDuration;
-    to.posterTime = from.posterTime;
-    to.selectionTime = from.selectionTime;
-    to.selectionDuration = from.selectionDuration;
-    to.nextTrackID = from.nextTrackID;
-    return error;
-  }
-
   const Request& request_;
   const Movie source_;
   const bool isDry_;
   const std::int64_t reserve_;
   std::int64_t offset_, needed_ = 0;
-  std::vector<TrackCopy> copies_;
 };
 
 // How large the movie will be that plays from the file. Where its data lies beyond 4 GB depends on that size,

@@ -21,7 +21,9 @@ class Copying {
       : copies_(copies), settings_(settings) {}
 
   OSErr inSequence() {
+    if (const OSErr error = copyPreloaded()) return error;
     for (TrackCopy& one : copies_) {
+      if (one.isDone) continue;
       const TimeValue end = endOf(one);
       std::int64_t size = 0;
       const bool isSmall = GetTrackDataSize64_priv(one.source, 0, end, &size) != noErr || size <= smallTrack;
@@ -78,7 +80,9 @@ class Copying {
   }
 
  private:
-  TimeValue endOf(const TrackCopy& one) const { return std::min((*one.source)->duration, settings_.end); }
+  TimeValue endOf(const TrackCopy& one) const {
+    return std::min({(*one.source)->duration, settings_.end, one.end});
+  }
 
   static void load(const TrackCopy& one, std::int64_t start, std::int64_t duration) {
     const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, (*one.source)->duration));
@@ -111,6 +115,7 @@ class Copying {
   }
 
   static OSErr copy(TrackCopy& one, std::int64_t start, std::int64_t end) {
+    if (start >= end) return noErr;
     const auto from = static_cast<TimeValue>(start);
     return CopyTrackMedia_priv(one.source, one.target, from, static_cast<TimeValue>(end), from, &one.copy);
   }

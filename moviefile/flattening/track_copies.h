@@ -10,9 +10,10 @@
 struct TrackCopy {
   Track source, target;
   MediaCopy copy;
-  TimeValue start = 0;     // where the track's media begins
-  TimeValue preroll = 0;   // how long before its time the data is wanted
-  std::int64_t skips = 0;  // slices to come in which there is nothing to copy
+  TimeValue end = INT32_MAX;  // of what is copied of this track
+  TimeValue start = 0;        // where the track's media begins
+  TimeValue preroll = 0;      // how long before its time the data is wanted
+  std::int64_t skips = 0;     // slices to come in which there is nothing to copy
   bool isDone = false;
 };
 

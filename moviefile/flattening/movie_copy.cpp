@@ -1,0 +1,114 @@
+#include "moviefile/flattening/movie_copy.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+#include "editing/edit_list.h"
+#include "editing/editing.h"
+#include "editing/progress.h"
+#include "foundation/movies_error.h"
+#include "host/memory.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/movie_settings.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+
+OwnMovie::~OwnMovie() {
+  if (movie_) DisposeMovie_priv(movie_);
+}
+
+bool OwnMovie::make() { return (movie_ = NewMovie_priv(0)) != nullptr; }
+
+OSErr MovieCopy::addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled) {
+  for (std::int32_t i = 0; i < (*source_)->trackCount; ++i) {
+    Track track = (*source_)->tracks[i];
+    if (onlyEnabled && !((*track)->versionFlags & trackEnabled)) continue;
+    Track made = nullptr;
+    OSErr error = AddEmptyTrackToMovie_priv(track, target_, dataRef, dataRefType, &made);
+    if (error == noErr && !place_ && (*made)->media) error = BeginMediaEdits_priv((*made)->media);
+    if (error != noErr) return error;
+    TrackType& copy = **made;
+    copy.versionFlags = (*track)->versionFlags;
+    copy.creationTime = (*track)->creationTime;
+    copy.trackID = (*track)->trackID;
+    copy.layer = (*track)->layer;
+    copy.alternateGroup = (*track)->alternateGroup;
+    copy.preload = (*track)->preload;
+    copies_.push_back({track, made, MediaCopy((*track)->media, (*made)->media, place_)});
+  }
+  copyReferences();
+  return noErr;
+}
+
+void MovieCopy::copyReferences() {
+  const auto copyOf = [&](Track track) {
+    const auto found = std::find_if(copies_.begin(), copies_.end(),
+                                    [&](const TrackCopy& one) { return one.source == track; });
+    return found == copies_.end() ? nullptr : found->target;
+  };
+  for (const TrackCopy& one : copies_) {
+    for (OSType type = 0; (type = GetNextTrackReferenceType_priv(one.source, type));) {
+      const std::int32_t count = GetTrackReferenceCount_priv(one.source, type);
+      for (std::int32_t index = 1; index <= count; ++index) {
+        Track referred = copyOf(GetTrackReference_priv(one.source, type, index));
+        if (referred) SetTrackReference_priv(one.target, referred, type, index);
+      }
+    }
+  }
+}
+
+OSErr MovieCopy::copyMedia(const CopySettings& settings) {
+  // Whoever hears of the progress need not know that it is measured first.
+  std::optional<ProgressRun> progress;
+  if (!place_) {
+    progress.emplace(source_, progressFlatten, [&](std::int64_t* all) {
+      for (const TrackCopy& one : copies_) {
+        std::int64_t size = 0;
+        GetTrackDataSize64_priv(one.source, 0, std::min((*one.source)->duration, one.end), &size);
+        *all += size;
+      }
+    });
+  }
+  std::vector<std::unique_ptr<DeferredEditNotice>> notices;
+  for (const TrackCopy& one : copies_) notices.push_back(std::make_unique<DeferredEditNotice>(one.target));
+  OSErr error = copyTracks(copies_, settings);
+  for (const TrackCopy& one : copies_) {
+    Media media = (*one.target)->media;
+    const OSErr ended = place_ || !media ? OSErr{noErr} : EndMediaEdits_priv(media);
+    if (error == noErr) error = ended;
+    consolidateEdits_priv(one.target);
+  }
+  return error;
+}
+
+OSErr MovieCopy::copySettings() {
+  const OSErr error = CopyMovieSettings_priv(source_, target_);
+  const MovieType& from = **source_;
+  MovieType& to = **target_;
+  to.previewTime = from.previewTime;
+  to.previewDuration = from.previewDuration;
+  to.posterTime = from.posterTime;
+  to.selectionTime = from.selectionTime;
+  to.selectionDuration = from.selectionDuration;
+  to.nextTrackID = from.nextTrackID;
+  return error;
+}
+
+void pointToItself(Movie movie) {
+  constexpr std::uint32_t isSelf = 1;
+  const OSErr stickyBefore = GetMoviesStickyError_priv();
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    Media media = (*(*movie)->tracks[i])->media;
+    std::int16_t count = 0;
+    if (media) GetMediaDataRefCount_priv(media, &count);
+    for (std::int16_t index = 1; index <= count; ++index) {
+      const OwnedHandle none(QRMemNewHandleClear(8));
+      SetMediaDataRef_priv(media, index, none, 'alis');
+      SetMediaDataRefAttributes_priv(media, index, isSelf);
+    }
+  }
+  // Nothing is there to be found.
+  if (stickyBefore == noErr) ResetMoviesStickyError(stickyBefore);
+}

@@ -1,0 +1,51 @@
+// A copy of a whole movie: its tracks with what they play, and its settings.
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "moviefile/flattening/track_copies.h"
+
+// A movie that goes again unless it is kept.
+class OwnMovie {
+ public:
+  OwnMovie() = default;
+  ~OwnMovie();
+  OwnMovie(const OwnMovie&) = delete;
+  OwnMovie& operator=(const OwnMovie&) = delete;
+  bool make();
+  operator Movie() const { return movie_; }
+  Movie movie() const { return movie_; }
+  Movie keep() { return std::exchange(movie_, nullptr); }
+  void take(Movie movie) { movie_ = movie; }
+
+ private:
+  Movie movie_ = nullptr;
+};
+
+class MovieCopy {
+ public:
+  // All data goes to the default data reference of the new movie. With a place nothing is written: it is
+  // only found out where the data would lie from there on.
+  MovieCopy(Movie source, Movie target, std::int64_t* place)
+      : source_(source), target_(target), place_(place) {}
+
+  // These follow each other.
+  OSErr addTracks(Handle dataRef, OSType dataRefType, bool onlyEnabled);
+  OSErr copyMedia(const CopySettings& settings);
+  OSErr copySettings();
+
+  // In the order of the source.
+  std::vector<TrackCopy>& tracks() { return copies_; }
+
+ private:
+  void copyReferences();
+
+  const Movie source_, target_;
+  std::int64_t* const place_;
+  std::vector<TrackCopy> copies_;
+};
+
+// Media data of one's own goes in by references to itself.
+void pointToItself(Movie movie);

@@ -1,0 +1,448 @@
+// Movies that are written in fragments, read back atom by atom.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <optional>
+
+#include "foundation/aliases.h"
+#include "host/aliases.h"
+#include "kinemo/flattening.h"
+#include "kinemo/media_samples.h"
+#include "kinemo/opening.h"
+#include "moviefile/flattening/fragment_file.h"
+#include "tests/editing/film.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+std::uint32_t numberAt(const std::string& bytes, std::size_t at) {
+  Big<std::uint32_t> number;
+  EXPECT_LE(at + sizeof number, bytes.size());
+  if (at + sizeof number <= bytes.size()) std::memcpy(&number, &bytes[at], sizeof number);
+  return number;
+}
+
+// Calls see(type, contents, place of the contents) for each atom; they must fill the bytes exactly.
+template <typename See>
+void forEachAtom(const std::string& bytes, See see) {
+  for (std::size_t at = 0; at < bytes.size();) {
+    const std::size_t size = numberAt(bytes, at);
+    ASSERT_GE(size, 8u) << "at " << at;
+    ASSERT_LE(at + size, bytes.size()) << bytes.substr(at + 4, 4);
+    see(bytes.substr(at + 4, 4), bytes.substr(at + 8, size - 8), at + 8);
+    at += size;
+  }
+}
+
+// A letter for the colour of a picture, in lower case when it is no key frame.
+char letterOf(const char* pixel, bool isSync) {
+  const char letter = pixel[1] ? 'R' : pixel[2] ? 'G' : pixel[3] ? 'B' : 'K';
+  return isSync ? letter : static_cast<char>(letter + 'a' - 'A');
+}
+
+// What a track shows at each moment.
+std::string shownBy(Track track) {
+  std::string all;
+  const OwnedHandle data(QRMemNewHandle(0));
+  for (TimeValue time = 0; time < GetTrackDuration(track); ++time) {
+    const TimeValue mediaTime = TrackTimeToMediaTime(time, track);
+    std::int16_t flags = 0;
+    Size size = 0;
+    if (mediaTime < 0) {
+      all += '.';
+    } else if (GetMediaSample(GetTrackMedia(track), data, 0, &size, mediaTime, nullptr, nullptr, nullptr,
+                              nullptr, 1, nullptr, &flags) == noErr) {
+      all += letterOf(*Handle{data}, !(flags & sampleIsNotSync));
+    } else {
+      all += '?';
+    }
+  }
+  return all;
+}
+
+// The movie of a file whose fragments do not count.
+Movie firstPartOf(std::string bytes, const FSSpec& file) {
+  if (const std::size_t extends = bytes.find("mvex"); extends != std::string::npos) {
+    bytes.replace(extends, 4, "skip");
+  }
+  std::ofstream((scratchFolder() / "first.mov").string(), std::ios::binary) << bytes;
+  FSSpec first = file;
+  NativePathNameToFSSpec((scratchFolder() / "first.mov").c_str(), &first);
+  OwnedHandle alias;
+  EXPECT_EQ(NewAliasMinimal(&first, alias.out()), noErr);
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis'), noErr);
+  return movie;
+}
+
+struct Defaults {
+  std::uint32_t duration, size, flags;
+};
+
+// Adds what the fragments of a file show to what the first part does.
+class FragmentReader {
+ public:
+  explicit FragmentReader(const std::string& bytes) : bytes_(bytes) {
+    forEachAtom(bytes, [&](const std::string& type, const std::string& contents, std::size_t) {
+      atoms += (atoms.empty() ? "" : " ") + type;
+      if (type == "moov") readMovie(contents);
+      if (type == "moof") readFragment(contents);
+    });
+  }
+  std::string atoms;
+  std::vector<std::uint32_t> numbers;          // of the fragments
+  std::map<std::uint32_t, std::string> shown;  // by track
+  std::uint32_t duration = 0;
+
+ private:
+  void readMovie(const std::string& movie) {
+    forEachAtom(movie, [&](const std::string& type, const std::string& contents, std::size_t) {
+      if (type != "mvex") return;
+      forEachAtom(contents, [&](const std::string& part, const std::string& fields, std::size_t) {
+        if (part == "mehd") duration = numberAt(fields, 4);
+        if (part != "trex") return;
+        EXPECT_EQ(numberAt(fields, 8), 1u);
+        defaults_[numberAt(fields, 4)] = {numberAt(fields, 12), numberAt(fields, 16), numberAt(fields, 20)};
+      });
+    });
+  }
+
+  void readFragment(const std::string& fragment) {
+    forEachAtom(fragment, [&](const std::string& type, const std::string& contents, std::size_t) {
+      if (type == "mfhd") numbers.push_back(numberAt(contents, 4));
+      if (type != "traf") return;
+      Defaults own{};
+      std::uint32_t track = 0;
+      std::size_t base = 0;
+      forEachAtom(contents, [&](const std::string& part, const std::string& fields, std::size_t) {
+        std::size_t at = 4;
+        const auto next = [&] { return numberAt(fields, (at += 4) - 4); };
+        const std::uint32_t flags = numberAt(fields, 0);
+        if (part == "tfhd") {
+          track = next();
+          own = defaults_[track];
+          if (flags & 0x1) {
+            EXPECT_EQ(next(), 0u);
+            base = next();
+          }
+          if (flags & 0x2) next();
+          if (flags & 0x8) own.duration = next();
+          if (flags & 0x10) own.size = next();
+          if (flags & 0x10000) shown[track] += std::string(own.duration, '.');
+          return;
+        }
+        const std::uint32_t count = next();
+        std::size_t place = base + next();
+        std::optional<std::uint32_t> first;
+        if (flags & 0x4) first = next();
+        for (std::uint32_t i = 0; i < count; ++i) {
+          Defaults sample = own;
+          if (i == 0 && first) sample.flags = *first;
+          if (flags & 0x100) sample.duration = next();
+          if (flags & 0x200) sample.size = next();
+          if (flags & 0x400) sample.flags = next();
+          ASSERT_LE(place + 4, bytes_.size());
+          shown[track] += std::string(sample.duration, letterOf(&bytes_[place], sample.flags == 0));
+          place += sample.size;
+        }
+        EXPECT_EQ(at, fields.size());
+      });
+    });
+  }
+
+  const std::string& bytes_;
+  std::map<std::uint32_t, Defaults> defaults_;
+};
+
+class Fragments : public testing::Test {
+ protected:
+  // What the client's procedure answers.
+  std::map<OSType, std::int64_t> durations{{'mfid', 30}, {'mffd', 20}};
+  std::map<OSType, bool> switches{{'mfrg', true}};
+  std::uint32_t trackFlags = 0;
+  std::function<OSErr(OSType, void*)> others;
+
+  Fragments() {
+    EnterMovies();
+    NativePathNameToFSSpec(path_.c_str(), &file_);
+    KMNewAlias_priv(&file_, alias_.out(), false);
+  }
+  ~Fragments() override {
+    std::filesystem::remove(path_);
+    ExitMovies();
+  }
+
+  OSErr flatten(Movie movie) {
+    return FlattenMovieDataWithProc(movie, alias_, 'alis', answer, static_cast<Fragments*>(this));
+  }
+  std::string bytes() const {
+    std::ifstream stream(path_, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+  }
+  // All tracks of the file show what those of the movie do.
+  void expectSame(Movie movie, const std::string& what) {
+    const std::string all = bytes();
+    FragmentReader fragments(all);
+    Movie first = firstPartOf(all, file_);
+    ASSERT_NE(first, nullptr) << what;
+    ASSERT_EQ(GetMovieTrackCount(first), GetMovieTrackCount(movie));
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      Track track = GetMovieIndTrack(movie, i);
+      EXPECT_EQ(shownBy(GetMovieIndTrack(first, i)) +
+                    fragments.shown[static_cast<std::uint32_t>(GetTrackID(track))],
+                shownBy(track))
+          << what << ", track " << i;
+    }
+    DisposeMovie(first);
+  }
+
+  const std::string path_ = (scratchFolder() / "fragments.mov").string();
+  FSSpec file_;
+  OwnedHandle alias_;
+
+ private:
+  static OSErr answer(OSType, OSType property, std::uint32_t size, void* value, Word, Word refCon) {
+    Fragments& test = *refCon.to<Fragments*>();
+    if (const auto found = test.durations.find(property); found != test.durations.end()) {
+      EXPECT_EQ(size, sizeof(TimeRecord));
+      *static_cast<TimeRecord*>(value) = {found->second, 600, nullptr};
+      return noErr;
+    }
+    if (const auto found = test.switches.find(property); found != test.switches.end()) {
+      EXPECT_EQ(size, 1u);
+      *static_cast<std::uint8_t*>(value) = found->second;
+      return noErr;
+    }
+    if (property == 'tfss') {
+      static_cast<FlattenTrackSettings*>(value)->flags = test.trackFlags;
+      return noErr;
+    }
+    return test.others ? test.others(property, value) : flattenNotGiven;
+  }
+};
+
+// One more picture, which is decoded after the one before it.
+void addDifference(Track track, std::int32_t from) {
+  Media media = GetTrackMedia(track);
+  const OwnedHandle description(QRMemNewHandle(0));
+  TimeValue time = 0, duration = 0;
+  std::int32_t offset = 0;
+  Size size = 0;
+  const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+  ASSERT_EQ(GetMediaSampleReference(media, &offset, &size, from, nullptr, &duration, of, nullptr, 1, nullptr,
+                                    nullptr),
+            noErr);
+  ASSERT_EQ(AddMediaSampleReference(media, offset, size, duration, of, 1, sampleIsNotSync, &time), noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(track, -1, time, duration, 0x10000), noErr);
+}
+
+}  // namespace
+
+TEST_F(Fragments, ShowWhatTheMovieShows) {
+  const struct {
+    const char* what;
+    void (*edit)(Track);
+    std::size_t fragments;
+  } cases[] = {
+      {"as it is", [](Track) {}, 3},
+      {"begins later, inside of a picture", [](Track track) { DeleteTrackSegment(track, 0, 15); }, 2},
+      {"ends the first part inside of a picture", [](Track track) { DeleteTrackSegment(track, 0, 4); }, 3},
+      {"put together from pieces",
+       [](Track track) {
+         DeleteTrackSegment(track, 33, 14);
+         InsertMediaIntoTrack(track, 36, 2, 25, 0x10000);
+       },
+       4},
+      {"nothing around the end of the first part",
+       [](Track track) { InsertEmptyTrackSegment(track, 20, 15); }, 4},
+      {"nothing at first", [](Track track) { InsertEmptyTrackSegment(track, 0, 45); }, 5},
+      {"slowed down before", [](Track track) { ScaleTrackSegment(track, 0, 10, 20); }, 4},
+      {"slowed down later", [](Track track) { ScaleTrackSegment(track, 50, 10, 20); }, 0},
+      {"begins between key frames later",
+       [](Track track) {
+         addDifference(track, 0);
+         addDifference(track, 10);
+         DeleteTrackSegment(track, 80, 15);
+       },
+       0},
+      {"shown in another order later",
+       [](Track track) {
+         Media media = GetTrackMedia(track);
+         const OwnedHandle description(QRMemNewHandle(0));
+         const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+         GetMediaSampleDescription(media, 1, of);
+         BeginMediaEdits(media);
+         for (const TimeValue64 offset : {10, -10}) {
+           AddMediaSample2(media, "\0\1\0", 4, 10, offset, of, 1, 0, nullptr);
+         }
+         EndMediaEdits(media);
+       },
+       0},
+      {"short", [](Track track) { DeleteTrackSegment(track, 30, 60); }, 0},
+  };
+  // A fragment in which nothing begins is not there.
+  for (const bool allowsFreeAtoms : {true, false}) {
+    switches['frea'] = allowsFreeAtoms;
+    for (const auto& one : cases) {
+      Film film("rgbkrgbkr");
+      one.edit(GetMovieIndTrack(film, 1));
+      ASSERT_EQ(flatten(film), noErr) << one.what;
+      expectSame(film, one.what);
+      const std::string all = bytes();
+      const FragmentReader reader(all);
+      EXPECT_EQ(reader.numbers.size(), one.fragments) << one.what;
+      const auto duration = static_cast<std::uint32_t>(GetMovieDuration(film));
+      EXPECT_EQ(reader.duration, one.fragments ? duration : 0) << one.what;
+    }
+  }
+}
+
+TEST_F(Fragments, LieBehindWhatDescribesThem) {
+  const Film film("rgbkr");
+  ASSERT_EQ(flatten(film), noErr);
+  EXPECT_EQ(FragmentReader(bytes()).atoms, "moov free free mdat moof free free mdat");
+  switches['frea'] = false;
+  ASSERT_EQ(flatten(film), noErr);
+  EXPECT_EQ(FragmentReader(bytes()).atoms, "moov mdat moof mdat");
+  switches['mfrg'] = false;
+  ASSERT_EQ(flatten(film), noErr);
+  EXPECT_EQ(FragmentReader(bytes()).atoms, "moov mdat");
+  expectSame(film, "without fragments");
+}
+
+TEST_F(Fragments, CanBeWrittenInManyWays) {
+  Film film("rgbkrgb");
+  Track first = GetMovieIndTrack(film, 1);
+  for (const TimeValue from : {0, 0, 10, 20}) addDifference(first, from);
+  film.addTrack("bbbbbbrgbkrg", 1);
+  DeleteTrackSegment(GetMovieIndTrack(film, 2), 50, 7);
+  durations['indr'] = 10;
+  for (const bool interleaves : {true, false}) {
+    switches['inlt'] = interleaves;
+    for (const std::uint32_t flags :
+         {0u, 0x4u, 0x8u, 0x10u, 0x40u, 0x80u, 0x200u, 0x2000u, 0x4000u, 0x62DCu}) {
+      trackFlags = flags;
+      ASSERT_EQ(flatten(film), noErr);
+      expectSame(film, "flags " + std::to_string(flags));
+    }
+  }
+}
+
+// A sound has many samples in a run, and times that the movie cannot tell.
+TEST_F(Fragments, KeepSoundWithThePictures) {
+  Film film("rgbkrgb");
+  ASSERT_NE(NewMovieTrack(film, 0, 0, 0), nullptr);
+  const MemoryTrack sound(film, 'soun', Rect{});
+  const OwnedHandle description(QRMemNewHandleClear(sizeof(SoundDescription)));
+  auto& format = **reinterpret_cast<SoundDescriptionHandle>(Handle{description});
+  format.size = sizeof format;
+  format.format = 'twos';
+  format.channelCount = 2;
+  format.sampleSize = 16;
+  format.sampleRate = 1500u << 16;
+  ASSERT_EQ(SetMediaTimeScale(sound.media, 1500), noErr);
+  std::string samples;
+  for (int i = 0; i < 175; ++i) samples += std::string(i % 50 < 25 ? "\0\1\0\0" : "\0\0\1\0", 4);
+  ASSERT_EQ(BeginMediaEdits(sound.media), noErr);
+  ASSERT_EQ(AddMediaSample2(sound.media, samples.data(), 700, 1, 0,
+                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 175, 0, nullptr),
+            noErr);
+  ASSERT_EQ(EndMediaEdits(sound.media), noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(sound, 0, 0, 175, 0x10000), noErr);
+  DeleteTrackSegment(sound, 41, 7);
+  ASSERT_EQ(editsOf(sound), "41@0 22@121");
+
+  durations['mfid'] = 33;
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  FragmentReader fragments(all);
+  Movie first = firstPartOf(all, file_);
+  ASSERT_NE(first, nullptr);
+  // 33 units of the movie are 82.5 samples. The one that is cut there belongs to the first part.
+  const TimeValue played = GetTrackDuration(GetMovieIndTrack(first, 3));
+  EXPECT_EQ(played, 33);
+  const std::string& later = fragments.shown[static_cast<std::uint32_t>(GetTrackID(sound))];
+  std::string expected;
+  for (int i = 83; i < 175; ++i) {
+    if (i < 103 || i >= 121) expected += i % 50 < 25 ? 'R' : 'G';
+  }
+  EXPECT_EQ(later, expected);
+  DisposeMovie(first);
+}
+
+TEST_F(Fragments, LetTheClientChangeTheAtoms) {
+  const Film film("rgbkr");
+  const auto atomOf = [](const std::string& bytes) {
+    Handle atom = nullptr;
+    QRMemPtrToHand(bytes.data(), &atom, static_cast<Size>(bytes.size()));
+    return atom;
+  };
+  const std::string more("\0\0\0\014skipmore", 12);
+  others = [&](OSType property, void* value) -> OSErr {
+    if (property == 'ftyp')
+      *static_cast<Handle*>(value) = atomOf(std::string("\0\0\0\024ftypkm  \0\0\0\0km  ", 20));
+    if (property == 'uuid') *static_cast<Handle*>(value) = atomOf(std::string("\0\0\0\010uuid", 8));
+    if (property == 'cfml') static_cast<FlattenMovieAtom*>(value)->length += 12;
+    if (property == 'cfma') {
+      const Handle atom = *static_cast<Handle*>(value);
+      QRMemPtrAndHand(more.data(), atom, 12);
+      *reinterpret_cast<Big<std::uint32_t>*>(*atom) = static_cast<std::uint32_t>(QRMemGetHandleSize(atom));
+    }
+    const bool isGiven = property == 'ftyp' || property == 'uuid' || property == 'cfml' || property == 'cfma';
+    return isGiven ? OSErr{noErr} : flattenNotGiven;
+  };
+  ASSERT_EQ(flatten(film), noErr);
+  EXPECT_EQ(FragmentReader(bytes()).atoms, "ftyp uuid moov free free mdat moof free free mdat");
+  EXPECT_NE(bytes().find(more), std::string::npos);
+  expectSame(film, "changed");
+}
+
+TEST_F(Fragments, ReplaceAFileOnlyWhenTheyAreWhole) {
+  const Film film("rgbkr");
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string before = bytes();
+  const struct {
+    OSType property;
+    OSErr answer, error;
+  } cases[] = {{'ftyp', -50, -50}, {'cfml', noErr, -123}, {'cfma', noErr, -333}};
+  for (const auto& one : cases) {
+    others = [&](OSType property, void* value) -> OSErr {
+      if (property != one.property) return flattenNotGiven;
+      if (property == 'cfml') static_cast<FlattenMovieAtom*>(value)->length = 7;
+      if (property == 'cfma') QRMemSetHandleSize(*static_cast<Handle*>(value), 100'000);
+      return one.answer;
+    };
+    EXPECT_EQ(flatten(film), one.error);
+    EXPECT_EQ(GetMoviesError(), one.error);
+    EXPECT_TRUE(bytes() == before);
+  }
+  // What is written in its place stays as far as it got.
+  std::filesystem::remove(path_);
+  EXPECT_EQ(flatten(film), -333);
+  EXPECT_FALSE(bytes().empty());
+  EXPECT_EQ(FlattenMovieDataWithProc(nullptr, alias_, 'alis', nullptr, nullptr), invalidMovie);
+  EXPECT_EQ(FlattenMovieDataWithProc(film, alias_, 0, nullptr, nullptr), paramErr);
+}
+
+// The size of the data atom that begins there, and where it ends, counted from the end of the other atom.
+TEST(FragmentHeads, ReachToTheEndOfTheData) {
+  constexpr std::int64_t large = 1LL << 32;
+  for (const std::int64_t rest : {0, 1, 7, 8, 100}) {
+    for (const std::int64_t data : {std::int64_t{0}, large - 200, large - 17, large - 9, large - 8, large}) {
+      for (const bool isFree : {true, false}) {
+        const PartHeads heads = makePartHeads(rest, data, isFree);
+        std::string bytes(static_cast<std::size_t>(rest) + 16, '\0');
+        std::copy(heads.behindRoom.begin(), heads.behindRoom.end(), bytes.begin() + rest);
+        std::copy(heads.behindAtom.begin(), heads.behindAtom.end(), bytes.begin());
+        std::size_t at = 0;
+        while (bytes.substr(at + 4, 4) == "free") at += numberAt(bytes, at);
+        ASSERT_EQ(bytes.substr(at + 4, 4), "mdat");
+        std::int64_t size = numberAt(bytes, at);
+        if (size == 1) size = std::int64_t{numberAt(bytes, at + 8)} << 32 | numberAt(bytes, at + 12);
+        EXPECT_EQ(static_cast<std::int64_t>(at) + size, rest + 16 + data) << rest << ' ' << data << isFree;
+      }
+    }
+  }
+}
