@@ -13,6 +13,7 @@
 #include "kinemo/opening.h"
 #include "moviefile/flattening/fragment_file.h"
 #include "tests/editing/film.h"
+#include "tests/output/keys.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -397,6 +398,29 @@ TEST_F(Fragments, LetTheClientChangeTheAtoms) {
   EXPECT_EQ(FragmentReader(bytes()).atoms, "ftyp uuid moov free free mdat moof free free mdat");
   EXPECT_NE(bytes().find(more), std::string::npos);
   expectSame(film, "changed");
+}
+
+TEST_F(Fragments, AreLoggedOnDemand) {
+  registerKey("SpitFragLog", "on");
+  registerKey("SpitFragLog_Detailed", "on");
+  ASSERT_EQ(flatten(Film("rgbkr")), noErr);
+  ASSERT_EQ(flatten(Film("r")), noErr);
+  std::string all;
+  for (const auto& one : std::filesystem::recursive_directory_iterator(scratchFolder())) {
+    if (!one.path().filename().string().starts_with("SpitFrag")) continue;
+    std::ifstream stream(one.path());
+    all.append(std::istreambuf_iterator<char>(stream), {});
+  }
+  for (const char* line :
+       {"----- Generating fragments, initial dur=30, subseq dur=20, interleave dur=300, timescale 600",
+        "------- Processing fragment, start 30, end 50", "\ttrack 1, inEndTime =50", "\t\tsampleref i=0",
+        "\t\t\tsampleref count=2", "\t\t\tsampleref flags=0", "write, origoffset=60, dest ",
+        "----- Fragments enabled, but movie duration 10 < initial dur =30, subseq dur=20, interleave "
+        "dur=300, "
+        "timescale 600",
+        "----- Turning off fragments for this movie"}) {
+    EXPECT_NE(all.find(line), std::string::npos) << line << "\n" << all;
+  }
 }
 
 TEST_F(Fragments, ReplaceAFileOnlyWhenTheyAreWhole) {
