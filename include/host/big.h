@@ -45,7 +45,13 @@ class Big {
     bytes_ = toBytes(value);
     return *this;
   }
-  constexpr operator T() const { return std::bit_cast<T>(inOrder(std::bit_cast<Raw>(bytes_))); }
+  constexpr operator T() const {
+    if (std::is_constant_evaluated()) return fromBytes(bytes_);
+    // The address sanitizer checks this copy, but no read through std::bit_cast.
+    Bytes copy;
+    __builtin_memcpy(&copy, &bytes_, sizeof copy);
+    return fromBytes(copy);
+  }
   constexpr T value() const { return *this; }
 
   constexpr Big& operator+=(T v) { return *this = static_cast<T>(value() + v); }
@@ -57,6 +63,9 @@ class Big {
   using Bytes = std::array<std::uint8_t, sizeof(T)>;
   static constexpr Raw inOrder(Raw raw) {
     return std::endian::native == std::endian::big ? raw : Swapper::swap(raw);
+  }
+  static constexpr T fromBytes(const Bytes& bytes) {
+    return std::bit_cast<T>(inOrder(std::bit_cast<Raw>(bytes)));
   }
   static constexpr Bytes toBytes(T value) { return std::bit_cast<Bytes>(inOrder(std::bit_cast<Raw>(value))); }
 
