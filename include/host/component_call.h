@@ -41,6 +41,13 @@ constexpr bool notImplemented(ComponentResult result) {
          result == static_cast<ComponentResult>(0x80008002u);
 }
 
+// Whether an answer that should be a reference is one. A component that has none answers NULL or an error,
+// and no address is a small negative number.
+constexpr bool isAddress(ComponentResult result) {
+  return result != 0 && result != badInstance && !notImplemented(result) &&
+         (result > 0 || result < INT16_MIN);
+}
+
 namespace host_detail {
 
 template <typename T>
@@ -104,7 +111,8 @@ ComponentResult receive(Result (*function)(Storage, Parameters...), const Compon
   // In braces the parameters are taken in their order.
   const std::tuple<Storage, Parameters...> arguments{static_cast<Storage>(storage),
                                                      reader.template take<Parameters>()...};
-  return Word(std::apply(function, arguments)).template to<ComponentResult>();
+  return withoutExceptions(
+      [&] { return Word(std::apply(function, arguments)).template to<ComponentResult>(); });
 }
 
 }  // namespace host_detail

@@ -1,5 +1,9 @@
-// The host's error numbers.
+// The host's error numbers, and what calls answer in place of an exception.
 #pragma once
+
+#include <new>
+#include <stdexcept>
+#include <type_traits>
 
 #include "host/types.h"
 
@@ -30,3 +34,35 @@ inline constexpr OSErr textOutputFullErr = -8785;          // converted text nee
 
 // The number for a value of `errno`; 0 gives 0.
 OSErr errorFromErrno(int value);
+
+namespace host_detail {
+template <typename Result>
+constexpr Result shortMemoryAnswer() {
+  if constexpr (std::is_void_v<Result>) {
+    return;
+  } else if constexpr (std::is_integral_v<Result> && std::is_signed_v<Result> && sizeof(Result) > 1) {
+    return memFullErr;
+  } else {
+    return Result{};
+  }
+}
+}  // namespace host_detail
+
+// Makes a call whose containers throw when memory is short. No exception may leave an exported function, a
+// component or a callback: the answer is then memFullErr where the result can be an error number, and
+// otherwise NULL, false or zero. `tell` is called before that.
+template <typename Call, typename Tell>
+auto withoutExceptions(Call&& call, Tell&& tell) -> decltype(call()) {
+  try {
+    return call();
+  } catch (const std::bad_alloc&) {
+    tell();
+  } catch (const std::length_error&) {  // more than any memory holds
+    tell();
+  }
+  return host_detail::shortMemoryAnswer<decltype(call())>();
+}
+template <typename Call>
+auto withoutExceptions(Call&& call) -> decltype(call()) {
+  return withoutExceptions(call, [] {});
+}

@@ -9,12 +9,6 @@ namespace {
 
 constexpr std::int16_t eventMask = 0x3FFF;
 
-// A clock that cannot make a callback answers NULL or an error, and no address is a small negative number.
-bool isAddress(ComponentResult result) {
-  return result != 0 && result != badInstance && !notImplemented(result) &&
-         (result > 0 || result < INT16_MIN);
-}
-
 // Queues the callback to its thread. False: it may run at once.
 bool queueToThread(CallBackRecord* record) {
   std::lock_guard lock(timeBaseLinks);
