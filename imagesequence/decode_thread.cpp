@@ -1,6 +1,5 @@
 #include <mutex>
-#include <system_error>
-#include <thread>
+#include <new>
 
 #include "host/clock.h"
 #include "host/errors.h"
@@ -33,12 +32,14 @@ class DecodeThread {
 
  private:
   bool start() {
-    try {
-      std::thread(&DecodeThread::run, this).detach();
-      isRunning_ = true;
-    } catch (const std::system_error&) {
-    }
+    isRunning_ = StartServiceThread([](Word thread) { thread.to<DecodeThread*>()->run(); }, this,
+                                    [](Word thread) { thread.to<DecodeThread*>()->renew(); }) == noErr;
     return isRunning_;
+  }
+
+  void renew() {
+    new (&mutex_) std::mutex;
+    hasWork_.renew();
   }
 
   ICMVideoDecodeTask* takeFirst() {

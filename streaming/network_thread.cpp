@@ -1,11 +1,12 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
-#include <thread>
+#include <new>
 #include <vector>
 
 #include "host/errors.h"
 #include "host/mirel/mirel.h"
+#include "host/system.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_threads.h"
@@ -14,12 +15,14 @@ namespace {
 
 class NetworkThread {
  public:
-  NetworkThread() {
-    std::thread([this] { run(); }).detach();
-  }
-
+  // Starts the thread if it is not there. NULL: the system makes no more threads.
   MRRunLoopRef loop() {
     std::unique_lock hold(startMutex_);
+    if (!isRunning_) {
+      isRunning_ = StartServiceThread([](Word thread) { thread.to<NetworkThread*>()->run(); }, this,
+                                      [](Word thread) { thread.to<NetworkThread*>()->renew(); }) == noErr;
+    }
+    if (!isRunning_) return nullptr;
     started_.wait(hold, [this] { return loop_ != nullptr; });
     return loop_;
   }
@@ -30,6 +33,7 @@ class NetworkThread {
       callbacks_.push_back(callback);
     }
     MRRunLoopRef const itsLoop = loop();
+    if (!itsLoop) return;
     MRRunLoopSourceSignal(source_);
     MRRunLoopWakeUp(itsLoop);
   }
@@ -46,6 +50,15 @@ class NetworkThread {
   }
 
  private:
+  // The lost thread's loop and source are no use to the new one.
+  void renew() {
+    new (&startMutex_) std::mutex;
+    new (&started_) std::condition_variable;
+    new (&mutex_) std::recursive_mutex;
+    loop_ = nullptr;
+    next_ = 0;
+  }
+
   void run() {
     const MRRunLoopSourceContext context{this,
                                          [](void* thread) { static_cast<NetworkThread*>(thread)->pass(); }};
@@ -76,6 +89,7 @@ class NetworkThread {
 
   std::mutex startMutex_;
   std::condition_variable started_;
+  bool isRunning_ = false;
   MRRunLoopRef loop_ = nullptr;
   MRRunLoopSourceRef source_ = nullptr;
   std::recursive_mutex mutex_;
@@ -95,7 +109,7 @@ OSErr check(KMSNetworkThreadRef thread) { return thread == theThread ? noErr : p
 }  // namespace
 
 OSErr KMSNetworkThreadCreate(std::uint32_t, KMSNetworkThreadRef* thread) {
-  networkThread();
+  if (!networkThread().loop()) return memFullErr;
   *thread = theThread;
   return noErr;
 }
@@ -119,6 +133,7 @@ OSErr KMSNetworkThreadGetProperty(KMSNetworkThreadRef thread, OSType propertyCla
   if (const OSErr error = check(thread)) return error;
   if (propertyClass != 'netw' || property != 'runl') return noSuchProperty;
   const MRRunLoopRef loop = networkThread().loop();
+  if (!loop) return memFullErr;
   if (size < sizeof loop) return bufferTooSmall;
   MRRetain(loop);
   std::memcpy(value, &loop, sizeof loop);

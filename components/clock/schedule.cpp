@@ -2,9 +2,11 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <new>
 #include <thread>
 
 #include "host/clock.h"
+#include "host/system.h"
 
 namespace {
 
@@ -38,10 +40,15 @@ class Schedule {
 
  private:
   Schedule() {
-    std::lock_guard lock(mutex_);
-    std::thread thread(&Schedule::run, this);
-    thread_ = thread.get_id();
-    thread.detach();
+    StartServiceThread([](Word schedule) { schedule.to<Schedule*>()->run(); }, this,
+                       [](Word schedule) { schedule.to<Schedule*>()->renew(); });
+  }
+
+  void renew() {
+    new (&mutex_) std::mutex;
+    new (&fired_) std::condition_variable;
+    changed_.renew();
+    firing_ = nullptr;
   }
 
   // The list is in the order of the times.
@@ -66,6 +73,10 @@ class Schedule {
   }
 
   void run() {
+    {
+      const std::lock_guard lock(mutex_);
+      thread_ = std::this_thread::get_id();
+    }
     for (;;) {
       const std::uint64_t time = nextTime();
       if (time == never || clockTime() < time) {

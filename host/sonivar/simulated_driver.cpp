@@ -4,8 +4,10 @@
 #include <optional>
 
 #include "host/clock.h"
+#include "host/errors.h"
 #include "host/sonivar/devices.h"
 #include "host/sonivar/wave_file.h"
+#include "host/system.h"
 #include "host/system/waiting.h"
 
 namespace {
@@ -28,7 +30,10 @@ class SimulatedDriver : public AudioDriver {
     output_ = output;
     startTime_ = HostNanoseconds();
     taken_ = 0;
-    if (!std::exchange(hasThread_, true)) std::thread(&SimulatedDriver::run, this).detach();
+    if (!hasThread_) {
+      hasThread_ = StartServiceThread([](Word driver) { driver.to<SimulatedDriver*>()->run(); }, this,
+                                      [](Word driver) { driver.to<SimulatedDriver*>()->renew(); }) == noErr;
+    }
     changed_.notify_all();
   }
 
@@ -81,6 +86,12 @@ class SimulatedDriver : public AudioDriver {
     wanted_ = std::max(wanted_, total_ - taken_ + due(HostNanoseconds()));
     changed_.notify_all();
     changed_.wait(lock, [&] { return !output_ || total_ >= wanted_; });
+  }
+
+  void renew() {
+    new (&mutex_) std::mutex;
+    new (&changed_) std::condition_variable;
+    isRendering_ = false;
   }
 
   void run() {

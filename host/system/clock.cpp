@@ -173,3 +173,9 @@ void ClockWait::wakeAll() {
     wait->changed_.notify_all();
   }
 }
+
+void ClockWait::forgetAll() {
+  new (&waitsMutex) std::mutex;
+  new (&readingMutex) std::mutex;
+  waits = nullptr;
+}

@@ -1,6 +1,6 @@
 #include <deque>
 #include <mutex>
-#include <thread>
+#include <new>
 
 #include "host/clock.h"
 #include "host/errors.h"
@@ -18,14 +18,26 @@ class DeferredTasks {
     return *tasks;
   }
 
-  void add(const DeferredTask& task) {
+  OSErr add(const DeferredTask& task) {
     std::lock_guard lock(mutex_);
-    tasks_.push_back(task);
-    added_.signal();
+    if (!isRunning_) {
+      const OSErr error = StartServiceThread([](Word tasks) { tasks.to<DeferredTasks*>()->run(); }, this,
+                                             [](Word tasks) { tasks.to<DeferredTasks*>()->renew(); });
+      if (error != noErr) return error;
+      isRunning_ = true;
+    }
+    return withoutExceptions([&]() -> OSErr {
+      tasks_.push_back(task);
+      added_.signal();
+      return noErr;
+    });
   }
 
  private:
-  DeferredTasks() { std::thread(&DeferredTasks::run, this).detach(); }
+  void renew() {
+    new (&mutex_) std::mutex;
+    added_.renew();
+  }
 
   void run() {
     isDeferredThread = true;
@@ -46,14 +58,14 @@ class DeferredTasks {
   std::mutex mutex_;
   std::deque<DeferredTask> tasks_;
   Semaphore added_;
+  bool isRunning_ = false;
 };
 
 }  // namespace
 
 OSErr DTInstall(DeferredTask* task) {
   if (!task || task->type != DeferredTask::installed || !task->procedure) return paramErr;
-  DeferredTasks::get().add(*task);
-  return noErr;
+  return DeferredTasks::get().add(*task);
 }
 
 bool DTCurrentContextIsDeferredTask() { return isDeferredThread; }

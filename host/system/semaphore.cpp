@@ -1,3 +1,5 @@
+#include <new>
+
 #include "host/clock.h"
 #include "host/system/waiting.h"
 
@@ -21,4 +23,9 @@ bool Semaphore::waitUntil(std::uint64_t limit) {
   if (!place.until(lock, limit, [this] { return signals_ > 0; })) return false;
   --signals_;
   return true;
+}
+
+void Semaphore::renew() {
+  new (&mutex_) std::mutex;
+  new (&changed_) std::condition_variable;
 }

@@ -45,6 +45,8 @@ class ClockWait {
 
   // Wakes every thread that waits, so that it looks at the clock again.
   static void wakeAll();
+  // In a child made by fork, whose other threads are gone.
+  static void forgetAll();
 
  private:
   // Waits for a change. False: the limit is reached.

@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/errors.h"
 #include "host/mirel/runtime.h"
+#include "host/system.h"
 #include "host/system/waiting.h"
 #include "host/vistrel.h"
 
@@ -33,7 +34,8 @@ struct Link {
   VIDisplayLinkOutputCallback callback = nullptr;
   void* data = nullptr;
   PVDirectDisplayID display = 0;
-  std::thread thread;
+  bool hasThread = false;
+  std::thread::id thread;  // once it runs
 
   void run(VIDisplayLinkRef reference);
   // Waits for a refresh during which the link ran all the time.
@@ -75,18 +77,36 @@ void Link::run(VIDisplayLinkRef reference) {
 }
 
 void end(Link& link) {
-  {
+  std::unique_lock lock(link.mutex);
+  link.isEnded = true;
+  link.changed.notify_all();
+  if (link.thread == std::this_thread::get_id()) return;
+  link.changed.wait(lock, [&] { return !link.hasThread; });
+}
+
+// What its thread holds: the state, not the reference, whose last release ends the thread.
+struct LinkThread {
+  std::shared_ptr<Link> link;
+  VIDisplayLinkRef reference;
+
+  static void run(Word parameter) {
+    const std::unique_ptr<LinkThread> own(parameter.to<LinkThread*>());
+    Link& link = *own->link;
+    {
+      const std::lock_guard lock(link.mutex);
+      link.thread = std::this_thread::get_id();
+    }
+    link.run(own->reference);
     const std::lock_guard lock(link.mutex);
-    link.isEnded = true;
+    link.hasThread = false;
     link.changed.notify_all();
   }
-  if (!link.thread.joinable()) return;
-  if (link.thread.get_id() == std::this_thread::get_id()) {
-    link.thread.detach();
-  } else {
-    link.thread.join();
+  static void renew(Word parameter) {
+    Link& link = *parameter.to<LinkThread*>()->link;
+    new (&link.mutex) std::mutex;
+    new (&link.changed) std::condition_variable;
   }
-}
+};
 
 constexpr MRRuntimeClass linkClass{.name = "VIDisplayLink",
                                    .init =
@@ -144,18 +164,22 @@ bool VIDisplayLinkIsRunning(VIDisplayLinkRef link) {
   return link->link->isRunning;
 }
 
-OSErr VIDisplayLinkStart(VIDisplayLinkRef reference) try {
+OSErr VIDisplayLinkStart(VIDisplayLinkRef reference) {
   if (!reference) return paramErr;
   const std::shared_ptr<Link> link = reference->link;
   const std::lock_guard lock(link->mutex);
   if (link->isRunning) return linkRunningErr;
-  // The thread keeps the state, not the reference: the last release of that ends the thread.
-  if (!link->thread.joinable()) link->thread = std::thread([link, reference] { link->run(reference); });
+  if (!link->hasThread) {
+    auto* const thread = new (std::nothrow) LinkThread{link, reference};
+    if (!thread || StartServiceThread(&LinkThread::run, thread, &LinkThread::renew) != noErr) {
+      delete thread;
+      return memFullErr;
+    }
+    link->hasThread = true;
+  }
   link->isRunning = true;
   link->changed.notify_all();
   return noErr;
-} catch (const std::exception&) {
-  return memFullErr;
 }
 
 OSErr VIDisplayLinkStop(VIDisplayLinkRef link) {

@@ -43,6 +43,9 @@ class Semaphore {
   // ... before the host's clock showed this time.
   bool waitUntil(std::uint64_t nanoseconds);
 
+  // In a child made by fork: forgets the threads that waited, which are gone, and keeps the signals.
+  void renew();
+
  private:
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -11,6 +11,18 @@
 // Whether the caller runs on the thread that the program started with.
 bool IsMainThread();
 
+// Starts a thread of the library's own, which lives as long as the process or until `run` returns. No signals
+// reach it but those of its own faults, so that a program can wait for the others with sigwait.
+//
+// A child made by fork has such threads as well, which daemon() needs: there `renew` is called first, which
+// may be NULL, and puts new locks and conditions in the place of those that the lost thread may have held or
+// waited for; then `run` begins anew. That serves a program in which nothing else is going on. A child made
+// while other threads work may find a lock taken for ever: it must exec.
+//
+// memFullErr: the system makes no more threads.
+OSErr StartServiceThread(void (*run)(Word parameter), Word parameter,
+                         void (*renew)(Word parameter) = nullptr);
+
 // --- Waiting, for those who build locks.
 
 // Sleeps while the word has this value. It may also return without a reason, so look again.

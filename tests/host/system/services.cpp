@@ -1,7 +1,10 @@
 #include "host/system.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <thread>
 
 #include "host/clock.h"
@@ -50,6 +53,31 @@ TEST(SystemThreads, DeferredTasksRunInOrderOnAThreadOfTheirOwn) {
   EXPECT_TRUE(IsMainThread());
   task.type = 0;
   EXPECT_EQ(DTInstall(&task), paramErr);
+}
+
+TEST(SystemThreads, TakeNoSignalsOfTheProgramAndAreThereInItsChild) {
+  static Semaphore done;
+  DeferredTask task{.type = DeferredTask::installed, .procedure = [](Word) { done.signal(); }};
+  ASSERT_EQ(DTInstall(&task), noErr);
+  done.wait();
+
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGUSR1);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  kill(getpid(), SIGUSR1);
+  int taken = 0;
+  EXPECT_EQ(sigwait(&signals, &taken), 0);
+  EXPECT_EQ(taken, SIGUSR1);
+
+  const pid_t child = fork();
+  if (child == 0) {
+    constexpr std::int64_t patience = 20000;
+    _exit(DTInstall(&task) == noErr && done.wait(patience) ? 0 : 1);
+  }
+  int status = -1;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Gestalt, AnswersAndRegisters) {

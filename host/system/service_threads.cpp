@@ -1,0 +1,98 @@
+#include <pthread.h>
+
+#include <csignal>
+#include <mutex>
+#include <new>
+
+#include "host/errors.h"
+#include "host/system.h"
+#include "host/system/waiting.h"
+
+namespace {
+
+struct ServiceThread {
+  void (*run)(Word);
+  Word parameter;
+  void (*renew)(Word);
+  ServiceThread* next = nullptr;
+};
+
+// Both are there as long as the process, because the threads are.
+std::mutex threadsLock;
+constinit ServiceThread* threads = nullptr;
+constinit thread_local const ServiceThread* own = nullptr;
+
+void forget(ServiceThread* thread) {
+  {
+    const std::lock_guard lock(threadsLock);
+    ServiceThread** place = &threads;
+    while (*place != thread) place = &(*place)->next;
+    *place = thread->next;
+  }
+  delete thread;
+}
+
+void* runThread(void* argument) {
+  auto* thread = static_cast<ServiceThread*>(argument);
+  own = thread;
+  thread->run(thread->parameter);
+  own = nullptr;
+  forget(thread);
+  return nullptr;
+}
+
+// Signals of faults are not blocked: they concern the thread that made them, whose program may report them.
+sigset_t signalsForOthers() {
+  sigset_t signals;
+  sigfillset(&signals);
+  for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGABRT, SIGSYS}) {
+    sigdelset(&signals, fault);
+  }
+  return signals;
+}
+
+bool start(ServiceThread* thread) {
+  const sigset_t blocked = signalsForOthers();
+  sigset_t before;
+  pthread_sigmask(SIG_BLOCK, &blocked, &before);
+  pthread_t started;
+  const bool isStarted = pthread_create(&started, nullptr, runThread, thread) == 0;
+  if (isStarted) pthread_detach(started);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return isStarted;
+}
+
+// All locks are renewed before the first thread runs, since it may need those of another.
+void startAgainInChild() {
+  ClockWait::forgetAll();
+  for (const ServiceThread* thread = threads; thread; thread = thread->next) {
+    if (thread != own && thread->renew) thread->renew(thread->parameter);
+  }
+  for (ServiceThread* thread = threads; thread; thread = thread->next) {
+    if (thread != own) start(thread);
+  }
+  threadsLock.unlock();
+}
+
+bool watchForks() {
+  return pthread_atfork([] { threadsLock.lock(); }, [] { threadsLock.unlock(); }, startAgainInChild) == 0;
+}
+
+}  // namespace
+
+OSErr StartServiceThread(void (*run)(Word), Word parameter, void (*renew)(Word)) {
+  static const bool isWatching = watchForks();
+  auto* thread = new (std::nothrow) ServiceThread{run, parameter, renew};
+  if (!isWatching || !thread) {
+    delete thread;
+    return memFullErr;
+  }
+  {
+    const std::lock_guard lock(threadsLock);
+    thread->next = threads;
+    threads = thread;
+  }
+  if (start(thread)) return noErr;
+  forget(thread);
+  return memFullErr;
+}
