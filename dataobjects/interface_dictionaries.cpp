@@ -149,8 +149,13 @@ OSErr reportedInterface(ComponentInstance instance, Dictionary* reported) {
   if (!instance) return noErr;
   const ComponentResult result =
       KMGetComponentProperty(instance, 'intf', 'iall', sizeof(MRDictionaryRef), reported->out(), nullptr);
-  return notImplemented(result) || static_cast<OSErr>(result) == noSuchProperty ? noErr
-                                                                                : static_cast<OSErr>(result);
+  if (notImplemented(result) || static_cast<OSErr>(result) == noSuchProperty) return noErr;
+  const MRTypeRef answer = static_cast<MRDictionaryRef>(*reported);
+  if (result == noErr && answer && !asDictionary(answer)) {
+    reported->reset();
+    return paramErr;
+  }
+  return static_cast<OSErr>(result);
 }
 
 }  // namespace
@@ -158,6 +163,7 @@ OSErr reportedInterface(ComponentInstance instance, Dictionary* reported) {
 OSErr CreateComponentInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary* dictionary,
                                                     MRAllocatorRef allocator, MRDataRef xml,
                                                     MRDataRef superclassXml, Word) {
+  if (!dictionary) return paramErr;
   *dictionary = nullptr;
   if (!xml) return paramErr;
   const Dictionary first = parsed(allocator, xml);
@@ -169,6 +175,7 @@ OSErr CreateComponentInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary
 OSErr MergeComponentInterfaceDictionaries(ComponentInterfaceDictionary* dictionary, MRAllocatorRef allocator,
                                           ComponentInterfaceDictionary first,
                                           ComponentInterfaceDictionary second, Word) {
+  if (!dictionary) return paramErr;
   *dictionary = nullptr;
   return first && second
              ? MergeComponentInterfaces(dictionary, MergeInterfaceDictionariesFcn, allocator, first, second)
@@ -177,6 +184,7 @@ OSErr MergeComponentInterfaceDictionaries(ComponentInterfaceDictionary* dictiona
 
 OSErr CopyComponentInterfaceDictionary(ComponentInterfaceDictionary* dictionary, Component component,
                                        ComponentInstance instance, Word) {
+  if (!dictionary) return paramErr;
   *dictionary = nullptr;
   Dictionary reported;
   OSErr error = reportedInterface(instance, &reported);

@@ -26,7 +26,7 @@ constexpr Size sizeFor(std::int32_t count) {
 // The media time that plays so long after the beginning of an edit that has media.
 TimeValue64 mediaTimeAfter(Track track, const TrackEditEntry& edit, TimeValue64 offset) {
   const Media media = (*track)->media;
-  return edit.mediaTime + (media && *media ? trackToMediaTime(track, offset, edit.mediaRate) : offset);
+  return edit.mediaTime + (isMedia(media) ? trackToMediaTime(track, offset, edit.mediaRate) : offset);
 }
 
 // The rest of an edit. There is nothing to play behind the end of the media.
@@ -35,7 +35,7 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
   if (edit.mediaTime < 0) return rest;
   const TimeValue64 mediaTime = mediaTimeAfter(track, edit, offset);
   const Media media = (*track)->media;
-  const bool isThere = !media || !*media || mediaTime <= (*media)->displayEndTime;
+  const bool isThere = !isMedia(media) || mediaTime <= (*media)->displayEndTime;
   if (isThere) rest.mediaTime = limitedTimeValue(mediaTime);
   return rest;
 }

@@ -37,6 +37,7 @@ struct EditState {
   TimeScale timeScale;
   TimeValue selectionTime, selectionDuration, currentTime;
   std::vector<TrackSnapshot> tracks;
+  bool isOfTrack = false;
 };
 
 // Clients may keep a reference too long, so none is followed that is not in here.
@@ -71,6 +72,11 @@ EditState* find(const void* state) {
   const std::lock_guard lock(statesMutex);
   const auto found = states().find(state);
   return found == states().end() ? nullptr : found->second.get();
+}
+// A state of the other kind may lie where the one that is asked for was.
+EditState* find(const void* reference, bool isOfTrack) {
+  EditState* const state = find(reference);
+  return state && state->isOfTrack == isOfTrack ? state : nullptr;
 }
 
 void letGoOfTracks(EditState& state) {
@@ -147,12 +153,13 @@ TrackEditState NewTrackEditState_priv(Track track) {
   state->movie = (*track)->movie;
   state->timeScale = (*state->movie)->timeScale;
   state->tracks.push_back(snapshotOf(track));
+  state->isOfTrack = true;
   return reinterpret_cast<TrackEditState>(keep(std::move(state)));
 }
 
 OSErr UseTrackEditState_priv(Track track, TrackEditState reference) {
   if (!isValid(track)) return invalidTrack;
-  const EditState* const found = find(reference);
+  const EditState* const found = find(reference, true);
   if (!found) return recorded(invalidEditState);
   if (!found->movie) return recorded(editStateIsStale);
   EditState state = *found;
@@ -186,7 +193,7 @@ MovieEditState NewMovieEditState_priv(Movie movie) {
 
 OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   if (!isValid(movie)) return invalidMovie;
-  const EditState* const found = find(reference);
+  const EditState* const found = find(reference, false);
   if (!found) return recorded(invalidEditState);
   if (!found->movie) return recorded(editStateIsStale);
   if (found->movie != movie) return recorded(editStateOfAnother);

@@ -152,7 +152,7 @@ Component IsScrapMovie_priv(Track track) {
   // A movie is pasted as a movie, also when there is text beside it.
   if (!track && std::find(flavors.begin(), flavors.end(), OSType{'moov'}) != flavors.end())
     flavors = {'moov'};
-  const OSType mediaType = track && *track && (*track)->media ? (*(*track)->media)->mediaType : 0;
+  const OSType mediaType = isTrack(track) && (*track)->media ? (*(*track)->media)->mediaType : 0;
   for (auto flavor = flavors.rbegin(); flavor != flavors.rend(); ++flavor) {
     const ComponentDescription description = importerOf(*flavor, mediaType);
     if (const Component found = FindNextComponent(nullptr, &description)) return found;

@@ -166,9 +166,10 @@ template <typename Fill>
 OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
   if (newTrack) *newTrack = nullptr;
   const TrackType::Apertures& size = (*from)->apertures;
+  const MoviesErrorScope steps;
   const Track track = NewMovieTrack_priv(to, size.classicWidth, size.classicHeight, (*from)->volume);
   if (!track) {
-    const auto error = static_cast<OSErr>(RGetMoviesError_priv());
+    const OSErr error = steps.error();
     return error == noErr ? recorded(memFullErr) : error;
   }
   OSErr error = fill(track);

@@ -47,7 +47,8 @@ bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, F
 
 OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue mediaTime,
                                 TimeValue mediaDuration, Fixed mediaRate) {
-  if (!isValid(track) || !isValid((*track)->media)) return static_cast<OSErr>(RGetMoviesError_priv());
+  if (!isValid(track)) return invalidTrack;
+  if (!isValid((*track)->media)) return invalidMedia;
   const Media media = (*track)->media;
   const TimeValue64 mediaEnd = (*media)->displayEndTime;
   if (mediaRate <= 0 || mediaDuration <= 0) return recorded(badDuration);

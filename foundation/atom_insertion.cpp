@@ -5,6 +5,7 @@
 #include "foundation/atom_changes.h"
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
+#include "host/thread_owned.h"
 
 namespace {
 
@@ -114,20 +115,13 @@ struct Trail {
   }
 };
 
-// A thread's trail goes early when the thread ends, and what it has may still insert atoms while it is
-// disposed of.
-constinit thread_local bool trailIsGone = false;
-struct ThreadTrail : Trail {
-  ~ThreadTrail() { trailIsGone = true; }
-};
-thread_local ThreadTrail threadTrail;
+constinit thread_local ThreadOwned<Trail> threadTrail;
 
 OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int16_t index,
              Size size, const void* data, KMAtom* atom, std::int16_t ownChildren) {
   const AtomView before(container);
   if (!before.holds(parent)) return atomNotFound;
-  Trail ownTrail;
-  Trail& trail = trailIsGone ? ownTrail : threadTrail;
+  Trail& trail = threadTrail.get();
   if (!trail.leadTo(container, before, parent)) return paramErr;
   Level& level = trail.levels.back();
   const Run run = level.canAppend(type, id, index) ? level.next : scan(before, parent, type, id, index);

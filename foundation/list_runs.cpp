@@ -108,7 +108,7 @@ OSErr KMListPasteSublist_priv(KMListElementRef from, KMListElementRef to, std::i
   if (parent != noAtom) return children.replaceIn(to->list, parent);
 
   OSErr error = KMInsertChild_priv(to->list, to->atom, elements.data, listOfElements, 1, 0, nullptr, &parent);
-  if (error == noErr) error = children.replaceIn(to->list, parent);
+  if (error == noErr) error = withoutExceptions([&] { return children.replaceIn(to->list, parent); });
   if (error != noErr && parent != noAtom) KMRemoveAtom_priv(to->list, parent);
   return error;
 }

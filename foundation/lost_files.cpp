@@ -88,7 +88,7 @@ OSErr askUser(Handle alias, Media media, std::int16_t dataRefIndex, Movie movie,
   GetKeys(keys);
   DisposeDialog(dialog);
   if (item == locateButton) return locate(alias, lost, isKeyDown(keys, keyOption), changed);
-  if (movie && *movie) (*movie)->references.resolveCancelled = true;
+  if (isMovie(movie)) (*movie)->references.resolveCancelled = true;
   return userCanceledErr;
 }
 
@@ -123,6 +123,7 @@ OSErr searchAndAsk(Handle alias, Handle from, std::uint32_t movieFlags, bool* ch
 
 OSErr DKResolveAlias_priv(Handle alias, Handle from, std::uint32_t movieFlags, bool* changed, Media media,
                           std::int16_t dataRefIndex) {
+  if (media && !(isMedia(media) && isTrack((*media)->track))) return invalidMedia;
   const MainDeviceInUse device;
   bool isChanged = false;
   const OSErr error = searchAndAsk(alias, from, movieFlags, &isChanged, media, dataRefIndex);

@@ -135,7 +135,7 @@ void frequentlyTaskMovies(EventLoopTimerRef, void*) {
   // A movie's own callbacks may dispose of movies, so the list is looked at anew after each.
   for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
     const MovieListEntry entry = movieListEntry(i);
-    if (!entry.movie || !*entry.movie || (hasGlobals && entry.applicationID != GetAppID())) continue;
+    if (!isMovie(entry.movie) || (hasGlobals && entry.applicationID != GetAppID())) continue;
     const MovieType* movie = *entry.movie;
     if (!movie->active || movie->rate == 0) continue;
     TaskMovie_priv(entry.movie,

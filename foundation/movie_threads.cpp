@@ -84,13 +84,13 @@ void giveAudioContext(Movie movie) {
 
 void movieGotStompedOn(CGrafPtr, const Rect*, std::uint32_t, Word reference) {
   Movie movie = reference.to<Movie>();
-  if (movie && *movie && !(*movie)->tasking.inTask) (*movie)->tasking.portOriginSaved = false;
+  if (isMovie(movie) && !(*movie)->tasking.inTask) (*movie)->tasking.portOriginSaved = false;
 }
 
 }  // namespace
 
 OSErr AttachMovieToCurrentThread_priv(Movie movie) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   if (FindMovieInGlobals_priv(movie)) return paramErr;
   if (!(*movie)->detached) {
     complain(
@@ -118,7 +118,7 @@ OSErr AttachMovieToCurrentThread_priv(Movie movie) {
 }
 
 OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   if ((*movie)->detached) {
     std::fprintf(stderr, "%s(pid=%d,thread=%p) DetachMovieFromCurrentThread(movie=%p): Already detached\n",
                  program_invocation_short_name, static_cast<int>(getpid()),
@@ -144,7 +144,7 @@ OSErr DetachMovieFromCurrentThread_priv(Movie movie) {
 }
 
 OSErr GetMovieThreadAttachState_priv(Movie movie, bool* attachedHere, bool* attachedAnywhere) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   if (attachedHere) *attachedHere = FindMovieInGlobals_priv(movie) != 0;
   if (attachedAnywhere) *attachedAnywhere = !(*movie)->detached;
   return noErr;
@@ -167,7 +167,7 @@ void createOrUpdateMovieStompedNotification(Movie movie, bool force) {
 }
 
 void disposeMovieStompedNotification(Movie movie) {
-  if (!movie || !*movie || !(*movie)->stomped.notification) return;
+  if (!isMovie(movie) || !(*movie)->stomped.notification) return;
   UnregisterDrawingNotification((*movie)->stomped.notification);
   (*movie)->stomped.notification = nullptr;
 }

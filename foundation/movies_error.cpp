@@ -27,6 +27,21 @@ MoviesErrorKeeper::~MoviesErrorKeeper() {
   if (error_ != noErr) keepFirst(MoviesGetPerThreadStorage()->currentError, error_);
 }
 
+MoviesErrorScope::MoviesErrorScope() {
+  MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
+  stickyBefore_ = block->stickyError;
+  before_ = block->currentError.exchange(noErr);
+}
+
+MoviesErrorScope::~MoviesErrorScope() {
+  if (before_ != noErr) MoviesGetPerThreadStorage()->currentError = before_;
+}
+
+void MoviesErrorScope::forget() {
+  ZeroOutMoviesError();
+  ResetMoviesStickyError(stickyBefore_);
+}
+
 void RSetInvalidMovie_priv() { RSetMoviesError_priv(invalidMovie); }
 void RSetInvalidTrack_priv() { RSetMoviesError_priv(invalidTrack); }
 void RSetInvalidMedia_priv() { RSetMoviesError_priv(invalidMedia); }

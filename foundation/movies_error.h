@@ -29,6 +29,24 @@ class MoviesErrorKeeper {
   OSErr error_;
 };
 
+// Around steps that tell of their failure by the movies error only. An older error is hidden from them, and
+// comes back at the end of the scope in place of theirs.
+class MoviesErrorScope {
+ public:
+  MoviesErrorScope();
+  ~MoviesErrorScope();
+  MoviesErrorScope(const MoviesErrorScope&) = delete;
+  MoviesErrorScope& operator=(const MoviesErrorScope&) = delete;
+
+  // The first failure of the steps so far.
+  OSErr error() const { return static_cast<OSErr>(RGetMoviesError_priv()); }
+  // Another way worked: what failed in this scope is no error, nor a sticky one.
+  void forget();
+
+ private:
+  OSErr before_, stickyBefore_;
+};
+
 OSErr GetMoviesStickyError_priv();
 void ClearMoviesStickyError_priv();
 // Puts a saved sticky error back.

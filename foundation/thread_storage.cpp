@@ -5,6 +5,7 @@
 #include <new>
 
 #include "host/components.h"
+#include "host/thread_owned.h"
 #include "kinemo/threads.h"
 
 namespace {
@@ -33,22 +34,19 @@ struct ThreadRecord {
 ThreadRecord sharedRecord;
 std::recursive_mutex sharedCreation;  // recursive: an initialiser may look its block up
 
-thread_local ThreadRecord* threadRecord = nullptr;
+constinit thread_local ThreadRecord* threadRecord = nullptr;
 
-struct ThreadEnd {
-  ~ThreadEnd() {
-    if (!threadRecord) return;
-    for (Slot& slot : threadRecord->slots) slot.release(true);
-    delete threadRecord;
-    threadRecord = nullptr;
-  }
-};
+void endThread(void*) {
+  if (!threadRecord) return;
+  for (Slot& slot : threadRecord->slots) slot.release(true);
+  delete threadRecord;
+  threadRecord = nullptr;
+}
 
 ThreadRecord* makeThreadRecord() {
-  thread_local ThreadEnd end;
-  (void)end;
-  // `end` is destroyed with the thread, not with this call.
-  return threadRecord = new (std::nothrow) ThreadRecord;  // NOLINT(clang-analyzer-cplusplus.NewDelete)
+  threadRecord = new (std::nothrow) ThreadRecord;
+  if (threadRecord) AtThreadEnd(endThread, nullptr);
+  return threadRecord;
 }
 
 void* blockOf(Slot& slot, Size size, KMStorageInitialiser initialiser, KMStorageDisposer disposer) {
@@ -73,16 +71,20 @@ void* KMGetPerThreadStorage(std::int32_t number, Size size, KMStorageInitialiser
   if (!record) {
     if (flags & kmStorageKnownThreadsOnly) return nullptr;
     record = makeThreadRecord();
-    if (!record) return nullptr;
+    // Without memory for a record of its own a thread shares what all have.
+    constexpr std::uint32_t own = kmStoragePrivateAtFirst | kmStorageMakePrivate;
+    if (!record && flags & own) return nullptr;
   } else if (flags & kmStorageOwnOnly) {
     return record->slots[number].storage.load(std::memory_order_relaxed);
   } else {
     if (flags & kmStorageMakeShared) record->slots[number].isShared = true;
     if (flags & kmStorageMakePrivate) record->slots[number].isShared = false;
   }
-  Slot& slot = record->slots[number];
-  if (!slot.isBound()) slot.isShared = !(flags & (kmStoragePrivateAtFirst | kmStorageMakePrivate));
-  if (!slot.isShared) return blockOf(slot, size, initialiser, disposer);
+  if (record) {
+    Slot& slot = record->slots[number];
+    if (!slot.isBound()) slot.isShared = !(flags & (kmStoragePrivateAtFirst | kmStorageMakePrivate));
+    if (!slot.isShared) return blockOf(slot, size, initialiser, disposer);
+  }
 
   if (shared) *shared = 1;
   Slot& common = sharedRecord.slots[number];

@@ -1,5 +1,6 @@
 // Mapping points, rectangles and regions through matrices.
 #include <algorithm>
+#include <cstring>
 
 #include "foundation/matrices.h"
 #include "host/errors.h"
@@ -154,7 +155,34 @@ std::int16_t transformRectangularRgn(const MatrixRecord* matrix, const Rect& bou
   return result;
 }
 
-// Goes through the destination and fetches each pixel from the source; `inverse` maps the one to the other.
+// After how many steps a coordinate comes to another whole number.
+wide stepsToNext(wide at, Fixed step) {
+  const wide fraction = at & 0xFFFF;
+  if (step == 0) return INT32_MAX;
+  return step > 0 ? (one - fraction + step - 1) / step : fraction / -wide{step} + 1;
+}
+
+void setBits(std::uint8_t* bytes, std::int32_t from, std::int32_t to) {
+  for (; from < to && from % 8 != 0; ++from) bytes[from / 8] |= 0x80 >> from % 8;
+  const std::int32_t whole = std::max(to - from, 0) / 8;
+  std::memset(bytes + from / 8, 0xFF, static_cast<std::size_t>(whole));
+  for (from += 8 * whole; from < to; ++from) bytes[from / 8] |= 0x80 >> from % 8;
+}
+
+// One row of the destination, where each pixel of the source may have become many.
+void fetchRuns(const MatrixRecord& inverse, wide x, wide y, const BitWorld& source, std::uint8_t* bytes,
+               std::int32_t width) {
+  for (std::int32_t column = 0; column < width;) {
+    const wide run = std::min({stepsToNext(x, inverse.a), stepsToNext(y, inverse.b), wide{width - column}});
+    const std::int32_t end = column + static_cast<std::int32_t>(run);
+    if (source.hasPixel(low32(y) >> 16, low32(x) >> 16)) setBits(bytes, column, end);
+    x += run * inverse.a;
+    y += run * inverse.b;
+    column = end;
+  }
+}
+
+// Goes through the destination and fetches its pixels from the source; `inverse` maps the one to the other.
 void fetchPixels(const MatrixRecord& inverse, Fixed startX, Fixed startY, const BitWorld& source,
                  const BitWorld& destination) {
   const Fixed u = fromFract(inverse.u), v = fromFract(inverse.v), w = fromFract(inverse.w);
@@ -165,10 +193,13 @@ void fetchPixels(const MatrixRecord& inverse, Fixed startX, Fixed startY, const 
   wide rowY = start(inverse.b, inverse.d, inverse.ty) + std::min({inverse.b, inverse.d, 0});
   wide rowH = start(u, v, w);
   const Rect& bounds = destination.bounds();
+  const bool isFlat = u == 0 && v == 0 && rowH == one;
   for (std::int32_t row = bounds.top; row < bounds.bottom; ++row) {
     wide x = rowX, y = rowY, h = rowH;
     std::uint8_t* bytes = destination.row(row);
-    for (std::int32_t column = 0; column < bounds.right - bounds.left; ++column) {
+    const std::int32_t width = bounds.right - bounds.left;
+    if (isFlat) fetchRuns(inverse, x, y, source, bytes, width);
+    for (std::int32_t column = isFlat ? width : 0; column < width; ++column) {
       const Fixed sourceX = h == one ? low32(x) : FixDiv(low32(x), low32(h));
       const Fixed sourceY = h == one ? low32(y) : FixDiv(low32(y), low32(h));
       if (source.hasPixel(sourceY >> 16, sourceX >> 16)) bytes[column / 8] |= 0x80 >> column % 8;

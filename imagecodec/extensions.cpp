@@ -115,7 +115,7 @@ OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::str
 
 OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle data, OSType type) {
   InitCodecManager();
-  if (!description || !*description || !data || !*data) return paramErr;
+  if (!isImageDescription(description) || !data || !*data) return paramErr;
   const HandleLock keep(data);
   return addExtension(description, type, {*data, static_cast<std::size_t>(QRMemGetHandleSize(data))});
 }
@@ -124,7 +124,7 @@ OSErr GetImageDescriptionExtension(ImageDescriptionHandle description, Handle* d
                                    std::int32_t index) {
   InitCodecManager();
   if (data) *data = nullptr;
-  if (!description || !*description || !data || index < 1) return paramErr;
+  if (!isImageDescription(description) || !data || index < 1) return paramErr;
   ExtensionWalk walk(description);
   return find(walk, type, index) ? copyToHandle(walk.data(), data) : noSuchExtension;
 }
@@ -132,7 +132,7 @@ OSErr GetImageDescriptionExtension(ImageDescriptionHandle description, Handle* d
 OSErr GetUUIDImageDescriptionExtension(ImageDescriptionHandle description, Handle* data, MRUUIDRef uuid) {
   InitCodecManager();
   if (data) *data = nullptr;
-  if (!description || !*description || !data || !uuid) return paramErr;
+  if (!isImageDescription(description) || !data || !uuid) return paramErr;
   // Only this identifier was ever stored under the type in capitals.
   constexpr MRUUIDBytes inCapitals{
       {0x47, 0x85, 0x1E, 0x19, 0x77, 0x82, 0x45, 0xA7, 0x8F, 0x9E, 0x1A, 0xFF, 0x46, 0x48, 0xFB, 0x65}};
@@ -147,7 +147,7 @@ OSErr GetUUIDImageDescriptionExtension(ImageDescriptionHandle description, Handl
 
 OSErr RemoveImageDescriptionExtension(ImageDescriptionHandle description, OSType type, std::int32_t index) {
   InitCodecManager();
-  if (!description || !*description || index < 1) return paramErr;
+  if (!isImageDescription(description) || index < 1) return paramErr;
   ExtensionWalk walk(description);
   if (!find(walk, type, index)) return noSuchExtension;
   const Size size = walk.size();
@@ -160,7 +160,7 @@ OSErr RemoveImageDescriptionExtension(ImageDescriptionHandle description, OSType
 OSErr CountImageDescriptionExtensionType(ImageDescriptionHandle description, OSType type,
                                          std::int32_t* count) {
   InitCodecManager();
-  if (!description || !*description || !count) return paramErr;
+  if (!isImageDescription(description) || !count) return paramErr;
   *count = 0;
   for (ExtensionWalk walk(description); walk.next();) *count += type == 0 || walk.type() == type;
   return noErr;
@@ -168,7 +168,7 @@ OSErr CountImageDescriptionExtensionType(ImageDescriptionHandle description, OST
 
 OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, OSType* type) try {
   InitCodecManager();
-  if (!description || !*description || !type) return paramErr;
+  if (!isImageDescription(description) || !type) return paramErr;
   std::vector<OSType> types;  // each once
   for (ExtensionWalk walk(description); walk.next();) {
     if (std::find(types.begin(), types.end(), walk.type()) == types.end()) types.push_back(walk.type());
@@ -187,7 +187,7 @@ OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, O
 OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* gamma) {
   InitCodecManager();
   if (gamma) *gamma = 0;
-  if (!description || !*description || !gamma) return paramErr;
+  if (!isImageDescription(description) || !gamma) return paramErr;
   const auto data = extensionData(description, 'gama');
   if (!data || data->size() < sizeof(Fixed)) return noSuchExtension;
   *gamma = *reinterpret_cast<const Big<Fixed>*>(data->data());
@@ -196,7 +196,7 @@ OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* g
 
 OSErr SetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed gamma) {
   InitCodecManager();
-  if (!description || !*description) return paramErr;
+  if (!isImageDescription(description)) return paramErr;
   std::int32_t count = 0;
   CountImageDescriptionExtensionType(description, 'gama', &count);
   if (count > 1) return paramErr;

@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
+#include "imagecodec/image_descriptions.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ std::int16_t numberOf(const ColorTable& table) {
 OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* colors) {
   InitCodecManager();
   if (colors) *colors = nullptr;
-  if (!description || !*description || !colors) return paramErr;
+  if (!isImageDescription(description) || !colors) return paramErr;
   const std::int16_t id = (*description)->colorTableID, depth = (*description)->depth;
   if (id == 0) return copyEmbedded(description, colors);
   if (id != usualTable) *colors = GetCTable(id);
@@ -55,8 +56,9 @@ OSErr GetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle* 
 
 OSErr SetImageDescriptionCTable(ImageDescriptionHandle description, CTabHandle colors) {
   InitCodecManager();
-  if (!description || !*description) return paramErr;
+  if (!isImageDescription(description)) return paramErr;
   const ColorTable* table = colors ? *colors : nullptr;
+  if (table && QRMemGetHandleSize(reinterpret_cast<Handle>(colors)) < Size{sizeof *table}) return paramErr;
   const std::int16_t number = table ? numberOf(*table) : usualTable;
   Size size = 0;
   if (number == 0) {

@@ -1,8 +1,17 @@
 // Descriptions of images, inside the library.
 #pragma once
 
+#include "host/memory.h"
 #include "kinemo/codecs.h"
 #include "kinemo/image_descriptions.h"
+
+// Whether the handle is there and holds all that the description says. The bytes behind it may come from a
+// file, and clients keep handles for too long.
+inline bool isImageDescription(ImageDescriptionHandle description) {
+  if (!description || !*description) return false;
+  const Size size = QRMemGetHandleSize(reinterpret_cast<Handle>(description));
+  return size >= Size{sizeof(ImageDescription)} && (*description)->size <= size;
+}
 
 // How an image is being compressed.
 struct CompressedFormat {

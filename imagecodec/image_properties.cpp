@@ -8,6 +8,7 @@
 #include "host/fixed.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/image_geometry.h"
 #include "imagecodec/image_profile.h"
 #include "imagecodec/image_summary.h"
@@ -273,7 +274,7 @@ constexpr Property properties[] = {
 };
 
 OSErr find(Description description, OSType propertyClass, OSType id, const Property** found) {
-  if (!description || !*description) return paramErr;
+  if (!isImageDescription(description)) return paramErr;
   for (const Property& property : properties) {
     if (propertyClass != 'idsc' || property.id != id) continue;
     *found = &property;

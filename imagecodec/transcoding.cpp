@@ -2,20 +2,27 @@
 
 #include <cstring>
 #include <memory>
-#include <new>
 #include <utility>
 
+#include "foundation/live_set.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/image_descriptions.h"
 #include "kinemo/calls/image_transcoder.h"
 #include "kinemo/errors.h"
 
-struct ImageTranscodeSequenceRecord {
+struct ImageTranscodeSequenceRecord : KeptRecord {
   OwnedInstance transcoder;
 };
 
 namespace {
+
+constinit LiveSet<ImageTranscodeSequenceRecord> sequences;
+
+struct LetsGo {
+  void operator()(ImageTranscodeSequence sequence) const { letGo(sequence); }
+};
 
 // The type that a transcoder makes is named by its manufacturer.
 Component nextTranscoder(Component previous, OSType from, OSType to) {
@@ -69,17 +76,17 @@ OSErr ImageTranscodeSequenceBegin(ImageTranscodeSequence* out, ImageDescriptionH
   if (newOne) *newOne = nullptr;
   if (!out) return paramErr;
   *out = nullptr;
-  if (!description || !newOne) return paramErr;
+  if (!isImageDescription(description) || !newOne) return paramErr;
   const OSType type = (*description)->codec;
   if (newType == 0) newType = chooseType(type);
   if (newType == 0) return noHandlerFound;
-  auto sequence =
-      std::unique_ptr<ImageTranscodeSequenceRecord>(new (std::nothrow) ImageTranscodeSequenceRecord);
+  std::unique_ptr<ImageTranscodeSequenceRecord, LetsGo> sequence(makeRecord<ImageTranscodeSequenceRecord>());
   if (!sequence) return memFullErr;
   if (const OSErr error = open(type, newType, &sequence->transcoder)) return error;
   auto error = static_cast<OSErr>(
       ImageTranscoderBeginSequence(sequence->transcoder, description, newOne, data, dataSize));
   if (error == noErr && !*newOne) error = paramErr;
+  if (error == noErr && !sequences.add(sequence.get())) error = memFullErr;
   if (error != noErr) {
     ImageTranscoderEndSequence(sequence->transcoder);
     if (auto* made = std::exchange(*newOne, nullptr)) QRMemDisposeHandle(reinterpret_cast<Handle>(made));
@@ -92,21 +99,23 @@ OSErr ImageTranscodeSequenceBegin(ImageTranscodeSequence* out, ImageDescriptionH
 
 OSErr ImageTranscodeSequenceEnd(ImageTranscodeSequence sequence) {
   InitCodecManager();
-  if (!sequence) return paramErr;
+  if (!sequences.remove(sequence)) return paramErr;
   ImageTranscoderEndSequence(sequence->transcoder);
-  delete sequence;
+  letGo(sequence);
   return noErr;
 }
 
 OSErr ImageTranscodeFrame(ImageTranscodeSequence sequence, const void* data, std::int32_t dataSize,
                           void** newData, std::int32_t* newSize) {
   InitCodecManager();
-  if (!sequence || !data || !newData) return paramErr;
+  const auto held = sequences.find(sequence);
+  if (!held || !data || !newData) return paramErr;
   return static_cast<OSErr>(ImageTranscoderConvert(sequence->transcoder, data, dataSize, newData, newSize));
 }
 
 OSErr ImageTranscodeDisposeFrameData(ImageTranscodeSequence sequence, void* newData) {
   InitCodecManager();
-  if (!sequence || !newData) return paramErr;
+  const auto held = sequences.find(sequence);
+  if (!held || !newData) return paramErr;
   return static_cast<OSErr>(ImageTranscoderDisposeData(sequence->transcoder, newData));
 }

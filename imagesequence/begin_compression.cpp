@@ -44,9 +44,8 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
       GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth ? depth : (*source)->pixelSize);
   if (bestDepth == 0) return paramErr;
 
-  auto made = std::unique_ptr<ICMSequenceRecord>(new (std::nothrow) ICMSequenceRecord{});
-  if (!made || InitChannel(made.get()) != noErr) return memFullErr;
-  const ICMSequence sequence = made.release();
+  const ICMSequence sequence = newChannel();
+  if (!sequence) return memFullErr;
   sequence->kind = compressionSequence;
   sequence->codecType = sequence->typeName = codecType;
   sequence->depth = bestDepth;

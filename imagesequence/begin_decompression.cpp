@@ -5,6 +5,7 @@
 
 #include "host/grevel/regions.h"
 #include "imagecodec/codec_lookup.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/sequence.h"
@@ -94,7 +95,7 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart
                                       OSErr* prepared, SessionDestination* destination) {
   InitCodecManager();
   if (prepared) *prepared = noErr;
-  if (!wanted.description || !out) return paramErr;
+  if (!isImageDescription(wanted.description) || !out) return paramErr;
   *out = nullptr;
   const SavedWorld before;
   DecompressionStart start = wanted;
@@ -108,9 +109,8 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart
     start.dataSize = 0;
   }
 
-  auto made = std::unique_ptr<ICMSequenceRecord>(new (std::nothrow) ICMSequenceRecord{});
-  if (!made || InitChannel(made.get()) != noErr) return memFullErr;
-  OwnedSequence sequence(made.release());
+  OwnedSequence sequence(newChannel());
+  if (!sequence) return memFullErr;
   const ImageDescription& image = **start.description;
   sequence->codecType = sequence->typeName = image.codec;
   sequence->kind = decompressionSequence;

@@ -71,7 +71,7 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
 }
 
 OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
-  if (!isValid(sequence)) return paramErr;
+  if (!isKnown(sequence)) return paramErr;
   MutexHold hold(listLock());
   CodecMemory* memory = sequence->codecMemory;
   while (memory && memory->memory != address) memory = memory->next;

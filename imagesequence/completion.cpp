@@ -52,7 +52,7 @@ class Completing {
  public:
   explicit Completing(ICMSequence sequence) : sequence_(sequence) {
     const MutexHold hold(InitCodecManager()->sequenceLock);
-    isValid_ = isValid(sequence);
+    isValid_ = isKnown(sequence);
     if (!isValid_) return;
     const std::lock_guard lock(mutex);
     next_ = std::exchange(first, this);
@@ -82,7 +82,7 @@ class Completing {
 
  private:
   inline static std::mutex mutex;
-  inline static std::condition_variable hasEnded;
+  inline static auto& hasEnded = *new std::condition_variable;
   inline static Completing* first = nullptr;
 
   ICMSequence sequence_;
@@ -183,7 +183,7 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
       completion->procedure(error, flags, completion->refCon);
     }
   }
-  return isValid(sequence) && std::exchange(sequence->wasNotShown, false) ? frameWasNotShown : noErr;
+  return isKnown(sequence) && std::exchange(sequence->wasNotShown, false) ? frameWasNotShown : noErr;
 }
 
 }  // namespace

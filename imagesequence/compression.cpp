@@ -116,6 +116,9 @@ OSErr Compression::chooseCompressor() {
     parameters_.sourceRect = sequence_->sourceRect;
     parameters_.stopLine = sequence_->sourceRect.bottom - sequence_->sourceRect.top;
     refusal = static_cast<OSErr>(ImageCodecPreCompress(codec->instance, &parameters_));
+    CodecCapabilities& answer = sequence_->capabilities;
+    answer.extendWidth = std::max<std::int16_t>(answer.extendWidth, 0);
+    answer.extendHeight = std::max<std::int16_t>(answer.extendHeight, 0);
     if (refusal == noErr) return noErr;
     constexpr OSErr noMemory = -32767;
     if (refusal == noMemory) refusal = memFullErr;

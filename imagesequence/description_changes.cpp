@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "imagecodec/extensions.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -82,7 +83,7 @@ bool hasCodec(ICMSequence sequence) {
 
 OSErr CDSequenceEquivalentImageDescriptionS(ICMSequence sequence, ImageDescriptionHandle description,
                                             bool* equivalent, bool* reusable) {
-  if (!isValid(sequence) || !description || (!equivalent && !reusable)) return paramErr;
+  if (!isValid(sequence) || !isImageDescription(description) || (!equivalent && !reusable)) return paramErr;
   if (equivalent) *equivalent = false;
   if (reusable) *reusable = false;
   const ImageDescriptionHandle own = sequence->description;

@@ -203,7 +203,8 @@ OSErr DeviceLoop::drawOnEach(GDHandle first, const Rect& global) {
     return drawOn(device, part.get());
   };
   OSErr error = drawPart(first);
-  for (GDHandle device = nextUnder(GetDeviceList(), global); device && error == noErr && !updatesNoScreen();
+  for (GDHandle device = nextUnder(GetDeviceList(), global);
+       device && error == noErr && isValid(sequence_) && !updatesNoScreen();
        device = nextUnder(GetNextDevice(device), global)) {
     if (device != first) error = drawPart(device);
   }
@@ -268,6 +269,7 @@ void DeviceLoop::complete(OSErr error) const {
 }
 
 OSErr DeviceLoop::run(RgnHandle mask) {
+  const Kept hold(sequence_);
   if (!sequence_->port) return paramErr;
   OSErr error = noErr;
   const bool locks = code_ == decompressFrame || code_ == decompressImage;
@@ -285,7 +287,8 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   } else if (error == noErr) {
     error = draw();
   }
-  if (isLocked) {
+  // With its sequence the port may have gone.
+  if (isLocked && isValid(sequence_)) {
     // A frame that ends with one of these may have been drawn in part.
     const bool hasDrawn = error == noErr || error == -8969 || error == -8970;
     const bool showsNothing = !hasDrawn || updatesNoScreen();

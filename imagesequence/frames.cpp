@@ -21,7 +21,8 @@ constexpr std::uint32_t longestWait = 180;  // ticks
 class ModeColor {
  public:
   ModeColor(ICMSequence sequence)
-      : port_(sequence->port),
+      : sequence_(sequence),
+        port_(sequence->port),
         isBackground_(sequence->mode == transparentMode),
         isUsed_(sequence->mode & blendMode || sequence->mode >= 0x100) {
     if (!isUsed_) return;
@@ -34,7 +35,8 @@ class ModeColor {
     }
   }
   ~ModeColor() {
-    if (!isUsed_) return;
+    // With its sequence the port may have gone.
+    if (!isUsed_ || !isValid(sequence_)) return;
     if (isBackground_) {
       RGBBackColor(&before_);
     } else {
@@ -45,6 +47,7 @@ class ModeColor {
   ModeColor& operator=(const ModeColor&) = delete;
 
  private:
+  ICMSequence sequence_;
   CGrafPtr port_;
   bool isBackground_, isUsed_;
   RGBColor before_{};
@@ -102,6 +105,7 @@ OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::i
                                   std::uint16_t flags, std::uint16_t* outFlags,
                                   ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
   if (!isValid(sequence) || sequence->kind != decompressionSequence) return paramErr;
+  const Kept hold(sequence);
   const SavedWorld before;
   sequence->flags = flags;
   SetGWorld(sequence->port, sequence->device);
@@ -132,6 +136,7 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
                             ICMCompletionProcRecord* completion) {
   if (!isValid(sequence) || sequence->kind != compressionSequence || !source || !data) return paramErr;
+  const Kept hold(sequence);
   // The results of a frame that is still being compressed must arrive first.
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
   const SavedWorld before;
@@ -149,7 +154,7 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
 }
 
 std::int32_t CDSequenceBusy(ICMSequence sequence) {
-  if (!isValid(sequence)) return paramErr;
+  if (!isKnown(sequence)) return paramErr;
   for (; sequence; sequence = sequence->nextStage) {
     if (!(sequence->changes & codecMayBeBusy)) continue;
     if (sequence->codec && GetComponentInstanceError(sequence->codec) == noErr) {
@@ -184,7 +189,7 @@ void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsF
 }
 
 ComponentResult CDSequenceFlush(ICMSequence sequence) {
-  if (!isValid(sequence)) return paramErr;
+  if (!isKnown(sequence)) return paramErr;
   // A deferred task must not wait.
   if (!IAmTheDeferredTaskThread()) {
     KMMLGrabMutex(sequence->flushLock);

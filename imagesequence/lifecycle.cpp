@@ -49,7 +49,7 @@ void disposeShared(ICMSequence sequence) {
 
 }  // namespace
 
-bool isValid(ICMSequence sequence) {
+bool isKnown(ICMSequence sequence) {
   CodecManager& manager = *InitCodecManager();
   const MutexHold hold(manager.sequenceLock);
   ICMSequence other = manager.firstSequence;
@@ -57,7 +57,14 @@ bool isValid(ICMSequence sequence) {
   return other != nullptr;
 }
 
-OSErr InitChannel(ICMSequence sequence) {
+bool isValid(ICMSequence sequence) {
+  const MutexHold hold(InitCodecManager()->sequenceLock);
+  return isKnown(sequence) && !sequence->hasEnded;
+}
+
+ICMSequence newChannel() {
+  auto* sequence = makeRecord<ICMSequenceRecord>();
+  if (!sequence) return nullptr;
   auto* shared = new (std::nothrow) SequenceShared{};
   sequence->shared = shared;
   sequence->scheduleLock = KMMLCreateMutex();
@@ -66,13 +73,14 @@ OSErr InitChannel(ICMSequence sequence) {
     delete std::exchange(sequence->shared, nullptr);
     KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
     KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
-    return memFullErr;
+    letGo(sequence);
+    return nullptr;
   }
   shared->owner = sequence;
   shared->flushesWindow = InitCodecManager()->servesOldProgram;
   sequence->chainSeed = 1;
   link(sequence);
-  return noErr;
+  return sequence;
 }
 
 void PurgeChannel(ICMSequence sequence) {
@@ -108,9 +116,12 @@ void PurgeChannel(ICMSequence sequence) {
 }
 
 OSErr RemoveChannel(ICMSequence sequence) {
-  if (!isValid(sequence)) return paramErr;
-  PurgeChannel(sequence);
-  delete sequence;
+  {
+    const MutexHold hold(InitCodecManager()->sequenceLock);
+    if (!isValid(sequence)) return paramErr;
+    sequence->hasEnded = true;
+  }
+  letGo(sequence);
   return noErr;
 }
 

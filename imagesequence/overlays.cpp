@@ -23,8 +23,8 @@ ICMSequence lastStage(ICMSequence stage) {
 
 // Draws what the stage would show, with any other codec, as a single image.
 void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
-  auto made = std::unique_ptr<ICMSequenceRecord>(new (std::nothrow) ICMSequenceRecord{});
-  if (!made || InitChannel(made.get()) != noErr) return;
+  const ICMSequence made = newChannel();
+  if (!made) return;
   ICMSequenceRecord& record = *made;
   const PixMapHandle pixels = GetPortPixMap(stage->parent->imageBuffer);
   auto description = reinterpret_cast<Handle>(stage->description);
@@ -51,7 +51,7 @@ void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
     ICMDeviceLoop(&action, decompressImage, &record, root->mask, record.destinationRect, record.destination,
                   GetPixBaseAddr(pixels), drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors);
   }
-  PurgeChannel(&record);
+  RemoveChannel(made);
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t fl
 }
 
 OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
-  if (!isValid(sequence)) return paramErr;
+  if (!isKnown(sequence)) return paramErr;
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
   --root->shared->locks;

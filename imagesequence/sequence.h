@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "host/grevel/notifications.h"
+#include "host/kept.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
@@ -80,6 +81,8 @@ struct DataSource;
 struct FrameBlock;
 struct ScheduledFrame;
 
+void PurgeChannel(ICMSequence sequence);
+
 // What a sequence shares with those that it makes for its own use.
 struct SequenceShared {
   ICMSequence owner;
@@ -123,7 +126,14 @@ struct StageWork {
 // Whose memory an image buffer is.
 enum class BufferKind : std::uint8_t { own, codecsMemory, codecsWorld };
 
-struct ICMSequenceRecord {
+// Frames hold their sequence while they call procedures of the client, who may end it there. Its contents are
+// taken down when the last frame has let go.
+struct ICMSequenceRecord : KeptRecord {
+  ~ICMSequenceRecord() {
+    if (shared) PurgeChannel(this);
+  }
+
+  bool hasEnded;               // for the client
   ICMSequence previous, next;  // of the process, the oldest first
   SequenceShared* shared;
   SequenceKind kind;
@@ -241,11 +251,12 @@ struct ICMSequenceRecord {
 
 // Whether this is a sequence that has not ended.
 bool isValid(ICMSequence sequence);
+// ... or one that is just being taken down, of which codecs may still complete frames.
+bool isKnown(ICMSequence sequence);
 
-// Make and take down the contents of a record, which is all zero before: also of one that is not a client's.
-// memFullErr leaves nothing behind.
-OSErr InitChannel(ICMSequence sequence);
-void PurgeChannel(ICMSequence sequence);
+// A new record; NULL when memory is short.
+ICMSequence newChannel();
+// paramErr: no sequence, or one that has ended.
 OSErr RemoveChannel(ICMSequence sequence);
 
 // Begins a sequence that serves another one, which may be NULL. The first preparation does not fail the call:

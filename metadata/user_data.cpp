@@ -70,7 +70,7 @@ OSErr copyBetween(Owner from, Owner to, UserData (*listOfOwner)(Owner), OSErr in
 }
 
 OSErr add(UserData userData, Handle data, OSType type) {
-  if (!userData || !data) return paramErr;
+  if (!isUserData(userData) || !data) return paramErr;
   metaDataToUserData(userData, type);
   const Size dataSize = QRMemGetHandleSize(data);
   const Size itemSize = dataSize + Size{sizeof(UserDataItem)};
@@ -89,7 +89,7 @@ OSErr add(UserData userData, Handle data, OSType type) {
 }
 
 OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, std::int32_t index) {
-  if (!userData) return userDataItemNotFound;
+  if (!isUserData(userData)) return userDataItemNotFound;
   if (size < 0) return paramErr;
   index = index ? index : 1;
   UserDataItem* item = findUserData_priv(userData, type, index);
@@ -117,7 +117,7 @@ OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, s
 OSErr merge(UserData from, UserData to) {
   OSErr error = noErr;
   const OwnedHandle data(QRMemNewHandle(0, &error));
-  if (from) metaDataToUserData(from, 'meta');
+  if (isUserData(from)) metaDataToUserData(from, 'meta');
   for (OSType type = GetNextUserDataType_priv(from, 0); type && error == noErr;
        type = GetNextUserDataType_priv(from, type)) {
     const std::int16_t count = CountUserDataType_priv(from, type);
@@ -130,6 +130,23 @@ OSErr merge(UserData from, UserData to) {
 }
 
 }  // namespace
+
+bool isUserData(UserData list) {
+  if (!list || !*list || QRMemGetHandleSize(asHandle(list)) < emptySize) return false;
+  const Word owner = (*list)->owner;
+  switch ((*list)->ownerKind) {
+    case 0:
+      return true;
+    case 'moov':
+      return isMovie(owner.to<Movie>());
+    case 'trak':
+      return isTrack(owner.to<Track>());
+    case 'mdia':
+      return isMedia(owner.to<Media>());
+    default:
+      return false;
+  }
+}
 
 OSErr resizePart(UserData userData, Size place, Size oldSize, Size newSize) {
   return HandleUtilMakeRoomInHandle(asHandle(userData), place + std::min(oldSize, newSize),
@@ -160,7 +177,7 @@ void userDataChanged(UserData userData, OSType type) {
 }
 
 UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t index) {
-  if (!userData) return nullptr;
+  if (!isUserData(userData)) return nullptr;
   metaDataToUserData(userData, type);
   Items items(userData);
   while (UserDataItem* item = items.next()) {
@@ -170,7 +187,7 @@ UserDataItem* findUserData_priv(UserData userData, OSType type, std::int32_t ind
 }
 
 std::int16_t CountUserDataTypePriv(UserData userData, OSType type) {
-  if (!userData) {
+  if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
@@ -204,11 +221,12 @@ OSErr NewUserDataFromHandle_priv(Handle items, UserData* userData) {
 }
 
 OSErr DisposeUserData_priv(UserData userData) {
-  return recorded(userData ? QRMemDisposeHandle(asHandle(userData)) : OSErr{paramErr});
+  if (!userData || (*userData && !isUserData(userData))) return recorded(paramErr);
+  return recorded(QRMemDisposeHandle(asHandle(userData)));
 }
 
 OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
-  if (!userData || !items) return recorded(paramErr);
+  if (!isUserData(userData) || !items) return recorded(paramErr);
   metaDataToUserData(userData, 'meta');
   const Size size = QRMemGetHandleSize(asHandle(userData)) - emptySize;
   const OSErr error = QRMemSetHandleSize(items, size);
@@ -217,7 +235,7 @@ OSErr PutUserDataIntoHandle_priv(UserData userData, Handle items) {
 }
 
 std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
-  if (!userData) {
+  if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
@@ -229,7 +247,7 @@ std::int16_t CountUserDataType_priv(UserData userData, OSType type) {
 }
 
 OSType GetNextUserDataType_priv(UserData userData, OSType type) {
-  if (!userData) {
+  if (!isUserData(userData)) {
     RSetMoviesError_priv(paramErr);
     return 0;
   }
@@ -313,7 +331,7 @@ OSErr copyUserDataFor(Movie owner, Movie from, UserData* copy) {
 }
 
 OSErr RemoveUserDataAllPriv(UserData userData) {
-  if (!userData) return nilHandleErr;
+  if (!isUserData(userData)) return nilHandleErr;
   if (const OSErr error = QRMemSetHandleSize(asHandle(userData), emptySize)) return error;
   std::memset(*asHandle(userData) + itemsStart, 0, sizeof(UserDataTerminator));
   metaDataFromUserData(userData, 'meta');
@@ -322,7 +340,7 @@ OSErr RemoveUserDataAllPriv(UserData userData) {
 
 OSErr CopyUserData_priv(UserData from, UserData to, OSType mode) {
   if (from == to || (mode != 'rplc' && mode != 'merg')) return noErr;
-  if (mode == 'rplc' && to) RemoveUserDataAllPriv(to);
+  if (mode == 'rplc' && isUserData(to)) RemoveUserDataAllPriv(to);
   return recorded(merge(from, to));
 }
 OSErr CopyMovieUserData_priv(Movie from, Movie to, OSType mode) {

@@ -9,6 +9,9 @@ struct UserDataRecord {
   OSType ownerKind;  // 'moov', 'trak', 'mdia' or 0
 };
 
+// Whether this is a list whose owner, if it has one, is still there. Clients keep both for too long.
+bool isUserData(UserData list);
+
 // The data follows. What does not fit its list ends the list there.
 struct UserDataItem {
   Big<std::uint32_t> size;  // of all of it

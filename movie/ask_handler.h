@@ -6,7 +6,7 @@
 
 inline constexpr OSErr noMediaHandler = -2006;
 
-inline bool hasNoHandler(Media media) { return media && *media && !(*media)->handler; }
+inline bool hasNoHandler(Media media) { return isMedia(media) && !(*media)->handler; }
 
 inline OSErr recorded(OSErr error) {
   RSetMoviesError_priv(error);

@@ -49,7 +49,7 @@ void DisposeMedia_priv(Media media) {
   (*media)->disposing = true;
   Track track = (*media)->track;
   Movie movie = (*track)->movie;
-  const bool movieLives = movie && *movie;  // a track can outlive it
+  const bool movieLives = isMovie(movie);  // a track can outlive it
   if (movieLives) {
     if ((*movie)->clock.source == Word(track)) ChooseMovieClock_priv(movie, 0);
     moveMetering(movie, track);

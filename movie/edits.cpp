@@ -62,7 +62,7 @@ bool holds(const TrackType& track, TimeValue64 time) {
 TimeValue64 mediaTimeAt(Track track, TimeValue64 time, std::int32_t flags) {
   if (!isValid(track)) return -1;
   const Media media = (*track)->media;
-  if (!media || !*media || !canPlay(**(*track)->movie, time, flags) || !holds(**track, time)) return -1;
+  if (!isMedia(media) || !canPlay(**(*track)->movie, time, flags) || !holds(**track, time)) return -1;
   const FoundEdit found = findEdit(track, time, lastFoundEdit(track));
   remember(**track, found);
   const TrackEditEntry edit = trackEdits(track)[found.index - 1];
@@ -99,7 +99,7 @@ std::int32_t GetTrackEditIndex_priv(Track track, TimeValue time) {
 
 OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
                             TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate) {
-  if (!track || !*track) return invalidTrack;
+  if (!isTrack(track)) return invalidTrack;
   if (index < 1 || index > (*track)->edits.count) return noSuchEdit;
   const TrackEditEntry* edits = trackEdits(track);
   const TrackEditEntry edit = edits[index - 1];
@@ -173,9 +173,9 @@ OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue track
   };
   if (!foundTime) return answer(paramErr);
   *foundTime = -1;
-  if (!track || !*track || trackTime < 0 || trackTime > (*track)->duration) return answer(invalidTrack);
+  if (!isTrack(track) || trackTime < 0 || trackTime > (*track)->duration) return answer(invalidTrack);
   const Media media = (*track)->media;
-  if (!media || !*media) return answer(invalidMedia);
+  if (!isMedia(media)) return answer(invalidMedia);
 
   std::int32_t sample = 0;
   TimeValue sampleStart = 0, sampleDuration = 0;

@@ -92,7 +92,7 @@ Track GetMovieIndTrackType_priv(Movie movie, std::int32_t index, OSType type, st
 
 std::int32_t FindTrackIndex_priv(Track track) {
   Movie movie = (*track)->movie;
-  if (!movie || !*movie) return 0;
+  if (!isMovie(movie)) return 0;
   std::int32_t index = (*movie)->trackCount;
   while (index > 0 && (*movie)->tracks[index - 1] != track) --index;
   return index;

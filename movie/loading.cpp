@@ -52,7 +52,7 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
 
 OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags) {
   const Media media = (*track)->media;
-  if (!media || !*media) return noErr;  // the edits of a media that was disposed of are still there
+  if (!isMedia(media)) return noErr;  // the edits of a media that was disposed of are still there
   const std::int64_t start = std::max(time, 0);
   const std::int64_t end = std::min<std::int64_t>(std::int64_t{time} + duration, (*track)->duration);
   OSErr result = noErr;
@@ -92,12 +92,12 @@ OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std
 // --- Media
 
 OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags) {
-  if (!media || !*media || !(*media)->handler) return noErr;
+  if (!isMedia(media) || !(*media)->handler) return noErr;
   return static_cast<OSErr>(MediaLoadIntoRam((*media)->handler, time, duration, flags));
 }
 
 OSErr LoadMediaIntoRamComplete_priv(Media media) {
-  if (!media || !*media) return invalidMedia;
+  if (!isMedia(media)) return invalidMedia;
   return (*media)->handler ? static_cast<OSErr>(MediaLoadIntoRamComplete((*media)->handler)) : OSErr{noErr};
 }
 

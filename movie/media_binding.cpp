@@ -1,6 +1,7 @@
 // What a media handler learns of its movie.
 #include <algorithm>
 
+#include "foundation/movies_error.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
@@ -82,14 +83,16 @@ OSErr sendAudioContextToMediaHandler(Movie movie, Track track, Media media) {
   needsMovieAudioContext(track, &isNeeded);
   if (!isNeeded) return noErr;
   // A context that the movie gets now reaches all of its media.
-  if (!(*movie)->audioContext)
-    return assureMovieAudioContext(movie) ? OSErr{noErr} : recorded(GetMoviesError_priv());
+  if (!(*movie)->audioContext) {
+    const MoviesErrorScope steps;
+    return assureMovieAudioContext(movie) ? OSErr{noErr} : steps.error();
+  }
   return recorded(static_cast<OSErr>(MediaSetParentAudioContext((*media)->handler, (*movie)->audioContext)));
 }
 
 void AudioContextIOProcListenerCallback(KMAudioContext, OSType propertyClass, OSType property, Word refCon) {
   const auto movie = refCon.to<Movie>();
-  if (!movie || !*movie) return;
+  if (!isMovie(movie)) return;
   if (property == 'ovct' && (*movie)->rate == 0) return;
   notifyMovieListeners(movie, propertyClass, property, deferNotification);
 }

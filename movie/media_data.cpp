@@ -186,7 +186,7 @@ OSErr KMGetMediaChunkInfo_priv(Media media, std::int64_t chunkNum, std::int64_t*
 OSErr KMGetMediaChunkDataHandler_priv(Media media, std::int64_t chunkNum, ComponentInstance* dataHandler,
                                       Word reserved1, Word reserved2) {
   if (!isValid(media)) return invalidMedia;
-  if (reserved1 != Word() || reserved2 != Word()) return recorded(paramErr);
+  if (!dataHandler || reserved1 != Word() || reserved2 != Word()) return recorded(paramErr);
   return askHandler(media, MediaSTGetChunkDataHandler, static_cast<std::int32_t>(chunkNum), dataHandler);
 }
 

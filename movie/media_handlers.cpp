@@ -95,6 +95,7 @@ OSErr GetHandlerDescription(Component component, OSType* mediaType, Str255 name,
 // --- Settings that the handler keeps or works by
 
 OSErr GetMediaPropertyAtom_priv(Media media, KMAtomContainer* properties) {
+  if (!properties) return recorded(paramErr);
   return askHandler(media, MediaGetPropertyAtom, properties);
 }
 

@@ -94,6 +94,6 @@ void ClearMovieChanged_priv(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     TrackType& track = **(*movie)->tracks[i];
     track.seed = 0;
-    if (track.media && *track.media) (*track.media)->seed = 0;
+    if (isMedia(track.media)) (*track.media)->seed = 0;
   }
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "editing/editing.h"
+#include "foundation/movies_error.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
 #include "movie/data_ref_resolution.h"
@@ -96,8 +97,9 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
 
   if (isNew) {
     constexpr TimeScale usual = 600;
+    const MoviesErrorScope steps;
     *movie = PrivateNewMovie_priv(state, flags, usual, options);
-    if (!*movie) return static_cast<OSErr>(RGetMoviesError_priv());
+    if (!*movie) return steps.error();
     if (state->openedMovie) {
       // The stored movie led to another one, which is complete.
       DisposeMovie_priv(std::exchange(*movie, state->openedMovie));

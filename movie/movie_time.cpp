@@ -37,9 +37,9 @@ void moveToShownPicture(Movie movie, Fixed oldRate) {
 void StartMovie_priv(Movie movie) {
   if (!isValid(movie)) return;
   if (!(*movie)->active) {
-    const std::int32_t before = RGetMoviesError_priv();
+    const MoviesErrorScope steps;
     SetMovieActive_priv(movie, true);
-    if (before == noErr && RGetMoviesError_priv() != noErr) return;
+    if (steps.error() != noErr) return;
   }
   PrivatePrerollMovie_priv(movie, currentTime(movie), 0);
   SetMovieRate_priv(movie, (*movie)->preferredRate);

@@ -26,9 +26,9 @@ OSErr checkCloneSource(Track track, Media source, std::uint32_t flags) {
 // Takes away the media that the track has had so far.
 OSErr removeOldMedia(Track track) {
   if (!(*track)->media) return noErr;
-  const std::int32_t before = RGetMoviesError_priv();
+  const MoviesErrorScope steps;
   DisposeTrackMedia_priv((*track)->media);
-  return before == noErr ? static_cast<OSErr>(RGetMoviesError_priv()) : OSErr{noErr};
+  return steps.error();
 }
 
 void copyTimes(Media media, Media source) {
@@ -80,7 +80,10 @@ Media PrivateNewTrackMedia_priv(Track track, OSType type, Handle dataRef, OSType
       record.idleManager = KMIdleManagerOpen_priv();
       KMIdleManagerSetParent_priv(record.idleManager, (*movie)->idleManager);
     }
-    if (type != 0) result = PrivateChangeMediaType_priv(media, type, dataRef, dataRefType, description);
+    if (type != 0) {
+      result = withoutExceptions(
+          [&] { return PrivateChangeMediaType_priv(media, type, dataRef, dataRefType, description); });
+    }
     if (result == noErr && cloneSource) {
       result = static_cast<OSErr>(MediaCloneMedia((*media)->handler, cloneSource, cloneFlags));
     }
@@ -125,7 +128,7 @@ Media NewTrackMediaLocal_priv(Track track, OSType type, TimeScale timeScale, Han
     (*media)->cloneFlags = cloneFlags;
     (*media)->cloneSourceTrackID = (*(*cloneSource)->track)->trackID;
   }
-  *error = startHandler(movie, track, media);
+  *error = withoutExceptions([&] { return startHandler(movie, track, media); });
   if (*error == noErr) return media;
   DisposeTrackMedia_priv(media);
   return nullptr;
@@ -138,7 +141,7 @@ Media NewTrackMedia_priv(Track track, OSType type, TimeScale timeScale, Handle d
     error = noMediaType;
   } else if (timeScale <= 0) {
     error = noSampleAtTime;
-  } else if (!track || !*track) {
+  } else if (!isTrack(track)) {
     error = invalidTrack;
   } else {
     media =

@@ -179,6 +179,7 @@ void setTimes(Movie movie) {
 }
 
 OSErr build(Movie movie, PublicMovieReadState* readState, const MovieCreationOptions& options) {
+  const MoviesErrorScope steps;
   (*movie)->timeBase = NewTimeBase_priv();
   if (!(*movie)->timeBase) return memFullErr;
   OSErr error = identify(movie, options);
@@ -190,7 +191,7 @@ OSErr build(Movie movie, PublicMovieReadState* readState, const MovieCreationOpt
   if (error != noErr) return error;
   readDebugKeys(movie);
   error = AddMovieToGlobals_priv(movie);
-  if (error == noErr) error = static_cast<OSErr>(RGetMoviesError_priv());
+  if (error == noErr) error = steps.error();
   if (error == noErr && readState) error = GetPublicMovie_priv(readState, movie);
   if (error == noErr) error = bindToThread(movie);
   if (error == noErr) setTimes(movie);
@@ -210,7 +211,8 @@ Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags,
   if (movie) {
     trace(TraceEvent::created, movie, Traced::movie);
     fillNewMovie(**movie, flags, timeScale);
-    error = build(movie, readState, options ? *options : MovieCreationOptions{});
+    error = withoutExceptions(
+        [&] { return build(movie, readState, options ? *options : MovieCreationOptions{}); });
     if (error == noErr) return movie;
     takeDownMovie(movie);
   }
@@ -220,6 +222,10 @@ Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags,
 
 Movie NewMovie_priv(std::uint32_t flags) {
   Movie movie = PrivateNewMovie_priv(nullptr, flags, 600, nullptr);
-  if (movie) SetMovieActive_priv(movie, flags & newMovieActive);
+  // A movie that could not be activated for want of memory is there all the same.
+  if (movie) {
+    withoutExceptions([&] { SetMovieActive_priv(movie, flags & newMovieActive); },
+                      [] { RSetMoviesError_priv(memFullErr); });
+  }
   return movie;
 }

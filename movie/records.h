@@ -16,6 +16,7 @@
 #include "host/grevel/pixels.h"
 #include "host/grevel/ports.h"
 #include "host/grevel/regions.h"
+#include "host/memory.h"
 #include "host/mirel/string.h"
 #include "kinemo/callbacks.h"
 #include "kinemo/lists.h"
@@ -194,8 +195,8 @@ struct MovieType {
     Rect posterBox;
     bool posterBoxSet;
     bool keepDisplayRegions;
-    bool inCheckCoverage;  // whoever asks for regions meanwhile gets what was known before
-    Track parentTrack;     // the track of another movie that shows this one
+    bool inCheckCoverage;    // whoever asks for regions meanwhile gets what was known before
+    LentHandle parentTrack;  // the track of another movie that shows this one, see parentTrackOf
     OSType apertureMode;
   } space;
 
@@ -434,3 +435,20 @@ struct MediaType {
   UserData userData;
   Handle substituteHandlerData;  // stored by the handler that was wanted, while another one stands in for it
 };
+
+// --- References
+
+// Whether a handle leads to such a record. Clients keep references for too long, and once a record is gone
+// its handle may serve anything else.
+template <typename Record>
+bool leadsTo(Record** record, OSType tag) {
+  constexpr Size size = sizeof(Record);
+  return record && *record && QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size &&
+         (*record)->tag == tag;
+}
+inline bool isMovie(Movie movie) { return leadsTo(movie, 'moov'); }
+inline bool isTrack(Track track) { return leadsTo(track, 'trak'); }
+inline bool isMedia(Media media) { return leadsTo(media, 'mdia'); }
+
+// NULL when no other movie shows this one, or no longer.
+inline Track parentTrackOf(Movie movie) { return reinterpret_cast<Track>((*movie)->space.parentTrack.get()); }

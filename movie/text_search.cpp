@@ -33,7 +33,7 @@ bool canSearch(Track track, bool onlyEnabled) {
 
 // The track itself, when it is one of the movie's, or else the first one that can be searched.
 Track getTrack(Movie movie, Track track, bool onlyEnabled) {
-  if (track && *track && (*track)->movie == movie && canSearch(track, onlyEnabled)) return track;
+  if (isTrack(track) && (*track)->movie == movie && canSearch(track, onlyEnabled)) return track;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     if (canSearch((*movie)->tracks[i], onlyEnabled)) return (*movie)->tracks[i];
   }

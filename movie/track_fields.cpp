@@ -17,8 +17,8 @@ Media GetTrackMedia_priv(Track track) {
 }
 
 ComponentInstance GetTrackMediaComponent_priv(Track track) {
-  Media media = track && *track ? (*track)->media : nullptr;
-  return media && *media ? (*media)->handler : nullptr;
+  Media media = isTrack(track) ? (*track)->media : nullptr;
+  return isMedia(media) ? (*media)->handler : nullptr;
 }
 
 std::int32_t GetTrackVersion_priv(Track track) {

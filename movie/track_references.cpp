@@ -50,7 +50,7 @@ void referencesChanged(Track track) {
   BumpTrackSeed_priv(track);
 }
 
-std::int32_t idOf(Track track) { return track && *track ? (*track)->trackID : 0; }
+std::int32_t idOf(Track track) { return isTrack(track) ? (*track)->trackID : 0; }
 
 OSErr recorded(OSErr error) {
   RSetMoviesError_priv(error);

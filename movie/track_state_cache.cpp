@@ -57,7 +57,7 @@ struct TrackState {
 };
 
 OSErr TrackState::refresh() {
-  if (!track || !*track) return invalidTrack;
+  if (!isTrack(track)) return invalidTrack;
   const Movie movie = (*track)->movie;
   const Media media = (*track)->media;
   const ComponentInstance newHandler = media ? (*media)->handler : nullptr;

@@ -93,7 +93,7 @@ Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t vo
 void InternalDisposeTrack_priv(Track track) {
   if (!isValid(track) || --(*track)->refCount > 0) return;
   Movie movie = (*track)->movie;
-  if (movie && *movie && !(*movie)->disposing) forgetReferencesTo(track, movie);
+  if (isMovie(movie) && !(*movie)->disposing) forgetReferencesTo(track, movie);
 
   const TrackType& record = **track;
   KMWorkContextRelease(record.workContext);

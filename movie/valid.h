@@ -6,19 +6,19 @@
 #include "movie/records.h"
 
 inline bool isValid(Movie movie) {
-  if (movie && *movie) return true;
+  if (isMovie(movie)) return true;
   RSetInvalidMovie_priv();
   return false;
 }
 
 inline bool isValid(Track track) {
-  if (track && *track) return true;
+  if (isTrack(track)) return true;
   RSetInvalidTrack_priv();
   return false;
 }
 
 inline bool isValid(Media media) {
-  if (media && *media) return true;
+  if (isMedia(media)) return true;
   RSetInvalidMedia_priv();
   return false;
 }

@@ -341,7 +341,7 @@ OSErr KMSecurityPolicySetProperty(KMSecurityPolicy policy, OSType propertyClass,
 }
 
 KMSecurityPolicy KMGetMovieSecurityPolicy(Movie movie, OSErr* error) {
-  const bool isThere = movie && *movie;
+  const bool isThere = isMovie(movie);
   if (error) *error = isThere ? noErr : paramErr;
   return isThere ? (*movie)->securityPolicy : nullptr;
 }

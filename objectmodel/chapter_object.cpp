@@ -37,7 +37,7 @@ std::vector<ComponentPropertyInfo> KMOChapterObject::GetPropertiesArray() const 
   return {std::begin(rows), std::end(rows)};
 }
 Owned<ComponentInterfaceDictionary> KMOChapterObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({properties, {}, {}});
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, {}}));
   return interface;
 }
 

@@ -85,7 +85,7 @@ std::vector<ComponentPropertyInfo> KMOExporterObject::ownProperties() const {
 }
 
 Owned<ComponentInterfaceDictionary> KMOExporterObject::ownInterface() const {
-  static const auto interface = createInterfaceDictionary({properties, notifications, messages});
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, notifications, messages}));
   return interface;
 }
 

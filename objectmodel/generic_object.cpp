@@ -172,7 +172,7 @@ std::vector<ComponentPropertyInfo> KMOGenericObject::CopyObjectPropertiesMetaDat
 }
 
 Owned<ComponentInterfaceDictionary> KMOGenericObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({});
+  static const auto& interface = *new auto(createInterfaceDictionary({}));
   return interface;
 }
 

@@ -35,6 +35,8 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   // noObject until somebody asked GetToken, which makes one.
   KMObjectToken token() const { return token_; }
   KMObjectToken GetToken();
+  // Its handlers go too.
+  void DisposeObjectToken();
 
   // Tells the handlers what happened. userCanceledErr when one of them prevents what is about to happen.
   OSErr SendNotification(OSType notificationClass, OSType id, std::uint32_t flags = messageBubbles,
@@ -63,7 +65,6 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
   virtual std::uint32_t InterfaceVersion() const { return 0x04000000; }
 
   OSErr AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested = noObject);
-  void DisposeObjectToken();
 
  private:
   static std::int32_t DispatchKMMsg(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,

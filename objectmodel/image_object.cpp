@@ -79,6 +79,6 @@ std::vector<ComponentPropertyInfo> KMOImageObject::ownProperties() const {
 }
 
 Owned<ComponentInterfaceDictionary> KMOImageObject::ownInterface() const {
-  static const auto interface = createInterfaceDictionary({properties, {}, messages});
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, messages}));
   return interface;
 }

@@ -150,6 +150,8 @@ OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
     tokens_.invalidateBelow(object->token());
     // Whoever still answers a message with it finds it without a movie.
     object->ForgetOldMovie();
+    // Its handlers have heard of the end with that.
+    object->DisposeObjectToken();
   }
   return noErr;
 }
@@ -292,7 +294,7 @@ std::vector<ComponentPropertyInfo> KMOKinemoObject::GetPropertiesArray() const {
 }
 
 Owned<ComponentInterfaceDictionary> KMOKinemoObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({properties, {}, messages});
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, messages}));
   return interface;
 }
 

@@ -397,6 +397,6 @@ constexpr Entry notifications[] = {
 }  // namespace
 
 Owned<ComponentInterfaceDictionary> KMOMovieObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({properties, notifications, messages});
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, notifications, messages}));
   return interface;
 }

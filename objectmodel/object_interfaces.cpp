@@ -71,6 +71,7 @@ OSErr KMCopyObjectInterfaceByIndex(MRTypeRef* interface, KMObjectToken object, O
 }
 
 OSErr KMCopyObjectInterfaceByName(MRTypeRef* interface, KMObjectToken object, OSType kind, MRStringRef name) {
+  if (!name) return paramErr;
   return findEntry(interface, object, kind, [&](MRDictionaryRef entry) {
     MRTypeRef other = MRDictionaryGetValue(entry, MRLiteral("Name"));
     return MRGetTypeID(other) == MRStringGetTypeID() &&

@@ -75,7 +75,7 @@ std::vector<ComponentPropertyInfo> KMONodeObject::GetPropertiesArray() const {
   return {std::begin(nodeRows), std::end(nodeRows)};
 }
 Owned<ComponentInterfaceDictionary> KMONodeObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({nodeProperties, {}, nodeMessages});
+  static const auto& interface = *new auto(createInterfaceDictionary({nodeProperties, {}, nodeMessages}));
   return interface;
 }
 
@@ -147,7 +147,8 @@ std::vector<ComponentPropertyInfo> KMOHotSpotObject::GetPropertiesArray() const 
   return {std::begin(hotSpotRows), std::end(hotSpotRows)};
 }
 Owned<ComponentInterfaceDictionary> KMOHotSpotObject::GetInterfacePListDict() const {
-  static const auto interface = createInterfaceDictionary({hotSpotProperties, {}, hotSpotMessages});
+  static const auto& interface =
+      *new auto(createInterfaceDictionary({hotSpotProperties, {}, hotSpotMessages}));
   return interface;
 }
 

@@ -130,10 +130,12 @@ OSErr KMAudioContextTaskRootContext(KMAudioContext context) { return passToRoot(
 
 OSErr KMAudioContextAddProcessor(KMAudioContext context, std::uint32_t count,
                                  const AudioProcessorDescription* processors) {
+  if (!processors && count > 0) return paramErr;
   return pass(AudioContextAddProcessor, context, count, processors);
 }
 OSErr KMAudioContextRemoveProcessor(KMAudioContext context, std::uint32_t count,
                                     const AudioProcessorDescription* processors) {
+  if (!processors && count > 0) return paramErr;
   return pass(AudioContextRemoveProcessor, context, count, processors);
 }
 

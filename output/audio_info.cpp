@@ -72,9 +72,9 @@ OSErr describeDecoded(ComponentInstance handler, const AudioStreamBasicDescripti
 OSErr describeMedia(Media media, NewDescription* description) {
   const OwnedHandle stored(QRMemNewHandle(0));
   if (!stored) return memFullErr;
+  const MoviesErrorScope steps;
   GetMediaSampleDescription_priv(media, 1, reinterpret_cast<SampleDescriptionHandle>(Handle(stored)));
-  const auto error = static_cast<OSErr>(RGetMoviesError_priv());
-  if (error != noErr) return error;
+  if (const OSErr error = steps.error()) return error;
   const auto sound = reinterpret_cast<SoundDescriptionHandle>(Handle(stored));
   AudioStreamBasicDescription decoded{}, own{};
   ComponentInstance const handler = (*media)->handler;

@@ -245,7 +245,7 @@ void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags) {
 }
 
 void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
-  if (!movie || !*movie) return;
+  if (!isMovie(movie)) return;
   if (notification != 'devc') {
     updateAudioSummary(movie);
     return;

@@ -109,8 +109,8 @@ OSErr intoBuffer(const std::string& text, std::uint32_t size, char* buffer) {
   return noErr;
 }
 
-std::optional<std::string> networkName;
-std::map<std::uint32_t, Handle> taggedHandles;
+auto& networkName = *new std::optional<std::string>;
+auto& taggedHandles = *new std::map<std::uint32_t, Handle>;
 
 constexpr OSErr notSupported = -5405, notThere = -5402;
 

@@ -2,15 +2,16 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <mutex>
-#include <new>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "foundation/debug_keys.h"
+#include "foundation/live_set.h"
 #include "host/clock.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"
@@ -103,8 +104,8 @@ std::string hexDump(const unsigned char* bytes, std::size_t length) {
 
 }  // namespace
 
-struct KMSLog {
-  std::uint32_t flags;
+struct KMSLog : KeptRecord {
+  std::uint32_t flags = 0;
   std::atomic<std::int32_t> references{1};
   std::string buffer;
   std::uint32_t limit = usualLimit;
@@ -114,7 +115,8 @@ struct KMSLog {
   FSSpec file{};
   std::int16_t fork = 0;
 
-  explicit KMSLog(std::uint32_t wanted) : flags(wanted) {
+  void setFlags(std::uint32_t wanted) {
+    flags = wanted;
     if (hasKey("kms_log_toconsole")) flags |= kmsLogToConsole;
     if (hasKey("kms_log_onlyconsole")) flags |= kmsLogOnlyToConsole;
     if (!hasKey("kms_log_sep_files")) return;
@@ -198,10 +200,13 @@ struct KMSLog {
 
 namespace {
 
+constinit LiveSet<KMSLog> liveLogs;
+
 OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogRef* log) {
   *log = nullptr;
-  auto* const made = new (std::nothrow) KMSLog(flags);
+  auto* const made = makeRecord<KMSLog>();
   if (!made) return memFullErr;
+  made->setFlags(flags);
   OSErr error = noErr;
   if (file) {
     made->file = *file;
@@ -221,21 +226,32 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
     if (error == fnfErr) error = noErr;
   }
   if (error == noErr) error = made->open();
+  if (error == noErr && !liveLogs.add(made)) error = memFullErr;
   if (error == noErr) {
     *log = made;
   } else {
-    delete made;
+    letGo(made);
   }
   return error;
 }
 
 OSErr write(KMSLogRef log, std::string_view text, std::uint32_t flags) {
-  return log ? log->write(text, flags) : OSErr{paramErr};
+  const Kept<KMSLog> held = liveLogs.find(log);
+  return held ? held->write(text, flags) : OSErr{paramErr};
+}
+
+// What was written shortly before the process ends is wanted most.
+void writeGlobalLogs() {
+  const std::lock_guard hold(listMutex);
+  for (KMSLogRef each : globalLogs()) {
+    if (const Kept<KMSLog> log = liveLogs.find(each)) log->flush();
+  }
 }
 
 }  // namespace
 
 OSErr KMSLogNewLog(const char* name, std::uint32_t flags, KMSLogRef* log) {
+  if (!name || !log) return paramErr;
   return makeLog(nullptr, name, flags, log);
 }
 OSErr KMSLogNewLogFromSpec(const FSSpec* file, std::uint32_t flags, KMSLogRef* log) {
@@ -255,6 +271,7 @@ OSErr KMSLogNewLogForInstance(Component component, const char* prefix, std::uint
 OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
   const std::lock_guard hold(listMutex);
   std::vector<KMSLogRef>& logs = globalLogs();
+  std::erase_if(logs, [](KMSLogRef one) { return !liveLogs.has(one); });
   auto found =
       std::find_if(logs.begin(), logs.end(), [&](KMSLogRef one) { return one->identifier == identifier; });
   if (found == logs.end()) {
@@ -265,6 +282,8 @@ OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
     if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &made)) return error;
     made->identifier = identifier;
     logs.push_back(made);
+    static const bool isAtEnd = std::atexit(writeGlobalLogs) == 0;
+    if (!isAtEnd) made->flags |= kmsLogFlushes;
     found = logs.end() - 1;
   }
   KMSLogRetain(*found);
@@ -273,14 +292,18 @@ OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
 }
 
 void KMSLogRetain(KMSLogRef log) {
-  if (log) ++log->references;
+  if (const Kept<KMSLog> held = liveLogs.find(log)) ++held->references;
 }
 OSErr KMSLogRelease(KMSLogRef log) {
-  if (log && --log->references <= 0) delete log;
-  return noErr;
+  const Kept<KMSLog> held = liveLogs.find(log);
+  if (held && --held->references <= 0 && liveLogs.remove(log)) letGo(log);
+  return log && !held ? paramErr : noErr;
 }
 OSErr KMSLogDisposeLog(KMSLogRef log) { return KMSLogRelease(log); }
-std::int32_t KMSLogGetRefCount(KMSLogRef log) { return log ? log->references.load() : 0; }
+std::int32_t KMSLogGetRefCount(KMSLogRef log) {
+  const Kept<KMSLog> held = liveLogs.find(log);
+  return held ? held->references.load() : 0;
+}
 
 OSErr KMSLogWriteChars(KMSLogRef log, const void* text, std::uint32_t length, std::uint32_t flags) {
   return write(log, {static_cast<const char*>(text), length}, flags);
@@ -294,7 +317,8 @@ OSErr KMSLogWritePString(KMSLogRef log, ConstStr255Param text, std::uint32_t fla
 OSErr KMSLogWriteEOL(KMSLogRef log, std::uint32_t flags) { return write(log, "\n", flags); }
 OSErr KMSLogWriteTime(KMSLogRef log, std::uint32_t flags) { return write(log, KMSLog::timeStamp(), flags); }
 OSErr KMSLogWriteNum(KMSLogRef log, std::int32_t number, std::uint32_t flags) {
-  const bool isHexadecimal = log && (flags | log->flags) & kmsLogHexadecimal;
+  const Kept<KMSLog> held = liveLogs.find(log);
+  const bool isHexadecimal = held && (flags | held->flags) & kmsLogHexadecimal;
   return write(log, isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number),
                flags);
 }
@@ -310,21 +334,31 @@ OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
   return write(log, buffer, flags);
 }
 
-OSErr KMSLogFlush(KMSLogRef log) { return log ? log->flush() : OSErr{paramErr}; }
+OSErr KMSLogFlush(KMSLogRef log) {
+  const Kept<KMSLog> held = liveLogs.find(log);
+  return held ? held->flush() : OSErr{paramErr};
+}
 OSErr KMSLogWriteToDiskIfBufferFull(KMSLogRef log) {
-  if (!log) return paramErr;
-  return log->buffer.size() > log->limit ? log->writeBuffer() : OSErr{noErr};
+  const Kept<KMSLog> held = liveLogs.find(log);
+  if (!held) return paramErr;
+  return held->buffer.size() > held->limit ? held->writeBuffer() : OSErr{noErr};
 }
 OSErr KMSLogSetMaxBufferSize(KMSLogRef log, std::uint32_t size) {
-  if (log) log->limit = size ? size : usualLimit;
+  if (const Kept<KMSLog> held = liveLogs.find(log)) held->limit = size ? size : usualLimit;
   return noErr;
 }
 
-std::uint32_t KMSLogGetContentFlags(KMSLogRef log) { return log ? log->contentFlags : 0; }
-void KMSLogSetContentFlags(KMSLogRef log, std::uint32_t flags) {
-  if (log) log->contentFlags = flags;
+std::uint32_t KMSLogGetContentFlags(KMSLogRef log) {
+  const Kept<KMSLog> held = liveLogs.find(log);
+  return held ? held->contentFlags : 0;
 }
-std::uint32_t KMSLogGetContentType(KMSLogRef log) { return log ? log->contentType : 0; }
+void KMSLogSetContentFlags(KMSLogRef log, std::uint32_t flags) {
+  if (const Kept<KMSLog> held = liveLogs.find(log)) held->contentFlags = flags;
+}
+std::uint32_t KMSLogGetContentType(KMSLogRef log) {
+  const Kept<KMSLog> held = liveLogs.find(log);
+  return held ? held->contentType : 0;
+}
 void KMSLogSetContentType(KMSLogRef log, std::uint32_t type) {
-  if (log) log->contentType = type;
+  if (const Kept<KMSLog> held = liveLogs.find(log)) held->contentType = type;
 }

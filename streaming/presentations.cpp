@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "host/clock.h"
 #include "kinemo/calls/stream_conductor.h"
@@ -15,20 +16,19 @@
 
 namespace {
 
-std::vector<PresentationRef> presentations;  // the newest one last
+auto& presentations = *new std::vector<PresentationRef>;  // the newest one last
 
 // Conductors hear when the process ends, and may report something even then; but clients are told nothing
-// more. It is made with the first presentation, when the plug-ins are there, and so it goes before they do.
-struct EndOfProcess {
-  ~EndOfProcess() {
-    while (!presentations.empty()) {
-      const PresentationRef last = presentations.back();
-      last->notification = nullptr;
-      if (last->conductor) KMSCondAboutToClose(last->conductor, 0);
-      std::erase(presentations, last);
-    }
+// more. It is asked for with the first presentation, when the plug-ins are there, and so it comes before they
+// go.
+void endPresentations() {
+  while (!presentations.empty()) {
+    const PresentationRef last = presentations.back();
+    last->notification = nullptr;
+    if (last->conductor) KMSCondAboutToClose(last->conductor, 0);
+    std::erase(presentations, last);
   }
-};
+}
 
 template <typename Test>
 PresentationRef findIf(Test test) {
@@ -79,7 +79,8 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
   }
   error = KMSPresD_OpenConductorFromData(presentation, type, data, length);
   if (error != noErr) return error;
-  static const EndOfProcess endOfProcess;
+  static const bool isAtEnd = std::atexit(endPresentations) == 0;
+  if (!isAtEnd) return memFullErr;
   if (!findPresentation(presentation.id)) return paramErr;  // the client heard of it and disposed of it
   endInstantOn(presentation);
   startLogging(presentation);

@@ -22,7 +22,7 @@ struct LinkEnd {
 
 // Components that are called may change everything here, so nothing is kept across a call but numbers.
 using Ends = std::vector<KMSLinkEndID>;  // the newest one last
-std::unordered_map<ComponentInstance, Ends> modules;
+auto& modules = *new std::unordered_map<ComponentInstance, Ends>;
 
 const Ends* endsOf(ComponentInstance module) {
   const auto found = modules.find(module);
@@ -86,7 +86,7 @@ class LinkEnds {
   std::vector<LinkEnd> slots_;
   std::uint32_t serial_ = 0;
 };
-LinkEnds linkEnds;
+auto& linkEnds = *new LinkEnds;
 
 // Where something arrives that is sent through an end; NULL also when the module there was closed.
 const LinkEnd* receiverOf(KMSLinkEndID id) {

@@ -25,7 +25,7 @@ constexpr MediaKind kinds[] = {
 
 // Every open handler, for those that share their samples with another one's.
 std::mutex openHandlersMutex;
-std::map<ComponentInstance, std::unique_ptr<MediaHandler>> openHandlers;
+auto& openHandlers = *new std::map<ComponentInstance, std::unique_ptr<MediaHandler>>;
 
 OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};
@@ -73,9 +73,10 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 }
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  static const std::vector<ComponentOperation> operations = allOperations({}),
-                                               ofText = allOperations(textOperations),
-                                               ofSound = allOperations(soundOperations);
+  using Operations = std::vector<ComponentOperation>;
+  static const auto& operations = *new Operations(allOperations({}));
+  static const auto& ofText = *new Operations(allOperations(textOperations));
+  static const auto& ofSound = *new Operations(allOperations(soundOperations));
   static const std::array registrations{
       ComponentRegistration{
           {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},

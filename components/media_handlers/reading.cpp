@@ -48,14 +48,18 @@ OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, 
   return noErr;
 }
 
-OSErr readData(MediaHandler* handler, const Found& found, void* bytes) {
+// Reads so many bytes of the samples, from the offset on.
+OSErr readPiece(MediaHandler* handler, const Found& found, std::int64_t offset, void* bytes,
+                std::uint32_t size) {
   SampleDescriptionHandle description = nullptr;
   const OSErr error = KMSampleTableCopySampleDescription(
       handler->samples().table(), found.run.entry->descriptionID, nullptr, &description);
   if (error) return error;
   const OwnedHandle owned(reinterpret_cast<Handle>(description));
-  return handler->data().read((*description)->dataRefIndex, found.run.offset(), bytes,
-                              static_cast<std::uint32_t>(found.size()));
+  return handler->data().read((*description)->dataRefIndex, found.run.offset() + offset, bytes, size);
+}
+OSErr readData(MediaHandler* handler, const Found& found, void* bytes) {
+  return readPiece(handler, found, 0, bytes, static_cast<std::uint32_t>(found.size()));
 }
 
 // Lets the handle take the size of the data and holds it there.
@@ -271,20 +275,21 @@ OSErr getSizeOfSamples(MediaHandler* handler, std::int32_t first, std::int32_t c
 
 // --- Into memory: reads the data once, so that the host has it at hand when it is wanted.
 OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, Word) {
-  std::vector<char> buffer;
+  constexpr std::int64_t piece = 1 << 17;
+  std::vector<char> buffer(piece);
   const std::int64_t end = std::int64_t{time} + duration;
   for (std::int64_t at = time; at < end;) {
     Found found;
     OSErr error = findAt(handler, at, 0, &found);
     if (error == noSampleAtTime) break;
     if (error) return error;
-    constexpr std::int64_t piece = 1 << 17;
     const std::int64_t size = std::max<std::int64_t>(found.run.sizePerSample(), 1);
     const std::int64_t needed = (end - found.info.decodeTime - 1) / found.info.decodeDuration + 1;
     found.count = std::min({found.count, needed, std::max<std::int64_t>(piece / size, 1)});
-    buffer.resize(static_cast<std::size_t>(found.size()));
-    error = readData(handler, found, buffer.data());
-    if (error) return error;
+    for (std::int64_t done = 0; done < found.size(); done += piece) {
+      const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(found.size() - done, piece));
+      if ((error = readPiece(handler, found, done, buffer.data(), count))) return error;
+    }
     at = found.info.decodeTime + found.count * found.info.decodeDuration;
   }
   return noErr;

@@ -1,11 +1,11 @@
 // The standard movie controller. It holds a movie, puts it into its place and plays it, with a bar under it.
 #include <algorithm>
-#include <new>
 
 #include "bar.h"
 #include "host/components.h"
 #include "host/events.h"
 #include "host/grevel/geometry.h"
+#include "host/kept.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controllers.h"
 #include "kinemo/idle_managers.h"
@@ -14,9 +14,7 @@
 
 namespace {
 
-struct Controller {
-  explicit Controller(ComponentInstance instance) : player(instance), bar(player) {}
-
+struct Controller : KeptRecord {
   CGrafPtr portInUse() const { return port ? port : IsValidWindow(window) ? GetWindowPort(window) : nullptr; }
   // The bar hangs on the movie, as wide as that is, while the controller is seen. A movie without pictures
   // leaves it the whole width.
@@ -29,7 +27,7 @@ struct Controller {
   }
 
   Player player;
-  Bar bar;
+  Bar bar{player};
   WindowRef window = nullptr;  // may be gone
   CGrafPtr port = nullptr;     // NULL: the window's
   Rect place{};                // that it was given
@@ -37,12 +35,18 @@ struct Controller {
 };
 
 OSErr open(Word, ComponentInstance instance) {
-  auto* controller = new (std::nothrow) Controller(instance);
+  auto* controller = makeRecord<Controller>();
+  if (controller) controller->player.open(instance);
   SetComponentInstanceStorage(instance, controller);
   return controller ? OSErr{noErr} : memFullErr;
 }
 OSErr close(Controller* controller, ComponentInstance) {
-  delete controller;
+  if (!controller) return noErr;
+  // Whoever is told of an action may do this, and then the action goes on.
+  controller->player.close();
+  controller->window = nullptr;
+  controller->port = nullptr;
+  letGo(controller);
   return noErr;
 }
 
@@ -61,9 +65,11 @@ OSErr removeAllMovies(Controller* controller) {
 }
 
 std::int32_t doAction(Controller* controller, std::int16_t action, Word parameter) {
+  const Kept hold(controller);
   return controller->player.act(static_cast<ControllerAction>(action), parameter);
 }
 OSErr idle(Controller* controller) {
+  const Kept hold(controller);
   controller->player.act(controllerIdle, nullptr);
   controller->bar.follow(controller->portInUse());
   return noErr;
@@ -83,10 +89,22 @@ OSErr enableEditing(Controller* controller, bool isEnabled) {
 }
 bool isEditingEnabled(Controller* controller) { return controller->player.canBeEdited; }
 Movie copy(Controller* controller) { return controller->player.copy(); }
-Movie cut(Controller* controller) { return controller->player.cut(); }
-OSErr paste(Controller* controller, Movie source) { return controller->player.paste(source); }
-OSErr clear(Controller* controller) { return controller->player.clear(); }
-OSErr undo(Controller* controller) { return controller->player.undo(); }
+Movie cut(Controller* controller) {
+  const Kept hold(controller);
+  return controller->player.cut();
+}
+OSErr paste(Controller* controller, Movie source) {
+  const Kept hold(controller);
+  return controller->player.paste(source);
+}
+OSErr clear(Controller* controller) {
+  const Kept hold(controller);
+  return controller->player.clear();
+}
+OSErr undo(Controller* controller) {
+  const Kept hold(controller);
+  return controller->player.undo();
+}
 
 OSErr setAttached(Controller* controller, bool isAttached) {
   controller->isAttached = isAttached;
@@ -149,24 +167,28 @@ CGrafPtr getPort(Controller* controller) { return controller->portInUse(); }
 // ---- What the user sees and does
 
 OSErr draw(Controller* controller, Word) {
+  const Kept hold(controller);
   if (controller->player.movie()) UpdateMovie(controller->player.movie());
   controller->bar.draw(controller->portInUse());
   return noErr;
 }
 
 OSErr activate(Controller* controller, Word, bool isActive) {
+  const Kept hold(controller);
   controller->player.act(isActive ? controllerActivate : controllerDeactivate, nullptr);
   return noErr;
 }
 
 // The point is in the port.
 bool click(Controller* controller, Word, Point where, Word, Word) {
+  const Kept hold(controller);
   if (!PtInRect(where, &controller->bar.place())) return false;
   controller->bar.track(controller->portInUse(), where);
   return true;
 }
 
 bool key(Controller* controller, std::uint8_t character, Word) {
+  const Kept hold(controller);
   enum : std::uint8_t { enter = 3, returnKey = 13, left = 28, right = 29, space = ' ' };
   if (!controller->player.isOn(controllerSetKeys)) return false;
   if (character == space || character == returnKey || character == enter) {
@@ -182,6 +204,7 @@ bool key(Controller* controller, std::uint8_t character, Word) {
 
 // Updates are drawn, but the program still has to end them.
 bool isPlayerEvent(Controller* controller, const EventRecord* event) {
+  const Kept hold(controller);
   const bool isOwn = event->message.to<WindowRef>() == controller->window;
   switch (event->what) {
     case eventMouseDown: {

@@ -51,7 +51,13 @@ bool isSetter(ControllerAction action) {
 void Player::setMovie(Movie movie) {
   if (before_) DisposeMovieEditState(before_);
   before_ = nullptr;
-  movie_ = movie;
+  movie_ = LentHandle(reinterpret_cast<Handle>(movie));
+}
+
+void Player::close() {
+  setMovie(nullptr);
+  notifications_.clear();
+  controller_ = nullptr;
 }
 
 // ---- Actions
@@ -59,13 +65,14 @@ void Player::setMovie(Movie movie) {
 bool Player::tell(std::uint32_t when, ControllerAction action, Word parameter) {
   const auto all = notifications_;  // they may come and go meanwhile
   for (const ControllerNotification& n : all) {
+    if (!controller_) return false;
     std::uint32_t flags = 0;
     if (n.flags & when && n.procedure(controller_, action, parameter, 0, &flags, n.refCon) &&
         flags & actionIsPrevented) {
       return false;
     }
   }
-  return true;
+  return controller_ != nullptr;
 }
 
 std::int32_t Player::act(ControllerAction action, Word parameter) {
@@ -116,51 +123,51 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
     default:
       break;
   }
-  if (!movie_) return unknownAction;
+  if (!movie()) return unknownAction;
   switch (action) {
     case controllerIdle:
-      MoviesTask(movie_, 0);
+      MoviesTask(movie(), 0);
       // A movie that has come to its end does not stand there as if it still played.
-      if (GetMovieRate(movie_) != 0 && IsMovieDone(movie_)) act(controllerPlay, 0);
+      if (movie() && GetMovieRate(movie()) != 0 && IsMovieDone(movie())) act(controllerPlay, 0);
       return carriedOut;
     case controllerPrerollAndPlay:
     case controllerAutoPlay:
-      PrerollMovie(movie_, GetMovieTime(movie_, nullptr), parameter.to<Fixed>());
+      PrerollMovie(movie(), GetMovieTime(movie(), nullptr), parameter.to<Fixed>());
       return act(controllerPlay, parameter);
     case controllerPlay:
-      if (parameter.to<Fixed>() != 0) SetMovieActive(movie_, true);
-      SetMovieRate(movie_, parameter.to<Fixed>());
+      if (parameter.to<Fixed>() != 0) SetMovieActive(movie(), true);
+      SetMovieRate(movie(), parameter.to<Fixed>());
       return carriedOut;
     case controllerGetRate:
-      *parameter.to<Fixed*>() = GetMovieRate(movie_);
+      *parameter.to<Fixed*>() = GetMovieRate(movie());
       return carriedOut;
     case controllerGoToTime:
-      SetMovieTime(movie_, parameter.to<const TimeRecord*>());
+      SetMovieTime(movie(), parameter.to<const TimeRecord*>());
       return carriedOut;
     case controllerGoToTimeAndPlay: {
       const auto& there = *parameter.to<const ControllerTimeAndRate*>();
-      SetMovieTimeValue(movie_, there.time);
+      SetMovieTimeValue(movie(), there.time);
       return act(controllerPlay, there.rate);
     }
     case controllerStep:
       step(parameter.to<std::int32_t>());
       return carriedOut;
     case controllerSetVolume:
-      SetMovieVolume(movie_, parameter.to<std::int16_t>());
+      SetMovieVolume(movie(), parameter.to<std::int16_t>());
       return carriedOut;
     case controllerGetVolume:
-      *parameter.to<std::int16_t*>() = GetMovieVolume(movie_);
+      *parameter.to<std::int16_t*>() = GetMovieVolume(movie());
       return carriedOut;
     case controllerSelectFrom: {
       TimeValue start = 0, duration = 0;
-      GetMovieSelection(movie_, &start, &duration);
+      GetMovieSelection(movie(), &start, &duration);
       const auto from = static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value);
       select(from, std::max(start + duration - from, 0));
       return carriedOut;
     }
     case controllerSelectDuration: {
       TimeValue start = 0;
-      GetMovieSelection(movie_, &start, nullptr);
+      GetMovieSelection(movie(), &start, nullptr);
       select(start, static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value));
       return carriedOut;
     }
@@ -172,49 +179,49 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
 }
 
 void Player::applySwitch(ControllerAction setter) {
-  if (!movie_) return;
+  if (!movie()) return;
   if (setter == controllerSetLooping || setter == controllerSetPalindrome) {
     const std::int32_t turns = switches_[controllerSetPalindrome] ? timeBaseTurnsRound : timeBaseLoops;
-    TimeBase base = GetMovieTimeBase(movie_);
+    TimeBase base = GetMovieTimeBase(movie());
     const std::int32_t others = GetTimeBaseFlags(base) & ~(timeBaseLoops | timeBaseTurnsRound);
     SetTimeBaseFlags(base, others | (switches_[controllerSetLooping] ? turns : 0));
   } else if (setter == controllerSetPlaysSelection) {
     TimeValue start = 0, duration = 0;
-    GetMovieSelection(movie_, &start, &duration);
-    SetMovieActiveSegment(movie_, switches_[setter] ? start : -1, duration);
+    GetMovieSelection(movie(), &start, &duration);
+    SetMovieActiveSegment(movie(), switches_[setter] ? start : -1, duration);
   }
 }
 
 void Player::select(TimeValue start, TimeValue duration) {
-  SetMovieSelection(movie_, start, duration);
+  SetMovieSelection(movie(), start, duration);
   if (switches_[controllerSetPlaysSelection]) applySwitch(controllerSetPlaysSelection);
 }
 
 void Player::step(std::int32_t count) {
-  SetMovieRate(movie_, 0);
+  SetMovieRate(movie(), 0);
   constexpr OSType visual = 'eyes';
-  TimeValue time = GetMovieTime(movie_, nullptr);
+  TimeValue time = GetMovieTime(movie(), nullptr);
   for (std::int32_t i = std::abs(count); i > 0 && time >= 0; --i) {
     TimeValue next = -1;
-    GetMovieNextInterestingTime(movie_, nextTimeStep, 1, &visual, time, count > 0 ? forward : -forward, &next,
-                                nullptr);
+    GetMovieNextInterestingTime(movie(), nextTimeStep, 1, &visual, time, count > 0 ? forward : -forward,
+                                &next, nullptr);
     if (next == -1 || next == time) break;
     time = next;
   }
-  SetMovieTimeValue(movie_, time);
+  SetMovieTimeValue(movie(), time);
 }
 
 void Player::toggle() {
-  if (!movie_) return;
-  if (GetMovieRate(movie_) != 0) {
+  if (!movie()) return;
+  if (GetMovieRate(movie()) != 0) {
     act(controllerPlay, 0);
     return;
   }
-  const Fixed preferred = GetMoviePreferredRate(movie_), rate = preferred ? preferred : forward;
-  if (IsMovieDone(movie_)) {
+  const Fixed preferred = GetMoviePreferredRate(movie()), rate = preferred ? preferred : forward;
+  if (IsMovieDone(movie())) {
     TimeRecord start{};
-    start.value = rate > 0 ? 0 : GetMovieDuration(movie_);
-    start.scale = GetMovieTimeScale(movie_);
+    start.value = rate > 0 ? 0 : GetMovieDuration(movie());
+    start.scale = GetMovieTimeScale(movie());
     act(controllerGoToTime, &start);
   }
   act(controllerPrerollAndPlay, rate);
@@ -226,9 +233,9 @@ bool Player::isOn(ControllerAction setter) const {
 }
 
 std::uint32_t Player::info() const {
-  if (!movie_) return 0;
+  if (!movie()) return 0;
   TimeValue duration = 0;
-  GetMovieSelection(movie_, nullptr, &duration);
+  GetMovieSelection(movie(), nullptr, &duration);
   std::uint32_t info = 0;
   if (canBeEdited) {
     info |= controllerCanEdit | controllerCanPaste;
@@ -236,9 +243,9 @@ std::uint32_t Player::info() const {
     if (duration > 0) info |= controllerCanCut | controllerCanCopy | controllerCanClear;
   }
   constexpr std::int32_t usedNow = matchesMediaCharacteristic | onlyEnabledTracks;
-  if (GetMovieIndTrackType(movie_, 1, 'ears', usedNow)) info |= controllerHasSound;
-  if (GetMovieIndTrackType(movie_, 1, 'actn', usedNow)) info |= controllerIsInteractive;
-  if (GetMovieRate(movie_) != 0) info |= controllerIsPlaying;
+  if (GetMovieIndTrackType(movie(), 1, 'ears', usedNow)) info |= controllerHasSound;
+  if (GetMovieIndTrackType(movie(), 1, 'actn', usedNow)) info |= controllerIsInteractive;
+  if (GetMovieRate(movie()) != 0) info |= controllerIsPlaying;
   if (isOn(controllerSetLooping)) info |= controllerIsLooping;
   if (isOn(controllerSetPalindrome)) info |= controllerIsInPalindrome;
   return info;
@@ -248,13 +255,17 @@ std::uint32_t Player::info() const {
 
 template <typename Edit>
 OSErr Player::edit(Edit change) {
-  if (!movie_ || !canBeEdited) return paramErr;
-  MovieEditState state = NewMovieEditState(movie_);
+  if (!movie() || !canBeEdited) return paramErr;
+  MovieEditState state = NewMovieEditState(movie());
   change();
   const OSErr error = GetMoviesError();
   if (error != noErr || !state) {
     if (state) DisposeMovieEditState(state);
     return error;
+  }
+  if (!controller_) {
+    DisposeMovieEditState(state);
+    return noErr;
   }
   if (before_) DisposeMovieEditState(before_);
   before_ = state;
@@ -262,23 +273,23 @@ OSErr Player::edit(Edit change) {
   return noErr;
 }
 
-Movie Player::copy() const { return movie_ ? CopyMovieSelection(movie_) : nullptr; }
+Movie Player::copy() const { return movie() ? CopyMovieSelection(movie()) : nullptr; }
 Movie Player::cut() {
   Movie part = nullptr;
-  edit([&] { part = CutMovieSelection(movie_); });
+  edit([&] { part = CutMovieSelection(movie()); });
   return part;
 }
 OSErr Player::paste(Movie source) {
   Movie owned = source ? nullptr : NewMovieFromScrap(0);
   if (!source && !owned) return GetMoviesError();
-  const OSErr error = edit([&] { PasteMovieSelection(movie_, source ? source : owned); });
+  const OSErr error = edit([&] { PasteMovieSelection(movie(), source ? source : owned); });
   if (owned) DisposeMovie(owned);
   return error;
 }
 OSErr Player::clear() {
-  return edit([&] { ClearMovieSelection(movie_); });
+  return edit([&] { ClearMovieSelection(movie()); });
 }
 OSErr Player::undo() {
   if (!before_) return paramErr;
-  return edit([&] { UseMovieEditState(movie_, before_); });
+  return edit([&] { UseMovieEditState(movie(), before_); });
 }

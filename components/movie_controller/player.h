@@ -4,17 +4,23 @@
 #include <map>
 #include <vector>
 
+#include "host/memory.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/editing.h"
 
 class Player {
  public:
-  explicit Player(ComponentInstance controller) : controller_(controller) {}
-  ~Player() { setMovie(nullptr); }
+  Player() = default;
+  ~Player() { close(); }
   Player(const Player&) = delete;
   Player& operator=(const Player&) = delete;
 
-  Movie movie() const { return movie_; }
+  void open(ComponentInstance controller) { controller_ = controller; }
+  // Lets go of the movie and tells nobody anything more.
+  void close();
+
+  // NULL when there is none, and when it was disposed of.
+  Movie movie() const { return reinterpret_cast<Movie>(movie_.get()); }
   void setMovie(Movie movie);
 
   // Carries an action out, unless somebody who is told before prevents it, and tells others afterwards.
@@ -41,8 +47,8 @@ class Player {
   template <typename Edit>
   OSErr edit(Edit edit);
 
-  ComponentInstance controller_;  // as which it notifies others
-  Movie movie_ = nullptr;
+  ComponentInstance controller_ = nullptr;  // as which it notifies others; NULL: closed
+  LentHandle movie_;
   std::uint32_t flags_ = 0;
   bool isActive_ = true;
   std::map<ControllerAction, bool> switches_;  // by the action that sets them

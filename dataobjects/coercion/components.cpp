@@ -46,6 +46,8 @@ OSErr coerceByComponents(OSType destinationType, std::uint32_t destinationSize, 
       if (OpenAComponent(each, instance.out()) != noErr) continue;
       result = TypeCoercionCoerceData(instance, destinationType, destinationSize, destination, sourceType,
                                       sourceSize, source, actualSize);
+      const bool isTooLong = result == noErr && destination && *actualSize > destinationSize;
+      if (isTooLong) result = bufferTooSmall;
       if (result == noErr) return noErr;
     }
   }

@@ -28,7 +28,7 @@ struct Loop {
   WindowRef window;  // NULL: the program's own loop
   bool isDone = false;
 };
-std::vector<Loop*> loops;
+auto& loops = *new std::vector<Loop*>;
 
 void end(Loop& loop) {
   loop.isDone = true;

@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/system.h"
+#include "host/thread_owned.h"
 
 namespace {
 
@@ -36,8 +37,8 @@ std::shared_ptr<EventLoop> EventLoop::main() {
 
 std::shared_ptr<EventLoop> EventLoop::current() {
   if (IsMainThread()) return main();
-  thread_local const std::shared_ptr<EventLoop> loop = newLoop();
-  return loop;
+  static constinit thread_local ThreadOwned<std::shared_ptr<EventLoop>> loop;
+  return loop.get(newLoop);
 }
 
 std::shared_ptr<EventLoop> EventLoop::find(const EventLoop* loop) {

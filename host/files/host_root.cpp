@@ -8,13 +8,13 @@ namespace {
 
 // Found while the library is loaded: its name may count from the folder in which the program was started, and
 // that may leave it later.
-const std::filesystem::path besideLibrary = [] {
+const auto& besideLibrary = *new std::filesystem::path([] {
   Dl_info library{};
   dladdr(reinterpret_cast<const void*>(&hostRoot), &library);
   const std::filesystem::path file = library.dli_fname ? library.dli_fname : "";
   std::error_code error;  // nothing catches an exception here
   return std::filesystem::absolute(file, error).parent_path() / "halden";
-}();
+}());
 
 std::filesystem::path findHostRoot() {
   const char* named = secure_getenv("HALDEN_ROOT");
@@ -24,7 +24,7 @@ std::filesystem::path findHostRoot() {
 }  // namespace
 
 const std::filesystem::path& hostRoot() {
-  static const std::filesystem::path root = findHostRoot();
+  static const auto& root = *new std::filesystem::path(findHostRoot());
   return root;
 }
 

@@ -20,7 +20,7 @@ namespace {
 
 std::int16_t referenceOfRoot(const std::string& root) {
   static std::mutex mutex;
-  static std::map<std::string, std::int16_t> references;
+  static auto& references = *new std::map<std::string, std::int16_t>;
   const std::lock_guard lock(mutex);
   const auto next = static_cast<std::int16_t>(-2 - static_cast<int>(references.size()));
   return references.try_emplace(root, next).first->second;

@@ -10,8 +10,8 @@
 namespace {
 
 std::mutex guard;
-std::vector<std::optional<Rect>> hidden;  // with the rectangle where it was shielded
-std::map<std::uint32_t, Rect> kept;
+auto& hidden = *new std::vector<std::optional<Rect>>;  // with the rectangle where it was shielded
+auto& kept = *new std::map<std::uint32_t, Rect>;
 std::uint32_t lastToken;
 
 }  // namespace

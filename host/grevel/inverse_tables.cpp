@@ -33,7 +33,7 @@ void fillNew(InverseTable& table, std::span<const ColorSpec> entries) {
     return fillCells(entries, firstResolution, table.cells);
   }
   static std::mutex mutex;
-  static std::map<std::uint32_t, std::vector<std::uint8_t>> known;
+  static auto& known = *new std::map<std::uint32_t, std::vector<std::uint8_t>>;
   const std::lock_guard lock(mutex);
   std::vector<std::uint8_t>& cells = known[table.seed];
   if (cells.empty()) {

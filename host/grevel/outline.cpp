@@ -29,14 +29,15 @@ std::vector<Edge> edgesOf(const std::vector<Line>& lines) {
 
 }  // namespace
 
-void fillOutline(const std::vector<Line>& lines, SpanList& out) {
+void fillOutline(const std::vector<Line>& lines, const Rect& limits, SpanList& out) {
   const std::vector<Edge> edges = edgesOf(lines);
   SpanBuilder builder(out);
   std::vector<Edge> crossed;
   std::vector<int> columns;
   auto next = edges.begin();
-  for (int row = edges.empty() ? 0 : next->top; next != edges.end() || !crossed.empty(); ++row) {
+  for (int row = limits.top; next != edges.end() || !crossed.empty(); ++row) {
     if (crossed.empty()) row = std::max(row, next->top);
+    if (row >= limits.bottom) break;
     while (next != edges.end() && next->top <= row) crossed.push_back(*next++);
     std::erase_if(crossed, [&](const Edge& edge) { return edge.bottom <= row; });
 

@@ -18,5 +18,5 @@ struct Outline {
 };
 
 // The pixels inside closed outlines, by the even-odd rule: those whose centres lie within. Lines may come in
-// any order and direction.
-void fillOutline(const std::vector<Line>& lines, SpanList& out);
+// any order and direction. Rows outside of the limits are left out.
+void fillOutline(const std::vector<Line>& lines, const Rect& limits, SpanList& out);

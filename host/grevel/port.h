@@ -11,6 +11,7 @@
 #include "host/grevel/spans.h"
 #include "host/grevel/text.h"
 #include "host/grevel/thread_state.h"
+#include "host/memory.h"
 
 struct PictureRecorder;
 struct PortNotifications;
@@ -39,12 +40,16 @@ struct GrevelPort {
   std::shared_ptr<PortNotifications> notifications;  // NULL while there is none
 
   PixMapHandle ownPixMap = nullptr;  // what was made with the port, and goes with it
-  GDHandle device = nullptr;         // of an offscreen world
+  LentHandle device;                 // of an offscreen world, which borrows it or owns it
   bool ownsDevice = false;
   SpanList dirty;
   std::uint32_t flushes = 0;
   Word owner;
   std::atomic<bool> isClosed = false;
+
+  // NULL when the port never had one, and when the borrowed one is gone.
+  GDHandle itsDevice() const { return reinterpret_cast<GDHandle>(device.get()); }
+  void setDevice(GDHandle its) { device = LentHandle(reinterpret_cast<Handle>(its)); }
 };
 
 // The port's colours, patterns and pen are as new, and it has neither pixels nor a place. It is known to the

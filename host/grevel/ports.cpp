@@ -79,7 +79,7 @@ void deletePort(GrevelPort* port) {
     const std::lock_guard lock(all.mutex);
     all.ports.erase(port);
   }
-  if (port->ownsDevice) disposeDevice(port->device);
+  if (port->ownsDevice) disposeDevice(port->itsDevice());
   DisposePixMap(port->ownPixMap);
   delete port;
 }
@@ -167,9 +167,9 @@ void GetGWorld(CGrafPtr* port, GDHandle* device) {
 void SetGWorld(CGrafPtr port, GDHandle device) {
   ThreadState& state = threadState();
   state.port = port ? port : startingPort();
-  const GDHandle own = state.port->device;
+  const GDHandle own = state.port->itsDevice();
   // A world may have the device of another one, which is gone by now.
-  state.device = own && *own ? own : device ? device : GetMainDevice();
+  state.device = own ? own : device ? device : GetMainDevice();
 }
 
 // Nothing is kept that was worked out from a port's records.

@@ -95,7 +95,9 @@ void standardPoly(std::int8_t verb, PolyHandle polygon) {
   const auto make = [&](bool frame, SpanList& out) {
     const GrevelPort& port = *currentPort();
     const auto corners = cornersOf(polygon);
-    frame ? makeLines(corners, port.pen.size, limitsOf(port), out) : makePolygon(corners, out);
+    // What goes into an outline may be larger than the port.
+    const Rect limits = port.outline ? wholePlane : limitsOf(port);
+    frame ? makeLines(corners, port.pen.size, limits, out) : makePolygon(corners, limits, out);
   };
   standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
 }

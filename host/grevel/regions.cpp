@@ -6,33 +6,36 @@
 #include "host/grevel/region_storage.h"
 #include "host/grevel/surface.h"
 #include "host/memory.h"
+#include "host/thread_owned.h"
 
 namespace {
 
-[[gnu::tls_model("initial-exec")]] thread_local SpanList first, second;
+[[gnu::tls_model("initial-exec")]] constinit thread_local ThreadOwned<SpanList> ownFirst, ownSecond;
+SpanList& first() { return ownFirst.get(); }
+SpanList& second() { return ownSecond.get(); }
 
 // Changes a region by a function that changes its spans, and leaves the result as the drawing error.
 template <typename Change>
 void change(RgnHandle region, Change change) try {
-  readRegion(region, first);
-  change(first);
-  setDrawingError(writeRegion(first, region));
+  readRegion(region, first());
+  change(first());
+  setDrawingError(writeRegion(first(), region));
 } catch (const std::bad_alloc&) {
   setDrawingError(memFullErr);
 }
 
 OSErr copy(RgnHandle from, RgnHandle to) try {
-  readRegion(from, first);
-  return setDrawingError(writeRegion(first, to));
+  readRegion(from, first());
+  return setDrawingError(writeRegion(first(), to));
 } catch (const std::bad_alloc&) {
   return setDrawingError(memFullErr);
 }
 
 void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) try {
-  readRegion(a, first);
-  readRegion(b, second);
-  combine(first, second, operation, first);
-  setDrawingError(writeRegion(first, out));
+  readRegion(a, first());
+  readRegion(b, second());
+  combine(first(), second(), operation, first());
+  setDrawingError(writeRegion(first(), out));
 } catch (const std::bad_alloc&) {
   setDrawingError(memFullErr);
 }
@@ -84,24 +87,24 @@ bool EmptyRgn(RgnHandle region) {
 }
 
 bool EqualRgn(RgnHandle a, RgnHandle b) {
-  readRegion(a, first);
-  readRegion(b, second);
-  return first == second;
+  readRegion(a, first());
+  readRegion(b, second());
+  return first() == second();
 }
 
 bool IsRegionRectangular(RgnHandle region) {
-  readRegion(region, first);
-  return first.isRect();
+  readRegion(region, first());
+  return first().isRect();
 }
 
 bool PtInRgn(Point point, RgnHandle region) {
-  readRegion(region, first);
-  return contains(first, point);
+  readRegion(region, first());
+  return contains(first(), point);
 }
 
 bool RectInRgn(const Rect* rect, RgnHandle region) {
-  readRegion(region, first);
-  return meets(first, *rect);
+  readRegion(region, first());
+  return meets(first(), *rect);
 }
 
 void GetRegionBounds(RgnHandle region, Rect* bounds) { *bounds = storedBounds(region); }
@@ -124,9 +127,9 @@ void CloseRgn(RgnHandle out) {
   ++port.penLevel;
   const std::shared_ptr<Outline> outline = std::move(port.outline);
   try {
-    fillOutline(outline->lines, first);
-    combine(first, outline->shapes, SetOperation::exclude, first);
-    setDrawingError(writeRegion(first, out));
+    fillOutline(outline->lines, wholePlane, first());
+    combine(first(), outline->shapes, SetOperation::exclude, first());
+    setDrawingError(writeRegion(first(), out));
   } catch (const std::bad_alloc&) {
     setDrawingError(memFullErr);
   }
@@ -136,7 +139,7 @@ OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) try {
   const Surface surface(bitmap);
   if (!surface || surface.depth != 1) return setDrawingError(paramErr);
   const Rect& bounds = surface.bounds;
-  SpanBuilder builder(first);
+  SpanBuilder builder(first());
   for (int v = bounds.top; v < bounds.bottom; ++v) {
     const std::uint8_t* row = surface.row(v);
     builder.rows(v, v + 1);
@@ -160,7 +163,7 @@ OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) try {
     if (storedSize(builder.size()) > largestRegion) return setDrawingError(bitmapTooLargeErr);
   }
   builder.finish();
-  const OSErr error = writeRegion(first, region);
+  const OSErr error = writeRegion(first(), region);
   return setDrawingError(error == regionTooLargeErr ? OSErr{bitmapTooLargeErr} : error);
 } catch (const std::bad_alloc&) {
   return setDrawingError(memFullErr);
@@ -183,11 +186,11 @@ OSErr RgnToHandle(RgnHandle region, Handle out) {
 OSErr GVAssureCompatibleRegionFormat(RgnHandle) { return noErr; }
 
 std::int16_t TrimRect(RgnHandle region, Rect* rect, bool) try {
-  readRegion(region, first);
+  readRegion(region, first());
   setDrawingError(noErr);
-  if (covers(first, *rect)) return 0;
-  combine(first, SpanList(*rect), SetOperation::intersect, first);
-  *rect = first.bounds();
+  if (covers(first(), *rect)) return 0;
+  combine(first(), SpanList(*rect), SetOperation::intersect, first());
+  *rect = first().bounds();
   return 1;
 } catch (const std::bad_alloc&) {
   return setDrawingError(memFullErr);

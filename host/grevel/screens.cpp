@@ -38,7 +38,7 @@ bool isKnown(const ScreenSetup& setup, Mode& mode) {
 class Screens {
  public:
   static Screens& all() {
-    static Screens screens;
+    static auto& screens = *new Screens;
     return screens;
   }
 

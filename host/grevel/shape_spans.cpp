@@ -152,11 +152,11 @@ void makeLines(std::span<const Point> corners, Point pen, const Rect& limits, Sp
   combine(out, rest, SetOperation::unite, out);
 }
 
-void makePolygon(std::span<const Point> corners, SpanList& out) {
+void makePolygon(std::span<const Point> corners, const Rect& limits, SpanList& out) {
   std::vector<Line> lines;
   for (std::size_t i = 0; i < corners.size(); ++i)
     lines.push_back({corners[i], corners[(i + 1) % corners.size()]});
-  fillOutline(lines, out);
+  fillOutline(lines, limits, out);
 }
 
 PolyHandle newPolygon(std::span<const Point> corners) {

@@ -26,8 +26,8 @@ void cutToSector(const Rect& rect, int start, int angle, SpanList& shape);
 void makeLine(Point from, Point to, Point pen, const Rect& limits, SpanList& out);
 void makeLines(std::span<const Point> corners, Point pen, const Rect& limits, SpanList& out);
 
-// What its corners enclose, by the even-odd rule.
-void makePolygon(std::span<const Point> corners, SpanList& out);
+// What its corners enclose, by the even-odd rule, in the rows of the limits.
+void makePolygon(std::span<const Point> corners, const Rect& limits, SpanList& out);
 
 // NULL when memory is short.
 PolyHandle newPolygon(std::span<const Point> corners);

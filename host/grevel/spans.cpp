@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/grevel/mapping.h"
+#include "host/thread_owned.h"
 
 SpanList& SpanList::operator=(const SpanList& other) {
   if (this == &other) return *this;
@@ -181,7 +182,8 @@ void combineRows(const SpanList& a, const SpanList& b, SetOperation operation, S
   builder.finish();
 }
 
-[[gnu::tls_model("initial-exec")]] thread_local SpanList scratch;
+[[gnu::tls_model("initial-exec")]] constinit thread_local ThreadOwned<SpanList> ownScratch;
+SpanList& scratch() { return ownScratch.get(); }
 
 }  // namespace
 
@@ -199,11 +201,11 @@ void combine(const SpanList& a, const SpanList& b, SetOperation operation, SpanL
     return void(out = b);
   }
   if (a.isRect() && b.isRect()) {
-    combineRects(a.bounds(), b.bounds(), wantedBy(operation), scratch);
+    combineRects(a.bounds(), b.bounds(), wantedBy(operation), scratch());
   } else {
-    combineRows(a, b, operation, scratch);
+    combineRows(a, b, operation, scratch());
   }
-  out.swap(scratch);
+  out.swap(scratch());
 }
 
 void offset(SpanList& list, int dh, int dv) {
@@ -212,13 +214,13 @@ void offset(SpanList& list, int dh, int dv) {
   const Rect bounds = moved(r, dh, dv);
   if (list.isRect()) return list.setRect(bounds);
   if (widthOf(bounds) != widthOf(r) || heightOf(bounds) != heightOf(r)) {
-    SpanBuilder builder(scratch);
+    SpanBuilder builder(scratch());
     for (const Band& band : list) {
       builder.rows(band.top + dv, band.bottom + dv);
       for (Span span : band.spans) builder.add(span.left + dh, span.right + dh);
     }
     builder.finish();
-    list.swap(scratch);
+    list.swap(scratch());
     return;
   }
   const std::size_t size = list.words().size();
@@ -260,7 +262,7 @@ void inset(SpanList& list, int dh, int dv) {
 }
 
 void map(SpanList& list, const Rect& from, const Rect& to) {
-  SpanBuilder builder(scratch);
+  SpanBuilder builder(scratch());
   for (const Band& band : list) {
     builder.rows(mapped(band.top, from.top, from.bottom, to.top, to.bottom),
                  mapped(band.bottom, from.top, from.bottom, to.top, to.bottom));
@@ -270,7 +272,7 @@ void map(SpanList& list, const Rect& from, const Rect& to) {
     }
   }
   builder.finish();
-  list.swap(scratch);
+  list.swap(scratch());
 }
 
 bool contains(const SpanList& list, Point point) {

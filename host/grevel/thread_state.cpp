@@ -4,29 +4,28 @@
 #include <utility>
 
 #include "host/grevel/devices.h"
+#include "host/thread_owned.h"
 
 namespace {
 
 [[gnu::tls_model("initial-exec")]] constinit thread_local ThreadState state{};
 
-struct StartingPort {
-  CGrafPtr port = nullptr;
-  ~StartingPort() {
-    const CGrafPtr ending = std::exchange(port, nullptr);
-    DisposePort(ending);
-    state = {};
-  }
-};
-thread_local StartingPort starting;
+constinit thread_local CGrafPtr starting = nullptr;
+
+void endThread(void*) {
+  DisposePort(std::exchange(starting, nullptr));
+  state = {};
+}
 
 void start() {
   // Nothing can be drawn without this port. A request for memory that was refused once may still be met.
   CGrafPtr port = CreateNewPort();
   if (!port) port = CreateNewPort();
   if (!port) std::abort();
-  starting.port = port;
+  starting = port;
   state.port = port;
   state.device = GetMainDevice();
+  AtThreadEnd(endThread, nullptr);
 }
 
 }  // namespace
@@ -39,12 +38,12 @@ ThreadState& threadState() {
 
 CGrafPtr startingPort() {
   threadState();
-  return starting.port;
+  return starting;
 }
 
 void leave(CGrafPtr port) {
   if (state.port != port || !port) return;
-  state.port = starting.port;
+  state.port = starting;
   state.device = GetMainDevice();
 }
 void leave(GDHandle device) {

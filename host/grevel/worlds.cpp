@@ -51,13 +51,13 @@ OSErr build(GrevelPort& port, int depth, const Rect& bounds, CTabHandle colors, 
   port.visible.setRect(bounds);
 
   if (flags & noNewDevice) {
-    port.device = device ? device : threadState().device;
+    port.setDevice(device ? device : threadState().device);
     return noErr;
   }
-  port.device = newDevice(depth, bounds, colors);
+  const GDHandle own = newDevice(depth, bounds, colors);
+  port.setDevice(own);
   port.ownsDevice = true;
-  return port.device ? attach((**port.device).pixMap, pixels, static_cast<std::int32_t>(rowBytes))
-                     : memFullErr;
+  return own ? attach((**own).pixMap, pixels, static_cast<std::int32_t>(rowBytes)) : memFullErr;
 }
 
 bool isInForm(const GrevelPort& port, int depth, const Rect& bounds, CTabHandle colors, GDHandle device,
@@ -66,7 +66,8 @@ bool isInForm(const GrevelPort& port, int depth, const Rect& bounds, CTabHandle 
   const std::uint32_t seed = colors && *colors ? +(**colors).seed : static_cast<std::uint32_t>(depth);
   const bool sameColors = depth > 8 || (map.colorTable && (**map.colorTable).seed == seed);
   const bool ownDevice = !(flags & noNewDevice);
-  const bool sameDevice = ownDevice == port.ownsDevice && (ownDevice || !device || device == port.device);
+  const bool sameDevice =
+      ownDevice == port.ownsDevice && (ownDevice || !device || device == port.itsDevice());
   return map.pixelSize == depth && map.bounds == bounds && sameColors && sameDevice;
 }
 
@@ -80,7 +81,9 @@ OSErr NewGWorld(GWorldPtr* out, std::int16_t depth, const Rect* bounds, CTabHand
   if (known == 0) return setDrawingError(depthErr);
   if (!bounds || EmptyRect(bounds)) return setDrawingError(paramErr);
   GrevelPort* port = newPort();
-  const OSErr error = port ? build(*port, known, *bounds, colors, device, flags) : memFullErr;
+  const OSErr error =
+      port ? withoutExceptions([&] { return build(*port, known, *bounds, colors, device, flags); })
+           : memFullErr;
   if (error == noErr) {
     *out = port;
   } else {
@@ -91,7 +94,7 @@ OSErr NewGWorld(GWorldPtr* out, std::int16_t depth, const Rect* bounds, CTabHand
 
 OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTabHandle colors,
                    GDHandle device, std::uint32_t flags) {
-  if (!world || !*world || !(**world).device) return setDrawingError(paramErr);
+  if (!world || !*world || !(**world).itsDevice()) return setDrawingError(paramErr);
   GrevelPort& port = **world;
   const int known = depthOf(depth);
   if (known && bounds && isInForm(port, known, *bounds, colors, device, flags)) return setDrawingError(noErr);
@@ -101,7 +104,7 @@ OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTa
   // The records stay where they are, because callers have their handles.
   std::swap(**port.ownPixMap, **fresh->ownPixMap);
   if (port.ownsDevice && fresh->ownsDevice) {
-    std::swap(**port.device, **fresh->device);
+    std::swap(**port.itsDevice(), **fresh->itsDevice());
   } else {
     std::swap(port.device, fresh->device);
     std::swap(port.ownsDevice, fresh->ownsDevice);
@@ -121,4 +124,4 @@ void DisposeGWorld(GWorldPtr world) {
   deletePort(world);
 }
 
-GDHandle GetGWorldDevice(GWorldPtr world) { return world ? world->device : nullptr; }
+GDHandle GetGWorldDevice(GWorldPtr world) { return world ? world->itsDevice() : nullptr; }

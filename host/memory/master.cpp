@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "host/memory.h"
+#include "host/thread_owned.h"
 
 namespace {
 
@@ -64,18 +65,16 @@ void moveToShared(std::size_t kept) {
   while (own.idle.count > kept) shared.push(own.idle.pop());
 }
 
-struct ThreadEnd {
-  ~ThreadEnd() {
-    own.ended = true;
-    for (; own.freshCount > 0; --own.freshCount) own.idle.push(own.fresh++);
-    moveToShared(0);
-  }
-};
+void endThread(void*) {
+  own.ended = true;
+  for (; own.freshCount > 0; --own.freshCount) own.idle.push(own.fresh++);
+  moveToShared(0);
+}
 
 void watchThreadEnd() {
   if (own.watched) return;
   own.watched = true;
-  thread_local ThreadEnd end;
+  if (!AtThreadEnd(endThread, nullptr)) own.ended = true;
 }
 
 }  // namespace
@@ -126,6 +125,18 @@ bool IsHandle(Handle candidate) {
       return distance % sizeof(Master) == 0 && masterOf(candidate) != nullptr;
   }
   return false;
+}
+
+LentHandle::LentHandle(Handle handle) {
+  if (const Master* master = masterOf(handle)) {
+    handle_ = handle;
+    use_ = master->uses;
+  }
+}
+
+Handle LentHandle::get() const {
+  const Master* master = masterOf(handle_);
+  return master && master->uses == use_ ? handle_ : nullptr;
 }
 
 std::ptrdiff_t HandlesInUse() { return own.inUse; }

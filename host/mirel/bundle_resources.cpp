@@ -6,6 +6,7 @@
 #include "host/mirel/bundle_files.h"
 #include "host/resources.h"
 #include "host/resources/thread_files.h"
+#include "host/thread_owned.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ namespace {
 struct Pair {
   std::int16_t localized, main;
 };
-thread_local std::vector<Pair> pairs;
+constinit thread_local ThreadOwned<std::vector<Pair>> ownPairs;
 
 std::int16_t openFile(MRBundleRef bundle, const std::string& name) {
   const std::filesystem::path path = bundleFile(bundle, name);
@@ -29,13 +30,14 @@ std::int16_t MRBundleOpenResourceFiles(MRBundleRef bundle) {
   const std::int16_t localized = bundle ? openFile(bundle, "Localized.rsrc") : std::int16_t{-1};
   if (localized == -1 && main == -1) threadResources().error = resFNotFound;
   if (localized == -1) return main;
-  if (main != -1) pairs.push_back({localized, main});
+  if (main != -1) ownPairs.get().push_back({localized, main});
   return localized;
 }
 
 void MRBundleCloseResourceFiles(MRBundleRef, std::int16_t reference) {
   if (reference == -1) return;
   CloseResFile(reference);
+  std::vector<Pair>& pairs = ownPairs.get();
   const auto pair =
       std::find_if(pairs.begin(), pairs.end(), [&](const Pair& p) { return p.localized == reference; });
   if (pair == pairs.end()) return;

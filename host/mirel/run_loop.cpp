@@ -5,6 +5,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/run_loop_items.h"
 #include "host/system.h"
+#include "host/thread_owned.h"
 
 const MRStringRef kMRRunLoopCommonModes = MRLiteral("kMRRunLoopCommonModes");
 
@@ -63,8 +64,8 @@ MRRunLoopRef MRRunLoopGetMain() {
 
 MRRunLoopRef MRRunLoopGetCurrent() {
   if (IsMainThread()) return MRRunLoopGetMain();
-  thread_local const Owned<MRRunLoopRef> loop(createRunLoop(EventLoop::current()));
-  return loop;
+  static constinit thread_local ThreadOwned<Owned<MRRunLoopRef>> loop;
+  return loop.get([] { return createRunLoop(EventLoop::current()); });
 }
 
 void MRRunLoopRun() { EventLoop::current()->run({}); }

@@ -81,12 +81,12 @@ MRStringRef makeString(MRAllocatorRef allocator, std::string_view plainText) {
 }
 
 MRStringRef MRStringMakeConstant(const char* utf8) {
+  const WithoutFailure undisturbed;
   static std::mutex lock;
   static auto& constants = *new std::unordered_map<std::string, MRStringRef>;
   std::lock_guard held(lock);
   MRStringRef& constant = constants[utf8];
   if (!constant) {
-    const WithoutFailure undisturbed;
     TextBuilder text;
     text.addBytes(utf8);
     constant = text.string(nullptr);

@@ -6,6 +6,7 @@
 #include "host/resources.h"
 #include "host/resources/string_list.h"
 #include "host/resources/thread_files.h"
+#include "host/thread_owned.h"
 
 namespace {
 
@@ -48,8 +49,8 @@ void readFirst(OSType type, std::int16_t id, Use use) {
 }  // namespace
 
 ThreadResources& threadResources() {
-  thread_local ThreadResources own;
-  return own;
+  static constinit thread_local ThreadOwned<ThreadResources> own;
+  return own.get();
 }
 
 void ThreadResources::dropClosed() {

@@ -11,13 +11,6 @@
 #include "host/files/side_folder_lock.h"
 #include "host/memory/master.h"
 
-LentHandle::LentHandle(Handle handle) : handle_(handle), use_(masterOf(handle)->uses) {}
-
-Handle LentHandle::get() const {
-  const Master* master = masterOf(handle_);
-  return master && master->uses == use_ ? handle_ : nullptr;
-}
-
 OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
                              std::shared_ptr<OpenResourceFile>* file) {
   const std::string path = itemPath(item);

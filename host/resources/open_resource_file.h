@@ -13,19 +13,6 @@
 #include "host/memory.h"
 #include "host/resources/format.h"
 
-// A handle given out to clients, who may have disposed of it by mistake.
-class LentHandle {
- public:
-  LentHandle() = default;
-  explicit LentHandle(Handle handle);
-  // NULL when there is none, or when it was disposed of: the master pointer may serve somebody else by now.
-  Handle get() const;
-
- private:
-  Handle handle_ = nullptr;
-  std::uint32_t use_ = 0;
-};
-
 class OpenResourceFile final : public OpenFile {
  public:
   static constexpr std::size_t none = ~std::size_t{0};

@@ -87,7 +87,7 @@ std::string nameOf(OSType protocol) {
 
 std::mutex testMutex;
 TestKeychain* testKeychain;
-std::map<OSType, InternetAccount> testAccounts;
+auto& testAccounts = *new std::map<OSType, InternetAccount>;
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "host/text/code_pages.h"
 
 #include <iconv.h>
+#include <array>
 
 #include <cerrno>
 #include <mutex>
@@ -96,11 +97,22 @@ struct LibraryPage {
   bool isThere = false;
 };
 
-LibraryPage libraryPages[] = {
-    {0x501, "CP1250"}, {0x502, "CP1251"}, {0x503, "CP1253"}, {0x504, "CP1254"}, {0x505, "CP1255"},
-    {0x506, "CP1256"}, {0x507, "CP1257"}, {0x508, "CP1258"}, {0x416, "CP861"},  {0x41D, "CP874"},
-    {0x420, "CP932"},  {0x421, "CP936"},  {0x422, "CP949"},  {0x423, "CP950"},
-};
+auto& libraryPages = *new std::array<LibraryPage, 14>{{
+    {0x501, "CP1250"},
+    {0x502, "CP1251"},
+    {0x503, "CP1253"},
+    {0x504, "CP1254"},
+    {0x505, "CP1255"},
+    {0x506, "CP1256"},
+    {0x507, "CP1257"},
+    {0x508, "CP1258"},
+    {0x416, "CP861"},
+    {0x41D, "CP874"},
+    {0x420, "CP932"},
+    {0x421, "CP936"},
+    {0x422, "CP949"},
+    {0x423, "CP950"},
+}};
 
 // Classic encodings from 1 on are taken for the Windows encoding of the same languages; 0: there is none.
 constexpr std::uint16_t classic[] = {
@@ -114,17 +126,17 @@ constexpr std::uint16_t classic[] = {
 const CodePage* findCodePage(TextEncoding encoding) {
   encoding &= 0xFFFF;  // without variant
   if (encoding == encodingRoman || encoding == encodingFileNames) {
-    static const CodePage page = makePage(romanUnit);
-    return &page;
+    static const auto* const page = new CodePage(makePage(romanUnit));
+    return page;
   }
   if (encoding < std::size(classic)) encoding = classic[encoding];
   if (encoding == encodingWindowsLatin1) {
-    static const CodePage page = makePage(latin1Unit);
-    return &page;
+    static const auto* const page = new CodePage(makePage(latin1Unit));
+    return page;
   }
   if (encoding == encodingASCII) {
-    static const CodePage page = makePage(asciiUnit);
-    return &page;
+    static const auto* const page = new CodePage(makePage(asciiUnit));
+    return page;
   }
   for (LibraryPage& each : libraryPages) {
     if (each.encoding != encoding) continue;

@@ -292,10 +292,12 @@ OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, 
   LMSetGVErr(noErr);
   BitMap screen;
   GetGVGlobalsScreenBits(&screen);
-  if (to->baseAddr == screen.baseAddr) {
-    copyToScreen({from, to, *fromRect, *toRect, mode, mask});
-  } else {
-    DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (to->baseAddr == screen.baseAddr) {
+      copyToScreen({from, to, *fromRect, *toRect, mode, mask});
+    } else {
+      DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);
+    }
+    return noErr;
+  });
 }

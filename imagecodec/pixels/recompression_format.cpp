@@ -9,6 +9,7 @@
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/extensions.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/sequences.h"
 #include "kinemo/errors.h"
@@ -145,7 +146,7 @@ OSErr SuggestIntermediatePixelFormatForRecompression(ImageDescriptionHandle desc
                                                      bool lowerQuality, Word, OSType* format,
                                                      std::uint32_t* quality, bool* halfHeight) try {
   InitCodecManager();
-  if (!description || !*description || (!compressor && !compressorType)) return paramErr;
+  if (!isImageDescription(description) || (!compressor && !compressorType)) return paramErr;
   if (!format && !quality && !halfHeight) return paramErr;
   Advice advice{lowerQuality ? normalQuality : highQuality, false, (*description)->width,
                 (*description)->height};

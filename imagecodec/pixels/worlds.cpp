@@ -7,6 +7,7 @@
 #include "host/grevel/errors.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 #include "movie/owned_rgn.h"
@@ -197,7 +198,7 @@ OSErr NewImageGWorld(GWorldPtr* world, ImageDescriptionHandle description, std::
   InitCodecManager();
   if (!world) return paramErr;
   *world = nullptr;
-  if (!description || !*description) return paramErr;
+  if (!isImageDescription(description)) return paramErr;
   const OSType codec = (*description)->codec;
   const std::int16_t ownDepth = (*description)->depth;
   // Pixels of one of Grevel's depths may be stored under that number.

@@ -105,6 +105,20 @@ class OwnedHandle {
   Handle handle_ = nullptr;
 };
 
+// A handle that somebody else owns and may dispose of at any time. Its master pointer may serve another
+// handle by then, and this one knows the two apart.
+class LentHandle {
+ public:
+  LentHandle() = default;
+  explicit LentHandle(Handle handle);
+  // NULL when there was none, and when it is gone.
+  Handle get() const;
+
+ private:
+  Handle handle_ = nullptr;
+  std::uint32_t use_ = 0;
+};
+
 // Keeps a handle locked, then gives it back the state that it had.
 class HandleLock {
  public:

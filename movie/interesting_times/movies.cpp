@@ -141,7 +141,7 @@ void GetTrackNextInterestingTime_priv(Track track, std::int16_t flags, TimeValue
                                       TimeValue* interestingTime, TimeValue* interestingDuration) {
   Found found;
   OSErr error = noErr;
-  if (!track || !*track) {
+  if (!isTrack(track)) {
     error = invalidTrack;
   } else if (time < 0 || time > (*track)->duration) {
     error = noSampleAtTime;
@@ -158,7 +158,7 @@ void GetMovieNextInterestingTime_priv(Movie movie, std::int16_t flags, std::int1
                                       TimeValue* interestingTime, TimeValue* interestingDuration) {
   Found found;
   OSErr error = noErr;
-  if (!movie || !*movie) {
+  if (!isMovie(movie)) {
     error = invalidMovie;
   } else if (time < 0 || time > (*movie)->duration) {
     error = noSampleAtTime;

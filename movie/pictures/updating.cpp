@@ -67,7 +67,7 @@ bool wouldDraw(Movie movie) {
   const SavedWorld saved;
   SetGWorld((*movie)->port, (*movie)->gdevice);
   for (Track track = (*movie)->compositing.first; track; track = nextDrawn(track)) {
-    const bool isDirect = (*track)->coverage.drawsDirectly && allDrawDirectly((*movie)->space.parentTrack);
+    const bool isDirect = (*track)->coverage.drawsDirectly && allDrawDirectly(parentTrackOf(movie));
     const std::uint32_t flags = mediaTaskPreflight | (isDirect ? 0u : std::uint32_t{mediaTaskSyncDraw});
     if (pass.task(track, flags | atEnd) & mediaTaskNeedsDraw) return true;
     if (isGone(movie)) return false;
@@ -116,7 +116,7 @@ OSErr UpdateMovie_priv(Movie movie) {
 OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t, std::uint32_t* outFlags) {
   if (outFlags) *outFlags = 0;
   if (track) {
-    if (!*track) return record(movie && *movie ? invalidTrack : invalidMovie);
+    if (!*track) return record(isMovie(movie) ? invalidTrack : invalidMovie);
     return movie && (*track)->movie != movie ? record(trackNotInMovie) : OSErr{noErr};
   }
   if (!isValid(movie)) return invalidMovie;

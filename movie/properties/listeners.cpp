@@ -122,7 +122,7 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
 
 OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType property,
                                          KMMoviePropertyListenerUPP listener, Word refCon) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   if (!(*movie)->listeners) return noSuchProperty;
   OSErr error = KMComponentPropertyListenerCollectionRemoveListener((*movie)->listeners, propertyClass,
                                                                     property, listener, refCon);

@@ -21,7 +21,7 @@ struct Found {
 };
 
 OSErr find(Movie movie, OSType propertyClass, OSType property, Found* found) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   found->row = find(propertyClass, property);
   if (!found->row) return noSuchProperty;
   found->info = found->row->info;

@@ -17,11 +17,6 @@ OSErr put(void* answer, T value) {
   return noErr;
 }
 
-template <typename Record>
-bool hasTag(Record** record, OSType tag) {
-  return record && *record && (*record)->tag == tag;
-}
-
 bool everythingIsImported(const MovieType& movie) {
   constexpr std::int32_t complete = 100000;
   Handle importers = movie.importing.loadingImporters;
@@ -50,9 +45,9 @@ OSErr answerRequest(const MoviePrivateRequest& request, void* answer) {
     case 'vlid':
       return put(answer, rValidateMovie(movie));
     case 'info':
-      return movie && *movie ? put(answer, (*movie)->info.objectToken) : invalidMovie;
+      return isMovie(movie) ? put(answer, (*movie)->info.objectToken) : invalidMovie;
     case 'cont':
-      return movie && *movie ? put(answer, (*movie)->controller.instance) : invalidMovie;
+      return isMovie(movie) ? put(answer, (*movie)->controller.instance) : invalidMovie;
     default:
       return paramErr;
   }
@@ -71,9 +66,9 @@ void allowUpdateCheck() {
 
 }  // namespace
 
-bool rValidateMovie(Movie movie) { return hasTag(movie, 'moov'); }
-bool rValidateTrack(Track track) { return hasTag(track, 'trak'); }
-bool rValidateMedia(Media media) { return hasTag(media, 'mdia'); }
+bool rValidateMovie(Movie movie) { return isMovie(movie); }
+bool rValidateTrack(Track track) { return isTrack(track); }
+bool rValidateMedia(Media media) { return isMedia(media); }
 
 OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer) {
   if (!answer || owner == Word()) return paramErr;

@@ -20,7 +20,7 @@ MRIndex asciiLength(MRStringRef string) {
 
 OSErr store(Track track, MRStringRef tag) {
   Media media = (*track)->media;
-  if (!media || !*media) return invalidMedia;
+  if (!isMedia(media)) return invalidMedia;
   OwnedHandle text;
   if (tag) {
     const MRIndex length = asciiLength(tag);
@@ -38,7 +38,7 @@ OSErr store(Track track, MRStringRef tag) {
 OSErr copyTag(Track track, MRStringRef* tag) {
   *tag = nullptr;
   Media media = (*track)->media;
-  if (!media || !*media) return invalidMedia;
+  if (!isMedia(media)) return invalidMedia;
   if (Handle text = (*media)->extendedLanguageTag) {
     *tag = MRStringCreateWithCString(nullptr, *text, encodingASCII);
   }

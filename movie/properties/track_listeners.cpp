@@ -13,7 +13,7 @@ using Listeners = KMComponentPropertyListenerCollection;
 
 void trackListenerCallback(Word, OSType propertyClass, OSType property, Word refCon) {
   const auto track = refCon.to<Track>();
-  if (!track || !*track) return;
+  if (!isTrack(track)) return;
   KMComponentPropertyListenerCollectionNotifyListeners((*track)->listeners, track, propertyClass, property, 0,
                                                        0);
 }

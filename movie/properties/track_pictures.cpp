@@ -36,7 +36,7 @@ bool isCopiedPlainly(ComponentInstance handler) {
 }  // namespace
 
 OSErr areTrackVideoSamplesSufficientForVisualRendering(Track track, bool* answer) {
-  if (!track || !*track || !answer) return paramErr;
+  if (!isTrack(track) || !answer) return paramErr;
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   *answer = handler && showsWholeSamples((*track)->media) && isUpright(track) && !(*track)->space.clipRgn &&
             !(*track)->space.matte && isCopiedPlainly(handler);

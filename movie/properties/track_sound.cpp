@@ -64,7 +64,7 @@ OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags,
   if (!context) return paramErr;
   *context = nullptr;
   Movie movie = isValid(track) ? (*track)->movie : nullptr;
-  if (!movie || !*movie) return noAudioContext;
+  if (!isMovie(movie)) return noAudioContext;
   if (flags != 0) return paramErr;
   if (!(*movie)->audioContext) return noAudioContext;
   TrackType::Sound& sound = (*track)->sound;

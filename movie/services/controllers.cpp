@@ -83,7 +83,7 @@ ComponentResult setUp(Movie movie, ComponentInstance controller, const Rect& rec
 
 void takeMoviesAway(ComponentInstance controller) {
   const ComponentResult first = MCGetIndMovie(controller, 0);
-  if (first != 0 && first != badInstance && !notImplemented(first)) {
+  if (isAddress(first) && isMovie(Word(first).to<Movie>())) {
     SetMovieMovieControllerAssociationForIdleManager_priv(Word(first).to<Movie>(), nullptr);
   }
   MCRemoveAllMovies(controller);
@@ -118,7 +118,7 @@ void serveWith(Movie movie, ComponentInstance controller, KMIdleManager top) {
 }  // namespace
 
 OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, ComponentInstance controller) {
-  if (!movie || !*movie) return noErr;
+  if (!isMovie(movie)) return noErr;
   KMIdleManager top = MoviesGetPerThreadStorage()->idle.topLevel;
   if (controller == (*movie)->controller.instance || !top || !(*movie)->idleManager) return noErr;
   if (ComponentInstance old = std::exchange((*movie)->controller.instance, controller)) {
@@ -132,7 +132,12 @@ OSErr SetMovieMovieControllerAssociationForIdleManager_priv(Movie movie, Compone
 
 ComponentInstance NewMovieController_priv(Movie movie, const Rect* rect, std::uint32_t flags) {
   if (!isValid(movie)) return nullptr;
+  if (!rect) {
+    RSetMoviesError_priv(paramErr);
+    return nullptr;
+  }
   OwnedInstance controller;
+  MoviesErrorScope attempts;
   if (openOwn(movie, &controller) == memFullErr) return nullptr;
   bool isFallback = false;
   OSErr error = noErr;
@@ -144,7 +149,7 @@ ComponentInstance NewMovieController_priv(Movie movie, const Rect* rect, std::ui
     }
     error = static_cast<OSErr>(setUp(movie, controller, *rect, flags));
     if (error == noErr) {
-      GetMoviesError_priv();
+      attempts.forget();
       return controller.release();
     }
     takeMoviesAway(controller);

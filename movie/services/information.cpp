@@ -76,13 +76,13 @@ void describe(UserData userData, Description* description) {
 }  // namespace
 
 OSErr SetMovieParentTrack_priv(Movie movie, Track track) {
-  if (!movie || !*movie || !track) return paramErr;
-  (*movie)->space.parentTrack = track;
+  if (!isMovie(movie) || !track) return paramErr;
+  (*movie)->space.parentTrack = LentHandle(reinterpret_cast<Handle>(track));
   return noErr;
 }
 OSErr GetMovieParentTrack_priv(Movie movie, Track* track) {
-  if (!movie || !*movie || !track) return paramErr;
-  *track = (*movie)->space.parentTrack;
+  if (!isMovie(movie) || !track) return paramErr;
+  *track = parentTrackOf(movie);
   return noErr;
 }
 
@@ -121,6 +121,7 @@ void ShowMovieInformation_priv(Movie movie, ModalFilter filter, Word refCon) {
 }
 
 OSErr KMTempNewHandle_priv(Size size, Handle* handle) {
+  if (!handle) return paramErr;
   OSErr error = noErr;
   *handle = QRMemNewHandle(size, &error);
   return error;

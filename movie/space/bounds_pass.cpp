@@ -17,7 +17,7 @@ constexpr int deepestNesting = 32;
 // Whether a movie around this one puts its tracks together in a buffer.
 bool isInsideBuffer(Movie movie) {
   for (int depth = 0; depth < deepestNesting; ++depth) {
-    Track parent = (*movie)->space.parentTrack;
+    Track parent = parentTrackOf(movie);
     if (!parent || !*parent) return false;
     movie = (*parent)->movie;
     if ((*movie)->coverage.bufferInUse) return true;

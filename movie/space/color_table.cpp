@@ -17,7 +17,7 @@ OSErr copyColors(CTabHandle colors, CTabHandle* copy) {
 
 // Whether the first pictures of the media come with colours of their own.
 bool bringsColors(Media media, Handle description) {
-  if (!media || !*media || (*media)->mediaType != 'vide' || !(*media)->handler) return false;
+  if (!isMedia(media) || (*media)->mediaType != 'vide' || !(*media)->handler) return false;
   if (MediaGetSampleDescription((*media)->handler, 1, description) != noErr) return false;
   return QRMemGetHandleSize(description) >= static_cast<Size>(sizeof(ImageDescription)) &&
          (*reinterpret_cast<ImageDescriptionHandle>(description))->colorTableID == 0;

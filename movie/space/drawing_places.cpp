@@ -122,7 +122,7 @@ void SetTrackGWorld_priv(Track track, GWorldPtr world, GDHandle device, TrackTra
   coverage.transferProc = transfer;
   coverage.transferRefCon = refCon;
   Media media = (*track)->media;
-  if (!media || !*media) return;
+  if (!isMedia(media)) return;
   TellMediaGWorldChanged_priv(media, (*track)->movie);
   CallMediaMatrixChanged_priv(media, false, true);
 }

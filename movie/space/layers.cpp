@@ -95,7 +95,7 @@ void SetTrackPrecompositeFlags_priv(Track track, std::uint32_t flags) {
 }
 
 void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, std::uint32_t mask) {
-  if (!track || !*track) return;
+  if (!isTrack(track)) return;
   Movie movie = (*track)->movie;
   TrackType::Compositing& compositing = (*track)->compositing;
   const bool first = flags & precompositeFirst, idle = flags & precompositeIdle;

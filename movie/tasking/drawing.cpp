@@ -121,7 +121,7 @@ class Drawing {
 };
 
 void Drawing::chooseTarget() {
-  composites_ = coverage().bufferInUse && !(*movie_)->space.parentTrack;
+  composites_ = coverage().bufferInUse && !parentTrackOf(movie_);
   if (composites_) {
     area_ = areaToCompose();
     if (isOver()) return;
@@ -221,7 +221,7 @@ std::uint32_t Drawing::flagsFor(Track track) const {
     if ((*movie_)->rate == 0) flags |= mediaTaskMustDraw;
     if ((*(*track)->media)->handlerDesc.subType == 'moov') flags |= mediaTaskSyncDraw;
   }
-  Track parent = (*movie_)->space.parentTrack;
+  Track parent = parentTrackOf(movie_);
   if (parent && !isGone(parent)) {
     std::uint32_t added = 0;
     if (MediaRefConGetProperty(GetTrackMediaComponent_priv(parent), 0, flagsForMovieInside, &added) ==
@@ -266,7 +266,7 @@ void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
   if ((*GetPortPixMap(ofTrack.mediaGWorld))->pixelFormat.to<OSType>() >> 24 == 0) return;
   Movie outermost = movie_;
   for (int depth = 0; depth < deepestNesting; ++depth) {
-    Track parent = (*outermost)->space.parentTrack;
+    Track parent = parentTrackOf(outermost);
     if (!parent || isGone(parent)) break;
     outermost = (*parent)->movie;
   }
@@ -346,7 +346,7 @@ void Drawing::run() {
 bool allDrawDirectly(Track parent) {
   for (int depth = 0; parent && !isGone(parent) && depth < deepestNesting; ++depth) {
     if (!(*parent)->coverage.drawsDirectly) return false;
-    parent = (*(*parent)->movie)->space.parentTrack;
+    parent = parentTrackOf((*parent)->movie);
   }
   return true;
 }

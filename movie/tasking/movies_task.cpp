@@ -36,8 +36,7 @@ void taskAllMovies(const Deadline& deadline) {
   if (index >= GetNumMoviesInGlobals_priv()) index = 0;
   while (index < GetNumMoviesInGlobals_priv()) {
     const MovieListEntry entry = movieListEntry(index++);
-    if (!entry.movie || !*entry.movie || (GetAppGlobals_priv() && entry.applicationID != GetAppID()))
-      continue;
+    if (!isMovie(entry.movie) || (GetAppGlobals_priv() && entry.applicationID != GetAppID())) continue;
     if (!(*entry.movie)->active) continue;
     TaskMovie_priv(entry.movie, 0, nullptr);
     if (deadline.isOver()) break;

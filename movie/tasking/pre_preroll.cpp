@@ -36,7 +36,7 @@ bool remove(Handle list, ComponentInstance handler) {
 
 void myPrePrerollComplete(ComponentInstance handler, OSErr error, Word reference) {
   const auto movie = reference.to<Movie>();
-  if (!movie || !*movie || !(*movie)->preroll.waitingMedia) return;
+  if (!isMovie(movie) || !(*movie)->preroll.waitingMedia) return;
   Handle list = (*movie)->preroll.waitingMedia;
   if (remove(list, handler) && error != noErr) {
     AbortPrePrerollMovie_priv(movie, error);

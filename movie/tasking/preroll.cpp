@@ -100,7 +100,7 @@ OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
 }
 
 OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
-  if (!movie || !*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   if (rate == 0) rate = (*movie)->preferredRate;
   CheckCoverage_priv(movie, time);
   SetTimeBasePrerollRate_priv((*movie)->timeBase, rate);

@@ -56,7 +56,8 @@ void play(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
 }  // namespace
 
 void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
-  if (!isValid(movie) || hasFailed()) return;
+  if (!isValid(movie)) return;
+  const MoviesErrorScope steps;
   const bool wasPreview = (*movie)->playMode == playsPreview;
   const TimeValue time = GetMovieTime_priv(movie, nullptr);
   const Fixed rate = (*movie)->rate;

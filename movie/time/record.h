@@ -4,9 +4,9 @@
 #include <mutex>
 
 #include "host/components.h"
+#include "host/kept.h"
 #include "host/system.h"
 #include "kinemo/types.h"
-#include "movie/time/kept.h"
 
 struct MoviesPerThreadStorage;
 

@@ -76,7 +76,7 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
 void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
   for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
     const Movie movie = movieListEntry(i).movie;
-    if (!movie || !*movie || !isOrFollows((*movie)->timeBase, base, bySource)) continue;
+    if (!isMovie(movie) || !isOrFollows((*movie)->timeBase, base, bySource)) continue;
     for (std::int32_t t = 0; *movie && t < (*movie)->trackCount; ++t) {
       const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
       if (handler) MediaTimeBaseChanged(handler);

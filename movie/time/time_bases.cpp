@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "foundation/app_globals.h"
+#include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "foundation/thread_storage.h"
 #include "host/fixed.h"
@@ -13,9 +14,12 @@
 
 namespace {
 
+constinit LiveSet<TimeBaseRecord> timeBases;
+
 TimeBase makeTimeBase(MoviesPerThreadStorage* thread) {
   auto* base = makeRecord<TimeBaseRecord>();
-  if (base && !takeDefaultClock(base)) {
+  if (base && !(takeDefaultClock(base) && timeBases.add(base))) {
+    leaveSource(base);
     letGo(base);
     return nullptr;
   }
@@ -42,7 +46,8 @@ OSErr checkProperty(TimeBase base, OSType propertyClass, OSType property) {
 TimeBase NewTimeBase_priv() { return makeTimeBase(MoviesGetPerThreadStorage()); }
 
 void DisposeTimeBase_priv(TimeBase base) {
-  if (!base) return;
+  // Those of a thread go with its movies, and the client's own disposal may come after that.
+  if (!timeBases.remove(base)) return;
   // Slaves have no clock then that could watch for their callbacks.
   forEachSlave(base, bySource, [](TimeBase slave) {
     MasterHibernateTimeBase(slave);

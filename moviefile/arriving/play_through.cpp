@@ -152,7 +152,7 @@ class Estimate {
 OSErr KMCanMoviePlayThrough_priv(Movie movie, const TimeValue* loadedTime, bool* canPlayThrough) {
   if (!canPlayThrough) return paramErr;
   *canPlayThrough = false;
-  if (!movie || !*movie) return invalidMovie;  // records nothing
+  if (!isMovie(movie)) return invalidMovie;  // records nothing
   OSErr error = knowTimeTable(movie);
   TimeValue loaded = loadedTime ? *loadedTime : 0;
   if (error == noErr && !loadedTime) error = GetMaxLoadedTimeInMovie_priv(movie, &loaded);

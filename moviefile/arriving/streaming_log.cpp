@@ -245,7 +245,7 @@ void StreamingLog::logSummary(const char* domain) const {
 namespace {
 
 StreamingLog* logOf(Movie movie) {
-  return movie && *movie && (*movie)->loading.arrival ? (*movie)->loading.arrival->log.get() : nullptr;
+  return isMovie(movie) && (*movie)->loading.arrival ? (*movie)->loading.arrival->log.get() : nullptr;
 }
 
 }  // namespace

@@ -39,6 +39,8 @@ OSErr decompress(OSType compressor, Handle data, OwnedHandle* movie) {
   const Size dataSize = QRMemGetHandleSize(data) - Size{sizeof size};
   if (dataSize < 0) return badAtom;
   std::memcpy(&size, *data, sizeof size);
+  constexpr std::uint32_t largest = 255 << 20;  // many times the largest movie atom that is any use
+  if (size > largest) return badAtom;
   OwnedInstance decompressor;
   OSErr error = OpenADefaultComponent('ddec', compressor, decompressor.out());
   if (error != noErr) return error;

@@ -27,14 +27,19 @@ constexpr OSErr refusesReferenceMovies = -9467;
 // Movies that lead to each other would do so for ever.
 class Depth {
  public:
-  Depth() { ++depth_; }
+  Depth() {
+    if (depth_++ == 0) opened_ = 0;
+    ++opened_;
+  }
   ~Depth() { --depth_; }
-  bool isTooGreat() const { return depth_ > 8; }
+  // Each movie can name many others, so they are counted as well: all that one call comes to.
+  bool isTooGreat() const { return depth_ > 8 || opened_ > 100; }
 
  private:
-  static thread_local int depth_;
+  static thread_local int depth_, opened_;
 };
 thread_local int Depth::depth_ = 0;
+thread_local int Depth::opened_ = 0;
 
 // What the client wants of its movie holds for the one that it gets instead.
 template <typename Value>
@@ -177,18 +182,16 @@ class ReferenceMovie {
     error = kmSortReferenceMoviesWithSpeed(list_, speed, choices_.out());
     if (error != noErr) return error;
 
-    const std::int32_t errorBefore = RGetMoviesError_priv();
-    const OSErr stickyBefore = GetMoviesStickyError_priv();
+    MoviesErrorScope choices;
     error = noErr;
     const std::int16_t count = KMCountChildrenOfType_priv(choices_, rootAtom, 'rdrf');
     for (std::int16_t i = 1; i <= count; ++i) {
+      const MoviesErrorScope choice;
       error = openChoice(KMFindChildByIndex_priv(choices_, rootAtom, 'rdrf', i, nullptr));
       if (error == noErr || isRefused_) break;
     }
     if (error != noErr) return error;
-    // What failed on the way is forgotten.
-    if (errorBefore == noErr) ZeroOutMoviesError();
-    ResetMoviesStickyError(stickyBefore);
+    choices.forget();
     return noErr;
   }
 

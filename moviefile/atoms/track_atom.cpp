@@ -63,8 +63,9 @@ OSErr insertWholeMedia(Track track) {
 
 OSErr GetTrackAtom(PublicMovieReadState* state, Word refCon) {
   auto& reading = *refCon.to<MovieReading*>();
+  const MoviesErrorScope steps;
   const Track track = PrivateNewMovieTrack_priv(reading.movie);
-  if (const std::int32_t error = RGetMoviesError_priv()) return static_cast<OSErr>(error);
+  if (const OSErr error = steps.error()) return error;
   AtomListEntry parts[] = {
       {'prfl', atomIsSingle, GetTrackProfileAtom, track},
       {'tkhd', atomIsSingle | atomIsRequired, GetTrackHeaderAtom, track},

@@ -70,6 +70,7 @@ OSErr GetUserDataAtom_priv(PublicMovieReadState* state, Handle* userData) {
 
 OSErr PutUserData_priv(PublicMovieWriteState* state, UserData userData) {
   if (!userData) return noErr;
+  if (!isUserData(userData)) return paramErr;
   const auto handle = reinterpret_cast<Handle>(userData);
   const HandleLock lock(handle);
   return putBytes(state, *handle + itemsStart, QRMemGetHandleSize(handle) - itemsStart);
@@ -77,5 +78,6 @@ OSErr PutUserData_priv(PublicMovieWriteState* state, UserData userData) {
 
 OSErr PutUserDataAtom_priv(PublicMovieWriteState* state, UserData userData) {
   if (!userData) return noErr;
+  if (!isUserData(userData)) return paramErr;
   return putAtom(state, 'udta', [&] { return PutUserData_priv(state, userData); });
 }

@@ -5,6 +5,7 @@
 #include "foundation/alias_conversions.h"
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
+#include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -44,8 +45,9 @@ OSErr makeMovie(std::uint32_t flags, Handle dataRef, OSType type, Movie* movie) 
   if (!movie) return noErr;
   *movie = nullptr;
   if (flags & createMovieFileDontCreateMovie) return noErr;
+  const MoviesErrorScope steps;
   *movie = NewMovie_priv(flags);
-  if (!*movie) return static_cast<OSErr>(RGetMoviesError_priv());
+  if (!*movie) return steps.error();
   return dataRef ? SetMovieDefaultDataRef_priv(*movie, dataRef, type) : OSErr{noErr};
 }
 OSErr finish(OSErr error, Movie* movie) {

@@ -7,6 +7,7 @@
 
 #include "editing/editing.h"
 #include "foundation/aliases.h"
+#include "foundation/movies_error.h"
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -83,7 +84,8 @@ class Pass {
   }
 
   OSErr copy(OwnMovie* made) {
-    if (!made->make()) return static_cast<OSErr>(RGetMoviesError_priv());
+    const MoviesErrorScope steps;
+    if (!made->make()) return steps.error();
     Movie target = made->movie();
     SetMovieTimeScale_priv(target, (*source_)->timeScale);
     OSErr error = SetMovieDefaultDataRef_priv(target, request_.dataRef, request_.dataRefType);
@@ -224,8 +226,9 @@ OSErr flattenIntoResource(Movie movie, std::uint32_t flags, const FSSpec* file, 
                           std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
                           ConstStr255Param name) {
   OwnMovie flat;
+  const MoviesErrorScope steps;
   flat.take(FlattenMovieData_priv(movie, flags, file, creator, script, creationFlags));
-  if (!flat) return static_cast<OSErr>(RGetMoviesError_priv());
+  if (!flat) return steps.error();
   const bool goesIntoDataFork = id && *id == movieInDataForkResID;
   if (goesIntoDataFork && flags & flattenAddMovieToDataFork) return noErr;  // it is there already
   if (!goesIntoDataFork) FSpCreateResFile(file, creator, 'MooV', script);

@@ -2,6 +2,7 @@
 
 #include "foundation/aliases.h"
 #include "foundation/app_globals.h"
+#include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/data_handler.h"
@@ -54,11 +55,11 @@ OSErr openFromSource(OpenedMovie& opened, const MovieSource& source, std::uint32
     state.parentDataRefType = dataRefType;
     error = SetUpGetPartials(&state, false, inParts, &isWhole, size, options);
     if (error != noErr) return error;
-    const std::int32_t before = RGetMoviesError_priv();
+    MoviesErrorScope attempt;
     error = opened.read(&state, changed, dataRef, dataRefType);
     const OwnedHandle buffer(state.buffer);
     if (error != memFullErr || !isWhole) return error;
-    if (before == noErr) ZeroOutMoviesError();
+    attempt.forget();
   }
 }
 

@@ -7,6 +7,7 @@
 #include "editing/clipboard.h"
 #include "foundation/data_references.h"
 #include "foundation/debug_keys.h"
+#include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "kinemo/errors.h"
@@ -296,11 +297,13 @@ class Creation {
     const void* value = wishes_.placeValue;
     bool changed = false;
     switch (wishes_.place) {
-      case 0:
+      case 0: {
+        const MoviesErrorScope steps;
         *movie_ = PrivateNewMovie_priv(nullptr, flags, 600, &options_);
-        if (!*movie_) return static_cast<OSErr>(RGetMoviesError_priv());
+        if (!*movie_) return steps.error();
         if (flags & newMovieActive) SetMovieActive_priv(*movie_, true);
         return noErr;
+      }
       case 'kmdh':
         return NewMovieFromStorageOffsetPriv(movie_, valueAt<ComponentInstance>(value), wishes_.offset, flags,
                                              &changed, &options_);

@@ -83,7 +83,8 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   OwnedInstance importer;
   OSErr error = OpenAComponent(component, importer.out());
   if (error != noErr) return error;
-  if (!target.make(flags, options)) return static_cast<OSErr>(RGetMoviesError_priv());
+  const MoviesErrorScope steps;
+  if (!target.make(flags, options)) return steps.error();
   installMovieStructureAvailableCallbackIfNecessary(*movie, options);
   initializeFlashSecurityControlState(*movie);
   SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType);
@@ -170,7 +171,8 @@ OSErr importText(Movie* movie, OSType subtype, std::int64_t start, std::int64_t 
     error = OpenAComponent(next, importer.out());
     if (error != noErr) continue;
     Target target(movie, flags);
-    if (!target.make(flags, &onlyPolicy)) return static_cast<OSErr>(RGetMoviesError_priv());
+    const MoviesErrorScope steps;
+    if (!target.make(flags, &onlyPolicy)) return steps.error();
     ComponentResult result = MovieImportSetOffsetAndLimit64(importer, &start, &end);
     if (notImplemented(result)) {
       if (end >> 32 != 0) {

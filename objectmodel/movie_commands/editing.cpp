@@ -98,9 +98,10 @@ OSErr copyOrCut(KMOMovieObject& object, OSType id, ComponentMessage message) {
   const OSErr error = checkEditing(object);
   if (error != noErr) return error;
   const bool isCut = id == 'cut_';
-  const auto part = Word(isCut ? MCCut(object.GetController()) : MCCopy(object.GetController())).to<Movie>();
+  const ComponentResult answer = isCut ? MCCut(object.GetController()) : MCCopy(object.GetController());
+  const auto part = isAddress(answer) ? Word(answer).to<Movie>() : nullptr;
   if (isCut) selectNothing(object, id, message);
-  if (!ValidateMovie(part)) return noMovieFound;
+  if (!part || !ValidateMovie(part)) return noMovieFound;
   PutMovieOnScrap_priv(part, 0);
   DisposeMovie_priv(part);
   return noErr;

@@ -53,7 +53,8 @@ OSErr idle(KMOMovieObject& object, OSType, ComponentMessage) {
 }
 OSErr draw(KMOMovieObject& object, OSType, ComponentMessage) {
   ComponentInstance controller = object.GetController();
-  const auto port = controller ? Word(MCGetControllerPort(controller)).to<CGrafPtr>() : nullptr;
+  const ComponentResult answer = controller ? MCGetControllerPort(controller) : 0;
+  const auto port = isAddress(answer) ? Word(answer).to<CGrafPtr>() : nullptr;
   const Word window = port ? GetPortOwner(port) : Word();
   if (window != Word()) {
     MCDraw(controller, window);

@@ -147,9 +147,10 @@ OSErr getPoster(KMOMovieObject& object, OSType, ComponentMessage message) {
 }
 OSErr getCurrentPicture(KMOMovieObject& object, OSType, ComponentMessage message) {
   Movie movie = object.movie();
+  const MoviesErrorScope steps;
   PicHandle picture = GetMoviePict_priv(movie, GetMovieTime_priv(movie, nullptr));
   if (picture) return setPicture(message, picture);
-  const OSErr error = GetMoviesError_priv();
+  const OSErr error = steps.error();
   return error != noErr ? error : OSErr{propertyNotAvailable};
 }
 

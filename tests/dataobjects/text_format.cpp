@@ -112,6 +112,7 @@ TEST(TextFormat, BuffersAndHandles) {
   QRMemPtrToHand("ab", text.out(), 2);
   EXPECT_EQ(texthandleprintf(text, "%d", 7), 1);
   EXPECT_EQ(std::string(*text, QRMemGetHandleSize(text)), "ab7");
+  const std::string longText(5000, 'x');
   const MemoryFailure failure(1);
-  EXPECT_EQ(texthandleprintf(text, "%s", std::string(5000, 'x').c_str()), memFullErr);
+  EXPECT_EQ(texthandleprintf(text, "%s", longText.c_str()), memFullErr);
 }

@@ -171,9 +171,10 @@ TEST_F(ElementLists, AFailedPasteChangesNothing) {
   ASSERT_EQ(KMListCopySublist_priv(&root, 1, 2, other.out()), 0);
   KMListElement source{other, 0}, target = add(root, "target");
   const std::string before = textOf(list);
+  KMListCountChildElements(&root);  // makes what a thread needs once
   for (int n = 1;; ++n) {
     MemoryFailure failure(n);
-    const OSErr error = KMListPasteSublist_priv(&source, &target, 1);
+    const OSErr error = KMListPasteSublist(&source, &target, 1);
     if (!failure.happened()) {
       EXPECT_EQ(error, 0);
       break;

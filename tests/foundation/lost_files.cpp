@@ -24,8 +24,10 @@ OSErr isDataRefOK(Word, std::int16_t, Handle alias, bool* accepted) {
 }
 
 template <typename Record>
-Record** newRecord() {
-  return reinterpret_cast<Record**>(QRMemNewHandleClear(sizeof(Record)));
+Record** newRecord(OSType tag) {
+  auto* const record = reinterpret_cast<Record**>(QRMemNewHandleClear(sizeof(Record)));
+  (*record)->tag = tag;
+  return record;
 }
 
 // A clip that was moved into another folder after a movie's alias to it had been made.
@@ -40,9 +42,9 @@ class LostFiles : public testing::Test {
 
     static constexpr ComponentOperation operations[] = {{MediaIsDataRefOKSelector, receiveCall<isDataRefOK>}};
     const Component handler = RegisterComponent({{'mhlr', 'test', 'test'}, 1, "test", operations});
-    movie = newRecord<MovieType>();
-    const Track track = newRecord<TrackType>();
-    media = newRecord<MediaType>();
+    movie = newRecord<MovieType>('moov');
+    const Track track = newRecord<TrackType>('trak');
+    media = newRecord<MediaType>('mdia');
     (*track)->movie = movie;
     (*media)->track = track;
     (*media)->handler = OpenComponent(handler);

@@ -44,6 +44,33 @@ TEST(MoviesError, TheFirstFailureOfACallStays) {
   EXPECT_EQ(GetMoviesStickyError(), -2020);
 }
 
+TEST(MoviesError, AScopeTellsTheFailuresOfItsStepsOnly) {
+  EnterMovies();
+  RSetMoviesError_priv(-50);
+  {
+    const MoviesErrorScope steps;
+    EXPECT_EQ(steps.error(), noErr);
+    RSetMoviesError_priv(-43);
+    EXPECT_EQ(steps.error(), -43);
+  }
+  EXPECT_EQ(GetMoviesError(), -50);
+
+  ClearMoviesStickyError();
+  {
+    MoviesErrorScope steps;
+    RSetMoviesError_priv(-43);
+    steps.forget();
+    EXPECT_EQ(steps.error(), noErr);
+  }
+  EXPECT_EQ(GetMoviesStickyError(), noErr);
+  {
+    const MoviesErrorScope steps;
+    RSetMoviesError_priv(-44);
+  }
+  EXPECT_EQ(GetMoviesError(), -44);
+  ExitMovies();
+}
+
 TEST(MoviesError, ThreadsShareItUnlessTheyEnter) {
   RSetMoviesError_priv(-50);
   onAnotherThread([] { EXPECT_EQ(GetMoviesError(), -50); });

@@ -140,6 +140,16 @@ TEST_F(Completion, IsNotWaitedForForever) {
   EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(Completion, MayEndTheSequence) {
+  codec.can.flags &= ~codecCompletesItself;
+  Sequence sequence(description, canvas.world);
+  client = {[](Word, Word, Word ended) -> ComponentResult { return CDSequenceEnd(ended.to<ICMSequence>()); },
+            ICMSequence(sequence)};
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client), paramErr);
+}
+
 TEST_F(Completion, TellsOfFramesThatWereNotShown) {
   Sequence sequence(description, canvas.world);
   sequence.draw(red, blue, 0, &client);

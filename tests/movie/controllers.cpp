@@ -96,6 +96,40 @@ bool isStandard(ComponentInstance controller) {
 
 }  // namespace
 
+// A player ends its movie, or its window with the controller, when it hears of an action.
+TEST(MovieControllers, MayEndWhileTheyAct) {
+  static Movie playing;
+  static bool endsController;
+  ASSERT_EQ(EnterMovies(), noErr);
+  const ControllerAction actions[] = {controllerIdle, controllerPlay, controllerStep, controllerSetLooping};
+  for (const std::uint32_t when : {ControllerNotification::before, ControllerNotification::after}) {
+    for (const ControllerAction action : actions) {
+      for (const bool isController : {false, true}) {
+        endsController = isController;
+        playing = NewMovie(newMovieActive);
+        const Rect place{0, 0, 40, 100};
+        ComponentInstance controller = NewMovieController(playing, &place, 0);
+        ASSERT_NE(controller, nullptr);
+        ControllerNotification end{0,
+                                   [](Word controller, Word, Word, Word, Word, Word) -> ComponentResult {
+                                     if (endsController)
+                                       DisposeMovieController(controller.to<ComponentInstance>());
+                                     if (playing) DisposeMovie(std::exchange(playing, nullptr));
+                                     return 0;
+                                   },
+                                   nullptr, when};
+        MCDoAction(controller, controllerAddNotification, &end);
+        MCDoAction(controller, action, 1);
+        EXPECT_EQ(playing, nullptr);
+        if (isController) continue;
+        EXPECT_EQ(MCGetIndMovie(controller, 0), 0);
+        end.procedure = nullptr;
+        DisposeMovieController(controller);
+      }
+    }
+  }
+}
+
 TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
   const PictureMovie movie;
   Track track = movie.add({0, 0, 20, 30});

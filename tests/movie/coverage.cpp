@@ -5,6 +5,7 @@
 
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "kinemo/controllers.h"
 #include "movie/owned_rgn.h"
 #include "tests/movie/pictures.h"
 
@@ -127,8 +128,8 @@ TEST(CompositeBuffer, TakesUpMoviesInsideTracks) {
   CheckCoverage_priv(inner, -1);
   EXPECT_TRUE((*track)->coverage.drawsDirectly);
   CheckCoverage_priv(outer, -1);
-  (*inner.movie)->space.parentTrack = parent;
-  (*outer.movie)->space.parentTrack = parent;  // inside itself
+  SetMovieParentTrack(inner.movie, parent);
+  SetMovieParentTrack(outer.movie, parent);  // inside itself
   TrackCompositingChanged(track);
   CheckCoverage_priv(inner, -1);
   EXPECT_FALSE((*track)->coverage.drawsDirectly);

@@ -5,6 +5,7 @@
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/controllers.h"
 #include "movie/coverage.h"
 #include "tests/movie/pictures.h"
 
@@ -167,7 +168,7 @@ TEST_F(Tasking, FollowsTheTrackThatShowsTheMovie) {
   const PictureMovie outer;
   Track parent = add(outer), track = add();
   MoviesTask(movie, 0);
-  (*movie.movie)->space.parentTrack = parent;
+  SetMovieParentTrack(movie.movie, parent);
   outer.scene(parent).flagsForMovieInside = 0x10000;
   const struct {
     bool directly, parentDirectly, opaque;
@@ -184,7 +185,7 @@ TEST_F(Tasking, FollowsTheTrackThatShowsTheMovie) {
     MoviesTask(movie, 0);
     EXPECT_EQ(told(), c.told);
   }
-  (*movie.movie)->space.parentTrack = nullptr;
+  (*movie.movie)->space.parentTrack = {};
 }
 
 TEST_F(Tasking, DrawsNowhereWithoutAPort) {

@@ -309,11 +309,14 @@ TEST(TimeBases, TellTheMediaOfTheirMovies) {
   const OwnedHandle mediaHandle(QRMemNewHandleClear(sizeof(MediaType)));
   const Movie movie = reinterpret_cast<Movie>(Handle(movieHandle));
   const Track track = reinterpret_cast<Track>(Handle(trackHandle));
+  (*movie)->tag = 'moov';
+  (*track)->tag = 'trak';
   (*movie)->timeBase = slave;
   (*movie)->trackCount = 1;
   (*movie)->tracks[0] = track;
   (*track)->media = reinterpret_cast<Media>(Handle(mediaHandle));
   const OwnedInstance handler(OpenComponent(component));
+  (*(*track)->media)->tag = 'mdia';
   (*(*track)->media)->handler = handler;
   ASSERT_EQ(AddMovieToGlobals_priv(movie), 0);
 

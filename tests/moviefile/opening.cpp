@@ -50,6 +50,24 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
   }
 }
 
+TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
+  fileWith("there.mov", storedMovie());
+  const auto choice = [](const char* name) {
+    const std::string url = "file://" + (scratchFolder() / name).string() + '\0';
+    const auto size = static_cast<std::uint32_t>(url.size());
+    return atom('rmda', atom('rdrf', number(0) + number('url ') + number(size) + url));
+  };
+  const std::string choices = choice("missing.mov") + choice("there.mov");
+  const FSSpec file = fileWith("choices.mov", atom('moov', atom('rmra', choices)));
+  OwnedHandle alias;
+  ASSERT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
+  Movie movie = nullptr;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieDontAskUnresolvedDataRefs, nullptr, alias, 'alis'), noErr);
+  EXPECT_EQ(GetMoviesStickyError(), noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 1);
+  DisposeMovie(movie);
+}
+
 TEST_F(Opening, TakesTheMovieOfAFileThatIsAskedFor) {
   const std::string path = (scratchFolder() / "two.mov").string();
   FSSpec file;

@@ -6,8 +6,10 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <new>
 #include <system_error>
 
+#include "host/memory/block.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
@@ -35,6 +37,15 @@ void layOutHost(const fs::path& root) {
 
 }  // namespace
 
+// Containers find no memory either when a test wants it so, see MemoryFailure.
+void* operator new(std::size_t size) {
+  void* const block = shallFail() ? nullptr : std::malloc(size ? size : 1);
+  if (!block) throw std::bad_alloc();
+  return block;
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+
 const fs::path& scratchFolder() { return scratchPath; }
 
 int main(int argc, char** argv) {
@@ -60,4 +71,6 @@ int main(int argc, char** argv) {
 #ifdef __SANITIZE_THREAD__
 // The C library reads the time zone under a lock of its own, which the sanitizer does not see.
 extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
+// A child made by fork has the library's threads too.
+extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 #endif

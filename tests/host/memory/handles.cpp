@@ -37,6 +37,24 @@ TEST(Handles, ADisposedHandleReadsNullThroughThousandsOfNewOnes) {
   EXPECT_EQ(QRMemPtrAndHand("a", nullptr, 1), nilHandleErr);
 }
 
+TEST(Handles, ALentHandleIsNotTakenForALaterOneInItsPlace) {
+  Handle handle = QRMemNewHandle(4);
+  const LentHandle lent(handle);
+  EXPECT_EQ(lent.get(), handle);
+  QRMemDisposeHandle(handle);
+  EXPECT_EQ(lent.get(), nullptr);
+  Handle later = nullptr;
+  for (int i = 0; i < 20000 && later != handle; ++i) {
+    if (later) QRMemDisposeHandle(later);
+    later = QRMemNewHandle(4);
+  }
+  ASSERT_EQ(later, handle);
+  EXPECT_EQ(lent.get(), nullptr);
+  QRMemDisposeHandle(later);
+  EXPECT_EQ(LentHandle(later).get(), nullptr);
+  EXPECT_EQ(LentHandle(nullptr).get(), nullptr);
+}
+
 TEST(Handles, MasterPointersAreUsedAgain) {
   std::vector<Handle> seen;
   for (int i = 0; i < 10000; ++i) {

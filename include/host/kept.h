@@ -1,0 +1,53 @@
+// Records that procedures of clients may dispose of while an operation still works on them.
+#pragma once
+
+#include <atomic>
+#include <new>
+
+#include "host/memory.h"
+
+// What such a record derives from. Whoever made it holds it once.
+struct KeptRecord {
+  std::atomic<std::int32_t> holders{1};
+};
+
+// NULL when memory is short.
+template <typename Record>
+Record* makeRecord() {
+  Ptr block = QRMemNewPtrClear(sizeof(Record));
+  return block ? new (block) Record{} : nullptr;
+}
+
+// Gives the record up; the last holder frees it.
+template <typename Record>
+void letGo(Record* record) {
+  if (--record->holders > 0) return;
+  record->~Record();
+  QRMemDisposePtr(record);
+}
+
+// Holds a record, or NULL, until the end of the scope.
+template <typename Record>
+class Kept {
+ public:
+  Kept() = default;
+  explicit Kept(Record& record) : record_(&record) { ++record.holders; }
+  explicit Kept(Record* record) : record_(record) {
+    if (record_) ++record_->holders;
+  }
+  Kept(Kept&& other) noexcept : record_(other.record_) { other.record_ = nullptr; }
+  Kept& operator=(Kept&& other) noexcept {
+    std::swap(record_, other.record_);
+    return *this;
+  }
+  ~Kept() {
+    if (record_) letGo(record_);
+  }
+
+  Record* get() const { return record_; }
+  Record* operator->() const { return record_; }
+  explicit operator bool() const { return record_; }
+
+ private:
+  Record* record_ = nullptr;
+};
