@@ -3,11 +3,7 @@
 
 #include "host/grevel/devices.h"
 #include "host/grevel/ports.h"
-#include "kinemo/types.h"
-
-// Count references; NULL does nothing.
-extern "C" void KMVisualContextRetain(KMVisualContext context);
-extern "C" void KMVisualContextRelease(KMVisualContext context);
+#include "kinemo/visual_contexts.h"
 
 // A movie keeps its state from its creation to its end.
 OSErr movieVisualContextAllocateState(Movie movie);

@@ -15,8 +15,6 @@
 
 OutputAnswers outputAnswers;
 
-void KMVisualContextRetain(KMVisualContext) {}
-void KMVisualContextRelease(KMVisualContext) {}
 OSErr movieVisualContextAllocateState(Movie) { return 0; }
 void movieVisualContextRelease(Movie) {}
 void trackVisualContextRelease(Track) {}

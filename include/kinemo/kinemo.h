@@ -143,5 +143,6 @@
 #include "kinemo/user_interaction.h"
 #include "kinemo/uuids.h"
 #include "kinemo/values.h"
+#include "kinemo/visual_contexts.h"
 #include "kinemo/work_context.h"
 #include "kinemo/xml_document.h"
