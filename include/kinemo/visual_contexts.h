@@ -16,6 +16,9 @@ using KMVisualGraph = struct OpaqueKMVisualGraph*;
 // Images with the times at which they are to be seen, on their way into a context.
 using KMImageQueue = ComponentInstance;
 
+// Hears when an image leaves the queue: because it is seen now, or because it was dropped.
+using KMImageQueueTrackingCallback = void (*)(Word refCon, VIPixelBufferRef image, bool isSeen);
+
 // What a context calls. It calls them on any thread.
 using KMVisualContextImageAvailableCallback = void (*)(KMVisualContext context, const VITimeStamp* time,
                                                        Word refCon);
@@ -161,6 +164,7 @@ enum ImageQueueFlags : std::uint32_t { imageIsDue = 0x2 };  // show it at once
 OSErr KMImageQueueEnqueue(KMImageQueue queue, VIPixelBufferRef image, const TimeRecord* time,
                           std::uint32_t flags);
 OSErr KMImageQueueFlush(KMImageQueue queue);  // drops what waits
+// A KMImageQueueTrackingCallback, or NULL.
 OSErr KMImageQueueSetTrackingCallback(KMImageQueue queue, Word procedure, Word refCon);
 OSErr KMImageQueueGetTrackingCallback(KMImageQueue queue, Word* procedure, Word* refCon);
 
