@@ -101,9 +101,7 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
                 PixMap* pixels, const void* data) {
   FrameWork frame{pixels, region, data, nullptr, progressOf(sequence), nullptr, nullptr, false};
   const CompressionWork compression{pixels, const_cast<void*>(data), action ? action->completion : nullptr,
-                                    code == compressFrame ? progressOf(sequence)
-                                    : action              ? action->progress
-                                                          : nullptr};
+                                    progressOf(sequence)};
   switch (code) {
     case beginCompression:
       return noErr;
@@ -127,7 +125,6 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
       frame.time = action->time;
       break;
     case decompressImage:
-      frame.progress = action ? action->progress : nullptr;
       break;
     default:
       return paramErr;

@@ -58,7 +58,8 @@ OSErr copyDescription(ImageDescriptionHandle from, ImageDescriptionHandle* copy)
 void inherit(ICMSequence sequence, ICMSequence parent) {
   sequence->opColor = parent->opColor;
   if (parent->matte) sequence->matteRect = parent->matteRect;
-  sequence->oneShot = parent->oneShot;
+  sequence->endsInGrevel = parent->endsInGrevel;
+  sequence->bits = parent->bits;
   sequence->depthInChain = static_cast<std::uint8_t>(parent->depthInChain + 1);
   sequence->changes |= matteChanged | isPreparing;
   sequence->parent = parent;
@@ -84,21 +85,9 @@ OSErr prepare(ICMSequence sequence, const DecompressionStart& start, OSErr* prep
   return noErr;
 }
 
-}  // namespace
-
-OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
-                                     ICMSequence parent, OSErr* prepared) {
-  return DecompressSequenceBeginPrivate2(sequence, start, parent, prepared, nullptr);
-}
-
-OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart& wanted, ICMSequence parent,
-                                      OSErr* prepared, SessionDestination* destination) {
-  InitCodecManager();
-  if (prepared) *prepared = noErr;
-  if (!isImageDescription(wanted.description) || !out) return paramErr;
-  *out = nullptr;
-  const SavedWorld before;
-  DecompressionStart start = wanted;
+// Everything but the look at the codecs. The sequence's port is the current one afterwards.
+OSErr make(DecompressionStart& start, ICMSequence parent, SessionDestination* destination,
+           OwnedSequence& sequence) {
   OwnedTranscoder transcoder;
   OwnedHandle converted;
   if (!hasDecompressor(start)) {
@@ -109,7 +98,7 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart
     start.dataSize = 0;
   }
 
-  OwnedSequence sequence(newChannel());
+  sequence.reset(newChannel());
   if (!sequence) return memFullErr;
   const ImageDescription& image = **start.description;
   sequence->codecType = sequence->typeName = image.codec;
@@ -138,12 +127,41 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart
   if (start.source) SectRect(start.source, &sequence->sourceRect, &sequence->sourceRect);
   if (const OSErr error = SetDSequenceMatrix(sequence.get(), start.matrix)) return error;
 
-  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
   if (start.dataSize != 0) sequence->dataSize = start.dataSize;
   SetGWorld(sequence->port, sequence->device);
+  return noErr;
+}
+
+}  // namespace
+
+OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionStart& start,
+                                     ICMSequence parent, OSErr* prepared) {
+  return DecompressSequenceBeginPrivate2(sequence, start, parent, prepared, nullptr);
+}
+
+OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart& wanted, ICMSequence parent,
+                                      OSErr* prepared, SessionDestination* destination) {
+  InitCodecManager();
+  if (prepared) *prepared = noErr;
+  if (!isImageDescription(wanted.description) || !out) return paramErr;
+  *out = nullptr;
+  const SavedWorld before;
+  DecompressionStart start = wanted;
+  OwnedSequence sequence;
+  if (const OSErr error = make(start, parent, destination, sequence)) return error;
+  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
   if (const OSErr error = prepare(sequence.get(), start, prepared)) return error;
   *out = sequence.release();
   return noErr;
+}
+
+OSErr beginSingleDecompression(ICMSequence* out, const DecompressionStart& wanted) {
+  const SavedWorld before;
+  DecompressionStart start = wanted;
+  OwnedSequence sequence;
+  const OSErr error = make(start, nullptr, nullptr, sequence);
+  *out = error == noErr ? sequence.release() : nullptr;
+  return error;
 }
 
 OSErr DecompressSequenceBeginS(ICMSequence* sequence, ImageDescriptionHandle description, const void* data,

@@ -141,6 +141,7 @@ void Compression::chooseSize() {
 }
 
 bool Compression::isAsWanted(OSType format) const {
+  if (work_.fillBand) return false;
   const PixMap& source = *work_.pixels;
   const Rect& rect = sequence_->sourceRect;
   const CodecCapabilities& wants = sequence_->capabilities;
@@ -172,7 +173,7 @@ OSErr Compression::makeBandWorld(OSType format) {
   sequence_->changes |= hasImageBuffer;
   LockPixels(GetPortPixMap(sequence_->imageBuffer));
   const bool isForGrevel = isDepth(format) && isDepth(formatOf(*work_.pixels));
-  return isForGrevel ? noErr : beginConversion();
+  return isForGrevel || work_.fillBand ? noErr : beginConversion();
 }
 
 // Codecs bring the source into a format that Grevel does not know, or out of one.
@@ -201,6 +202,11 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
     MapRect(&from, &size_, &source);
     if (from.top >= from.bottom) from.bottom = row(from.top + 1);
     OffsetRect(&to, 0, row(-top));
+  }
+  if (work_.fillBand) {
+    const SavedWorld before;
+    SetGWorld(sequence_->imageBuffer, nullptr);
+    return (*work_.fillBand)(from, to);
   }
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
   if (const ICMSequence conversion = sequence_->conversion) {

@@ -147,7 +147,8 @@ void Decompression::noteDestination() {
 OSErr Decompression::noteClip() {
   Rect shown;
   SectRect(&sequence_->destinationRect, &work_.pixels->bounds, &shown);
-  if (!(shown == sequence_->destinationRect)) {
+  // What goes through a procedure may land anywhere.
+  if (!sequence_->bits && !(shown == sequence_->destinationRect)) {
     clip_.reset(NewRgn());
     if (!clip_) return memFullErr;
     RectRgn(clip_.get(), &shown);
@@ -390,16 +391,19 @@ void Decompression::copyToDestination(const StageBand& band) {
     TransformRect(&sequence_->matrix, &to, nullptr);
     OffsetRect(&from, 0, static_cast<std::int16_t>(-band.firstDrawnRow));
   }
-  std::int16_t mode = sequence_->mode;
+  std::int16_t mode = sequence_->bits ? sequence_->bitsMode : sequence_->mode;
   constexpr std::int16_t quickDither = 0xC0;
-  if (mode == copyMode) mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
+  if (!sequence_->bits && mode == copyMode) {
+    mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
+  }
   const bool shields = sequence_->shared->shieldsCursor;
   if (shields) SetDAsync(sequence_, true);
   if (sequence_->matte) {
     CheapCopyDeepMask(buffer, *sequence_->matte, work_.pixels, &from, &sequence_->matteRect, &to,
-                      static_cast<std::int16_t>(mode & ~0x80), work_.clip, nullptr);
+                      static_cast<std::int16_t>(mode & ~0x80), work_.clip, sequence_->bits);
   } else {
-    DoCopyBits(buffer, work_.pixels, &from, &to, mode, work_.clip, sequence_->codecType == 'raw ', nullptr);
+    DoCopyBits(buffer, work_.pixels, &from, &to, mode, work_.clip, sequence_->codecType == 'raw ',
+               sequence_->bits);
   }
   if (shields) SetDAsync(sequence_, false);
 }

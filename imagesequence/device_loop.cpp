@@ -182,7 +182,7 @@ OSErr DeviceLoop::drawOnScreens() {
   if (flags_ & isOnePass) {
     PixMap pixels = **map_;
     pixels.pixelSize = (**(*bestUnder(global))->pixMap).pixelSize;
-    if (sequence_->oneShot == 0) sequence_->oneShot = 0xFFFFFFFF;
+    sequence_->endsInGrevel = true;
     return act(&pixels, region_);
   }
   return drawOnEach(bestUnder(global), global);
@@ -219,7 +219,7 @@ OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   const GDHandle before = GetGDevice();
   SetGDevice(device);
   if (!sequence_->parent) sequence_->device = device;
-  if (sequence_->oneShot == 0 && (*device)->searchProcedures) sequence_->oneShot = 0xFFFFFFFF;
+  if ((*device)->searchProcedures) sequence_->endsInGrevel = true;
   // Colours are indices of the device that is current when they are set.
   if (flags_ & matchesPortColors && device != GetMainDevice()) {
     const SavedColors setAgain;

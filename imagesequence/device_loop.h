@@ -17,7 +17,6 @@ struct SequenceAction {
   // NULL: the frame is done when the call returns. May be completeSilently.
   ICMCompletionProcRecord* completion;
   std::uint16_t* outFlags;
-  ICMProgressProcRecord* progress;  // of a single image
   ICMFrameTimeRecord* time;         // NULL: now
 };
 

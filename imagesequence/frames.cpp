@@ -114,7 +114,7 @@ OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::i
   ICMFrameTimeRecord frameTime;
   if (time && !readTime(sequence, *time, &frameTime)) return memFullErr;
   completion = effective(completion);
-  SequenceAction action{completion, outFlags, nullptr, time && frameTime.base ? &frameTime : nullptr};
+  SequenceAction action{completion, outFlags, time && frameTime.base ? &frameTime : nullptr};
   forgetCancelling();
   constexpr std::uint32_t usual = drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors;
   return ICMDeviceLoop(&action, decompressFrame, sequence, sequence->mask, sequence->destinationRect,
@@ -147,7 +147,7 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
   shared.dataSize = dataSize;
   shared.similarity = similarity ? similarity : &shared.ownSimilarity;
   completion = effective(completion);
-  SequenceAction action{completion, nullptr, nullptr, nullptr};
+  SequenceAction action{completion, nullptr, nullptr};
   forgetCancelling();
   return ICMDeviceLoop(&action, compressFrame, sequence, nullptr, sequence->sourceRect, source, data,
                        drawsOnAllDevices | (completion ? std::uint32_t{isAsynchronousFrame} : 0));

@@ -243,7 +243,12 @@ struct ICMSequenceRecord : KeptRecord {
   ICMSequence nextStage, parent;
   std::uint8_t depthInChain;
   bool showsOverlay, overlayIsInUse, imageBufferFlags[2];
-  std::uint32_t oneShot;
+
+  // The last step is Grevel's, which asks a device's own search for colours.
+  bool endsInGrevel;
+  // ... or this procedure's, in its own mode, for ports that draw or record in their own way.
+  BitsProcedure bits;
+  std::int16_t bitsMode;
 
   std::uint32_t weight;  // 'twei'
   std::uint32_t frameTrip, frameTripRate;
@@ -280,6 +285,8 @@ OSErr DecompressSequenceBeginPrivate(ICMSequence* sequence, const DecompressionS
 // The same for the frames of a session, whose destination must live as long as the sequence. NULL for none.
 OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const DecompressionStart& start,
                                       ICMSequence parent, OSErr* prepared, SessionDestination* destination);
+// The same without any preparation, for a single image.
+OSErr beginSingleDecompression(ICMSequence* sequence, const DecompressionStart& start);
 
 // Fits the matrix to the source rectangle once more.
 void fitMatrixAnew(ICMSequence sequence);

@@ -1,7 +1,6 @@
 #include "host/errors.h"
 #include "imagecodec/drawing_hooks.h"
 #include "imagecodec/graphics_importers.h"
-#include "imagecodec/single_images.h"
 #include "kinemo/errors.h"
 
 // Compressed images in pixel maps and pictures are not drawn yet.
@@ -16,9 +15,4 @@ OSErr GetGraphicsImporterForDataRefWithFlags(Handle, OSType, ComponentInstance* 
 OSErr GetGraphicsImporterForFileWithFlags(const FSSpec*, ComponentInstance* importer, std::uint32_t) {
   *importer = nullptr;
   return noHandlerFound;
-}
-
-OSErr GetMaxCompressionSize(PixMapHandle, const Rect*, std::int16_t, std::uint32_t, OSType, Component,
-                            std::int32_t*) {
-  return noCodec;
 }

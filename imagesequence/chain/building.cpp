@@ -122,7 +122,7 @@ std::uint32_t ChainBuilder::flags() const {
   if (settings & showsOneField) flags |= chainDrawsOneField;
   if (root_->session) return flags | chainFillsBuffers;
   // Only Grevel draws through a matte, and asks a device's own search for colours.
-  if (root_->matte || root_->oneShot != 0) return flags | chainEndsInBuffer;
+  if (root_->matte || root_->endsInGrevel || root_->bits) return flags | chainEndsInBuffer;
   if (root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer)) flags |= chainHasTwoSteps;
   return flags;
 }

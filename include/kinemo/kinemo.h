@@ -112,6 +112,7 @@
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/sequence_screens.h"
 #include "kinemo/sequence_sources.h"
+#include "kinemo/single_images.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/stored_movies.h"
 #include "kinemo/stream_components.h"
