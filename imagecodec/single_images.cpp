@@ -90,6 +90,7 @@ OSErr TrimImage(ImageDescriptionHandle description, const void* data, std::int32
   if (!decompressor) return decompressor.error();
   if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
   const ProgressInUse reporting(progress);
-  return static_cast<OSErr>(ImageCodecTrimImage(decompressor, description, data, bufferSize, dataProc, newData,
-                                                newBufferSize, flushProc, trimRect, reporting.get()));
+  return static_cast<OSErr>(ImageCodecTrimImage(decompressor, description, data, bufferSize, dataProc,
+                                                newData, newBufferSize, flushProc, trimRect,
+                                                reporting.get()));
 }

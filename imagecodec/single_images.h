@@ -29,8 +29,8 @@ struct ImageDrawing {
   BitsProcedure bits = nullptr;  // the pixels go through it, and not to the port
 };
 
-// Decompresses into the pixels of the current port, also while it records a picture. An image of which nothing
-// shows is no error.
+// Decompresses into the pixels of the current port, also while it records a picture. An image of which
+// nothing shows is no error.
 OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& drawing);
 
 // An open codec for as long as the object lives. The client's own instances stay open.

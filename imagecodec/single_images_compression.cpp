@@ -34,7 +34,8 @@ OSErr compress(PixMapHandle source, const CodecInUse& codec, const Wish& wish, A
   if (error != noErr) return error;
   SetCSequenceFlushProc(sequence, wish.flushProc, wish.bufferSize ? wish.bufferSize : noLimit);
   SetSequenceProgressProc(sequence, wish.progress);
-  error = ICMDeviceLoop(nullptr, action, sequence, nullptr, rect, source, data, drawsOnAllDevices | isOnePass);
+  error =
+      ICMDeviceLoop(nullptr, action, sequence, nullptr, rect, source, data, drawsOnAllDevices | isOnePass);
   CDSequenceEnd(sequence);
   return error;
 }
@@ -56,8 +57,7 @@ OSErr FCompressImage(PixMapHandle source, const Rect* sourceRect, std::int16_t d
                      const ICMProgressProcRecord* progress, ImageDescriptionHandle description, void* data) {
   InitCodecManager();
   if (!source || !description || !data) return paramErr;
-  const Wish wish{sourceRect, depth,      quality,   codecType, colors,
-                  codecFlags, bufferSize, flushProc, progress};
+  const Wish wish{sourceRect, depth, quality, codecType, colors, codecFlags, bufferSize, flushProc, progress};
   if (codecFlags & wasCompressedBefore) {
     const CodecInUse careful(codec, codecType, true, losesNothingMore);
     if (careful) return compress(source, careful, wish, compressImageWithProgress, description, data);

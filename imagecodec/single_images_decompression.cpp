@@ -30,9 +30,9 @@ OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& d
   const std::int32_t size = isWhole && image.bufferSize ? image.bufferSize : dataSize;
   ICMSequence sequence;
   const OSErr error = beginSingleDecompression(
-      &sequence, {image.description, image.data, image.bufferSize ? image.bufferSize : dataSize, nullptr,
-                  nullptr, drawing.source, drawing.matrix, drawing.mode, drawing.mask, 0, drawing.accuracy,
-                  drawing.codec});
+      &sequence,
+      {image.description, image.data, image.bufferSize ? image.bufferSize : dataSize, nullptr, nullptr,
+       drawing.source, drawing.matrix, drawing.mode, drawing.mask, 0, drawing.accuracy, drawing.codec});
   if (error != noErr) return error;
   sequence->opColor = colorOfMode(sequence->port, drawing.mode);
   SetDSequenceMatte(sequence, drawing.matte, drawing.matteRect);

@@ -34,8 +34,7 @@ struct Row {
 
 Row rowOf(PixMapHandle map, std::int32_t left, std::int32_t top) {
   const Rect& bounds = (*map)->bounds;
-  const char* row =
-      GetPixBaseAddr(map) + std::ptrdiff_t{top - bounds.top} * KMGetPixMapHandleRowBytes(map);
+  const char* row = GetPixBaseAddr(map) + std::ptrdiff_t{top - bounds.top} * KMGetPixMapHandleRowBytes(map);
   return {reinterpret_cast<const std::uint8_t*>(row), left - bounds.left};
 }
 

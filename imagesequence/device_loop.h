@@ -17,7 +17,7 @@ struct SequenceAction {
   // NULL: the frame is done when the call returns. May be completeSilently.
   ICMCompletionProcRecord* completion;
   std::uint16_t* outFlags;
-  ICMFrameTimeRecord* time;         // NULL: now
+  ICMFrameTimeRecord* time;  // NULL: now
 };
 
 enum DeviceLoopFlags : std::uint32_t {

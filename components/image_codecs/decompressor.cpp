@@ -90,9 +90,9 @@ OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::i
   const ImageDescription& image = **description;
   if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
   // With a procedure the size is only that of the buffer.
-  Decompressor self{dataProc && dataProc->procedure ? FrameSource(data, 0, *dataProc)
-                                                    : FrameSource(data, dataSize, {}),
-                    {}};
+  Decompressor self{
+      dataProc && dataProc->procedure ? FrameSource(data, 0, *dataProc) : FrameSource(data, dataSize, {}),
+      {}};
   if (const OSErr error = readHead(self, kind, image)) return error;
   const auto coder = makeCoder(kind, image.depth, 0);
   std::int64_t whole = sizeof(FrameHead);

@@ -24,8 +24,8 @@ extern "C" {
 OSErr CompressImage(PixMapHandle source, const Rect* sourceRect, std::uint32_t quality, OSType codecType,
                     ImageDescriptionHandle description, void* data);
 // The same with everything that can be chosen. A depth of 0 is that of the source; the colours, NULL for the
-// source's own, are those of an indexed image. With a flush procedure the buffer may be smaller: it is emptied
-// whenever `bufferSize` bytes are in it, and at the end. A size of 0 means no limit.
+// source's own, are those of an indexed image. With a flush procedure the buffer may be smaller: it is
+// emptied whenever `bufferSize` bytes are in it, and at the end. A size of 0 means no limit.
 OSErr FCompressImage(PixMapHandle source, const Rect* sourceRect, std::int16_t depth, std::uint32_t quality,
                      OSType codecType, Component codec, CTabHandle colors, std::uint32_t codecFlags,
                      std::int32_t bufferSize, const ICMFlushProcRecord* flushProc,
@@ -36,16 +36,16 @@ OSErr GetMaxCompressionSize(PixMapHandle source, const Rect* sourceRect, std::in
                             std::uint32_t quality, OSType codecType, Component codec, std::int32_t* size);
 // The same for the frames of a compression sequence.
 OSErr GetCSequenceMaxCompressionSize(ICMSequence sequence, PixMapHandle source, std::int32_t* size);
-// How long it takes, in milliseconds; 0 when the codec does not know. The qualities go in and come back as the
-// codec can do them. The source and every address may be NULL.
+// How long it takes, in milliseconds; 0 when the codec does not know. The qualities go in and come back as
+// the codec can do them. The source and every address may be NULL.
 OSErr GetCompressionTime(PixMapHandle source, const Rect* sourceRect, std::int16_t depth, OSType codecType,
                          Component codec, std::uint32_t* spatialQuality, std::uint32_t* temporalQuality,
                          std::uint32_t* time);
 
 // --- Decompression
 
-// Draws an image into a rectangle of the current port, whose pixels are `destination`. The mask, in the port's
-// coordinates, may be NULL.
+// Draws an image into a rectangle of the current port, whose pixels are `destination`. The mask, in the
+// port's coordinates, may be NULL.
 OSErr DecompressImage(const void* data, ImageDescriptionHandle description, PixMapHandle destination,
                       const Rect* sourceRect, const Rect* toRect, std::int16_t mode, RgnHandle mask);
 // The same through a matrix, NULL for the identity, and only as far as the matte is dark. With a data

@@ -9,7 +9,8 @@
 
 class PaintedWorld {
  public:
-  explicit PaintedWorld(const Rect& bounds, std::int16_t depth = 32, bool isPainted = true) : bounds_(bounds) {
+  explicit PaintedWorld(const Rect& bounds, std::int16_t depth = 32, bool isPainted = true)
+      : bounds_(bounds) {
     EXPECT_EQ(NewGWorld(&world_, depth, &bounds, nullptr, nullptr, 0), noErr);
     SetGWorld(world_, nullptr);
     EraseRect(&bounds);

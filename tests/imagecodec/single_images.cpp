@@ -143,9 +143,9 @@ TEST(SingleImages, AreConvertedAndCompared) {
   const PaintedWorld copy(bounds, 32, false);
   ASSERT_EQ(PrivateDecompressImage({converted, other.data()}, {}), noErr);
   EXPECT_EQ(wrongPixels(original, copy, identityMatrix), 0);
-  EXPECT_EQ(ConvertImage(nullptr, data.data(), 0, nullptr, 0x200, 1024, 'raw ', anyCodec, converted,
-                         other.data()),
-            paramErr);
+  EXPECT_EQ(
+      ConvertImage(nullptr, data.data(), 0, nullptr, 0x200, 1024, 'raw ', anyCodec, converted, other.data()),
+      paramErr);
 
   Fixed similarity = 0;
   EXPECT_EQ(GetSimilarity(original.pixels(), nullptr, description, data.data(), &similarity), noErr);
