@@ -40,6 +40,7 @@ ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
   shown.number = info.sampleNum;
   shown.start = std::max(shown.start, inTrack(appears));
   shown.end = std::clamp(inTrack(appears + stays), TimeValue64{time} + 1, shown.end);
+  shown.passed = mediaTime - appears;
   return shown;
 }
 
@@ -49,11 +50,19 @@ bool mixes(const MediaHandler& handler) {
   return handler.graphicsMode == blendMode || handler.graphicsMode == transparentMode;
 }
 
+bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.kind->moves(handler); }
+
 // When the picture changes, unless something else happens.
-void waitForChange(const Display& display, const ShownSample& shown, TimeValue time) {
+void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeValue time) {
+  const Display& display = handler.display;
   if (!display.idleManager) return;
   if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX)) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
+    return;
+  }
+  if (moves(handler)) {
+    constexpr TimeScale framesASecond = 60;
+    KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, framesASecond);
     return;
   }
   const TimeValue64 left = display.rate > 0 ? shown.end - time : time - shown.start + 1;
@@ -94,21 +103,26 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   if (flags & movieTaskScreenLocked) return noErr;
   // At its end a movie still shows its last picture.
   const ShownSample shown = shownSampleAt(handler, flags & mediaTaskAtEnd && time > 0 ? time - 1 : time);
-  const bool isNew = display.isStale || shown.number != display.sample;
+  const bool isOther = shown.number != display.sample || (shown.passed != display.passed && moves(*handler));
+  const bool isNew = display.isStale || isOther;
   if (flags & mediaTaskPreflight) {
     if (isNew && shown.number != 0) store(did, mediaTaskNeedsDraw);
     return noErr;
   }
-  waitForChange(display, shown, time);
-  if (!isNew && !(flags & mediaTaskMustDraw)) return noErr;
-  if (shown.number != display.sample) {
+  if (!isNew && !(flags & mediaTaskMustDraw)) {
+    waitForChange(*handler, shown, time);
+    return noErr;
+  }
+  if (isOther) {
     display.sample = shown.number;
+    display.passed = shown.passed;
     display.picture.clear();
     if (shown.number != 0 && handler->kind->render(handler, shown, &display.picture) != noErr) {
       display.picture.clear();
     }
   }
   display.isStale = false;
+  waitForChange(*handler, shown, time);
   if (draw(handler, display.picture, display.port, display.device)) store(did, mediaTaskDrew);
   return noErr;
 }
@@ -117,11 +131,12 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
 OSErr showSample(MediaHandler* handler, Word, TimeValue time, const TimeRecord* movieTime) {
   if (!handler->kind->render || !handler->display.track) return noErr;
   STSampleInfo info{};
-  OSErr error = handler->samples().findShown(time, &info, nullptr, nullptr);
+  TimeValue64 appears = 0;
+  OSErr error = handler->samples().findShown(time, &info, &appears, nullptr);
   if (error != noErr) return error;
   const TimeValue64 now = movieTime->value;
   Picture picture;
-  error = handler->kind->render(handler, {info.sampleNum, now, now + 1}, &picture);
+  error = handler->kind->render(handler, {info.sampleNum, now, now + 1, time - appears}, &picture);
   if (error != noErr) return error;
   CGrafPtr port = nullptr;
   GDHandle device = nullptr;

@@ -21,6 +21,7 @@ struct Display {
 
   Picture picture;          // of the sample that is shown
   std::int64_t sample = 0;  // its number; 0: none
+  TimeValue64 passed = 0;   // of the sample, when the picture was made
   bool isStale = true;      // it must be drawn again, wherever it is
 
   // Something has changed: the media wants its next turn at once.
@@ -40,6 +41,7 @@ struct Display {
 struct ShownSample {
   std::int64_t number = 0;         // 0: nothing is shown
   TimeValue64 start = 0, end = 0;  // in the movie's time
+  TimeValue64 passed = 0;          // since the sample began, in the media's time
 };
 // What an edit of the track shows of a stretch of the media.
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time);

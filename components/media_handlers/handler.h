@@ -15,6 +15,7 @@
 #include "kinemo/media_handlers.h"
 #include "samples.h"
 #include "sound.h"
+#include "sprite_scene.h"
 #include "video_decoder.h"
 
 // The samples of a media and where they lie. A media that is cloned from another has the same.
@@ -33,6 +34,8 @@ struct MediaKind {
   std::span<const OSType> characteristics;
   // Makes a picture of a sample; NULL for media that are not seen.
   OSErr (*render)(MediaHandler* handler, const ShownSample& shown, Picture* picture) = nullptr;
+  // Whether the picture changes while the sample is shown; NULL: never.
+  bool (*moves)(const MediaHandler& handler) = nullptr;
 };
 
 // The characters of a text that are marked, in the sample that is shown at a time.
@@ -49,6 +52,7 @@ struct MediaHandler {
   KMAtomContainer properties = nullptr;
   Display display;
   VideoDecoder decoder;
+  SpriteScene scene;
   TextMark mark;
   Sound sound{*this};
 
@@ -83,4 +87,4 @@ extern const Operations readingOperations;  // samples that go out
 extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
 // What these have besides.
-extern const Operations textOperations, soundOperations;
+extern const Operations textOperations, soundOperations, spriteOperations;

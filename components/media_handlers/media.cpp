@@ -14,6 +14,7 @@ void Store::samplesChanged() {
                           samples.advanceDecodeTime(), samples.haveDisplayOffsets());
     MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
     if (!handler) continue;
+    handler->scene.clear();
     handler->display.renderAgain();
     handler->sound.contentsChanged();
   }

@@ -1,5 +1,5 @@
-// The handlers of video, sound and text media, and one for media of which nothing more is known than that
-// they have samples.
+// The handlers of video, sound, text and sprite media, and one for media of which nothing more is known than
+// that they have samples.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -16,11 +16,13 @@ namespace {
 constexpr OSType videoCharacteristics[] = {'eyes'};
 constexpr OSType soundCharacteristics[] = {'ears', 'sndi', 'earx'};
 constexpr OSType textCharacteristics[] = {'eyes', 'text'};
+constexpr OSType spriteCharacteristics[] = {'eyes'};
 constexpr MediaKind kinds[] = {
     {'gnrc', {}},
     {'vide', videoCharacteristics, renderVideo},
     {'soun', soundCharacteristics},
     {'text', textCharacteristics, renderText},
+    {'sprt', spriteCharacteristics, renderSprites, spritesMove},
 };
 
 // Every open handler, for those that share their samples with another one's.
@@ -77,6 +79,7 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
   static const auto& operations = *new Operations(allOperations({}));
   static const auto& ofText = *new Operations(allOperations(textOperations));
   static const auto& ofSound = *new Operations(allOperations(soundOperations));
+  static const auto& ofSprites = *new Operations(allOperations(spriteOperations));
   static const std::array registrations{
       ComponentRegistration{
           {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},
@@ -86,6 +89,8 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
           {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", ofSound, {}},
       ComponentRegistration{
           {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", ofText, {}},
+      ComponentRegistration{
+          {'mhlr', 'sprt', 'vlmr', componentIsThreadSafe, 0}, 1, "Sprite Media Handler", ofSprites, {}},
   };
   *count = registrations.size();
   return registrations.data();

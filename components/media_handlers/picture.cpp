@@ -70,6 +70,15 @@ OSErr Picture::create(std::int16_t width, std::int16_t height) {
   return error;
 }
 
+OSErr Picture::copy(const Picture& other) {
+  const Rect size = other.bounds();
+  if (const OSErr error = create(size.right, size.bottom)) return error;
+  for (std::int32_t y = 0; y < size.bottom; ++y) {
+    std::memcpy(row(y), other.row(y), std::size_t{4} * static_cast<std::size_t>(size.right));
+  }
+  return noErr;
+}
+
 void Picture::clear() {
   if (world_) DisposeGWorld(world_);
   world_ = nullptr;

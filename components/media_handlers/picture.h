@@ -25,6 +25,7 @@ class Picture {
 
   // New pixels; what they are is not known yet.
   OSErr create(std::int16_t width, std::int16_t height);
+  OSErr copy(const Picture& other);
   void clear();
 
   GWorldPtr world() const { return world_; }

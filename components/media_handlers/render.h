@@ -10,3 +10,5 @@ OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture);
+bool spritesMove(const MediaHandler& handler);

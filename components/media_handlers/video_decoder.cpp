@@ -1,6 +1,5 @@
 #include "video_decoder.h"
 
-#include <cstring>
 #include <utility>
 
 #include "host/errors.h"
@@ -40,11 +39,4 @@ OSErr VideoDecoder::decode(std::int64_t number, Handle description, Handle data)
   return error;
 }
 
-OSErr VideoDecoder::copyTo(Picture* picture) const {
-  const Rect bounds = frame_.bounds();
-  if (const OSErr error = picture->create(bounds.right, bounds.bottom)) return error;
-  for (std::int32_t y = 0; y < bounds.bottom; ++y) {
-    std::memcpy(picture->row(y), frame_.row(y), std::size_t{4} * static_cast<std::size_t>(bounds.right));
-  }
-  return noErr;
-}
+OSErr VideoDecoder::copyTo(Picture* picture) const { return picture->copy(frame_); }

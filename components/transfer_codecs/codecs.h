@@ -5,6 +5,7 @@
 #include "kinemo/codec_parameters.h"
 
 OSErr drawImage(Word, CodecDecompressParams* parameters);
+OSErr drawTiles(Word, CodecDecompressParams* parameters);  // of 'blit'
 
 // The compressor for 'raw '
 OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t depth, std::uint32_t quality,

@@ -1,5 +1,5 @@
-// Decompressors for uncompressed images, which lead a chain of codecs from one pixel format to another, and a
-// compressor for 'raw '.
+// Decompressors for uncompressed images, which lead a chain of codecs from one pixel format to another, one
+// for the marked tiles of such images, and a compressor for 'raw '.
 #include <iterator>
 #include <string>
 
@@ -73,9 +73,10 @@ OSErr getInfo(Word, CodecInfo* info) {
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
-  if (!isKnownImage(image)) return codecCannotDoIt;
+  const bool isBlit = image.codec == 'blit';
+  if (!isBlit && !isKnownImage(image)) return codecCannotDoIt;
   const OSType format = formatOf(parameters->destination);
-  const bool isRaw = image.codec == 'raw ';
+  const bool isRaw = image.codec == 'raw ' || isBlit;
   // Data that comes in pieces comes once.
   const std::int16_t step = parameters->dataProc.procedure ? 0 : 1;
   *parameters->capabilities = {
@@ -101,6 +102,12 @@ constexpr ComponentOperation readingOperations[] = {
     {ImageCodecBandDecompressSelector, receiveCall<drawImage>},
     {ImageCodecTrimImageSelector, receiveCall<trimImage>},
 };
+constexpr ComponentOperation tileOperations[] = {
+    {openComponentSelector, receiveCall<openInstance>},
+    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
+    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
+    {ImageCodecBandDecompressSelector, receiveCall<drawTiles>},
+};
 constexpr ComponentOperation writingOperations[] = {
     {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
     {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes>},
@@ -113,27 +120,31 @@ class Codecs {
   Codecs() {
     std::string formats = words({32, 16, 8, 4, 2, 1});
     for (const OSType code : codes) append(&formats, code);
-    add(0, 'raw ', formats);
-    for (std::size_t i = 0; i < std::size(codes); ++i) add(i + 1, codes[i], words({codes[i], 32}));
+    add(0, 'raw ', formats, readingOperations);
+    add(1, 'blit', formats, tileOperations);
+    for (std::size_t i = 0; i < std::size(codes); ++i) {
+      add(i + 2, codes[i], words({codes[i], 32}), readingOperations);
+    }
     all[std::size(all) - 1] = {
         {'imco', 'raw ', 'vlmr', componentIsThreadSafe, 0}, 1, "Uncompressed", writingOperations, writes_};
   }
 
-  ComponentRegistration all[std::size(codes) + 2];
+  ComponentRegistration all[std::size(codes) + 3];
 
  private:
-  void add(std::size_t i, OSType type, const std::string& formats) {
+  void add(std::size_t i, OSType type, const std::string& formats,
+           std::span<const ComponentOperation> operations) {
     abilities_[i] = abilitiesOf(type, formats);
     reads_[i] = {'ccha', 1, abilities_[i]};
     all[i] = {{'imdc', type, 'vlmr', componentIsThreadSafe, 0},
               1,
               "Uncompressed",
-              readingOperations,
+              operations,
               std::span(&reads_[i], 1)};
   }
 
-  std::string abilities_[std::size(codes) + 1];
-  ComponentResource reads_[std::size(codes) + 1];
+  std::string abilities_[std::size(codes) + 2];
+  ComponentResource reads_[std::size(codes) + 2];
   const std::string depths_ = words({32, 16, 8, 4, 2, 1, 34, 36, 40});
   const ComponentResource writes_[1] = {{'cpix', 1, depths_}};
 };

@@ -114,6 +114,7 @@
 #include "kinemo/sequence_sources.h"
 #include "kinemo/single_images.h"
 #include "kinemo/sound_descriptions.h"
+#include "kinemo/sprites.h"
 #include "kinemo/stored_movies.h"
 #include "kinemo/stream_components.h"
 #include "kinemo/stream_formats.h"

@@ -1,0 +1,213 @@
+// Sprites: drawing them, and the calls that look at them and change them until the next sample begins.
+#include <cstring>
+#include <utility>
+
+#include "handler.h"
+#include "kinemo/calls/media_kinds.h"
+#include "kinemo/matrices.h"
+#include "kinemo/movie_time.h"
+#include "kinemo/tracks.h"
+#include "render.h"
+
+namespace {
+
+OSErr loadScene(MediaHandler* handler, const ShownSample& shown) {
+  Fixed width = 0, height = 0;
+  GetTrackDimensions(handler->display.track, &width, &height);
+  const auto columns = static_cast<std::int16_t>(width >> 16), rows = static_cast<std::int16_t>(height >> 16);
+  SpriteScene& scene = handler->scene;
+  if (!scene.shows(shown.number, columns, rows)) {
+    OwnedHandle description, data;
+    OSErr error = readSample(handler, shown.number, description.out(), data.out());
+    if (error == noErr) error = scene.load(shown.number, std::move(data), columns, rows);
+    if (error != noErr) return error;
+  }
+  return scene.showTime(static_cast<TimeValue>(shown.passed));
+}
+
+// What the track shows now, whether or not it was drawn already.
+OSErr present(MediaHandler* handler) {
+  const Track track = handler->display.track;
+  if (!track) return paramErr;
+  const ShownSample shown = shownSampleAt(handler, GetMovieTime(GetTrackMovie(track), nullptr));
+  return shown.number == 0 ? noSampleAtTime : loadScene(handler, shown);
+}
+
+void answerName(const std::string& name, unsigned char* out) {
+  out[0] = static_cast<unsigned char>(name.size());
+  std::memcpy(out + 1, name.data(), name.size());
+}
+
+const SpriteScene::Image* imageAt(const MediaHandler* handler, std::int16_t index) {
+  const auto& images = handler->scene.images();
+  const bool isThere = index > 0 && static_cast<std::size_t>(index) <= images.size();
+  return isThere ? &images[static_cast<std::size_t>(index) - 1] : nullptr;
+}
+
+// --- Properties, by index and by ID
+
+OSErr setProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, Word value) {
+  OSErr error = present(handler);
+  if (error == noErr) error = handler->scene.set(index, static_cast<std::int16_t>(property), value);
+  if (error == noErr) handler->display.renderAgain();
+  return error;
+}
+OSErr getProperty(MediaHandler* handler, std::int16_t index, std::int32_t property, void* value) {
+  const OSErr error = present(handler);
+  return error ? error : handler->scene.get(index, static_cast<std::int16_t>(property), value);
+}
+OSErr setPropertyOfID(MediaHandler* handler, KMAtomID id, std::int32_t property, Word value) {
+  const OSErr error = present(handler);
+  return error ? error : setProperty(handler, handler->scene.indexOf(id), property, value);
+}
+OSErr getPropertyOfID(MediaHandler* handler, KMAtomID id, std::int32_t property, void* value) {
+  const OSErr error = present(handler);
+  return error ? error : getProperty(handler, handler->scene.indexOf(id), property, value);
+}
+
+// --- What there is
+
+OSErr countSprites(MediaHandler* handler, std::int16_t* count) {
+  const OSErr error = present(handler);
+  store(count, handler->scene.actors().size());
+  return error;
+}
+OSErr countImages(MediaHandler* handler, std::int16_t* count) {
+  const OSErr error = present(handler);
+  store(count, handler->scene.images().size());
+  return error;
+}
+
+OSErr getImageDescription(MediaHandler* handler, std::int16_t index, Handle description) {
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Image* const image = imageAt(handler, index);
+  if (!image || !description) return paramErr;
+  const HandleLock lock(image->description);
+  return QRMemPtrToXHand(*Handle{image->description}, description, QRMemGetHandleSize(image->description));
+}
+
+OSErr getDisplayedSample(MediaHandler* handler, std::int32_t* number) {
+  const OSErr error = present(handler);
+  store(number, error == noErr ? handler->scene.number() : 0);
+  return error;
+}
+
+OSErr getSpriteName(MediaHandler* handler, KMAtomID id, unsigned char* name) {
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Actor* const actor = handler->scene.actor(handler->scene.indexOf(id));
+  if (!actor || !name) return paramErr;
+  answerName(actor->name, name);
+  return noErr;
+}
+OSErr getImageName(MediaHandler* handler, std::int16_t index, unsigned char* name) {
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Image* const image = imageAt(handler, index);
+  if (!image || !name) return paramErr;
+  answerName(image->name, name);
+  return noErr;
+}
+
+OSErr spriteIndexToID(MediaHandler* handler, std::int16_t index, KMAtomID* id) {
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Actor* const actor = handler->scene.actor(index);
+  store(id, actor ? actor->id : 0);
+  return actor ? OSErr{noErr} : paramErr;
+}
+OSErr spriteIDToIndex(MediaHandler* handler, KMAtomID id, std::int16_t* index) {
+  if (const OSErr error = present(handler)) return error;
+  const std::int16_t found = handler->scene.indexOf(id);
+  store(index, found);
+  return found ? OSErr{noErr} : paramErr;
+}
+OSErr imageIndexToID(MediaHandler* handler, std::int16_t index, KMAtomID* id) {
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Image* const image = imageAt(handler, index);
+  store(id, image ? image->id : 0);
+  return image ? OSErr{noErr} : paramErr;
+}
+OSErr imageIDToIndex(MediaHandler* handler, KMAtomID id, std::int16_t* index) {
+  if (const OSErr error = present(handler)) return error;
+  std::int16_t found = 1;
+  while (const SpriteScene::Image* image = imageAt(handler, found)) {
+    if (image->id == id) break;
+    ++found;
+  }
+  const bool isThere = imageAt(handler, found);
+  store(index, isThere ? found : 0);
+  return isThere ? OSErr{noErr} : paramErr;
+}
+
+// --- Hits. A point of the movie's display comes to the sprite layer the way back.
+
+Point pointInLayer(const MediaHandler* handler, std::uint32_t* flags, Point where) {
+  if (!(*flags & spriteHitInDestination)) return where;
+  *flags &= ~std::uint32_t{spriteHitInDestination};
+  MatrixRecord back;
+  InverseMatrix(&handler->display.matrix, &back);
+  TransformPoints(&back, &where, 1);
+  return where;
+}
+
+OSErr hitTest(MediaHandler* handler, std::uint32_t flags, Point where, const SpriteScene::Actor** hit) {
+  *hit = nullptr;
+  if (const OSErr error = present(handler)) return error;
+  Sprite sprite = nullptr;
+  where = pointInLayer(handler, &flags, where);
+  const OSErr error = SpriteWorldHitTest(handler->scene.world(), flags, where, &sprite);
+  for (const SpriteScene::Actor& actor : handler->scene.actors()) {
+    if (sprite && actor.sprite == sprite) *hit = &actor;
+  }
+  return error;
+}
+
+OSErr hitTestIndex(MediaHandler* handler, std::uint32_t flags, Point where, std::int16_t* index) {
+  const SpriteScene::Actor* hit = nullptr;
+  const OSErr error = hitTest(handler, flags, where, &hit);
+  store(index, hit ? handler->scene.indexOf(hit->id) : 0);
+  return error;
+}
+OSErr hitTestID(MediaHandler* handler, std::uint32_t flags, Point where, KMAtomID* id) {
+  const SpriteScene::Actor* hit = nullptr;
+  const OSErr error = hitTest(handler, flags, where, &hit);
+  store(id, hit ? hit->id : 0);
+  return error;
+}
+OSErr hitTestOne(MediaHandler* handler, KMAtomID id, std::uint32_t flags, Point where, bool* isHit) {
+  store(isHit, false);
+  if (const OSErr error = present(handler)) return error;
+  const SpriteScene::Actor* const actor = handler->scene.actor(handler->scene.indexOf(id));
+  if (!actor || !isHit) return paramErr;
+  where = pointInLayer(handler, &flags, where);
+  return SpriteHitTest(actor->sprite, flags, where, isHit);
+}
+
+constexpr ComponentOperation operations[] = {
+    {SpriteMediaSetPropertySelector, receiveCall<setProperty>},
+    {SpriteMediaGetPropertySelector, receiveCall<getProperty>},
+    {SpriteMediaHitTestSpritesSelector, receiveCall<hitTestIndex>},
+    {SpriteMediaCountSpritesSelector, receiveCall<countSprites>},
+    {SpriteMediaCountImagesSelector, receiveCall<countImages>},
+    {SpriteMediaGetIndImageDescriptionSelector, receiveCall<getImageDescription>},
+    {SpriteMediaGetDisplayedSampleNumberSelector, receiveCall<getDisplayedSample>},
+    {SpriteMediaGetSpriteNameSelector, receiveCall<getSpriteName>},
+    {SpriteMediaGetImageNameSelector, receiveCall<getImageName>},
+    {SpriteMediaSetSpritePropertySelector, receiveCall<setPropertyOfID>},
+    {SpriteMediaGetSpritePropertySelector, receiveCall<getPropertyOfID>},
+    {SpriteMediaHitTestAllSpritesSelector, receiveCall<hitTestID>},
+    {SpriteMediaHitTestOneSpriteSelector, receiveCall<hitTestOne>},
+    {SpriteMediaSpriteIndexToIDSelector, receiveCall<spriteIndexToID>},
+    {SpriteMediaSpriteIDToIndexSelector, receiveCall<spriteIDToIndex>},
+    {SpriteMediaImageIndexToIDSelector, receiveCall<imageIndexToID>},
+    {SpriteMediaImageIDToIndexSelector, receiveCall<imageIDToIndex>},
+};
+
+}  // namespace
+
+constinit const Operations spriteOperations = operations;
+
+bool spritesMove(const MediaHandler& handler) { return handler.scene.moves(); }
+
+OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
+  const OSErr error = loadScene(handler, shown);
+  return error ? error : handler->scene.copyTo(picture);
+}

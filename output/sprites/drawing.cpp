@@ -1,0 +1,96 @@
+// Putting the sprites together and showing what has changed.
+#include <algorithm>
+#include <utility>
+
+#include "kinemo/errors.h"
+#include "output/sprites/sprite_world.h"
+
+namespace {
+
+enum : std::uint16_t {
+  backgroundWantsAnother = 0x200,  // answers of codecs whose pictures change by themselves
+  spriteWantsAnother = 0x1200,
+};
+
+// What is seen through glass is bent, so it changes with what lies a little beside it.
+void markGlass(SpriteWorld world) {
+  constexpr int reach = 20;
+  for (const Sprite sprite : world->inOrder()) {
+    if (sprite->isGlass() && world->tiles.isMarked(sprite->box)) {
+      world->tiles.mark(world->tiles.box(sprite->place(reach)));
+    }
+  }
+}
+
+// Answers the first error, but draws everything that can be drawn.
+OSErr composeLayer(SpriteWorld world, bool* again) {
+  markGlass(world);
+  std::uint16_t answers = 0;
+  OSErr error = world->background ? world->eraser.draw(world->background, tilesAsUsual, &answers)
+                                  : world->eraser.fill(world->backgroundColor, &answers);
+  *again |= (answers & backgroundWantsAnother) != 0;
+  world->restless.clear();
+  for (const Sprite sprite : world->inOrder()) {
+    if (!sprite->sequence || sprite->isBackground()) continue;
+    if (!std::exchange(sprite->hasChanged, false) && !world->tiles.isMarked(sprite->box)) continue;
+    if (!sprite->isVisible || !sprite->data) continue;
+    answers = 0;
+    const OSErr failed = sprite->drawFrame(&answers);
+    if (error == noErr && failed != emptyImage) error = failed;
+    if (!(answers & spriteWantsAnother)) continue;
+    *again = true;
+    if (world->flags & spriteWorldCollectsChanges) {
+      world->hasCollected = true;
+    } else {
+      world->restless.push_back(sprite);
+    }
+  }
+  return error;
+}
+
+OSErr showLayer(SpriteWorld world, bool* again) {
+  std::uint16_t answers = 0;
+  const std::uint16_t flags = world->mustShowAll ? tilesAfterBuffer : tilesAsUsual;
+  OSErr error = world->shower.draw(world->layer, flags, &answers);
+  if (!(answers & frameHasSeveralCodecs)) world->mustShowAll = false;
+  *again |= (answers & backgroundWantsAnother) != 0;
+  if (error != cannotShowAgain) return error;
+  // No codec draws in the destination itself: once more, through a buffer, which needs all of the picture.
+  world->tiles.markAll();
+  error = composeLayer(world, again);
+  world->shower.draw(world->layer, tilesThroughBuffer, &answers);
+  world->mustShowAll = true;
+  return error;
+}
+
+}  // namespace
+
+const std::vector<Sprite>& OpaqueSpriteWorld::inOrder() {
+  if (order.empty()) {
+    order = sprites;
+    std::stable_sort(order.begin(), order.end(), [](Sprite a, Sprite b) { return a->layer > b->layer; });
+  }
+  return order;
+}
+
+OSErr SpriteWorldIdle_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t* answer) {
+  if (!isThere(world)) return paramErr;
+  if (answer) *answer = 0;
+  const bool isChanged = world->tiles.isMarked();
+  if (flags & spriteWorldOnlyTells) {
+    if (answer && isChanged) *answer = spriteWorldNeedsDrawing;
+    return noErr;
+  }
+  if (!isChanged || world->flags & spriteWorldHidden) return noErr;
+  if (world->mustShowAll) world->tiles.markAll();
+  bool again = false;
+  OSErr error = composeLayer(world, &again);
+  if (!(flags & spriteWorldOnlyComposes)) {
+    const OSErr failed = showLayer(world, &again);
+    if (error == noErr) error = failed;
+  }
+  world->tiles.clear();
+  for (const Sprite sprite : world->restless) sprite->mark();
+  if (answer) *answer = again ? spriteWorldDrew | spriteWorldNeedsDrawing : std::uint32_t{spriteWorldDrew};
+  return error == emptyImage ? OSErr{noErr} : error;
+}

@@ -1,0 +1,58 @@
+// Which sprite lies at a point.
+#include <algorithm>
+
+#include "kinemo/matrices.h"
+#include "kinemo/sequence_parameters.h"
+#include "output/sprites/sprite_world.h"
+
+namespace {
+
+constexpr std::uint32_t whatCounts = spriteHitBounds | spriteHitImage;
+
+// In the image itself.
+Point pointInImage(Sprite sprite, std::uint32_t flags, Point where) {
+  FixedPoint point{where.h * 0x10000, where.v * 0x10000};
+  if (flags & spriteHitInDestination) TransformFixedPoints(&sprite->world->inverse, &point, 1);
+  MatrixRecord inverse;
+  InverseMatrix(&sprite->matrix, &inverse);
+  TransformFixedPoints(&inverse, &point, 1);
+  const auto rounded = [](Fixed value) {
+    return static_cast<std::int16_t>(std::min<std::int64_t>((std::int64_t{value} + 0x8000) >> 16, INT16_MAX));
+  };
+  return {rounded(point.y), rounded(point.x)};
+}
+
+}  // namespace
+
+OSErr SpriteHitTest_priv(Sprite sprite, std::uint32_t flags, Point where, bool* hit) {
+  if (!hit) return paramErr;
+  *hit = false;
+  if (!isThere(sprite) || !(flags & whatCounts) || !sprite->description) return paramErr;
+  if ((!sprite->canBeHit && !(flags & spriteHitAll)) || !sprite->sequence ||
+      (!sprite->isVisible && !(flags & spriteHitInvisible))) {
+    return noErr;
+  }
+  const Point point = pointInImage(sprite, flags, where);
+  const Rect image{0, 0, sprite->height, sprite->width};
+  *hit = PtInRect(point, &image);
+  if (!*hit || !(flags & spriteHitImage)) return noErr;
+  // Most codecs cannot tell: then all of the image counts.
+  const OSErr error = PtInDSequenceData(sprite->sequence, sprite->data, sprite->dataSize, point, hit);
+  if (error != noErr) *hit = true;
+  return noErr;
+}
+
+OSErr SpriteWorldHitTest_priv(SpriteWorld world, std::uint32_t flags, Point where, Sprite* sprite) {
+  if (!sprite) return paramErr;
+  *sprite = nullptr;
+  if (!isThere(world) || !(flags & whatCounts)) return paramErr;
+  const std::vector<Sprite>& order = world->inOrder();
+  for (auto each = order.rbegin(); each != order.rend(); ++each) {
+    bool isHit = false;
+    SpriteHitTest_priv(*each, flags | spriteHitInDestination, where, &isHit);
+    if (!isHit) continue;
+    *sprite = *each;
+    return noErr;
+  }
+  return noErr;
+}

@@ -1,0 +1,184 @@
+// Movies with sprite tracks.
+#include "kinemo/calls/media_kinds.h"
+#include "tests/imagecodec/descriptions.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+template <class T>
+std::string bytes(std::initializer_list<T> numbers) {
+  std::string all;
+  for (const T number : numbers) {
+    const Big<T> stored = number;
+    all.append(reinterpret_cast<const char*>(&stored), sizeof stored);
+  }
+  return all;
+}
+std::string bytes(const MatrixRecord& m) {
+  return bytes<std::int32_t>({m.a, m.b, m.u, m.c, m.d, m.v, m.tx, m.ty, m.w});
+}
+MatrixRecord at(int x, int y) {
+  MatrixRecord matrix = identityMatrix;
+  TranslateMatrix(&matrix, x * 0x10000, y * 0x10000);
+  return matrix;
+}
+
+class SpriteSample {
+ public:
+  SpriteSample() { KMNewAtomContainer(&container); }
+  ~SpriteSample() { KMDisposeAtomContainer(container); }
+  SpriteSample(const SpriteSample&) = delete;
+  SpriteSample& operator=(const SpriteSample&) = delete;
+
+  void add(std::initializer_list<std::pair<KMAtomType, KMAtomID>> path, const std::string& data) {
+    KMAtom parent = 0;
+    for (const auto& [type, id] : path) {
+      KMAtom atom = KMFindChildByID(container, parent, type, id, nullptr);
+      const bool isLast = &type == &(path.end() - 1)->first;
+      if (!atom) {
+        EXPECT_EQ(KMInsertChild(container, parent, type, id, 0,
+                                isLast ? static_cast<std::int32_t>(data.size()) : 0, data.data(), &atom),
+                  noErr);
+      }
+      parent = atom;
+    }
+  }
+  // Two pixels by one.
+  void addImage(KMAtomID id, const RGBColor& color) {
+    const TestDescription description('raw ', 2, 1, 32);
+    std::string pixels;
+    for (const int channel : {0, color.red >> 8, color.green >> 8, color.blue >> 8}) {
+      pixels += static_cast<char>(channel);
+    }
+    add({{'imag', id}, {'idsc', 1}}, {description.bytes(), static_cast<std::size_t>(description.size())});
+    add({{'imag', id}, {'data', 1}}, pixels + pixels);
+  }
+  void setProperty(KMAtomID sprite, KMAtomID property, const std::string& value) {
+    add({{'sprt', sprite}, {'prop', property}}, value);
+  }
+  void addTween(KMAtomID sprite, KMAtomID property, OSType kind, const std::string& values,
+                std::int32_t duration) {
+    add({{'sprt', sprite}, {'twen', property}, {'twnt', 1}}, bytes<std::uint32_t>({kind}));
+    add({{'sprt', sprite}, {'twen', property}, {'data', 1}}, values);
+    add({{'sprt', sprite}, {'twen', property}, {'twdu', 1}}, bytes<std::int32_t>({duration}));
+  }
+  std::string data() const { return {*container, static_cast<std::size_t>(QRMemGetHandleSize(container))}; }
+
+  KMAtomContainer container = nullptr;
+};
+
+class SpriteMovies : public testing::Test {
+ protected:
+  SpriteMovies() {
+    SampleDescription& head = *reinterpret_cast<SampleDescription*>(*Handle{description});
+    head.size = sizeof head;
+    head.format = 'sprt';
+  }
+  void add(const SpriteSample& sample, TimeValue duration) {
+    track.add(description, sample.data(), duration);
+  }
+  std::string shownAt(TimeValue time, int height = 1) {
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    return screen(movie.port, 8, height);
+  }
+  ComponentInstance handler() const { return GetMediaHandler(track.media); }
+
+  const PictureMovie movie;
+  const MemoryTrack track{movie, 'sprt', {0, 0, 3, 8}};
+  const OwnedHandle description{QRMemNewHandleClear(sizeof(SampleDescription))};
+};
+
+}  // namespace
+
+TEST_F(SpriteMovies, ShowWhatTheirSamplesDescribe) {
+  SpriteSample first, second;
+  first.addImage(1, red);
+  first.addImage(2, green);
+  first.setProperty(1, spriteMatrix, bytes(at(1, 0)));
+  first.setProperty(2, spriteMatrix, bytes(at(2, 0)));
+  first.setProperty(2, spriteImageIndex, bytes<std::int16_t>({2}));
+  first.setProperty(2, spriteLayer, bytes<std::int16_t>({1}));
+  first.setProperty(3, spriteVisible, bytes<std::int16_t>({0}));
+  second.add({{'back', 1}}, bytes<std::uint16_t>({0, 0, 0xFFFF}));
+  second.addImage(1, green);
+  second.setProperty(1, spriteMatrix, bytes(at(6, 1)));
+  add(first, 50);
+  add(second, 50);
+  EXPECT_EQ(shownAt(0), ".rrg....\n");
+  EXPECT_EQ(shownAt(60, 2), "bbbbbbbb\nbbbbbbgg\n");
+}
+
+TEST_F(SpriteMovies, TweensMoveEveryProperty) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  sample.addImage(2, green);
+  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  sample.addTween(2, spriteMatrix, tweenMatrix, bytes(at(6, 1)) + bytes(at(0, 1)), 60);
+  sample.addTween(2, spriteImageIndex, tweenShort, bytes<std::int16_t>({1, 2}), 60);
+  sample.addTween(3, spriteVisible, tweenShort, bytes<std::int16_t>({0, 1}), 90);
+  sample.setProperty(3, spriteMatrix, bytes(at(0, 2)));
+  add(sample, 100);
+  EXPECT_EQ(shownAt(0, 3), "rr......\n......rr\n........\n");
+  EXPECT_EQ(shownAt(20, 3), "..rr....\n....rr..\n........\n");
+  EXPECT_EQ(shownAt(95, 3), "......rr\ngg......\nrr......\n");
+}
+
+TEST_F(SpriteMovies, ClientsFindAndChangeSprites) {
+  SpriteSample sample;
+  sample.addImage(7, red);
+  sample.add({{'imag', 7}, {'name', 1}}, "spot");
+  sample.setProperty(5, spriteMatrix, bytes(at(0, 0)));
+  sample.setProperty(9, spriteMatrix, bytes(at(4, 0)));
+  sample.add({{'sprt', 9}, {'name', 1}}, "right one");
+  add(sample, 100);
+  std::int16_t count = 0, index = 0;
+  EXPECT_EQ(SpriteMediaCountSprites(handler(), &count), noErr);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(SpriteMediaSpriteIDToIndex(handler(), 9, &index), noErr);
+  EXPECT_EQ(index, 2);
+  KMAtomID id = 0;
+  EXPECT_EQ(SpriteMediaImageIndexToID(handler(), 1, &id), noErr);
+  EXPECT_EQ(id, 7);
+  Str255 name;
+  EXPECT_EQ(SpriteMediaGetSpriteName(handler(), 9, name), noErr);
+  EXPECT_EQ(std::string(name + 1, name + 1 + name[0]), "right one");
+  EXPECT_EQ(SpriteMediaGetImageName(handler(), 1, name), noErr);
+  EXPECT_EQ(name[0], 4);
+
+  MatrixRecord matrix = at(2, 0);
+  EXPECT_EQ(SpriteMediaSetSpriteProperty(handler(), 9, spriteMatrix, &matrix), noErr);
+  EXPECT_EQ(SpriteMediaSetProperty(handler(), 1, spriteVisible, 0), noErr);
+  EXPECT_EQ(shownAt(0), "..rr....\n");
+  EXPECT_EQ(SpriteMediaGetSpriteProperty(handler(), 9, spriteMatrix, &matrix), noErr);
+  EXPECT_EQ(matrix, at(2, 0));
+  constexpr std::uint32_t onDisplay = spriteHitBounds | spriteHitInDestination;
+  EXPECT_EQ(SpriteMediaHitTestAllSprites(handler(), onDisplay, Point{0, 3}, &id), noErr);
+  EXPECT_EQ(id, 9);
+  EXPECT_EQ(SpriteMediaHitTestSprites(handler(), onDisplay, Point{0, 5}, &index), noErr);
+  EXPECT_EQ(index, 0);
+  EXPECT_EQ(SpriteMediaSetProperty(handler(), 3, spriteVisible, 0), paramErr);
+  EXPECT_EQ(SpriteMediaSetProperty(handler(), 1, spriteImageData, &matrix), paramErr);
+}
+
+TEST_F(SpriteMovies, DamagedSamplesShowWhatIsLeftOfThem) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  const TestDescription large('raw ', 5000, 5000, 32);
+  sample.add({{'imag', 2}, {'idsc', 1}}, {large.bytes(), static_cast<std::size_t>(large.size())});
+  sample.add({{'imag', 2}, {'data', 1}}, "few");
+  sample.add({{'imag', 3}, {'idsc', 1}}, "no description");
+  for (const std::int16_t image : {1, 2, 3, 4, -1}) {
+    sample.setProperty(10 + image, spriteImageIndex, bytes<std::int16_t>({image}));
+  }
+  sample.setProperty(11, spriteMatrix, "short");
+  sample.setProperty(11, spriteLayer, bytes<std::int16_t>({-1}));
+  sample.addTween(11, spriteMatrix, tweenMatrix, "short", 10);
+  add(sample, 50);
+  std::string cut = sample.data();
+  track.add(description, cut.substr(0, cut.size() / 2), 30);
+  track.add(description, "", 20);
+  EXPECT_EQ(shownAt(0), "rr......\n");
+  shownAt(60);
+  shownAt(90);
+}
