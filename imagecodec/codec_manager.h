@@ -24,7 +24,7 @@ struct CodecManager {
   ICMSequence firstSequence, lastSequence;
   struct VideoOutput* videoOutputs;  // under their lock
   // What sequences start with, see the selectors 'ftrp' and 'ftrr'.
-  std::uint32_t frameTrip, frameTripRate;
+  Word frameTrace, frameTraceRefCon;
 
   // The program is one of those that rely on what sequences once did.
   bool servesOldProgram;

@@ -79,6 +79,14 @@ CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const
   if (stage != root) return;
   record.dataProc = root->dataProc;
   record.time = work.time;
+  if (const SessionDestination* session = root->session; session && session->frame) {
+    record.bufferPool = session->pool;
+    record.bufferFormat = session->poolFormat;
+    record.forcedBuffer = session->frame->forcedBuffer;
+    record.sessionOptions = session->options;
+    record.frameOptions = session->frameOptions;
+    record.needsNoDisplayOrder = session->needsNoDisplayOrder;
+  }
   record.sources = firstSource(root);
   record.majorSourceSeed = root->majorSourceSeed;
   record.minorSourceSeed = root->minorSourceSeed;

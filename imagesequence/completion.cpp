@@ -35,11 +35,25 @@ class Report {
          std::int16_t* reported)
       : client_(client), error_(error), news_(takeNews(flags, told, reported)), others_(flags & ~bothDone) {}
 
+  // The frame belongs to a session, or is NULL.
+  void addPicture(SessionFrame* frame, VIPixelBufferRef buffer) {
+    frame_ = Kept(frame);
+    buffer_ = Owned<VIPixelBufferRef>::retained(buffer);
+  }
+
   void send() const {
-    if (news_ != 0 && client_.procedure) client_.procedure(error_, others_ | news_, client_.refCon);
+    if (news_ == 0) return;
+    if (frame_) {
+      const auto flags = static_cast<std::int16_t>(others_ | news_);
+      icmCallDecompressionTrackingCallback(frame_.get(), error_, flags, buffer_);
+    } else if (client_.procedure) {
+      client_.procedure(error_, others_ | news_, client_.refCon);
+    }
   }
 
  private:
+  Kept<SessionFrame> frame_;
+  Owned<VIPixelBufferRef> buffer_;
   ICMCompletionProcRecord client_;
   OSErr error_;
   std::int16_t news_;
@@ -195,8 +209,12 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
   const Completing completing(sequence);
   if (!completing) return noErr;
   SequenceShared& shared = *sequence->shared;
-  const Report report(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), bothDone,
-                      &shared.reported);
+  Report report = [&] {
+    const MutexHold hold(shared.owner->scheduleLock);
+    Report made(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), bothDone, &shared.reported);
+    made.addPicture(shared.sessionFrame.get(), shared.buffer);
+    return made;
+  }();
   complete(error.to<OSErr>(), flags.to<std::int16_t>(), sequence, nullptr);
   report.send();
   return noErr;
@@ -216,8 +234,9 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   // The first stage's frame knows the client.
   ScheduledFrame* first = frame;
   while (first->linkedBy) first = first->linkedBy;
-  const Report report(first->client, isFine ? OSErr{noErr} : error.to<OSErr>(), done, bothDone | remarks,
-                      &first->reported);
+  Report report(first->client, isFine ? OSErr{noErr} : error.to<OSErr>(), done, bothDone | remarks,
+                &first->reported);
+  report.addPicture(first->sessionFrame.get(), frame->buffer);
   if (!goesOn) {
     for (ScheduledFrame* before = frame->linkedBy; before && done & destinationIsDone;) {
       ScheduledFrame* const next = before->linkedBy;
@@ -234,6 +253,27 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
 void ICMDecompressComplete(ICMSequence sequence, OSErr error, std::int16_t flags,
                            ICMCompletionProcRecord* completion) {
   completeFor(sequence, error, flags, completion);
+}
+
+OSErr ICMDecompressCompleteWithBuffer(ICMSequence sequence, OSErr error, std::int16_t flags,
+                                      ICMCompletionProcRecord* completion, VIPixelBufferRef buffer) {
+  auto given = Owned<VIPixelBufferRef>::retained(buffer);
+  {
+    const Completing completing(sequence);
+    if (!completing) return paramErr;
+    if (completion && completion->procedure == ICM2AsyncProc) {
+      auto* frame = completion->refCon.to<ScheduledFrame*>();
+      if (retainScheduledFrame(frame)) {
+        std::swap(frame->buffer, given);
+        releaseScheduledFrameInfo(frame);
+      }
+    } else {
+      SequenceShared& shared = *sequence->shared;
+      const MutexHold hold(shared.owner->scheduleLock);
+      std::swap(shared.buffer, given);
+    }
+  }
+  return completeFor(sequence, error, flags, completion);
 }
 
 OSErr ICMDecompressCompleteS(ICMSequence sequence, OSErr error, std::int16_t flags,

@@ -11,9 +11,14 @@ struct ScheduledFrame {
   ScheduledFrame* next;  // in the list that it is in
   std::atomic<std::int32_t> references;
   ICMFrameTimeRecord time;
+  wide displayTime;                // when it is to be shown; its codec may have to be earlier
   ICMCompletionProcRecord client;  // who hears of it; empty for nobody
   std::int16_t reported;           // CompletionFlags
   bool isActive;
+
+  // Of a session: the first stage knows the frame, the last one where its picture is.
+  Kept<SessionFrame> sessionFrame;
+  Owned<VIPixelBufferRef> buffer;
 
   // The same frame in the next stage of the chain, which waits until this one has drawn it; and the other way
   // round. The first holds a reference.

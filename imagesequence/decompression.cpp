@@ -12,6 +12,7 @@
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/session_buffers.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -65,7 +66,8 @@ class Decompression {
  private:
   bool isAsynchronous() const { return work_.completion || work_.time; }
   bool onlyShows() const { return sequence_->flags & frameOnlyUpdatesScreen; }
-  bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen; }
+  // The frames of a session never reach a screen from here; their last stage has a buffer anyway.
+  bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen && !sequence_->session; }
   bool needsBuffer() const { return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer); }
   // What a further screen shows must not be decompressed again: it may build on what is there.
   bool isShownAgain() const {
@@ -80,7 +82,8 @@ class Decompression {
   // buffer. Transcoded data does not stay.
   bool codecCompletes(ICMSequence stage) const {
     return work_.time ||
-           (work_.completion && !stage->nextStage && !stage->imageBuffer && (stage->parent || !transcoded_) &&
+           (work_.completion && !stage->nextStage && (!stage->imageBuffer || sequence_->session) &&
+            (stage->parent || !transcoded_) &&
             stage->capabilities.flags & codecCompletesItself);
   }
   ICMCompletionProcRecord client() const {
@@ -96,6 +99,7 @@ class Decompression {
   OSErr drawFrame();
   OSErr scheduleStages();
   ScheduledFrame* scheduleOn(ICMSequence stage);
+  void comeEarlier(ICMFrameTimeRecord* time) const;
   OSErr drawStage(ICMSequence stage, const StageBand& band);
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
@@ -139,7 +143,9 @@ void Decompression::noteDestination() {
     sequence_->changes |= destinationChanged;
   }
   const Fixed gamma = KMGetPixMapPtrRequestedGammaLevel(&map);
-  if (std::exchange(sequence_->lastGamma, gamma) != gamma) sequence_->changes |= destinationChanged;
+  if (std::exchange(sequence_->lastGamma, gamma) != gamma && !sequence_->session) {
+    sequence_->changes |= destinationChanged;
+  }
   if (seed != last.colorSeed) sequence_->changes |= colorsChanged;
   last = {map.baseAddr, rowBytes, map.bounds, seed};
 }
@@ -185,6 +191,9 @@ OSErr Decompression::prepare() {
     sequence_->isPrepared = error == noErr;
     if (error != noErr) return error;
   }
+  if (sequence_->session) {
+    if (const OSErr error = renewSessionPools(sequence_)) return error;
+  }
   for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
     stage->changes &= ~(formChanges | isPreparing | hasSeveralStages);
     if (sequence_->nextStage) stage->changes |= hasSeveralStages;
@@ -212,9 +221,22 @@ OSErr Decompression::checkTime() const {
   if (last.base != next.base) return framesWereFlushed;
   if (sorts) return noErr;
   TimeRecord difference{next.value, next.scale, nullptr};
-  const TimeRecord before{last.value, last.scale, nullptr};
+  const TimeRecord before{sequence_->scheduled->displayTime, last.scale, nullptr};
   SubtractTime(&difference, &before);
   return (next.rate < 0 ? difference.value < 0 : difference.value > 0) ? noErr : framesOutOfOrder;
+}
+
+// A session shows its frames itself, and needs them before it is time.
+void Decompression::comeEarlier(ICMFrameTimeRecord* time) const {
+  const std::int32_t ahead =
+      icmDecompressionSessionGetOutputAheadAdjustTime(*sequence_->session, time->scale, time->rate);
+  const auto move = [&](wide* value) {
+    *value = __builtin_sub_overflow(*value, wide{ahead}, value) ? 0 : std::max<wide>(*value, 0);
+  };
+  if (ahead == 0) return;
+  move(&time->value);
+  if (time->flags & frameHasVirtualTime) move(&time->virtualStartTime);
+  if (time->flags & frameHasDecodeTime) move(&time->decodeTime);
 }
 
 // A further stage has a clock of its own, which the stage before sets when it has drawn the frame.
@@ -232,6 +254,13 @@ ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
   }
   ScheduledFrame* const frame =
       scheduleFrame(stage, time, stage->parent ? ICMCompletionProcRecord{} : client());
+  if (frame && sequence_->session) {
+    if (!stage->parent) {
+      comeEarlier(&frame->time);
+      frame->sessionFrame = Kept(sequence_->session->frame);
+    }
+    if (!stage->nextStage) frame->buffer = stage->pixelBuffer;
+  }
   if (frame && linked_) linkFrames(frame, linked_);
   if (frame && !stage->parent) icmSortScheduledChildFrames(frame);
   return linked_ = frame;
@@ -372,7 +401,7 @@ OSErr Decompression::drawStage(ICMSequence stage, const StageBand& band) {
 // For a codec that draws upon what is there.
 void Decompression::copyFromDestination() {
   const bool needsPixels = sequence_->capabilities.flags & codecNeedsOldPixels;
-  if (!needsPixels || !sequence_->imageBuffer || !isCopiedUpright(sequence_)) return;
+  if (!needsPixels || !sequence_->imageBuffer || sequence_->session || !isCopiedUpright(sequence_)) return;
   DoCopyBits(work_.pixels, *GetPortPixMap(sequence_->imageBuffer), &sequence_->destinationRect,
              &sequence_->sourceRect, ditherMode, nullptr, false, nullptr);
 }
@@ -427,6 +456,12 @@ void Decompression::fillFirst() {
 OSErr Decompression::drawFrame() {
   if (updatesNoScreen() && !sequence_->imageBuffer) return noImageBuffer;
   OSErr error = noErr;
+  if (sequence_->session && sequence_->session->frame) {
+    error = drawIntoPixelBuffer(sequence_, lastStage());
+    if (error != noErr) return error;
+    const MutexHold hold(sequence_->scheduleLock);
+    if (!work_.time) sequence_->shared->buffer = lastStage()->pixelBuffer;
+  }
   fillFirst();
   if (work_.time) {
     error = scheduleStages();
@@ -478,8 +513,13 @@ OSErr Decompression::run() {
   if (work_.outFlags && sequence_->isFirstDevice) *work_.outFlags = 0;
   SequenceShared& shared = *sequence_->shared;
   if (!work_.time) {
+    Kept<SessionFrame> frame(sequence_->session ? sequence_->session->frame : nullptr);
+    Owned<VIPixelBufferRef> buffer;
+    const MutexHold hold(sequence_->scheduleLock);
     shared.reported = 0;
     shared.completion = client();
+    shared.sessionFrame = std::move(frame);
+    std::swap(shared.buffer, buffer);
   }
   const bool hasInput = work_.data || firstSource(sequence_);
   if (work_.onlyPrepares && !hasInput) return openFirstCodec(sequence_);

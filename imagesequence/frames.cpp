@@ -68,16 +68,9 @@ constexpr auto endOf(std::size_t offset, std::size_t size) {
   return static_cast<std::int32_t>(offset + size);
 }
 
-// The client's record as far as it reaches. False: memory is short.
+// False: memory is short.
 bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTimeRecord* time) {
-  *time = {};
-  const std::int32_t size = std::clamp<std::int32_t>(given.recordSize, 0, sizeof given);
-  std::memcpy(static_cast<void*>(time), &given, static_cast<std::size_t>(size));
-  using Time = ICMFrameTimeRecord;
-  if (size < endOf(offsetof(Time, frameNumber), sizeof time->frameNumber)) time->frameNumber = 0;
-  if (size < endOf(offsetof(Time, virtualDuration), sizeof time->virtualDuration)) {
-    time->flags &= ~std::uint32_t{frameHasVirtualTime};
-  }
+  *time = readFrameTime(given);
   if (time->frameNumber != 0) sequence->frameNumber = time->frameNumber;
   if (const SessionDestination* session = sequence->session) {
     if (session->framesAreShownByHand) time->flags |= frameIsShownByHand;
@@ -100,6 +93,21 @@ ComponentResult flushCodec(ICMSequence sequence) {
 void waitABit() { SleepMicroseconds(500); }
 
 }  // namespace
+
+ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given) {
+  using Time = ICMFrameTimeRecord;
+  Time time{};
+  const std::int32_t size = std::clamp<std::int32_t>(given.recordSize, 0, sizeof given);
+  std::memcpy(static_cast<void*>(&time), &given, static_cast<std::size_t>(size));
+  if (size < endOf(offsetof(Time, frameNumber), sizeof time.frameNumber)) time.frameNumber = 0;
+  if (size < endOf(offsetof(Time, virtualDuration), sizeof time.virtualDuration)) {
+    time.flags &= ~std::uint32_t{frameHasVirtualTime};
+  }
+  if (size < endOf(offsetof(Time, decodeTime), sizeof time.decodeTime)) {
+    time.flags &= ~std::uint32_t{frameHasDecodeTime};
+  }
+  return time;
+}
 
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
                                   std::uint16_t flags, std::uint16_t* outFlags,

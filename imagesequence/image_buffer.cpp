@@ -37,6 +37,7 @@ void RemoveBandWorld(ICMSequence sequence) {
     map.rowBytes = sequence->ownPixels.rowBytes;
     map.version = sequence->ownPixels.version;
   }
+  sequence->pixelBuffer.reset();
   const ComponentInstance codec = std::exchange(sequence->bufferCodec, nullptr);
   const Ptr memory = map.baseAddr;
   const BufferKind kind = std::exchange(sequence->bufferKind, BufferKind::own);

@@ -76,9 +76,9 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
       case 'next':
         return answer(out, nextSequence(nullptr));
       case 'ftrp':
-        return answer(out, manager.frameTrip);
+        return answer(out, manager.frameTrace);
       case 'ftrr':
-        return answer(out, manager.frameTripRate);
+        return answer(out, manager.frameTraceRefCon);
       default:
         return paramErr;
     }
@@ -88,9 +88,9 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
     case 'next':
       return answer(out, nextSequence(sequence));
     case 'ftrp':
-      return answer(out, sequence->frameTrip);
+      return answer(out, sequence->frameTrace);
     case 'ftrr':
-      return answer(out, sequence->frameTripRate);
+      return answer(out, sequence->frameTraceRefCon);
     case 'pixm':
       return answer(out, drawnPixels(sequence));
     case 'lclp':
@@ -165,9 +165,9 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
     sequence->shared->uuid = data ? *static_cast<const KMUUID*>(data) : KMUUID{};
     return noErr;
   }
-  const auto set = [&](std::uint32_t& value) -> OSErr {
+  const auto set = [&](auto& value) -> OSErr {
     if (size != sizeof value) return paramErr;
-    std::memcpy(&value, data, sizeof value);
+    std::memcpy(static_cast<void*>(&value), data, sizeof value);
     return noErr;
   };
   if (!data) return paramErr;
@@ -179,8 +179,8 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
       drawOverlaysForPort(port);
       return noErr;
     }
-    if (selector == 'ftrp') return set(manager.frameTrip);
-    return selector == 'ftrr' ? set(manager.frameTripRate) : paramErr;
+    if (selector == 'ftrp') return set(manager.frameTrace);
+    return selector == 'ftrr' ? set(manager.frameTraceRefCon) : paramErr;
   }
   if (!isValid(sequence)) return paramErr;
   switch (selector) {
@@ -191,9 +191,9 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
       return setPreferredCodecs(sequence, codecs);
     }
     case 'ftrp':
-      return set(sequence->frameTrip);
+      return set(sequence->frameTrace);
     case 'ftrr':
-      return set(sequence->frameTripRate);
+      return set(sequence->frameTraceRefCon);
     case 'budt':
       return set(sequence->shared->buddyTag);
     case 'twei':

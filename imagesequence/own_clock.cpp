@@ -60,18 +60,18 @@ bool makeOwnClock(ICMSequence sequence, Fixed rate) {
   return true;
 }
 
-OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue value, TimeScale scale,
+OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale,
                                           std::uint32_t) {
   if (!isClients(sequence) || scale < 1) return paramErr;
   return makeOwnClock(sequence, forward) ? setTime(sequence, value, scale) : memFullErr;
 }
 
-OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue* value, TimeScale* scale) {
+OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide* value, TimeScale* scale) {
   if (!isClients(sequence) || (!value && !scale)) return paramErr;
   if (!makeOwnClock(sequence, forward)) return memFullErr;
   TimeRecord time{};
   GetTimeBaseTime(sequence->ownTimeBase, 0, &time);
-  if (value) *value = static_cast<TimeValue>(time.value);
+  if (value) *value = time.value;
   if (scale) *scale = time.scale;
   return noErr;
 }

@@ -34,6 +34,7 @@ ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& ti
   frame->sequence = sequence;
   frame->references = 1;
   frame->time = time;
+  frame->displayTime = time.value;
   frame->client = client;
   frame->reported = 0;
   frame->isActive = true;
@@ -69,8 +70,8 @@ void icmSortScheduledChildFrames(ScheduledFrame* frame) {
   const MutexHold hold(frame->sequence->scheduleLock);
   if (!frame->linked || frame->sequence->parent) return;
   const auto comesAfter = [&](const ScheduledFrame& other) {
-    TimeRecord difference{other.time.value, other.time.scale, nullptr};
-    const TimeRecord own{frame->time.value, frame->time.scale, nullptr};
+    TimeRecord difference{other.displayTime, other.time.scale, nullptr};
+    const TimeRecord own{frame->displayTime, frame->time.scale, nullptr};
     SubtractTime(&difference, &own);
     return frame->time.rate < 0 ? difference.value < 0 : difference.value > 0;
   };
@@ -97,6 +98,8 @@ void releaseScheduledFrameInfo(ScheduledFrame* frame) {
     releaseScheduledFrameInfo(linked);
   }
   if (ScheduledFrame* other = std::exchange(frame->linkedBy, nullptr)) other->linked = nullptr;
+  frame->sessionFrame = {};
+  frame->buffer.reset();
   const MutexHold hold(frame->sequence->scheduleLock);
   // Used again as late as possible, because of late reports.
   ScheduledFrame** last = &frame->sequence->freeFrames;

@@ -106,6 +106,8 @@ struct SequenceShared {
 
   ICMCompletionProcRecord completion;  // the client's, for the frame that is being worked on
   std::int16_t reported;               // CompletionFlags of it
+  Kept<SessionFrame> sessionFrame;     // the same frame, of a session
+  Owned<VIPixelBufferRef> buffer;      // ... and where its picture is
 
   // Where the results of the frame that is being compressed go; NULL afterwards.
   std::int32_t* dataSize;
@@ -210,6 +212,10 @@ struct ICMSequenceRecord : KeptRecord {
   RgnHandle lastClip;
   MaskBitMap maskBits;
 
+  // Of the last stage: the memory of the image buffer belongs to this one, which is another one for each frame
+  // of a session.
+  Owned<VIPixelBufferRef> pixelBuffer;
+
   // Compression
   CTabHandle colors;
   PixMapHandle previousFrame;
@@ -251,7 +257,7 @@ struct ICMSequenceRecord : KeptRecord {
   std::int16_t bitsMode;
 
   std::uint32_t weight;  // 'twei'
-  std::uint32_t frameTrip, frameTripRate;
+  Word frameTrace, frameTraceRefCon;  // a procedure and its constant, which codecs may ask for
 };
 
 // Whether this is a sequence that has not ended.
@@ -287,6 +293,9 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const Decompression
                                       ICMSequence parent, OSErr* prepared, SessionDestination* destination);
 // The same without any preparation, for a single image.
 OSErr beginSingleDecompression(ICMSequence* sequence, const DecompressionStart& start);
+
+// The client's record as far as it reaches.
+ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given);
 
 // Fits the matrix to the source rectangle once more.
 void fitMatrixAnew(ICMSequence sequence);

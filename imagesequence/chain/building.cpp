@@ -352,6 +352,7 @@ OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage) {
 
 // Whether the stages that follow can go on with a part of the image.
 bool ChainBuilder::mayPassInBands(ICMSequence stage) const {
+  if (root_->session && !stage->nextStage) return false;
   const bool buildsOnLast = !stage->parent && (*stage->description)->temporalQuality != 0;
   const bool isShownLater =
       root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) || root_->crossesDevices;

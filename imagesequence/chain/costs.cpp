@@ -44,6 +44,12 @@ Cost preferenceOf(OSType format) {
   return 0;
 }
 
+// In which a buffer keeps all of an image; indices need the colours of their image.
+OSType ownFormat(OSType codec, std::int16_t depth) {
+  if (codec != 'raw ') return codec;
+  return depth == 16 || depth == 24 ? static_cast<OSType>(depth) : 32;
+}
+
 constexpr std::int16_t smallestKnown(std::initializer_list<std::int16_t> values) {
   std::int16_t smallest = 0;
   for (const std::int16_t value : values) {
@@ -105,6 +111,9 @@ void StepMaker::finishChainCosts(const Offer& offer, bool clips, ChainStep* step
     const Rect& size = step->destination;
     path = path + Cost(costOfOtherBuffer(search_.attributes_, step->format, size.right - size.left,
                                          size.bottom - size.top, scales));
+    // Of buffers that are all the same to the client, those with the image's own pixels.
+    constexpr std::int64_t isNeedless = 100;
+    if (step->format != ownFormat(search_.codecType_, search_.depth_)) path = path + isNeedless;
   }
   const Cost estimate = step->isComplete ? 0 : step->isTerminal ? 53733 : 1;
   step->total = (path + Cost(step->codecCost) + estimate).value();

@@ -1,7 +1,6 @@
 #include "imagesequence/chain/gamma.h"
 
-#include "host/mirel/number.h"
-#include "host/pixel_buffers.h"
+#include "imagesequence/chain/session_colors.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -28,24 +27,13 @@ bool converts(ICMSequence stage) {
          doesConvert != 0;
 }
 
-// Buffers state their gamma as a number, 1.8 for example.
-void requestGammaOf(const SessionDestination& session, CGrafPtr port) {
-  const void* wanted = session.wantedAttributes
-                           ? MRDictionaryGetValue(session.wantedAttributes, kVIImageBufferGammaLevelKey)
-                           : nullptr;
-  double gamma = 0;
-  if (!wanted || MRGetTypeID(wanted) != MRNumberGetTypeID()) return;
-  MRNumberGetValue(static_cast<MRNumberRef>(wanted), kMRNumberFloat64, &gamma);
-  constexpr double most = 100;
-  if (!(gamma > 0 && gamma < most)) return;
-  KMSetPixMapHandleRequestedGammaLevel(GetPortPixMap(port), static_cast<Fixed>(gamma * 0x10000));
-}
-
 }  // namespace
 
 void AdjustCodecChainGammaLevel(ICMSequence root) {
   if (root->gammaSeed == root->chainSeed || !root->codec) return;
   Fixed gamma = gammaOfSource(root);
+  root->gammaSeed = root->chainSeed;
+  if (root->session) return adjustSessionColors(root, gamma);
   ICMSequence last = root;
   for (ICMSequence stage = root; stage; stage = stage->nextStage) {
     stage->sourceGamma = gamma;
@@ -53,7 +41,6 @@ void AdjustCodecChainGammaLevel(ICMSequence root) {
     if (stage->bufferKind == BufferKind::own) continue;
     if (const Fixed own = KMGetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer))) gamma = own;
   }
-  if (root->session) requestGammaOf(*root->session, root->port);
   const Fixed wanted = KMGetPixMapHandleRequestedGammaLevel(GetPortPixMap(root->port));
   if (wanted != sourcesGamma) gamma = wanted != 0 ? wanted : usualGamma;
   bool rootConverts = false;
@@ -68,5 +55,4 @@ void AdjustCodecChainGammaLevel(ICMSequence root) {
     if (stage->imageBuffer) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), written);
     if (!stage->nextStage) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->port), written);
   }
-  root->gammaSeed = root->chainSeed;
 }

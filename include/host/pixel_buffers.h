@@ -151,7 +151,8 @@ extern const MRStringRef kVIImageBufferChromaLocation_Left, kVIImageBufferChroma
     kVIImageBufferChromaLocation_TopLeft, kVIImageBufferChromaLocation_Top,
     kVIImageBufferChromaLocation_BottomLeft, kVIImageBufferChromaLocation_Bottom,
     kVIImageBufferChromaLocation_DV420;
-extern const MRStringRef kVIImageBufferChromaSubsamplingKey, kVIImageBufferChromaSubsampling_422;
+extern const MRStringRef kVIImageBufferChromaSubsamplingKey, kVIImageBufferChromaSubsampling_420,
+    kVIImageBufferChromaSubsampling_422, kVIImageBufferChromaSubsampling_411;
 
 extern const MRStringRef kVIBufferMovieTimeKey;  // when a frame is due
 

@@ -97,6 +97,16 @@ struct CodecDecompressParams {
 
   Fixed sourceGamma, destinationGamma;  // of the pixels; 0 before they are known
 
+  // Of a frame in a decompression session, else NULL and 0. `destination` lies in a pixel buffer of its own;
+  // a codec with other buffers completes its frames with ICMDecompressCompleteWithBuffer. The frame's options
+  // are valid during the call only.
+  struct VIPixelBufferPool* bufferPool;
+  OSType bufferFormat;                // of the pool
+  struct VIPixelBuffer* forcedBuffer;  // the one that the client wants the picture in, or NULL
+  struct ICMDecompressionSessionOptions* sessionOptions;
+  struct ICMDecompressionFrameOptions* frameOptions;
+  bool needsNoDisplayOrder;  // frames may be completed as soon as they are decoded
+
   // Answers of the first call: the pixel formats that the codec writes, 0 at the end. NULL: see
   // `wantedPixelSize`.
   const Big<OSType>* wantedPixelFormats;

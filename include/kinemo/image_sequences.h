@@ -30,7 +30,10 @@ enum CompletionFlags : std::int16_t {
   comesFromStage = 0x8,  // of a sequence that another one made
   unlocksScreen = 0x10,
   frameIsNotShown = 0x20,
+  frameWasDropped = 0x40,
   completesAtOnce = 0x100,  // not a frame that waits for its time
+  frameWasDecoded = 0x400,
+  frameIsLeftOut = 0x1000,  // it was not to be displayed
 };
 // In place of such a record: let the codec go on by itself, and tell nobody.
 inline const auto completeSilently = Word(-1).to<ICMCompletionProcRecord*>();
@@ -68,6 +71,7 @@ enum FrameTimeFlags : std::uint32_t {
   frameIsShownByHand = 0x4,  // when the sequence's own clock says so, see SetDSequenceNonScheduledDisplayTime
   frameHasDecodeTime = 0x8,
   frameIsDecodedNow = 0x10,  // its data does not wait for the frames before it
+  frameIsNotDisplayed = 0x20,  // only frames after it need it
   frameHasOwnClock = 0x400,
 };
 
@@ -85,6 +89,7 @@ enum FrameFlags : std::uint16_t {
   frameIsKeyFrame = 0x80,                 // compression: it must stand for itself
   frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
   frameIsAsynchronous = 0x200,            // compression
+  frameIsDifference = 0x200,              // decompression: it builds on the one before
 };
 // What is answered of a frame.
 enum FrameAnswers : std::uint16_t {
@@ -152,10 +157,10 @@ OSErr CDSequenceEnd(ICMSequence sequence);
 // --- The clock of a decompression sequence, for frames with `frameIsShownByHand`: they are shown when the
 // client sets it to their time. It runs in one direction, at first forward.
 
-OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue value, TimeScale scale,
+OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale,
                                           std::uint32_t flags);
 // One of the addresses may be NULL.
-OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, TimeValue* value, TimeScale* scale);
+OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide* value, TimeScale* scale);
 OSErr SetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed rate);
 OSErr GetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed* rate);
 OSErr SetDSequenceManualTime(ICMSequence sequence, const ICMFrameTimeRecord* time);
@@ -169,5 +174,8 @@ void ICMDecompressComplete(ICMSequence sequence, OSErr error, std::int16_t flags
                            ICMCompletionProcRecord* completion);
 OSErr ICMDecompressCompleteS(ICMSequence sequence, OSErr error, std::int16_t flags,
                              ICMCompletionProcRecord* completion);
+// The same for a frame of a decompression session: its picture is in this buffer, which the codec still owns.
+OSErr ICMDecompressCompleteWithBuffer(ICMSequence sequence, OSErr error, std::int16_t flags,
+                                      ICMCompletionProcRecord* completion, struct VIPixelBuffer* buffer);
 
 }  // extern "C"

@@ -37,6 +37,7 @@
 #include "kinemo/data_references.h"
 #include "kinemo/data_source.h"
 #include "kinemo/decode_tasks.h"
+#include "kinemo/decompression_sessions.h"
 #include "kinemo/dialogs.h"
 #include "kinemo/editing.h"
 #include "kinemo/errors.h"

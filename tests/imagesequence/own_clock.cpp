@@ -32,7 +32,7 @@ TEST(OwnClock, ShowsFramesWhenItIsSetToTheirTime) {
   EXPECT_EQ(CallMeWhen(callBack, show, nullptr, callBackForward, 70, 10), paramErr) << "it still waits";
   EXPECT_EQ(SetDSequenceNonScheduledDisplayTime(sequence, 7, 1, 0), noErr);
   EXPECT_TRUE(shown.wait(5000));
-  TimeValue value = 0;
+  wide value = 0;
   TimeScale scale = 0;
   EXPECT_EQ(GetDSequenceNonScheduledDisplayTime(sequence, &value, &scale), noErr);
   EXPECT_EQ(value, 7 * scale);

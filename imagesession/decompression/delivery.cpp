@@ -1,0 +1,170 @@
+// Frames on their way to the client.
+#include <new>
+#include <optional>
+
+#include "imagecodec/attachments.h"
+#include "imagecodec/pixel_transfer.h"
+#include "imagesequence/sequence.h"
+#include "imagesequence/session_buffers.h"
+#include "imagesession/buffer_attributes.h"
+#include "imagesession/decompression/session.h"
+#include "imagesession/decompression/wrapping.h"
+#include "imagesession/numbers.h"
+#include "kinemo/errors.h"
+
+const MRStringRef kICMScalingModeKey = MRLiteral("ICMScalingMode");
+
+namespace {
+
+void attach(VIPixelBufferRef buffer, MRStringRef key, MRTypeRef value) {
+  const Owned<MRTypeRef> owned(value);
+  if (owned) VIBufferSetAttachment(buffer, key, owned, kVIAttachmentModeShouldPropagate);
+}
+
+// The description's shape, in the pixels of this buffer.
+void attachShape(VIPixelBufferRef buffer, const SessionFrame& frame) {
+  const PictureShape& shape = frame.shape;
+  const std::int64_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
+  const OSType mode = frame.apertureMode;
+  if (mode == 'clea' && shape.hasAperture) {
+    attach(buffer, kVIImageBufferCleanApertureKey,
+           icmCreateCleanApertureDictionaryFromStruct(shape.aperture,
+                                                      static_cast<double>(width) / shape.width,
+                                                      static_cast<double>(height) / shape.height));
+  }
+  const std::int64_t across = width * shape.height, down = height * shape.width;
+  if ((mode == 'clea' || mode == 'prod') && (shape.hasPixelAspect || across != down)) {
+    const PixelAspectRatio square{1, 1};
+    attach(buffer, kVIImageBufferPixelAspectRatioKey,
+           icmCreatePixelAspectRatioDictionaryFromStruct(shape.hasPixelAspect ? shape.pixelAspect : square,
+                                                         down, across));
+  }
+  if (shape.hasFields && height > shape.height / 2) {
+    MRNumberRef count = nullptr;
+    MRStringRef detail = nullptr;
+    icmCreateFieldCountNumberAndDetailStringFromStruct(shape.fields, &count, &detail);
+    attach(buffer, kVIImageBufferFieldCountKey, count);
+    attach(buffer, kVIImageBufferFieldDetailKey, detail);
+  }
+}
+
+// What the client has said of its buffers counts for each of them.
+void attachWishes(VIPixelBufferRef buffer, MRDictionaryRef wishes) {
+  for (const MRStringRef key :
+       {kVIImageBufferPreferredCleanApertureKey, kVIImageBufferCleanApertureKey,
+        kVIImageBufferPixelAspectRatioKey, kVIImageBufferFieldCountKey, kVIImageBufferFieldDetailKey,
+        kVIImageBufferGammaLevelKey, kVIImageBufferYCbCrMatrixKey}) {
+    const MRTypeRef value = wishes ? MRDictionaryGetValue(wishes, key) : nullptr;
+    if (value) VIBufferSetAttachment(buffer, key, value, kVIAttachmentModeShouldPropagate);
+  }
+}
+
+// The picture of one frame, as the client gets it.
+class Picture {
+ public:
+  Picture(SessionFrame& frame, VIPixelBufferRef decoded)
+      : frame_(frame), duct_(*frame.duct), buffer_(Owned<VIPixelBufferRef>::retained(decoded)) {}
+
+  OSErr prepare() try {
+    const std::lock_guard lock(duct_.conversionLock);
+    const bool isKept = buffer_;
+    if (!buffer_) {
+      if (const OSErr error = takeFromImageBuffer()) return error;
+    }
+    if (frame_.attachments) {
+      VIBufferSetAttachments(buffer_, frame_.attachments, kVIAttachmentModeShouldPropagate);
+    }
+    attachShape(buffer_, frame_);
+    const bool suits =
+        isKept && !frame_.outputPool && VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes);
+    if (suits) return noErr;
+    const OSErr error = convert();
+    // Another frame will be drawn into the memory of the image buffer.
+    if (error != noErr && world_.buffer() && buffer_.get() == world_.buffer()) return error;
+    return noErr;
+  } catch (const std::bad_alloc&) {
+    return memFullErr;
+  }
+  VIPixelBufferRef buffer() const { return buffer_; }
+
+ private:
+  OSErr takeFromImageBuffer() {
+    ICMSequence stage = duct_.sequence;
+    while (stage->nextStage) stage = stage->nextStage;
+    if (!stage->imageBuffer) return noImageBuffer;
+    const PixMap& map = **GetPortPixMap(stage->imageBuffer);
+    const Rect part = withoutMargins(duct_, map.bounds);
+    if (formatOf(map) == 'syv9') {
+      return icmCreate2vuyVIPixelBufferFromsyv9GWorld(frame_.pool, stage->imageBuffer, part, &duct_.scratch,
+                                                      &buffer_);
+    }
+    const OSErr error = world_.icmCreateVIPixelBufferWrappingGWorld(stage->imageBuffer, part);
+    if (error == noErr) buffer_ = Owned<VIPixelBufferRef>::retained(world_.buffer());
+    return error;
+  }
+
+  OSErr convert() {
+    Owned<VIPixelBufferRef> converted;
+    const VIPixelBufferPoolRef pool = frame_.outputPool ? frame_.outputPool : frame_.pool;
+    OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool, converted.out());
+    if (error != noErr) return error;
+    const MRDictionaryRef wishes = duct_.wantedAttributes;
+    attachWishes(converted, wishes);
+    const OSType named =
+        icmStringToScalingMode(wishes ? asString(MRDictionaryGetValue(wishes, kICMScalingModeKey)) : nullptr);
+    error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, named ? named : 'deco', 1,
+                                                0);
+    if (error == noErr) buffer_ = std::move(converted);
+    return error;
+  }
+
+  SessionFrame& frame_;
+  DecompressionDuct& duct_;
+  WorldAsBuffer world_;
+  Owned<VIPixelBufferRef> buffer_;
+};
+
+std::uint32_t trackingFlagsOf(std::int32_t flags) {
+  std::uint32_t tracking = 0;
+  const auto add = [&](std::int32_t flag, std::uint32_t as) {
+    if (flags & flag) tracking |= as;
+  };
+  constexpr std::int32_t needsRequeueing = 0x800;
+  add(sourceIsDone, trackingReleaseSource);
+  add(frameWasDecoded, trackingFrameDecoded);
+  add(frameWasDropped, trackingFrameDropped);
+  add(needsRequeueing, trackingFrameNeedsRequeueing);
+  return tracking;
+}
+
+}  // namespace
+
+void icmCallDecompressionTrackingCallback(SessionFrame* frame, OSErr result, std::int16_t completionFlags,
+                                          VIPixelBufferRef decoded) {
+  DecompressionDuct& duct = *frame->duct;
+  const ICMDecompressionSessionRef session = duct.session;
+  // The client may let go of the session. When that has happened already, its end waits for this.
+  const Owned<ICMDecompressionSessionRef> hold(MRTryRetain(session) ? session : nullptr);
+  // The frame will come once more, to be shown at once.
+  if (session->decodesWithoutScheduling && result == frameNotScheduled && !duct.cannotSchedule) return;
+  std::int32_t flags = completionFlags;
+  if (flags & destinationIsDone && frame->isNotShown) flags |= frameIsLeftOut;
+  const std::int32_t completed = frame->completed |= flags;
+  std::uint32_t tracking = trackingFlagsOf(flags);
+  std::optional<Picture> picture;
+  if (result == noErr && flags & destinationIsDone && !(flags & (frameWasDropped | frameIsLeftOut))) {
+    result = picture.emplace(*frame, decoded).prepare();
+    if (result == noErr) tracking |= trackingEmitsFrame;
+  }
+  constexpr std::int32_t both = sourceIsDone | destinationIsDone;
+  if (result != noErr || (completed & both) == both) tracking |= trackingLastCall;
+  if (!session->tracking.procedure) return;
+  const ICMFrameTimeRecord& time = frame->time;
+  const bool hasTime = frame->reportsTime;
+  const std::uint32_t valid = !hasTime ? 0 : time.duration ? displayTimeIsValid | displayDurationIsValid
+                                                           : std::uint32_t{displayTimeIsValid};
+  session->tracking.procedure(session->tracking.refCon, result, tracking,
+                              tracking & trackingEmitsFrame ? picture->buffer() : nullptr,
+                              hasTime ? time.value : 0, hasTime ? time.duration : 0, valid, nullptr,
+                              frame->refCon.to<void*>());
+}

@@ -1,0 +1,84 @@
+// Where the buffers of decoded frames come from.
+#include <cmath>
+#include <utility>
+
+#include "host/errors.h"
+#include "imagesession/decompression/session.h"
+#include "imagesession/numbers.h"
+#include "kinemo/pixel_transfers.h"
+
+namespace {
+
+// What both sides say of the colours. Buffers with other ones have to be converted.
+struct Colors {
+  MRNumberRef gamma = nullptr;
+  MRStringRef matrix = nullptr;
+  bool agree = true;
+
+  void add(MRDictionaryRef attributes) {
+    const MRNumberRef otherGamma = numberIn(attributes, kVIImageBufferGammaLevelKey);
+    const MRStringRef otherMatrix = asString(MRDictionaryGetValue(attributes, kVIImageBufferYCbCrMatrixKey));
+    if (gamma && otherGamma) agree &= std::abs(realNumber(gamma) - realNumber(otherGamma)) < 0.01;
+    if (matrix && otherMatrix) agree &= MREqual(matrix, otherMatrix);
+    if (!gamma) gamma = otherGamma;
+    if (!matrix) matrix = otherMatrix;
+  }
+};
+
+OSErr resolve(MRDictionaryRef delivered, MRDictionaryRef wanted, Owned<MRDictionaryRef>* resolved) {
+  Colors colors;
+  const Owned<MRMutableArrayRef> both(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  if (!both) return memFullErr;
+  for (const MRDictionaryRef each : {delivered, wanted}) {
+    if (!each) continue;
+    colors.add(each);
+    MRArrayAppendValue(both, each);
+  }
+  if (!colors.agree) return paramErr;
+  const OSErr error = VIPixelBufferCreateResolvedAttributesDictionary(nullptr, both, resolved->out());
+  if (error != noErr || numberIn(*resolved, kVIImageBufferGammaLevelKey)) return error;
+  Owned<MRMutableDictionaryRef> all(MRDictionaryCreateMutableCopy(nullptr, *resolved));
+  if (!all) return memFullErr;
+  if (colors.gamma) MRDictionarySetValue(all, kVIImageBufferGammaLevelKey, colors.gamma);
+  if (colors.matrix) MRDictionarySetValue(all, kVIImageBufferYCbCrMatrixKey, colors.matrix);
+  *resolved = Owned<MRDictionaryRef>(all.give());
+  return noErr;
+}
+
+struct Attributes {
+  std::uint32_t mode;
+  MRDictionaryRef own, others;
+};
+OSErr renewPool(const Attributes& wish, std::int32_t width, std::int32_t height, VIPixelBufferPoolRef* pool,
+                OSType* format) {
+  Owned<MRDictionaryRef> usable;
+  OSErr error = ICMCreateUsablePixelBufferAttributes(nullptr, wish.mode, width, height, wish.own, wish.others,
+                                                     usable.out());
+  VIPixelBufferPoolRef made = nullptr;
+  if (error == noErr) error = VIPixelBufferPoolCreate(nullptr, nullptr, usable, &made);
+  if (error != noErr) return error;
+  VIPixelBufferPoolRelease(std::exchange(*pool, made));
+  if (format) *format = getFirstPixelFormatFromPixelBufferAttributes(usable);
+  return noErr;
+}
+
+}  // namespace
+
+OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* duct, std::int32_t width,
+                                                std::int32_t height) {
+  const MRDictionaryRef delivered = duct->chainAttributes, wanted = duct->wantedAttributes;
+  Owned<MRDictionaryRef> resolved;
+  if (resolve(delivered, wanted, &resolved) == noErr) {
+    const OSErr error = renewPool({0, resolved, nullptr}, width, height, &duct->pool, &duct->poolFormat);
+    if (error == noErr) VIPixelBufferPoolRelease(std::exchange(duct->outputPool, nullptr));
+    return error;
+  }
+  // 16 bits for each colour are only worth their memory when the decompressor has so many.
+  const bool widens = getFirstPixelFormatFromPixelBufferAttributes(wanted) == 'b64a' &&
+                      getFirstPixelFormatFromPixelBufferAttributes(delivered) != 'b64a';
+  const std::uint32_t mode = widens ? 1 : 0;
+  const OSErr error =
+      renewPool({mode, delivered, wanted}, width, height, &duct->pool, &duct->poolFormat);
+  return error == noErr ? renewPool({mode * 2, wanted, delivered}, width, height, &duct->outputPool, nullptr)
+                        : error;
+}

@@ -1,0 +1,138 @@
+#include "imagesession/decompression/session.h"
+
+#include <new>
+#include <utility>
+
+#include "host/mirel/string.h"
+#include "imagesequence/sequence.h"
+#include "imagesequence/trace.h"
+#include "imagesession/extended_frame_options.h"
+#include "imagesession/numbers.h"
+#include "kinemo/errors.h"
+#include "movie/handles.h"
+
+namespace {
+
+MRStringRef copyDebugDescription(MRTypeRef object) {
+  const auto& session = *static_cast<const ICMDecompressionSession*>(object);
+  return MRStringCreateWithFormat(
+      nullptr, nullptr,
+      MRLiteral("<ICMDecompressionSession %p [%p]>{decompressionOptions:%p, "
+                "destinationPixelBufferAttributes:%p, trackingCallback:{%p,%p}}"),
+      object, static_cast<const void*>(MRGetAllocator(object)),
+      static_cast<const void*>(session.options.get()),
+      static_cast<const void*>(session.wantedAttributes.get()),
+      reinterpret_cast<const void*>(session.tracking.procedure), session.tracking.refCon);
+}
+
+constexpr MRRuntimeClass sessionClass{
+    .name = "ICMDecompressionSession",
+    .init =
+        [](void* object) {
+          new (static_cast<DecompressionSessionState*>(static_cast<ICMDecompressionSession*>(object)))
+              DecompressionSessionState;
+        },
+    .finalize =
+        [](void* object) {
+          auto* const session = static_cast<ICMDecompressionSession*>(object);
+          // Frames may still be reported while their sequence ends.
+          for (auto& duct : session->ducts) duct.reset();
+          std::destroy_at(static_cast<DecompressionSessionState*>(session));
+          trace(TraceEvent::disposed, session);
+        },
+    .copyFormattingDescription =
+        [](MRTypeRef, MRDictionaryRef) { return MRRetain(MRLiteral("[ICMDecompressionSession]")); },
+    .copyDebugDescription = copyDebugDescription};
+
+// Sizes and gammas of 0 or less say nothing.
+Owned<MRDictionaryRef> withoutNonsense(MRDictionaryRef attributes) {
+  auto sound = Owned<MRDictionaryRef>::retained(attributes);
+  for (const MRStringRef key : {kVIPixelBufferWidthKey, kVIPixelBufferHeightKey, kVIImageBufferGammaLevelKey}) {
+    const MRNumberRef number = numberIn(attributes, key);
+    if (!number || realNumber(number) > 0) continue;
+    Owned<MRMutableDictionaryRef> copy(MRDictionaryCreateMutableCopy(nullptr, sound));
+    if (!copy) return {};
+    MRDictionaryRemoveValue(copy, key);
+    sound = Owned<MRDictionaryRef>(copy.give());
+  }
+  return sound;
+}
+
+OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle description) try {
+  std::unique_ptr<DecompressionDuct> duct;
+  if (const OSErr error = icmDecompressionDuctCreate(session, description, &duct)) return error;
+  session->ducts.push_back(std::move(duct));
+  trace(TraceEvent::linked, session, session->ducts.back()->sequence);
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+// The one that is left behind makes new pools when it is needed again.
+void makeCurrent(ICMDecompressionSessionRef session, DecompressionDuct* duct) {
+  if (session->duct) session->duct->releasePools();
+  session->duct = duct;
+}
+
+}  // namespace
+
+MRTypeID ICMDecompressionSessionGetTypeID() {
+  static const MRTypeID type = MRRuntimeRegisterClass(&sessionClass);
+  return type;
+}
+ICMDecompressionSessionRef ICMDecompressionSessionRetain(ICMDecompressionSessionRef session) {
+  return MRRetain(session);
+}
+void ICMDecompressionSessionRelease(ICMDecompressionSessionRef session) { MRRelease(session); }
+
+OSErr ICMDecompressionSessionCreate(MRAllocatorRef allocator, ImageDescriptionHandle description,
+                                    ICMDecompressionSessionOptionsRef options,
+                                    MRDictionaryRef destinationAttributes,
+                                    const ICMDecompressionTrackingCallbackRecord* trackingCallback,
+                                    ICMDecompressionSessionRef* result) {
+  if (result) *result = nullptr;
+  if (!description || !trackingCallback || !result) return paramErr;
+  Owned<ICMDecompressionSessionRef> session(
+      createInstance<ICMDecompressionSession>(allocator, ICMDecompressionSessionGetTypeID()));
+  if (!session) return memFullErr;
+  session.get()->options = Owned<ICMDecompressionSessionOptionsRef>::retained(options);
+  session.get()->wantedAttributes = withoutNonsense(destinationAttributes);
+  if (destinationAttributes && !session.get()->wantedAttributes) return memFullErr;
+  session.get()->tracking = *trackingCallback;
+  trace(TraceEvent::created, session.get());
+  if (const OSErr error = addDuct(session, description)) return error;
+  session.get()->duct = session.get()->ducts.front().get();
+  *result = session.give();
+  return noErr;
+}
+
+ComponentInstance decompressorWithFrameOptions(ICMDecompressionSessionRef session) {
+  ComponentInstance decompressor = nullptr;
+  ICMSequenceGetInfo(session->duct->sequence, 'codc', &decompressor);
+  return decompressor && hasExtendedFrameOptions(decompressor) ? decompressor : nullptr;
+}
+
+OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description) {
+  const OSErr error = ReplaceDSequenceImageDescription(session->duct->sequence, description);
+  if (error == noErr || !session->mayHaveSeveralDucts) return error;
+  for (const auto& duct : session->ducts) {
+    if (duct.get() == session->duct) continue;
+    const auto own = reinterpret_cast<Handle>(duct->sequence->description);
+    if (ReplaceDSequenceImageDescription(duct->sequence, description) == noErr ||
+        EqualHandles_priv(own, reinterpret_cast<Handle>(description))) {
+      makeCurrent(session, duct.get());
+      return noErr;
+    }
+  }
+  if (const OSErr failure = addDuct(session, description)) return failure;
+  makeCurrent(session, session->ducts.back().get());
+  return noErr;
+}
+
+OSErr ICMDecompressionSessionFlush(ICMDecompressionSessionRef session) {
+  if (!session) return paramErr;
+  // Clients may let go of the session when they hear of the frames.
+  const auto hold = Owned<ICMDecompressionSessionRef>::retained(session);
+  for (std::size_t i = 0; i < session->ducts.size(); ++i) CDSequenceFlush(session->ducts[i]->sequence);
+  return noErr;
+}

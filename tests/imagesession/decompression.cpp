@@ -1,0 +1,346 @@
+// Decompression sessions with a decompressor that does what the test wants.
+#include "deliveries.h"
+#include "host/clock.h"
+#include "host/grevel/errors.h"
+#include "tests/imagesequence/halves.h"
+
+namespace {
+
+constexpr std::uint32_t lastWithFrame = trackingLastCall | trackingReleaseSource | trackingEmitsFrame;
+
+// In a buffer of 32 bits or 'BGRA'.
+std::uint32_t colorAt(VIPixelBufferRef buffer, int x, int y) {
+  const auto* const row = static_cast<const char*>(VIPixelBufferGetBaseAddress(buffer)) +
+                          static_cast<std::size_t>(y) * VIPixelBufferGetBytesPerRow(buffer);
+  const std::uint32_t stored = reinterpret_cast<const Big<std::uint32_t>*>(row)[x];
+  return VIPixelBufferGetPixelFormatType(buffer) == 'BGRA' ? __builtin_bswap32(stored) : stored;
+}
+
+struct Decompression : ::testing::Test {
+  void open(ICMDecompressionSessionOptionsRef options = nullptr, MRDictionaryRef attributes = nullptr) {
+    const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+    ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, description, options, attributes, &record, session.out()),
+              noErr);
+  }
+  OSErr decode(std::uint32_t left, std::uint32_t right, const ICMFrameTimeRecord* time = nullptr,
+               ICMDecompressionFrameOptionsRef options = nullptr) {
+    const Halves halves{left, right};
+    return ICMDecompressionSessionDecodeFrame(session, &halves, sizeof halves, options, time,
+                                              frameNumber(++decoded));
+  }
+  ICMFrameTimeRecord at(wide value, std::int32_t duration = 0) const {
+    return {.value = value,
+            .scale = 600,
+            .base = base,
+            .duration = duration,
+            .rate = 0x10000,
+            .recordSize = sizeof(ICMFrameTimeRecord)};
+  }
+  // What the decompressor does when a frame's time has come.
+  static OSErr complete(const CodecDecompressParams& frame, std::int16_t flags = both,
+                        VIPixelBufferRef buffer = nullptr) {
+    auto completion = frame.completion;
+    if (buffer) return ICMDecompressCompleteWithBuffer(frame.sequence, noErr, flags, &completion, buffer);
+    return ICMDecompressCompleteS(frame.sequence, noErr, flags, &completion);
+  }
+  const Delivery& last() const { return deliveries.all.back(); }
+
+  static constexpr std::int16_t both = sourceIsDone | destinationIsDone;
+  HalvesCodec& codec = addHalvesCodec();
+  HalvesDescription description;
+  const TimeBase base = NewTimeBase();
+  Deliveries deliveries;
+  Owned<ICMDecompressionSessionRef> session;
+  std::uintptr_t decoded = 0;
+};
+
+}  // namespace
+
+TEST_F(Decompression, BringsFramesInTheWantedBuffers) {
+  const auto sized = [](std::int32_t width, std::int32_t height, std::int32_t format) {
+    return attributesOf({{kVIPixelBufferWidthKey, width},
+                         {kVIPixelBufferHeightKey, height},
+                         {kVIPixelBufferPixelFormatTypeKey, format}});
+  };
+  const struct {
+    Owned<MRDictionaryRef> attributes;
+    OSType format;
+    std::int32_t width, height;
+  } cases[] = {{{}, 32, 20, 10},
+               {sized(20, 10, 32), 32, 20, 10},
+               {sized(40, 30, 'BGRA'), 'BGRA', 40, 30},
+               {sized(8, 4, 32), 32, 8, 4},
+               {attributesOf({{kVIPixelBufferPixelFormatTypeKey, 'BGRA'}}), 'BGRA', 20, 10},
+               {sized(0, -1, 32), 32, 20, 10}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.width);
+    deliveries.all.clear();
+    open(nullptr, each.attributes);
+    ASSERT_EQ(decode(red, blue), noErr);
+    ASSERT_EQ(decode(green, white), noErr);
+    ASSERT_EQ(deliveries.all.size(), 2u);
+    // The first buffer is kept, and stays as it was.
+    const std::uint32_t colors[][2] = {{red, blue}, {green, white}};
+    for (int i = 0; i < 2; ++i) {
+      const Delivery& delivery = deliveries.all[i];
+      EXPECT_EQ(delivery.result, noErr);
+      EXPECT_EQ(delivery.flags, lastWithFrame);
+      EXPECT_EQ(delivery.validTimes, 0u);
+      ASSERT_NE(delivery.buffer.get(), nullptr);
+      EXPECT_EQ(VIPixelBufferGetPixelFormatType(delivery.buffer), each.format);
+      ASSERT_EQ(VIPixelBufferGetWidth(delivery.buffer), each.width);
+      ASSERT_EQ(VIPixelBufferGetHeight(delivery.buffer), each.height);
+      EXPECT_EQ(colorAt(delivery.buffer, 0, 0), colors[i][0]);
+      EXPECT_EQ(colorAt(delivery.buffer, each.width - 1, each.height - 1), colors[i][1]);
+    }
+    // Another address does not make it necessary to ask the codec anew.
+    const int asked = codec.asked;
+    decode(red, blue);
+    EXPECT_EQ(codec.asked, asked);
+  }
+}
+
+TEST_F(Decompression, TellsWhenAFrameFails) {
+  open();
+  codec.answer = noFrameData;
+  EXPECT_EQ(decode(red, blue), noFrameData);
+  ASSERT_EQ(deliveries.all.size(), 1u);
+  EXPECT_EQ(last().result, noFrameData);
+  EXPECT_EQ(last().flags, trackingLastCall | trackingReleaseSource);
+  EXPECT_EQ(last().buffer.get(), nullptr);
+  codec.answer = noErr;
+  ICMFrameTimeRecord hidden = at(0);
+  hidden.base = nullptr;
+  hidden.flags = frameIsNotDisplayed;
+  EXPECT_EQ(decode(red, blue, &hidden), noErr);
+  EXPECT_EQ(last().flags, trackingLastCall | trackingReleaseSource);
+  EXPECT_EQ(ICMDecompressionSessionDecodeFrame(session, nullptr, 4, nullptr, nullptr, nullptr), paramErr);
+}
+
+TEST_F(Decompression, ReportsWaitingFramesWithTheirOwnTimes) {
+  codec.can.flags |= codecCompletesItself | codecKeepsFrames;
+  Owned<ICMDecompressionSessionOptionsRef> options;
+  ASSERT_EQ(ICMDecompressionSessionOptionsCreate(nullptr, options.out()), noErr);
+  const TimeRecord tenth{1, 10, nullptr};
+  ASSERT_EQ(ICMDecompressionSessionOptionsSetProperty(options, 'idso', 'futu', sizeof tenth, &tenth), noErr);
+  SetTimeBaseRate(base, 0x10000);
+  open(options);
+  CodecDecompressParams frames[3];
+  for (int i = 0; i < 3; ++i) {
+    const ICMFrameTimeRecord time = at(30 + 20 * i, 20);
+    ASSERT_EQ(decode(red, blue, &time), noErr);
+    frames[i] = codec.last;
+    // A tenth of a second earlier, as far as there is time.
+    EXPECT_EQ(codec.lastTime.value, std::max(0, 20 * i - 30));
+  }
+  EXPECT_TRUE(deliveries.all.empty());
+  *reinterpret_cast<Big<std::uint32_t>*>(frames[0].destination.baseAddr) = green;
+  complete(frames[0]);
+  complete(frames[1], sourceIsDone);
+  complete(frames[1], destinationIsDone);
+  ASSERT_EQ(deliveries.all.size(), 3u);
+  EXPECT_EQ(deliveries.all[0].flags, lastWithFrame);
+  EXPECT_EQ(colorAt(deliveries.all[0].buffer, 0, 0), green);
+  EXPECT_EQ(deliveries.all[1].flags, trackingReleaseSource);
+  EXPECT_EQ(deliveries.all[2].flags, trackingLastCall | trackingEmitsFrame);
+  for (const Delivery& each : deliveries.all) {
+    EXPECT_EQ(each.validTimes, displayTimeIsValid | displayDurationIsValid);
+    EXPECT_EQ(each.time, 10 + 20 * static_cast<wide>(each.refCon));
+    EXPECT_EQ(each.duration, 20);
+  }
+  // The rest is dropped with the session.
+  session.reset();
+  EXPECT_EQ(last().refCon, 3u);
+  EXPECT_TRUE(last().flags & trackingLastCall);
+  EXPECT_FALSE(last().flags & trackingEmitsFrame);
+}
+
+TEST_F(Decompression, DecodesAtOnceWhenNobodyCanWait) {
+  open();
+  const ICMFrameTimeRecord time = at(600, 20);
+  EXPECT_EQ(decode(red, blue, &time), frameNotScheduled);
+  EXPECT_TRUE(deliveries.all.empty());
+  ASSERT_EQ(setProperty(session, 'cwer', true), noErr);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(decode(red, blue, &time), noErr);
+  ASSERT_EQ(deliveries.all.size(), 2u);
+  EXPECT_EQ(last().flags, lastWithFrame);
+  EXPECT_EQ(last().time, 600);
+  EXPECT_EQ(last().duration, 20);
+  EXPECT_EQ(last().validTimes, displayTimeIsValid | displayDurationIsValid);
+}
+
+TEST_F(Decompression, ShowsALateFrameWhileTheClockStandsStill) {
+  codec.can.flags |= codecCompletesItself | codecKeepsFrames;
+  open();
+  SetTimeBaseValue(base, 100, 600);
+  ASSERT_EQ(setProperty(session, 'nsti', ICMNonScheduledDisplayTime{wide{1} << 40, 1000, 0}), noErr);
+  const ICMFrameTimeRecord late = at(100), early = at(200);
+  ASSERT_EQ(decode(red, blue, &late), noErr);
+  EXPECT_TRUE(codec.lastTime.flags & frameHasOwnClock);
+  complete(codec.last);
+  EXPECT_EQ(last().time, 100);
+  const auto now = propertyOf<ICMNonScheduledDisplayTime>(session, 'nsti');
+  EXPECT_EQ(now.value / now.scale, (wide{1} << 40) / 1000);
+  ASSERT_EQ(decode(red, blue, &early), noErr);
+  EXPECT_EQ(codec.lastTime.base, base);
+}
+
+TEST_F(Decompression, TakesBuffersFromTheDecompressor) {
+  codec.can.flags |= codecCompletesItself;
+  open();
+  for (const bool isFromPool : {true, false}) {
+    ASSERT_EQ(decode(red, blue), noErr);
+    ASSERT_NE(codec.last.bufferPool, nullptr);
+    Owned<VIPixelBufferRef> buffer;
+    if (isFromPool) {
+      ASSERT_EQ(VIPixelBufferPoolCreatePixelBuffer(nullptr, codec.last.bufferPool, buffer.out()), noErr);
+    } else {
+      ASSERT_EQ(VIPixelBufferCreate(nullptr, 30, 10, 'BGRA', nullptr, buffer.out()), noErr);
+    }
+    complete(codec.last, both, buffer);
+    EXPECT_EQ(last().buffer.get(), buffer.get());
+  }
+}
+
+TEST_F(Decompression, DecodesIntoAForcedBuffer) {
+  open();
+  Owned<VIPixelBufferRef> buffer;
+  ASSERT_EQ(VIPixelBufferCreate(nullptr, 20, 10, 32, nullptr, buffer.out()), noErr);
+  Owned<ICMDecompressionFrameOptionsRef> options, copy;
+  ASSERT_EQ(ICMDecompressionFrameOptionsCreateForSession(nullptr, session, options.out()), noErr);
+  const VIPixelBufferRef forced = buffer;
+  ASSERT_EQ(ICMDecompressionFrameOptionsSetProperty(options, 'idfo', 'vipb', sizeof forced, &forced), noErr);
+  const bool isDifference = true;
+  ASSERT_EQ(ICMDecompressionFrameOptionsSetProperty(options, 'idfo', 'diff', 1, &isDifference), noErr);
+  ASSERT_EQ(ICMDecompressionFrameOptionsCreateCopy(nullptr, options, copy.out()), noErr);
+  options.reset();
+  ASSERT_EQ(decode(red, blue, nullptr, copy), noErr);
+  EXPECT_EQ(last().buffer.get(), forced);
+  EXPECT_TRUE(codec.last.frameFlags & frameIsDifference);
+  EXPECT_EQ(codec.last.frameOptions, copy.get());
+  EXPECT_EQ(ICMDecompressionFrameOptionsSetProperty(copy, 'none', 'diff', 1, &isDifference), noSuchProperty);
+}
+
+TEST_F(Decompression, HasADuctForEachKindOfImage) {
+  open();
+  HalvesDescription wide(40, 10);
+  EXPECT_EQ(setProperty(session, 'idsc', wide.get()), otherImageDescription);
+  ASSERT_EQ(setProperty(session, 'duct', true), noErr);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(setProperty(session, 'idsc', wide.get()), noErr);
+    decode(red, blue);
+    EXPECT_EQ(VIPixelBufferGetWidth(last().buffer), 40);
+    ASSERT_EQ(setProperty(session, 'idsc', description.get()), noErr);
+    decode(red, blue);
+    EXPECT_EQ(VIPixelBufferGetWidth(last().buffer), 20);
+  }
+  constexpr OSErr hasSeveralDucts = -9077;
+  EXPECT_EQ(setProperty(session, 'duct', false), hasSeveralDucts);
+}
+
+TEST_F(Decompression, MayEndWhenItsClientHearsOfAFrame) {
+  open();
+  deliveries.onDelivery = [this](const Delivery&) { session.reset(); };
+  EXPECT_EQ(decode(red, blue), noErr);
+  EXPECT_EQ(colorAt(last().buffer, 0, 0), red);
+}
+
+TEST_F(Decompression, SendsBuffersOfTheClient) {
+  open(nullptr, attributesOf({{kVIPixelBufferPixelFormatTypeKey, 'BGRA'}}));
+  for (const OSType format : {OSType{32}, OSType{'BGRA'}}) {
+    Owned<VIPixelBufferRef> buffer;
+    ASSERT_EQ(VIPixelBufferCreate(nullptr, 20, 10, format, nullptr, buffer.out()), noErr);
+    *static_cast<Big<std::uint32_t>*>(VIPixelBufferGetBaseAddress(buffer)) =
+        format == 32 ? red : __builtin_bswap32(red);
+    const ICMFrameTimeRecord time = at(5, 1);
+    ASSERT_EQ(ICMDecompressionSessionSendPixelBuffer(session, buffer, nullptr, &time, frameNumber(7)), noErr);
+    EXPECT_EQ(last().flags, lastWithFrame);
+    EXPECT_EQ(last().time, 5);
+    EXPECT_EQ(last().refCon, 7u);
+    EXPECT_EQ(VIPixelBufferGetPixelFormatType(last().buffer), OSType{'BGRA'});
+    EXPECT_EQ(colorAt(last().buffer, 0, 0), red);
+    EXPECT_EQ(last().buffer.get() == buffer.get(), format == 'BGRA');
+  }
+  ICMFrameTimeRecord byHand = at(5);
+  byHand.flags = frameIsShownByHand;
+  EXPECT_EQ(ICMDecompressionSessionSendPixelBuffer(session, last().buffer, nullptr, &byHand, nullptr), paramErr);
+  EXPECT_EQ(deliveries.all.size(), 2u);
+}
+
+TEST_F(Decompression, DescribesTheShapeOfThePicture) {
+  const CleanAperture aperture{16, 1, 8, 1, 1, 2, -1, 1};
+  const PixelAspectRatio aspect{10, 11};
+  const FieldInformation fields{2, 6};
+  const auto set = [&](OSType property, const auto& value) {
+    EXPECT_EQ(ICMImageDescriptionSetProperty(description, 'idsc', property, sizeof value, &value), noErr);
+  };
+  set('clap', aperture);
+  set('pasp', aspect);
+  set('fiel', fields);
+  const auto attached = [&](MRStringRef key) { return VIBufferGetAttachment(last().buffer, key, nullptr); };
+  const auto numbers = [&](MRStringRef key, std::initializer_list<MRStringRef> names) {
+    std::vector<double> values;
+    for (const MRStringRef name : names) values.push_back(realNumber(numberIn(asDictionary(attached(key)), name)));
+    return values;
+  };
+  open();
+  decode(red, blue);
+  EXPECT_EQ(numbers(kVIImageBufferCleanApertureKey,
+                    {kVIImageBufferCleanApertureWidthKey, kVIImageBufferCleanApertureHeightKey,
+                     kVIImageBufferCleanApertureHorizontalOffsetKey,
+                     kVIImageBufferCleanApertureVerticalOffsetKey}),
+            (std::vector<double>{16, 8, 0.5, -1}));
+  const auto ratio = [&] {
+    return numbers(kVIImageBufferPixelAspectRatioKey, {kVIImageBufferPixelAspectRatioHorizontalSpacingKey,
+                                                       kVIImageBufferPixelAspectRatioVerticalSpacingKey});
+  };
+  EXPECT_EQ(ratio(), (std::vector<double>{10, 11}));
+  EXPECT_TRUE(MREqual(attached(kVIImageBufferFieldDetailKey), kVIImageBufferFieldDetailSpatialFirstLineLate));
+  EXPECT_NE(attached(kVIImageBufferGammaLevelKey), nullptr);
+
+  // In the encoded picture nothing else counts.
+  Owned<ICMDecompressionSessionOptionsRef> options;
+  ASSERT_EQ(ICMDecompressionSessionOptionsCreate(nullptr, options.out()), noErr);
+  const OSType encoded = 'enco', unknown = 'abcd';
+  EXPECT_EQ(ICMDecompressionSessionOptionsSetProperty(options, 'idso', 'apmd', 4, &unknown), paramErr);
+  EXPECT_EQ(ICMDecompressionSessionOptionsSetProperty(options, 'idso', 'apmd', 4, &encoded), noErr);
+  open(options);
+  decode(red, blue);
+  EXPECT_EQ(attached(kVIImageBufferCleanApertureKey), nullptr);
+  EXPECT_EQ(attached(kVIImageBufferPixelAspectRatioKey), nullptr);
+}
+
+TEST_F(Decompression, PropertiesAreReadAndSetAsTheyAreDescribed) {
+  open();
+  const auto get = [&](OSType id) {
+    char value[32];
+    return ICMDecompressionSessionGetProperty(session, 'icds', id, sizeof value, value, nullptr);
+  };
+  for (const OSType id : {'codc', 'cwer', 'dndf', 'duct', 'ffid', 'nsdu', 'nsti', 'plsh', 'pool', 'rtch'}) {
+    EXPECT_EQ(get(id), noErr) << id;
+  }
+  for (const OSType id : {'idsc', 'timb', 'iqtk', 'none'}) EXPECT_EQ(get(id), noSuchProperty) << id;
+  EXPECT_EQ(get('unco'), depthErr);
+  EXPECT_EQ(setProperty(session, 'pool', VIPixelBufferPoolRef{}), propertyIsReadOnly);
+  EXPECT_EQ(setProperty(session, 'codc', ComponentInstance{}), noSuchProperty);
+  EXPECT_EQ(setProperty(session, 'cwer', std::int64_t{1}), badPropertySize);
+  EXPECT_EQ(setProperty(session, 'timb', base), noErr);
+  EXPECT_EQ(setProperty(session, 'nsdu', Fixed{-0x10000}), noErr);
+  EXPECT_EQ(propertyOf<Fixed>(session, 'nsdu'), -0x10000);
+}
+
+TEST(DecompressionOptions, KeepTheirOwnListOfCodecs) {
+  Owned<ICMDecompressionSessionOptionsRef> options, copy;
+  ASSERT_EQ(ICMDecompressionSessionOptionsCreate(nullptr, options.out()), noErr);
+  OwnedHandle list(QRMemNewHandleClear(sizeof(Component)));
+  const Handle given = list;
+  ASSERT_EQ(ICMDecompressionSessionOptionsSetProperty(options, 'idso', 'punt', sizeof given, &given), noErr);
+  list.reset();
+  ASSERT_EQ(ICMDecompressionSessionOptionsCreateCopy(nullptr, options, copy.out()), noErr);
+  options.reset();
+  OwnedHandle kept;
+  ASSERT_EQ(ICMDecompressionSessionOptionsGetProperty(copy, 'idso', 'punt', sizeof(Handle), kept.out(), nullptr),
+            noErr);
+  copy.reset();
+  EXPECT_EQ(QRMemGetHandleSize(kept), static_cast<Size>(sizeof(Component)));
+}
