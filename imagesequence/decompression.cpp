@@ -83,8 +83,7 @@ class Decompression {
   bool codecCompletes(ICMSequence stage) const {
     return work_.time ||
            (work_.completion && !stage->nextStage && (!stage->imageBuffer || sequence_->session) &&
-            (stage->parent || !transcoded_) &&
-            stage->capabilities.flags & codecCompletesItself);
+            (stage->parent || !transcoded_) && stage->capabilities.flags & codecCompletesItself);
   }
   ICMCompletionProcRecord client() const {
     const bool isReal = work_.completion && work_.completion != completeSilently;

@@ -60,8 +60,7 @@ bool makeOwnClock(ICMSequence sequence, Fixed rate) {
   return true;
 }
 
-OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale,
-                                          std::uint32_t) {
+OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale, std::uint32_t) {
   if (!isClients(sequence) || scale < 1) return paramErr;
   return makeOwnClock(sequence, forward) ? setTime(sequence, value, scale) : memFullErr;
 }

@@ -212,8 +212,8 @@ struct ICMSequenceRecord : KeptRecord {
   RgnHandle lastClip;
   MaskBitMap maskBits;
 
-  // Of the last stage: the memory of the image buffer belongs to this one, which is another one for each frame
-  // of a session.
+  // Of the last stage: the memory of the image buffer belongs to this one, which is another one for each
+  // frame of a session.
   Owned<VIPixelBufferRef> pixelBuffer;
 
   // Compression
@@ -256,7 +256,7 @@ struct ICMSequenceRecord : KeptRecord {
   BitsProcedure bits;
   std::int16_t bitsMode;
 
-  std::uint32_t weight;  // 'twei'
+  std::uint32_t weight;               // 'twei'
   Word frameTrace, frameTraceRefCon;  // a procedure and its constant, which codecs may ask for
 };
 

@@ -88,8 +88,8 @@ OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence stage) {
   if (!hasPixelBuffers(format)) return noErr;
   Owned<VIPixelBufferRef> buffer;
   if (const OSErr error = takeBuffer(*root->session, format, (*map)->bounds, &buffer)) return error;
-  const bool buildsOnLast = (*root->description)->temporalQuality != 0 ||
-                            root->flags & frameIsDifference || stage->capabilities.flags & codecNeedsOldPixels;
+  const bool buildsOnLast = (*root->description)->temporalQuality != 0 || root->flags & frameIsDifference ||
+                            stage->capabilities.flags & codecNeedsOldPixels;
   const bool isSame = buffer.get() == stage->pixelBuffer.get();
   if (stage == root && buildsOnLast && !isSame) copyPixels(**map, buffer, format);
   if (!stage->ownPixels.address) stage->ownPixels = {(*map)->baseAddr, (*map)->rowBytes, (*map)->version};

@@ -36,7 +36,8 @@ bool convertsTo(ICMSequence root, Fixed gamma) {
 
 template <typename T>
 bool read(ImageDescriptionHandle description, OSType property, T* value) {
-  return ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof *value, value, nullptr) == noErr;
+  return ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof *value, value, nullptr) ==
+         noErr;
 }
 
 MRStringRef subsamplingOf(OSType codec) {
@@ -64,9 +65,8 @@ MRDictionaryRef createAttachments(ICMSequence root) {
   set(kVIImageBufferGammaLevelKey, Value(newNumber(gamma / 65536.0).give()));
   MRTypeRef space = nullptr;
   const bool hasSameColors = std::abs(icmGammaLevelIgnoringYCbCrMatrix(root->sourceGamma) -
-                                     icmGammaLevelIgnoringYCbCrMatrix(gamma)) <= 1;
-  if (hasSameColors &&
-      read(description, 'pvcs', &space)) {
+                                      icmGammaLevelIgnoringYCbCrMatrix(gamma)) <= 1;
+  if (hasSameColors && read(description, 'pvcs', &space)) {
     set(kVIImageBufferPVColorSpaceKey, Value(space));
   }
   set(kVIImageBufferChromaSubsamplingKey, Value::retained(subsamplingOf((*description)->codec)));
@@ -129,7 +129,8 @@ void adjustSessionColors(ICMSequence root, Fixed sourceGamma) {
     if (stage->imageBuffer) {
       KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), root->destinationGamma);
     }
-    if (stage->nextStage) SetImageDescriptionGammaLevel(stage->nextStage->description, root->destinationGamma);
+    if (stage->nextStage)
+      SetImageDescriptionGammaLevel(stage->nextStage->description, root->destinationGamma);
   }
   stateWhatIsDelivered(root);
   if (session.attachments && session.attachmentsSeed == root->chainSeed &&

@@ -19,7 +19,8 @@ ComponentResult decompressionSessionCompletionProc(Word error, Word flags, Word 
 
 template <typename T>
 bool read(ImageDescriptionHandle description, OSType property, T* value) {
-  return ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof *value, value, nullptr) == noErr;
+  return ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof *value, value, nullptr) ==
+         noErr;
 }
 
 PictureShape shapeOf(ImageDescriptionHandle description) {
@@ -112,7 +113,8 @@ void noteWhetherDue(DecompressionDuct& duct, SessionFrame& frame) {
   }
   TimeRecord now{};
   GetTimeBaseTime(time.base, time.scale, &now);
-  const wide latest = now.value + icmDecompressionSessionGetOutputAheadAdjustTime(duct, time.scale, time.rate);
+  const wide latest =
+      now.value + icmDecompressionSessionGetOutputAheadAdjustTime(duct, time.scale, time.rate);
   const bool hasDecodeTime = time.flags & frameHasDecodeTime;
   frame.isDue = time.value <= latest || (hasDecodeTime && time.decodeTime <= latest);
   duct.framesAreShownByHand = frame.isDue;
@@ -153,8 +155,8 @@ OSErr ICMDecompressionSessionDecodeFrame(ICMDecompressionSessionRef session, con
   const CurrentFrame frame(duct, options, time, refCon);
   if (!frame) return memFullErr;
   if (time) noteWhetherDue(duct, *frame.get());
-  const auto flags = static_cast<std::uint16_t>(
-      frameUpdatesNoScreen | (options && options->isDifference ? frameIsDifference : 0));
+  const auto flags = static_cast<std::uint16_t>(frameUpdatesNoScreen |
+                                                (options && options->isDifference ? frameIsDifference : 0));
   ICMCompletionProcRecord completion{decompressionSessionCompletionProc, frame.get()};
   for (;;) {
     const bool waits = time && !(session->decodesWithoutScheduling && duct.cannotSchedule);

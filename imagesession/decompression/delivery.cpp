@@ -27,10 +27,10 @@ void attachShape(VIPixelBufferRef buffer, const SessionFrame& frame) {
   const std::int64_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
   const OSType mode = frame.apertureMode;
   if (mode == 'clea' && shape.hasAperture) {
-    attach(buffer, kVIImageBufferCleanApertureKey,
-           icmCreateCleanApertureDictionaryFromStruct(shape.aperture,
-                                                      static_cast<double>(width) / shape.width,
-                                                      static_cast<double>(height) / shape.height));
+    attach(
+        buffer, kVIImageBufferCleanApertureKey,
+        icmCreateCleanApertureDictionaryFromStruct(shape.aperture, static_cast<double>(width) / shape.width,
+                                                   static_cast<double>(height) / shape.height));
   }
   const std::int64_t across = width * shape.height, down = height * shape.width;
   if ((mode == 'clea' || mode == 'prod') && (shape.hasPixelAspect || across != down)) {
@@ -75,8 +75,8 @@ class Picture {
       VIBufferSetAttachments(buffer_, frame_.attachments, kVIAttachmentModeShouldPropagate);
     }
     attachShape(buffer_, frame_);
-    const bool suits =
-        isKept && !frame_.outputPool && VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes);
+    const bool suits = isKept && !frame_.outputPool &&
+                       VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes);
     if (suits) return noErr;
     const OSErr error = convert();
     // Another frame will be drawn into the memory of the image buffer.
@@ -112,8 +112,8 @@ class Picture {
     attachWishes(converted, wishes);
     const OSType named =
         icmStringToScalingMode(wishes ? asString(MRDictionaryGetValue(wishes, kICMScalingModeKey)) : nullptr);
-    error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, named ? named : 'deco', 1,
-                                                0);
+    error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, named ? named : 'deco',
+                                                1, 0);
     if (error == noErr) buffer_ = std::move(converted);
     return error;
   }
@@ -161,10 +161,10 @@ void icmCallDecompressionTrackingCallback(SessionFrame* frame, OSErr result, std
   if (!session->tracking.procedure) return;
   const ICMFrameTimeRecord& time = frame->time;
   const bool hasTime = frame->reportsTime;
-  const std::uint32_t valid = !hasTime ? 0 : time.duration ? displayTimeIsValid | displayDurationIsValid
-                                                           : std::uint32_t{displayTimeIsValid};
-  session->tracking.procedure(session->tracking.refCon, result, tracking,
-                              tracking & trackingEmitsFrame ? picture->buffer() : nullptr,
-                              hasTime ? time.value : 0, hasTime ? time.duration : 0, valid, nullptr,
-                              frame->refCon.to<void*>());
+  const std::uint32_t valid = !hasTime        ? 0
+                              : time.duration ? displayTimeIsValid | displayDurationIsValid
+                                              : std::uint32_t{displayTimeIsValid};
+  session->tracking.procedure(
+      session->tracking.refCon, result, tracking, tracking & trackingEmitsFrame ? picture->buffer() : nullptr,
+      hasTime ? time.value : 0, hasTime ? time.duration : 0, valid, nullptr, frame->refCon.to<void*>());
 }

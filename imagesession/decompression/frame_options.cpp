@@ -68,8 +68,7 @@ OSErr ICMDecompressionFrameOptionsCreateForSession(MRAllocatorRef allocator,
                                                    ICMDecompressionSessionRef session,
                                                    ICMDecompressionFrameOptionsRef* options) {
   if (!options) return paramErr;
-  *options =
-      createInstance<ICMDecompressionFrameOptions>(allocator, ICMDecompressionFrameOptionsGetTypeID());
+  *options = createInstance<ICMDecompressionFrameOptions>(allocator, ICMDecompressionFrameOptionsGetTypeID());
   if (!*options) return memFullErr;
   (*options)->session = Owned<ICMDecompressionSessionRef>::retained(session);
   if (session) (*options)->decompressor = decompressorWithFrameOptions(session);

@@ -77,8 +77,7 @@ OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* duct, std::i
   const bool widens = getFirstPixelFormatFromPixelBufferAttributes(wanted) == 'b64a' &&
                       getFirstPixelFormatFromPixelBufferAttributes(delivered) != 'b64a';
   const std::uint32_t mode = widens ? 1 : 0;
-  const OSErr error =
-      renewPool({mode, delivered, wanted}, width, height, &duct->pool, &duct->poolFormat);
+  const OSErr error = renewPool({mode, delivered, wanted}, width, height, &duct->pool, &duct->poolFormat);
   return error == noErr ? renewPool({mode * 2, wanted, delivered}, width, height, &duct->outputPool, nullptr)
                         : error;
 }

@@ -15,14 +15,14 @@ namespace {
 
 MRStringRef copyDebugDescription(MRTypeRef object) {
   const auto& session = *static_cast<const ICMDecompressionSession*>(object);
-  return MRStringCreateWithFormat(
-      nullptr, nullptr,
-      MRLiteral("<ICMDecompressionSession %p [%p]>{decompressionOptions:%p, "
-                "destinationPixelBufferAttributes:%p, trackingCallback:{%p,%p}}"),
-      object, static_cast<const void*>(MRGetAllocator(object)),
-      static_cast<const void*>(session.options.get()),
-      static_cast<const void*>(session.wantedAttributes.get()),
-      reinterpret_cast<const void*>(session.tracking.procedure), session.tracking.refCon);
+  return MRStringCreateWithFormat(nullptr, nullptr,
+                                  MRLiteral("<ICMDecompressionSession %p [%p]>{decompressionOptions:%p, "
+                                            "destinationPixelBufferAttributes:%p, trackingCallback:{%p,%p}}"),
+                                  object, static_cast<const void*>(MRGetAllocator(object)),
+                                  static_cast<const void*>(session.options.get()),
+                                  static_cast<const void*>(session.wantedAttributes.get()),
+                                  reinterpret_cast<const void*>(session.tracking.procedure),
+                                  session.tracking.refCon);
 }
 
 constexpr MRRuntimeClass sessionClass{
@@ -47,7 +47,8 @@ constexpr MRRuntimeClass sessionClass{
 // Sizes and gammas of 0 or less say nothing.
 Owned<MRDictionaryRef> withoutNonsense(MRDictionaryRef attributes) {
   auto sound = Owned<MRDictionaryRef>::retained(attributes);
-  for (const MRStringRef key : {kVIPixelBufferWidthKey, kVIPixelBufferHeightKey, kVIImageBufferGammaLevelKey}) {
+  for (const MRStringRef key :
+       {kVIPixelBufferWidthKey, kVIPixelBufferHeightKey, kVIImageBufferGammaLevelKey}) {
     const MRNumberRef number = numberIn(attributes, key);
     if (!number || realNumber(number) > 0) continue;
     Owned<MRMutableDictionaryRef> copy(MRDictionaryCreateMutableCopy(nullptr, sound));

@@ -48,11 +48,16 @@ struct Property {
 #define VALUE(id, type, field) \
   { id, type, sizeof(DecompressionValues::field), offsetof(DecompressionValues, field) }
 constexpr Property properties[] = {
-    VALUE('acur', 'ui32', accuracy),     VALUE('apmd', 'code', apertureMode),
-    VALUE('dorq', 'bool', needsDisplayOrder), VALUE('fiel', 'shor', fieldMode),
-    VALUE('futu', 'trcd', outputAhead),  VALUE('imdc', 'cnst', decompressor),
-    VALUE('m#bf', 'ui32', mostBuffers),  {'punt', 'hndl', sizeof(Handle), 0},
-    VALUE('slid', 'ui32', slid),         VALUE('uuid', 'opaq', uuid),
+    VALUE('acur', 'ui32', accuracy),
+    VALUE('apmd', 'code', apertureMode),
+    VALUE('dorq', 'bool', needsDisplayOrder),
+    VALUE('fiel', 'shor', fieldMode),
+    VALUE('futu', 'trcd', outputAhead),
+    VALUE('imdc', 'cnst', decompressor),
+    VALUE('m#bf', 'ui32', mostBuffers),
+    {'punt', 'hndl', sizeof(Handle), 0},
+    VALUE('slid', 'ui32', slid),
+    VALUE('uuid', 'opaq', uuid),
     VALUE('wrow', 'ui32', wrow),
 };
 #undef VALUE

@@ -67,10 +67,9 @@ OSErr WorldAsBuffer::icmCreateVIPixelBufferWrappingGWorld(GWorldPtr world, const
   const Rect& all = (*map)->bounds;
   const Ptr base = GetPixBaseAddr(map) + std::ptrdiff_t{part.top - all.top} * rowBytes +
                    (part.left - all.left) * KMGetPixelSize(format) / 8;
-  const OSErr error =
-      VIPixelBufferCreateWithBytes(nullptr, widthOf(part), heightOf(part), format, base,
-                                   static_cast<std::size_t>(rowBytes), nullptr, nullptr, nullptr,
-                                   buffer_.out());
+  const OSErr error = VIPixelBufferCreateWithBytes(nullptr, widthOf(part), heightOf(part), format, base,
+                                                   static_cast<std::size_t>(rowBytes), nullptr, nullptr,
+                                                   nullptr, buffer_.out());
   if (error != noErr) return error;
   if (const Fixed gamma = KMGetPixMapHandleGammaLevel(map)) {
     VIBufferSetAttachment(buffer_, kVIImageBufferGammaLevelKey, newNumber(gamma / 65536.0),
@@ -99,10 +98,9 @@ OSErr icmCreate2vuyVIPixelBufferFromsyv9GWorld(VIPixelBufferPoolRef pool, GWorld
   };
   const std::size_t needed = icm_GetScratchByteCountFor_syv9_2vuy(width, height);
   if (scratch->size() < needed) scratch->resize(needed);
-  icm_Copy_syv9_2vuy(plane(0, part.top, part.left), plane(1, part.top / 4, part.left / 4),
-                     plane(2, part.top / 4, part.left / 4),
-                     static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*buffer)),
-                     static_cast<std::ptrdiff_t>(VIPixelBufferGetBytesPerRow(*buffer)), width, height,
-                     scratch->data());
+  icm_Copy_syv9_2vuy(
+      plane(0, part.top, part.left), plane(1, part.top / 4, part.left / 4),
+      plane(2, part.top / 4, part.left / 4), static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*buffer)),
+      static_cast<std::ptrdiff_t>(VIPixelBufferGetBytesPerRow(*buffer)), width, height, scratch->data());
   return noErr;
 }

@@ -101,7 +101,7 @@ struct CodecDecompressParams {
   // a codec with other buffers completes its frames with ICMDecompressCompleteWithBuffer. The frame's options
   // are valid during the call only.
   struct VIPixelBufferPool* bufferPool;
-  OSType bufferFormat;                // of the pool
+  OSType bufferFormat;                 // of the pool
   struct VIPixelBuffer* forcedBuffer;  // the one that the client wants the picture in, or NULL
   struct ICMDecompressionSessionOptions* sessionOptions;
   struct ICMDecompressionFrameOptions* frameOptions;

@@ -15,9 +15,9 @@ using ICMDecompressionSessionOptionsRef = struct ICMDecompressionSessionOptions*
 using ICMDecompressionFrameOptionsRef = struct ICMDecompressionFrameOptions*;
 
 enum ICMDecompressionTrackingFlags : std::uint32_t {
-  trackingLastCall = 0x1,        // nothing more is reported of this frame
-  trackingReleaseSource = 0x2,   // its data may be changed
-  trackingEmitsFrame = 0x4,      // the picture comes with this call
+  trackingLastCall = 0x1,       // nothing more is reported of this frame
+  trackingReleaseSource = 0x2,  // its data may be changed
+  trackingEmitsFrame = 0x4,     // the picture comes with this call
   trackingFrameDecoded = 0x8,
   trackingFrameDropped = 0x10,
   trackingFrameNeedsRequeueing = 0x20,  // the codec could not take it now

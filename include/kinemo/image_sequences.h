@@ -70,7 +70,7 @@ enum FrameTimeFlags : std::uint32_t {
   frameHasVirtualTime = 0x1,
   frameIsShownByHand = 0x4,  // when the sequence's own clock says so, see SetDSequenceNonScheduledDisplayTime
   frameHasDecodeTime = 0x8,
-  frameIsDecodedNow = 0x10,  // its data does not wait for the frames before it
+  frameIsDecodedNow = 0x10,    // its data does not wait for the frames before it
   frameIsNotDisplayed = 0x20,  // only frames after it need it
   frameHasOwnClock = 0x400,
 };

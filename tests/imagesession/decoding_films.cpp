@@ -52,8 +52,9 @@ struct Film {
         ICMDecompressionSessionCreate(nullptr, description, nullptr, attributes, &record, session.out()),
         noErr);
     for (const std::vector<char>& frame : frames) {
-      ASSERT_EQ(ICMDecompressionSessionDecodeFrame(session, frame.data(), frame.size(), nullptr, nullptr, nullptr),
-                noErr);
+      ASSERT_EQ(
+          ICMDecompressionSessionDecodeFrame(session, frame.data(), frame.size(), nullptr, nullptr, nullptr),
+          noErr);
     }
     ASSERT_EQ(deliveries.all.size(), 3u);
     for (int shown = 0; shown < 3; ++shown) {

@@ -19,8 +19,9 @@ std::uint32_t colorAt(VIPixelBufferRef buffer, int x, int y) {
 struct Decompression : ::testing::Test {
   void open(ICMDecompressionSessionOptionsRef options = nullptr, MRDictionaryRef attributes = nullptr) {
     const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
-    ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, description, options, attributes, &record, session.out()),
-              noErr);
+    ASSERT_EQ(
+        ICMDecompressionSessionCreate(nullptr, description, options, attributes, &record, session.out()),
+        noErr);
   }
   OSErr decode(std::uint32_t left, std::uint32_t right, const ICMFrameTimeRecord* time = nullptr,
                ICMDecompressionFrameOptionsRef options = nullptr) {
@@ -263,7 +264,8 @@ TEST_F(Decompression, SendsBuffersOfTheClient) {
   }
   ICMFrameTimeRecord byHand = at(5);
   byHand.flags = frameIsShownByHand;
-  EXPECT_EQ(ICMDecompressionSessionSendPixelBuffer(session, last().buffer, nullptr, &byHand, nullptr), paramErr);
+  EXPECT_EQ(ICMDecompressionSessionSendPixelBuffer(session, last().buffer, nullptr, &byHand, nullptr),
+            paramErr);
   EXPECT_EQ(deliveries.all.size(), 2u);
 }
 
@@ -280,16 +282,17 @@ TEST_F(Decompression, DescribesTheShapeOfThePicture) {
   const auto attached = [&](MRStringRef key) { return VIBufferGetAttachment(last().buffer, key, nullptr); };
   const auto numbers = [&](MRStringRef key, std::initializer_list<MRStringRef> names) {
     std::vector<double> values;
-    for (const MRStringRef name : names) values.push_back(realNumber(numberIn(asDictionary(attached(key)), name)));
+    for (const MRStringRef name : names)
+      values.push_back(realNumber(numberIn(asDictionary(attached(key)), name)));
     return values;
   };
   open();
   decode(red, blue);
-  EXPECT_EQ(numbers(kVIImageBufferCleanApertureKey,
-                    {kVIImageBufferCleanApertureWidthKey, kVIImageBufferCleanApertureHeightKey,
-                     kVIImageBufferCleanApertureHorizontalOffsetKey,
-                     kVIImageBufferCleanApertureVerticalOffsetKey}),
-            (std::vector<double>{16, 8, 0.5, -1}));
+  EXPECT_EQ(
+      numbers(kVIImageBufferCleanApertureKey,
+              {kVIImageBufferCleanApertureWidthKey, kVIImageBufferCleanApertureHeightKey,
+               kVIImageBufferCleanApertureHorizontalOffsetKey, kVIImageBufferCleanApertureVerticalOffsetKey}),
+      (std::vector<double>{16, 8, 0.5, -1}));
   const auto ratio = [&] {
     return numbers(kVIImageBufferPixelAspectRatioKey, {kVIImageBufferPixelAspectRatioHorizontalSpacingKey,
                                                        kVIImageBufferPixelAspectRatioVerticalSpacingKey});
@@ -339,8 +342,9 @@ TEST(DecompressionOptions, KeepTheirOwnListOfCodecs) {
   ASSERT_EQ(ICMDecompressionSessionOptionsCreateCopy(nullptr, options, copy.out()), noErr);
   options.reset();
   OwnedHandle kept;
-  ASSERT_EQ(ICMDecompressionSessionOptionsGetProperty(copy, 'idso', 'punt', sizeof(Handle), kept.out(), nullptr),
-            noErr);
+  ASSERT_EQ(
+      ICMDecompressionSessionOptionsGetProperty(copy, 'idso', 'punt', sizeof(Handle), kept.out(), nullptr),
+      noErr);
   copy.reset();
   EXPECT_EQ(QRMemGetHandleSize(kept), static_cast<Size>(sizeof(Component)));
 }
