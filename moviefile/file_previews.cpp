@@ -7,7 +7,7 @@
 #include "host/clock.h"
 #include "host/memory.h"
 #include "host/resources.h"
-#include "imagecodec/graphics_importers.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/preview_maker.h"
 #include "kinemo/calls/progress.h"
 

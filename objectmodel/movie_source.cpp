@@ -5,7 +5,7 @@
 #include "foundation/data_handlers.h"
 #include "host/components.h"
 #include "host/memory.h"
-#include "imagecodec/graphics_importers.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/movie_importer.h"

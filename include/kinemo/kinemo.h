@@ -45,6 +45,7 @@
 #include "kinemo/files.h"
 #include "kinemo/flattening.h"
 #include "kinemo/full_screen.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/handles.h"
 #include "kinemo/hash_table.h"
 #include "kinemo/idle_managers.h"

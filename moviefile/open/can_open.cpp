@@ -3,7 +3,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/data_references.h"
 #include "host/aliases.h"
-#include "imagecodec/graphics_importers.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"

@@ -1,7 +1,7 @@
 // Choosing importers for a file by its type and name.
 #include "foundation/file_names.h"
 #include "host/aliases.h"
-#include "imagecodec/graphics_importers.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "movie/process_properties.h"

@@ -4,10 +4,10 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/atoms.h"
 #include "foundation/data_handlers.h"
+#include "foundation/declared_types.h"
 #include "host/text.h"
-#include "imagecodec/graphics_importers.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
@@ -19,22 +19,6 @@ namespace {
 bool isSame(std::string_view a, std::string_view b) {
   return a.size() == b.size() &&
          IdenticalText(a.data(), b.data(), static_cast<Size>(a.size()), static_cast<Size>(b.size())) == 0;
-}
-
-std::string_view dataOf(KMAtomContainer container, KMAtom atom) {
-  std::int32_t size = 0;
-  void* data = nullptr;
-  if (KMGetAtomDataPtr_priv(container, atom, &size, &data) != noErr) return {};
-  return {static_cast<const char*>(data), static_cast<std::size_t>(size)};
-}
-
-bool hasExtension(std::string_view list, std::string_view extension) {
-  while (!list.empty()) {
-    const std::size_t end = std::min(list.find(','), list.size());
-    if (isSame(list.substr(0, end), extension)) return true;
-    list.remove_prefix(std::min(end + 1, list.size()));
-  }
-  return false;
 }
 
 bool isPlainText(std::string_view mimeType) { return isSame(mimeType.substr(0, 10), "text/plain"); }
@@ -144,7 +128,8 @@ class Search {
          importerResources('mime', required_ | declaresMIMETypes, mask_ | declaresMIMETypes)) {
       if (!isEligible(one.importer)) continue;
       const HandleLock lock(one.resource);
-      const OSType match = findMatch(one.resource, type);
+      const OSType match =
+          findDeclared(one.resource, type, extensionText_, MIMEParameters::mayFollow);
       if (match == 'mime' && isPlainText(type)) {
         if (!textImporter_) textImporter_ = one.importer;
       } else if (match != 0) {
@@ -152,20 +137,6 @@ class Search {
       }
     }
     return noErr;
-  }
-
-  // 'mime' or 'ext ' for what an importer declares first of the two.
-  OSType findMatch(KMAtomContainer declared, std::string_view type) const {
-    KMAtom atom = rootAtom;
-    while (KMNextChildAnyType_priv(declared, rootAtom, atom, &atom) == noErr && atom != 0) {
-      OSType kind = 0;
-      KMGetAtomTypeAndID_priv(declared, atom, &kind, nullptr);
-      const std::string_view text = dataOf(declared, atom);
-      // Parameters may follow the type.
-      if (kind == 'mime' && !text.empty() && isSame(type.substr(0, text.size()), text)) return kind;
-      if (kind == 'ext ' && extension_ != 0 && hasExtension(text, extensionText_)) return kind;
-    }
-    return 0;
   }
 
   bool isEligible(Component importer) const {
