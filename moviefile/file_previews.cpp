@@ -7,9 +7,9 @@
 #include "host/clock.h"
 #include "host/memory.h"
 #include "host/resources.h"
-#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/preview_maker.h"
 #include "kinemo/calls/progress.h"
+#include "kinemo/graphics_importers.h"
 
 namespace {
 

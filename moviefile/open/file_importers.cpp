@@ -1,9 +1,9 @@
 // Choosing importers for a file by its type and name.
 #include "foundation/file_names.h"
 #include "host/aliases.h"
-#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
+#include "kinemo/graphics_importers.h"
 #include "movie/process_properties.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/open/from_file.h"

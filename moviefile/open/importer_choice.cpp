@@ -7,10 +7,10 @@
 #include "foundation/data_handlers.h"
 #include "foundation/declared_types.h"
 #include "host/text.h"
-#include "kinemo/graphics_importers.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
+#include "kinemo/graphics_importers.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/mime_types.h"
 
@@ -128,8 +128,7 @@ class Search {
          importerResources('mime', required_ | declaresMIMETypes, mask_ | declaresMIMETypes)) {
       if (!isEligible(one.importer)) continue;
       const HandleLock lock(one.resource);
-      const OSType match =
-          findDeclared(one.resource, type, extensionText_, MIMEParameters::mayFollow);
+      const OSType match = findDeclared(one.resource, type, extensionText_, MIMEParameters::mayFollow);
       if (match == 'mime' && isPlainText(type)) {
         if (!textImporter_) textImporter_ = one.importer;
       } else if (match != 0) {

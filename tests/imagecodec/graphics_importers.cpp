@@ -61,8 +61,9 @@ OSErr pointToItself(Word, Handle* other, OSType* type) {
 }
 
 template <auto validate>
-constexpr ComponentOperation operations[] = {{GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
-                                             {GraphicsImportValidateSelector, receiveCall<validate>}};
+constexpr ComponentOperation operations[] = {
+    {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
+    {GraphicsImportValidateSelector, receiveCall<validate>}};
 constexpr ComponentOperation circle[] = {
     {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
     {GraphicsImportValidateSelector, receiveCall<takeAnything>},
@@ -86,7 +87,8 @@ class GraphicsImporterLookup : public ::testing::Test {
     const ComponentResource mime[] = {{'mime', 1, list}};
     const auto add = [](OSType subtype, std::uint32_t flags, auto& calls,
                         std::span<const ComponentResource> resources = {}) {
-      RegisterComponent({{'grip', subtype, 'test', flags | componentIsThreadSafe, 0}, 1, "", calls, resources});
+      RegisterComponent(
+          {{'grip', subtype, 'test', flags | componentIsThreadSafe, 0}, 1, "", calls, resources});
     };
     add('TYPE', 0, operations<takeAnything>);
     add('EXT ', byExtension, operations<takeAnything>);
