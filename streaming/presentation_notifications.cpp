@@ -6,10 +6,10 @@
 #include "host/memory.h"
 #include "host/text.h"
 #include "kinemo/calls/stream_conductor.h"
+#include "kinemo/status_handlers.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "streaming/presentation.h"
-#include "streaming/status_handlers.h"
 #include "streaming/toolkit/texts.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include "host/files.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
+#include "kinemo/status_handlers.h"
 #include "streaming/components.h"
 #include "streaming/presentation.h"
-#include "streaming/status_handlers.h"
 #include "streaming/toolkit/files.h"
 
 namespace {

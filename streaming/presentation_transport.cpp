@@ -1,8 +1,8 @@
 #include "host/clock.h"
 #include "kinemo/calls/stream_conductor.h"
+#include "kinemo/status_handlers.h"
 #include "movie/time_base.h"
 #include "streaming/presentation.h"
-#include "streaming/status_handlers.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "streaming/memory.h"
 #include "streaming/presentation.h"
 #include "streaming/start_modes.h"
-#include "streaming/status_handlers.h"
+#include "streaming/status/handler.h"
 
 namespace {
 
@@ -94,10 +94,8 @@ Presentation::Presentation() : id(KMSGetLocalUniqueID()), timeBase(NewTimeBase_p
 }
 Presentation::~Presentation() {
   conductor.reset();
-  if (ownsStatusHandler) {
-    KMSStatusHRemovePresDontSetPres(statusHandler, id);
-    KMSStatusHDisposeHandler(statusHandler);
-  }
+  leaveStatusHandlers(id);
+  if (ownsStatusHandler) KMSStatusHDisposeHandler(statusHandler);
   DisposeTimeBase_priv(timeBase);  // and of its callback
   KMSDisposeMediaParams(&mediaParams);
   KMSStartMode_RemoveRef(startMode);

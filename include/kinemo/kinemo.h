@@ -117,6 +117,7 @@
 #include "kinemo/single_images.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/sprites.h"
+#include "kinemo/status_handlers.h"
 #include "kinemo/stored_movies.h"
 #include "kinemo/stream_components.h"
 #include "kinemo/stream_formats.h"

@@ -60,7 +60,7 @@ TEST(PresentationProperties, Information) {
   EXPECT_EQ(QRMemGetHandleSize(found), 4);
   EXPECT_NE(found, Handle{edits});
   EXPECT_EQ(KMSPresGetInfo(presentation, stream, 'elst', &found), paramErr);
-  EXPECT_EQ(KMSPresGetInfo(presentation, 0, 'mstd', bytes), -5400) << "there is no status handler";
+  EXPECT_EQ(KMSPresGetInfo(presentation, 0, 'mstd', bytes), noErr);
   EXPECT_EQ(KMSPresGetInfo(presentation, 0, 'iatm', &found), noErr);
   EXPECT_EQ(found, nullptr) << "it was made from other data";
   EXPECT_EQ(conductor.take(), "");

@@ -300,7 +300,7 @@ TEST_F(Presentations, AnInstantOnOneSaysLittleAtFirst) {
   clock.advance(2);
   KMSIdleParams params{0, 55, 0, 0};
   KMSPresIdle(0, &params);
-  EXPECT_EQ(params.result, 2u);
+  EXPECT_EQ(params.result, 3u) << "the status handler has drawn too";
   conductor.report(noErr, 'stat', &connecting);
   EXPECT_EQ(conductor.take(), "idle,55 <stat0> ");
 }
