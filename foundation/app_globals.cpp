@@ -19,7 +19,7 @@
 #include "moviefile/files/open_files.h"
 #include "output/audio_engine.h"
 #include "streaming/startup.h"
-#include "ui/movie_views.h"
+#include "kinemo/movie_views.h"
 
 namespace {
 

@@ -5,19 +5,29 @@
 
 #include "host/events.h"
 #include "host/grevel.h"
+#include "kinemo/arriving_movies.h"
+#include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/movies.h"
 
 namespace {
 
-constexpr std::int16_t buttonWidth = 20, margin = 6, knobWidth = 5;
+constexpr std::int16_t buttonWidth = 20, stepWidth = 14, volumeWidth = 34, margin = 6, knobWidth = 5;
+// Narrower bars have only the button and the way.
+constexpr std::int16_t widthForAll = 200;
+constexpr std::int16_t fullVolume = 0x100;
 constexpr RGBColor ground{0xE800, 0xE800, 0xE800}, pressedGround{0xB800, 0xB800, 0xB800},
-    line{0x8800, 0x8800, 0x8800}, ink{0x2800, 0x2800, 0x2800}, groove{0xC000, 0xC000, 0xC000};
+    line{0x8800, 0x8800, 0x8800}, ink{0x2800, 0x2800, 0x2800}, groove{0xD000, 0xD000, 0xD000},
+    loadedGroove{0xA800, 0xA800, 0xA800};
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
   PaintRect(&rect);
+}
+Rect rectangle(int top, int left, int bottom, int right) {
+  return {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left), static_cast<std::int16_t>(bottom),
+          static_cast<std::int16_t>(right)};
 }
 
 // Draws into the port and leaves it as it was.
@@ -45,123 +55,215 @@ class Drawing {
   PenState pen_{};
 };
 
-// Calls `step` with the mouse in the port until its button is let go, and a last time then. The movie plays
-// on meanwhile.
+// Calls `step` with the mouse until its button is let go, and a last time then. The movie plays on meanwhile.
 template <typename Step>
-void followMouse(CGrafPtr port, Step step) {
-  Point mouse{};
+void followMouse(const BarSurface& surface, Step step) {
   for (bool isDown = true; isDown;) {
     isDown = WaitMouseUp();
-    {
-      const Drawing use(port);
-      GetMouse(&mouse);
-    }
-    step(mouse);
+    step(surface.mouse());
     if (isDown) RunEventLoop(1.0 / 60);
+  }
+}
+
+// A triangle from its upright side on, `size` columns wide.
+void drawTriangle(int top, int side, int size, bool pointsRight) {
+  for (int i = 0; i < size; ++i) {
+    const int cut = i / 2 + i % 2;
+    MoveTo(static_cast<std::int16_t>(pointsRight ? side + i : side - i),
+           static_cast<std::int16_t>(top + cut));
+    LineBy(0, static_cast<std::int16_t>(7 - 2 * cut));
   }
 }
 
 }  // namespace
 
-Rect Bar::button() const {
-  return {place_.top, place_.left, place_.bottom,
-          std::min<std::int16_t>(place_.right, place_.left + buttonWidth)};
+Point BarSurface::mouse() const {
+  Point mouse{};
+  if (translate) {
+    std::uint32_t which = inControllerBar;
+    translate(translateMouse, &which, &mouse, translateData);
+    return mouse;
+  }
+  const Drawing use(port);
+  GetMouse(&mouse);
+  return mouse;
 }
-Rect Bar::way() const {
-  const auto left = static_cast<std::int16_t>(place_.left + buttonWidth + margin);
-  return {place_.top, left, place_.bottom, std::max<std::int16_t>(left, place_.right - margin)};
+
+Rect Bar::partPlace(Part part) const {
+  const int left = place_.left, right = place_.right;
+  const bool hasAll = right - left >= widthForAll;
+  const int end = hasAll ? right - 2 * stepWidth - volumeWidth : right;
+  switch (part) {
+    case button:
+      return rectangle(place_.top, left, place_.bottom, std::min(right, left + buttonWidth));
+    case way: {
+      const int start = left + buttonWidth + margin;
+      return rectangle(place_.top, start, place_.bottom, std::max(start, end - margin));
+    }
+    case stepBack:
+    case stepForward: {
+      const int start = end + (part == stepForward ? stepWidth : 0);
+      return hasAll ? rectangle(place_.top, start, place_.bottom, start + stepWidth) : Rect{};
+    }
+    case volume:
+      return hasAll ? rectangle(place_.top, right - volumeWidth, place_.bottom, right) : Rect{};
+    default:
+      return {};
+  }
 }
 
 Bar::Look Bar::look() const {
+  Look now;
+  now.pressed = pressed_;
   Movie movie = player_.movie();
-  const Rect all = way();
-  const std::int64_t duration = movie ? GetMovieDuration(movie) : 0;
-  const std::int64_t time = movie ? GetMovieTime(movie, nullptr) : 0;
-  const int room = std::max(all.right - all.left - knobWidth, 0);
-  const auto knob = duration > 0 ? std::clamp<std::int64_t>(time * room / duration, 0, room) : 0;
-  return {movie && GetMovieRate(movie) != 0, isPressed_, static_cast<std::int16_t>(all.left + knob)};
+  if (!movie) return now;
+  const Rect all = partPlace(way);
+  const std::int64_t duration = GetMovieDuration(movie);
+  const auto placeOf = [&](std::int64_t time, int room) {
+    return static_cast<std::int16_t>(duration > 0 ? std::clamp<std::int64_t>(time * room / duration, 0, room)
+                                                  : 0);
+  };
+  now.isPlaying = GetMovieRate(movie) != 0;
+  now.knob = placeOf(GetMovieTime(movie, nullptr), std::max(all.right - all.left - knobWidth, 0));
+  TimeValue loaded = 0;
+  if (GetMaxLoadedTimeInMovie(movie, &loaded) != noErr) loaded = static_cast<TimeValue>(duration);
+  now.loaded = placeOf(loaded, std::max(all.right - all.left, 0));
+  now.hasSound = player_.info() & controllerHasSound;
+  now.volume = std::clamp<std::int16_t>(GetMovieVolume(movie), 0, fullVolume);
+  return now;
 }
 
-// Two bars while the movie plays, a triangle while it stands.
-void Bar::drawSymbol() const {
-  const Rect area = button();
-  const auto top = static_cast<std::int16_t>(area.top + 4), left = static_cast<std::int16_t>(area.left + 7);
-  if (drawn_.isPlaying) {
-    for (const int h : {0, 4}) {
-      fill({top, static_cast<std::int16_t>(left + h), static_cast<std::int16_t>(top + 8),
-            static_cast<std::int16_t>(left + h + 2)},
-           ink);
-    }
+// The button has two bars while the movie plays, a triangle while it stands.
+void Bar::drawButton(Part part) const {
+  const Rect area = partPlace(part);
+  if (EmptyRect(&area)) return;
+  if (drawn_.pressed == part) fill(area, pressedGround);
+  const int top = area.top + 4;
+  if (part == button && drawn_.isPlaying) {
+    for (const int h : {7, 11}) fill(rectangle(top, area.left + h, top + 8, area.left + h + 2), ink);
     return;
   }
   RGBForeColor(&ink);
-  for (std::int16_t h = 0; h < 7; ++h) {
-    MoveTo(static_cast<std::int16_t>(left + h), static_cast<std::int16_t>(top + h / 2 + h % 2));
-    LineBy(0, static_cast<std::int16_t>(7 - 2 * (h / 2 + h % 2)));
+  if (part == button) {
+    drawTriangle(top, area.left + 7, 7, true);
+  } else if (part == stepForward) {
+    drawTriangle(top, area.left + 5, 5, true);
+    fill(rectangle(top, area.left + 3, top + 8, area.left + 4), ink);
+  } else {
+    drawTriangle(top, area.right - 6, 5, false);
+    fill(rectangle(top, area.right - 4, top + 8, area.right - 3), ink);
   }
 }
 
-void Bar::draw(CGrafPtr port) {
+void Bar::drawWay() const {
+  const Rect all = partPlace(way);
+  const int middle = (all.top + all.bottom) / 2;
+  fill(rectangle(middle - 2, all.left, middle + 2, all.right), groove);
+  fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
+  const int knob = all.left + drawn_.knob;
+  fill(rectangle(all.top + 3, knob, all.bottom - 3, knob + knobWidth), ink);
+  const Rect loudness = partPlace(volume);
+  if (EmptyRect(&loudness) || !drawn_.hasSound) return;
+  // Columns that rise, dark up to the volume.
+  constexpr int columns = 8;
+  for (int i = 0; i < columns; ++i) {
+    const int left = loudness.left + 5 + i * 3;
+    fill(rectangle(all.bottom - 5 - i, left, all.bottom - 4, left + 2),
+         drawn_.volume * columns > i * fullVolume ? ink : groove);
+  }
+}
+
+void Bar::drawAt(CGrafPtr port, Point corner) {
   if (!port || EmptyRect(&place_)) return;
   const Drawing use(port);
+  const Rect place = place_;
+  OffsetRect(&place_, static_cast<std::int16_t>(corner.h - place.left),
+             static_cast<std::int16_t>(corner.v - place.top));
   drawn_ = look();
   fill(place_, ground);
-  if (drawn_.isPressed) fill(button(), pressedGround);
-  drawSymbol();
-  const Rect all = way();
-  const auto middle = static_cast<std::int16_t>((all.top + all.bottom) / 2);
-  fill({static_cast<std::int16_t>(middle - 2), all.left, static_cast<std::int16_t>(middle + 2), all.right},
-       groove);
-  fill({static_cast<std::int16_t>(all.top + 3), drawn_.knob, static_cast<std::int16_t>(all.bottom - 3),
-        static_cast<std::int16_t>(drawn_.knob + knobWidth)},
-       ink);
+  drawWay();
+  for (const Part part : {button, stepBack, stepForward}) drawButton(part);
   RGBForeColor(&line);
   FrameRect(&place_);
   MoveTo(static_cast<std::int16_t>(place_.left + buttonWidth), place_.top);
   LineTo(static_cast<std::int16_t>(place_.left + buttonWidth), static_cast<std::int16_t>(place_.bottom - 1));
+  place_ = place;
 }
 
-void Bar::follow(CGrafPtr port) {
-  if (!(look() == drawn_)) draw(port);
+void Bar::draw(const BarSurface& surface) {
+  if (EmptyRect(&place_)) return;
+  if (surface.needsDisplay) {
+    drawn_ = look();
+    surface.needsDisplay(0, 0, static_cast<float>(place_.right - place_.left),
+                         static_cast<float>(place_.bottom - place_.top), surface.needsDisplayData, true);
+  } else {
+    drawAt(surface.port, {place_.top, place_.left});
+  }
 }
 
-void Bar::press(CGrafPtr port) {
-  followMouse(port, [&](Point mouse) {
-    const Rect area = button();
-    isPressed_ = PtInRect(mouse, &area);
-    follow(port);
+void Bar::follow(const BarSurface& surface) {
+  if (!(look() == drawn_)) draw(surface);
+}
+
+void Bar::press(const BarSurface& surface, Part part) {
+  followMouse(surface, [&](Point mouse) {
+    const Rect area = partPlace(part);
+    pressed_ = PtInRect(mouse, &area) ? part : partCount;
+    follow(surface);
   });
-  if (std::exchange(isPressed_, false)) player_.toggle();
-  follow(port);
+  if (std::exchange(pressed_, partCount) == part) {
+    if (part == button) {
+      player_.toggle();
+    } else {
+      player_.act(controllerStep, part == stepForward ? 1 : -1);
+    }
+  }
+  follow(surface);
 }
 
-void Bar::drag(CGrafPtr port, Point start) {
+void Bar::drag(const BarSurface& surface, Point start) {
   Movie movie = player_.movie();
   if (!movie) return;
   const Fixed rate = GetMovieRate(movie);
   if (rate != 0) player_.act(controllerPlay, 0);
   Point last{start.v, static_cast<std::int16_t>(start.h - 1)};
-  followMouse(port, [&](Point mouse) {
+  followMouse(surface, [&](Point mouse) {
     if (mouse.h == last.h || player_.movie() != movie) return;
     last = mouse;
-    const Rect all = way();
+    const Rect all = partPlace(way);
     const int room = std::max(all.right - all.left - knobWidth, 1);
     const int place = std::clamp(mouse.h - all.left - knobWidth / 2, 0, room);
     TimeRecord time{};
     time.value = std::int64_t{GetMovieDuration(movie)} * place / room;
     time.scale = GetMovieTimeScale(movie);
     player_.act(controllerGoToTime, &time);
+    if (player_.movie() != movie) return;
     MoviesTask(movie, 0);
-    follow(port);
+    follow(surface);
   });
   if (rate != 0 && player_.movie() == movie) player_.act(controllerPlay, rate);
 }
 
-void Bar::track(CGrafPtr port, Point start) {
-  const Rect area = button();
-  if (PtInRect(start, &area)) {
-    press(port);
+void Bar::dragVolume(const BarSurface& surface, Point start) {
+  const auto set = [&](Point mouse) {
+    const Rect area = partPlace(volume);
+    const int room = volumeWidth - 2 * 5;
+    player_.act(controllerSetVolume, std::clamp(mouse.h - area.left - 5, 0, room) * fullVolume / room);
+    follow(surface);
+  };
+  set(start);
+  followMouse(surface, set);
+}
+
+void Bar::track(const BarSurface& surface, Point start) {
+  for (const Part part : {button, stepBack, stepForward}) {
+    const Rect area = partPlace(part);
+    if (PtInRect(start, &area)) return press(surface, part);
+  }
+  const Rect loudness = partPlace(volume);
+  if (PtInRect(start, &loudness)) {
+    if (look().hasSound) dragVolume(surface, start);
   } else {
-    drag(port, start);
+    drag(surface, start);
   }
 }

@@ -1,8 +1,24 @@
-// The bar under a movie: a button that plays and pauses, and where in the movie it stands.
+// The bar under a movie: a button that plays and pauses, where in the movie it stands and how much of it is
+// there, and on wide bars steps and the volume.
 #pragma once
 
+#include <array>
+
 #include "host/windows.h"
+#include "kinemo/controller_views.h"
 #include "player.h"
+
+// Where the bar is seen: in a port, or in a view that has it drawn.
+struct BarSurface {
+  CGrafPtr port = nullptr;
+  ControllerNeedsDisplayProcedure needsDisplay = nullptr;
+  Word needsDisplayData;
+  ControllerTranslationProcedure translate = nullptr;
+  Word translateData;
+
+  // In the coordinates of the bar's place.
+  Point mouse() const;
+};
 
 class Bar {
  public:
@@ -10,32 +26,37 @@ class Bar {
 
   explicit Bar(Player& player) : player_(player) {}
 
-  // In the coordinates of the port. Empty: there is none to see.
+  // In the coordinates of the port or view. Empty: there is none to see.
   const Rect& place() const { return place_; }
   void setPlace(const Rect& place) { place_ = place; }
 
-  void draw(CGrafPtr port);
-  // Draws only when the movie stands elsewhere by now, or has begun or ended to play.
-  void follow(CGrafPtr port);
+  void draw(const BarSurface& surface);
+  // Draws only when something looks different by now.
+  void follow(const BarSurface& surface);
+  // Draws it with its corner there.
+  void drawAt(CGrafPtr port, Point corner);
 
   // From a press in the bar until the button is let go.
-  void track(CGrafPtr port, Point start);
+  void track(const BarSurface& surface, Point start);
 
  private:
+  enum Part { button, way, stepBack, stepForward, volume, partCount };
   struct Look {
-    bool isPlaying = false, isPressed = false;
-    std::int16_t knob = 0;
+    bool isPlaying = false, hasSound = false;
+    Part pressed = partCount;
+    std::int16_t knob = 0, loaded = 0, volume = 0;
     bool operator==(const Look&) const = default;
   };
   Look look() const;
-  Rect button() const;
-  Rect way() const;
-  void drawSymbol() const;
-  void press(CGrafPtr port);
-  void drag(CGrafPtr port, Point start);
+  Rect partPlace(Part part) const;
+  void drawButton(Part part) const;
+  void drawWay() const;
+  void press(const BarSurface& surface, Part part);
+  void drag(const BarSurface& surface, Point start);
+  void dragVolume(const BarSurface& surface, Point start);
 
   Player& player_;
   Rect place_{};
   Look drawn_;
-  bool isPressed_ = false;
+  Part pressed_ = partCount;
 };

@@ -3,27 +3,53 @@
 
 #include "bar.h"
 #include "host/components.h"
+#include "host/event_handlers.h"
 #include "host/events.h"
 #include "host/grevel/geometry.h"
 #include "host/kept.h"
+#include "host/plavo.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controllers.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_pictures.h"
 #include "kinemo/movie_regions.h"
+#include "kinemo/movie_time.h"
 
 namespace {
 
 struct Controller : KeptRecord {
   CGrafPtr portInUse() const { return port ? port : IsValidWindow(window) ? GetWindowPort(window) : nullptr; }
+  BarSurface surface() const {
+    BarSurface surface = views;
+    surface.port = portInUse();
+    return surface;
+  }
   // The bar hangs on the movie, as wide as that is, while the controller is seen. A movie without pictures
-  // leaves it the whole width.
+  // leaves it the whole width. A detached one lies where it was put.
   void placeBar() {
+    if (!isAttached) {
+      bar.setPlace(isVisible ? detachedPlace : Rect{});
+      return;
+    }
     Rect box{};
     if (player.movie()) GetMovieBox(player.movie(), &box);
     if (EmptyRect(&box)) box = {place.top, place.left, place.top, place.right};
     box = {box.bottom, box.left, static_cast<std::int16_t>(box.bottom + Bar::height), box.right};
-    bar.setPlace(player.movie() && isVisible && isAttached ? box : Rect{});
+    bar.setPlace(player.movie() && isVisible ? box : Rect{});
+  }
+  // The movie with its bar, or a detached bar.
+  Rect bounds() const {
+    Rect bounds{};
+    if (isAttached && player.movie()) GetMovieBox(player.movie(), &bounds);
+    UnionRect(&bounds, &bar.place(), &bounds);
+    return bounds;
+  }
+  // Tells others when the bounds are no longer what they were told of.
+  void reportBounds() {
+    Rect now = bounds();
+    if (now == reported) return;
+    reported = now;
+    player.act(controllerSizeChanged, &now);
   }
 
   Player player;
@@ -31,7 +57,10 @@ struct Controller : KeptRecord {
   WindowRef window = nullptr;  // may be gone
   CGrafPtr port = nullptr;     // NULL: the window's
   Rect place{};                // that it was given
+  Rect detachedPlace{}, reported{};
+  BarSurface views;  // without the port
   bool isAttached = true, isVisible = true;
+  KMIdleManager idleManager = nullptr;  // the movie's, for this controller
 };
 
 OSErr open(Word, ComponentInstance instance) {
@@ -46,6 +75,7 @@ OSErr close(Controller* controller, ComponentInstance) {
   controller->player.close();
   controller->window = nullptr;
   controller->port = nullptr;
+  controller->views = {};
   letGo(controller);
   return noErr;
 }
@@ -68,10 +98,21 @@ std::int32_t doAction(Controller* controller, std::int16_t action, Word paramete
   const Kept hold(controller);
   return controller->player.act(static_cast<ControllerAction>(action), parameter);
 }
+// While the movie plays the bar follows it, 10 times a second.
+void setNextIdleTime(const Controller& controller) {
+  if (!controller.idleManager) return;
+  if (controller.player.movie() && GetMovieRate(controller.player.movie()) != 0) {
+    KMIdleManagerSetNextIdleTimeDelta(controller.idleManager, 100, 1000);
+  } else {
+    KMIdleManagerSetNextIdleTimeNever(controller.idleManager);
+  }
+}
+
 OSErr idle(Controller* controller) {
   const Kept hold(controller);
   controller->player.act(controllerIdle, nullptr);
-  controller->bar.follow(controller->portInUse());
+  controller->bar.follow(controller->surface());
+  setNextIdleTime(*controller);
   return noErr;
 }
 OSErr getInfo(Controller* controller, std::uint32_t* flags) {
@@ -79,7 +120,9 @@ OSErr getInfo(Controller* controller, std::uint32_t* flags) {
   return noErr;
 }
 OSErr movieChanged(Controller* controller, Movie) {
+  const Kept hold(controller);
   controller->placeBar();
+  controller->reportBounds();
   return noErr;
 }
 
@@ -107,16 +150,20 @@ OSErr undo(Controller* controller) {
 }
 
 OSErr setAttached(Controller* controller, bool isAttached) {
+  if (controller->isAttached && !isAttached) controller->detachedPlace = controller->bar.place();
   controller->isAttached = isAttached;
+  controller->placeBar();
   return noErr;
 }
 bool isAttached(Controller* controller) { return controller->isAttached; }
 OSErr setVisible(Controller* controller, bool isVisible) {
+  const Kept hold(controller);
   controller->isVisible = isVisible;
   const Rect before = controller->bar.place();
   controller->placeBar();
   if (IsValidWindow(controller->window))
     InvalWindowRect(controller->window, isVisible ? &controller->bar.place() : &before);
+  controller->reportBounds();
   return noErr;
 }
 bool getVisible(Controller* controller) { return controller->isVisible; }
@@ -127,6 +174,14 @@ OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint
   Movie movie = controller->player.movie();
   if (!movie) return paramErr;
   controller->place = *place;
+  if (flags & controllerHidden) controller->isVisible = false;
+  if (flags & controllerDetached) {
+    controller->isAttached = false;
+    controller->detachedPlace = {0, 0, Bar::height, static_cast<std::int16_t>(place->right - place->left)};
+    controller->placeBar();
+    controller->reported = controller->bounds();
+    return noErr;
+  }
   Rect box{};
   GetMovieBox(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(place->left - box.left),
@@ -137,17 +192,22 @@ OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint
   }
   if (!EmptyRect(&box)) SetMovieBox(movie, &box);
   controller->placeBar();
+  controller->reported = controller->bounds();
   return noErr;
 }
 
-// The movie with its bar.
 OSErr getBounds(Controller* controller, Rect* bounds) {
-  *bounds = {};
-  if (controller->player.movie()) GetMovieBox(controller->player.movie(), bounds);
-  UnionRect(bounds, &controller->bar.place(), bounds);
+  *bounds = controller->bounds();
   return noErr;
 }
 OSErr setBounds(Controller* controller, const Rect* bounds) {
+  const Kept hold(controller);
+  if (!controller->isAttached) {
+    controller->detachedPlace = *bounds;
+    controller->placeBar();
+    controller->reportBounds();
+    return noErr;
+  }
   Movie movie = controller->player.movie();
   if (!movie) return paramErr;
   Rect box = *bounds;
@@ -155,6 +215,7 @@ OSErr setBounds(Controller* controller, const Rect* bounds) {
     box.bottom = static_cast<std::int16_t>(std::max<int>(box.top, box.bottom - Bar::height));
   SetMovieBox(movie, &box);
   controller->placeBar();
+  controller->reportBounds();
   return noErr;
 }
 
@@ -164,12 +225,41 @@ OSErr setPort(Controller* controller, CGrafPtr port) {
 }
 CGrafPtr getPort(Controller* controller) { return controller->portInUse(); }
 
+// The bar is never wider than its place: only the movie is cut.
+OSErr setClip(Controller* controller, RgnHandle movieClip, RgnHandle) {
+  if (!controller->player.movie()) return paramErr;
+  SetMovieDisplayClipRgn(controller->player.movie(), movieClip);
+  return noErr;
+}
+
+// ---- Bars in views
+
+OSErr setNeedsDisplay(Controller* controller, ControllerNeedsDisplayProcedure procedure, Word refCon) {
+  controller->views.needsDisplay = procedure;
+  controller->views.needsDisplayData = refCon;
+  return noErr;
+}
+OSErr setTranslation(Controller* controller, ControllerTranslationProcedure procedure, Word refCon) {
+  controller->views.translate = procedure;
+  controller->views.translateData = refCon;
+  return noErr;
+}
+OSErr drawWithContext(Controller* controller, const PVRect*, PVContextRef context) {
+  const Kept hold(controller);
+  const Rect& place = controller->bar.place();
+  const PVRect all{
+      {0, 0}, static_cast<float>(place.right - place.left), static_cast<float>(place.bottom - place.top)};
+  const Rect there = PVContextConvertRectToPort(context, all);
+  controller->bar.drawAt(PVContextGetPort(context), {there.top, there.left});
+  return noErr;
+}
+
 // ---- What the user sees and does
 
 OSErr draw(Controller* controller, Word) {
   const Kept hold(controller);
   if (controller->player.movie()) UpdateMovie(controller->player.movie());
-  controller->bar.draw(controller->portInUse());
+  controller->bar.draw(controller->surface());
   return noErr;
 }
 
@@ -183,22 +273,28 @@ OSErr activate(Controller* controller, Word, bool isActive) {
 bool click(Controller* controller, Word, Point where, Word, Word) {
   const Kept hold(controller);
   if (!PtInRect(where, &controller->bar.place())) return false;
-  controller->bar.track(controller->portInUse(), where);
+  controller->bar.track(controller->surface(), where);
+  setNextIdleTime(*controller);
   return true;
 }
 
 bool key(Controller* controller, std::uint8_t character, Word) {
   const Kept hold(controller);
-  enum : std::uint8_t { enter = 3, returnKey = 13, left = 28, right = 29, space = ' ' };
+  enum : std::uint8_t { enter = 3, returnKey = 13, left = 28, right = 29, up = 30, down = 31, space = ' ' };
   if (!controller->player.isOn(controllerSetKeys)) return false;
   if (character == space || character == returnKey || character == enter) {
     controller->player.toggle();
   } else if (character == left || character == right) {
     controller->player.act(controllerStep, character == left ? -1 : 1);
+  } else if (character == up || character == down) {
+    std::int16_t volume = 0;
+    controller->player.act(controllerGetVolume, &volume);
+    controller->player.act(controllerSetVolume, std::clamp(volume + (character == up ? 32 : -32), 0, 256));
   } else {
     return false;
   }
-  controller->bar.follow(controller->portInUse());
+  controller->bar.follow(controller->surface());
+  setNextIdleTime(*controller);
   return true;
 }
 
@@ -234,9 +330,37 @@ bool isPlayerEvent(Controller* controller, const EventRecord* event) {
   }
 }
 
-// Only the movie wants to be served.
-OSErr setIdleManager(Controller*, KMIdleManager manager) {
-  if (manager) KMIdleManagerSetNextIdleTimeNever(manager);
+// An event for a view, `which` of a press being a ControllerView: presses in the bar, and keys. The movie
+// takes no presses.
+OSErr handleEvent(Controller* controller, OSType kind, EventRef event, std::uint32_t which) {
+  if (kind != eventRefType || !event) return paramErr;
+  const Kept hold(controller);
+  const EventType type = GetEventType(event);
+  if (type == mouseDown) {
+    Point where{};
+    if (GetEventParameter(event, mouseLocationParameter, pointType, sizeof where, &where) != noErr)
+      return eventNotHandledErr;
+    if (controller->views.translate) {
+      controller->views.translate(translateFromWindow, &which, &where, controller->views.translateData);
+      if (which != inControllerBar) return eventNotHandledErr;
+    }
+    return click(controller, nullptr, where, nullptr, nullptr) ? OSErr{noErr} : eventNotHandledErr;
+  }
+  if (type == rawKeyDown || type == rawKeyRepeat) {
+    std::uint8_t character = 0;
+    std::uint32_t modifiers = 0;
+    GetEventParameter(event, keyCharacterParameter, characterType, 1, &character);
+    GetEventParameter(event, modifiersParameter, unsignedType, sizeof modifiers, &modifiers);
+    if (modifiers & modifierCommand || !key(controller, character, modifiers)) return eventNotHandledErr;
+    return noErr;
+  }
+  return eventNotHandledErr;
+}
+
+// The movie has one of its own.
+OSErr setIdleManager(Controller* controller, KMIdleManager manager) {
+  controller->idleManager = manager;
+  setNextIdleTime(*controller);
   return noErr;
 }
 
@@ -267,6 +391,11 @@ constexpr ComponentOperation operations[] = {
     {MCSetControllerBoundsRectSelector, receiveCall<setBounds>},
     {MCSetControllerPortSelector, receiveCall<setPort>},
     {MCGetControllerPortSelector, receiveCall<getPort>},
+    {MCSetClipSelector, receiveCall<setClip>},
+    {MCSetControllerNeedsDisplayCallbackSelector, receiveCall<setNeedsDisplay>},
+    {MCSetViewTranslationCallbackSelector, receiveCall<setTranslation>},
+    {MCDrawControllerWithPVContextSelector, receiveCall<drawWithContext>},
+    {MCHandleEventSelector, receiveCall<handleEvent>},
     {MCDrawSelector, receiveCall<draw>},
     {MCActivateSelector, receiveCall<activate>},
     {MCClickSelector, receiveCall<click>},

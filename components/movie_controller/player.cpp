@@ -172,6 +172,7 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
       return carriedOut;
     }
     case controllerMovieEdited:
+    case controllerSizeChanged:
       return carriedOut;
     default:
       return unknownAction;

@@ -35,6 +35,7 @@ OSErr askOne(UXViewRef view, const std::shared_ptr<EventHandler>& handler, Event
 }
 
 void end(UXViewRef view) {
+  if (view->control) tell(view, controlDispose);
   for (const auto& handler : Handlers(view->classHandlers)) {
     Event event{objectDestruct};
     put(event, instanceParameter, pointerType, view);

@@ -1,0 +1,227 @@
+// Movies in views and controls of a window: they play, take input, and outlive or lose each other.
+#include "kinemo/movie_views.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/kept.h"
+#include "host/menus.h"
+#include "kinemo/controller_actions.h"
+#include "kinemo/kinemo.h"
+#include "tests/movie/video.h"
+
+namespace {
+
+constexpr Rect content{100, 100, 156, 200};
+
+// Four seconds, each in a colour, 100 by 40 pixels, and a window with room for them and a bar.
+class MovieViews : public testing::Test {
+ protected:
+  void SetUp() override {
+    EnterMovies();
+    CreateNewWindow(documentWindow, windowHasStandardHandler | windowIsCompositing, &content, &window);
+    ShowWindow(window);
+    movie = NewMovie(newMovieActive);
+    track = std::make_unique<MemoryTrack>(movie, 'vide', Rect{0, 0, 40, 100});
+    for (const RGBColor& color : {red, green, blue, black})
+      track->add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
+  }
+  void TearDown() override {
+    DisposeWindow(window);
+    DisposeMovie(movie);
+    ExitMovies();
+  }
+
+  UXViewRef makeView(std::uint32_t attributes = movieViewShowsController | movieViewIsServed |
+                                                movieViewTakesKeys) {
+    UXViewRef view = nullptr;
+    EXPECT_EQ(UXMovieViewCreate(movie, attributes, &view), noErr);
+    const UXRect frame{{0, 0}, 100, 56};
+    UXViewAddSubview(UXViewGetRoot(window), view);
+    UXViewSetFrame(view, &frame);
+    UXViewRelease(view);  // the window has it now
+    return view;
+  }
+  void wait(double seconds) {
+    const std::uint32_t end = TickCount() + static_cast<std::uint32_t>(seconds * 60);
+    while (TickCount() < end) {
+      EventRecord event;
+      WaitNextEvent(everyEvent, &event, 1);
+    }
+  }
+  void click(Point where) {
+    InputScript script;
+    script.moveMouse(where).pressButton().at(0.1).releaseButton();
+    wait(0.3);
+  }
+  char colorAt(std::int16_t h, std::int16_t v) const {
+    const std::string all = screen(GetWindowPort(window), h + 1, v + 1);
+    return all[all.size() - 2];
+  }
+
+  StoppedClock clock;
+  WindowRef window = nullptr;
+  Movie movie = nullptr;
+  std::unique_ptr<MemoryTrack> track;
+};
+
+constexpr Point playButton{148, 105};
+
+}  // namespace
+
+TEST_F(MovieViews, PlayInAWindowAndFollowTheUser) {
+  const UXViewRef view = makeView();
+  EXPECT_EQ(UXMovieViewGetMovie(view), movie);
+  EXPECT_EQ(UXMovieViewGetControllerBarSize(view), (UXSize{100, 16}));
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 20), 'r');
+  EXPECT_EQ(colorAt(50, 45), '?') << "the bar";
+  click(playButton);
+  EXPECT_NE(GetMovieRate(movie), 0);
+  wait(1);
+  EXPECT_EQ(colorAt(50, 20), 'g') << "nobody but the view serves it";
+  EXPECT_EQ(UXMovieViewPause(view), noErr);
+  EXPECT_EQ(GetMovieRate(movie), 0);
+  SetKeyboardFocus(window, view, kUXMovieViewPart);
+  InputScript script;
+  script.type(49, ' ');
+  wait(0.1);
+  EXPECT_NE(GetMovieRate(movie), 0);
+
+  // It gives way to others, and a bar that is not shown leaves its place to the pictures.
+  const UXRect half{{50, 0}, 50, 56};
+  UXViewSetFrame(view, &half);
+  wait(0.1);
+  EXPECT_EQ(colorAt(20, 20), '.');
+  EXPECT_EQ(colorAt(70, 20), 'g');
+  EXPECT_EQ(UXMovieViewChangeAttributes(view, 0, movieViewShowsController), noErr);
+  EXPECT_EQ(UXMovieViewGetAttributes(view), movieViewIsServed | movieViewTakesKeys);
+  wait(0.1);
+  EXPECT_EQ(colorAt(70, 50), 'g');
+  UXViewSetVisible(view, false);
+  wait(0.1);
+  EXPECT_EQ(colorAt(70, 20), '.');
+}
+
+TEST_F(MovieViews, HaveSettingsUnderTags) {
+  const UXViewRef view = makeView();
+  UXSize bar{-1, -1};
+  Size actual = 0;
+  GetControlData(view, 0, 'cbsz', 4, &bar, &actual);
+  EXPECT_EQ(bar, (UXSize{-1, -1}));
+  EXPECT_EQ(actual, Size{sizeof bar});
+  const std::uint8_t on = 1;
+  EXPECT_EQ(SetControlData(view, 0, 'vis ', 1, &on), eventNotHandledErr) << "it is so already";
+  EXPECT_EQ(UXMovieViewChangeAttributes(view, movieViewIsEditable, movieViewIsEditable), noErr);
+  EXPECT_TRUE(UXMovieViewGetAttributes(view) & movieViewIsEditable);
+
+  UXRect best{};
+  UXViewGetOptimalBounds(view, &best);
+  EXPECT_EQ(best, (UXRect{{0, 0}, 100, 56}));
+  EXPECT_EQ(UXMovieViewSetMovie(view, nullptr), noErr);
+  EXPECT_NE(UXMovieViewGetMovie(view), nullptr) << "an empty one of its own";
+  EXPECT_NE(UXMovieViewGetMovie(view), movie);
+
+  EXPECT_EQ(UXMovieViewGetMovie(nullptr), nullptr);
+  EXPECT_EQ(UXMovieViewSetMovie(nullptr, movie), paramErr);
+  EXPECT_EQ(UXMovieViewPause(nullptr), noErr);
+  EXPECT_EQ(UXMovieViewRegister(), noErr);
+  EXPECT_EQ(UXMovieViewUnregister(), noErr);
+}
+
+TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
+  const UXViewRef view =
+      makeView(movieViewShowsController | movieViewIsEditable | movieViewTakesEditCommands);
+  const auto command = [&](OSType code) {
+    const EventRef event = CreateEvent(processCommand, GetCurrentEventTime());
+    const CommandRecord record{0, code, nullptr, 0};
+    SetEventParameter(event, directObject, commandType, sizeof record, &record);
+    const OSErr error = SendEventToEventTargetOnly(event, GetControlEventTarget(view));
+    ReleaseEvent(event);
+    return error;
+  };
+  const TimeValue whole = GetMovieDuration(movie);
+  EXPECT_EQ(command('sall'), noErr);
+  EXPECT_EQ(command('copy'), noErr);
+  EXPECT_EQ(command('cut '), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), 0);
+  EXPECT_EQ(command('undo'), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), whole);
+  EXPECT_EQ(command('find'), eventNotHandledErr);
+}
+
+TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
+  // What goes, while the movie plays.
+  const std::function<void(UXViewRef)> ends[] = {
+      [&](UXViewRef) { DisposeMovie(std::exchange(movie, nullptr)); },
+      [&](UXViewRef view) { UXViewRemoveFromSuperview(view); },
+      [&](UXViewRef) { DisposeWindow(std::exchange(window, nullptr)); },
+      [&](UXViewRef) { ExitMovies(), EnterMovies(), movie = nullptr; },
+  };
+  for (const auto& end : ends) {
+    const UXViewRef view = makeView();
+    UXMovieViewPlay(view);
+    wait(0.2);
+    end(view);
+    wait(0.2);
+    if (IsValidView(view)) {
+      EXPECT_EQ(UXMovieViewGetMovie(view), nullptr);
+      EXPECT_EQ(UXMovieViewSetMovie(view, nullptr), noErr) << "it is still good";
+      wait(0.1);
+    }
+    TearDown();
+    SetUp();
+  }
+  // The same from the inside: in a callback of the movie's controller.
+  const UXViewRef view = makeView();
+  ControllerNotification notification{
+      0,
+      [](Word, Word action, Word, Word, Word, Word window) -> long {
+        if (action.to<std::int16_t>() == controllerIdle) DisposeWindow(window.to<WindowRef>());
+        return 0;
+      },
+      window, ControllerNotification::after};
+  MCDoAction(UXMovieViewGetMovieController(view), controllerAddNotification, &notification);
+  wait(0.2);
+  EXPECT_FALSE(IsValidView(view));
+  window = nullptr;
+}
+
+TEST_F(MovieViews, ControlsDoTheSame) {
+  ControlRef control = nullptr;
+  const Rect corner{0, 0, 0, 0};
+  EXPECT_EQ(CreateMovieControl(nullptr, nullptr, movie, 0, &control), paramErr);
+  ASSERT_EQ(CreateMovieControl(window, &corner, movie, movieControlTakesKeys, &control), noErr);
+  Rect bounds{};
+  GetControlBounds(control, &bounds);
+  EXPECT_EQ(bounds, (Rect{0, 0, 56, 100})) << "the movie with its bar";
+  click(playButton);
+  wait(0.9);
+  EXPECT_EQ(colorAt(50, 20), 'g');
+
+  Movie shown = nullptr;
+  ComponentInstance controller = nullptr;
+  EXPECT_EQ(GetControlData(control, 0, movieControlMovie, sizeof shown, &shown, nullptr), noErr);
+  EXPECT_EQ(shown, movie);
+  GetControlData(control, 0, movieControlController, sizeof controller, &controller, nullptr);
+  const std::uint8_t manual = 1;
+  EXPECT_EQ(SetControlData(control, 0, movieControlManual, 1, &manual), noErr);
+
+  // Control and controller keep the same size, whoever changes it.
+  const Rect larger{0, 0, 96, 200};
+  SetControlBounds(control, &larger);
+  MCGetControllerBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, larger);
+  const Rect smaller{0, 0, 56, 100};
+  MCSetControllerBoundsRect(controller, &smaller);
+  GetControlBounds(control, &bounds);
+  EXPECT_EQ(bounds, smaller);
+
+  DisposeControl(control);
+  EXPECT_FALSE(isOpenInstance(controller)) << "it went with the control";
+}

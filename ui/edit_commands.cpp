@@ -1,0 +1,79 @@
+#include "ui/edit_commands.h"
+
+#include "editing/clipboard.h"
+#include "host/menus.h"
+#include "kinemo/controller_actions.h"
+#include "movie/movie.h"
+#include "movie/movie_time.h"
+
+namespace {
+
+constexpr struct {
+  OSType command;
+  std::uint32_t needed;
+} commands[] = {
+    {'undo', controllerCanUndo},  {'cut ', controllerCanCut},
+    {'copy', controllerCanCopy},  {'past', controllerCanPaste},
+    {'clea', controllerCanClear}, {'sall', controllerCanCut | controllerCanCopy | controllerCanClear},
+};
+
+OSErr updateItem(ComponentInstance controller, const CommandRecord& command) {
+  if (!(command.attributes & commandFromMenu)) return eventNotHandledErr;
+  for (const auto& each : commands) {
+    if (each.command != command.command) continue;
+    std::uint32_t info = 0;
+    MCGetControllerInfo(controller, &info);
+    if (info & each.needed) {
+      EnableMenuItem(command.menu, command.item);
+    } else {
+      DisableMenuItem(command.menu, command.item);
+    }
+    return noErr;
+  }
+  return eventNotHandledErr;
+}
+
+OSErr putOnClipboard(Movie part) {
+  if (!part) return eventNotHandledErr;
+  PutMovieOnScrap_priv(part, 0);
+  DisposeMovie_priv(part);
+  return noErr;
+}
+
+OSErr selectAll(ComponentInstance controller) {
+  const auto movie = Word(MCGetIndMovie(controller, 0)).to<Movie>();
+  if (!movie) return eventNotHandledErr;
+  TimeRecord time{};
+  time.scale = GetMovieTimeScale_priv(movie);
+  if (MCDoAction(controller, controllerSelectFrom, &time) != 1) return eventNotHandledErr;
+  time.value = GetMovieDuration_priv(movie);
+  MCDoAction(controller, controllerSelectDuration, &time);
+  return noErr;
+}
+
+}  // namespace
+
+OSErr handleEditCommand(ComponentInstance controller, EventRef event) {
+  CommandRecord command{};
+  if (!controller) return eventNotHandledErr;
+  if (GetEventParameter(event, directObject, commandType, sizeof command, &command) != noErr)
+    return eventNotHandledErr;
+  if (GetEventType(event) == updateCommandStatus) return updateItem(controller, command);
+  if (GetEventType(event) != processCommand) return eventNotHandledErr;
+  switch (command.command) {
+    case 'cut ':
+      return putOnClipboard(Word(MCCut(controller)).to<Movie>());
+    case 'copy':
+      return putOnClipboard(Word(MCCopy(controller)).to<Movie>());
+    case 'past':
+      return static_cast<OSErr>(MCPaste(controller, nullptr));
+    case 'clea':
+      return static_cast<OSErr>(MCClear(controller));
+    case 'undo':
+      return static_cast<OSErr>(MCUndo(controller));
+    case 'sall':
+      return selectAll(controller);
+    default:
+      return eventNotHandledErr;
+  }
+}

@@ -1,0 +1,133 @@
+// Where a movie view's parts lie, in the view, in the window and on the screen.
+#include <algorithm>
+#include <cmath>
+
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/mirel/owned.h"
+#include "kinemo/calls/movie_controller.h"
+#include "kinemo/controller_views.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_regions.h"
+#include "output/visual_context.h"
+#include "ui/movie_views/content.h"
+#include "ui/movie_views/movie.h"
+
+namespace {
+
+Rect wholePixels(const UXRect& rect) {
+  const auto whole = [](float value) {
+    return static_cast<std::int16_t>(std::clamp(value, -32768.0F, 32767.0F));
+  };
+  return {whole(rect.origin.y), whole(rect.origin.x), whole(rect.origin.y + rect.height),
+          whole(rect.origin.x + rect.width)};
+}
+
+UXRect common(const UXRect& a, const UXRect& b) {
+  const float left = std::max(a.origin.x, b.origin.x), top = std::max(a.origin.y, b.origin.y);
+  const float right = std::min(a.origin.x + a.width, b.origin.x + b.width);
+  const float bottom = std::min(a.origin.y + a.height, b.origin.y + b.height);
+  return right > left && bottom > top ? UXRect{{left, top}, right - left, bottom - top} : UXRect{};
+}
+
+bool contains(UXViewRef view, UXPoint point) {
+  UXRect bounds{};
+  UXViewGetBounds(view, &bounds);
+  return point.x >= 0 && point.y >= 0 && point.x < bounds.width && point.y < bounds.height;
+}
+
+}  // namespace
+
+void layOutMovieView(UXMovieViewRecord& record) {
+  if (!record.view) return;
+  UXRect bounds{};
+  UXViewGetBounds(record.view, &bounds);
+  Rect bar{};
+  if (record.controllerVisible && record.controller) MCGetControllerBoundsRect(record.controller, &bar);
+  const float barHeight = static_cast<float>(bar.bottom - bar.top);
+  // Both are told of their new places, and the controller tells of its own.
+  record.controllerBarSize = {bounds.width, barHeight};
+  const UXRect content{{0, 0}, bounds.width, std::max(bounds.height - barHeight, 0.0F)};
+  const UXRect controller{{0, bounds.height - barHeight}, bounds.width, barHeight};
+  UXViewSetFrame(record.contentView, &content);
+  UXViewSetVisible(record.contentView, content.width != 0 && content.height != 0);
+  UXViewSetFrame(record.controllerView, &controller);
+}
+
+void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record) {
+  if (!record.movie() || !IsValidWindow(record.window)) return;
+  SetMovieGWorld_priv(record.movie(), GetWindowPort(record.window), nullptr);
+  UpdateMovie_priv(record.movie());
+}
+
+UXRect UXMovieViewGetClipRect(const UXMovieViewRecord& record) {
+  UXRect clip{};
+  UXViewGetBounds(record.contentView, &clip);
+  for (UXViewRef each = UXViewGetSuperview(record.contentView); each; each = UXViewGetSuperview(each)) {
+    UXRect around{};
+    UXViewGetBounds(each, &around);
+    UXViewConvertRect(&around, each, record.contentView);
+    clip = common(clip, around);
+  }
+  return clip;
+}
+
+OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
+  if (!record.movie() || !record.contentRecord) return noErr;
+  UXRect frame{};
+  UXViewGetBounds(record.contentView, &frame);
+  UXViewConvertRect(&frame, record.contentView, nullptr);
+  const Rect box = wholePixels(frame);
+  if (!EmptyRect(&box)) {
+    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
+  }
+  record.contentRecord->clipRect = UXMovieViewGetClipRect(record);
+  UXRect clip = record.contentRecord->clipRect;
+  UXViewConvertRect(&clip, record.contentView, nullptr);
+  const Rect visible = wholePixels(clip);
+  const RgnHandle region = NewRgn();
+  if (!region) return memFullErr;
+  RectRgn(region, &visible);
+  SetMovieDisplayClipRgn_priv(record.movie(), region);
+  DisposeRgn(region);
+  for (const UXViewRef each : {record.view, record.contentView, record.controllerView})
+    UXViewSetNeedsDisplay(each, true);
+  return noErr;
+}
+
+void UXMovieViewControllerNeedsDisplay(float x, float y, float width, float height, Word reference,
+                                       bool now) {
+  const UXViewRef view = reference.to<UXMovieViewRecord*>()->controllerView;
+  const UXRect rect{{std::trunc(x), std::trunc(y)}, std::trunc(width), std::trunc(height)};
+  UXViewSetNeedsDisplayInRect(view, &rect, true);
+  if (now && UXViewIsVisible(view)) UXViewRender(view);
+}
+
+OSErr UXMovieViewTranslationCallback(std::uint32_t kind, std::uint32_t* which, Point* point, Word reference) {
+  UXMovieViewRecord& record = *reference.to<UXMovieViewRecord*>();
+  if (!IsValidWindow(record.window)) return paramErr;
+  CGrafPtr before = nullptr;
+  GetPort(&before);
+  SetPortWindowPort(record.window);
+  const UXViewRef target = *which == inControllerBar ? record.controllerView : record.contentView;
+  if (kind == translateMouse) GetMouse(point);
+  UXPoint there{static_cast<float>(point->h), static_cast<float>(point->v)};
+  if (kind == translateToScreen) {
+    // The movie's coordinates are those of the port.
+    if (target == record.controllerView) UXViewConvertPoint(&there, target, nullptr);
+    *point = {static_cast<std::int16_t>(there.y), static_cast<std::int16_t>(there.x)};
+    LocalToGlobal(point);
+  } else {
+    UXPoint inBar = there, inContent = there;
+    UXViewConvertPoint(&inBar, nullptr, record.controllerView);
+    UXViewConvertPoint(&inContent, nullptr, record.contentView);
+    if (target == record.controllerView)
+      *point = {static_cast<std::int16_t>(inBar.y), static_cast<std::int16_t>(inBar.x)};
+    const bool isInBar = record.controllerVisible && contains(record.controllerView, inBar);
+    *which = isInBar                                   ? inControllerBar
+             : contains(record.contentView, inContent) ? inControllerMovie
+                                                       : inNoControllerView;
+  }
+  SetPort(before);
+  return noErr;
+}
