@@ -13,13 +13,13 @@
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
+#include "kinemo/movie_views.h"
 #include "movie/full_screen.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
 #include "moviefile/files/open_files.h"
 #include "output/audio_engine.h"
 #include "streaming/startup.h"
-#include "kinemo/movie_views.h"
 
 namespace {
 
