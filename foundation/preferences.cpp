@@ -35,10 +35,13 @@ OSErr getPreferenceFileName(FSSpec* file) {
     if (error != noErr) return error;
     GetString(fileNameString, loaded.file.name);
     error = loaded.file.name[0] ? noErr : resNotFound;
-    if (error == noErr)
-      error = FindFolder(userDomain, 'pref', true, &loaded.file.volume, &loaded.file.folder);
+    std::int16_t volume = 0;
+    std::int32_t folder = 0;
+    if (error == noErr) error = FindFolder(userDomain, 'pref', true, &volume, &folder);
     StopUsingDorvikResFile_priv(resources);
     if (error != noErr) return error;
+    loaded.file.volume = volume;
+    loaded.file.folder = folder;
     loaded.fileIsKnown = true;
   }
   *file = loaded.file;

@@ -16,7 +16,9 @@ OverdrawnCallback callback;
 
 constexpr Rect nowhere{-20000, -20000, -20000, -20000};
 
+// While the overlay is drawn, its own codec draws into the port.
 bool isStillToDraw(ICMSequence sequence) {
+  if (sequence->shared->isDrawingOverlay) return false;
   return sequence->scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding) ||
          showsOverlay(sequence);
 }

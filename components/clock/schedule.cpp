@@ -1,5 +1,6 @@
 #include "schedule.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <new>
@@ -15,8 +16,11 @@ class Schedule {
  public:
   static Schedule& get() {
     static auto* schedule = new Schedule;
+    current_ = schedule;
     return *schedule;
   }
+  // NULL until something was scheduled.
+  static Schedule* current() { return current_; }
 
   std::uint64_t set(ClockCallBack* callBack, std::uint64_t time) {
     std::uint64_t before = never;
@@ -100,6 +104,8 @@ class Schedule {
     fired_.notify_all();
   }
 
+  static inline std::atomic<Schedule*> current_;
+
   std::mutex mutex_;
   std::condition_variable fired_;
   Semaphore changed_;
@@ -119,4 +125,6 @@ std::uint64_t clockTime() {
 std::uint64_t schedule(ClockCallBack* callBack, std::uint64_t time) {
   return Schedule::get().set(callBack, time);
 }
-void forget(ClockCallBack* callBack) { Schedule::get().forget(callBack); }
+void forget(ClockCallBack* callBack) {
+  if (Schedule* const current = Schedule::current()) current->forget(callBack);
+}

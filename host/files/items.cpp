@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <string_view>
 #include <unordered_map>
@@ -58,10 +59,9 @@ std::string pathOfNumber(std::int32_t number) {
 }
 
 OSErr realPath(const std::string& path, std::string* real) {
-  char* found = realpath(path.c_str(), nullptr);
+  const std::unique_ptr<char, decltype(&std::free)> found(realpath(path.c_str(), nullptr), std::free);
   if (!found) return errorFromErrno(errno);
-  *real = found;
-  std::free(found);
+  *real = found.get();
   return noErr;
 }
 

@@ -146,7 +146,7 @@ TEST(PixelBuffers, ComeFromPoolsThatUseTheirMemoryAgain) {
   EXPECT_EQ(VIPixelBufferGetBaseAddress(first), memory);
   EXPECT_EQ(VIBufferGetAttachment(first, kVIImageBufferGammaLevelKey, nullptr), nullptr);
   VIPixelBufferPoolRelease(pool);
-  std::memset(VIPixelBufferGetBaseAddress(second), 1, VIPixelBufferGetBytesPerRow(second) * 4);
+  std::memset(VIPixelBufferGetBaseAddress(second), 1, VIPixelBufferGetBytesPerRow(second) * 3 + 16);
 }
 
 TEST(PixelBuffers, CarryAttachmentsOfTwoModes) {
