@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "codecs.h"
+#include "formats.h"
 #include "host/components.h"
 #include "host/errors.h"
 #include "host/grevel/transfer.h"
@@ -66,18 +67,18 @@ struct Target {
       *row = base + planes[0].offset + down * planes[0].rowBytes + 2 * across;
       *alpha = base + planes[1].offset + down * planes[1].rowBytes + across;
     } else {
-      *row = base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfPixels(format, across);
+      *row = base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfRow(format, across);
     }
   }
   void read(int x, int y, std::size_t count, std::uint8_t* argb) const {
     std::uint8_t *row, *alpha;
     locate(x, y, &row, &alpha);
-    readPixels(format, row, alpha, count, is709, argb);
+    readRow(format, row, alpha, count, is709, argb);
   }
   void write(int x, int y, std::size_t count, const std::uint8_t* argb) const {
     std::uint8_t *row, *alpha;
     locate(x, y, &row, &alpha);
-    writePixels(format, argb, count, is709, row, alpha);
+    writeRow(format, argb, count, is709, row, alpha);
   }
 };
 
@@ -97,7 +98,7 @@ class Drawing {
         !SectRect(&parameters_.destinationRect, &pixels_.bounds, &area_)) {
       return noErr;
     }
-    if (!isDepth(format_) && !isTransferFormat(format_)) return codecCannotDoIt;
+    if (!isDepth(format_) && !isPackedFormat(format_)) return codecCannotDoIt;
     // Only what there is of the image has a place.
     const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
     Rect place = all;
@@ -149,12 +150,11 @@ class Drawing {
     const bool isPlain = mode == copyMode || (mode >= 0x100 && mode <= 0x102);
     const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
     if (!isPlain || isMasked_ || !isSameSize()) return false;
-    const OSType source = image_.rows().format;
-    const auto hasPairs = [](OSType format) { return isPairFormat(format) || format == 'a2vy'; };
+    const int ownBlock = pixelsInBlock(image_.rows().format), block = pixelsInBlock(format_);
     const int x = from.left + area_.left - to.left, left = area_.left - pixels_.bounds.left;
-    const bool endsWithin = (area_.right - area_.left) % 2 != 0 && area_.right != pixels_.bounds.right;
-    return image_.rows().canBeRead() && isTransferFormat(format_) && (!hasPairs(source) || x % 2 == 0) &&
-           (!hasPairs(format_) || (left % 2 == 0 && !endsWithin));
+    const bool endsWithin = (area_.right - area_.left) % block != 0 && area_.right != pixels_.bounds.right;
+    return image_.rows().canBeRead() && isPackedFormat(format_) && x % ownBlock == 0 && left % block == 0 &&
+           !endsWithin;
   }
 
   OSErr convertRows() {
@@ -171,13 +171,13 @@ class Drawing {
       std::uint8_t *row, *alpha;
       target.locate(area_.left, v, &row, &alpha);
       if (isSame) {
-        const std::size_t left = bytesOfPixels(format_, static_cast<std::size_t>(x));
-        std::memmove(row, rows.data + (y + v) * rows.rowBytes + left, bytesOfPixels(format_, count));
+        const std::size_t left = bytesOfRow(format_, static_cast<std::size_t>(x));
+        std::memmove(row, rows.data + (y + v) * rows.rowBytes + left, bytesOfRow(format_, count));
       } else if (format_ == 32) {
         rows.read(x, y + v, width, row);
       } else {
         rows.read(x, y + v, width, argb.data());
-        writePixels(format_, argb.data(), count, rows.is709, row, alpha);
+        writeRow(format_, argb.data(), count, rows.is709, row, alpha);
       }
     }
     return noErr;
@@ -286,8 +286,11 @@ class Drawing {
   OSErr drawThroughWorld() {
     const Target target{pixels_, format_, image_.rows().is709};
     Rect whole = area_;
-    whole.left = static_cast<std::int16_t>(whole.left - (whole.left - pixels_.bounds.left) % 2);
-    if ((whole.right - whole.left) % 2 != 0 && whole.right < pixels_.bounds.right) ++whole.right;
+    const int block = pixelsInBlock(format_);
+    const auto step = static_cast<std::size_t>(block);
+    whole.left = static_cast<std::int16_t>(whole.left - (whole.left - pixels_.bounds.left) % block);
+    const int last = whole.left + (whole.right - whole.left + block - 1) / block * block;
+    whole.right = static_cast<std::int16_t>(std::min<int>(last, pixels_.bounds.right));
     const auto width = static_cast<std::size_t>(whole.right - whole.left);
     const auto height = static_cast<std::size_t>(whole.bottom - whole.top);
     std::vector<std::uint8_t> before(width * 4 * height);
@@ -305,12 +308,12 @@ class Drawing {
     for (std::size_t v = 0; v < height; ++v) {
       const std::uint8_t *old = &before[v * width * 4], *row = &drawn[v * width * 4];
       const auto isSame = [&](std::size_t i) {
-        return std::memcmp(old + 4 * i, row + 4 * i, 4 * std::min<std::size_t>(2, width - i)) == 0;
+        return std::memcmp(old + 4 * i, row + 4 * i, 4 * std::min(step, width - i)) == 0;
       };
       for (std::size_t i = 0, end; i < width; i = end) {
-        end = i + 2;
+        end = i + step;
         if (isSame(i)) continue;
-        while (end < width && !isSame(end)) end += 2;
+        while (end < width && !isSame(end)) end += step;
         end = std::min(end, width);
         target.write(whole.left + static_cast<int>(i), whole.top + static_cast<int>(v), end - i, row + 4 * i);
       }

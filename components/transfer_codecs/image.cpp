@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "formats.h"
 #include "image_codecs/frame.h"
 #include "imagesession/pixels/loops.h"
 #include "kinemo/errors.h"
@@ -20,7 +21,7 @@ OSType formatOf(const ImageDescription& image) {
 
 std::int64_t leastBytes(OSType format, int width) {
   return isDepth(format) ? (std::int64_t{width} * bitsOfDepth(format) + 7) / 8
-                         : static_cast<std::int64_t>(bytesOfPixels(format, static_cast<std::size_t>(width)));
+                         : static_cast<std::int64_t>(bytesOfRow(format, static_cast<std::size_t>(width)));
 }
 
 // Whether the planes lie in the data, of which they are a part.
@@ -38,7 +39,7 @@ bool hasPlanes(const Rows& rows, std::int64_t size) {
 }  // namespace
 
 bool isKnownImage(const ImageDescription& image) {
-  if (image.codec != 'raw ') return isTransferFormat(image.codec) && image.codec != OSType{32};
+  if (image.codec != 'raw ') return isPackedFormat(image.codec) && image.codec != OSType{32};
   return std::find(std::begin(depths), std::end(depths), formatOf(image)) != std::end(depths);
 }
 
@@ -54,7 +55,7 @@ bool has709Matrix(ImageDescriptionHandle description) {
          colors.matrix == 1;
 }
 
-bool Rows::canBeRead() const { return format == 24 || isTransferFormat(format); }
+bool Rows::canBeRead() const { return format == 24 || isPackedFormat(format); }
 
 void Rows::read(int x, int y, int count, std::uint8_t* argb) const {
   const auto column = static_cast<std::size_t>(x), pixels = static_cast<std::size_t>(count);
@@ -63,7 +64,7 @@ void Rows::read(int x, int y, int count, std::uint8_t* argb) const {
     const auto row = [&](int plane) {
       return data + planes[plane].offset + std::ptrdiff_t{y} * planes[plane].rowBytes;
     };
-    return readPixels(format, row(0) + 2 * column, row(1) + column, pixels, is709, argb);
+    return readRow(format, row(0) + 2 * column, row(1) + column, pixels, is709, argb);
   }
   const std::uint8_t* const row = data + y * rowBytes;
   if (format == 24) {
@@ -73,7 +74,7 @@ void Rows::read(int x, int y, int count, std::uint8_t* argb) const {
     }
     return;
   }
-  readPixels(format, row + bytesOfPixels(format, column), nullptr, pixels, is709, argb);
+  readRow(format, row + bytesOfRow(format, column), nullptr, pixels, is709, argb);
 }
 
 OSErr SourceImage::open(const CodecDecompressParams& parameters) {
@@ -137,7 +138,8 @@ OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& pa
   pixels.pixelType = pixels.pixelSize > 8 ? directColor : std::int16_t{0};
   std::int32_t rowBytes = static_cast<std::int32_t>(rows_.rowBytes);
   if (isConverted) {
-    const int left = part.left & ~1, width = part.right - left, height = part.bottom - part.top;
+    const int left = part.left - part.left % pixelsInBlock(rows_.format), width = part.right - left,
+              height = part.bottom - part.top;
     rowBytes = width * 4;
     converted_.resize(static_cast<std::size_t>(rowBytes) * static_cast<std::size_t>(height));
     for (int v = 0; v < height; ++v) {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "codecs.h"
+#include "formats.h"
 #include "host/components.h"
 #include "host/grevel/transfer.h"
 #include "image.h"
@@ -12,8 +13,6 @@
 #include "kinemo/pixel_formats.h"
 
 namespace {
-
-constexpr OSType codes[] = {'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408'};
 
 void append(std::string* bytes, std::uint32_t number) {
   const Big<std::uint32_t> stored = number;
@@ -41,17 +40,7 @@ std::string abilitiesOf(OSType type, const std::string& formats) {
 }
 
 OSErr openInstance(Word, ComponentInstance) {
-  constexpr Fixed videoGamma = 0x23333;  // 2.2
-  constexpr std::uint32_t alpha = pixelFormatHasAlphaChannel;
-  const struct {
-    OSType format;
-    std::int16_t bits;
-    Fixed gamma;
-  } own[] = {{'BGRA', 32, 0}, {'b64a', 64, 0}, {'r408', 32, videoGamma}, {'v408', 32, videoGamma}};
-  for (const auto& each : own) {
-    const ICMPixelFormatInfo info{sizeof info, alpha, {each.bits}, each.gamma};
-    ICMSetPixelFormatInfo(each.format, &info);  // the first one counts
-  }
+  registerFormats();
   return noErr;
 }
 
@@ -71,6 +60,20 @@ OSErr getInfo(Word, CodecInfo* info) {
   return noErr;
 }
 
+// With a 0 at the end of each.
+struct FormatLists {
+  FormatLists() {
+    for (std::size_t i = 0; i < std::size(codedFormats); ++i) all[i] = single[i][0] = codedFormats[i];
+  }
+  const Big<OSType>* only(OSType format) const {
+    std::size_t i = 0;
+    while (codedFormats[i] != format) ++i;
+    return single[i];
+  }
+
+  Big<OSType> all[std::size(codedFormats) + 1]{}, single[std::size(codedFormats)][2]{};
+};
+
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
   const bool isBlit = image.codec == 'blit';
@@ -85,13 +88,9 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
       .wantedPixelSize = isRaw && isDepth(format) ? parameters->destination.pixelSize : std::int16_t{32},
       .bandMinimum = 1,
       .bandIncrement = step};
-  static constexpr Big<OSType> all[] = {'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408', 0};
-  const auto* own = std::begin(all);
-  while (!isRaw && *own != image.codec) ++own;
   // Other formats than 'raw ' only go to 32 and to themselves.
-  static const Big<OSType> single[][2] = {{'BGRA', 0}, {'b64a', 0}, {'2vuy', 0}, {'yuvs', 0},
-                                          {'a2vy', 0}, {'r408', 0}, {'v408', 0}};
-  parameters->wantedPixelFormats = isRaw ? all : single[own - all];
+  static const auto& lists = *new FormatLists;
+  parameters->wantedPixelFormats = isRaw ? lists.all : lists.only(image.codec);
   return noErr;
 }
 
@@ -119,17 +118,17 @@ class Codecs {
  public:
   Codecs() {
     std::string formats = words({32, 16, 8, 4, 2, 1});
-    for (const OSType code : codes) append(&formats, code);
+    for (const OSType code : codedFormats) append(&formats, code);
     add(0, 'raw ', formats, readingOperations);
     add(1, 'blit', formats, tileOperations);
-    for (std::size_t i = 0; i < std::size(codes); ++i) {
-      add(i + 2, codes[i], words({codes[i], 32}), readingOperations);
+    for (std::size_t i = 0; i < std::size(codedFormats); ++i) {
+      add(i + 2, codedFormats[i], words({codedFormats[i], 32}), readingOperations);
     }
     all[std::size(all) - 1] = {
         {'imco', 'raw ', 'vlmr', componentIsThreadSafe, 0}, 1, "Uncompressed", writingOperations, writes_};
   }
 
-  ComponentRegistration all[std::size(codes) + 3];
+  ComponentRegistration all[std::size(codedFormats) + 3];
 
  private:
   void add(std::size_t i, OSType type, const std::string& formats,
@@ -143,8 +142,8 @@ class Codecs {
               std::span(&reads_[i], 1)};
   }
 
-  std::string abilities_[std::size(codes) + 2];
-  ComponentResource reads_[std::size(codes) + 2];
+  std::string abilities_[std::size(codedFormats) + 2];
+  ComponentResource reads_[std::size(codedFormats) + 2];
   const std::string depths_ = words({32, 16, 8, 4, 2, 1, 34, 36, 40});
   const ComponentResource writes_[1] = {{'cpix', 1, depths_}};
 };

@@ -35,9 +35,10 @@ Cost preferenceOf(OSType format) {
   constexpr struct {
     OSType format;
     std::int64_t cost;
-  } known[] = {{'yuvs', 1},  {'yuvu', 3}, {'yuvx', 7},  {32, 16},     {'BGRA', 17}, {'RGBA', 19},
-               {'ABGR', 23}, {16, 32},    {'L565', 33}, {'L555', 35}, {'5551', 39}, {'B565', 47},
-               {'24BG', 64}, {24, 65},    {'r408', 70}, {'v408', 71}};
+  } known[] = {{'yuvs', 1},  {'yuvu', 3},  {'yuvx', 7},  {32, 16},     {'BGRA', 17}, {'RGBA', 19},
+               {'ABGR', 23}, {16, 32},     {'L565', 33}, {'L555', 35}, {'5551', 39}, {'B565', 47},
+               {'24BG', 64}, {24, 65},     {'r408', 70}, {'v408', 71}, {'v216', 80}, {'v210', 81},
+               {'b48r', 82}, {'v410', 83}, {'v308', 84}, {'yuv2', 85}, {'b32a', 90}, {'b16g', 91}};
   for (const auto& each : known) {
     if (each.format == format) return each.cost;
   }

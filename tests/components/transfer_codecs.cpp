@@ -151,3 +151,69 @@ TEST(TransferCodecs, TouchOnlyWhatTheyDraw) {
     }
   }
 }
+
+// Red as it lies in memory, and stripes there and back again.
+TEST(TransferCodecs, ReadAndWriteEveryFormat) {
+  constexpr int losesColors = -1;
+  const struct {
+    OSType format;
+    const char* red;
+    int tolerance;
+  } cases[] = {{'BGRA', "0000ffff", 0},
+               {'b64a', "ffffffff00000000", 0},
+               {'2vuy', "5a51f051", 3},
+               {'yuvs', "515a51f0", 3},
+               {'v210', "6811053c44a14514c013851644014f14", 3},
+               {'v216', "005a005100f00051", 3},
+               {'yuvu', "51da5170", 3},
+               {'yuv2', "51da5170", 3},
+               {'r408', "ff415af0", 3},
+               {'v408', "5a51f0eb", 3},
+               {'v308', "f0515a", 3},
+               {'v410', "a04514f0", 3},
+               {'RGBA', "ff0000ff", 0},
+               {'ABGR', "ff0000ff", 0},
+               {'24BG', "0000ff", 0},
+               {'b48r', "ffff00000000", 0},
+               {'b32a', "4c4cffff", losesColors},
+               {'b16g', "4c4c", losesColors},
+               {'L555', "007c", 8},
+               {'L565', "00f8", 8},
+               {'5551', "01f8", 8},
+               {'B565', "f800", 8}};
+  World red(32), stripes(32);
+  SetGWorld(red, nullptr);
+  constexpr RGBColor pureRed{0xFFFF, 0, 0};
+  RGBForeColor(&pureRed);
+  PaintRect(&bounds);
+  SetGWorld(stripes, nullptr);
+  stripes.paint();
+  constexpr Rect inside{7, 9, 22, 30};
+  const OwnedRgn mask(NewRgn());
+  RectRgn(mask.get(), &inside);
+  for (const auto& each : cases) {
+    const Big<OSType> name = each.format;
+    SCOPED_TRACE(std::string(reinterpret_cast<const char*>(&name), 4));
+    const World there(each.format), back(32);
+    ASSERT_EQ(draw(red, there, identityMatrix, copyMode, nullptr), noErr);
+    const std::string bytes = there.bytes();
+    std::string start;
+    for (std::size_t i = 0; i < std::strlen(each.red) / 2; ++i) {
+      constexpr char digits[] = "0123456789abcdef";
+      start += digits[bytes[i] >> 4 & 15];
+      start += digits[bytes[i] & 15];
+    }
+    EXPECT_EQ(start, each.red);
+    if (each.tolerance == losesColors) continue;
+    ASSERT_EQ(draw(stripes, there, identityMatrix, copyMode, mask.get()), noErr);
+    ASSERT_EQ(draw(there, back, identityMatrix, copyMode, nullptr), noErr);
+    // In the middle of each stripe, where no pixel shares its colours with another stripe.
+    for (std::int16_t h = 2; h < 50; h = static_cast<std::int16_t>(h + 5)) {
+      const bool isDrawn = h >= inside.left && h < inside.right;
+      const RGBColor got = back.at(h, 10), wanted = (isDrawn ? stripes : red).at(h, 10);
+      EXPECT_NEAR(got.red >> 8, wanted.red >> 8, each.tolerance) << h;
+      EXPECT_NEAR(got.green >> 8, wanted.green >> 8, each.tolerance) << h;
+      EXPECT_NEAR(got.blue >> 8, wanted.blue >> 8, each.tolerance) << h;
+    }
+  }
+}
