@@ -1,6 +1,7 @@
 #include "streaming/status/handler.h"
 
-#include <cstring>
+#include <algorithm>
+#include <new>
 
 #include "foundation/debug_keys.h"
 #include "host/clock.h"
@@ -95,6 +96,7 @@ void StatusHandler::chooseOffscreen() {
 OSErr StatusHandler::setupGWorlds(CGrafPtr port, GDHandle device) {
   media.port = port;
   media.device = device;
+  if (texts_ && !offscreen_) SetEmptyRgn(texts_.get());  // they were elsewhere
   if (offscreen_) {
     const Rect shown = area();
     if (isVisible() && wantsOffscreen_ &&
@@ -154,6 +156,7 @@ void StatusHandler::updateCompositeBufferIfNecessary() {
   waitMovie.setGWorld(offscreen_->world(), nullptr);
   waitMovie.setClip(nullptr);
   sentDescription_.reset();
+  if (texts_) SetEmptyRgn(texts_.get());
   isDirty = true;
 }
 
@@ -170,6 +173,7 @@ void StatusHandler::switchToOnscreen() {
   offscreen_.reset();
   setupMatrices();
   sentDescription_.reset();
+  if (texts_) SetEmptyRgn(texts_.get());
   isDirty = true;
 }
 
@@ -179,11 +183,12 @@ void StatusHandler::drawIfNecessary(std::uint32_t idleFlags, std::uint32_t* resu
   const bool isReplaced = hasVisualPresentation && hasTimeStarted;  // by the presentation's own pictures
   const bool hasPort = media.port && !visualContext;
   const bool mustDraw = hasPort && !isReplaced && (idleFlags & kmsStatusMustDraw || isDirty);
+  if (mustDraw) eraseTexts();
   const std::uint32_t drawn = waitMovie.idle(idleFlags | (mustDraw ? std::uint32_t{kmsStatusMustDraw} : 0));
   *result |= drawn;
   if (!hasPort || (!mustDraw && !(drawn & kmsStatusDrew))) return;
-  // An old text may have been longer.
-  if (mustDraw) waitMovie.eraseSurroundings();
+  // Also after the movie has gone.
+  if (mustDraw && showsWaitMovie()) waitMovie.eraseSurroundings();
   drawTexts();
   isDirty = false;
   *result |= kmsStatusDrew;
@@ -194,7 +199,18 @@ void StatusHandler::drawIfNecessary(std::uint32_t idleFlags, std::uint32_t* resu
   }
 }
 
-void StatusHandler::drawTexts() const {
+// The next texts may be shorter, or none.
+void StatusHandler::eraseTexts() {
+  if (!texts_ || EmptyRgn(texts_.get())) return;
+  const SavedWorld before;
+  SetGWorld(offscreen_ ? offscreen_->world() : media.port, offscreen_ ? nullptr : media.device);
+  const SavedColors colors;
+  BackColor(whiteColor);
+  EraseRgn(texts_.get());
+  SetEmptyRgn(texts_.get());
+}
+
+void StatusHandler::drawTexts() {
   constexpr RGBColor black{};
   constexpr int bandHeight = 14;
   Rect band = area();
@@ -210,7 +226,7 @@ void StatusHandler::drawTexts() const {
 }
 
 // Low areas have room for the number only, at the right of the status.
-void StatusHandler::drawErrorLine() const {
+void StatusHandler::drawErrorLine() {
   constexpr RGBColor red{0xFFFF, 0, 0};
   Rect band = area();
   if (offscreen_)
@@ -231,8 +247,7 @@ void StatusHandler::drawErrorLine() const {
   drawStringToVideoPort(line, red, band);
 }
 
-void StatusHandler::drawStringToVideoPort(ConstStr255Param text, const RGBColor& color,
-                                          const Rect& band) const {
+void StatusHandler::drawStringToVideoPort(ConstStr255Param text, const RGBColor& color, const Rect& band) {
   const CGrafPtr port = offscreen_ ? offscreen_->world() : media.port;
   const SavedWorld before;
   SetGWorld(port, offscreen_ ? nullptr : media.device);
@@ -253,7 +268,12 @@ void StatusHandler::drawStringToVideoPort(ConstStr255Param text, const RGBColor&
   BackColor(whiteColor);
   MoveTo(band.left, static_cast<std::int16_t>(band.bottom - 4));
   DrawText(text + 1, 0, text[0]);
+  const int end = std::min<int>(band.right, band.left + TextWidth(text + 1, 0, text[0]));
   SetPortText(port, &settings);
+  if (!texts_) return;
+  SetRectRgn(own.get(), band.left, band.top, static_cast<std::int16_t>(end), band.bottom);
+  SectRgn(part.get(), own.get(), part.get());
+  UnionRgn(part.get(), texts_.get(), texts_.get());
 }
 
 void StatusHandler::sendFrame() {

@@ -54,14 +54,16 @@ class StatusHandler {
   void switchToOnscreen();
   bool isVisible() const;
   Rect area() const;
-  void drawTexts() const;
-  void drawErrorLine() const;
-  void drawStringToVideoPort(ConstStr255Param text, const RGBColor& color, const Rect& band) const;
+  void eraseTexts();
+  void drawTexts();
+  void drawErrorLine();
+  void drawStringToVideoPort(ConstStr255Param text, const RGBColor& color, const Rect& band);
   void sendFrame();
 
   bool hasWaitMovie_ = true;
   bool wantsOffscreen_ = true;
   std::unique_ptr<OffscreenCompositor> offscreen_;
+  const OwnedRgn texts_{NewRgn()};  // where there are some now
   OwnedHandle sentDescription_;
   std::uint32_t frameSequence_ = 9999;
 };

@@ -193,6 +193,33 @@ TEST_F(StatusHandlers, TextsFollowWhatHappens) {
   EXPECT_LE(drawn().right, 220);
 }
 
+TEST_F(StatusHandlers, WithoutAMovieOnlyTextsCoverThePort) {
+  make(100, kmsShowsNoWaitMovie);
+  const auto countWhite = [&] {
+    int count = 0;
+    for (std::int16_t v = 0; v < 200; ++v) {
+      for (std::int16_t h = 0; h < 260; ++h) {
+        RGBColor color;
+        GetPixel(*GetPortPixMap(port), h, v, &color);
+        count += color == white;
+      }
+    }
+    return count;
+  };
+  KMSStatusHSetCurrentStatus(handler, 1, "Short", 0, nullptr);
+  KMSStatusHStartNotification(handler, 0);
+  idle();
+  const Rect text = drawn();
+  EXPECT_GT(countWhite(), 0);
+  EXPECT_LT(countWhite(), 14 * 240);
+  KMSStatusHSetCurrentStatus(handler, 1, "A longer one", 0, nullptr);
+  idle();
+  EXPECT_GT(drawn().right, text.right);
+  KMSStatusHSetCurrentStatus(handler, 1, "Short", 0, nullptr);
+  idle();
+  EXPECT_EQ(drawn(), text);
+}
+
 TEST_F(StatusHandlers, TheMovieWaitsForInstantOnAndGoesWhenTimeStarts) {
   make(120, kmsStatusWaitsToShow);
   KMSStatusHStartNotification(handler, 0);
