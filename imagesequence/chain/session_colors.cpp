@@ -14,14 +14,25 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/visual_contexts.h"
 
 namespace {
 
 using Value = Owned<MRTypeRef>;
 
+bool isTrueIn(MRDictionaryRef attributes, MRStringRef key) {
+  const void* const value = attributes ? MRDictionaryGetValue(attributes, key) : nullptr;
+  return value && MRGetTypeID(value) == MRBooleanGetTypeID() &&
+         MRBooleanGetValue(static_cast<MRBooleanRef>(value));
+}
+
 // Buffers state their gamma as a number, 1.8 for example. 0: any will do.
-Fixed wantedGamma(const SessionDestination& session) {
+Fixed wantedGamma(const SessionDestination& session, Fixed sourceGamma) {
   const MRNumberRef number = numberIn(session.wantedAttributes, kVIImageBufferGammaLevelKey);
+  if (!number && sourceGamma == largeVideoGamma &&
+      isTrueIn(session.wantedAttributes, kKMVisualContextFixColorMatrixInCodecKey)) {
+    return usualVideoGamma;
+  }
   const double gamma = number ? realNumber(number) : 0;
   constexpr double most = 100;
   return gamma > 0 && gamma < most ? static_cast<Fixed>(std::lround(gamma * 0x10000)) : 0;
@@ -121,9 +132,13 @@ void stateWhatIsDelivered(ICMSequence root) {
 void adjustSessionColors(ICMSequence root, Fixed sourceGamma) {
   SessionDestination& session = *root->session;
   root->sourceGamma = sourceGamma;
-  const Fixed wanted = wantedGamma(session);
+  const Fixed wanted = wantedGamma(session, sourceGamma);
   if (wanted != 0) KMSetPixMapHandleRequestedGammaLevel(GetPortPixMap(root->port), wanted);
-  root->destinationGamma = convertsTo(root, wanted ? wanted : sourceGamma) && wanted ? wanted : sourceGamma;
+  // The session does it better.
+  const bool leavesIt =
+      wanted == 0 || isTrueIn(session.wantedAttributes, kKMImageBufferUseHighQualityGammaCorrectionKey);
+  const bool converts = convertsTo(root, leavesIt ? sourceGamma : wanted);
+  root->destinationGamma = converts && !leavesIt ? wanted : sourceGamma;
   for (ICMSequence stage = root; stage; stage = stage->nextStage) {
     if (stage->parent) stage->sourceGamma = stage->destinationGamma = root->destinationGamma;
     if (stage->imageBuffer) {

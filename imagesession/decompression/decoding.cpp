@@ -57,10 +57,9 @@ class CurrentFrame {
     duct.options = duct.session->options;
     duct.frameOptions = options;
     duct.needsNoDisplayOrder = duct.session->options && !values.needsDisplayOrder;
-    duct.outputAhead = {};
-    if (values.outputAhead.value > 0 && values.outputAhead.scale > 0) {
-      duct.outputAhead = {values.outputAhead.value, values.outputAhead.scale};
-    }
+    const bool isStated = values.outputAhead.value > 0 && values.outputAhead.scale > 0;
+    const TimeRecord& ahead = isStated ? values.outputAhead : duct.session->outputAhead;
+    duct.outputAhead = {ahead.value, ahead.scale};
     // A client may decode the next frame when it hears of this one.
     before_ = std::exchange(duct.frame, frame_);
   }

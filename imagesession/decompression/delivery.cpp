@@ -158,13 +158,15 @@ void icmCallDecompressionTrackingCallback(SessionFrame* frame, OSErr result, std
   }
   constexpr std::int32_t both = sourceIsDone | destinationIsDone;
   if (result != noErr || (completed & both) == both) tracking |= trackingLastCall;
-  if (!session->tracking.procedure) return;
   const ICMFrameTimeRecord& time = frame->time;
   const bool hasTime = frame->reportsTime;
   const std::uint32_t valid = !hasTime        ? 0
                               : time.duration ? displayTimeIsValid | displayDurationIsValid
                                               : std::uint32_t{displayTimeIsValid};
-  session->tracking.procedure(
-      session->tracking.refCon, result, tracking, tracking & trackingEmitsFrame ? picture->buffer() : nullptr,
-      hasTime ? time.value : 0, hasTime ? time.duration : 0, valid, nullptr, frame->refCon.to<void*>());
+  const VIPixelBufferRef buffer = tracking & trackingEmitsFrame ? picture->buffer() : nullptr;
+  if (session->tracking.procedure) {
+    session->tracking.procedure(session->tracking.refCon, result, tracking, buffer, hasTime ? time.value : 0,
+                                hasTime ? time.duration : 0, valid, nullptr, frame->refCon.to<void*>());
+  }
+  if (buffer) showInContext(session, *frame, buffer);
 }

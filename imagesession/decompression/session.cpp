@@ -37,6 +37,7 @@ constexpr MRRuntimeClass sessionClass{
           auto* const session = static_cast<ICMDecompressionSession*>(object);
           // Frames may still be reported while their sequence ends.
           for (auto& duct : session->ducts) duct.reset();
+          if (session->queue) KMImageQueueDispose(session->queue);
           std::destroy_at(static_cast<DecompressionSessionState*>(session));
           trace(TraceEvent::disposed, session);
         },
@@ -135,5 +136,6 @@ OSErr ICMDecompressionSessionFlush(ICMDecompressionSessionRef session) {
   // Clients may let go of the session when they hear of the frames.
   const auto hold = Owned<ICMDecompressionSessionRef>::retained(session);
   for (std::size_t i = 0; i < session->ducts.size(); ++i) CDSequenceFlush(session->ducts[i]->sequence);
+  if (session->queue) KMImageQueueFlush(session->queue);
   return noErr;
 }

@@ -9,6 +9,7 @@
 #include "imagesession/decompression/options.h"
 #include "imagesession/session_destination.h"
 #include "imagesession/transfer/conversion.h"
+#include "kinemo/visual_contexts.h"
 
 struct DecompressionDuct : SessionDestination {
   DecompressionDuct() = default;
@@ -42,6 +43,12 @@ struct DecompressionSessionState {
   ICMDecompressionTrackingCallbackRecord tracking{};
   bool decodesWithoutScheduling = false;  // when the decompressor cannot wait
   Fixed rtch = 0;
+  TimeRecord outputAhead{};  // unless the options have one
+
+  // Where the frames are shown, besides the client's procedure.
+  Owned<KMVisualContext> context;
+  KMImageQueue queue = nullptr;
+  bool isConnected = false;  // by the client
 };
 struct ICMDecompressionSession : MRObject, DecompressionSessionState {};
 
@@ -50,6 +57,9 @@ ComponentInstance decompressorWithFrameOptions(ICMDecompressionSessionRef sessio
 
 // Lets the session go on with frames of another kind.
 OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description);
+
+// For a session that has a visual context.
+void showInContext(ICMDecompressionSessionRef session, const SessionFrame& frame, VIPixelBufferRef buffer);
 
 // 0 for attributes that name none. DV cannot be a destination.
 OSType getFirstPixelFormatFromPixelBufferAttributes(MRDictionaryRef attributes);

@@ -5,6 +5,7 @@
 #include "imagesequence/sequence.h"
 #include "imagesession/buffer_attributes.h"
 #include "imagesession/decompression/session.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 
@@ -23,6 +24,7 @@ constexpr Property properties[] = {
     {'duct', 'bool', 1, reads | writes},
     {'ffid', 'bool', 1, reads},
     {'idsc', 'imds', sizeof(ImageDescriptionHandle), writes},
+    {'iqtk', 'iqtc', sizeof(ICMImageQueueTracking), reads | writes},
     {'nsdu', 'fixd', sizeof(Fixed), reads | writes},
     {'nsti', 'nsdt', sizeof(ICMNonScheduledDisplayTime), reads | writes},
     {'plsh', 'bool', 1, reads},
@@ -32,8 +34,8 @@ constexpr Property properties[] = {
     {'unco', 'vipp', sizeof(VIPixelBufferPoolRef), reads | propertyIsObject},
 };
 
-const Property* find(OSType propertyClass, OSType id) {
-  if (propertyClass != 'icds') return nullptr;
+const Property* find(ICMDecompressionSessionRef session, OSType propertyClass, OSType id) {
+  if (propertyClass != 'icds' || (id == 'iqtk' && !session->queue)) return nullptr;
   const auto* const found = std::find_if(std::begin(properties), std::end(properties),
                                          [&](const Property& property) { return property.id == id; });
   return found == std::end(properties) ? nullptr : found;
@@ -41,13 +43,13 @@ const Property* find(OSType propertyClass, OSType id) {
 
 template <typename Value>
 OSErr answer(void* out, const Value& value) {
-  std::memcpy(out, &value, sizeof value);
+  std::memcpy(out, static_cast<const void*>(&value), sizeof value);
   return noErr;
 }
 template <typename Value>
 Value read(const void* value) {
   Value result;
-  std::memcpy(&result, value, sizeof result);
+  std::memcpy(static_cast<void*>(&result), value, sizeof result);
   return result;
 }
 
@@ -66,7 +68,7 @@ OSErr ICMDecompressionSessionGetPropertyInfo(ICMDecompressionSessionRef session,
                                              OSType id, OSType* type, std::uint32_t* size,
                                              std::uint32_t* flags) {
   if (!session) return paramErr;
-  const Property* const property = find(propertyClass, id);
+  const Property* const property = find(session, propertyClass, id);
   if (!property) return noSuchProperty;
   if (type) *type = property->type;
   if (size) *size = property->size;
@@ -77,7 +79,7 @@ OSErr ICMDecompressionSessionGetPropertyInfo(ICMDecompressionSessionRef session,
 OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,
                                          std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
   if (!session || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
+  const Property* const property = find(session, propertyClass, id);
   if (!property || !(property->flags & reads)) return noSuchProperty;
   if (size < property->size) return badPropertySize;
   const DecompressionDuct& duct = *session->duct;
@@ -87,6 +89,12 @@ OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OST
         return answer(value, session->decodesWithoutScheduling);
       case 'duct':
         return answer(value, session->mayHaveSeveralDucts);
+      case 'iqtk': {
+        ICMImageQueueTracking tracking;
+        const OSErr error =
+            KMImageQueueGetTrackingCallback(session->queue, &tracking.procedure, &tracking.refCon);
+        return error == noErr ? answer(value, tracking) : error;
+      }
       case 'nsdu':
         return GetDSequenceNonScheduledDisplayDirection(duct.sequence, static_cast<Fixed*>(value));
       case 'nsti': {
@@ -117,7 +125,7 @@ OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OST
 OSErr ICMDecompressionSessionSetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,
                                          std::uint32_t size, const void* value) {
   if (!session || !value) return paramErr;
-  const Property* const property = find(propertyClass, id);
+  const Property* const property = find(session, propertyClass, id);
   if (!property || id == 'codc') return noSuchProperty;
   if (size != property->size) return badPropertySize;
   switch (id) {
@@ -135,15 +143,25 @@ OSErr ICMDecompressionSessionSetProperty(ICMDecompressionSessionRef session, OST
       const auto description = read<ImageDescriptionHandle>(value);
       return description ? changeDescription(session, description) : OSErr{paramErr};
     }
+    case 'iqtk': {
+      const auto tracking = read<ICMImageQueueTracking>(value);
+      return KMImageQueueSetTrackingCallback(session->queue, tracking.procedure, tracking.refCon);
+    }
     case 'nsdu':
       return ICMDecompressionSessionSetNonScheduledDisplayDirection(session, read<Fixed>(value));
     case 'nsti': {
       const auto time = read<ICMNonScheduledDisplayTime>(value);
       return ICMDecompressionSessionSetNonScheduledDisplayTime(session, time.value, time.scale, time.flags);
     }
-    case 'rtch':
-      session->rtch = read<Fixed>(value);
+    case 'rtch': {
+      const auto changed = read<Fixed>(value);
+      const bool isOn = changed != 0;
+      if (session->queue && isOn != (session->rtch != 0)) {
+        KMSetComponentProperty(session->queue, 'ique', 'timo', sizeof isOn, &isOn);
+      }
+      session->rtch = changed;
       return noErr;
+    }
     case 'timb':
       return forEachDuct(session, [&](ICMSequence sequence) {
         return CDSequenceSetTimeBase(sequence, read<TimeBase>(value));

@@ -9,6 +9,7 @@
 #include "host/pixel_buffers.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/image_sequences.h"
+#include "kinemo/types.h"
 
 using ICMDecompressionSessionRef = struct ICMDecompressionSession*;
 using ICMDecompressionSessionOptionsRef = struct ICMDecompressionSessionOptions*;
@@ -48,6 +49,20 @@ OSErr ICMDecompressionSessionCreate(MRAllocatorRef allocator, ImageDescriptionHa
                                     MRDictionaryRef destinationAttributes,
                                     const ICMDecompressionTrackingCallbackRecord* trackingCallback,
                                     ICMDecompressionSessionRef* session);
+// The frames also go into a visual context, a tenth of a second before their time. The second call leaves it
+// to ICMDecompressionSessionSwitchOnVisualContext to connect the two.
+OSErr ICMDecompressionSessionCreateForVisualContext(
+    MRAllocatorRef allocator, ImageDescriptionHandle description, ICMDecompressionSessionOptionsRef options,
+    KMVisualContext context, const ICMDecompressionTrackingCallbackRecord* trackingCallback,
+    ICMDecompressionSessionRef* session);
+OSErr ICMDecompressionSessionCreateForVisualContextWithoutConnecting(
+    MRAllocatorRef allocator, ImageDescriptionHandle description, ICMDecompressionSessionOptionsRef options,
+    KMVisualContext context, const ICMDecompressionTrackingCallbackRecord* trackingCallback,
+    ICMDecompressionSessionRef* session);
+OSErr ICMDecompressionSessionCreateForVisualContextWithOptionalConnect(
+    MRAllocatorRef allocator, ImageDescriptionHandle description, ICMDecompressionSessionOptionsRef options,
+    KMVisualContext context, const ICMDecompressionTrackingCallbackRecord* trackingCallback,
+    ICMDecompressionSessionRef* session, bool connects);
 ICMDecompressionSessionRef ICMDecompressionSessionRetain(ICMDecompressionSessionRef session);
 // The last release waits for frames that are being decoded.
 void ICMDecompressionSessionRelease(ICMDecompressionSessionRef session);
@@ -71,6 +86,13 @@ OSErr ICMDecompressionSessionSetNonScheduledDisplayDirection(ICMDecompressionSes
 // Drops the frames that still wait for their time.
 OSErr ICMDecompressionSessionFlush(ICMDecompressionSessionRef session);
 
+// For a session with a visual context. Only a context that was switched on can be switched off again.
+OSErr ICMDecompressionSessionSwitchOnVisualContext(ICMDecompressionSessionRef session);
+OSErr ICMDecompressionSessionSwitchOffVisualContext(ICMDecompressionSessionRef session);
+// From that time on there is nothing to be seen; NULL: from now on.
+OSErr ICMDecompressionSessionQueueEmptyFrame(ICMDecompressionSessionRef session,
+                                             const ICMFrameTimeRecord* time);
+
 // --- Properties. -2195: there is none of this name; -2184: the size is wrong; -2191: it cannot be set.
 //
 // Of sessions, class 'icds':
@@ -83,6 +105,8 @@ OSErr ICMDecompressionSessionFlush(ICMDecompressionSessionRef session);
 //   'ffid'  bool: the decompressor identifies frames                        read
 //   'idsc'  ImageDescriptionHandle: of the frames from now on; it is        write
 //           copied
+//   'iqtk'  ICMImageQueueTracking: who hears when an image of the visual       read, write
+//           context was seen or dropped
 //   'nsdu'  Fixed: the direction of the session's clock                     read, write
 //   'nsti'  ICMNonScheduledDisplayTime: its time                            read, write
 //   'plsh'  bool: the client gets the buffers that the decompressor fills   read
@@ -92,6 +116,9 @@ OSErr ICMDecompressionSessionFlush(ICMDecompressionSessionRef session);
 //   'timb'  TimeBase                                                        write
 //   'unco'  VIPixelBufferPoolRef for uncompressed frames; -157 when there   read
 //           can be none
+struct ICMImageQueueTracking {
+  Word procedure, refCon;  // a KMImageQueueTrackingCallback and its constant
+};
 struct ICMNonScheduledDisplayTime {
   std::int64_t value;
   TimeScale scale;

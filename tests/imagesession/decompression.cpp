@@ -55,6 +55,26 @@ struct Decompression : ::testing::Test {
   std::uintptr_t decoded = 0;
 };
 
+struct DecompressionForContexts : Decompression {
+  DecompressionForContexts() {
+    EXPECT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context.out()), noErr);
+  }
+  void open(bool connects) {
+    const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+    ASSERT_EQ(ICMDecompressionSessionCreateForVisualContextWithOptionalConnect(
+                  nullptr, description, nullptr, context, &record, session.out(), connects),
+              noErr);
+  }
+  Owned<VIPixelBufferRef> imageNow() const {
+    Owned<VIPixelBufferRef> image;
+    EXPECT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+    return image;
+  }
+
+  StoppedClock clock;
+  Owned<KMVisualContext> context;
+};
+
 }  // namespace
 
 TEST_F(Decompression, BringsFramesInTheWantedBuffers) {
@@ -347,4 +367,44 @@ TEST(DecompressionOptions, KeepTheirOwnListOfCodecs) {
       noErr);
   copy.reset();
   EXPECT_EQ(QRMemGetHandleSize(kept), static_cast<Size>(sizeof(Component)));
+}
+
+TEST_F(DecompressionForContexts, ShowsItsFramesThere) {
+  open(true);
+  ASSERT_EQ(decode(red, blue), noErr);
+  ASSERT_NE(imageNow().get(), nullptr);
+  EXPECT_EQ(colorAt(imageNow(), 0, 0), red);
+  ASSERT_EQ(ICMDecompressionSessionQueueEmptyFrame(session, nullptr), noErr);
+  EXPECT_EQ(imageNow().get(), nullptr);
+
+  // A frame that came too late is seen although its clock stands still, others are seen at their time.
+  codec.can.flags |= codecCompletesItself | codecKeepsFrames;
+  SetTimeBaseValue(base, 600, 600);
+  open(true);
+  const ICMFrameTimeRecord late = at(590), early = at(1200);
+  ASSERT_EQ(decode(red, blue, &late), noErr);
+  complete(codec.last);
+  const Owned<VIPixelBufferRef> first = imageNow();
+  EXPECT_EQ(first.get(), last().buffer.get());
+  SetTimeBaseRate(base, 0x10000);
+  ASSERT_EQ(decode(green, blue, &early), noErr);
+  EXPECT_EQ(codec.lastTime.value, 1140);
+  complete(codec.last);
+  EXPECT_EQ(imageNow().get(), first.get());
+  clock.advance(2);
+  EXPECT_EQ(imageNow().get(), last().buffer.get());
+}
+
+TEST_F(DecompressionForContexts, IsConnectedOnDemand) {
+  open(false);
+  decode(red, blue);
+  EXPECT_EQ(imageNow().get(), nullptr);
+  EXPECT_EQ(ICMDecompressionSessionSwitchOnVisualContext(session), noErr);
+  decode(red, blue);
+  EXPECT_NE(imageNow().get(), nullptr);
+  EXPECT_EQ(ICMDecompressionSessionSwitchOffVisualContext(session), noErr);
+  EXPECT_EQ(imageNow().get(), nullptr);
+  const ICMImageQueueTracking tracking{nullptr, 5};
+  ASSERT_EQ(setProperty(session, 'iqtk', tracking), noErr);
+  EXPECT_EQ(propertyOf<ICMImageQueueTracking>(session, 'iqtk').refCon, Word(5));
 }
