@@ -130,7 +130,7 @@ void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
     const std::int16_t lastUse = compresses ? sourceIsDone : destinationIsDone;
     if (flags & lastUse && !(flags & keepsCursorShield)) SetDAsync(sequence, false);
   }
-  if (flags & destinationIsDone && !sequence->scheduled) {
+  if (flags & destinationIsDone && hasNoFrames(sequence)) {
     sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
     if (!showsOverlay(sequence->shared->owner)) endWatching(sequence->shared);
   }

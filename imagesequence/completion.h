@@ -14,7 +14,7 @@ struct ScheduledFrame {
   wide displayTime;                // when it is to be shown; its codec may have to be earlier
   ICMCompletionProcRecord client;  // who hears of it; empty for nobody
   std::int16_t reported;           // CompletionFlags
-  bool isActive;
+  bool isActive, isQueued;
 
   // Of a session: the first stage knows the frame, the last one where its picture is.
   Kept<SessionFrame> sessionFrame;
@@ -30,11 +30,14 @@ struct ScheduledFrame {
 // short.
 ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
                               const ICMCompletionProcRecord& client);
+// The same for a frame that waits for nothing but its codec, which may get others before it is done with this
+// one. It is in no queue, but the sequence waits for it too.
+ScheduledFrame* beginImmediateFrame(ICMSequence sequence, const ICMCompletionProcRecord& client);
 void linkFrames(ScheduledFrame* frame, ScheduledFrame* linked);
 // A codec that reorders frames has got this one. The next stage shows its frames in the order in which it got
 // them, so they change places until that is the order in which they come.
 void icmSortScheduledChildFrames(ScheduledFrame* frame);
-// Takes it out of the queue when it is still there, and gives back the reference that belongs to the queue.
+// Takes it out of the queue when it is still there, and gives back the reference that was made with it.
 void unscheduleFrame(ScheduledFrame* frame);
 // Takes a reference. False: the frame is over, and its record waits for another one.
 bool retainScheduledFrame(ScheduledFrame* frame);
@@ -50,6 +53,9 @@ ComponentResult ICM2AsyncProc(Word error, Word flags, Word frame);
 
 // Waits for the completion procedures of a sequence that run on other threads.
 void waitForCompletions(ICMSequence sequence);
+
+// Whether nothing more will be completed.
+bool hasNoFrames(ICMSequence sequence);
 
 // Waits until the codec, and with `waitsForFrames` also every frame, is done. A frame that takes more than
 // three seconds is given up.

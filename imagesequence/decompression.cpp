@@ -283,14 +283,22 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
   ICMCompletionProcRecord& completion = parameters.completion;
   SequenceShared& shared = *sequence_->shared;
   isLeftToCodec_ = codecCompletes(stage);
+  ScheduledFrame* frame = nullptr;
   if (work_.time) {
-    ScheduledFrame* const frame = scheduleOn(stage);
+    frame = scheduleOn(stage);
     if (!frame) return memFullErr;
     completion = {ICM2AsyncProc, frame};
     parameters.time = &frame->time;
     stage->changes |= framesAreOutstanding;
   } else if (isLeftToCodec_) {
     completion = {SmartAsyncProc, stage};
+    if (sequence_->session && sequence_->session->frame) {
+      frame = beginImmediateFrame(stage, client());
+      if (!frame) return memFullErr;
+      frame->sessionFrame = Kept(sequence_->session->frame);
+      frame->buffer = stage->pixelBuffer;
+      completion = {ICM2AsyncProc, frame};
+    }
     for (ICMSequence each = stage; each; each = each->parent) {
       each->changes |= framesAreOutstanding | codecMayBeBusy;
     }
@@ -302,12 +310,12 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
   const auto error = static_cast<OSErr>(ImageCodecBandDecompress(stage->codec, &parameters));
   stage->changes &= ~std::uint32_t{codecIsInCall};
   if (shields && (!isLeftToCodec_ || error != noErr)) SetDAsync(sequence_, false);
-  if (error != noErr && work_.time) unscheduleFrame(completion.refCon.to<ScheduledFrame*>());
+  if (error != noErr && frame) unscheduleFrame(frame);
   if (error != noErr && isLeftToCodec_) {
     isLeftToCodec_ = false;
     // Nobody will report this frame, so nobody may wait for it.
     const MutexHold hold(sequence_->scheduleLock);
-    for (ICMSequence each = stage; each && !sequence_->scheduled; each = each->parent) {
+    for (ICMSequence each = stage; each && hasNoFrames(sequence_); each = each->parent) {
       each->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
     }
   }

@@ -24,11 +24,9 @@ ScheduledFrame* takeFree(ICMSequence sequence) {
   return std::exchange(sequence->freeFrames, sequence->freeFrames->next);
 }
 
-}  // namespace
-
-ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
-                              const ICMCompletionProcRecord& client) {
-  const MutexHold hold(sequence->scheduleLock);
+// Not in a queue yet; the same.
+ScheduledFrame* beginFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
+                           const ICMCompletionProcRecord& client) {
   ScheduledFrame* frame = takeFree(sequence);
   if (!frame) return nullptr;
   frame->sequence = sequence;
@@ -38,18 +36,45 @@ ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& ti
   frame->client = client;
   frame->reported = 0;
   frame->isActive = true;
-  frame->isDone = false;
+  frame->isDone = frame->isQueued = false;
   frame->linked = frame->linkedBy = nullptr;
+  return frame;
+}
+
+}  // namespace
+
+ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
+                              const ICMCompletionProcRecord& client) {
+  const MutexHold hold(sequence->scheduleLock);
+  ScheduledFrame* const frame = beginFrame(sequence, time, client);
+  if (!frame) return nullptr;
+  frame->isQueued = true;
   frame->next = std::exchange(sequence->scheduled, frame);
   return frame;
+}
+
+ScheduledFrame* beginImmediateFrame(ICMSequence sequence, const ICMCompletionProcRecord& client) {
+  const MutexHold hold(sequence->scheduleLock);
+  ScheduledFrame* const frame = beginFrame(sequence, {}, client);
+  if (frame) ++sequence->immediateFrames;
+  return frame;
+}
+
+bool hasNoFrames(ICMSequence sequence) {
+  const MutexHold hold(sequence->scheduleLock);
+  return !sequence->scheduled && sequence->immediateFrames == 0;
 }
 
 void unscheduleFrame(ScheduledFrame* frame) {
   const MutexHold hold(frame->sequence->scheduleLock);
   if (!std::exchange(frame->isActive, false)) return;
-  ScheduledFrame** link = &frame->sequence->scheduled;
-  while (*link != frame) link = &(*link)->next;
-  *link = frame->next;
+  if (frame->isQueued) {
+    ScheduledFrame** link = &frame->sequence->scheduled;
+    while (*link != frame) link = &(*link)->next;
+    *link = frame->next;
+  } else if (frame->sequence->immediateFrames > 0) {
+    --frame->sequence->immediateFrames;
+  }
   releaseScheduledFrameInfo(frame);
 }
 
@@ -114,6 +139,7 @@ void abandonFrames(ICMSequence sequence) {
     frame->isActive = false;
     sequence->scheduled = frame->next;
   }
+  sequence->immediateFrames = 0;
 }
 
 void freeFrameBlocks(ICMSequence sequence) {

@@ -237,6 +237,7 @@ struct ICMSequenceRecord : KeptRecord {
   // Frames that wait for their time
   ScheduledFrame *scheduled, *freeFrames;  // the last one first
   FrameBlock* frameBlocks;
+  std::int32_t immediateFrames;  // see completion.h
   KMMLMutex *scheduleLock, *flushLock;
   bool wasNotShown;
   OSErr pendingError;         // takes the place of what the codec reports next

@@ -206,6 +206,24 @@ TEST_F(Decompression, ShowsALateFrameWhileTheClockStandsStill) {
   EXPECT_EQ(codec.lastTime.base, base);
 }
 
+TEST_F(Decompression, KnowsFramesApartThatAreDecodedTogether) {
+  codec.can.flags |= codecCompletesItself;
+  open();
+  CodecDecompressParams frames[3];
+  const std::uint32_t colors[] = {red, green, blue};
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(decode(colors[i], white), noErr);
+    frames[i] = codec.last;
+  }
+  for (const int i : {1, 2}) complete(frames[i]);
+  for (const Delivery& each : deliveries.all) EXPECT_EQ(colorAt(each.buffer, 0, 0), colors[each.refCon - 1]);
+  EXPECT_EQ(deliveries.all.size(), 2u);
+  complete(frames[1]);  // once more says nothing
+  complete(frames[0]);
+  EXPECT_EQ(deliveries.all.size(), 3u);
+  EXPECT_EQ(last().refCon, 1u);
+}
+
 TEST_F(Decompression, TakesBuffersFromTheDecompressor) {
   codec.can.flags |= codecCompletesItself;
   open();
@@ -257,6 +275,44 @@ TEST_F(Decompression, HasADuctForEachKindOfImage) {
   }
   constexpr OSErr hasSeveralDucts = -9077;
   EXPECT_EQ(setProperty(session, 'duct', false), hasSeveralDucts);
+}
+
+TEST_F(Decompression, AnswersWhenMemoryIsShort) {
+  const Owned<MRDictionaryRef> wanted = attributesOf({{kVIPixelBufferWidthKey, 40},
+                                                      {kVIPixelBufferHeightKey, 30},
+                                                      {kVIPixelBufferPixelFormatTypeKey, 'BGRA'}});
+  const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+  const auto play = [&] {
+    OSErr error =
+        ICMDecompressionSessionCreate(nullptr, description, nullptr, wanted, &record, session.out());
+    if (error == noErr) error = decode(red, blue);
+    session.reset();
+    return error;
+  };
+  deliveries.all.reserve(10);
+  ASSERT_EQ(play(), noErr);  // what stays from then on
+  const std::ptrdiff_t handles = HandlesInUse();
+  bool happened = true;
+  int n = 0;
+  while (happened) {
+    deliveries.all.clear();
+    OSErr error;
+    {
+      const MemoryFailure failure(++n);
+      error = play();
+      happened = failure.happened();
+    }
+    SCOPED_TRACE(n);
+    ASSERT_EQ(HandlesInUse(), handles);
+    ASSERT_LE(deliveries.all.size(), 1u);
+    const bool isDelivered = !deliveries.all.empty() && last().flags & trackingEmitsFrame;
+    // Nothing fails without a word.
+    ASSERT_TRUE(isDelivered || error != noErr || (!deliveries.all.empty() && last().result != noErr));
+    if (isDelivered) {
+      ASSERT_EQ(colorAt(last().buffer, 0, 0), red);
+    }
+  }
+  EXPECT_GT(n, 50);
 }
 
 TEST_F(Decompression, MayEndWhenItsClientHearsOfAFrame) {
