@@ -57,28 +57,18 @@ struct Target {
   OSType format;
   bool is709;
 
-  void locate(int x, int y, std::uint8_t** row, std::uint8_t** alpha) const {
+  PixelRow rowAt(int x, int y) const {
     auto* const base = reinterpret_cast<std::uint8_t*>(map.baseAddr);
     const std::ptrdiff_t down = y - map.bounds.top;
     const auto across = static_cast<std::size_t>(x - map.bounds.left);
-    *alpha = nullptr;
-    if (format == 'a2vy') {
-      const auto* const planes = reinterpret_cast<const PlaneRecord*>(base);
-      *row = base + planes[0].offset + down * planes[0].rowBytes + 2 * across;
-      *alpha = base + planes[1].offset + down * planes[1].rowBytes + across;
-    } else {
-      *row = base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfRow(format, across);
-    }
+    if (planesOf(format)) return rowInPlanes(format, base, across, down);
+    return {{base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfRow(format, across)}, false};
   }
   void read(int x, int y, std::size_t count, std::uint8_t* argb) const {
-    std::uint8_t *row, *alpha;
-    locate(x, y, &row, &alpha);
-    readRow(format, row, alpha, count, is709, argb);
+    readRow(format, rowAt(x, y), count, is709, argb);
   }
   void write(int x, int y, std::size_t count, const std::uint8_t* argb) const {
-    std::uint8_t *row, *alpha;
-    locate(x, y, &row, &alpha);
-    writeRow(format, argb, count, is709, row, alpha);
+    writeRow(format, argb, count, is709, rowAt(x, y));
   }
 };
 
@@ -107,7 +97,7 @@ class Drawing {
     if (isSameSize() && !SectRect(&place, &area_, &area_)) return noErr;
     if (!cutToMask()) return noErr;
     if (isMovedOnly()) return convertRows();
-    return isDepth(format_) ? copyTo(pixels_) : drawThroughWorld();
+    return isDepth(format_) && format_ != 24 ? copyTo(pixels_) : drawThroughWorld();
   }
 
  private:
@@ -165,11 +155,11 @@ class Drawing {
     if (width <= 0) return noErr;
     const auto count = static_cast<std::size_t>(width);
     const Target target{pixels_, format_, rows.is709};
-    const bool isSame = rows.format == format_ && format_ != 'a2vy';
+    const bool isSame = rows.format == format_ && !planesOf(format_);
     std::vector<std::uint8_t> argb(format_ == 32 || isSame ? 0 : count * 4);
     for (int v = area_.top; v < area_.bottom && y + v < rows.height; ++v) {
-      std::uint8_t *row, *alpha;
-      target.locate(area_.left, v, &row, &alpha);
+      const PixelRow place = target.rowAt(area_.left, v);
+      std::uint8_t* const row = place.planes[0];
       if (isSame) {
         const std::size_t left = bytesOfRow(format_, static_cast<std::size_t>(x));
         std::memmove(row, rows.data + (y + v) * rows.rowBytes + left, bytesOfRow(format_, count));
@@ -177,7 +167,7 @@ class Drawing {
         rows.read(x, y + v, width, row);
       } else {
         rows.read(x, y + v, width, argb.data());
-        writeRow(format_, argb.data(), count, rows.is709, row, alpha);
+        writeRow(format_, argb.data(), count, rows.is709, place);
       }
     }
     return noErr;

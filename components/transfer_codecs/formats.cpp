@@ -142,6 +142,8 @@ void readPixel(OSType format, const std::uint8_t* at, std::uint8_t* argb) {
       return set(at[3], at[0], at[1], at[2]);
     case 'ABGR':
       return set(at[0], at[3], at[2], at[1]);
+    case 24:
+      return set(255, at[0], at[1], at[2]);
     case '24BG':
       return set(255, at[2], at[1], at[0]);
     case 'b48r':
@@ -165,6 +167,8 @@ void writePixel(OSType format, const std::uint8_t* argb, std::uint8_t* at) {
       return set({r, g, b, a});
     case 'ABGR':
       return set({a, b, g, r});
+    case 24:
+      return set({r, g, b});
     case '24BG':
       return set({b, g, r});
     case 'b48r':
@@ -178,7 +182,16 @@ void writePixel(OSType format, const std::uint8_t* argb, std::uint8_t* at) {
   }
 }
 
-enum class Kind { pairs, triples, pixels };
+// Of a plane: the bytes for two pixels, and the rows that share one of it.
+struct PlaneForm {
+  int bytesOfTwo, rowsForEach;
+};
+PlaneForm formOf(OSType format, int plane) {
+  if (format == 'y420') return plane == 0 ? PlaneForm{2, 1} : PlaneForm{1, 2};
+  return plane == 0 ? PlaneForm{4, 1} : PlaneForm{2, 1};
+}
+
+enum class Kind { pairs, triples, planes, pixels };
 Kind kindOf(OSType format) {
   switch (format) {
     case 'v210':
@@ -189,6 +202,8 @@ Kind kindOf(OSType format) {
     case 'v308':
     case 'v410':
       return Kind::triples;
+    case 'y420':
+      return Kind::planes;
     default:
       return Kind::pixels;
   }
@@ -199,14 +214,14 @@ constexpr std::size_t chunk = 192;  // pixels, in whole blocks
 }  // namespace
 
 bool isPackedFormat(OSType format) {
-  return format == 32 ||
+  return format == 24 || format == 32 ||
          std::find(std::begin(codedFormats), std::end(codedFormats), format) != std::end(codedFormats);
 }
 
 int pixelsInBlock(OSType format) {
   if (format == 'v210') return 6;
-  const bool hasPairs =
-      isPairFormat(format) || format == 'a2vy' || format == 'v216' || format == 'yuvu' || format == 'yuv2';
+  const bool hasPairs = isPairFormat(format) || format == 'a2vy' || format == 'v216' || format == 'yuvu' ||
+                        format == 'yuv2' || format == 'y420';
   return hasPairs ? 2 : 1;
 }
 
@@ -219,6 +234,9 @@ std::size_t bytesOfRow(OSType format, std::size_t count) {
     case 'yuvu':
     case 'yuv2':
       return (count + 1) / 2 * 4;
+    case 'y420':
+      return count;
+    case 24:
     case 'v308':
     case '24BG':
       return count * 3;
@@ -235,46 +253,94 @@ std::size_t bytesOfRow(OSType format, std::size_t count) {
   }
 }
 
-void readRow(OSType format, const std::uint8_t* row, const std::uint8_t* alpha, std::size_t count, bool is709,
-             std::uint8_t* argb) {
-  if (isTransferFormat(format)) return readPixels(format, row, alpha, count, is709, argb);
+int planesOf(OSType format) { return format == 'y420' ? 3 : format == 'a2vy' ? 2 : 0; }
+
+bool hasPlanes(OSType format, const PlaneRecord* records, int width, int height, std::int64_t size) {
+  if (size < static_cast<std::int64_t>(sizeof(PlaneRecord)) * planesOf(format)) return false;
+  for (int i = 0; i < planesOf(format); ++i) {
+    const PlaneForm form = formOf(format, i);
+    const std::int64_t offset = records[i].offset, rowBytes = records[i].rowBytes;
+    const std::int64_t least = form.bytesOfTwo == 2 ? width : (width + 1) / 2 * form.bytesOfTwo;
+    const std::int64_t rows = (height + form.rowsForEach - 1) / form.rowsForEach;
+    if (offset < 0 || rowBytes < least || offset + rowBytes * (rows - 1) + least > size) return false;
+  }
+  return true;
+}
+
+PixelRow rowInPlanes(OSType format, std::uint8_t* base, std::size_t column, std::ptrdiff_t row) {
+  PixelRow result{};
+  const auto* const records = reinterpret_cast<const PlaneRecord*>(base);
+  for (int i = 0; i < planesOf(format); ++i) {
+    const PlaneForm form = formOf(format, i);
+    result.planes[i] = base + records[i].offset + row / form.rowsForEach * records[i].rowBytes +
+                       column * static_cast<std::size_t>(form.bytesOfTwo) / 2;
+    result.sharesColors |= row % form.rowsForEach != 0;
+  }
+  return result;
+}
+
+void readRow(OSType format, const PixelRow& row, std::size_t count, bool is709, std::uint8_t* argb) {
+  if (isTransferFormat(format)) return readPixels(format, row.planes[0], row.planes[1], count, is709, argb);
   const Kind kind = kindOf(format);
   for (std::size_t start = 0; start < count; start += chunk) {
-    const std::uint8_t* const from = row + bytesOfRow(format, start);
+    const std::uint8_t* const from = row.planes[0] + bytesOfRow(format, start);
     std::uint8_t* const to = argb + 4 * start;
     const std::size_t part = std::min(count - start, chunk);
     std::uint8_t video[3 * chunk];
-    if (kind == Kind::pairs) {
-      readPairs(format, from, part, video);
-      readPixels('2vuy', video, nullptr, part, is709, to);
-    } else if (kind == Kind::triples) {
-      readTriples(format, from, part, video, video + chunk, video + 2 * chunk);
-      joinPlanes(video, video + chunk, video + 2 * chunk, part, is709, to);
-    } else {
-      const std::size_t size = bytesOfRow(format, 1);
-      for (std::size_t i = 0; i < part; ++i) readPixel(format, from + i * size, to + 4 * i);
+    switch (kind) {
+      case Kind::pairs:
+        readPairs(format, from, part, video);
+        readPixels('2vuy', video, nullptr, part, is709, to);
+        break;
+      case Kind::triples:
+        readTriples(format, from, part, video, video + chunk, video + 2 * chunk);
+        joinPlanes(video, video + chunk, video + 2 * chunk, part, is709, to);
+        break;
+      case Kind::planes:
+        for (std::size_t i = 0; i < part; ++i) {
+          video[i] = row.planes[1][(start + i) / 2];
+          video[chunk + i] = row.planes[2][(start + i) / 2];
+        }
+        joinPlanes(from, video, video + chunk, part, is709, to);
+        break;
+      case Kind::pixels:
+        const std::size_t size = bytesOfRow(format, 1);
+        for (std::size_t i = 0; i < part; ++i) readPixel(format, from + i * size, to + 4 * i);
     }
   }
 }
 
-void writeRow(OSType format, const std::uint8_t* argb, std::size_t count, bool is709, std::uint8_t* row,
-              std::uint8_t* alpha) {
-  if (isTransferFormat(format)) return writePixels(format, argb, count, is709, row, alpha);
+void writeRow(OSType format, const std::uint8_t* argb, std::size_t count, bool is709, const PixelRow& row) {
+  if (isTransferFormat(format)) return writePixels(format, argb, count, is709, row.planes[0], row.planes[1]);
   const Kind kind = kindOf(format);
   for (std::size_t start = 0; start < count; start += chunk) {
     const std::uint8_t* const from = argb + 4 * start;
-    std::uint8_t* const to = row + bytesOfRow(format, start);
+    std::uint8_t* const to = row.planes[0] + bytesOfRow(format, start);
     const std::size_t part = std::min(count - start, chunk);
     std::uint8_t video[3 * chunk];
-    if (kind == Kind::pairs) {
-      writePixels('2vuy', from, part, is709, video, nullptr);
-      writePairs(format, video, part, to);
-    } else if (kind == Kind::triples) {
-      splitIntoPlanes(from, part, is709, video, video + chunk, video + 2 * chunk);
-      writeTriples(format, video, video + chunk, video + 2 * chunk, part, to);
-    } else {
-      const std::size_t size = bytesOfRow(format, 1);
-      for (std::size_t i = 0; i < part; ++i) writePixel(format, from + 4 * i, to + i * size);
+    switch (kind) {
+      case Kind::pairs:
+        writePixels('2vuy', from, part, is709, video, nullptr);
+        writePairs(format, video, part, to);
+        break;
+      case Kind::triples:
+        splitIntoPlanes(from, part, is709, video, video + chunk, video + 2 * chunk);
+        writeTriples(format, video, video + chunk, video + 2 * chunk, part, to);
+        break;
+      case Kind::planes:
+        splitIntoPlanes(from, part, is709, to, video, video + chunk);
+        for (const int plane : {1, 2}) {
+          const std::uint8_t* const colors = video + (plane - 1) * chunk;
+          std::uint8_t* const samples = row.planes[plane] + start / 2;
+          for (std::size_t i = 0; i < part; i += 2) {
+            const unsigned both = (colors[i] + colors[std::min(i + 1, part - 1)] + 1u) / 2;
+            samples[i / 2] = byte(row.sharesColors ? (samples[i / 2] + both + 1) / 2 : both);
+          }
+        }
+        break;
+      case Kind::pixels:
+        const std::size_t size = bytesOfRow(format, 1);
+        for (std::size_t i = 0; i < part; ++i) writePixel(format, from + 4 * i, to + i * size);
     }
   }
 }
@@ -310,4 +376,6 @@ void registerFormats() {
     const ICMPixelFormatInfo info{sizeof info, each.flags, {each.bits}, each.gamma};
     ICMSetPixelFormatInfo(each.format, &info);  // the first one counts
   }
+  const ICMPixelFormatInfo inPlanes{sizeof inPlanes, 3, {8, 8, 8}, videoGamma, {1, 2, 2}, {1, 2, 2}};
+  ICMSetPixelFormatInfo('y420', &inPlanes);
 }

@@ -24,18 +24,6 @@ std::int64_t leastBytes(OSType format, int width) {
                          : static_cast<std::int64_t>(bytesOfRow(format, static_cast<std::size_t>(width)));
 }
 
-// Whether the planes lie in the data, of which they are a part.
-bool hasPlanes(const Rows& rows, std::int64_t size) {
-  if (size < static_cast<std::int64_t>(2 * sizeof(PlaneRecord))) return false;
-  const auto* const records = reinterpret_cast<const PlaneRecord*>(rows.data);
-  for (int i = 0; i < 2; ++i) {
-    const std::int64_t offset = records[i].offset, rowBytes = records[i].rowBytes;
-    const std::int64_t least = i == 0 ? leastBytes('a2vy', rows.width) : rows.width;
-    if (offset < 0 || rowBytes < least || offset + rowBytes * (rows.height - 1) + least > size) return false;
-  }
-  return true;
-}
-
 }  // namespace
 
 bool isKnownImage(const ImageDescription& image) {
@@ -55,26 +43,16 @@ bool has709Matrix(ImageDescriptionHandle description) {
          colors.matrix == 1;
 }
 
-bool Rows::canBeRead() const { return format == 24 || isPackedFormat(format); }
+bool Rows::canBeRead() const { return isPackedFormat(format); }
 
 void Rows::read(int x, int y, int count, std::uint8_t* argb) const {
   const auto column = static_cast<std::size_t>(x), pixels = static_cast<std::size_t>(count);
-  if (format == 'a2vy') {
-    const auto* const planes = reinterpret_cast<const PlaneRecord*>(data);
-    const auto row = [&](int plane) {
-      return data + planes[plane].offset + std::ptrdiff_t{y} * planes[plane].rowBytes;
-    };
-    return readRow(format, row(0) + 2 * column, row(1) + column, pixels, is709, argb);
+  auto* const bytes = const_cast<std::uint8_t*>(data);
+  if (planesOf(format)) {
+    return readRow(format, rowInPlanes(format, bytes, column, y), pixels, is709, argb);
   }
-  const std::uint8_t* const row = data + y * rowBytes;
-  if (format == 24) {
-    for (std::size_t i = 0; i < pixels; ++i) {
-      argb[4 * i] = 255;
-      std::memcpy(argb + 4 * i + 1, row + 3 * (column + i), 3);
-    }
-    return;
-  }
-  readRow(format, row + bytesOfRow(format, column), nullptr, pixels, is709, argb);
+  std::uint8_t* const row = bytes + y * rowBytes;
+  readRow(format, {{row + bytesOfRow(format, column)}, false}, pixels, is709, argb);
 }
 
 OSErr SourceImage::open(const CodecDecompressParams& parameters) {
@@ -98,13 +76,16 @@ OSErr SourceImage::open(const CodecDecompressParams& parameters) {
   const int lastRow = std::clamp<int>(parameters.sourceRect.bottom, 1, rows_.height);
 
   if (parameters.dataProc.procedure) {
-    const std::int64_t needed = rows_.format == 'a2vy' ? size : std::int64_t{rows_.rowBytes} * lastRow;
+    const std::int64_t needed = planesOf(rows_.format) ? size : std::int64_t{rows_.rowBytes} * lastRow;
     copy_.resize(static_cast<std::size_t>(std::clamp<std::int64_t>(needed, 0, INT32_MAX)));
     FrameSource source(parameters.data, size, parameters.dataProc);
     if (const OSErr error = source.read(copy_.data(), copy_.size())) return error;
     rows_.data = copy_.data();
   }
-  if (rows_.format == 'a2vy') return hasPlanes(rows_, size) ? noErr : damagedFrame;
+  if (planesOf(rows_.format)) {
+    const auto* const records = reinterpret_cast<const PlaneRecord*>(rows_.data);
+    return hasPlanes(rows_.format, records, rows_.width, rows_.height, size) ? noErr : damagedFrame;
+  }
   // Without room for the second half of its last pair, a row is copied to where there is some.
   if (isPairFormat(rows_.format) && rows_.width % 2 != 0 && rows_.rowBytes == 2 * rows_.width) {
     if (std::int64_t{rows_.rowBytes} * lastRow > size) return damagedFrame;

@@ -117,7 +117,7 @@ constexpr ComponentOperation writingOperations[] = {
 class Codecs {
  public:
   Codecs() {
-    std::string formats = words({32, 16, 8, 4, 2, 1});
+    std::string formats = words({32, 24, 16, 8, 4, 2, 1});
     for (const OSType code : codedFormats) append(&formats, code);
     add(0, 'raw ', formats, readingOperations);
     add(1, 'blit', formats, tileOperations);

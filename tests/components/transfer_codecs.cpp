@@ -171,6 +171,7 @@ TEST(TransferCodecs, ReadAndWriteEveryFormat) {
                {'v408', "5a51f0eb", 3},
                {'v308', "f0515a", 3},
                {'v410', "a04514f0", 3},
+               {'y420', "51515151", 3},
                {'RGBA', "ff0000ff", 0},
                {'ABGR', "ff0000ff", 0},
                {'24BG', "0000ff", 0},
@@ -196,7 +197,8 @@ TEST(TransferCodecs, ReadAndWriteEveryFormat) {
     SCOPED_TRACE(std::string(reinterpret_cast<const char*>(&name), 4));
     const World there(each.format), back(32);
     ASSERT_EQ(draw(red, there, identityMatrix, copyMode, nullptr), noErr);
-    const std::string bytes = there.bytes();
+    std::string bytes = there.bytes();
+    if (each.format == 'y420') bytes.erase(0, reinterpret_cast<const PlaneRecord*>(bytes.data())->offset);
     std::string start;
     for (std::size_t i = 0; i < std::strlen(each.red) / 2; ++i) {
       constexpr char digits[] = "0123456789abcdef";

@@ -121,6 +121,23 @@ TEST_F(Decompression, BringsFramesInTheWantedBuffers) {
   }
 }
 
+TEST_F(Decompression, FillsBuffersOfEveryFormat) {
+  for (const std::int32_t format : {16, 24, 'b64a', '2vuy', 'yuvs', 'a2vy', 'v210', 'v410', 'y420', 'L565'}) {
+    SCOPED_TRACE(format);
+    const Owned<MRDictionaryRef> wanted = attributesOf({{kVIPixelBufferPixelFormatTypeKey, format}});
+    open(nullptr, wanted);
+    ASSERT_EQ(decode(red, blue), noErr);
+    ASSERT_EQ(last().flags, lastWithFrame);
+    EXPECT_TRUE(VIPixelBufferIsCompatibleWithAttributes(last().buffer, wanted));
+    Owned<VIPixelBufferRef> colors;
+    ASSERT_EQ(VIPixelBufferCreate(nullptr, 20, 10, 32, nullptr, colors.out()), noErr);
+    ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(last().buffer, colors, 0, 0), noErr);
+    const std::uint32_t left = colorAt(colors, 3, 3), right = colorAt(colors, 19, 9);
+    EXPECT_TRUE((left >> 16 & 0xFF) > 240 && (left & 0xFF) < 15) << left;
+    EXPECT_TRUE((right >> 16 & 0xFF) < 15 && (right & 0xFF) > 240) << right;
+  }
+}
+
 TEST_F(Decompression, TellsWhenAFrameFails) {
   open();
   codec.answer = noFrameData;
