@@ -38,6 +38,7 @@ OSErr PrivateDecompressImage(const CompressedImage& image, const ImageDrawing& d
   SetDSequenceMatte(sequence, drawing.matte, drawing.matteRect);
   SetDSequenceDataProc(sequence, image.dataProc, size);
   SetSequenceProgressProc(sequence, drawing.progress);
+  sequence->settings |= hasNoOverlay;  // it would go with the sequence
   sequence->bits = drawing.bits;
   sequence->bitsMode = drawing.mode;
   const std::uint32_t flags = drawsOnAllDevices | matchesPortColors | isOnePass |

@@ -6,9 +6,8 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
-#include "host/memory.h"
+#include "imagecodec/single_images.h"
 #include "imagesequence/completion.h"
-#include "imagesequence/device_loop.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
 #include "kinemo/calls/image_codec.h"
@@ -23,35 +22,18 @@ ICMSequence lastStage(ICMSequence stage) {
 
 // Draws what the stage would show, with any other codec, as a single image.
 void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
-  const ICMSequence made = newChannel();
-  if (!made) return;
-  ICMSequenceRecord& record = *made;
+  const SavedWorld before;
+  SetGWorld(root->port, root->device);
+  const SavedClip clip;
+  if (!clip) return;
+  ClipRect(&wholePlane);
   const PixMapHandle pixels = GetPortPixMap(stage->parent->imageBuffer);
-  auto description = reinterpret_cast<Handle>(stage->description);
-  record.kind = decompressionSequence;
-  if (QRMemHandToHand(&description) == noErr) {
-    constexpr std::uint32_t hasNoOverlay = 0x20;
-    record.description = reinterpret_cast<ImageDescriptionHandle>(description);
-    record.codecType = stage->codecType;
-    record.dataSize = KMGetPixMapHandleRowBytes(pixels) * (*stage->description)->height;
-    record.port = root->port;
-    record.device = root->device;
-    record.destination = root->destination;
-    record.sourceRect = stage->sourceRect;
-    record.destinationRect = stage->destinationRect;
-    record.matrix = stage->matrix;
-    record.matrixType = stage->matrixType;
-    record.scaleClass = stage->scaleClass;
-    record.accuracy = root->accuracy;
-    record.mode = ditherMode;
-    record.settings = hasNoOverlay;
-    const SavedWorld before;
-    SetGWorld(root->port, root->device);
-    SequenceAction action{};
-    ICMDeviceLoop(&action, decompressImage, &record, root->mask, record.destinationRect, record.destination,
-                  GetPixBaseAddr(pixels), drawsOnAllDevices | clipsToVisible | opensClip | matchesPortColors);
-  }
-  RemoveChannel(made);
+  const std::int32_t size = KMGetPixMapHandleRowBytes(pixels) * (*stage->description)->height;
+  PrivateDecompressImage({stage->description, GetPixBaseAddr(pixels), size}, {.source = &stage->sourceRect,
+                                                                              .matrix = &stage->matrix,
+                                                                              .mode = ditherMode,
+                                                                              .mask = root->mask,
+                                                                              .accuracy = root->accuracy});
 }
 
 }  // namespace

@@ -65,6 +65,9 @@ enum SequenceChange : std::uint32_t {
   hasDrawn = 0x80000000,
 };
 
+// In `settings`: a codec that lays its picture over the window will not do.
+inline constexpr std::uint32_t hasNoOverlay = 0x20;
+
 enum SequenceKind : std::int16_t { compressionSequence = 10, decompressionSequence = 13 };
 
 // The ratio between source and destination, as codecs are told it.

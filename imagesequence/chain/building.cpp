@@ -114,7 +114,7 @@ class ChainBuilder {
 // --- Finding a chain
 
 std::uint32_t ChainBuilder::flags() const {
-  enum : std::uint32_t { masksByChain = 0x2, hasNoOverlay = 0x20, showsOneField = 0x440 };
+  enum : std::uint32_t { masksByChain = 0x2, showsOneField = 0x440 };
   const std::uint32_t settings = root_->settings;
   std::uint32_t flags = 0;
   if (settings & masksByChain) flags |= chainMayMask;
