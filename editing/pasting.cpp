@@ -86,16 +86,18 @@ OSErr import(ComponentInstance importer, Handle data, Movie movie, bool isParall
   if ((*movie)->references.defaultDataRefType == 'alis' && (*movie)->references.defaultDataRef) {
     MovieImportSetMediaFile(importer, (*movie)->references.defaultDataRef);
   }
-  FileProgress progress{(*movie)->progress.procedure, (*movie)->progress.refCon, nullptr};
-  MovieImportSetProgressProc(importer, convertFileProgress, &progress);
   constexpr std::uint32_t inParallel = 2;
   if (isParallel) MovieImportSetDuration(importer, selected);
   Track usedTrack = nullptr;
   TimeValue added = 0;
   std::uint32_t did = 0;
-  auto error = static_cast<OSErr>(MovieImportHandle(importer, data, movie, nullptr, &usedTrack, start, &added,
-                                                    isParallel ? inParallel : 0, &did));
-  MovieImportSetProgressProc(importer, nullptr, nullptr);
+  OSErr error = noErr;
+  {
+    const ComponentProgress progress(MovieImportSetProgressProc, importer, (*movie)->progress.procedure,
+                                     (*movie)->progress.refCon);
+    error = static_cast<OSErr>(MovieImportHandle(importer, data, movie, nullptr, &usedTrack, start, &added,
+                                                 isParallel ? inParallel : 0, &did));
+  }
   if (error != noErr || added == 0) return error;
 
   for (std::int32_t i = (*movie)->trackCount; i > 0 && error == noErr; --i) {

@@ -46,3 +46,25 @@ struct FileProgress {
 };
 OSErr convertFileProgress(Movie movie, std::int16_t message, std::int16_t operation, Fixed done,
                           Word fileProgress);
+
+// Lets an importer or exporter report to a client for as long as this lives. `set` is the component's call.
+class ComponentProgress {
+ public:
+  using Set = ComponentResult (*)(ComponentInstance component, Word procedure, Word refCon);
+  ComponentProgress(Set set, ComponentInstance component, MovieProgressUPP procedure, Word refCon)
+      : set_(set), component_(component), progress_{procedure, refCon, nullptr} {
+    set_(component_, convertFileProgress, &progress_);
+  }
+  // The component may be the client's, who goes on with it.
+  ~ComponentProgress() {
+    set_(component_, nullptr, nullptr);
+    if (progress_.component) CloseComponent(progress_.component);
+  }
+  ComponentProgress(const ComponentProgress&) = delete;
+  ComponentProgress& operator=(const ComponentProgress&) = delete;
+
+ private:
+  const Set set_;
+  const ComponentInstance component_;
+  FileProgress progress_;
+};

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "dataobjects/text_output.h"
+#include "editing/conversion/movie_export.h"
 #include "foundation/data_references.h"
 #include "host/clock.h"
 #include "host/grevel/pictures.h"
@@ -15,11 +16,9 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/codecs.h"
 #include "kinemo/data_references.h"
-#include "kinemo/movie_files.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_time.h"
-#include "moviefile/movie_files.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movie_lookups.h"
@@ -61,6 +60,12 @@ OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
       return noErr;
   }
   return paramErr;
+}
+
+// The movie toolbox has a number of its own for what the user has stopped.
+OSErr errorForClient(OSErr error) {
+  constexpr OSErr stoppedByUser = -2019;
+  return error == stoppedByUser ? OSErr{userCanceledErr} : error;
 }
 
 struct OwnedPicture {
@@ -232,18 +237,11 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
 }
 
 OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
-  MovieExportSetProgressProc(instance_, MovieExportProgressProc, this);
-  OSErr error = CreateMovieStorage_priv(
-      dataRef, type, 0, 0, createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, nullptr, nullptr);
-  if (error != noErr) return error;
-  const bool isOn = true;
-  KMSetComponentProperty(instance_, 'spit', 'hrau', sizeof isOn, &isOn);
-  KMSetComponentProperty(instance_, 'spit', 'kmmv', sizeof source_.movie, &source_.movie);
-  KMSetComponentProperty(instance_, 'spit', 'ottr', sizeof source_.track, &source_.track);
-  error = static_cast<OSErr>(
-      MovieExportToDataRef(instance_, dataRef, type, source_.movie, source_.track, start_, duration()));
-  if (error != noErr) DeleteMovieStorage_priv(dataRef, type);
-  return error;
+  MovieExport request{source_.movie,          source_.track,           instance_, dataRef, type, 0, 0,
+                      conversionReplacesFile, MovieExportProgressProc, this};
+  request.start = start_;
+  request.duration = duration();
+  return errorForClient(runMovieExport(&request));
 }
 
 OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
@@ -277,7 +275,6 @@ ComponentResult KMOExporterObject::ImageExportProgressProc(Word message, Word do
 
 OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t operation, Fixed done) {
   enum Message : std::int16_t { begins, goesOn, ends };
-  constexpr OSErr stoppedByUser = -2019;
   if (isStopped_) return userCanceledErr;
   if (message == begins && showsProgress_ && OpenADefaultComponent('prog', 0, progress_.out()) == noErr &&
       ProgressGetMovieProc(progress_, &progressProc_) != noErr) {
@@ -294,7 +291,7 @@ OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t opera
     progress_.reset();
     progressProc_ = nullptr;
   }
-  return result == stoppedByUser ? OSErr{userCanceledErr} : result;
+  return errorForClient(result);
 }
 
 // ---- Requests

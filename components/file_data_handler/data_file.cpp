@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "host/file_moves.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
@@ -195,4 +196,18 @@ OSErr DataFile::exchangeWith(Handle otherAlias) {
   close();
   found_.reset();
   return FSExchangeObjects(&file, &other);
+}
+
+OSErr DataFile::renameTo(Handle otherAlias) {
+  if (!Handle{alias_}) return invalidDataRef;
+  FSRef file, moved;
+  Place place;
+  OSErr error = FSResolveAlias(nullptr, alias_, &file, nullptr);
+  if (error == noErr) error = findPlace(otherAlias, &place);
+  if (error == noErr) error = flush();
+  if (error != noErr) return error;
+  close();
+  found_.reset();
+  error = FSMoveObjectUnicode(&file, &place.folder, place.name.length, place.name.unicode, &moved);
+  return error == noErr ? FSUpdateAlias(nullptr, &moved, alias_, nullptr) : error;
 }

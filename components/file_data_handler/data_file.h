@@ -50,6 +50,8 @@ class DataFile {
   OSErr moveToTemporary();
   // Gives the other file's contents to this one and the other way round.
   OSErr exchangeWith(Handle otherAlias);
+  // Gives the file the name and place of the alias, where no file may be yet.
+  OSErr renameTo(Handle otherAlias);
 
   Requests requests;
 

@@ -98,6 +98,7 @@ OSErr createFileWithFlags(DataFile* file, OSType creator, bool replace, std::uin
 OSErr deleteFile(DataFile* file) { return file->remove(); }
 OSErr useTemporaryDataRef(DataFile* file, std::uint32_t) { return file->moveToTemporary(); }
 OSErr exchangeFiles(DataFile* file, Handle other) { return file->exchangeWith(other); }
+OSErr renameFile(DataFile* file, Handle other) { return file->renameTo(other); }
 
 OSErr setMovieUsageFlags(DataFile* file, std::uint32_t flags) {
   constexpr std::uint32_t movieWasWritten = 1;
@@ -151,8 +152,8 @@ OSErr getProperty(DataFile*, OSType propertyClass, OSType property, Size room, s
                   std::uint32_t* used) {
   if (propertyClass != 'dhlr' || property != 'volf') return noSuchProperty;
   if (room < static_cast<Size>(sizeof *value)) return bufferTooSmall;
-  constexpr std::uint32_t exchangesFiles = 0x20;
-  *value = exchangesFiles;
+  constexpr std::uint32_t renamesFiles = 0x12, exchangesFiles = 0x20;
+  *value = renamesFiles | exchangesFiles;
   if (used) *used = sizeof *value;
   return noErr;
 }
@@ -177,6 +178,7 @@ constexpr std::array ownOperations = {
     ComponentOperation{DataHCreateFileWithFlagsSelector, receiveCall<createFileWithFlags>},
     ComponentOperation{DataHDeleteFileSelector, receiveCall<deleteFile>},
     ComponentOperation{DataHUseTemporaryDataRefSelector, receiveCall<useTemporaryDataRef>},
+    ComponentOperation{DataHRenameFileSelector, receiveCall<renameFile>},
     ComponentOperation{DataHExchangeFilesSelector, receiveCall<exchangeFiles>},
     ComponentOperation{DataHSetMovieUsageFlagsSelector, receiveCall<setMovieUsageFlags>},
     ComponentOperation{DataHGetInfoFlagsSelector, receiveCall<getInfoFlags>},

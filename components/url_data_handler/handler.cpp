@@ -166,6 +166,14 @@ OSErr exchangeFiles(FileURL* self, Handle reference) {
   const OSErr error = aliasOf(reference, &other);
   return error != noErr ? error : static_cast<OSErr>(DataHExchangeFiles(self->file, other));
 }
+OSErr renameFile(FileURL* self, Handle reference) {
+  OwnedHandle other, url;
+  const OSErr error = aliasOf(reference, &other);
+  ComponentResult result = error != noErr ? error : DataHRenameFile(self->file, other);
+  if (result == noErr) result = DataHGetDataRefAsType(self->file, 'url ', url.out());
+  if (result == noErr) self->url = std::move(url);
+  return static_cast<OSErr>(result);
+}
 
 // Hands a call on: behind its parameters the file data handler's instance takes the place of this one.
 ComponentResult handOn(ComponentCallBlock* block, Word storage) {
@@ -185,6 +193,7 @@ constexpr ComponentOperation operations[] = {
     {DataHCompareDataRefSelector, receiveCall<compareDataRef>},
     {DataHResolveDataRefSelector, receiveCall<resolveDataRef>},
     {DataHUseTemporaryDataRefSelector, receiveCall<useTemporaryDataRef>},
+    {DataHRenameFileSelector, receiveCall<renameFile>},
     {DataHExchangeFilesSelector, receiveCall<exchangeFiles>},
 
     {KMGetComponentPropertySelector, handOn},

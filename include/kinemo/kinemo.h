@@ -32,6 +32,7 @@
 #include "kinemo/controller_actions.h"
 #include "kinemo/controller_views.h"
 #include "kinemo/controllers.h"
+#include "kinemo/conversion.h"
 #include "kinemo/coverage.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/data_objects.h"

@@ -3,10 +3,10 @@
 #include "foundation/data_handlers.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
-#include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
+#include "moviefile/files/safe_save.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 
@@ -27,21 +27,27 @@ void forEachDataRef(Movie movie, See see) {
 }  // namespace
 
 OSErr ReplacingFile::begin(Handle target, OSType type) {
-  constexpr std::uint32_t exchangesFiles = 0x20;
-  std::uint32_t abilities = 0;
-  std::int64_t size = 0;
-  OSErr error = OpenADataHandler_priv(target, type, nullptr, 0, nullptr, dataRefCanRead | dataRefCanWrite,
-                                      handler_.out());
+  const OSErr error = OpenADataHandler_priv(target, type, nullptr, 0, nullptr,
+                                            dataRefCanRead | dataRefCanWrite, handler_.out());
   if (error != noErr) return error;
-  if (DataHOpenForRead(handler_) != noErr || DataHGetFileSize64(handler_, &size) != noErr) return fnfErr;
-  DataHCloseForRead(handler_);
-  KMGetComponentProperty(handler_, 'dhlr', 'volf', sizeof abilities, &abilities, nullptr);
-  if (!(abilities & exchangesFiles) || DataHUseTemporaryDataRef(handler_, 0) != noErr) return dupFNErr;
+  return hasData(handler_) ? findPlace(target, type) : OSErr{fnfErr};
+}
+
+OSErr ReplacingFile::beginAlsoNew(Handle target, OSType type) {
+  const OSErr error = begin(target, type);
+  if (error != fnfErr || !handler_) return error;
+  return CallComponentCanDo(handler_, DataHRenameFileSelector) ? findPlace(target, type) : OSErr{dupFNErr};
+}
+
+OSErr ReplacingFile::findPlace(Handle target, OSType type) {
+  if (!canDataHPerformSafeSave(handler_, &useExchange_)) return dupFNErr;
+  if (DataHUseTemporaryDataRef(handler_, useExchange_ ? 2 : 1) != noErr) return dupFNErr;
   target_ = target;
+  type_ = type;
   return static_cast<OSErr>(DataHGetDataRef(handler_, dataRef_.out()));
 }
 
-OSErr ReplacingFile::takePlace() { return static_cast<OSErr>(DataHExchangeFiles(handler_, target_)); }
+OSErr ReplacingFile::takePlace() { return performSafeSave(type_, useExchange_, target_, dataRef_); }
 
 // What is left there is the old file, or a new one that is not whole.
 ReplacingFile::~ReplacingFile() {

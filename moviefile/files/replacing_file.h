@@ -11,6 +11,8 @@ class ReplacingFile {
   // Finds a place beside what is to be replaced. dupFNErr when the data handler cannot do that; fnfErr when
   // there is nothing to replace. The data reference stays the caller's.
   OSErr begin(Handle target, OSType type);
+  // The same also where there is nothing yet: the file gets its name when it is whole.
+  OSErr beginAlsoNew(Handle target, OSType type);
   // Where to write meanwhile.
   Handle dataRef() const { return dataRef_; }
   // The new file is written, and all that wrote to it have closed it.
@@ -22,7 +24,11 @@ class ReplacingFile {
   ReplacingFile& operator=(const ReplacingFile&) = delete;
 
  private:
+  OSErr findPlace(Handle target, OSType type);
+
   Handle target_ = nullptr;
+  OSType type_ = 0;
+  bool useExchange_ = false;
   OwnedHandle dataRef_;
   OwnedInstance handler_;
 };

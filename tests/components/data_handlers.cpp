@@ -198,7 +198,7 @@ TEST_P(FileHandler, SavesSafely) {
   const OwnedInstance handler = openHandler(refOf(path), GetParam());
   std::uint32_t abilities = 0;
   EXPECT_EQ(KMGetComponentProperty(handler, 'dhlr', 'volf', sizeof abilities, &abilities, nullptr), noErr);
-  EXPECT_EQ(abilities, 0x20u);
+  EXPECT_EQ(abilities, 0x32u);
   OwnedHandle temporary;
   EXPECT_EQ(DataHUseTemporaryDataRef(handler, 2), noErr);
   EXPECT_EQ(DataHGetDataRef(handler, temporary.out()), noErr);
@@ -212,9 +212,16 @@ TEST_P(FileHandler, SavesSafely) {
   EXPECT_EQ(DataHExchangeFiles(writer, refOf(path)), noErr);
   EXPECT_EQ(contentsOf(path), "new");
   EXPECT_EQ(readAll(writer), "old");
-  EXPECT_EQ(DataHDeleteFile(writer), noErr);
   EXPECT_EQ(DataHGetHaldenOSFileType(openHandler(refOf(path), GetParam()), &type), noErr);
   EXPECT_EQ(type, OSType{'MooV'});
+
+  // A name that is free is taken, another one is not.
+  EXPECT_EQ(DataHRenameFile(writer, refOf(path)), dupFNErr);
+  EXPECT_EQ(DataHRenameFile(writer, refOf(scratchFolder() / "moved")), noErr);
+  EXPECT_EQ(readAll(writer), "old");
+  EXPECT_EQ(contentsOf(scratchFolder() / "moved"), "old");
+  EXPECT_EQ(DataHDeleteFile(writer), noErr);
+  EXPECT_EQ(contentsOf(path), "new");
 }
 
 TEST_P(FileHandler, ReadsRelativeReferences) {

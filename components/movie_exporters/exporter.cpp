@@ -1,0 +1,30 @@
+#include "exporter.h"
+
+#include <array>
+#include <cstring>
+
+OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
+                          const void* value) {
+  const auto take = [&](void* field) {
+    if (size != static_cast<Size>(sizeof(void*))) return badPropertySize;
+    std::memcpy(field, value, sizeof(void*));
+    return OSErr{noErr};
+  };
+  if (propertyClass != 'spit' || !value) return noSuchProperty;
+  if (property == 'kmmv') return take(&exporter->movie);
+  if (property == 'ottr') return take(&exporter->onlyTrack);
+  return property == 'hrau' ? OSErr{noErr} : noSuchProperty;
+}
+
+bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType) {
+  if (!onlyTrack) return GetMovieIndTrackType(movie, 1, mediaType, 1) != nullptr;
+  OSType type = 0;
+  GetMediaHandlerDescription(GetTrackMedia(onlyTrack), &type, nullptr, nullptr);
+  return type == mediaType;
+}
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  static const std::array all{movieFileExporter};
+  *count = all.size();
+  return all.data();
+}

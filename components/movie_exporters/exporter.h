@@ -1,0 +1,30 @@
+// What all exporters here are told before they export.
+#pragma once
+
+#include "kinemo/kinemo.h"
+
+struct Exporter {
+  virtual ~Exporter() = default;
+
+  Movie movie = nullptr;
+  Track onlyTrack = nullptr;
+  MovieProgressUPP progress = nullptr;
+  Word progressRefCon;
+};
+
+inline OSErr closeExporter(Exporter* exporter, ComponentInstance) {
+  delete exporter;
+  return noErr;
+}
+OSErr setExporterProperty(Exporter* exporter, OSType propertyClass, OSType property, Size size,
+                          const void* value);
+inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, Word refCon) {
+  exporter->progress = progress;
+  exporter->progressRefCon = refCon;
+  return noErr;
+}
+
+// Of the movie, or of its only track.
+bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType);
+
+extern const ComponentRegistration movieFileExporter, waveExporter;

@@ -1,0 +1,95 @@
+// Exports to the library's own movie files, with all data in them.
+#include <new>
+
+#include "exporter.h"
+
+namespace {
+
+OSErr open(Word, ComponentInstance instance) {
+  Exporter* exporter = new (std::nothrow) Exporter;
+  SetComponentInstanceStorage(instance, exporter);
+  return exporter ? noErr : memFullErr;
+}
+
+// The part as a movie of its own, which refers to the same data. The client's selection is borrowed for it.
+OSErr copyPart(Movie movie, Track onlyTrack, TimeValue start, TimeValue duration, Movie* part) {
+  TimeValue selected = 0, selectedDuration = 0;
+  GetMovieSelection(movie, &selected, &selectedDuration);
+  SetMovieSelection(movie, start, duration);
+  *part = CopyMovieSelection(movie);
+  const OSErr error = GetMoviesError();
+  SetMovieSelection(movie, selected, selectedDuration);
+  if (!*part) return error != noErr ? error : memFullErr;
+  for (std::int32_t i = onlyTrack ? GetMovieTrackCount(*part) : 0; i > 0; --i) {
+    const Track track = GetMovieIndTrack(*part, i);
+    if (GetTrackID(track) != GetTrackID(onlyTrack)) DisposeMovieTrack(track);
+  }
+  return noErr;
+}
+
+// Flattening reports to the movie's own procedure.
+OSErr flatten(const Exporter& exporter, Movie movie, Handle dataRef, OSType type) {
+  MovieProgressUPP progress = nullptr;
+  Word refCon;
+  GetMovieProgressProc(movie, &progress, &refCon);
+  SetMovieProgressProc(movie, exporter.progress, exporter.progressRefCon);
+  const Movie flat =
+      FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData,
+                                dataRef, type, 0, 0, createMovieFileDontCreateResFile);
+  const OSErr error = GetMoviesError();
+  if (flat) DisposeMovie(flat);
+  SetMovieProgressProc(movie, progress, refCon);
+  return error;
+}
+
+OSErr exportToDataRef(Exporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
+                      TimeValue start, TimeValue duration) {
+  const bool isWhole = !onlyTrack && start == 0 && duration == GetMovieDuration(movie);
+  Movie part = nullptr;
+  OSErr error = isWhole ? OSErr{noErr} : copyPart(movie, onlyTrack, start, duration, &part);
+  if (error == noErr) error = flatten(*exporter, part ? part : movie, dataRef, type);
+  if (part) DisposeMovie(part);
+  return error;
+}
+
+OSErr validate(Exporter*, Movie movie, Word, std::uint8_t* isValid) {
+  if (!isValid) return paramErr;
+  *isValid = movie != nullptr;
+  return noErr;
+}
+OSErr getSourceMediaType(Exporter* exporter, OSType* type) {
+  if (!type) return paramErr;
+  *type = 0;
+  return exporter->onlyTrack
+             ? GetMediaHandlerDescription(GetTrackMedia(exporter->onlyTrack), type, nullptr, nullptr)
+             : OSErr{noErr};
+}
+OSErr getExtension(Exporter*, OSType* extension) {
+  if (!extension) return paramErr;
+  *extension = 'mov ';
+  return noErr;
+}
+
+// There is nothing to set, but whoever keeps settings keeps these.
+OSErr getSettings(Exporter*, KMAtomContainer* settings) {
+  return settings ? KMNewAtomContainer(settings) : OSErr{paramErr};
+}
+OSErr setSettings(Exporter*, KMAtomContainer) { return noErr; }
+
+constexpr ComponentOperation operations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<closeExporter>},
+    {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
+    {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
+    {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},
+    {MovieExportValidateSelector, receiveCall<validate>},
+    {MovieExportGetSourceMediaTypeSelector, receiveCall<getSourceMediaType>},
+    {MovieExportGetFileNameExtensionSelector, receiveCall<getExtension>},
+    {MovieExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},
+    {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
+};
+
+}  // namespace
+
+const ComponentRegistration movieFileExporter = {
+    {'spit', 'MooV', 'vlmr', 0x98010}, 1, "Kinemo Movie", operations, {}};

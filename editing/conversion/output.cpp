@@ -1,0 +1,82 @@
+#include "editing/conversion/output.h"
+
+#include "foundation/data_handlers.h"
+#include "host/aliases.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/movie_files.h"
+#include "moviefile/files/replaced_files.h"
+#include "moviefile/files/safe_save.h"
+#include "moviefile/movie_files.h"
+
+namespace {
+
+OSErr openHandler(Handle dataRef, OSType type, std::uint32_t wanted, OwnedInstance* handler) {
+  return OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, wanted, handler->out());
+}
+
+}  // namespace
+
+OSErr ConversionOutput::begin(Handle target, OSType type, bool replaces) {
+  target_ = target;
+  type_ = type;
+  replaces_ = replaces;
+  if (replaces) {
+    const OSErr error = beside_.beginAlsoNew(target, type);
+    isBeside_ = error == noErr;
+    if (isBeside_ || error != dupFNErr) return error;
+  }
+  OwnedInstance handler;
+  const OSErr error = openHandler(target, type, dataRefCanRead | dataRefCanWrite, &handler);
+  exists_ = error == noErr && hasData(handler);
+  return error;
+}
+
+Handle ConversionOutput::dataRef() {
+  isWritten_ = true;
+  return isBeside_ ? beside_.dataRef() : target_;
+}
+
+OSErr ConversionOutput::getFile(FSSpec* file) {
+  const OSErr error = ResolveAlias(nullptr, dataRef(), file, nullptr);
+  return error == fnfErr ? OSErr{noErr} : error;
+}
+
+std::uint32_t ConversionOutput::creationFlags() const { return replaces_ ? createMovieFileDeleteCurFile : 0; }
+
+OSErr ConversionOutput::keep() {
+  const OSErr error = isBeside_ ? beside_.takePlace() : OSErr{noErr};
+  isKept_ = error == noErr;
+  return error;
+}
+
+ConversionOutput::~ConversionOutput() {
+  const bool isOwn = !exists_ || replaces_;
+  if (isWritten_ && isOwn && !isKept_ && !isBeside_ && !leavesUnfinished_)
+    PrivateDeleteMovieStorage_priv(target_, type_);
+}
+
+bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB) {
+  OwnedInstance first, second;
+  if (openHandler(a, typeA, dataRefCanRead, &first) != noErr) return false;
+  FSRef fileA, fileB;
+  if (findFileOf(first, &fileA) && openHandler(b, typeB, dataRefCanRead, &second) == noErr &&
+      findFileOf(second, &fileB)) {
+    return FSCompareFSRefs(&fileA, &fileB) == noErr;
+  }
+  bool isSame = false;
+  return typeA == typeB && DataHCompareDataRef(first, b, &isSame) == noErr && isSame;
+}
+
+bool hasMediaIn(Movie movie, Handle dataRef, OSType type) {
+  bool has = keepsDataOf(movie, dataRef, type);
+  if (type == 'alis') return has;
+  // The media may know the file by an alias.
+  OwnedInstance handler;
+  OwnedHandle alias;
+  FSRef file;
+  if (openHandler(dataRef, type, dataRefCanRead, &handler) == noErr && findFileOf(handler, &file) &&
+      FSNewAliasMinimal(&file, alias.out()) == noErr && keepsDataOf(movie, alias, 'alis')) {
+    has = true;
+  }
+  return has;
+}

@@ -1,0 +1,42 @@
+// Where a conversion writes. What is there already is replaced by the new file when that is whole; until then
+// the file lies beside it, if the data handler can do that.
+#pragma once
+
+#include "host/files.h"
+#include "moviefile/files/replacing_file.h"
+
+class ConversionOutput {
+ public:
+  ConversionOutput() = default;
+  ~ConversionOutput();
+  ConversionOutput(const ConversionOutput&) = delete;
+  ConversionOutput& operator=(const ConversionOutput&) = delete;
+
+  // The target stays the caller's. Nothing is touched yet.
+  OSErr begin(Handle target, OSType type, bool replaces);
+  // Whether an old file goes before the new one is written.
+  bool losesOldFirst() const { return replaces_ && !isBeside_ && exists_; }
+
+  // Where to write, from now on. What was made there goes again at the end unless it is kept.
+  Handle dataRef();
+  OSType type() const { return type_; }
+  OSErr getFile(FSSpec* file);
+  std::uint32_t creationFlags() const;
+
+  // All that wrote to it have closed it.
+  OSErr keep();
+  // After a failure, what was begun where nothing was before.
+  void leaveUnfinished() { leavesUnfinished_ = true; }
+
+ private:
+  ReplacingFile beside_;
+  Handle target_ = nullptr;
+  OSType type_ = 0;
+  bool replaces_ = false, isBeside_ = false, exists_ = false;
+  bool isWritten_ = false, isKept_ = false, leavesUnfinished_ = false;
+};
+
+// Whether both are the same file, or the same other data.
+bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB);
+// Whether media of the movie lie there. They keep their data when it is replaced.
+bool hasMediaIn(Movie movie, Handle dataRef, OSType type);

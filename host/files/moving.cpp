@@ -1,0 +1,58 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+#include "host/file_moves.h"
+#include "host/files/descriptor.h"
+#include "host/files/items.h"
+#include "host/files/side_files.h"
+#include "host/files/side_folder_lock.h"
+#include "host/files/specs.h"
+
+namespace {
+
+// Nothing that is there may go for it, also on volumes that know no such request.
+OSErr moveWithoutReplacing(const std::string& from, const std::string& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return noErr;
+  if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return errorFromErrno(errno);
+  if (link(from.c_str(), to.c_str()) == 0)
+    return unlink(from.c_str()) == 0 ? OSErr{noErr} : errorFromErrno(errno);
+  if (errno == EEXIST || itemExists(to)) return dupFNErr;
+  return std::rename(from.c_str(), to.c_str()) == 0 ? OSErr{noErr} : errorFromErrno(errno);
+}
+
+// Type and resources go with the file. Those that somebody's deleted file has left there do not count.
+OSErr moveSideFile(const std::string& from, const std::string& to) {
+  if (!itemExists(from)) return removeSideFile(to);
+  const std::string folderFrom = folderOfPath(from), folderTo = folderOfPath(to);
+  SideFolderLock first, second;
+  OSErr error = first.take(std::min(from, to));
+  if (!error && folderFrom != folderTo) error = second.take(std::max(from, to));
+  if (!error && std::rename(from.c_str(), to.c_str()) != 0) error = errorFromErrno(errno);
+  rmdir(folderFrom.c_str());  // fails when others are left
+  return error;
+}
+
+}  // namespace
+
+OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t length, const UniChar* name,
+                          FSRef* moved) {
+  std::string from, to;
+  if (!file || !folder) return paramErr;
+  OSErr error = realPath(itemPath(*file), &from);
+  if (!error) error = pathInFolder(*folder, length, name, &to);
+  if (error) return error;
+  if (isFolder(from)) return paramErr;
+  {
+    const Descriptor opened(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!opened || fsync(*opened) != 0) return errorFromErrno(errno);
+  }
+  const std::string sideFrom = sideFilePath(from);
+  error = moveWithoutReplacing(from, to);
+  if (!error) error = moveSideFile(sideFrom, sideFilePath(to));
+  if (!error && moved) *moved = itemAt(to);
+  return error;
+}

@@ -1,0 +1,344 @@
+// Movies from other formats and to them, by exporters and importers that write down what they are asked.
+#include "kinemo/conversion.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "host/aliases.h"
+#include "host/scrap.h"
+#include "kinemo/calls/movie_exporter.h"
+#include "kinemo/calls/movie_importer.h"
+#include "moviefile/open/importers.h"
+#include "tests/editing/film.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr OSErr stoppedByClient = -2019;
+
+fs::path pathOf(const char* name) {
+  fs::create_directories(scratchFolder() / "files");
+  return scratchFolder() / "files" / name;
+}
+FSSpec specOf(const char* name) {
+  FSSpec file;
+  NativePathNameToFSSpec(pathOf(name).c_str(), &file);
+  return file;
+}
+OwnedHandle refOf(const char* name) {
+  const FSSpec file = specOf(name);
+  OwnedHandle alias;
+  KMNewAlias(&file, alias.out(), false);
+  return alias;
+}
+void write(const char* name, const std::string& text) { std::ofstream(pathOf(name)) << text; }
+std::string read(const char* name) {
+  std::ostringstream text;
+  text << std::ifstream(pathOf(name)).rdbuf();
+  return text.str();
+}
+std::string filesThere() {
+  std::string names;
+  for (const auto& entry : fs::directory_iterator(scratchFolder() / "files")) {
+    if (entry.path().filename() != ".halden") names += entry.path().filename().string() + ' ';
+  }
+  return names;
+}
+OSType typeOf(const char* name) {
+  const FSSpec file = specOf(name);
+  FilewellInfo info{};
+  FSpGetFInfo(&file, &info);
+  return info.type;
+}
+
+// What the exporters below were asked, and what they answer.
+struct Asked {
+  std::string log;
+  OSErr result;
+  std::uint8_t isValid;
+  MovieProgressUPP progress;
+  Word refCon;
+};
+Asked asked;
+
+OSErr writeText(Handle dataRef, OSType type, const std::string& text) {
+  OwnedInstance handler;
+  OSErr error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanWrite, handler.out());
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForWrite(handler));
+  if (error == noErr)
+    error =
+        static_cast<OSErr>(DataHWrite(handler, text.data(), 0, static_cast<Size>(text.size()), nullptr, 0));
+  return error;
+}
+
+template <char name>
+ComponentResult exportTo(Word, Handle dataRef, OSType type, Movie movie, Track track, TimeValue start,
+                         TimeValue duration) {
+  asked.log += name + std::to_string(start) + '+' + std::to_string(duration) + (track ? "t " : " ");
+  writeText(dataRef, type, std::string(1, name));
+  if (asked.progress) {
+    const OSErr error = asked.progress(movie, progressUpdate, 1, 0x8000, asked.refCon);
+    if (error != noErr) return error;
+  }
+  return asked.result;
+}
+ComponentResult exportToHandle(Word, Handle data, Word, Word, TimeValue start, TimeValue duration) {
+  const std::string text = std::to_string(start) + '+' + std::to_string(duration);
+  PtrToXHand(text.data(), data, static_cast<Size>(text.size()));
+  return noErr;
+}
+ComponentResult setProgress(Word, MovieProgressUPP progress, Word refCon) {
+  asked.progress = progress;
+  asked.refCon = refCon;
+  return noErr;
+}
+ComponentResult isValid(Word, Word, Word, std::uint8_t* valid) {
+  *valid = asked.isValid;
+  return noErr;
+}
+
+template <char name>
+constexpr ComponentOperation exporterOperations[] = {
+    {MovieExportToDataRefSelector, receiveCall<exportTo<name>>},
+    {MovieExportToHandleSelector, receiveCall<exportToHandle>},
+    {MovieExportSetProgressProcSelector, receiveCall<setProgress>},
+    {MovieExportValidateSelector, receiveCall<isValid>}};
+
+struct Registered {
+  Registered(const ComponentDescription& description, std::span<const ComponentOperation> operations)
+      : component(RegisterComponent({description, 1, "Test", operations, {}})) {}
+  ~Registered() { UnregisterComponent(component); }
+  const Component component;
+};
+
+class Exporting : public testing::Test {
+ protected:
+  Exporting() { asked = {"", noErr, 1, nullptr, {}}; }
+  OSErr toDataRef(const char* name, std::uint32_t flags = conversionReplacesFile, Track track = nullptr,
+                  ComponentInstance with = nullptr) {
+    return ConvertMovieToDataRef(film, track, refOf(name), 'alis', 'abcd', 0, flags, with);
+  }
+  OSErr toFile(const char* name, std::uint32_t flags = conversionReplacesFile) {
+    FSSpec file = specOf(name);
+    ConvertMovieToFile(film, nullptr, &file, 'abcd', 0, 0, nullptr, flags, nullptr);
+    return GetMoviesError();
+  }
+
+  Film film{"rgb"};
+  const Registered forVideo{{'spit', 'abcd', 'vide', 0x18, 0}, exporterOperations<'v'>};
+  const Registered forSound{{'spit', 'abcd', 'soun', 0x18, 0}, exporterOperations<'s'>};
+};
+
+}  // namespace
+
+TEST_F(Exporting, ReplacesAFileOnlyByAWholeOne) {
+  write("out", "old");
+  for (const OSErr failure : {paramErr, stoppedByClient}) {
+    asked.result = failure;
+    EXPECT_EQ(toDataRef("out"), failure);
+    EXPECT_EQ(toFile("out"), failure);
+    EXPECT_EQ(read("out"), "old");
+    EXPECT_EQ(toDataRef("new"), failure);
+    EXPECT_EQ(filesThere(), "out ");
+  }
+  asked.result = noErr;
+  asked.log.clear();
+  EXPECT_EQ(toDataRef("out"), noErr);
+  EXPECT_EQ(read("out"), "v");
+  EXPECT_EQ(typeOf("out"), OSType{'abcd'});
+  EXPECT_EQ(asked.log, "v0+30 ");
+  EXPECT_EQ(asked.progress, nullptr) << "it points to what is gone";
+  EXPECT_EQ(toFile("new"), noErr);
+  EXPECT_EQ(read("new"), "v");
+  EXPECT_EQ(typeOf("new"), OSType{'abcd'});
+}
+
+TEST_F(Exporting, GoesOnInAFileThatIsNotReplaced) {
+  write("out", "old");
+  asked.result = paramErr;
+  EXPECT_EQ(toDataRef("out", 0), paramErr);
+  EXPECT_EQ(read("out"), "vld");
+}
+
+TEST_F(Exporting, ChoosesWhoCanExportTheTrack) {
+  const Track track = GetMovieIndTrack(film, 1);
+  EXPECT_EQ(toDataRef("out", conversionReplacesFile, track), noErr);
+  EXPECT_EQ(toDataRef("out", conversionReplacesFile, track, forSound.component), noErr);
+  EXPECT_EQ(asked.log, "v0+30t s0+30t ");
+  OwnedInstance open(OpenComponent(forSound.component));
+  EXPECT_EQ(toDataRef("out", conversionReplacesFile, nullptr, open), noErr);
+  EXPECT_TRUE(isOpenInstance(ComponentInstance{open})) << "it is the client's";
+  asked.isValid = 0;
+  EXPECT_EQ(toDataRef("out"), handlerNotOpened);
+  EXPECT_EQ(toFile("out"), paramErr);
+  EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("out"), 'alis', 'none', 0, 0, nullptr),
+            handlerNotOpened);
+  EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, nullptr, 0, 0, 0, 0, nullptr), paramErr);
+}
+
+TEST_F(Exporting, CanBeStopped) {
+  SetMovieProgressProc(
+      film, [](auto...) { return OSErr{userCanceledErr}; }, nullptr);
+  EXPECT_EQ(toDataRef("out"), stoppedByClient);
+  EXPECT_EQ(asked.log, "v0+30 ");
+}
+
+TEST_F(Exporting, FillsHandles) {
+  const OwnedHandle data(NewHandle(0));
+  const auto put = [&](Handle into, TimeValue start, TimeValue duration) {
+    PutMovieIntoTypedHandle(film, nullptr, 'abcd', into, start, duration, 0, nullptr);
+    return GetMoviesError();
+  };
+  const auto textOf = [](Handle text) {
+    return std::string(*text, static_cast<std::size_t>(GetHandleSize(text)));
+  };
+  EXPECT_EQ(put(data, 0, 30), noErr);
+  EXPECT_EQ(textOf(data), "0+30");
+  EXPECT_EQ(put(data, 0, 0), badDuration);
+  EXPECT_EQ(put(data, 31, 1), noSampleAtTime);
+  EXPECT_EQ(put(data, 10, INT32_MAX), badDuration);
+  EXPECT_EQ(put(nullptr, 10, 5), noErr);
+  EXPECT_EQ(GetScrapFlavorData('abcd', data), noErr);
+  EXPECT_EQ(textOf(data), "10+5");
+}
+
+namespace {
+
+struct MovieIn {
+  explicit MovieIn(const char* name) { NewMovieFromDataRef(&movie, 0, nullptr, refOf(name), 'alis'); }
+  ~MovieIn() {
+    if (movie) DisposeMovie(movie);
+  }
+  Movie movie = nullptr;
+};
+
+}  // namespace
+
+TEST(ExportedMovies, AreTheSameMovies) {
+  Film film("rgbr");
+  const Track second = film.addTrack("gg", 1);
+  const std::string all = film.plays();
+  const auto save = [&](const char* name, ComponentInstance choice, Track track) {
+    return ConvertMovieToDataRef(film, track, refOf(name), 'alis', 'MooV', 0, conversionReplacesFile, choice);
+  };
+  for (const ComponentInstance choice : {ComponentInstance{nullptr}, exportAsWholeMovie}) {
+    ASSERT_EQ(save("all.mov", choice, nullptr), noErr);
+    const MovieIn saved("all.mov");
+    ASSERT_TRUE(saved.movie);
+    EXPECT_EQ(GetMovieTrackCount(saved.movie), 2);
+    EXPECT_EQ(GetMovieDuration(saved.movie), GetMovieDuration(film));
+    ASSERT_EQ(save("one.mov", choice, second), noErr);
+    const MovieIn one("one.mov");
+    ASSERT_TRUE(one.movie);
+    ASSERT_EQ(GetMovieTrackCount(one.movie), 1);
+    EXPECT_EQ(GetTrackID(GetMovieIndTrack(one.movie, 1)), GetTrackID(second));
+  }
+  TimeValue start = 1, duration = 0;
+  GetMovieSelection(film, &start, &duration);
+  EXPECT_EQ(start, 0);
+  EXPECT_EQ(duration, GetMovieDuration(film));
+  EXPECT_EQ(film.plays(), all);
+
+  // A movie that refers to another one's data cannot take its place; one with all data can.
+  const MovieIn saved("all.mov");
+  const auto saveOver = [&](ComponentInstance choice) {
+    return ConvertMovieToDataRef(saved.movie, nullptr, refOf("all.mov"), 'alis', 0, 0, conversionReplacesFile,
+                                 choice);
+  };
+  const std::string before = read("all.mov");
+  EXPECT_EQ(saveOver(exportAsReferenceMovie), paramErr);
+  EXPECT_EQ(read("all.mov"), before);
+  EXPECT_EQ(saveOver(exportAsWholeMovie), noErr);
+  const MovieIn again("all.mov");
+  EXPECT_EQ(GetMovieTrackCount(again.movie), 2);
+}
+
+namespace {
+
+// Importers that make a track as wide as their letter says.
+std::string tried;
+template <char name>
+ComponentResult importAs(Word, Word, Word, Movie movie, Word, Track* used, Word, Word, Word, Word) {
+  tried += name;
+  if (name == 'x') return paramErr;
+  *used = NewMovieTrack(movie, name << 16, 1 << 16, 0);
+  return noErr;
+}
+template <std::uint8_t score>
+ComponentResult scoreAs(Word, Word, Word, std::uint8_t* valid) {
+  *valid = score;
+  return noErr;
+}
+template <char name, std::uint8_t score>
+constexpr ComponentOperation importerOperations[] = {
+    {MovieImportDataRefSelector, receiveCall<importAs<name>>},
+    {MovieImportValidateDataRefSelector, receiveCall<scoreAs<score>>}};
+
+constexpr std::uint32_t byType = importsFiles | importsDataRefs | validatesDataRefs,
+                        byExtension = byType | subtypeIsExtension;
+
+OSErr importBothWays(const char* from, const char* to) {
+  const FSSpec input = specOf(from), output = specOf(to);
+  tried.clear();
+  const OSErr error = ConvertFileToMovieFile(&input, &output, 0, 0, nullptr, conversionReplacesFile, nullptr,
+                                             nullptr, nullptr);
+  const std::string once = tried;
+  tried.clear();
+  ConvertDataRefToMovieDataRef(refOf(from), 'alis', refOf(to), 'alis', 0, conversionReplacesFile, nullptr,
+                               nullptr, nullptr);
+  EXPECT_EQ(GetMoviesError(), error);
+  EXPECT_EQ(tried, once);
+  return error;
+}
+
+struct Importing : testing::Test {
+  Importing() { EnterMovies(); }
+  ~Importing() override { ExitMovies(); }
+  static int widthIn(const char* name) {
+    const MovieIn saved(name);
+    Fixed width = 0;
+    if (saved.movie) GetTrackDimensions(GetMovieIndTrack(saved.movie, 1), &width, nullptr);
+    return width >> 16;
+  }
+};
+
+}  // namespace
+
+TEST_F(Importing, TriesTheNextImporterWhenOneFails) {
+  const Registered failing({'eat ', 'XYZ ', 'test', byExtension, 0}, importerOperations<'x', 9>);
+  const Registered weak({'eat ', 'XYZ ', 'test', byExtension, 0}, importerOperations<'w', 1>);
+  const Registered good({'eat ', 'XYZ ', 'test', byExtension, 0}, importerOperations<'g', 5>);
+  const Registered never({'eat ', 'XYZ ', 'test', byExtension, 0}, importerOperations<'n', 0>);
+  write("in.xyz", "data");
+  EXPECT_EQ(importBothWays("in.xyz", "out.mov"), noErr);
+  EXPECT_EQ(tried, "xg");
+  EXPECT_EQ(widthIn("out.mov"), 'g');
+  EXPECT_EQ(importBothWays("in.xyz", "in.xyz"), paramErr) << "it would be replaced before it is read";
+  EXPECT_EQ(read("in.xyz"), "data");
+}
+
+TEST_F(Importing, LeavesTheOldFileWhenNobodyCan) {
+  write("in.unknown", "data");
+  write("out.mov", "old");
+  const FSSpec input = specOf("in.unknown");
+  const FilewellInfo info{'????', 0, 0, {}, 0};
+  FSpSetFInfo(&input, &info);
+  EXPECT_EQ(importBothWays("in.unknown", "out.mov"), noHandlerFound);
+  EXPECT_EQ(read("out.mov"), "old");
+}
+
+TEST_F(Importing, RefersToWhatIsAMovieAlready) {
+  const Film film("rg");
+  ASSERT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("in.data"), 'alis', 'MooV', 0, conversionReplacesFile,
+                                  exportAsWholeMovie),
+            noErr);
+  ASSERT_EQ(typeOf("in.data"), OSType{'MooV'});
+  EXPECT_EQ(importBothWays("in.data", "out.mov"), noErr);
+  const MovieIn saved("out.mov");
+  ASSERT_TRUE(saved.movie);
+  EXPECT_EQ(GetMovieDuration(saved.movie), 20);
+  EXPECT_LT(fs::file_size(pathOf("out.mov")), fs::file_size(pathOf("in.data")) + 400);
+}
