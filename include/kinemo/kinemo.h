@@ -43,6 +43,7 @@
 #include "kinemo/dialogs.h"
 #include "kinemo/editing.h"
 #include "kinemo/errors.h"
+#include "kinemo/export_sessions.h"
 #include "kinemo/file_previews.h"
 #include "kinemo/files.h"
 #include "kinemo/flattening.h"

@@ -1,58 +1,16 @@
 // Movies from other formats and to them, by exporters and importers that write down what they are asked.
 #include "kinemo/conversion.h"
 
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-
-#include "host/aliases.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
 #include "moviefile/open/importers.h"
+#include "tests/editing/files.h"
 #include "tests/editing/film.h"
-#include "tests/support/host_folder.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
 constexpr OSErr stoppedByClient = -2019;
-
-fs::path pathOf(const char* name) {
-  fs::create_directories(scratchFolder() / "files");
-  return scratchFolder() / "files" / name;
-}
-FSSpec specOf(const char* name) {
-  FSSpec file;
-  NativePathNameToFSSpec(pathOf(name).c_str(), &file);
-  return file;
-}
-OwnedHandle refOf(const char* name) {
-  const FSSpec file = specOf(name);
-  OwnedHandle alias;
-  KMNewAlias(&file, alias.out(), false);
-  return alias;
-}
-void write(const char* name, const std::string& text) { std::ofstream(pathOf(name)) << text; }
-std::string read(const char* name) {
-  std::ostringstream text;
-  text << std::ifstream(pathOf(name)).rdbuf();
-  return text.str();
-}
-std::string filesThere() {
-  std::string names;
-  for (const auto& entry : fs::directory_iterator(scratchFolder() / "files")) {
-    if (entry.path().filename() != ".halden") names += entry.path().filename().string() + ' ';
-  }
-  return names;
-}
-OSType typeOf(const char* name) {
-  const FSSpec file = specOf(name);
-  FilewellInfo info{};
-  FSpGetFInfo(&file, &info);
-  return info.type;
-}
 
 // What the exporters below were asked, and what they answer.
 struct Asked {
@@ -205,18 +163,6 @@ TEST_F(Exporting, FillsHandles) {
   EXPECT_EQ(textOf(data), "10+5");
 }
 
-namespace {
-
-struct MovieIn {
-  explicit MovieIn(const char* name) { NewMovieFromDataRef(&movie, 0, nullptr, refOf(name), 'alis'); }
-  ~MovieIn() {
-    if (movie) DisposeMovie(movie);
-  }
-  Movie movie = nullptr;
-};
-
-}  // namespace
-
 TEST(ExportedMovies, AreTheSameMovies) {
   Film film("rgbr");
   const Track second = film.addTrack("gg", 1);
@@ -340,5 +286,6 @@ TEST_F(Importing, RefersToWhatIsAMovieAlready) {
   const MovieIn saved("out.mov");
   ASSERT_TRUE(saved.movie);
   EXPECT_EQ(GetMovieDuration(saved.movie), 20);
-  EXPECT_LT(fs::file_size(pathOf("out.mov")), fs::file_size(pathOf("in.data")) + 400);
+  EXPECT_LT(std::filesystem::file_size(pathOf("out.mov")),
+            std::filesystem::file_size(pathOf("in.data")) + 400);
 }

@@ -1,0 +1,87 @@
+// What a session keeps from one process to the next, and what it writes.
+#include "kinemo/export_sessions.h"
+
+#include "editing/conversion/export_session.h"
+#include "tests/editing/files.h"
+#include "tests/editing/film.h"
+
+namespace {
+
+class ExportSessions : public testing::Test {
+ protected:
+  ExportSessions() {
+    second = film.addTrack("gg", 1);
+    session->movie = film;
+    session->ownExporter.reset(OpenDefaultComponent('spit', 'MooV'));
+    session->exporter = session->ownExporter;
+    session->target = refOf("out.mov");
+    session->targetType = 'alis';
+    session->fileType = 'MooV';
+    session->flags = conversionReplacesFile;
+  }
+  ~ExportSessions() override { KMExportSessionRelease(session); }
+
+  // The stored session, with one text of it replaced.
+  std::string stored() {
+    const OwnedHandle text(NewHandle(0));
+    EXPECT_EQ(KMExportSessionConvertToHandle(session, text), noErr);
+    return {*text, static_cast<std::size_t>(GetHandleSize(text))};
+  }
+  static KMExportSession restored(const std::string& text) {
+    OwnedHandle handle;
+    PtrToHand(text.data(), handle.out(), static_cast<Size>(text.size()));
+    return KMExportSessionCreateFromHandle(handle);
+  }
+
+  Film film{"rgb"};
+  Track second;
+  const KMExportSession session = KMExportSessionCreate();
+};
+
+}  // namespace
+
+TEST_F(ExportSessions, RunAgainInAnotherProcess) {
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  EXPECT_EQ(GetMovieTrackCount(MovieIn("out.mov").movie), 2);
+  session->onlyTrack = second;
+  const KMExportSession again = restored(stored());
+  ASSERT_TRUE(again);
+  OwnedHandle target;
+  OSType type = 0;
+  EXPECT_EQ(KMExportSessionGetTargetDataRef(again, target.out(), &type), noErr);
+  EXPECT_EQ(type, OSType{'alis'});
+  EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), noErr);
+  EXPECT_EQ(GetMovieTrackCount(MovieIn("out.mov").movie), 1);
+  EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), noErr) << "as often as wanted";
+  const Component exporter = FindNextComponent(nullptr, [] {
+    static const ComponentDescription movies{'spit', 'MooV', 'vlmr', 0, 0};
+    return &movies;
+  }());
+  EXPECT_EQ(CountComponentInstances(exporter), 2);
+  KMExportSessionRelease(again);
+  EXPECT_EQ(CountComponentInstances(exporter), 1);
+  EXPECT_EQ(KMExportSessionPerform(again, nullptr, nullptr), paramErr) << "it is gone";
+}
+
+TEST_F(ExportSessions, AreNotReadFromDamagedLists) {
+  const std::string whole = stored();
+  for (const char* key : {"ComponentSettings", "Movie", "TargetDataRef", "ComponentType", "FileType", "Flags",
+                          "PreservePitch", "ComponentFlagsMask"}) {
+    std::string text = whole;
+    const std::size_t place = text.find(std::string(">") + key + "<");
+    ASSERT_NE(place, text.npos) << key;
+    text[place + 1] = 'x';
+    EXPECT_EQ(restored(text), nullptr) << key;
+  }
+  std::string other = whole;
+  const std::size_t type = other.find("1936746868");  // 'spit'
+  ASSERT_NE(type, other.npos);
+  other.replace(type, 10, "1768776803");  // 'imdc'
+  EXPECT_EQ(restored(other), nullptr);
+  EXPECT_EQ(restored(""), nullptr);
+  EXPECT_EQ(restored("<plist><array/></plist>"), nullptr);
+
+  session->exporter = exportAsWholeMovie;
+  const OwnedHandle text(NewHandle(0));
+  EXPECT_NE(KMExportSessionConvertToHandle(session, text), noErr) << "a choice has no settings";
+}

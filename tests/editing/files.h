@@ -1,0 +1,55 @@
+// Files that conversions read and write, in a folder of their own.
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "host/aliases.h"
+#include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
+
+inline std::filesystem::path pathOf(const char* name) {
+  std::filesystem::create_directories(scratchFolder() / "files");
+  return scratchFolder() / "files" / name;
+}
+inline FSSpec specOf(const char* name) {
+  FSSpec file;
+  NativePathNameToFSSpec(pathOf(name).c_str(), &file);
+  return file;
+}
+inline OwnedHandle refOf(const char* name) {
+  const FSSpec file = specOf(name);
+  OwnedHandle alias;
+  KMNewAlias(&file, alias.out(), false);
+  return alias;
+}
+inline void write(const char* name, const std::string& text) { std::ofstream(pathOf(name)) << text; }
+inline std::string read(const char* name) {
+  std::ostringstream text;
+  text << std::ifstream(pathOf(name)).rdbuf();
+  return text.str();
+}
+inline std::string filesThere() {
+  std::string names;
+  for (const auto& entry : std::filesystem::directory_iterator(scratchFolder() / "files")) {
+    if (entry.path().filename() != ".halden") names += entry.path().filename().string() + ' ';
+  }
+  return names;
+}
+inline OSType typeOf(const char* name) {
+  const FSSpec file = specOf(name);
+  FilewellInfo info{};
+  FSpGetFInfo(&file, &info);
+  return info.type;
+}
+
+struct MovieIn {
+  explicit MovieIn(const char* name) { NewMovieFromDataRef(&movie, 0, nullptr, refOf(name), 'alis'); }
+  ~MovieIn() {
+    if (movie) DisposeMovie(movie);
+  }
+  MovieIn(const MovieIn&) = delete;
+  MovieIn& operator=(const MovieIn&) = delete;
+  Movie movie = nullptr;
+};
