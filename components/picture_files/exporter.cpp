@@ -1,0 +1,92 @@
+#include "kinemo/calls/graphics_exporter.h"
+#include "kinemo/codecs.h"
+#include "kinemo/sequence_parameters.h"
+#include "picture_file.h"
+#include "referenced_data.h"
+
+namespace {
+
+struct Exporter {
+  PicHandle picture = nullptr;  // the client's
+  DataPlace place;
+  ICMProgressProcRecord progress{};
+};
+
+OSErr openInstance(Word, ComponentInstance instance) {
+  SetComponentInstanceStorage(instance, new Exporter);
+  return noErr;
+}
+OSErr closeInstance(Exporter* self, ComponentInstance) {
+  delete self;
+  return noErr;
+}
+
+OSErr setPicture(Exporter* self, PicHandle picture) {
+  if (!picture) return paramErr;
+  self->picture = picture;
+  return noErr;
+}
+OSErr setDataReference(Exporter* self, Handle reference, OSType type) {
+  return copyPlace(reference, type, &self->place);
+}
+OSErr setHandle(Exporter* self, Handle data) { return placeOfHandle(data, &self->place); }
+
+// It does not take long enough for a window of its own.
+OSErr setProgress(Exporter* self, const ICMProgressProcRecord* progress) {
+  self->progress = progress && progress != defaultProgress ? *progress : ICMProgressProcRecord{};
+  return noErr;
+}
+OSErr tell(const Exporter& self, std::int16_t message, Fixed done) {
+  const ICMProgressProcRecord& progress = self.progress;
+  return progress.procedure ? static_cast<OSErr>(progress.procedure(message, done, progress.refCon)) : noErr;
+}
+
+OSErr doExport(Exporter* self, std::uint32_t* size) {
+  enum Message : std::int16_t { begins, goesOn, ends };
+  if (size) *size = 0;
+  const auto picture = reinterpret_cast<Handle>(self->picture);
+  if (!picture) return paramErr;
+  OSErr error = tell(*self, begins, 0);
+  if (error == noErr) error = writeAll(self->place, 'PICT', fileHeadSize, picture);
+  if (error == noErr) tell(*self, goesOn, 0x10000);
+  tell(*self, ends, 0x10000);
+  if (error == noErr && size) *size = static_cast<std::uint32_t>(fileHeadSize + QRMemGetHandleSize(picture));
+  return error;
+}
+
+OSErr getTypeAndCreator(Exporter*, OSType* type, OSType* creator) {
+  if (type) *type = 'PICT';
+  if (creator) *creator = 0;
+  return noErr;
+}
+OSErr getExtension(Exporter*, OSType* extension) {
+  *extension = 'pict';
+  return noErr;
+}
+OSErr getTypes(Exporter*, KMAtomContainer* list) { return declareTypes(list); }
+
+// There is nothing to choose.
+OSErr requestSettings(Exporter*, Word, Word) { return noErr; }
+OSErr setSettings(Exporter*, KMAtomContainer settings) { return settings ? noErr : paramErr; }
+OSErr getSettings(Exporter*, KMAtomContainer* settings) { return KMNewAtomContainer(settings); }
+
+}  // namespace
+
+std::span<const ComponentOperation> exporterOperations() {
+  static constexpr ComponentOperation operations[] = {
+      {openComponentSelector, receiveCall<openInstance>},
+      {closeComponentSelector, receiveCall<closeInstance>},
+      {GraphicsExportSetInputPictureSelector, receiveCall<setPicture>},
+      {GraphicsExportSetOutputDataReferenceSelector, receiveCall<setDataReference>},
+      {GraphicsExportSetOutputHandleSelector, receiveCall<setHandle>},
+      {GraphicsExportSetProgressProcSelector, receiveCall<setProgress>},
+      {GraphicsExportDoExportSelector, receiveCall<doExport>},
+      {GraphicsExportGetDefaultFileTypeAndCreatorSelector, receiveCall<getTypeAndCreator>},
+      {GraphicsExportGetDefaultFileNameExtensionSelector, receiveCall<getExtension>},
+      {GraphicsExportGetMIMETypeListSelector, receiveCall<getTypes>},
+      {GraphicsExportRequestSettingsSelector, receiveCall<requestSettings>},
+      {GraphicsExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
+      {GraphicsExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},
+  };
+  return operations;
+}
