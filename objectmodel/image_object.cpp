@@ -1,9 +1,9 @@
 #include "objectmodel/image_object.h"
 
-#include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_importer.h"
+#include "kinemo/graphics_importers.h"
 #include "kinemo/object_messages.h"
 #include "objectmodel/pascal_text.h"
 
@@ -25,12 +25,47 @@ constexpr Entry messages[] = {{"Draw", 'cmd ', 'draw'}, {"ShowThumbnail", 'cmd '
 
 }  // namespace
 
-KMOImageObject::KMOImageObject(ComponentInstance importer)
-    : KMOComponentBackedObject('imag', rootObject), importer_(importer) {
-  GetComponentInfo(importer, &description_, nullptr);
+OSErr KMOImageObject::SetImportComponent(ComponentInstance importer, bool isOwned) {
+  ComponentDescription description{};
+  const OSErr error = GetComponentInfo(importer, &description, nullptr);
+  if (error != noErr) return error;
+  if (description.type != 'grip') return noSuchObject;
+  if (importer != importer_) {
+    owned_.reset();
+    data_.reset();
+  }
+  if (isOwned && !owned_) owned_.reset(importer);
+  importer_ = importer;
+  description_ = description;
+  componentChanged();
+  return noErr;
+}
+
+OSErr KMOImageObject::SetDataHandle(Handle data, OSType subtype) {
+  OwnedInstance importer;
+  OSErr error = OpenADefaultComponent('grip', subtype, importer.out());
+  if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetDataHandle(importer, data));
+  if (error == noErr) error = SetImportComponent(importer, true);
+  if (error != noErr) return error;
+  importer.release();
+  data_.reset(data);
+  return noErr;
+}
+
+OSErr KMOImageObject::SetDataRefAndOffset(Handle dataRef, OSType type, const std::int64_t* offset,
+                                          const std::int64_t* limit) {
+  OwnedInstance importer;
+  OSErr error = GetGraphicsImporterForDataRefWithFlags(dataRef, type, importer.out(), 0);
+  if (error == noErr && (offset || limit)) {
+    error = static_cast<OSErr>(GraphicsImportSetDataReferenceOffsetAndLimit64(importer, offset, limit));
+  }
+  if (error == noErr) error = SetImportComponent(importer, true);
+  if (error == noErr) importer.release();
+  return error;
 }
 
 std::string KMOImageObject::name() const {
+  if (!importer_) return {};
   const OwnedHandle name(QRMemNewEmptyHandle());
   ComponentDescription description{};
   if (GetComponentInfo(importer_, &description, name) != noErr || QRMemGetHandleSize(name) == 0) return {};

@@ -262,19 +262,28 @@ OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key
   return noErr;
 }
 
+OSErr KMOKinemoObject::AddImage(const std::shared_ptr<KMOImageObject>& image) {
+  if (image->GetToken() == noObject) return memFullErr;
+  images_.push_back(image);
+  return noErr;
+}
+void KMOKinemoObject::RemoveImage(const std::shared_ptr<KMOImageObject>& image) {
+  std::erase(images_, image);
+}
+
 OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
   auto image = findChild(images_, key);
   if (key.form == 'ID  ') {
     const auto importer = Word(key.value).to<ComponentInstance>();
     const auto found = std::find_if(images_.begin(), images_.end(),
                                     [&](const auto& other) { return other->importer() == importer; });
-    ComponentDescription description{};
     if (found != images_.end()) {
       image = *found;
-    } else if (const OSErr error = GetComponentInfo(importer, &description, nullptr); error != noErr) {
-      return error;
-    } else if (description.type == 'grip') {
-      image = images_.emplace_back(std::make_shared<KMOImageObject>(importer));
+    } else {
+      const auto made = std::make_shared<KMOImageObject>();
+      const OSErr error = made->SetImportComponent(importer, false);
+      if (error != noErr && error != noSuchObject) return error;
+      if (error == noErr) image = images_.emplace_back(made);
     }
   }
   if (!image) return noSuchObject;

@@ -21,6 +21,10 @@ class KMOKinemoObject : public KMOGenericObject {
   // Takes the movie's object away, if it has one, and everything below it.
   OSErr DisposeMovieObject(Movie movie);
 
+  // Images that are made as data objects are children for as long as those live.
+  OSErr AddImage(const std::shared_ptr<KMOImageObject>& image);
+  void RemoveImage(const std::shared_ptr<KMOImageObject>& image);
+
   OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
   OSErr SendCommand(OSType command, ComponentMessage message) override;
   OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;

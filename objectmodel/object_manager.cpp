@@ -3,6 +3,7 @@
 
 #include "foundation/library_dialog.h"
 #include "objectmodel/dispatch.h"
+#include "objectmodel/image_object.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/message_attributes.h"
 #include "objectmodel/movie_object.h"
@@ -21,6 +22,7 @@ ObjectManager InitObjectMgrGlobals() try {
   const auto root = std::make_shared<KMOKinemoObject>();
   OSErr error = root->Init();
   if (error == noErr) error = KMRegisterMovieDataObject();
+  if (error == noErr) error = KMRegisterImageDataObject();
   return {error == noErr ? root : nullptr, error};
 } catch (const std::bad_alloc&) {
   return {nullptr, memFullErr};
