@@ -24,7 +24,7 @@ bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType) {
 }
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  static const std::array all{movieFileExporter};
+  static const std::array all{movieFileExporter(), waveExporter()};
   *count = all.size();
   return all.data();
 }

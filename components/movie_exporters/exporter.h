@@ -27,4 +27,5 @@ inline OSErr setExporterProgress(Exporter* exporter, MovieProgressUPP progress, 
 // Of the movie, or of its only track.
 bool hasMediaType(Movie movie, Track onlyTrack, OSType mediaType);
 
-extern const ComponentRegistration movieFileExporter, waveExporter;
+ComponentRegistration movieFileExporter();
+ComponentRegistration waveExporter();

@@ -91,5 +91,6 @@ constexpr ComponentOperation operations[] = {
 
 }  // namespace
 
-const ComponentRegistration movieFileExporter = {
-    {'spit', 'MooV', 'vlmr', 0x98010}, 1, "Kinemo Movie", operations, {}};
+ComponentRegistration movieFileExporter() {
+  return {{'spit', 'MooV', 'vlmr', 0x98010}, 1, "Kinemo Movie", operations, {}};
+}

@@ -1,0 +1,195 @@
+// Exports the sound of a movie as a WAVE file of whole numbers.
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <vector>
+
+#include "exporter.h"
+#include "wave_settings.h"
+
+namespace {
+
+constexpr std::int16_t exportingMovie = 11;  // for progress procedures
+constexpr std::uint32_t framesAtOnce = 16384;
+
+struct WaveExporter : Exporter {
+  WaveSettings settings;
+};
+
+template <typename T>
+void append(std::string* bytes, T value) {
+  for (std::size_t i = 0; i < sizeof value; ++i) *bytes += static_cast<char>(value >> 8 * i);
+}
+
+// Its sizes have 32 bits.
+constexpr std::int64_t largestData = UINT32_MAX - 64;
+
+std::string headOf(const AudioStreamBasicDescription& format, std::uint32_t dataSize) {
+  const auto rate = static_cast<std::uint32_t>(std::lround(format.sampleRate));
+  constexpr std::uint32_t plainFormatSize = 16, headWithoutData = 36;
+  constexpr std::uint16_t wholeNumbers = 1;
+  std::string head = "RIFF";
+  append(&head, headWithoutData + dataSize + dataSize % 2);
+  head += "WAVEfmt ";
+  append(&head, plainFormatSize);
+  append(&head, wholeNumbers);
+  append(&head, static_cast<std::uint16_t>(format.channelsPerFrame));
+  append(&head, rate);
+  append(&head, rate * format.bytesPerFrame);
+  append(&head, static_cast<std::uint16_t>(format.bytesPerFrame));
+  append(&head, static_cast<std::uint16_t>(format.bitsPerChannel));
+  head += "data";
+  append(&head, dataSize);
+  return head;
+}
+
+class Extraction {
+ public:
+  ~Extraction() { MovieAudioExtractionEnd(extraction_); }
+
+  OSErr begin(Movie movie, Track onlyTrack, TimeValue start, const WaveSettings& settings) {
+    OSErr error = MovieAudioExtractionBegin(movie, 0, &extraction_);
+    if (error == noErr && onlyTrack) error = set('xmov', '1trk', onlyTrack);
+    if (error == noErr)
+      error = MovieAudioExtractionGetProperty(extraction_, 'xaud', 'asbd', sizeof format, &format, nullptr);
+    if (error != noErr) return error;
+    if (settings.rate) format.sampleRate = settings.rate;
+    if (settings.channels) format.channelsPerFrame = settings.channels;
+    format.format = 'lpcm';
+    format.formatFlags = audioIsSigned | audioIsPacked;
+    format.bitsPerChannel = settings.bits;
+    format.bytesPerFrame = format.bytesPerPacket = settings.bits / 8u * format.channelsPerFrame;
+    format.framesPerPacket = 1;
+    if (settings.channels) {
+      const AudioChannelLayout layout{settings.channels == 1 ? audioLayoutMono : audioLayoutStereo, 0, 0};
+      error = set('xaud', 'clay', layout);
+    }
+    if (error == noErr) error = set('xaud', 'asbd', format);
+    const TimeRecord time{start, GetMovieTimeScale(movie), nullptr};
+    return error == noErr ? set('xmov', 'time', time) : error;
+  }
+
+  OSErr fill(std::uint32_t* frames, void* bytes) {
+    AudioBufferList buffers{1, {{format.channelsPerFrame, *frames * format.bytesPerFrame, bytes}}};
+    return MovieAudioExtractionFillBuffer(extraction_, frames, &buffers, nullptr);
+  }
+
+  AudioStreamBasicDescription format{};
+
+ private:
+  template <typename Value>
+  OSErr set(OSType propertyClass, OSType property, const Value& value) {
+    return MovieAudioExtractionSetProperty(extraction_, propertyClass, property, sizeof value, &value);
+  }
+  MovieAudioExtraction extraction_ = nullptr;
+};
+
+OSErr putBytes(ComponentInstance output, std::int64_t place, const void* bytes, std::size_t size) {
+  return static_cast<OSErr>(DataHWrite64(output, bytes, &place, static_cast<Size>(size), nullptr, 0));
+}
+
+OSErr writeSound(const WaveExporter& exporter, Extraction& sound, Movie movie, std::int64_t frameCount,
+                 ComponentInstance output) {
+  const std::uint32_t frameSize = sound.format.bytesPerFrame;
+  const auto headSize = static_cast<std::int64_t>(headOf(sound.format, 0).size());
+  std::vector<char> buffer(framesAtOnce * frameSize);
+  std::int64_t done = 0;
+  OSErr error = noErr;
+  while (error == noErr && done < frameCount) {
+    auto frames = static_cast<std::uint32_t>(std::min<std::int64_t>(frameCount - done, framesAtOnce));
+    error = sound.fill(&frames, buffer.data());
+    if (error != noErr || frames == 0) break;
+    error = putBytes(output, headSize + done * frameSize, buffer.data(), std::size_t{frames} * frameSize);
+    done += frames;
+    if (error == noErr && exporter.progress) {
+      const auto part = static_cast<Fixed>(done * 0x10000 / frameCount);
+      error = exporter.progress(movie, progressUpdate, exportingMovie, part, exporter.progressRefCon);
+    }
+  }
+  const auto dataSize = static_cast<std::uint32_t>(done * frameSize);
+  if (error == noErr && dataSize % 2) error = putBytes(output, headSize + dataSize, "", 1);
+  const std::string head = headOf(sound.format, dataSize);
+  return error == noErr ? putBytes(output, 0, head.data(), head.size()) : error;
+}
+
+OSErr exportToDataRef(WaveExporter* exporter, Handle dataRef, OSType type, Movie movie, Track onlyTrack,
+                      TimeValue start, TimeValue duration) {
+  if (!hasMediaType(movie, onlyTrack, 'soun')) return noMovieFound;
+  Extraction sound;
+  OSErr error = sound.begin(movie, onlyTrack, start, exporter->settings);
+  if (error != noErr) return error;
+  const double seconds = static_cast<double>(duration) / GetMovieTimeScale(movie);
+  const std::int64_t frames = std::llround(seconds * sound.format.sampleRate);
+  if (frames > largestData / sound.format.bytesPerFrame) return dskFulErr;
+
+  OwnedInstance output;
+  error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanWrite, output.out());
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForWrite(output));
+  if (error != noErr) return error;
+  const auto tell = [&](ProgressMessage message) {
+    return exporter->progress
+               ? exporter->progress(movie, message, exportingMovie, 0, exporter->progressRefCon)
+               : OSErr{noErr};
+  };
+  error = tell(progressOpen);
+  if (error == noErr) error = writeSound(*exporter, sound, movie, frames, output);
+  tell(progressClose);
+  const auto closed = static_cast<OSErr>(DataHCloseForWrite(output));
+  return error == noErr ? closed : error;
+}
+
+OSErr exportToHandle(WaveExporter* exporter, Handle data, Movie movie, Track onlyTrack, TimeValue start,
+                     TimeValue duration) {
+  OwnedHandle reference;
+  const OSErr error = PtrToHand(&data, reference.out(), sizeof data);
+  if (error == noErr) SetHandleSize(data, 0);
+  return error == noErr ? exportToDataRef(exporter, reference, 'hndl', movie, onlyTrack, start, duration)
+                        : error;
+}
+
+OSErr open(Word, ComponentInstance instance) {
+  Exporter* exporter = new (std::nothrow) WaveExporter;
+  SetComponentInstanceStorage(instance, exporter);
+  return exporter ? noErr : memFullErr;
+}
+OSErr validate(WaveExporter*, Movie movie, Track onlyTrack, std::uint8_t* isValid) {
+  if (!isValid) return paramErr;
+  *isValid = movie && hasMediaType(movie, onlyTrack, 'soun');
+  return noErr;
+}
+OSErr getExtension(WaveExporter*, OSType* extension) {
+  if (!extension) return paramErr;
+  *extension = 'wav ';
+  return noErr;
+}
+OSErr askUser(WaveExporter* exporter, Word, Word, Word, Word, bool* isCancelled) {
+  const OSErr error = askForWaveSettings(&exporter->settings);
+  if (isCancelled) *isCancelled = error == userCanceledErr;
+  return error == userCanceledErr ? OSErr{noErr} : error;
+}
+OSErr getSettings(WaveExporter* exporter, KMAtomContainer* settings) {
+  return settings ? storeWaveSettings(exporter->settings, settings) : paramErr;
+}
+OSErr setSettings(WaveExporter* exporter, KMAtomContainer settings) {
+  return settings ? readWaveSettings(settings, &exporter->settings) : paramErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<closeExporter>},
+    {KMSetComponentPropertySelector, receiveCall<setExporterProperty>},
+    {MovieExportSetProgressProcSelector, receiveCall<setExporterProgress>},
+    {MovieExportToDataRefSelector, receiveCall<exportToDataRef>},
+    {MovieExportToHandleSelector, receiveCall<exportToHandle>},
+    {MovieExportValidateSelector, receiveCall<validate>},
+    {MovieExportDoUserDialogSelector, receiveCall<askUser>},
+    {MovieExportGetFileNameExtensionSelector, receiveCall<getExtension>},
+    {MovieExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},
+    {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
+};
+
+}  // namespace
+
+ComponentRegistration waveExporter() {
+  return {{'spit', 'WAVE', 'soun', 0x38}, 1, "Wave", operations, wavePresets()};
+}

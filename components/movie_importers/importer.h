@@ -1,0 +1,68 @@
+// What the importers here have in common: reading the data, and putting a media into the movie.
+#pragma once
+
+#include <string>
+
+#include "kinemo/kinemo.h"
+
+// The data that is to be imported.
+class Input {
+ public:
+  Input(Handle dataRef, OSType type) : dataRef(dataRef), type(type) {}
+
+  OSErr open();
+  std::int64_t size() const { return size_; }
+  // False when there is not so much.
+  bool read(std::int64_t place, void* bytes, std::int64_t count) const;
+  template <typename Record>
+  bool read(std::int64_t place, Record* record) const {
+    return read(place, record, sizeof *record);
+  }
+  // Whether new samples of the movie would be written into this very data.
+  bool isDefaultOf(Movie movie) const;
+
+  const Handle dataRef;
+  const OSType type;
+
+ private:
+  OwnedInstance handler_;
+  std::int64_t size_ = 0;
+};
+
+// What an importer gets, and what it answers: the track, and how much longer that is.
+struct ImportCall {
+  Handle dataRef;
+  OSType dataRefType;
+  Movie movie;
+  Track* usedTrack;
+  TimeValue start;
+  TimeValue* added;
+};
+
+// Plays the whole media from the start on. The track goes again after an error.
+OSErr finishTrack(const ImportCall& call, Track track, OSErr error);
+
+using ImportFunction = OSErr (*)(const ImportCall& call);
+template <ImportFunction import>
+OSErr importDataRef(Word, Handle dataRef, OSType type, Movie movie, Word, Track* usedTrack, TimeValue start,
+                    TimeValue* added, Word, std::uint32_t* did) {
+  if (did) *did = 0;
+  if (!dataRef || !movie) return paramErr;
+  return import({dataRef, type, movie, usedTrack, start, added});
+}
+
+// How sure an importer is that the data is of its kind; 0: it is not.
+using ValidateFunction = std::uint8_t (*)(const Input& input);
+template <ValidateFunction validate>
+OSErr validateDataRef(Word, Handle dataRef, OSType type, std::uint8_t* sureness) {
+  if (!dataRef || !sureness) return paramErr;
+  Input input(dataRef, type);
+  *sureness = input.open() == noErr ? validate(input) : std::uint8_t{0};
+  return noErr;
+}
+
+OSErr importText(const ImportCall& call);
+std::uint8_t validateText(const Input& input);
+OSErr importWave(const ImportCall& call);
+std::uint8_t validateWave(const Input& input);
+OSErr importImage(const ImportCall& call);

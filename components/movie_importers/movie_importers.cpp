@@ -1,0 +1,41 @@
+// Importers of other formats. Each is found by the type of a file, and once more by its extension, because
+// files of other programs have no type.
+#include "importer.h"
+
+namespace {
+
+constexpr std::uint32_t byType = 0x240802, byExtension = 0x241802;
+
+template <ImportFunction import, ValidateFunction validate>
+constexpr ComponentOperation operations[] = {
+    {MovieImportDataRefSelector, receiveCall<importDataRef<import>>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>}};
+
+// Takes nothing. That it is there tells that files with this extension are movies.
+OSErr takeNothing(Word, Word, Word, std::uint8_t* sureness) {
+  if (sureness) *sureness = 0;
+  return noErr;
+}
+constexpr ComponentOperation movieOperations[] = {
+    {MovieImportValidateDataRefSelector, receiveCall<takeNothing>}};
+constexpr ComponentOperation imageOperations[] = {
+    {MovieImportDataRefSelector, receiveCall<importDataRef<importImage>>}};
+
+constexpr auto& text = operations<importText, validateText>;
+constexpr auto& wave = operations<importWave, validateWave>;
+
+const ComponentRegistration registrations[] = {
+    {{'eat ', 'TEXT', 'vlmr', byType}, 1, "Text", text, {}},
+    {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
+    {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},
+    {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},
+    {{'eat ', 'grip', 'vlmr', 0x40802}, 1, "Picture", imageOperations, {}},
+    {{'eat ', 'MOV ', 'vlmr', 0x201082}, 1, "Kinemo Movie", movieOperations, {}},
+};
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  *count = std::size(registrations);
+  return registrations;
+}

@@ -1,0 +1,104 @@
+// Text: each line is shown for two seconds.
+#include <algorithm>
+#include <vector>
+
+#include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
+#include "host/text.h"
+#include "importer.h"
+#include "kinemo/text_descriptions.h"
+
+namespace {
+
+constexpr TimeScale timeScale = 600;
+constexpr TimeValue lineDuration = 2 * timeScale;
+constexpr std::int64_t longestText = 16 << 20;
+constexpr std::int16_t width = 320, height = 48;
+
+// In the encoding of text media. What is no Unicode is in it already.
+std::string convert(const std::string& bytes) {
+  const auto length = static_cast<MRIndex>(bytes.size());
+  const bool isWide = bytes.starts_with("\xFE\xFF") || bytes.starts_with("\xFF\xFE");
+  const Owned<MRStringRef> text(
+      MRStringCreateWithBytes(nullptr, bytes.data(), length, isWide ? encodingUTF16 : encodingUTF8, true));
+  if (!text) return bytes;
+  std::string converted(bytes.size(), '\0');  // no character gets longer
+  MRIndex used = 0;
+  MRStringGetBytes(text, {0, MRStringGetLength(text)}, encodingRoman, '?', false, converted.data(), length,
+                   &used);
+  converted.resize(static_cast<std::size_t>(used));
+  return converted;
+}
+
+std::vector<std::string> linesOf(const std::string& text) {
+  std::vector<std::string> lines;
+  for (std::size_t start = 0; start < text.size();) {
+    const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+    constexpr std::size_t longestLine = INT16_MAX;
+    lines.push_back(text.substr(start, std::min(end - start, longestLine)));
+    start = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
+  }
+  return lines;
+}
+
+OSErr addLines(Media media, const std::vector<std::string>& lines) {
+  const OwnedHandle description(NewHandleClear(sizeof(TextDescription)));
+  if (!Handle{description}) return memFullErr;
+  auto& look = *reinterpret_cast<TextDescription*>(*Handle{description});
+  look.size = sizeof look;
+  look.type = 'text';
+  look.dataRefIndex = 1;
+  look.alignment = alignTextCenter;
+  look.fontSize = 18;
+  look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
+  OSErr error = BeginMediaEdits(media);
+  if (error != noErr) return error;
+  for (const std::string& line : lines) {
+    const Big<std::uint16_t> length = static_cast<std::uint16_t>(line.size());
+    const std::string sample = std::string(reinterpret_cast<const char*>(&length), sizeof length) + line;
+    error = AddMediaSample2(media, sample.data(), static_cast<Size>(sample.size()), lineDuration, 0,
+                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr);
+    if (error != noErr) break;
+  }
+  const OSErr ended = EndMediaEdits(media);
+  return error == noErr ? ended : error;
+}
+
+// Samples that must not go into the text itself. They stay for as long as the program runs: others may use
+// them when the movie is gone.
+OSErr makeMemoryReference(OwnedHandle* dataRef) {
+  const Handle data = NewHandle(0);
+  return data ? PtrToHand(&data, dataRef->out(), sizeof data) : OSErr{memFullErr};
+}
+
+}  // namespace
+
+std::uint8_t validateText(const Input& input) {
+  char start[1024];
+  const auto size = std::min<std::int64_t>(input.size(), sizeof start);
+  if (!input.read(0, start, size)) return 0;
+  const std::string_view text(start, static_cast<std::size_t>(size));
+  if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE")) return 1;
+  constexpr auto isNoText = [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
+  return std::none_of(text.begin(), text.end(), isNoText);
+}
+
+OSErr importText(const ImportCall& call) {
+  Input input(call.dataRef, call.dataRefType);
+  OSErr error = input.open();
+  if (error != noErr) return error;
+  std::string bytes(static_cast<std::size_t>(std::min(input.size(), longestText)), '\0');
+  if (!input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()))) return eofErr;
+  const std::vector<std::string> lines = linesOf(convert(bytes));
+  if (lines.empty()) return noMovieFound;
+
+  OwnedHandle memory;
+  if (input.isDefaultOf(call.movie)) error = makeMemoryReference(&memory);
+  if (error != noErr) return error;
+  const Track track = NewMovieTrack(call.movie, width << 16, height << 16, 0);
+  if (!track) return GetMoviesError();
+  const Handle dataRef = memory;
+  const Media media = NewTrackMedia(track, 'text', timeScale, dataRef, dataRef ? 'hndl' : 0);
+  error = media ? addLines(media, lines) : GetMoviesError();
+  return finishTrack(call, track, error);
+}

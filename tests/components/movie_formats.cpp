@@ -1,0 +1,127 @@
+// The exporters and importers that everybody has.
+#include "kinemo/calls/movie_exporter.h"
+#include "kinemo/text_descriptions.h"
+#include "tests/editing/files.h"
+#include "tests/support/sound_movie.h"
+
+namespace {
+
+struct MovieFormats : testing::Test {
+  MovieFormats() { EnterMovies(); }
+  ~MovieFormats() override { ExitMovies(); }
+};
+
+// The sound from the beginning on, as 16-bit numbers of this machine.
+std::vector<std::int16_t> soundOf(Movie movie, std::uint32_t channels, std::uint32_t count) {
+  std::vector<std::int16_t> samples(std::size_t{channels} * count);
+  MovieAudioExtraction extraction = nullptr;
+  EXPECT_EQ(MovieAudioExtractionBegin(movie, 0, &extraction), noErr);
+  AudioStreamBasicDescription format{};
+  MovieAudioExtractionGetProperty(extraction, 'xaud', 'asbd', sizeof format, &format, nullptr);
+  format.formatFlags = audioIsSigned | audioIsPacked | audioIsNativeEndian;
+  format.bitsPerChannel = 16;
+  format.bytesPerFrame = format.bytesPerPacket = 2 * channels;
+  EXPECT_EQ(format.channelsPerFrame, channels);
+  EXPECT_EQ(MovieAudioExtractionSetProperty(extraction, 'xaud', 'asbd', sizeof format, &format), noErr);
+  AudioBufferList buffers{1, {{channels, static_cast<std::uint32_t>(2 * samples.size()), samples.data()}}};
+  EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &count, &buffers, nullptr), noErr);
+  EXPECT_EQ(count, samples.size() / channels);
+  MovieAudioExtractionEnd(extraction);
+  return samples;
+}
+
+}  // namespace
+
+TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
+  const Movie movie = NewMovie(0);
+  constexpr std::uint32_t frames = 22050;
+  const Track track = addSoundTrack(movie, 44100, 2, frames, tone(441, 44100));
+  ASSERT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
+                                  nullptr),
+            noErr);
+  EXPECT_EQ(typeOf("out.wav"), OSType{'WAVE'});
+  const MovieIn back("out.wav");
+  ASSERT_TRUE(back.movie);
+  EXPECT_EQ(GetMediaDuration(GetTrackMedia(GetMovieIndTrack(back.movie, 1))), TimeValue{frames});
+  const std::vector<std::int16_t> samples = soundOf(back.movie, 2, 20000);
+  EXPECT_EQ(samples, soundOf(movie, 2, 20000));
+  EXPECT_GT(*std::max_element(samples.begin(), samples.end()), 15000);
+
+  // A part of one track, in memory.
+  const OwnedHandle data(NewHandle(0));
+  PutMovieIntoTypedHandle(movie, track, 'WAVE', data, 0, GetMovieTimeScale(movie) / 10, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(GetHandleSize(data), 44 + 4410 * 4);
+  DisposeMovie(movie);
+}
+
+TEST_F(MovieFormats, WaveSettingsAreKeptAndHavePresets) {
+  const OwnedInstance exporter(OpenDefaultComponent('spit', 'WAVE'));
+  OwnedHandle settings, preset, now;
+  EXPECT_EQ(GetComponentPublicResource(exporter, 'sttg', 2, preset.out()), noErr);
+  EXPECT_EQ(MovieExportSetSettingsFromAtomContainer(exporter, Handle{preset}), noErr);
+  EXPECT_EQ(MovieExportGetSettingsAsAtomContainer(exporter, now.out()), noErr);
+  EXPECT_EQ(std::string(*now, static_cast<std::size_t>(GetHandleSize(now))),
+            std::string(*preset, static_cast<std::size_t>(GetHandleSize(preset))));
+  const Movie movie = NewMovie(0);
+  addSoundTrack(movie, 48000, 1, 4800, tone(441, 48000));
+  EXPECT_EQ(
+      ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 0, 0, conversionReplacesFile, exporter),
+      noErr);
+  EXPECT_EQ(std::filesystem::file_size(pathOf("out.wav")), 44u + 4800 * 6) << "stereo with 24 bits";
+
+  (*now)[GetHandleSize(now) - 1] = 17;
+  EXPECT_EQ(MovieExportSetSettingsFromAtomContainer(exporter, Handle{now}), paramErr) << "no such size";
+  bool isCancelled = false;
+  EXPECT_EQ(MovieExportDoUserDialog(exporter, movie, nullptr, 0, 1, &isCancelled), noErr);
+  EXPECT_TRUE(isCancelled) << "nobody is there";
+  DisposeMovie(movie);
+}
+
+TEST_F(MovieFormats, TextIsShownLineByLine) {
+  write("notes.txt", "One\r\nTwo \xC3\xA9\n\nFour");
+  write("notes.unknown", "One");
+  const MovieIn opened("notes.txt");
+  ASSERT_TRUE(opened.movie);
+  const Media media = GetTrackMedia(GetMovieIndTrack(opened.movie, 1));
+  std::string all;
+  for (std::int32_t i = 0; i < GetMediaSampleCount(media); ++i) {
+    const OwnedHandle sample(NewHandle(0));
+    Size size = 0;
+    GetMediaSample(media, sample, 0, &size, i * 1200, nullptr, nullptr, nullptr, nullptr, 1, nullptr,
+                   nullptr);
+    all += std::string(*sample, static_cast<std::size_t>(size)).substr(2) + '|';
+  }
+  EXPECT_EQ(all, "One|Two \xE9||Four|");
+  EXPECT_EQ(read("notes.txt").size(), 17u) << "the samples went elsewhere";
+
+  const FSSpec input = specOf("notes.txt"), output = specOf("notes.mov");
+  EXPECT_EQ(ConvertFileToMovieFile(&input, &output, 0, 0, nullptr, conversionReplacesFile, nullptr, nullptr,
+                                   nullptr),
+            noErr);
+  std::filesystem::remove(pathOf("notes.txt"));
+  const MovieIn saved("notes.mov");
+  ASSERT_TRUE(saved.movie);
+  EXPECT_EQ(GetMovieDuration(saved.movie), GetMovieDuration(opened.movie));
+}
+
+// Files that are cut short or lie about their sizes are no movies, and nothing worse.
+TEST_F(MovieFormats, DamagedWaveFilesAreNotRead) {
+  const std::string format("fmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0", 24);
+  const std::string data("data\4\0\0\0abcd", 12);
+  const struct {
+    const char* name;
+    std::string chunks;
+    bool isRead;
+  } cases[] = {{"whole", format + data, true},
+               {"longer than the file", format + std::string("data\xFF\xFF\xFF\xFF", 8) + "abcd", true},
+               {"without samples", format + std::string("data\0\0\0\0", 8), false},
+               {"without a format", data, false},
+               {"a short format", format.substr(0, 12), false},
+               {"a frame of no size", std::string(format).replace(20, 1, 1, '\0') + data, false},
+               {"a chunk past the end", "junk\xFF\xFF\xFF\xFF" + format + data, false}};
+  for (const auto& each : cases) {
+    write("sound.wav", std::string("RIFF\0\0\0\0WAVE", 12) + each.chunks);
+    EXPECT_EQ(MovieIn("sound.wav").movie != nullptr, each.isRead) << each.name;
+  }
+}
