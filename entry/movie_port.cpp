@@ -9,3 +9,10 @@ void SetMovieGWorld(Movie movie, CGrafPtr port, GDHandle device) {
 void GetMovieGWorld(Movie movie, CGrafPtr* port, GDHandle* device) {
   enter(GetMovieGWorld_priv, movie, port, device);
 }
+
+OSErr SetMovieVisualContext(Movie movie, KMVisualContext context) {
+  return enter(SetMovieVisualContext_priv, movie, context);
+}
+OSErr GetMovieVisualContext(Movie movie, KMVisualContext* context) {
+  return enter(GetMovieVisualContext_priv, movie, context);
+}

@@ -82,7 +82,6 @@ void openIdleManager(Movie movie) {
 }
 
 OSErr setUpPictures(Movie movie, const MovieCreationOptions& options) {
-  (*movie)->output.usesVisualContext = options.useVisualContext;
   (*movie)->output.portGiven = options.usePort;
   if (options.useVisualContext) return SetMovieVisualContext_priv(movie, options.visualContext);
   SetMovieGWorld_priv(movie, options.usePort ? options.port : nullptr,

@@ -1,8 +1,12 @@
 // Where a movie's pictures go: a port with its device, or a visual context.
 #pragma once
 
+#include <vector>
+
+#include "host/components.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/ports.h"
+#include "kinemo/movie_visuals.h"
 #include "kinemo/visual_contexts.h"
 
 // A movie keeps its state from its creation to its end.
@@ -25,11 +29,27 @@ void movieVisualContextEndDelayRecalc(Movie movie);
 void movieVisualContextBeginSpatialChanges(Movie movie);
 OSErr movieVisualContextEndSpatialChanges(Movie movie);
 
-// Around a pass of movie tasking.
-void movieVisualContextBeginUse(Movie movie);
-void movieVisualContextEndUse(Movie movie);
-// The movie has drawn all of a picture.
-void movieVisualContextPostRender(Movie movie, bool isComplete);
+// Things that a pass over a movie may still draw in: they go at its end.
+struct RetiredVisuals {
+  std::vector<OwnedInstance> units;
+  std::vector<CGrafPtr> worlds;
+};
+
+// Lives as long as a pass of movie tasking. What the movie drew into at its beginning stays until the end,
+// also when the movie gets another context meanwhile, or goes.
+class MovieVisualUse {
+ public:
+  explicit MovieVisualUse(Movie movie);
+  ~MovieVisualUse();
+  MovieVisualUse(const MovieVisualUse&) = delete;
+  MovieVisualUse& operator=(const MovieVisualUse&) = delete;
+
+ private:
+  const Movie movie_;
+  RetiredVisuals retired_;
+};
+// After the drawing of each pass: shows what was drawn, if something was. The movie may be gone then.
+void movieVisualContextPostRender(Movie movie, bool drew);
 
 // The movie covers another part of the display now.
 void movieVisualContextDisplayBoundsRgnChanged(Movie movie);
@@ -56,12 +76,6 @@ OSErr trackVisualContextGetProperty(Track track, OSType propertyClass, OSType pr
                                     void* value, std::uint32_t* sizeUsed);
 OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType property, std::uint32_t size,
                                     const void* value);
-
-// How the movie's pictures are adjusted: 0, 1, 1 and 0 leave them as they are. The flags are ignored.
-OSErr GetMovieVisualBrightness(Movie movie, float* brightness, std::uint32_t flags);
-OSErr GetMovieVisualContrast(Movie movie, float* contrast, std::uint32_t flags);
-OSErr GetMovieVisualSaturation(Movie movie, float* saturation, std::uint32_t flags);
-OSErr GetMovieVisualHue(Movie movie, float* hue, std::uint32_t flags);
 
 // The movie time of the picture that was shown last; a scale of 0 when there was none. -1 when nobody knows.
 OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);

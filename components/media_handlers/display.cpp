@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "handler.h"
 #include "host/grevel/transfer.h"
@@ -11,6 +12,7 @@
 #include "kinemo/layers.h"
 #include "kinemo/matrices.h"
 #include "kinemo/movie_tasking.h"
+#include "kinemo/movie_time.h"
 #include "kinemo/tracks.h"
 
 void Display::lookAgain() {
@@ -77,12 +79,13 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
 bool draw(const MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
   const Display& display = handler->display;
   if (!sample.world() || !port) return false;
-  Placement place{port,
-                  device,
-                  identityMatrix,
-                  display.clip.get(),
-                  static_cast<std::int16_t>(handler->graphicsMode),
-                  handler->opColor};
+  Placement place{
+      port,
+      device,
+      identityMatrix,
+      display.clip.get(),
+      display.isMixedByMovie ? std::int16_t{copyMode} : static_cast<std::int16_t>(handler->graphicsMode),
+      handler->opColor};
   const Rect picture = sample.bounds();
   Fixed width = 0, height = 0;
   GetTrackDimensions(display.track, &width, &height);
@@ -123,8 +126,16 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   }
   display.isStale = false;
   waitForChange(*handler, shown, time);
-  if (draw(handler, display.picture, display.port, display.device)) store(did, mediaTaskDrew);
-  return noErr;
+  // Whoever hears of the picture may dispose of the movie: nothing comes after that.
+  if (display.output.context()) {
+    store(did, mediaTaskDrew);
+    const TimeRecord start{std::max<TimeValue64>(shown.start, 0), display.movieScale,
+                           GetMovieTimeBase(GetTrackMovie(display.track))};
+    return display.output.show(display.picture, start);
+  }
+  if (!draw(handler, display.picture, display.port, display.device)) return noErr;
+  store(did, mediaTaskDrew);
+  return display.didDraw ? display.didDraw(nullptr, display.didDrawRefCon) : OSErr{noErr};
 }
 
 // Shows a sample in the current port. What is on the screen stays as it is.
@@ -210,7 +221,38 @@ OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* 
   return noErr;
 }
 
+// --- In a movie with a visual context
+
+OSErr setVisualContext(MediaHandler* handler, KMVisualContext context) {
+  const OSErr error = handler->display.output.connect(context);
+  handler->display.drawAgain();
+  return error;
+}
+
+OSErr getVisualContext(MediaHandler* handler, KMVisualContext* context) {
+  *context = handler->display.output.context();
+  return noErr;
+}
+
+OSErr setDidDrawCallback(MediaHandler* handler, MediaDidDrawCallback callback, Word refCon) {
+  handler->display.didDraw = callback;
+  handler->display.didDrawRefCon = refCon;
+  return noErr;
+}
+
+OSErr setForceSrcCopy(MediaHandler* handler, bool isForced) {
+  if (std::exchange(handler->display.isMixedByMovie, isForced) != isForced) handler->display.drawAgain();
+  return noErr;
+}
+
+constexpr ComponentOperation videoOperationsOnly[] = {
+    {MediaSetVisualContextSelector, receiveCall<setVisualContext>},
+    {MediaGetVisualContextSelector, receiveCall<getVisualContext>},
+};
+
 constexpr ComponentOperation operations[] = {
+    {MediaSetDidDrawCallbackSelector, receiveCall<setDidDrawCallback>},
+    {MediaSetForceSrcCopyTransferModeSelector, receiveCall<setForceSrcCopy>},
     {MediaMoviesTaskSelector, receiveCall<task>},
     {MediaShowSampleSelector, receiveCall<showSample>},
     {MediaUpdateMovieSelector, drawAgain},
@@ -232,3 +274,4 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 constinit const Operations displayOperations = operations;
+constinit const Operations videoOperations = videoOperationsOnly;

@@ -1,8 +1,10 @@
 // What a media shows, and where. Its movie tells it where it is; movie tasking lets it draw.
 #pragma once
 
+#include "context_output.h"
 #include "host/components.h"
 #include "kinemo/types.h"
+#include "kinemo/visual_units.h"
 #include "movie/owned_rgn.h"
 #include "picture.h"
 
@@ -18,6 +20,13 @@ struct Display {
   MatrixRecord matrix = identityMatrix;
   OwnedRgn clip;
   KMIdleManager idleManager = nullptr;
+
+  // In a movie with a visual context: where the pictures go in place of the port, or else who hears when one
+  // was drawn; and whether the movie mixes them with others itself.
+  ContextOutput output;
+  MediaDidDrawCallback didDraw = nullptr;
+  Word didDrawRefCon;
+  bool isMixedByMovie = false;
 
   Picture picture;          // of the sample that is shown
   std::int64_t sample = 0;  // its number; 0: none

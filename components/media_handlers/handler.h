@@ -87,4 +87,4 @@ extern const Operations readingOperations;  // samples that go out
 extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
 // What these have besides.
-extern const Operations textOperations, soundOperations, spriteOperations;
+extern const Operations videoOperations, textOperations, soundOperations, spriteOperations;

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr OSType videoCharacteristics[] = {'eyes'};
+constexpr OSType videoCharacteristics[] = {'eyes', 'vcok'};
 constexpr OSType soundCharacteristics[] = {'ears', 'sndi', 'earx'};
 constexpr OSType textCharacteristics[] = {'eyes', 'text'};
 constexpr OSType spriteCharacteristics[] = {'eyes'};
@@ -77,6 +77,7 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   using Operations = std::vector<ComponentOperation>;
   static const auto& operations = *new Operations(allOperations({}));
+  static const auto& ofVideo = *new Operations(allOperations(videoOperations));
   static const auto& ofText = *new Operations(allOperations(textOperations));
   static const auto& ofSound = *new Operations(allOperations(soundOperations));
   static const auto& ofSprites = *new Operations(allOperations(spriteOperations));
@@ -84,7 +85,7 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
       ComponentRegistration{
           {'mhlr', 'gnrc', 'vlmr', componentIsThreadSafe, 0}, 1, "Media Handler", operations, {}},
       ComponentRegistration{
-          {'mhlr', 'vide', 'vlmr', componentIsThreadSafe, 0}, 1, "Video Media Handler", operations, {}},
+          {'mhlr', 'vide', 'vlmr', componentIsThreadSafe, 0}, 1, "Video Media Handler", ofVideo, {}},
       ComponentRegistration{
           {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", ofSound, {}},
       ComponentRegistration{

@@ -8,6 +8,8 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/matrices.h"
+#include "kinemo/offscreen_worlds.h"
+#include "kinemo/pixel_copies.h"
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
 
@@ -60,7 +62,20 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
   return noErr;
 }
 
+// How much a colour counts that was mixed with white or black by its alpha value.
+std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
+  if (alpha == 0) return 0;
+  const int own = isOnWhite ? value - (255 - alpha) : value;
+  return static_cast<std::uint8_t>(std::clamp((own * 255 + alpha / 2) / alpha, 0, 255));
+}
+
 }  // namespace
+
+OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes) {
+  clear();
+  const Rect bounds{0, 0, height, width};
+  return KMNewGWorldFromPtr(&world_, 32, &bounds, nullptr, nullptr, 0, pixels, rowBytes);
+}
 
 OSErr Picture::create(std::int16_t width, std::int16_t height) {
   clear();
@@ -93,6 +108,36 @@ std::uint8_t* Picture::row(std::int32_t index) const {
 }
 
 OSErr Picture::draw(const Placement& place) const {
+  return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place);
+}
+
+// The alpha values become a matte.
+OSErr Picture::drawWithAlpha(const Placement& place) const {
+  const Rect all = bounds();
+  Picture colors, matte;
+  OSErr error = colors.create(all.right, all.bottom);
+  if (error == noErr) error = matte.create(all.right, all.bottom);
+  if (error != noErr) return error;
+  const bool isMixed = place.mode == alphaOnWhiteMode || place.mode == alphaOnBlackMode;
+  for (std::int32_t y = 0; y < all.bottom; ++y) {
+    const std::uint8_t *from = row(y), *limit = place.matte ? place.matte->row(y) : nullptr;
+    std::uint8_t *color = colors.row(y), *share = matte.row(y);
+    for (std::int32_t x = 0; x < all.right; ++x, from += 4, color += 4, share += 4) {
+      const int alpha = from[0];
+      for (int i = 1; i < 4; ++i) {
+        color[i] = isMixed ? unmixed(from[i], alpha, place.mode == alphaOnWhiteMode) : from[i];
+      }
+      const int counts = limit ? alpha * (255 - limit[4 * x + 1]) / 255 : alpha;
+      std::memset(share, 255 - counts, 4);
+    }
+  }
+  Placement plain = place;
+  plain.mode = place.mode == straightAlphaBlendMode ? blendMode : copyMode;
+  plain.matte = &matte;
+  return colors.drawPlain(plain);
+}
+
+OSErr Picture::drawPlain(const Placement& place) const {
   const SavedWorld saved;
   SetGWorld(place.port, place.device);
   const SavedColors colors;
@@ -100,16 +145,26 @@ OSErr Picture::draw(const Placement& place) const {
   if (place.mode == transparentMode) RGBBackColor(&place.color);
   if (place.mode == blendMode) SetPortOpColor(place.port, &place.color);
 
-  const BitMap& pixels = **GetPortPixMap(world_);
-  const BitMap& onto = **GetPortPixMap(place.port);
+  const PixMap& onto = **GetPortPixMap(place.port);
+  constexpr OSType lastOfGrevel = 40;
+  const bool needsCodec = onto.pixelFormat.to<OSType>() > lastOfGrevel;
+  const auto copy = [&](const Picture& from, const Picture* matte, const Rect& to, RgnHandle mask) {
+    const BitMap& pixels = **GetPortPixMap(from.world());
+    const Rect all = from.bounds();
+    if (matte) {
+      CopyDeepMask(&pixels, *GetPortPixMap(matte->world()), &onto, &all, &all, &to, place.mode, mask);
+    } else if (needsCodec) {
+      CodecCopyBits(&pixels, &onto, &all, &to, place.mode, mask);
+    } else {
+      CopyBits(&pixels, &onto, &all, &to, place.mode, mask);
+    }
+    return GVError();
+  };
   const Rect all = bounds();
   Rect part = all;
   const bool isUpright =
       TransformRect(&place.matrix, &part, nullptr) && place.matrix.a > 0 && place.matrix.d > 0;
-  if (isUpright) {
-    CopyBits(&pixels, &onto, &all, &part, place.mode, place.clip);
-    return GVError();
-  }
+  if (isUpright) return copy(*this, place.matte, part, place.clip);
   const OwnedRgn shape(NewRgn());
   if (!shape) return memFullErr;
   RectRgn(shape.get(), &all);
@@ -119,9 +174,9 @@ OSErr Picture::draw(const Placement& place) const {
   GetPortBounds(place.port, &port);
   GetRegionBounds(shape.get(), &part);
   if (!SectRect(&part, &port, &part)) return noErr;
-  Picture turned;
-  if (const OSErr error = turn(*this, place.matrix, part, &turned)) return error;
-  const Rect whole = turned.bounds();
-  CopyBits(*GetPortPixMap(turned.world()), &onto, &whole, &part, place.mode, shape.get());
-  return GVError();
+  Picture turned, turnedMatte;
+  OSErr error = turn(*this, place.matrix, part, &turned);
+  if (error == noErr && place.matte) error = turn(*place.matte, place.matrix, part, &turnedMatte);
+  if (error != noErr) return error;
+  return copy(turned, place.matte ? &turnedMatte : nullptr, part, shape.get());
 }

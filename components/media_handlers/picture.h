@@ -6,6 +6,17 @@
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
 
+class Picture;
+
+// Modes beyond those of Grevel: the picture's own alpha values say how much of each pixel counts. In the
+// last two it was mixed with white or black already.
+enum AlphaMode : std::int16_t {
+  straightAlphaMode = 256,
+  alphaOnWhiteMode = 257,
+  alphaOnBlackMode = 258,
+  straightAlphaBlendMode = 260,  // of that the share in the colour
+};
+
 // Where a picture goes, and how it mixes with what is there.
 struct Placement {
   CGrafPtr port;
@@ -13,7 +24,8 @@ struct Placement {
   MatrixRecord matrix;  // from the picture's own pixels to the port
   RgnHandle clip;       // NULL: no limit
   std::int16_t mode;
-  RGBColor color;  // left out in transparent mode; the share of the picture in blend mode
+  RGBColor color;                  // left out in transparent mode; the share of the picture in blend mode
+  const Picture* matte = nullptr;  // as large as the picture: what is black there counts, white does not
 };
 
 class Picture {
@@ -26,6 +38,8 @@ class Picture {
   // New pixels; what they are is not known yet.
   OSErr create(std::int16_t width, std::int16_t height);
   OSErr copy(const Picture& other);
+  // Over pixels that somebody else keeps.
+  OSErr createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes);
   void clear();
 
   GWorldPtr world() const { return world_; }
@@ -35,5 +49,8 @@ class Picture {
   OSErr draw(const Placement& place) const;
 
  private:
+  OSErr drawPlain(const Placement& place) const;
+  OSErr drawWithAlpha(const Placement& place) const;
+
   GWorldPtr world_ = nullptr;
 };

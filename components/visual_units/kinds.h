@@ -18,4 +18,4 @@ std::shared_ptr<Unit> makeUnit(ComponentInstance self) {
   return std::make_shared<Kind>(self);
 }
 
-extern const UnitKind imageQueues, worldQueues;
+extern const UnitKind imageQueues, worldQueues, adjustments, fields, compositors;

@@ -87,8 +87,6 @@ OSErr Unit::connect(KMVisualContext output) {
   if (!output) return noErr;
   wasConnected();
   setOutputCallbacks(output, self_, true);
-  // There may be something to be seen already.
-  KMVisualContextNewImageAvailable(output, nullptr);
   return noErr;
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-const UnitKind* const kinds[] = {&imageQueues, &worldQueues};
+const UnitKind* const kinds[] = {&imageQueues, &worldQueues, &adjustments, &fields, &compositors};
 
 OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};

@@ -46,6 +46,9 @@ Rect boundsOf(RgnHandle region) {
   return bounds;
 }
 
+// The movie's visual context gets the track's pictures by themselves.
+bool isDrawnElsewhere(Track track) { return (*track)->coverage.mediaCallsSuspended != 0; }
+
 class BoundsPass {
  public:
   BoundsPass(Movie movie, std::int16_t usage, TimeValue time, TimeValue duration, bool updates,
@@ -202,7 +205,7 @@ void BoundsPass::takeVisiblePart(Track track, const MatrixRecord& toDisplay, Rgn
   note(GVError());
   if (EmptyRgn(region)) return;
   if (!(*track)->coverage.opaque) {
-    if (!composite_) composite_.reset(NewRgn());
+    if (!composite_ && !isDrawnElsewhere(track)) composite_.reset(NewRgn());
   } else if (!(*track)->coverage.keepsTracksBehind) {
     UnionRgn(region, hidden_.get(), hidden_.get());
     note(GVError());
@@ -213,6 +216,7 @@ void BoundsPass::takeVisiblePart(Track track, const MatrixRecord& toDisplay, Rgn
 
 // Whether the track meets one that lets others shine through: itself or one before it.
 bool BoundsPass::needsBuffer(Track track) const {
+  if (isDrawnElsewhere(track)) return false;
   if (isInsideBuffer_) return true;
   if (!composite_) return false;
   const OwnedRgn common(NewRgn());
@@ -221,7 +225,7 @@ bool BoundsPass::needsBuffer(Track track) const {
   for (Track other = track; other; other = (*other)->compositing.next) {
     RgnHandle otherRegion = (*other)->space.displayRgn;
     if (!otherRegion) return true;
-    if ((*other)->coverage.opaque) continue;
+    if ((*other)->coverage.opaque || isDrawnElsewhere(other)) continue;
     SectRgn(region, otherRegion, common.get());
     if (!EmptyRgn(common.get())) return true;
   }

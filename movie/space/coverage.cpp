@@ -66,6 +66,11 @@ void askWhatIsHidden(Track track, ComponentInstance handler) {
   (*track)->coverage.keepsTracksBehind = answer & 2;
 }
 
+// What lies behind the track shines through, and it is the movie that puts them together.
+bool mixesWithOthers(Track track) {
+  return !(*track)->coverage.opaque && !(*track)->coverage.mediaCallsSuspended;
+}
+
 // Whether the movie has come to a time at which a track hides more or less than before.
 bool isChangeDue(const MovieType& movie, TimeValue time) {
   const TimeValue next = movie.coverage.nextChange;
@@ -92,7 +97,7 @@ void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
         block->nextChange = nearer(block->nextChange, next, block->rate);
       }
     }
-    if (!(*track)->coverage.opaque) block->needsComposite = true;
+    if (mixesWithOthers(track)) block->needsComposite = true;
   }
 }
 
@@ -157,7 +162,7 @@ OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block) {
     block->nextChange = nearer(block->nextChange, change, block->rate);
     if (stretch.plays) {
       askWhatIsHidden(track, handler);
-      if (!(*track)->coverage.opaque) block->needsComposite = true;
+      if (mixesWithOthers(track)) block->needsComposite = true;
       if (change == never) change = block->rate < 0 ? 0 : block->movieDuration;
     } else {
       (*track)->coverage.opaque = true;

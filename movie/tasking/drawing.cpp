@@ -332,7 +332,8 @@ void Drawing::run() {
     if (isOver()) return;
   }
   changeBufferIfPending(movie_);
-  if (drew_) movieVisualContextPostRender(movie_, true);
+  movieVisualContextPostRender(movie_, drew_);
+  if (isOver()) return;
   (*movie_)->coverage.fullRedraw = false;
   if (!pass_.wantsIdleActions) return;
   SetGWorld((*movie_)->port, (*movie_)->gdevice);

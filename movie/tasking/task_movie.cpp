@@ -205,10 +205,10 @@ void serve(MoviePass* pass, ClientOrigin* client) {
 
 // Everything for which the port may be another one than before.
 void run(MoviePass* pass) {
+  const MovieVisualUse use(pass->movie);
   const SavedWorld saved;
   ClientOrigin client;
   Movie movie = pass->movie;
-  movieVisualContextBeginUse(movie);
   serveRootSound(movie);
   (*movie)->clock.timeChangedSinceTask = false;
   (*movie)->tasking.inTask = true;
@@ -228,7 +228,6 @@ void run(MoviePass* pass) {
   setupNextTaskMovieTime_priv(movie);
   (*movie)->tasking.inTask = false;
   (*movie)->tasking.lastTaskTicks = TickCount();
-  movieVisualContextEndUse(movie);
 }
 
 void tellListeners(Movie movie) {

@@ -3,7 +3,8 @@
 #include "host/mirel/owned.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_time.h"
-#include "pending/output.h"
+#include "kinemo/movie_visuals.h"
+#include "kinemo/visual_contexts.h"
 #include "tests/movie/test_clock.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/test_sound.h"
@@ -22,7 +23,6 @@ class MovieTime : public testing::Test {
     SetMovieMasterClock(movie, clock.component, nullptr);
     handler.told();
   }
-  ~MovieTime() override { outputAnswers = {}; }
 
   TestClock clock;
   TestHandler handler;
@@ -101,7 +101,32 @@ TEST_F(MovieTime, ForgetsAPrerollForAnotherTime) {
   EXPECT_FALSE(prerollIsLeftAfter(1200));
 }
 
+// A client that was shown the picture of some movie time.
+class Viewer {
+ public:
+  explicit Viewer(Movie movie) {
+    EXPECT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context_.out()), noErr);
+    EXPECT_EQ(SetMovieVisualContext(movie, context_), noErr);
+    KMImageQueueConnect(queue_, context_);
+  }
+  ~Viewer() { KMImageQueueDispose(queue_); }
+
+  void sees(TimeValue time) const {
+    Owned<VIPixelBufferRef> picture, copy;
+    VIPixelBufferCreate(nullptr, 1, 1, 32, nullptr, picture.out());
+    const TimeRecord record{time, 600, nullptr};
+    KMImageQueueEnqueue(queue_, picture, &record, imageIsDue);
+    KMVisualContextCopyImageForTime(context_, nullptr, nullptr, copy.out());
+    EXPECT_NE(copy, nullptr);
+  }
+
+ private:
+  Owned<KMVisualContext> context_;
+  const KMImageQueue queue_ = KMImageQueueCreate();
+};
+
 TEST_F(MovieTime, StopsAtThePictureThatIsShown) {
+  const Viewer viewer(movie);
   struct {
     Fixed rate;
     TimeValue shown, expected;
@@ -113,7 +138,7 @@ TEST_F(MovieTime, StopsAtThePictureThatIsShown) {
     SetMovieTimeValue(movie, 600 - c.rate / normalSpeed * 60);
     SetMovieRate(movie, c.rate);
     clock.advance(0.1);
-    outputAnswers.lastShownTime = {c.shown, 600, nullptr};
+    viewer.sees(c.shown);
     StopMovie(movie);
     EXPECT_EQ(GetMovieTime(movie, nullptr), c.expected);
   }

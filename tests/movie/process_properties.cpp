@@ -28,10 +28,10 @@ TEST(ProcessProperties, CanBeReadAndSetAsTheirFlagsSay) {
     OSErr getError, setError;
     std::uint32_t first;  // the value before anybody sets it
   } cases[] = {
-      {'alht', 1, 0, 0, 0},     {'apra', 1, 0, 0, 0}, {'aupd', 1, 0, 0, 0},     {'ciok', 1, 0, -2191, 0},
+      {'alht', 1, 0, 0, 0},     {'apra', 1, 0, 0, 0}, {'aupd', 1, 0, 0, 0},     {'ciok', 1, 0, -2191, 1},
       {'ebio', 1, 0, 0, 0},     {'eflc', 1, 0, 0, 0}, {'f264', 1, 0, 0, 0},     {'flsc', 4, 0, 0, 3},
       {'hrau', 1, 0, 0, 0},     {'htra', 1, 0, 0, 0}, {'miss', 1, 0, 0, 0},     {'rfst', 1, 0, 0, 0},
-      {'ruih', 4, 0, 0, 0},     {'spot', 1, 0, 0, 0}, {'snda', 4, 0, -2191, 0}, {'vcac', 1, 0, -2191, 0},
+      {'ruih', 4, 0, 0, 0},     {'spot', 1, 0, 0, 0}, {'snda', 4, 0, -2191, 0}, {'vcac', 1, 0, -2191, 1},
       {'vcok', 1, 0, -2191, 1},
   };
   for (const auto& c : cases) {

@@ -27,7 +27,11 @@ std::map<PVSWindowID, std::int32_t>& shieldLevels() {
 
 }  // namespace
 
-std::uint32_t PVSServerOperationState(std::int32_t) { return 0; }
+// The server can put windows and their pictures together by itself (7), and lend the hardware for colours to
+// players (13) and others (15).
+std::uint32_t PVSServerOperationState(std::int32_t operation) {
+  return operation == 7 || operation == 13 || operation == 15 ? 1 : 0;
+}
 PVSConnectionID _PVSDefaultConnection() { return onlyConnection; }
 PVSConnectionID GetPVSConnectionID() { return onlyConnection; }
 

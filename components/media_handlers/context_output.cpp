@@ -1,0 +1,58 @@
+#include "context_output.h"
+
+#include <cstring>
+#include <utility>
+
+#include "host/errors.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/number.h"
+#include "host/mirel/owned.h"
+
+OSErr ContextOutput::connect(KMVisualContext context) {
+  if (context == context_) return noErr;
+  if (queue_) KMImageQueueDispose(std::exchange(queue_, nullptr));
+  KMVisualContextRelease(std::exchange(context_, nullptr));
+  VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
+  if (!context) return noErr;
+  queue_ = KMImageQueueCreate();
+  if (!queue_) return memFullErr;
+  if (const OSErr error = KMImageQueueConnect(queue_, context)) {
+    KMImageQueueDispose(std::exchange(queue_, nullptr));
+    return error;
+  }
+  context_ = KMVisualContextRetain(context);
+  return noErr;
+}
+
+OSErr ContextOutput::copy(const Picture& picture, VIPixelBufferRef* image) {
+  const Rect bounds = picture.bounds();
+  if (!pool_ || width_ != bounds.right || height_ != bounds.bottom) {
+    const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, 32},
+                                                            {kVIPixelBufferWidthKey, bounds.right},
+                                                            {kVIPixelBufferHeightKey, bounds.bottom}};
+    const Owned<MRMutableDictionaryRef> attributes(
+        MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+    for (const auto& [key, value] : numbers) {
+      const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &value));
+      if (!attributes || !number) return memFullErr;
+      MRDictionarySetValue(attributes, key, number);
+    }
+    VIPixelBufferPoolRelease(std::exchange(pool_, nullptr));
+    if (const OSErr error = VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool_)) return error;
+    width_ = bounds.right;
+    height_ = bounds.bottom;
+  }
+  if (const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image)) return error;
+  auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
+  for (std::int32_t y = 0; y < height_; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
+    std::memcpy(to, picture.row(y), std::size_t{4} * static_cast<std::size_t>(width_));
+  }
+  return noErr;
+}
+
+OSErr ContextOutput::show(const Picture& picture, const TimeRecord& time) {
+  Owned<VIPixelBufferRef> image;
+  const OSErr error =
+      picture.world() ? copy(picture, image.out()) : KMCreateNullPixelBuffer(nullptr, image.out());
+  return error == noErr ? KMImageQueueEnqueue(queue_, image, &time, imageIsDue) : error;
+}

@@ -1,0 +1,29 @@
+// The way of a media's pictures into a visual context.
+#pragma once
+
+#include "kinemo/visual_contexts.h"
+#include "picture.h"
+
+class ContextOutput {
+ public:
+  ContextOutput() = default;
+  ~ContextOutput() { connect(nullptr); }
+  ContextOutput(const ContextOutput&) = delete;
+  ContextOutput& operator=(const ContextOutput&) = delete;
+
+  // NULL: the pictures are drawn again.
+  OSErr connect(KMVisualContext context);
+  KMVisualContext context() const { return context_; }
+
+  // Shows a copy of the picture, which may have no pixels, from now on. The movie may be gone afterwards, and
+  // this with it.
+  OSErr show(const Picture& picture, const TimeRecord& time);
+
+ private:
+  OSErr copy(const Picture& picture, VIPixelBufferRef* image);
+
+  KMVisualContext context_ = nullptr;
+  KMImageQueue queue_ = nullptr;
+  VIPixelBufferPoolRef pool_ = nullptr;
+  std::int32_t width_ = 0, height_ = 0;  // of its buffers
+};

@@ -1,0 +1,212 @@
+// Drawing images onto each other.
+#include <algorithm>
+#include <cstring>
+
+#include "host/grevel/shapes.h"
+#include "host/grevel/transfer.h"
+#include "host/mirel/data.h"
+#include "kinemo/matrices.h"
+#include "kinemo/offscreen_worlds.h"
+#include "layout.h"
+#include "movie/owned_rgn.h"
+#include "movie/port_state.h"
+
+namespace {
+
+constexpr std::uint16_t opaque = 0xFFFF;
+
+std::int16_t shortOf(std::int32_t size) { return static_cast<std::int16_t>(std::min(size, 32767)); }
+
+// From the pixels of an image to the movie's display.
+MatrixRecord placeOf(const PortLayout& port, const Rect& pixels) {
+  const Rect track{0, 0, static_cast<std::int16_t>(port.height >> 16),
+                   static_cast<std::int16_t>(port.width >> 16)};
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &pixels, &track);
+  ConcatMatrix(&port.matrix, &matrix);
+  return matrix;
+}
+
+// Whether the image, as it is, is what the movie shows.
+bool isWhole(const Layout& layout, const PortLayout& port, VIPixelBufferRef image) {
+  const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
+  const Rect& box = layout.box;
+  if (width != box.right - box.left || height != box.bottom - box.top) return false;
+  if ((port.mode & ~ditherMode) != 0 || port.matte || layout.mask) return false;
+  MatrixRecord matrix = placeOf(port, {0, 0, shortOf(height), shortOf(width)});
+  TranslateMatrix(&matrix, -box.left * 0x10000, -box.top * 0x10000);
+  return GetMatrixType(&matrix) == identityMatrixType;
+}
+
+// The alpha values of a mask, stretched over a picture: black where all of it counts.
+OSErr openMatte(VIPixelBufferRef mask, const Rect& bounds, Picture* matte) {
+  constexpr OSType greys = 40;
+  const Rect from{0, 0, static_cast<std::int16_t>(VIPixelBufferGetHeight(mask)),
+                  static_cast<std::int16_t>(VIPixelBufferGetWidth(mask))};
+  GWorldPtr world = nullptr;
+  OSErr error =
+      KMNewGWorldFromPtr(&world, greys, &from, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),
+                         static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(mask)));
+  if (error == noErr) error = matte->create(bounds.right, bounds.bottom);
+  if (error == noErr) {
+    CopyBits(*GetPortPixMap(world), *GetPortPixMap(matte->world()), &from, &bounds, copyMode, nullptr);
+  }
+  if (world) DisposeGWorld(world);
+  return error;
+}
+
+void fill(const Picture& picture, const Rect& area, const ARGBColor& color) {
+  const SavedWorld saved;
+  SetGWorld(picture.world(), nullptr);
+  const RGBColor back = color.rgb();
+  RGBBackColor(&back);
+  EraseRect(&area);
+}
+
+// Where images are drawn, and how: also how much of each pixel they cover.
+class Composition {
+ public:
+  Composition(const Layout& layout, ImageMaker* converter) : layout_(layout), converter_(converter) {}
+
+  OSErr begin(VIPixelBufferRef onto) {
+    if (const OSErr error = openPicture(onto, &picture_)) return error;
+    const Rect all = picture_.bounds();
+    fill(picture_, all, layout_.background);
+    if (layout_.drawsBox && layout_.mask) {
+      if (const OSErr error = fillBox(layout_.boxColor)) return error;
+    }
+    if (layout_.background.alpha == opaque) return noErr;
+    const std::uint16_t share = layout_.background.alpha;
+    if (const OSErr error = cover_.create(all.right, all.bottom)) return error;
+    fill(cover_, all, {opaque, share, share, share});
+    return noErr;
+  }
+
+  OSErr add(const PortLayout& port, VIPixelBufferRef image) {
+    Image pixels;
+    Picture picture, matte;
+    OSErr error = converter_->convert(image, &pixels);
+    if (error == noErr) error = openPicture(pixels, &picture);
+    // A small image must not make the matte coarser.
+    Picture stretched;
+    const Picture* shown = &picture;
+    if (error == noErr && port.matte) {
+      const Rect own = picture.bounds();
+      const Rect common{0, 0, std::max(own.bottom, shortOf(VIPixelBufferGetHeight(port.matte))),
+                        std::max(own.right, shortOf(VIPixelBufferGetWidth(port.matte)))};
+      error = stretched.create(common.right, common.bottom);
+      if (error == noErr) {
+        CopyBits(*GetPortPixMap(picture.world()), *GetPortPixMap(stretched.world()), &own, &common, copyMode,
+                 nullptr);
+        error = openMatte(port.matte, common, &matte);
+      }
+      shown = &stretched;
+    }
+    if (error != noErr) return error;
+    Placement place{picture_.world(),
+                    nullptr,
+                    placeOf(port, shown->bounds()),
+                    nullptr,
+                    static_cast<std::int16_t>(port.mode),
+                    port.color,
+                    port.matte ? &matte : nullptr};
+    TranslateMatrix(&place.matrix, -layout_.box.left * 0x10000, -layout_.box.top * 0x10000);
+    error = shown->draw(place);
+    return error == noErr && cover_.world() ? addCover(*shown, place) : error;
+  }
+
+  // Drawing leaves no alpha values of its own.
+  void finish() {
+    const Rect all = picture_.bounds();
+    for (std::int32_t y = 0; y < all.bottom; ++y) {
+      std::uint8_t* const row = picture_.row(y);
+      const std::uint8_t* const cover = cover_.world() ? cover_.row(y) : nullptr;
+      for (std::int32_t x = 0; x < 4 * all.right; x += 4) row[x] = cover ? cover[x + 1] : 0xFF;
+    }
+  }
+
+ private:
+  // The box has a colour of its own where there are no tracks; these cover the rest.
+  OSErr fillBox(const ARGBColor& boxColor) {
+    const Rect all = picture_.bounds();
+    Picture color;
+    if (const OSErr error = color.create(all.right, all.bottom)) return error;
+    fill(color, all, boxColor);
+    const std::uint16_t share = boxColor.alpha;
+    return color.draw({picture_.world(), nullptr, identityMatrix, nullptr, blendMode, {share, share, share}});
+  }
+
+  // The same picture in white.
+  OSErr addCover(const Picture& picture, Placement place) {
+    const Rect all = picture.bounds();
+    const std::uint8_t left[] = {static_cast<std::uint8_t>(place.color.red >> 8),
+                                 static_cast<std::uint8_t>(place.color.green >> 8),
+                                 static_cast<std::uint8_t>(place.color.blue >> 8)};
+    const bool leavesOut = place.mode == transparentMode;
+    Picture white;
+    if (const OSErr error = white.create(all.right, all.bottom)) return error;
+    for (std::int32_t y = 0; y < all.bottom; ++y) {
+      const std::uint8_t* from = picture.row(y);
+      std::uint8_t* to = white.row(y);
+      for (std::int32_t x = 0; x < all.right; ++x, from += 4, to += 4) {
+        std::memset(to, 0xFF, 4);
+        to[0] = !leavesOut ? from[0] : std::equal(left, left + 3, from + 1) ? 0 : 0xFF;
+      }
+    }
+    if (leavesOut || place.mode == alphaOnWhiteMode || place.mode == alphaOnBlackMode) {
+      place.mode = straightAlphaMode;
+    }
+    place.port = cover_.world();
+    return white.draw(place);
+  }
+
+  const Layout& layout_;
+  ImageMaker* const converter_;
+  Picture picture_, cover_;
+};
+
+// The movie time of the image that came last.
+void setMovieTime(const std::vector<Image>& images, VIPixelBufferRef composed) {
+  MRTypeRef latest = nullptr;
+  TimeRecord latestTime{};
+  for (const Image& each : images) {
+    const MRTypeRef data = each ? VIBufferGetAttachment(each, kVIBufferMovieTimeKey, nullptr) : nullptr;
+    if (!data || MRGetTypeID(data) != MRDataGetTypeID()) continue;
+    TimeRecord time{};
+    if (MRDataGetLength(static_cast<MRDataRef>(data)) != sizeof time) continue;
+    std::memcpy(&time, MRDataGetBytes(static_cast<MRDataRef>(data)), sizeof time);
+    if (latest && static_cast<double>(time.value) * latestTime.scale <=
+                      static_cast<double>(latestTime.value) * time.scale) {
+      continue;
+    }
+    latest = data;
+    latestTime = time;
+  }
+  if (latest)
+    VIBufferSetAttachment(composed, kVIBufferMovieTimeKey, latest, kVIAttachmentModeShouldPropagate);
+}
+
+}  // namespace
+
+OSErr compose(const Layout& layout, const std::vector<Image>& images, ImageMakers* makers, Image* composed) {
+  composed->reset();
+  const auto front = std::find_if(images.rbegin(), images.rend(), [](const Image& each) { return each; });
+  if (front == images.rend() || EmptyRect(&layout.box)) return noErr;
+  // What lies behind it is hidden.
+  if (isWhole(layout, layout.ports[static_cast<std::size_t>(images.rend() - front) - 1], *front)) {
+    *composed = *front;
+    return noErr;
+  }
+  OSErr error =
+      makers->whole.make(layout.box.right - layout.box.left, layout.box.bottom - layout.box.top, composed);
+  if (error != noErr) return error;
+  Composition composition(layout, &makers->converted);
+  error = composition.begin(*composed);
+  for (std::size_t i = 0; i < images.size() && error == noErr; ++i) {
+    if (images[i]) error = composition.add(layout.ports[i], images[i]);
+  }
+  if (error != noErr) return error;
+  composition.finish();
+  setMovieTime(images, *composed);
+  return noErr;
+}

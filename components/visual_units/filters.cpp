@@ -1,0 +1,262 @@
+// Units that change each image by itself: its colours ('vadj'), or its two fields ('dint').
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "host/errors.h"
+#include "host/fixed.h"
+#include "images.h"
+#include "kinds.h"
+#include "kinemo/errors.h"
+#include "properties.h"
+
+namespace {
+
+class Filter : public Unit {
+ public:
+  using Unit::Unit;
+
+  bool hasNewImage(const VITimeStamp* time) override {
+    {
+      const std::lock_guard lock(mutex_);
+      if (hasChanged_) return true;
+    }
+    const Owned<KMVisualContext> input = firstInput();
+    return input && KMVisualContextIsNewImageAvailable(input, time);
+  }
+
+  OSErr makeImage(const VITimeStamp* time, Image* image) override {
+    const Owned<KMVisualContext> input = firstInput();
+    if (!input) return noErr;
+    Image from;
+    if (const OSErr error = KMVisualContextCopyImageForTime(input, nullptr, time, from.out())) return error;
+    {
+      const std::lock_guard lock(mutex_);
+      // An image that is asked for again is not made again.
+      if (!std::exchange(hasChanged_, false) && from && from == lastFrom_) {
+        *image = last_;
+        return noErr;
+      }
+    }
+    if (KMIsNullPixelBuffer(from)) {
+      *image = from;
+    } else if (const OSErr error = change(from, image)) {
+      return error;
+    }
+    Image last = *image;
+    const std::lock_guard lock(mutex_);
+    std::swap(lastFrom_, from);
+    std::swap(last_, last);
+    return noErr;
+  }
+
+ protected:
+  virtual OSErr change(VIPixelBufferRef from, Image* image) = 0;
+
+  // A setting is another one now.
+  void settingChanged() {
+    bool wasSeen = false;
+    {
+      const std::lock_guard lock(mutex_);
+      hasChanged_ = true;
+      wasSeen = last_;
+    }
+    if (wasSeen) tellOfImage(nullptr);
+  }
+
+ private:
+  void wasConnected() override {
+    const std::lock_guard lock(mutex_);
+    hasChanged_ = true;
+  }
+
+  bool hasChanged_ = false;
+  Image lastFrom_, last_;
+};
+
+// --- Colours
+
+// Red, green and blue of the result, each as shares of the three and an offset.
+using ColorMatrix = std::array<std::array<float, 4>, 3>;
+
+ColorMatrix concatenate(const ColorMatrix& first, const ColorMatrix& then) {
+  ColorMatrix all{};
+  for (std::size_t row = 0; row < 3; ++row) {
+    all[row][3] = then[row][3];
+    for (std::size_t i = 0; i < 3; ++i) {
+      for (std::size_t column = 0; column < 4; ++column) all[row][column] += then[row][i] * first[i][column];
+    }
+  }
+  return all;
+}
+
+struct Adjustment {
+  float brightness = 0, contrast = 1, saturation = 1, hue = 0;
+  bool operator==(const Adjustment&) const = default;
+
+  ColorMatrix matrix() const {
+    constexpr float red = 0.299F, green = 0.587F, blue = 0.114F;
+    // Turns the colours round the greys.
+    const double angle = hue * 3.14159265358979;
+    const auto c = static_cast<float>(cosineOf(angle)), s = static_cast<float>(sineOf(angle));
+    const float third = (1 - c) / 3, root = s * 0.57735027F;
+    const ColorMatrix turned{{{c + third, third - root, third + root, 0},
+                              {third + root, c + third, third - root, 0},
+                              {third - root, third + root, c + third, 0}}};
+    const float grey = 1 - saturation;
+    const ColorMatrix saturated{{{grey * red + saturation, grey * green, grey * blue, 0},
+                                 {grey * red, grey * green + saturation, grey * blue, 0},
+                                 {grey * red, grey * green, grey * blue + saturation, 0}}};
+    const float offset = 127.5F * (1 - contrast) + 255 * brightness;
+    const ColorMatrix stretched{
+        {{contrast, 0, 0, offset}, {0, contrast, 0, offset}, {0, 0, contrast, offset}}};
+    return concatenate(concatenate(turned, saturated), stretched);
+  }
+};
+
+class AdjustmentUnit : public Filter {
+ public:
+  using Filter::Filter;
+
+  OSErr setProperty(OSType propertyClass, OSType property, std::uint32_t size, const void* value) override {
+    if (isHint(propertyClass, property)) return size == 1 ? noErr : OSErr{bufferTooSmall};
+    float Adjustment::*const field = propertyClass == 'visu' ? fieldOf(property) : nullptr;
+    if (!field) return noSuchProperty;
+    if (size != sizeof(float)) return bufferTooSmall;
+    float number = 0;
+    std::memcpy(&number, value, sizeof number);
+    if (!std::isfinite(number)) return paramErr;
+    {
+      const std::lock_guard lock(mutex_);
+      if (std::exchange(settings_.*field, number) == number) return noErr;
+    }
+    settingChanged();
+    return noErr;
+  }
+
+ private:
+  static float Adjustment::*fieldOf(OSType property) {
+    switch (property) {
+      case 'vbrt':
+        return &Adjustment::brightness;
+      case 'vcon':
+        return &Adjustment::contrast;
+      case 'vsat':
+        return &Adjustment::saturation;
+      case 'vhue':
+        return &Adjustment::hue;
+      default:
+        return nullptr;
+    }
+  }
+
+  OSErr change(VIPixelBufferRef from, Image* image) override {
+    Adjustment settings;
+    {
+      const std::lock_guard lock(mutex_);
+      settings = settings_;
+    }
+    if (settings == Adjustment{}) {
+      *image = Image::retained(from);
+      return noErr;
+    }
+    Image pixels;
+    OSErr error = maker_.convert(from, &pixels);
+    const std::int32_t width = VIPixelBufferGetWidth(from), height = VIPixelBufferGetHeight(from);
+    if (error == noErr) error = maker_.make(width, height, image);
+    if (error != noErr) return error;
+    copyAttachments(from, *image);
+    adjust(settings.matrix(), pixels, *image, width, height);
+    return noErr;
+  }
+
+  static void adjust(const ColorMatrix& matrix, VIPixelBufferRef from, VIPixelBufferRef to,
+                     std::int32_t width, std::int32_t height) {
+    const auto* source = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(from));
+    auto* target = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(to));
+    const auto count = static_cast<std::size_t>(width) * 4;
+    for (std::int32_t y = 0; y < height; ++y) {
+      for (std::size_t i = 0; i < count; i += 4) {
+        const float red = source[i + 1], green = source[i + 2], blue = source[i + 3];
+        target[i] = source[i];
+        for (std::size_t row = 0; row < 3; ++row) {
+          const auto& [r, g, b, offset] = matrix[row];
+          const float value = r * red + g * green + b * blue + offset;
+          target[i + 1 + row] = static_cast<std::uint8_t>(std::clamp(value + 0.5F, 0.0F, 255.0F));
+        }
+      }
+      source += VIPixelBufferGetBytesPerRow(from);
+      target += VIPixelBufferGetBytesPerRow(to);
+    }
+  }
+
+  Adjustment settings_;
+  ImageMaker maker_;
+};
+
+// --- Fields
+
+class FieldUnit : public Filter {
+ public:
+  using Filter::Filter;
+
+  OSErr setProperty(OSType propertyClass, OSType property, std::uint32_t size, const void* value) override {
+    if (propertyClass != 'dint' || (property != 'enbl' && property != 'blnd')) return noSuchProperty;
+    if (size != 1) return bufferTooSmall;
+    bool& setting = property == 'enbl' ? isEnabled_ : mixes_;
+    const bool isOn = *static_cast<const char*>(value) != 0;
+    {
+      const std::lock_guard lock(mutex_);
+      if (std::exchange(setting, isOn) == isOn) return noErr;
+    }
+    settingChanged();
+    return noErr;
+  }
+
+ private:
+  // Lines of the second field become means of their neighbours; mixed, each line meets the one below it.
+  OSErr change(VIPixelBufferRef from, Image* image) override {
+    bool isEnabled = false, mixes = false;
+    {
+      const std::lock_guard lock(mutex_);
+      isEnabled = isEnabled_;
+      mixes = mixes_;
+    }
+    const std::int32_t height = VIPixelBufferGetHeight(from);
+    if (!isEnabled || height < 2) {
+      *image = Image::retained(from);
+      return noErr;
+    }
+    Image pixels;
+    OSErr error = maker_.convert(from, &pixels);
+    const std::int32_t width = VIPixelBufferGetWidth(from);
+    if (error == noErr) error = maker_.make(width, height, image);
+    if (error != noErr) return error;
+    copyAttachments(from, *image);
+    const auto* const source = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(pixels));
+    const std::size_t rowBytes = VIPixelBufferGetBytesPerRow(pixels);
+    // Behind the last line comes the one before it.
+    const auto row = [&](std::int32_t y) {
+      return source + static_cast<std::size_t>(y < height ? y : height - 2) * rowBytes;
+    };
+    auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
+    for (std::int32_t y = 0; y < height; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
+      const bool isKept = !mixes && y % 2 == 0;
+      const std::uint8_t *const a = mixes || isKept ? row(y) : row(y - 1), *const b = isKept ? a : row(y + 1);
+      for (std::size_t i = 0; i < static_cast<std::size_t>(width) * 4; ++i) {
+        to[i] = static_cast<std::uint8_t>((a[i] + b[i] + 1) / 2);
+      }
+    }
+    return noErr;
+  }
+
+  bool isEnabled_ = false, mixes_ = false;
+  ImageMaker maker_;
+};
+
+}  // namespace
+
+constinit const UnitKind adjustments{'vadj', "Visual Adjustment", makeUnit<AdjustmentUnit>, {}};
+constinit const UnitKind fields{'dint', "Visual Fields", makeUnit<FieldUnit>, {}};

@@ -1,0 +1,34 @@
+// Images as pixels that can be read and written here.
+#pragma once
+
+#include "host/grevel/colors.h"
+#include "media_handlers/picture.h"
+#include "unit.h"
+
+// Makes images of 32 bits, and keeps what it needs for that until other ones are wanted.
+class ImageMaker {
+ public:
+  ImageMaker() = default;
+  ImageMaker(const ImageMaker&) = delete;
+  ImageMaker& operator=(const ImageMaker&) = delete;
+  ~ImageMaker() { VIPixelBufferPoolRelease(pool_); }
+
+  OSErr make(std::int32_t width, std::int32_t height, Image* image);
+  // The image itself when it has such pixels, or a copy that has.
+  OSErr convert(VIPixelBufferRef from, Image* image);
+
+ private:
+  std::mutex mutex_;
+  VIPixelBufferPoolRef pool_ = nullptr;
+  std::int32_t width_ = 0, height_ = 0;
+};
+
+struct ImageMakers {
+  ImageMaker whole, converted;
+};
+
+// An image of 32 bits as something to draw, or to draw into.
+OSErr openPicture(VIPixelBufferRef image, Picture* picture);
+
+// What travels with an image goes along, with its movie time.
+void copyAttachments(VIPixelBufferRef from, VIPixelBufferRef to);

@@ -1,0 +1,74 @@
+// What is seen in a movie's box where there are no tracks.
+#include <utility>
+
+#include "host/grevel/shapes.h"
+#include "kinemo/calls/visual_context.h"
+#include "movie/movie_properties.h"
+#include "movie/port_state.h"
+#include "output/visuals/state.h"
+
+namespace {
+
+constexpr std::uint16_t opaque = 0xFFFF;
+
+// The part of the box without tracks; NULL when memory is short.
+OwnedRgn emptyPart(Movie movie) {
+  OwnedRgn part(NewRgn());
+  if (!part) return nullptr;
+  RectRgn(part.get(), &(*movie)->space.movieBox);
+  DiffRgn(part.get(), visualsOf(movie)->displayBounds.get(), part.get());
+  return part;
+}
+
+void eraseEmptyPart(Movie movie) {
+  const OwnedRgn part = emptyPart(movie);
+  if (!part || EmptyRgn(part.get()) || !(*movie)->port) return;
+  const SavedWorld saved;
+  SetGWorld((*movie)->port, (*movie)->gdevice);
+  const SavedColors colors;
+  const RGBColor color = visualsOf(movie)->boxColor.rgb();
+  RGBBackColor(&color);
+  EraseRgn(part.get());
+}
+
+}  // namespace
+
+bool fillsBox(Movie movie) {
+  RgnHandle shown = visualsOf(movie)->displayBounds.get();
+  if (!shown) return true;
+  const OwnedRgn box(NewRgn());
+  if (!box) return true;
+  RectRgn(box.get(), &(*movie)->space.movieBox);
+  return EqualRgn(box.get(), shown);
+}
+
+bool isBoxOpaque(Movie movie) {
+  const MovieVisualState& state = *visualsOf(movie);
+  if (state.backgroundColor.alpha != opaque) return false;
+  return (state.drawsBox && state.boxColor.alpha == opaque) || fillsBox(movie);
+}
+
+void setPortBackground(Movie movie, const ARGBColor& color) {
+  const RGBColor back = color.rgb();
+  const SavedWorld saved;
+  SetGWorld((*movie)->port, (*movie)->gdevice);
+  RGBBackColor(&back);
+  (*movie)->coverage.eraseBackColor = back;
+}
+
+void movieVisualContextMovieBoxBackgroundRecalcRedraw(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  if (!state || !std::exchange(state->needsBackground, false)) return;
+  const MovieVisualBinding* const binding = activeBinding(movie);
+  if (binding && binding->compositor) {
+    const Owned<VIPixelBufferRef> mask = movieMask(movie);
+    setUnitProperty(binding->compositor, 'vcom', 'mclp', mask.get());
+    state->hasNewLayout = true;
+  } else if (state->drawsBox && !fillsBox(movie)) {
+    eraseEmptyPart(movie);
+  }
+  const bool isOpaque = isBoxOpaque(movie);
+  if (isOpaque == state->wasOpaque || !(*movie)->listeners) return;
+  state->wasOpaque = isOpaque;
+  notifyMovieListeners(movie, 'visu', 'mbxo');
+}

@@ -1,0 +1,147 @@
+// Whether the compositor can put a movie's tracks together, or the movie must draw them as into a port.
+#include <utility>
+
+#include "host/grevel/transfer.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/matrices.h"
+#include "metadata/user_data.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_regions.h"
+#include "movie/track.h"
+#include "movie/track_references.h"
+#include "output/visuals/state.h"
+
+namespace {
+
+bool has(ComponentInstance handler, OSType characteristic) {
+  bool answer = false;
+  return MediaHasCharacteristic(handler, characteristic, &answer) == noErr && answer;
+}
+
+bool isGrey(const RGBColor& color) { return color.red == color.green && color.green == color.blue; }
+
+// Marked by its maker as a movie of one picture.
+bool isStillImage(Movie movie) {
+  Track first = (*movie)->trackCount > 0 ? (*movie)->tracks[0] : nullptr;
+  if (!first || !(*first)->media || (*(*first)->media)->mediaType != 'vide' || !(*movie)->userData)
+    return false;
+  Big<OSType> kind{};
+  return PrivateGetUserDataItem_priv((*movie)->userData, &kind, sizeof kind, 'ctyp', 1) == noErr &&
+         kind == OSType{'stna'};
+}
+
+// Another track that changes how this one looks.
+bool hasEnabledSource(Track track) {
+  const std::int32_t count = GetTrackReferenceCount_priv(track, 'ssrc');
+  for (std::int32_t i = 1; i <= count; ++i) {
+    Track source = GetTrackReference_priv(track, 'ssrc', i);
+    if (source && (*source)->versionFlags & trackEnabled) return true;
+  }
+  return false;
+}
+
+bool isAllowed(const AllowedMedia& allowed, OSType type) {
+  const std::pair<OSType, bool> kinds[] = {{'kmvr', allowed.panoramas}, {'STpn', allowed.panoramas},
+                                           {'text', allowed.text},      {'sprt', allowed.sprites},
+                                           {'flsh', allowed.flash},     {'moov', allowed.movies},
+                                           {'twen', allowed.tweens},    {'gv3d', allowed.gv3d},
+                                           {'tmcd', allowed.timeCode},  {'strm', allowed.streams}};
+  for (const auto& [kind, isKindAllowed] : kinds) {
+    if (kind == type) return allowed.all || isKindAllowed;
+  }
+  return allowed.all;
+}
+
+class Check {
+ public:
+  explicit Check(Movie movie) : movie_(movie), state_(*visualsOf(movie)) {}
+
+  bool mustDraw() {
+    if (state_.binding && state_.binding->renderPath != RenderPath::automatic) return answer(false);
+    if (state_.forcedCompositor == 1 || state_.forcedCompositor == 2) {
+      return answer(state_.forcedCompositor == 2);
+    }
+    if (state_.forcedCompositor == 3) {
+      if (state_.reasonMask == 0) {
+        state_.reasonMask = state_.reasons = reasonContent | reasonUnavailable | reasonForced;
+      }
+      return true;
+    }
+    if (state_.withoutCompositor) return true;
+    if (!state_.canAccelerate) {
+      state_.reasonMask = state_.reasons |= reasonUnavailable;
+      return true;
+    }
+    if (std::exchange(state_.userDataChanged, false)) state_.isStillImage = isStillImage(movie_);
+    // A track that is gone is no reason any more.
+    state_.reasons = state_.isStillImage ? std::uint32_t{reasonContent} : 0;
+    bool mustDraw = state_.isStillImage;
+    for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
+      if (isComposited((*movie_)->tracks[i]) && needsDrawing((*movie_)->tracks[i])) mustDraw = true;
+    }
+    state_.reasonMask = state_.reasons;
+    return mustDraw;
+  }
+
+ private:
+  // The client has decided, whatever the content.
+  bool answer(bool mustDraw) {
+    if (state_.reasonMask != 0) state_.reasons = 0;
+    return mustDraw;
+  }
+
+  bool needsDrawing(Track track) {
+    const std::int32_t largest = state_.binding ? state_.binding->largestTexture : 0;
+    if (largest > 0 && ((*track)->width >> 16 > largest || (*track)->height >> 16 > largest)) {
+      state_.reasons |= reasonContent;
+    }
+    bool mustDraw = hasEnabledSource(track);
+    if (mustDraw) state_.reasons |= reasonContent;
+    ComponentInstance handler = (*(*track)->media)->handler;
+    const OSType type = (*(*track)->media)->mediaType;
+    if (!has(handler, 'vcok') && type != 'kmz ') {
+      const bool isMPEG = has(handler, 'mpvd') && (state_.allowed.all || state_.allowed.mpeg);
+      if (isMPEG) {
+        const std::int16_t matrix = GetMatrixType(&(*track)->matrix);
+        if (matrix != identityMatrixType && matrix != scaleMatrixType) mustDraw = true;
+      } else if (!isAllowed(state_.allowed, type)) {
+        state_.reasons |= reasonContent;
+        mustDraw = true;
+      }
+    }
+    return mustDraw || !canMix(handler);
+  }
+
+  bool canMix(ComponentInstance handler) const {
+    std::int32_t mode = 0;
+    RGBColor color{};
+    if (MediaGetGraphicsMode(handler, &mode, &color) != noErr) return true;
+    mode &= ~ditherMode;
+    if (mode == 0 || (mode >= 256 && mode <= 258)) return true;
+    return isGrey(color) && (mode == blendMode || (mode == 260 && state_.usesPictora));
+  }
+
+  const Movie movie_;
+  MovieVisualState& state_;
+};
+
+}  // namespace
+
+bool isComposited(Track track) {
+  constexpr std::uint32_t needed = trackEnabled | trackInMovie;
+  const TrackType& record = **track;
+  if ((record.versionFlags & needed) != needed || record.width == 0 || record.height == 0) return false;
+  if (record.compositing.first || !record.media || !(*record.media)->handler) return false;
+  const OSType type = (*record.media)->mediaType;
+  return type == 'kmvr' || type == 'STpn' || has((*record.media)->handler, 'eyes');
+}
+
+bool movieVisualContextHardwareCompositingCheck(Movie movie) { return Check(movie).mustDraw(); }
+
+void tellReasons(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  if (state->holds > 0 || state->reasonMask == state->toldReasons) return;
+  state->toldReasons = state->reasonMask;
+  notifyMovieListeners(movie, 'visu', 'yuck');
+}

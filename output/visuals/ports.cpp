@@ -1,0 +1,116 @@
+// The port and device that a movie draws into.
+#include "foundation/movie_threads.h"
+#include "imagecodec/pixel_transfer.h"
+#include "movie/coverage.h"
+#include "movie/movie.h"
+#include "movie/movie_pictures.h"
+#include "movie/port_state.h"
+#include "movie/valid.h"
+#include "output/visual_context.h"
+#include "output/visuals/state.h"
+
+namespace {
+
+// The movie erases with the colours that the port has now.
+void keepColors(Movie movie, CGrafPtr port) {
+  MovieType::Coverage& coverage = (*movie)->coverage;
+  GetForeColor(&coverage.eraseForeColor);
+  GetBackColor(&coverage.eraseBackColor);
+  if (!coverage.eraseBackPixPat) coverage.eraseBackPixPat = NewPixPat();
+  if (coverage.eraseBackPixPat) GetPortBackPixPat(port, coverage.eraseBackPixPat);
+}
+
+// The movie's context rests while it draws into a port of the client's, who can come back to it. A movie that
+// has none leaves this behind.
+OSErr leaveContext(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  if (!state->context) {
+    ++state->binding->delays;
+    const OSErr error = disableVisuals(movie);
+    state->binding = nullptr;
+    (*movie)->output.usesVisualContext = false;
+    return error;
+  }
+  ++state->binding->delays;
+  ++state->counts.suspensions;
+  const OSErr error = disableVisuals(movie);
+  if (error == noErr) {
+    state->binding->isSuspended = true;
+    (*movie)->output.usesVisualContext = false;
+  }
+  endDelay(movie);
+  return error;
+}
+
+}  // namespace
+
+GWorldPtr placeholderOf(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  constexpr Rect bounds{0, 0, 8, 64};
+  if (!state->placeholder) KMNewGWorld(&state->placeholder, 32, &bounds, nullptr, nullptr, 0);
+  return state->placeholder;
+}
+
+OSErr usePlaceholder(Movie movie) {
+  GWorldPtr world = placeholderOf(movie);
+  return world ? SetMovieGWorldPriv(movie, world, nullptr) : OSErr{memFullErr};
+}
+
+OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
+  const SavedWorld saved;
+  if (port) {
+    SetGWorld(port, device);
+  } else {
+    GetGWorld(&port, &device);
+  }
+  if (port) {
+    (*movie)->port = port;
+    (*movie)->gdevice = device;
+    keepColors(movie, port);
+  }
+  GWorldPtr buffer = nullptr;
+  DisposeCompositeBuffer2(movie, false, &buffer);
+  (*movie)->coverage.dirty = true;
+  if ((*movie)->trackCount > 0) {
+    CheckCoverage_priv(movie, -1);
+    ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);
+    UpdateMovie_priv(movie);
+  }
+  if ((*movie)->tasking.portOriginSaved) createOrUpdateMovieStompedNotification(movie, true);
+  if (buffer) DisposeGWorld(buffer);
+  return noErr;
+}
+
+void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
+  if (!isValid(movie)) return;
+  MovieVisualState* const state = visualsOf(movie);
+  if (state) {
+    ++state->counts.ports;
+    if (!port && !device) ++state->counts.portsToNone;
+  }
+  if (state && state->binding) {
+    const bool isPlaceholder = port && port == placeholderOf(movie);
+    if (isPlaceholder && state->binding->isSuspended) {
+      ++state->counts.restorations;
+      movieVisualContextSet(movie, state->context);
+      return;
+    }
+    if (!port && !device) return;
+    if (!isPlaceholder && leaveContext(movie) != noErr) return;
+  }
+  SetMovieGWorldPriv(movie, port, device);
+  if (!state || !state->hasBackgroundColor || !(*movie)->port) return;
+  setPortBackground(movie, state->backgroundColor);
+}
+
+void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
+  if (!isValid(movie)) return;
+  if (activeBinding(movie)) {
+    GWorldPtr world = placeholderOf(movie);
+    if (port) *port = world;
+    if (device) *device = world ? GetGWorldDevice(world) : nullptr;
+    return;
+  }
+  if (port) *port = (*movie)->port;
+  if (device) *device = (*movie)->gdevice;
+}

@@ -1,0 +1,106 @@
+// A movie's visual state, from its creation to its end.
+#include "output/visuals/state.h"
+
+#include <utility>
+
+#include "foundation/debug_keys.h"
+#include "kinemo/calls/visual_context.h"
+#include "movie/coverage.h"
+#include "movie/process_properties.h"
+#include "output/visual_context.h"
+
+namespace {
+
+bool debugKey(const char* name, bool usualValue) {
+  bool value = usualValue;
+  KMDebugKeysGetBoolean_priv(name, &value, usualValue, nullptr, usualDebugKeyMode);
+  return value;
+}
+
+bool processProperty(OSType property) {
+  bool value = false;
+  KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
+  return value;
+}
+
+void readDebugKeys(MovieVisualState* state) {
+  state->withoutCompositor = !debugKey("HardwareCompositor", true);
+  state->withoutMediaContexts = !debugKey("MediaVisualContexts", true);
+  state->compositorPassesOn = debugKey("VisualCompositorPassThrough", true);
+  state->adjustmentPassesOn = debugKey("VisualAdjustmentPassThrough", true);
+  AllowedMedia& allowed = state->allowed;
+  const std::pair<const char*, bool*> keys[] = {
+      {"AllowHardwareAllMedia", &allowed.all},     {"AllowHardwareVR", &allowed.panoramas},
+      {"AllowHardwareText", &allowed.text},        {"AllowHardwareSprite", &allowed.sprites},
+      {"AllowHardwareFlash", &allowed.flash},      {"AllowHardwareMovieMedia", &allowed.movies},
+      {"AllowHardwareTween", &allowed.tweens},     {"AllowHardwareGV3D", &allowed.gv3d},
+      {"AllowHardwareMPEG", &allowed.mpeg},        {"AllowHardwareTimeCode", &allowed.timeCode},
+      {"AllowHardwareStreaming", &allowed.streams}};
+  for (const auto& [name, value] : keys) *value = debugKey(name, false);
+}
+
+}  // namespace
+
+TrackVisuals* MovieVisualState::visualsOf(Track track) const {
+  const auto found = tracks.find(track);
+  return found == tracks.end() ? nullptr : found->second.get();
+}
+
+MovieVisualBinding* activeBinding(Movie movie) {
+  const MovieVisualState* const state = visualsOf(movie);
+  MovieVisualBinding* const binding = state ? state->binding.get() : nullptr;
+  return binding && !binding->isSuspended ? binding : nullptr;
+}
+
+void retire(MovieVisualState* state, OwnedInstance unit) {
+  if (!unit) return;
+  KMVUSetOutputVisualContext(unit, nullptr);
+  if (state->pass) state->pass->units.push_back(std::move(unit));
+}
+
+OSErr movieVisualContextAllocateState(Movie movie) {
+  if (visualsOf(movie)) return noErr;
+  auto state = std::make_unique<MovieVisualState>();
+  state->hasPictora = state->usesPictora = processProperty('ciok');
+  state->canAccelerate = processProperty('vcac');
+  readDebugKeys(state.get());
+  (*movie)->output.visualState = state.release();
+  return noErr;
+}
+
+void movieVisualContextRelease(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  if (!state) return;
+  if (state->binding) {
+    ++state->binding->delays;
+    disableVisuals(movie);
+  }
+  const std::unique_ptr<MovieVisualState> owned(std::exchange((*movie)->output.visualState, nullptr));
+  if (!state->placeholder) return;
+  if ((*movie)->port == state->placeholder) {
+    DisposeCompositeBuffer_priv(movie, false);
+    (*movie)->port = nullptr;
+    (*movie)->gdevice = nullptr;
+  }
+  if (state->pass) {
+    state->pass->worlds.push_back(state->placeholder);
+  } else {
+    DisposeGWorld(state->placeholder);
+  }
+}
+
+// --- Passes
+
+MovieVisualUse::MovieVisualUse(Movie movie) : movie_(movie) {
+  if (MovieVisualState* const state = visualsOf(movie)) state->pass = &retired_;
+}
+
+MovieVisualUse::~MovieVisualUse() {
+  MovieVisualState* const state = *movie_ ? visualsOf(movie_) : nullptr;
+  if (state && state->pass == &retired_) {
+    state->pass = nullptr;
+    if (state->binding) releasePreviousWorld(state->binding->portQueue);
+    for (const auto& [track, visuals] : state->tracks) releasePreviousWorld(visuals->queue);
+  }
+  for (GWorldPtr world : retired_.worlds) DisposeGWorld(world);
+}

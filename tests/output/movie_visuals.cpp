@@ -1,0 +1,283 @@
+// Movies that show their pictures in a visual context.
+#include "kinemo/movie_visuals.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+
+#include "movie/owned_rgn.h"
+#include "tests/output/visual_movie.h"
+
+namespace {
+
+enum : std::uint32_t { fromImages = 1, byDrawing = 2 };
+
+int largestDifference(const Pixels& a, const Pixels& b) {
+  if (a.size() != b.size()) return 1000;
+  int largest = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+  return largest;
+}
+
+void setMode(Track track, std::int32_t mode, RGBColor color = {}) {
+  MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), mode, &color);
+}
+
+}  // namespace
+
+// Both compositors show what the movie draws into a port, within rounding.
+TEST(MovieVisuals, PicturesAreThoseOfAPort) {
+  const struct {
+    const char* name;
+    std::function<void(Movie, Track back, Track front)> arrange;
+  } cases[] = {
+      {"one before the other", [](Movie, Track, Track) {}},
+      {"translucent",
+       [](Movie, Track, Track front) {
+         setMode(front, blendMode, {0x8000, 0x8000, 0x8000});
+       }},
+      {"without one colour", [](Movie, Track, Track front) { setMode(front, transparentMode, green); }},
+      {"turned",
+       [](Movie, Track, Track front) {
+         MatrixRecord matrix = identityMatrix;
+         RotateMatrix(&matrix, 30 * 0x10000, 0, 0);
+         TranslateMatrix(&matrix, 5 * 0x10000, 2 * 0x10000);
+         SetTrackMatrix(front, &matrix);
+       }},
+      {"the other way round",
+       [](Movie, Track back, Track front) {
+         SetTrackLayer(back, -1);
+         SetTrackLayer(front, 1);
+       }},
+      {"somewhere else",
+       [](Movie movie, Track, Track) {
+         const Rect box{3, 2, 9, 12};
+         SetMovieBox(movie, &box);
+       }},
+      {"clipped",
+       [](Movie, Track, Track front) {
+         const OwnedRgn clip(NewRgn());
+         SetRectRgn(clip.get(), 1, 1, 4, 3);
+         SetTrackClipRgn(front, clip.get());
+       }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const VisualMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 8, 12}, 1), front(movie, 'vide', {2, 3, 7, 11}, 0);
+    back.add({red, blue}, 100);
+    front.add({green, white, black}, 100);
+    c.arrange(movie, back, front);
+    MoviesTask(movie, 0);
+    const Pixels drawn = movie.drawn();
+    ASSERT_EQ(SetMovieVisualContext(movie, movie.context), noErr);
+    for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+      ASSERT_EQ(movie.set('cmpf', compositor), noErr);
+      MoviesTask(movie, 0);
+      EXPECT_EQ(movie.get<std::uint32_t>('cmpm'), compositor);
+      EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2) << compositor;
+    }
+  }
+}
+
+TEST(MovieVisuals, FramesComeAtTheirTimes) {
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add({red}, 10);
+  track.add({green}, 10);
+  ASSERT_EQ(SetMovieVisualContext(movie, movie.context), noErr);
+  for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+    movie.set('cmpf', compositor);
+    const auto seenAt = [&](TimeValue time) {
+      SetMovieTimeValue(movie, time);
+      MoviesTask(movie, 0);
+      return VisualMovie::pixelsOf(movie.image());
+    };
+    const Pixels isRed{255, 0, 0}, isGreen{0, 255, 0};
+    EXPECT_EQ(seenAt(0), isRed);
+    EXPECT_EQ(seenAt(15), isGreen);
+    EXPECT_EQ(seenAt(5), isRed);
+    EXPECT_FALSE(KMVisualContextIsNewImageAvailable(movie.context, nullptr));
+  }
+}
+
+TEST(MovieVisuals, APortSuspendsTheContext) {
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add({red}, 10);
+  KMVisualContext context = movie.context;
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), -9458);
+  EXPECT_EQ(context, nullptr);
+  EXPECT_EQ(movie.get<std::uint32_t>('cmpm'), 3u);
+
+  SetMovieVisualContext(movie, movie.context);
+  CGrafPtr placeholder = nullptr, port = nullptr;
+  GetMovieGWorld(movie, &placeholder, nullptr);
+  EXPECT_NE(placeholder, movie.port);
+  SetMovieGWorld(movie, nullptr, nullptr);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), noErr);
+  EXPECT_EQ(context, movie.context);
+
+  SetMovieGWorld(movie, movie.port, nullptr);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), -9458);
+  GetMovieGWorld(movie, &port, nullptr);
+  EXPECT_EQ(port, movie.port);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(movie.drawn(), (Pixels{255, 0, 0}));
+  EXPECT_EQ(movie.image(), nullptr);
+
+  SetMovieGWorld(movie, placeholder, nullptr);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), noErr);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{255, 0, 0}));
+
+  // A picture of the movie is taken through a port.
+  PicHandle picture = GetMoviePict(movie, 0);
+  EXPECT_NE(picture, nullptr);
+  KillPicture(picture);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), noErr);
+  EXPECT_EQ(context, movie.context);
+
+  EXPECT_EQ(SetMovieVisualContext(movie, nullptr), noErr);
+  EXPECT_EQ(GetMovieVisualContext(movie, &context), noErr);
+  EXPECT_EQ(context, nullptr);
+  EXPECT_EQ(movie.image(), nullptr);
+}
+
+// Text can't give its images away: the movie draws then, and says why.
+TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
+  const VisualMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 4, 4});
+  video.add({red}, 10);
+  SetMovieVisualContext(movie, movie.context);
+  const auto state = [&] {
+    MoviesTask(movie, 0);
+    return std::pair(movie.get<std::uint32_t>('cmpm'), movie.get<std::uint32_t>('yuck'));
+  };
+  EXPECT_EQ(state(), std::pair(1u, 0u));
+  const auto way = [&](Track track) {
+    std::uint32_t value = 9;
+    KMGetTrackProperty(track, 'visu', 'trmd', sizeof value, &value, nullptr);
+    return value;
+  };
+  EXPECT_EQ(way(video), 2u);
+  const MemoryTrack text(movie, 'text', {0, 0, 4, 4});
+  EXPECT_EQ(state(), std::pair(2u, 1u));
+  EXPECT_EQ(way(video), 0u);
+  movie.set('cmpf', fromImages);
+  EXPECT_EQ(state().first, 1u);
+  EXPECT_EQ(way(text), 1u);
+  movie.set('cmpf', std::uint32_t{0});
+  DisposeMovieTrack(text);
+  EXPECT_EQ(state(), std::pair(1u, 0u));
+
+  setMode(video, blendMode, {0x8000, 0, 0});
+  EXPECT_EQ(state(), std::pair(2u, 0u));
+  setMode(video, blendMode, {0x8000, 0x8000, 0x8000});
+  EXPECT_EQ(state(), std::pair(1u, 0u));
+}
+
+TEST(MovieVisuals, PropertiesKeepToTheirSizes) {
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add({{0x8080, 0x8080, 0x8080}}, 10);
+  SetMovieVisualContext(movie, movie.context);
+  std::string told;
+  const auto listen = [](Word, OSType, OSType property, Word told) {
+    for (const int shift : {24, 16, 8, 0}) *told.to<std::string*>() += static_cast<char>(property >> shift);
+    *told.to<std::string*>() += ' ';
+  };
+  for (const OSType property : {'vbrt', 'bclr', 'mbxo', 'cmpf'}) {
+    KMAddMoviePropertyListener(movie, 'visu', property, listen, &told);
+  }
+  EXPECT_EQ(movie.set('vbrt', 1.0), -210);
+  EXPECT_EQ(movie.set('mbxo', true), -2191);
+  EXPECT_EQ(KMGetMovieProperty(movie, 'visu', 'mbxo', 0, &told, nullptr), -210);
+  EXPECT_EQ(told, "");
+  EXPECT_TRUE(movie.get<bool>('mbxo'));
+  movie.set('bclr', ARGBColor{0, 1, 2, 3});
+  EXPECT_FALSE(movie.get<bool>('mbxo'));
+  movie.set('cmpf', std::uint32_t{0});
+  EXPECT_EQ(told, "bclr mbxo cmpf ");
+
+  float contrast = 7;
+  EXPECT_EQ(GetMovieVisualContrast(nullptr, &contrast, 0), paramErr);
+  EXPECT_EQ(GetMovieVisualContrast(movie, &contrast, 0), noErr);
+  EXPECT_EQ(contrast, 1);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{0x80, 0x80, 0x80}));
+  EXPECT_EQ(SetMovieVisualBrightness(movie, 0.25, 0), noErr);
+  EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{0xC0, 0xC0, 0xC0}));
+}
+
+// Whoever hears of a picture may do anything to the movie.
+TEST(MovieVisuals, ClientsChangeMoviesWhenTheyHearOfPictures) {
+  using Act = void (*)(VisualMovie * movie);
+  const Act acts[] = {
+      [](VisualMovie* movie) { DisposeMovie(std::exchange(movie->movie, nullptr)); },
+      [](VisualMovie* movie) { SetMovieVisualContext(*movie, nullptr); },
+      [](VisualMovie* movie) {
+        SetMovieVisualContext(*movie, nullptr);
+        SetMovieGWorld(*movie, movie->port, nullptr);
+      },
+      [](VisualMovie* movie) { SetMovieGWorld(*movie, movie->port, nullptr); },
+      [](VisualMovie* movie) {
+        const Rect box{0, 0, 9, 9};
+        SetMovieBox(*movie, &box);
+      },
+      [](VisualMovie* movie) { DisposeMovieTrack(GetMovieIndTrack(*movie, 1)); },
+      [](VisualMovie* movie) { movie->set('cmpf', std::uint32_t{3}); },
+  };
+  struct Client {
+    VisualMovie movie;
+    Act act = nullptr;
+  };
+  for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+    for (const Act act : acts) {
+      Client client;
+      const MemoryTrack video(client.movie, 'vide', {0, 0, 4, 4}), text(client.movie, 'text', {0, 0, 4, 4});
+      video.add({red}, 10);
+      client.movie.set('cmpf', compositor);
+      SetMovieVisualContext(client.movie, client.movie.context);
+      const auto hear = [](KMVisualContext, const VITimeStamp*, Word refCon) {
+        auto* const client = refCon.to<Client*>();
+        if (const Act act = std::exchange(client->act, nullptr)) act(&client->movie);
+      };
+      KMVisualContextSetImageAvailableCallback(client.movie.context, hear, &client);
+      client.act = act;
+      MoviesTask(client.movie, 0);
+      EXPECT_EQ(client.act, nullptr);
+      if (client.movie.movie) MoviesTask(client.movie, 0);
+      client.movie.image();
+    }
+  }
+}
+
+TEST(MovieVisualsThreads, ImagesAreTakenWhileTheMovieChanges) {
+  const VisualMovie movie;
+  const MemoryTrack back(movie, 'vide', {0, 0, 4, 4}), front(movie, 'vide', {1, 1, 3, 3});
+  for (const RGBColor& color : {red, green, blue}) {
+    back.add({color}, 10);
+    front.add({color, white}, 10);
+  }
+  SetMovieVisualContext(movie, movie.context);
+  std::atomic<bool> isOver = false;
+  std::thread client([&] {
+    while (!isOver) {
+      KMVisualContextIsNewImageAvailable(movie.context, nullptr);
+      movie.image();
+    }
+  });
+  for (int i = 0; i < 60; ++i) {
+    SetMovieTimeValue(movie, i * 7 % 30);
+    MoviesTask(movie, 0);
+    if (i % 3 == 0) movie.set('cmpf', static_cast<std::uint32_t>(i / 3 % 3));
+    if (i % 5 == 0) SetTrackLayer(front, static_cast<std::int16_t>(i / 5 % 2 * 2 - 1));
+    if (i % 11 == 0) SetMovieVisualContext(movie, nullptr);
+    if (i % 11 == 1) SetMovieVisualContext(movie, movie.context);
+  }
+  isOver = true;
+  client.join();
+}
