@@ -62,9 +62,9 @@ def atom(type, *parts):
     return u32(8 + len(data)) + code(type) + data
 
 
-def item(kind, top, left, bottom, right, text):
-    """A button or a text of a dialog; a text answers no clicks."""
-    kinds = {"button": 4, "text": 0x88}
+def item(kind, top, left, bottom, right, text=""):
+    """A button, a text or a place of a dialog, which the program draws; a text answers no clicks."""
+    kinds = {"button": 4, "text": 0x88, "user": 0}
     data = pstring(text)
     return u32(0) + u16(top, left, bottom, right) + u8(kinds[kind]) + data + b"\0" * (1 - len(data) % 2)
 

@@ -181,7 +181,7 @@ OSErr handleCommand(EventHandlerCallRef, EventRef event, Word data) {
 }
 
 // The controller has another size: so has the control.
-long followController(Word, Word action, Word, Word, Word, Word data) {
+ComponentResult followController(Word, Word action, Word, Word, Word, Word data) {
   const Kept record(data.to<MovieControlRecord*>());
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->control) return false;
   Rect bounds{};

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
-#include <string>
 #include <string_view>
 
 #include "foundation/app_globals.h"
@@ -25,11 +23,6 @@ KMAtomContainer* placeOfList(Movie movie) {
   if (movie) return isValid(movie) ? &(*movie)->info.errorList : nullptr;
   return GetAppGlobals_priv() ? &MoviesGetPerThreadStorage()->movieErrorList : nullptr;
 }
-
-struct ErrorText {
-  std::int32_t kind;
-  std::string message, details;
-};
 
 // The entries of a resource 'kmer', after their number: error, kind and three Pascal strings each, and zeros
 // up to the next multiple of four.
@@ -159,6 +152,15 @@ OSErr add(KMAtomContainer list, const ErrorText& text, const Reporter& reporter,
 
 }  // namespace
 
+std::optional<ErrorText> findErrorText(Component* component, std::int32_t number,
+                                       const ErrorReplacements* replacements) {
+  std::optional<ErrorText> text = textFor(component, number);
+  if (!text) return text;
+  replaceMarks(&text->message, replacements);
+  replaceMarks(&text->details, replacements);
+  return text;
+}
+
 KMAtomContainer KMGetMovieErrorList_priv(Movie movie) {
   KMAtomContainer* const list = placeOfList(movie);
   if (!list) return nullptr;
@@ -178,10 +180,8 @@ OSErr KMAddMovieErrorWithFlags_priv(Movie movie, Component component, std::int32
                                     const ErrorReplacements* replacements, std::uint32_t flags) {
   KMAtomContainer const list = KMGetMovieErrorList_priv(movie);
   if (!list) return memFullErr;
-  std::optional<ErrorText> text = textFor(&component, number);
+  const std::optional<ErrorText> text = findErrorText(&component, number, replacements);
   if (!text) return noErr;
-  replaceMarks(&text->message, replacements);
-  replaceMarks(&text->details, replacements);
   ComponentDescription description{};
   if (component) GetComponentInfo(component, &description, nullptr);
   const Reporter reporter{description.type, description.subtype, description.manufacturer, number};

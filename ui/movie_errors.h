@@ -1,7 +1,18 @@
 // Lists of errors; described in kinemo/movie_errors.h.
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "kinemo/movie_errors.h"
+
+struct ErrorText {
+  std::int32_t kind;
+  std::string message, details;  // of at most 255 characters
+};
+// The component's own text, or else the library's; then the component becomes NULL.
+std::optional<ErrorText> findErrorText(Component* component, std::int32_t number,
+                                       const ErrorReplacements* replacements);
 
 KMAtomContainer KMGetMovieErrorList_priv(Movie movie);
 OSErr KMClearMovieErrorList_priv(Movie movie);

@@ -169,7 +169,7 @@ TEST(Chains, LeaveTheImageToASession) {
   GWorldPtr buffer = nullptr;
   ASSERT_EQ(GetDSequenceImageBuffer(sequence, &buffer), noErr);
   EXPECT_EQ(pixelAt(*GetPortPixMap(buffer), 5, 5), red);
-  const Owned<MRDictionaryRef> attributes(session.chainAttributes);
+  const Owned<MRDictionaryRef> attributes(session.chainAttributes), attachments(session.attachments);
   ASSERT_NE(attributes.get(), nullptr);
   EXPECT_NE(MRDictionaryGetValue(attributes, kVIPixelBufferPixelFormatTypeKey), nullptr);
   CDSequenceEnd(sequence);

@@ -72,4 +72,5 @@ TEST(OwnClock, ShowsTheFramesOfASessionThatAsksForIt) {
   EXPECT_EQ(codec.lastTime.flags, frameIsShownByHand | frameIsDecodedNow | frameHasOwnClock);
   CDSequenceEnd(sequence);
   MRRelease(session.chainAttributes);
+  MRRelease(session.attachments);
 }

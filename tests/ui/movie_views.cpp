@@ -179,13 +179,13 @@ TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
   }
   // The same from the inside: in a callback of the movie's controller.
   const UXViewRef view = makeView();
-  ControllerNotification notification{0,
-                                      [](Word, Word action, Word, Word, Word, Word window) -> long {
-                                        if (action.to<std::int16_t>() == controllerIdle)
-                                          DisposeWindow(window.to<WindowRef>());
-                                        return 0;
-                                      },
-                                      window, ControllerNotification::after};
+  ControllerNotification notification{
+      0,
+      [](Word, Word action, Word, Word, Word, Word window) -> ComponentResult {
+        if (action.to<std::int16_t>() == controllerIdle) DisposeWindow(window.to<WindowRef>());
+        return 0;
+      },
+      window, ControllerNotification::after};
   MCDoAction(UXMovieViewGetMovieController(view), controllerAddNotification, &notification);
   wait(0.2);
   EXPECT_FALSE(IsValidView(view));

@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "host/clock.h"
+#include "host/dialogs.h"
+#include "host/grevel.h"
+#include "kinemo/kinemo.h"
+
+namespace {
+
+const auto fileName = reinterpret_cast<ConstStr255Param>("\10film.mov");
+
+class ErrorDialogs : public testing::Test {
+ protected:
+  ErrorDialogs() { EnterMovies(); }
+  ~ErrorDialogs() override {
+    DisposeKinemoErrorDialog(dialog);
+    ExitMovies();
+  }
+  void add(std::int32_t number) { KMAddMovieError(nullptr, nullptr, number, nullptr); }
+  OSErr open(bool hasOk, bool hasCancel) {
+    return CreateKinemoErrorDialog(&dialog, nullptr, fileName, hasOk, hasCancel,
+                                   KMGetMovieErrorList(nullptr));
+  }
+  // The first answer within so many seconds, or 0.
+  std::int16_t answer(double seconds = 0.5) {
+    const std::uint32_t end = TickCount() + static_cast<std::uint32_t>(seconds * 60);
+    while (TickCount() < end) {
+      EventRecord event;
+      WaitNextEvent(everyEvent, &event, 1);
+      if (const std::int16_t item = ProcessOneKinemoErrorDialogEvent(dialog, &event)) return item;
+    }
+    return 0;
+  }
+  std::string message() const {
+    ControlRef text = nullptr;
+    Str255 found{};
+    GetDialogItemAsControl(GetDialogFromWindow(FrontWindow()), 4, &text);
+    GetDialogItemText(text, found);
+    return {reinterpret_cast<const char*>(found + 1), found[0]};
+  }
+  std::int16_t height() const {
+    Rect bounds{};
+    GetWindowBounds(FrontWindow(), contentRegion, &bounds);
+    return static_cast<std::int16_t>(bounds.bottom - bounds.top);
+  }
+
+  StoppedClock clock;
+  InputScript user;
+  KinemoErrorDialog dialog = nullptr;
+};
+
+}  // namespace
+
+TEST_F(ErrorDialogs, ShowOneErrorOrSeveral) {
+  add(-2000);
+  add(-54);
+  ASSERT_EQ(open(true, true), noErr);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_NE(message().find("film.mov"), std::string::npos) << message();
+  const std::string gravest = message();
+  const std::int16_t closed = height();
+  enum : std::uint8_t { right = 0x7C, down = 0x7D, up = 0x7E };
+  user.type(down, 31);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_EQ(message(), gravest) << "the list is closed";
+  user.type(right, 29);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_GT(height(), closed);
+  user.type(down, 31).type(down, 31);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_NE(message(), gravest);
+  user.type(up, 30);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_EQ(message(), gravest);
+  user.type(right, 29);
+  EXPECT_EQ(answer(), 0);
+  EXPECT_EQ(height(), closed);
+  user.type(keyEscape, 27);
+  EXPECT_EQ(answer(), 2);
+}
+
+TEST_F(ErrorDialogs, HaveTheButtonsThatAreWanted) {
+  add(-43);
+  ASSERT_EQ(open(false, true), noErr);
+  ControlRef ok = nullptr;
+  Str255 title{};
+  GetDialogItemAsControl(GetDialogFromWindow(FrontWindow()), 1, &ok);
+  GetControlTitle(ok, title);
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(title + 1), title[0]), "Cancel");
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), 1);
+}
+
+TEST_F(ErrorDialogs, DrawIntoWhateverRoomThereIs) {
+  const struct {
+    std::int16_t height, width;
+    bool shows;
+  } cases[] = {{300, 400, true}, {90, 300, true}, {4, 4, false}};
+  for (const auto& each : cases) {
+    const Rect bounds{0, 0, each.height, each.width};
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    EXPECT_EQ(KMDrawErrorIntoGWorld(world, nullptr, nullptr, -43, nullptr), noErr);
+    const PixMapHandle map = GetPortPixMap(world);
+    bool isEmpty = true;
+    for (int v = 0; v < each.height; ++v) {
+      const auto* row =
+          reinterpret_cast<const Big<std::uint32_t>*>(GetPixBaseAddr(map) + v * ((*map)->rowBytes & 0x3FFF));
+      for (int h = 0; h < each.width; ++h) isEmpty = isEmpty && (row[h] & 0xFFFFFF) == 0xFFFFFF;
+    }
+    EXPECT_EQ(isEmpty, !each.shows) << each.height;
+    DisposeGWorld(world);
+  }
+}

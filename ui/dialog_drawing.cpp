@@ -1,0 +1,96 @@
+#include "ui/dialog_drawing.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/fixed.h"
+#include "host/memory.h"
+#include "host/system.h"
+#include "host/text_tools.h"
+#include "host/theme.h"
+#include "kinemo/movie_errors.h"
+
+std::int16_t ZeroStringSub(Str255 text, ConstStr255Param key, ConstStr255Param replacement) {
+  OwnedHandle changed, other;
+  if (QRMemPtrToHand(text + 1, changed.out(), text[0]) != noErr ||
+      QRMemPtrToHand(replacement + 1, other.out(), replacement[0]) != noErr) {
+    return 0;
+  }
+  const std::int16_t count = ReplaceText(changed, other, key);
+  if (count < 0) return 0;
+  const Size size = std::min<Size>(QRMemGetHandleSize(changed), 255);
+  text[0] = static_cast<std::uint8_t>(size);
+  std::memcpy(text + 1, *Handle{changed}, static_cast<std::size_t>(size));
+  return count;
+}
+
+void AspectDrawPicture(PicHandle picture, const Rect* destination) {
+  const Rect frame = (**picture).frame;
+  const int height = frame.bottom - frame.top, width = frame.right - frame.left;
+  if (height <= 0 || width <= 0) return;
+  const int roomDown = destination->bottom - destination->top,
+            roomAcross = destination->right - destination->left;
+  const Fixed scale =
+      std::min(FixRatio(static_cast<std::int16_t>(roomDown), static_cast<std::int16_t>(height)),
+               FixRatio(static_cast<std::int16_t>(roomAcross), static_cast<std::int16_t>(width)));
+  const auto scaled = [&](int length) { return static_cast<int>(std::int64_t{length} * scale >> 16); };
+  const auto whole = [](int value) { return static_cast<std::int16_t>(value); };
+  const Rect place{whole(destination->top + roomDown / 2 - scaled(height) / 2),
+                   whole(destination->left + roomAcross / 2 - scaled(width) / 2),
+                   whole(destination->bottom - roomDown / 2 + scaled(height) / 2),
+                   whole(destination->right - roomAcross / 2 + scaled(width) / 2)};
+  DrawPicture(picture, &place);
+}
+
+void DrawATriangle(TrianglePosition position, const Rect* rect) {
+  const int middle = rect->top + (rect->bottom - rect->top) / 2;
+  struct Corners {
+    int h, v;
+    std::int16_t steps[3][2];
+  };
+  const Corners corners = position == triangleClosed ? Corners{4, -6, {{6, 6}, {-6, 6}, {0, -11}}}
+                          : position == triangleOpen ? Corners{0, -2, {{12, 0}, {-6, 6}, {-6, -6}}}
+                                                     : Corners{10, -4, {{0, 8}, {-8, 0}, {8, -8}}};
+  BeginPolygon();
+  MoveTo(static_cast<std::int16_t>(rect->left + corners.h), static_cast<std::int16_t>(middle + corners.v));
+  for (const auto& step : corners.steps) LineBy(step[0], step[1]);
+  const PolyHandle triangle = EndPolygon();
+  if (!triangle) return;
+  RGBColor before{};
+  GetForeColor(&before);
+  constexpr RGBColor white{0xFFFF, 0xFFFF, 0xFFFF}, black{};
+  RGBForeColor(&white);
+  PaintPolygon(triangle);
+  RGBForeColor(&black);
+  FramePolygon(triangle);
+  RGBForeColor(&before);
+  DisposePolygon(triangle);
+}
+
+void DrawOpenClose(const Rect* rect, bool wasOpen, bool isOpen) {
+  std::uint32_t appearance = 0;
+  constexpr std::uint32_t withoutButtons = 0x010F;
+  if (Gestalt('apvr', &appearance) == noErr && appearance > withoutButtons) {
+    const ThemeButtonInfo before{themeActive, wasOpen, themeDefaultAdornment},
+        now{wasOpen == isOpen ? themeActive : themePressed, isOpen, themeDefaultAdornment};
+    DrawThemeButton(rect, themeDisclosureButton, &now, &before, nullptr, nullptr);
+  } else if (wasOpen == isOpen) {
+    DrawATriangle(isOpen ? triangleOpen : triangleClosed, rect);
+  } else {
+    EraseRect(rect);
+    DrawATriangle(triangleHalfway, rect);
+    Delay(3);
+    EraseRect(rect);
+  }
+}
+
+void plotErrorIcon(std::int32_t kind, const Rect* rect) {
+  constexpr OSType icons[] = {0, 'note', 'caut', 'stop'};
+  if (kind < errorIsNote || kind > errorIsStop) return;
+  IconRef icon = nullptr;
+  if (GetIconRef(onSystemDisk, 'hlds', icons[kind], &icon) != noErr) return;
+  PlotIconRef(rect, icon);
+  ReleaseIconRef(icon);
+}

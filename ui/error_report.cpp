@@ -1,0 +1,124 @@
+// One error, drawn into a part of a port.
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/library_dialog.h"
+#include "host/grevel.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/processes.h"
+#include "host/resources.h"
+#include "host/text.h"
+#include "host/theme.h"
+#include "ui/dialog_drawing.h"
+#include "ui/error_dialog.h"
+#include "ui/movie_errors.h"
+
+namespace {
+
+constexpr std::int16_t noFont = -1;
+
+// From the most generous one down; the first that fits is taken.
+constexpr struct Layout {
+  std::int16_t iconSize, messageFont, detailsFont, percent;  // the margins', across and down
+} layouts[] = {
+    {64, themeSystemFont, themeSmallSystemFont, 10},    {64, themeSystemFont, themeSmallSystemFont, 5},
+    {32, themeSystemFont, themeSmallSystemFont, 2},     {32, themeSmallSystemFont, themeSmallSystemFont, 2},
+    {0, themeSmallSystemFont, themeSmallSystemFont, 2}, {0, themeSmallSystemFont, noFont, 2},
+};
+
+Owned<MRStringRef> stringOf(ConstStr255Param text) {
+  return Owned<MRStringRef>(MRStringCreateWithPString(nullptr, text, encodingRoman));
+}
+
+void copy(const std::string& text, Str255 out) {
+  out[0] = static_cast<std::uint8_t>(text.size());
+  std::memcpy(out + 1, text.data(), text.size());
+}
+
+struct Boxes {
+  Rect icon, message, details;
+};
+
+Rect below(int top, int left, int right, MRStringRef text, std::int16_t font) {
+  Point size{0, static_cast<std::int16_t>(std::max(right - left, 0))};
+  GetThemeTextDimensions(text, static_cast<ThemeFont>(font), themeActive, true, &size, nullptr);
+  return {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left),
+          static_cast<std::int16_t>(std::min(top + size.v, 32767)), static_cast<std::int16_t>(right)};
+}
+
+// False: it does not fit.
+bool layOut(const Layout& layout, const Rect& area, bool hasIcon, MRStringRef message, MRStringRef details,
+            Boxes* boxes) {
+  const int across = std::max((area.right - area.left) * layout.percent / 100, 2),
+            down = std::max((area.bottom - area.top) * layout.percent / 100, 5);
+  const int icon = hasIcon ? layout.iconSize : 0, top = area.top + down, left = area.left + across;
+  boxes->icon = {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left),
+                 static_cast<std::int16_t>(top + icon), static_cast<std::int16_t>(left + icon)};
+  boxes->message = below(top, boxes->icon.right + (hasIcon ? across / 2 : 0), area.right - across, message,
+                         layout.messageFont);
+  boxes->details = boxes->message;
+  if (layout.detailsFont != noFont) {
+    boxes->details = below(std::max(boxes->message.bottom, boxes->icon.bottom) + down, left,
+                           area.right - across, details, layout.detailsFont);
+  }
+  return boxes->details.bottom + down <= area.bottom;
+}
+
+void draw(const Rect& area, const ErrorText& text, ConstStr255Param message, ConstStr255Param details) {
+  const Owned<MRStringRef> first = stringOf(message), second = stringOf(details);
+  if (!first || !second) return;
+  const bool hasIcon = text.kind != errorIsNone;
+  Boxes boxes;
+  for (const Layout& layout : layouts) {
+    if (!layOut(layout, area, hasIcon, first, second, &boxes)) continue;
+    if (layout.iconSize) plotErrorIcon(text.kind, &boxes.icon);
+    DrawThemeTextBox(first, static_cast<ThemeFont>(layout.messageFont), &boxes.message);
+    if (layout.detailsFont != noFont)
+      DrawThemeTextBox(second, static_cast<ThemeFont>(layout.detailsFont), &boxes.details);
+    return;
+  }
+}
+
+}  // namespace
+
+void PerformStandardReplacements(Str255 text, ConstStr255Param fileName, std::int32_t number) {
+  constexpr auto key = [](const char* key) { return reinterpret_cast<ConstStr255Param>(key); };
+  constexpr std::int16_t summaries = -19094, anyFile = 5;
+  Str255 name{};
+  if (!fileName) GetIndString(name, summaries, anyFile);
+  ZeroStringSub(text, key("\5^FILE"), fileName ? fileName : name);
+  ProcessSerialNumber process{};
+  ProcessInformation program{};
+  if (GetCurrentProcess(&process) == noErr && GetProcessInformation(&process, &program) == noErr)
+    ZeroStringSub(text, key("\10^APPNAME"), program.name);
+  Str255 digits;
+  NumToString(number, digits);
+  ZeroStringSub(text, key("\14^ERRORNUMBER"), digits);
+}
+
+OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component component, std::int32_t number,
+                                 const ErrorReplacements* replacements) {
+  CGrafPtr before = nullptr;
+  GDHandle device = nullptr;
+  GetGWorld(&before, &device);
+  SetGWorld(port, nullptr);
+  Rect area{};
+  if (rect) {
+    area = *rect;
+  } else {
+    GetPortBounds(port, &area);
+  }
+  EraseRect(&area);
+  if (const auto text = findErrorText(&component, number, replacements)) {
+    Str255 message, details;
+    copy(text->message, message);
+    copy(text->details, details);
+    const LibraryResourcesInUse resources;
+    PerformStandardReplacements(message, nullptr, number);
+    PerformStandardReplacements(details, nullptr, number);
+    draw(area, *text, message, details);
+  }
+  SetGWorld(before, device);
+  return noErr;
+}
