@@ -42,6 +42,10 @@ void disposeRemapTables();
 struct CodecThreadState {
   bool isStarting;
   bool isCancelled;  // images that are being worked on are to end
+  OSErr drawingResult;  // of the last call of the pixel hook
+  struct PictureReading* picture;  // that is being drawn from a file
+  struct TrimmedDrawing* trimming;
+  struct DepthScan* depthScan;
 };
 CodecThreadState* ICMGetPerThreadStorage();
 

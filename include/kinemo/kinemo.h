@@ -28,6 +28,7 @@
 #include "kinemo/clipboard.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/codecs.h"
+#include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/conductors.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controller_views.h"
