@@ -46,7 +46,8 @@ OSErr GetCompressedPixMapInfo(const PixMap* map, ImageDescriptionHandle* descrip
 
 bool ImageInRecord::read(const PixMap& map) {
   Ptr bytes;
-  if (GetCompressedPixMapInfo(&map, &description, &bytes, &bufferSize, &loading, &progress) != noErr) return false;
+  if (GetCompressedPixMapInfo(&map, &description, &bytes, &bufferSize, &loading, &progress) != noErr)
+    return false;
   data = bytes;
   dataProc = loading.procedure ? &loading : nullptr;
   return true;

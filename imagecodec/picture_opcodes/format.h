@@ -19,7 +19,8 @@ struct StoredMatrix {
   constexpr StoredMatrix() = default;
   constexpr StoredMatrix(const MatrixRecord& m) : values{m.a, m.b, m.u, m.c, m.d, m.v, m.tx, m.ty, m.w} {}
   constexpr operator MatrixRecord() const {
-    return {values[0], values[1], values[2], values[3], values[4], values[5], values[6], values[7], values[8]};
+    return {values[0], values[1], values[2], values[3], values[4],
+            values[5], values[6], values[7], values[8]};
   }
 };
 

@@ -100,7 +100,7 @@ void putLegend(const ImageDescription& image, const Placement& place) {
 
   PenState pen;
   GetPenState(&pen);
-  Buffer<49 + lineCount * (longestLine + 1)> out;
+  Buffer<49 + lineCount*(longestLine + 1)> out;
   out.put(0x0007, pen.size.v, pen.size.h);
   out.put(0x0003, settings.font);
   out.put(0x0004, 0);

@@ -34,7 +34,8 @@ void TVPutPicData(const void* data, std::int64_t count) {
 
 void putZeroes(std::int64_t count) {
   constexpr char zeroes[512] = {};
-  for (; count > 0; count -= sizeof zeroes) TVPutPicData(zeroes, std::min<std::int64_t>(count, sizeof zeroes));
+  for (; count > 0; count -= sizeof zeroes)
+    TVPutPicData(zeroes, std::min<std::int64_t>(count, sizeof zeroes));
 }
 
 bool rGetPicData(void* to, std::int64_t count) {

@@ -54,7 +54,8 @@ OSErr PicturePixels::readHead(std::uint16_t opcode) {
   record_.colorTable = reinterpret_cast<CTabHandle>(static_cast<Handle>(colors_));
   const Rect& r = record_.bounds;
   const std::int64_t bits = std::int64_t{r.right - r.left} * record_.pixelSize;
-  if (r.bottom < r.top || r.right < r.left || rowLength() > longestRow || bits > std::int64_t{rowLength()} * 8) {
+  if (r.bottom < r.top || r.right < r.left || rowLength() > longestRow ||
+      bits > std::int64_t{rowLength()} * 8) {
     return pictureDamagedErr;
   }
 

@@ -59,14 +59,13 @@ OSErr decompressPixels(const PixMap* source, const Placement& place, BitsProcedu
   if (const OSErr error = MakeImageDescriptionForPixMap(map.handle(), &description)) return error;
   const OwnedHandle owned(reinterpret_cast<Handle>(description));
   const PixMapForCodec pixels(*map);
-  return PrivateDecompressImage({description, pixels.record.baseAddr},
-                                {.source = &from,
-                                 .matrix = &matrix,
-                                 .mode = place.mode,
-                                 .mask = place.mask,
-                                 .accuracy = place.accuracy,
-                                 .codec = bestSpeedCodec,
-                                 .bits = bits});
+  return PrivateDecompressImage({description, pixels.record.baseAddr}, {.source = &from,
+                                                                        .matrix = &matrix,
+                                                                        .mode = place.mode,
+                                                                        .mask = place.mask,
+                                                                        .accuracy = place.accuracy,
+                                                                        .codec = bestSpeedCodec,
+                                                                        .bits = bits});
 }
 
 // --- Into a picture

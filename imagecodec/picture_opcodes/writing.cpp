@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "host/grevel/errors.h"
-#include "imagecodec/pixel_transfer.h"
 #include "imagecodec/picture_opcodes/format.h"
 #include "imagecodec/picture_opcodes/mattes.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
+#include "imagecodec/pixel_transfer.h"
 #include "kinemo/handles.h"
 
 namespace {

@@ -38,7 +38,8 @@ class PictureProgress {
     constexpr std::uint32_t patience = 120, interval = 8;  // ticks
     if (!client_ || TickCount() - time_ < (isOpen_ ? interval : patience)) return noErr;
     time_ = TickCount();
-    if (isOpen_) return tell(updateMessage, static_cast<Fixed>(std::clamp<std::int64_t>(done, 0, all) * 0x10000 / all));
+    if (isOpen_)
+      return tell(updateMessage, static_cast<Fixed>(std::clamp<std::int64_t>(done, 0, all) * 0x10000 / all));
     isOpen_ = true;
     return tell(openMessage, 0);
   }
@@ -269,12 +270,13 @@ OSErr GetPictureFileHeader(std::int16_t reference, Rect* frame, RecordingParamet
   if (error != noErr) return error == eofErr ? OSErr{paramErr} : error;
   if (frame) *frame = stored.picture.frame;
   if (!header) return noErr;
-  const bool isExtended = stored.version > 0x0200 && stored.headerOpcode == 0x0C00 &&
-                          stored.headerVersion == extendedPicture;
+  const bool isExtended =
+      stored.version > 0x0200 && stored.headerOpcode == 0x0C00 && stored.headerVersion == extendedPicture;
   constexpr Fixed dotsAnInch = 72 << 16;
   *header = {stored.picture.frame, dotsAnInch, dotsAnInch, extendedPicture, 0, 0};
   if (isExtended) {
-    *header = {stored.sourceRect, stored.hRes, stored.vRes, extendedPicture, stored.reserved1, stored.reserved2};
+    *header = {stored.sourceRect, stored.hRes,      stored.vRes,
+               extendedPicture,   stored.reserved1, stored.reserved2};
   }
   return noErr;
 }

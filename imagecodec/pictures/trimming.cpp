@@ -114,8 +114,10 @@ void TrimStdBits(const BitMap* source, const Rect* from, const Rect* to, std::in
   const Rect clip = clipBounds();
   Rect part, sourcePart = *from;
   if (EmptyRect(from) || !SectRect(to, &clip, &part)) return;
-  widen(from->left, from->right, to->left, to->right, sourcePart.left, sourcePart.right, part.left, part.right);
-  widen(from->top, from->bottom, to->top, to->bottom, sourcePart.top, sourcePart.bottom, part.top, part.bottom);
+  widen(from->left, from->right, to->left, to->right, sourcePart.left, sourcePart.right, part.left,
+        part.right);
+  widen(from->top, from->bottom, to->top, to->bottom, sourcePart.top, sourcePart.bottom, part.top,
+        part.bottom);
   currentDrawing().underlying.bits(source, &sourcePart, &part, modeFor(mode), mask);
 }
 
@@ -149,8 +151,8 @@ bool drawTrimmed(const ImageInRecord& image, const Placement& place, const Rect&
   const std::int32_t room = (**description).dataSize;
   const OwnedHandle data(room > 0 ? QRMemNewHandle(room) : nullptr);
   Rect kept = part;
-  if (!data || ImageCodecTrimImage(codec, description, image.data, image.bufferSize, image.dataProc, *data, room,
-                                   nullptr, &kept, nullptr) != noErr) {
+  if (!data || ImageCodecTrimImage(codec, description, image.data, image.bufferSize, image.dataProc, *data,
+                                   room, nullptr, &kept, nullptr) != noErr) {
     return false;
   }
   const std::int32_t size = isImageDescription(description) ? std::int32_t{(**description).dataSize} : 0;
@@ -178,8 +180,8 @@ void TrimStdPix(const PixMap* source, const Rect* from, const MatrixRecord* matr
   const Placement place{*from, matrix, modeFor(mode), 0, mask, nullptr, nullptr};
   ImageInRecord image;
   if (!matte && part != *from && image.read(*source) && drawTrimmed(image, place, part, flags)) return;
-  // The clip cuts the rest off. Cut rectangles would move a matte, and round the place of an image that is drawn
-  // larger or smaller.
+  // The clip cuts the rest off. Cut rectangles would move a matte, and round the place of an image that is
+  // drawn larger or smaller.
   currentDrawing().underlying.pixel(source, from, matrix, place.mode, mask, matte, matteRect, flags);
 }
 

@@ -19,7 +19,8 @@ inline constexpr std::int16_t fastDrawing = 0x80;
 extern "C" {
 
 // Makes the record stand for a compressed image, whose description and data stay the caller's. `bufferSize`
-// bytes of the data are there, 0 for all of them; the data procedure, which may be NULL, loads what is missing.
+// bytes of the data are there, 0 for all of them; the data procedure, which may be NULL, loads what is
+// missing.
 OSErr SetCompressedPixMapInfo(PixMap* map, ImageDescriptionHandle description, const void* data,
                               std::int32_t bufferSize, const ICMDataProcRecord* dataProc,
                               const ICMProgressProcRecord* progress);
