@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <memory>
 
@@ -11,9 +13,12 @@
 #include "host/grevel.h"
 #include "host/kept.h"
 #include "host/menus.h"
+#include "host/mirel/bundle.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"
+#include "tests/support/host_folder.h"
+#include "tests/ui/graphics/graphics.h"
 
 namespace {
 
@@ -190,6 +195,33 @@ TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
   wait(0.2);
   EXPECT_FALSE(IsValidView(view));
   window = nullptr;
+}
+
+TEST_F(MovieViews, ShowTheirPicturesOnASurfaceOfTheGraphicsProcessor) {
+  const std::filesystem::path bundle =
+      scratchFolder() / "halden/System/Library/Frameworks/Graphics.framework";
+  std::filesystem::create_directories(bundle);
+  std::ofstream(bundle / "Info") << "identifier = velmar.vgl\nexecutable = Graphics\n";
+  std::filesystem::create_symlink(UI_TEST_GRAPHICS, bundle / "Graphics");
+  auto* const find = reinterpret_cast<GraphicsRecord* (*)()>(
+      MRBundleGetFunction(MRBundleFind(MRLiteral("velmar.vgl")), MRLiteral("graphicsRecord")));
+  ASSERT_NE(find, nullptr);
+  const GraphicsRecord& graphics = *find();
+
+  const UXViewRef view = makeView();
+  wait(0.1);
+  EXPECT_EQ(graphics.contexts, 1);
+  EXPECT_EQ(std::vector(graphics.place, graphics.place + 4), (std::vector{0, 16, 100, 40}));
+  const int before = graphics.pictures + graphics.white;
+  UXMovieViewPlay(view);
+  // The display link has a thread of its own.
+  for (int i = 0; i < 200 && graphics.pictures + graphics.white == before; ++i) {
+    wait(0.01);
+    KMMLYieldCPUTime(1);
+  }
+  EXPECT_GT(graphics.pictures, 0);
+  UXViewRemoveFromSuperview(view);
+  EXPECT_EQ(graphics.contexts, 0);
 }
 
 TEST_F(MovieViews, ControlsDoTheSame) {

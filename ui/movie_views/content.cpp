@@ -2,12 +2,16 @@
 
 #include <utility>
 
+#include "foundation/debug_keys.h"
 #include "host/grevel/notifications.h"
 #include "host/mirel/array.h"
 #include "host/mirel/string.h"
+#include "kinemo/controller_actions.h"
 #include "kinemo/controller_views.h"
 #include "movie/movie_pictures.h"
+#include "movie/movie_properties.h"
 #include "movie/tasking.h"
+#include "output/visual_context.h"
 #include "ui/movie_views/movie.h"
 
 namespace {
@@ -18,11 +22,13 @@ OSErr updateBox(UXMovieContentViewRecord& record) {
 }
 
 OSErr draw(UXMovieContentViewRecord& record) {
+  makeSurface(record);
   if (const OSErr error = updateBox(record)) return error;
   // Each step can run the client's code, which may take the movie or the view away.
   if (!record.owner || !record.owner->movie()) return noErr;
   if (const OSErr error = UpdateMovie_priv(record.owner->movie())) return error;
   if (record.owner && record.owner->movie()) MoviesTask_priv(record.owner->movie(), 0);
+  if (record.surface) record.surface->render();
   return noErr;
 }
 
@@ -82,7 +88,11 @@ OSErr answer(UXMovieContentViewRecord& record, EventRef event) {
   if (type == controlGetFocusPart) return answerPart(event, 0);
   if (type == controlPartRegion) return getPartRegion(record, event);
   if (type == controlBoundsChanged || type == controlPlaceChanged) return changeBounds(record);
-  if (type == controlVisibilityChanged) return record.needsBoxUpdate = true, noErr;
+  if (type == controlVisibilityChanged) {
+    if (record.surface) record.surface->setVisible(UXViewIsVisible(record.view));
+    record.needsBoxUpdate = true;
+    return noErr;
+  }
   if (type == controlWindowChanged) {
     if (record.owner) UXMovieViewUpdateMoviePort(*record.owner);
     return noErr;
@@ -105,12 +115,15 @@ OSErr UXMovieContentViewHandler(EventHandlerCallRef next, EventRef event, Word d
   UXMovieContentViewRecord& record = *data.to<UXMovieContentViewRecord*>();
   const Kept hold(record);
   if (type == objectDestruct) {
+    UXMovieContentViewDisposeVisualContext(record);
     if (record.owner) record.owner->contentRecord = nullptr;
     record.owner = nullptr;
     letGo(&record);
     return noErr;
   }
   if (type == objectInitialize) {
+    KMDebugKeysGetBoolean_priv("UXMovieViewVisualContext", &record.useVisualContext, true, nullptr,
+                               usualDebugKeyMode);
     const OSErr error = CallNextEventHandler(next, event);
     if (error != noErr && error != eventNotHandledErr) return error;
     record.owner = ownerIn(event);
@@ -119,4 +132,58 @@ OSErr UXMovieContentViewHandler(EventHandlerCallRef next, EventRef event, Word d
     return noErr;
   }
   return answer(record, event);
+}
+
+// --- The surface
+
+void makeSurface(UXMovieContentViewRecord& record) {
+  if (!record.useVisualContext || record.surface || record.failed || !record.owner) return;
+  record.surface = GLSurface::make(record.owner->window);
+  OSErr error = record.surface ? OSErr{noErr} : OSErr{paramErr};
+  if (const Movie movie = record.owner->movie(); movie && error == noErr)
+    error = SetMovieVisualContext_priv(movie, record.surface->visualContext());
+  record.needsBoxUpdate = record.needsBoxUpdate || record.surface;
+  if (error == noErr) return;
+  record.failed = true;
+  UXMovieContentViewDisposeVisualContext(record);
+}
+
+void UXMovieContentViewDisposeVisualContext(UXMovieContentViewRecord& record) {
+  if (!record.surface) return;
+  const std::unique_ptr<GLSurface> surface = std::move(record.surface);
+  const Movie movie = record.owner ? record.owner->movie() : nullptr;
+  if (!movie) return;
+  KMVisualContext used = nullptr;
+  if (GetMovieVisualContext_priv(movie, &used) == noErr && used == surface->visualContext())
+    SetMovieVisualContext_priv(movie, nullptr);
+  UXMovieViewUpdateMoviePort(*record.owner);
+  record.needsBoxUpdate = true;
+}
+
+OSErr UXMovieContentViewCheckCompatabilityIssue(UXMovieViewRecord& owner) {
+  std::uint32_t cannotBeShown = 0;
+  const OSErr error =
+      KMGetMovieProperty_priv(owner.movie(), 'visu', 'yuck', sizeof cannotBeShown, &cannotBeShown, nullptr);
+  if (error != noErr || !owner.contentRecord || !owner.controller) return error;
+  UXMovieContentViewRecord& record = *owner.contentRecord;
+  const bool hasSurface = record.surface != nullptr;
+  if (hasSurface != (cannotBeShown != 0)) return noErr;
+  constexpr std::uint32_t showsThroughContext = 0x400;
+  std::uint32_t flags = 0;
+  MCDoAction(owner.controller, controllerGetFlags, &flags);
+  record.failed = cannotBeShown != 0;
+  record.needsBoxUpdate = true;
+  if (cannotBeShown) {
+    UXMovieContentViewDisposeVisualContext(record);
+    flags &= ~showsThroughContext;
+  } else {
+    flags |= showsThroughContext;
+  }
+  MCDoAction(owner.controller, controllerSetFlags, flags);
+  UXMovieViewUpdateMoviePort(owner);
+  return noErr;
+}
+
+void UXMovieContentViewVisualContextStatusPropertyListenerProc(Word, OSType, OSType, Word record) {
+  UXMovieContentViewCheckCompatabilityIssue(*record.to<UXMovieViewRecord*>());
 }

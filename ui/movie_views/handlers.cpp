@@ -11,6 +11,7 @@
 #include "movie/activation.h"
 #include "ui/edit_commands.h"
 #include "ui/movie_views/content.h"
+#include "ui/movie_views/gl_functions.h"
 #include "ui/movie_views/movie.h"
 #include "ui/movie_views/settings.h"
 
@@ -248,8 +249,13 @@ OSErr UXMovieViewAccessibilityGetAttribute(EventRef event, MRStringRef role) {
   MRStringRef name = nullptr;
   if (GetEventParameter(event, attributeNameParameter, stringType, sizeof name, &name) != noErr)
     return eventNotHandledErr;
-  if (!MREqual(name, MRLiteral("AXRole"))) return eventNotHandledErr;
-  return SetEventParameter(event, attributeValueParameter, stringType, sizeof role, &role);
+  if (MREqual(name, MRLiteral("AXRole")))
+    return SetEventParameter(event, attributeValueParameter, stringType, sizeof role, &role);
+  if (!MREqual(name, MRLiteral("AXRoleDescription"))) return eventNotHandledErr;
+  const Owned<MRStringRef> description(copyRoleDescription(role));
+  const MRStringRef words = description;
+  if (!words) return eventNotHandledErr;
+  return SetEventParameter(event, attributeValueParameter, stringType, sizeof words, &words);
 }
 
 // --- The handlers

@@ -12,6 +12,7 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "moviefile/open/from_properties.h"
+#include "output/visual_context.h"
 #include "ui/movie_views/content.h"
 #include "ui/movie_views/settings.h"
 
@@ -49,11 +50,14 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     record.ownsMovie = true;
   }
   record.lentMovie = LentHandle(reinterpret_cast<Handle>(movie));
+  KMAddMoviePropertyListener_priv(movie, 'visu', 'yuck',
+                                  UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
   Rect box{};
   GetMovieBox_priv(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
   if (!EmptyRect(&box)) SetMovieBox_priv(movie, &box);
   record.naturalBox = box;
+  if (record.contentRecord) record.contentRecord->failed = false;
 
   const bool isVisible = UXViewIsVisible(record.view);
   if (isVisible) {
@@ -66,6 +70,8 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   record.controller = NewMovieController_priv(movie, &record.naturalBox, controllerDetached | corner);
   if (!record.controller) return memFullErr;
   OSErr error = setUpController(record);
+  if (error == noErr && record.contentRecord && record.contentRecord->surface)
+    error = SetMovieVisualContext_priv(movie, record.contentRecord->surface->visualContext());
   if (error == noErr) error = UXMovieViewSetAutoIdling(record, record.autoIdle);
   return error;
 }
@@ -81,6 +87,14 @@ OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie) {
   }
   layOutMovieView(record);
   tellThatMovieIsThere(record);
+  if (const Movie shown = record.movie()) {
+    // Hints for pictures on surfaces; a movie without such properties needs none.
+    constexpr std::int32_t everything[] = {-1, -1};
+    constexpr std::uint8_t on = 1;
+    KMSetMovieProperty_priv(shown, 'visu', 'mbxc', sizeof everything, everything);
+    KMSetMovieProperty_priv(shown, 'visu', 'mbxd', sizeof on, &on);
+    UXMovieContentViewCheckCompatabilityIssue(record);
+  }
   return noErr;
 }
 
@@ -91,6 +105,11 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
   }
   const Movie movie = record.movie();
   record.lentMovie = {};
+  if (movie) {
+    KMRemoveMoviePropertyListener_priv(movie, 'visu', 'yuck',
+                                       UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
+    if (record.contentRecord && record.contentRecord->surface) SetMovieVisualContext_priv(movie, nullptr);
+  }
   if (std::exchange(record.ownsMovie, false) && movie) DisposeMovie_priv(movie);
 }
 

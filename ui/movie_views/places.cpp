@@ -11,6 +11,7 @@
 #include "movie/movie_regions.h"
 #include "output/visual_context.h"
 #include "ui/movie_views/content.h"
+#include "ui/movie_views/gl_functions.h"
 #include "ui/movie_views/movie.h"
 
 namespace {
@@ -28,6 +29,48 @@ UXRect common(const UXRect& a, const UXRect& b) {
   const float right = std::min(a.origin.x + a.width, b.origin.x + b.width);
   const float bottom = std::min(a.origin.y + a.height, b.origin.y + b.height);
   return right > left && bottom > top ? UXRect{{left, top}, right - left, bottom - top} : UXRect{};
+}
+
+OSErr placeInPort(UXMovieViewRecord& record, UXRect frame, const UXRect& clip) {
+  UXViewConvertRect(&frame, record.contentView, nullptr);
+  const Rect box = wholePixels(frame), visible = wholePixels(clip);
+  if (!EmptyRect(&box)) {
+    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
+  }
+  const RgnHandle region = NewRgn();
+  if (!region) return memFullErr;
+  RectRgn(region, &visible);
+  SetMovieDisplayClipRgn_priv(record.movie(), region);
+  DisposeRgn(region);
+  return noErr;
+}
+
+// From the content view's coordinates to those of a movie on a surface.
+Point onSurface(const UXMovieViewRecord& record, UXPoint point) {
+  Rect box{};
+  UXRect bounds{};
+  GetMovieBox_priv(record.movie(), &box);
+  UXViewGetBounds(record.contentView, &bounds);
+  if (bounds.width > 0) point.x *= static_cast<float>(box.right - box.left) / bounds.width;
+  if (bounds.height > 0) point.y *= static_cast<float>(box.bottom - box.top) / bounds.height;
+  const Rect whole = wholePixels({point, 0, 0});
+  return {whole.top, whole.left};
+}
+
+// The movie has the surface for itself.
+OSErr placeOnSurface(UXMovieViewRecord& record, const UXRect& frame, const UXRect& clip) {
+  const float scale = scaleFactor();
+  const Rect box = wholePixels({{0, 0}, frame.width * scale, frame.height * scale});
+  if (!EmptyRect(&box)) {
+    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
+  }
+  SetMovieDisplayClipRgn_priv(record.movie(), nullptr);
+  if (record.controller) MCSetClip(record.controller, nullptr, nullptr);
+  Rect window{};
+  if (IsValidWindow(record.window)) GetWindowBounds(record.window, contentRegion, &window);
+  record.contentRecord->surface->setPlace({frame.width, frame.height}, record.contentRecord->clipRect, clip,
+                                          static_cast<float>(window.bottom - window.top));
+  return noErr;
 }
 
 bool contains(UXViewRef view, UXPoint point) {
@@ -56,6 +99,10 @@ void layOutMovieView(UXMovieViewRecord& record) {
 
 void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record) {
   if (!record.movie() || !IsValidWindow(record.window)) return;
+  if (record.contentRecord && record.contentRecord->surface) {
+    record.contentRecord->surface->setWindow(record.window);
+    return;
+  }
   SetMovieGWorld_priv(record.movie(), GetWindowPort(record.window), nullptr);
   UpdateMovie_priv(record.movie());
 }
@@ -76,20 +123,12 @@ OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
   if (!record.movie() || !record.contentRecord) return noErr;
   UXRect frame{};
   UXViewGetBounds(record.contentView, &frame);
-  UXViewConvertRect(&frame, record.contentView, nullptr);
-  const Rect box = wholePixels(frame);
-  if (!EmptyRect(&box)) {
-    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
-  }
   record.contentRecord->clipRect = UXMovieViewGetClipRect(record);
   UXRect clip = record.contentRecord->clipRect;
   UXViewConvertRect(&clip, record.contentView, nullptr);
-  const Rect visible = wholePixels(clip);
-  const RgnHandle region = NewRgn();
-  if (!region) return memFullErr;
-  RectRgn(region, &visible);
-  SetMovieDisplayClipRgn_priv(record.movie(), region);
-  DisposeRgn(region);
+  const OSErr error =
+      record.contentRecord->surface ? placeOnSurface(record, frame, clip) : placeInPort(record, frame, clip);
+  if (error != noErr) return error;
   for (const UXViewRef each : {record.view, record.contentView, record.controllerView})
     UXViewSetNeedsDisplay(each, true);
   return noErr;
@@ -123,6 +162,8 @@ OSErr UXMovieViewTranslationCallback(std::uint32_t kind, std::uint32_t* which, P
     UXViewConvertPoint(&inContent, nullptr, record.contentView);
     if (target == record.controllerView)
       *point = {static_cast<std::int16_t>(inBar.y), static_cast<std::int16_t>(inBar.x)};
+    if (target == record.contentView && record.contentRecord && record.contentRecord->surface)
+      *point = onSurface(record, inContent);
     const bool isInBar = record.controllerVisible && contains(record.controllerView, inBar);
     *which = isInBar                                   ? inControllerBar
              : contains(record.contentView, inContent) ? inControllerMovie

@@ -1,0 +1,14 @@
+// Optional functions of the host, looked up once.
+#pragma once
+
+#include "host/opengl.h"
+#include "host/views.h"
+
+// What is missing is NULL.
+const VGLFunctions& windowedGL();
+const PVLFunctions& plainGL();
+
+// How many pixels of the screen a unit of the window has.
+float scaleFactor();
+// The words for a role of a view, a new reference; NULL when the host has none.
+MRStringRef copyRoleDescription(MRStringRef role);
