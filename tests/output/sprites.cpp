@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "host/components.h"
@@ -189,6 +190,25 @@ TEST_F(Sprites, LieInLayersAndMove) {
   DisposeSprite(front);
   idle();
   EXPECT_EQ(destination.row(4), "................");
+}
+
+TEST_F(Sprites, ComeToPortsOfOtherDepths) {
+  for (const std::int16_t depth : {32, 16, 8}) {
+    for (const std::int16_t layerDepth : {32, 16, 8}) {
+      SCOPED_TRACE(testing::Message() << layerDepth << " to " << depth);
+      const World port{blue, 64, 48, depth}, composed{blue, 64, 48, layerDepth};
+      ASSERT_EQ(NewSpriteWorld(&world, port, composed, &white, nullptr), noErr);
+      const Sprite sprite = add(redImage, at(8, 0));
+      idle();
+      EXPECT_EQ(port.row(4), "..rr............");
+      port.paint({0, 0, 48, 64}, black);
+      const MatrixRecord matrix = at(12, 0);
+      SetSpriteProperty(sprite, spriteMatrix, &matrix);
+      idle();
+      EXPECT_EQ(port.row(4), "...rr...kkkkkkkk");
+      DisposeSpriteWorld(std::exchange(world, nullptr));
+    }
+  }
 }
 
 TEST_F(Sprites, OnlyTouchedTilesAreDrawn) {
