@@ -32,8 +32,8 @@ bool isThere(Sprite sprite) { return sprite && allSprites.has(sprite); }
 
 // Every pixel that it touches, also those of which it covers only a part.
 Rect OpaqueSprite::place(int margin) const {
-  FixedRect shape{-margin * 0x10000, -margin * 0x10000, (width + margin) * 0x10000,
-                  (height + margin) * 0x10000};
+  const auto edge = [](int pixels) { return std::min(pixels, INT16_MAX) * 0x10000; };
+  FixedRect shape{edge(-margin), edge(-margin), edge(width + margin), edge(height + margin)};
   TransformFixedRect(&matrix, &shape, nullptr);
   const Point corner = world->corner();
   const auto down = [](Fixed edge, int from) { return limited((edge >> 16) - from); };
