@@ -7,6 +7,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
+#include "shared/opaque_pixels.h"
 
 OSErr ContextOutput::connect(KMVisualContext context) {
   if (context == context_) return noErr;
@@ -24,7 +25,7 @@ OSErr ContextOutput::connect(KMVisualContext context) {
   return noErr;
 }
 
-OSErr ContextOutput::copy(const Picture& picture, VIPixelBufferRef* image) {
+OSErr ContextOutput::copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image) {
   const Rect bounds = picture.bounds();
   if (!pool_ || width_ != bounds.right || height_ != bounds.bottom) {
     const std::pair<MRStringRef, std::int32_t> numbers[] = {{kVIPixelBufferPixelFormatTypeKey, 32},
@@ -45,14 +46,19 @@ OSErr ContextOutput::copy(const Picture& picture, VIPixelBufferRef* image) {
   if (const OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool_, image)) return error;
   auto* to = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(*image));
   for (std::int32_t y = 0; y < height_; ++y, to += VIPixelBufferGetBytesPerRow(*image)) {
-    std::memcpy(to, picture.row(y), std::size_t{4} * static_cast<std::size_t>(width_));
+    const auto count = static_cast<std::size_t>(width_);
+    if (isOpaque) {
+      copyOpaquePixels(to, picture.row(y), count);
+    } else {
+      std::memcpy(to, picture.row(y), 4 * count);
+    }
   }
   return noErr;
 }
 
-OSErr ContextOutput::show(const Picture& picture, const TimeRecord& time) {
+OSErr ContextOutput::show(const Picture& picture, bool isOpaque, const TimeRecord& time) {
   Owned<VIPixelBufferRef> image;
   const OSErr error =
-      picture.world() ? copy(picture, image.out()) : KMCreateNullPixelBuffer(nullptr, image.out());
+      picture.world() ? copy(picture, isOpaque, image.out()) : KMCreateNullPixelBuffer(nullptr, image.out());
   return error == noErr ? KMImageQueueEnqueue(queue_, image, &time, imageIsDue) : error;
 }

@@ -15,12 +15,13 @@ class ContextOutput {
   OSErr connect(KMVisualContext context);
   KMVisualContext context() const { return context_; }
 
-  // Shows a copy of the picture, which may have no pixels, from now on. The movie may be gone afterwards, and
+  // Shows a copy of the picture, which may have no pixels, from now on; opaque when its alpha values mean
+  // nothing. The movie may be gone afterwards, and
   // this with it.
-  OSErr show(const Picture& picture, const TimeRecord& time);
+  OSErr show(const Picture& picture, bool isOpaque, const TimeRecord& time);
 
  private:
-  OSErr copy(const Picture& picture, VIPixelBufferRef* image);
+  OSErr copy(const Picture& picture, bool isOpaque, VIPixelBufferRef* image);
 
   KMVisualContext context_ = nullptr;
   KMImageQueue queue_ = nullptr;

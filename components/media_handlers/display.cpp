@@ -131,7 +131,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     store(did, mediaTaskDrew);
     const TimeRecord start{std::max<TimeValue64>(shown.start, 0), display.movieScale,
                            GetMovieTimeBase(GetTrackMovie(display.track))};
-    return display.output.show(display.picture, start);
+    return display.output.show(display.picture, handler->graphicsMode < straightAlphaMode, start);
   }
   if (!draw(handler, display.picture, display.port, display.device)) return noErr;
   store(did, mediaTaskDrew);

@@ -1,8 +1,24 @@
 #include "context.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "host/errors.h"
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
+
+namespace {
+
+// A number in an attribute that is a dictionary.
+double numberIn(MRTypeRef dictionary, MRStringRef key, double usual) {
+  if (!dictionary || MRGetTypeID(dictionary) != MRDictionaryGetTypeID()) return usual;
+  const MRTypeRef value = MRDictionaryGetValue(static_cast<MRDictionaryRef>(dictionary), key);
+  if (!value || MRGetTypeID(value) != MRNumberGetTypeID()) return usual;
+  MRNumberGetValue(static_cast<MRNumberRef>(value), kMRNumberFloat64, &usual);
+  return usual;
+}
+
+}  // namespace
 
 OSErr VisualContext::initialize(KMVisualContext self, MRDictionaryRef attributes) {
   if (self) self_ = self;
@@ -114,13 +130,45 @@ OSErr VisualContext::copyImage(MRAllocatorRef allocator, const VITimeStamp* time
     *image = made.give();
     return noErr;
   }
-  if (KMIsNullPixelBuffer(made)) return noErr;
+  if (KMIsNullPixelBuffer(made)) return copyBackground(image);
   Owned<VIPixelBufferRef> wanted;
   if (const OSErr error = images_.get(made, wantedBuffers(), &wanted)) return error;
   auto movieTime = Owned<MRTypeRef>::retained(VIBufferGetAttachment(made, kVIBufferMovieTimeKey, nullptr));
   *image = wanted.give();
   const std::lock_guard lock(mutex_);
   std::swap(lastMovieTime_, movieTime);
+  return noErr;
+}
+
+OSErr VisualContext::copyBackground(VIPixelBufferRef* image) {
+  const Owned<MRTypeRef> isWanted = ownAttribute(kKMVisualContextReturnBackgroundForEmptyImagesKey);
+  if (isWanted != kMRBooleanTrue) return noErr;
+  Owned<MRTypeRef> size = ownAttribute(kKMVisualContextTargetDimensionsKey);
+  if (!size) size = ownAttribute(kKMVisualContextInternalTargetDimensionsKey);
+  const Owned<MRTypeRef> color = ownAttribute(kKMVisualContextBackgroundColorKey);
+  const double width = numberIn(size, kKMVisualContextTargetDimensions_WidthKey, 0),
+               height = numberIn(size, kKMVisualContextTargetDimensions_HeightKey, 0);
+  constexpr double largest = 32000;
+  if (!(width >= 1 && height >= 1 && width <= largest && height <= largest)) return noErr;
+  Owned<VIPixelBufferRef> made;
+  const OSErr error = VIPixelBufferCreate(nullptr, static_cast<std::int32_t>(width),
+                                          static_cast<std::int32_t>(height), 32, nullptr, made.out());
+  if (error != noErr) return error;
+  std::uint8_t pixel[4];
+  const MRStringRef channels[] = {
+      kKMVisualContextBackgroundColor_AlphaKey, kKMVisualContextBackgroundColor_RedKey,
+      kKMVisualContextBackgroundColor_GreenKey, kKMVisualContextBackgroundColor_BlueKey};
+  for (int i = 0; i < 4; ++i) {
+    const double share = numberIn(color, channels[i], i == 0 ? 1 : 0);
+    pixel[i] = static_cast<std::uint8_t>(std::clamp(share * 255 + 0.5, 0.0, 255.0));
+  }
+  auto* row = static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(made));
+  for (int y = 0; y < static_cast<int>(height); ++y, row += VIPixelBufferGetBytesPerRow(made)) {
+    for (int x = 0; x < static_cast<int>(width); ++x) std::memcpy(row + 4 * x, pixel, 4);
+  }
+  Owned<VIPixelBufferRef> wanted;
+  if (const OSErr failure = images_.get(made, wantedBuffers(), &wanted)) return failure;
+  *image = wanted.give();
   return noErr;
 }
 

@@ -68,6 +68,8 @@ class VisualContext {
   }
   Owned<MRTypeRef> ownAttribute(MRStringRef key);
   Owned<MRDictionaryRef> wantedBuffers();
+  // What is to be seen when there is no image.
+  OSErr copyBackground(VIPixelBufferRef* image);
   bool passesImagesOn() const { return subtype_ == 'port'; }
 
   const OSType subtype_;

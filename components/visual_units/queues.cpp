@@ -1,5 +1,6 @@
 // Image queues ('ique'), and those over an offscreen world that others draw into ('gviq').
 #include "kinds.h"
+#include "shared/opaque_pixels.h"
 #include "timed_images.h"
 
 #include <algorithm>
@@ -113,10 +114,10 @@ class Offscreen {
     const std::size_t toRow = VIPixelBufferGetBytesPerRow(*image);
     const auto fromRow = static_cast<std::size_t>(form_.rowBytes);
     const char* from = pixels_.data();
-    if (toRow == fromRow) {
-      std::memcpy(to, from, pixels_.size());
-    } else {
-      for (std::int32_t y = 0; y < form_.height; ++y, to += toRow, from += fromRow) {
+    for (std::int32_t y = 0; y < form_.height; ++y, to += toRow, from += fromRow) {
+      if (form_.pixelFormat == 32) {  // drawing leaves no alpha values
+        copyOpaquePixels(to, from, static_cast<std::size_t>(form_.width));
+      } else {
         std::memcpy(to, from, std::min(toRow, fromRow));
       }
     }

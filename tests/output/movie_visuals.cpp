@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "movie/owned_rgn.h"
+#include "output/visual_context.h"
 #include "tests/output/visual_movie.h"
 
 namespace {
@@ -23,6 +24,16 @@ int largestDifference(const Pixels& a, const Pixels& b) {
 
 void setMode(Track track, std::int32_t mode, RGBColor color = {}) {
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), mode, &color);
+}
+
+// A count that the library prints for debuggers.
+int countOf(Movie movie, const std::string& name) {
+  testing::internal::CaptureStderr();
+  GDBDumpVisualStats(movie);
+  const std::string printed = testing::internal::GetCapturedStderr();
+  const std::size_t place = printed.find(name + " = ");
+  EXPECT_NE(place, std::string::npos) << printed;
+  return place == std::string::npos ? -1 : std::atoi(printed.c_str() + place + name.size() + 3);
 }
 
 }  // namespace
@@ -79,6 +90,17 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
       EXPECT_EQ(movie.get<std::uint32_t>('cmpm'), compositor);
       EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2) << compositor;
     }
+    // The same when the tracks draw into worlds of their own.
+    KMVisualContextSetAttribute(movie.context, MRLiteral("VisualContextForceMediaHandlersToTargetGWorld"),
+                                kMRBooleanTrue);
+    SetMovieVisualContext(movie, nullptr);
+    SetMovieVisualContext(movie, movie.context);
+    movie.set('cmpf', std::uint32_t{fromImages});
+    MoviesTask(movie, 0);
+    std::uint32_t way = 0;
+    KMGetTrackProperty(front, 'visu', 'trmd', sizeof way, &way, nullptr);
+    EXPECT_EQ(way, 1u);
+    EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2);
   }
 }
 
@@ -210,6 +232,37 @@ TEST(MovieVisuals, PropertiesKeepToTheirSizes) {
   EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{0x80, 0x80, 0x80}));
   EXPECT_EQ(SetMovieVisualBrightness(movie, 0.25, 0), noErr);
   EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{0xC0, 0xC0, 0xC0}));
+}
+
+TEST(MovieVisuals, TheChainIsBuiltOnceAfterAllChanges) {
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add({red}, 10);
+  SetMovieVisualContext(movie, movie.context);
+  MoviesTask(movie, 0);
+  const std::string name = "   movieVisualContextRecalc";
+  const int before = countOf(movie, name);
+  movieVisualContextBeginDelayRecalc(movie, false);
+  movieVisualContextBeginSpatialChanges(movie);
+  movieVisualContextRecalc(movie);
+  movieVisualContextEndSpatialChanges(movie);
+  EXPECT_EQ(countOf(movie, name), before);
+  movieVisualContextEndDelayRecalc(movie);
+  EXPECT_EQ(countOf(movie, name), before + 1);
+
+  // The binding that was delayed is gone, and the end of the bracket leaves the new one alone.
+  SetMovieVisualContext(movie, nullptr);
+  movieVisualContextBeginDelayRecalc(movie, true);
+  SetMovieGWorld(movie, movie.port, nullptr);
+  SetMovieVisualContext(movie, movie.context);
+  const int now = countOf(movie, name);
+  movieVisualContextEndDelayRecalc(movie);
+  EXPECT_EQ(countOf(movie, name), now);
+
+  GDBResetVisualStats(nullptr);
+  EXPECT_EQ(countOf(movie, name), 0);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{255, 0, 0})) << "the track is still there";
 }
 
 // Whoever hears of a picture may do anything to the movie.

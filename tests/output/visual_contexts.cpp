@@ -10,6 +10,8 @@
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/calls/visual_context.h"
 #include "kinemo/library.h"
 #include "kinemo/time_bases.h"
 
@@ -119,6 +121,13 @@ TEST_F(VisualContexts, ImagesAreNewOnce) {
   KMCreateNullPixelBuffer(nullptr, nothing.out());
   queue.add(nothing);
   EXPECT_EQ(imageNow(context), nullptr);
+  KMVisualContextSetAttribute(context, kKMVisualContextReturnBackgroundForEmptyImagesKey, kMRBooleanTrue);
+  KMVisualContextSetAttribute(context, kKMVisualContextTargetDimensionsKey,
+                              numbers({{kKMVisualContextTargetDimensions_WidthKey, 3},
+                                       {kKMVisualContextTargetDimensions_HeightKey, 2}}));
+  const Image background = imageNow(context);
+  ASSERT_NE(background, nullptr);
+  EXPECT_EQ(VIPixelBufferGetWidth(background), 3);
 }
 
 TEST_F(VisualContexts, ImagesHaveTheFormThatTheClientWants) {
@@ -185,6 +194,29 @@ TEST_F(VisualContexts, QueuesTellWhatBecomesOfImages) {
   queue.add(newImage());
   KMImageQueueFlush(queue.queue);
   EXPECT_EQ(fates, "dsd");
+}
+
+// Of two fields only the first is kept, or both are mixed.
+TEST_F(VisualContexts, FieldsBecomePictures) {
+  const Context context = newContext();
+  const OwnedInstance unit(OpenDefaultComponent('kmvu', 'dint'));
+  Context input;
+  ASSERT_EQ(KMVUSetOutputVisualContext(unit, context.get()), noErr);
+  ASSERT_EQ(KMVUCreateInputVisualContext(unit, input.out()), noErr);
+  const Queue queue(input);
+  const Image fields = newImage(1, 0);
+  static_cast<std::uint8_t*>(VIPixelBufferGetBaseAddress(fields))[VIPixelBufferGetBytesPerRow(fields) + 1] =
+      200;
+  queue.add(fields);
+  const auto set = [&](OSType property, bool isOn) {
+    EXPECT_EQ(KMSetComponentProperty(unit, 'dint', property, 1, &isOn), noErr);
+    const Image image = imageNow(context);
+    const auto* const pixels = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(image));
+    return std::pair<int, int>(pixels[1], pixels[VIPixelBufferGetBytesPerRow(image) + 1]);
+  };
+  EXPECT_EQ(set('enbl', false), std::pair(0, 200));
+  EXPECT_EQ(set('enbl', true), std::pair(0, 0));
+  EXPECT_EQ(set('blnd', true), std::pair(100, 100));
 }
 
 // A queue that others replaced must not take their procedures out of the context.
