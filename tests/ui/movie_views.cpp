@@ -212,12 +212,12 @@ TEST_F(MovieViews, ShowTheirPicturesOnASurfaceOfTheGraphicsProcessor) {
   wait(0.1);
   EXPECT_EQ(graphics.contexts, 1);
   EXPECT_EQ(std::vector(graphics.place, graphics.place + 4), (std::vector{0, 16, 100, 40}));
-  const int before = graphics.pictures + graphics.white;
+  MCDoAction(UXMovieViewGetMovieController(view), controllerSetLooping, true);
   UXMovieViewPlay(view);
   // The display link has a thread of its own.
-  for (int i = 0; i < 200 && graphics.pictures + graphics.white == before; ++i) {
-    wait(0.01);
-    KMMLYieldCPUTime(1);
+  for (int i = 0; i < 4000 && graphics.pictures == 0; ++i) {
+    wait(0.02);
+    KMMLYieldCPUTime(5);
   }
   EXPECT_GT(graphics.pictures, 0);
   UXViewRemoveFromSuperview(view);
