@@ -22,3 +22,9 @@ resource("STR#", -18911, string_list("", ":"))
 
 # The slider's values from the least to the greatest are strings 3 to 7.
 resource("STR#", -19069, string_list("", "", "Least", "Low", "Medium", "High", "Most"))
+
+# The list of effects: no effect, the window that saves settings, the title of a dialog for one effect, and what is said
+# when none is chosen. Then pairs of a class and its name.
+resource("STR#", -19099, string_list(
+    "None", "Save the settings of this effect as:", "Settings of \u201c^0\u201d", "Choose an effect first.",
+    "fltr", "Filters", "tran", "Transitions", "misc", "Other effects"))

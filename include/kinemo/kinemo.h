@@ -43,6 +43,7 @@
 #include "kinemo/decompression_sessions.h"
 #include "kinemo/dialogs.h"
 #include "kinemo/editing.h"
+#include "kinemo/effects.h"
 #include "kinemo/error_dialogs.h"
 #include "kinemo/errors.h"
 #include "kinemo/export_sessions.h"

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "host/big.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/kinemo.h"
+#include "ui/effects/description.h"
+
+namespace {
+
+std::string number(std::uint32_t value) {
+  const Big<std::uint32_t> stored{value};
+  return {reinterpret_cast<const char*>(&stored), sizeof stored};
+}
+std::string value(OSType type, const std::string& text) {
+  return number(type) + static_cast<char>(text.size()) + text;
+}
+std::string atom(OSType type, std::uint32_t children, std::uint32_t values, const std::string& contents) {
+  return number(type) + number(1) + number(children) + number(values) + contents;
+}
+std::string description(const std::string& sources, const std::string& version,
+                        const std::string& minorClass) {
+  return number(2) + atom('srcs', 0, 1, value('long', sources)) +
+         atom('info', 3, 0,
+              atom('vers', 0, 1, value('fixd', version)) + atom('clsi', 0, 1, value('osty', minorClass)) +
+                  atom('clsn', 0, 1, value('str ', std::string(40, 'n'))));
+}
+
+OSErr getSpeed(Word, KMAtomContainer, Fixed* speed) {
+  *speed = 0x180000;
+  return noErr;
+}
+
+class Effects : public testing::Test {
+ protected:
+  Effects() { EnterMovies(); }
+  ~Effects() override {
+    for (const Component each : made_) UnregisterComponent(each);
+    ExitMovies();
+  }
+  void add(OSType type, OSType manufacturer, const char* name, const std::string& bytes) {
+    const ComponentResource resources[] = {{'atms', 1, bytes}};
+    made_.push_back(
+        RegisterComponent({{'imdc', type, manufacturer, effectComponentFlag, 0}, 1, name, {}, resources}));
+  }
+  static std::string names(std::int32_t least, std::int32_t most, std::uint32_t options,
+                           OSType minorClass = 0, KMEffectListFilterUPP filter = nullptr) {
+    KMAtomContainer list = nullptr;
+    EXPECT_EQ(KMGetEffectsListExtended(&list, least, most, options, 0, minorClass, filter, nullptr), noErr);
+    std::string all;
+    for (std::int16_t i = 1; i <= KMCountChildrenOfType(list, rootAtom, 'name'); ++i) {
+      char name[255];
+      std::int32_t size = 0;
+      KMCopyAtomDataToPtr(list, KMFindChildByIndex(list, rootAtom, 'name', i, nullptr), true, sizeof name,
+                          name, &size);
+      all += (i > 1 ? "|" : "") + std::string(name, static_cast<std::size_t>(size));
+    }
+    KMDisposeAtomContainer(list);
+    return all;
+  }
+
+ private:
+  std::vector<Component> made_;
+};
+
+}  // namespace
+
+TEST_F(Effects, AreListedByName) {
+  add('tst1', 'aaaa', "Zoom", description("2", "1", "tst "));
+  add('tst2', 'aaaa', "Blend", description("2", "1", "tst "));
+  add('tst2', 'bbbb', "Better blend", description("2", "2", "tst "));
+  add('tst3', 'aaaa', "Grey", description("1", "1", "tst "));
+  add('tst4', 'aaaa', "Damaged", number(1) + atom('srcs', 1, 1, ""));
+  add('tst5', 'aaaa', "", description("1", "1", "tst "));
+  EXPECT_EQ(names(-1, -1, 0, 'tst '), "Better blend|Grey|Zoom");
+  EXPECT_EQ(names(2, 2, effectListHasNoEffect, 'tst '), "None|Better blend|Zoom");
+  const KMEffectListFilterUPP onlyGrey = [](Word component, Word, Word, Word, Word, Word) -> ComponentResult {
+    ComponentDescription info{};
+    GetComponentInfo(component.to<Component>(), &info, nullptr);
+    return info.subtype == 'tst3';
+  };
+  EXPECT_EQ(names(-1, -1, 0, 'tst ', onlyGrey), "Grey");
+  EXPECT_EQ(KMGetEffectsList(nullptr, -1, -1, 0), paramErr);
+}
+
+TEST_F(Effects, DescribeThemselvesInText) {
+  const struct {
+    const char* text;
+    std::int32_t version;
+  } cases[] = {{"1.25", 0x14000}, {"-0.5", -0x8000}, {"1,5", 0}, {"", 0}};
+  for (const auto& each : cases) {
+    EffectCacheEntry entry{};
+    EXPECT_EQ(readEffectDescription(description("3", each.text, "blur"), &entry), noErr);
+    EXPECT_EQ(entry.version, each.version) << each.text;
+    EXPECT_EQ(entry.sources, 3);
+    EXPECT_EQ(entry.minorClass, OSType{'blur'});
+    EXPECT_EQ(entry.className[0], 32);
+  }
+  // Cut anywhere, with counts that promise more, or nested without end.
+  const std::string whole = description("3", "1", "blur");
+  for (std::size_t size = 0; size < whole.size(); ++size) {
+    EffectCacheEntry entry{};
+    EXPECT_EQ(readEffectDescription(whole.substr(0, size), &entry), paramErr) << size;
+  }
+  std::string deep;
+  for (int i = 0; i < 10000; ++i) deep += number('nest') + number(1) + number(1) + number(0);
+  EffectCacheEntry entry{};
+  EXPECT_EQ(readEffectDescription(number(1) + deep, &entry), paramErr);
+}
+
+TEST_F(Effects, TellTheirSpeed) {
+  KMAtomContainer parameters = nullptr;
+  KMNewAtomContainer(&parameters);
+  Fixed speed = 5;
+  EXPECT_EQ(KMGetEffectSpeed(parameters, &speed), noErr);
+  EXPECT_EQ(speed, 0);
+  const ComponentOperation operations[] = {{ImageCodecEffectGetSpeedSelector, receiveCall<getSpeed>}};
+  const Component fast =
+      RegisterComponent({{'imdc', 'fast', 'test', effectComponentFlag, 0}, 1, "", operations, {}});
+  const Big<OSType> what{'fast'};
+  KMInsertChild(parameters, rootAtom, 'what', 1, 0, sizeof what, &what, nullptr);
+  EXPECT_EQ(KMGetEffectSpeed(parameters, &speed), noErr);
+  EXPECT_EQ(speed, 0x180000);
+  UnregisterComponent(fast);
+  KMDisposeAtomContainer(parameters);
+}
