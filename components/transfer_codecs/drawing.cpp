@@ -11,6 +11,7 @@
 #include "host/errors.h"
 #include "host/grevel/transfer.h"
 #include "image.h"
+#include "imagecodec/owned_world.h"
 #include "imagesession/pixels/loops.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
@@ -224,7 +225,9 @@ class Drawing {
     if (!InverseMatrix(parameters_.matrix, &inverse)) return noErr;
     GWorldPtr flat = nullptr, turned = nullptr;
     OSErr error = NewGWorld(&flat, 32, &from_, nullptr, nullptr, 0);
+    const OwnedWorld ownedFlat(flat);
     if (error == noErr) error = NewGWorld(&turned, 32, &area_, nullptr, nullptr, 0);
+    const OwnedWorld ownedTurned(turned);
     const int width = area_.right - area_.left, height = area_.bottom - area_.top;
     const std::size_t maskBytes = static_cast<std::size_t>(width + 15) / 16 * 2;
     std::vector<char> bits;
@@ -241,8 +244,6 @@ class Drawing {
         error = GVError();
       }
     }
-    if (turned) DisposeGWorld(turned);
-    if (flat) DisposeGWorld(flat);
     return error;
   }
 

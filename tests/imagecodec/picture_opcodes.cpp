@@ -4,7 +4,8 @@
 
 #include "descriptions.h"
 #include "host/memory.h"
-#include "imagecodec/codec_manager.h"
+#include "imagecodec/picture_opcodes/picture_data.h"
+#include "imagecodec/picture_opcodes/streamed_data.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
@@ -57,10 +58,16 @@ class Recorded {
   PicHandle picture_;
 };
 
+// Of two worlds with 32 bits.
 int differences(const PaintedWorld& a, const PaintedWorld& b, const Rect& area = page) {
+  const auto row = [](const PaintedWorld& world, int v) {
+    const std::int32_t rowBytes = KMGetPixMapHandleRowBytes(world.pixels());
+    return reinterpret_cast<const std::uint32_t*>(GetPixBaseAddr(world.pixels()) +
+                                                  std::ptrdiff_t{v} * rowBytes);
+  };
   int count = 0;
   for (int v = area.top; v < area.bottom; ++v) {
-    for (int h = area.left; h < area.right; ++h) count += !(a.at(h, v) == b.at(h, v));
+    for (int h = area.left; h < area.right; ++h) count += row(a, v)[h] != row(b, v)[h];
   }
   return count;
 }
@@ -123,4 +130,206 @@ TEST(PictureOpcodes, DrawAgainWhatWasDrawn) {
       EXPECT_EQ(differences(expected, result), 0);
     }
   }
+}
+
+namespace {
+
+// The place of an opcode of ours in a picture, which is all even.
+std::size_t placeOf(const std::string& bytes, std::uint16_t opcode) {
+  for (std::size_t i = sizeof(Picture); i + 1 < bytes.size(); i += 2) {
+    if (*reinterpret_cast<const Big<std::uint16_t>*>(&bytes[i]) == opcode) return i;
+  }
+  return std::string::npos;
+}
+template <typename T>
+T numberAt(const std::string& bytes, std::size_t place) {
+  return *reinterpret_cast<const Big<T>*>(&bytes.at(place));
+}
+
+std::string flat(const char* bytes, std::size_t size) { return {bytes, size}; }
+
+// Draws the bytes as a picture, and answers the error.
+OSErr play(const std::string& bytes, const Rect& to = page) {
+  Handle picture = nullptr;
+  PtrToHand(bytes.data(), &picture, static_cast<Size>(bytes.size()));
+  DrawPicture(reinterpret_cast<PicHandle>(picture), &to);
+  DisposeHandle(picture);
+  return GVError();
+}
+
+}  // namespace
+
+TEST(PictureOpcodes, SaySoWhereAnImageCannotBeDecompressed) {
+  const TestDescription description('none', 60, 40, 32);
+  std::memcpy(description->name, "\4Rare", 5);
+  description->dataSize = 1001;
+  const std::string data(1001, 'x');
+  PixMap record{};
+  ASSERT_EQ(SetCompressedPixMapInfo(&record, description, data.data(), 0, nullptr, nullptr), noErr);
+  const auto recorded = [&](std::int16_t flags) {
+    return Recorded(
+               [&] { StdPix(&record, &record.bounds, nullptr, copyMode, nullptr, nullptr, nullptr, flags); })
+        .bytes();
+  };
+  // Its own opcode, and the one that ends it.
+  const std::string plain = recorded(recordsNoLegend);
+  const std::size_t place = placeOf(plain, 0x8200);
+  ASSERT_NE(place, std::string::npos);
+  EXPECT_EQ(numberAt<std::int32_t>(plain, place + 2), 86 + 1001 + 68 + 1);
+  EXPECT_EQ(plain.substr(place + 6 + 68 + 86, 1001), data);
+  EXPECT_EQ(plain.substr(place + 6 + 1156), flat("\0\0\0\xFF", 4));
+
+  const std::string legend = recorded(0).substr(place + 6 + 1156);
+  EXPECT_EQ(numberAt<std::uint16_t>(legend, 0), 0x0007);
+  EXPECT_EQ(numberAt<std::uint16_t>(legend, 2), 174);
+  EXPECT_EQ(numberAt<std::uint16_t>(legend, 4), legend.size() - 6 - 2);
+  EXPECT_NE(legend.find("Rare"), std::string::npos);
+
+  // The legend is drawn, and so is what follows it.
+  const std::string whole = recorded(0);
+  const PaintedWorld blank(page, 32, false), result(page, 32, false);
+  EXPECT_EQ(play(whole), noErr);
+  EXPECT_GT(differences(blank, result, {0, 0, 40, 60}), 20);
+}
+
+TEST(PictureOpcodes, RefuseDamagedData) {
+  const PaintedWorld original(bounds), matte(bounds, 8);
+  const Image image(original, 'rle ');
+  const MatrixRecord matrix = turned();
+  const auto drawImage = [&] {
+    StdPix(&image.record, &bounds, nullptr, copyMode, nullptr, *matte.pixels(), &bounds, 0);
+  };
+  const auto drawPixels = [&] {
+    StdPix(*original.pixels(), &bounds, &matrix, copyMode, nullptr, *matte.pixels(), &bounds, 0);
+  };
+  const std::string images = Recorded(drawImage).bytes(), pixels = Recorded(drawPixels).bytes();
+  const std::size_t first = placeOf(images, 0x8200) + 2, second = placeOf(pixels, 0x8201) + 2;
+  const std::size_t behind = second + 4 + static_cast<std::size_t>(numberAt<std::int32_t>(pixels, second));
+  constexpr std::size_t dataSize = offsetof(ImageDescription, dataSize);
+  const struct {
+    const std::string& bytes;
+    std::size_t place;
+    std::int32_t value;
+    OSErr error;
+  } cases[] = {
+      {images, first, 67, memFullErr},
+      {images, first, -2, memFullErr},
+      {images, first + 68, 0x7FFFFFFF, memFullErr},             // the mask
+      {images, first + 72, 85, -2001},                          // the matte's description
+      {images, first + 72, 0x7FFFFFFF, memFullErr},             //
+      {images, first + 72 + dataSize, -1, -3954},               // the matte's data
+      {images, first + 72 + dataSize, 0x7FFFFFFF, memFullErr},  //
+      {pixels, second, 49, pictureDamagedErr},                  //
+      {pixels, second + 54, 0x7FFFFFFF, pictureDamagedErr},     //
+      {pixels, second + 54 + dataSize, 0x7FFFFFFF, pictureDamagedErr},
+      {pixels, behind, 0x00A10000, pictureDamagedErr},      // no pixels
+      {pixels, behind + 6, 0x7FFF0000, pictureDamagedErr},  // the length of their rows
+  };
+  const PaintedWorld port(page, 32, false);
+  EXPECT_EQ(play(images), noErr);
+  EXPECT_EQ(play(pixels), noErr);
+  for (const auto& each : cases) {
+    std::string bytes = each.bytes;
+    const Big<std::int32_t> value = each.value;
+    std::memcpy(&bytes[each.place], &value, sizeof value);
+    const std::ptrdiff_t handles = HandlesInUse();
+    EXPECT_EQ(play(bytes), each.error) << each.place << " " << each.value;
+    EXPECT_EQ(HandlesInUse(), handles);
+  }
+  // A later version is passed over, with what replaces it.
+  std::string later = images;
+  later[first + 5] = 1;
+  const PaintedWorld result(page, 32, false), blank(page, 32, false);
+  SetGWorld(result, nullptr);
+  EXPECT_EQ(play(later), noErr);
+  EXPECT_EQ(differences(result, blank), 0);
+}
+
+// More rows, or longer ones, than Grevel records in one piece, and more data than a small buffer takes.
+TEST(PictureOpcodes, DrawLargeImages) {
+  constexpr Rect wide{0, 0, 12, 5000}, turnedPage{0, 0, 5010, 70};
+  const PaintedWorld original(wide);
+  const MatrixRecord matrix = turned();
+  const Image image(original, 'raw ');
+  for (const PixMap* source : {static_cast<const PixMap*>(*original.pixels()), &image.record}) {
+    const auto draw = [&] { StdPix(source, &wide, &matrix, copyMode, nullptr, nullptr, nullptr, 0); };
+    const Recorded picture(draw, turnedPage);
+    const PaintedWorld expected(turnedPage, 32, false), blank(turnedPage, 32, false);
+    SetGWorld(expected, nullptr);
+    draw();
+    EXPECT_GT(differences(expected, blank, turnedPage), 50000);
+    // One after the other, each request for memory fails: then the picture is drawn all the same, or an error
+    // is answered. Nothing is lost or left behind.
+    int drawnInPieces = 0;
+    const auto drawWithout = [&](int n) {
+      const PaintedWorld result(turnedPage, 32, false);
+      std::optional<MemoryFailure> failure;
+      if (n > 0) failure.emplace(n);
+      DrawPicture(picture, &turnedPage);
+      const bool happened = failure && failure->happened();
+      failure.reset();
+      CGrafPtr port;
+      GetPort(&port);
+      EXPECT_EQ(port, static_cast<CGrafPtr>(result));
+      if (GVError() == noErr) {
+        drawnInPieces += happened;
+        EXPECT_EQ(differences(expected, result, turnedPage), 0) << n;
+      }
+      return happened;
+    };
+    drawWithout(0);
+    const std::ptrdiff_t handles = HandlesInUse();
+    for (int n = 1; drawWithout(n); ++n) EXPECT_EQ(HandlesInUse(), handles) << n;
+    EXPECT_GT(drawnInPieces, 0);
+  }
+}
+
+// A decompressor may jump about in data that is still being read, also back where the picture allows it.
+TEST(PictureOpcodes, LetDecompressorsMoveInTheirData) {
+  static bool canSeek;
+  const PaintedWorld port(page, 32, false);
+  GVProcs procedures;
+  SetStdCProcs(&procedures);
+  procedures.getPic = [](void* to, std::int16_t count) {
+    GVProcs standard;
+    SetStdCProcs(&standard);
+    if (count > 0) standard.getPic(to, count);
+    if (count == 0 && canSeek) static_cast<SeekRequest*>(to)->tag = SeekRequest::isDone;
+  };
+  procedures.opcode = [](const Rect*, const Rect*, std::uint16_t) {
+    char buffer[16];
+    char* at = buffer;
+    PictDataReader reader(buffer, sizeof buffer, 64);
+    const ICMDataProcRecord loading = reader.procedure();
+    const auto load = [&](int count) { return loading.procedure(&at, count, loading.refCon); };
+    const auto move = [&](int distance) { return loading.procedure(nullptr, distance, loading.refCon); };
+    EXPECT_EQ(load(4), noErr);
+    EXPECT_EQ(*at, 0);
+    at += 10;
+    EXPECT_EQ(load(16), noErr);
+    EXPECT_EQ(at[15], 25);
+    EXPECT_EQ(load(17), paramErr);
+    EXPECT_EQ(move(30), noErr);
+    EXPECT_EQ(load(4), noErr);
+    EXPECT_EQ(*at, 40);
+    EXPECT_EQ(move(-20), canSeek ? noErr : paramErr);
+    EXPECT_EQ(load(4), noErr);
+    EXPECT_EQ(*at, canSeek ? 20 : 40);
+    EXPECT_EQ(move(canSeek ? 42 : 22), noErr);
+    EXPECT_EQ(load(4), noErr);
+    EXPECT_EQ(std::string(at, 4), flat("\x3E\x3F\0\0", 4));  // behind the end are zeroes
+    EXPECT_EQ(reader.left(), 0);
+  };
+  std::string bytes = Recorded([] {}).bytes();
+  bytes.resize(bytes.size() - 2);
+  bytes += flat("\x83\0", 2);
+  for (char i = 0; i < 64; ++i) bytes += i;
+  bytes += flat("\0\xFF", 2);
+  SetGWorld(port, nullptr);
+  SetPortProcs(port, &procedures);
+  for (const bool seeks : {false, true}) {
+    canSeek = seeks;
+    EXPECT_EQ(play(bytes), noErr);
+  }
+  SetPortProcs(port, nullptr);
 }
