@@ -10,6 +10,7 @@
 #include "host/memory.h"
 #include "imagesession/buffer_attachments.h"
 #include "imagesession/buffer_attributes.h"
+#include "imagesession/decompression/wrapping.h"
 #include "imagesession/numbers.h"
 #include "imagesession/pixels/syv9.h"
 #include "imagesession/transfer/narrowing.h"
@@ -150,6 +151,43 @@ TEST(Syv9, InterpolatesColours) {
   EXPECT_EQ(blues(5), (std::array{50, 60, 70, 70}));
   EXPECT_EQ(pairs[5][14], 5);
   EXPECT_EQ(pairs[1][3], lumas[width * 2 + 3]);
+}
+
+// As a decompressor delivers it, in a world of planes.
+TEST(Syv9, PartsOfWorldsBecomePixelBuffers) {
+  const ICMPixelFormatInfo info{sizeof info, 3, {16, 16, 16}, 0, {1, 4, 4}, {1, 4, 4}};
+  ICMSetPixelFormatInfo('syv9', &info);
+  constexpr Rect bounds{0, 0, 8, 16}, part{4, 8, 8, 16};
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorld(&world, 'syv9', &bounds, nullptr, nullptr, 0), noErr);
+  const PixMapHandle map = GetPortPixMap(world);
+  LockPixels(map);
+  const Ptr base = GetPixBaseAddr(map);
+  const auto* const planes = reinterpret_cast<const PlaneRecord*>(base);
+  const auto sample = [&](int plane, int x, int y) -> char& {
+    return base[planes[plane].offset + y * planes[plane].rowBytes + 2 * x + 1];
+  };
+  for (int y = 0; y < 8; ++y) {
+    for (int x = 0; x < 16; ++x) {
+      sample(0, x, y) = static_cast<char>(16 * y + x);
+      sample(1, x / 4, y / 4) = static_cast<char>(x / 8 * 100);
+      sample(2, x / 4, y / 4) = static_cast<char>(y / 4 * 50);
+    }
+  }
+  const Owned<MRDictionaryRef> attributes = dictionaryOf({{kVIPixelBufferWidthKey, 8},
+                                                          {kVIPixelBufferHeightKey, 4},
+                                                          {kVIPixelBufferPixelFormatTypeKey, '2vuy'}});
+  VIPixelBufferPoolRef pool = nullptr;
+  ASSERT_EQ(VIPixelBufferPoolCreate(nullptr, nullptr, attributes, &pool), noErr);
+  std::vector<char> scratch;
+  Owned<VIPixelBufferRef> buffer;
+  ASSERT_EQ(icmCreate2vuyVIPixelBufferFromsyv9GWorld(pool, world, part, &scratch, &buffer), noErr);
+  const auto* const row = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(buffer)) +
+                          3 * VIPixelBufferGetBytesPerRow(buffer);
+  EXPECT_EQ((std::array{+row[0], +row[1], +row[2], +row[3]}), (std::array{100, 16 * 7 + 8, 50, 16 * 7 + 9}));
+  EXPECT_EQ(icmCreate2vuyVIPixelBufferFromsyv9GWorld(pool, world, bounds, &scratch, &buffer), paramErr);
+  VIPixelBufferPoolRelease(pool);
+  DisposeGWorld(world);
 }
 
 TEST(Narrowing, KeepsAnEvenColour) {
