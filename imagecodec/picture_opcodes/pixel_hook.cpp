@@ -68,14 +68,14 @@ OSErr decompressPixels(const PixMap* source, const Placement& place, BitsProcedu
                                                                         .bits = bits});
 }
 
-// --- Into a picture
-
-// Whether Grevel records such pixels: it passes over all others without a word.
-bool isRecorded(const PixMap& map) {
+// Whether Grevel reads and records such pixels: it passes over all others without a word.
+bool isGrevels(const PixMap& map) {
   const OSType format = formatOf(map);
   const OSType depth = format > 32 && format <= 40 ? format - 32 : format;
   return depth <= 32 && depth != 0 && (depth & (depth - 1)) == 0;
 }
+
+// --- Into a picture
 
 OSErr recordBits(const BitMap* source, const Placement& place) {
   if (place.matte || !keepsRectangles(place.matrix)) return PutRDinPict(source, place, StdBits);
@@ -86,7 +86,7 @@ OSErr recordBits(const BitMap* source, const Placement& place) {
 
 OSErr recordPixels(const PixMap* source, const Placement& place) {
   if (!(source->rowBytes & pixelMapMark)) return recordBits(source, place);
-  if (isRecorded(*source)) {
+  if (isGrevels(*source)) {
     PixMap map = *source;
     if (static_cast<std::uint16_t>(map.rowBytes) != rowBytesInExtension) map.extension = nullptr;
     return recordBits(&map, place);
@@ -144,7 +144,9 @@ class DrawnMatte {
 };
 
 OSErr drawPixels(const PixMap* source, const Placement& place, const DrawnMatte& matte, BitsProcedure bits) {
-  if (!matte.map && !keepsRectangles(place.matrix)) return decompressPixels(source, place, bits);
+  const bool isKnown = !(source->rowBytes & pixelMapMark) || isGrevels(*source);
+  if (!matte.map && (!isKnown || !keepsRectangles(place.matrix)))
+    return decompressPixels(source, place, bits);
   const Rect to = destinationOf(place);
   if (matte.map) {
     CheapCopyDeepMask(source, *matte.map, *GetPortPixMap(currentPort()), &place.from, &matte.rect, &to,

@@ -10,6 +10,7 @@
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/pictures/own_procedures.h"
 #include "imagecodec/pictures/picture_source.h"
+#include "imagecodec/pictures/saved_mark.h"
 #include "imagecodec/single_images.h"
 #include "kinemo/compressed_pixel_maps.h"
 #include "kinemo/errors.h"
@@ -188,24 +189,6 @@ OSErr draw(PictureReading& reading, PicHandle picture, const Rect& to, std::int1
   if (std::exchange(thread.isCancelled, false) || reading.isStopped) return codecAborted;
   return GVError() == noErr ? reading.status : GVError();
 }
-
-// Puts the mark of a file back.
-class SavedMark {
- public:
-  explicit SavedMark(std::int16_t reference) : reference_(reference) {
-    isKnown_ = reference != 0 && GetFPos(reference, &mark_) == noErr;
-  }
-  ~SavedMark() {
-    if (isKnown_) SetFPos(reference_, fromStart, mark_);
-  }
-  SavedMark(const SavedMark&) = delete;
-  SavedMark& operator=(const SavedMark&) = delete;
-
- private:
-  std::int16_t reference_;
-  std::int64_t mark_ = 0;
-  bool isKnown_;
-};
 
 OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_t reference, const Rect& to,
                      std::int16_t dithering) {

@@ -144,6 +144,7 @@
 #include "kinemo/text_encodings.h"
 #include "kinemo/text_search.h"
 #include "kinemo/threads.h"
+#include "kinemo/thumbnails.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "kinemo/times.h"
