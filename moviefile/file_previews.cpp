@@ -10,6 +10,7 @@
 #include "kinemo/calls/preview_maker.h"
 #include "kinemo/calls/progress.h"
 #include "kinemo/graphics_importers.h"
+#include "moviefile/open/can_open.h"
 
 namespace {
 
@@ -156,8 +157,19 @@ class ResourceFork {
   bool isOwn_ = false;
 };
 
-OSErr openMaker(const FSSpec& file, OSType type, OwnedInstance* maker) {
-  if (OpenADefaultComponent('pmak', type, maker->out()) == noErr) return noErr;
+// Most files have no type of their own, but an extension that tells it. 0: neither is known.
+OSType typeOf(const FSSpec& file, OSType type) {
+  OSType extension = 0, creator = 0;
+  if (type == 0 && KMGetFileNameExtension(file.name, 0, &extension) == noErr) {
+    KMFileExtensionToFileType_priv(extension, &type, &creator);
+  }
+  return type;
+}
+
+OSErr openMaker(const FSSpec& file, OSType fileType, OwnedInstance* maker) {
+  // A subtype of 0 would stand for any maker.
+  const OSType type = typeOf(file, fileType);
+  if (type != 0 && OpenADefaultComponent('pmak', type, maker->out()) == noErr) return noErr;
   OwnedInstance image;
   const OSErr error = GetGraphicsImporterForFileWithFlags(&file, image.out(), withoutTryingAll);
   if (error != noErr || OpenADefaultComponent('pmak', 'kmif', maker->out()) != noErr) return paramErr;

@@ -60,14 +60,14 @@ class Recorded {
 
 // Of two worlds with 32 bits.
 int differences(const PaintedWorld& a, const PaintedWorld& b, const Rect& area = page) {
-  const auto row = [](const PaintedWorld& world, int v) {
-    const std::int32_t rowBytes = KMGetPixMapHandleRowBytes(world.pixels());
-    return reinterpret_cast<const std::uint32_t*>(GetPixBaseAddr(world.pixels()) +
-                                                  std::ptrdiff_t{v} * rowBytes);
+  const auto pixel = [](const PaintedWorld& world, int h, int v) {
+    const Rect& all = (**world.pixels()).bounds;
+    const std::ptrdiff_t row = std::ptrdiff_t{v - all.top} * KMGetPixMapHandleRowBytes(world.pixels());
+    return reinterpret_cast<const std::uint32_t*>(GetPixBaseAddr(world.pixels()) + row)[h - all.left];
   };
   int count = 0;
   for (int v = area.top; v < area.bottom; ++v) {
-    for (int h = area.left; h < area.right; ++h) count += row(a, v)[h] != row(b, v)[h];
+    for (int h = area.left; h < area.right; ++h) count += pixel(a, h, v) != pixel(b, h, v);
   }
   return count;
 }
@@ -247,7 +247,7 @@ TEST(PictureOpcodes, RefuseDamagedData) {
 
 // More rows, or longer ones, than Grevel records in one piece, and more data than a small buffer takes.
 TEST(PictureOpcodes, DrawLargeImages) {
-  constexpr Rect wide{0, 0, 12, 5000}, turnedPage{0, 0, 5010, 70};
+  constexpr Rect wide{0, 0, 2, 5000}, turnedPage{0, 56, 5010, 62};
   const PaintedWorld original(wide);
   const MatrixRecord matrix = turned();
   const Image image(original, 'raw ');
@@ -257,7 +257,7 @@ TEST(PictureOpcodes, DrawLargeImages) {
     const PaintedWorld expected(turnedPage, 32, false), blank(turnedPage, 32, false);
     SetGWorld(expected, nullptr);
     draw();
-    EXPECT_GT(differences(expected, blank, turnedPage), 50000);
+    EXPECT_GT(differences(expected, blank, turnedPage), 9000);
     // One after the other, each request for memory fails: then the picture is drawn all the same, or an error
     // is answered. Nothing is lost or left behind.
     int drawnInPieces = 0;

@@ -140,3 +140,26 @@ TEST_F(FilePreviews, HelpToChoose) {
   StandardGetFilePreview(nullptr, 0, nullptr, &standard);
   EXPECT_FALSE(standard.good);
 }
+
+TEST_F(FilePreviews, AreThumbnailsOfImagesThatHaveNoTypeOfTheirOwn) {
+  constexpr Rect frame{0, 0, 100, 200};
+  PicHandle picture = OpenPicture(&frame);
+  PaintRect(&frame);
+  ClosePicture();
+  const auto bytes = reinterpret_cast<Handle>(picture);
+  const std::string path = (scratchFolder() / "a.pict").string();
+  std::ofstream(path) << std::string(512, 'x')
+                      << std::string(*bytes, static_cast<std::size_t>(GetHandleSize(bytes)));
+  KillPicture(picture);
+  FSSpec image;
+  ASSERT_EQ(NativePathNameToFSSpec(path.c_str(), &image), noErr);
+  std::int16_t fork = 0;
+  ASSERT_EQ(FSpOpenDF(&image, openForReading, &fork), noErr);
+  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+  FSCloseFork(fork);
+  const std::int16_t resources = HOpenResFile(image.volume, image.folder, image.name, openForReading);
+  const Handle thumbnail = Get1IndResource('PICT', 1);
+  ASSERT_NE(thumbnail, nullptr);
+  EXPECT_EQ(Rect(reinterpret_cast<Picture*>(*thumbnail)->frame), (Rect{0, 0, 40, 80}));
+  CloseResFile(resources);
+}
