@@ -20,6 +20,11 @@ if(KINEMO_SANITIZE)
   string(REPLACE "-O2 -g " "-O1 -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")
   add_compile_options(-fsanitize=${KINEMO_SANITIZE} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${KINEMO_SANITIZE})
+  if(KINEMO_SANITIZE STREQUAL thread)
+    # GCC takes instrumented copies of containers for errors.
+    target_compile_options(kinemo_warnings INTERFACE
+      $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized -Wno-stringop-overflow>)
+  endif()
   if(KINEMO_SANITIZE MATCHES undefined)
     add_compile_options(-fno-sanitize-recover=undefined)
   endif()
