@@ -2,6 +2,7 @@
 #include "kinemo/calls/media_kinds.h"
 #include "tests/imagecodec/descriptions.h"
 #include "tests/movie/video.h"
+#include "tests/output/visual_movie.h"
 
 namespace {
 
@@ -122,6 +123,28 @@ TEST_F(SpriteMovies, TweensMoveEveryProperty) {
   EXPECT_EQ(shownAt(0, 3), "rr......\n......rr\n........\n");
   EXPECT_EQ(shownAt(20, 3), "..rr....\n....rr..\n........\n");
   EXPECT_EQ(shownAt(95, 3), "......rr\ngg......\nrr......\n");
+}
+
+TEST_F(SpriteMovies, LookTheSameInVisualContexts) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  const VisualMovie other;
+  const MemoryTrack sprites(other, 'sprt', {0, 0, 3, 8});
+  sprites.add(description, sample.data(), 100);
+  const auto drawnAt = [&](TimeValue time) {
+    SetMovieTimeValue(other, time);
+    MoviesTask(other, 0);
+    return other.drawn();
+  };
+  const Pixels first = drawnAt(0), later = drawnAt(60);
+  EXPECT_NE(first, later);
+  ASSERT_EQ(SetMovieVisualContext(other, other.context), noErr);
+  for (const auto& [time, expected] : {std::pair{0, first}, std::pair{60, later}}) {
+    SetMovieTimeValue(other, time);
+    MoviesTask(other, 0);
+    EXPECT_EQ(VisualMovie::pixelsOf(other.image()), expected);
+  }
 }
 
 TEST_F(SpriteMovies, ClientsFindAndChangeSprites) {

@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/mirel/owned.h"
 #include "kinemo/kinemo.h"
 #include "streaming/status/handler.h"
 #include "tests/streaming/conductor.h"
@@ -265,6 +266,24 @@ TEST_F(StatusHandlers, MirroredAreasShowAMirroredMovieInTheSamePlace) {
   EXPECT_EQ(mirrored.left, 240 - upright.right);
   EXPECT_EQ(mirrored.right, 240 - upright.left);
   EXPECT_EQ(mirrored.top, upright.top);
+}
+
+TEST_F(StatusHandlers, TheMovieGoesToAVisualContext) {
+  Owned<KMVisualContext> context;
+  ASSERT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context.out()), noErr);
+  make(100);
+  KMSStatusHStartNotification(handler, 0);
+  ASSERT_EQ(KMSStatusHSetVisualContext(handler, context), noErr);
+  EXPECT_EQ(KMSStatusHSetVisualContext(handler, context), noErr);
+  KMSStatusHSetCurrentStatus(handler, 5, nullptr, 0, nullptr);
+  idle();
+  EXPECT_FALSE(isSeen()) << "nothing is drawn into the port";
+  Owned<VIPixelBufferRef> image;
+  EXPECT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+  EXPECT_TRUE(image);
+  KMSStatusHSetGWorld(handler, port, nullptr);
+  idle();
+  EXPECT_TRUE(isSeen());
 }
 
 TEST_F(StatusHandlers, HandFramesToAClientWhoMayEndThem) {
