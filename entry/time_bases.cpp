@@ -6,7 +6,7 @@
 TimeBase NewTimeBase() { return enter(NewTimeBase_priv); }
 void DisposeTimeBase(TimeBase base) { enter(DisposeTimeBase_priv, base); }
 TimeValue GetTimeBaseTime(TimeBase base, TimeScale scale, TimeRecord* time) {
-  return enter(GetTimeBaseTime_priv, base, scale, time);
+  return enter(readTime, base, scale, time);
 }
 void SetTimeBaseTime(TimeBase base, const TimeRecord* time) { enter(SetTimeBaseTime_priv, base, time); }
 void SetTimeBaseValue(TimeBase base, TimeValue value, TimeScale scale) {
@@ -15,7 +15,7 @@ void SetTimeBaseValue(TimeBase base, TimeValue value, TimeScale scale) {
 void SetTimeBaseZero(TimeBase base, const TimeRecord* zero) { enter(SetTimeBaseZero_priv, base, zero); }
 Fixed GetTimeBaseRate(TimeBase base) { return enter(GetTimeBaseRate_priv, base); }
 void SetTimeBaseRate(TimeBase base, Fixed rate) { enter(SetTimeBaseRate_priv, base, rate); }
-Fixed GetTimeBaseEffectiveRate(TimeBase base) { return enter(GetTimeBaseEffectiveRate_priv, base); }
+Fixed GetTimeBaseEffectiveRate(TimeBase base) { return enter(readEffectiveRate, base); }
 Fixed GetTimeBasePrerollRate(TimeBase base) { return enter(GetTimeBasePrerollRate_priv, base); }
 void SetTimeBasePrerollRate(TimeBase base, Fixed rate) { enter(SetTimeBasePrerollRate_priv, base, rate); }
 TimeValue GetTimeBaseStartTime(TimeBase base, TimeScale scale, TimeRecord* time) {

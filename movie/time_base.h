@@ -23,6 +23,11 @@ void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time);
 void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale);
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero);
 
+// The same two for clients, who may read a time base on any thread while its own thread disposes of it: 0
+// then.
+TimeValue readTime(TimeBase base, TimeScale scale, TimeRecord* time);
+Fixed readEffectiveRate(TimeBase base);
+
 Fixed GetTimeBaseRate_priv(TimeBase base);
 void SetTimeBaseRate_priv(TimeBase base, Fixed rate);
 Fixed GetTimeBaseEffectiveRate_priv(TimeBase base);

@@ -62,6 +62,16 @@ void DisposeTimeBase_priv(TimeBase base) {
   letGo(base);
 }
 
+TimeValue readTime(TimeBase base, TimeScale scale, TimeRecord* time) {
+  const Kept<TimeBaseRecord> kept = timeBases.find(base);
+  return GetTimeBaseTime_priv(kept.get(), scale, time);
+}
+
+Fixed readEffectiveRate(TimeBase base) {
+  const Kept<TimeBaseRecord> kept = timeBases.find(base);
+  return GetTimeBaseEffectiveRate_priv(kept.get());
+}
+
 TimeScale timeBaseScale(TimeBase base) { return base->scale; }
 
 OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {

@@ -1,0 +1,139 @@
+// Saves every frame of a movie as a picture (PPM) and its sound as a WAVE file:
+//
+//   frames MOVIE FOLDER
+#include <kinemo/kinemo.h>
+
+#include <host/mirel/owned.h>
+#include <host/mirel/string.h>
+#include <host/text.h>
+
+#include <bit>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+// A movie that is active and shows its pictures in the context.
+Movie open(const char* path, KMVisualContext context) {
+  Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, path, encodingUTF8));
+  MRStringRef file = name;
+  bool isActive = true;
+  KMNewMovieProperty properties[] = {{'dloc', 'mrnp', sizeof file, &file, 0},
+                                     {'mprp', 'actv', sizeof isActive, &isActive, 0},
+                                     {'ctxt', 'visu', sizeof context, &context, 0}};
+  Movie movie = nullptr;
+  NewMovieFromProperties(std::size(properties), properties, 0, nullptr, &movie);
+  return movie;
+}
+
+void savePicture(VIPixelBufferRef image, const std::string& path) {
+  const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
+  std::ofstream file(path, std::ios::binary);
+  file << "P6 " << width << ' ' << height << " 255\n";
+  VIPixelBufferLockBaseAddress(image, 0);
+  const auto* row = static_cast<const char*>(VIPixelBufferGetBaseAddress(image));
+  for (std::int32_t y = 0; y < height; ++y, row += VIPixelBufferGetBytesPerRow(image)) {
+    // Each pixel is alpha, red, green, blue.
+    for (std::int32_t x = 0; x < width; ++x) file.write(row + 4 * x + 1, 3);
+  }
+  VIPixelBufferUnlockBaseAddress(image, 0);
+}
+
+int savePictures(Movie movie, KMVisualContext context, const std::string& folder) {
+  constexpr OSType pictures = 'eyes';
+  int count = 0;
+  TimeValue time = 0;
+  std::int16_t flags = nextTimeMediaSample | nextTimeEdgeOK;
+  while (true) {
+    GetMovieNextInterestingTime(movie, flags, 1, &pictures, time, 0x10000, &time, nullptr);
+    if (time < 0 || GetMoviesError() != noErr) return count;
+    flags = nextTimeMediaSample;
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    Owned<VIPixelBufferRef> image;
+    if (KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()) != noErr || !image) continue;
+    char name[32];
+    std::snprintf(name, sizeof name, "/frame%05d.ppm", ++count);
+    savePicture(image, folder + name);
+    KMVisualContextTask(context);
+  }
+}
+
+void put(std::ofstream& file, std::uint32_t value, int bytes) {
+  for (; bytes > 0; --bytes, value >>= 8) file.put(static_cast<char>(value));
+}
+
+// Samples of 16 bits, as WAVE files have them.
+std::uint32_t saveSound(Movie movie, const std::string& path) {
+  MovieAudioExtraction extraction = nullptr;
+  if (MovieAudioExtractionBegin(movie, 0, &extraction) != noErr) return 0;
+  AudioStreamBasicDescription format{};
+  OSErr error = MovieAudioExtractionGetProperty(extraction, 'xaud', 'asbd', sizeof format, &format, nullptr);
+  const std::uint32_t channels = format.channelsPerFrame, frameSize = 2 * channels;
+  format.formatFlags = audioIsSigned | audioIsPacked;
+  format.bitsPerChannel = 16;
+  format.framesPerPacket = 1;
+  format.bytesPerFrame = format.bytesPerPacket = frameSize;
+  if (error == noErr) {
+    error = MovieAudioExtractionSetProperty(extraction, 'xaud', 'asbd', sizeof format, &format);
+  }
+  std::uint32_t total = 0;
+  if (error == noErr && channels > 0) {
+    constexpr std::uint32_t room = 4096, headerSize = 44;
+    std::ofstream file(path, std::ios::binary);
+    file.seekp(headerSize);
+    std::vector<char> samples(std::size_t{room} * frameSize);
+    while (true) {
+      AudioBufferList buffers{1, {{channels, static_cast<std::uint32_t>(samples.size()), samples.data()}}};
+      std::uint32_t frames = room;
+      error = MovieAudioExtractionFillBuffer(extraction, &frames, &buffers, nullptr);
+      if (error != noErr || frames == 0) break;
+      file.write(samples.data(), static_cast<std::streamsize>(frames) * frameSize);
+      total += frames;
+    }
+    const auto rate = static_cast<std::uint32_t>(format.sampleRate);
+    file.seekp(0);
+    file << "RIFF";
+    put(file, total * frameSize + headerSize - 8, 4);
+    file << "WAVEfmt ";
+    put(file, 16, 4);
+    put(file, 1, 2);
+    put(file, channels, 2);
+    put(file, rate, 4);
+    put(file, rate * frameSize, 4);
+    put(file, frameSize, 2);
+    put(file, 16, 2);
+    file << "data";
+    put(file, total * frameSize, 4);
+  }
+  MovieAudioExtractionEnd(extraction);
+  return total;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 3) {
+    std::fprintf(stderr, "frames MOVIE FOLDER\n");
+    return 2;
+  }
+  if (EnterMovies() != noErr) return 1;
+  const std::string folder = argv[2], path = std::filesystem::absolute(argv[1]).string();
+  std::filesystem::create_directories(folder);
+  Owned<KMVisualContext> context;
+  KMPixelBufferContextCreate(nullptr, nullptr, context.out());
+  Movie movie = context ? open(path.c_str(), context) : nullptr;
+  if (movie) {
+    std::printf("%d pictures\n", savePictures(movie, context, folder));
+    std::printf("%u samples of sound\n", saveSound(movie, folder + "/sound.wav"));
+    DisposeMovie(movie);
+  } else {
+    std::fprintf(stderr, "%s: error %d\n", argv[1], GetMoviesError());
+  }
+  context.reset();
+  ExitMovies();
+  return movie ? 0 : 1;
+}
