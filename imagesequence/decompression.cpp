@@ -490,7 +490,7 @@ OSErr Decompression::drawFrame() {
     sequence_->lastPixels = *work_.pixels;
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
-  if (isLeftToCodec_ || showsOverlay(sequence_)) watchDestination(sequence_);
+  if (!sequence_->session && (isLeftToCodec_ || showsOverlay(sequence_))) watchDestination(sequence_);
   sequence_->screenIsValid = true;
   sequence_->changes |= hasDrawn;
   return noErr;

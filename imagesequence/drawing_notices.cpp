@@ -1,6 +1,4 @@
 // Noticing that somebody else draws where a sequence does.
-#include <utility>
-
 #include "foundation/mutexes.h"
 #include "host/grevel/notifications.h"
 #include "imagesequence/completion.h"
@@ -54,8 +52,9 @@ ICMSequence findOverdrawn(ICMSequence sequence) {
   const MutexHold hold(manager.sequenceLock);
   for (ICMSequence other = manager.firstSequence; other; other = other->next) {
     Rect common;
-    if (other->shared->owner == other && other != sequence && other->shared->isWatching &&
-        !other->shared->isBeingTold && isStillToDraw(other) && other->port == sequence->port &&
+    // Others may just be beginning on other threads, or be at work there for ports of their own.
+    if (other->shared->isWatching && other->port == sequence->port && other->shared->owner == other &&
+        other != sequence && !other->shared->isBeingTold && isStillToDraw(other) &&
         !areBuddies(*other->shared, *sequence->shared) &&
         SectRect(&other->destinationRect, &sequence->destinationRect, &common)) {
       return other;
@@ -79,7 +78,7 @@ void watchDestination(ICMSequence sequence) {
 }
 
 void endWatching(SequenceShared* shared) {
-  if (std::exchange(shared->isWatching, false)) SetDrawingNotificationRect(shared->notice, &nowhere);
+  if (shared->isWatching.exchange(false)) SetDrawingNotificationRect(shared->notice, &nowhere);
 }
 
 void tellOverlappingSequences(ICMSequence sequence) {

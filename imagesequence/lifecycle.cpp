@@ -87,6 +87,8 @@ void PurgeChannel(ICMSequence sequence) {
   if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
     WaitSequenceDone(sequence->codec, sequence, true);
   }
+  // Whoever hears of the last frames may still look at their pictures.
+  for (ICMSequence stage = sequence; stage; stage = stage->nextStage) waitForCompletions(stage);
   while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
   disposeCodecMemory(sequence, false);
   if (sequence->conversion) RemoveChannel(std::exchange(sequence->conversion, nullptr));

@@ -47,7 +47,7 @@ void drawOverlayOntoScreen(ICMSequence root) {
   SequenceShared& shared = *root->shared;
   const bool isWhole = root->sourceRect == boundsOf(**root->description);
   if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->screenIsValid ||
-      root->flags & frameUpdatesNoScreen || std::exchange(shared.isDrawingOverlay, true)) {
+      root->flags & frameUpdatesNoScreen || shared.isDrawingOverlay.exchange(true)) {
     return;
   }
   const ICMSequence last = lastStage(root);

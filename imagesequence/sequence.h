@@ -97,9 +97,9 @@ struct SequenceShared {
   bool flushesWindow;
   std::atomic<std::int16_t> locks;  // of the destination, by whoever draws there
   DrawingNotification notice;
-  bool isWatching, isBeingTold, isDrawingOverlay;  // see screen_access.h
-  Handle preferredCodecs;                          // Component each
-  Handle transferCodecs;                           // the same, of a video output
+  std::atomic<bool> isWatching, isBeingTold, isDrawingOverlay;  // see screen_access.h
+  Handle preferredCodecs;                                       // Component each
+  Handle transferCodecs;                                        // the same, of a video output
   std::uint32_t buddyTag;
   KMUUID uuid;
 
