@@ -164,3 +164,36 @@ TEST(SingleImages, AreConvertedAndCompared) {
   EXPECT_EQ(GetSimilarity(original.pixels(), nullptr, description, data.data(), &similarity), noErr);
   EXPECT_LT(similarity, 0x1000);
 }
+
+TEST(SingleImages, AreDrawnThroughMattesAndRecorded) {
+  const PaintedWorld original(bounds);
+  const TestDescription description;
+  const std::string data = compressed(original, 'rle ', description);
+  const PaintedWorld copy({0, 0, 70, 120}, 32, false);
+  constexpr Rect twice{0, 0, 66, 100};
+  ASSERT_EQ(DecompressImage(data.data(), description, copy.pixels(), nullptr, &twice, copyMode, nullptr), noErr);
+  EXPECT_EQ(copy.at(99, 65), original.at(49, 32));
+
+  // Only the dark half of the matte.
+  const PaintedWorld matte(bounds, 8, false);
+  constexpr Rect left{0, 0, 33, 25}, all{0, 0, 70, 120};
+  PaintRect(&left);
+  SetGWorld(copy, nullptr);
+  EraseRect(&all);
+  ASSERT_EQ(FDecompressImage(data.data(), description, copy.pixels(), nullptr, nullptr, copyMode, nullptr,
+                             matte.pixels(), nullptr, 0x300, anyCodec, 0, nullptr, nullptr),
+            noErr);
+  EXPECT_EQ(copy.at(24, 32), original.at(24, 32));
+  EXPECT_EQ(copy.at(25, 32), (RGBColor{0xFFFF, 0xFFFF, 0xFFFF}));
+
+  PicHandle picture = OpenPicture(&bounds);
+  ASSERT_EQ(DecompressImage(data.data(), description, copy.pixels(), nullptr, &bounds, copyMode, nullptr),
+            noErr);
+  ClosePicture();
+  EXPECT_LT(GetHandleSize(reinterpret_cast<Handle>(picture)), static_cast<Size>(data.size() + 1000));
+  EraseRect(&all);
+  DrawPicture(picture, &bounds);
+  EXPECT_EQ(GVError(), noErr);
+  EXPECT_EQ(wrongPixels(original, copy, identityMatrix), 0);
+  KillPicture(picture);
+}
