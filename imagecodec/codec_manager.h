@@ -43,6 +43,7 @@ struct CodecThreadState {
   bool isStarting;
   bool isCancelled;                // images that are being worked on are to end
   OSErr drawingResult;             // of the last call of the pixel hook
+  class Recompression* recompression;  // of the picture that is being recorded anew
   struct PictureReading* picture;  // that is being drawn from a file
   struct TrimmedDrawing* trimming;
   struct DepthScan* depthScan;
