@@ -64,21 +64,20 @@ def atom(type, *parts):
 
 def item(kind, top, left, bottom, right, text=""):
     """A button, a text or a place of a dialog, which the program draws; a text answers no clicks."""
-    kinds = {"button": 4, "text": 0x88, "user": 0}
+    kinds = {"button": 4, "text": 0x88, "edit": 16, "user": 0}
     data = pstring(text)
     return u32(0) + u16(top, left, bottom, right) + u8(kinds[kind]) + data + b"\0" * (1 - len(data) % 2)
 
 
-def dialog(id, height, width, *items, kind="DLOG", is_shown=False):
+def dialog(id, height, width, *items, kind="DLOG", is_shown=False, window=1):
     """A modal dialog or, of kind "ALRT", an alert, in the place where alerts come up, with its items."""
     alert_place = u16(0x300A)
     resource("DITL", id, u16(len(items) - 1) + b"".join(items))
     if kind == "ALRT":
         resource("ALRT", id, u16(0, 0, height, width, id, 0x5555) + alert_place)
     else:
-        modal_window = u16(1)
         visible, plain = u8(is_shown, 0), u8(0, 0)
-        resource("DLOG", id, u16(0, 0, height, width) + modal_window + visible + plain + u32(0) + u16(id) + pstring("")
+        resource("DLOG", id, u16(0, 0, height, width) + u16(window) + visible + plain + u32(0) + u16(id) + pstring("")
                  + b"\0" + alert_place)
 
 

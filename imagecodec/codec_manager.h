@@ -41,10 +41,10 @@ void disposeRemapTables();
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
   bool isStarting;
-  bool isCancelled;                // images that are being worked on are to end
-  OSErr drawingResult;             // of the last call of the pixel hook
+  bool isCancelled;                    // images that are being worked on are to end
+  OSErr drawingResult;                 // of the last call of the pixel hook
   class Recompression* recompression;  // of the picture that is being recorded anew
-  struct PictureReading* picture;  // that is being drawn from a file
+  struct PictureReading* picture;      // that is being drawn from a file
   struct TrimmedDrawing* trimming;
   struct DepthScan* depthScan;
 };

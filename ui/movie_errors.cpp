@@ -161,6 +161,10 @@ std::optional<ErrorText> findErrorText(Component* component, std::int32_t number
   return text;
 }
 
+OSErr addErrorText(KMAtomContainer list, MovieErrorKind kind, ConstStr255Param message) {
+  return add(list, {kind, std::string(message + 1, message + 1 + message[0]), {}}, {}, true);
+}
+
 KMAtomContainer KMGetMovieErrorList_priv(Movie movie) {
   KMAtomContainer* const list = placeOfList(movie);
   if (!list) return nullptr;

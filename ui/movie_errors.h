@@ -14,6 +14,9 @@ struct ErrorText {
 std::optional<ErrorText> findErrorText(Component* component, std::int32_t number,
                                        const ErrorReplacements* replacements);
 
+// Adds a text of one's own to a list.
+OSErr addErrorText(KMAtomContainer list, MovieErrorKind kind, ConstStr255Param message);
+
 KMAtomContainer KMGetMovieErrorList_priv(Movie movie);
 OSErr KMClearMovieErrorList_priv(Movie movie);
 OSErr KMAddMovieError_priv(Movie movie, Component component, std::int32_t number,

@@ -122,7 +122,8 @@ OSErr Recompression::compress(const BitMap* source, const Rect& from, const Rect
   const std::int16_t depth = chooseDepth(*map, &colors);
   const auto codec = Word(wish_.codec).to<Component>();
   std::int32_t size = 0;
-  OSErr error = GetMaxCompressionSize(map.handle(), &from, depth, wish_.quality, wish_.codecType, codec, &size);
+  OSErr error =
+      GetMaxCompressionSize(map.handle(), &from, depth, wish_.quality, wish_.codecType, codec, &size);
   if (error != noErr) return error;
   const OwnedHandle data(QRMemNewHandle(size)), made(QRMemNewHandleClear(sizeof(ImageDescription)));
   if (!data || !made) return memFullErr;
@@ -327,8 +328,8 @@ OSErr FCompressPicture(PicHandle source, PicHandle destination, std::int16_t dep
 }
 
 OSErr CompressPicture(PicHandle source, PicHandle destination, std::uint32_t quality, OSType codecType) {
-  return FCompressPicture(source, destination, 0, nullptr, quality, ditherAsRecorded, false, nullptr, codecType,
-                          anyCodec);
+  return FCompressPicture(source, destination, 0, nullptr, quality, ditherAsRecorded, false, nullptr,
+                          codecType, anyCodec);
 }
 
 OSErr FCompressPictureFile(std::int16_t source, std::int16_t destination, std::int16_t depth,

@@ -104,6 +104,7 @@
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/opening.h"
 #include "kinemo/panoramas.h"
+#include "kinemo/parameter_dialog.h"
 #include "kinemo/picture_compression.h"
 #include "kinemo/picture_files.h"
 #include "kinemo/pixel_copies.h"

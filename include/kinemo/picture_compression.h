@@ -13,8 +13,9 @@
 extern "C" {
 
 OSErr CompressPicture(PicHandle source, PicHandle destination, std::uint32_t quality, OSType codecType);
-// The same with everything that can be chosen. A depth of 0 leaves it to each image; 33 to 40 stand for greys.
-// The colours are those of indexed images. With `compressAgain` images are compressed also for type 'raw '.
+// The same with everything that can be chosen. A depth of 0 leaves it to each image; 33 to 40 stand for
+// greys. The colours are those of indexed images. With `compressAgain` images are compressed also for type
+// 'raw '.
 OSErr FCompressPicture(PicHandle source, PicHandle destination, std::int16_t depth, CTabHandle colors,
                        std::uint32_t quality, std::int16_t dithering, std::int16_t compressAgain,
                        const ICMProgressProcRecord* progress, OSType codecType, Component codec);

@@ -171,7 +171,8 @@ TEST(SingleImages, AreDrawnThroughMattesAndRecorded) {
   const std::string data = compressed(original, 'rle ', description);
   const PaintedWorld copy({0, 0, 70, 120}, 32, false);
   constexpr Rect twice{0, 0, 66, 100};
-  ASSERT_EQ(DecompressImage(data.data(), description, copy.pixels(), nullptr, &twice, copyMode, nullptr), noErr);
+  ASSERT_EQ(DecompressImage(data.data(), description, copy.pixels(), nullptr, &twice, copyMode, nullptr),
+            noErr);
   EXPECT_EQ(copy.at(99, 65), original.at(49, 32));
 
   // Only the dark half of the matte.

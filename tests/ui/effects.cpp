@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/big.h"
+#include "host/grevel.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "ui/effects/description.h"
@@ -125,4 +126,60 @@ TEST_F(Effects, TellTheirSpeed) {
   EXPECT_EQ(speed, 0x180000);
   UnregisterComponent(fast);
   KMDisposeAtomContainer(parameters);
+}
+
+// The middle of a cross-fade from black to white, and a blurred edge.
+TEST_F(Effects, MakePicturesOfOthers) {
+  constexpr Rect bounds{0, 0, 8, 16};
+  GWorldPtr worlds[3]{};
+  for (GWorldPtr& each : worlds) ASSERT_EQ(KMNewGWorld(&each, 32, &bounds, nullptr, nullptr, 0), noErr);
+  GWorldPtr const to = worlds[2];
+  const auto fill = [](GWorldPtr world, const Rect& rect, std::uint16_t grey) {
+    SetGWorld(world, nullptr);
+    const RGBColor color{grey, grey, grey};
+    RGBForeColor(&color);
+    PaintRect(&rect);
+  };
+  const auto greyAt = [&](std::int16_t h) {
+    RGBColor color{};
+    GetPixel(*GetPortPixMap(to), h, 4, &color);
+    return color.green >> 8;
+  };
+  const auto render = [&](OSType type, int sources) {
+    ImageDescriptionHandle effect = nullptr, image = nullptr;
+    MakeImageDescriptionForEffect(type, &effect);
+    (*effect)->width = bounds.right;
+    (*effect)->height = bounds.bottom;
+    KMAtomContainer parameters = nullptr;
+    KMNewAtomContainer(&parameters);
+    const Big<Fixed> half = 0x8000;
+    for (const OSType when : {OSType{'strt'}, OSType{'endp'}})
+      KMInsertChild(parameters, rootAtom, when, 1, 0, sizeof half, &half, nullptr);
+    ICMSequence sequence = nullptr;
+    EXPECT_EQ(DecompressSequenceBeginS(&sequence, effect, nullptr, 0, to, nullptr, nullptr, nullptr, 0,
+                                       nullptr, 0, 0, nullptr),
+              noErr);
+    for (int i = 0; i < sources; ++i) {
+      const PixMapHandle map = GetPortPixMap(worlds[i]);
+      LockPixels(map);
+      MakeImageDescriptionForPixMap(map, &image);
+      ImageSequenceDataSource* source = nullptr;
+      EXPECT_EQ(CDSequenceNewDataSource(sequence, &source, 'srcs', i + 1, image, nullptr, nullptr), noErr);
+      CDSequenceSetSourceData(source, GetPixBaseAddr(map), KMGetPixMapHandleRowBytes(map) * bounds.bottom);
+    }
+    EXPECT_EQ(DecompressSequenceFrameS(sequence, *parameters, GetHandleSize(parameters), 0, nullptr, nullptr),
+              noErr);
+    CDSequenceEnd(sequence);
+    KMDisposeAtomContainer(parameters);
+  };
+  fill(worlds[0], bounds, 0);
+  fill(worlds[1], bounds, 0xFFFF);
+  render('blnd', 2);
+  EXPECT_NEAR(greyAt(5), 0x80, 2);
+  fill(worlds[0], {0, 8, 8, 16}, 0xFFFF);
+  render('blur', 1);
+  EXPECT_LT(greyAt(4), greyAt(8));
+  EXPECT_LT(greyAt(8), greyAt(12));
+  SetGWorld(nullptr, nullptr);
+  for (const GWorldPtr each : worlds) DisposeGWorld(each);
 }

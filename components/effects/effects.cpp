@@ -1,0 +1,177 @@
+// Effects as decompressors, and `geff`, which builds the panels of the parameter dialog for all of them.
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "effect.h"
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/effects.h"
+#include "kinemo/offscreen_worlds.h"
+#include "kinemo/sequence_sources.h"
+#include "kinemo/single_images.h"
+#include "panel.h"
+#include "pixels.h"
+
+namespace {
+
+constexpr OSErr codecCannot = -8962;
+
+// ---- Frames
+
+class Parameters {
+ public:
+  Parameters(const void* data, std::int32_t size) {
+    if (QRMemPtrToHand(data, bytes_.out(), size) != noErr) bytes_ = {};
+  }
+  KMAtomContainer get() const { return Handle{bytes_}; }
+  double number(OSType type, double usual) const {
+    Big<Fixed> value{};
+    const KMAtom atom = get() ? KMFindChildByID(get(), rootAtom, type, 1, nullptr) : 0;
+    if (!atom || KMCopyAtomDataToPtr(get(), atom, false, sizeof value, &value, nullptr) != noErr)
+      return usual;
+    return value / 65536.0;
+  }
+
+ private:
+  OwnedHandle bytes_;
+};
+
+// Where the frame's time lies in the frame.
+double progressOf(const Parameters& parameters, const ICMFrameTimeRecord* time) {
+  const double start = parameters.number('strt', 0), end = parameters.number('endp', 1);
+  double share = 0;
+  if (time && time->flags & frameHasVirtualTime && time->virtualDuration > 0)
+    share = static_cast<double>(time->value - time->virtualStartTime) / time->virtualDuration;
+  return start + (end - start) * std::clamp(share, 0.0, 1.0);
+}
+
+OSErr readSource(const ImageSequenceDataSource& source, int width, int height, Frame* picture) {
+  if (!source.data || !source.description) return paramErr;
+  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  const Rect all{0, 0, (*source.description)->height, (*source.description)->width};
+  GWorldPtr world = nullptr;
+  OSErr error = KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  const PixMapHandle map = GetPortPixMap(world);
+  LockPixels(map);
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
+  GetGWorld(&port, &device);
+  SetGWorld(world, nullptr);
+  error = DecompressImage(source.data, source.description, map, &all, &bounds, 0, nullptr);
+  SetGWorld(port, device);
+  if (error == noErr) readPixels(**map, GetPixBaseAddr(map), width, height, picture);
+  DisposeGWorld(world);
+  return error;
+}
+
+template <const EffectKind& kind>
+OSErr getInfo(Word, CodecInfo* info) {
+  *info = {};
+  const std::string name = kind.name;
+  info->typeName[0] = static_cast<std::uint8_t>(name.size());
+  std::copy(name.begin(), name.end(), info->typeName + 1);
+  info->version = info->revision = 1;
+  info->vendor = 'vlmr';
+  info->formatFlags = 0x20;
+  return noErr;
+}
+
+OSErr prepare(Word, CodecDecompressParams* parameters) {
+  *parameters->capabilities = {.flags = codecNeedsBuffer, .wantedPixelSize = 32};
+  return noErr;
+}
+
+template <const EffectKind& kind>
+OSErr draw(Word, CodecDecompressParams* frame) try {
+  const Rect place = frame->destinationRect;
+  const int width = place.right - place.left, height = place.bottom - place.top;
+  Rect inside;
+  if (frame->destination.pixelSize != 32 || !SectRect(&place, &frame->destination.bounds, &inside) ||
+      !(inside == place)) {
+    return codecCannot;
+  }
+  std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
+  std::size_t found = 0;
+  for (auto* source = frame->sources; source && found < from.size(); source = source->next) {
+    if (const OSErr error = readSource(*source, width, height, &from[found++])) return error;
+  }
+  const Parameters parameters(frame->data, frame->dataSize);
+  Frame picture = emptyPicture(width, height);
+  kind.render(from, {parameters.get(), kind.parameters, progressOf(parameters, frame->time)}, &picture);
+  for (int v = 0; v < height; ++v) {
+    auto* row = reinterpret_cast<Big<std::uint32_t>*>(frame->destination.baseAddr +
+                                                      (place.top - frame->destination.bounds.top + v) *
+                                                          KMGetPixMapPtrRowBytes(&frame->destination));
+    std::copy_n(&picture.pixels[static_cast<std::size_t>(v) * static_cast<std::size_t>(width)], width,
+                row + (place.left - frame->destination.bounds.left));
+  }
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+// ---- What they say of themselves
+
+template <const EffectKind& kind>
+OSErr getDescription(Word, Handle* description) {
+  const std::string bytes = describeEffect(kind);
+  return QRMemPtrToHand(bytes.data(), description, static_cast<Size>(bytes.size()));
+}
+template <const EffectKind& kind>
+OSErr getParameterList(Word, KMAtomContainer* description) {
+  return describeParameters(kind, description);
+}
+
+// ---- The dialog. A panel belongs to `geff`, which knows each effect by the type in its parameters.
+
+template <const EffectKind& kind>
+OSErr createPanel(Word, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
+                  DialogRef dialog, std::int16_t item, EffectPanel** panel) {
+  return makePanel(kind.type, description, parameters, options, dialog, item, panel);
+}
+OSErr isPanelEvent(Word, EventRecord* event, EffectPanel* panel) { return handlePanelEvent(event, panel); }
+OSErr dismissPanel(Word, EffectPanel* panel) { return endPanel(panel); }
+OSErr doPanelAction(Word, EffectPanel* panel, std::int32_t action, Word parameter) {
+  return doAction(panel, action, parameter);
+}
+// Whatever the panel can set is valid.
+OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return noErr; }
+
+template <const EffectKind& kind>
+constexpr ComponentOperation operations[] = {
+    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
+    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
+    {ImageCodecBandDecompressSelector, receiveCall<draw<kind>>},
+    {ImageCodecGetParameterListHandleSelector, receiveCall<getDescription<kind>>},
+    {ImageCodecGetParameterListSelector, receiveCall<getParameterList<kind>>},
+    {ImageCodecCreateStandardParameterDialogSelector, receiveCall<createPanel<kind>>},
+    {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<isPanelEvent>},
+    {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismissPanel>},
+    {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<doPanelAction>},
+    {ImageCodecValidateParametersSelector, receiveCall<validate>},
+};
+constexpr ComponentOperation commonOperations[] = {
+    {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<isPanelEvent>},
+    {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismissPanel>},
+    {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<doPanelAction>},
+    {ImageCodecValidateParametersSelector, receiveCall<validate>},
+};
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  constexpr std::uint32_t flags = componentIsThreadSafe | effectComponentFlag;
+  static const std::string& blendDescription = *new std::string(describeEffect(blend));
+  static const ComponentResource resources[] = {{'atms', 1, blendDescription}};
+  static const ComponentRegistration registrations[] = {
+      {{'imdc', 'blnd', 'vlmr', flags, 0}, 1, "Cross-fade", operations<blend>, resources},
+      {{'imdc', 'blur', 'vlmr', flags, 0}, 1, "Blur", operations<blur>, {}},
+      {{'imdc', 'geff', 'vlmr', componentIsThreadSafe, 0}, 1, "Effects", commonOperations, {}},
+  };
+  *count = std::size(registrations);
+  return registrations;
+}

@@ -1,0 +1,323 @@
+#include "panel.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "effect.h"
+#include "host/clock.h"
+#include "host/controls.h"
+#include "host/fixed.h"
+#include "host/grevel.h"
+#include "pixels.h"
+
+namespace {
+
+constexpr OSErr notForUs = -2053, codecCannot = -8962;
+constexpr std::int16_t sliderSteps = 1000;
+
+enum Action : std::int32_t {
+  confirm = 1,
+  getValues = 4,
+  setPreviewItem = 5,    // a number; below 0 the same item lies elsewhere now
+  setSourcePicture = 6,  // *SourcePicture
+  setUpdateProcedure = 7,
+  drawPreview = 13,  // *PreviewRequest
+  setEditCallout = 19,
+  setSampleTime = 20,
+};
+struct SourcePicture {
+  std::int32_t source;
+  PicHandle picture;
+};
+struct PreviewRequest {
+  GWorldPtr world;
+  Fixed progress;
+};
+
+std::int16_t at(int value) { return static_cast<std::int16_t>(value); }
+
+// The controls of one parameter: a slider, one for each part of a colour, or a button for each choice.
+struct Parameter {
+  OSType kind;
+  double least, most;
+  std::vector<ControlRef> controls;
+};
+
+class Description {
+ public:
+  Description(KMAtomContainer all, KMAtom parameter) : all_(all), parameter_(parameter) {}
+  OSType code(OSType type) const { return read<Big<OSType>>(type); }
+  double number(OSType type) const { return read<Big<Fixed>>(type) / 65536.0; }
+  bool text(OSType type, std::int32_t id, Str255 out) const {
+    std::int32_t size = 0;
+    out[0] = 0;
+    const KMAtom atom = KMFindChildByID(all_, parameter_, type, id, nullptr);
+    if (!atom || KMCopyAtomDataToPtr(all_, atom, true, 256, out, &size) != noErr || size < 1) return false;
+    out[0] = static_cast<std::uint8_t>(std::min<std::int32_t>(out[0], size - 1));
+    return true;
+  }
+
+ private:
+  template <typename T>
+  T read(OSType type) const {
+    T value{};
+    const KMAtom atom = KMFindChildByID(all_, parameter_, type, 1, nullptr);
+    if (atom) KMCopyAtomDataToPtr(all_, atom, false, sizeof value, &value, nullptr);
+    return value;
+  }
+  const KMAtomContainer all_;
+  const KMAtom parameter_;
+};
+
+OSErr setAtom(KMAtomContainer container, OSType type, std::int32_t id, std::int32_t size, const void* data) {
+  const KMAtom atom = KMFindChildByID(container, rootAtom, type, id, nullptr);
+  return atom ? KMSetAtomData(container, atom, size, data)
+              : KMInsertChild(container, rootAtom, type, id, 0, size, data, nullptr);
+}
+
+}  // namespace
+
+struct EffectPanel {
+  EffectPanel(const EffectKind& effect, DialogRef shownIn, KMAtomContainer edited)
+      : kind(effect), dialog(shownIn), parameters(edited) {}
+  ~EffectPanel() {
+    if (!IsValidWindow(GetDialogWindow(dialog))) return;
+    for (const ControlRef each : all) DisposeControl(each);
+    if (previewItem) SetDialogItemDrawProc(dialog, previewItem, nullptr);
+  }
+
+  void build(KMAtomContainer description, const Rect& area);
+  ControlRef add(std::int16_t type, const Rect& place, ConstStr255Param title, double value,
+                 std::int16_t most);
+  void addParameter(const Description& parameter, std::int16_t id, const Rect& area, int* top);
+
+  // Into the container.
+  OSErr store(KMAtomContainer container) const;
+  Frame preview(int width, int height, double progress) const;
+  void drawPreviewItem() const;
+  double progressNow() const { return TickCount() % 180 / 180.0; }
+
+  const EffectKind& kind;
+  const DialogRef dialog;
+  const KMAtomContainer parameters;  // the dialog's
+  std::vector<Parameter> values;
+  std::vector<ControlRef> all;
+  std::int16_t previewItem = 0;
+  PicHandle pictures[2]{};  // the client's
+};
+
+namespace {
+
+// The host's drawing procedures know only the dialog.
+std::vector<EffectPanel*>& panels() {
+  static auto& all = *new std::vector<EffectPanel*>;
+  return all;
+}
+void drawPreviewOf(DialogRef dialog, std::int16_t) {
+  for (const EffectPanel* each : panels()) {
+    if (each->dialog == dialog) each->drawPreviewItem();
+  }
+}
+
+}  // namespace
+
+ControlRef EffectPanel::add(std::int16_t type, const Rect& place, ConstStr255Param title, double value,
+                            std::int16_t most) {
+  const ControlRef control = NewControl(GetDialogWindow(dialog), &place, title, true,
+                                        at(static_cast<int>(value * most + 0.5)), 0, most, type, {});
+  if (control) all.push_back(control);
+  return control;
+}
+
+void EffectPanel::addParameter(const Description& parameter, std::int16_t id, const Rect& area, int* top) {
+  constexpr int lineHeight = 16, rowHeight = 20;
+  const Values now(parameters, kind.parameters, 0);
+  Parameter made{parameter.code('kind'), parameter.number('mini'), parameter.number('maxi'), {}};
+  Str255 text;
+  parameter.text('name', 1, text);
+  add(staticText, {at(*top), area.left, at(*top + lineHeight), area.right}, text, 0, 0);
+  *top += lineHeight;
+  const auto row = [&] {
+    const Rect place{at(*top), at(area.left + 8), at(*top + lineHeight),
+                     at(std::min(area.right, at(area.left + 240)))};
+    *top += rowHeight;
+    return place;
+  };
+  if (made.kind == EffectParameter::color) {
+    const RGBColor color = now.color(id);
+    for (const std::uint16_t part : {color.red, color.green, color.blue})
+      made.controls.push_back(add(slider, row(), nullptr, part / 65535.0, sliderSteps));
+  } else if (made.kind == EffectParameter::choice) {
+    const int chosen = static_cast<int>(now.number(id));
+    for (int i = 0; parameter.text('list', i + 1, text); ++i)
+      made.controls.push_back(add(radioButton, row(), text, i == chosen, 1));
+  } else {
+    const double range = std::max(made.most - made.least, 1e-6);
+    made.controls.push_back(add(slider, row(), nullptr, (now.number(id) - made.least) / range, sliderSteps));
+  }
+  *top += 4;
+  values.push_back(std::move(made));
+}
+
+void EffectPanel::build(KMAtomContainer description, const Rect& area) {
+  int top = area.top;
+  const std::int16_t count = KMCountChildrenOfType(description, rootAtom, 'parm');
+  for (std::int16_t id = 1; id <= count; ++id) {
+    if (const KMAtom atom = KMFindChildByID(description, rootAtom, 'parm', id, nullptr))
+      addParameter({description, atom}, id, area, &top);
+  }
+}
+
+OSErr EffectPanel::store(KMAtomContainer container) const {
+  const Big<OSType> type = kind.type;
+  OSErr error = setAtom(container, 'what', 1, sizeof type, &type);
+  std::int32_t id = 0;
+  for (const Parameter& each : values) {
+    ++id;
+    if (error != noErr) break;
+    if (std::ranges::count(each.controls, nullptr)) continue;
+    const auto share = [](ControlRef control) { return GetControlValue(control) / double{sliderSteps}; };
+    if (each.kind == EffectParameter::color) {
+      Big<std::uint16_t> parts[3];
+      for (std::size_t i = 0; i < 3; ++i)
+        parts[i] = static_cast<std::uint16_t>(share(each.controls[i]) * 65535);
+      error = setAtom(container, 'valu', id, sizeof parts, parts);
+      continue;
+    }
+    double value = 0;
+    if (each.kind == EffectParameter::choice) {
+      for (std::size_t i = 0; i < each.controls.size(); ++i) {
+        if (GetControlValue(each.controls[i])) value = static_cast<double>(i);
+      }
+    } else {
+      value = each.least + share(each.controls[0]) * (each.most - each.least);
+    }
+    const Big<Fixed> stored = X2Fix(value);
+    error = setAtom(container, 'valu', id, sizeof stored, &stored);
+  }
+  return error;
+}
+
+Frame EffectPanel::preview(int width, int height, double progress) const {
+  std::vector<Frame> from;
+  for (int i = 0; i < kind.sources; ++i)
+    from.push_back(samplePicture(pictures[std::min(i, 1)], i, width, height));
+  Frame shown{width, height, from[0].pixels};
+  KMAtomContainer now = nullptr;
+  if (KMNewAtomContainer(&now) != noErr) return shown;
+  store(now);
+  kind.render(from, {now, kind.parameters, progress}, &shown);
+  KMDisposeAtomContainer(now);
+  return shown;
+}
+
+void EffectPanel::drawPreviewItem() const try {
+  Rect place{};
+  GetDialogItem(dialog, previewItem, nullptr, nullptr, &place);
+  const int width = place.right - place.left, height = place.bottom - place.top;
+  if (width > 0 && height > 0)
+    drawPixels(preview(width, height, progressNow()), GetDialogPort(dialog), place);
+} catch (const std::bad_alloc&) {
+}
+
+OSErr makePanel(OSType effect, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t,
+                DialogRef dialog, std::int16_t item, EffectPanel** out) try {
+  *out = nullptr;
+  if (!description || !parameters || !dialog) return paramErr;
+  Rect area{};
+  GetDialogItem(dialog, item, nullptr, nullptr, &area);
+  auto panel = std::make_unique<EffectPanel>(effect == blend.type ? blend : blur, dialog, parameters);
+  panel->build(description, area);
+  panels().push_back(panel.get());
+  *out = panel.release();
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+OSErr endPanel(EffectPanel* panel) {
+  std::erase(panels(), panel);
+  delete panel;
+  return noErr;
+}
+
+namespace {
+
+// The slider's knob is where the mouse is, until the button is let go.
+void followMouse(ControlRef slider) {
+  constexpr int edge = 8;
+  Rect place{};
+  GetControlBounds(slider, &place);
+  const int room = std::max(place.right - place.left - 2 * edge, 1);
+  for (bool isDown = true; isDown;) {
+    isDown = WaitMouseUp();
+    Point mouse{};
+    GetMouse(&mouse);
+    SetControlValue(slider, at(std::clamp(mouse.h - place.left - edge, 0, room) * sliderSteps / room));
+    if (isDown) RunEventLoop(1.0 / 60);
+  }
+}
+
+}  // namespace
+
+OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
+  if (!panel) return notForUs;
+  const WindowRef window = GetDialogWindow(panel->dialog);
+  if (event->what == eventNull && panel->previewItem && IsWindowVisible(window)) panel->drawPreviewItem();
+  if (event->what != eventMouseDown) return notForUs;
+  WindowRef hit = nullptr;
+  if (FindWindow(event->where, &hit) != inContent || hit != window) return notForUs;
+  Point where = event->where;
+  GlobalToLocal(&where);
+  ControlRef control = nullptr;
+  if (!FindControl(where, window, &control)) return notForUs;
+  for (const Parameter& each : panel->values) {
+    if (std::ranges::find(each.controls, control) == each.controls.end()) continue;
+    if (each.kind != EffectParameter::choice) {
+      followMouse(control);
+      return noErr;
+    }
+    if (!TrackControl(control, where)) return noErr;
+    for (const ControlRef other : each.controls) SetControlValue(other, other == control);
+    return noErr;
+  }
+  return notForUs;
+}
+
+OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) try {
+  if (!panel) return codecCannot;
+  switch (action) {
+    case confirm:
+      return panel->store(panel->parameters);
+    case getValues:
+      return panel->store(parameter.to<KMAtomContainer>());
+    case setPreviewItem:
+      panel->previewItem = at(std::abs(parameter.to<std::int32_t>()));
+      SetDialogItemDrawProc(panel->dialog, panel->previewItem, drawPreviewOf);
+      return noErr;
+    case setSourcePicture: {
+      const auto& given = *parameter.to<const SourcePicture*>();
+      if (given.source == 1 || given.source == 2) panel->pictures[given.source - 1] = given.picture;
+      return noErr;
+    }
+    case setUpdateProcedure:
+    case setEditCallout:
+    case setSampleTime:
+      return noErr;  // nothing here runs events or edits texts
+    case drawPreview: {
+      const auto& wanted = *parameter.to<const PreviewRequest*>();
+      Rect bounds{};
+      GetPortBounds(wanted.world, &bounds);
+      drawPixels(
+          panel->preview(bounds.right - bounds.left, bounds.bottom - bounds.top, wanted.progress / 65536.0),
+          wanted.world, bounds);
+      return noErr;
+    }
+    default:
+      return codecCannot;
+  }
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}

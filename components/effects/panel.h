@@ -1,0 +1,19 @@
+// The controls of an effect in the parameter dialog, and its preview.
+#pragma once
+
+#include "host/dialogs.h"
+#include "kinemo/atoms.h"
+#include "kinemo/errors.h"
+
+struct EffectPanel;
+
+// Builds the controls inside the item, with the values of the parameters or else the usual ones.
+OSErr makePanel(OSType effect, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
+                DialogRef dialog, std::int16_t item, EffectPanel** panel);
+OSErr endPanel(EffectPanel* panel);
+
+// -2053: the event is not for the panel.
+OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel);
+
+// The numbered actions that the dialog sends. -8962 for those that it does not know.
+OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter);

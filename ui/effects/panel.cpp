@@ -1,0 +1,129 @@
+// The open effect, and the panel that it builds in the dialog.
+#include <algorithm>
+#include <utility>
+
+#include "kinemo/calls/image_codec.h"
+#include "ui/effects/parameter_dialog.h"
+
+namespace {
+
+OSErr result(Word answer) { return static_cast<OSErr>(answer.to<std::int32_t>()); }
+
+// A menu for effects with several panels, above the panel.
+void addPanelMenu(StandardParameterDialogRecord& record) {
+  MenuRef menu = nullptr;
+  if (tellEffect(record, effectGetPanelMenu, &menu) != noErr || !menu) return;
+  FontMetrics font{};
+  GetFontMetrics(&font);
+  const int width = std::max(GetMenuWidth(menu) + 5, 55),
+            height = std::max(font.ascent + font.descent + font.leading + 4, 23);
+  const int top = std::max(record.panelRect.top - height - 2, 2), left = record.panelRect.left + 5;
+  const auto at = [](int value) { return static_cast<std::int16_t>(value); };
+  Rect place{at(top), at(left), at(top + height), at(left + width - 2)};
+  constexpr std::int16_t fixedWidth = 1016;
+  const ControlRef button =
+      NewControl(record.window(), &place, nullptr, true, 0, GetMenuID(menu), 0, fixedWidth, nullptr);
+  if (!button) return;
+  place.right = at(place.right + 2);
+  kmReplaceDialogItem(record.dialog, panelMenuItem, controlItem, button, &place);
+  std::int32_t shown = 0;
+  if (tellEffect(record, effectGetShownPanel, &shown) == noErr)
+    SetControlValue(button, static_cast<std::int16_t>(shown));
+  InvalWindowRect(record.window(), &place);
+  record.hasPanelMenu = true;
+}
+
+}  // namespace
+
+OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t action, Word parameter) {
+  if (!record.effect) return noErr;
+  return result(ImageCodecStandardParameterDialogDoAction(record.effect, record.panel, action, parameter));
+}
+
+OSErr openEffect(OSType type, OSType manufacturer, ComponentInstance* effect) {
+  const ComponentDescription wanted{'imdc', type, manufacturer, 0, componentIsMissingSoftware};
+  constexpr OSErr noComponent = -2003, notThreadSafe = -2098;
+  OSErr error = noComponent;
+  for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
+    error = OpenAComponent(each, effect);
+    if (error == noErr || error == notThreadSafe) return error;
+  }
+  return error;
+}
+
+OSErr makeEffectPanel(StandardParameterDialogRecord& record) {
+  OSErr error = result(ImageCodecGetParameterList(record.effect, record.description.out()));
+  if (error == noErr) {
+    error = result(
+        ImageCodecCreateStandardParameterDialog(record.effect, record.description.operator KMAtomContainer(),
+                                                record.parameters.operator KMAtomContainer(), record.options,
+                                                record.dialog, panelItem, &record.panel));
+  }
+  return error;
+}
+
+void StandardSetupPanel(StandardParameterDialogRecord& record) {
+  if (record.showsPreview()) tellEffect(record, effectSetPreviewItem, previewItem);
+  tellEffect(record, effectSetUpdateProcedure, UpdateActivateEventProc);
+  addPanelMenu(record);
+}
+
+void closeEffect(StandardParameterDialogRecord& record) {
+  if (!record.effect) return;
+  if (record.panel)
+    ImageCodecDismissStandardParameterDialog(record.effect, std::exchange(record.panel, nullptr));
+  record.description.reset();
+  CloseComponent(std::exchange(record.effect, nullptr));
+}
+
+void showNoEffectPreview(StandardParameterDialogRecord& record) {
+  if (!record.showsPreview()) return;
+  SetDialogItemDrawProc(record.dialog, previewItem, NoneEffectPreviewUserItem);
+  const Rect place = itemRect(record.dialog, previewItem);
+  InvalWindowRect(record.window(), &place);
+}
+
+OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row, bool keepsValues) {
+  const auto show = [&](bool on) {
+    ControlRef save = nullptr;
+    GetDialogItemAsControl(record.dialog, saveButton, &save);
+    if (save) HiliteControl(save, on ? std::int16_t{0} : std::int16_t{inactivePart});
+  };
+  if (std::exchange(record.hasPanelMenu, false)) HideDialogItem(record.dialog, panelMenuItem);
+  if (record.effect && record.panel && keepsValues) {
+    tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+  }
+  closeEffect(record);
+  placeItem(record.dialog, panelItem, record.panelRect);
+  const EffectListEntry* const entry =
+      entryOfRow(record, std::clamp<std::int16_t>(row, 0, std::max<std::int16_t>(rowCount(record), 1) - 1));
+  OSErr error = noErr;
+  if (!entry || entry->type == 0) {
+    show(false);
+    showNoEffectPreview(record);
+  } else {
+    error = openEffect(entry->type, entry->manufacturer, &record.effect);
+    if (error == noErr) error = makeEffectPanel(record);
+    if (error == noErr) {
+      for (std::int32_t i = 0; i < 10; ++i) {
+        EffectSourcePicture picture{i + 1, record.pictures[i]};
+        if (picture.picture) tellEffect(record, dialogSetSourcePicture, &picture);
+      }
+      StandardSetupPanel(record);
+      show(true);
+      tellEffect(record, dialogSetEditCallout, &record.editCallout);
+      tellEffect(record, dialogSetSampleTime, &record.sampleTime);
+      if (record.editMenu) tellEffect(record, dialogSetEditMenu, GetMenuHandle(record.editMenu));
+    } else {
+      closeEffect(record);
+      show(false);
+      showNoEffectPreview(record);
+    }
+    if (record.editCallout.procedure) record.editCallout.procedure(record.editCallout.refCon);
+  }
+  if (record.list) SelectDialogItemText(record.dialog, listFocusItem, 0, 32767);
+  Rect area = record.panelRect;
+  InsetRect(&area, -10, -13);
+  InvalWindowRect(record.window(), &area);
+  return error;
+}
