@@ -5,8 +5,8 @@
 #include "host/memory.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/preview_maker.h"
+#include "kinemo/data_references.h"
 #include "kinemo/graphics_importers.h"
-#include "kinemo/movie_files.h"
 #include "kinemo/movie_pictures.h"
 #include "kinemo/movies.h"
 #include "kinemo/opening.h"
@@ -62,22 +62,17 @@ OSErr makeOfImage(Word, OSType* type, Handle* data, const FSSpec* file,
 
 OSErr makeOfMovie(Word, OSType* type, Handle* data, const FSSpec* file,
                   const ICMProgressProcRecord* progress) {
-  std::int16_t reference = 0;
-  OSErr error = OpenMovieFile(file, &reference, openForReading);
-  if (error != noErr) return error;
+  OwnedHandle reference;
+  OSType referenceType = 0;
+  OSErr error = KMNewDataReferenceFromFSSpec(file, 0, reference.out(), &referenceType);
   Movie movie = nullptr;
-  error = NewMovieFromFile(&movie, reference, nullptr, nullptr, 0, nullptr);
-  OwnedHandle poster;
-  if (error == noErr) {
-    poster.reset(reinterpret_cast<Handle>(GetMoviePosterPict(movie)));
-    error = poster ? OSErr{noErr} : GetMoviesError();
-    DisposeMovie(movie);
-  }
-  CloseMovieFile(reference);
+  if (error == noErr) error = NewMovieFromDataRef(&movie, 0, nullptr, reference, referenceType);
   if (error != noErr) return error;
-  return poster
-             ? makeThumbnail(reinterpret_cast<PicHandle>(static_cast<Handle>(poster)), type, data, progress)
-             : OSErr{memFullErr};
+  const OwnedHandle poster(reinterpret_cast<Handle>(GetMoviePosterPict(movie)));
+  if (!poster) error = GetMoviesError();
+  DisposeMovie(movie);
+  if (!poster) return error == noErr ? OSErr{memFullErr} : error;
+  return makeThumbnail(reinterpret_cast<PicHandle>(static_cast<Handle>(poster)), type, data, progress);
 }
 
 constexpr ComponentOperation ofImages[] = {{PreviewMakePreviewSelector, receiveCall<makeOfImage>}};

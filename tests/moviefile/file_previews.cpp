@@ -5,6 +5,8 @@
 #include "host/events.h"
 #include "host/resources.h"
 #include "kinemo/calls/preview_maker.h"
+#include "tests/imagecodec/descriptions.h"
+#include "tests/imagecodec/painted_world.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/host_folder.h"
 
@@ -141,9 +143,12 @@ TEST_F(FilePreviews, HelpToChoose) {
   EXPECT_FALSE(standard.good);
 }
 
-TEST_F(FilePreviews, AreThumbnailsOfImagesThatHaveNoTypeOfTheirOwn) {
+namespace {
+
+// A file with a black picture of 200 x 100, as a picture file or a movie.
+FSSpec blackImage() {
   constexpr Rect frame{0, 0, 100, 200};
-  PicHandle picture = OpenPicture(&frame);
+  const PicHandle picture = OpenPicture(&frame);
   PaintRect(&frame);
   ClosePicture();
   const auto bytes = reinterpret_cast<Handle>(picture);
@@ -151,15 +156,54 @@ TEST_F(FilePreviews, AreThumbnailsOfImagesThatHaveNoTypeOfTheirOwn) {
   std::ofstream(path) << std::string(512, 'x')
                       << std::string(*bytes, static_cast<std::size_t>(GetHandleSize(bytes)));
   KillPicture(picture);
-  FSSpec image;
-  ASSERT_EQ(NativePathNameToFSSpec(path.c_str(), &image), noErr);
-  std::int16_t fork = 0;
-  ASSERT_EQ(FSpOpenDF(&image, openForReading, &fork), noErr);
-  EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
-  FSCloseFork(fork);
-  const std::int16_t resources = HOpenResFile(image.volume, image.folder, image.name, openForReading);
-  const Handle thumbnail = Get1IndResource('PICT', 1);
-  ASSERT_NE(thumbnail, nullptr);
-  EXPECT_EQ(Rect(reinterpret_cast<Picture*>(*thumbnail)->frame), (Rect{0, 0, 40, 80}));
-  CloseResFile(resources);
+  FSSpec file;
+  EXPECT_EQ(NativePathNameToFSSpec(path.c_str(), &file), noErr);
+  return file;
+}
+
+FSSpec blackMovie() {
+  const Movie movie = NewMovie(newMovieActive);
+  const OwnedHandle memory(QRMemNewHandleClear(sizeof(Handle)));
+  const Track track = NewMovieTrack(movie, 200 << 16, 100 << 16, 0);
+  const OwnedHandle data(QRMemNewHandle(0));
+  *reinterpret_cast<Handle*>(*memory) = data;
+  const Media media = NewTrackMedia(track, 'vide', 600, memory, 'hndl');
+  const TestDescription description('raw ', 200, 100, 32);
+  const OwnedHandle pixels(QRMemNewHandleClear(200 * 100 * 4));
+  EXPECT_EQ(BeginMediaEdits(media), noErr);
+  EXPECT_EQ(AddMediaSample(media, pixels, 0, GetHandleSize(pixels), 600,
+                           reinterpret_cast<SampleDescriptionHandle>(description.get()), 1, 0, nullptr),
+            noErr);
+  EXPECT_EQ(EndMediaEdits(media), noErr);
+  EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  FSSpec file;
+  NativePathNameToFSSpec((scratchFolder() / "a.mov").c_str(), &file);  // there is none yet
+  const Movie saved = FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, 0);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  DisposeMovie(saved);
+  DisposeMovie(movie);
+  return file;
+}
+
+}  // namespace
+
+TEST_F(FilePreviews, AreThumbnailsOfImagesAndMovies) {
+  for (const FSSpec& image : {blackImage(), blackMovie()}) {
+    // Without a type the extension tells what it is.
+    FilewellInfo info{};
+    FSpSetFInfo(&image, &info);
+    std::int16_t fork = 0;
+    ASSERT_EQ(FSpOpenDF(&image, openForReading, &fork), noErr);
+    EXPECT_EQ(MakeFilePreview(fork, nullptr), noErr);
+    FSCloseFork(fork);
+    const std::int16_t resources = HOpenResFile(image.volume, image.folder, image.name, openForReading);
+    const Handle thumbnail = Get1IndResource('PICT', 1);
+    ASSERT_NE(thumbnail, nullptr);
+    constexpr Rect all{0, 0, 40, 80};
+    EXPECT_EQ(Rect(reinterpret_cast<Picture*>(*thumbnail)->frame), all);
+    const PaintedWorld shown(all, 32, false);
+    DrawPicture(reinterpret_cast<PicHandle>(thumbnail), &all);
+    EXPECT_EQ(shown.at(79, 39), (RGBColor{0, 0, 0}));
+    CloseResFile(resources);
+  }
 }
