@@ -7,6 +7,7 @@
 #include "host/grevel/errors.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/frame_compression.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
@@ -62,6 +63,7 @@ class Compression {
   ICMSequence sequence_;
   const CompressionWork& work_;
   CodecCompressParams& parameters_;
+  bool takesFrames_ = false;
   std::int32_t dataSize_ = 0;
   Rect size_{}, place_{};  // of the frame as the compressor wants it, and where in it the source lies
 };
@@ -112,6 +114,11 @@ OSErr Compression::chooseCompressor() {
     if (!codec) return refusal ? refusal : error;
     sequence_->codec = codec->instance;
     sequence_->capabilities = {};
+    takesFrames_ = takesFramesOnly(codec->instance);
+    if (takesFrames_) {
+      sequence_->capabilities.flags = codecKeepsNoPrevious;
+      return noErr;
+    }
     parameters_.source = source.record;
     parameters_.sourceRect = sequence_->sourceRect;
     parameters_.stopLine = sequence_->sourceRect.bottom - sequence_->sourceRect.top;
@@ -355,7 +362,9 @@ OSErr Compression::run() {
   }
   // It would be in the picture.
   if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
-  if (error == noErr) error = compress();
+  if (error == noErr) {
+    error = takesFrames_ ? compressWholeFrame(sequence_, work_, &parameters_) : compress();
+  }
   dataSize_ = parameters_.dataSize;
   if (error != noErr || !codecCompletes()) {
     if (error == noErr) WaitSequenceDone(sequence_->codec, sequence_, false);

@@ -6,6 +6,7 @@
 #include "host/grevel/worlds.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/frame_compression.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/sequence.h"
@@ -105,6 +106,7 @@ void PurgeChannel(ICMSequence sequence) {
   if (sequence->transcoder) ImageTranscodeSequenceEnd(std::exchange(sequence->transcoder, nullptr));
   if (sequence->ownProgress) CloseComponent(std::exchange(sequence->ownProgress, nullptr));
   disposeSources(sequence);
+  endFrameCompression(sequence);
   closeCodecs(sequence);
   unlink(sequence);
   waitForCompletions(sequence);

@@ -82,6 +82,7 @@ struct ChainStep;
 struct CodecMemory;
 struct DataSource;
 struct FrameBlock;
+struct FrameCompression;
 struct ScheduledFrame;
 
 void PurgeChannel(ICMSequence sequence);
@@ -230,6 +231,7 @@ struct ICMSequenceRecord : KeptRecord {
   std::int32_t keyFrameRate, framesSinceKey;
   ICMDataRateParams dataRate;
   std::uint32_t packetSize;
+  FrameCompression* frames;  // see frame_compression.h
 
   // Sources and memory
   DataSource* sources;

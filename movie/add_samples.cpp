@@ -1,8 +1,8 @@
 // Adding samples and references to samples.
 #include "host/memory.h"
-#include "imagesession/encoded_frame.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/encoded_frames.h"
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
 

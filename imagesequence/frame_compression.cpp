@@ -1,0 +1,162 @@
+#include "imagesequence/frame_compression.h"
+
+#include <new>
+#include <utility>
+
+#include "host/mirel/dictionary.h"
+#include "host/mirel/owned.h"
+#include "imagecodec/pixel_formats.h"
+#include "imagesession/buffer_attributes.h"
+#include "imagesession/compression_session.h"
+#include "imagesession/numbers.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/errors.h"
+#include "kinemo/offscreen_worlds.h"
+
+struct FrameCompression {
+  ComponentInstance codec;
+  Owned<ICMCompressionSessionOptionsRef> options;
+  Owned<ICMCompressionSessionRef> session;
+  TimeValue64 time = 0;
+};
+
+namespace {
+
+constexpr TimeScale milliseconds = 1000;
+
+template <typename Value>
+OSErr set(ICMCompressionSessionOptionsRef options, OSType property, const Value& value) {
+  return ICMCompressionSessionOptionsSetProperty(options, 'icso', property, sizeof value, &value);
+}
+
+OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
+  constexpr std::uint16_t wasCompressed = 0x10;
+  ICMCompressionSessionOptionsSetAllowTemporalCompression(options, sequence->temporalQuality != 0);
+  ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->keyFrameRate);
+  OSErr error = set(options, 'cwin', std::int32_t{0});  // each frame comes out before the next one
+  if (error == noErr) error = set(options, 'imco', sequence->codec);
+  if (error == noErr) error = set(options, 'deep', static_cast<std::uint32_t>(sequence->depth));
+  if (error == noErr) error = set(options, 'clut', sequence->colors);
+  if (error == noErr) error = set(options, 'wasc', (sequence->flags & wasCompressed) != 0);
+  return error;
+}
+
+OSErr setRates(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
+  const OSErr error = set(options, 'qual', sequence->spatialQuality);
+  return error == noErr ? set(options, 'aver', static_cast<std::int32_t>(sequence->dataRate.dataRate))
+                        : error;
+}
+
+Owned<MRDictionaryRef> attributesOf(std::int32_t width, std::int32_t height, OSType format) {
+  const Owned<MRNumberRef> numbers[] = {newNumber(width), newNumber(height),
+                                        newNumber(static_cast<std::int32_t>(format))};
+  const void* const keys[] = {kVIPixelBufferWidthKey, kVIPixelBufferHeightKey,
+                              kVIPixelBufferPixelFormatTypeKey};
+  const void* const values[] = {numbers[0].get(), numbers[1].get(), numbers[2].get()};
+  if (!numbers[0] || !numbers[1] || !numbers[2]) return {};
+  return Owned<MRDictionaryRef>(
+      MRDictionaryCreate(nullptr, keys, values, 3, &kMRObjectElements, &kMRObjectElements));
+}
+
+OSErr begin(ICMSequence sequence, VIPixelBufferRef buffer) {
+  if (sequence->frames && sequence->frames->codec == sequence->codec) return noErr;
+  endFrameCompression(sequence);
+  auto* const frames = new (std::nothrow) FrameCompression{sequence->codec, {}, {}};
+  if (!frames) return memFullErr;
+  sequence->frames = frames;
+  OSErr error = ICMCompressionSessionOptionsCreate(nullptr, frames->options.out());
+  if (error == noErr) error = setOptions(sequence, frames->options);
+  if (error == noErr) error = setRates(sequence, frames->options);
+  if (error == noErr) {
+    const std::int32_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
+    const Owned<MRDictionaryRef> attributes =
+        attributesOf(width, height, VIPixelBufferGetPixelFormatType(buffer));
+    const ICMEncodedFrameOutputRecord output{icmCopyEncodedFrameToClientBuffer, sequence->description,
+                                             nullptr};
+    error = attributes
+                ? ICMCompressionSessionCreate(nullptr, width, height, sequence->codecType, milliseconds,
+                                              frames->options, attributes, &output, frames->session.out())
+                : memFullErr;
+  }
+  if (error != noErr) endFrameCompression(sequence);
+  return error;
+}
+
+// The frame's pixels where they are, or a copy of 32 bits when no pixel buffer has such pixels.
+OSErr makeBuffer(ICMSequence sequence, const PixMap& pixels, bool isWithin, VIPixelBufferRef* buffer) {
+  const Rect& rect = sequence->sourceRect;
+  const std::int32_t width = rect.right - rect.left, height = rect.bottom - rect.top;
+  const OSType format = formatOf(pixels);
+  const std::int32_t bitOffset = (rect.left - pixels.bounds.left) * pixels.pixelSize;
+  if (isWithin && bitOffset % 8 == 0 && icmAndVistrelBothKnowPixelFormat(format) &&
+      (isDepth(format) || (rect.left == pixels.bounds.left && rect.top == pixels.bounds.top))) {
+    const PixMapForCodec source(pixels);
+    const auto rowBytes = static_cast<std::ptrdiff_t>(KMGetPixMapPtrRowBytes(&source.record));
+    return VIPixelBufferCreateWithBytes(
+        nullptr, width, height, format,
+        source.record.baseAddr + (rect.top - pixels.bounds.top) * rowBytes + bitOffset / 8,
+        static_cast<std::size_t>(rowBytes), nullptr, nullptr, nullptr, buffer);
+  }
+  Owned<VIPixelBufferRef> made;
+  OSErr error = VIPixelBufferCreate(nullptr, width, height, 32, nullptr, made.out());
+  if (error == noErr) error = VIPixelBufferLockBaseAddress(made, 0);
+  if (error != noErr) return error;
+  const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  GWorldPtr world = nullptr;
+  error = KMNewGWorldFromPtr(&world, 32, &bounds, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(made),
+                             static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(made)));
+  if (error == noErr) {
+    LMSetGVErr(noErr);
+    DoCopyBits(&pixels, *GetPortPixMap(world), &rect, &bounds, copyMode, nullptr, false, nullptr);
+    error = GVError();
+    DisposeGWorld(world);
+  }
+  VIPixelBufferUnlockBaseAddress(made, 0);
+  if (error == noErr) *buffer = made.give();
+  return error;
+}
+
+}  // namespace
+
+bool takesFramesOnly(ComponentInstance codec) {
+  const auto can = [&](std::int16_t selector) { return CallComponentCanDo(codec, selector); };
+  return can(ImageCodecPrepareToCompressFramesSelector) && can(ImageCodecEncodeFrameSelector) &&
+         can(ImageCodecCompleteFrameSelector) &&
+         !(can(ImageCodecPreCompressSelector) && can(ImageCodecBandCompressSelector));
+}
+
+OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, CodecCompressParams* parameters) {
+  const Rect& rect = sequence->sourceRect;
+  Rect inside;
+  const bool isWithin = SectRect(&rect, &work.pixels->bounds, &inside) && inside == rect;
+  Owned<VIPixelBufferRef> buffer;
+  OSErr error = makeBuffer(sequence, *work.pixels, isWithin, buffer.out());
+  if (error == noErr) error = begin(sequence, buffer);
+  if (error != noErr) return error;
+  FrameCompression& frames = *sequence->frames;
+  error = setRates(sequence, frames.options);
+  if (error != noErr) return error;
+  Owned<ICMCompressionFrameOptionsRef> options;
+  if (parameters->temporalQuality == 0) {
+    error = ICMCompressionFrameOptionsCreate(nullptr, frames.session, options.out());
+    if (error != noErr) return error;
+    ICMCompressionFrameOptionsSetForceKeyFrame(options, true);
+  }
+  EncodedFrameTransfer transfer{work.data, parameters->bufferSize, 0, 0, codecCannotDoIt};
+  const TimeValue64 duration =
+      sequence->dataRate.frameDuration ? sequence->dataRate.frameDuration : std::uint32_t{milliseconds};
+  // The compressor may want to see a frame again when the client has changed its pixels.
+  const bool mustKeep = sequence->temporalQuality != 0;
+  error = icmCompressionSessionEncodeFrameInternal(frames.session, buffer, frames.time, duration,
+                                                   displayTimeStampIsValid | displayDurationIsValid, options,
+                                                   nullptr, &transfer, mustKeep);
+  frames.time += duration;
+  const OSErr completed = ICMCompressionSessionCompleteFrames(frames.session, true, 0, 0);
+  if (error == noErr) error = completed;
+  if (error == noErr) error = transfer.error;
+  parameters->dataSize = transfer.dataSize;
+  parameters->similarity = transfer.similarity;
+  return error;
+}
+
+void endFrameCompression(ICMSequence sequence) { delete std::exchange(sequence->frames, nullptr); }
