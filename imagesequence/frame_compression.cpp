@@ -12,6 +12,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "kinemo/single_images.h"
 
 struct FrameCompression {
   ComponentInstance codec;
@@ -30,14 +31,13 @@ OSErr set(ICMCompressionSessionOptionsRef options, OSType property, const Value&
 }
 
 OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
-  constexpr std::uint16_t wasCompressed = 0x10;
   ICMCompressionSessionOptionsSetAllowTemporalCompression(options, sequence->temporalQuality != 0);
   ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->keyFrameRate);
   OSErr error = set(options, 'cwin', std::int32_t{0});  // each frame comes out before the next one
   if (error == noErr) error = set(options, 'imco', sequence->codec);
   if (error == noErr) error = set(options, 'deep', static_cast<std::uint32_t>(sequence->depth));
   if (error == noErr) error = set(options, 'clut', sequence->colors);
-  if (error == noErr) error = set(options, 'wasc', (sequence->flags & wasCompressed) != 0);
+  if (error == noErr) error = set(options, 'wasc', (sequence->flags & wasCompressedBefore) != 0);
   return error;
 }
 

@@ -5,13 +5,13 @@
 #include <cstring>
 
 #include "host/grevel/worlds.h"
-#include "imagecodec/single_images.h"
 #include "imagesession/compression/frames.h"
 #include "imagesession/compression_session.h"
 #include "imagesession/numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
 #include "kinemo/sequence_parameters.h"
+#include "kinemo/single_images.h"
 #include "movie/port_state.h"
 
 namespace {
@@ -75,8 +75,6 @@ void limitDataRate(const Encoder& encoder, const SourceFrameState& frame) {
       image.temporalQuality / 8};
   SetCSequenceDataRateParams(encoder.sequence, &parameters);
 }
-
-constexpr std::uint16_t wasCompressedBefore = 0x10;
 
 std::uint16_t flagsFor(const CompressionValues& values, ICMCompressionFrameOptionsRef options) {
   std::uint16_t flags = frameBecomesPrevious | compressedFrameBecomesPrevious;
