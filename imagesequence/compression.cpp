@@ -256,7 +256,6 @@ OSErr Compression::compress() {
   OSType format = parameters_.wantedPixelFormat;
   if (format == 0) format = static_cast<OSType>(sequence_->capabilities.wantedPixelSize);
   if (format == 0) format = static_cast<OSType>(sequence_->depth);
-  sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
   if (isAsWanted(format)) return compressBand(*work_.pixels, sequence_->sourceRect, 0, true);
   if (const OSErr error = makeBandWorld(format)) return error;
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
@@ -363,6 +362,7 @@ OSErr Compression::run() {
   // It would be in the picture.
   if (error == noErr && shared.shieldsCursor) SetDAsync(sequence_, true);
   if (error == noErr) {
+    sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
     error = takesFrames_ ? compressWholeFrame(sequence_, work_, &parameters_) : compress();
   }
   dataSize_ = parameters_.dataSize;

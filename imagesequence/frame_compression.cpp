@@ -148,7 +148,7 @@ OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, Code
   // The compressor may want to see a frame again when the client has changed its pixels.
   const bool mustKeep = sequence->temporalQuality != 0;
   error = icmCompressionSessionEncodeFrameInternal(frames.session, buffer, frames.time, duration,
-                                                   displayTimeStampIsValid | displayDurationIsValid, options,
+                                                   displayTimeIsValid | displayDurationIsValid, options,
                                                    nullptr, &transfer, mustKeep);
   frames.time += duration;
   const OSErr completed = ICMCompressionSessionCompleteFrames(frames.session, true, 0, 0);

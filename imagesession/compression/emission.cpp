@@ -54,7 +54,7 @@ void tellSources(Encoder& encoder, ICMEncodedFrame frame, Sources sources) {
 // tell how long it lasts.
 bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) {
   const CompressionValues& values = encoder.values();
-  const bool hasTime = frame->validTimeFlags & decodeTimeStampIsValid;
+  const bool hasTime = frame->validTimeFlags & decodeTimeIsValid;
   const bool hasDuration = frame->validTimeFlags & decodeDurationIsValid;
   bool isReady = true;
   if (hasTime) {
@@ -101,7 +101,7 @@ OSErr completeSource(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
 
 bool isDue(const SourceFrameState& frame, const FramesDue& due) {
   if (!frame.isWithCompressor) return false;
-  const bool hasTime = frame.validTimeFlags & displayTimeStampIsValid;
+  const bool hasTime = frame.validTimeFlags & displayTimeIsValid;
   return due.areAll || (due.displayNumber && frame.displayNumber <= *due.displayNumber) ||
          (due.displayTimeStamp && hasTime && frame.displayTimeStamp <= *due.displayTimeStamp);
 }

@@ -117,7 +117,7 @@ GETTER(SourceFrameRefCon, Word, frame->sourceRefCon)
 
 std::uint32_t ICMEncodedFrameGetValidTimeFlags(ICMEncodedFrame frame) {
   if (!frame) return 0;
-  constexpr std::uint32_t both = displayTimeStampIsValid | decodeTimeStampIsValid;
+  constexpr std::uint32_t both = displayTimeIsValid | decodeTimeIsValid;
   const std::uint32_t flags = frame->validTimeFlags;
   return (flags & both) == both ? flags | displayOffsetIsValid : flags;
 }
@@ -136,8 +136,8 @@ OSErr ICMEncodedFrameSetDataSize(ICMEncodedFrame frame, std::uint32_t size) {
     return noErr;                                                     \
   }
 SETTER(ValidTimeFlags, std::uint32_t, validTimeFlags, 0)
-SETTER(DecodeTimeStamp, TimeValue64, decodeTimeStamp, decodeTimeStampIsValid)
-SETTER(DisplayTimeStamp, TimeValue64, displayTimeStamp, displayTimeStampIsValid)
+SETTER(DecodeTimeStamp, TimeValue64, decodeTimeStamp, decodeTimeIsValid)
+SETTER(DisplayTimeStamp, TimeValue64, displayTimeStamp, displayTimeIsValid)
 SETTER(DecodeDuration, TimeValue64, decodeDuration, decodeDurationIsValid)
 SETTER(DisplayDuration, TimeValue64, displayDuration, displayDurationIsValid)
 SETTER(MediaSampleFlags, std::uint32_t, sampleFlags, 0)

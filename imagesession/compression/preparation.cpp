@@ -10,6 +10,7 @@
 #include "imagesession/numbers.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/standard.h"
+#include "kinemo/decompression_sessions.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -127,7 +128,7 @@ void completeAttributes(Encoder& encoder, Owned<MRDictionaryRef>* attributes) {
   set(kVIImageBufferPixelAspectRatioKey, aspect);
   set(kVIImageBufferFieldCountKey, fieldCount);
   set(kVIImageBufferFieldDetailKey, fieldDetail);
-  set(MRLiteral("ICMScalingMode"), scaling);
+  set(kICMScalingModeKey, scaling);
   attributes->reset(all.give());
 }
 

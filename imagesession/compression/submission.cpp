@@ -144,7 +144,7 @@ OSErr keepDelays(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
   if (values.mostDelayedFrames >= 0) {
     due.displayNumber = std::int64_t{frame->displayNumber} - values.mostDelayedFrames;
   }
-  if (values.longestDelay >= 0 && frame->validTimeFlags & displayTimeStampIsValid) {
+  if (values.longestDelay >= 0 && frame->validTimeFlags & displayTimeIsValid) {
     due.displayTimeStamp = frame->displayTimeStamp - values.longestDelay;
   }
   return encoder.isFrameBased && (due.displayNumber || due.displayTimeStamp)
@@ -156,19 +156,19 @@ OSErr keepDelays(Encoder& encoder, ICMCompressorSourceFrameRef frame) {
 OSErr submit(Encoder& encoder, Owned<ICMCompressorSourceFrameRef> frame) {
   Owned<ICMCompressorSourceFrameRef> waiting;
   SourceFrameState& state = *frame.get();
-  const bool mustWait = encoder.values().needsDurations && state.validTimeFlags == displayTimeStampIsValid;
+  const bool mustWait = encoder.values().needsDurations && state.validTimeFlags == displayTimeIsValid;
   {
     const std::lock_guard lock(encoder.lock);
     state.displayNumber = encoder.nextDisplayNumber;
     if (encoder.passModeFlags & passEmitsFrames) encoder.pending.push_back(frame);
     ++encoder.nextDisplayNumber;
-    if (state.displayNumber == 1 && state.validTimeFlags & displayTimeStampIsValid) {
+    if (state.displayNumber == 1 && state.validTimeFlags & displayTimeIsValid) {
       encoder.nextDecodeTimeStamp = state.displayTimeStamp;
     }
     waiting = std::exchange(encoder.heldSource, mustWait ? frame : Owned<ICMCompressorSourceFrameRef>());
   }
   if (waiting) {
-    if (state.validTimeFlags & displayTimeStampIsValid) {
+    if (state.validTimeFlags & displayTimeIsValid) {
       waiting.get()->displayDuration = state.displayTimeStamp - waiting.get()->displayTimeStamp;
       waiting.get()->validTimeFlags |= displayDurationIsValid;
     }
@@ -228,7 +228,7 @@ OSErr icmCompressionSessionEncodeFrameInternal(ICMCompressionSessionRef session,
     state.buffer = copy ? copy : Owned<VIPixelBufferRef>::retained(buffer);
     state.displayTimeStamp = displayTimeStamp;
     state.displayDuration = displayDuration;
-    state.validTimeFlags = validTimeFlags & (displayTimeStampIsValid | displayDurationIsValid);
+    state.validTimeFlags = validTimeFlags & (displayTimeIsValid | displayDurationIsValid);
     if (tracking) state.tracking = *tracking;
     state.refCon = frameRefCon;
     return submit(*encoder, std::move(frame));

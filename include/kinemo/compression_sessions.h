@@ -77,7 +77,7 @@ OSErr ICMCompressionSessionSetProperty(ICMCompressionSessionRef session, OSType 
                                        OSType property, std::uint32_t size, const void* value);
 
 // Compresses a frame, or hands it to the compressor, which may go on with it later. The flags say which of
-// the two times count (displayTimeStampIsValid, displayDurationIsValid); options and tracking may be NULL. A
+// the two times count (displayTimeIsValid, displayDurationIsValid); options and tracking may be NULL. A
 // buffer that the compressor cannot take is copied.
 OSErr ICMCompressionSessionEncodeFrame(ICMCompressionSessionRef session, VIPixelBufferRef buffer,
                                        TimeValue64 displayTimeStamp, TimeValue64 displayDuration,

@@ -10,6 +10,7 @@
 #include "kinemo/image_descriptions.h"
 #include "kinemo/image_sequences.h"
 #include "kinemo/types.h"
+#include "kinemo/valid_times.h"
 
 using ICMDecompressionSessionRef = struct ICMDecompressionSession*;
 using ICMDecompressionSessionOptionsRef = struct ICMDecompressionSessionOptions*;
@@ -23,7 +24,6 @@ enum ICMDecompressionTrackingFlags : std::uint32_t {
   trackingFrameDropped = 0x10,
   trackingFrameNeedsRequeueing = 0x20,  // the codec could not take it now
 };
-enum ICMValidTimeFlags : std::uint32_t { displayTimeIsValid = 1, displayDurationIsValid = 2 };
 
 // The buffer, which must not be changed, is valid during the call; retain it to keep it. The procedure is
 // called under no lock, and may release the session. `reserved` is 0.

@@ -7,15 +7,7 @@
 #include "host/mirel/object.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/types.h"
-
-// What is known of a frame's times.
-enum ValidTimeFlags : std::uint32_t {
-  displayTimeStampIsValid = 0x1,
-  displayDurationIsValid = 0x2,
-  decodeTimeStampIsValid = 0x4,
-  decodeDurationIsValid = 0x8,
-  displayOffsetIsValid = 0x10,  // follows from both time stamps
-};
+#include "kinemo/valid_times.h"
 
 // How a frame builds on others.
 enum ICMFrameType : std::uint16_t {
