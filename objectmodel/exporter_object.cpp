@@ -3,14 +3,20 @@
 #include <ctime>
 
 #include "dataobjects/text_output.h"
+#include "editing/conversion.h"
 #include "editing/conversion/movie_export.h"
+#include "editing/editing.h"
+#include "editing/progress.h"
+#include "foundation/atoms.h"
 #include "foundation/data_references.h"
+#include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/grevel/pictures.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/calls/graphics_exporter.h"
+#include "kinemo/calls/graphics_importer.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/progress.h"
 #include "kinemo/calls/standard.h"
@@ -18,6 +24,8 @@
 #include "kinemo/data_references.h"
 #include "movie/movie.h"
 #include "movie/movie_pictures.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
@@ -215,7 +223,7 @@ OSErr KMOExporterObject::ShowSettingsDialog() {
 
 // ---- Exporting
 
-OSErr KMOExporterObject::RunExport(ComponentMessage message) {
+OSErr KMOExporterObject::getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type) {
   Owned<MRStringRef> path;
   OSErr error = getParameter(message, 'file', 'mrst', &path);
   if (error == noSuchParameter) {
@@ -223,14 +231,19 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
     error = noErr;
   }
   if (error != noErr) return error;
-  checkSource();
   if (!path || MRStringGetLength(path) == 0) return fnfErr;
-  if (!exporter_) return noExporterChosen;
-  if (!source_.movie) return noMovieFound;
+  return KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef->out(), type);
+}
+
+OSErr KMOExporterObject::RunExport(ComponentMessage message) {
   OwnedHandle dataRef;
   OSType type = 0;
-  error = KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef.out(), &type);
-  if (error == noErr) error = open();
+  OSErr error = getTarget(message, &dataRef, &type);
+  if (error != noErr) return error;
+  checkSource();
+  if (!exporter_) return noExporterChosen;
+  if (!source_.movie) return noMovieFound;
+  error = open();
   if (error != noErr) return error;
   isStopped_ = false;
   return exporter_->isForImages ? exportImage(dataRef, type) : exportMovie(dataRef, type);
@@ -242,6 +255,78 @@ OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
   request.start = start_;
   request.duration = duration();
   return errorForClient(runMovieExport(&request));
+}
+
+// ---- With a dialog
+
+OSErr KMOExporterObject::ShowExportDialog(ComponentMessage message) {
+  checkSource();
+  if (!source_.movie) return noMovieFound;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  OSErr error = getTarget(message, &dataRef, &type);
+  if (error == fnfErr) error = noErr;  // the user says where
+  if (error == noErr && exporter_) error = open();
+  if (error == noErr && !Handle{dataRef}) error = GetDataRefForMovie(source_.movie, dataRef.out(), &type);
+  if (error != noErr) return error;
+  isStopped_ = false;
+  return exporter_ && exporter_->isForImages ? showImageDialog(dataRef, type)
+                                             : showMovieDialog(dataRef, type);
+}
+
+OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
+  const MoviesErrorScope steps;
+  if (!copy->make()) return steps.error();
+  OSErr error = SetMovieTimeScale_priv(*copy, GetMovieTimeScale_priv(source_.movie));
+  if (error == noErr)
+    error = PrivateInsertMovieSegment_priv(source_.movie, *copy, start_, duration(), 0, true);
+  return error == noErr ? CopyMovieSettings_priv(source_.movie, *copy) : error;
+}
+
+OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
+  OwnMovie copy;
+  Movie movie = source_.movie;
+  Track track = source_.track;
+  if (start_ != 0 || end_ != -1) {
+    if (const OSErr error = copySegment(&copy); error != noErr) return error;
+    movie = copy;
+    if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
+  }
+  MovieProgressUPP progress = nullptr;
+  Word refCon;
+  GetMovieProgressProc_priv(movie, &progress, &refCon);
+  SetMovieProgressProc_priv(movie, MovieExportProgressProc, this);
+  const OSErr error = ConvertMovieToDataRef_priv(movie, track, dataRef, type, 0, 0,
+                                                 conversionReplacesFile | conversionShowsDialog, instance_);
+  if (rValidateMovie(movie)) SetMovieProgressProc_priv(movie, progress, refCon);
+  return errorForClient(error);
+}
+
+// An importer of pictures has the dialog for them.
+OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
+  const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
+  const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
+                                         : GetMoviePict_priv(source_.movie, now)};
+  if (!shown.picture) return paramErr;
+  auto error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+  // As it would lie in a file, which begins with room for a program's own data.
+  constexpr Size fileHead = 512;
+  const OwnedHandle file(QRMemNewHandleClear(fileHead));
+  if (error == noErr && !Handle{file}) error = memFullErr;
+  if (error == noErr) error = QRMemHandAndHand(reinterpret_cast<Handle>(shown.picture), file);
+  OwnedInstance importer;
+  OwnedContainer settings;
+  if (error == noErr) error = OpenADefaultComponent('grip', 'PICT', importer.out());
+  if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetDataHandle(importer, Handle{file}));
+  if (error == noErr)
+    error = static_cast<OSErr>(GraphicsExportGetSettingsAsAtomContainer(instance_, settings.out()));
+  if (error == noErr) {
+    error = static_cast<OSErr>(
+        GraphicsImportSetExportSettingsFromAtomContainer(importer, KMAtomContainer{settings}));
+  }
+  if (error != noErr) return error;
+  return static_cast<OSErr>(GraphicsImportDoExportImageFileToDataRefDialog(
+      importer, dataRef, type, nullptr, nullptr, nullptr, nullptr, nullptr));
 }
 
 OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
@@ -384,6 +469,8 @@ OSErr KMOExporterObject::carryOut(OSType command, ComponentMessage message) {
       return ShowSettingsDialog();
     case 'expt':
       return RunExport(message);
+    case 'shoe':
+      return ShowExportDialog(message);
     case 'stop':
       isStopped_ = true;
       return noErr;

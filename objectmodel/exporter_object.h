@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "moviefile/flattening/movie_copy.h"
 #include "objectmodel/component_backed_object.h"
 #include "objectmodel/export_components.h"
 
@@ -42,7 +43,14 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr GetSettings(Owned<MRDictionaryRef>* settings);
   OSErr SetSettings(MRDictionaryRef settings);
   OSErr ShowSettingsDialog();
+  // The path that the message names, or else the object's own; fnfErr without either.
+  OSErr getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type);
   OSErr RunExport(ComponentMessage message);
+  OSErr ShowExportDialog(ComponentMessage message);
+  OSErr showMovieDialog(Handle dataRef, OSType type);
+  OSErr showImageDialog(Handle dataRef, OSType type);
+  // The movie, or what is to be exported of it as a movie of its own.
+  OSErr copySegment(OwnMovie* copy);
   OSErr exportMovie(Handle dataRef, OSType type);
   OSErr exportImage(Handle dataRef, OSType type);
 

@@ -7,6 +7,7 @@
 
 #include "handler.h"
 #include "host/memory.h"
+#include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
 #include "render.h"
 #include "storing.h"
@@ -51,9 +52,36 @@ OSErr close(Word, ComponentInstance instance) {
   return noErr;
 }
 
+// What a user calls such media.
+OSErr getName(Word storage, unsigned char* name, Word, std::int32_t* language) {
+  std::string_view text;
+  switch (storage.to<MediaHandler*>()->kind->type) {
+    case 'vide':
+      text = "Video";
+      break;
+    case 'soun':
+      text = "Sound";
+      break;
+    case 'text':
+      text = "Text";
+      break;
+    case 'sprt':
+      text = "Sprites";
+      break;
+    default:
+      return paramErr;
+  }
+  if (!name) return paramErr;
+  name[0] = static_cast<unsigned char>(text.size());
+  text.copy(reinterpret_cast<char*>(name + 1), text.size());
+  if (language) *language = 0;
+  return noErr;
+}
+
 constexpr ComponentOperation lifeOperations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
+    {MediaGetNameSelector, receiveCall<getName>},
 };
 
 std::vector<ComponentOperation> allOperations(Operations ofKind) {

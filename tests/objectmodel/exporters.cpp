@@ -1,7 +1,9 @@
 // Exporters and images, which are objects with a component behind them.
+#include <algorithm>
 #include <filesystem>
 
 #include "foundation/atoms.h"
+#include "host/events.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
@@ -56,6 +58,12 @@ constexpr ComponentOperation exporterOperations[] = {
     {MovieExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
     {MovieExportGetFileNameExtensionSelector, receiveCall<getExtension>}};
 
+std::string pathOf(const char* name) {
+  std::string path = "Halden" + (scratchFolder() / name).string();
+  std::replace(path.begin(), path.end(), '/', ':');
+  return path;
+}
+
 class Exporters : public MovieObjects {
  protected:
   Exporters()
@@ -103,7 +111,7 @@ class Exporters : public MovieObjects {
 TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   EXPECT_EQ(get('type'), "test");
   EXPECT_EQ(run(), fnfErr);
-  const std::string path = "Halden:out.test";
+  const std::string path = pathOf("out.test");
   EXPECT_EQ(KMSetObjectProperty(exporter, 'expt', 'file', 'cstr', path.c_str(),
                                 static_cast<std::uint32_t>(path.size() + 1), 0, nullptr, 0),
             noErr);
@@ -125,6 +133,22 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
   stopper.result = userCanceledErr;
   EXPECT_EQ(run(), userCanceledErr);
   takeLog();
+}
+
+TEST_F(Exporters, LetTheUserChooseTheFile) {
+  const auto showDialog = [&] {
+    const std::string path = pathOf("asked.test");
+    const ComponentMsgParam parameter{'file', 'cstr', static_cast<std::uint32_t>(path.size() + 1), 0,
+                                      path.c_str()};
+    return KMSendToObject(exporter, 0, nullptr, 'cmd ', 'shoe', &parameter, 1, 0);
+  };
+  EXPECT_EQ(showDialog(), noMovieFound);
+  EXPECT_EQ(set('sorc', 'mobj', token), noErr);
+  EXPECT_EQ(showDialog(), userCanceledErr) << "nobody is there";
+  InputScript user;
+  user.type(keyReturn, '\r');
+  EXPECT_EQ(showDialog(), noErr);
+  EXPECT_EQ(told.log, "movie 0+6000 ");
 }
 
 TEST_F(Exporters, KeepTheirSettings) {

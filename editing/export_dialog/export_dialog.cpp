@@ -1,0 +1,95 @@
+#include "editing/export_dialog.h"
+
+#include "editing/conversion/exporters.h"
+#include "editing/export_dialog/dialog.h"
+#include "foundation/data_references.h"
+#include "foundation/library_dialog.h"
+#include "host/aliases.h"
+#include "host/mirel/owned.h"
+#include "host/text.h"
+#include "objectmodel/pascal_text.h"
+
+namespace {
+
+// The folder and the name that the user has chosen.
+struct SavePlace {
+  FSRef folder;
+  Owned<MRStringRef> name;
+};
+
+OSErr placeOf(const NavReplyRecord& reply, SavePlace* place) {
+  VEDesc folder{};
+  if (!reply.isValid || !reply.saveFileName) return userCanceledErr;
+  const OSErr error = VEGetNthDesc(&reply.selection, 1, 'fsrf', nullptr, &folder);
+  if (error != noErr) return error;
+  const OSErr read = VEGetDescData(&folder, &place->folder, sizeof place->folder);
+  VEDisposeDesc(&folder);
+  place->name = Owned<MRStringRef>::retained(reply.saveFileName);
+  return read;
+}
+
+// `file` is what is proposed, or NULL.
+OSErr askUser(Movie movie, Track onlyTrack, ComponentDescription* description, const FSSpec* file,
+              const std::string& name, ComponentInstance* choice, bool allowMovieFiles, SavePlace* place,
+              SaveReply* reply) {
+  const LibraryResourcesInUse resources;
+  if (!resources.areOpen()) return resources.error();
+  ExportDialog dialog(movie, onlyTrack, *choice);
+  OSErr error = dialog.prepare(*description, allowMovieFiles);
+  if (error != noErr) return error;
+
+  VEDesc location{};
+  FSRef folder;
+  if (file && FSMakeFolderRef(file->volume, file->folder, &folder) == noErr)
+    VECreateDesc('fsrf', &folder, sizeof folder, &location);
+  NavReplyRecord answer{};
+  error = dialog.run(location, name, &answer);
+  if (location.data) VEDisposeDesc(&location);
+  reply->take(answer);
+  if (error == noErr) error = placeOf(answer, place);
+  // Whatever the user did meanwhile.
+  if (error == noErr && !isMovie(movie)) error = invalidMovie;
+  if (error == noErr) error = dialog.takeChoice(choice);
+  if (error != noErr) return error;
+  if (isExporter(*choice)) GetComponentInfo(*choice, description, nullptr);
+  dialog.remember();
+  return noErr;
+}
+
+}  // namespace
+
+OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescription* description,
+                                Handle defaultRef, OSType defaultType, ComponentInstance* choice,
+                                bool allowMovieFiles, Handle* target, OSType* targetType, SaveReply* reply) {
+  FSSpec file;
+  OSErr error = defaultRef && defaultType == 'alis' ? ResolveAlias(nullptr, defaultRef, &file, nullptr)
+                                                    : OSErr{paramErr};
+  const bool hasPlace = error == noErr || error == fnfErr;
+  Str255 name{};
+  Owned<MRStringRef> proposed;
+  if (defaultRef &&
+      KMGetDataReferenceTargetNameMRString_priv(defaultRef, defaultType, proposed.out()) == noErr) {
+    MRStringGetPString(proposed, name, sizeof name, encodingRoman);
+  }
+  SavePlace place;
+  error = askUser(movie, onlyTrack, description, hasPlace ? &file : nullptr, stringOf(name), choice,
+                  allowMovieFiles, &place, reply);
+  return error == noErr
+             ? KMNewDataReferenceFromFSRefMRString_priv(&place.folder, place.name, 0, target, targetType)
+             : error;
+}
+
+OSErr DoExportFileDialog_priv(Movie movie, Track onlyTrack, ComponentDescription* description, FSSpec* file,
+                              ComponentInstance* choice, bool allowMovieFiles, SaveReply* reply) {
+  SavePlace place;
+  OSErr error = askUser(movie, onlyTrack, description, file->name[0] ? file : nullptr, stringOf(file->name),
+                        choice, allowMovieFiles, &place, reply);
+  if (error != noErr) return error;
+  FSCatalogInfo info;
+  Str255 name{};
+  error = FSGetCatalogInfo(&place.folder, 0, &info, nullptr, nullptr, nullptr);
+  if (error == noErr && !MRStringGetPString(place.name, name, sizeof name, encodingRoman)) error = bdNamErr;
+  if (error != noErr) return error;
+  error = FSMakeFSSpec(info.volume, info.node, name, file);
+  return error == fnfErr ? OSErr{noErr} : error;
+}

@@ -1,0 +1,20 @@
+// The formats that the export dialog offers.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/components.h"
+#include "movie/records.h"
+
+struct ExportFormat {
+  ComponentInstance choice;  // a component, or one of the choices that stand for a movie file
+  std::string name;
+};
+// Stands between the movie files and the exporters, and cannot be chosen.
+inline const auto exportFormatLine = reinterpret_cast<ComponentInstance>(std::intptr_t{3});
+
+// Those that can export the movie, or its only track; `given` alone when there is one. The first entries are
+// the movie files, if they are allowed, and the line.
+std::vector<ExportFormat> findExportFormats(Movie movie, Track onlyTrack, const ComponentDescription& wanted,
+                                            ComponentInstance given, bool allowMovieFiles);

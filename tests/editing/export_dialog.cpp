@@ -1,0 +1,115 @@
+// The export dialog as a user has it, who clicks and types.
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/windows.h"
+#include "kinemo/calls/movie_exporter.h"
+#include "tests/editing/files.h"
+#include "tests/editing/film.h"
+#include "tests/support/sound_movie.h"
+
+namespace {
+
+class ExportDialogs : public testing::Test {
+ protected:
+  ExportDialogs() { setenv("HOME", (scratchFolder() / "files").c_str(), 1); }
+
+  // Runs the dialog for the session and answers what it made of the proposed name.
+  std::string choose(const char* name, Movie movie) {
+    const OSErr error = KMExportSessionShowUI(session, movie, nullptr, refOf(name), 'alis', 0, 0,
+                                              conversionReplacesFile, nullptr);
+    if (error != noErr) return std::to_string(error);
+    OwnedHandle target;
+    OSType type = 0;
+    EXPECT_EQ(KMExportSessionGetTargetDataRef(session, target.out(), &type), noErr);
+    Handle text = nullptr;
+    KMGetDataReferenceTargetName(target, type, &text);
+    const OwnedHandle owned(text);
+    return {*text, static_cast<std::size_t>(GetHandleSize(text))};
+  }
+
+  Film film{"rgb"};
+  const KMExportSession session = KMExportSessionCreate();
+};
+
+}  // namespace
+
+TEST_F(ExportDialogs, AreCancelled) {
+  EXPECT_EQ(choose("out", film), "-128") << "nobody is there";
+  InputScript user;
+  user.type(keyEscape, '\x1B');
+  EXPECT_EQ(choose("out", film), "-128");
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), paramErr);
+  KMExportSessionRelease(session);
+}
+
+TEST_F(ExportDialogs, BeginWithTheLibrarysOwnMovies) {
+  InputScript user;
+  user.type(keyReturn, '\r');
+  EXPECT_EQ(choose("out", film), "out.mov");
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  EXPECT_EQ(GetMovieDuration(MovieIn("out.mov").movie), 30);
+  KMExportSessionRelease(session);
+}
+
+namespace {
+
+// Where things are on the screen, which is 1024 pixels wide.
+constexpr Point formats{508, 500}, formatBelow{526, 500}, options{508, 660};
+constexpr Point sampleRate48{143, 414}, stereo{171, 314}, bits24{199, 314};
+
+// Goes on with what the dialog was left with before.
+class User {
+ public:
+  User& click(Point place) { return drag(place, place); }
+  User& drag(Point from, Point to) {
+    script_.at(next()).moveMouse(from).pressButton().at(next()).moveMouse(to).at(next()).releaseButton();
+    return *this;
+  }
+  User& press(std::uint8_t key, char character) {
+    script_.at(next()).type(key, character);
+    return *this;
+  }
+
+ private:
+  double next() { return time_ += 0.1; }
+  double time_ = 0;
+  InputScript script_;
+};
+
+}  // namespace
+
+TEST_F(ExportDialogs, RememberTheExporterAndItsSettings) {
+  const StoppedClock clock;
+  addSoundTrack(film, 44100, 1, 44100, tone(441, 44100));
+  {
+    User user;
+    user.drag(formats, formatBelow).click(options);
+    user.click(sampleRate48).click(stereo).click(bits24).press(keyReturn, '\r');
+    user.press(keyReturn, '\r');
+    EXPECT_EQ(choose("out.MOV", film), "out.WAV");
+  }
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  EXPECT_EQ(std::filesystem::file_size(pathOf("out.WAV")), 44u + 48000 * 6);
+  EXPECT_EQ(typeOf("out.WAV"), OSType{'WAVE'});
+  {
+    User user;
+    user.press(keyReturn, '\r');
+    EXPECT_EQ(choose("again", film), "again.wav");
+  }
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  EXPECT_EQ(std::filesystem::file_size(pathOf("again.wav")), 44u + 48000 * 6);
+
+  // These settings are those of a preset.
+  KMAtomContainer preferences = nullptr;
+  ASSERT_EQ(GetKinemoPreferencesForReading(&preferences), noErr);
+  const KMAtom all = KMFindChildByID(preferences, 0, 'exp#', 1, nullptr);
+  EXPECT_EQ(KMCountChildrenOfType(preferences, all, 'expo'), 1);
+  const KMAtom own = KMFindChildByIndex(preferences, all, 'expo', 1, nullptr);
+  Big<std::int32_t> preset = 0;
+  KMCopyAtomDataToPtr(preferences, KMFindChildByID(preferences, own, 'pset', 1, nullptr), false,
+                      sizeof preset, &preset, nullptr);
+  EXPECT_EQ(preset, 2);
+  ReleaseKinemoPreferencesForReading(preferences);
+  KMExportSessionRelease(session);
+}
