@@ -40,7 +40,6 @@ void disposeRemapTables();
 
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
-  bool isStarting;
   bool isCancelled;                    // images that are being worked on are to end
   OSErr drawingResult;                 // of the last call of the pixel hook
   class Recompression* recompression;  // of the picture that is being recorded anew

@@ -1,6 +1,7 @@
 // Starting and stopping the codec manager.
 #include <atomic>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include "host/mirel/bundle.h"
@@ -14,17 +15,14 @@
 namespace {
 
 constinit CodecManager manager{};
-std::atomic<bool> isBeingStarted{false};
+// While the manager starts. It must be known also when there is no memory for anything of the thread.
+std::atomic<std::thread::id> starter;
 
 constexpr KMMLMutex* CodecManager::*locks[] = {
     &CodecManager::sequenceLock,         &CodecManager::videoOutputLock, &CodecManager::depthClassLock,
     &CodecManager::characterisationLock, &CodecManager::remapLock,       &CodecManager::codecInfoLock};
 
-bool isStartedHere() {
-  if (!isBeingStarted) return false;
-  const CodecThreadState* thread = ICMGetPerThreadStorage();
-  return thread && thread->isStarting;
-}
+bool isStartedHere() { return starter.load() == std::this_thread::get_id(); }
 
 bool servesOldProgram() {
   const MRBundleRef program = MRBundleGetMainBundle();
@@ -40,8 +38,7 @@ bool servesOldProgram() {
 }
 
 void start() {
-  isBeingStarted = true;
-  if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isStarting = true;
+  starter = std::this_thread::get_id();
   for (const auto lock : locks) manager.*lock = KMMLCreateMutex();
   GVProcs standard;
   SetStdCProcs(&standard);
@@ -52,7 +49,7 @@ void start() {
   NGVMisc(pixelHook, PrivateStdPix);
   NGVMisc(opcodeHook, CodecOpcode);
   manager.servesOldProgram = servesOldProgram();
-  isBeingStarted = false;
+  starter = std::thread::id();
 }
 
 }  // namespace

@@ -1,0 +1,177 @@
+// Pictures whose images are compressed once more.
+#include <cstring>
+#include <filesystem>
+#include <string>
+
+#include "host/files.h"
+#include "host/memory.h"
+#include "kinemo/kinemo.h"
+#include "painted_world.h"
+#include "tests/support/host_folder.h"
+
+namespace {
+
+constexpr Rect bounds{0, 0, 40, 60};
+
+Size sizeOf(PicHandle picture) { return GetHandleSize(reinterpret_cast<Handle>(picture)); }
+
+// How many images there are of each kind: the opcodes, as far as the bytes of small pictures tell.
+bool hasCodec(PicHandle picture, const char* type) {
+  const auto handle = reinterpret_cast<Handle>(picture);
+  const std::string_view bytes(*handle, static_cast<std::size_t>(GetHandleSize(handle)));
+  return bytes.find(type) != std::string_view::npos;
+}
+
+class Recompression : public ::testing::Test {
+ protected:
+  // Pixels, a line, and a bitmap in colours of the port.
+  PicHandle record() const {
+    SetGWorld(canvas_, nullptr);
+    const PicHandle picture = OpenPicture(&bounds);
+    ClipRect(&bounds);
+    constexpr Rect left{0, 0, 40, 30};
+    CopyBits(*image_.pixels(), *canvas_.pixels(), &left, &left, copyMode, nullptr);
+    const RGBColor green{0, 0xFFFF, 0}, black{};
+    RGBForeColor(&green);
+    const std::uint8_t stripes[] = {0xF0, 0x00, 0x0F, 0x00};
+    BitMap bits{const_cast<Ptr>(reinterpret_cast<const char*>(stripes)), 2, {0, 0, 2, 8}};
+    constexpr Rect right{0, 40, 20, 56};
+    CopyBits(&bits, *canvas_.pixels(), &bits.bounds, &right, copyMode, nullptr);
+    MoveTo(32, 30);
+    LineTo(58, 35);
+    RGBForeColor(&black);
+    ClosePicture();
+    return picture;
+  }
+  // The number of pixels in which two pictures differ.
+  int differences(PicHandle a, PicHandle b) const {
+    const PaintedWorld one(bounds, 32, false);
+    DrawPicture(a, &bounds);
+    EXPECT_EQ(GVError(), noErr);
+    const PaintedWorld other(bounds, 32, false);
+    DrawPicture(b, &bounds);
+    EXPECT_EQ(GVError(), noErr);
+    int count = 0;
+    for (int v = 0; v < bounds.bottom; ++v) {
+      for (int h = 0; h < bounds.right; ++h) count += !(one.at(h, v) == other.at(h, v));
+    }
+    return count;
+  }
+  PicHandle empty() const { return reinterpret_cast<PicHandle>(QRMemNewHandle(0)); }
+
+  const PaintedWorld canvas_{bounds, 32, false}, image_{bounds};
+};
+
+std::int16_t openFile(const std::filesystem::path& path, PicHandle picture) {
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  EXPECT_EQ(FSpCreate(&file, 'test', 'PICT', 0), noErr);
+  std::int16_t reference = 0;
+  EXPECT_EQ(FSpOpenDF(&file, openForReadingAndWriting, &reference), noErr);
+  const std::string zeros(512, '\0');
+  Size actual = 0;
+  FSWriteFork(reference, fromStart, 0, 512, zeros.data(), &actual);
+  if (picture) FSWriteFork(reference, fromStart, 512, sizeOf(picture), *picture, &actual);
+  return reference;
+}
+OwnedHandle readFile(std::int16_t reference) {
+  std::int64_t size = 0;
+  FSGetForkSize(reference, &size);
+  OwnedHandle bytes(QRMemNewHandle(static_cast<Size>(size - 512)));
+  Size actual = 0;
+  FSReadFork(reference, fromStart, 512, static_cast<Size>(size - 512), *Handle{bytes}, &actual);
+  return bytes;
+}
+std::string filesIn(const std::filesystem::path& folder) {
+  std::string names;
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    names += entry.path().filename().string() + " ";
+  return names;
+}
+
+}  // namespace
+
+TEST_F(Recompression, ShowsTheSameInOtherForms) {
+  const PicHandle original = record();
+  const PicHandle compressed = empty(), again = empty(), plain = empty();
+  ASSERT_EQ(CompressPicture(original, compressed, 1024, 'rle '), noErr);
+  EXPECT_TRUE(hasCodec(compressed, "rle "));
+  EXPECT_EQ((*compressed)->frame.right, 60);
+  EXPECT_EQ(differences(original, compressed), 0);
+  // What is compressed already is compressed by the other codec.
+  ASSERT_EQ(FCompressPicture(compressed, again, 16, nullptr, 1024, ditherAsRecorded, true, nullptr, 'rpza',
+                             anyCodec),
+            noErr);
+  EXPECT_TRUE(hasCodec(again, "rpza"));
+  EXPECT_FALSE(hasCodec(again, "rle "));
+  ASSERT_EQ(CompressPicture(compressed, plain, 0, 0), noErr);
+  EXPECT_FALSE(hasCodec(plain, "rle "));
+  EXPECT_EQ(differences(original, plain), 0);
+  // A picture may take its own place; it stays as it was when that fails.
+  ASSERT_EQ(CompressPicture(plain, plain, 1024, 'rle '), noErr);
+  EXPECT_EQ(differences(original, plain), 0);
+  const Size size = sizeOf(plain);
+  EXPECT_EQ(CompressPicture(plain, plain, 1024, 'none'), noCodec);
+  EXPECT_EQ(FCompressPicture(plain, plain, 41, nullptr, 1024, 0, false, nullptr, 'rle ', anyCodec), paramErr);
+  EXPECT_EQ(sizeOf(plain), size);
+  EXPECT_EQ(differences(original, plain), 0);
+  for (const PicHandle picture : {original, compressed, again, plain}) KillPicture(picture);
+}
+
+TEST_F(Recompression, GoesFromFileToFile) {
+  const PicHandle original = record();
+  const std::filesystem::path folder = scratchFolder() / "pictures";
+  std::filesystem::create_directories(folder);
+  const std::int16_t source = openFile(folder / "source.pict", original),
+                     other = openFile(folder / "x", nullptr);
+  const std::string before = filesIn(folder);
+  ASSERT_EQ(CompressPictureFile(source, other, 1024, 'rle '), noErr);
+  const OwnedHandle made = readFile(other);
+  EXPECT_EQ(differences(original, reinterpret_cast<PicHandle>(Handle{made})), 0);
+  EXPECT_TRUE(hasCodec(reinterpret_cast<PicHandle>(Handle{made}), "rle "));
+  // Onto itself.
+  ASSERT_EQ(CompressPictureFile(source, source, 1024, 'rle '), noErr);
+  const OwnedHandle itself = readFile(source);
+  EXPECT_EQ(differences(original, reinterpret_cast<PicHandle>(Handle{itself})), 0);
+  EXPECT_EQ(filesIn(folder), before);
+  // A client that says stop leaves the file as it was.
+  const ICMProgressProcRecord stop{[](Word, Word, Word) -> ComponentResult { return codecAborted; }, 0};
+  EXPECT_EQ(FCompressPictureFile(source, source, 41, nullptr, 1024, 0, false, &stop, 'rle ', anyCodec),
+            paramErr);
+  const OwnedHandle after = readFile(source);
+  EXPECT_EQ(QRMemGetHandleSize(after), QRMemGetHandleSize(itself));
+  EXPECT_EQ(filesIn(folder), before);
+  FSCloseFork(source);
+  FSCloseFork(other);
+  KillPicture(original);
+}
+
+TEST_F(Recompression, LeavesEverythingAsItWasWhenMemoryIsShort) {
+  const PicHandle original = record(), result = empty();
+  CGrafPtr port, portAfter;
+  GDHandle device, deviceAfter;
+  SetGWorld(canvas_, nullptr);
+  GetGWorld(&port, &device);
+  const std::ptrdiff_t handles = HandlesInUse();
+  bool happened = true;
+  for (int n = 1; happened; n += 3) {
+    OSErr error;
+    {
+      const MemoryFailure failure(n);
+      error = CompressPicture(original, result, 1024, 'rle ');
+      happened = failure.happened();
+    }
+    EXPECT_TRUE(error == noErr || sizeOf(result) == 0) << n;
+    GetGWorld(&portAfter, &deviceAfter);
+    EXPECT_EQ(portAfter, port) << n;
+    EXPECT_EQ(deviceAfter, device) << n;
+    EXPECT_EQ(HandlesInUse(), handles) << n;
+    if (error == noErr) {
+      EXPECT_EQ(differences(original, result), 0) << n;
+      QRMemSetHandleSize(reinterpret_cast<Handle>(result), 0);
+      SetGWorld(canvas_, nullptr);
+    }
+  }
+  KillPicture(original);
+  KillPicture(result);
+}
