@@ -1,0 +1,10 @@
+// The two components of the codec.
+#pragma once
+
+#include "host/components.h"
+#include "kinemo/codecs.h"
+
+std::span<const ComponentOperation> compressorOperations();
+std::span<const ComponentOperation> decompressorOperations();
+
+OSErr describeCodec(Word, CodecInfo* info);

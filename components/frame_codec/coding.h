@@ -1,0 +1,45 @@
+// Pictures as code and back (format.md).
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/types.h"
+
+struct FrameHead {
+  Big<OSType> mark;
+  Big<std::uint16_t> version, kind;
+  Big<std::uint16_t> width, height;
+  Big<std::uint16_t> shift, reserved;
+  Big<std::uint32_t> length;
+};
+static_assert(sizeof(FrameHead) == 20);
+inline constexpr OSType frameMark = 'kFRM', codecType = 'kfrm';
+inline constexpr int mostShift = 7;
+
+struct Picture {
+  int width = 0, height = 0;
+  std::vector<std::uint8_t> bytes;  // four for each pixel
+  std::size_t rowBytes() const { return std::size_t{4} * static_cast<std::size_t>(width); }
+};
+
+// What frames are predicted from.
+struct References {
+  Picture older, newer;
+  void take(Picture picture, std::uint16_t kind);
+  // Whether there is all that such a frame needs.
+  bool serve(std::uint16_t kind, int width, int height) const;
+};
+
+// Answers the picture as its reader will see it.
+Picture encodePicture(const Picture& source, std::uint16_t kind, const References& references, int shift,
+                      std::string* code);
+// False for damaged code.
+bool decodePicture(std::string_view code, std::uint16_t kind, const References& references, int shift,
+                   Picture* picture);
+// No code is longer.
+inline std::uint64_t longestCode(int width, int height) {
+  return std::uint64_t{8} * static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
+}

@@ -1,0 +1,64 @@
+// A codec for films, with frames that build on others: 'kfrm' (format.md).
+#include <algorithm>
+#include <string>
+
+#include "codec.h"
+#include "coding.h"
+
+namespace {
+
+constexpr std::string_view name = "Kinemo Film";
+
+void append(std::string* bytes, std::uint32_t number) {
+  const Big<std::uint32_t> stored = number;
+  bytes->append(reinterpret_cast<const char*>(&stored), sizeof stored);
+}
+std::string words(std::initializer_list<std::uint32_t> numbers) {
+  std::string bytes;
+  for (const std::uint32_t number : numbers) append(&bytes, number);
+  return bytes;
+}
+std::string atom(OSType type, const std::string& contents) {
+  return words({static_cast<std::uint32_t>(8 + contents.size()), type}) + contents;
+}
+
+// For the search for a chain of codecs: 32 bits come out where they are, and others move and convert them.
+std::string abilities() {
+  constexpr std::uint32_t drawsInPlace = 1;
+  const std::string one =
+      atom('srct', words({codecType, 32})) + atom('dstp', words({32})) + atom('mtrx', words({drawsInPlace}));
+  return atom('chrs', atom('cha ', one)) + words({8, 0});
+}
+
+struct Codec {
+  const std::string reads = abilities();
+  const ComponentResource resources[1] = {{'ccha', 1, reads}};
+  static constexpr std::uint32_t flags = componentIsThreadSafe | 0x400;  // frames build on others
+  const ComponentRegistration all[2] = {
+      {{'imdc', codecType, 'vlmr', flags, 0}, 1, name, decompressorOperations(), resources},
+      {{'imco', codecType, 'vlmr', flags, 0}, 1, name, compressorOperations(), {}}};
+};
+
+}  // namespace
+
+OSErr describeCodec(Word, CodecInfo* info) {
+  constexpr std::uint32_t compressesTemporally = 0x400, has32Bits = 0x20;
+  *info = {};
+  info->typeName[0] = static_cast<std::uint8_t>(name.size());
+  std::copy(name.begin(), name.end(), info->typeName + 1);
+  info->version = 1;
+  info->vendor = 'vlmr';
+  info->decompressFlags = info->compressFlags = compressesTemporally;
+  info->formatFlags = has32Bits;
+  info->compressionAccuracy = info->decompressionAccuracy = 200;
+  info->compressionSpeed = info->decompressionSpeed = 100;
+  info->compressionLevel = 150;
+  info->minimumHeight = 1;
+  return noErr;
+}
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  static const Codec& codec = *new Codec;
+  *count = std::size(codec.all);
+  return codec.all;
+}
