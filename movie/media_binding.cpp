@@ -11,6 +11,7 @@
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "moviefile/security_policy.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -65,6 +66,8 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
     const bool isTolerated = error == unresolvedDataRef || error == refusedByPolicy;
     return isTolerated ? OSErr{noErr} : recorded(error);
   }
+  // What a handler heard of the movie's visual context is forgotten now: it is told again.
+  if ((*track)->coverage.mediaCallsSuspended) trackVisualContextRelease(track);
   if ((*track)->space.matte) (*movie)->coverage.dirty = true;
   const MovieType::Segment segment = (*movie)->activeSegment;
   if (segment.start < 0) {

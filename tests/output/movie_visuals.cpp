@@ -7,6 +7,7 @@
 #include <functional>
 #include <thread>
 
+#include "movie/media_handlers.h"
 #include "movie/owned_rgn.h"
 #include "output/visual_context.h"
 #include "tests/output/visual_movie.h"
@@ -100,6 +101,10 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
     std::uint32_t way = 0;
     KMGetTrackProperty(front, 'visu', 'trmd', sizeof way, &way, nullptr);
     EXPECT_EQ(way, 1u);
+    EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2);
+    // Media handlers that begin anew find their way.
+    EXPECT_EQ(CallMediaGetMovieComplete(front.media, 0), noErr);
+    MoviesTask(movie, 0);
     EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2);
   }
 }
