@@ -287,6 +287,8 @@ constexpr ComponentOperation dialogOperations[] = {{NACopyrightDialogSelector, r
 
 TEST(MovieServices, TheInformationIsShownInADialog) {
   const PictureMovie movie;
+  const ComponentDescription any{'nota', 0, 0, 0, 0};
+  UnregisterComponent(FindNextComponent(nullptr, &any));
   ShowMovieInformation(movie, nullptr, 0);
   EXPECT_EQ(GetMoviesError(), memFullErr) << "nobody can show it";
   const Component component =
