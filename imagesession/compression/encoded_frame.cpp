@@ -79,7 +79,8 @@ OSErr ICMEncodedFrameCreateMutable(ICMCompressorSessionRef session, ICMCompresso
   EncodedFrameState& state = *made.get();
   state.encoder = Kept(encoder);
   state.dataAllocator = encoder.frameAllocator;
-  state.data = static_cast<std::uint8_t*>(MRAllocatorAllocate(state.dataAllocator, Size{bufferSize}, 0));
+  state.data =
+      static_cast<std::uint8_t*>(MRAllocatorAllocate(state.dataAllocator, static_cast<Size>(bufferSize), 0));
   if (!state.data) return memFullErr;
   state.bufferSize = state.dataSize = bufferSize;
   state.displayNumber = source->displayNumber;
