@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/mirel/bundle.h"
 #include "host/system.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/mutexes.h"
 #include "kinemo/types.h"
 
@@ -42,6 +43,12 @@ struct AppGlobals {
   Handle audioPacketInfo = nullptr;  // entries that each end in a handle of their own
   std::uint32_t audioPacketInfoCount = 0;
   AudioEngine* audioEngine = nullptr;
+
+  // missing software: whom to tell that all has been said, and who has other texts for the last dialog
+  KMMissingSoftwareCallbackUPP softwareDoneProc = nullptr;
+  Word softwareDoneRefCon;
+  KMMissingSoftwareCallbackUPP dialogTextProc = nullptr;
+  Word dialogTextRefCon;
 };
 
 // One entry of the audio packet information.

@@ -44,6 +44,9 @@ static_assert(sizeof(TrackEditEntry) == 12);
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
 
+// How far the movie is with asking for news from the vendor.
+enum class UpdateCheckState : std::uint8_t { none, isDue, waitsForServer };
+
 // --- The movie
 
 struct MovieType {
@@ -151,7 +154,11 @@ struct MovieType {
     bool inTask;
     bool screenLocked;
     bool noTaskCallBacks;
-    bool updateCheckPending;
+    struct UpdateCheck {  // by update/update_check.h, a step with each task
+      UpdateCheckState state;
+      ComponentInstance handler;  // of the server's answer
+      std::uint32_t start;        // in seconds
+    } updateCheck;
     bool referencesChanged;  // track references or the set of tracks changed; media hear of it at the next
                              // task
     bool portOriginSaved;    // and the drawing notification watches the movie's area

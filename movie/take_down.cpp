@@ -28,6 +28,7 @@
 #include "output/audio_context.h"
 #include "output/channel_layouts.h"
 #include "output/visual_context.h"
+#include "update/update_check.h"
 
 namespace {
 
@@ -89,6 +90,7 @@ void disposeHandles(const MovieType& movie) {
 void takeDownMovie(Movie movie) {
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
+  endUpdateCheck(movie);
   if ((*movie)->rate != 0) SetMovieRate_priv(movie, 0);
   (*movie)->disposing = true;
   endOutput(movie);

@@ -1,9 +1,18 @@
-// Components that somebody needed and did not find.
+// Missing software inside the library; kinemo/missing_software.h describes the calls.
 #pragma once
 
 #include "host/components.h"
+#include "kinemo/missing_software.h"
 
-// Remembers that a component like this is missing, so that the user can get it. The message, a text for the
-// user, may be NULL. Without a description the first argument is the component itself.
-OSErr KMReportMissingSoftware_priv(Word target, const ComponentDescription* description, Word message,
-                                   std::uint32_t flags);
+OSErr KMReportMissingSoftware_priv(Word target, Word description, Word message, std::uint32_t flags);
+OSErr KMGetMissingSoftwareNotificationInfo_priv(Word reserved, std::uint32_t* pending,
+                                                KMMissingSoftwareCallbackUPP procedure, Word refCon);
+
+// Tells the user what is missing, and notes when that was. True takes what the user was told before, when nothing
+// was reported since.
+void installMissingSoftware(bool loadStoredList);
+// Starts the system's own updater.
+void LaunchVelmarPatchwell();
+
+// The names of the packages that the stored list of missing software needs, each behind its length; NULL: none.
+OSErr getMissingPackageNames(Handle* names, KMMissingSoftwareRequest* request);

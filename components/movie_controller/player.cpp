@@ -2,7 +2,11 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <string>
 
+#include "host/launching.h"
+#include "host/memory.h"
 #include "kinemo/activation.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/errors.h"
@@ -18,6 +22,14 @@ namespace {
 
 constexpr std::int32_t carriedOut = 1, unknownAction = 0;
 constexpr Fixed forward = 0x10000;
+
+// Web pages are for the desktop's browser.
+std::int32_t openLink(Handle text) {
+  if (!text || !*text) return paramErr;
+  const std::string url(*text, strnlen(*text, static_cast<std::size_t>(QRMemGetHandleSize(text))));
+  const OSErr error = LSOpenURL(url.c_str());
+  return error == noErr ? carriedOut : error;
+}
 
 // The action that sets a switch, for the one that reads it; 0 for any other.
 ControllerAction setterOf(ControllerAction getter) {
@@ -120,6 +132,8 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
     case controllerIsActive:
       *parameter.to<bool*>() = isActive_;
       return carriedOut;
+    case controllerLinkToURL:
+      return openLink(parameter.to<Handle>());
     default:
       break;
   }

@@ -109,13 +109,3 @@ OSErr VEGetNthDesc(const VEDesc* list, std::int32_t index, OSType type, OSType* 
   if (keyword) *keyword = '****';
   return error;
 }
-
-OSErr VECreateVelmarEvent(OSType eventClass, OSType id, const VEDesc*, std::int16_t, std::int32_t,
-                          VEDesc* event) {
-  const Big<OSType> names[] = {eventClass, id};
-  return VECreateDesc('evnt', names, sizeof names, event);
-}
-OSErr VESend(const VEDesc* event, VEDesc* reply, std::uint32_t, std::int16_t, std::int32_t) {
-  if (reply) *reply = {'null', nullptr};
-  return event ? noSuchProcessErr : OSErr{paramErr};
-}

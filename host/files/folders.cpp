@@ -52,6 +52,13 @@ fs::path homeFolder() {
   return home;
 }
 
+fs::path userComponentsFolder() {
+  const fs::path home = homeFolder();
+  return home.empty() ? home : home / ".local" / "lib" / "halden" / "Components";
+}
+
+bool isPrivateFolder(const fs::path& folder) { return checkOwner(folder) == noErr; }
+
 OSErr FSFindFolder(std::int16_t, OSType kind, bool create, FSRef* folder) {
   fs::path path;
   mode_t mode = 0777;
@@ -71,6 +78,11 @@ OSErr FSFindFolder(std::int16_t, OSType kind, bool create, FSRef* folder) {
       path = (path.empty() ? "/tmp" : path) / ("halden-" + std::to_string(geteuid()));
       mode = 0700;
       break;
+    case 'plug':
+      path = geteuid() == 0 ? hostRoot() / "Components" : userComponentsFolder();
+      mode = 0700;
+      create = true;  // a new machine has it too, and nothing in it
+      break;
     case 'apps':
       path = hostRoot() / "Applications";
       break;
@@ -87,7 +99,7 @@ OSErr FSFindFolder(std::int16_t, OSType kind, bool create, FSRef* folder) {
   if (create) {
     if (const OSErr error = makeFolders(path, mode)) return error;
   }
-  if (kind == 'temp') {
+  if (kind == 'temp' || (kind == 'plug' && geteuid() != 0)) {
     if (const OSErr error = checkOwner(path)) return error;
   }
   bool isFolder;

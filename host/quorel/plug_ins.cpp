@@ -1,13 +1,16 @@
-// Loading the shared objects in the host's Components folder.
+// Loading the shared objects in the host's Components folder and in the user's.
 #include <dlfcn.h>
 #include <link.h>
+#include <sys/auxv.h>
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <mutex>
 
+#include "host/files/folders.h"
 #include "host/files/host_root.h"
 #include "host/quorel/record.h"
 #include "host/system.h"
@@ -57,14 +60,25 @@ PlugIn load(const std::filesystem::path& file) {
   return plugIn;
 }
 
-std::vector<std::filesystem::path> filesToLoad() {
-  std::vector<std::filesystem::path> files;
+using FilesByName = std::map<std::filesystem::path, std::filesystem::path>;
+
+void addFiles(const std::filesystem::path& folder, FilesByName* files) {
   std::error_code error;
-  for (std::filesystem::directory_iterator each(hostRoot() / "Components", error), end; !error && each != end;
+  for (std::filesystem::directory_iterator each(folder, error), end; !error && each != end;
        each.increment(error)) {
-    if (each->path().extension() == ".so") files.push_back(each->path());
+    if (each->path().extension() == ".so") (*files)[each->path().filename()] = each->path();
   }
-  std::sort(files.begin(), files.end());
+}
+
+// A plug-in of the user's takes the place of the host's of the same name. A program with special rights runs
+// nothing that its user has put there.
+std::vector<std::filesystem::path> filesToLoad() {
+  FilesByName byName;
+  addFiles(hostRoot() / "Components", &byName);
+  const std::filesystem::path own = userComponentsFolder();
+  if (getauxval(AT_SECURE) == 0 && !own.empty() && isPrivateFolder(own)) addFiles(own, &byName);
+  std::vector<std::filesystem::path> files;
+  for (const auto& [name, file] : byName) files.push_back(file);
   return files;
 }
 

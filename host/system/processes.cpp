@@ -15,11 +15,29 @@ bool isThisOne(const ProcessSerialNumber* process) {
   return process && (*process == currentProcess || *process == own);
 }
 
+constexpr ProcessSerialNumber testNumber{0, 3};
+OSType testSignature = 0;  // 0: no such program
+bool testIsInFront = false;
+bool isTest(const ProcessSerialNumber* process) {
+  return testSignature != 0 && process && *process == testNumber;
+}
+
 }  // namespace
 
+TestProcess::TestProcess(OSType signature) { testSignature = signature; }
+TestProcess::~TestProcess() {
+  testSignature = 0;
+  testIsInFront = false;
+}
+bool TestProcess::isInFront() const { return testIsInFront; }
+
 OSErr GetProcessInformation(const ProcessSerialNumber* process, ProcessInformation* information) {
-  if (!isThisOne(process)) return noSuchProcessErr;
+  if (!isThisOne(process) && !isTest(process)) return noSuchProcessErr;
   if (!information) return paramErr;
+  if (isTest(process)) {
+    *information = {{}, testNumber, 'APPL', testSignature};
+    return noErr;
+  }
   std::error_code error;
   const std::string name = std::filesystem::read_symlink("/proc/self/exe", error).filename().string();
   *information = {};
@@ -33,6 +51,10 @@ OSErr GetProcessInformation(const ProcessSerialNumber* process, ProcessInformati
 
 OSErr GetNextProcess(ProcessSerialNumber* process) {
   if (!process) return paramErr;
+  if (testSignature != 0 && isThisOne(process)) {
+    *process = testNumber;
+    return noErr;
+  }
   const bool isFirst = *process == noProcess;
   *process = isFirst ? ProcessSerialNumber{0, 1} : noProcess;
   return isFirst ? OSErr{noErr} : noSuchProcessErr;
@@ -45,5 +67,6 @@ OSErr GetCurrentProcess(ProcessSerialNumber* process) {
 }
 
 OSErr SetFrontProcess(const ProcessSerialNumber* process) {
-  return isThisOne(process) ? OSErr{noErr} : noSuchProcessErr;
+  if (isTest(process)) testIsInFront = true;
+  return isThisOne(process) || isTest(process) ? OSErr{noErr} : noSuchProcessErr;
 }

@@ -1,7 +1,7 @@
 // Components: finding, opening and calling plug-ins by type, subtype and manufacturer.
 //
-// The first call loads every shared object (*.so) in the host's Components folder, in order of file names.
-// One that cannot be loaded is named in the log and passed over. All calls may be made on any thread.
+// The first call loads the shared objects (*.so) in the Components folders of the host and the user, by name.
+// Those that cannot be loaded are named in the log and passed over. All calls may be made on any thread.
 #pragma once
 
 #include <span>

@@ -279,8 +279,8 @@ enum : std::int16_t {
   userDomain = -32763,
 };
 
-// The user's preferences 'pref', caches 'csch' and temporary files 'temp', the applications 'apps', the
-// extensions 'extn' and the panes 'sprf' of the system. fnfErr for any other kind, and for a folder that is
-// missing and not to be made. permErr when the place of the temporary folder is held by somebody else.
+// The user's preferences 'pref', caches 'csch', temporary files 'temp' and plug-ins 'plug' (always made), the
+// system's applications 'apps', extensions 'extn' and panes 'sprf'. fnfErr for any other kind, and one that
+// is missing and not to be made. permErr when the place of 'temp' or 'plug' is not the user's alone.
 OSErr FindFolder(std::int16_t where, OSType kind, bool create, std::int16_t* volume, std::int32_t* folder);
 OSErr FSFindFolder(std::int16_t where, OSType kind, bool create, FSRef* folder);

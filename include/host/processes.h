@@ -21,3 +21,13 @@ OSErr GetProcessInformation(const ProcessSerialNumber* process, ProcessInformati
 OSErr GetNextProcess(ProcessSerialNumber* process);
 OSErr GetCurrentProcess(ProcessSerialNumber* process);
 OSErr SetFrontProcess(const ProcessSerialNumber* process);
+
+// For tests: while it lives, another program with this signature runs too.
+class TestProcess {
+ public:
+  explicit TestProcess(OSType signature);
+  ~TestProcess();
+  TestProcess(const TestProcess&) = delete;
+  TestProcess& operator=(const TestProcess&) = delete;
+  bool isInFront() const;
+};

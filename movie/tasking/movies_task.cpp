@@ -64,8 +64,12 @@ bool IsMovieDone_priv(Movie movie) {
 void setupNextTaskMovieTime_priv(Movie movie) {
   KMIdleManager manager = (*movie)->idleManager;
   if (!manager) return;
-  if ((*movie)->clock.timeChangedSinceTask || (*movie)->tasking.updateCheckPending) {
+  const UpdateCheckState check = (*movie)->tasking.updateCheck.state;
+  if ((*movie)->clock.timeChangedSinceTask || check == UpdateCheckState::isDue) {
     KMIdleManagerSetNextIdleTimeNow_priv(manager);
+  } else if (check == UpdateCheckState::waitsForServer) {
+    constexpr TimeScale tenths = 10;
+    KMIdleManagerSetNextIdleTimeDelta_priv(manager, 1, tenths);
   } else {
     KMIdleManagerSetNextIdleTimeNever_priv(manager);
   }

@@ -222,8 +222,9 @@ void run(MoviePass* pass) {
   if (isActive) serve(pass, &client);
   if (!isGone(movie) && !pass->isLocked()) idleImporters(movie);
   if (isGone(movie)) return;
-  if (isActive && !pass->isLocked() && (*movie)->tasking.updateCheckPending) {
-    DoMovieUpdateCheck_priv(movie, 0);
+  if (isActive && !pass->isLocked() && (*movie)->tasking.updateCheck.state != UpdateCheckState::none) {
+    DoMovieUpdateCheck_priv(movie, 0);  // may show a dialog, in which all can happen
+    if (isGone(movie)) return;
   }
   setupNextTaskMovieTime_priv(movie);
   (*movie)->tasking.inTask = false;

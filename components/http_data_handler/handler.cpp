@@ -1,0 +1,276 @@
+// The data handler for http and https: data references of type 'url '.
+//
+// Reading waits for what has not arrived; with a completion DataHTask serves the request when it is there.
+#include <array>
+#include <cstring>
+#include <new>
+
+#include "download.h"
+#include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/errors.h"
+#include "kinemo/handles.h"
+#include "kinemo/streaming_preferences.h"
+#include "shared/transfers.h"
+
+namespace {
+
+constexpr OSErr notEnoughData = -2149;
+using URL = Owned<MRURLRef>;
+
+struct RemoteData {
+  // The size is told first, so that nobody waits for bytes that will never come.
+  OSErr read(std::int64_t offset, void* bytes, Size count) {
+    if (!download) return errForkNotOpen;
+    download->waitForBytes(offset + count);
+    const Download::Progress now = download->progress();
+    if (now.received >= offset + count) return download->read(offset, bytes, count);
+    return now.error != noErr ? now.error : eofErr;
+  }
+  OSErr write(std::int64_t, const void*, Size) { return permErr; }
+  OSErr append(const void*, Size, std::int64_t*) { return permErr; }
+  OSErr setSize(std::int64_t) { return permErr; }
+  OSErr getSize(std::int64_t* size) {
+    if (!download) return errForkNotOpen;
+    download->waitFor(Download::sizeIsKnown);
+    const Download::Progress now = download->progress();
+    if (now.size < 0) return now.error != noErr ? now.error : ioErr;
+    *size = now.size;
+    return noErr;
+  }
+
+  // Whether the request can be answered without waiting.
+  bool isReady(const Transfer& transfer) const {
+    if (!download) return true;
+    const Download::Progress now = download->progress();
+    return now.hasEnded || (transfer.kind == Transfer::size
+                                ? now.size >= 0
+                                : now.received - transfer.count >= transfer.offset);
+  }
+
+  std::string url;
+  std::shared_ptr<Download> download;
+  Requests requests;
+};
+using Calls = Transfers<RemoteData>;
+
+OSErr open(Word, ComponentInstance instance) {
+  auto* data = new (std::nothrow) RemoteData;
+  SetComponentInstanceStorage(instance, data);
+  return data ? OSErr{noErr} : memFullErr;
+}
+OSErr close(RemoteData* data, ComponentInstance) {
+  delete data;
+  return noErr;
+}
+
+// --- The data reference
+
+URL parse(Handle reference, MRURLRef base) {
+  if (!reference || !*reference) return {};
+  const std::size_t length = strnlen(*reference, static_cast<std::size_t>(QRMemGetHandleSize(reference)));
+  if (length > INT32_MAX) return {};
+  return URL(MRURLCreateWithBytes(nullptr, *reference, static_cast<MRIndex>(length), encodingASCII, base));
+}
+bool isRemote(MRURLRef url) {
+  const Owned<MRStringRef> scheme(url ? MRURLCopyScheme(url) : nullptr);
+  return scheme && (MRStringCompare(scheme, MRLiteral("http"), kMRCompareCaseInsensitive) == 0 ||
+                    MRStringCompare(scheme, MRLiteral("https"), kMRCompareCaseInsensitive) == 0);
+}
+std::string textOf(MRURLRef url) {
+  const URL absolute(MRURLCopyAbsoluteURL(url));
+  if (!absolute) return {};
+  std::string text(static_cast<std::size_t>(MRStringGetLength(MRURLGetString(absolute))) + 1, 0);
+  MRStringGetCString(MRURLGetString(absolute), text.data(), static_cast<MRIndex>(text.size()), encodingASCII);
+  return text.c_str();
+}
+
+OSErr canUseDataRef(RemoteData*, Handle reference, std::uint32_t* abilities) {
+  if (!abilities) return paramErr;
+  *abilities = isRemote(parse(reference, nullptr)) ? dataRefCanRead | dataRefReadsBest : 0;
+  return noErr;
+}
+
+OSErr take(RemoteData* data, const URL& url) {
+  if (!isRemote(url)) return unresolvedDataRef;
+  data->download.reset();
+  data->url = textOf(url);
+  return noErr;
+}
+OSErr setDataRef(RemoteData* data, Handle reference) { return take(data, parse(reference, nullptr)); }
+OSErr setDataRefWithAnchor(RemoteData* data, Handle anchor, OSType type, Handle reference) {
+  return type == 'url ' ? take(data, parse(reference, parse(anchor, nullptr))) : unresolvedDataRef;
+}
+OSErr getDataRef(RemoteData* data, Handle* reference) {
+  if (!reference) return paramErr;
+  if (data->url.empty()) return invalidDataRef;
+  return QRMemPtrToHand(data->url.c_str(), reference, static_cast<Size>(data->url.size()) + 1);
+}
+OSErr getDataRefAsType(RemoteData* data, OSType type, Handle* reference) {
+  return type == 'url ' ? getDataRef(data, reference) : OSErr{paramErr};
+}
+OSErr compareDataRef(RemoteData* data, Handle reference, bool* isSame) {
+  if (!isSame) return paramErr;
+  const URL url = parse(reference, nullptr);
+  *isSame = url && textOf(url) == data->url;
+  return noErr;
+}
+OSErr resolveDataRef(RemoteData*, Handle reference, bool* isChanged, bool) {
+  if (isChanged) *isChanged = false;
+  return isRemote(parse(reference, nullptr)) ? OSErr{noErr} : unresolvedDataRef;
+}
+
+// --- Reading
+
+// The user's settings for streams count here too.
+Route routeTo(const std::string& url) {
+  Route route;
+  const OwnedHandle found(QRMemNewHandle(0));
+  std::int16_t count = 0;
+  if (!found || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
+      KMSPrefsFindProxyByType('http', kmsPrefActive, kmsPrefActive, found, &count) != noErr || count < 1 ||
+      QRMemGetHandleSize(found) < static_cast<Size>(sizeof(KMSProxyPref)))
+    return route;
+  KMSProxyPref proxy;
+  std::memcpy(&proxy, *Handle{found}, sizeof proxy);
+  const std::string server(reinterpret_cast<const char*>(proxy.serverName + 1), proxy.serverName[0]);
+  if (server.empty()) return route;
+  route.proxy = server + (proxy.port > 0 ? ":" + std::to_string(+proxy.port) : "");
+  Str255 name{}, password{};
+  if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
+    route.credentials = std::string(reinterpret_cast<const char*>(name + 1), name[0]) + ":" +
+                        std::string(reinterpret_cast<const char*>(password + 1), password[0]);
+  }
+  return route;
+}
+
+OSErr openForRead(RemoteData* data) {
+  if (data->url.empty()) return invalidDataRef;
+  if (!data->download) data->download = Download::of(data->url, routeTo(data->url));
+  return data->download ? OSErr{noErr} : memFullErr;
+}
+OSErr closeForRead(RemoteData* data) {
+  data->download.reset();
+  data->requests.clear();
+  return noErr;
+}
+
+OSErr task(RemoteData* data) {
+  // A completion may ask for more.
+  Requests ready, waiting;
+  for (const Request& request : std::exchange(data->requests, {}))
+    (data->isReady(request.transfer) ? ready : waiting).push_back(request);
+  data->requests = std::move(waiting);
+  std::vector<OSErr> results;
+  for (const Request& request : ready) results.push_back(Calls::run(data, request.transfer));
+  for (std::size_t i = 0; i < ready.size(); ++i)
+    ready[i].completion(ready[i].transfer.bytes, ready[i].refCon, results[i]);
+  return noErr;
+}
+
+OSErr getSizeAsync(RemoteData* data, std::int64_t* size, DataHCompletionUPP completion, Word refCon) {
+  if (!size) return paramErr;
+  const Transfer transfer{Transfer::size, size, 0, 0};
+  if (completion) return Calls::start(data, transfer, completion, refCon);
+  return data->isReady(transfer) ? data->getSize(size) : notEnoughData;
+}
+
+OSErr getAvailable64(RemoteData* data, std::int64_t* bytes) {
+  if (!bytes) return paramErr;
+  if (!data->download) return errForkNotOpen;
+  *bytes = data->download->progress().received;
+  return noErr;
+}
+OSErr getAvailable(RemoteData* data, std::int32_t* bytes) {
+  std::int64_t all = 0;
+  const OSErr error = bytes ? getAvailable64(data, &all) : OSErr{paramErr};
+  if (error == noErr && all > INT32_MAX) return needs64Bits;
+  if (error == noErr) *bytes = static_cast<std::int32_t>(all);
+  return error;
+}
+OSErr getDataRate(RemoteData* data, std::uint32_t, std::int32_t* rate) {
+  if (!rate) return paramErr;
+  if (!data->download) return errForkNotOpen;
+  *rate = static_cast<std::int32_t>(std::min<std::int64_t>(data->download->progress().bytesPerSecond, INT32_MAX));
+  return noErr;
+}
+
+// --- What it is
+
+OSErr getMIMEType(RemoteData* data, unsigned char* type) {
+  if (!type) return paramErr;
+  if (!data->download) return errForkNotOpen;
+  data->download->waitFor(Download::answer);
+  const Download::Progress now = data->download->progress();
+  if (now.mimeType.empty()) return now.error != noErr ? now.error : OSErr{paramErr};
+  type[0] = static_cast<unsigned char>(std::min<std::size_t>(now.mimeType.size(), 255));
+  std::memcpy(type + 1, now.mimeType.data(), type[0]);
+  return noErr;
+}
+OSErr getMIMETypeAsync(RemoteData* data, unsigned char* type, DataHCompletionUPP completion, Word refCon) {
+  if (!completion && data->download && !data->download->progress().hasAnswered) return notEnoughData;
+  const OSErr error = getMIMEType(data, type);
+  if (completion) completion(type, refCon, error);
+  return completion ? OSErr{noErr} : error;
+}
+
+OSErr getFileNameString(RemoteData* data, MRStringRef* name) {
+  if (!name) return paramErr;
+  const URL url(MRURLCreateWithBytes(nullptr, data->url.data(), static_cast<MRIndex>(data->url.size()),
+                                     encodingASCII, nullptr));
+  *name = url ? MRURLCopyLastPathComponent(url) : nullptr;
+  return *name ? OSErr{noErr} : invalidDataRef;
+}
+OSErr getFileName(RemoteData* data, unsigned char* name) {
+  Owned<MRStringRef> text;
+  if (!name) return paramErr;
+  if (const OSErr error = getFileNameString(data, text.out()); error != noErr) return error;
+  return MRStringGetPString(text, name, sizeof(Str255), GetApplicationTextEncoding()) ? noErr : bdNamErr;
+}
+OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
+  if (!flags) return paramErr;
+  *flags = 0;
+  return noErr;
+}
+
+constexpr std::array ownOperations = {
+    ComponentOperation{openComponentSelector, receiveCall<open>},
+    ComponentOperation{closeComponentSelector, receiveCall<close>},
+    ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
+    ComponentOperation{DataHSetDataRefSelector, receiveCall<setDataRef>},
+    ComponentOperation{DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},
+    ComponentOperation{DataHGetDataRefSelector, receiveCall<getDataRef>},
+    ComponentOperation{DataHGetDataRefAsTypeSelector, receiveCall<getDataRefAsType>},
+    ComponentOperation{DataHCompareDataRefSelector, receiveCall<compareDataRef>},
+    ComponentOperation{DataHResolveDataRefSelector, receiveCall<resolveDataRef>},
+    ComponentOperation{DataHOpenForReadSelector, receiveCall<openForRead>},
+    ComponentOperation{DataHCloseForReadSelector, receiveCall<closeForRead>},
+    ComponentOperation{DataHTaskSelector, receiveCall<task>},
+    ComponentOperation{DataHGetDataSelector, receiveCall<Calls::getData>},
+    ComponentOperation{DataHScheduleDataSelector, receiveCall<Calls::schedule>},
+    ComponentOperation{DataHScheduleData64Selector, receiveCall<Calls::schedule64>},
+    ComponentOperation{DataHReadAsyncSelector, receiveCall<Calls::readAsync>},
+    ComponentOperation{DataHGetFileSizeSelector, receiveCall<Calls::getSize>},
+    ComponentOperation{DataHGetFileSize64Selector, receiveCall<Calls::getSize64>},
+    ComponentOperation{DataHGetFileSizeAsyncSelector, receiveCall<getSizeAsync>},
+    ComponentOperation{DataHGetAvailableFileSizeSelector, receiveCall<getAvailable>},
+    ComponentOperation{DataHGetAvailableFileSize64Selector, receiveCall<getAvailable64>},
+    ComponentOperation{DataHGetDataRateSelector, receiveCall<getDataRate>},
+    ComponentOperation{DataHGetMIMETypeSelector, receiveCall<getMIMEType>},
+    ComponentOperation{DataHGetMIMETypeAsyncSelector, receiveCall<getMIMETypeAsync>},
+    ComponentOperation{DataHGetFileNameSelector, receiveCall<getFileName>},
+    ComponentOperation{DataHGetFileNameMRStringSelector, receiveCall<getFileNameString>},
+    ComponentOperation{DataHGetInfoFlagsSelector, receiveCall<getInfoFlags>},
+};
+constexpr auto operations = joined(ownOperations, acceptedOperations);
+
+}  // namespace
+
+const ComponentRegistration* haldenComponents(std::size_t* count) {
+  static const ComponentRegistration component = {
+      {'dhlr', 'url ', 'htt2', componentIsThreadSafe}, 0x00010000, "HTTP Data Handler", operations};
+  *count = 1;
+  return &component;
+}

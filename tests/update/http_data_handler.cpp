@@ -1,0 +1,162 @@
+// Data that comes from web servers.
+#include <gtest/gtest.h>
+
+#include "host/clock.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/errors.h"
+#include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/sound_movie.h"
+#include "tests/update/server.h"
+#include "tests/update/vendor.h"
+#include "update/texts.h"
+
+namespace {
+
+constexpr OSErr notEnoughData = -2149;
+
+class HTTPData : public testing::Test {
+ protected:
+  HTTPData() { EnterMovies(); }
+  ~HTTPData() override { ExitMovies(); }
+
+  OwnedHandle reference(const std::string& path) const {
+    OwnedHandle made;
+    const std::string url = server.url(path);
+    EXPECT_EQ(QRMemPtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
+    return made;
+  }
+  OwnedInstance open(const std::string& path) const {
+    OwnedInstance handler;
+    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
+    EXPECT_EQ(DataHOpenForRead(handler), noErr);
+    return handler;
+  }
+  static OSErr read(ComponentInstance handler, std::int64_t offset, std::string* bytes) {
+    return static_cast<OSErr>(DataHScheduleData64(handler, bytes->data(), &offset, static_cast<Size>(bytes->size()), 0,
+                                                  nullptr, nullptr));
+  }
+
+  Server server;
+};
+
+struct Done {
+  int calls = 0;
+  OSErr error = noErr;
+};
+void finish(Word, Word refCon, OSErr error) {
+  ++refCon.to<Done*>()->calls;
+  refCon.to<Done*>()->error = error;
+}
+
+}  // namespace
+
+TEST_F(HTTPData, ArrivesWhileItIsRead) {
+  server.answer("/dir/a%20clip.mov", {std::string(1000, 'a') + "tail", "video/x; a=b", 200, "", 500, true});
+  const OwnedInstance handler = open("/dir/a%20clip.mov");
+  std::string start(500, 0), more(10, 0);
+  EXPECT_EQ(read(handler, 0, &start), noErr);
+  EXPECT_EQ(start, std::string(500, 'a'));
+  std::int64_t size = 0, available = 0;
+  EXPECT_EQ(DataHGetFileSizeAsync(handler, &size, nullptr, 0), noErr);
+  EXPECT_EQ(DataHGetAvailableFileSize64(handler, &available), noErr);
+  EXPECT_EQ(size, 1004);
+  EXPECT_EQ(available, 500);
+  Str255 text{};
+  EXPECT_EQ(DataHGetMIMEType(handler, text), noErr);
+  EXPECT_EQ(textOf(text), "video/x");
+  EXPECT_EQ(DataHGetFileName(handler, text), noErr);
+  EXPECT_EQ(textOf(text), "a clip.mov");
+
+  // What is not there yet waits, and keeps nobody.
+  Done done;
+  const std::int64_t offset = 600;
+  EXPECT_EQ(DataHReadAsync(handler, more.data(), 10, &offset, finish, &done), noErr);
+  for (int i = 0; i < 5; ++i) DataHTask(handler);
+  EXPECT_EQ(done.calls, 0);
+}
+
+TEST_F(HTTPData, TheSizeIsKnownAtTheEndAtTheLatest) {
+  Page page{"0123456789", "text/plain"};
+  page.hasLength = false;
+  server.answer("/open", page);
+  const OwnedInstance handler = open("/open");
+  std::int64_t size = 0;
+  OSErr error = notEnoughData;
+  for (int i = 0; i < 1000 && error == notEnoughData; ++i) {
+    error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
+    SleepMicroseconds(1000);
+  }
+  EXPECT_EQ(error, noErr);
+  EXPECT_EQ(size, 10);
+  std::string bytes(3, 0);
+  EXPECT_EQ(read(handler, 7, &bytes), noErr);
+  EXPECT_EQ(bytes, "789");
+  EXPECT_EQ(read(handler, 8, &bytes), eofErr);
+}
+
+TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
+  std::string body;
+  for (int i = 0; i < 1000; ++i) body += std::to_string(1000 + i);
+  const auto serve = [&](const std::string& path, const std::string& tag, bool hasChanged) {
+    server.answer(path, [=](const std::string& request) {
+      const std::size_t range = request.find("Range: bytes=1500-");
+      if (range == request.npos) return Page{body, "text/plain", 200, "ETag: " + tag + "\r\n", 1500};
+      EXPECT_NE(request.find("If-Range: " + tag), request.npos) << request;
+      if (hasChanged) return Page{std::string(4000, 'x'), "text/plain"};
+      return Page{body.substr(1500), "text/plain", 206, "Content-Range: bytes 1500-3999/4000\r\n"};
+    });
+  };
+  serve("/same", "\"1\"", false);
+  serve("/changed", "\"2\"", true);
+  std::string bytes(4000, 0);
+  EXPECT_EQ(read(open("/same"), 0, &bytes), noErr);
+  EXPECT_EQ(bytes, body);
+  EXPECT_NE(read(open("/changed"), 0, &bytes), noErr);
+}
+
+TEST_F(HTTPData, ErrorsAreErrors) {
+  const struct {
+    int status;
+    OSErr error;
+  } cases[] = {{404, fnfErr}, {403, permErr}, {500, ioErr}};
+  for (const auto& each : cases) {
+    const std::string path = "/" + std::to_string(each.status);
+    server.answer(path, {"the text of an error", "text/plain", each.status});
+    const OwnedInstance handler = open(path);
+    std::string bytes(3, 0);
+    std::int64_t size = 0;
+    EXPECT_EQ(read(handler, 0, &bytes), each.error) << each.status;
+    EXPECT_EQ(DataHGetFileSizeAsync(handler, &size, nullptr, 0), each.error) << each.status;
+  }
+  server.answer("/moved", {"", "", 301, "Location: /there\r\n"});
+  server.answer("/there", {"yes", "text/plain"});
+  std::string bytes(3, 0);
+  EXPECT_EQ(read(open("/moved"), 0, &bytes), noErr);
+  EXPECT_EQ(bytes, "yes");
+}
+
+TEST_F(HTTPData, MoviesPlayFromAServer) {
+  const auto path = scratchFolder() / "sound.mov";
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 8000, 1, 4000, tone(440, 8000));
+  const FSSpec file = specOf(path);
+  const Movie flat = FlattenMovieData(made, 1, &file, 'TVOD', 0, 0);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  DisposeMovie(flat);
+  DisposeMovie(made);
+  server.answer("/sound.mov", {readFile(path), "video/x-kinemo"});
+
+  Movie movie = nullptr;
+  std::int16_t id = 0;
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/sound.mov"), 'url '), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), GetMovieTimeScale(movie) / 2);
+  StartMovie(movie);
+  for (int i = 0; i < 300 && !IsMovieDone(movie); ++i) {
+    MoviesTask(movie, 0);
+    SleepMicroseconds(10000);
+  }
+  EXPECT_TRUE(IsMovieDone(movie));
+  DisposeMovie(movie);
+}

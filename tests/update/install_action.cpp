@@ -1,0 +1,118 @@
+// The plug-in that puts the files of packages into their places.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "host/components.h"
+#include "host/resources.h"
+#include "kinemo/calls/install_action.h"
+#include "tests/support/host_folder.h"
+#include "update/package_list.h"
+#include "update/texts.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string big(std::uint32_t value) {
+  const Big<std::uint32_t> bytes = value;
+  return {reinterpret_cast<const char*>(&bytes), sizeof bytes};
+}
+std::string atom(OSType type, const std::string& contents) {
+  return big(static_cast<std::uint32_t>(contents.size()) + 8) + big(type) + contents;
+}
+
+class InstallAction : public testing::Test {
+ protected:
+  InstallAction() {
+    FSRef folder;
+    char path[1024];
+    EXPECT_EQ(FSFindFolder(onSystemDisk, 'plug', false, &folder), noErr);
+    EXPECT_EQ(FSRefMakePath(&folder, path, sizeof path), noErr);
+    plugIns = path;
+  }
+
+  // The atoms of one file, installed by the steps that the library takes.
+  OSErr install(const std::string& parts) {
+    const fs::path package = scratchFolder() / "package";
+    std::ofstream(package, std::ios::binary) << "before" << atom('file', parts);
+    FSSpec spec;
+    std::int16_t file = 0;
+    EXPECT_EQ(NativePathNameToFSSpec(package.c_str(), &spec), noErr);
+    EXPECT_EQ(FSpOpenDF(&spec, openForReading, &file), noErr);
+    OwnedInstance action;
+    EXPECT_EQ(OpenADefaultComponent('inac', 'thng', action.out()), noErr);
+    std::uint32_t flags = 0, shared = 0;
+    ComponentResult result = InstallActionInit(action, file, 6);
+    if (result == noErr) result = InstallActionPreInstall(action, &flags, &shared);
+    if (result == noErr) result = InstallActionInstall(action, &flags, &shared);
+    if (result == noErr) result = InstallActionPostInstall(action, &flags, &shared);
+    if (result == noErr) {
+      OwnedHandle path;
+      EXPECT_EQ(InstallActionGetInfo(action, 'exnp', path.out()), noErr);
+      installedPath = textOf(Handle{path});
+    }
+    FSClose(file);
+    return static_cast<OSErr>(result);
+  }
+  static std::string parts(const std::string& name, const std::string& data, std::uint32_t version = 0x01008000) {
+    return atom('loca', "plug") + atom('fnam', name) + atom('vers', big(version)) + atom('data', data);
+  }
+  std::string contents(const std::string& name) const {
+    std::ifstream file(plugIns / name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  fs::path plugIns;
+  std::string installedPath;
+};
+
+}  // namespace
+
+TEST_F(InstallAction, KeepsTheVersionWithTheFile) {
+  EXPECT_EQ(install(parts("codec.so", "first")), noErr);
+  EXPECT_EQ(install(parts("codec.so", "second, and longer", 0x02108000)), noErr);
+  EXPECT_EQ(contents("codec.so"), "second, and longer");
+  EXPECT_EQ(installedPath, plugIns / "codec.so");
+  FSSpec file;
+  std::uint32_t version = 0;
+  ASSERT_EQ(NativePathNameToFSSpec(installedPath.c_str(), &file), noErr);
+  EXPECT_EQ(getFileVersion(file, &version), noErr);
+  EXPECT_EQ(version, 0x02108000u);
+
+  OwnedInstance action;
+  EXPECT_EQ(OpenADefaultComponent('inac', 'thng', action.out()), noErr);
+  Str255 name;
+  copyText("codec.so", name);
+  std::uint32_t flags = 0, value = 0;
+  for (int i = 0; i < 2; ++i)  // the second time there is nothing to remove
+    EXPECT_EQ(InstallActionUninstall(action, name, 'plug', &flags, &value), noErr);
+  EXPECT_FALSE(fs::exists(plugIns / "codec.so"));
+}
+
+TEST_F(InstallAction, WritesNowhereElse) {
+  const fs::path outside = scratchFolder() / "outside";
+  std::ofstream(outside) << "mine";
+  const std::string path = ":" + outside.filename().string();
+  for (const std::string& name : {std::string("Halden:tmp:codec.so"), path, std::string("::codec.so"), std::string(".."),
+                                  std::string("."), std::string(), std::string(64, 'x'), std::string("a\0b", 3)})
+    EXPECT_NE(install(parts(name, "theirs")), noErr) << name;
+  for (const char* folder : {"pref", "temp", "extn", "kmex"})
+    EXPECT_EQ(install(atom('loca', folder) + atom('fnam', "codec.so") + atom('data', "theirs")), paramErr) << folder;
+
+  // What a link leads to stays as it is.
+  fs::create_symlink(outside, plugIns / "link.so");
+  EXPECT_EQ(install(parts("link.so", "theirs")), noErr);
+  EXPECT_EQ(contents("link.so"), "theirs");
+  EXPECT_FALSE(fs::is_symlink(plugIns / "link.so"));
+  EXPECT_EQ(contents("../../outside"), "mine");
+}
+
+TEST_F(InstallAction, RefusesWhatIsDamaged) {
+  const std::string whole = parts("codec.so", "data");
+  EXPECT_NE(install(atom('loca', "plug") + atom('fnam', "codec.so")), noErr) << "no data";
+  EXPECT_NE(install(whole.substr(0, whole.size() - 1)), noErr) << "an atom that leads out";
+  EXPECT_NE(install(big(4) + big('data') + whole), noErr) << "an atom smaller than its head";
+  EXPECT_NE(install(atom('vers', "1") + whole), noErr);
+  EXPECT_FALSE(fs::exists(plugIns / "codec.so"));
+}

@@ -1,0 +1,309 @@
+#include "update/missing_software.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/grevel/worlds.h"
+#include "host/launching.h"
+#include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/saving.h"
+#include "tests/update/server.h"
+#include "tests/update/vendor.h"
+#include "update/preference_atoms.h"
+#include "update/state.h"
+#include "update/texts.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char returnCharacter = '\r', escapeCharacter = 27;
+
+void wantToKnow() {
+  const std::uint8_t isOn = 1;
+  EXPECT_EQ(KMSetProcessProperty('kges', 'miss', 1, &isOn), noErr);
+}
+int storedItems() {
+  const PreferenceAtoms stored('miss');
+  return stored.exists() ? KMCountChildrenOfType_priv(stored.container(), stored.atom(), 'miss') : 0;
+}
+int pendingItems() {
+  const KMAtomContainer list = updateState().missing;
+  return list ? KMCountChildrenOfType_priv(list, rootAtom, 'miss') : 0;
+}
+
+class MissingSoftware : public testing::Test {
+ protected:
+  MissingSoftware() {
+    writeVendorResources("", "https://vendor.example");
+    EnterMovies();
+  }
+  ~MissingSoftware() override { ExitMovies(); }
+
+  static OSErr report(OSType subtype) {
+    const ComponentDescription missing{'imdc', subtype, 0, 0, 0};
+    return KMReportMissingSoftware(nullptr, &missing, nullptr, 0);
+  }
+
+  StoppedClock clock;
+  InputScript user;
+  const LaunchRecorder launched;
+};
+
+int timesTold = 0;
+ComponentResult beTold(Word what, Word, Word, Word, Word, Word refCon) {
+  EXPECT_EQ(what.to<OSType>(), OSType{'done'});
+  EXPECT_EQ(refCon, Word(7));
+  ++timesTold;
+  return noErr;
+}
+
+}  // namespace
+
+TEST_F(MissingSoftware, TheUserIsToldOnce) {
+  wantToKnow();
+  for (const OSType subtype : {'zzzz', 'zzzz', 'yyyy'}) EXPECT_EQ(report(subtype), noErr);
+  EXPECT_EQ(report('raw '), noErr);  // it is there
+  EXPECT_EQ(pendingItems(), 2);
+  user.at(3).type(keyReturn, returnCharacter);
+  RunEventLoop(5);
+  const std::string page = "https://vendor.example/main/php/KMComponents.php?os=HaldenOS&ctype=696d6463&csubtype=";
+  EXPECT_EQ(launched.opened, std::vector<std::string>{page + "7a7a7a7a"});
+  EXPECT_EQ(pendingItems(), 0);
+  EXPECT_EQ(storedItems(), 2);
+
+  report('zzzz');
+  EXPECT_EQ(pendingItems(), 0) << "within two hours";
+  clock.advance(7201);
+  report('zzzz');
+  EXPECT_EQ(pendingItems(), 1);
+  user.at(3).type(keyEscape, escapeCharacter);
+  RunEventLoop(5);
+  EXPECT_EQ(launched.opened.size(), 1u);
+  EXPECT_EQ(storedItems(), 2);
+  EXPECT_EQ(KMReportMissingSoftware(nullptr, nullptr, 'rmms', requestBySelector), noErr);
+  EXPECT_EQ(storedItems(), 0);
+}
+
+TEST_F(MissingSoftware, NobodyIsToldWhoDoesNotWantIt) {
+  report('zzzz');
+  RunEventLoop(3);
+  EXPECT_EQ(pendingItems() + storedItems(), 0);
+  wantToKnow();
+  const std::int32_t before = KMBeginUserInteractionSuppression();
+  report('zzzz');
+  KMEndUserInteractionSuppression(before);
+  EXPECT_EQ(pendingItems(), 0);
+}
+
+TEST_F(MissingSoftware, ThingsHaveNamesToo) {
+  const auto reportName = [](const char* name, OSType type) {
+    return KMReportMissingSoftware(type, name, nullptr, itemHasName);
+  };
+  for (const char* name : {"Font A", "fONT a", "Font AB"}) EXPECT_EQ(reportName(name, 'font'), noErr);
+  EXPECT_EQ(reportName("Font A", 'tune'), noErr);
+  EXPECT_EQ(pendingItems(), 3);
+  EXPECT_EQ(reportName(nullptr, 'font'), paramErr);
+  EXPECT_EQ(reportName("Font A", 0), paramErr);
+}
+
+TEST_F(MissingSoftware, PlaceholdersSayWhatTheyStandFor) {
+  const StoredDescription own{'imdc', 'zzzz', 0, 0, 0}, other{'imdc', 'else', 'test', 0, 0};
+  const std::string ownBytes(reinterpret_cast<const char*>(&own), sizeof own),
+      needs = bigEndian(99) + std::string(reinterpret_cast<const char*>(&other), sizeof other) + "cut";
+  const ComponentResource resources[] = {{'mdsc', 1, ownBytes}, {'thnd', 1, needs}, {'mtxt', 1, "Please"}};
+  const Component placeholder =
+      RegisterComponent({{'hold', 'er  ', 'test', componentIsMissingSoftware}, 1, "Placeholder", {}, resources});
+  ASSERT_NE(RegisterComponent({{'imdc', 'else', 'test', componentIsMissingSoftware}, 1, "Other", {}, {}}), nullptr);
+  EXPECT_EQ(KMReportMissingSoftware(placeholder, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ(pendingItems(), 2);
+  EXPECT_EQ(KMReportMissingSoftware(nullptr, nullptr, nullptr, 0), paramErr);
+}
+
+TEST_F(MissingSoftware, TheProgramHearsOfTheEnd) {
+  std::uint32_t isPending = 1;
+  KMGetMissingSoftwareNotificationInfo(nullptr, &isPending, beTold, 7);
+  EXPECT_EQ(isPending, 0u);
+  wantToKnow();
+  report('zzzz');
+  KMGetMissingSoftwareNotificationInfo(nullptr, &isPending, beTold, 7);
+  EXPECT_EQ(isPending, 1u);
+  user.at(3).type(keyEscape, escapeCharacter).at(5).type(keyReturn, returnCharacter);
+  RunEventLoop(10);
+  EXPECT_EQ(timesTold, 1);
+}
+
+TEST_F(MissingSoftware, RequestsNeedWhatTheySay) {
+  KMMissingSoftwareRequest request{};
+  OwnedContainer empty;
+  Handle names = nullptr;
+  KMNewAtomContainer_priv(empty.out());
+  const auto ask = [&](Word target, OSType selector) {
+    return KMReportMissingSoftware(target, &request, selector, requestBySelector);
+  };
+  EXPECT_EQ(ask(nullptr, 0), paramErr);
+  EXPECT_EQ(ask(nullptr, 'inpf'), paramErr);
+  EXPECT_EQ(ask(nullptr, 'inpl'), paramErr);
+  EXPECT_EQ(ask(KMAtomContainer{empty}, 'dfop'), paramErr);
+  EXPECT_EQ(ask(nullptr, 'sdlg'), noErr);
+  EXPECT_EQ(ask(&names, 'gmpl'), noErr);
+  EXPECT_EQ(names, nullptr);
+}
+
+// ---- From the missing plug-in to the movie that plays. Every step is a program of its own.
+
+namespace {
+
+constexpr char plugInName[] = "transfer_codecs.so";
+
+class SoftwareFromServer : public testing::Test {
+ protected:
+  SoftwareFromServer() {
+    plugIn = fs::canonical(plugInPath);
+    package = signedPackage(atom('tos ', "haldenos") + fileAtom(plugInName, readFile(plugIn)));
+    writeVendorResources(server.url("/updates"), "https://vendor.example/");
+    server.answer("/codec.pkg", [this](const std::string&) { return Page{package, "application/octet-stream"}; });
+    server.answer("/updates", [this](const std::string&) { return Page{list(), "application/x-kinemo-response"}; });
+  }
+
+  std::string list() const {
+    return "<package name=\"codec\" display_name=\"A Codec\" target_os=\"haldenos\" checksum=\"" + checksum +
+           "\" url=\"" + server.url("/codec.pkg") + "\"><file name=\"" + plugInName +
+           "\" display_name=\"Codec\" version=\"01008000\" moddate=\"00000000\" install_location=\"plug\"></package>";
+  }
+
+  // A program in the life of the user, who presses Return now and then.
+  template <typename Run>
+  static std::string program(Run run) {
+    return inNewProcess([&] {
+      setNetworkStatus(1);
+      EXPECT_EQ(EnterMovies(), noErr);
+      wantToKnow();
+      const LaunchRecorder launched;
+      InputScript user;
+      for (int i = 1; i < 40; ++i) user.at(i * 0.25).type(keyReturn, returnCharacter);
+      const std::string answer = run();
+      ExitMovies();
+      return answer;
+    });
+  }
+
+  void makeMovie() const {
+    const Movie movie = NewMovie(0);
+    const Track track = NewMovieTrack(movie, 2 << 16, 2 << 16, 0);
+    const Handle data = NewHandle(0);
+    OwnedHandle reference;
+    PtrToHand(&data, reference.out(), sizeof data);
+    const Media media = NewTrackMedia(track, 'vide', 600, reference, 'hndl');
+    const OwnedHandle handle(NewHandleClear(sizeof(ImageDescription)));
+    auto& description = *reinterpret_cast<ImageDescription*>(*Handle{handle});
+    description.size = sizeof description;
+    description.codec = 'raw ';
+    description.width = description.height = 2;
+    description.depth = 32;
+    const std::uint8_t pixels[] = {0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0};
+    EXPECT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(AddMediaSample2(media, pixels, sizeof pixels, 600, 0,
+                              reinterpret_cast<SampleDescriptionHandle>(Handle{handle}), 1, 0, nullptr),
+              noErr);
+    EndMediaEdits(media);
+    EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+    const FSSpec file = specOf(moviePath);
+    const Movie flat = FlattenMovieData(movie, 1, &file, 'TVOD', 0, 0);
+    EXPECT_NE(flat, nullptr);
+    DisposeMovie(flat);
+    DisposeMovie(movie);
+  }
+
+  // The colour in the middle of the movie.
+  std::string showMovie() const {
+    Movie movie = nullptr;
+    OwnedHandle reference;
+    OSType type = 0;
+    const FSSpec file = specOf(moviePath);
+    std::int16_t id = 0;
+    EXPECT_EQ(KMNewDataReferenceFromFSSpec(&file, 0, reference.out(), &type), noErr);
+    if (NewMovieFromDataRef(&movie, 1, &id, reference, type) != noErr) return "no movie";
+    GWorldPtr world = nullptr;
+    const Rect bounds{0, 0, 2, 2};
+    EXPECT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    CGrafPtr port = nullptr;
+    GDHandle device = nullptr;
+    GetGWorld(&port, &device);
+    SetGWorld(world, nullptr);
+    EraseRect(&bounds);
+    SetMovieGWorld(movie, world, nullptr);
+    SetMovieTimeValue(movie, 100);
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    const auto* const pixel = reinterpret_cast<const std::uint8_t*>(GetPixBaseAddr(GetPortPixMap(world)));
+    const bool isRed = pixel[1] == 0xFF && pixel[2] == 0;
+    SetGWorld(port, device);
+    RunEventLoop(2);  // what was missing is told a moment later
+    DisposeMovie(movie);
+    DisposeGWorld(world);
+    return isRed ? "red" : "nothing";
+  }
+
+  // What examples/updater does.
+  static std::string install() {
+    KMMissingSoftwareRequest request{};
+    request.version = 1;
+    Handle names = nullptr;
+    EXPECT_EQ(KMReportMissingSoftware(&names, &request, 'gmpl', requestBySelector), noErr);
+    if (!names) return "none";
+    const std::string text(textOf(names));
+    EXPECT_EQ(KMReportMissingSoftware(names, &request, 'inpl', requestBySelector), noErr);
+    DisposeHandle(names);
+    return text;
+  }
+
+  const fs::path plugInPath = scratchFolder() / "halden/Components" / plugInName;
+  const std::string moviePath = scratchFolder() / "picture.mov";
+  fs::path plugIn;
+  std::string package, checksum;
+  Server server;
+};
+
+}  // namespace
+
+TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
+  checksum = checksumOf(package);
+  program([&] { return makeMovie(), std::string(); });
+  fs::remove(plugInPath);
+  EXPECT_EQ(program([&] { return showMovie(); }), "nothing");
+  EXPECT_EQ(program(install), "\5codec");
+  EXPECT_EQ(readFile(plugInPath), readFile(plugIn));
+  EXPECT_EQ(program([&] { return showMovie(); }), "red");
+  EXPECT_EQ(program(install), "none") << "the version is known";
+}
+
+TEST_F(SoftwareFromServer, NothingIsInstalledButWhatWasChecked) {
+  program([&] { return makeMovie(), std::string(); });
+  fs::remove(plugInPath);
+  program([&] { return showMovie(); });
+  const std::string good = package;
+  const auto isInstalled = [&] {
+    program(install);
+    return fs::exists(plugInPath);
+  };
+  checksum = checksumOf(good + "x");
+  EXPECT_FALSE(isInstalled()) << "another checksum";
+  checksum = "";
+  EXPECT_FALSE(isInstalled()) << "no checksum";
+  package[1000] = static_cast<char>(package[1000] ^ 1);
+  checksum = checksumOf(package);
+  EXPECT_FALSE(isInstalled()) << "a changed byte";
+  package = good.substr(0, good.size() - 304);
+  checksum = checksumOf(package);
+  EXPECT_FALSE(isInstalled()) << "no signature";
+  package = good;
+  checksum = checksumOf(good);
+  writeVendorResources(server.url("/updates"), "", false);
+  EXPECT_FALSE(isInstalled()) << "no key";
+}

@@ -1,0 +1,119 @@
+#include "update/update_check.h"
+
+#include <gtest/gtest.h>
+
+#include "host/clock.h"
+#include "host/launching.h"
+#include "kinemo/kinemo.h"
+#include "movie/records.h"
+#include "tests/support/host_folder.h"
+#include "tests/update/server.h"
+#include "tests/update/vendor.h"
+#include "update/check_preferences.h"
+#include "update/preference_atoms.h"
+
+namespace {
+
+constexpr char news[] =
+    "<kmannouncement check_id='5'><announcement><message text='There is news.' ok='Read' cancel='Later' "
+    "url_link='https://vendor.example/news'/></announcement></kmannouncement>";
+
+class UpdateCheck : public testing::Test {
+ protected:
+  UpdateCheck() {
+    writeVendorResources(server.url("/updates"), "https://vendor.example/");
+    server.answer("/updates", {news, "text/xml"});
+    EnterMovies();
+    setNetworkStatus(1);
+    movie = NewMovie(1);
+  }
+  ~UpdateCheck() override {
+    if (movie) DisposeMovie(movie);
+    ExitMovies();
+  }
+
+  void allow() { EXPECT_EQ(KMSetMoviePrivateInfo('aupc', movie, 1), noErr); }
+  UpdateCheckState state() const { return (*movie)->tasking.updateCheck.state; }
+  // Until the check is over, or ten seconds have gone.
+  void play() {
+    for (int i = 0; i < 1000 && state() != UpdateCheckState::none; ++i) {
+      MoviesTask(movie, 0);
+      SleepMicroseconds(10000);
+    }
+  }
+
+  Server server;
+  InputScript user;
+  const LaunchRecorder launched;
+  Movie movie = nullptr;
+};
+
+}  // namespace
+
+TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
+  {
+    PreferenceAtoms installation('inin');
+    installation.set('pver', Big<std::uint32_t>(0x06508000));
+    installation.set('type', "full", 4);
+    installation.store();
+  }
+  allow();
+  EXPECT_EQ(state(), UpdateCheckState::isDue);
+  for (int i = 1; i < 20; ++i) user.at(i * 0.5).type(keyReturn, '\r');
+  play();
+  ASSERT_EQ(server.requests().size(), 1u);
+  const std::string request = server.requests()[0];
+  EXPECT_NE(request.find("&news=updatecheck&lastcheck="), request.npos) << request;
+  EXPECT_NE(request.find("&check_id=80000000&installType=full&previousVersion=06508000"), request.npos) << request;
+  EXPECT_EQ(launched.opened, std::vector<std::string>{"https://vendor.example/news"});
+  EXPECT_EQ(lastAnnouncementID(), 5);
+  EXPECT_NEAR(nextCheckTime(), secondsNow() + oneWeek, 60);
+  EXPECT_FALSE(PreferenceAtoms('inin').exists());
+
+  allow();
+  EXPECT_EQ(state(), UpdateCheckState::none) << "not before a week has gone";
+  setNextCheckUpdateTime(0);
+  allow();
+  play();
+  EXPECT_EQ(server.requests().size(), 2u);
+  EXPECT_EQ(launched.opened.size(), 1u);
+}
+
+TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
+  server.answer("/updates", {"", "text/xml", 500});
+  allow();
+  MoviesTask(movie, 0);
+  EXPECT_NEAR(nextCheckTime(), secondsNow() + 300, 60) << "before the answer is there";
+  play();
+  EXPECT_EQ(lastAnnouncementID(), INT32_MIN);
+
+  server.answer("/updates", {news, "text/xml", 200, "", 10, true});
+  setNextCheckUpdateTime(0);
+  allow();
+  MoviesTask(movie, 0);
+  EXPECT_EQ(state(), UpdateCheckState::waitsForServer);
+  MoviesTask(movie, 0);
+  DisposeMovie(movie);  // takes the question back
+  movie = nullptr;
+}
+
+TEST_F(UpdateCheck, AsksNobodyWhoWantsNoNews) {
+  setDontUpdateNotify(true);
+  allow();
+  EXPECT_EQ(state(), UpdateCheckState::none);
+  setDontUpdateNotify(false);
+  const std::int32_t before = KMBeginUserInteractionSuppression();
+  allow();
+  KMEndUserInteractionSuppression(before);
+  EXPECT_EQ(state(), UpdateCheckState::none);
+  EXPECT_TRUE(server.requests().empty());
+}
+
+TEST_F(UpdateCheck, TheUserCanAskAtOnce) {
+  for (int i = 1; i < 20; ++i) user.at(i * 0.5).type(keyReturn, '\r');
+  DoMovieUpdateCheck(nullptr, 1);
+  ASSERT_EQ(server.requests().size(), 1u);
+  EXPECT_NE(server.requests()[0].find("&news=full "), std::string::npos) << server.requests()[0];
+  EXPECT_EQ(launched.opened, std::vector<std::string>{"https://vendor.example/news"});
+  EXPECT_EQ(lastAnnouncementID(), 5);
+}

@@ -1,0 +1,34 @@
+// What components do when the present work is over; kinemo/missing_software.h describes the call.
+//
+// The list has an atom 'mi$$' for each action: 'book' (not 0: it has had its turn), 'flag', 'loct' and 'locd' (kind
+// and bytes of the locator), 'prmt' and 'prmd' (those of the parameter).
+#pragma once
+
+#include "update/missing_list.h"
+
+// The head of a locator. Behind it come the messages that the component understands.
+struct ComponentLocator {
+  static constexpr std::uint32_t runsAlone = 0x1;  // flags
+
+  Big<std::uint32_t> size;  // of all
+  Big<std::uint32_t> flags;
+  Big<std::uint32_t> component;  // 0: the first one of this description
+  StoredDescription description;
+  Big<std::uint32_t> messageCount;
+};
+static_assert(sizeof(ComponentLocator) == 36);
+struct LocatorMessage {
+  Big<OSType> message;
+  Big<std::uint32_t> selector;  // the low 16 bits
+};
+
+OSErr KMAddDeferredAction_priv(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
+                               Word parameter);
+// Runs those that are there, and removes them. What is added meanwhile waits for the next time.
+void runDeferredActions();
+
+// Leaves an operation for the updater application, and opens that. fnfErr: it is not installed. The data of 'inpf'
+// are FSSpecs.
+OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data);
+// The files of such an operation that are still there, as a new handle of FSSpecs.
+OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* files);

@@ -1,0 +1,53 @@
+// One of the library's preferences that is an atom with values in it, all with ID 1.
+#pragma once
+
+#include "foundation/atoms.h"
+#include "foundation/preferences.h"
+
+class PreferenceAtoms {
+ public:
+  explicit PreferenceAtoms(KMAtomType type) : type_(type) {
+    error_ = GetKinemoPreference_priv(type, container_.out());
+    if (error_ == noErr) parent_ = KMFindChildByID_priv(container_, rootAtom, type, 1, nullptr);
+  }
+  OSErr error() const { return error_; }
+  bool exists() const { return parent_ != 0; }
+  KMAtomContainer container() const { return container_; }
+  KMAtom atom() const { return parent_; }
+
+  // False, and the value as it was, when there is none of that size.
+  template <typename Value>
+  bool get(KMAtomType name, Value* value) const {
+    const KMAtom atom = parent_ ? KMFindChildByID_priv(container_, parent_, name, 1, nullptr) : 0;
+    return atom && KMCopyAtomDataToPtr_priv(container_, atom, false, sizeof *value, value, nullptr) == noErr;
+  }
+
+  template <typename Value>
+  OSErr set(KMAtomType name, const Value& value) {
+    return set(name, &value, sizeof value);
+  }
+  // Replaces the value, or makes it.
+  OSErr set(KMAtomType name, const void* data, std::int32_t size, KMAtom* made = nullptr) {
+    OSErr error = makeAtom();
+    if (error == noErr) remove(name);
+    if (error == noErr) error = KMInsertChild_priv(container_, parent_, name, 1, 0, size, data, made);
+    return error;
+  }
+  // The atom itself, when there is none.
+  OSErr makeAtom() {
+    if (error_ != noErr || parent_) return error_;
+    return KMInsertChild_priv(container_, rootAtom, type_, 1, 0, 0, nullptr, &parent_);
+  }
+  void remove(KMAtomType name) {
+    const KMAtom old = parent_ ? KMFindChildByID_priv(container_, parent_, name, 1, nullptr) : 0;
+    if (old) KMRemoveAtom_priv(container_, old);
+  }
+
+  OSErr store() { return SetKinemoPreference_priv(type_, container_); }
+
+ private:
+  KMAtomType type_;
+  OwnedContainer container_;
+  OSErr error_;
+  KMAtom parent_ = 0;
+};
