@@ -20,10 +20,38 @@ namespace {
 constexpr OSErr notEnoughData = -2149;
 using URL = Owned<MRURLRef>;
 
+// The user's settings for streams count here too.
+Route routeTo(const std::string& url) {
+  Route route;
+  const OwnedHandle found(QRMemNewHandle(0));
+  std::int16_t count = 0;
+  if (!found || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
+      KMSPrefsFindProxyByType('http', kmsPrefActive, kmsPrefActive, found, &count) != noErr || count < 1 ||
+      QRMemGetHandleSize(found) < static_cast<Size>(sizeof(KMSProxyPref)))
+    return route;
+  KMSProxyPref proxy;
+  std::memcpy(&proxy, *Handle{found}, sizeof proxy);
+  const std::string server(reinterpret_cast<const char*>(proxy.serverName + 1), proxy.serverName[0]);
+  if (server.empty()) return route;
+  route.proxy = server + (proxy.port > 0 ? ":" + std::to_string(+proxy.port) : "");
+  Str255 name{}, password{};
+  if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
+    route.credentials = std::string(reinterpret_cast<const char*>(name + 1), name[0]) + ":" +
+                        std::string(reinterpret_cast<const char*>(password + 1), password[0]);
+  }
+  return route;
+}
+
 struct RemoteData {
+  // Reading begins the download by itself.
+  OSErr begin() {
+    if (url.empty()) return invalidDataRef;
+    if (!download) download = Download::of(url, routeTo(url));
+    return download ? OSErr{noErr} : memFullErr;
+  }
   // The size is told first, so that nobody waits for bytes that will never come.
   OSErr read(std::int64_t offset, void* bytes, Size count) {
-    if (!download) return errForkNotOpen;
+    if (const OSErr error = begin(); error != noErr) return error;
     download->waitForBytes(offset + count);
     const Download::Progress now = download->progress();
     if (now.received >= offset + count) return download->read(offset, bytes, count);
@@ -33,7 +61,7 @@ struct RemoteData {
   OSErr append(const void*, Size, std::int64_t*) { return permErr; }
   OSErr setSize(std::int64_t) { return permErr; }
   OSErr getSize(std::int64_t* size) {
-    if (!download) return errForkNotOpen;
+    if (const OSErr error = begin(); error != noErr) return error;
     download->waitFor(Download::sizeIsKnown);
     const Download::Progress now = download->progress();
     if (now.size < 0) return now.error != noErr ? now.error : ioErr;
@@ -42,8 +70,8 @@ struct RemoteData {
   }
 
   // Whether the request can be answered without waiting.
-  bool isReady(const Transfer& transfer) const {
-    if (!download) return true;
+  bool isReady(const Transfer& transfer) {
+    if (begin() != noErr) return true;
     const Download::Progress now = download->progress();
     return now.hasEnded || (transfer.kind == Transfer::size
                                 ? now.size >= 0
@@ -124,33 +152,7 @@ OSErr resolveDataRef(RemoteData*, Handle reference, bool* isChanged, bool) {
 
 // --- Reading
 
-// The user's settings for streams count here too.
-Route routeTo(const std::string& url) {
-  Route route;
-  const OwnedHandle found(QRMemNewHandle(0));
-  std::int16_t count = 0;
-  if (!found || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
-      KMSPrefsFindProxyByType('http', kmsPrefActive, kmsPrefActive, found, &count) != noErr || count < 1 ||
-      QRMemGetHandleSize(found) < static_cast<Size>(sizeof(KMSProxyPref)))
-    return route;
-  KMSProxyPref proxy;
-  std::memcpy(&proxy, *Handle{found}, sizeof proxy);
-  const std::string server(reinterpret_cast<const char*>(proxy.serverName + 1), proxy.serverName[0]);
-  if (server.empty()) return route;
-  route.proxy = server + (proxy.port > 0 ? ":" + std::to_string(+proxy.port) : "");
-  Str255 name{}, password{};
-  if (KMSPrefsFindProxyUserInfoByType('http', 0, 0, name, password) == noErr && name[0] > 0) {
-    route.credentials = std::string(reinterpret_cast<const char*>(name + 1), name[0]) + ":" +
-                        std::string(reinterpret_cast<const char*>(password + 1), password[0]);
-  }
-  return route;
-}
-
-OSErr openForRead(RemoteData* data) {
-  if (data->url.empty()) return invalidDataRef;
-  if (!data->download) data->download = Download::of(data->url, routeTo(data->url));
-  return data->download ? OSErr{noErr} : memFullErr;
-}
+OSErr openForRead(RemoteData* data) { return data->begin(); }
 OSErr closeForRead(RemoteData* data) {
   data->download.reset();
   data->requests.clear();
@@ -179,7 +181,7 @@ OSErr getSizeAsync(RemoteData* data, std::int64_t* size, DataHCompletionUPP comp
 
 OSErr getAvailable64(RemoteData* data, std::int64_t* bytes) {
   if (!bytes) return paramErr;
-  if (!data->download) return errForkNotOpen;
+  if (const OSErr error = data->begin(); error != noErr) return error;
   *bytes = data->download->progress().received;
   return noErr;
 }
@@ -192,7 +194,7 @@ OSErr getAvailable(RemoteData* data, std::int32_t* bytes) {
 }
 OSErr getDataRate(RemoteData* data, std::uint32_t, std::int32_t* rate) {
   if (!rate) return paramErr;
-  if (!data->download) return errForkNotOpen;
+  if (const OSErr error = data->begin(); error != noErr) return error;
   *rate = static_cast<std::int32_t>(std::min<std::int64_t>(data->download->progress().bytesPerSecond, INT32_MAX));
   return noErr;
 }
@@ -201,7 +203,7 @@ OSErr getDataRate(RemoteData* data, std::uint32_t, std::int32_t* rate) {
 
 OSErr getMIMEType(RemoteData* data, unsigned char* type) {
   if (!type) return paramErr;
-  if (!data->download) return errForkNotOpen;
+  if (const OSErr error = data->begin(); error != noErr) return error;
   data->download->waitFor(Download::answer);
   const Download::Progress now = data->download->progress();
   if (now.mimeType.empty()) return now.error != noErr ? now.error : OSErr{paramErr};
@@ -210,7 +212,7 @@ OSErr getMIMEType(RemoteData* data, unsigned char* type) {
   return noErr;
 }
 OSErr getMIMETypeAsync(RemoteData* data, unsigned char* type, DataHCompletionUPP completion, Word refCon) {
-  if (!completion && data->download && !data->download->progress().hasAnswered) return notEnoughData;
+  if (!completion && data->begin() == noErr && !data->download->progress().hasAnswered) return notEnoughData;
   const OSErr error = getMIMEType(data, type);
   if (completion) completion(type, refCon, error);
   return completion ? OSErr{noErr} : error;

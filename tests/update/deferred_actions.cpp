@@ -5,8 +5,10 @@
 #include <fstream>
 
 #include "host/clock.h"
+#include "host/events.h"
 #include "host/launching.h"
 #include "kinemo/library.h"
+#include "kinemo/missing_software.h"
 #include "tests/support/host_folder.h"
 #include "update/preference_atoms.h"
 #include "update/texts.h"

@@ -49,7 +49,7 @@ class InstallPackage : public testing::Test {
   static int temporaryFiles() {
     int count = 0;
     for (const auto& each : std::filesystem::recursive_directory_iterator(scratchFolder() / "tmp"))
-      count += each.path().extension() == ".pkg";
+      count += each.path().extension() == ".pkg" && each.path().parent_path().filename() != ".halden";
     return count;
   }
 

@@ -14,6 +14,7 @@
 #include "tests/support/saving.h"
 #include "tests/update/server.h"
 #include "tests/update/vendor.h"
+#include "update/missing_list.h"
 #include "update/preference_atoms.h"
 #include "update/state.h"
 #include "update/texts.h"
@@ -159,7 +160,7 @@ TEST_F(MissingSoftware, RequestsNeedWhatTheySay) {
 
 namespace {
 
-constexpr char plugInName[] = "transfer_codecs.so";
+constexpr char plugInName[] = "image_codecs.so";
 
 class SoftwareFromServer : public testing::Test {
  protected:
@@ -193,23 +194,43 @@ class SoftwareFromServer : public testing::Test {
     });
   }
 
+  // A red picture.
+  static void compress(ImageDescriptionHandle description, void* frame, std::int32_t* size) {
+    constexpr Rect bounds{0, 0, 16, 16};
+    constexpr RGBColor red{0xFFFF, 0, 0};
+    GWorldPtr world = nullptr;
+    EXPECT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+    CGrafPtr port = nullptr;
+    GDHandle device = nullptr;
+    GetGWorld(&port, &device);
+    SetGWorld(world, nullptr);
+    RGBForeColor(&red);
+    PaintRect(&bounds);
+    SetGWorld(port, device);
+    ICMSequence sequence = nullptr;
+    const PixMapHandle pixels = GetPortPixMap(world);
+    EXPECT_EQ(CompressSequenceBegin(&sequence, pixels, nullptr, &bounds, nullptr, 32, 'rle ', nullptr, 0x200, 0, 1,
+                                    nullptr, 0, description),
+              noErr);
+    EXPECT_EQ(CompressSequenceFrame(sequence, pixels, &bounds, 0, frame, size, nullptr, nullptr), noErr);
+    CDSequenceEnd(sequence);
+    DisposeGWorld(world);
+  }
+
   void makeMovie() const {
     const Movie movie = NewMovie(0);
-    const Track track = NewMovieTrack(movie, 2 << 16, 2 << 16, 0);
+    const Track track = NewMovieTrack(movie, 16 << 16, 16 << 16, 0);
     const Handle data = NewHandle(0);
     OwnedHandle reference;
     PtrToHand(&data, reference.out(), sizeof data);
     const Media media = NewTrackMedia(track, 'vide', 600, reference, 'hndl');
-    const OwnedHandle handle(NewHandleClear(sizeof(ImageDescription)));
-    auto& description = *reinterpret_cast<ImageDescription*>(*Handle{handle});
-    description.size = sizeof description;
-    description.codec = 'raw ';
-    description.width = description.height = 2;
-    description.depth = 32;
-    const std::uint8_t pixels[] = {0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0};
+    const OwnedHandle description(NewHandle(0));
+    char frame[10000];
+    std::int32_t size = 0;
+    compress(reinterpret_cast<ImageDescriptionHandle>(Handle{description}), frame, &size);
     EXPECT_EQ(BeginMediaEdits(media), noErr);
-    EXPECT_EQ(AddMediaSample2(media, pixels, sizeof pixels, 600, 0,
-                              reinterpret_cast<SampleDescriptionHandle>(Handle{handle}), 1, 0, nullptr),
+    EXPECT_EQ(AddMediaSample2(media, frame, size, 600, 0,
+                              reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
               noErr);
     EndMediaEdits(media);
     EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
@@ -230,7 +251,7 @@ class SoftwareFromServer : public testing::Test {
     EXPECT_EQ(KMNewDataReferenceFromFSSpec(&file, 0, reference.out(), &type), noErr);
     if (NewMovieFromDataRef(&movie, 1, &id, reference, type) != noErr) return "no movie";
     GWorldPtr world = nullptr;
-    const Rect bounds{0, 0, 2, 2};
+    const Rect bounds{0, 0, 16, 16};
     EXPECT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
     CGrafPtr port = nullptr;
     GDHandle device = nullptr;
@@ -275,10 +296,11 @@ class SoftwareFromServer : public testing::Test {
 TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
   checksum = checksumOf(package);
   program([&] { return makeMovie(), std::string(); });
+  EXPECT_EQ(program([&] { return showMovie(); }), "red");
   fs::remove(plugInPath);
   EXPECT_EQ(program([&] { return showMovie(); }), "nothing");
   EXPECT_EQ(program(install), "\5codec");
-  EXPECT_EQ(readFile(plugInPath), readFile(plugIn));
+  EXPECT_TRUE(readFile(plugInPath) == readFile(plugIn));
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
   EXPECT_EQ(program(install), "none") << "the version is known";
 }
