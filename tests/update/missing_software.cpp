@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/grevel/worlds.h"
@@ -162,6 +163,38 @@ namespace {
 
 constexpr char plugInName[] = "image_codecs.so";
 
+// Somebody who agrees to everything, and gives up when a package does not arrive.
+class User {
+ public:
+  User() { InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0.1, act, this, &timer_); }
+  ~User() { RemoveEventLoopTimer(timer_); }
+
+ private:
+  static void act(EventLoopTimerRef, void* self) {
+    const DialogRef dialog = GetDialogFromWindow(FrontWindow());
+    if (!dialog) return;
+    std::int16_t kind = 0;
+    Rect place;
+    constexpr std::int16_t cancelButton = 2, itemsOfPackageError = 3;
+    GetDialogItem(dialog, cancelButton, &kind, nullptr, &place);
+    InputScript& input = static_cast<User*>(self)->input_;
+    if (CountDITL(dialog) != itemsOfPackageError || kind != buttonItem) {
+      input.type(keyReturn, returnCharacter);
+      return;
+    }
+    CGrafPtr port = nullptr;
+    GetPort(&port);
+    SetPort(GetDialogPort(dialog));
+    Point where{static_cast<std::int16_t>(place.top + 5), static_cast<std::int16_t>(place.left + 5)};
+    LocalToGlobal(&where);
+    SetPort(port);
+    input.moveMouse(where).pressButton().releaseButton();
+  }
+
+  InputScript input_;
+  EventLoopTimerRef timer_ = nullptr;
+};
+
 class SoftwareFromServer : public testing::Test {
  protected:
   SoftwareFromServer() {
@@ -178,7 +211,6 @@ class SoftwareFromServer : public testing::Test {
            "\" display_name=\"Codec\" version=\"01008000\" moddate=\"00000000\" install_location=\"plug\"></package>";
   }
 
-  // A program in the life of the user, who presses Return now and then.
   template <typename Run>
   static std::string program(Run run) {
     return inNewProcess([&] {
@@ -186,8 +218,7 @@ class SoftwareFromServer : public testing::Test {
       EXPECT_EQ(EnterMovies(), noErr);
       wantToKnow();
       const LaunchRecorder launched;
-      InputScript user;
-      for (int i = 1; i < 40; ++i) user.at(i * 0.25).type(keyReturn, returnCharacter);
+      const User user;
       const std::string answer = run();
       ExitMovies();
       return answer;
@@ -265,7 +296,7 @@ class SoftwareFromServer : public testing::Test {
     const auto* const pixel = reinterpret_cast<const std::uint8_t*>(GetPixBaseAddr(GetPortPixMap(world)));
     const bool isRed = pixel[1] == 0xFF && pixel[2] == 0;
     SetGWorld(port, device);
-    RunEventLoop(2);  // what was missing is told a moment later
+    RunEventLoop(1.2);  // what was missing is told a moment later
     DisposeMovie(movie);
     DisposeGWorld(world);
     return isRed ? "red" : "nothing";
@@ -279,9 +310,9 @@ class SoftwareFromServer : public testing::Test {
     EXPECT_EQ(KMReportMissingSoftware(&names, &request, 'gmpl', requestBySelector), noErr);
     if (!names) return "none";
     const std::string text(textOf(names));
-    EXPECT_EQ(KMReportMissingSoftware(names, &request, 'inpl', requestBySelector), noErr);
+    const OSErr error = KMReportMissingSoftware(names, &request, 'inpl', requestBySelector);
     DisposeHandle(names);
-    return text;
+    return text + " " + std::to_string(error);
   }
 
   const fs::path plugInPath = scratchFolder() / "halden/Components" / plugInName;
@@ -299,7 +330,7 @@ TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
   fs::remove(plugInPath);
   EXPECT_EQ(program([&] { return showMovie(); }), "nothing");
-  EXPECT_EQ(program(install), "\5codec");
+  EXPECT_EQ(program(install), "\5codec 0");
   EXPECT_TRUE(readFile(plugInPath) == readFile(plugIn));
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
   EXPECT_EQ(program(install), "none") << "the version is known";
@@ -311,7 +342,7 @@ TEST_F(SoftwareFromServer, NothingIsInstalledButWhatWasChecked) {
   program([&] { return showMovie(); });
   const std::string good = package;
   const auto isInstalled = [&] {
-    program(install);
+    EXPECT_NE(program(install), "none");
     return fs::exists(plugInPath);
   };
   checksum = checksumOf(good + "x");
