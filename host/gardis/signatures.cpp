@@ -1,6 +1,7 @@
 #include "host/gardis.h"
 
 #ifdef HALDEN_HAS_OPENSSL
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 
@@ -22,6 +23,8 @@ bool verify(EVP_PKEY* key, std::string_view digest, std::string_view signature) 
 }  // namespace
 
 OSErr GardisVerifyDigest(std::string_view publicKey, std::string_view digest, std::string_view signature) {
+  // What OpenSSL would free at the end of the process, threads of the library still use.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const unsigned char* next = bytesOf(publicKey);
   const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(
       publicKey.empty() ? nullptr

@@ -137,6 +137,22 @@ TEST_F(HTTPData, ErrorsAreErrors) {
   EXPECT_EQ(bytes, "yes");
 }
 
+TEST_F(HTTPData, GoesThroughTheProxyForStreams) {
+  const std::string url = server.url(""), port = url.substr(url.rfind(':') + 1);
+  Str255 name;
+  copyText("127.0.0.1", name);
+  ASSERT_EQ(KMSPrefsAddProxySetting('http', std::stoi(port), kmsPrefActive, 0, name), noErr);
+  server.answer("http://movies.invalid/a", {"yes", "text/plain"});
+  OwnedHandle reference;
+  constexpr char address[] = "http://movies.invalid/a";
+  QRMemPtrToHand(address, reference.out(), sizeof address);
+  OwnedInstance handler;
+  ASSERT_EQ(OpenADataHandler(reference, 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
+  std::string bytes(3, 0);
+  EXPECT_EQ(read(handler, 0, &bytes), noErr);
+  EXPECT_EQ(bytes, "yes");
+}
+
 TEST_F(HTTPData, MoviesPlayFromAServer) {
   const auto path = scratchFolder() / "sound.mov";
   const Movie made = NewMovie(0);

@@ -7,6 +7,7 @@
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/saving.h"
 #include "update/package_list.h"
 #include "update/texts.h"
 
@@ -22,6 +23,40 @@ std::string atom(OSType type, const std::string& contents) {
   return big(static_cast<std::uint32_t>(contents.size()) + 8) + big(type) + contents;
 }
 
+std::string parts(const std::string& name, const std::string& data, std::uint32_t version = 0x01008000) {
+  return atom('loca', "plug") + atom('fnam', name) + atom('vers', big(version)) + atom('data', data);
+}
+
+// The atoms of one file, and the steps by which the library installs it.
+fs::path packagePath() { return scratchFolder() / "package"; }
+void writePackage(const std::string& parts) {
+  std::ofstream(packagePath(), std::ios::binary) << "before" << atom('file', parts);
+}
+OSErr installPackage(std::string* installedPath) {
+  FSSpec spec;
+  std::int16_t file = 0;
+  EXPECT_EQ(NativePathNameToFSSpec(packagePath().c_str(), &spec), noErr);
+  EXPECT_EQ(FSpOpenDF(&spec, openForReading, &file), noErr);
+  OwnedInstance action;
+  EXPECT_EQ(OpenADefaultComponent('inac', 'thng', action.out()), noErr);
+  std::uint32_t flags = 0, shared = 0;
+  ComponentResult result = InstallActionInit(action, file, 6);
+  if (result == noErr) result = InstallActionPreInstall(action, &flags, &shared);
+  if (result == noErr) result = InstallActionInstall(action, &flags, &shared);
+  if (result == noErr) result = InstallActionPostInstall(action, &flags, &shared);
+  if (result == noErr && installedPath) {
+    OwnedHandle path;
+    EXPECT_EQ(InstallActionGetInfo(action, 'exnp', path.out()), noErr);
+    *installedPath = textOf(Handle{path});
+  }
+  FSClose(file);
+  return static_cast<OSErr>(result);
+}
+std::string readAll(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 class InstallAction : public testing::Test {
  protected:
   InstallAction() {
@@ -32,36 +67,11 @@ class InstallAction : public testing::Test {
     plugIns = path;
   }
 
-  // The atoms of one file, installed by the steps that the library takes.
   OSErr install(const std::string& parts) {
-    const fs::path package = scratchFolder() / "package";
-    std::ofstream(package, std::ios::binary) << "before" << atom('file', parts);
-    FSSpec spec;
-    std::int16_t file = 0;
-    EXPECT_EQ(NativePathNameToFSSpec(package.c_str(), &spec), noErr);
-    EXPECT_EQ(FSpOpenDF(&spec, openForReading, &file), noErr);
-    OwnedInstance action;
-    EXPECT_EQ(OpenADefaultComponent('inac', 'thng', action.out()), noErr);
-    std::uint32_t flags = 0, shared = 0;
-    ComponentResult result = InstallActionInit(action, file, 6);
-    if (result == noErr) result = InstallActionPreInstall(action, &flags, &shared);
-    if (result == noErr) result = InstallActionInstall(action, &flags, &shared);
-    if (result == noErr) result = InstallActionPostInstall(action, &flags, &shared);
-    if (result == noErr) {
-      OwnedHandle path;
-      EXPECT_EQ(InstallActionGetInfo(action, 'exnp', path.out()), noErr);
-      installedPath = textOf(Handle{path});
-    }
-    FSClose(file);
-    return static_cast<OSErr>(result);
+    writePackage(parts);
+    return installPackage(&installedPath);
   }
-  static std::string parts(const std::string& name, const std::string& data, std::uint32_t version = 0x01008000) {
-    return atom('loca', "plug") + atom('fnam', name) + atom('vers', big(version)) + atom('data', data);
-  }
-  std::string contents(const std::string& name) const {
-    std::ifstream file(plugIns / name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  std::string contents(const std::string& name) const { return readAll(plugIns / name); }
 
   fs::path plugIns;
   std::string installedPath;
@@ -115,4 +125,19 @@ TEST_F(InstallAction, RefusesWhatIsDamaged) {
   EXPECT_NE(install(big(4) + big('data') + whole), noErr) << "an atom smaller than its head";
   EXPECT_NE(install(atom('vers', "1") + whole), noErr);
   EXPECT_FALSE(fs::exists(plugIns / "codec.so"));
+}
+
+// The folder for plug-ins is the one in which the disk fails.
+TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
+  const fs::path plugIns = scratchFolder() / "halden/Components", own = "install_action.so";
+  const fs::path plugIn = fs::canonical(plugIns / own);
+  fs::remove_all(plugIns);
+  fs::permissions(savingFolder(), fs::perms::owner_all);
+  fs::create_directory_symlink(savingFolder(), plugIns);
+  writePackage(parts("codec.so", std::string(20000, 'n'), 0x02008000));
+  expectNothingIsLost({[&] {
+                         fs::copy_file(plugIn, savingFolder() / own);
+                         std::ofstream(savingFolder() / "codec.so") << std::string(10000, 'o');
+                       },
+                       [] { return installPackage(nullptr); }, [] { return readAll(savingFolder() / "codec.so"); }});
 }
