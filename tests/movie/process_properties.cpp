@@ -62,8 +62,10 @@ TEST(ProcessProperties, CanBeReadAndSetAsTheirFlagsSay) {
 }
 
 TEST(ProcessProperties, TheCacheSizeLiesWithItsDataHandler) {
+  const ComponentDescription own{'dhlr', 'url ', 'htt2', 0, 0};
+  if (const Component delivered = FindNextComponent(nullptr, &own)) UnregisterComponent(delivered);
   std::uint64_t value = 5;
-  EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), -2195) << "no such data handler yet";
+  EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), -2195) << "no such data handler";
   const ComponentOperation operations[] = {{-12, receiveCall<getProperty>}, {-13, receiveCall<setProperty>}};
   RegisterComponent({{'dhlr', 'url ', 'htt2', 0, 0}, 1, "http", operations, {}});
   EXPECT_EQ(KMSetProcessProperty_priv('dhlr', 'dcsm', 8, &value), 0);
