@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <list>
 #include <map>
 #include <new>
 
@@ -25,6 +26,8 @@ struct Download::Shared {
   std::string url;
   Route route;
   int file = -1;
+  std::shared_ptr<const Shared> earlier;  // what was kept of the same address
+  std::string validator;                  // tells this data from any other under the address; written by the thread
 
   // Guarded by the lock.
   mutable std::mutex lock;
@@ -102,13 +105,18 @@ class Receiver {
   }
 
   // Some of the data is there, and the server can tell whether the rest still belongs to it.
-  bool canGoOn() const { return received_ > 0 && !validator_.empty() && !isRefused_ && !download_.mustStop(); }
+  bool canGoOn() const { return received_ > 0 && !download_.validator.empty() && !isRefused_ && !download_.mustStop(); }
 
   // One request: for all, or for the rest.
   OSErr receive(const std::string& url) {
     curl_slist* headers = nullptr;
     const bool isRest = received_ > 0;
-    if (isRest) headers = curl_slist_append(headers, ("If-Range: " + validator_).c_str());
+    if (isRest) headers = curl_slist_append(headers, ("If-Range: " + download_.validator).c_str());
+    if (!isRest && download_.earlier) {
+      const std::string& kept = download_.earlier->validator;
+      const char* const question = kept.front() == '"' ? "If-None-Match: " : "If-Modified-Since: ";
+      headers = curl_slist_append(headers, (question + kept).c_str());
+    }
     const std::string range = std::to_string(received_) + "-";
     curl_easy_setopt(curl_, CURLOPT_RANGE, isRest ? range.c_str() : nullptr);
     curl_easy_setopt(curl_, CURLOPT_HTTPHEADER, headers);
@@ -151,6 +159,11 @@ class Receiver {
     hasBegun_ = true;
     constexpr long rest = 206, firstError = 400, notFound = 404, isGone = 410, firstRefusal = 401, lastRefusal = 403;
     const long code = status();
+    constexpr long sameAsBefore = 304;
+    if (code == sameAsBefore && download_.earlier && received_ == 0) {
+      takeEarlier();
+      return true;
+    }
     if (code >= firstError) {
       error_ = code == notFound || code == isGone                ? fnfErr
                : code >= firstRefusal && code <= lastRefusal ? permErr
@@ -163,13 +176,24 @@ class Receiver {
       return false;
     }
     if (received_ > 0) return true;
-    validator_ = headers_.validator;
+    download_.validator = headers_.validator;
     download_.change([&] {
       download_.progress.size = headers_.size;
       download_.progress.mimeType = headers_.mimeType;
       download_.progress.hasAnswered = true;
     });
     return true;
+  }
+
+  void takeEarlier() {
+    const Download::Shared& earlier = *download_.earlier;
+    download_.validator = earlier.validator;
+    received_ = earlier.progress.received;
+    download_.change([&] {
+      dup2(earlier.file, download_.file);
+      download_.progress = earlier.progress;
+      download_.progress.hasEnded = false;
+    });
   }
 
   bool take(const char* bytes, std::size_t count) {
@@ -236,7 +260,6 @@ class Receiver {
   CURL* curl_;
   std::uint64_t startedAt_ = 0;
   std::int64_t received_ = 0;
-  std::string validator_;
   Headers headers_;
   bool hasBegun_ = false;   // the answer to this request is taken
   bool isRefused_ = false;  // asking again has no use
@@ -267,16 +290,53 @@ int makeFile() {
   return file;
 }
 
+}  // namespace
+
 struct Downloads {
+  // Finished ones, the oldest first. The lock is held for all of these.
+  void keep(const std::shared_ptr<Download::Shared>& done) {
+    std::erase_if(kept, [&](const auto& each) { return each->url == done->url; });
+    done->earlier.reset();
+    kept.push_back(done);
+    makeRoom();
+  }
+  void makeRoom() {
+    std::int64_t used = 0;
+    for (const auto& each : kept) used += each->progress.received;
+    while (!kept.empty() && used > room) {
+      used -= kept.front()->progress.received;
+      kept.pop_front();
+    }
+  }
+  std::shared_ptr<const Download::Shared> find(const std::string& url) const {
+    for (const auto& each : kept) {
+      if (each->url == url) return each;
+    }
+    return nullptr;
+  }
+
   std::mutex lock;
   std::map<std::string, std::weak_ptr<Download>> byAddress;
+  std::list<std::shared_ptr<const Download::Shared>> kept;
+  std::int64_t room = 0;
 };
+
+namespace {
 Downloads& downloads() {
   static auto& all = *new Downloads;
   return all;
 }
-
 }  // namespace
+
+void Download::setCacheSize(std::int64_t bytes) {
+  const std::lock_guard hold(downloads().lock);
+  downloads().room = std::max<std::int64_t>(bytes, 0);
+  downloads().makeRoom();
+}
+std::int64_t Download::cacheSize() {
+  const std::lock_guard hold(downloads().lock);
+  return downloads().room;
+}
 
 std::shared_ptr<Download> Download::of(const std::string& url, const Route& route) {
   using Held = std::shared_ptr<Shared>;
@@ -289,6 +349,7 @@ std::shared_ptr<Download> Download::of(const std::string& url, const Route& rout
   const auto shared = std::make_shared<Shared>();
   shared->url = url;
   shared->route = route;
+  shared->earlier = downloads().find(url);
   shared->file = makeFile();
   if (shared->file < 0) return nullptr;
   const std::shared_ptr<Download> download(new Download(shared));
@@ -318,6 +379,12 @@ std::shared_ptr<Download> Download::of(const std::string& url, const Route& rout
 
 Download::~Download() {
   shared_->change([&] { shared_->isStopped = true; });
+  const Progress last = progress();
+  if (!last.hasEnded || last.error != noErr || shared_->validator.empty() || last.received > cacheSize()) return;
+  withoutExceptions([&] {
+    const std::lock_guard hold(downloads().lock);
+    downloads().keep(shared_);
+  });
 }
 
 Download::Progress Download::progress() const {

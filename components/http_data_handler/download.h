@@ -22,6 +22,11 @@ class Download {
   static std::shared_ptr<Download> of(const std::string& url, const Route& route);
   ~Download();  // ends it
 
+  // How many bytes of finished downloads are kept on the disk, for those that want the same address again: the server
+  // is then asked whether they still count. 0 at first.
+  static void setCacheSize(std::int64_t bytes);
+  static std::int64_t cacheSize();
+
   // What is known so far. After an error only what arrived before can be read.
   struct Progress {
     std::int64_t received = 0;
@@ -45,6 +50,7 @@ class Download {
 
  private:
   friend class Receiver;
+  friend struct Downloads;
   struct Shared;
   explicit Download(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
   std::shared_ptr<Shared> shared_;

@@ -231,6 +231,24 @@ OSErr getFileName(RemoteData* data, unsigned char* name) {
   if (const OSErr error = getFileNameString(data, text.out()); error != noErr) return error;
   return MRStringGetPString(text, name, sizeof(Str255), GetApplicationTextEncoding()) ? noErr : bdNamErr;
 }
+// The cache serves the whole process.
+OSErr getProperty(RemoteData*, OSType propertyClass, OSType property, Size room, void* value, std::uint32_t* used) {
+  const std::int64_t size = Download::cacheSize();
+  if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
+  if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;
+  std::memcpy(value, &size, sizeof size);
+  if (used) *used = sizeof size;
+  return noErr;
+}
+OSErr setProperty(RemoteData*, OSType propertyClass, OSType property, Size given, const void* value) {
+  std::int64_t size = 0;
+  if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
+  if (given != static_cast<Size>(sizeof size)) return badPropertySize;
+  std::memcpy(&size, value, sizeof size);
+  Download::setCacheSize(size);
+  return noErr;
+}
+
 OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
   if (!flags) return paramErr;
   *flags = 0;
@@ -240,6 +258,8 @@ OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
 constexpr std::array ownOperations = {
     ComponentOperation{openComponentSelector, receiveCall<open>},
     ComponentOperation{closeComponentSelector, receiveCall<close>},
+    ComponentOperation{KMGetComponentPropertySelector, receiveCall<getProperty>},
+    ComponentOperation{KMSetComponentPropertySelector, receiveCall<setProperty>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
     ComponentOperation{DataHSetDataRefSelector, receiveCall<setDataRef>},
     ComponentOperation{DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},

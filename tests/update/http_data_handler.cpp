@@ -116,6 +116,30 @@ TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
   EXPECT_NE(read(open("/changed"), 0, &bytes), noErr);
 }
 
+TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
+  std::string text = "first", tag = "\"1\"";
+  server.answer("/page", [&](const std::string& request) {
+    if (request.find("If-None-Match: " + tag) != request.npos) return Page{"", "", 304};
+    return Page{text, "text/plain", 200, "ETag: " + tag + "\r\n"};
+  });
+  std::string bytes(5, 0);
+  const auto get = [&] {
+    EXPECT_EQ(read(open("/page"), 0, &bytes), noErr);
+    return bytes;
+  };
+  get();
+  text = "other";
+  EXPECT_EQ(get(), "other") << "nothing is kept at first";
+  const std::int64_t room = 1000;
+  EXPECT_EQ(KMSetProcessProperty('dhlr', 'dcsm', sizeof room, &room), noErr);
+  get();
+  text = "third";
+  EXPECT_EQ(get(), "other");
+  EXPECT_EQ(get(), "other");
+  tag = "\"2\"";
+  EXPECT_EQ(get(), "third");
+}
+
 TEST_F(HTTPData, ErrorsAreErrors) {
   const struct {
     int status;
