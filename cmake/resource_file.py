@@ -63,6 +63,8 @@ def atom(type, *parts):
 
 
 def item(kind, top, left, bottom, right, text=""):
+    """A button, a check box, a text or a place of a dialog, which the program draws ("user"; "drawn" answers no clicks,
+    and neither does a text)."""
     kinds = {"button": 4, "check box": 5, "text": 0x88, "edit": 16, "user": 0, "drawn": 0x80}
     data = pstring(text)
     return u32(0) + u16(top, left, bottom, right) + u8(kinds[kind]) + data + b"\0" * (1 - len(data) % 2)
