@@ -58,9 +58,9 @@ struct Registrations {
 };
 
 struct Codecs {
-  const Registrations<runs> first;
-  const Registrations<colorCells> second;
-  const Registrations<indexCells> third;
+  const Registrations<runs> first{};
+  const Registrations<colorCells> second{};
+  const Registrations<indexCells> third{};
   const ComponentRegistration all[6] = {first.decompressor, first.compressor,   second.decompressor,
                                         second.compressor,  third.decompressor, third.compressor};
 };

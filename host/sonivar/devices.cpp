@@ -215,7 +215,8 @@ std::int32_t AudioStreamSetFrameProcedure(AudioStreamID stream, AudioFrameProced
   AudioStream* found = nullptr;
   const auto device = AudioDeviceRegistry::get().findStream(stream, &found);
   if (!device) return noSuchAudioStream;
-  found->frames.replace(procedure ? std::make_unique<const AudioFrameSource>(procedure, refCon) : nullptr);
+  found->frames.replace(
+      procedure ? std::unique_ptr<const AudioFrameSource>(new AudioFrameSource{procedure, refCon}) : nullptr);
   return 0;
 }
 

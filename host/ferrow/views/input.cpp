@@ -56,7 +56,7 @@ OSErr moveFocus(WindowRef window, FocusPart direction) {
   // The view with the focus may have another part that takes it; and it is asked again when all others
   // refuse.
   if (const auto now = std::ranges::find(order, window->focus); now != order.end())
-    std::ranges::rotate(order, now);
+    std::rotate(order.begin(), now, order.end());
   if (window->focus) order.push_back(window->focus);
   for (const UXViewRef each : order) {
     if (!IsValidWindow(window)) break;
