@@ -241,7 +241,7 @@ void DoMovieUpdateCheck_priv(Movie movie, std::uint32_t flags) {
   constexpr std::uint32_t atOnce = 0x1;
   if (flags & atOnce) {
     doMovieUpdateCheckSync(nullptr);
-  } else {
+  } else if (isMovie(movie)) {
     withoutExceptions([&] { takeStep(movie); });
   }
 }

@@ -380,7 +380,9 @@ std::shared_ptr<Download> Download::of(const std::string& url, const Route& rout
 Download::~Download() {
   shared_->change([&] { shared_->isStopped = true; });
   const Progress last = progress();
-  if (!last.hasEnded || last.error != noErr || shared_->validator.empty() || last.received > cacheSize()) return;
+  // The last bytes may be there before the connection has ended.
+  const bool isWhole = last.hasEnded || (last.size >= 0 && last.received == last.size);
+  if (!isWhole || last.error != noErr || shared_->validator.empty() || last.received > cacheSize()) return;
   withoutExceptions([&] {
     const std::lock_guard hold(downloads().lock);
     downloads().keep(shared_);

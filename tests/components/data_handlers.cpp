@@ -247,7 +247,7 @@ TEST_P(FileHandler, ReadsRelativeReferences) {
 
 TEST(URLHandler, IsForFilesOnly) {
   EnterMovies();
-  EXPECT_EQ(GetDataHandler(urlHandle("http://h/a.mov"), 'url ', dataRefCanRead), nullptr);
+  EXPECT_EQ(GetDataHandler(urlHandle("ftp://h/a.mov"), 'url ', dataRefCanRead), nullptr);
   EXPECT_EQ(GetMoviesError(), noDataHandler);
 }
 
