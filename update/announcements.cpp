@@ -105,7 +105,8 @@ std::optional<std::uint32_t> measureFile(const AnnouncementCondition& condition)
   FSSpec file;
   std::uint32_t version = 0;
   copyText(condition.fileName, name);
-  if (FSMakeFSSpec(volume, folder, name, &file) != noErr || getFileVersion(file, &version) != noErr) return {};
+  if (FSMakeFSSpec(volume, folder, name, &file) != noErr || getFileVersion(file, &version) != noErr)
+    return {};
   return version;
 }
 
@@ -125,17 +126,19 @@ std::optional<std::uint32_t> measure(const AnnouncementCondition& condition) {
 }
 
 bool compare(std::uint32_t a, std::size_t comparison, std::uint32_t b) {
-  const bool answers[] = {a == b, a != b, a < b, a <= b, a > b, a >= b};
+  const bool answers[] = {a == b, a != b, a<b, a <= b, a> b, a >= b};
   return answers[comparison];
 }
 
-void logCondition(const AnnouncementCondition& condition, const std::optional<std::uint32_t>& measured, bool isMet) {
+void logCondition(const AnnouncementCondition& condition, const std::optional<std::uint32_t>& measured,
+                  bool isMet) {
   if (condition.kind == gestalt) {
     UpdateLogFilePrintf("\t\tGestalt '%O' ", condition.selector);
   } else if (condition.kind == fileVersion) {
     UpdateLogFilePrintf("\t\tFile '%s' in '%O' ", condition.fileName.c_str(), condition.location);
   } else {
-    UpdateLogFilePrintf("\t\tComponent '%O'/'%O'/'%O' ", condition.type, condition.subtype, condition.manufacturer);
+    UpdateLogFilePrintf("\t\tComponent '%O'/'%O'/'%O' ", condition.type, condition.subtype,
+                        condition.manufacturer);
   }
   if (!measured) {
     UpdateLogFilePrintf("does not exist ");
@@ -154,8 +157,8 @@ bool valueShouldAnnounce(const AnnouncementCondition& condition) {
   const std::optional<std::uint32_t> measured = measure(condition);
   const bool isMet = !measured          ? condition.isMetWithout
                      : !condition.value ? true
-                                        : compare(*measured & condition.mask.value_or(UINT32_MAX), condition.comparison,
-                                                  *condition.value);
+                                        : compare(*measured & condition.mask.value_or(UINT32_MAX),
+                                                  condition.comparison, *condition.value);
   logCondition(condition, measured, isMet);
   return isMet;
 }
@@ -174,7 +177,8 @@ OSErr begin(AnnouncementParseState* state, std::string_view name, const char** a
   if (name == "kmannouncement") {
     if (state->checkID != 0 || !attributes) return badAnnouncement;
     for (; attributes[0]; attributes += 2) {
-      if (std::string_view(attributes[0]) == "check_id") state->checkID = numberFromHexadecimal(attributes[1]);
+      if (std::string_view(attributes[0]) == "check_id")
+        state->checkID = numberFromHexadecimal(attributes[1]);
     }
     return state->checkID != 0 ? OSErr{noErr} : badAnnouncement;
   }
@@ -255,7 +259,8 @@ OSErr parse(Handle text, AnnouncementParseState* state) {
   };
   OwnedHandle reference;
   if (!step(XMLParseSetEventParseRefCon(parser, state), "\tgXMLParseSetEventParseRefCon FAILED (%d)\n") ||
-      !step(XMLParseSetStartElementHandler(parser, startElement), "\tXMLParseSetStartElementHandler FAILED (%d)\n") ||
+      !step(XMLParseSetStartElementHandler(parser, startElement),
+            "\tXMLParseSetStartElementHandler FAILED (%d)\n") ||
       !step(XMLParseSetEndElementHandler(parser, endElement), "\tXMLParseSetEndElementHandler FAILED (%d)\n"))
     return error;
   error = QRMemPtrToHand(&text, reference.out(), sizeof text);
@@ -269,7 +274,8 @@ OSErr parseKMAnnouncementXML(Handle text, AnnouncementResult* result) {
   *result = {};
   return withoutExceptions([&] {
     UpdateLogFileCheck_priv();
-    UpdateLogFilePrintf("\n=======================================================\nKM Announcement Check Begun\n");
+    UpdateLogFilePrintf(
+        "\n=======================================================\nKM Announcement Check Begun\n");
     AnnouncementParseState state;
     const OSErr error = parse(text, &state);
     result->checkID = static_cast<std::int32_t>(state.checkID);

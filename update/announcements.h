@@ -1,5 +1,5 @@
-// The vendor's news: an XML text with announcements, each perhaps with conditions on this installation. The first one
-// whose conditions are met counts.
+// The vendor's news: an XML text with announcements, each perhaps with conditions on this installation. The
+// first one whose conditions are met counts.
 //
 //   <kmannouncement check_id="2F">
 //     <announcement>
@@ -8,9 +8,10 @@
 //     </announcement>
 //   </kmannouncement>
 //
-// Conditions, of which all must be met: gestalt (selector), fileversion (name, location) and componentversion (type,
-// subtype, manufacturer), each with mask, op (EQ NE LT LE GT GE) and value, and with "default", the answer when there
-// is nothing to compare with. Without a value it is enough that there is something. Numbers are hexadecimal.
+// Conditions, of which all must be met: gestalt (selector), fileversion (name, location) and componentversion
+// (type, subtype, manufacturer), each with mask, op (EQ NE LT LE GT GE) and value, and with "default", the
+// answer when there is nothing to compare with. Without a value it is enough that there is something. Numbers
+// are hexadecimal.
 #pragma once
 
 #include <string>

@@ -10,7 +10,7 @@ inline constexpr std::uint32_t oneWeek = 604800;
 std::uint32_t secondsNow();
 
 bool userWantsNoNews();
-std::uint32_t nextCheckTime();     // 0: now
+std::uint32_t nextCheckTime();      // 0: now
 std::int32_t lastAnnouncementID();  // INT32_MIN: none was shown
 
 OSErr setDontUpdateNotify(bool wantsNone);

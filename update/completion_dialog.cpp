@@ -21,10 +21,12 @@ Results readResults(KMAtomContainer packages, KMAtom parent) {
   if (!packages) return results;
   results.packages = KMCountChildrenOfType_priv(packages, parent, 'pckg');
   for (int i = 1; i <= results.packages; ++i) {
-    const KMAtom package = KMFindChildByIndex_priv(packages, parent, 'pckg', static_cast<std::int16_t>(i), nullptr);
+    const KMAtom package =
+        KMFindChildByIndex_priv(packages, parent, 'pckg', static_cast<std::int16_t>(i), nullptr);
     const KMAtom atom = KMFindChildByID_priv(packages, package, 'rslt', 1, nullptr);
     Big<std::int16_t> result = 0;
-    if (!atom || KMCopyAtomDataToPtr_priv(packages, atom, false, sizeof result, &result, nullptr) != noErr) continue;
+    if (!atom || KMCopyAtomDataToPtr_priv(packages, atom, false, sizeof result, &result, nullptr) != noErr)
+      continue;
     ++results.installed;
     results.needReopen |= result == needsReopen;
     results.needRestart |= result == needsRestart;
@@ -42,7 +44,9 @@ Text chooseText(const Results& results, std::uint32_t mode, OSErr error) {
     text.entry = error == noErr ? none : noneWithError;
   } else {
     text.entry = results.installed == results.packages ? all : some;
-    text.entry = static_cast<std::int16_t>(text.entry + (results.needRestart ? 2 : results.needReopen ? 1 : 0));
+    text.entry = static_cast<std::int16_t>(text.entry + (results.needRestart  ? 2
+                                                         : results.needReopen ? 1
+                                                                              : 0));
   }
   constexpr struct {
     std::uint32_t mode;
@@ -62,9 +66,10 @@ std::string readText(const Text& text) {
   if (application && application->dialogTextProc) {
     std::uint32_t value = 0;
     OwnedHandle own;
-    const ComponentResult result = application->dialogTextProc('dstr', text.entry, 0, &value, own.out(),
-                                                               application->dialogTextRefCon);
-    if (result == noErr && !textOf(Handle{own}).empty()) return std::string(textOf(Handle{own}).substr(0, 255));
+    const ComponentResult result =
+        application->dialogTextProc('dstr', text.entry, 0, &value, own.out(), application->dialogTextRefCon);
+    if (result == noErr && !textOf(Handle{own}).empty())
+      return std::string(textOf(Handle{own}).substr(0, 255));
   }
   return updateText(text.list, text.entry);
 }

@@ -40,7 +40,8 @@ struct DeferredActionInfo {
 bool readNumber(KMAtomContainer list, KMAtom action, KMAtomType type, std::uint32_t* value) {
   const KMAtom atom = KMFindChildByID_priv(list, action, type, 1, nullptr);
   Big<std::uint32_t> stored;
-  if (!atom || KMCopyAtomDataToPtr_priv(list, atom, false, sizeof stored, &stored, nullptr) != noErr) return false;
+  if (!atom || KMCopyAtomDataToPtr_priv(list, atom, false, sizeof stored, &stored, nullptr) != noErr)
+    return false;
   *value = stored;
   return true;
 }
@@ -49,7 +50,8 @@ bool readNumber(KMAtomContainer list, KMAtom action, KMAtomType type, std::uint3
 std::optional<DeferredActionInfo> getDeferredActionInfo(KMAtomContainer list, KMAtom action) {
   DeferredActionInfo info;
   std::uint32_t isBooked = 0;
-  if (!readNumber(list, action, 'book', &isBooked) || isBooked || !readNumber(list, action, 'flag', &info.flags) ||
+  if (!readNumber(list, action, 'book', &isBooked) || isBooked ||
+      !readNumber(list, action, 'flag', &info.flags) ||
       !readNumber(list, action, 'loct', &info.locatorKind) ||
       !readNumber(list, action, 'prmt', &info.parameterKind) ||
       !getAtomText(list, action, 'locd', INT32_MAX, &info.locator) ||
@@ -127,7 +129,8 @@ std::optional<std::int16_t> selectorOf(const DeferredActionInfo& action, OSType 
 }
 
 // The kind of the parameter, then the parameter.
-void callDeferredActionComponent(ComponentInstance instance, OSType message, const DeferredActionInfo& action) {
+void callDeferredActionComponent(ComponentInstance instance, OSType message,
+                                 const DeferredActionInfo& action) {
   const auto selector = instance ? selectorOf(action, message) : std::nullopt;
   if (!selector) return;
   std::string bytes = action.parameter;
@@ -152,11 +155,13 @@ void callDeferredActionComponent(ComponentInstance instance, OSType message, con
 
 // Takes the first action out that goes on with the last one's component, or else the first of all.
 std::optional<DeferredActionInfo> findNextDeferredAction(std::vector<DeferredActionInfo>* actions,
-                                                         const DeferredActionInfo* last, bool* isSameComponent) {
+                                                         const DeferredActionInfo* last,
+                                                         bool* isSameComponent) {
   auto next = actions->end();
   *isSameComponent = false;
   if (last && !(last->head().flags & ComponentLocator::runsAlone)) {
-    next = std::find_if(actions->begin(), actions->end(), [&](const auto& each) { return each.isFor(*last); });
+    next =
+        std::find_if(actions->begin(), actions->end(), [&](const auto& each) { return each.isFor(*last); });
     *isSameComponent = next != actions->end();
   }
   if (next == actions->end()) next = actions->begin();
@@ -177,8 +182,8 @@ OSErr addAliases(KMAtomContainer container, KMAtom parent, std::string_view file
     error = NewAliasMinimal(&file, alias.out());
     if (error != noErr) break;
     const HandleLock lock(alias);
-    error = KMInsertChild_priv(container, parent, 'alis', id, 0, static_cast<std::int32_t>(QRMemGetHandleSize(alias)),
-                               *Handle{alias}, nullptr);
+    error = KMInsertChild_priv(container, parent, 'alis', id, 0,
+                               static_cast<std::int32_t>(QRMemGetHandleSize(alias)), *Handle{alias}, nullptr);
   }
   return error;
 }
@@ -189,12 +194,14 @@ OSErr add(std::uint32_t flags, OSType locatorKind, Word locator, OSType paramete
   info.flags = flags;
   info.locatorKind = locatorKind;
   info.parameterKind = parameterKind;
-  OSErr error = locatorKind == 'cmpt' ? readBlock(locator, sizeof(ComponentLocator), &info.locator) : OSErr{paramErr};
+  OSErr error =
+      locatorKind == 'cmpt' ? readBlock(locator, sizeof(ComponentLocator), &info.locator) : OSErr{paramErr};
   if (error != noErr) return error;
   if (parameterKind == 'hndl' && parameter != Word()) {
     info.parameter = textOf(parameter.to<Handle>());
   } else if (parameterKind != 0) {
-    error = parameterKind == 'pntr' ? readBlock(parameter, sizeof(std::uint32_t), &info.parameter) : OSErr{paramErr};
+    error = parameterKind == 'pntr' ? readBlock(parameter, sizeof(std::uint32_t), &info.parameter)
+                                    : OSErr{paramErr};
     if (error != noErr) return error;
   }
   KMAtomContainer& list = updateState().deferredActions;

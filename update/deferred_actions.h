@@ -1,7 +1,7 @@
 // What components do when the present work is over; kinemo/missing_software.h describes the call.
 //
-// The list has an atom 'mi$$' for each action: 'book' (not 0: it has had its turn), 'flag', 'loct' and 'locd' (kind
-// and bytes of the locator), 'prmt' and 'prmd' (those of the parameter).
+// The list has an atom 'mi$$' for each action: 'book' (not 0: it has had its turn), 'flag', 'loct' and 'locd'
+// (kind and bytes of the locator), 'prmt' and 'prmd' (those of the parameter).
 #pragma once
 
 #include "update/missing_list.h"
@@ -27,8 +27,8 @@ OSErr KMAddDeferredAction_priv(std::uint32_t flags, OSType locatorKind, Word loc
 // Runs those that are there, and removes them. What is added meanwhile waits for the next time.
 void runDeferredActions();
 
-// Leaves an operation for the updater application, and opens that. fnfErr: it is not installed. The data of 'inpf'
-// are FSSpecs.
+// Leaves an operation for the updater application, and opens that. fnfErr: it is not installed. The data of
+// 'inpf' are FSSpecs.
 OSErr SendDeferredOperationToUpdaterApp(OSType operation, Handle data);
 // The files of such an operation that are still there, as a new handle of FSSpecs.
 OSErr getDeferredFiles(KMAtomContainer container, KMAtom operation, Handle* files);

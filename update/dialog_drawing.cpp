@@ -89,8 +89,10 @@ void drawLibraryPicture(const Rect& bounds) {
   Rect frame = reinterpret_cast<Picture*>(*Handle{picture})->frame;
   const auto middle = [](std::int16_t low, std::int16_t high) { return (high - low) / 2; };
   OffsetRect(&frame,
-             static_cast<std::int16_t>(bounds.left + middle(bounds.left, bounds.right) - frame.left - middle(frame.left, frame.right)),
-             static_cast<std::int16_t>(bounds.top + middle(bounds.top, bounds.bottom) - frame.top - middle(frame.top, frame.bottom)));
+             static_cast<std::int16_t>(bounds.left + middle(bounds.left, bounds.right) - frame.left -
+                                       middle(frame.left, frame.right)),
+             static_cast<std::int16_t>(bounds.top + middle(bounds.top, bounds.bottom) - frame.top -
+                                       middle(frame.top, frame.bottom)));
   DrawPicture(reinterpret_cast<PicHandle>(Handle{picture}), &frame);
 }
 

@@ -80,8 +80,8 @@ OSErr addTexts(KMAtomContainer packages) {
   for (const auto& each : texts) {
     if (error != noErr || KMFindChildByID_priv(packages, rootAtom, each.atom, 1, nullptr)) continue;
     const std::string text = updateText(updateTexts, each.text);
-    error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, static_cast<std::int32_t>(text.size()), text.data(),
-                               nullptr);
+    error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, static_cast<std::int32_t>(text.size()),
+                               text.data(), nullptr);
   }
   return error;
 }

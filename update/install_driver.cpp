@@ -79,7 +79,8 @@ class InstallRun {
 
   OSErr makePackage(KMAtom atom, KMAtomID id) {
     std::string name, text;
-    if (getAtomText(container_, atom, 'punm', 255, &name)) UpdateLogFilePrintf("Installing package '%s'\n", name.c_str());
+    if (getAtomText(container_, atom, 'punm', 255, &name))
+      UpdateLogFilePrintf("Installing package '%s'\n", name.c_str());
     if (KMFindChildByID_priv(container_, atom, 'vpws', 1, nullptr)) {
       if (!request_ || !(request_->flags & Request::leavesSystemPackages)) isForSystem_ = true;
       return noErr;
@@ -121,8 +122,9 @@ class InstallRun {
   std::uint64_t sizeIn(KMAtom package, KMAtomType type) const {
     constexpr std::size_t digits = 8;
     std::string text;
-    return getAtomText(container_, package, type, digits, &text) && text.size() == digits ? numberFromHexadecimal(text)
-                                                                                          : 0;
+    return getAtomText(container_, package, type, digits, &text) && text.size() == digits
+               ? numberFromHexadecimal(text)
+               : 0;
   }
 
   // --- Whether it can be done
@@ -144,11 +146,14 @@ class InstallRun {
       UpdateLogFilePrintf(line, error);
       return logged("\tpreflightDiskSpace FAILED (%d)\n", error);
     }
-    const auto isShort = [](std::uint64_t needed, std::uint32_t room) { return room != UINT32_MAX && needed > room; };
+    const auto isShort = [](std::uint64_t needed, std::uint32_t room) {
+      return room != UINT32_MAX && needed > room;
+    };
     if (downloadVolume == installVolume) {
       if (isShort(downloadSize_ + installSize_, downloadRoom)) packages_.diskProblem = noRoomAtAll;
     } else {
-      const bool downloads = isShort(downloadSize_, downloadRoom), installation = isShort(installSize_, installRoom);
+      const bool downloads = isShort(downloadSize_, downloadRoom),
+                 installation = isShort(installSize_, installRoom);
       packages_.diskProblem = downloads && installation ? noRoomAtAll
                               : downloads               ? noRoomForDownloads
                               : installation            ? noRoomForInstallation
@@ -220,8 +225,8 @@ class InstallRun {
       return noErr;
     }
     const bool wasRequestedByOther = request_ && request_->flags & Request::hasHandedOn;
-    displayPackageInstallCompletionDialog(container_, parent_, wasRequestedByOther ? +wasRequested : 0u, lastError,
-                                          request_);
+    displayPackageInstallCompletionDialog(container_, parent_, wasRequestedByOther ? +wasRequested : 0u,
+                                          lastError, request_);
     return noErr;
   }
 
@@ -245,7 +250,8 @@ class InstallRun {
       return false;
     }
     if (KMInstallGetPackageTargetOSType(package, &isForThisSystem) != noErr || !isForThisSystem) return false;
-    if (KMInstallGetPackageActionType(package, &action) == noErr && action == packageNeedsRestart) *installFlags |= 1;
+    if (KMInstallGetPackageActionType(package, &action) == noErr && action == packageNeedsRestart)
+      *installFlags |= 1;
     return userAgrees(package);
   }
 
@@ -342,7 +348,8 @@ OSErr installThesePackages(Handle names, Request* request) {
       return OSErr{noErr};
     }
     bool check = false;
-    error = downloadAndInstallNecessarySoftware(wanted, rootAtom, &check, hidesPackageList | warnsOfRestart, request);
+    error = downloadAndInstallNecessarySoftware(wanted, rootAtom, &check, hidesPackageList | warnsOfRestart,
+                                                request);
     if (error != noErr) UpdateLogFilePrintf("installThesePackages FAILED (%d)\n", error);
     return error;
   });

@@ -11,9 +11,9 @@ enum InstallDriverFlags : std::uint32_t {
   warnsOfRestart = 0x8,
 };
 
-// Installs the 'pckg' atoms under the parent. Beside them may stand texts for the list of packages: 'mesg' the
-// message, 'oktl' and 'cltl' the buttons, 'cxtl' the check box. A package that cannot be installed is passed over;
-// the end of the dialogs says so.
+// Installs the 'pckg' atoms under the parent. Beside them may stand texts for the list of packages: 'mesg'
+// the message, 'oktl' and 'cltl' the buttons, 'cxtl' the check box. A package that cannot be installed is
+// passed over; the end of the dialogs says so.
 OSErr downloadAndInstallNecessarySoftware(KMAtomContainer packages, KMAtom parent, bool* check,
                                           std::uint32_t flags, KMMissingSoftwareRequest* request);
 

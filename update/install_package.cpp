@@ -99,9 +99,9 @@ OSErr findContentType(KMInstallPackage* package) {
     Str255 name{};
     if (const auto error = static_cast<OSErr>(DataHGetMIMEType(package->reader, name)); error != noErr)
       return error;
-    const auto* const found = std::find_if(std::begin(contentTypes), std::end(contentTypes), [&](const auto& each) {
-      return equalsIgnoringCase(each.mimeType, textOf(name));
-    });
+    const auto* const found =
+        std::find_if(std::begin(contentTypes), std::end(contentTypes),
+                     [&](const auto& each) { return equalsIgnoringCase(each.mimeType, textOf(name)); });
     package->contentType = found == std::end(contentTypes) ? unknownType : found->type;
   }
   package->typeIsKnown = true;
@@ -126,8 +126,7 @@ void beginPackageDigest(KMInstallPackage* package) {
 }
 
 void readPiece(KMInstallPackage* package) {
-  package->pieceSize =
-      std::min(package->pieceSize, static_cast<Size>(package->size - package->received));
+  package->pieceSize = std::min(package->pieceSize, static_cast<Size>(package->size - package->received));
   const auto error =
       static_cast<OSErr>(DataHReadAsync(package->reader, *Handle{package->buffer}, package->pieceSize,
                                         &package->received, kmInstallReadAsyncCompletionProc, package));

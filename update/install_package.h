@@ -1,5 +1,5 @@
-// One thing that is got from the update server: a package file, a list or a text. Or a package file that is on
-// this machine already.
+// One thing that is got from the update server: a package file, a list or a text. Or a package file that is
+// on this machine already.
 //
 // The transfer goes on only while KMInstallTask is called. All of it is for the main thread.
 #pragma once
@@ -76,7 +76,9 @@ OSErr KMInstallGetPackageType(KMInstallPackage* package, OSType* type);
 OSErr KMInstallGetPackageData(KMInstallPackage* package, Handle* text);
 
 void KMInstallSetExpectedCheckSum(KMInstallPackage* package, std::string_view checksum);
-inline void KMInstallSetPackageRefCon(KMInstallPackage* package, std::int32_t value) { package->refCon = value; }
+inline void KMInstallSetPackageRefCon(KMInstallPackage* package, std::int32_t value) {
+  package->refCon = value;
+}
 inline std::int32_t KMInstallGetPackageRefCon(const KMInstallPackage* package) { return package->refCon; }
 // In seconds; time limits count from here.
 inline std::uint32_t KMInstallGetConnectionStartTime(const KMInstallPackage* package) {

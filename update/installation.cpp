@@ -54,7 +54,8 @@ OSErr visitContents(KMInstallPackage* package, Visit visit) {
 OSErr openAction(OSType subtype, ComponentInstance* action) {
   const OSErr error = OpenADefaultComponent('inac', subtype, action);
   if (error != noErr)
-    UpdateLogFilePrintf("\tComponent open FAILED for type '%O', subtype '%O' : (%d)\n", 'inac', subtype, error);
+    UpdateLogFilePrintf("\tComponent open FAILED for type '%O', subtype '%O' : (%d)\n", 'inac', subtype,
+                        error);
   return error;
 }
 
@@ -91,10 +92,10 @@ OSErr addToScript(ComponentInstance action, bool isProgram, Script* script) {
   if (!isProgram) return noErr;
   std::error_code failed;
   using std::filesystem::perms;
-  std::filesystem::permissions(script->back(),
-                               perms::owner_all | perms::group_read | perms::group_exec | perms::others_read |
-                                   perms::others_exec,
-                               failed);
+  std::filesystem::permissions(
+      script->back(),
+      perms::owner_all | perms::group_read | perms::group_exec | perms::others_read | perms::others_exec,
+      failed);
   return failed ? permErr : OSErr{noErr};
 }
 

@@ -28,7 +28,11 @@ void rTEScroll(std::int16_t horizontal, std::int16_t vertical, TEHandle text) {
 // By how many lines each part of the bar scrolls.
 int linesOf(std::int16_t part) {
   constexpr int page = 5;
-  return part == upPart ? -1 : part == downPart ? 1 : part == pageUpPart ? -page : part == pageDownPart ? page : 0;
+  return part == upPart         ? -1
+         : part == downPart     ? 1
+         : part == pageUpPart   ? -page
+         : part == pageDownPart ? page
+                                : 0;
 }
 
 void packageLicenseScrollBarAction(ControlRef bar, std::int16_t part) {
@@ -114,8 +118,9 @@ OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees) {
   const int beyond = std::max(0, record.lineCount * height - room);
   Rect place;
   GetDialogItem(dialog, scrollItem, nullptr, nullptr, &place);
-  const ControlRef bar = NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
-                                    static_cast<std::int16_t>((beyond + height - 1) / height), scrollBar, text.get());
+  const ControlRef bar =
+      NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
+                 static_cast<std::int16_t>((beyond + height - 1) / height), scrollBar, text.get());
   if (!bar) return memFullErr;
   SetDialogItem(dialog, scrollItem, controlItem | disabledItem, bar, &place);
   dialog.setDrawing(logoItem, updateCheckDrawKMPict);

@@ -4,7 +4,7 @@
 #include <string>
 
 struct VendorSite {
-  std::string address;       // with a closing "/"; empty: there is none
+  std::string address;  // with a closing "/"; empty: there is none
   std::string downloadPage;
 };
 VendorSite readVendorSite();

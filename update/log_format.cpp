@@ -119,8 +119,8 @@ std::string formatLogText(const char* format, va_list given) {
       case 'i': {
         const std::int32_t value = number();
         isZero = value == 0;
-        text =
-            signOf(value, directive) + withPrecision(digits(magnitude(value), 10, false), directive.precision);
+        text = signOf(value, directive) +
+               withPrecision(digits(magnitude(value), 10, false), directive.precision);
         break;
       }
       case 'u':
@@ -128,7 +128,8 @@ std::string formatLogText(const char* format, va_list given) {
       case 'X': {
         const auto value = static_cast<std::uint32_t>(number());
         isZero = value == 0;
-        text = withPrecision(digits(value, conversion == 'u' ? 10 : 16, conversion == 'X'), directive.precision);
+        text =
+            withPrecision(digits(value, conversion == 'u' ? 10 : 16, conversion == 'X'), directive.precision);
         break;
       }
       case 'c':
@@ -136,10 +137,10 @@ std::string formatLogText(const char* format, va_list given) {
         break;
       case 's': {
         const char* const value = va_arg(arguments, const char*);
-        text = !value                     ? nothing
-               : directive.precision < 0  ? std::string(value)
-                                          : std::string(value, strnlen(value, static_cast<std::size_t>(
-                                                                                  directive.precision)));
+        text = !value ? nothing
+               : directive.precision < 0
+                   ? std::string(value)
+                   : std::string(value, strnlen(value, static_cast<std::size_t>(directive.precision)));
         break;
       }
       case 'P': {

@@ -34,11 +34,7 @@ void MD5Transform(std::uint32_t (&state)[4], const std::uint8_t* block) {
                                 : round == 1 ? (b & d) | (c & ~d)
                                 : round == 2 ? b ^ c ^ d
                                              : c ^ (b | ~d);
-    const unsigned word = (round == 0   ? i
-                           : round == 1 ? 5 * i + 1
-                           : round == 2 ? 3 * i + 5
-                                        : 7 * i) %
-                          16;
+    const unsigned word = (round == 0 ? i : round == 1 ? 5 * i + 1 : round == 2 ? 3 * i + 5 : 7 * i) % 16;
     const std::uint32_t next = b + std::rotl(a + mixed + table[i] + words[word], shifts[round][i % 4]);
     a = d;
     d = c;

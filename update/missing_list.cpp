@@ -31,10 +31,9 @@ KMAtom findMissingItem(KMAtomContainer list, KMAtom parent, const MissingItem& i
     const KMAtom atom = KMFindChildByIndex_priv(list, parent, 'miss', i, nullptr);
     MissingItem other;
     if (!readMissingItem(list, atom, &other) || other.isComponent != item.isComponent) continue;
-    const bool isSame =
-        item.isComponent
-            ? std::memcmp(&other.description, &item.description, sizeof item.description) == 0
-            : other.type == item.type && equalsIgnoringCase(other.name, item.name);
+    const bool isSame = item.isComponent
+                            ? std::memcmp(&other.description, &item.description, sizeof item.description) == 0
+                            : other.type == item.type && equalsIgnoringCase(other.name, item.name);
     if (isSame) return atom;
   }
   return 0;

@@ -1,6 +1,6 @@
 // Lists of missing software: containers with an atom 'miss' for each item. That holds 'desc', a component's
-// description, or 'styp' and 'sstr', a type and a name; 'ldat', when the user last heard of it; and perhaps 'msg ',
-// a text for the user, and 'rslt', what became of its installation.
+// description, or 'styp' and 'sstr', a type and a name; 'ldat', when the user last heard of it; and perhaps
+// 'msg ', a text for the user, and 'rslt', what became of its installation.
 #pragma once
 
 #include <string>

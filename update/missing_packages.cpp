@@ -1,8 +1,8 @@
 // Which packages have what is missing.
 #include <cstring>
 
-#include "host/clock.h"
 #include "foundation/atom_view.h"
+#include "host/clock.h"
 #include "update/dialogs.h"
 #include "update/log.h"
 #include "update/missing_list.h"
@@ -27,12 +27,14 @@ OSErr makeQuestions(const PreferenceAtoms& stored, Request* request, KMInstallPa
     OwnedHandle data;
     OSErr error = noErr;
     if (item.isComponent) {
-      UpdateLogFilePrintf("\tmissing 'thng' is: '%O'/'%O'\n", +item.description.type, +item.description.subtype);
+      UpdateLogFilePrintf("\tmissing 'thng' is: '%O'/'%O'\n", +item.description.type,
+                          +item.description.subtype);
       error = QRMemPtrToHand(&item.description, data.out(), sizeof item.description);
     } else {
       UpdateLogFilePrintf("\tmissing 'srch' is: '%O'\n", item.type);
       const Big<OSType> type = item.type;
-      error = makeTextHandle(std::string(reinterpret_cast<const char*>(&type), sizeof type) + item.name, data.out());
+      error = makeTextHandle(std::string(reinterpret_cast<const char*>(&type), sizeof type) + item.name,
+                             data.out());
     }
     KMInstallPackage* package = nullptr;
     if (error == noErr) error = KMInstallNewPackage(kind, data, request ? packageHasTimeHints : 0, &package);
@@ -76,7 +78,8 @@ OSErr addAnswer(KMInstallPackage* package, KMAtomContainer all) {
   const Big<std::int32_t> missing = KMInstallGetPackageRefCon(package);
   if (first && missing != 0)
     error = KMInsertChild_priv(found, first, 'miss', 1, 0, sizeof missing, &missing, nullptr);
-  const std::int16_t count = error == noErr ? KMCountChildrenOfType_priv(found, rootAtom, 'pckg') : std::int16_t{0};
+  const std::int16_t count =
+      error == noErr ? KMCountChildrenOfType_priv(found, rootAtom, 'pckg') : std::int16_t{0};
   for (std::int16_t i = 1; i <= count && error == noErr; ++i) {
     const KMAtom atom = KMFindChildByIndex_priv(found, rootAtom, 'pckg', i, nullptr);
     std::string nameText;

@@ -21,8 +21,7 @@
 namespace {
 
 using Request = KMMissingSoftwareRequest;
-constexpr std::uint32_t driverFlagsForFiles =
-    hidesPackageList | hidesDownloads | warnsOfRestart;
+constexpr std::uint32_t driverFlagsForFiles = hidesPackageList | hidesDownloads | warnsOfRestart;
 
 // --- Recording what is missing
 
@@ -79,7 +78,8 @@ bool wasToldOf(const MissingItem& item) {
   const KMAtom atom = stored.exists() ? findMissingItem(stored.container(), stored.atom(), item) : 0;
   const KMAtom place = atom ? KMFindChildByID_priv(stored.container(), atom, 'ldat', 1, nullptr) : 0;
   Big<std::uint32_t> date;
-  if (!place || KMCopyAtomDataToPtr_priv(stored.container(), place, false, sizeof date, &date, nullptr) != noErr)
+  if (!place ||
+      KMCopyAtomDataToPtr_priv(stored.container(), place, false, sizeof date, &date, nullptr) != noErr)
     return false;
   constexpr std::int64_t twoHours = 7200;
   std::uint32_t now = 0;
@@ -134,9 +134,9 @@ OSErr installFileList(Handle files, Request* request) {
   OwnedContainer packages;
   const OSErr error = getPackageFSSpecAsAtomContainer(files, packages.out());
   bool check = false;
-  return error != noErr ? error
-                        : downloadAndInstallNecessarySoftware(packages, rootAtom, &check, driverFlagsForFiles,
-                                                              request);
+  return error != noErr
+             ? error
+             : downloadAndInstallNecessarySoftware(packages, rootAtom, &check, driverFlagsForFiles, request);
 }
 
 OSErr installDeferredFiles(KMAtomContainer container, KMAtom operation, Request* request) {
@@ -225,7 +225,8 @@ void tellRequestingApplication(bool wasTold) {
   if (state.requestingApplication == 0) return;
   if (!wasTold && !(state.flags & userWasTold))
     displayPackageInstallCompletionDialog(nullptr, rootAtom, hasSaidEnough, noErr, nullptr);
-  AppGlobals* const application = GetAppGlobalsInterruptSafe_priv(std::exchange(state.requestingApplication, 0u));
+  AppGlobals* const application =
+      GetAppGlobalsInterruptSafe_priv(std::exchange(state.requestingApplication, 0u));
   if (!application) return;
   const auto procedure = std::exchange(application->softwareDoneProc, nullptr);
   const Word refCon = std::exchange(application->softwareDoneRefCon, Word());

@@ -107,7 +107,8 @@ bool isFileNeeded(KMAtomContainer packages, KMAtom file, std::uint32_t flags) {
   UpdateLogFilePrintf("\t\t\tinstall location = '%O'\n", +folderKind);
   std::int16_t volume = 0;
   std::int32_t folder = 0;
-  if (const OSErr error = KMFindFolder_priv(onSystemDisk, folderKind, false, &volume, &folder); error != noErr) {
+  if (const OSErr error = KMFindFolder_priv(onSystemDisk, folderKind, false, &volume, &folder);
+      error != noErr) {
     UpdateLogFilePrintf("\t\t\tERROR finding install location (%d)\n", error);
     return false;
   }
@@ -155,7 +156,8 @@ bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, 
   const std::int16_t count = KMCountChildrenOfType_priv(packages, package, 'file');
   for (std::int16_t i = 1; i <= count; ++i) {
     UpdateLogFilePrintf("\t\tFile #%d - ", i);
-    if (isFileNeeded(packages, KMFindChildByIndex_priv(packages, package, 'file', i, nullptr), flags)) return true;
+    if (isFileNeeded(packages, KMFindChildByIndex_priv(packages, package, 'file', i, nullptr), flags))
+      return true;
   }
   return false;
 }

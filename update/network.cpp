@@ -13,7 +13,8 @@ OSErr GuaranteeConnectedToNetwork(bool* connected, KMMissingSoftwareRequest* req
   enum : std::int16_t { noStatusText = 21, noNetworkText = 22 };
   std::int32_t status = unknown;
   const OSErr error = getNetworkStatus(&status);
-  if (error != noErr) UpdateLogFilePrintf("\tUnable to open component '%O'/'%O', (%d)\n", 'nets', 'nets', error);
+  if (error != noErr)
+    UpdateLogFilePrintf("\tUnable to open component '%O'/'%O', (%d)\n", 'nets', 'nets', error);
   if (error != noErr || status == unknown) {
     *connected = false;
     UpdateLogFilePrintf(error != noErr ? "\t... Streaming is not available\n"

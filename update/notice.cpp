@@ -35,7 +35,8 @@ std::string pageOf(const StoredDescription& missing) {
   const VendorSite site = readVendorSite();
   if (site.address.empty()) return {};
   char query[128];
-  std::snprintf(query, sizeof query, "?os=%s&ctype=%x&csubtype=%x", "HaldenOS", +missing.type, +missing.subtype);
+  std::snprintf(query, sizeof query, "?os=%s&ctype=%x&csubtype=%x", "HaldenOS", +missing.type,
+                +missing.subtype);
   return site.address + "main/php/KMComponents.php" + query;
 }
 
@@ -56,7 +57,8 @@ void showNotice(const StoredDescription& missing) {
 bool isInstalled(KMAtomContainer list, KMAtom atom) {
   const KMAtom result = KMFindChildByID_priv(list, atom, 'rslt', 1, nullptr);
   Big<std::int16_t> value = 0;
-  return result && KMCopyAtomDataToPtr_priv(list, result, false, sizeof value, &value, nullptr) == noErr && value >= 1;
+  return result && KMCopyAtomDataToPtr_priv(list, result, false, sizeof value, &value, nullptr) == noErr &&
+         value >= 1;
 }
 
 // What was told goes into the stored list, and what was installed comes out of it.
@@ -80,8 +82,8 @@ void updateStoredList(KMAtomContainer pending) {
     const KMAtom text = KMFindChildByID_priv(pending, atom, 'msg ', 1, nullptr);
     const bool hasText = text && message && KMCopyAtomDataToHandle_priv(pending, text, message) == noErr;
     bool isNew = false;
-    if (addMissingItem(stored.container(), stored.atom(), item, hasText ? Handle{message} : nullptr, now, &isNew) ==
-            noErr &&
+    if (addMissingItem(stored.container(), stored.atom(), item, hasText ? Handle{message} : nullptr, now,
+                       &isNew) == noErr &&
         isNew)
       hasChanged = true;
   }
@@ -119,8 +121,8 @@ void LaunchVelmarPatchwell() {
     FSRef tool;
     bool isFolder = false;
     const std::string arguments[] = {"-BringToFront", "YES"};
-    if (FSPathMakeRef("/System/Library/Quorel/Patchwell.app/Contents/Resources/PatchwellCheck", &tool, &isFolder) ==
-        noErr)
+    if (FSPathMakeRef("/System/Library/Quorel/Patchwell.app/Contents/Resources/PatchwellCheck", &tool,
+                      &isFolder) == noErr)
       LSOpenApplication(&tool, arguments);
     return;
   }

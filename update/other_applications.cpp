@@ -32,7 +32,8 @@ struct PlayerAppInfo {
   OSType signature;
   const char* identifier;
 };
-constexpr PlayerAppInfo KMPlayerAppInfo[] = {{'KNPL', "velmar.kinemoplayer"}, {'KNPL', "velmar.Kinemo Player"}};
+constexpr PlayerAppInfo KMPlayerAppInfo[] = {{'KNPL', "velmar.kinemoplayer"},
+                                             {'KNPL', "velmar.Kinemo Player"}};
 
 // Names an object by its kind and name, inside another one or at the top.
 OSErr makeNamedObject(OSType kind, const char* name, const VEDesc* container, VEDesc* object) {
@@ -137,7 +138,8 @@ OSErr FerrowOpenSystemApp(OSType folder, MRStringRef name, bool isApplication) {
 
 OSErr KMOpenControlPanel_priv(OSType wanted) {
   if (FerrowOpenSystemApp('sprf', MRLiteral("Kinemo.prefPane"), false) != noErr) return noErr;
-  const auto* tab = std::find_if(std::begin(tabs), std::end(tabs), [&](const Tab& t) { return t.code == wanted; });
+  const auto* tab =
+      std::find_if(std::begin(tabs), std::end(tabs), [&](const Tab& t) { return t.code == wanted; });
   if (tab != std::end(tabs)) showTab(tab->anchor);
   return noErr;
 }
@@ -171,8 +173,7 @@ OSErr KMOpenUpdater_priv(std::uint32_t flags) {
 OSErr SendGURLEventToProcess(OSType signature, const char* url) {
   OwnedDesc event;
   OSErr error = makeEvent('GURL', 'GURL', signature, &event);
-  if (error == noErr)
-    error = VEPutParamPtr(&event, '----', 'TEXT', url, static_cast<Size>(std::strlen(url)));
+  if (error == noErr) error = VEPutParamPtr(&event, '----', 'TEXT', url, static_cast<Size>(std::strlen(url)));
   return error == noErr ? VESend(&event, nullptr, noReply, 0, defaultTimeout) : error;
 }
 
@@ -188,8 +189,7 @@ OSErr KMOpenURLInPlayer_priv(const char* url) {
   }
   OSErr error = fnfErr;
   for (const PlayerAppInfo& player : KMPlayerAppInfo) {
-    const Owned<MRStringRef> identifier(
-        MRStringCreateWithCString(nullptr, player.identifier, encodingASCII));
+    const Owned<MRStringRef> identifier(MRStringCreateWithCString(nullptr, player.identifier, encodingASCII));
     FSRef application;
     error = LSFindApplicationForInfo(player.signature, identifier, &application);
     if (error == noErr) error = LSOpenApplication(&application);

@@ -19,14 +19,16 @@ class NameList {
     constexpr std::int16_t cellHeight = 16, scrollBarWidth = 16;
     const Point cell{cellHeight, static_cast<std::int16_t>(view.right - view.left)};
     view = {static_cast<std::int16_t>(view.top + 1), static_cast<std::int16_t>(view.left + 1),
-            static_cast<std::int16_t>(view.bottom - 1), static_cast<std::int16_t>(view.right - scrollBarWidth)};
+            static_cast<std::int16_t>(view.bottom - 1),
+            static_cast<std::int16_t>(view.right - scrollBarWidth)};
     const Rect cells{0, 0, 0, 1};
-    if (CreateCustomList(&view, &cells, cell, nullptr, GetDialogWindow(dialog), true, false, false, true, &list_) !=
-        noErr)
+    if (CreateCustomList(&view, &cells, cell, nullptr, GetDialogWindow(dialog), true, false, false, true,
+                         &list_) != noErr)
       return;
     LAddRow(static_cast<std::int16_t>(names.size()), 0, list_);
     for (std::size_t i = 0; i < names.size(); ++i)
-      LSetCell(names[i].data(), static_cast<std::int16_t>(names[i].size()), {static_cast<std::int16_t>(i), 0}, list_);
+      LSetCell(names[i].data(), static_cast<std::int16_t>(names[i].size()), {static_cast<std::int16_t>(i), 0},
+               list_);
   }
   ~NameList() {
     if (list_) LDispose(list_);
@@ -70,8 +72,8 @@ void offerRetry(KMUpdateDialogState* state) {
   const OSErr sizeError = KMInstallGetPackageSize(package, &size);
   const bool hasFailed = state->result() == transferFailed;
   const std::int16_t text = !hasFailed ? stalled : sizeError == noErr ? failed : failedAtStart;
-  if (displayPackageErrorDialog(updateTexts, text, state->nameOfCurrent(), hasFailed ? sizeError : OSErr{noErr}) !=
-      noErr)
+  if (displayPackageErrorDialog(updateTexts, text, state->nameOfCurrent(),
+                                hasFailed ? sizeError : OSErr{noErr}) != noErr)
     return;
   KMInstallRetry(package);
   state->outcome = 0;

@@ -18,8 +18,8 @@ struct FileAtom {
 
 inline constexpr OSErr damagedPackage = -8987;  // also: not signed
 
-// The atom at an offset, which has to lie before the limit. eofErr at the limit, and damagedPackage for a size
-// that does not fit.
+// The atom at an offset, which has to lie before the limit. eofErr at the limit, and damagedPackage for a
+// size that does not fit.
 OSErr readFileAtom(std::int16_t file, std::int64_t offset, std::int64_t limit, FileAtom* atom);
 
 // Of one that is whole and not larger than the limit; paramErr otherwise.

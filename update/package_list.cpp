@@ -11,12 +11,15 @@ struct Attribute {
   KMAtomType atom;
   bool isNeeded, isDecoded;
 };
-constexpr Attribute packageAttributes[] = {
-    {"name", 'pnam', true, true},          {"display_name", 'punm', true, true},
-    {"target_os", 'tos ', true, false},    {"checksum", 'csum', false, false},
-    {"url", 'url ', false, false},         {"VPW_string", 'vpws', false, true},
-    {"after_install", 'pact', false, false}, {"size", 'size', false, false},
-    {"install_size", 'isiz', false, false}};
+constexpr Attribute packageAttributes[] = {{"name", 'pnam', true, true},
+                                           {"display_name", 'punm', true, true},
+                                           {"target_os", 'tos ', true, false},
+                                           {"checksum", 'csum', false, false},
+                                           {"url", 'url ', false, false},
+                                           {"VPW_string", 'vpws', false, true},
+                                           {"after_install", 'pact', false, false},
+                                           {"size", 'size', false, false},
+                                           {"install_size", 'isiz', false, false}};
 constexpr Attribute fileAttributes[] = {{"name", 'fnam', true, true},
                                         {"display_name", 'unam', true, true},
                                         {"version", 'vers', false, false},
@@ -59,7 +62,8 @@ bool isInName(char character) {
 }  // namespace
 
 std::optional<std::string_view> extractTagText(std::string_view text, std::size_t* offset,
-                                               std::string_view startTag, std::string_view endTag, bool whole) {
+                                               std::string_view startTag, std::string_view endTag,
+                                               bool whole) {
   const std::size_t start = findIgnoringCase(text, startTag, offset ? *offset : 0);
   if (start == text.npos) return {};
   const std::size_t inside = start + startTag.size(), end = findIgnoringCase(text, endTag, inside);

@@ -2,9 +2,9 @@
 //
 // Each 'pckg' atom is a package: 'pnam' its name, 'punm' the name for people, 'tos ' the system, 'csum' the
 // checksum, 'url ' where it lies, 'vpws' a mark that the system's own updater installs it, 'pact' what must
-// happen afterwards, 'size' and 'isiz' how large it is before and after; and 'file' atoms with 'fnam', 'unam',
-// 'vers', 'fmdt' (the date) and 'loca' (the folder). All are texts. A package on this machine has only 'spec',
-// an FSSpec.
+// happen afterwards, 'size' and 'isiz' how large it is before and after; and 'file' atoms with 'fnam',
+// 'unam', 'vers', 'fmdt' (the date) and 'loca' (the folder). All are texts. A package on this machine has
+// only 'spec', an FSSpec.
 #pragma once
 
 #include <optional>
@@ -20,7 +20,8 @@ OSErr getPackageFSSpecAsAtomContainer(Handle specs, KMAtomContainer* packages);
 
 // The next element from the offset on, with its tags or without. The offset moves behind it.
 std::optional<std::string_view> extractTagText(std::string_view text, std::size_t* offset,
-                                               std::string_view startTag, std::string_view endTag, bool whole);
+                                               std::string_view startTag, std::string_view endTag,
+                                               bool whole);
 // The value of an attribute in a tag; names in it that only end like this one do not count.
 std::optional<std::string_view> findTagParameter(std::string_view tag, std::string_view name);
 

@@ -99,7 +99,8 @@ bool isSafeServer(std::string_view url) {
   const std::string_view secure = "https://", plain = "http://";
   if (equalsIgnoringCase(url.substr(0, secure.size()), secure)) return url.size() > secure.size();
   if (!equalsIgnoringCase(url.substr(0, plain.size()), plain)) return false;
-  const std::string_view server = url.substr(plain.size(), url.find_first_of("/?#\\", plain.size()) - plain.size());
+  const std::string_view server =
+      url.substr(plain.size(), url.find_first_of("/?#\\", plain.size()) - plain.size());
   const std::string_view name =
       server.starts_with('[') ? server.substr(0, server.find(']') + 1) : server.substr(0, server.find(':'));
   return server.find('@') == server.npos && (name == "127.0.0.1" || name == "[::1]" || name == "localhost");

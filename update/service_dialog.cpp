@@ -26,7 +26,8 @@ void ServiceDialog::setTitle(std::int16_t item, std::string_view title) {
   ControlRef control = nullptr;
   Str255 name;
   copyText(title, name);
-  if (!title.empty() && GetDialogItemAsControl(dialog_, item, &control) == noErr) SetControlTitle(control, name);
+  if (!title.empty() && GetDialogItemAsControl(dialog_, item, &control) == noErr)
+    SetControlTitle(control, name);
 }
 void ServiceDialog::setDrawing(std::int16_t item, DialogItemDrawProc procedure) {
   SetDialogItemDrawProc(dialog_, item, procedure);
@@ -121,7 +122,8 @@ void setReplacements(std::string_view name, OSErr error) {
 
 void enableButton(DialogRef dialog, std::int16_t item, bool isEnabled) {
   ControlRef control = nullptr;
-  if (GetDialogItemAsControl(dialog, item, &control) == noErr) HiliteControl(control, isEnabled ? 0 : inactivePart);
+  if (GetDialogItemAsControl(dialog, item, &control) == noErr)
+    HiliteControl(control, isEnabled ? 0 : inactivePart);
   if (item == 1) SetDialogDefaultItem(dialog, isEnabled ? 1 : 0);
   if (item == 2) SetDialogCancelItem(dialog, isEnabled ? 2 : 0);
 }

@@ -55,7 +55,8 @@ OSErr openLocalPackage(const FSSpec& file, std::int16_t* fork) {
 OSErr digestBytes(std::int16_t file, std::int64_t from, std::int64_t to, MD5Context* digest) {
   std::vector<char> piece(1 << 16);
   while (from < to) {
-    const auto count = static_cast<Size>(std::min<std::int64_t>(to - from, static_cast<std::int64_t>(piece.size())));
+    const auto count =
+        static_cast<Size>(std::min<std::int64_t>(to - from, static_cast<std::int64_t>(piece.size())));
     const OSErr error = FSReadFork(file, fromStart, from, count, piece.data(), nullptr);
     if (error != noErr) return error;
     MD5Update_priv(digest, piece.data(), static_cast<std::size_t>(count));

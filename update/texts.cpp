@@ -66,8 +66,8 @@ std::string percentEncoded(std::string_view text) {
   std::string encoded;
   for (const char each : text) {
     const char letter = lower(each);
-    const bool isPlain =
-        (letter >= 'a' && letter <= 'z') || (each >= '0' && each <= '9') || (each && std::strchr("/-_", each));
+    const bool isPlain = (letter >= 'a' && letter <= 'z') || (each >= '0' && each <= '9') ||
+                         (each && std::strchr("/-_", each));
     encoded += isPlain ? std::string(1, each) : "%" + hexadecimal(&each, 1);
   }
   return encoded;

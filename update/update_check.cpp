@@ -33,7 +33,8 @@ Movie chooseMovie() {
   Movie chosen = nullptr;
   for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
     const MovieListEntry entry = movieListEntry(i);
-    if (!entry.movie || !*entry.movie || (*entry.movie)->disposing || !(*entry.movie)->info.updateCheckAllowed)
+    if (!entry.movie || !*entry.movie || (*entry.movie)->disposing ||
+        !(*entry.movie)->info.updateCheckAllowed)
       continue;
     if ((*entry.movie)->tasking.updateCheck.state != UpdateCheckState::none) return nullptr;
     if (entry.applicationID == application->applicationID) chosen = entry.movie;
@@ -51,7 +52,8 @@ void sendQuestion(Movie movie) {
   OwnedHandle info, url;
   OwnedInstance handler;
   OSErr error = setNextCheckUpdateTime(now + soon);
-  if (error == noErr) error = makeTextHandle(createUpdateCheckInfo("updatecheck", &lastCheck, false), info.out());
+  if (error == noErr)
+    error = makeTextHandle(createUpdateCheckInfo("updatecheck", &lastCheck, false), info.out());
   if (error == noErr) error = KMInstallGetURL('news', info, url.out());
   if (error == noErr) error = dataHOpenForReadByURL(url, 0, handler.out());
   if (error != noErr) return;
@@ -168,8 +170,7 @@ class SynchronousCheck {
  private:
   bool isConnected() {
     bool connected = false;
-    const OSErr error = GuaranteeConnectedToNetwork(
-        &connected, request_, 'cuss', nullptr, 0);
+    const OSErr error = GuaranteeConnectedToNetwork(&connected, request_, 'cuss', nullptr, 0);
     if (!connected) {
       UpdateLogFilePrintf("\tApparently we are not connected to the network\n");
     } else if (error != noErr) {
@@ -241,7 +242,7 @@ void DoMovieUpdateCheck_priv(Movie movie, std::uint32_t flags) {
   constexpr std::uint32_t atOnce = 0x1;
   if (flags & atOnce) {
     doMovieUpdateCheckSync(nullptr);
-  } else if (isMovie(movie)) {
+  } else if (!movie || isMovie(movie)) {
     withoutExceptions([&] { takeStep(movie); });
   }
 }

@@ -1,5 +1,5 @@
-// A package of 100 MB arrives from this machine, beside libcurl that writes it into a file and one MD5 over it: at
-// most 3 times as long.
+// A package of 100 MB arrives from this machine, beside libcurl that writes it into a file and one MD5 over
+// it: at most 3 times as long.
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
 

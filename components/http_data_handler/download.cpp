@@ -1,8 +1,8 @@
 #include "download.h"
 
 #include <curl/curl.h>
-#include <openssl/crypto.h>
 #include <fcntl.h>
+#include <openssl/crypto.h>
 #include <strings.h>
 #include <unistd.h>
 
@@ -27,7 +27,7 @@ struct Download::Shared {
   Route route;
   int file = -1;
   std::shared_ptr<const Shared> earlier;  // what was kept of the same address
-  std::string validator;                  // tells this data from any other under the address; written by the thread
+  std::string validator;  // tells this data from any other under the address; written by the thread
 
   // Guarded by the lock.
   mutable std::mutex lock;
@@ -92,7 +92,8 @@ class Receiver {
     curl_easy_setopt(curl_, CURLOPT_LOW_SPEED_LIMIT, 1L);
     curl_easy_setopt(curl_, CURLOPT_LOW_SPEED_TIME, secondsOfSilence);
     curl_easy_setopt(curl_, CURLOPT_BUFFERSIZE, 262144L);
-    curl_easy_setopt(curl_, CURLOPT_PROXY, download_.route.proxy.c_str());  // empty: none, whatever the environment says
+    curl_easy_setopt(curl_, CURLOPT_PROXY,
+                     download_.route.proxy.c_str());  // empty: none, whatever the environment says
     if (!download_.route.credentials.empty())
       curl_easy_setopt(curl_, CURLOPT_PROXYUSERPWD, download_.route.credentials.c_str());
     curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, &takeHeader);
@@ -105,7 +106,9 @@ class Receiver {
   }
 
   // Some of the data is there, and the server can tell whether the rest still belongs to it.
-  bool canGoOn() const { return received_ > 0 && !download_.validator.empty() && !isRefused_ && !download_.mustStop(); }
+  bool canGoOn() const {
+    return received_ > 0 && !download_.validator.empty() && !isRefused_ && !download_.mustStop();
+  }
 
   // One request: for all, or for the rest.
   OSErr receive(const std::string& url) {
@@ -157,7 +160,8 @@ class Receiver {
   // The first bytes of an answer are there, or it has none. False: it is not what was asked for.
   bool begin() {
     hasBegun_ = true;
-    constexpr long rest = 206, firstError = 400, notFound = 404, isGone = 410, firstRefusal = 401, lastRefusal = 403;
+    constexpr long rest = 206, firstError = 400, notFound = 404, isGone = 410, firstRefusal = 401,
+                   lastRefusal = 403;
     const long code = status();
     constexpr long sameAsBefore = 304;
     if (code == sameAsBefore && download_.earlier && received_ == 0) {
@@ -165,7 +169,7 @@ class Receiver {
       return true;
     }
     if (code >= firstError) {
-      error_ = code == notFound || code == isGone                ? fnfErr
+      error_ = code == notFound || code == isGone            ? fnfErr
                : code >= firstRefusal && code <= lastRefusal ? permErr
                                                              : ioErr;
     } else if (received_ > 0 && (code != rest || headers_.rangeStart != received_)) {
@@ -214,14 +218,16 @@ class Receiver {
     const std::uint64_t nanoseconds = std::max<std::uint64_t>(HostNanoseconds() - startedAt_, 1'000'000);
     download_.change([&] {
       download_.progress.received = received_;
-      download_.progress.bytesPerSecond = static_cast<std::int64_t>(static_cast<double>(received_) * 1e9 / static_cast<double>(nanoseconds));
+      download_.progress.bytesPerSecond =
+          static_cast<std::int64_t>(static_cast<double>(received_) * 1e9 / static_cast<double>(nanoseconds));
     });
     return true;
   }
 
   static std::size_t takeBytes(char* bytes, std::size_t size, std::size_t count, void* self) {
-    return withoutExceptions(
-        [&] { return static_cast<Receiver*>(self)->take(bytes, size * count) ? size * count : std::size_t{0}; });
+    return withoutExceptions([&] {
+      return static_cast<Receiver*>(self)->take(bytes, size * count) ? size * count : std::size_t{0};
+    });
   }
   static int watch(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
     return static_cast<Receiver*>(self)->download_.mustStop();
@@ -236,7 +242,8 @@ class Receiver {
     if (line.rfind("HTTP/", 0) == 0) headers_ = {};
     const std::size_t colon = line.find(':');
     if (colon == line.npos) return;
-    const std::size_t start = line.find_first_not_of(" \t", colon + 1), end = line.find_last_not_of(" \t\r\n");
+    const std::size_t start = line.find_first_not_of(" \t", colon + 1),
+                      end = line.find_last_not_of(" \t\r\n");
     const std::string value = start == line.npos || start > end ? "" : line.substr(start, end - start + 1);
     const auto isNamed = [&](const char* name) {
       return std::strlen(name) == colon && strncasecmp(line.c_str(), name, colon) == 0;
@@ -357,7 +364,8 @@ std::shared_ptr<Download> Download::of(const std::string& url, const Route& rout
   const auto run = [](Word parameter) {
     const std::unique_ptr<Held> own(parameter.to<Held*>());
     Shared& data = **own;
-    const OSErr error = withoutExceptions([&] { return data.mustStop() ? OSErr{ioErr} : Receiver(data).run(); });
+    const OSErr error =
+        withoutExceptions([&] { return data.mustStop() ? OSErr{ioErr} : Receiver(data).run(); });
     data.change([&] {
       data.progress.error = error;
       data.progress.hasEnded = data.progress.hasAnswered = true;
@@ -394,7 +402,8 @@ Download::Progress Download::progress() const {
   return shared_->progress;
 }
 void Download::waitFor(Event event) const {
-  shared_->wait([&] { return event == answer ? shared_->progress.hasAnswered : shared_->progress.size >= 0; });
+  shared_->wait(
+      [&] { return event == answer ? shared_->progress.hasAnswered : shared_->progress.size >= 0; });
 }
 void Download::waitForBytes(std::int64_t count) const {
   shared_->wait([&] { return shared_->progress.received >= count; });
@@ -403,7 +412,8 @@ void Download::waitForBytes(std::int64_t count) const {
 OSErr Download::read(std::int64_t offset, void* bytes, std::int64_t count) const {
   auto* next = static_cast<char*>(bytes);
   while (count > 0) {
-    const ssize_t result = pread(shared_->file, next, static_cast<std::size_t>(count), static_cast<off_t>(offset));
+    const ssize_t result =
+        pread(shared_->file, next, static_cast<std::size_t>(count), static_cast<off_t>(offset));
     if (result < 0 && errno == EINTR) continue;
     if (result <= 0) return result < 0 ? errorFromErrno(errno) : eofErr;
     next += result;

@@ -17,21 +17,21 @@ struct Route {
 // All calls may be made on any thread.
 class Download {
  public:
-  // One that is under way, or whose data is still held by somebody, serves all that want the same address. NULL
-  // when it cannot be begun.
+  // One that is under way, or whose data is still held by somebody, serves all that want the same address.
+  // NULL when it cannot be begun.
   static std::shared_ptr<Download> of(const std::string& url, const Route& route);
   ~Download();  // ends it
 
-  // How many bytes of finished downloads are kept on the disk, for those that want the same address again: the server
-  // is then asked whether they still count. 0 at first.
+  // How many bytes of finished downloads are kept on the disk, for those that want the same address again:
+  // the server is then asked whether they still count. 0 at first.
   static void setCacheSize(std::int64_t bytes);
   static std::int64_t cacheSize();
 
   // What is known so far. After an error only what arrived before can be read.
   struct Progress {
     std::int64_t received = 0;
-    std::int64_t size = -1;      // -1: not known before the end
-    bool hasAnswered = false;    // the type is known, if there is one
+    std::int64_t size = -1;    // -1: not known before the end
+    bool hasAnswered = false;  // the type is known, if there is one
     bool hasEnded = false;
     OSErr error = noErr;
     std::string mimeType;
@@ -39,8 +39,8 @@ class Download {
   };
   Progress progress() const;
 
-  // Waits until so many bytes are there, or the server has answered, or told the size. The download ends by its
-  // own time limits at the latest.
+  // Waits until so many bytes are there, or the server has answered, or told the size. The download ends by
+  // its own time limits at the latest.
   enum Event { answer, sizeIsKnown };
   void waitFor(Event event) const;
   void waitForBytes(std::int64_t count) const;

@@ -73,9 +73,9 @@ struct RemoteData {
   bool isReady(const Transfer& transfer) {
     if (begin() != noErr) return true;
     const Download::Progress now = download->progress();
-    return now.hasEnded || (transfer.kind == Transfer::size
-                                ? now.size >= 0
-                                : now.received - transfer.count >= transfer.offset);
+    return now.hasEnded ||
+           (transfer.kind == Transfer::size ? now.size >= 0
+                                            : now.received - transfer.count >= transfer.offset);
   }
 
   std::string url;
@@ -195,7 +195,8 @@ OSErr getAvailable(RemoteData* data, std::int32_t* bytes) {
 OSErr getDataRate(RemoteData* data, std::uint32_t, std::int32_t* rate) {
   if (!rate) return paramErr;
   if (const OSErr error = data->begin(); error != noErr) return error;
-  *rate = static_cast<std::int32_t>(std::min<std::int64_t>(data->download->progress().bytesPerSecond, INT32_MAX));
+  *rate =
+      static_cast<std::int32_t>(std::min<std::int64_t>(data->download->progress().bytesPerSecond, INT32_MAX));
   return noErr;
 }
 
@@ -232,7 +233,8 @@ OSErr getFileName(RemoteData* data, unsigned char* name) {
   return MRStringGetPString(text, name, sizeof(Str255), GetApplicationTextEncoding()) ? noErr : bdNamErr;
 }
 // The cache serves the whole process.
-OSErr getProperty(RemoteData*, OSType propertyClass, OSType property, Size room, void* value, std::uint32_t* used) {
+OSErr getProperty(RemoteData*, OSType propertyClass, OSType property, Size room, void* value,
+                  std::uint32_t* used) {
   const std::int64_t size = Download::cacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;

@@ -1,5 +1,5 @@
-// Installs the files of packages, and removes them, in one folder only: that of the user's plug-ins. The format is
-// described beside this file.
+// Installs the files of packages, and removes them, in one folder only: that of the user's plug-ins. The
+// format is described beside this file.
 #include <cstring>
 #include <new>
 #include <string>
@@ -48,7 +48,8 @@ OSErr findPlace(OSType folderKind, const std::string& name, FSSpec* place) {
 
 OSErr readBytes(std::int16_t file, std::int64_t offset, std::int64_t size, std::string* bytes) {
   bytes->resize(static_cast<std::size_t>(size));
-  return size == 0 ? OSErr{noErr} : FSReadFork(file, fromStart, offset, static_cast<Size>(size), bytes->data(), nullptr);
+  return size == 0 ? OSErr{noErr}
+                   : FSReadFork(file, fromStart, offset, static_cast<Size>(size), bytes->data(), nullptr);
 }
 
 OSErr readPart(FileToInstall* file, OSType type, std::int64_t offset, std::int64_t size) {
@@ -101,7 +102,8 @@ OSErr initialize(FileToInstall* file, std::int16_t package, std::intptr_t offset
     if (end - place < static_cast<std::int64_t>(sizeof atom)) return damagedAtom;
     error = FSReadFork(package, fromStart, place, sizeof atom, &atom, nullptr);
     const std::int64_t size = atom.size.value();
-    if (error == noErr && (size < static_cast<std::int64_t>(sizeof atom) || size > end - place)) return damagedAtom;
+    if (error == noErr && (size < static_cast<std::int64_t>(sizeof atom) || size > end - place))
+      return damagedAtom;
     if (error == noErr) {
       error = readPart(file, atom.type, place + static_cast<std::int64_t>(sizeof atom),
                        size - static_cast<std::int64_t>(sizeof atom));
@@ -145,7 +147,8 @@ OSErr storeVersion(const FSSpec& place, std::uint32_t version) {
   OSErr error = FSpCreateResFile(&place, 0, 0, 0);
   if (error != noErr && error != dupFNErr) return error;
   const CurrentResourceFile current;
-  const std::int16_t resources = HOpenResFile(place.volume, place.folder, place.name, openForReadingAndWriting);
+  const std::int16_t resources =
+      HOpenResFile(place.volume, place.folder, place.name, openForReadingAndWriting);
   if (resources == -1) return ResourceError();
   OwnedHandle made;
   if (const Handle old = Get1Resource('vers', 1)) {

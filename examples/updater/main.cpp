@@ -1,8 +1,8 @@
 // Installs the software that movies needed and did not find:
 //   updater
-// The library asks its server for the packages, gets them, checks and installs them. What was installed is there when
-// a program is started the next time. As "Kinemo Updater.app" in the library's extension folder, this program also
-// does what others have left for it.
+// The library asks its server for the packages, gets them, checks and installs them. What was installed is
+// there when a program is started the next time. As "Kinemo Updater.app" in the library's extension folder,
+// this program also does what others have left for it.
 #include <cstdio>
 #include <string>
 

@@ -1,5 +1,5 @@
-// Events to other programs, and records. The data of both is a head, then parts one behind the other: a name, a
-// type, a size and the bytes.
+// Events to other programs, and records. The data of both is a head, then parts one behind the other: a name,
+// a type, a size and the bytes.
 #include <cstring>
 
 #include "host/descriptors.h"
@@ -40,7 +40,8 @@ OSErr removePart(VEDesc* whole, OSType name) {
   PartHead head;
   for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
     if (head.name != name) continue;
-    const std::string left = all.substr(0, static_cast<std::size_t>(at)) + all.substr(static_cast<std::size_t>(place));
+    const std::string left =
+        all.substr(0, static_cast<std::size_t>(at)) + all.substr(static_cast<std::size_t>(place));
     return QRMemPtrToXHand(left.data(), whole->data, static_cast<Size>(left.size()));
   }
   return noErr;
@@ -78,7 +79,8 @@ OSErr VEGetParamDesc(const VEDesc* event, OSType name, VEDesc* value) {
   PartHead head;
   for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
     if (head.name == name)
-      return VECreateDesc(head.type, all.data() + at + sizeof head, static_cast<Size>(head.size.value()), value);
+      return VECreateDesc(head.type, all.data() + at + sizeof head, static_cast<Size>(head.size.value()),
+                          value);
   }
   *value = {'null', nullptr};
   return descriptorNotFoundErr;

@@ -22,7 +22,8 @@ std::vector<gid_t> groupsOfUser() {
 bool hasGroup(const std::vector<gid_t>& groups, const char* name) {
   std::vector<char> texts(16384);
   group entry, *found = nullptr;
-  while (getgrnam_r(name, &entry, texts.data(), texts.size(), &found) == ERANGE) texts.resize(texts.size() * 2);
+  while (getgrnam_r(name, &entry, texts.data(), texts.size(), &found) == ERANGE)
+    texts.resize(texts.size() * 2);
   return found && std::find(groups.begin(), groups.end(), found->gr_gid) != groups.end();
 }
 

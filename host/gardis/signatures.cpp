@@ -9,7 +9,9 @@
 
 namespace {
 
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+const unsigned char* bytesOf(std::string_view text) {
+  return reinterpret_cast<const unsigned char*>(text.data());
+}
 
 bool verify(EVP_PKEY* key, std::string_view digest, std::string_view signature) {
   const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(EVP_PKEY_CTX_new(key, nullptr),
@@ -17,7 +19,8 @@ bool verify(EVP_PKEY* key, std::string_view digest, std::string_view signature) 
   return context && EVP_PKEY_verify_init(context.get()) == 1 &&
          EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING) == 1 &&
          EVP_PKEY_CTX_set_signature_md(context.get(), EVP_md5()) == 1 &&
-         EVP_PKEY_verify(context.get(), bytesOf(signature), signature.size(), bytesOf(digest), digest.size()) == 1;
+         EVP_PKEY_verify(context.get(), bytesOf(signature), signature.size(), bytesOf(digest),
+                         digest.size()) == 1;
 }
 
 }  // namespace

@@ -71,7 +71,8 @@ OSErr LSOpenDocument(const FSRef* document) {
 OSErr LSOpenURL(const char* url) {
   constexpr const char* schemes[] = {"http://", "https://"};
   for (const char* scheme : schemes) {
-    if (url && strncasecmp(url, scheme, std::strlen(scheme)) == 0) return startAndForget(desktopOpener, {url});
+    if (url && strncasecmp(url, scheme, std::strlen(scheme)) == 0)
+      return startAndForget(desktopOpener, {url});
   }
   return paramErr;
 }

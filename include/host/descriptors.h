@@ -65,7 +65,7 @@ class EventRecorder {
  public:
   struct Event {
     OSType eventClass, id;
-    std::string target;                       // the bytes of its descriptor
+    std::string target;                        // the bytes of its descriptor
     std::map<OSType, std::string> parameters;  // the bytes of each
   };
 

@@ -1,8 +1,8 @@
-// Software that a movie needs and that is not installed here, and updates of what is. All of it is for the main
-// thread; on others the calls answer 0 and do nothing.
+// Software that a movie needs and that is not installed here, and updates of what is. All of it is for the
+// main thread; on others the calls answer 0 and do nothing.
 //
-// What is missing is collected, and a moment later the user is told, once. That happens only where the process
-// property 'kges'/'miss' is set. A program that installs packages makes requests of the library: see
+// What is missing is collected, and a moment later the user is told, once. That happens only where the
+// process property 'kges'/'miss' is set. A program that installs packages makes requests of the library: see
 // examples/updater.
 #pragma once
 
@@ -12,7 +12,7 @@
 // Comes with a request of another program.
 struct KMMissingSoftwareRequest {
   static constexpr std::uint32_t hasHandedOn = 0x1, leavesSystemPackages = 0x2;  // flags
-  static constexpr std::uint32_t isConnected = 0x1;                                // network
+  static constexpr std::uint32_t isConnected = 0x1;                              // network
 
   std::uint32_t reserved;
   std::uint32_t version;  // 1
@@ -24,23 +24,24 @@ struct KMMissingSoftwareRequest {
 // What KMReportMissingSoftware does. Without one of these an item that is missing is recorded.
 enum KMMissingSoftwareFlags : std::uint32_t {
   installMissingNow = 0x0001,
-  keepFlagsMask = 0x0002,       // of the description
-  recordQuietly = 0x0004,       // nobody is told because of it
-  requestInstallation = 0x0008,  // soon; with installMissingNow the user is asked whether all shall be updated
-  recordAgain = 0x0010,         // although the user has heard of it
-  getFullList = 0x0020,         // the server's list of packages, as text, into the handle at `target`
-  installNamed = 0x0040,        // `target`: a handle of names, each behind its length
-  installFiles = 0x0080,        // `target`: a handle of FSSpecs
-  requestBySelector = 0x0100,   // see below
-  itemHasName = 0x0200,         // `target` is a type and `description` a zero-terminated name
+  keepFlagsMask = 0x0002,  // of the description
+  recordQuietly = 0x0004,  // nobody is told because of it
+  requestInstallation =
+      0x0008,                  // soon; with installMissingNow the user is asked whether all shall be updated
+  recordAgain = 0x0010,        // although the user has heard of it
+  getFullList = 0x0020,        // the server's list of packages, as text, into the handle at `target`
+  installNamed = 0x0040,       // `target`: a handle of names, each behind its length
+  installFiles = 0x0080,       // `target`: a handle of FSSpecs
+  requestBySelector = 0x0100,  // see below
+  itemHasName = 0x0200,        // `target` is a type and `description` a zero-terminated name
   doPendingWork = 0x1000,
   doDeferredActions = 0x2000,
 };
 
 extern "C" {
 
-// Records what is missing: `description` is that of a component, or NULL, and then `target` is the placeholder of
-// one. The message, a handle with a text for the user, may be NULL.
+// Records what is missing: `description` is that of a component, or NULL, and then `target` is the
+// placeholder of one. The message, a handle with a text for the user, may be NULL.
 //
 // With requestBySelector `message` is one of these, and `description` a KMMissingSoftwareRequest or NULL:
 //   'gmpl'  the names of the packages that what is missing needs, into the handle at `target`, which is NULL
@@ -57,13 +58,15 @@ OSErr KMReportMissingSoftware(Word target, Word description, Word message, std::
 OSErr KMGetMissingSoftwareNotificationInfo(Word reserved, std::uint32_t* pending,
                                            KMMissingSoftwareCallbackUPP procedure, Word refCon);
 
-// Lets a component do something when the present work is over. The locator, of kind 'cmpt', says which one and how
-// it is called; the parameter is a handle ('hndl'), a block that begins with its size ('pntr') or none (0). All
-// numbers in both are big-endian. Flag 1 adds what is there already once more, flag 4 leaves the time open.
+// Lets a component do something when the present work is over. The locator, of kind 'cmpt', says which one
+// and how it is called; the parameter is a handle ('hndl'), a block that begins with its size ('pntr') or
+// none (0). All numbers in both are big-endian. Flag 1 adds what is there already once more, flag 4 leaves
+// the time open.
 OSErr KMAddDeferredAction(std::uint32_t flags, OSType locatorKind, Word locator, OSType parameterKind,
                           Word parameter);
 
-// Looks for news from the vendor, which is done once a week while movies play. Flag 1: at once, with a dialog.
+// Looks for news from the vendor, which is done once a week while movies play. Flag 1: at once, with a
+// dialog.
 void DoMovieUpdateCheck(Movie movie, std::uint32_t flags);
 
 }  // extern "C"

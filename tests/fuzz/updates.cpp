@@ -1,4 +1,5 @@
-// What comes from the update server: lists of packages, announcements, and package files. The first byte says which.
+// What comes from the update server: lists of packages, announcements, and package files. The first byte says
+// which.
 #include <cstdlib>
 #include <string>
 
@@ -16,7 +17,8 @@ namespace {
 
 void readList(const std::string& text) {
   OwnedContainer packages;
-  if (getPackageTagsAsAtomContainer(text, packages.out()) == noErr) removePackagesNotNeeded(packages, missingFilesCount);
+  if (getPackageTagsAsAtomContainer(text, packages.out()) == noErr)
+    removePackagesNotNeeded(packages, missingFilesCount);
 }
 
 void readAnnouncements(const std::string& text) {
@@ -29,13 +31,15 @@ void readAnnouncements(const std::string& text) {
 void readPackage(const std::string& bytes) {
   FSSpec file;
   std::int16_t fork = 0;
-  if (makeTemporaryFile(&file) != noErr || FSpOpenDF(&file, openForReadingAndWriting, &fork) != noErr) std::abort();
+  if (makeTemporaryFile(&file) != noErr || FSpOpenDF(&file, openForReadingAndWriting, &fork) != noErr)
+    std::abort();
   FSWriteFork(fork, fromStart, 0, static_cast<Size>(bytes.size()), bytes.data(), nullptr);
   FSClose(fork);
   OwnedHandle data;
   OwnedPackage package;
   QRMemPtrToHand(&file, data.out(), sizeof file);
-  if (KMInstallNewPackage('spec', data, 0, package.out()) == noErr && KMInstallCheckSignature(package) == noErr)
+  if (KMInstallNewPackage('spec', data, 0, package.out()) == noErr &&
+      KMInstallCheckSignature(package) == noErr)
     std::abort();
   FileAtom whole;
   OwnedInstance action;

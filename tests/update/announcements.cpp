@@ -42,11 +42,14 @@ class Announcements : public testing::Test {
 }  // namespace
 
 TEST_F(Announcements, TheFirstThatIsMeantCounts) {
-  EXPECT_EQ(parse("<kmannouncement check_id='2f'>"
-                  "<announcement><announce_if><gestalt selector='none'/></announce_if><message text='one'/></announcement>"
-                  "<announcement><message text='two' ok='Get It' cancel='Later' url_link='https://vendor.example/a'/>"
-                  "</announcement><announcement><message text='three'/></announcement></kmannouncement>"),
-            noErr);
+  EXPECT_EQ(
+      parse(
+          "<kmannouncement check_id='2f'>"
+          "<announcement><announce_if><gestalt selector='none'/></announce_if><message "
+          "text='one'/></announcement>"
+          "<announcement><message text='two' ok='Get It' cancel='Later' url_link='https://vendor.example/a'/>"
+          "</announcement><announcement><message text='three'/></announcement></kmannouncement>"),
+      noErr);
   EXPECT_TRUE(result.announces);
   EXPECT_EQ(result.checkID, 0x2F);
   EXPECT_EQ(result.message + "|" + result.firstButton + "|" + result.secondButton + "|" + result.link,
@@ -101,7 +104,8 @@ TEST_F(Announcements, ADisorderIsRefused) {
         "<kmannouncement check_id='1'><kmannouncement check_id='1'/></kmannouncement>",
         "<kmannouncement check_id='1'><announcement><announcement/></announcement></kmannouncement>",
         "<kmannouncement check_id='1'><message text='t'/></kmannouncement>",
-        "<kmannouncement check_id='1'><announcement><gestalt selector='test'/></announcement></kmannouncement>",
+        "<kmannouncement check_id='1'><announcement><gestalt "
+        "selector='test'/></announcement></kmannouncement>",
         "<kmannouncement check_id='1'><announcement><announce_if><announce_if/></announce_if></announcement>"
         "</kmannouncement>"}) {
     EXPECT_EQ(parse(xml), badAnnouncement) << xml;

@@ -27,14 +27,16 @@ OSErr note(const char* what, OSType kind, Word parameter) {
 OSErr begin(Word, OSType kind, Word parameter) { return note("begin", kind, parameter); }
 OSErr defer(Word, OSType kind, Word parameter) { return note("do", kind, parameter); }
 OSErr end(Word, OSType kind, Word parameter) { return note("end", kind, parameter); }
-constexpr ComponentOperation operations[] = {{1, receiveCall<begin>}, {2, receiveCall<defer>}, {3, receiveCall<end>}};
+constexpr ComponentOperation operations[] = {
+    {1, receiveCall<begin>}, {2, receiveCall<defer>}, {3, receiveCall<end>}};
 
 struct Locator {
   ComponentLocator head;
   LocatorMessage messages[3];
 };
 Locator locatorOf(OSType subtype, std::uint32_t flags = 0) {
-  return {{sizeof(Locator), flags, 0, {'defr', subtype, 0, 0, 0}, 3}, {{'dbeg', 1}, {'defr', 2}, {'dend', 3}}};
+  return {{sizeof(Locator), flags, 0, {'defr', subtype, 0, 0, 0}, 3},
+          {{'dbeg', 1}, {'defr', 2}, {'dend', 3}}};
 }
 
 class DeferredActions : public testing::Test {
@@ -59,8 +61,10 @@ class DeferredActions : public testing::Test {
 }  // namespace
 
 TEST_F(DeferredActions, RunTogetherForEachComponent) {
-  const Locator one = locatorOf('one '), two = locatorOf('two '), alone = locatorOf('one ', ComponentLocator::runsAlone);
-  for (const auto& [locator, parameter] : {std::pair(&one, "1"), {&two, "2"}, {&one, "3"}, {&one, "1"}, {&one, "4"}})
+  const Locator one = locatorOf('one '), two = locatorOf('two '),
+                alone = locatorOf('one ', ComponentLocator::runsAlone);
+  for (const auto& [locator, parameter] :
+       {std::pair(&one, "1"), {&two, "2"}, {&one, "3"}, {&one, "1"}, {&one, "4"}})
     EXPECT_EQ(add(*locator, parameter), noErr);
   RunEventLoop(1.9);
   EXPECT_EQ(calls, "");

@@ -29,13 +29,14 @@ class HTTPData : public testing::Test {
   }
   OwnedInstance open(const std::string& path) const {
     OwnedInstance handler;
-    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
+    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()),
+              noErr);
     EXPECT_EQ(DataHOpenForRead(handler), noErr);
     return handler;
   }
   static OSErr read(ComponentInstance handler, std::int64_t offset, std::string* bytes) {
-    return static_cast<OSErr>(DataHScheduleData64(handler, bytes->data(), &offset, static_cast<Size>(bytes->size()), 0,
-                                                  nullptr, nullptr));
+    return static_cast<OSErr>(DataHScheduleData64(handler, bytes->data(), &offset,
+                                                  static_cast<Size>(bytes->size()), 0, nullptr, nullptr));
   }
 
   Server server;

@@ -104,11 +104,13 @@ TEST_F(InstallAction, WritesNowhereElse) {
   const fs::path outside = scratchFolder() / "outside";
   std::ofstream(outside) << "mine";
   const std::string path = ":" + outside.filename().string();
-  for (const std::string& name : {std::string("Halden:tmp:codec.so"), path, std::string("::codec.so"), std::string(".."),
-                                  std::string("."), std::string(), std::string(64, 'x'), std::string("a\0b", 3)})
+  for (const std::string& name :
+       {std::string("Halden:tmp:codec.so"), path, std::string("::codec.so"), std::string(".."),
+        std::string("."), std::string(), std::string(64, 'x'), std::string("a\0b", 3)})
     EXPECT_NE(install(parts(name, "theirs")), noErr) << name;
   for (const char* folder : {"pref", "temp", "extn", "kmex"})
-    EXPECT_EQ(install(atom('loca', folder) + atom('fnam', "codec.so") + atom('data', "theirs")), paramErr) << folder;
+    EXPECT_EQ(install(atom('loca', folder) + atom('fnam', "codec.so") + atom('data', "theirs")), paramErr)
+        << folder;
 
   // What a link leads to stays as it is.
   fs::create_symlink(outside, plugIns / "link.so");
@@ -139,5 +141,6 @@ TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
                          fs::copy_file(plugIn, savingFolder() / own);
                          std::ofstream(savingFolder() / "codec.so") << std::string(10000, 'o');
                        },
-                       [] { return installPackage(nullptr); }, [] { return readAll(savingFolder() / "codec.so"); }});
+                       [] { return installPackage(nullptr); },
+                       [] { return readAll(savingFolder() / "codec.so"); }});
 }

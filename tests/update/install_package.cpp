@@ -66,7 +66,10 @@ TEST_F(InstallPackage, AsksTheServerInItsWay) {
   EXPECT_EQ(queryFor('list', "full"), common + "&list=full");
   EXPECT_EQ(queryFor('news', "a&b=1"), common + "&news=a&b=1");
   EXPECT_EQ(queryFor('srch', "codeA b/C"), common + "&styp=code&sstr=A%20b/C");
-  EXPECT_EQ(queryFor('thng', "imdc a-\xFF" "1234567"), common + "&thng=imdc%20a-%ff");
+  EXPECT_EQ(queryFor('thng',
+                     "imdc a-\xFF"
+                     "1234567"),
+            common + "&thng=imdc%20a-%ff");
 
   PreferenceAtoms once('inio'), always('inix');
   KMInsertChild_priv(once.container(), rootAtom, 'inio', 1, 0, 2, "1+", nullptr);
@@ -78,10 +81,12 @@ TEST_F(InstallPackage, AsksTheServerInItsWay) {
 }
 
 TEST(UpdateServer, IsReachedSafely) {
-  for (const char* url : {"https://updates.example/query", "http://127.0.0.1:80/", "http://localhost", "http://[::1]:5/x"})
+  for (const char* url :
+       {"https://updates.example/query", "http://127.0.0.1:80/", "http://localhost", "http://[::1]:5/x"})
     EXPECT_TRUE(isSafeServer(url)) << url;
-  for (const char* url : {"", "https://", "http://updates.example/", "http://localhost.example/", "http://127.0.0.1@example/",
-                          "http://example/127.0.0.1", "ftp://localhost/", "file:///etc"})
+  for (const char* url :
+       {"", "https://", "http://updates.example/", "http://localhost.example/", "http://127.0.0.1@example/",
+        "http://example/127.0.0.1", "ftp://localhost/", "file:///etc"})
     EXPECT_FALSE(isSafeServer(url)) << url;
 }
 
@@ -156,7 +161,8 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
     ASSERT_EQ(make("/page", &package), noErr);
     const OSErr error = finish(package);
     EXPECT_TRUE(error != noErr && error != notEnoughDataYet) << each.what << " " << error;
-    EXPECT_EQ(KMInstallGetPackageData(package, data.out()), each.page.type[0] == 'v' ? paramErr : error) << each.what;
+    EXPECT_EQ(KMInstallGetPackageData(package, data.out()), each.page.type[0] == 'v' ? paramErr : error)
+        << each.what;
 
     server.answer("/page", {text, "text/plain"});
     KMInstallRetry(package);

@@ -50,8 +50,10 @@ TEST_F(Installation, PutsFilesIntoTheirPlacesAndRemovesOthers) {
   std::ofstream(plugIns / "old.so") << "old";
   OSType action = 0;
   const std::string gone = atom('ufil', atom('loca', "plug") + atom('fnam', "old.so"));
-  EXPECT_EQ(install(gone + gone + atom('ufil', atom('fnam', "x")) + fileAtom("a.so", "A") + fileAtom("b.so", "B"), &action),
-            noErr);
+  EXPECT_EQ(
+      install(gone + gone + atom('ufil', atom('fnam', "x")) + fileAtom("a.so", "A") + fileAtom("b.so", "B"),
+              &action),
+      noErr);
   EXPECT_EQ(action, packageNeedsReopen);
   EXPECT_EQ(readFile(plugIns / "a.so") + readFile(plugIns / "b.so"), "AB");
   EXPECT_FALSE(fs::exists(plugIns / "old.so"));
@@ -80,7 +82,8 @@ TEST_F(Installation, NothingIsReadWithoutASignature) {
 
   // Nothing signs what lies in the signature.
   const std::string empty = digestOf(signaturePrefix);
-  open(atom('dsig', atom('hash', "md5 " + empty) + atom('sign', "rsa " + signatureOf(empty)) + fileAtom("a.so", "A")));
+  open(atom('dsig', atom('hash', "md5 " + empty) + atom('sign', "rsa " + signatureOf(empty)) +
+                        fileAtom("a.so", "A")));
   EXPECT_EQ(KMInstallCheckSignature(package), noErr);
   EXPECT_NE(KMInstallPackageInstall(package, &action, &flags), noErr);
   EXPECT_FALSE(fs::exists(plugIns / "a.so"));
@@ -88,7 +91,8 @@ TEST_F(Installation, NothingIsReadWithoutASignature) {
 
 TEST_F(Installation, ScriptsRunWithTheFilesThatFollow) {
   const std::string output = scratchFolder() / "said";
-  EXPECT_EQ(install(fileAtom("a.so", "A") + script("echo \"$#:$1\" > '" + output + "'") + fileAtom("b; false", "B")),
+  EXPECT_EQ(install(fileAtom("a.so", "A") + script("echo \"$#:$1\" > '" + output + "'") +
+                    fileAtom("b; false", "B")),
             noErr);
   EXPECT_EQ(readFile(output), "1:" + (plugIns / "b; false").string() + "\n");
   constexpr OSErr scriptFailed = -1753;
@@ -109,7 +113,8 @@ TEST_F(Installation, TellsTheSystemAndTheLicense) {
 
   const std::string numbers = atom('lcmn', bigEndian(7)) + atom('lcid', bigEndian(9));
   LicenseAgreement license;
-  open(signedPackage(atom('lice', numbers + atom('lcag', "Yes") + atom('lcdg', "No") + atom('lctx', "All of it"))));
+  open(signedPackage(
+      atom('lice', numbers + atom('lcag', "Yes") + atom('lcdg', "No") + atom('lctx', "All of it"))));
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(KMInstallGetPackageLicenseAgreement(package, &license), noErr);
     EXPECT_TRUE(license.exists);

@@ -74,7 +74,8 @@ TEST_F(MissingSoftware, TheUserIsToldOnce) {
   EXPECT_EQ(pendingItems(), 2);
   user.at(3).type(keyReturn, returnCharacter);
   RunEventLoop(5);
-  const std::string page = "https://vendor.example/main/php/KMComponents.php?os=HaldenOS&ctype=696d6463&csubtype=";
+  const std::string page =
+      "https://vendor.example/main/php/KMComponents.php?os=HaldenOS&ctype=696d6463&csubtype=";
   EXPECT_EQ(launched.opened, std::vector<std::string>{page + "7a7a7a7a"});
   EXPECT_EQ(pendingItems(), 0);
   EXPECT_EQ(storedItems(), 2);
@@ -119,9 +120,10 @@ TEST_F(MissingSoftware, PlaceholdersSayWhatTheyStandFor) {
   const std::string ownBytes(reinterpret_cast<const char*>(&own), sizeof own),
       needs = bigEndian(99) + std::string(reinterpret_cast<const char*>(&other), sizeof other) + "cut";
   const ComponentResource resources[] = {{'mdsc', 1, ownBytes}, {'thnd', 1, needs}, {'mtxt', 1, "Please"}};
-  const Component placeholder =
-      RegisterComponent({{'hold', 'er  ', 'test', componentIsMissingSoftware}, 1, "Placeholder", {}, resources});
-  ASSERT_NE(RegisterComponent({{'imdc', 'else', 'test', componentIsMissingSoftware}, 1, "Other", {}, {}}), nullptr);
+  const Component placeholder = RegisterComponent(
+      {{'hold', 'er  ', 'test', componentIsMissingSoftware}, 1, "Placeholder", {}, resources});
+  ASSERT_NE(RegisterComponent({{'imdc', 'else', 'test', componentIsMissingSoftware}, 1, "Other", {}, {}}),
+            nullptr);
   EXPECT_EQ(KMReportMissingSoftware(placeholder, nullptr, nullptr, 0), noErr);
   EXPECT_EQ(pendingItems(), 2);
   EXPECT_EQ(KMReportMissingSoftware(nullptr, nullptr, nullptr, 0), paramErr);
@@ -201,14 +203,19 @@ class SoftwareFromServer : public testing::Test {
     plugIn = fs::canonical(plugInPath);
     package = signedPackage(atom('tos ', "haldenos") + fileAtom(plugInName, readFile(plugIn)));
     writeVendorResources(server.url("/updates"), "https://vendor.example/");
-    server.answer("/codec.pkg", [this](const std::string&) { return Page{package, "application/octet-stream"}; });
-    server.answer("/updates", [this](const std::string&) { return Page{list(), "application/x-kinemo-response"}; });
+    server.answer("/codec.pkg", [this](const std::string&) {
+      return Page{package, "application/octet-stream"};
+    });
+    server.answer("/updates", [this](const std::string&) {
+      return Page{list(), "application/x-kinemo-response"};
+    });
   }
 
   std::string list() const {
     return "<package name=\"codec\" display_name=\"A Codec\" target_os=\"haldenos\" checksum=\"" + checksum +
            "\" url=\"" + server.url("/codec.pkg") + "\"><file name=\"" + plugInName +
-           "\" display_name=\"Codec\" version=\"01008000\" moddate=\"00000000\" install_location=\"plug\"></package>";
+           "\" display_name=\"Codec\" version=\"01008000\" moddate=\"00000000\" "
+           "install_location=\"plug\"></package>";
   }
 
   template <typename Run>
@@ -240,8 +247,8 @@ class SoftwareFromServer : public testing::Test {
     SetGWorld(port, device);
     ICMSequence sequence = nullptr;
     const PixMapHandle pixels = GetPortPixMap(world);
-    EXPECT_EQ(CompressSequenceBegin(&sequence, pixels, nullptr, &bounds, nullptr, 32, 'rle ', nullptr, 0x200, 0, 1,
-                                    nullptr, 0, description),
+    EXPECT_EQ(CompressSequenceBegin(&sequence, pixels, nullptr, &bounds, nullptr, 32, 'rle ', nullptr, 0x200,
+                                    0, 1, nullptr, 0, description),
               noErr);
     EXPECT_EQ(CompressSequenceFrame(sequence, pixels, &bounds, 0, frame, size, nullptr, nullptr), noErr);
     CDSequenceEnd(sequence);

@@ -23,8 +23,8 @@ std::string package(const std::string& system, const std::string& files) {
   return "<package name=\"p\" display_name=\"P\" target_os=\"" + system + "\">" + files + "</package>";
 }
 std::string file(const std::string& name, const std::string& more, const std::string& date = "00000000") {
-  return "<file name=\"" + name + "\" display_name=\"F\" moddate=\"" + date + "\" install_location=\"plug\" " + more +
-         ">";
+  return "<file name=\"" + name + "\" display_name=\"F\" moddate=\"" + date +
+         "\" install_location=\"plug\" " + more + ">";
 }
 
 void installFile(const std::string& name, std::uint32_t version) {
@@ -121,5 +121,6 @@ TEST(Digest, IsThatOfTheStandard) {
   EXPECT_EQ(digest("message digest", 5), "f96b697d7cb7938d525a2f31aaf161d0");
   const std::string digits =
       "12345678901234567890123456789012345678901234567890123456789012345678901234567890";
-  for (const std::size_t step : {1, 7, 64, 80}) EXPECT_EQ(digest(digits, step), "57edf4a22be3c955ac49da2e2107b67a");
+  for (const std::size_t step : {1, 7, 64, 80})
+    EXPECT_EQ(digest(digits, step), "57edf4a22be3c955ac49da2e2107b67a");
 }

@@ -69,7 +69,8 @@ void Server::serve(int connection) {
     if (const auto found = pages_.find(path); found != pages_.end()) make = found->second;
   }
   const Page page = make ? make(request) : Page{"not here", "text/plain", 404};
-  std::string answer = "HTTP/1.1 " + std::to_string(page.status) + " Answer\r\nConnection: close\r\n" + page.headers;
+  std::string answer =
+      "HTTP/1.1 " + std::to_string(page.status) + " Answer\r\nConnection: close\r\n" + page.headers;
   if (!page.type.empty()) answer += "Content-Type: " + page.type + "\r\n";
   if (page.hasLength) answer += "Content-Length: " + std::to_string(page.body.size()) + "\r\n";
   answer += "\r\n" + page.body.substr(0, page.sends);

@@ -32,7 +32,8 @@ class Signature : public testing::Test {
       // Others may write to the file now.
       std::ofstream(path, std::ios::binary) << std::string(file.size(), 'x');
       read->resize(file.size());
-      EXPECT_EQ(FSReadFork(package->checkedFile, fromStart, 0, static_cast<Size>(read->size()), read->data(), nullptr),
+      EXPECT_EQ(FSReadFork(package->checkedFile, fromStart, 0, static_cast<Size>(read->size()), read->data(),
+                           nullptr),
                 noErr);
     }
     return error;
@@ -81,7 +82,8 @@ TEST_F(Signature, SaysWhatIsWrong) {
       {"a short digest", atom('dsig', atom('hash', "md5 ") + sign), badDigest},
       {"a long signature", atom('dsig', hash + atom('sign', std::string(261, 0))), badSignature},
       {"another digest", atom('dsig', atom('hash', "sha " + digest) + sign), unknownDigest},
-      {"another signature", atom('dsig', hash + atom('sign', "dsa " + signatureOf(digest))), unknownSignature},
+      {"another signature", atom('dsig', hash + atom('sign', "dsa " + signatureOf(digest))),
+       unknownSignature},
       {"that of another text", atom('dsig', atom('hash', "md5 " + other) + sign), digestDiffers},
       {"another's signature", atom('dsig', hash + atom('sign', "rsa " + signatureOf(other))), badSignature},
       {"atoms that lead out", atom('dsig', bigEndian(99999) + "hash" + sign), noDigest},

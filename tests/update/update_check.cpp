@@ -64,7 +64,8 @@ TEST_F(UpdateCheck, ShowsEachAnnouncementOnce) {
   ASSERT_EQ(server.requests().size(), 1u);
   const std::string request = server.requests()[0];
   EXPECT_NE(request.find("&news=updatecheck&lastcheck="), request.npos) << request;
-  EXPECT_NE(request.find("&check_id=80000000&installType=full&previousVersion=06508000"), request.npos) << request;
+  EXPECT_NE(request.find("&check_id=80000000&installType=full&previousVersion=06508000"), request.npos)
+      << request;
   EXPECT_EQ(launched.opened, std::vector<std::string>{"https://vendor.example/news"});
   EXPECT_EQ(lastAnnouncementID(), 5);
   EXPECT_NEAR(nextCheckTime(), secondsNow() + oneWeek, 60);

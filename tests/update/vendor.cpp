@@ -87,12 +87,14 @@ void writeVendorResources(const std::string& server, const std::string& site, bo
     OPENSSL_free(bytes);
   }
   const auto count = static_cast<std::uint32_t>(resources.size());
-  std::string file = "hrsf" + bigEndian(1) + bigEndian(1) + bigEndian(0) + bigEndian(0) + bigEndian(count), contents;
+  std::string file = "hrsf" + bigEndian(1) + bigEndian(1) + bigEndian(0) + bigEndian(0) + bigEndian(count),
+              contents;
   const std::size_t start = file.size() + 24 * resources.size();
   for (const Resource& each : resources) {
     const auto place = static_cast<std::uint32_t>(start + contents.size());
-    file += fourCharacters(each.type) + bigEndian(static_cast<std::uint32_t>(each.id) << 16) + bigEndian(place) +
-            bigEndian(0) + bigEndian(place) + bigEndian(static_cast<std::uint32_t>(each.data.size()));
+    file += fourCharacters(each.type) + bigEndian(static_cast<std::uint32_t>(each.id) << 16) +
+            bigEndian(place) + bigEndian(0) + bigEndian(place) +
+            bigEndian(static_cast<std::uint32_t>(each.data.size()));
     contents += each.data;
   }
   std::ofstream(scratchFolder() / "halden/System/Library/Frameworks/Kinemo.framework/Localized.rsrc",
@@ -110,8 +112,10 @@ OSErr getStatus(Word, std::int32_t* status) {
 
 void setNetworkStatus(std::int32_t status) {
   networkStatus = status;
-  static constexpr ComponentOperation operations[] = {{NetworkStatusGetCurrentSelector, receiveCall<getStatus>}};
-  static const Component registered = RegisterComponent({{'nets', 'nets', 'test'}, 1, "Network", operations, {}});
+  static constexpr ComponentOperation operations[] = {
+      {NetworkStatusGetCurrentSelector, receiveCall<getStatus>}};
+  static const Component registered =
+      RegisterComponent({{'nets', 'nets', 'test'}, 1, "Network", operations, {}});
   EXPECT_NE(registered, nullptr);
 }
 

@@ -1,5 +1,5 @@
-// A vendor of software for tests: a key to sign with, package files, and what the administrator of a server writes
-// into the library's localized resources.
+// A vendor of software for tests: a key to sign with, package files, and what the administrator of a server
+// writes into the library's localized resources.
 #pragma once
 
 #include <string>
