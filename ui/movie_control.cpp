@@ -33,12 +33,15 @@ struct MovieControlRecord : KeptRecord {
 constexpr std::int16_t moviePart = 1000;
 constexpr OSType recordItem = 'mvst';
 
-constinit ControllerIdler idler{17};
+ControllerIdler& idler() {
+  static auto& one = *new ControllerIdler(17);
+  return one;
+}
 
 void endController(MovieControlRecord& record) {
   const ComponentInstance controller = std::exchange(record.controller, nullptr);
   if (!controller) return;
-  idler.remove(controller);
+  idler().remove(controller);
   DisposeMovieController_priv(controller);
 }
 
@@ -55,7 +58,7 @@ OSErr initialize(EventRef event) {
   constexpr std::uint32_t features = 0x00F10734;
   SetEventParameter(event, featuresParameter, unsignedType, sizeof features, &features);
   if (!record->manuallyIdled) {
-    if (const OSErr full = idler.add(record->controller)) return full;
+    if (const OSErr full = idler().add(record->controller)) return full;
   }
   record->control = control;
   SetControlDataHandle(control, reinterpret_cast<Handle>(record));
@@ -136,8 +139,8 @@ OSErr handleData(MovieControlRecord& record, EventRef event) {
     if (tag != movieControlManual || !buffer || size != 1) return eventNotHandledErr;
     const bool isManual = *static_cast<const std::uint8_t*>(buffer) != 0;
     if (isManual == std::exchange(record.manuallyIdled, isManual)) return noErr;
-    if (!isManual) return idler.add(record.controller);
-    idler.remove(record.controller);
+    if (!isManual) return idler().add(record.controller);
+    idler().remove(record.controller);
     return noErr;
   }
   const auto answer = [&](const void* value, Size valueSize) {
