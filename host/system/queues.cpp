@@ -1,3 +1,4 @@
+#include <atomic>
 #include <mutex>
 
 #include "host/errors.h"
@@ -6,11 +7,18 @@
 // One lock for all queues: it is held for a few instructions only, and a header needs no room for one.
 static std::mutex queueMutex;
 
+// Others may look at the head without the lock.
+static void setHead(QueueHeader* queue, QueueElement* head) { std::atomic_ref(queue->head).store(head); }
+
 void Enqueue(void* element, QueueHeader* queue) {
   auto* added = static_cast<QueueElement*>(element);
   std::lock_guard lock(queueMutex);
   added->next = nullptr;
-  (queue->tail ? queue->tail->next : queue->head) = added;
+  if (queue->tail) {
+    queue->tail->next = added;
+  } else {
+    setHead(queue, added);
+  }
   queue->tail = added;
 }
 
@@ -19,7 +27,11 @@ OSErr Dequeue(void* element, QueueHeader* queue) {
   QueueElement* before = nullptr;
   for (QueueElement* at = queue->head; at; before = at, at = at->next) {
     if (at != element) continue;
-    (before ? before->next : queue->head) = at->next;
+    if (before) {
+      before->next = at->next;
+    } else {
+      setHead(queue, at->next);
+    }
     if (queue->tail == at) queue->tail = before;
     at->next = nullptr;
     return noErr;

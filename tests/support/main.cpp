@@ -71,6 +71,11 @@ int main(int argc, char** argv) {
   return result;
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// With so many plug-ins the sanitizer loses its way in their thread-local memory when it looks for leaks.
+extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
+#endif
+
 #ifdef __SANITIZE_THREAD__
 // The C library reads the time zone under a lock of its own, which the sanitizer does not see.
 extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }

@@ -70,6 +70,9 @@ TEST(SystemThreads, TakeNoSignalsOfTheProgramAndAreThereInItsChild) {
   EXPECT_EQ(sigwait(&signals, &taken), 0);
   EXPECT_EQ(taken, SIGUSR1);
 
+#ifdef __powerpc__
+  GTEST_SKIP() << "the emulator cannot make threads in a child";
+#endif
   const pid_t child = fork();
   if (child == 0) {
     constexpr std::int64_t patience = 20000;
