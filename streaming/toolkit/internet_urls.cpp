@@ -117,14 +117,14 @@ OSErr INet_GetURLFileName(const char* url, std::int32_t length, std::int32_t mos
     name = found;
     INet_DecodeReserveChars(name.data());
     name.resize(std::strlen(name.c_str()));
-    name.erase(0, name.rfind('/') + 1);  // it may have been "%2F"
-    if (name == "." || name == "..") name.clear();
   } else {
     const char* host = url;
     std::int32_t hostLength = length;
     INet_ParseURLServer(url, length, &host, &hostLength, nullptr, nullptr);
     name = viewOf(host, hostLength);
   }
+  name.erase(0, name.rfind('/') + 1);  // it may have been "%2F"
+  if (name == "." || name == "..") name.clear();
   if (!text) return give(name, made);
   MyStrnCpy(text, name.c_str(), most);
   return noErr;

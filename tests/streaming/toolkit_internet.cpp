@@ -124,7 +124,9 @@ TEST(InternetTexts, MakeSafeNamesOfURLs) {
                                                        {"http://h/..%2F..%2Fpasswd", "passwd"},
                                                        {"http://h/%2e%2E", ""},
                                                        {"http://h/a%00b", "a"},
-                                                       {"http://h/100%", "100%"}};
+                                                       {"http://h/100%", "100%"},
+                                                       {"http://../", ""},
+                                                       {"/", ""}};
   for (const auto& [url, name] : cases) {
     Ptr made = nullptr;
     EXPECT_EQ(INet_GetURLFileName(url.data(), sizeOf(url), 0, nullptr, &made), noErr);
