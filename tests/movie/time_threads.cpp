@@ -5,6 +5,7 @@
 
 #include "foundation/idle_manager.h"
 #include "host/clock.h"
+#include "kinemo/mutexes.h"
 #include "kinemo/threads.h"
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
@@ -208,6 +209,8 @@ TEST(TimeBaseThreads, ChangeSlavesWhileTheMasterGoesRound) {
   std::atomic<int> calls{0};
   CallMeWhen(NewCallBack(lasting, callBackAtRateChange | callBackAtOnce), count, &calls, 0, 0, 0);
   SetTimeBaseRate(lasting, normalSpeed);
+  // The clock's thread may be about to make it.
+  for (int i = 0; i < 5000 && calls == 0; ++i) KMMLYieldCPUTime(1);
   EXPECT_EQ(calls, 1) << "nothing is held back any more";
   DisposeTimeBase(master);
   DisposeTimeBase(lasting);
