@@ -22,6 +22,10 @@ struct Frame {
   std::vector<std::uint32_t> pixels;
 };
 
+// A parameter's value in a container; `usual`, and black, when there is none.
+double numberIn(KMAtomContainer parameters, std::int32_t id, double usual);
+RGBColor colorIn(KMAtomContainer parameters, std::int32_t id);
+
 // The values of one frame.
 class Values {
  public:

@@ -126,12 +126,12 @@ OSErr getParameterList(Word, KMAtomContainer* description) {
   return describeParameters(kind, description);
 }
 
-// ---- The dialog. A panel belongs to `geff`, which knows each effect by the type in its parameters.
+// ---- The dialog. `geff` builds panels for any effect, from its description; the delivered ones use the
+// same.
 
-template <const EffectKind& kind>
 OSErr createPanel(Word, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
                   DialogRef dialog, std::int16_t item, EffectPanel** panel) {
-  return makePanel(kind.type, description, parameters, options, dialog, item, panel);
+  return makePanel(description, parameters, options, dialog, item, panel);
 }
 OSErr isPanelEvent(Word, EventRecord* event, EffectPanel* panel) { return handlePanelEvent(event, panel); }
 OSErr dismissPanel(Word, EffectPanel* panel) { return endPanel(panel); }
@@ -148,13 +148,14 @@ constexpr ComponentOperation operations[] = {
     {ImageCodecBandDecompressSelector, receiveCall<draw<kind>>},
     {ImageCodecGetParameterListHandleSelector, receiveCall<getDescription<kind>>},
     {ImageCodecGetParameterListSelector, receiveCall<getParameterList<kind>>},
-    {ImageCodecCreateStandardParameterDialogSelector, receiveCall<createPanel<kind>>},
+    {ImageCodecCreateStandardParameterDialogSelector, receiveCall<createPanel>},
     {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<isPanelEvent>},
     {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismissPanel>},
     {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<doPanelAction>},
     {ImageCodecValidateParametersSelector, receiveCall<validate>},
 };
 constexpr ComponentOperation commonOperations[] = {
+    {ImageCodecCreateStandardParameterDialogSelector, receiveCall<createPanel>},
     {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<isPanelEvent>},
     {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismissPanel>},
     {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<doPanelAction>},

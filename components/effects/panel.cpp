@@ -11,6 +11,7 @@
 #include "host/fixed.h"
 #include "host/grevel.h"
 #include "pixels.h"
+#include "rendering.h"
 
 namespace {
 
@@ -49,7 +50,8 @@ class Description {
  public:
   Description(KMAtomContainer all, KMAtom parameter) : all_(all), parameter_(parameter) {}
   OSType code(OSType type) const { return read<Big<OSType>>(type); }
-  double number(OSType type) const { return read<Big<Fixed>>(type) / 65536.0; }
+  std::int32_t whole(OSType type) const { return read<Big<std::int32_t>>(type); }
+  double number(OSType type) const { return whole(type) / 65536.0; }
   bool text(OSType type, std::int32_t id, Str255 out) const {
     std::int32_t size = 0;
     out[0] = 0;
@@ -80,8 +82,11 @@ OSErr setAtom(KMAtomContainer container, OSType type, std::int32_t id, std::int3
 }  // namespace
 
 struct EffectPanel {
-  EffectPanel(const EffectKind& effect, DialogRef shownIn, KMAtomContainer edited)
-      : kind(effect), dialog(shownIn), parameters(edited) {}
+  EffectPanel(const Description& effect, DialogRef shownIn, KMAtomContainer edited)
+      : type(effect.code('what')),
+        sources(std::clamp(effect.whole('srcs'), 1, 2)),
+        dialog(shownIn),
+        parameters(edited) {}
   ~EffectPanel() {
     if (!IsValidWindow(GetDialogWindow(dialog))) return;
     for (const ControlRef each : all) DisposeControl(each);
@@ -96,10 +101,16 @@ struct EffectPanel {
   // Into the container.
   OSErr store(KMAtomContainer container) const;
   Frame preview(int width, int height, double progress) const;
-  void drawPreviewItem() const;
-  double progressNow() const { return TickCount() % 180 / 180.0; }
+  void drawPreviewItem();
+  // Three seconds from the start to the end, in thirty steps.
+  static int stepNow() { return static_cast<int>(TickCount() % 180 / 6); }
+  bool hasValuesOf(KMAtomContainer container) const {
+    return Description(container, rootAtom).code('what') == type;
+  }
 
-  const EffectKind& kind;
+  const OSType type;
+  const int sources;
+  int shownStep = -1;
   const DialogRef dialog;
   const KMAtomContainer parameters;  // the dialog's
   std::vector<Parameter> values;
@@ -116,7 +127,7 @@ std::vector<EffectPanel*>& panels() {
   return all;
 }
 void drawPreviewOf(DialogRef dialog, std::int16_t) {
-  for (const EffectPanel* each : panels()) {
+  for (EffectPanel* each : panels()) {
     if (each->dialog == dialog) each->drawPreviewItem();
   }
 }
@@ -133,8 +144,10 @@ ControlRef EffectPanel::add(std::int16_t type, const Rect& place, ConstStr255Par
 
 void EffectPanel::addParameter(const Description& parameter, std::int16_t id, const Rect& area, int* top) {
   constexpr int lineHeight = 16, rowHeight = 20;
-  const Values now(parameters, kind.parameters, 0);
+  // Those of another effect mean something else.
+  const KMAtomContainer now = hasValuesOf(parameters) ? parameters : nullptr;
   Parameter made{parameter.code('kind'), parameter.number('mini'), parameter.number('maxi'), {}};
+  const double usual = parameter.number('dflt');
   Str255 text;
   parameter.text('name', 1, text);
   add(staticText, {at(*top), area.left, at(*top + lineHeight), area.right}, text, 0, 0);
@@ -146,16 +159,18 @@ void EffectPanel::addParameter(const Description& parameter, std::int16_t id, co
     return place;
   };
   if (made.kind == EffectParameter::color) {
-    const RGBColor color = now.color(id);
+    const RGBColor color = colorIn(now, id);
     for (const std::uint16_t part : {color.red, color.green, color.blue})
       made.controls.push_back(add(slider, row(), nullptr, part / 65535.0, sliderSteps));
   } else if (made.kind == EffectParameter::choice) {
-    const int chosen = static_cast<int>(now.number(id));
+    const int chosen = static_cast<int>(numberIn(now, id, usual));
     for (int i = 0; parameter.text('list', i + 1, text); ++i)
       made.controls.push_back(add(radioButton, row(), text, i == chosen, 1));
   } else {
     const double range = std::max(made.most - made.least, 1e-6);
-    made.controls.push_back(add(slider, row(), nullptr, (now.number(id) - made.least) / range, sliderSteps));
+    made.controls.push_back(
+        add(slider, row(), nullptr,
+            (std::clamp(numberIn(now, id, usual), made.least, made.most) - made.least) / range, sliderSteps));
   }
   *top += 4;
   values.push_back(std::move(made));
@@ -171,8 +186,12 @@ void EffectPanel::build(KMAtomContainer description, const Rect& area) {
 }
 
 OSErr EffectPanel::store(KMAtomContainer container) const {
-  const Big<OSType> type = kind.type;
-  OSErr error = setAtom(container, 'what', 1, sizeof type, &type);
+  if (!hasValuesOf(container)) {
+    while (const KMAtom old = KMFindChildByIndex(container, rootAtom, 'valu', 1, nullptr))
+      if (const OSErr error = KMRemoveAtom(container, old)) return error;
+  }
+  const Big<OSType> effect = type;
+  OSErr error = setAtom(container, 'what', 1, sizeof effect, &effect);
   std::int32_t id = 0;
   for (const Parameter& each : values) {
     ++id;
@@ -202,33 +221,32 @@ OSErr EffectPanel::store(KMAtomContainer container) const {
 
 Frame EffectPanel::preview(int width, int height, double progress) const {
   std::vector<Frame> from;
-  for (int i = 0; i < kind.sources; ++i)
-    from.push_back(samplePicture(pictures[std::min(i, 1)], i, width, height));
-  Frame shown{width, height, from[0].pixels};
+  for (int i = 0; i < sources; ++i) from.push_back(samplePicture(pictures[i], i, width, height));
+  Frame shown = from[0];
   KMAtomContainer now = nullptr;
   if (KMNewAtomContainer(&now) != noErr) return shown;
-  store(now);
-  kind.render(from, {now, kind.parameters, progress}, &shown);
+  if (store(now) == noErr) renderEffect(type, now, from, progress, &shown);
   KMDisposeAtomContainer(now);
   return shown;
 }
 
-void EffectPanel::drawPreviewItem() const try {
+void EffectPanel::drawPreviewItem() try {
   Rect place{};
   GetDialogItem(dialog, previewItem, nullptr, nullptr, &place);
   const int width = place.right - place.left, height = place.bottom - place.top;
+  shownStep = stepNow();
   if (width > 0 && height > 0)
-    drawPixels(preview(width, height, progressNow()), GetDialogPort(dialog), place);
+    drawPixels(preview(width, height, shownStep / 30.0), GetDialogPort(dialog), place);
 } catch (const std::bad_alloc&) {
 }
 
-OSErr makePanel(OSType effect, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t,
-                DialogRef dialog, std::int16_t item, EffectPanel** out) try {
+OSErr makePanel(KMAtomContainer description, KMAtomContainer parameters, std::uint32_t, DialogRef dialog,
+                std::int16_t item, EffectPanel** out) try {
   *out = nullptr;
   if (!description || !parameters || !dialog) return paramErr;
   Rect area{};
   GetDialogItem(dialog, item, nullptr, nullptr, &area);
-  auto panel = std::make_unique<EffectPanel>(effect == blend.type ? blend : blur, dialog, parameters);
+  auto panel = std::make_unique<EffectPanel>(Description(description, rootAtom), dialog, parameters);
   panel->build(description, area);
   panels().push_back(panel.get());
   *out = panel.release();
@@ -265,7 +283,8 @@ void followMouse(ControlRef slider) {
 OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
   if (!panel) return notForUs;
   const WindowRef window = GetDialogWindow(panel->dialog);
-  if (event->what == eventNull && panel->previewItem && IsWindowVisible(window)) panel->drawPreviewItem();
+  const bool isPreviewOld = panel->previewItem && panel->shownStep != EffectPanel::stepNow();
+  if (event->what == eventNull && isPreviewOld && IsWindowVisible(window)) panel->drawPreviewItem();
   if (event->what != eventMouseDown) return notForUs;
   WindowRef hit = nullptr;
   if (FindWindow(event->where, &hit) != inContent || hit != window) return notForUs;

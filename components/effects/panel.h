@@ -7,8 +7,9 @@
 
 struct EffectPanel;
 
-// Builds the controls inside the item, with the values of the parameters or else the usual ones.
-OSErr makePanel(OSType effect, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
+// Builds the controls inside the item, for the effect that the description names, with its values in the
+// parameters or else the usual ones.
+OSErr makePanel(KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
                 DialogRef dialog, std::int16_t item, EffectPanel** panel);
 OSErr endPanel(EffectPanel* panel);
 

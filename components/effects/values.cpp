@@ -6,7 +6,7 @@
 
 namespace {
 
-KMAtom valueAtom(KMAtomContainer parameters, std::int16_t id) {
+KMAtom valueAtom(KMAtomContainer parameters, std::int32_t id) {
   return parameters ? KMFindChildByID(parameters, rootAtom, 'valu', id, nullptr) : 0;
 }
 
@@ -27,21 +27,25 @@ std::string pascal(const char* text) {
 
 }  // namespace
 
-double Values::number(std::int16_t id) const {
-  const EffectParameter& known = known_[static_cast<std::size_t>(id - 1)];
+double numberIn(KMAtomContainer parameters, std::int32_t id, double usual) {
   Big<Fixed> value{};
-  const KMAtom atom = valueAtom(parameters_, id);
-  if (!atom || KMCopyAtomDataToPtr(parameters_, atom, false, sizeof value, &value, nullptr) != noErr)
-    return known.usual;
-  return std::clamp(value / 65536.0, known.least, known.most);
+  const KMAtom atom = valueAtom(parameters, id);
+  if (!atom || KMCopyAtomDataToPtr(parameters, atom, false, sizeof value, &value, nullptr) != noErr)
+    return usual;
+  return value / 65536.0;
 }
-
-RGBColor Values::color(std::int16_t id) const {
+RGBColor colorIn(KMAtomContainer parameters, std::int32_t id) {
   Big<std::uint16_t> parts[3]{};
-  const KMAtom atom = valueAtom(parameters_, id);
-  if (atom) KMCopyAtomDataToPtr(parameters_, atom, false, sizeof parts, parts, nullptr);
+  const KMAtom atom = valueAtom(parameters, id);
+  if (atom) KMCopyAtomDataToPtr(parameters, atom, false, sizeof parts, parts, nullptr);
   return {parts[0], parts[1], parts[2]};
 }
+
+double Values::number(std::int16_t id) const {
+  const EffectParameter& known = known_[static_cast<std::size_t>(id - 1)];
+  return std::clamp(numberIn(parameters_, id, known.usual), known.least, known.most);
+}
+RGBColor Values::color(std::int16_t id) const { return colorIn(parameters_, id); }
 
 std::string describeEffect(const EffectKind& kind) {
   std::string bytes;
@@ -65,22 +69,23 @@ OSErr describeParameters(const EffectKind& kind, KMAtomContainer* out) {
           KMInsertChild(all, parent, type, id, 0, static_cast<std::int32_t>(data.size()), data.data(), made);
     }
   };
-  const auto number = [](double value) {
+  const auto code = [](std::uint32_t value) {
     std::string bytes;
-    append(&bytes, static_cast<std::uint32_t>(X2Fix(value)));
+    append(&bytes, value);
     return bytes;
   };
+  const auto number = [&](double value) { return code(static_cast<std::uint32_t>(X2Fix(value))); };
+  add(rootAtom, 'what', 1, code(kind.type), nullptr);
+  add(rootAtom, 'srcs', 1, code(static_cast<std::uint32_t>(kind.sources)), nullptr);
   add(rootAtom, "\251nam"_code, 1, pascal(kind.name), nullptr);
   add(rootAtom, "\251cpy"_code, 1, pascal("Kinemo"), nullptr);
   add(rootAtom, "\251inf"_code, 1, pascal(kind.description), nullptr);
   std::int32_t id = 0;
   for (const EffectParameter& each : kind.parameters) {
     KMAtom parameter = 0;
-    std::string form;
-    append(&form, each.kind);
     add(rootAtom, 'parm', ++id, {}, &parameter);
     add(parameter, 'name', 1, pascal(each.name), nullptr);
-    add(parameter, 'kind', 1, form, nullptr);
+    add(parameter, 'kind', 1, code(each.kind), nullptr);
     add(parameter, 'mini', 1, number(each.least), nullptr);
     add(parameter, 'maxi', 1, number(each.most), nullptr);
     add(parameter, 'dflt', 1, number(each.usual), nullptr);
