@@ -14,7 +14,6 @@
 #include "host/mirel/string.h"
 #include "host/resources.h"
 #include "host/text.h"
-#include "host/text_edit.h"
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 
@@ -93,38 +92,12 @@ Rect boundsOf(DialogRef dialog, std::int16_t item) {
   return bounds;
 }
 
-// The current port's font, until the end of the scope.
-class FontInUse {
- public:
-  explicit FontInUse(bool isSmall) {
-    GetPort(&port_);
-    GetPortText(port_, &before_);
-    TextSettings settings = before_;
-    settings.font = isSmall ? std::int16_t{applicationFont} : std::int16_t{systemFont};
-    settings.size = isSmall ? 9 : 0;
-    SetPortText(port_, &settings);
-  }
-  ~FontInUse() { SetPortText(port_, &before_); }
-  FontInUse(const FontInUse&) = delete;
-  FontInUse& operator=(const FontInUse&) = delete;
-
- private:
-  CGrafPtr port_ = nullptr;
-  TextSettings before_{};
-};
-
 // How high the text is when it is wrapped to the rectangle's width.
-std::int32_t GetTextHeight(ConstStr255Param text, const Rect& rect, bool isSmall) {
-  const FontInUse font(isSmall);
-  const Rect room{0, rect.left, 32767, rect.right};
-  std::int32_t height = 0;
-  if (const TEHandle edit = TENew(&room, &room)) {
-    TESetText(text + 1, text[0], edit);
-    TECalText(edit);
-    height = TEGetHeight(32767, 0, edit);
-    TEDispose(edit);
-  }
-  return height;
+std::int32_t GetTextHeight(ConstStr255Param text, const Rect& rect, ThemeFont font) {
+  const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, text, encodingRoman));
+  Point size{0, static_cast<std::int16_t>(rect.right - rect.left)};
+  return string && GetThemeTextDimensions(string, font, themeActive, true, &size, nullptr) == noErr ? size.v
+                                                                                                    : 0;
 }
 
 // Makes the item high enough for the longest text, and moves those below it.
@@ -133,7 +106,8 @@ void growItem(ErrorDialogRecord& record, std::int16_t item, bool isSmall) {
   std::int32_t growth = 0;
   for (std::int32_t i = 1; i <= record.count; ++i) {
     const ErrorTexts error = readError(record.errors, i);
-    const std::int32_t height = GetTextHeight(isSmall ? error.details : error.message, bounds, isSmall);
+    const std::int32_t height = isSmall ? GetTextHeight(error.details, bounds, themeSmallSystemFont)
+                                        : GetTextHeight(error.message, bounds, themeSystemFont);
     growth = std::max(growth, height - (bounds.bottom - bounds.top));
   }
   if (growth <= 0) return;
@@ -187,7 +161,13 @@ void SetCurrentTexts(ErrorDialogRecord& record) {
 void drawLine(const Rect& line, ConstStr255Param text, ThemeFont font) {
   Str255 cut;
   std::memcpy(cut, text, std::size_t{text[0]} + 1);
+  CGrafPtr port = nullptr;
+  TextSettings before{};
+  GetPort(&port);
+  GetPortText(port, &before);
+  if (font != themeCurrentPortFont) UseThemeFont(font);
   TruncString(static_cast<std::int16_t>(line.right - line.left), cut, truncateEnd);
+  SetPortText(port, &before);
   const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, cut, encodingRoman));
   if (string) DrawThemeTextBox(string, font, &line);
 }
@@ -212,10 +192,7 @@ void ErrorLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, std::
   const Rect first{rect->top, at(rect->left + 20), at(rect->top + height), rect->right};
   drawLine(first, error.message, themeCurrentPortFont);
   const Rect second{at(first.bottom + 4), at(first.left + 8), at(first.bottom + 4 + height), rect->right};
-  {
-    const FontInUse small(true);
-    drawLine(second, error.details, themeSmallSystemFont);
-  }
+  drawLine(second, error.details, themeSmallSystemFont);
   SetThemeDrawingState(state, true);
 }
 

@@ -85,8 +85,8 @@ TEHandle makeText(DialogRef dialog, const std::string& contents) {
   SetPort(GetDialogPort(dialog));
   TextSettings before;
   GetPortText(GetDialogPort(dialog), &before);
-  constexpr TextSettings small{applicationFont, plainFace, 9, 1};
-  SetPortText(GetDialogPort(dialog), &small);
+  constexpr TextSettings readable{applicationFont, plainFace, 12, 1};
+  SetPortText(GetDialogPort(dialog), &readable);
   Rect bounds;
   GetDialogItem(dialog, textItem, nullptr, nullptr, &bounds);
   constexpr std::int16_t margin = 4;
