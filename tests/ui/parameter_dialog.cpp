@@ -9,7 +9,9 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/lists.h"
 #include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
@@ -121,6 +123,92 @@ TEST_F(ParameterDialogs, ChangeNothingWhenTheyAreCancelled) {
   EXPECT_EQ(answer(), parametersAccepted);
   KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
   EXPECT_EQ(effectOf(parameters), 0u) << "no effect";
+}
+
+// What one effect was set to means nothing to another one.
+TEST_F(ParameterDialogs, BeginEachEffectWithItsOwnValues) {
+  choose('blnd');
+  ASSERT_EQ(open(), noErr);
+  answer();
+  user.type(0x0B, 'f');  // the group of filters
+  answer();
+  user.type(right, 29).type(down, 31);
+  answer();
+  EXPECT_EQ(rows(), "None|Filters|*Blur|Transitions|Cross-fade");
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), parametersAccepted);
+  KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  EXPECT_EQ(effectOf(parameters), OSType{'blur'});
+  EXPECT_EQ(valueOf(1), 4);
+  EXPECT_EQ(KMCountChildrenOfType(parameters, rootAtom, 'valu'), 1);
+}
+
+TEST_F(ParameterDialogs, KeepSettingsInFiles) {
+  setenv("HOME", scratchFolder().c_str(), 1);  // where the panel begins
+  choose('blur');
+  const Big<Fixed> radius = 9 << 16;
+  KMInsertChild(parameters, rootAtom, 'valu', 1, 0, sizeof radius, &radius, nullptr);
+  ASSERT_EQ(open(), noErr);
+  answer();
+  user.at(0.5).type(keyReturn, 13);
+  saveSettings(*dialog);
+  user.type(up, 30);
+  answer();
+  EXPECT_EQ(dialog->effect, nullptr);
+  user.at(0.5).type(0x0B, 'b').type(keyReturn, 13);
+  openSettings(*dialog);
+  answer();
+  EXPECT_NE(rows().find("*Blur"), std::string::npos) << rows();
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), parametersAccepted);
+  KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  EXPECT_NEAR(valueOf(1), 9, 0.05);
+}
+
+TEST_F(ParameterDialogs, RunByThemselvesAlsoAsSheets) {
+  constexpr Rect place{100, 100, 500, 800};
+  const WindowRef parent = NewWindow(&place);
+  choose('blur');
+  for (const std::uint32_t options : {0U, std::uint32_t{parameterDialogIsSheet}}) {
+    ASSERT_EQ(open(options), noErr);
+    const ParameterDialogRun run{{sizeof(KMSheetDescriptor), 'ferr', parent}, nullptr};
+    user.at(0.5).type(keyReturn, 13);
+    EXPECT_EQ(KMStandardParameterDialogDoAction(dialog, dialogRunModal, Word(&run)), noErr);
+    EXPECT_EQ(GetSheetWindowParent(dialog->window()), options ? parent : nullptr);
+    EXPECT_EQ(KMDismissStandardParameterDialog(std::exchange(dialog, nullptr)), noErr);
+    EXPECT_EQ(valueOf(1), 4);
+  }
+  DisposeWindow(parent);
+}
+
+TEST_F(ParameterDialogs, TellAboutAnEffectAndDrawItsPreview) {
+  choose('blur');
+  ASSERT_EQ(open(), noErr);
+  answer();
+  const Rect list = itemRect(dialog->dialog, effectListItem);
+  Point cell{};
+  GetListCellSize(dialog->list, &cell);
+  const int v = list.top + 1 + cell.v * selectedEffectRow(*dialog) + cell.v / 2;
+  Rect content{};
+  GetWindowBounds(dialog->window(), contentRegion, &content);
+  user.moveMouse({static_cast<std::int16_t>(content.top + v), static_cast<std::int16_t>(content.left + 60)});
+  user.pressButton().at(0.05).releaseButton().at(0.1).pressButton().at(0.15).releaseButton();
+  user.at(1).type(keyReturn, 13);  // ends the information
+  const std::uint32_t begin = TickCount();
+  answer();
+  answer();
+  EXPECT_GE(TickCount() - begin, 50u) << "it was there";
+  EXPECT_TRUE(IsWindowVisible(dialog->window()));
+
+  constexpr Rect bounds{0, 0, 40, 60};
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  const EffectPreview preview{world, 0x8000};
+  EXPECT_EQ(KMStandardParameterDialogDoAction(dialog, dialogDrawPreview, Word(&preview)), noErr);
+  RGBColor sky{};
+  GetPixel(*GetPortPixMap(world), 1, 1, &sky);
+  EXPECT_GT(sky.blue, sky.red);
+  DisposeGWorld(world);
 }
 
 TEST_F(ParameterDialogs, KeepTheirLayout) {

@@ -233,9 +233,10 @@ void EventProc(DialogRef, EventRecord* event, std::uint32_t* result, Word dialog
   if (answer == parametersCancelled) *result = 'not!';
 }
 
+// Events come only when the window is there, so it is shown here.
 OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& run) {
+  record.showPending = false;
   if (record.isSheet) {
-    record.showPending = false;
     record.sheet = run.sheet;
     if (!record.sheet.parent) record.sheet.parent = FrontWindow();
     SetThemeBackground(record.brush, 32, true);
@@ -243,7 +244,7 @@ OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& 
   const WindowRef window = record.window();
   const OSErr error = KMInstallDialogEventHandlers_priv(record.dialog, EventProc, &record, run.target);
   if (error != noErr) return error;
-  if (record.isSheet) KMShowSheetWindow_priv(window, &record.sheet);
+  KMShowSheetWindow_priv(window, record.isSheet ? &record.sheet : nullptr);
   RunAppModalLoopForWindow(window);
   return noErr;
 }

@@ -107,6 +107,17 @@ void selectRow(StandardParameterDialogRecord& record, std::int16_t row) {
   ChangeAndDrawCurrentSelectedArea(record, false);
 }
 
+// The parameter dialog behind the information is still drawn.
+bool CopyrightFilter(DialogRef dialog, EventRecord* event, std::int16_t*) {
+  auto* const record = GetWRefCon(GetDialogWindow(dialog)).to<StandardParameterDialogRecord*>();
+  if ((event->what != eventUpdate && event->what != eventActivate) ||
+      event->message.to<WindowRef>() != record->window()) {
+    return false;
+  }
+  KMIsStandardParameterDialogEvent_priv(event, record);
+  return true;
+}
+
 void ShowEffectInformation(StandardParameterDialogRecord& record) {
   ComponentInstance notes = nullptr;
   if (!record.effect || OpenADefaultComponent('nota', 'nota', &notes) != noErr) return;
@@ -123,7 +134,8 @@ void ShowEffectInformation(StandardParameterDialogRecord& record) {
   if (!atom || KMCopyAtomDataToHandle_priv(record.description, atom, picture) != noErr) picture = {};
   Str255 name, copyright, information, wanted;
   NACopyrightDialog(notes, Handle{picture}, text("\251nam"_code, name), text("\251cpy"_code, copyright),
-                    text("\251inf"_code, information), text("\251wnt"_code, wanted), nullptr, &record);
+                    text("\251inf"_code, information), text("\251wnt"_code, wanted), CopyrightFilter,
+                    &record);
   CloseComponent(notes);
 }
 

@@ -135,21 +135,11 @@ OSErr write(const StandardParameterDialogRecord& record, const FSSpec& file) try
   return memFullErr;
 }
 
-OSErr chosenFile(const NavReplyRecord& reply, FSSpec* file) {
-  VEDesc item{};
-  OSType keyword = 0;
-  OSErr error = VEGetNthDesc(&reply.selection, 1, 'fss ', &keyword, &item);
-  if (error == noErr) error = VEGetDescData(&item, file, sizeof *file);
-  VEDisposeDesc(&item);
-  return error;
-}
-
 }  // namespace
 
 OSErr replaceContainer(KMAtomContainer container, KMAtomContainer by) {
   const Size size = QRMemGetHandleSize(by);
-  QRMemSetHandleSize(container, size);
-  if (const OSErr error = MemError()) return error;
+  if (const OSErr error = QRMemSetHandleSize(container, size)) return error;
   std::memcpy(*container, *by, static_cast<std::size_t>(size));
   constexpr std::size_t lockCount = 10;
   std::memset(*container + lockCount, 0, 2);
@@ -172,25 +162,16 @@ void openSettings(StandardParameterDialogRecord& record) {
 }
 
 void saveSettings(StandardParameterDialogRecord& record) {
-  constexpr std::int16_t texts = -19099, title = 2;
-  NavDialogOptions options{};
-  NavGetDefaultDialogOptions(&options);
-  GetIndString(options.windowTitle, texts, title);
+  constexpr std::int16_t texts = -19099, prompt = 2;
+  Str255 message{};
+  GetIndString(message, texts, prompt);
   const EffectListEntry* const entry = entryOfRow(record, selectedEffectRow(record));
   std::string name = entry ? entry->name : std::string();
   if (name.size() < 27) name += ".kfx";
-  options.savedFileName[0] = static_cast<std::uint8_t>(std::min<std::size_t>(name.size(), 255));
-  std::memcpy(options.savedFileName + 1, name.data(), options.savedFileName[0]);
-  NavReplyRecord reply{};
-  if (NavPutFile(nullptr, &reply, &options, nullptr, settingsType, '\?\?\?\?', nullptr) != noErr ||
-      !reply.isValid)
-    return;
   FSSpec file{};
-  OSErr error = chosenFile(reply, &file);
-  if (error == noErr) error = write(record, file);
-  NavCompleteSave(&reply, 0);
-  NavDisposeReply(&reply);
-  if (error == noErr) return;
-  const auto failed = reinterpret_cast<ConstStr255Param>("\43The settings could not be saved now.");
+  file.name[0] = static_cast<std::uint8_t>(std::min<std::size_t>(name.size(), sizeof file.name - 1));
+  std::memcpy(file.name + 1, name.data(), file.name[0]);
+  if (!ChooseFileToSave(message, &file) || write(record, file) == noErr) return;
+  const auto failed = reinterpret_cast<ConstStr255Param>("\44The settings could not be saved now.");
   KMStandardParameterDialogDoAction_priv(&record, dialogShowError, failed);
 }

@@ -50,8 +50,9 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     record.ownsMovie = true;
   }
   record.lentMovie = LentHandle(reinterpret_cast<Handle>(movie));
-  KMAddMoviePropertyListener_priv(movie, 'visu', 'yuck',
-                                  UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
+  OSErr error = KMAddMoviePropertyListener_priv(
+      movie, 'visu', 'yuck', UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
+  if (error != noErr) return error;
   Rect box{};
   GetMovieBox_priv(movie, &box);
   OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
@@ -69,7 +70,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   const std::uint32_t corner = record.locateTopLeft ? std::uint32_t{movieAtTopLeft} : 0;
   record.controller = NewMovieController_priv(movie, &record.naturalBox, controllerDetached | corner);
   if (!record.controller) return memFullErr;
-  OSErr error = setUpController(record);
+  error = setUpController(record);
   if (error == noErr && record.contentRecord && record.contentRecord->surface)
     error = SetMovieVisualContext_priv(movie, record.contentRecord->surface->visualContext());
   if (error == noErr) error = UXMovieViewSetAutoIdling(record, record.autoIdle);
