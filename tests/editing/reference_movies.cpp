@@ -9,6 +9,7 @@
 #include "kinemo/calls/network_status.h"
 #include "kinemo/reference_movies.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/network_status.h"
 
 namespace {
 
@@ -143,6 +144,7 @@ TEST_F(ReferenceMovies, SuitTheNetwork) {
   };
   const Listed listed(choice('a', statuses(2, number(0) + number(1))) + choice('b', statuses(1, number(0))) +
                       choice('c', statuses(0, "")) + choice('d', ""));
+  removeNetworkStatus();
   EXPECT_EQ(listed.sorted(51200), "dcba") << "nobody knows the status";
   const Component network = RegisterComponent({{'nets', 'nets', 'test'}, 1, "", networkOperations, {}});
   EXPECT_EQ(listed.sorted(51200), "da");
@@ -165,6 +167,7 @@ TEST_F(ReferenceMovies, AreReadOnlyWhenTheyAreWhole) {
 
 TEST_F(ReferenceMovies, KnowTheSpeedOfTheConnection) {
   const Listed listed(choice('a', "") + choice('b', ""));
+  removeNetworkStatus();
   EXPECT_EQ(listed.speed(), 5600u) << "nobody knows";
   KMSBandwidthCacheUpdate("a.example", "127.0.0.1", 400);
   EXPECT_EQ(listed.speed(), 40000u);

@@ -9,6 +9,7 @@
 #include "kinemo/calls/network_status.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_preferences.h"
+#include "tests/support/network_status.h"
 
 namespace {
 
@@ -64,6 +65,7 @@ TEST_F(ConnectionSpeed, IsWhatWasMeasured) {
 
 TEST_F(ConnectionSpeed, OfAModem) {
   bool isModem = false;
+  removeNetworkStatus();
   EXPECT_NE(KMSIsModemConnection("media.example", &isModem), noErr) << "nobody knows";
   const Component component = RegisterComponent({{'nets', 'nets', 'test'}, 1, "", operations, {}});
   connectionFlags = 2;

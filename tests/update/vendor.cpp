@@ -10,6 +10,7 @@
 #include "host/components.h"
 #include "kinemo/calls/network_status.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/network_status.h"
 #include "update/md5.h"
 
 std::string bigEndian(std::uint32_t value) {
@@ -112,6 +113,7 @@ OSErr getStatus(Word, std::int32_t* status) {
 
 void setNetworkStatus(std::int32_t status) {
   networkStatus = status;
+  removeNetworkStatus();
   static constexpr ComponentOperation operations[] = {
       {NetworkStatusGetCurrentSelector, receiveCall<getStatus>}};
   static const Component registered =
