@@ -1,6 +1,9 @@
 // The data handler for http and https: data references of type 'url '.
 //
 // Reading waits for what has not arrived; with a completion DataHTask serves the request when it is there.
+#include <strings.h>
+
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <new>
@@ -20,12 +23,24 @@ namespace {
 constexpr OSErr notEnoughData = -2149;
 using URL = Owned<MRURLRef>;
 
-// The user's settings for streams count here too.
+bool isOnThisMachine(const std::string& text) {
+  const URL url(
+      MRURLCreateWithBytes(nullptr, text.data(), static_cast<MRIndex>(text.size()), encodingASCII, nullptr));
+  const Owned<MRStringRef> host(url ? MRURLCopyHostName(url) : nullptr);
+  char name[16];  // a longer one is none of these
+  if (!host || !MRStringGetCString(host, name, sizeof name, encodingASCII)) return false;
+  constexpr const char* own[] = {"localhost", "127.0.0.1", "[::1]", "::1"};
+  return std::any_of(std::begin(own), std::end(own),
+                     [&](const char* each) { return strcasecmp(name, each) == 0; });
+}
+
+// The user's settings for streams count here too. What comes from this machine is trusted for that, so it
+// never takes the way through another one.
 Route routeTo(const std::string& url) {
   Route route;
   const OwnedHandle found(QRMemNewHandle(0));
   std::int16_t count = 0;
-  if (!found || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
+  if (!found || isOnThisMachine(url) || KMSSURLNeedsNoProxy(url.c_str(), 0) ||
       KMSPrefsFindProxyByType('http', kmsPrefActive, kmsPrefActive, found, &count) != noErr || count < 1 ||
       QRMemGetHandleSize(found) < static_cast<Size>(sizeof(KMSProxyPref)))
     return route;

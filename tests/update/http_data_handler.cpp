@@ -176,6 +176,12 @@ TEST_F(HTTPData, GoesThroughTheProxyForStreams) {
   std::string bytes(3, 0);
   EXPECT_EQ(read(handler, 0, &bytes), noErr);
   EXPECT_EQ(bytes, "yes");
+
+  // What is on this machine is trusted, and so must come from it.
+  ASSERT_EQ(KMSPrefsAddProxySetting('http', 1, kmsPrefActive, 0, name), noErr);
+  server.answer("/a", {"own", "text/plain"});
+  EXPECT_EQ(read(open("/a"), 0, &bytes), noErr);
+  EXPECT_EQ(bytes, "own");
 }
 
 TEST_F(HTTPData, MoviesPlayFromAServer) {
