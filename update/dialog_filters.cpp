@@ -98,7 +98,7 @@ bool packageDownloadDialogFilterProc(DialogRef dialog, EventRecord* event, std::
   auto* const state = stateOf<KMUpdateDialogState>(dialog);
   KMInstallPackage* const package = state->packages->current();
   if (!package) return end(item, noItem);
-  const std::string name = state->nameOfCurrent();
+  const std::string& name = package->displayName;
   if (!state->messageIsShown) {
     constexpr std::int16_t messageItem = 4;
     setReplacements(name, noErr);

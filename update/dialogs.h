@@ -22,7 +22,6 @@ inline constexpr std::int16_t updateTexts = -19096, completionTexts = -19095, ch
 struct KMUpdateDialogState {
   std::int32_t outcome = 0;  // an error ends the dialog
   KMInstallPackageList* packages = nullptr;
-  const std::vector<std::string>* names = nullptr;
   std::string text;  // drawn above the list, or the license
   bool messageIsShown = false;
   ControlRef progressBar = nullptr;  // NULL: the progress is drawn
@@ -32,10 +31,6 @@ struct KMUpdateDialogState {
   void finish(OSErr error) { outcome = error; }
   bool isFinished() const { return outcome != 0; }
   OSErr result() const { return static_cast<OSErr>(outcome); }
-  std::string nameOfCurrent() const {
-    const std::size_t i = packages->downloaded;
-    return names && i < names->size() ? (*names)[i] : std::string();
-  }
 };
 
 // Behind the window of the check for updates.
@@ -110,9 +105,10 @@ OSErr displayPackageCheckDialog(KMInstallPackageList* packages, std::string_view
 struct PackageListTexts {
   std::string message, installTitle, cancelTitle, checkTitle;
 };
+// The names are those of all that the user is asked about, also of what the system's own updater installs.
 OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector<std::string>& names,
                                const PackageListTexts& texts, bool* check);
-OSErr displayPackageDownloadDialog(KMInstallPackageList* packages, const std::vector<std::string>& names);
+OSErr displayPackageDownloadDialog(KMInstallPackageList* packages);
 OSErr displayRestartWarningDialog();
 
 struct LicenseAgreement;

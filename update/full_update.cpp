@@ -16,9 +16,15 @@ using Request = KMMissingSoftwareRequest;
 OSErr waitForList(KMInstallPackageList* packages, std::uint32_t flags) {
   enum : std::int16_t { waitsText = 1, failedText = 12, lateText = 13 };
   KMInstallPackage* const package = packages->current();
-  const std::uint64_t start = HostNanoseconds();
+  std::uint64_t start = HostNanoseconds();
+  bool isConnected = false;
   for (bool isDone = false; !isDone;) {
     OSErr error = KMInstallTask(package);
+    // What the connection itself takes does not count.
+    if (!isConnected && KMInstallGetConnectionStartTime(package) != 0) {
+      isConnected = true;
+      start = HostNanoseconds();
+    }
     if (error == noErr) {
       error = KMInstallPackageLoadDone(package, &isDone);
       if (error == notEnoughDataYet) error = noErr;

@@ -44,7 +44,7 @@ class InstallRun {
       return logged("\tdisplayDiskPreflightErrorDialog FAILED (%d)\n", dskFulErr);
     }
     if (!(flags_ & hidesDownloads) && packages_.current()) {
-      error = displayPackageDownloadDialog(&packages_, names_);
+      error = displayPackageDownloadDialog(&packages_);
       if (error != noErr) return logged("\tdisplayPackageDownloadDialog FAILED (%d)\n", error);
     }
     if (needsRestart_ && !request_) {
@@ -79,8 +79,10 @@ class InstallRun {
 
   OSErr makePackage(KMAtom atom, KMAtomID id) {
     std::string name, text;
-    if (getAtomText(container_, atom, 'punm', 255, &name))
+    if (getAtomText(container_, atom, 'punm', 255, &name)) {
       UpdateLogFilePrintf("Installing package '%s'\n", name.c_str());
+      names_.push_back(name);
+    }
     if (KMFindChildByID_priv(container_, atom, 'vpws', 1, nullptr)) {
       if (!request_ || !(request_->flags & Request::leavesSystemPackages)) isForSystem_ = true;
       return noErr;
@@ -105,7 +107,7 @@ class InstallRun {
         KMInstallNewPackage(isLocal ? 'spec' : 'url ', source, request_ ? packageHasTimeHints : 0, &package);
     if (error != noErr) return logged("\tKMInstallNewPackage FAILED (%d)\n", error);
     packages_.packages.push_back(package);
-    names_.push_back(name);
+    package->displayName = name;
     KMInstallSetPackageRefCon(package, id);
     if (getAtomText(container_, atom, 'csum', INT32_MAX, &text)) {
       UpdateLogFilePrintf("expected check sum = %s\n", text.c_str());
@@ -296,7 +298,7 @@ class InstallRun {
   Request* request_;
 
   KMInstallPackageList packages_;
-  std::vector<std::string> names_;  // of the packages, in their order
+  std::vector<std::string> names_;  // also of those that are installed by others
   std::uint64_t downloadSize_ = 0, installSize_ = 0;
   bool needsRestart_ = false, isForSystem_ = false;
   std::map<std::pair<std::uint32_t, std::uint32_t>, bool> answers_;  // to license agreements

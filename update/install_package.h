@@ -38,6 +38,7 @@ struct KMInstallPackage {
   Size pieceSize = 0;
   OSType contentType = 0;  // 'pckg', 'xml ', 'html', 'text' or '????'
   FSSpec file{};
+  std::string displayName;  // for the user
   OwnedContainer license;
   std::int32_t refCon = 0;
   bool isSkipped = false, fileWasMade = false, sizeIsKnown = false, typeIsKnown = false, keepsFile = false;

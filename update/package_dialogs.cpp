@@ -69,12 +69,11 @@ void offerRetry(KMUpdateDialogState* state) {
   if (!package) return;
   enum : std::int16_t { stalled = 14, failedAtStart = 15, failed = 16 };
   std::int64_t size = 0;
-  const OSErr sizeError = KMInstallGetPackageSize(package, &size);
-  const bool hasFailed = state->result() == transferFailed;
-  const std::int16_t text = !hasFailed ? stalled : sizeError == noErr ? failed : failedAtStart;
-  if (displayPackageErrorDialog(updateTexts, text, state->nameOfCurrent(),
-                                hasFailed ? sizeError : OSErr{noErr}) != noErr)
-    return;
+  const bool sizeIsKnown = KMInstallGetPackageSize(package, &size) == noErr;
+  const std::int16_t text = state->result() != transferFailed ? stalled
+                            : sizeIsKnown                     ? failed
+                                                              : failedAtStart;
+  if (displayPackageErrorDialog(updateTexts, text, package->displayName, package->status) != noErr) return;
   KMInstallRetry(package);
   state->outcome = 0;
 }
@@ -105,7 +104,6 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   constexpr std::int16_t id = -19081, checkItem = 4, messageItem = 5, listItem = 6;
   KMUpdateDialogState state;
   state.packages = packages;
-  state.names = &names;
   state.text = texts.message;
   ServiceDialog dialog(id, usual, &state);
   if (!dialog.isThere()) return resNotFound;
@@ -134,11 +132,10 @@ OSErr displayPackageListDialog(KMInstallPackageList* packages, const std::vector
   return state.result();
 }
 
-OSErr displayPackageDownloadDialog(KMInstallPackageList* packages, const std::vector<std::string>& names) {
+OSErr displayPackageDownloadDialog(KMInstallPackageList* packages) {
   constexpr std::int16_t id = -19086, messageItem = 4, progressItem = 5, messageText = 11;
   KMUpdateDialogState state;
   state.packages = packages;
-  state.names = &names;
   setReplacements("", noErr);
   ServiceDialog dialog(id, usual, &state);
   if (!dialog.isThere()) return resNotFound;
