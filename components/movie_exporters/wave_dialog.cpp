@@ -1,5 +1,5 @@
 // The dialog for the settings of a WAVE file: a row of radio buttons for each of them.
-#include "host/dialogs.h"
+#include "shared/item_list.h"
 #include "wave_settings.h"
 
 namespace {
@@ -15,33 +15,6 @@ constexpr Choice rates[] = {
 constexpr Choice channels[] = {{"Channels of the movie", 0}, {"Stereo", 2}, {"Mono", 1}};
 constexpr Choice sizes[] = {{"16 bits", 16}, {"24 bits", 24}};
 constexpr std::span<const Choice> rows[] = {rates, channels, sizes};
-
-// A 'DITL' as resource files have it.
-class ItemList {
- public:
-  void add(std::uint8_t kind, const Rect& bounds, std::string_view title) {
-    struct {
-      Big<std::uint32_t> reserved;
-      Big<std::int16_t> top, left, bottom, right;
-    } const head{0, bounds.top, bounds.left, bounds.bottom, bounds.right};
-    bytes_.append(reinterpret_cast<const char*>(&head), sizeof head);
-    bytes_ += static_cast<char>(kind);
-    bytes_ += static_cast<char>(title.size());
-    bytes_ += title;
-    if (title.size() % 2) bytes_ += '\0';
-    ++count_;
-  }
-  Handle make() const {
-    const Big<std::int16_t> last = static_cast<std::int16_t>(count_ - 1);
-    const std::string all = std::string(reinterpret_cast<const char*>(&last), sizeof last) + bytes_;
-    Handle items = nullptr;
-    return PtrToHand(all.data(), &items, static_cast<Size>(all.size())) == noErr ? items : nullptr;
-  }
-
- private:
-  std::string bytes_;
-  int count_ = 0;
-};
 
 Handle makeItems() {
   ItemList items;

@@ -5,7 +5,13 @@
 OSErr Input::open() {
   OSErr error = OpenADataHandler(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler_.out());
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(handler_));
-  return error == noErr ? static_cast<OSErr>(DataHGetFileSize64(handler_, &size_)) : error;
+  return error == noErr ? measure() : error;
+}
+
+OSErr Input::measure() {
+  const auto error = static_cast<OSErr>(DataHGetFileSize64(handler_, &size_));
+  if (DataHGetAvailableFileSize64(handler_, &available_) != noErr) available_ = size_;
+  return error;
 }
 
 bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {

@@ -11,7 +11,10 @@ class Input {
   Input(Handle dataRef, OSType type) : dataRef(dataRef), type(type) {}
 
   OSErr open();
+  // How much there is, and how much of it has arrived. Both may grow until it is measured again.
+  OSErr measure();
   std::int64_t size() const { return size_; }
+  std::int64_t available() const { return available_; }
   // False when there is not so much.
   bool read(std::int64_t place, void* bytes, std::int64_t count) const;
   template <typename Record>
@@ -26,7 +29,7 @@ class Input {
 
  private:
   OwnedInstance handler_;
-  std::int64_t size_ = 0;
+  std::int64_t size_ = 0, available_ = 0;
 };
 
 // What an importer gets, and what it answers: the track, and how much longer that is.
@@ -62,7 +65,11 @@ OSErr validateDataRef(Word, Handle dataRef, OSType type, std::uint8_t* sureness)
 }
 
 OSErr importText(const ImportCall& call);
+OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
+                           TimeValue* added, Word, std::uint32_t* did);
 std::uint8_t validateText(const Input& input);
 OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(const Input& input);
 OSErr importImage(const ImportCall& call);
+
+ComponentRegistration fragmentImporter();

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr std::uint32_t byType = 0x240802, byExtension = 0x241802;
+constexpr std::uint32_t byType = 0x240802, byExtension = 0x241802, takesHandles = 0x1;
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
@@ -21,11 +21,15 @@ constexpr ComponentOperation movieOperations[] = {
 constexpr ComponentOperation imageOperations[] = {
     {MovieImportDataRefSelector, receiveCall<importDataRef<importImage>>}};
 
-constexpr auto& text = operations<importText, validateText>;
+constexpr ComponentOperation text[] = {
+    {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
+    {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>}};
 constexpr auto& wave = operations<importWave, validateWave>;
 
 const ComponentRegistration registrations[] = {
-    {{'eat ', 'TEXT', 'vlmr', byType}, 1, "Text", text, {}},
+    fragmentImporter(),
+    {{'eat ', 'TEXT', 'vlmr', byType | takesHandles}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},
     {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},

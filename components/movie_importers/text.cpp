@@ -71,6 +71,19 @@ OSErr makeMemoryReference(OwnedHandle* dataRef) {
   return data ? PtrToHand(&data, dataRef->out(), sizeof data) : OSErr{memFullErr};
 }
 
+// In the movie's own file, or in memory. The track goes again after an error.
+OSErr addTrack(const ImportCall& call, const std::vector<std::string>& lines, bool inMemory) {
+  OwnedHandle memory;
+  OSErr error = inMemory ? makeMemoryReference(&memory) : OSErr{noErr};
+  if (error != noErr) return error;
+  const Track track = NewMovieTrack(call.movie, width << 16, height << 16, 0);
+  if (!track) return GetMoviesError();
+  const Handle dataRef = memory;
+  const Media media = NewTrackMedia(track, 'text', timeScale, dataRef, dataRef ? 'hndl' : 0);
+  error = media ? addLines(media, lines) : GetMoviesError();
+  return finishTrack(call, track, error);
+}
+
 }  // namespace
 
 std::uint8_t validateText(const Input& input) {
@@ -90,15 +103,18 @@ OSErr importText(const ImportCall& call) {
   std::string bytes(static_cast<std::size_t>(std::min(input.size(), longestText)), '\0');
   if (!input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()))) return eofErr;
   const std::vector<std::string> lines = linesOf(convert(bytes));
-  if (lines.empty()) return noMovieFound;
+  return lines.empty() ? OSErr{noMovieFound} : addTrack(call, lines, input.isDefaultOf(call.movie));
+}
 
-  OwnedHandle memory;
-  if (input.isDefaultOf(call.movie)) error = makeMemoryReference(&memory);
-  if (error != noErr) return error;
-  const Track track = NewMovieTrack(call.movie, width << 16, height << 16, 0);
-  if (!track) return GetMoviesError();
-  const Handle dataRef = memory;
-  const Media media = NewTrackMedia(track, 'text', timeScale, dataRef, dataRef ? 'hndl' : 0);
-  error = media ? addLines(media, lines) : GetMoviesError();
-  return finishTrack(call, track, error);
+// Text from the clipboard, for example. It is kept in memory only when the movie has no file to write to.
+OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
+                           TimeValue* added, Word, std::uint32_t* did) {
+  if (did) *did = 0;
+  if (!data || !movie) return paramErr;
+  const auto size = static_cast<std::size_t>(std::min<std::int64_t>(GetHandleSize(data), longestText));
+  const std::vector<std::string> lines = linesOf(convert({*data, size}));
+  if (lines.empty()) return noMovieFound;
+  const ImportCall call{nullptr, 0, movie, usedTrack, start, added};
+  const OSErr error = addTrack(call, lines, false);
+  return error == noErr ? error : addTrack(call, lines, true);
 }

@@ -84,6 +84,7 @@ TEST_F(Progress, ClientsCanStopTheOperation) {
 
 TEST_F(Progress, CanBeShownByAComponent) {
   const Component component = RegisterComponent({{'prog', 'test', 'test'}, 1, "Progress", operations});
+  SetDefaultComponent(component, 0);
   SetMovieProgressProc(movie, defaultMovieProgress, 0);
   InitProgressProc_priv(movie, progressCopy, 100);
   clock.advance(2);

@@ -57,6 +57,8 @@ constexpr ComponentOperation progressOperations[] = {
 }  // namespace
 
 TEST(CodecManager, ShowsProgressWithTheDefaultComponent) {
+  constexpr ComponentDescription usual{'prog', 0, 0, 0, 0};
+  EXPECT_EQ(UnregisterComponent(FindNextComponent(nullptr, &usual)), noErr);
   ICMProgressProcRecord record{nullptr, 1};
   EXPECT_EQ(SetDefaultProgressProc(&record), nullptr);
   ASSERT_EQ(record.refCon, Word());

@@ -1,4 +1,4 @@
-// Movies that are written in fragments, read back atom by atom.
+// Movies that are written in fragments, read back atom by atom, and opened as any client does.
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +8,7 @@
 
 #include "foundation/aliases.h"
 #include "host/aliases.h"
+#include "host/clock.h"
 #include "kinemo/flattening.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/opening.h"
@@ -182,6 +183,11 @@ class Fragments : public testing::Test {
     std::ifstream stream(path_, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
   }
+  Movie open() const {
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, alias_, 'alis'), noErr);
+    return movie;
+  }
   // All tracks of the file show what those of the movie do.
   void expectSame(Movie movie, const std::string& what) {
     const std::string all = bytes();
@@ -197,6 +203,14 @@ class Fragments : public testing::Test {
           << what << ", track " << i;
     }
     DisposeMovie(first);
+    Movie opened = open();
+    ASSERT_EQ(GetMovieTrackCount(opened), GetMovieTrackCount(movie)) << what;
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      EXPECT_EQ(shownBy(GetMovieIndTrack(opened, i)), shownBy(GetMovieIndTrack(movie, i)))
+          << what << " opened";
+    }
+    EXPECT_FALSE(HasMovieChanged(opened)) << what;
+    DisposeMovie(opened);
   }
 
   const std::string path_ = (scratchFolder() / "fragments.mov").string();
@@ -398,6 +412,51 @@ TEST_F(Fragments, LetTheClientChangeTheAtoms) {
   EXPECT_EQ(FragmentReader(bytes()).atoms, "ftyp uuid moov free free mdat moof free free mdat");
   EXPECT_NE(bytes().find(more), std::string::npos);
   expectSame(film, "changed");
+}
+
+// Another program reads the file while it is being written: it has whole fragments only, and goes on when
+// there are more.
+TEST_F(Fragments, ArriveWhileTheFileGrows) {
+  Film film("rgbkrgbkr");
+  film.addTrack("bbbkkbbgg", 1);
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  std::vector<std::size_t> ends;
+  forEachAtom(all, [&](const std::string& type, const std::string& contents, std::size_t at) {
+    if (type == "mdat") ends.push_back(at + contents.size());
+  });
+  ASSERT_EQ(ends.size(), 4u);
+  const auto write = [&](const std::string& now) { std::ofstream(path_, std::ios::binary) << now; };
+  const auto shown = [](Movie movie) {
+    return shownBy(GetMovieIndTrack(movie, 1)) + ' ' + shownBy(GetMovieIndTrack(movie, 2));
+  };
+  const std::string whole = shown(film);
+  const auto until = [&](std::size_t time) { return whole.substr(0, time) + ' ' + whole.substr(91, time); };
+
+  StoppedClock clock;
+  write(all.substr(0, ends[0]));
+  Movie follower = open();
+  ASSERT_NE(follower, nullptr);
+  for (std::size_t part = 0; part < ends.size(); ++part) {
+    const std::size_t time = std::min<std::size_t>(30 + 20 * part, 90);
+    const std::string now = all.substr(0, ends[part]);
+    // The next part has room for its atom, which comes last, and some data.
+    for (const bool isBegun : {false, true}) {
+      const std::string room("\0\0\0\010free\0\0\0\010free\0\0\0\010free\0\0\0\0mdatsome data", 41);
+      write(isBegun ? now + room : now);
+      clock.advance(1);
+      MoviesTask(follower, 0);
+      EXPECT_EQ(shown(follower), until(time)) << part << isBegun;
+      EXPECT_EQ(GetMovieLoadState(follower), loadStateComplete) << "nobody knows whether more will come";
+      Movie now = open();
+      EXPECT_EQ(shown(now), until(time)) << part << isBegun;
+      DisposeMovie(now);
+    }
+  }
+  EXPECT_FALSE(HasMovieChanged(follower));
+  constexpr ComponentDescription wanted{'idlr', 'moof', 0, 0, 0};
+  EXPECT_EQ(CountComponentInstances(FindNextComponent(nullptr, &wanted)), 0) << "it has all";
+  DisposeMovie(follower);
 }
 
 TEST_F(Fragments, AreLoggedOnDemand) {

@@ -176,6 +176,8 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
 
 // A movie with the atom 'mvex' goes on in fragments, which a component of its own follows.
 TEST_F(Opening, LetsAComponentFollowFragments) {
+  constexpr ComponentDescription usual{'idlr', 'moof', 0, 0, 0};
+  EXPECT_EQ(UnregisterComponent(FindNextComponent(nullptr, &usual)), noErr);
   const FSSpec file = fileWith("a.mov", atom('moov', storedMovie().substr(8) + atom('mvex', "12345678")));
   OSErr error = noErr;
   for (bool asURL : {false, true}) {
