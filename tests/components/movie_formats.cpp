@@ -105,6 +105,39 @@ TEST_F(MovieFormats, TextIsShownLineByLine) {
   EXPECT_EQ(GetMovieDuration(saved.movie), GetMovieDuration(opened.movie));
 }
 
+TEST_F(MovieFormats, TextIsPasted) {
+  const std::string text = "One\rTwo";
+  Handle made = nullptr;
+  PtrToHand(text.data(), &made, static_cast<Size>(text.size()));
+  const OwnedHandle data(made);
+  for (const bool hasFile : {false, true}) {
+    const FSSpec file = specOf("pasted.mov");
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    if (hasFile) {
+      ASSERT_EQ(CreateMovieFile(&file, 'TEST', 0, createMovieFileDontCreateResFile, &fork, &movie), noErr);
+    } else {
+      movie = NewMovie(0);
+    }
+    PasteHandleIntoMovie(data, 'TEXT', movie, 0, nullptr);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    EXPECT_EQ(GetMovieDuration(movie), 2400);
+    if (hasFile) {
+      std::int16_t id = movieInDataForkResID;
+      EXPECT_EQ(AddMovieResource(movie, fork, &id, nullptr), noErr);
+      EXPECT_EQ(CloseMovieFile(fork), noErr);
+    }
+    DisposeMovie(movie);
+  }
+  const MovieIn saved("pasted.mov");
+  ASSERT_TRUE(saved.movie);
+  const OwnedHandle sample(NewHandle(0));
+  EXPECT_EQ(GetMediaSample(GetTrackMedia(GetMovieIndTrack(saved.movie, 1)), sample, 0, nullptr, 1200, nullptr,
+                           nullptr, nullptr, nullptr, 1, nullptr, nullptr),
+            noErr);
+  EXPECT_EQ(std::string(*sample, static_cast<std::size_t>(GetHandleSize(sample))), std::string("\0\3Two", 5));
+}
+
 // Files that are cut short or lie about their sizes are no movies, and nothing worse.
 TEST_F(MovieFormats, DamagedWaveFilesAreNotRead) {
   const std::string format("fmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0", 24);

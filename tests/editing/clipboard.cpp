@@ -4,6 +4,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "movie/records.h"
 #include "tests/editing/film.h"
+#include "tests/support/usual_components.h"
 
 namespace {
 
@@ -121,6 +122,7 @@ TEST(Clipboard, HoldsMovies) {
 }
 
 TEST(Clipboard, IsPastedByImporters) {
+  removeUsualComponents('eat ');
   const Importer colors('colr'), text('TEXT');
   Film film("rrrr");
   ClearScrap();

@@ -5,6 +5,7 @@
 #include "host/clock.h"
 #include "kinemo/calls/progress.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/usual_components.h"
 
 namespace {
 
@@ -83,8 +84,8 @@ TEST_F(Progress, ClientsCanStopTheOperation) {
 }
 
 TEST_F(Progress, CanBeShownByAComponent) {
+  removeUsualComponents('prog');
   const Component component = RegisterComponent({{'prog', 'test', 'test'}, 1, "Progress", operations});
-  SetDefaultComponent(component, 0);
   SetMovieProgressProc(movie, defaultMovieProgress, 0);
   InitProgressProc_priv(movie, progressCopy, 100);
   clock.advance(2);

@@ -6,6 +6,7 @@
 
 #include "kinemo/calls/progress.h"
 #include "kinemo/errors.h"
+#include "tests/support/usual_components.h"
 
 TEST(CodecManager, KnowsOldProgramsByCreatorNameAndVersion) {
   const struct {
@@ -57,8 +58,7 @@ constexpr ComponentOperation progressOperations[] = {
 }  // namespace
 
 TEST(CodecManager, ShowsProgressWithTheDefaultComponent) {
-  constexpr ComponentDescription usual{'prog', 0, 0, 0, 0};
-  EXPECT_EQ(UnregisterComponent(FindNextComponent(nullptr, &usual)), noErr);
+  removeUsualComponents('prog');
   ICMProgressProcRecord record{nullptr, 1};
   EXPECT_EQ(SetDefaultProgressProc(&record), nullptr);
   ASSERT_EQ(record.refCon, Word());

@@ -7,6 +7,7 @@
 #include "host/resources.h"
 #include "kinemo/movie_creation.h"
 #include "moviefile/security_policy.h"
+#include "tests/support/usual_components.h"
 
 TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
   const Importer<'t'> byType('TST1', 0);
@@ -176,8 +177,7 @@ TEST_F(Opening, FillsTheMovieOfTheClient) {
 
 // A movie with the atom 'mvex' goes on in fragments, which a component of its own follows.
 TEST_F(Opening, LetsAComponentFollowFragments) {
-  constexpr ComponentDescription usual{'idlr', 'moof', 0, 0, 0};
-  EXPECT_EQ(UnregisterComponent(FindNextComponent(nullptr, &usual)), noErr);
+  removeUsualComponents('idlr', 'moof');
   const FSSpec file = fileWith("a.mov", atom('moov', storedMovie().substr(8) + atom('mvex', "12345678")));
   OSErr error = noErr;
   for (bool asURL : {false, true}) {
