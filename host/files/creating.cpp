@@ -17,8 +17,10 @@ OSErr createFile(const std::string& path, OSType type, OSType creator) {
   const Descriptor made(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!made) return errorFromErrno(errno);
   // Another program may have deleted a file of that name and left its side file.
-  OSErr error = removeSideFile(sideFilePath(path));
-  if (!error && (type || creator)) error = keepTypes(path, type, creator);
+  const OSErr error = withoutExceptions([&] {
+    const OSErr failure = removeSideFile(sideFilePath(path));
+    return !failure && (type || creator) ? keepTypes(path, type, creator) : failure;
+  });
   if (error) unlink(path.c_str());
   return error;
 }

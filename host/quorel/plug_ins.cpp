@@ -1,4 +1,5 @@
 // Loading the shared objects in the host's Components folder and in the user's.
+#include <dirent.h>
 #include <dlfcn.h>
 #include <link.h>
 #include <sys/auxv.h>
@@ -8,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "host/files/folders.h"
@@ -54,6 +56,8 @@ PlugIn load(const std::filesystem::path& file) {
   }
   try {
     plugIn.registrations = reinterpret_cast<decltype(&haldenComponents)>(function)(&plugIn.count);
+  } catch (const std::bad_alloc&) {
+    throw;  // it is tried again
   } catch (...) {
     return {nullptr, 0, "it failed with an exception"};
   }
@@ -62,11 +66,16 @@ PlugIn load(const std::filesystem::path& file) {
 
 using FilesByName = std::map<std::filesystem::path, std::filesystem::path>;
 
+struct CloseFolder {
+  void operator()(DIR* folder) const { closedir(folder); }
+};
+
 void addFiles(const std::filesystem::path& folder, FilesByName* files) {
-  std::error_code error;
-  for (std::filesystem::directory_iterator each(folder, error), end; !error && each != end;
-       each.increment(error)) {
-    if (each->path().extension() == ".so") (*files)[each->path().filename()] = each->path();
+  // The library's own iterator ends the program when memory is short.
+  const std::unique_ptr<DIR, CloseFolder> open(opendir(folder.c_str()));
+  while (const dirent* each = open ? readdir(open.get()) : nullptr) {
+    const std::filesystem::path name = each->d_name;
+    if (name.extension() == ".so") (*files)[name] = folder / name;
   }
 }
 
@@ -82,18 +91,24 @@ std::vector<std::filesystem::path> filesToLoad() {
   return files;
 }
 
+// When memory runs short on the way, the next call goes on from there.
 void registerAll(const std::vector<std::filesystem::path>& files, const std::vector<PlugIn>& plugIns) {
-  for (std::size_t i = 0; i < files.size(); ++i) {
-    const PlugIn& plugIn = plugIns[i];
+  static std::size_t file = 0, component = 0;
+  for (; file < files.size(); ++file, component = 0) {
+    const PlugIn& plugIn = plugIns[file];
     if (!plugIn.failure.empty()) {
-      SystemLog(3, ("Component not loaded: " + files[i].string() + ": " + plugIn.failure).c_str());
+      SystemLog(3, ("Component not loaded: " + files[file].string() + ": " + plugIn.failure).c_str());
     }
-    for (std::size_t j = 0; j < plugIn.count; ++j) RegisterComponent(plugIn.registrations[j]);
+    for (; component < plugIn.count; ++component) RegisterComponent(plugIn.registrations[component]);
   }
 }
 
 // Plug-ins may call the registry while they are loaded.
 thread_local bool isLoading = false;
+struct Loading {
+  Loading() { isLoading = true; }
+  ~Loading() { isLoading = false; }
+};
 
 }  // namespace
 
@@ -101,16 +116,13 @@ void loadPlugIns() {
   static std::mutex& lock = *new std::mutex;
   static std::atomic<bool> done = false;
   if (done.load(std::memory_order_acquire) || isLoading) return;
-  isLoading = true;
+  const Loading loading;
   // The loader has a lock of its own, which another thread may hold that comes here out of a library that it
   // loads. So each thread loads them all, which costs nothing the second time, and only registering waits.
   const std::vector<std::filesystem::path> files = filesToLoad();
   std::vector<PlugIn> plugIns;
   for (const auto& file : files) plugIns.push_back(load(file));
-  {
-    const std::lock_guard guard(lock);
-    if (!done.load(std::memory_order_relaxed)) registerAll(files, plugIns);
-    done.store(true, std::memory_order_release);
-  }
-  isLoading = false;
+  const std::lock_guard guard(lock);
+  if (!done.load(std::memory_order_relaxed)) registerAll(files, plugIns);
+  done.store(true, std::memory_order_release);
 }

@@ -39,11 +39,12 @@ Component RegisterComponent(const ComponentRegistration& registration) {
   loadPlugIns();
   auto record = std::make_unique<ComponentRecord>(registration);
   const std::lock_guard guard(registry().lock);
-  // The number is in the record before anyone can look the record up.
-  record->number = takeNumber(record.get());
-  if (!record->number) return nullptr;
   ++registry().seeds[record->description.type];
-  return registry().records.emplace_back(std::move(record))->number;
+  ComponentRecord& added = *registry().records.emplace_back(std::move(record));
+  added.number = takeNumber(&added);
+  if (added.number) return added.number;
+  registry().records.pop_back();
+  return nullptr;
 }
 
 OSErr UnregisterComponent(Component component) {

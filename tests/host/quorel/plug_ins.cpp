@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host/components.h"
+#include "host/memory.h"
 #include "host/system.h"
 #include "tests/support/host_folder.h"
 
@@ -23,6 +24,13 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
 
   const LogRecorder log;
   const ComponentDescription any{'test'};
+  // Those that memory is too short for are not given up.
+  bool isShort = true;
+  for (int n = 1; isShort; ++n) {
+    const MemoryFailure failure(n);
+    withoutExceptions([&]() -> OSErr { return CountComponents(&any) == 4 ? noErr : -1; });
+    isShort = failure.happened();
+  }
   EXPECT_EQ(CountComponents(&any), 4);
   EXPECT_TRUE(log.contains("a-broken.so"));
   EXPECT_TRUE(log.contains("a-cut.so"));
