@@ -63,7 +63,7 @@ OSErr getExtension(Exporter*, OSType* extension) {
   *extension = 'pict';
   return noErr;
 }
-OSErr getTypes(Exporter*, KMAtomContainer* list) { return declareTypes(list); }
+OSErr getTypes(Exporter*, KMAtomContainer* list) { return declareTypes(pictureFiles.types, list); }
 
 // There is nothing to choose.
 OSErr requestSettings(Exporter*, Word, Word) { return noErr; }

@@ -1,27 +1,32 @@
 #include <algorithm>
-#include <string_view>
 
 #include "host/grevel/errors.h"
 #include "host/grevel/ports.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/matrices.h"
+#include "kinemo/picture_files.h"
 #include "picture_file.h"
 #include "referenced_data.h"
 
 namespace {
 
 struct Importer {
+  explicit Importer(const PictureFormat& reads) : format(reads) {}
+
+  const PictureFormat& format;
   DataPlace place;
   std::int64_t offset = 0, limit = INT64_MAX;
   CGrafPtr port = nullptr;  // NULL: the one that is current when the picture is drawn
   GDHandle device = nullptr;
   bool hasBounds = false;
   Rect bounds{};  // where it is drawn
+  std::int16_t dithering = ditherAsRecorded;
 };
 
+template <const PictureFormat& format>
 OSErr openInstance(Word, ComponentInstance instance) {
-  SetComponentInstanceStorage(instance, new Importer);
+  SetComponentInstanceStorage(instance, new Importer(format));
   return noErr;
 }
 OSErr closeInstance(Importer* self, ComponentInstance) {
@@ -60,45 +65,32 @@ OSErr setOffsetAndLimit(Importer* self, const std::int64_t* offset, const std::i
   return noErr;
 }
 
-// Finds the picture behind its file's head.
-struct FoundPicture {
+// Looks at the data, or reads it, as the format does.
+template <typename Read>
+OSErr withFile(const Importer& self, Read read) {
   DataReader reader;
-  std::int64_t start, size;
-  PictureHead head;
-};
-OSErr find(const Importer& self, FoundPicture* found) {
-  if (const OSErr error = found->reader.open(self.place)) return error;
-  const std::int64_t end = std::min(self.limit, found->reader.size());
-  if (end - self.offset < fileHeadSize + std::int64_t{sizeof found->head}) return pictureDamagedErr;
-  found->start = self.offset + fileHeadSize;
-  found->size = end - found->start;
-  const OSErr error = found->reader.read(found->start, &found->head, sizeof found->head);
-  return error == noErr && !isPicture(found->head) ? OSErr{pictureDamagedErr} : error;
+  if (const OSErr error = reader.open(self.place)) return error;
+  const std::int64_t end = std::min(self.limit, reader.size());
+  return end < self.offset ? OSErr{pictureDamagedErr} : read(FilePart{reader, self.offset, end});
 }
 
+OSErr getFrame(const Importer& self, Rect* frame) {
+  return withFile(self, [&](const FilePart& file) { return self.format.getFrame(file, frame); });
+}
 OSErr read(const Importer& self, OwnedHandle* picture) {
-  FoundPicture found;
-  if (const OSErr error = find(self, &found)) return error;
-  if (found.size > INT32_MAX) return memFullErr;
-  picture->reset(QRMemNewHandle(static_cast<Size>(found.size)));
-  if (!Handle{*picture}) return memFullErr;
-  const HandleLock lock(*picture);
-  return found.reader.read(found.start, *Handle{*picture}, found.size);
+  return withFile(self, [&](const FilePart& file) { return self.format.read(file, picture); });
 }
 
 OSErr validate(Importer* self, std::uint8_t* isValid) {
-  FoundPicture found;
-  const OSErr error = find(*self, &found);
-  *isValid = error == noErr;
+  Rect frame;
+  *isValid = getFrame(*self, &frame) == noErr;
   return noErr;
 }
 
 // --- Its place
 
 OSErr getNaturalBounds(Importer* self, Rect* bounds) {
-  FoundPicture found;
-  if (const OSErr error = find(*self, &found)) return error;
-  *bounds = frameOf(found.head.picture);
+  if (const OSErr error = getFrame(*self, bounds)) return error;
   OffsetRect(bounds, static_cast<std::int16_t>(-bounds->left), static_cast<std::int16_t>(-bounds->top));
   return noErr;
 }
@@ -138,9 +130,12 @@ OSErr getWorld(Importer* self, CGrafPtr* port, GDHandle* device) {
   if (device) *device = self->device;
   return noErr;
 }
-// What is in the picture has modes of its own.
-OSErr setGraphicsMode(Importer*, std::int32_t mode, const RGBColor*) {
-  return mode == copyMode || mode == ditherMode ? noErr : paramErr;
+// What is in the picture has modes of its own, and only says how colours are matched.
+OSErr setGraphicsMode(Importer* self, std::int32_t mode, const RGBColor*) {
+  constexpr std::int32_t ditherCopy = 0x100;
+  if (mode != copyMode && mode != ditherMode && mode != ditherCopy) return paramErr;
+  self->dithering = mode == copyMode ? ditherAsRecorded : ditherEverything;
+  return noErr;
 }
 
 // --- The picture
@@ -155,9 +150,8 @@ OSErr draw(Importer* self) {
   GDHandle device;
   GetGWorld(&port, &device);
   if (self->port) SetGWorld(self->port, self->device);
-  LMSetGVErr(noErr);
-  DrawPicture(reinterpret_cast<PicHandle>(Handle{picture}), &to);
-  error = GVError();
+  error = kmDoDrawPictureFile(reinterpret_cast<PicHandle>(Handle{picture}), 0, &to, self->dithering, nullptr,
+                              nullptr);
   SetGWorld(port, device);
   return error;
 }
@@ -174,17 +168,13 @@ OSErr getImageCount(Importer*, std::uint32_t* count) {
 }
 OSErr setImageIndex(Importer*, std::uint32_t index) { return index == 1 ? noErr : paramErr; }
 OSErr getImageIndex(Importer*, std::uint32_t* index) { return getImageCount(nullptr, index); }
-OSErr getTypes(Importer*, KMAtomContainer* list) { return declareTypes(list); }
+OSErr getTypes(Importer* self, KMAtomContainer* list) { return declareTypes(self->format.types, list); }
 
 }  // namespace
 
-OSErr declareTypes(KMAtomContainer* list) {
-  constexpr struct {
-    OSType kind;
-    std::string_view text;
-  } all[] = {{'mime', "image/x-pict"}, {'mime', "image/pict"}, {'ext ', "pict,pct,pic"}, {'desc', "Picture"}};
+OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list) {
   OSErr error = KMNewAtomContainer(list);
-  for (const auto& [kind, text] : all) {
+  for (const auto& [kind, text] : types) {
     if (error != noErr) break;
     error = KMInsertChild(*list, rootAtom, kind, 0, 0, static_cast<std::int32_t>(text.size()), text.data(),
                           nullptr);
@@ -196,9 +186,10 @@ OSErr declareTypes(KMAtomContainer* list) {
   return error;
 }
 
+template <const PictureFormat& format>
 std::span<const ComponentOperation> importerOperations() {
   static constexpr ComponentOperation operations[] = {
-      {openComponentSelector, receiveCall<openInstance>},
+      {openComponentSelector, receiveCall<openInstance<format>>},
       {closeComponentSelector, receiveCall<closeInstance>},
       {GraphicsImportSetDataReferenceSelector, receiveCall<setDataReference>},
       {GraphicsImportGetDataReferenceSelector, receiveCall<getDataReference>},
@@ -222,3 +213,5 @@ std::span<const ComponentOperation> importerOperations() {
   };
   return operations;
 }
+template std::span<const ComponentOperation> importerOperations<pictureFiles>();
+template std::span<const ComponentOperation> importerOperations<taggedFiles>();

@@ -1,32 +1,48 @@
-// Picture files: 512 bytes that belong to the program that wrote the file, then a picture.
+// Files with one picture in them, and what the importer has to know of each kind.
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "host/components.h"
 #include "host/grevel/pictures.h"
 #include "kinemo/atoms.h"
+#include "referenced_data.h"
 
-inline constexpr std::int64_t fileHeadSize = 512;
+// Where in the data the file lies.
+struct FilePart {
+  DataReader& reader;
+  std::int64_t start, end;
 
-// How every picture begins.
-struct PictureHead {
-  Picture picture;
-  Big<std::uint16_t> versionOpcode, version;
+  std::int64_t size() const { return end - start; }
+  OSErr read(std::int64_t offset, void* to, std::int64_t count) const {
+    return offset < 0 || count < 0 || count > size() || offset > size() - count
+               ? OSErr{eofErr}
+               : reader.read(start + offset, to, count);
+  }
 };
-static_assert(sizeof(PictureHead) == 14);
 
-constexpr Rect frameOf(const Picture& picture) {
-  return {picture.frame.top, picture.frame.left, picture.frame.bottom, picture.frame.right};
-}
-constexpr bool isPicture(const PictureHead& head) {
-  constexpr std::uint16_t versionOpcode = 0x11, version = 0x2FF;
-  const Rect frame = frameOf(head.picture);
-  return head.versionOpcode == versionOpcode && head.version == version && frame.top < frame.bottom &&
-         frame.left < frame.right;
-}
+// What clients find such files by: 'mime', 'ext ' and 'desc'.
+struct DeclaredType {
+  OSType kind;
+  std::string_view text;
+};
+OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list);
 
+struct PictureFormat {
+  // Looks at the file's head. An error: this is none of its kind.
+  OSErr (*getFrame)(const FilePart& file, Rect* frame);
+  OSErr (*read)(const FilePart& file, OwnedHandle* picture);
+  std::span<const DeclaredType> types;
+};
+
+// 512 bytes that belong to the program that wrote the file, then a picture.
+inline constexpr std::int64_t fileHeadSize = 512;
+extern const PictureFormat pictureFiles;
+// Uncompressed images of any depth.
+extern const PictureFormat taggedFiles;
+
+// Each kind needs a function of its own, since a component cannot ask which one it is.
+template <const PictureFormat& format>
 std::span<const ComponentOperation> importerOperations();
 std::span<const ComponentOperation> exporterOperations();
-// What clients find such files by.
-OSErr declareTypes(KMAtomContainer* list);

@@ -1,26 +1,27 @@
-// Reads and writes picture files.
+// Reads and writes files with pictures.
 #include <array>
 
 #include "picture_file.h"
 
 namespace {
 
-constexpr std::uint32_t canTellByData = 0x200, subtypeIsExtension = 0x1000, declaresMIMETypes = 0x4000;
+constexpr std::uint32_t always = componentIsThreadSafe, canTellByData = 0x200, subtypeIsExtension = 0x1000,
+                        declaresMIMETypes = 0x4000;
+constexpr std::uint32_t byType = always | canTellByData | declaresMIMETypes,
+                        byExtension = always | subtypeIsExtension;
 
 }  // namespace
 
-// Most files have no type, so the importer is also there under the extensions.
+// Most files have no type, so the importers are also there under the extensions.
 const ComponentRegistration* haldenComponents(std::size_t* count) {
-  constexpr std::uint32_t always = componentIsThreadSafe;
+  static const auto pictures = importerOperations<pictureFiles>(), images = importerOperations<taggedFiles>();
   static const std::array registrations = {
-      ComponentRegistration{{'grip', 'PICT', 'vlmr', always | canTellByData | declaresMIMETypes},
-                            1,
-                            "Picture",
-                            importerOperations()},
-      ComponentRegistration{
-          {'grip', 'PICT', 'vlmr', always | subtypeIsExtension}, 1, "Picture", importerOperations()},
-      ComponentRegistration{
-          {'grip', 'PCT ', 'vlmr', always | subtypeIsExtension}, 1, "Picture", importerOperations()},
+      ComponentRegistration{{'grip', 'PICT', 'vlmr', byType}, 1, "Picture", pictures},
+      ComponentRegistration{{'grip', 'PICT', 'vlmr', byExtension}, 1, "Picture", pictures},
+      ComponentRegistration{{'grip', 'PCT ', 'vlmr', byExtension}, 1, "Picture", pictures},
+      ComponentRegistration{{'grip', 'TIFF', 'vlmr', byType}, 1, "TIFF", images},
+      ComponentRegistration{{'grip', 'TIFF', 'vlmr', byExtension}, 1, "TIFF", images},
+      ComponentRegistration{{'grip', 'TIF ', 'vlmr', byExtension}, 1, "TIFF", images},
       ComponentRegistration{{'grex', 'PICT', 'vlmr', always}, 1, "Picture", exporterOperations()},
   };
   *count = registrations.size();

@@ -110,3 +110,98 @@ TEST_F(PictureFiles, AreToldFromOthersByTheirHead) {
   EXPECT_EQ(isValid(), 0);
   EXPECT_NE(GraphicsImportDraw(importer), noErr);
 }
+
+namespace {
+
+constexpr int side = 3;
+
+// An image of 3 by 3 pixels in which only the middle one is set. Fields: number, type, value.
+std::string taggedFile(bool isLittle, std::uint32_t colors, std::uint32_t bits, std::uint32_t samples) {
+  std::string bytes;
+  const auto put = [&](std::uint32_t value, int size) {
+    for (int i = 0; i < size; ++i) bytes += static_cast<char>(value >> 8 * (isLittle ? i : size - 1 - i));
+  };
+  const std::uint32_t rowBytes = (side * bits * samples + 7) / 8, entries = colors == 3 ? 9 : 8;
+  const std::uint32_t pixels = 8 + 2 + 12 * entries + 4, strips = pixels + side * rowBytes;
+  const std::uint32_t palette = strips + side * 4;
+  bytes = isLittle ? "II" : "MM";
+  put(42, 2);
+  put(8, 4);
+  put(entries, 2);
+  const auto putShort = [&](std::uint32_t tag, std::uint32_t value) {
+    put(tag, 2);
+    put(3, 2);
+    put(1, 4);
+    put(value, 2);
+    put(0, 2);
+  };
+  const auto putPlace = [&](std::uint32_t tag, std::uint32_t type, std::uint32_t count, std::uint32_t place) {
+    put(tag, 2);
+    put(type, 2);
+    put(count, 4);
+    put(place, 4);
+  };
+  putShort(256, side);
+  putShort(257, side);
+  putShort(258, bits);
+  putShort(259, 1);
+  putShort(262, colors);
+  putPlace(273, 4, side, strips);  // each row is a strip
+  putShort(277, samples);
+  putShort(278, 1);
+  if (colors == 3) putPlace(320, 3, 3u << bits, palette);
+  put(0, 4);
+  std::string rows(side * rowBytes, '\0');
+  for (std::uint32_t i = 0; i < bits * samples; ++i) {
+    const std::uint32_t bit = bits * samples + i;
+    rows[rowBytes + bit / 8] = static_cast<char>(rows[rowBytes + bit / 8] | 0x80 >> bit % 8);
+  }
+  bytes += rows;
+  for (std::uint32_t i = 0; i < side; ++i) put(pixels + i * rowBytes, 4);
+  // The last colour is blue, all others are red.
+  for (std::uint32_t i = 0; colors == 3 && i < 3u << bits; ++i) {
+    const std::uint32_t color = i % (1u << bits), last = (1u << bits) - 1;
+    put(i >> bits == 0 ? (color != last) * 0xFFFF : i >> bits == 2 ? (color == last) * 0xFFFF : 0, 2);
+  }
+  return bytes;
+}
+
+}  // namespace
+
+TEST_F(PictureFiles, MayBeUncompressedImages) {
+  constexpr RGBColor black{};
+  enum : std::uint32_t { zeroIsWhite, zeroIsBlack, direct, indexed };
+  const struct {
+    std::uint32_t colors, bits, samples;
+    RGBColor middle, corner;
+  } cases[] = {{zeroIsWhite, 1, 1, black, white}, {zeroIsBlack, 1, 1, white, black},
+               {zeroIsBlack, 4, 1, white, black}, {zeroIsWhite, 8, 1, black, white},
+               {direct, 8, 3, white, black},      {direct, 8, 4, white, black},
+               {indexed, 4, 1, blue, red},        {indexed, 8, 1, blue, red}};
+  for (const auto& each : cases) {
+    for (const bool isLittle : {false, true}) {
+      SCOPED_TRACE(testing::Message() << each.colors << " " << each.bits << " " << isLittle);
+      const std::string bytes = taggedFile(isLittle, each.colors, each.bits, each.samples);
+      Handle data = nullptr;
+      ASSERT_EQ(QRMemPtrToHand(bytes.data(), &data, static_cast<Size>(bytes.size())), noErr);
+      const OwnedHandle owned(data);
+      OwnedInstance importer;
+      ASSERT_EQ(OpenADefaultComponent('grip', 'TIFF', importer.out()), noErr);
+      ASSERT_EQ(GraphicsImportSetDataHandle(importer, data), noErr);
+      constexpr Rect all{0, 0, 30, 30};
+      constexpr std::int32_t ditherCopy = 0x100;
+      EraseRect(&bounds);
+      EXPECT_EQ(GraphicsImportSetBoundsRect(importer, &all), noErr);
+      EXPECT_EQ(GraphicsImportSetGraphicsMode(importer, ditherCopy, nullptr), noErr);
+      EXPECT_EQ(GraphicsImportDraw(importer), noErr);
+      EXPECT_EQ(at(15, 15), each.middle);
+      EXPECT_EQ(at(2, 2), each.corner);
+      EXPECT_EQ(at(27, 15), each.corner);
+      // Whatever is missing, nothing is read beyond the end.
+      for (Size size = static_cast<Size>(bytes.size()); size > 0; --size) {
+        ASSERT_EQ(QRMemSetHandleSize(data, size - 1), noErr);
+        GraphicsImportDraw(importer);
+      }
+    }
+  }
+}

@@ -5,7 +5,6 @@
 #include "host/mirel/mirel.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
-#include "kinemo/calls/graphics_importer.h"
 #include "kinemo/movie_properties.h"
 #include "movie/flash_dialog.h"
 #include "tests/movie/test_handler.h"
@@ -24,19 +23,6 @@ std::string textOf(MRStringRef string) {
   char text[256] = "";
   MRStringGetCString(string, text, sizeof text, encodingUTF8);
   return text;
-}
-
-std::string pictureStart;
-int picturesDrawn = 0;
-OSErr setPicture(Word, Handle picture) {
-  pictureStart = std::string(*picture, 4);
-  return noErr;
-}
-OSErr takeTwo(Word, Word, Word) { return noErr; }
-OSErr takeOne(Word, Word) { return noErr; }
-OSErr draw(Word) {
-  ++picturesDrawn;
-  return noErr;
 }
 
 }  // namespace
@@ -63,14 +49,6 @@ TEST(FlashControl, SettlesWhenTheMovieIsOpen) {
 }
 
 TEST(FlashDialog, DrawsAPictureAndTwoTexts) {
-  const ComponentOperation operations[] = {
-      {GraphicsImportSetDataHandleSelector, receiveCall<setPicture>},
-      {GraphicsImportSetGWorldSelector, receiveCall<takeTwo>},
-      {GraphicsImportSetBoundsRectSelector, receiveCall<takeOne>},
-      {GraphicsImportSetGraphicsModeSelector, receiveCall<takeTwo>},
-      {GraphicsImportDrawSelector, receiveCall<draw>},
-  };
-  RegisterComponent({{'grip', 'TIFF', 'test', componentIsThreadSafe, 0}, 1, "TIFF", operations, {}});
   const TestMovie library;
   FlashControlDialog state{};
   const InputScript user;
@@ -102,8 +80,7 @@ TEST(FlashDialog, DrawsAPictureAndTwoTexts) {
   flashControlDialogSetupKMPict(dialog, 4);
   flashControlDialogSetupMessageText(dialog, 5, MRLiteral("Birds"));
   DrawDialog(dialog);
-  EXPECT_EQ(pictureStart, std::string("MM\0*", 4));
-  EXPECT_EQ(picturesDrawn, 1);
+  EXPECT_GT(inkOf(4), 0);
   EXPECT_GT(inkOf(5), 0);
   EXPECT_GT(inkOf(6), 0);
   EXPECT_NE(textOf(state.message).find("“Birds”"), std::string::npos);
@@ -113,7 +90,6 @@ TEST(FlashDialog, DrawsAPictureAndTwoTexts) {
   EXPECT_EQ(state.importer, nullptr);
   EXPECT_EQ(state.message, nullptr);
   DrawDialog(dialog);
-  EXPECT_EQ(picturesDrawn, 1);
   DisposeDialog(dialog);
 }
 

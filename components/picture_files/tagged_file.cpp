@@ -1,0 +1,210 @@
+// TIFF files: images described by numbered fields. What is read here is not compressed.
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "host/grevel/errors.h"
+#include "host/grevel/ports.h"
+#include "host/grevel/transfer.h"
+#include "host/grevel/worlds.h"
+#include "kinemo/errors.h"
+#include "picture_file.h"
+
+namespace {
+
+constexpr int longestSide = 0x7FFF;
+
+enum Field : std::uint16_t {
+  widthField = 256,
+  heightField,
+  bitsField,
+  compressionField,
+  colorsField = 262,
+  stripOffsetsField = 273,
+  samplesField = 277,
+  rowsInStripField,
+  layoutField = 284,
+  paletteField = 320,
+};
+enum Colors : std::uint32_t { zeroIsWhite, zeroIsBlack, directColors, indexedColors };
+
+// Numbers have the order that the first two bytes name: "II" for little-endian, "MM" for big-endian.
+class Fields {
+ public:
+  explicit Fields(const FilePart& file) : file_(file) {}
+
+  OSErr open() {
+    std::array<std::uint8_t, 8> head;
+    if (const OSErr error = file_.read(0, head.data(), head.size())) return error;
+    isLittle_ = head[0] == 'I';
+    constexpr std::uint32_t mark = 42;
+    if (head[0] != head[1] || (head[0] != 'I' && head[0] != 'M') || number(&head[2], 2) != mark)
+      return badFile;
+    const std::uint32_t place = number(&head[4], 4);
+    std::uint8_t count[2];
+    if (const OSErr error = file_.read(place, count, sizeof count)) return error;
+    entries_.resize(number(count, 2) * entrySize);
+    return file_.read(place + std::int64_t{sizeof count}, entries_.data(),
+                      static_cast<std::int64_t>(entries_.size()));
+  }
+
+  // All numbers of a field, `usual` for one that is missing. At most `most` of them.
+  OSErr get(Field field, std::vector<std::uint32_t>* values, std::size_t most) const {
+    for (std::size_t at = 0; at < entries_.size(); at += entrySize) {
+      if (number(&entries_[at], 2) != field) continue;
+      constexpr std::size_t sizes[] = {0, 1, 0, 2, 4};
+      const std::uint32_t type = number(&entries_[at + 2], 2), count = number(&entries_[at + 4], 4);
+      const std::size_t size = type < std::size(sizes) ? sizes[type] : 0;
+      if (size == 0 || count == 0 || count > most) return badFile;
+      std::vector<std::uint8_t> bytes(size * count);
+      if (bytes.size() <= 4) {
+        std::copy_n(&entries_[at + 8], bytes.size(), bytes.data());
+      } else if (const OSErr error = file_.read(number(&entries_[at + 8], 4), bytes.data(),
+                                                static_cast<std::int64_t>(bytes.size()))) {
+        return error;
+      }
+      values->resize(count);
+      for (std::size_t i = 0; i < count; ++i) (*values)[i] = number(&bytes[i * size], size);
+      return noErr;
+    }
+    return noErr;
+  }
+  std::uint32_t get(Field field, std::uint32_t usual) const {
+    std::vector<std::uint32_t> values{usual};
+    return get(field, &values, 1) == noErr ? values[0] : usual;
+  }
+
+  static constexpr OSErr badFile = paramErr;
+
+ private:
+  static constexpr std::size_t entrySize = 12;
+
+  std::uint32_t number(const std::uint8_t* bytes, std::size_t size) const {
+    std::uint32_t value = 0;
+    for (std::size_t i = 0; i < size; ++i) value = value << 8 | bytes[isLittle_ ? size - 1 - i : i];
+    return value;
+  }
+
+  const FilePart& file_;
+  bool isLittle_ = false;
+  std::vector<std::uint8_t> entries_;
+};
+
+class Image {
+ public:
+  explicit Image(const FilePart& file) : file_(file), fields_(file) {}
+
+  OSErr open();
+  OSErr decode(GWorldPtr world) const;
+
+  std::int16_t width = 0, height = 0;
+
+ private:
+  std::uint32_t colorAt(const std::uint8_t* row, std::size_t h) const;
+
+  const FilePart& file_;
+  Fields fields_;
+  std::uint32_t bits_ = 1, samples_ = 1, colors_ = zeroIsBlack, rowsInStrip_ = 0;
+  std::vector<std::uint32_t> strips_, palette_;
+};
+
+OSErr Image::open() {
+  if (const OSErr error = fields_.open()) return error;
+  const std::uint32_t columns = fields_.get(widthField, 0), rows = fields_.get(heightField, 0);
+  if (columns == 0 || columns > longestSide || rows == 0 || rows > longestSide) return Fields::badFile;
+  width = static_cast<std::int16_t>(columns);
+  height = static_cast<std::int16_t>(rows);
+  samples_ = fields_.get(samplesField, 1);
+  colors_ = fields_.get(colorsField, zeroIsBlack);
+  rowsInStrip_ = std::clamp<std::uint32_t>(fields_.get(rowsInStripField, rows), 1, rows);
+  std::vector<std::uint32_t> bits{1};
+  OSErr error = fields_.get(bitsField, &bits, 8);
+  if (error == noErr) error = fields_.get(stripOffsetsField, &strips_, rows);
+  if (error == noErr) error = fields_.get(paletteField, &palette_, 3 * 256);
+  if (error != noErr) return error;
+  bits_ = bits[0];
+  const bool isPlain = fields_.get(compressionField, 1) == 1 && fields_.get(layoutField, 1) == 1;
+  const bool isDirect = colors_ == directColors && bits_ == 8 && samples_ >= 3 && samples_ <= 8;
+  const bool isIndexed = colors_ != directColors && colors_ <= indexedColors && samples_ == 1 &&
+                         (bits_ == 1 || bits_ == 4 || bits_ == 8) &&
+                         (colors_ != indexedColors || palette_.size() == std::size_t{3} << bits_);
+  const bool isWhole = strips_.size() >= (rows + rowsInStrip_ - 1) / rowsInStrip_;
+  return isPlain && isWhole && (isDirect || isIndexed) ? noErr : Fields::badFile;
+}
+
+std::uint32_t Image::colorAt(const std::uint8_t* row, std::size_t h) const {
+  const auto mixed = [](std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
+    return red << 16 | green << 8 | blue;
+  };
+  if (colors_ == directColors) {
+    const std::uint8_t* pixel = row + h * samples_;
+    return mixed(pixel[0], pixel[1], pixel[2]);
+  }
+  const std::size_t bit = h * bits_;
+  const std::uint32_t last = (1u << bits_) - 1, value = row[bit / 8] >> (8 - bits_ - bit % 8) & last;
+  if (colors_ == indexedColors) {
+    return mixed(palette_[value] >> 8, palette_[value + last + 1] >> 8,
+                 palette_[value + 2 * (last + 1)] >> 8);
+  }
+  const std::uint32_t grey = (colors_ == zeroIsWhite ? last - value : value) * 255 / last;
+  return mixed(grey, grey, grey);
+}
+
+OSErr Image::decode(GWorldPtr world) const {
+  const PixMapHandle pixels = GetPortPixMap(world);
+  const std::size_t columns = static_cast<std::size_t>(width);
+  std::vector<std::uint8_t> row((columns * bits_ * samples_ + 7) / 8);
+  for (std::uint32_t v = 0; v < static_cast<std::uint32_t>(height); ++v) {
+    const std::int64_t place = strips_[v / rowsInStrip_] + v % rowsInStrip_ * std::int64_t(row.size());
+    if (const OSErr error = file_.read(place, row.data(), static_cast<std::int64_t>(row.size())))
+      return error;
+    auto* to = reinterpret_cast<Big<std::uint32_t>*>(GetPixBaseAddr(pixels) +
+                                                     std::ptrdiff_t{v} * ((*pixels)->rowBytes & 0x3FFF));
+    for (std::size_t h = 0; h < columns; ++h) to[h] = colorAt(row.data(), h);
+  }
+  return noErr;
+}
+
+OSErr getFrame(const FilePart& file, Rect* frame) {
+  Image image(file);
+  const OSErr error = image.open();
+  *frame = {0, 0, image.height, image.width};
+  return error;
+}
+
+// The current port is another one while this one records its own pixels.
+OSErr record(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
+  CGrafPtr port;
+  GDHandle device;
+  GetGWorld(&port, &device);
+  SetGWorld(world, nullptr);
+  picture->reset(reinterpret_cast<Handle>(OpenPicture(&frame)));
+  if (Handle{*picture}) {
+    const PixMap* pixels = *GetPortPixMap(world);
+    CopyBits(pixels, pixels, &frame, &frame, copyMode, nullptr);
+  }
+  OSErr error = GVError();
+  ClosePicture();
+  if (error == noErr) error = GVError();
+  SetGWorld(port, device);
+  return error;
+}
+
+OSErr read(const FilePart& file, OwnedHandle* picture) {
+  Image image(file);
+  if (const OSErr error = image.open()) return error;
+  const Rect frame{0, 0, image.height, image.width};
+  GWorldPtr world = nullptr;
+  OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  error = image.decode(world);
+  if (error == noErr) error = record(world, frame, picture);
+  DisposeGWorld(world);
+  return error;
+}
+
+constexpr DeclaredType types[] = {{'mime', "image/tiff"}, {'ext ', "tif,tiff"}, {'desc', "TIFF"}};
+
+}  // namespace
+
+const PictureFormat taggedFiles{getFrame, read, types};
