@@ -44,7 +44,8 @@ BitsProcedure ownBitsProcedure(std::int16_t flags) {
 }
 
 // Draws pixels as if they were compressed. An image begins at (0, 0), pixels where their bounds say.
-OSErr decompressPixels(const PixMap* source, const Placement& place, BitsProcedure bits) {
+OSErr decompressPixels(const PixMap* source, const Placement& place, PixMapHandle matte,
+                       const Rect* matteRect, BitsProcedure bits) {
   const WholeRecord map(*source, WholeRecord::ofPort);
   if (!map) return memFullErr;
   const Rect bounds = map->bounds;
@@ -63,6 +64,8 @@ OSErr decompressPixels(const PixMap* source, const Placement& place, BitsProcedu
                                                                         .matrix = &matrix,
                                                                         .mode = place.mode,
                                                                         .mask = place.mask,
+                                                                        .matte = matte,
+                                                                        .matteRect = matteRect,
                                                                         .accuracy = place.accuracy,
                                                                         .codec = bestSpeedCodec,
                                                                         .bits = bits});
@@ -101,7 +104,7 @@ OSErr recordPixels(const PixMap* source, const Placement& place) {
     SetGWorld(made, nullptr);
     EraseRect(&shown);
     const Placement copy{.from = shown, .mode = copyMode, .accuracy = normalAccuracy};
-    if (const OSErr error = decompressPixels(source, copy, nullptr)) return error;
+    if (const OSErr error = decompressPixels(source, copy, nullptr, nullptr, nullptr)) return error;
   }
   return recordBits(*GetPortPixMap(made), place);
 }
@@ -145,8 +148,9 @@ class DrawnMatte {
 
 OSErr drawPixels(const PixMap* source, const Placement& place, const DrawnMatte& matte, BitsProcedure bits) {
   const bool isKnown = !(source->rowBytes & pixelMapMark) || isGrevels(*source);
-  if (!matte.map && (!isKnown || !keepsRectangles(place.matrix)))
-    return decompressPixels(source, place, bits);
+  if (!isKnown || !keepsRectangles(place.matrix)) {
+    return decompressPixels(source, place, matte.map, matte.map ? &matte.rect : nullptr, bits);
+  }
   const Rect to = destinationOf(place);
   if (matte.map) {
     CheapCopyDeepMask(source, *matte.map, *GetPortPixMap(currentPort()), &place.from, &matte.rect, &to,

@@ -2,7 +2,6 @@
 #include <optional>
 #include <string>
 
-#include "descriptions.h"
 #include "host/memory.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/picture_opcodes/streamed_data.h"
@@ -11,66 +10,11 @@
 #include "kinemo/matrices.h"
 #include "kinemo/single_images.h"
 #include "movie/owned_rgn.h"
-#include "painted_world.h"
+#include "recorded_picture.h"
 
 namespace {
 
 constexpr Rect bounds{0, 0, 33, 50}, page{0, 0, 80, 80};
-
-class Image {
- public:
-  Image(const PaintedWorld& world, OSType type) {
-    std::int32_t size = 0;
-    EXPECT_EQ(GetMaxCompressionSize(world.pixels(), nullptr, 0, 1024, type, anyCodec, &size), noErr);
-    data_.resize(static_cast<std::size_t>(size));
-    EXPECT_EQ(CompressImage(world.pixels(), nullptr, 1024, type, description, data_.data()), noErr);
-    EXPECT_EQ(SetCompressedPixMapInfo(&record, description, data_.data(), 0, nullptr, nullptr), noErr);
-  }
-  const TestDescription description;
-  PixMap record{};
-
- private:
-  std::string data_;
-};
-
-// What `draw` draws, as a picture.
-template <typename Draw>
-class Recorded {
- public:
-  explicit Recorded(Draw draw, const Rect& frame = page) {
-    const PaintedWorld port({0, 0, 10, 10}, 32, false);
-    picture_ = OpenPicture(&frame);
-    draw();
-    EXPECT_EQ(GVError(), noErr);
-    ClosePicture();
-    EXPECT_EQ(GVError(), noErr);
-  }
-  ~Recorded() { KillPicture(picture_); }
-  Recorded(const Recorded&) = delete;
-  Recorded& operator=(const Recorded&) = delete;
-  operator PicHandle() const { return picture_; }
-  std::string bytes() const {
-    const auto handle = reinterpret_cast<Handle>(picture_);
-    return {*handle, static_cast<std::size_t>(GetHandleSize(handle))};
-  }
-
- private:
-  PicHandle picture_;
-};
-
-// Of two worlds with 32 bits.
-int differences(const PaintedWorld& a, const PaintedWorld& b, const Rect& area = page) {
-  const auto pixel = [](const PaintedWorld& world, int h, int v) {
-    const Rect& all = (**world.pixels()).bounds;
-    const std::ptrdiff_t row = std::ptrdiff_t{v - all.top} * KMGetPixMapHandleRowBytes(world.pixels());
-    return reinterpret_cast<const std::uint32_t*>(GetPixBaseAddr(world.pixels()) + row)[h - all.left];
-  };
-  int count = 0;
-  for (int v = area.top; v < area.bottom; ++v) {
-    for (int h = area.left; h < area.right; ++h) count += pixel(a, h, v) != pixel(b, h, v);
-  }
-  return count;
-}
 
 MatrixRecord turned() {
   MatrixRecord matrix = identityMatrix;
@@ -118,7 +62,7 @@ TEST(PictureOpcodes, DrawAgainWhatWasDrawn) {
       };
       SCOPED_TRACE(testing::Message() << "type " << type << " depth " << depth << " matte " << hasMatte
                                       << " mask " << hasMask << " matrix " << GetMatrixType(&matrix));
-      const Recorded picture(draw);
+      const Recorded picture(draw, page);
       const PaintedWorld expected(page, 32, false);
       draw();
       EXPECT_EQ(GVError(), noErr);
@@ -126,10 +70,28 @@ TEST(PictureOpcodes, DrawAgainWhatWasDrawn) {
       SetGWorld(result, nullptr);
       DrawPicture(picture, &page);
       EXPECT_EQ(GVError(), noErr);
-      EXPECT_GT(differences(expected, blank), 200);
-      EXPECT_EQ(differences(expected, result), 0);
+      EXPECT_GT(differences(expected, blank, page), 200);
+      EXPECT_EQ(differences(expected, result, page), 0);
     }
   }
+}
+
+// Plain pixels behind a matte are drawn like the same image when it is compressed.
+TEST(PictureOpcodes, TurnPixelsAlsoBehindAMatte) {
+  const PaintedWorld original(bounds), matte(bounds, 8, false);
+  constexpr Rect dark{3, 5, 30, 31};
+  PaintRect(&dark);
+  const Image image(original, 'rle ');
+  const MatrixRecord matrix = turned();
+  const auto draw = [&](const PixMap* source) {
+    StdPix(source, &bounds, &matrix, copyMode, nullptr, *matte.pixels(), &bounds, 0);
+  };
+  const PaintedWorld blank(page, 32, false), expected(page, 32, false);
+  draw(&image.record);
+  const PaintedWorld result(page, 32, false);
+  draw(*original.pixels());
+  EXPECT_GT(differences(blank, result, page), 500);
+  EXPECT_EQ(differences(expected, result, page), 0);
 }
 
 namespace {
@@ -168,7 +130,8 @@ TEST(PictureOpcodes, SaySoWhereAnImageCannotBeDecompressed) {
   ASSERT_EQ(SetCompressedPixMapInfo(&record, description, data.data(), 0, nullptr, nullptr), noErr);
   const auto recorded = [&](std::int16_t flags) {
     return Recorded(
-               [&] { StdPix(&record, &record.bounds, nullptr, copyMode, nullptr, nullptr, nullptr, flags); })
+               [&] { StdPix(&record, &record.bounds, nullptr, copyMode, nullptr, nullptr, nullptr, flags); },
+               page)
         .bytes();
   };
   // Its own opcode, and the one that ends it.
@@ -202,7 +165,7 @@ TEST(PictureOpcodes, RefuseDamagedData) {
   const auto drawPixels = [&] {
     StdPix(*original.pixels(), &bounds, &matrix, copyMode, nullptr, *matte.pixels(), &bounds, 0);
   };
-  const std::string images = Recorded(drawImage).bytes(), pixels = Recorded(drawPixels).bytes();
+  const std::string images = Recorded(drawImage, page).bytes(), pixels = Recorded(drawPixels, page).bytes();
   const std::size_t first = placeOf(images, 0x8200) + 2, second = placeOf(pixels, 0x8201) + 2;
   const std::size_t behind = second + 4 + static_cast<std::size_t>(numberAt<std::int32_t>(pixels, second));
   constexpr std::size_t dataSize = offsetof(ImageDescription, dataSize);
@@ -242,7 +205,7 @@ TEST(PictureOpcodes, RefuseDamagedData) {
   const PaintedWorld result(page, 32, false), blank(page, 32, false);
   SetGWorld(result, nullptr);
   EXPECT_EQ(play(later), noErr);
-  EXPECT_EQ(differences(result, blank), 0);
+  EXPECT_EQ(differences(result, blank, page), 0);
 }
 
 // More rows, or longer ones, than Grevel records in one piece, and more data than a small buffer takes.
@@ -320,7 +283,7 @@ TEST(PictureOpcodes, LetDecompressorsMoveInTheirData) {
     EXPECT_EQ(std::string(at, 4), flat("\x3E\x3F\0\0", 4));  // behind the end are zeroes
     EXPECT_EQ(reader.left(), 0);
   };
-  std::string bytes = Recorded([] {}).bytes();
+  std::string bytes = Recorded([] {}, page).bytes();
   bytes.resize(bytes.size() - 2);
   bytes += flat("\x83\0", 2);
   for (char i = 0; i < 64; ++i) bytes += i;
