@@ -26,6 +26,8 @@ PixMap pixelsLike(const ImageDescription& image) {
   pixels.vRes = +image.vRes;
   pixels.pixelType = depth >= 16 ? directColor : std::int16_t{0};
   pixels.pixelSize = depth;
+  const int count = depth < 16 ? 1 : depth == 32 ? 4 : 3;
+  pixels.components = count << 16 | (depth == 16 ? 5 : 8);
   return pixels;
 }
 

@@ -9,6 +9,7 @@
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/picture_opcodes/picture_data.h"
 #include "imagecodec/pictures/own_procedures.h"
+#include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
 #include "imagecodec/pictures/saved_mark.h"
 #include "imagecodec/single_images.h"
@@ -226,7 +227,7 @@ OSErr kmDoDrawPictureFile(PicHandle picture, std::int16_t reference, const Rect*
       return drawFromSource(reading, source, reference, *to, dithering);
     }
     reading.all = QRMemGetHandleSize(reinterpret_cast<Handle>(picture));
-    return reading.all == 0 ? OSErr{paramErr} : draw(reading, picture, *to, dithering);
+    return reading.all < Size{sizeof(Picture)} ? OSErr{paramErr} : draw(reading, picture, *to, dithering);
   });
 }
 
@@ -237,29 +238,13 @@ OSErr DrawPictureFile(std::int16_t reference, const Rect* to, const ICMProgressP
 OSErr GetPictureFileHeader(std::int16_t reference, Rect* frame, RecordingParameters* header) {
   InitCodecManager();
   if (!frame && !header) return paramErr;
-  struct {
-    Picture picture;
-    Big<std::uint16_t> versionOpcode, version, headerOpcode;
-    Big<std::int16_t> headerVersion, reserved1;
-    Big<Fixed> hRes, vRes;
-    BigRect sourceRect;
-    Big<std::int32_t> reserved2;
-  } stored;
-  static_assert(sizeof stored == 40);
+  PictureHead stored;
   const SavedMark mark(reference);
   Size actual = 0;
   const OSErr error =
       FSReadFork(reference, fromStart, PictureSource::headerSize, sizeof stored, &stored, &actual);
   if (error != noErr) return error == eofErr ? OSErr{paramErr} : error;
   if (frame) *frame = stored.picture.frame;
-  if (!header) return noErr;
-  const bool isExtended =
-      stored.version > 0x0200 && stored.headerOpcode == 0x0C00 && stored.headerVersion == extendedPicture;
-  constexpr Fixed dotsAnInch = 72 << 16;
-  *header = {stored.picture.frame, dotsAnInch, dotsAnInch, extendedPicture, 0, 0};
-  if (isExtended) {
-    *header = {stored.sourceRect, stored.hRes,      stored.vRes,
-               extendedPicture,   stored.reserved1, stored.reserved2};
-  }
+  if (header) *header = stored.recording();
   return noErr;
 }

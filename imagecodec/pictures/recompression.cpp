@@ -9,6 +9,7 @@
 #include "host/grevel/shapes.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/owned_world.h"
+#include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -54,23 +55,13 @@ bool IsGrayClut(CTabHandle colors) {
 // How the picture was recorded, which the new one takes over.
 OSErr getRecording(const PicturePlace& source, Rect* frame, RecordingParameters* parameters) {
   if (!source.picture) return GetPictureFileHeader(source.file, frame, parameters);
-  struct {
-    Picture picture;
-    Big<std::uint16_t> versionOpcode, version, headOpcode;
-    Big<std::int16_t> headVersion, reserved;
-    Big<Fixed> hRes, vRes;
-    BigRect sourceRect;
-  } head{};
+  PictureHead head{};
   const auto handle = reinterpret_cast<Handle>(source.picture);
   const auto size = static_cast<std::size_t>(QRMemGetHandleSize(handle));
   if (size < sizeof head.picture) return paramErr;
   std::memcpy(&head, *handle, std::min(size, sizeof head));
-  constexpr Fixed usualResolution = 72 << 16;
   *frame = head.picture.frame;
-  *parameters = {*frame, usualResolution, usualResolution, extendedPicture, 0, 0};
-  if (head.version > 0x200 && head.headOpcode == 0x0C00 && head.headVersion == extendedPicture) {
-    *parameters = {head.sourceRect, head.hRes, head.vRes, extendedPicture, 0, 0};
-  }
+  *parameters = head.recording();
   return noErr;
 }
 
@@ -114,31 +105,47 @@ std::int16_t Recompression::chooseDepth(const PixMap& map, CTabHandle* colors) c
   return best;
 }
 
+OSErr Recompression::compressPixels(PixMapHandle map, const Rect& from, Purpose purpose,
+                                    ImageDescriptionHandle description, SpooledData* data) const {
+  CTabHandle colors;
+  const std::int16_t depth = chooseDepth(**map, &colors);
+  const auto codec = Word(wish_.codec).to<Component>();
+  std::int32_t size = 0;
+  OSErr error = GetMaxCompressionSize(map, &from, depth, wish_.quality, wish_.codecType, codec, &size);
+  if (error != noErr) return error;
+  if (purpose == asProbe) {
+    data->makeForNothing(size, spareBuffer_);
+  } else {
+    error = data->make(size, spareBuffer_, target_);
+  }
+  if (error != noErr) return error;
+  return FCompressImage(map, &from, depth, wish_.quality, wish_.codecType, codec, colors, 0,
+                        data->bufferSize(), data->flushProc(), nullptr, description, data->buffer());
+}
+
 OSErr Recompression::compress(const BitMap* source, const Rect& from, const Rect& to, std::int16_t mode,
                               RgnHandle mask) {
   const WholeRecord map(*source, WholeRecord::ofPort);
-  if (!map) return memFullErr;
-  CTabHandle colors;
-  const std::int16_t depth = chooseDepth(*map, &colors);
-  const auto codec = Word(wish_.codec).to<Component>();
-  std::int32_t size = 0;
-  OSErr error =
-      GetMaxCompressionSize(map.handle(), &from, depth, wish_.quality, wish_.codecType, codec, &size);
-  if (error != noErr) return error;
-  const OwnedHandle data(QRMemNewHandle(size)), made(QRMemNewHandleClear(sizeof(ImageDescription)));
-  if (!data || !made) return memFullErr;
+  const OwnedHandle made(QRMemNewHandleClear(sizeof(ImageDescription)));
+  if (!map || !made) return memFullErr;
+  // Of a wide image these may be only some of the columns, and the rectangles still those of all.
+  Rect part, partTo;
+  if (!SectRect(&from, &map->bounds, &part)) return noErr;
+  partTo = part;
+  MapRect(&partTo, &from, &to);
   const auto description = reinterpret_cast<ImageDescriptionHandle>(Handle{made});
-  const HandleLock lock(data);
-  error = FCompressImage(map.handle(), &from, depth, wish_.quality, wish_.codecType, codec, colors, 0, size,
-                         nullptr, nullptr, description, *Handle{data});
+  SpooledData data;
+  OSErr error = compressPixels(map.handle(), part, forPicture, description, &data);
+  if (error == noErr) error = data.beginReading((*description)->dataSize);
   PixMap image{};
   if (error == noErr) {
-    error = SetCompressedPixMapInfo(&image, description, *Handle{data}, (*description)->dataSize, nullptr,
-                                    nullptr);
+    error = SetCompressedPixMapInfo(&image, description, data.buffer(),
+                                    std::min<std::int32_t>((*description)->dataSize, data.bufferSize()),
+                                    data.dataProc(), nullptr);
   }
   if (error != noErr) return error;
   MatrixRecord matrix;
-  RectMatrix(&matrix, &image.bounds, &to);
+  RectMatrix(&matrix, &image.bounds, &partTo);
   // Not through the port's own procedures, or it would come back here.
   const std::int16_t flags = std::exchange(isFirst_, false) ? std::int16_t{0} : std::int16_t{recordsNoLegend};
   InitCodecManager()->standardPixels(&image, &image.bounds, &matrix, mode, mask, nullptr, nullptr, flags);
@@ -152,6 +159,11 @@ void Recompression::CompressStdBits(const BitMap* source, const Rect* from, cons
   self.note(withoutExceptions([&] { return self.compress(source, *from, *to, mode, mask); }));
 }
 
+OSErr Recompression::makeWorld(const Rect& bounds, GWorldPtr* world) const {
+  const std::int16_t depth = wish_.depth == 0 || wish_.depth == 24 ? std::int16_t{32} : wish_.depth;
+  return KMNewGWorld(world, static_cast<OSType>(depth), &bounds, wish_.colors, nullptr, 0);
+}
+
 // Draws the image at the depth that is wanted, as pixels.
 OSErr Recompression::uncompress(const PixMap& source, const Placement& place) {
   constexpr std::int16_t flags = drawsThroughPortsBits | drawsThroughStandardBits;
@@ -163,8 +175,7 @@ OSErr Recompression::uncompress(const PixMap& source, const Placement& place) {
     return result();
   }
   GWorldPtr made = nullptr;
-  const std::int16_t depth = wish_.depth == 0 || wish_.depth == 24 ? std::int16_t{32} : wish_.depth;
-  OSErr error = KMNewGWorld(&made, static_cast<OSType>(depth), &place.from, wish_.colors, nullptr, 0);
+  OSErr error = makeWorld(place.from, &made);
   if (error != noErr) return error;
   const OwnedWorld world(made);
   {
@@ -176,9 +187,7 @@ OSErr Recompression::uncompress(const PixMap& source, const Placement& place) {
   if (error != noErr) return error;
   const PixMapHandle pixels = GetPortPixMap(made);
   LockPixels(pixels);
-  PixMap record = **pixels;
-  record.extension = nullptr;
-  standard(&record, &place.from, place.matrix, place.mode, place.mask, place.matte, place.matteRect, flags);
+  standard(*pixels, &place.from, place.matrix, place.mode, place.mask, place.matte, place.matteRect, flags);
   return result();
 }
 
@@ -197,6 +206,32 @@ void Recompression::UnCompressStdPix(const PixMap* source, const Rect* from, con
 
 // --- The picture
 
+// Compresses a white band, so that a codec that cannot do it fails before anything is recorded.
+OSErr Recompression::prepareCodec(const Rect& drawn) {
+  CodecInfo info{};
+  const auto error = static_cast<OSErr>(ImageCodecGetCodecInfo(wish_.codec, &info));
+  if (error != noErr) return error;
+  codecDepths_ = info.formatFlags;
+  spareBuffer_.reset(QRMemNewHandle(SpooledData::smallBuffer));
+  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
+  if (!spareBuffer_ || !description) return memFullErr;
+  QRMemHSetState(spareBuffer_, lockedHandleState);
+
+  constexpr std::int16_t usualHeight = 16, greatestHeight = 64;
+  const bool isHeight = info.minimumHeight >= 1 && info.minimumHeight <= greatestHeight;
+  const Rect band{0, 0, isHeight ? static_cast<std::int16_t>(info.minimumHeight) : usualHeight,
+                  static_cast<std::int16_t>(drawn.right - drawn.left)};
+  GWorldPtr made = nullptr;
+  if (const OSErr failure = makeWorld(band, &made)) return failure;
+  const OwnedWorld world(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
+  EraseRect(&band);
+  SpooledData data;
+  return compressPixels(GetPortPixMap(made), band, asProbe,
+                        reinterpret_cast<ImageDescriptionHandle>(Handle{description}), &data);
+}
+
 void Recompression::SpoolOutProc(const void* bytes, std::int16_t count) {
   Recompression& self = current();
   if (self.error_ != noErr) return;
@@ -209,6 +244,9 @@ OSErr Recompression::record(const PicturePlace& source) {
   if (const OSErr error = getRecording(source, &frame_, &parameters)) return error;
   const Rect& drawn = parameters.sourceRect;
   height_ = drawn.bottom - drawn.top;
+  if (wish_.compresses) {
+    if (const OSErr error = prepareCodec(drawn)) return error;
+  }
 
   // Nothing is drawn there.
   constexpr Rect dot{0, 0, 1, 1};
@@ -224,7 +262,7 @@ OSErr Recompression::record(const PicturePlace& source) {
   } else {
     procedures.pixel = UnCompressStdPix;
   }
-  if (spools_) procedures.putPic = SpoolOutProc;
+  if (target_ != 0) procedures.putPic = SpoolOutProc;
   SetPortProcs(made, &procedures);
   ClipRect(&drawn);
   const PicHandle picture = OpenCPicture(&parameters);
@@ -240,7 +278,7 @@ OSErr Recompression::record(const PicturePlace& source) {
 OSErr Recompression::write(const PicturePlace& destination) {
   const auto picture = reinterpret_cast<PicHandle>(Handle{made_});
   (*picture)->frame = frame_;
-  if (!spools_) {
+  if (target_ == 0) {
     const auto to = reinterpret_cast<Handle>(destination.picture);
     const Size size = QRMemGetHandleSize(made_);
     if (const OSErr error = QRMemSetHandleSize(to, size)) return error;
@@ -260,31 +298,28 @@ OSErr Recompression::run(const PicturePlace& source, const PicturePlace& destina
   CodecThreadState* thread = ICMGetPerThreadStorage();
   if (!thread) return memFullErr;
   const CurrentRecompression recompression(*thread, this);
-  if (wish_.compresses) {
-    CodecInfo info{};
-    const auto error = static_cast<OSErr>(ImageCodecGetCodecInfo(wish_.codec, &info));
-    if (error != noErr) return error;
-    codecDepths_ = info.formatFlags;
-  }
   const ProgressInUse client(wish_.progress);
   if (client.get() && client.get()->procedure) {
     progress_.client = client.get();
     GetGWorld(&progress_.port, &progress_.device);
     progress_.startTime = TickCount();
   }
-  OSErr error = noErr;
-  spools_ = destination.picture == nullptr;
-  if (spools_) error = file_.make(destination.file);
+  constexpr std::int16_t updateMessage = 1, closeMessage = 2;
+  const auto tell = [&](Fixed done) {
+    return progress_.client ? static_cast<OSErr>(SmartProgressProc(updateMessage, done, &progress_))
+                            : OSErr{noErr};
+  };
+  constexpr Fixed begun = 0x10;
+  OSErr error = tell(begun);
+  target_ = destination.picture ? std::int16_t{0} : destination.file;
+  if (error == noErr && target_ != 0) error = file_.make(target_);
   if (error == noErr) error = record(source);
-  if (error == noErr && progress_.client) {
-    error = static_cast<OSErr>(SmartProgressProc(1, imagesDone, &progress_));
-  }
+  if (error == noErr) error = tell(imagesDone);
   if (error == noErr) error = write(destination);
+  tell(allDone);
   if (progress_.isOpen) {
     const SavedWorld before;
     SetGWorld(progress_.port, progress_.device);
-    constexpr std::int16_t updateMessage = 1, closeMessage = 2;
-    progress_.client->procedure(updateMessage, allDone, progress_.client->refCon);
     progress_.client->procedure(closeMessage, 0, progress_.client->refCon);
   }
   return error;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "imagecodec/picture_opcodes/pixel_drawing.h"
-#include "imagecodec/pictures/temporary_file.h"
+#include "imagecodec/pictures/spooled_data.h"
 #include "imagesequence/smart_progress.h"
 #include "kinemo/picture_compression.h"
 
@@ -38,6 +38,7 @@ class Recompression {
                                std::int16_t flags);
   static void SpoolOutProc(const void* bytes, std::int16_t count);
 
+  OSErr prepareCodec(const Rect& drawn);
   OSErr record(const PicturePlace& source);
   OSErr write(const PicturePlace& destination);
 
@@ -46,11 +47,17 @@ class Recompression {
   void note(OSErr error);
 
   OSErr compress(const BitMap* source, const Rect& from, const Rect& to, std::int16_t mode, RgnHandle mask);
+  // Compresses for good, or only to see whether it can be done.
+  enum Purpose { forPicture, asProbe };
+  OSErr compressPixels(PixMapHandle map, const Rect& from, Purpose purpose,
+                       ImageDescriptionHandle description, SpooledData* data) const;
   std::int16_t chooseDepth(const PixMap& map, CTabHandle* colors) const;
+  OSErr makeWorld(const Rect& bounds, GWorldPtr* world) const;  // of the wanted depth
   OSErr uncompress(const PixMap& source, const Placement& place);
 
   const RecompressionWish wish_;
   std::uint32_t codecDepths_ = 0;
+  OwnedHandle spareBuffer_;  // for images that there is no memory for
   SmartProgress progress_{};
   Rect frame_{};  // of the source
   std::int32_t height_ = 0;
@@ -60,5 +67,5 @@ class Recompression {
   OwnedHandle made_;     // the new picture; only its head when the rest lies in the file
   TemporaryFile file_;
   std::int64_t spooled_ = 0;
-  bool spools_ = false;
+  std::int16_t target_ = 0;  // the file that the picture is for; 0 for memory
 };

@@ -28,9 +28,11 @@ OSErr findFreeName(FSSpec& file) {
 }  // namespace
 
 TemporaryFile::~TemporaryFile() {
-  if (reference_ == 0) return;
-  FSCloseFork(reference_);
-  if (!isKept_) FSpDelete(&file_);
+  if (reference_ != 0) FSCloseFork(reference_);
+  if (!isMade_ || isKept_) return;
+  // What was short of memory may get it the second time.
+  const auto remove = [&] { return withoutExceptions([&] { return FSpDelete(&file_); }); };
+  if (remove() == memFullErr) remove();
 }
 
 OSErr TemporaryFile::make(std::int16_t openFile) {
@@ -40,12 +42,8 @@ OSErr TemporaryFile::make(std::int16_t openFile) {
   if (error == noErr) error = findFreeName(file_);
   if (error == noErr) error = FSpCreate(&file_, 'vqzt', 'vqzf', 0);
   if (error != noErr) return error;
-  error = FSpOpenDF(&file_, openForReadingAndWriting, &reference_);
-  if (error != noErr) {
-    reference_ = 0;
-    FSpDelete(&file_);
-  }
-  return error;
+  isMade_ = true;
+  return FSpOpenDF(&file_, openForReadingAndWriting, &reference_);
 }
 
 OSErr TemporaryFile::write(std::int64_t offset, const void* bytes, std::int64_t size) const {

@@ -22,5 +22,5 @@ class TemporaryFile {
  private:
   std::int16_t reference_ = 0;
   FSSpec file_{};
-  bool isKept_ = false;
+  bool isMade_ = false, isKept_ = false;
 };

@@ -6,7 +6,7 @@
 #include "host/files.h"
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
-#include "painted_world.h"
+#include "recorded_picture.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -174,4 +174,48 @@ TEST_F(Recompression, LeavesEverythingAsItWasWhenMemoryIsShort) {
   }
   KillPicture(original);
   KillPicture(result);
+}
+
+// An image whose data is larger than the buffer that is always there goes through a file of its own.
+TEST_F(Recompression, NeedsNoMemoryForAllOfAnImageOnItsWayToAFile) {
+  constexpr Rect page{0, 0, 150, 160};
+  const PaintedWorld large(page);
+  const Recorded original(
+      [&] { StdPix(*large.pixels(), &page, nullptr, copyMode, nullptr, nullptr, nullptr, 0); }, page);
+  const std::filesystem::path folder = scratchFolder() / "pictures";
+  std::filesystem::create_directories(folder);
+  const std::int16_t source = openFile(folder / "source", original),
+                     made = openFile(folder / "made", nullptr);
+  const std::string files = filesIn(folder);
+  const auto compress = [&] {
+    return FCompressPictureFile(source, made, 0, nullptr, 1024, ditherAsRecorded, true, nullptr, 'raw ',
+                                anyCodec);
+  };
+  ASSERT_EQ(compress(), noErr);  // loads the codecs
+  const std::ptrdiff_t handles = HandlesInUse();
+  int madeAllTheSame = 0;
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    OSErr error;
+    FSSetForkSize(made, fromStart, 512);
+    {
+      const MemoryFailure failure(n);
+      error = compress();
+      happened = failure.happened();
+    }
+    EXPECT_EQ(filesIn(folder), files) << n;
+    EXPECT_EQ(HandlesInUse(), handles) << n;
+    const OwnedHandle bytes = readFile(made);
+    if (error != noErr) {
+      EXPECT_EQ(QRMemGetHandleSize(bytes), 0) << n;
+      continue;
+    }
+    madeAllTheSame += happened;
+    const PaintedWorld result(page, 32, false);
+    DrawPicture(reinterpret_cast<PicHandle>(Handle{bytes}), &page);
+    EXPECT_EQ(::differences(large, result, page), 0) << n;
+  }
+  EXPECT_GT(madeAllTheSame, 1);
+  FSCloseFork(source);
+  FSCloseFork(made);
 }
