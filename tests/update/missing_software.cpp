@@ -14,6 +14,7 @@
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
 #include "tests/update/server.h"
+#include "tests/update/user.h"
 #include "tests/update/vendor.h"
 #include "update/missing_list.h"
 #include "update/preference_atoms.h"
@@ -164,38 +165,6 @@ TEST_F(MissingSoftware, RequestsNeedWhatTheySay) {
 namespace {
 
 constexpr char plugInName[] = "image_codecs.so";
-
-// Somebody who agrees to everything, and gives up when a package does not arrive.
-class User {
- public:
-  User() { InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0.1, act, this, &timer_); }
-  ~User() { RemoveEventLoopTimer(timer_); }
-
- private:
-  static void act(EventLoopTimerRef, void* self) {
-    const DialogRef dialog = GetDialogFromWindow(FrontWindow());
-    if (!dialog) return;
-    std::int16_t kind = 0;
-    Rect place;
-    constexpr std::int16_t cancelButton = 2, itemsOfPackageError = 3;
-    GetDialogItem(dialog, cancelButton, &kind, nullptr, &place);
-    InputScript& input = static_cast<User*>(self)->input_;
-    if (CountDITL(dialog) != itemsOfPackageError || kind != buttonItem) {
-      input.type(keyReturn, returnCharacter);
-      return;
-    }
-    CGrafPtr port = nullptr;
-    GetPort(&port);
-    SetPort(GetDialogPort(dialog));
-    Point where{static_cast<std::int16_t>(place.top + 5), static_cast<std::int16_t>(place.left + 5)};
-    LocalToGlobal(&where);
-    SetPort(port);
-    input.moveMouse(where).pressButton().releaseButton();
-  }
-
-  InputScript input_;
-  EventLoopTimerRef timer_ = nullptr;
-};
 
 class SoftwareFromServer : public testing::Test {
  protected:
