@@ -15,10 +15,10 @@ OSErr recorded(OSErr error) {
   return error;
 }
 
-// How much media plays in one unit of movie time, and at least a unit of its own.
+// How much media plays in one unit of movie time, in whole units of its own.
 TimeValue64 mediaInMovieUnit(Media media, Fixed rate) {
   const TimeValue64 fixed = TimeValue64{(*media)->timeScale} * rate / (*(*(*media)->track)->movie)->timeScale;
-  return std::max<TimeValue64>((fixed + 0x8000) >> 16, 1);
+  return std::max<TimeValue64>((fixed + 0xFFFF) >> 16, 1);
 }
 
 // Media that goes on where the last edit ends makes that one longer. Adding the media as a whole avoids that

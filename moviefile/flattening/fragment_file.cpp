@@ -133,5 +133,10 @@ OSErr FragmentFile::endPart(Handle atom, bool allowsFreeAtoms) {
   }
   std::vector<char> bytes(*atom, *atom + size);
   bytes.insert(bytes.end(), heads.behindAtom.begin(), heads.behindAtom.end());
-  return error == noErr ? storage.write(partStart_, bytes.data(), static_cast<Size>(bytes.size())) : error;
+  // The head of the atom comes last: until then nobody takes its contents for more than unknown atoms.
+  if (error == noErr) {
+    error = storage.write(partStart_ + headSize, bytes.data() + headSize,
+                          static_cast<Size>(bytes.size()) - Size{headSize});
+  }
+  return error == noErr ? storage.write(partStart_, bytes.data(), Size{headSize}) : error;
 }

@@ -1,6 +1,7 @@
 #include "moviefile/flattening/fragment_track.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "editing/edit_list.h"
 #include "host/memory.h"
@@ -179,7 +180,12 @@ std::int32_t FragmentTrack::newDescription(std::int32_t description) const {
 // --- Collecting
 
 void FragmentTrack::goTo(std::size_t piece) {
-  position_ = {piece, piece < pieces_.size() ? pieces_[piece].mediaStart : 0};
+  position_.piece = piece;
+  if (piece == pieces_.size()) return;
+  position_.mediaTime = pieces_[piece].mediaStart;
+  if (piece > 0 && !pieces_[piece - 1].isEmpty()) return;
+  position_.start = pieces_[piece].start;
+  position_.added = 0;
 }
 
 OSErr FragmentTrack::collect(TimeValue64 end, FragmentFile* file, std::int64_t* place) {
@@ -220,18 +226,36 @@ OSErr FragmentTrack::collectSamples(const Piece& piece, TimeValue64 mediaEnd) {
     const TimeValue64 duration = samples.run.durationPerSample;
     const auto count = static_cast<std::uint32_t>(std::min<TimeValue64>(
         samples.run.numberOfSamples, (mediaEnd - samples.start + duration - 1) / duration));
-    add(samples, 0, 1, std::min(samples.firstEnd(), piece.mediaEnd) - time);
-    if (count > 2) add(samples, 1, count - 2, duration);
     const TimeValue64 last = samples.start + (count - 1) * duration;
     const TimeValue64 end = std::min(last + duration, piece.mediaEnd);
-    if (count > 1) add(samples, count - 1, 1, end - last);
+    if (count > 1) add(samples, 0, 1, samples.firstEnd() - time);
+    if (count > 2) add(samples, 1, count - 2, duration);
+    TimeValue64 shown = end - (count > 1 ? last : time);
+    if (end == piece.mediaEnd) shown = inStep(piece, shown);
+    if (shown > 0) add(samples, count - 1, 1, shown);
     time = end;
   }
   return noErr;
 }
 
+// The media may have no exact time for the end of an edit. What is missing or too much there would add up, so
+// the last sample makes up for it, and goes when there is no time left for it. Samples of sound are too short
+// to matter.
+TimeValue64 FragmentTrack::inStep(const Piece& piece, TimeValue64 duration) const {
+  if ((*media_)->mediaType == 'soun') return duration;
+  const TimeValue64 wanted = trackToMediaTime(track_, piece.end - position_.start, 0) - position_.added;
+  const bool isOut = std::abs(wanted - duration) > trackToMediaTime(track_, 1, 0);
+  if (!isOut) return duration;
+  const std::size_t next = position_.piece + 1;
+  Samples behind;
+  const bool isNeeded = next < pieces_.size() && !pieces_[next].isEmpty() &&
+                        (getSamples(pieces_[next].mediaStart, 1, &behind) != noErr || behind.run.flags != 0);
+  return std::max<TimeValue64>(wanted, isNeeded ? 1 : 0);
+}
+
 void FragmentTrack::add(const Samples& samples, std::uint32_t first, std::uint32_t count,
                         TimeValue64 duration) {
+  position_.added += count * duration;
   const std::int64_t size = samples.run.dataSize / samples.run.numberOfSamples;
   const FragmentRun run{.offset = samples.run.dataOffset + first * size,
                         .size = count * size,

@@ -90,6 +90,7 @@ class FragmentTrack {
   struct Position {
     std::size_t piece;
     TimeValue64 mediaTime;
+    TimeValue64 start, added;  // since when the track plays without a pause, and how much media that is
   };
   struct Samples {
     SampleRefRecord run;
@@ -110,6 +111,7 @@ class FragmentTrack {
   void goTo(std::size_t piece);
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
   OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);
+  TimeValue64 inStep(const Piece& piece, TimeValue64 duration) const;
   OSErr write(std::size_t first, FragmentFile& file) const;
 
   const Track track_;

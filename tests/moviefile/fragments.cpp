@@ -298,7 +298,8 @@ TEST_F(Fragments, ShowWhatTheMovieShows) {
       {"short", [](Track track) { DeleteTrackSegment(track, 30, 60); }, 0},
   };
   // A fragment in which nothing begins is not there.
-  for (const bool allowsFreeAtoms : {true, false}) {
+  for (const auto& [hasFragments, allowsFreeAtoms] : {std::pair{true, true}, {true, false}, {false, true}}) {
+    switches['mfrg'] = hasFragments;
     switches['frea'] = allowsFreeAtoms;
     for (const auto& one : cases) {
       Film film("rgbkrgbkr");
@@ -307,9 +308,10 @@ TEST_F(Fragments, ShowWhatTheMovieShows) {
       expectSame(film, one.what);
       const std::string all = bytes();
       const FragmentReader reader(all);
-      EXPECT_EQ(reader.numbers.size(), one.fragments) << one.what;
+      const std::size_t fragments = hasFragments ? one.fragments : 0;
+      EXPECT_EQ(reader.numbers.size(), fragments) << one.what;
       const auto duration = static_cast<std::uint32_t>(GetMovieDuration(film));
-      EXPECT_EQ(reader.duration, one.fragments ? duration : 0) << one.what;
+      EXPECT_EQ(reader.duration, fragments ? duration : 0) << one.what;
     }
   }
 }
@@ -385,6 +387,20 @@ TEST_F(Fragments, KeepSoundWithThePictures) {
   }
   EXPECT_EQ(later, expected);
   DisposeMovie(first);
+}
+
+// The media has no exact times for these cuts.
+TEST_F(Fragments, LastAsLongAsTheirEdits) {
+  Film film("r");
+  const MemoryTrack pictures(film, 'vide', Rect{0, 0, 1, 1});
+  ASSERT_EQ(SetMediaTimeScale(pictures.media, 60), noErr);
+  for (int i = 0; i < 40; ++i) pictures.add(std::vector{i % 2 ? red : green}, 1);
+  for (TimeValue time = 35; time < 235; time += 12) DeleteTrackSegment(pictures, time, 6);
+  ASSERT_EQ(flatten(film), noErr);
+  Movie opened = open();
+  EXPECT_NE(bytes().find("moof"), std::string::npos);
+  EXPECT_NEAR(GetTrackDuration(GetMovieIndTrack(opened, 2)), GetTrackDuration(pictures), 10);
+  DisposeMovie(opened);
 }
 
 TEST_F(Fragments, LetTheClientChangeTheAtoms) {
