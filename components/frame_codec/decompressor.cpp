@@ -7,11 +7,13 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "waiting_frames.h"
 
 namespace {
 
 struct Decompressor {
   References references;
+  WaitingFrames waiting;
 };
 
 OSErr openInstance(Word, ComponentInstance instance) {
@@ -24,7 +26,11 @@ OSErr closeInstance(Decompressor* self, ComponentInstance) {
 }
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
-  *parameters->capabilities = {.wantedPixelSize = 32, .bandMinimum = INT16_MAX};
+  std::uint32_t flags = codecCompletesItself;
+  // On the screen somebody would have to look after the cursor and the clip.
+  if (parameters->conditionFlags & codecConditionImageBuffer) flags |= codecKeepsFrames;
+  *parameters->capabilities = {
+      .flags = flags, .wantedPixelSize = 32, .bandMinimum = INT16_MAX, .moreFlags = codecReordersFrames};
   return noErr;
 }
 
@@ -49,29 +55,52 @@ OSErr decode(Decompressor& self, const CodecDecompressParams& parameters, Pictur
   return noErr;
 }
 
+OSErr copyToDestination(const Picture& picture, const CodecDecompressParams& parameters) {
+  const PixMap& pixels = parameters.destination;
+  Rect rect = parameters.destinationRect, inside;
+  rect.right = static_cast<std::int16_t>(std::min(rect.left + picture.width, INT16_MAX));
+  rect.bottom = static_cast<std::int16_t>(std::min(rect.top + picture.height, INT16_MAX));
+  if (pixels.pixelSize != 32 || !SectRect(&rect, &pixels.bounds, &inside) || !(inside == rect)) {
+    return codecCannotDoIt;
+  }
+  const std::ptrdiff_t rowBytes = KMGetPixMapPtrRowBytes(&pixels);
+  char* row =
+      pixels.baseAddr + (rect.top - pixels.bounds.top) * rowBytes + (rect.left - pixels.bounds.left) * 4;
+  for (int v = 0; v < picture.height; ++v, row += rowBytes) {
+    std::memcpy(row, picture.bytes.data() + static_cast<std::size_t>(v) * picture.rowBytes(),
+                picture.rowBytes());
+  }
+  return noErr;
+}
+
 OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
   return withoutExceptions([&]() -> OSErr {
+    // One that is not displayed has nothing to wait for.
+    const bool waits = parameters->time && !(parameters->time->flags & frameIsNotDisplayed);
+    WaitingFrames::List waiting;
+    if (waits) {
+      if (const OSErr error = self->waiting.prepare(*parameters, &waiting)) return error;
+    }
     Picture picture;
-    if (const OSErr error = decode(*self, *parameters, &picture)) return error;
-    const PixMap& pixels = parameters->destination;
-    Rect rect = parameters->destinationRect, inside;
-    rect.right = static_cast<std::int16_t>(std::min(rect.left + picture.width, INT16_MAX));
-    rect.bottom = static_cast<std::int16_t>(std::min(rect.top + picture.height, INT16_MAX));
-    if (pixels.pixelSize != 32 || !SectRect(&rect, &pixels.bounds, &inside) || !(inside == rect)) {
-      return codecCannotDoIt;
-    }
-    const std::ptrdiff_t rowBytes = KMGetPixMapPtrRowBytes(&pixels);
-    char* row =
-        pixels.baseAddr + (rect.top - pixels.bounds.top) * rowBytes + (rect.left - pixels.bounds.left) * 4;
-    for (int v = 0; v < picture.height; ++v, row += rowBytes) {
-      std::memcpy(row, picture.bytes.data() + static_cast<std::size_t>(v) * picture.rowBytes(),
-                  picture.rowBytes());
-    }
+    OSErr error = decode(*self, *parameters, &picture);
+    if (error == noErr) error = copyToDestination(picture, *parameters);
+    if (error != noErr) return error;
     FrameHead head;
     std::memcpy(&head, parameters->data, sizeof head);
     self->references.take(std::move(picture), head.kind);
+    if (waits) {
+      self->waiting.add(std::move(waiting));
+    } else if (parameters->completion.procedure) {
+      ICMDecompressCompleteS(parameters->sequence, noErr, sourceIsDone | destinationIsDone | frameWasDecoded,
+                             &parameters->completion);
+    }
     return noErr;
   });
+}
+
+OSErr flush(Decompressor* self) {
+  self->waiting.drop();
+  return noErr;
 }
 
 }  // namespace
@@ -83,6 +112,7 @@ std::span<const ComponentOperation> decompressorOperations() {
       {ImageCodecGetCodecInfoSelector, receiveCall<describeCodec>},
       {ImageCodecPreDecompressSelector, receiveCall<prepare>},
       {ImageCodecBandDecompressSelector, receiveCall<draw>},
+      {ImageCodecFlushSelector, receiveCall<flush>},
   };
   return operations;
 }
