@@ -13,6 +13,7 @@
 #include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/session_buffers.h"
+#include "imagesequence/session_output.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -68,7 +69,11 @@ class Decompression {
   bool onlyShows() const { return sequence_->flags & frameOnlyUpdatesScreen; }
   // The frames of a session never reach a screen from here; their last stage has a buffer anyway.
   bool updatesNoScreen() const { return sequence_->flags & frameUpdatesNoScreen && !sequence_->session; }
-  bool needsBuffer() const { return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer); }
+  // The codec completes its frames with buffers of the graphics processor.
+  bool isForGraphics() const { return sequence_->session && sequence_->session->poolFormat == 'glop'; }
+  bool needsBuffer() const {
+    return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) && !isForGraphics();
+  }
   // What a further screen shows must not be decompressed again: it may build on what is there.
   bool isShownAgain() const {
     return onlyShows() || (sequence_->crossesDevices && !sequence_->isFirstDevice && sequence_->imageBuffer);
@@ -192,6 +197,7 @@ OSErr Decompression::prepare() {
   }
   if (sequence_->session) {
     if (const OSErr error = renewSessionPools(sequence_)) return error;
+    tellCodecOfOutput(sequence_);
   }
   for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
     stage->changes &= ~(formChanges | isPreparing | hasSeveralStages);
@@ -227,10 +233,13 @@ OSErr Decompression::checkTime() const {
 
 // A session shows its frames itself, and needs them before it is time.
 void Decompression::comeEarlier(ICMFrameTimeRecord* time) const {
-  const std::int32_t ahead =
-      icmDecompressionSessionGetOutputAheadAdjustTime(*sequence_->session, time->scale, time->rate);
+  const SessionDestination& session = *sequence_->session;
+  wide ahead = icmDecompressionSessionGetOutputAheadAdjustTime(session, time->scale, time->rate);
+  if (session.poolFormat == 'glop' && isSetting(session.aheadOfUpload) && isSetting(session.aheadOfOutput)) {
+    ahead *= session.aheadOfUpload + session.aheadOfOutput;
+  }
   const auto move = [&](wide* value) {
-    *value = __builtin_sub_overflow(*value, wide{ahead}, value) ? 0 : std::max<wide>(*value, 0);
+    *value = __builtin_sub_overflow(*value, ahead, value) ? 0 : std::max<wide>(*value, 0);
   };
   if (ahead == 0) return;
   move(&time->value);
@@ -447,7 +456,7 @@ void Decompression::copyToDestination(const StageBand& band) {
 // What the codec leaves free keeps this colour.
 void Decompression::fillFirst() {
   const ICMSequence stage = lastStage();
-  if (stage->imageBuffer || stage->firstFill < 0) return;
+  if (stage->imageBuffer || stage->firstFill < 0 || sequence_->session) return;
   RGBColor before, color;
   GetForeColor(&before);
   Index2Color(static_cast<std::uint32_t>(std::exchange(stage->firstFill, std::int16_t{-1})), &color);

@@ -83,6 +83,8 @@ OSErr renewSessionPools(ICMSequence root) {
 
 OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence stage) {
   keepForDelivery(*root->session);
+  root->session->frame->hasOneField = root->capabilities.moreFlags & codecDeliversOneField;
+  if (!stage->imageBuffer) return noErr;
   const PixMapHandle map = GetPortPixMap(stage->imageBuffer);
   const OSType format = formatOf(**map);
   if (!hasPixelBuffers(format)) return noErr;

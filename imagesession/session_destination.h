@@ -28,7 +28,10 @@ struct SessionFrame : KeptRecord {
   ICMFrameTimeRecord time{};          // as the client gave it
   bool reportsTime = false;
   bool isNotShown = false;
-  bool isDue = false;  // it came too late for its time on a clock that stands still
+  bool isDue = false;          // it came too late for its time on a clock that stands still
+  bool isForGraphics = false;  // it goes to the client in the buffer that the decompressor has filled
+  bool hasOneField = false;    // whatever its description says
+  bool hasOwnColors = false;   // its decompressor has converted them, and may have said so
   OSType apertureMode = 'clea';
   PictureShape shape;
   Owned<VIPixelBufferRef> forcedBuffer;     // the one that the client wants it in
@@ -50,16 +53,20 @@ struct SessionDestination {
   struct {
     wide value = 0;
     TimeScale scale = 0;
-  } outputAhead;                  // how long before their time frames are to come; 0: not before
+  } outputAhead;  // how long before their time frames are to come; 0: not before
+  // Buffers of the graphics processor come so many times earlier: what the user has set, from 0 to 99.
+  std::int32_t aheadOfUpload = 0, aheadOfOutput = 2;
   SessionFrame* frame = nullptr;  // that is being decoded
   // What its decompressor is told; see CodecDecompressParams.
   struct ICMDecompressionSessionOptions* options = nullptr;
   struct ICMDecompressionFrameOptions* frameOptions = nullptr;
   bool needsNoDisplayOrder = false;
 
+  KMVisualContext context = nullptr;  // that shows the frames, or NULL
+
   // --- The pools belong to the session too, and are made when the chain of codecs is there.
-  VIPixelBufferPoolRef pool = nullptr;  // where decompressors take buffers from
-  OSType poolFormat = 0;
+  VIPixelBufferPoolRef pool = nullptr;        // where decompressors take buffers from
+  OSType poolFormat = 0;                      // 'glop': for the graphics processor
   VIPixelBufferPoolRef outputPool = nullptr;  // of the client's buffers, when decoded ones do not suit it
 
   // --- Of the sequence. The references belong to the session, which releases them.
@@ -68,7 +75,17 @@ struct SessionDestination {
   MRDictionaryRef attachments = nullptr;      // of every buffer: its colours
   std::uint32_t attachmentsSeed = 0;          // the chain seed and aperture mode that these belong to
   OSType attachmentsMode = 0;
+  // What the codec was told of the context, see session_output.h.
+  struct Output {
+    std::uint32_t seed = 0;  // the chain seed
+    Owned<MRTypeRef> colors;
+    bool isAccepted = false;  // the codec converts to these colours
+    std::int32_t displays = 0;
+  } toldOutput;
 };
+
+// Others switch the correction off.
+inline bool isSetting(std::int32_t timesAhead) { return timesAhead >= 0 && timesAhead <= 99; }
 
 // Notes for the frame that is being decoded what the session has now.
 inline void keepForDelivery(const SessionDestination& session) {
@@ -76,6 +93,8 @@ inline void keepForDelivery(const SessionDestination& session) {
   frame.pool = Owned<VIPixelBufferPoolRef>::retained(session.pool);
   frame.outputPool = Owned<VIPixelBufferPoolRef>::retained(session.outputPool);
   frame.attachments = Owned<MRDictionaryRef>::retained(session.attachments);
+  frame.isForGraphics = session.poolFormat == 'glop';
+  frame.hasOwnColors = session.toldOutput.isAccepted;
 }
 
 // How much earlier a frame is to come, in that scale; below 0 when time runs backwards.

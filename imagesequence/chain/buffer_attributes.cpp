@@ -45,9 +45,10 @@ Owned<MRDictionaryRef> createPixelBufferAttributes(const CodecsBuffers& buffers)
     // Sessions make ordinary pixels of these planes.
     const bool isOnly = buffers.formats.size() == 1;
     const OSType known = isOnly && format == 'syv9' ? OSType{'2vuy'} : format;
-    if (isRegistered(known) && VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(known)) {
-      MRArrayAppendValue(formats, numberOf(known));
-    }
+    const bool isKnown =
+        known == 'glop' ||
+        (isRegistered(known) && VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(known));
+    if (isKnown) MRArrayAppendValue(formats, numberOf(known));
   }
   if (MRArrayGetCount(formats) == 0) MRArrayAppendValue(formats, numberOf(32));
   MRDictionarySetValue(all, kVIPixelBufferPixelFormatTypeKey, formats);

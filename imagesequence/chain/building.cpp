@@ -55,7 +55,7 @@ bool writes(const CodecDecompressParams& answer, OSType format) {
 }
 
 // Whether the codec will do what the stage asks of it.
-bool keepsWord(ICMSequence stage, const CodecDecompressParams& asked) {
+bool keepsWord(ICMSequence stage, const CodecDecompressParams& asked, OSType format) {
   const std::uint32_t can = stage->capabilities.flags;
   const StageWork& work = stage->work;
   const bool extracts = !(work.source == boundsOf(**stage->description));
@@ -64,11 +64,11 @@ bool keepsWord(ICMSequence stage, const CodecDecompressParams& asked) {
                      (can & codecCanMaskRows && work.clip && IsRegionRectangular(work.clip));
   const bool transforms = can & (codecCanScale | codecCanTransform | codecChoosesSize);
   const bool isPlain = (work.mode & ~ditherMode) == copyMode;
-  const bool hasRoom =
-      stage->imageBuffer || (stage->capabilities.extendWidth <= 0 && stage->capabilities.extendHeight <= 0);
+  const bool hasRoom = stage->imageBuffer || format == 'glop' ||
+                       (stage->capabilities.extendWidth <= 0 && stage->capabilities.extendHeight <= 0);
   return (!extracts || can & codecCanExtract) && (!work.clip || masks) &&
          (asked.scale == sameSize || transforms) && (isPlain || can & codecCanTransferMode) && hasRoom &&
-         writes(asked, formatOf(asked.destination));
+         writes(asked, format);
 }
 
 // A clip that is there only so that the codec heeds transparent pixels; nothing has to be cut.
@@ -94,7 +94,7 @@ class ChainBuilder {
   OSErr ICMSequenceGetChain();
   OSErr ICMSequenceBuildChain();
   OSErr ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage& step, Component nextCodec);
-  OSErr ICMSequencePreflightNewChannel(ICMSequence stage);
+  OSErr ICMSequencePreflightNewChannel(ICMSequence stage, const ChainStage& step);
   OSErr AllocateCodecImageBuffer(ICMSequence stage, const ChainStage& step);
   bool takeCodecsBuffer(ICMSequence stage, const ChainStage& step);
   bool mayPassInBands(ICMSequence stage) const;
@@ -279,12 +279,13 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
   // The last one first: a codec may want to make the buffer that it reads.
   for (int i = count - 1; i >= (keepsImage_ ? 1 : 0); --i) {
     const auto at = static_cast<std::size_t>(i);
-    if (i + 1 < count || endsInBuffer) {
+    // Buffers of the graphics processor are the codec's business.
+    if ((i + 1 < count || endsInBuffer) && steps[at].format != 'glop') {
       error = AllocateCodecImageBuffer(stages[at], steps[at]);
     } else if (stages[at]->imageBuffer) {
       RemoveBandWorld(stages[at]);
     }
-    if (error == noErr) error = ICMSequencePreflightNewChannel(stages[at]);
+    if (error == noErr) error = ICMSequencePreflightNewChannel(stages[at], steps[at]);
     if (error != noErr) {
       noteFailure(i + 1, error);
       return error;
@@ -332,7 +333,7 @@ OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage
   return noErr;
 }
 
-OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage) {
+OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage, const ChainStage& step) {
   stage->capabilities = {};
   CodecParameters parameters(stage, work_, wholeImage(stage, stage->parent ? nullptr : work_.data));
   CodecDecompressParams& asked = parameters.record;
@@ -340,7 +341,8 @@ OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage) {
   if (const auto error = static_cast<OSErr>(ImageCodecPreDecompress(stage->codec, &asked))) return error;
   const std::uint32_t flags = stage->capabilities.flags, more = stage->capabilities.moreFlags;
   constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
-  if (!keepsWord(stage, asked) || (flags & onScreen && stage->nextStage)) return codecCannotDoIt;
+  const OSType format = step.format == 'glop' ? step.format : formatOf(asked.destination);
+  if (!keepsWord(stage, asked, format) || (flags & onScreen && stage->nextStage)) return codecCannotDoIt;
   stage->showsOverlay = flags & codecShowsOverlay || more & codecIsOverlay;
   stage->overlayIsInUse = more & codecOverlayIsInUse;
   enum : std::uint32_t { bufferIsAgp = 0x10, bufferIsPci = 0x20 };

@@ -112,8 +112,9 @@ void noteWhetherDue(DecompressionDuct& duct, SessionFrame& frame) {
   }
   TimeRecord now{};
   GetTimeBaseTime(time.base, time.scale, &now);
-  const wide latest =
-      now.value + icmDecompressionSessionGetOutputAheadAdjustTime(duct, time.scale, time.rate);
+  wide ahead = icmDecompressionSessionGetOutputAheadAdjustTime(duct, time.scale, time.rate);
+  if (duct.poolFormat == 'glop' && isSetting(duct.aheadOfOutput)) ahead *= duct.aheadOfOutput;
+  const wide latest = now.value + ahead;
   const bool hasDecodeTime = time.flags & frameHasDecodeTime;
   frame.isDue = time.value <= latest || (hasDecodeTime && time.decodeTime <= latest);
   duct.framesAreShownByHand = frame.isDue;

@@ -42,10 +42,24 @@ void attachShape(VIPixelBufferRef buffer, const SessionFrame& frame) {
   if (shape.hasFields && height > shape.height / 2) {
     MRNumberRef count = nullptr;
     MRStringRef detail = nullptr;
-    icmCreateFieldCountNumberAndDetailStringFromStruct(shape.fields, &count, &detail);
+    const FieldInformation one{1, 0};
+    icmCreateFieldCountNumberAndDetailStringFromStruct(frame.hasOneField ? one : shape.fields, &count,
+                                                       &detail);
     attach(buffer, kVIImageBufferFieldCountKey, count);
     attach(buffer, kVIImageBufferFieldDetailKey, detail);
   }
+}
+
+// Without the colour space when the decompressor knows better.
+void attachColors(VIPixelBufferRef buffer, const SessionFrame& frame) {
+  MRDictionaryRef colors = frame.attachments;
+  if (!colors) return;
+  Owned<MRMutableDictionaryRef> others;
+  if (frame.hasOwnColors && VIBufferGetAttachment(buffer, kVIImageBufferPVColorSpaceKey, nullptr)) {
+    others.reset(MRDictionaryCreateMutableCopy(nullptr, colors));
+    if (others) MRDictionaryRemoveValue(others, kVIImageBufferPVColorSpaceKey);
+  }
+  VIBufferSetAttachments(buffer, others ? others.get() : colors, kVIAttachmentModeShouldPropagate);
 }
 
 // What the client has said of its buffers counts for each of them.
@@ -71,12 +85,11 @@ class Picture {
     if (!buffer_) {
       if (const OSErr error = takeFromImageBuffer()) return error;
     }
-    if (frame_.attachments) {
-      VIBufferSetAttachments(buffer_, frame_.attachments, kVIAttachmentModeShouldPropagate);
-    }
+    attachColors(buffer_, frame_);
     attachShape(buffer_, frame_);
-    const bool suits = isKept && !frame_.outputPool &&
-                       VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes);
+    const bool suits =
+        frame_.isForGraphics || (isKept && !frame_.outputPool &&
+                                 VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes));
     if (suits) return noErr;
     const OSErr error = convert();
     // Another frame will be drawn into the memory of the image buffer.

@@ -2,6 +2,9 @@
 
 #include "foundation/debug_keys.h"
 #include "host/fixed.h"
+#include "host/mirel/preferences.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagesequence/sequence.h"
 #include "imagesession/decompression/session.h"
@@ -40,6 +43,14 @@ void preferManufacturer(ICMSequence sequence, OSType codec) {
   ICMSequenceSetInfo(sequence, 'punt', &codecs, sizeof codecs);
 }
 
+// What the user has set for Kinemo counts more than a developer's key.
+void readSetting(const char* name, std::int32_t* value) {
+  KMDebugKeysGetInteger_priv(name, value, *value, nullptr, usualDebugKeyMode);
+  const Owned<MRStringRef> key(MRStringCreateWithCString(nullptr, name, encodingASCII));
+  const Owned<MRTypeRef> set(key ? MRCopyPreference(key, MRLiteral("velmar.Kinemo")) : nullptr);
+  if (const MRStringRef text = asString(set)) *value = MRStringGetIntValue(text);
+}
+
 }  // namespace
 
 OSType getFirstPixelFormatFromPixelBufferAttributes(MRDictionaryRef attributes) {
@@ -65,8 +76,11 @@ OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescri
   const DecompressionValues& options = valuesOf(session->options);
   const ImageDescription& image = **description;
   duct->session = session;
+  duct->context = session->context;
   duct->wantedAttributes = session->wantedAttributes;
   duct->apertureMode = options.apertureMode;
+  readSetting("adjustmentAsync", &duct->aheadOfUpload);
+  readSetting("adjustmentImmediate", &duct->aheadOfOutput);
   Rect bounds{0, 0, image.height, image.width};
   if (bounds.right < 1 || bounds.bottom < 1) return paramErr;
   OSErr error = chooseSide(duct->wantedAttributes, kVIPixelBufferWidthKey, &bounds.right);

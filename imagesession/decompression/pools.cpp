@@ -62,11 +62,40 @@ OSErr renewPool(const Attributes& wish, std::int32_t width, std::int32_t height,
   return noErr;
 }
 
+// Buffers of the graphics processor are no pixel buffers to Vistrel, and have attributes of their own.
+OSErr renewGraphicsPool(SessionDestination* duct, std::int32_t width, std::int32_t height) {
+  const auto withMargin = [&](std::int32_t side, MRStringRef key) {
+    return side + wholeNumberIn(duct->chainAttributes, key).value_or(0);
+  };
+  constexpr std::int32_t rectangleTexture = 0x84F5, rgba = 0x1908;
+  const std::pair<MRStringRef, std::int32_t> values[] = {
+      {kVIOpenGLBufferWidth, withMargin(width, kVIPixelBufferExtendedPixelsRightKey)},
+      {kVIOpenGLBufferHeight, withMargin(height, kVIPixelBufferExtendedPixelsBottomKey)},
+      {kVIOpenGLBufferTarget, rectangleTexture},
+      {kVIOpenGLBufferInternalFormat, rgba}};
+  const Owned<MRMutableDictionaryRef> attributes(
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+  if (!attributes) return memFullErr;
+  for (const auto& [key, value] : values) {
+    const Owned<MRNumberRef> number = newNumber(value);
+    if (!number) return memFullErr;
+    MRDictionarySetValue(attributes, key, number);
+  }
+  VIOpenGLBufferPoolRef made = nullptr;
+  if (const OSErr error = VIOpenGLBufferPoolCreate(nullptr, nullptr, attributes, &made)) return error;
+  VIPixelBufferPoolRelease(std::exchange(duct->pool, made));
+  duct->poolFormat = 'glop';
+  return noErr;
+}
+
 }  // namespace
 
 OSErr ICMBuildDecompressionDuctPixelBufferPools(SessionDestination* duct, std::int32_t width,
                                                 std::int32_t height) {
   const MRDictionaryRef delivered = duct->chainAttributes, wanted = duct->wantedAttributes;
+  if (getFirstPixelFormatFromPixelBufferAttributes(delivered) == 'glop') {
+    return renewGraphicsPool(duct, width, height);
+  }
   Owned<MRDictionaryRef> resolved;
   if (resolve(delivered, wanted, &resolved) == noErr) {
     const OSErr error = renewPool({0, resolved, nullptr}, width, height, &duct->pool, &duct->poolFormat);

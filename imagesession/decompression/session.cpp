@@ -15,14 +15,15 @@ namespace {
 
 MRStringRef copyDebugDescription(MRTypeRef object) {
   const auto& session = *static_cast<const ICMDecompressionSession*>(object);
-  return MRStringCreateWithFormat(nullptr, nullptr,
-                                  MRLiteral("<ICMDecompressionSession %p [%p]>{decompressionOptions:%p, "
-                                            "destinationPixelBufferAttributes:%p, trackingCallback:{%p,%p}}"),
-                                  object, static_cast<const void*>(MRGetAllocator(object)),
-                                  static_cast<const void*>(session.options.get()),
-                                  static_cast<const void*>(session.wantedAttributes.get()),
-                                  reinterpret_cast<const void*>(session.tracking.procedure),
-                                  session.tracking.refCon);
+  return MRStringCreateWithFormat(
+      nullptr, nullptr,
+      MRLiteral("<ICMDecompressionSession %p [%p]>{decompressionOptions:%p, "
+                "destinationPixelBufferAttributes:%p, visualContext:%p, trackingCallback:{%p,%p}}"),
+      object, static_cast<const void*>(MRGetAllocator(object)),
+      static_cast<const void*>(session.options.get()),
+      static_cast<const void*>(session.wantedAttributes.get()),
+      static_cast<const void*>(session.context.get()),
+      reinterpret_cast<const void*>(session.tracking.procedure), session.tracking.refCon);
 }
 
 constexpr MRRuntimeClass sessionClass{
@@ -117,12 +118,14 @@ ComponentInstance decompressorWithFrameOptions(ICMDecompressionSessionRef sessio
 OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description) {
   const OSErr error = ReplaceDSequenceImageDescription(session->duct->sequence, description);
   if (error == noErr || !session->mayHaveSeveralDucts) return error;
-  for (const auto& duct : session->ducts) {
-    if (duct.get() == session->duct) continue;
+  // Frames that are dropped meanwhile may bring new ones.
+  for (std::size_t i = 0; i < session->ducts.size(); ++i) {
+    DecompressionDuct* const duct = session->ducts[i].get();
+    if (duct == session->duct) continue;
     const auto own = reinterpret_cast<Handle>(duct->sequence->description);
     if (ReplaceDSequenceImageDescription(duct->sequence, description) == noErr ||
         EqualHandles_priv(own, reinterpret_cast<Handle>(description))) {
-      makeCurrent(session, duct.get());
+      makeCurrent(session, duct);
       return noErr;
     }
   }

@@ -34,11 +34,16 @@ constexpr Property properties[] = {
     {'unco', 'vipp', sizeof(VIPixelBufferPoolRef), reads | propertyIsObject},
 };
 
-const Property* find(ICMDecompressionSessionRef session, OSType propertyClass, OSType id) {
-  if (propertyClass != 'icds' || (id == 'iqtk' && !session->queue)) return nullptr;
+const Property* find(OSType propertyClass, OSType id) {
+  if (propertyClass != 'icds') return nullptr;
   const auto* const found = std::find_if(std::begin(properties), std::end(properties),
                                          [&](const Property& property) { return property.id == id; });
   return found == std::end(properties) ? nullptr : found;
+}
+
+// Some are there only for a session with a visual context.
+std::uint32_t flagsOf(ICMDecompressionSessionRef session, const Property& property) {
+  return property.id == 'iqtk' && !session->queue ? 0 : property.flags;
 }
 
 template <typename Value>
@@ -68,19 +73,19 @@ OSErr ICMDecompressionSessionGetPropertyInfo(ICMDecompressionSessionRef session,
                                              OSType id, OSType* type, std::uint32_t* size,
                                              std::uint32_t* flags) {
   if (!session) return paramErr;
-  const Property* const property = find(session, propertyClass, id);
+  const Property* const property = find(propertyClass, id);
   if (!property) return noSuchProperty;
   if (type) *type = property->type;
   if (size) *size = property->size;
-  if (flags) *flags = property->flags;
+  if (flags) *flags = flagsOf(session, *property);
   return noErr;
 }
 
 OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,
                                          std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
   if (!session || !value) return paramErr;
-  const Property* const property = find(session, propertyClass, id);
-  if (!property || !(property->flags & reads)) return noSuchProperty;
+  const Property* const property = find(propertyClass, id);
+  if (!property || !(flagsOf(session, *property) & reads)) return noSuchProperty;
   if (size < property->size) return badPropertySize;
   const DecompressionDuct& duct = *session->duct;
   const auto get = [&]() -> OSErr {
@@ -125,9 +130,11 @@ OSErr ICMDecompressionSessionGetProperty(ICMDecompressionSessionRef session, OST
 OSErr ICMDecompressionSessionSetProperty(ICMDecompressionSessionRef session, OSType propertyClass, OSType id,
                                          std::uint32_t size, const void* value) {
   if (!session || !value) return paramErr;
-  const Property* const property = find(session, propertyClass, id);
-  if (!property || id == 'codc') return noSuchProperty;
+  const Property* const property = find(propertyClass, id);
+  if (!property || id == 'codc' || flagsOf(session, *property) == 0) return noSuchProperty;
   if (size != property->size) return badPropertySize;
+  // Frames may be dropped, and the client may let go of the session when it hears of them.
+  const auto hold = Owned<ICMDecompressionSessionRef>::retained(session);
   switch (id) {
     case 'cwer':
       session->decodesWithoutScheduling = read<std::uint8_t>(value) != 0;

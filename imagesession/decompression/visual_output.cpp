@@ -75,6 +75,7 @@ OSErr ICMDecompressionSessionCreateForVisualContextWithOptionalConnect(
                                         session.out());
   if (error != noErr) return error;
   session.get()->context = Owned<KMVisualContext>::retained(context);
+  session.get()->duct->context = context;
   session.get()->queue = KMImageQueueCreate();
   session.get()->outputAhead = {aheadValue, aheadScale, nullptr};
   if (connects) {

@@ -43,6 +43,7 @@ enum MoreCodecCapabilityFlags : std::uint32_t {
   codecTransformsAll = 0x80,    // it does not leave the matrix to others
   codecReordersFrames = 0x100,  // frames may come in another order than they are shown in
   codecIdentifiesFrames = 0x200,
+  codecDeliversOneField = 0x400,  // of an interlaced picture
 };
 // What the codec answers before it begins.
 struct CodecCapabilities {

@@ -45,10 +45,10 @@ template <std::size_t which>
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   ++codecs[which].asked;
   *parameters->capabilities = codecs[which].can;
-  static constexpr Big<OSType> formats[] = {invertedFormat, 0};
-  if (codecs[which].writesInverted) {
+  static constexpr Big<OSType> inverted[] = {invertedFormat, 0}, graphics[] = {'glop', 0};
+  if (codecs[which].writesInverted || codecs[which].isForGraphics) {
     parameters->capabilities->wantedPixelSize = 0;
-    parameters->wantedPixelFormats = formats;
+    parameters->wantedPixelFormats = codecs[which].isForGraphics ? graphics : inverted;
   }
   return noErr;
 }
@@ -66,7 +66,7 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
       if (parameters->progress.procedure(1, done, parameters->progress.refCon) != noErr) return codecAborted;
     }
   }
-  if (!parameters->time) paint(*parameters, codec.swapsBelow);
+  if (!parameters->time && !codec.isForGraphics) paint(*parameters, codec.swapsBelow);
   return noErr;
 }
 
@@ -88,7 +88,15 @@ OSErr flush(Word) {
 }
 
 template <std::size_t which>
+OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t, const void*) {
+  if (propertyClass != 'avad') return noSuchProperty;
+  codecs[which].toldOfOutput.push_back(property);
+  return noErr;
+}
+
+template <std::size_t which>
 constexpr ComponentOperation operations[] = {
+    {KMSetComponentPropertySelector, receiveCall<setProperty<which>>},
     {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
     {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
     {ImageCodecBusySelector, receiveCall<busy<which>>},

@@ -20,8 +20,10 @@ struct HalvesCodec {
   double seconds = 0;           // that a frame takes, on a stopped clock
   bool swapsBelow = false;      // the halves change places in the lower half of the image
   bool writesInverted = false;  // and nothing else
+  bool isForGraphics = false;   // the test completes the frames with buffers of the graphics processor
   int asked = 0, drawn = 0, flushed = 0;
-  CodecDecompressParams last;  // what came with the last frame
+  std::vector<OSType> toldOfOutput;  // properties of the class 'avad'
+  CodecDecompressParams last;        // what came with the last frame
   ICMFrameTimeRecord lastTime;
 
   Component component = nullptr;

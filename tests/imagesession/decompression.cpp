@@ -258,6 +258,26 @@ TEST_F(Decompression, TakesBuffersFromTheDecompressor) {
   }
 }
 
+TEST_F(Decompression, LeavesBuffersOfTheGraphicsProcessorToTheDecompressor) {
+  codec.isForGraphics = true;
+  codec.can.flags |= codecCompletesItself;
+  open();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(decode(red, blue), noErr);
+    EXPECT_EQ(codec.last.bufferFormat, OSType{'glop'});
+    Owned<VIPixelBufferRef> buffer;
+    ASSERT_EQ(VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, codec.last.bufferPool, buffer.out()), noErr);
+    EXPECT_EQ(wholeNumberIn(VIOpenGLBufferGetAttributes(buffer), kVIOpenGLBufferWidth), 20);
+    complete(codec.last, both, buffer);
+    EXPECT_EQ(last().buffer.get(), buffer.get());
+  }
+  const int asked = codec.asked;
+  ASSERT_EQ(decode(red, blue), noErr);
+  EXPECT_EQ(codec.asked, asked);
+  complete(codec.last);
+  EXPECT_EQ(last().result, noImageBuffer) << "there is no picture anywhere";
+}
+
 TEST_F(Decompression, DecodesIntoAForcedBuffer) {
   open();
   Owned<VIPixelBufferRef> buffer;
@@ -393,6 +413,10 @@ TEST_F(Decompression, DescribesTheShapeOfThePicture) {
   EXPECT_EQ(ratio(), (std::vector<double>{10, 11}));
   EXPECT_TRUE(MREqual(attached(kVIImageBufferFieldDetailKey), kVIImageBufferFieldDetailSpatialFirstLineLate));
   EXPECT_NE(attached(kVIImageBufferGammaLevelKey), nullptr);
+  codec.can.moreFlags |= codecDeliversOneField;
+  open();
+  decode(red, blue);
+  EXPECT_EQ(wholeNumber(asNumber(attached(kVIImageBufferFieldCountKey))), 1);
 
   // In the encoded picture nothing else counts.
   Owned<ICMDecompressionSessionOptionsRef> options;
@@ -416,6 +440,9 @@ TEST_F(Decompression, PropertiesAreReadAndSetAsTheyAreDescribed) {
     EXPECT_EQ(get(id), noErr) << id;
   }
   for (const OSType id : {'idsc', 'timb', 'iqtk', 'none'}) EXPECT_EQ(get(id), noSuchProperty) << id;
+  std::uint32_t flags = 1;
+  EXPECT_EQ(ICMDecompressionSessionGetPropertyInfo(session, 'icds', 'iqtk', nullptr, nullptr, &flags), noErr);
+  EXPECT_EQ(flags, 0u);
   EXPECT_EQ(get('unco'), depthErr);
   EXPECT_EQ(setProperty(session, 'pool', VIPixelBufferPoolRef{}), propertyIsReadOnly);
   EXPECT_EQ(setProperty(session, 'codc', ComponentInstance{}), noSuchProperty);
@@ -480,4 +507,21 @@ TEST_F(DecompressionForContexts, IsConnectedOnDemand) {
   const ICMImageQueueTracking tracking{nullptr, 5};
   ASSERT_EQ(setProperty(session, 'iqtk', tracking), noErr);
   EXPECT_EQ(propertyOf<ICMImageQueueTracking>(session, 'iqtk').refCon, Word(5));
+}
+
+TEST_F(DecompressionForContexts, TellDecompressorsForTheGraphicsProcessorOfTheirColors) {
+  const Owned<MRMutableDictionaryRef> space(
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
+  KMVisualContextSetAttribute(context, kKMVisualContextOutputColorSpaceKey, space);
+  codec.isForGraphics = true;
+  codec.can.flags |= codecCompletesItself;
+  open(true);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(decode(red, blue), noErr);
+    EXPECT_EQ(codec.toldOfOutput, std::vector<OSType>{'outp'});
+    Owned<VIPixelBufferRef> buffer;
+    ASSERT_EQ(VIOpenGLBufferPoolCreateOpenGLBuffer(nullptr, codec.last.bufferPool, buffer.out()), noErr);
+    complete(codec.last, both, buffer);
+  }
+  EXPECT_EQ(imageNow().get(), last().buffer.get());
 }
