@@ -105,14 +105,14 @@ OSErr StorageFile::readIndex() {
       oldIndex_ = at;
       // Whatever a run that broke off left behind is written over.
       end_ = at + length;
-      return readPieces(at + headSize, length - headSize, size);
+      return readPieces(at + headSize, length - headSize, at);
     }
     at += length;
   }
   return notAStorage;
 }
 
-OSErr StorageFile::readPieces(std::int64_t offset, std::int64_t size, std::int64_t fileSize) {
+OSErr StorageFile::readPieces(std::int64_t offset, std::int64_t size, std::int64_t dataEnd) {
   if (size % std::int64_t{sizeof(Piece)} != 0) return notAStorage;
   pieces_.resize(static_cast<std::size_t>(size) / sizeof(Piece));
   if (pieces_.empty()) return noErr;
@@ -122,7 +122,7 @@ OSErr StorageFile::readPieces(std::int64_t offset, std::int64_t size, std::int64
     piece.index = static_cast<std::int32_t>(+piece.index);
     const std::int64_t start = piece.offset, length = piece.size;
     if (start < std::int64_t{sizeof(FileType)} || length < 0 || length > INT32_MAX ||
-        start > fileSize - length) {
+        start > dataEnd - length) {
       return notAStorage;
     }
     if (i == 0) continue;

@@ -47,7 +47,7 @@ class StorageFile {
   OSErr read(std::int64_t offset, void* bytes, std::size_t size) const;
   OSErr write(std::int64_t offset, const void* bytes, std::size_t size) const;
   OSErr readIndex();
-  OSErr readPieces(std::int64_t offset, std::int64_t size, std::int64_t fileSize);
+  OSErr readPieces(std::int64_t offset, std::int64_t size, std::int64_t dataEnd);
   OSErr closeArea();
   OSErr writeIndex();
 

@@ -107,8 +107,9 @@ TEST_F(StorageFiles, GoOnWithAnOldFile) {
     damaged[at] = byte;
     return damaged;
   };
-  for (const std::string& damaged : {std::string("a letter"), changed(3, 19), changed(8, 'x'), changed(15, 2),
-                                     changed(23, 4), changed(49, 45), changed(81, 127), changed(74, 1)}) {
+  for (const std::string& damaged :
+       {std::string("a letter"), changed(3, 19), changed(8, 'x'), changed(15, 2), changed(23, 4),
+        changed(49, 45), changed(81, 127), changed(81, 60), changed(74, 1)}) {
     replace(damaged);
     open(opensOldStorageFile, -208);
     EXPECT_EQ(bytes(), damaged);
