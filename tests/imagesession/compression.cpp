@@ -263,6 +263,55 @@ TEST_F(Compressing, GoesOverAFilmInPasses) {
   EXPECT_EQ(codec.passes, (Numbers{4, 1}));
 }
 
+// Whatever call of the compressor fails, the client is told, or has its film all the same.
+TEST_F(Compressing, AnswersEveryErrorOfItsCompressor) {
+  Owned<ICMMultiPassStorageRef> storage;
+  ASSERT_EQ(ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, storage.out()), noErr);
+  const auto compress = [&](Film& tried) -> OSErr {
+    tried.set('imps', storage.get());
+    std::uint32_t mode = 0;
+    OSErr error = tried.begin();
+    if (error != noErr) return error;
+    ICMCompressionSessionSupportsMultiPassEncoding(tried.session, 0, &mode);
+    for (bool isLast = false; !isLast && error == noErr;) {
+      isLast = mode & passEmitsFrames;
+      error = ICMCompressionSessionBeginPass(tried.session, mode, 0);
+      for (int i = 0; i < 3 && error == noErr; ++i) error = tried.add(10 * i, 10);
+      if (error == noErr) error = tried.complete();
+      if (error == noErr) error = ICMCompressionSessionEndPass(tried.session);
+      bool isDone = false;
+      if (error == noErr) {
+        error = ICMCompressionSessionProcessBetweenPasses(tried.session, 0, &isDone, &mode);
+      }
+    }
+    return error;
+  };
+  const std::ptrdiff_t handles = HandlesInUse();
+  int calls = 0;
+  for (bool happened = true; happened;) {
+    SCOPED_TRACE(++calls);
+    codec = {};
+    codec.held = 1;
+    codec.callsUntilError = calls;
+    {
+      Film tried;
+      const OSErr error = compress(tried);
+      happened = codec.callsUntilError == 0;
+      if (error == noErr) {
+        EXPECT_GE(tried.frames.size(), 3u);
+      } else {
+        EXPECT_TRUE(happened && (error == codecsError || error == noCodec)) << error;
+      }
+      tried.session.reset();
+      const auto released = std::count_if(tried.tracked.begin(), tried.tracked.end(),
+                                          [](std::uint32_t flags) { return flags & sourceFrameIsReleased; });
+      EXPECT_LE(released, 6);
+    }
+    EXPECT_EQ(HandlesInUse(), handles);
+  }
+  EXPECT_GT(calls, 15);
+}
+
 TEST_F(Compressing, UsesSequencesForOtherCompressors) {
   film.set('+ ok', true);
   film.set('p ok', true);

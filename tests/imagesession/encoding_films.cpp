@@ -3,8 +3,13 @@
 #include <cstring>
 #include <map>
 #include <string>
+#include <thread>
 
+#include "deliveries.h"
 #include "frame_codec.h"
+#include "host/clock.h"
+#include "host/text.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -26,6 +31,55 @@ Owned<VIPixelBufferRef> pictureOf(int number) {
   return buffer;
 }
 
+// How far two pictures are apart, on average over their colours.
+double difference(VIPixelBufferRef one, VIPixelBufferRef other) {
+  const auto* row = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(one));
+  const auto* otherRow = static_cast<const std::uint8_t*>(VIPixelBufferGetBaseAddress(other));
+  double sum = 0;
+  for (int v = 0; v < height; ++v) {
+    for (int i = 0; i < 4 * width; ++i) sum += i % 4 == 0 ? 0 : std::abs(row[i] - otherRow[i]);
+    row += VIPixelBufferGetBytesPerRow(one);
+    otherRow += VIPixelBufferGetBytesPerRow(other);
+  }
+  return sum / (3 * width * height);
+}
+
+using Pictures = std::vector<Owned<VIPixelBufferRef>>;
+Pictures picturesOf(int count) {
+  Pictures pictures;
+  for (int i = 0; i < count; ++i) pictures.push_back(pictureOf(i));
+  return pictures;
+}
+
+OSErr encodeFrames(const Film& film, const Pictures& pictures) {
+  TimeValue64 time = 0;
+  for (const auto& picture : pictures) {
+    const OSErr error =
+        ICMCompressionSessionEncodeFrame(film.session, picture, time, 60, 3, nullptr, nullptr, 0);
+    if (error != noErr) return error;
+    time += 60;
+  }
+  return ICMCompressionSessionCompleteFrames(film.session, true, 0, 0);
+}
+
+// Goes over the film as often as the compressor wants, and counts the passes.
+OSErr encodeInPasses(const Film& film, const Pictures& pictures, int* passes) {
+  std::uint32_t mode = 0;
+  if (!ICMCompressionSessionSupportsMultiPassEncoding(film.session, 0, &mode)) return paramErr;
+  *passes = 0;
+  for (bool isLast = false; !isLast; ++*passes) {
+    isLast = mode & passEmitsFrames;
+    OSErr error = ICMCompressionSessionBeginPass(film.session, mode, 0);
+    if (error == noErr) error = encodeFrames(film, pictures);
+    if (error == noErr) error = ICMCompressionSessionEndPass(film.session);
+    for (bool isDone = false; error == noErr && !isDone;) {
+      error = ICMCompressionSessionProcessBetweenPasses(film.session, 0, &isDone, &mode);
+    }
+    if (error != noErr) return error;
+  }
+  return noErr;
+}
+
 struct EncodedFilm : Film {
   struct Data {
     std::string bytes;
@@ -44,13 +98,7 @@ struct EncodedFilm : Film {
       return noErr;
     };
   }
-  void encode(int count) {
-    for (int i = 0; i < count; ++i) {
-      ASSERT_EQ(ICMCompressionSessionEncodeFrame(session, pictureOf(i), i * 60, 60, 3, nullptr, nullptr, 0),
-                noErr);
-    }
-    ASSERT_EQ(complete(), noErr);
-  }
+  void encode(int count) { ASSERT_EQ(encodeFrames(*this, picturesOf(count)), noErr); }
   std::size_t size() const {
     std::size_t all = 0;
     for (const Data& each : data) all += each.bytes.size();
@@ -124,23 +172,58 @@ TEST(EncodingFilms, KeepsItsRateInThreePasses) {
   film.set('qual', std::uint32_t{1024});
   film.set('aver', std::int32_t{rate});
   ASSERT_EQ(film.begin('kfrm', width, height), noErr);
-  std::uint32_t mode = 0;
-  ASSERT_TRUE(ICMCompressionSessionSupportsMultiPassEncoding(film.session, 0, &mode));
   int passes = 0;
-  for (bool isLast = false; !isLast; ++passes) {
-    isLast = mode & passEmitsFrames;
-    ASSERT_EQ(ICMCompressionSessionBeginPass(film.session, mode, 0), noErr);
-    film.encode(count);
-    ASSERT_EQ(ICMCompressionSessionEndPass(film.session), noErr);
-    bool isDone = false;
-    while (!isDone) {
-      ASSERT_EQ(ICMCompressionSessionProcessBetweenPasses(film.session, 0, &isDone, &mode), noErr);
-    }
-  }
+  ASSERT_EQ(encodeInPasses(film, picturesOf(count), &passes), noErr);
   EXPECT_EQ(passes, 3);
   EXPECT_EQ(film.data.size(), std::size_t{count});
   EXPECT_LE(film.size(), std::size_t{rate} * count / 10);
   EXPECT_LT(film.error(), 16);
+}
+
+// Whatever pass it is in, the client hears that it has no film, also when it was the client who wanted no
+// more.
+TEST(EncodingFilms, EndInAnyPass) {
+  constexpr OSErr cancelled = -128;
+  const Pictures pictures = picturesOf(3);
+  Owned<ICMMultiPassStorageRef> storage;
+  ASSERT_EQ(ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, storage.out()), noErr);
+  std::ptrdiff_t handles = 0;
+  int passes = 0;
+  const auto compress = [&](int allocation, std::size_t lastFrame, bool* happened) {
+    Film film;
+    film.frames.reserve(10);  // the client's own memory
+    film.onFrame = [&](ICMCompressionSessionRef, ICMEncodedFrame) -> OSErr {
+      return film.frames.size() == lastFrame ? cancelled : OSErr{noErr};
+    };
+    film.set('imps', storage.get());
+    film.set('p ok', true);
+    film.set('b ok', true);
+    film.set('aver', std::int32_t{12000});
+    OSErr error;
+    {
+      const MemoryFailure failure(allocation);
+      error = film.begin('kfrm', width, height);
+      if (error == noErr) error = encodeInPasses(film, pictures, &passes);
+      *happened = failure.happened();
+    }
+    EXPECT_TRUE(error != noErr || film.frames.size() == pictures.size());
+    return error;
+  };
+  bool happened = true;
+  constexpr int never = 1 << 30;
+  ASSERT_EQ(compress(never, 0, &happened), noErr);  // what stays from then on
+  handles = HandlesInUse();
+  for (std::size_t frame = 1; frame <= pictures.size(); ++frame) {
+    EXPECT_EQ(compress(never, frame, &happened), cancelled);
+    EXPECT_EQ(HandlesInUse(), handles);
+  }
+  int n = 0;
+  for (happened = true; happened;) {
+    SCOPED_TRACE(++n);
+    compress(n, 0, &happened);
+    ASSERT_EQ(HandlesInUse(), handles);
+  }
+  EXPECT_GT(n, 100);
 }
 
 TEST(EncodingFilms, HeedsHardLimits) {
@@ -189,4 +272,194 @@ TEST(EncodingFilms, RefuseDamagedFrames) {
   EXPECT_EQ(draw(difference), noErr);
   CDSequenceEnd(sequence);
   DisposeGWorld(world);
+}
+
+TEST(EncodingFilms, ComeOutWhenTheirTimeComes) {
+  StoppedClock clock;
+  EncodedFilm film;
+  film.set('qual', std::uint32_t{1024});
+  film.set('b ok', true);
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  film.encode(6);
+  ASSERT_EQ(film.types(), "IPBPBP");
+  ImageDescriptionHandle description = nullptr;
+  ASSERT_EQ(ICMCompressionSessionGetImageDescription(film.session, &description), noErr);
+
+  Semaphore shown;
+  Deliveries deliveries;
+  deliveries.onDelivery = [&](const Delivery& delivery) {
+    if (delivery.flags & trackingEmitsFrame) shown.signal();
+  };
+  const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+  Owned<ICMDecompressionSessionRef> session;
+  ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, description, nullptr, nullptr, &record, session.out()),
+            noErr);
+  const TimeBase base = NewTimeBase();
+  SetTimeBaseRate(base, 0x10000);
+  for (const EncodedFilm::Data& each : film.data) {
+    const ICMFrameTimeRecord time{.value = 60 * wide{each.displayNumber},
+                                  .scale = 600,
+                                  .base = base,
+                                  .duration = 60,
+                                  .rate = 0x10000,
+                                  .recordSize = sizeof time};
+    ASSERT_EQ(ICMDecompressionSessionDecodeFrame(session, each.bytes.data(), each.bytes.size(), nullptr,
+                                                 &time, frameNumber(each.displayNumber)),
+              noErr);
+  }
+  // Nobody needs their data any more.
+  ASSERT_EQ(deliveries.all.size(), 6u);
+  for (const Delivery& each : deliveries.all) EXPECT_EQ(each.flags, trackingReleaseSource);
+  const auto last = [&]() -> const Delivery& { return deliveries.all.back(); };
+  for (int number = 1; number < 6; ++number) {
+    clock.advance(0.1);
+    shown.wait();
+    EXPECT_EQ(last().flags, trackingLastCall | trackingEmitsFrame | trackingFrameDecoded);
+    EXPECT_EQ(last().refCon, static_cast<std::uintptr_t>(number));
+    EXPECT_EQ(last().time, 60 * number);
+    EXPECT_EQ(difference(last().buffer, pictureOf(number - 1)), 0);
+  }
+
+  // The last one is dropped, and one whose time never comes.
+  constexpr std::uint32_t dropped = trackingLastCall | trackingFrameDropped;
+  EXPECT_EQ(ICMDecompressionSessionFlush(session), noErr);
+  EXPECT_EQ(last().flags & (dropped | trackingEmitsFrame), dropped);
+  EXPECT_EQ(last().refCon, 6u);
+  const std::string& key = film.data[0].bytes;
+  const ICMFrameTimeRecord later{
+      .value = 6000, .scale = 600, .base = base, .rate = 0x10000, .recordSize = sizeof later};
+  ASSERT_EQ(
+      ICMDecompressionSessionDecodeFrame(session, key.data(), key.size(), nullptr, &later, frameNumber(7)),
+      noErr);
+  DisposeTimeBase(base);
+  EXPECT_EQ(last().flags & (dropped | trackingEmitsFrame), dropped);
+  EXPECT_EQ(last().refCon, 7u);
+}
+
+TEST(EncodingFilms, BecomeMoviesThatPlayTheSame) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  constexpr int count = 10, rate = 15000;
+  const std::string path = (scratchFolder() / "film.mov").string();
+  EncodedFilm film;
+  Owned<ICMMultiPassStorageRef> notes;
+  ASSERT_EQ(ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, notes.out()), noErr);
+  film.set('imps', notes.get());
+  film.set('b ok', true);
+  film.set('qual', std::uint32_t{1024});
+  film.set('aver', std::int32_t{rate});
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  {
+    OwnedHandle place;
+    OSType type = 0;
+    ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
+                                             posixPathStyle, 0, place.out(), &type),
+              noErr);
+    ComponentInstance storage = nullptr;
+    Movie movie = nullptr;
+    ASSERT_EQ(CreateMovieStorage(place, type, 'test', 0, createMovieFileDontCreateResFile, &storage, &movie),
+              noErr);
+    const Track track = NewMovieTrack(movie, width << 16, height << 16, 0);
+    const Media media = NewTrackMedia(track, 'vide', 600, nullptr, 0);
+    const auto keep = film.onFrame;
+    film.onFrame = [&](ICMCompressionSessionRef session, ICMEncodedFrame frame) -> OSErr {
+      const OSErr error = AddMediaSampleFromEncodedFrame(media, frame, nullptr);
+      return error == noErr ? keep(session, frame) : error;
+    };
+    ASSERT_EQ(BeginMediaEdits(media), noErr);
+    int passes = 0;
+    ASSERT_EQ(encodeInPasses(film, picturesOf(count), &passes), noErr);
+    EXPECT_EQ(passes, 3);
+    ASSERT_EQ(EndMediaEdits(media), noErr);
+    EXPECT_EQ(GetMediaDisplayDuration(media), 60 * count);
+    ASSERT_EQ(InsertMediaIntoTrack(track, 0, static_cast<TimeValue>(GetMediaDisplayStartTime(media)),
+                                   60 * count, 0x10000),
+              noErr);
+    ASSERT_EQ(AddMovieToStorage(movie, storage), noErr);
+    ASSERT_EQ(CloseMovieStorage(storage), noErr);
+    DisposeMovie(movie);
+  }
+  EXPECT_NE(film.types().find('B'), std::string::npos);
+  EXPECT_LE(film.size(), std::size_t{rate} * count / 10);
+
+  Owned<KMVisualContext> context;
+  ASSERT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context.out()), noErr);
+  KMVisualContext shownIn = context;
+  const Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, path.c_str(), encodingUTF8));
+  MRStringRef file = name;
+  bool isActive = true;
+  KMNewMovieProperty properties[] = {{'dloc', 'mrnp', sizeof file, &file, 0},
+                                     {'mprp', 'actv', sizeof isActive, &isActive, 0},
+                                     {'ctxt', 'visu', sizeof shownIn, &shownIn, 0}};
+  Movie movie = nullptr;
+  ASSERT_EQ(NewMovieFromProperties(3, properties, 0, nullptr, &movie), noErr);
+  constexpr OSType pictures = 'eyes';
+  TimeValue time = 0, duration = 0;
+  for (int number = 0; number < count; ++number) {
+    const std::int16_t flags = nextTimeMediaSample | (number == 0 ? nextTimeEdgeOK : 0);
+    GetMovieNextInterestingTime(movie, flags, 1, &pictures, time, 0x10000, &time, &duration);
+    EXPECT_EQ(time, 60 * number);
+    EXPECT_EQ(duration, 60);
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    Owned<VIPixelBufferRef> image;
+    ASSERT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+    ASSERT_NE(image.get(), nullptr) << number;
+    EXPECT_LT(difference(image, pictureOf(number)), 16) << number;
+    KMVisualContextTask(context);
+  }
+  DisposeMovie(movie);
+}
+
+TEST(EncodingFilmsThreads, SessionsEndWhileTheirFramesComeToTheirTime) {
+  EncodedFilm film;
+  film.set('b ok', true);
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  film.encode(9);
+  ImageDescriptionHandle description = nullptr;
+  ASSERT_EQ(ICMCompressionSessionGetImageDescription(film.session, &description), noErr);
+  const TimeBase base = NewTimeBase();
+  SetTimeBaseRate(base, 0x10000);
+  for (int i = 0; i < 20; ++i) {
+    Deliveries deliveries;
+    const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+    Owned<ICMDecompressionSessionRef> session;
+    ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, description, nullptr, nullptr, &record, session.out()),
+              noErr);
+    TimeRecord now{};
+    GetTimeBaseTime(base, 10000, &now);
+    for (const EncodedFilm::Data& each : film.data) {
+      const ICMFrameTimeRecord time{.value = now.value + 5 * wide{each.displayNumber},
+                                    .scale = 10000,
+                                    .base = base,
+                                    .rate = 0x10000,
+                                    .recordSize = sizeof time};
+      ASSERT_EQ(ICMDecompressionSessionDecodeFrame(session, each.bytes.data(), each.bytes.size(), nullptr,
+                                                   &time, frameNumber(each.displayNumber)),
+                noErr);
+    }
+    session.reset();
+    std::map<std::uintptr_t, int> ends;
+    for (const Delivery& each : deliveries.all) {
+      EXPECT_EQ(each.result, noErr);
+      if (each.flags & trackingLastCall) ++ends[each.refCon];
+    }
+    EXPECT_EQ(ends.size(), 9u);
+    for (const auto& [frame, count] : ends) EXPECT_EQ(count, 1) << frame;
+  }
+  DisposeTimeBase(base);
+}
+
+TEST(EncodingFilmsThreads, HaveASessionEach) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      EncodedFilm film;
+      film.set('qual', std::uint32_t{1024});
+      film.set('b ok', true);
+      ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+      film.encode(9);
+      EXPECT_EQ(film.error(), 0);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }

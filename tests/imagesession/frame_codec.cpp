@@ -20,6 +20,7 @@ OSErr closeCodec(Word, ComponentInstance) {
   return noErr;
 }
 OSErr describe(Word, CodecInfo* info) {
+  if (codec.failsNow()) return codecsError;
   *info = {};
   info->formatFlags = 0x20;  // 32 bits
   info->compressFlags = 0x400;
@@ -27,6 +28,7 @@ OSErr describe(Word, CodecInfo* info) {
 }
 OSErr prepare(Word, ICMCompressorSessionRef session, ICMCompressionSessionOptionsRef,
               ImageDescriptionHandle image, void*, MRDictionaryRef* attributes) {
+  if (codec.failsNow()) return codecsError;
   ++codec.prepared;
   codec.session = session;
   const Owned<MRMutableDictionaryRef> wanted(
@@ -42,6 +44,7 @@ OSErr prepare(Word, ICMCompressorSessionRef session, ICMCompressionSessionOption
 }
 OSErr encode(Word, ICMCompressorSourceFrameRef frame, std::uint32_t) {
   if (codec.onEncode) codec.onEncode();
+  if (codec.failsNow()) return codecsError;
   if (const OSErr error = std::exchange(codec.error, OSErr{noErr})) return error;
   codec.keyFrames.push_back(
       ICMCompressionFrameOptionsGetForceKeyFrame(ICMCompressorSourceFrameGetFrameOptions(frame)));
@@ -52,14 +55,22 @@ OSErr encode(Word, ICMCompressorSourceFrameRef frame, std::uint32_t) {
   if (error != noErr) std::erase_if(codec.frames, [&](const auto& each) { return each == frame; });
   return error;
 }
-OSErr complete(Word, ICMCompressorSourceFrameRef, std::uint32_t) { return codec.emitDownTo(0); }
+OSErr complete(Word, ICMCompressorSourceFrameRef, std::uint32_t) {
+  if (codec.failsNow()) return codecsError;
+  return codec.emitDownTo(0);
+}
 
 OSErr beginPass(Word, std::uint32_t mode, std::uint32_t, ICMMultiPassStorageRef) {
+  if (codec.failsNow()) return codecsError;
   codec.passes.push_back(mode);
   return noErr;
 }
-OSErr endPass(Word) { return noErr; }
+OSErr endPass(Word) {
+  if (codec.failsNow()) return codecsError;
+  return noErr;
+}
 OSErr think(Word, ICMMultiPassStorageRef, bool* isDone, std::uint32_t* mode) {
+  if (codec.failsNow()) return codecsError;
   *isDone = true;
   *mode = codec.passes.empty() ? std::uint32_t{passReadsOnly} : std::uint32_t{passEmitsFrames};
   return noErr;

@@ -14,6 +14,7 @@ struct FrameCodec {
   std::size_t held = 0;             // how many frames it holds back
   bool hasTimes = false;            // it gives the frames decode times
   OSErr error = noErr;              // of the next frame
+  int callsUntilError = 0;          // of any kind; 0: there is none
   std::vector<int> droppedNumbers;  // display numbers
   bool reorders = false;            // the last of those that it holds comes out first
   std::function<void()> onEncode = {};
@@ -25,10 +26,12 @@ struct FrameCodec {
   std::vector<std::uint32_t> passes;
   int prepared = 0, closed = 0, extendedOptions = 0;
 
+  bool failsNow() { return callsUntilError > 0 && --callsUntilError == 0; }
   OSErr emit(ICMCompressorSourceFrameRef source);
   OSErr emitDownTo(std::size_t count);
 };
 extern FrameCodec codec;
+inline constexpr OSErr codecsError = -5;
 
 // 'fram', with extended frame options and passes.
 Component addFrameCodec();
