@@ -1,0 +1,227 @@
+// Compresses the pictures of a movie into a new one that needs no more than so many bytes for each second:
+//
+//   compress MOVIE NEW_MOVIE BYTES_PER_SECOND
+//
+// The compressor goes over the film three times, and some frames build on later ones.
+#include <kinemo/kinemo.h>
+
+#include <host/mirel/owned.h>
+#include <host/mirel/string.h>
+#include <host/text.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace {
+
+constexpr Fixed one = 0x10000;
+
+Owned<MRStringRef> stringOf(const std::string& text) {
+  return Owned<MRStringRef>(MRStringCreateWithCString(nullptr, text.c_str(), encodingUTF8));
+}
+
+// The movie that is read. It shows its pictures in a visual context, from where we take them.
+class Source {
+ public:
+  explicit Source(const std::string& path) {
+    KMPixelBufferContextCreate(nullptr, nullptr, context_.out());
+    const Owned<MRStringRef> name = stringOf(path);
+    MRStringRef file = name;
+    KMVisualContext context = context_;
+    bool isActive = true;
+    KMNewMovieProperty properties[] = {{'dloc', 'mrnp', sizeof file, &file, 0},
+                                       {'mprp', 'actv', sizeof isActive, &isActive, 0},
+                                       {'ctxt', 'visu', sizeof context, &context, 0}};
+    error_ = NewMovieFromProperties(std::size(properties), properties, 0, nullptr, &movie_);
+  }
+  ~Source() {
+    if (movie_) DisposeMovie(movie_);
+  }
+  Source(const Source&) = delete;
+  Source& operator=(const Source&) = delete;
+
+  OSErr error() const { return error_; }
+  TimeScale scale() const { return GetMovieTimeScale(movie_); }
+
+  // Calls the procedure for each picture with its time and duration, until it answers an error.
+  OSErr forEachPicture(const std::function<OSErr(VIPixelBufferRef, TimeValue, TimeValue)>& procedure) {
+    constexpr OSType pictures = 'eyes';
+    Owned<VIPixelBufferRef> picture;
+    TimeValue time = 0, duration = 0;
+    for (std::int16_t flags = nextTimeMediaSample | nextTimeEdgeOK;; flags = nextTimeMediaSample) {
+      GetMovieNextInterestingTime(movie_, flags, 1, &pictures, time, one, &time, &duration);
+      if (time < 0 || GetMoviesError() != noErr) return noErr;
+      SetMovieTimeValue(movie_, time);
+      MoviesTask(movie_, 0);
+      Owned<VIPixelBufferRef> next;
+      // Without a new picture the last one is still to be seen.
+      if (KMVisualContextCopyImageForTime(context_, nullptr, nullptr, next.out()) == noErr && next) {
+        picture = std::move(next);
+      }
+      KMVisualContextTask(context_);
+      if (!picture) continue;
+      if (const OSErr error = procedure(picture, time, duration)) return error;
+    }
+  }
+
+ private:
+  Owned<KMVisualContext> context_;
+  Movie movie_ = nullptr;
+  OSErr error_;
+};
+
+// The movie that is written: one track, with the frames as they come out of the compressor.
+class Target {
+ public:
+  OSErr open(const std::string& path, TimeScale scale) {
+    Handle place = nullptr;
+    OSType type = 0;
+    OSErr error = KMNewDataReferenceFromFullPathMRString(stringOf(path), posixPathStyle, 0, &place, &type);
+    if (error != noErr) return error;
+    constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
+    error = CreateMovieStorage(place, type, 'demo', 0, flags, &storage_, &movie_);
+    KMDisposeHandle(place);
+    if (error == noErr) SetMovieTimeScale(movie_, scale);
+    return error;
+  }
+  ~Target() {
+    if (storage_) CloseMovieStorage(storage_);
+    if (movie_) DisposeMovie(movie_);
+  }
+
+  OSErr begin(std::int32_t width, std::int32_t height) {
+    track_ = NewMovieTrack(movie_, width * one, height * one, 0);
+    media_ = NewTrackMedia(track_, 'vide', GetMovieTimeScale(movie_), nullptr, 0);
+    return media_ ? BeginMediaEdits(media_) : GetMoviesError();
+  }
+  OSErr add(ICMEncodedFrame frame) {
+    bytes_ += ICMEncodedFrameGetDataSize(frame);
+    ++frames_;
+    return AddMediaSampleFromEncodedFrame(media_, frame, nullptr);
+  }
+  OSErr end() {
+    OSErr error = EndMediaEdits(media_);
+    if (error == noErr) {
+      error = InsertMediaIntoTrack(track_, 0, static_cast<TimeValue>(GetMediaDisplayStartTime(media_)),
+                                   static_cast<TimeValue>(GetMediaDisplayDuration(media_)), one);
+    }
+    return error == noErr ? AddMovieToStorage(movie_, storage_) : error;
+  }
+  void describe() const {
+    const double seconds =
+        static_cast<double>(GetMovieDuration(movie_)) / static_cast<double>(GetMovieTimeScale(movie_));
+    std::printf("%d frames, %.1f seconds, %.0f bytes a second\n", frames_, seconds, bytes_ / seconds);
+  }
+
+ private:
+  ComponentInstance storage_ = nullptr;
+  Movie movie_ = nullptr;
+  Track track_ = nullptr;
+  Media media_ = nullptr;
+  int frames_ = 0;
+  double bytes_ = 0;
+};
+
+class Compression {
+ public:
+  explicit Compression(Target& target) : target_(target) {}
+
+  OSErr begin(std::int32_t width, std::int32_t height, TimeScale scale, std::int32_t bytesPerSecond) {
+    Owned<ICMCompressionSessionOptionsRef> options;
+    OSErr error = ICMCompressionSessionOptionsCreate(nullptr, options.out());
+    if (error == noErr) {
+      error = ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, storage_.out());
+    }
+    const auto set = [&](OSType property, auto value) {
+      if (error != noErr) return;
+      error = ICMCompressionSessionOptionsSetProperty(options, 'icso', property, sizeof value, &value);
+    };
+    set('imps', storage_.get());       // the compressor's notes between the passes
+    set('p ok', true);                 // frames may build on others,
+    set('b ok', true);                 // also on later ones
+    set('kyfr', std::int32_t{60});     // at least every 60th stands for itself
+    set('qual', std::uint32_t{1024});  // as good as the rate allows
+    set('aver', bytesPerSecond);
+    if (error != noErr) return error;
+    const ICMEncodedFrameOutputRecord output{
+        [](Word target, ICMCompressionSessionRef, OSErr, ICMEncodedFrame frame, void*) {
+          return target.to<Target*>()->add(frame);
+        },
+        &target_, nullptr};
+    return ICMCompressionSessionCreate(nullptr, width, height, 'kfrm', scale, options, nullptr, &output,
+                                       session_.out());
+  }
+
+  OSErr run(Source& source) {
+    std::uint32_t mode = passEmitsFrames;
+    ICMCompressionSessionSupportsMultiPassEncoding(session_, 0, &mode);
+    for (int pass = 1;; ++pass) {
+      const bool isLast = mode & passEmitsFrames;
+      std::printf("pass %d\n", pass);
+      if (const OSErr error = runPass(source, mode)) return error;
+      if (isLast) return noErr;
+      for (bool isDone = false; !isDone;) {
+        if (const OSErr error = ICMCompressionSessionProcessBetweenPasses(session_, 0, &isDone, &mode)) {
+          return error;
+        }
+      }
+    }
+  }
+
+ private:
+  OSErr runPass(Source& source, std::uint32_t mode) {
+    OSErr error = ICMCompressionSessionBeginPass(session_, mode, 0);
+    if (error != noErr) return error;
+    error = source.forEachPicture([&](VIPixelBufferRef picture, TimeValue time, TimeValue duration) {
+      return ICMCompressionSessionEncodeFrame(session_, picture, time, duration,
+                                              displayTimeIsValid | displayDurationIsValid, nullptr, nullptr,
+                                              nullptr);
+    });
+    if (error == noErr) error = ICMCompressionSessionCompleteFrames(session_, true, 0, 0);
+    return error == noErr ? ICMCompressionSessionEndPass(session_) : error;
+  }
+
+  Target& target_;
+  Owned<ICMMultiPassStorageRef> storage_;
+  Owned<ICMCompressionSessionRef> session_;
+};
+
+OSErr compress(const std::string& from, const std::string& to, std::int32_t bytesPerSecond) {
+  Source source(from);
+  if (source.error() != noErr) return source.error();
+  std::int32_t width = 0, height = 0;
+  constexpr OSErr isEnough = 1;
+  source.forEachPicture([&](VIPixelBufferRef picture, TimeValue, TimeValue) {
+    width = VIPixelBufferGetWidth(picture);
+    height = VIPixelBufferGetHeight(picture);
+    return isEnough;
+  });
+  Target target;
+  OSErr error = target.open(to, source.scale());
+  if (error == noErr) error = target.begin(width, height);
+  Compression compression(target);
+  if (error == noErr) error = compression.begin(width, height, source.scale(), bytesPerSecond);
+  if (error == noErr) error = compression.run(source);
+  if (error == noErr) error = target.end();
+  if (error == noErr) target.describe();
+  return error;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const int bytesPerSecond = argc == 4 ? std::atoi(argv[3]) : 0;
+  if (bytesPerSecond <= 0) {
+    std::fprintf(stderr, "compress MOVIE NEW_MOVIE BYTES_PER_SECOND\n");
+    return 2;
+  }
+  if (EnterMovies() != noErr) return 1;
+  const auto absolute = [](const char* path) { return std::filesystem::absolute(path).string(); };
+  const OSErr error = compress(absolute(argv[1]), absolute(argv[2]), bytesPerSecond);
+  if (error != noErr) std::fprintf(stderr, "error %d\n", error);
+  ExitMovies();
+  return error != noErr;
+}
