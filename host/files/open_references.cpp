@@ -17,18 +17,25 @@ OpenFiles& openFiles() {
   return *table;
 }
 
-// Each right is a lock on one byte, far behind the end of any file. It belongs to the descriptor, so that it
-// keeps out other writers of this process too.
-struct flock rightOf(bool resourceFork) {
+// Each is a lock on one byte, far behind the end of any file. It belongs to the descriptor, so that it keeps
+// out others of this process too.
+struct flock lockOnByte(off_t byte, short type) {
   struct flock lock {};
-  lock.l_type = F_WRLCK;
+  lock.l_type = type;
   lock.l_whence = SEEK_SET;
-  lock.l_start = (off_t{1} << 62) + resourceFork;
+  lock.l_start = (off_t{1} << 62) + byte;
   lock.l_len = 1;
   return lock;
 }
+struct flock rightOf(bool resourceFork) {
+  return lockOnByte(resourceFork, F_WRLCK);
+}
 
 }  // namespace
+
+struct flock contentsLock(short type) {
+  return lockOnByte(2, type);
+}
 
 std::int16_t addOpenFile(std::shared_ptr<OpenFile> file) {
   OpenFiles& table = openFiles();

@@ -49,6 +49,9 @@ std::shared_ptr<OpenFile> removeOpenFile(std::int16_t reference);
 // All that are open now.
 std::vector<std::shared_ptr<OpenFile>> allOpenFiles();
 
+// The lock on a file's contents, which like the rights below lies far behind its end.
+struct flock contentsLock(short type);
+
 // The right to write one fork of a file, which one open file at a time has, in all processes. For both forks
 // it lies on the file itself, not on its side file, and ends when the object goes. It stays with the bytes:
 // whoever puts a new file in the old one's place takes the right to the new one first.

@@ -46,27 +46,63 @@ bool isSame(MovieStorage& storage, const FileAtom& atom, Handle resource) {
   return true;
 }
 
-}  // namespace
-
-OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
-  if (!isFirst(resource)) return noErr;
+// Runs on the data fork beside a resource fork, unless it is no movie file's.
+template <typename Change>
+OSErr changeDataFork(std::int16_t resourceFork, Change change) {
   DataFork fork(resourceFork);
   if (fork.error != noErr) return fork.error;
   ForkStorage storage(fork.reference());
-  const OSErr error = isMovieFile(storage) ? saveAtomInStorage(movie, storage, resource) : OSErr{noErr};
+  const OSErr error = isMovieFile(storage) ? change(storage) : OSErr{noErr};
   const OSErr closed = fork.close();
   return error == noErr ? closed : error;
+}
+
+}  // namespace
+
+OSErr copyFromFirstResource(MovieStorage& storage) {
+  FSRef file;
+  bool isFile = false;
+  ResourceReader resources;
+  if (storage.findFile(&file, &isFile) != noErr || !isFile || resources.open(file) != noErr) return noErr;
+  const auto movie = resources.getIndexed('moov', 1);
+  FileLayout layout;
+  if (!movie || !isMovieFile(storage) || readLayout(storage, &layout) != noErr || !layout.movies().empty())
+    return noErr;
+  OwnedHandle atom;
+  const OSErr error = QRMemPtrToHand(movie->data(), atom.out(), static_cast<Size>(movie->size()));
+  return error == noErr ? saveAtomInStorage(nullptr, storage, atom) : error;
+}
+
+void copyFirstResource(std::int16_t resourceFork) {
+  {
+    // Most films have one, and another program may be writing there.
+    const DataFork fork(resourceFork, openForReading);
+    ForkStorage storage(fork.reference());
+    FileLayout layout;
+    if (fork.error != noErr || readLayout(storage, &layout) != noErr || !layout.movies().empty()) return;
+  }
+  changeDataFork(resourceFork, copyFromFirstResource);
+}
+
+OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
+  if (!isFirst(resource)) {
+    copyFirstResource(resourceFork);
+    return noErr;
+  }
+  return changeDataFork(resourceFork,
+                        [&](MovieStorage& storage) { return saveAtomInStorage(movie, storage, resource); });
 }
 
 OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource) {
   // Another movie there is no copy: a film that was copied over this one stays.
   if (!isFirst(resource) || !isUpToDate(resourceFork, resource)) return noErr;
-  DataFork fork(resourceFork);
-  if (fork.error != noErr) return fork.error;
-  ForkStorage storage(fork.reference());
-  const OSErr error = isMovieFile(storage) ? removeMoviesFromStorage(storage) : OSErr{noErr};
-  const OSErr closed = fork.close();
-  return error == noErr ? closed : error;
+  return changeDataFork(resourceFork, [](MovieStorage& storage) {
+    const Handle next = Get1IndResource('moov', 2);
+    if (!next) return removeFirstMovieFromStorage(storage);
+    const OSErr error = saveAtomInStorage(nullptr, storage, next);
+    ReleaseResource(next);
+    return error;
+  });
 }
 
 bool isUpToDate(std::int16_t resourceFork, Handle resource) {
@@ -80,12 +116,14 @@ bool isUpToDate(std::int16_t resourceFork, Handle resource) {
 }
 
 void copyToFirstResource(MovieStorage& storage, Handle atom) {
-  OwnedHandle alias;
-  OSType type = 0;
-  if (KMGetThreadGuardMode() != 0 || storage.getDataRef(alias.out(), &type) != noErr || type != 'alis')
-    return;
+  FSRef file;
+  bool isFile = false;
+  if (KMGetThreadGuardMode() != 0 || storage.findFile(&file, &isFile) != noErr || !isFile) return;
   std::int16_t reference = 0;
-  if (DKOpenRes_priv(alias, openForReadingAndWriting, &reference, nullptr) != noErr) return;
+  if (DKOpenUnicodeResWithFlags_priv(nullptr, openForReadingAndWriting, &reference, nullptr, nullptr, &file,
+                                     nullptr, 0) != noErr) {
+    return;
+  }
   {
     const CurrentResourceFile current(reference);
     const Handle resource = Get1IndResource('moov', 1);

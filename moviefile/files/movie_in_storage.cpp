@@ -4,9 +4,11 @@
 #include <optional>
 #include <vector>
 
+#include "host/contents_lock.h"
 #include "host/memory.h"
 #include "kinemo/opening.h"
 #include "movie/movie.h"
+#include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_copies.h"
@@ -34,12 +36,12 @@ bool isPlaceHolder(MovieStorage& storage, const FileAtom& atom) {
          std::memcmp(bytes, &movieFileStart, size) == 0;
 }
 
-// The movie keeps the atom, so that it is saved with the same one elsewhere.
+// The movie, if there is one, keeps the atom, so that it is saved with the same one elsewhere.
 OSErr writeFileType(Movie movie, MovieStorage& storage) {
   OwnedHandle atom;
   OSErr error = KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(atom.out(), nullptr);
-  if (error == noErr) error = KMSetMovieFileTypePublicHandle_priv(movie, atom);
-  if (error == noErr) error = KMEnableMovieFileTypeInfo_priv(movie, true);
+  if (error == noErr && movie) error = KMSetMovieFileTypePublicHandle_priv(movie, atom);
+  if (error == noErr && movie) error = KMEnableMovieFileTypeInfo_priv(movie, true);
   if (error != noErr) return error;
   const HandleLock lock(atom);
   return storage.write(0, *Handle{atom}, sizeof(FileType));
@@ -84,7 +86,12 @@ class Saving {
 
   OSErr update() {
     if (const OSErr error = begin(false)) return error;
-    const FileAtom* const place = layout_.placeFor(size());
+    // What somebody still reads is not written over.
+    ContentsLock writing;
+    FSRef file;
+    bool isFile = false;
+    const bool isRead = storage_.findFile(&file, &isFile) == noErr && isFile && !writing.takeForWriting(file);
+    const FileAtom* const place = isRead ? nullptr : layout_.placeFor(size());
     OSErr error = noErr;
     if (place && place->type == 'free') {
       error = putIntoFreeAtom(*place);
@@ -92,6 +99,8 @@ class Saving {
     }
     const bool fits = place;
     error = putAtEnd(false);
+    // A full disk may have room for less, which is needed only until the movie is in its place.
+    if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
     if (error == noErr) error = freeMoviesBefore(end_);
     // From here on the movie is saved, whatever happens to its better place.
     if (error == noErr && fits) moveFromEnd();
@@ -100,6 +109,17 @@ class Saving {
 
  private:
   Size size() const { return QRMemGetHandleSize(atom_); }
+
+  // What is put at the end.
+  Handle copy() const { return compressed_ ? compressed_ : atom_; }
+  Size copySize() const { return QRMemGetHandleSize(copy()); }
+  bool compress() {
+    Handle made = atom_;
+    if (QRMemHandToHand(&made) != noErr) return false;
+    compressed_.reset(made);
+    if (compressMovieResource(compressed_) != noErr) compressed_.reset();
+    return Handle{compressed_};
+  }
 
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
@@ -123,10 +143,11 @@ class Saving {
     if (layout_.hasStrayBytes && isBehindMovie && staysWithOthers) return eofErr;
     if (layout_.isCutOff) error = storage_.setSize(layout_.end);
     end_ = layout_.end;
-    const HandleLock lock(atom_);
-    reinterpret_cast<AtomHead*>(*Handle{atom_})->type = type;
-    if (error == noErr) error = storage_.write(end_, *Handle{atom_}, size());
-    reinterpret_cast<AtomHead*>(*Handle{atom_})->type = 'moov';
+    const HandleLock lock(copy());
+    auto& head = *reinterpret_cast<AtomHead*>(*copy());
+    head.type = type;
+    if (error == noErr) error = storage_.write(end_, *copy(), copySize());
+    head.type = 'moov';
     if (error == noErr && layout_.isLastOpen && !(layout_.hasStrayBytes && isBehindMovie)) {
       const OSType last = layout_.atoms.back().type;
       error = closeLastAtom(storage_, layout_, last == 'free' ? OSType{'mdat'} : last);
@@ -155,7 +176,7 @@ class Saving {
     if (storage_.isShared()) others.emplace();
     std::int64_t fileEnd = 0;
     if (storage_.getSize(&fileEnd) != noErr) return;
-    if (fileEnd <= end_ + size()) {
+    if (fileEnd <= end_ + copySize()) {
       storage_.setSize(end_);
     } else {
       writeAtomType(storage_, end_, 'free');
@@ -208,7 +229,7 @@ class Saving {
   const Movie movie_;
   MovieStorage& storage_;
   const bool isLent_;
-  OwnedHandle atom_;
+  OwnedHandle atom_, compressed_;
   FileLayout layout_;
   std::int64_t end_ = 0;  // where the atom was put behind the others
 };
@@ -221,8 +242,11 @@ OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint
 }
 
 OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
+  // Or the movie would be taken for the first one, and its resource for an older copy.
+  OSErr error = copyFromFirstResource(storage);
+  if (error != noErr) return error;
   Saving saving(movie, storage);
-  const OSErr error = saving.add();
+  error = saving.add();
   if (error == noErr && saving.isFirst()) copyToFirstResource(storage, saving.atom());
   return error;
 }
@@ -240,11 +264,11 @@ OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom) {
   return Saving(movie, storage, atom).addOrUpdate();
 }
 
-OSErr removeMoviesFromStorage(MovieStorage& storage) {
+OSErr removeFirstMovieFromStorage(MovieStorage& storage) {
   FileLayout layout;
   OSErr error = readLayout(storage, &layout);
   const std::vector<FileAtom> movies = layout.movies();
-  for (std::size_t i = movies.size(); i-- > 0 && error == noErr;)
-    error = writeAtomType(storage, movies[i].start, 'free');
-  return error == noErr && !movies.empty() ? storage.flush() : error;
+  if (error != noErr || movies.empty()) return error;
+  error = writeAtomType(storage, movies[0].start, 'free');
+  return error == noErr ? storage.flush() : error;
 }

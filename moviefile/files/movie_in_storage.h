@@ -13,10 +13,11 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage);
 // The same in place of the movie that is there, when it fits.
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage);
 
-// The same with a movie atom that is saved elsewhere too: both places get the same bytes.
+// The same with a movie atom that is saved elsewhere too: both places get the same bytes. `movie` may be
+// NULL.
 OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom);
-// Their places become free.
-OSErr removeMoviesFromStorage(MovieStorage& storage);
+// Its place becomes free.
+OSErr removeFirstMovieFromStorage(MovieStorage& storage);
 
 // A new handle with the atom 'ftyp' of this library. `size` may be NULL.
 OSErr KMCreateFileTypeAtomWithKMBrandCurrentVersion_priv(Handle* atom, std::uint32_t* size);

@@ -140,7 +140,7 @@ OSErr MovieStorage::check(Movie movie) {
   FSRef file;
   bool isFile = false;
   const OSErr error = findFile(&file, &isFile);
-  return error == noErr && isFile && playsFromFormerFile(movie, file) ? OSErr{fnfErr} : error;
+  return error == noErr && isFile && movie && playsFromFormerFile(movie, file) ? OSErr{fnfErr} : error;
 }
 
 OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom) {

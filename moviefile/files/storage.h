@@ -19,7 +19,7 @@ class MovieStorage {
   virtual OSErr setSize(std::int64_t size) = 0;
   // fnfErr when this is a file that somebody else has deleted or replaced meanwhile, also when the movie
   // still plays from the one before: what is written then would be lost, or would take the place of something
-  // else.
+  // else. `movie` may be NULL.
   OSErr check(Movie movie);
   // Writes the movie atom to a place, before a position; 0 stands for any.
   virtual OSErr putMovie(Movie movie, std::int64_t offset, std::int64_t limit) = 0;
@@ -27,8 +27,6 @@ class MovieStorage {
   virtual void movieWasWritten() = 0;
   // Whether others in this program may append to it through the shared forks.
   virtual bool isShared() = 0;
-
- protected:
   // The file as it can be found now, fnfErr when that is not what is open here. `isFile`: it is one at all.
   virtual OSErr findFile(FSRef* file, bool* isFile) = 0;
 };
@@ -45,8 +43,6 @@ class ForkStorage : public MovieStorage {
   OSErr setSize(std::int64_t size) override;
   void movieWasWritten() override;
   bool isShared() override { return true; }
-
- protected:
   OSErr findFile(FSRef* file, bool* isFile) override;
 
  private:
@@ -66,9 +62,9 @@ class HandlerStorage : public MovieStorage {
   OSErr setSize(std::int64_t size) override;
   void movieWasWritten() override;
   bool isShared() override;
+  OSErr findFile(FSRef* file, bool* isFile) override;
 
  protected:
-  OSErr findFile(FSRef* file, bool* isFile) override;
   ComponentInstance handler() const { return handler_; }
 
  private:

@@ -6,6 +6,7 @@
 #include "foundation/data_handlers.h"
 #include "foundation/debug_keys.h"
 #include "foundation/movies_error.h"
+#include "host/contents_lock.h"
 #include "host/text.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
@@ -17,6 +18,7 @@
 #include "movie/process_properties.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/open/arriving_data.h"
 #include "moviefile/open/from_bytes.h"
 #include "moviefile/open/from_file.h"
@@ -273,6 +275,9 @@ class Opening {
 
   OSErr openAtoms() {
     const ReadAhead readsAhead(handler_);
+    ContentsLock reading;  // or another program could save while half of the movie is read
+    FSRef file;
+    if (findFileOf(handler_, &file)) reading.takeForReading(file);
     ArrivingStorage storage(handler_, !mayArriveLate());
     std::int64_t end = 0;
     if (const OSErr error = storage.getSize(&end)) return error;

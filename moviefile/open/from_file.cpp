@@ -5,6 +5,7 @@
 #include "foundation/data_references.h"
 #include "foundation/open_forks.h"
 #include "host/aliases.h"
+#include "host/contents_lock.h"
 #include "host/resources.h"
 #include "kinemo/errors.h"
 #include "kinemo/threads.h"
@@ -12,6 +13,7 @@
 #include "moviefile/atoms/read_target.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/movie_files.h"
 #include "moviefile/open/from_bytes.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/importing.h"
@@ -65,6 +67,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
     ResetMoviesStickyError(stickyBefore);
   }
   ReleaseResource(resource);
+  if (error == noErr && IsWriteResPath_priv(reference)) copyFirstResource(reference);
   return error;
 }
 
@@ -142,6 +145,8 @@ OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, s
   OSErr error = DKOpenUnicodeWithFlags_priv(alias, openForReading, &fork, nullptr, nullptr, file, 0, nullptr,
                                             nullptr, 0);
   if (error != noErr) return error;
+  ContentsLock reading;  // or another program could save while half of the movie is read
+  reading.takeForReading(*file);
   error = openAtoms(movie, fork, alias, flags, changed, how, options);
   DKClose_priv(fork);
   return error;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/aliases.h"
+#include "host/contents_lock.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
 #include "tests/moviefile/saved_film.h"
@@ -77,6 +78,15 @@ OSErr flatten(const char* name, const char* to, bool intoResource = false) {
   return error;
 }
 
+std::string bytesOf(const char* name) {
+  std::ostringstream bytes;
+  bytes << std::ifstream(savingFolder() / name, std::ios::binary).rdbuf();
+  return bytes.str();
+}
+
+// As films were saved that have their movie in the resource alone.
+void forgetCopy(const char* name) { fs::resize_file(savingFolder() / name, bytesOf(name).rfind("moov") - 4); }
+
 struct Case {
   const char* name;
   Saving saving;
@@ -118,6 +128,12 @@ const Case cases[] = {
         create("other.mov", 0, 0, 600);
       },
       [] { return flatten("other.mov", film, true); }, look}},
+    {"FormerVersion",
+     {[] {
+        create(film, 0, 0, 600);
+        forgetCopy(film);
+      },
+      [] { return change(film, 900, "second"); }, look}},
     {"FlatFileOverItself",
      {[] { create(film, withoutResources, inData, 600); }, [] { return flatten(film, film); }, look}},
 };
@@ -163,6 +179,78 @@ TEST(SavingOften, WorksWhileAFilmIsRecordedOn) {
   EXPECT_EQ(run([](const char* name) { return create(name, withoutResources, inData, 600); }), "0");
   EXPECT_EQ(run(recordOn), "0");
   EXPECT_EQ(inNewProcess(look), "a600 first second third");
+}
+
+// The old movie's place is the only one for the new one, and it is not written over before there is a copy.
+TEST(SavingOften, GoesOnOnAFullDisk) {
+  { const Library loadsPlugIns; }
+  const auto saved = [](std::size_t noteSize) {
+    return inNewProcess([=] {
+      limitDisk(cannotGrow);
+      return std::to_string(change(film, noteSize));
+    });
+  };
+  inNewProcess([] { return std::to_string(create(film, withoutResources, inData, 5000)); });
+  EXPECT_EQ(saved(9000), std::to_string(dskFulErr));
+  EXPECT_EQ(inNewProcess(look), "a5000 first");
+  const auto size = fs::file_size(savingFolder() / film);
+  EXPECT_EQ(saved(4000), "0");
+  EXPECT_EQ(inNewProcess(look), "b4000 first");
+  EXPECT_EQ(fs::file_size(savingFolder() / film), size);
+}
+
+// Another program may have read the first half of the old movie.
+TEST(SavingOften, WritesNothingOverAMovieThatIsRead) {
+  { const Library loadsPlugIns; }
+  inNewProcess([] { return std::to_string(create(film, withoutResources, inData, 3000)); });
+  const std::string before = bytesOf(film);
+  {
+    const FSSpec file = fileNamed(film);
+    FSRef item;
+    ASSERT_EQ(FSpMakeFSRef(&file, &item), noErr);
+    ContentsLock reading;
+    reading.takeForReading(item);
+    EXPECT_EQ(inNewProcess([] { return std::to_string(change(film, 1000)); }), "0");
+  }
+  const std::size_t contents = before.rfind("moov") + 4;
+  EXPECT_EQ(bytesOf(film).substr(contents, before.size() - contents), before.substr(contents));
+  EXPECT_EQ(inNewProcess(look), "b1000 first");
+}
+
+// Each opens the film, records and saves. Who finds another one at work is told so, and tries again.
+TEST(SavingOften, LosesNothingToOtherPrograms) {
+  { const Library loadsPlugIns; }
+  for (const std::uint32_t flags : {withoutResources, 0u}) {
+    inNewProcess([=] {
+      return std::to_string(create(film, flags | createMovieFileDeleteCurFile, flags ? inData : 0, 5000));
+    });
+    constexpr int programs = 3, samples = 8;
+    std::vector<std::thread> waiting;
+    for (int program = 0; program < programs; ++program) {
+      waiting.emplace_back([=] {
+        inNewProcess([=] {
+          for (int i = 0; i < samples; ++i) {
+            const std::string sample{static_cast<char>('A' + program), static_cast<char>('0' + i)};
+            OSErr error = permErr;
+            while (error == permErr)
+              error = change(film, 1000 + 500 * static_cast<std::size_t>(i % 3), sample);
+            EXPECT_EQ(error, noErr);
+          }
+          return std::string();
+        });
+      });
+    }
+    inNewProcess([] {
+      for (int i = 0; i < 200; ++i) EXPECT_NE(seenIn(film).find(" first"), std::string::npos) << i;
+      return std::string();
+    });
+    for (std::thread& program : waiting) program.join();
+    const std::string told = inNewProcess(look);
+    for (int i = 0; i < programs * samples; ++i) {
+      const std::string sample{static_cast<char>('A' + i / samples), static_cast<char>('0' + i % samples)};
+      EXPECT_NE(told.find(' ' + sample), std::string::npos) << sample << " in " << told;
+    }
+  }
 }
 
 // What one thread records lies where it was told, while another one saves the movie into the same file.
@@ -253,6 +341,44 @@ TEST(FilmsInResources, AreSavedInBothPlaces) {
   EXPECT_EQ(seenIn(film), "");
 }
 
+// They had their movie in the resource alone, and a copy of the file was none of the film.
+TEST(FilmsInResources, OfFormerVersionsGetTheirCopy) {
+  { const Library loadsPlugIns; }
+  const auto makeOld = [] {
+    inNewProcess([] { return std::to_string(create(film, createMovieFileDeleteCurFile, 0, 600)); });
+    forgetCopy(film);
+    fs::remove(savingFolder() / "copy.mov");
+  };
+  const auto copied = [] {
+    fs::copy_file(savingFolder() / film, savingFolder() / "copy.mov");
+    return inNewProcess([] { return seenIn("copy.mov"); });
+  };
+  makeOld();
+  EXPECT_EQ(inNewProcess(look), "a600 first");
+  EXPECT_EQ(copied(), "") << "nothing is written while it is only read";
+
+  makeOld();
+  inNewProcess([] {
+    EnterMovies();
+    const FSSpec file = fileNamed(film);
+    std::int16_t fork = 0;
+    Movie movie = nullptr;
+    OpenMovieFile(&file, &fork, 3);
+    EXPECT_EQ(NewMovieFromFile(&movie, fork, nullptr, nullptr, 0, nullptr), noErr);
+    EXPECT_EQ(CloseMovieFile(fork), noErr);
+    return std::string();
+  });
+  EXPECT_EQ(copied(), "a600 first");
+
+  // Another movie in the data fork is not taken for a newer version of it.
+  makeOld();
+  inNewProcess([] { return std::to_string(create(film, withoutResources, inData, 50)); });
+  for (const std::int16_t id : {0, 128}) {
+    EXPECT_EQ(inNewProcess([=] { return seenIn(film, id); }), "a600 first") << id;
+  }
+  EXPECT_EQ(copied(), "a600 first");
+}
+
 // Whatever the side file has, a movie that the data fork alone has is not given up for it.
 TEST(FilmsInResources, LeaveOtherMoviesAlone) {
   { const Library loadsPlugIns; }
@@ -299,8 +425,6 @@ TEST(FilmsInResources, LeaveOtherMoviesAlone) {
   EXPECT_EQ(withFile([](std::int16_t fork) { return RemoveMovieResource(fork, 128); }), "0");
   std::ofstream(savingFolder() / film, std::ios::binary) << foreign;
   EXPECT_EQ(withFile([](std::int16_t fork) { return addTo(fork, 0); }), "0");
-  std::ostringstream kept;
-  kept << std::ifstream(savingFolder() / film, std::ios::binary).rdbuf();
-  EXPECT_EQ(kept.str(), foreign);
+  EXPECT_EQ(bytesOf(film), foreign);
   EXPECT_EQ(inNewProcess(look), "z50");
 }

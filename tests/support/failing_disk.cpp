@@ -185,6 +185,11 @@ void losePower() { endWith({}); }
 // --- The system calls
 
 ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t place) {
+  struct stat status;
+  if (lacking & cannotGrow && fstat(file, &status) == 0 &&
+      place + static_cast<off_t>(count) > status.st_size + roomLeft) {
+    return refuse(ENOSPC);
+  }
   return watchWrite(file, count, place, [=](std::size_t size) { return writeAt(file, bytes, size, place); });
 }
 ssize_t write(int file, const void* bytes, std::size_t count) {

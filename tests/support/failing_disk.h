@@ -22,7 +22,9 @@ const std::string& diskOperations();
 [[noreturn]] void losePower();
 
 // What the volume or the sandbox lacks from now on, in this process.
-enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4 };
+enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannotGrow = 8 };
+// How many bytes a file grows all the same.
+inline constexpr int roomLeft = 1000;
 void limitDisk(unsigned lacks);
 
 // With what a process ends that such a failure ends.

@@ -1,0 +1,40 @@
+#include "host/contents_lock.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <thread>
+
+#include "host/files/items.h"
+#include "host/files/open_references.h"
+
+namespace {
+
+// False when somebody else has it.
+bool take(int file, short type) {
+  struct flock lock = contentsLock(type);
+  return fcntl(file, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
+}  // namespace
+
+ContentsLock::~ContentsLock() {
+  if (file_ < 0) return;
+  take(file_, F_UNLCK);  // a child process may have the descriptor too
+  close(file_);
+}
+
+void ContentsLock::takeForReading(const FSRef& file) {
+  file_ = open(itemPath(file).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+  constexpr int longest = 2000;
+  for (int waited = 0; file_ >= 0 && !take(file_, F_RDLCK) && waited < longest; ++waited) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+bool ContentsLock::takeForWriting(const FSRef& file) {
+  file_ = open(itemPath(file).c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+  return file_ < 0 || take(file_, F_WRLCK);
+}
