@@ -1,6 +1,8 @@
 // Pictures whose images are compressed once more.
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <string>
 
 #include "host/files.h"
@@ -8,6 +10,7 @@
 #include "kinemo/kinemo.h"
 #include "recorded_picture.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/saving.h"
 
 namespace {
 
@@ -218,4 +221,62 @@ TEST_F(Recompression, NeedsNoMemoryForAllOfAnImageOnItsWayToAFile) {
   EXPECT_GT(madeAllTheSame, 1);
   FSCloseFork(source);
   FSCloseFork(made);
+}
+
+namespace {
+
+std::string bytesOf(const std::filesystem::path& path) {
+  std::ifstream in(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(in), {}};
+}
+OSErr compressOntoItself(const std::filesystem::path& path) {
+  FSSpec file;
+  std::int16_t reference = 0;
+  OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
+  if (error == noErr) error = FSpOpenDF(&file, openForReadingAndWriting, &reference);
+  if (error != noErr) return error;
+  error = CompressPictureFile(reference, reference, 1024, 'rle ');
+  FSCloseFork(reference);
+  return error;
+}
+
+}  // namespace
+
+// While the new picture is copied into the file, it also lies beside it.
+TEST(RecompressionOntoItself, LeavesTheOldPictureOrTheNewOne) {
+  constexpr Rect page{0, 0, 4, 6};
+  const std::filesystem::path file = savingFolder() / "picture", model = scratchFolder() / "model";
+  const auto make = [&](const std::filesystem::path& path) {
+    const PaintedWorld image(page);
+    const Recorded picture(
+        [&] { StdPix(*image.pixels(), &page, nullptr, copyMode, nullptr, nullptr, nullptr, 0); }, page);
+    FSCloseFork(openFile(path, picture));
+  };
+  make(model);
+  const std::string old = bytesOf(model);
+  ASSERT_EQ(compressOntoItself(model), noErr);
+  const std::string compressed = bytesOf(model);
+
+  const auto isWhole = [&](const std::filesystem::path& path) {
+    const std::string bytes = bytesOf(path);
+    return bytes == old || bytes == compressed;
+  };
+  // The file, or what somebody finds beside it who cannot open it.
+  const auto find = [&] {
+    if (isWhole(file)) return file;
+    for (const auto& entry : std::filesystem::directory_iterator(savingFolder())) {
+      if (entry.is_regular_file() && isWhole(entry.path())) return entry.path();
+    }
+    return std::filesystem::path();
+  };
+  expectNothingIsLost({[&] { make(file); },
+                       [&] {
+                         const std::filesystem::path found = find();
+                         if (found != file) std::filesystem::rename(found, file);
+                         return compressOntoItself(file);
+                       },
+                       [&]() -> std::string {
+                         const std::filesystem::path found = find();
+                         return found.empty() ? "" : bytesOf(found) == old ? "old" : "new";
+                       }});
 }
