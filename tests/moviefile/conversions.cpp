@@ -55,6 +55,19 @@ OSErr importFile(const char* name) {
                                 nullptr);
 }
 
+// The movie atom, and two fragments behind it.
+OSErr saveInFragments(const char* name) {
+  const Opened opened(source);
+  for (int i = 0; i < 2; ++i) InsertMediaIntoTrack(GetMovieIndTrack(opened.movie, 1), 0, 0, 10, 0x10000);
+  const auto settings = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
+    if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = true;
+    const bool isDuration = property == 'mfid' || property == 'mffd';
+    if (isDuration) *static_cast<TimeRecord*>(value) = {10, 600, nullptr};
+    return property == 'mfrg' || isDuration ? OSErr{noErr} : flattenNotGiven;
+  };
+  return FlattenMovieDataWithProc(opened.movie, aliasOf(name), 'alis', settings, nullptr);
+}
+
 struct Case {
   const char* name;
   Saving saving;
@@ -71,6 +84,7 @@ const Case cases[] = {
     {"ReferenceMovie", {makeBoth, [] { return exportTo(film, exportAsReferenceMovie); }, look}},
     {"FileByExporter", {makeBoth, [] { return exportToFile(film, nullptr); }, look}},
     {"FileAsWholeMovie", {makeBoth, [] { return exportToFile(film, exportAsWholeMovie); }, look}},
+    {"InFragments", {makeBoth, [] { return saveInFragments(film); }, look}},
     {"ImportedData", {makeBoth, [] { return import(film); }, look}},
     {"ImportedFile", {makeBoth, [] { return importFile(film); }, look}},
 };
