@@ -221,8 +221,12 @@ class FragmentImporter {
   OSErr goOn() {
     // Whoever asks whether the user has changed the movie does not mean this.
     const bool wasChanged = HasMovieChanged(movie_);
+    const TimeValue end = GetMovieDuration(movie_), time = GetMovieTime(movie_, nullptr);
+    const bool waits = GetMovieRate(movie_) > 0 && IsMovieDone(movie_);
     const OSErr error = readFragments();
     if (!wasChanged) ClearMovieChanged(movie_);
+    // A movie that has played all there was goes on there, however long the next fragment took.
+    if (waits && GetMovieDuration(movie_) > end) SetMovieTimeValue(movie_, time);
     return error;
   }
   bool isComplete() const { return GetMovieDuration(movie_) >= duration_; }

@@ -453,6 +453,8 @@ TEST_F(Fragments, ArriveWhileTheFileGrows) {
   write(all.substr(0, ends[0]));
   Movie follower = open();
   ASSERT_NE(follower, nullptr);
+  StartMovie(follower);
+  TimeValue played = 30;
   for (std::size_t part = 0; part < ends.size(); ++part) {
     const std::size_t time = std::min<std::size_t>(30 + 20 * part, 90);
     const std::string now = all.substr(0, ends[part]);
@@ -463,6 +465,8 @@ TEST_F(Fragments, ArriveWhileTheFileGrows) {
       clock.advance(1);
       MoviesTask(follower, 0);
       EXPECT_EQ(shown(follower), until(time)) << part << isBegun;
+      EXPECT_EQ(GetMovieTime(follower, nullptr), played) << "nothing is left out";
+      played = static_cast<TimeValue>(time);
       EXPECT_EQ(GetMovieLoadState(follower), loadStateComplete) << "nobody knows whether more will come";
       Movie now = open();
       EXPECT_EQ(shown(now), until(time)) << part << isBegun;
