@@ -6,6 +6,7 @@
 #include <new>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "importer.h"
@@ -16,6 +17,7 @@ using Number = Big<std::uint32_t>;
 using Bytes = std::span<const char>;
 
 constexpr OSErr notAFragment = invalidDataRef;
+constexpr std::int64_t largestPlace = std::int64_t{1} << 61;  // what is beyond no file reaches
 
 struct AtomHead {
   Number size, type;
@@ -85,6 +87,11 @@ struct Run {
   std::int32_t displayOffset;
   std::int64_t count;
 
+  // Whether the data can lie in a file, and the samples in a media.
+  bool isPossible() const {
+    return place >= 0 && place <= largestPlace && count <= largestPlace / std::max(size, 1u) &&
+           count <= INT32_MAX / std::max<std::int64_t>(duration, 1);
+  }
   std::int64_t end() const { return place + count * size; }
   bool goesOnWith(const Run& next) const {
     return end() == next.place && size == next.size && duration == next.duration && flags == next.flags &&
@@ -95,7 +102,7 @@ struct Run {
 struct TrackPart {
   Track track = nullptr;
   std::uint32_t description = 0;
-  TimeValue pause = 0;  // instead of samples, in the time scale of the movie
+  TimeValue64 pause = 0;  // instead of samples, in the time scale of the movie
   std::vector<Run> runs;
 };
 
@@ -137,9 +144,8 @@ class FragmentReader {
     if (flags & hasFlags) defaults->flags = fields.next();
     dataEnd_ = *base;
     part->description = defaults->description;
-    if (flags & isNothing)
-      part->pause = static_cast<TimeValue>(std::min<std::uint32_t>(defaults->duration, INT32_MAX));
-    return fields.isValid() && *base >= 0;
+    if (flags & isNothing) part->pause = defaults->duration;
+    return fields.isValid() && *base >= 0 && *base <= largestPlace;
   }
 
   bool readRun(Fields& fields, const Defaults& defaults, std::int64_t base, std::vector<Run>* runs) {
@@ -164,7 +170,7 @@ class FragmentReader {
       }
       run.flags = run.flags >> flagsShift & (sampleIsNotSync | sampleIsPartialSync);
       left -= static_cast<std::uint32_t>(run.count);
-      if (run.place < 0 || run.duration > INT32_MAX) return false;
+      if (!run.isPossible()) return false;
       dataEnd_ = run.end();
       end = std::max(end, dataEnd_);
       if (!runs->empty() && runs->back().goesOnWith(run)) {
@@ -315,10 +321,10 @@ class FragmentImporter {
     if (error == noErr) error = AddSampleTableEntriesToMedia(media, of, made, 1, entries, nullptr);
     const TimeValue64 added = GetMediaDisplayEndTime(media) - start;
     if (error != noErr || added <= 0) return error;
-    TimeValue& pause = pauses_[part.track];
-    const TimeValue trackStart = pause > 0 ? GetTrackDuration(part.track) + pause : -1;
-    pause = 0;
-    return InsertMediaIntoTrack(part.track, trackStart, static_cast<TimeValue>(start),
+    const TimeValue64 pause = std::exchange(pauses_[part.track], 0);
+    const TimeValue64 trackStart = pause > 0 ? GetTrackDuration(part.track) + pause : -1;
+    if (trackStart > INT32_MAX) return notAFragment;
+    return InsertMediaIntoTrack(part.track, static_cast<TimeValue>(trackStart), static_cast<TimeValue>(start),
                                 static_cast<TimeValue>(added), 0x10000);
   }
 
@@ -328,7 +334,7 @@ class FragmentImporter {
   std::map<std::uint32_t, Defaults> defaults_;  // by track ID
   TimeValue64 duration_ = 0;                    // of the movie with all fragments
   std::int64_t next_ = 0;                       // behind the last fragment
-  std::map<Track, TimeValue> pauses_;           // before what comes next, a track plays nothing so long
+  std::map<Track, TimeValue64> pauses_;         // before what comes next, a track plays nothing so long
 };
 
 constexpr std::uint32_t mayGoOn = 0x10;
