@@ -1,7 +1,10 @@
 #include "coding.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
+
+#include "bits.h"
 
 namespace {
 
@@ -42,6 +45,42 @@ int differenceOf(int value, int prediction, int shift) {
   return std::clamp(rounded, -128, 127);
 }
 
+// The differences of one pixel after the other, as format.md says.
+template <typename Coder>
+class Pixels {
+ public:
+  Pixels(Coder& coder, int width) : coder_(coder), changes_(static_cast<std::size_t>(width) + 2) {
+    isOther_.fill(evenChance);
+    for (auto& tree : trees_) tree.fill(evenChance);
+  }
+
+  // A reader fills the differences in.
+  void code(std::size_t column, std::array<std::int8_t, 4>* differences) {
+    bool isOther = *differences != std::array<std::int8_t, 4>{};
+    const std::size_t around = changes_[column] | changes_[column + 1] << 1 | changes_[column + 2] << 2;
+    isOther = coder_.code(&isOther_[around], isOther);
+    changes_[column + 1] = isOther;
+    if (!isOther) {
+      *differences = {};
+      return;
+    }
+    for (std::size_t part = 0; part < 4; ++part) {
+      std::size_t node = 1;
+      for (int bit = 7; bit >= 0; --bit) {
+        const bool isSet = static_cast<std::uint8_t>((*differences)[part]) >> bit & 1;
+        node = node << 1 | coder_.code(&trees_[part][node], isSet);
+      }
+      (*differences)[part] = static_cast<std::int8_t>(node);
+    }
+  }
+
+ private:
+  Coder& coder_;
+  std::vector<std::uint8_t> changes_;  // of the row above, and of this one as far as it has come
+  std::array<Likelihood, 8> isOther_;
+  std::array<std::array<Likelihood, 256>, 4> trees_;
+};
+
 }  // namespace
 
 void References::take(Picture picture, std::uint16_t kind) {
@@ -61,42 +100,33 @@ Picture encodePicture(const Picture& source, std::uint16_t kind, const Reference
   Picture result{source.width, source.height, std::vector<std::uint8_t>(source.bytes.size())};
   const Predictor predict(kind, references, result);
   code->clear();
-  std::size_t zeroes = 0;
-  const auto flush = [&] {
-    for (; zeroes > 0; zeroes -= std::min<std::size_t>(zeroes, 256)) {
-      code->push_back(0);
-      code->push_back(static_cast<char>(std::min<std::size_t>(zeroes, 256) - 1));
+  BitWriter writer(code);
+  Pixels pixels(writer, source.width);
+  for (std::size_t at = 0; at < source.bytes.size(); at += 4) {
+    std::array<std::int8_t, 4> differences;
+    for (std::size_t part = 0; part < 4; ++part) {
+      const int prediction = predict(at + part);
+      const int difference = differenceOf(source.bytes[at + part], prediction, shift);
+      differences[part] = static_cast<std::int8_t>(difference);
+      result.bytes[at + part] = apply(prediction, difference, shift);
     }
-  };
-  for (std::size_t at = 0; at < source.bytes.size(); ++at) {
-    const int prediction = predict(at), difference = differenceOf(source.bytes[at], prediction, shift);
-    result.bytes[at] = apply(prediction, difference, shift);
-    if (difference == 0) {
-      ++zeroes;
-    } else {
-      flush();
-      code->push_back(static_cast<char>(difference));
-    }
+    pixels.code(at % source.rowBytes() / 4, &differences);
   }
+  writer.end();
   return result;
 }
 
 bool decodePicture(std::string_view code, std::uint16_t kind, const References& references, int shift,
                    Picture* picture) {
   const Predictor predict(kind, references, *picture);
-  std::size_t next = 0, zeroes = 0;
-  for (std::size_t at = 0; at < picture->bytes.size(); ++at) {
-    int difference = 0;
-    if (zeroes > 0) {
-      --zeroes;
-    } else if (next < code.size()) {
-      difference = static_cast<std::int8_t>(code[next++]);
-      if (difference == 0) {
-        if (next == code.size()) return false;
-        zeroes = static_cast<std::uint8_t>(code[next++]);
-      }
+  BitReader reader(code);
+  Pixels pixels(reader, picture->width);
+  for (std::size_t at = 0; at < picture->bytes.size(); at += 4) {
+    std::array<std::int8_t, 4> differences{};
+    if (!code.empty()) pixels.code(at % picture->rowBytes() / 4, &differences);
+    for (std::size_t part = 0; part < 4; ++part) {
+      picture->bytes[at + part] = apply(predict(at + part), differences[part], shift);
     }
-    picture->bytes[at] = apply(predict(at), difference, shift);
   }
-  return next == code.size() && zeroes == 0;
+  return code.empty() || reader.isAtEnd();
 }

@@ -17,6 +17,7 @@ struct FrameHead {
 };
 static_assert(sizeof(FrameHead) == 20);
 inline constexpr OSType frameMark = 'kFRM', codecType = 'kfrm';
+inline constexpr std::uint16_t formatVersion = 2;
 inline constexpr int mostShift = 7;
 
 struct Picture {
@@ -41,5 +42,5 @@ bool decodePicture(std::string_view code, std::uint16_t kind, const References& 
                    Picture* picture);
 // No code is longer.
 inline std::uint64_t longestCode(int width, int height) {
-  return std::uint64_t{8} * static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
+  return 64 + std::uint64_t{30} * static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
 }

@@ -40,7 +40,7 @@ OSErr decode(Decompressor& self, const CodecDecompressParams& parameters, Pictur
   FrameHead head;
   if (size < std::int64_t{sizeof head}) return damagedFrame;
   std::memcpy(&head, parameters.data, sizeof head);
-  if (head.mark != frameMark || head.version != 1 || head.width != image.width ||
+  if (head.mark != frameMark || head.version != formatVersion || head.width != image.width ||
       head.height != image.height || head.shift > mostShift ||
       head.length > size - std::int64_t{sizeof head} ||
       !self.references.serve(head.kind, head.width, head.height)) {

@@ -149,6 +149,8 @@ TEST_F(Compressing, LimitsDelaysAndKeyFrames) {
 TEST_F(Compressing, GoesOnAfterAFrameThatWasRefused) {
   codec.held = 1;
   ASSERT_EQ(film.begin(), noErr);
+  codec.callsUntilError = 1;
+  EXPECT_EQ(film.add(0, 10), codecsError) << "it could not prepare itself";
   ASSERT_EQ(film.add(0, 10), noErr);
   codec.error = -1;
   EXPECT_EQ(film.add(10, 10), -1);

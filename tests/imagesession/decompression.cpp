@@ -119,6 +119,10 @@ TEST_F(Decompression, BringsFramesInTheWantedBuffers) {
     decode(red, blue);
     EXPECT_EQ(codec.asked, asked);
   }
+  const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+  EXPECT_EQ(ICMDecompressionSessionCreate(nullptr, description, nullptr, sized(40000, 10, 32), &record,
+                                          session.out()),
+            paramErr);
 }
 
 TEST_F(Decompression, FillsBuffersOfEveryFormat) {
