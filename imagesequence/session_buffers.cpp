@@ -53,6 +53,19 @@ void copyPixels(const PixMap& from, VIPixelBufferRef to, OSType format) {
   }
 }
 
+void removeAttachments(VIPixelBufferRef buffer) {
+  for (const auto mode : {kVIAttachmentModeShouldPropagate, kVIAttachmentModeShouldNotPropagate}) {
+    const auto all = Owned<MRDictionaryRef>::retained(VIBufferGetAttachments(buffer, mode));
+    if (!all) continue;
+    MRDictionaryApply(
+        all,
+        [](const void* key, const void*, void* of) {
+          VIBufferRemoveAttachment(static_cast<VIPixelBufferRef>(of), static_cast<MRStringRef>(key));
+        },
+        buffer);
+  }
+}
+
 }  // namespace
 
 bool hasPixelBuffers(OSType format) {
@@ -88,10 +101,16 @@ OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence stage) {
   const PixMapHandle map = GetPortPixMap(stage->imageBuffer);
   const OSType format = formatOf(**map);
   if (!hasPixelBuffers(format)) return noErr;
-  Owned<VIPixelBufferRef> buffer;
-  if (const OSErr error = takeBuffer(*root->session, format, (*map)->bounds, &buffer)) return error;
   const bool buildsOnLast = (*root->description)->temporalQuality != 0 || root->flags & frameIsDifference ||
                             stage->capabilities.flags & codecNeedsOldPixels;
+  if (stage == root && buildsOnLast && stage->pixelBuffer && !root->session->frame->forcedBuffer &&
+      MRGetRetainCount(stage->pixelBuffer) == 1) {
+    // Nobody has kept the last picture, so there is no need to copy it.
+    removeAttachments(stage->pixelBuffer);
+    return noErr;
+  }
+  Owned<VIPixelBufferRef> buffer;
+  if (const OSErr error = takeBuffer(*root->session, format, (*map)->bounds, &buffer)) return error;
   const bool isSame = buffer.get() == stage->pixelBuffer.get();
   if (stage == root && buildsOnLast && !isSame) copyPixels(**map, buffer, format);
   if (!stage->ownPixels.address) stage->ownPixels = {(*map)->baseAddr, (*map)->rowBytes, (*map)->version};

@@ -49,7 +49,8 @@ bool MRTryRetain(MRTypeRef object) {
 
 MRIndex MRGetRetainCount(MRTypeRef object) {
   if (!object) return 0;
-  const std::int32_t count = head(object)->holds.load(std::memory_order_relaxed);
+  // Whoever has the last hold sees what the others have done.
+  const std::int32_t count = head(object)->holds.load(std::memory_order_acquire);
   if (count == ending) return 0;
   return count < 0 ? INT32_MAX : count;
 }

@@ -43,9 +43,11 @@ struct Film {
     CDSequenceEnd(sequence);
   }
 
-  // All frames, as a client gets them that keeps every buffer.
-  void play(MRDictionaryRef attributes) const {
+  void play(MRDictionaryRef attributes, bool keepsBuffers = true) const {
     Deliveries deliveries;
+    deliveries.keepsBuffers = keepsBuffers;
+    int count = 0;
+    if (!keepsBuffers) deliveries.onDelivery = [&](const Delivery& each) { check(each.buffer, count++); };
     const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
     Owned<ICMDecompressionSessionRef> session;
     ASSERT_EQ(
@@ -57,15 +59,17 @@ struct Film {
           noErr);
     }
     ASSERT_EQ(deliveries.all.size(), 3u);
-    for (int shown = 0; shown < 3; ++shown) {
-      const VIPixelBufferRef buffer = deliveries.all[static_cast<std::size_t>(shown)].buffer;
-      ASSERT_NE(buffer, nullptr);
-      for (int i = 0; i < 3; ++i) {
-        const int corner = placeOf(i).left + 4;
-        EXPECT_EQ(colorAt(buffer, corner, corner), i <= shown ? colors[i] : white) << shown << ", " << i;
-      }
-      EXPECT_EQ(colorAt(buffer, width - 1, 0), white);
+    for (const Delivery& each : deliveries.all) {
+      if (keepsBuffers) check(each.buffer, count++);
     }
+  }
+  static void check(VIPixelBufferRef buffer, int shown) {
+    ASSERT_NE(buffer, nullptr);
+    for (int i = 0; i < 3; ++i) {
+      const int corner = placeOf(i).left + 4;
+      EXPECT_EQ(colorAt(buffer, corner, corner), i <= shown ? colors[i] : white) << shown << ", " << i;
+    }
+    EXPECT_EQ(colorAt(buffer, width - 1, 0), white);
   }
   static std::uint32_t colorAt(VIPixelBufferRef buffer, int x, int y) {
     const auto* const row = static_cast<const char*>(VIPixelBufferGetBaseAddress(buffer)) +
@@ -94,6 +98,7 @@ TEST(DecodingFilms, KeepsWhatHasNotChanged) {
     SCOPED_TRACE(testing::Message() << static_cast<char>(type >> 16) << depth);
     const Film film(type, depth);
     film.play(nullptr);
+    film.play(nullptr, false);
     film.play(wanted);
   }
 }

@@ -22,6 +22,7 @@ struct Delivery {
 
 struct Deliveries {
   std::vector<Delivery> all;
+  bool keepsBuffers = true;
   std::mutex mutex;
   std::function<void(const Delivery&)> onDelivery;  // called without the lock
 
@@ -34,6 +35,7 @@ struct Deliveries {
               {
                 const std::lock_guard lock(self.mutex);
                 self.all.push_back(delivery);
+                if (!self.keepsBuffers) self.all.back().buffer.reset();
               }
               if (self.onDelivery) self.onDelivery(delivery);
             },
