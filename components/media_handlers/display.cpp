@@ -48,8 +48,9 @@ ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
 
 namespace {
 
+// Whether what lies behind the track is seen through it.
 bool mixes(const MediaHandler& handler) {
-  return handler.graphicsMode == blendMode || handler.graphicsMode == transparentMode;
+  return (handler.graphicsMode & ~ditherMode) != copyMode || handler.display.matte.isSet();
 }
 
 bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.kind->moves(handler); }
@@ -76,8 +77,8 @@ void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeVa
 }
 
 // Brings the picture of a sample to where the track is, in a port.
-bool draw(const MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
-  const Display& display = handler->display;
+bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle device) {
+  Display& display = handler->display;
   if (!sample.world() || !port) return false;
   Placement place{
       port,
@@ -92,6 +93,8 @@ bool draw(const MediaHandler* handler, const Picture& sample, CGrafPtr port, GDH
   const Rect track{0, 0, static_cast<std::int16_t>(height >> 16), static_cast<std::int16_t>(width >> 16)};
   RectMatrix(&place.matrix, &picture, &track);
   ConcatMatrix(&display.matrix, &place.matrix);
+  place.matte = display.matte.ofTrack(track.right, track.bottom);
+  if (display.matte.isSet() && !place.matte) return false;
   return sample.draw(place) == noErr;
 }
 
@@ -175,6 +178,11 @@ OSErr clipChanged(MediaHandler* handler, RgnHandle region, bool* keepsRegion) {
   store(keepsRegion, region != nullptr);
   handler->display.drawAgain();
   return noErr;
+}
+
+OSErr setMatte(MediaHandler* handler, PixMapHandle matte) {
+  handler->display.drawAgain();
+  return handler->display.matte.set(matte);
 }
 
 OSErr dimensionChanged(MediaHandler* handler, Fixed, Fixed) {
@@ -261,6 +269,7 @@ constexpr ComponentOperation operations[] = {
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaDimensionChangedSelector, receiveCall<dimensionChanged>},
     {MediaClipChangedSelector, receiveCall<clipChanged>},
+    {MediaSetMatteReferenceSelector, receiveCall<setMatte>},
     {MediaMatrixChangedSelector, receiveCall<matrixChanged>},
     {MediaGWorldChangedSelector, receiveCall<worldChanged>},
     {MediaTrackEditedAtTimeSelector, lookAgain},

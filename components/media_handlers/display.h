@@ -7,6 +7,7 @@
 #include "kinemo/visual_units.h"
 #include "movie/owned_rgn.h"
 #include "picture.h"
+#include "track_matte.h"
 
 struct MediaHandler;
 
@@ -19,6 +20,7 @@ struct Display {
   GDHandle device = nullptr;
   MatrixRecord matrix = identityMatrix;
   OwnedRgn clip;
+  TrackMatte matte;
   KMIdleManager idleManager = nullptr;
 
   // In a movie with a visual context: where the pictures go in place of the port, or else who hears when one

@@ -49,6 +49,7 @@ OSErr movieIsComplete(MediaHandler* handler, const MediaMovieCompleteRecord* rec
   display.matrix = record->matrix;
   display.port = record->port;
   display.device = record->gdevice;
+  display.matte.set(record->matte);
   display.drawAgain();
   if (!(record->flags & newMovieDontResolveDataRefs)) handler->data().holdFiles();
   return handler->data().allWereResolved() ? OSErr{noErr} : dataNotFound;
@@ -152,7 +153,6 @@ constexpr ComponentOperation operations[] = {
     {MediaCompareForCopySelector, receiveCall<compareForCopy>},
     {MediaCopySettingsFromComponentSelector, receiveCall<copySettings>},
     {MediaMovieDataRefChangedSelector, hear},
-    {MediaSetMatteReferenceSelector, hear},
     {MediaPreRollCompleteSelector, hear},
     {MediaSetPlayHintsSelector, hear},
     {MediaGetPropertyAtomSelector, receiveCall<getProperties>},

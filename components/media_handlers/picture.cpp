@@ -94,6 +94,17 @@ OSErr Picture::copy(const Picture& other) {
   return noErr;
 }
 
+OSErr Picture::stretch(const Picture& other, std::int16_t width, std::int16_t height) {
+  if (const OSErr error = create(width, height)) return error;
+  const Rect size = other.bounds();
+  for (std::int32_t y = 0; y < height; ++y) {
+    const std::uint8_t* const from = other.row(y * size.bottom / height);
+    std::uint8_t* to = row(y);
+    for (std::int32_t x = 0; x < width; ++x, to += 4) std::memcpy(to, from + x * size.right / width * 4, 4);
+  }
+  return noErr;
+}
+
 void Picture::clear() {
   if (world_) DisposeGWorld(world_);
   world_ = nullptr;
@@ -108,7 +119,23 @@ std::uint8_t* Picture::row(std::int32_t index) const {
 }
 
 OSErr Picture::draw(const Placement& place) const {
+  if (place.matte && place.matte->bounds() != bounds()) return drawWithOtherMatte(place);
   return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place);
+}
+
+// Both in the size of the larger one, so that neither makes the other coarser.
+OSErr Picture::drawWithOtherMatte(const Placement& place) const {
+  const Rect own = bounds(), other = place.matte->bounds();
+  const Rect common{0, 0, std::max(own.bottom, other.bottom), std::max(own.right, other.right)};
+  Picture colors, matte;
+  OSErr error = colors.stretch(*this, common.right, common.bottom);
+  if (error == noErr) error = matte.stretch(*place.matte, common.right, common.bottom);
+  if (error != noErr) return error;
+  Placement stretched = place;
+  RectMatrix(&stretched.matrix, &common, &own);
+  ConcatMatrix(&place.matrix, &stretched.matrix);
+  stretched.matte = &matte;
+  return colors.draw(stretched);
 }
 
 // The alpha values become a matte.

@@ -24,8 +24,9 @@ struct Placement {
   MatrixRecord matrix;  // from the picture's own pixels to the port
   RgnHandle clip;       // NULL: no limit
   std::int16_t mode;
-  RGBColor color;                  // left out in transparent mode; the share of the picture in blend mode
-  const Picture* matte = nullptr;  // as large as the picture: what is black there counts, white does not
+  RGBColor color;  // left out in transparent mode; the share of the picture in blend mode
+  // Stretched over the picture, whatever its size: what is black there counts, white does not.
+  const Picture* matte = nullptr;
 };
 
 class Picture {
@@ -49,6 +50,9 @@ class Picture {
   OSErr draw(const Placement& place) const;
 
  private:
+  // Takes over another picture in a size of its own.
+  OSErr stretch(const Picture& other, std::int16_t width, std::int16_t height);
+  OSErr drawWithOtherMatte(const Placement& place) const;
   OSErr drawPlain(const Placement& place) const;
   OSErr drawWithAlpha(const Placement& place) const;
 

@@ -38,18 +38,18 @@ bool isWhole(const Layout& layout, const PortLayout& port, VIPixelBufferRef imag
   return GetMatrixType(&matrix) == identityMatrixType;
 }
 
-// The alpha values of a mask, stretched over a picture: black where all of it counts.
-OSErr openMatte(VIPixelBufferRef mask, const Rect& bounds, Picture* matte) {
+// The alpha values of a mask: black where all of it counts.
+OSErr openMatte(VIPixelBufferRef mask, Picture* matte) {
   constexpr OSType greys = 40;
-  const Rect from{0, 0, static_cast<std::int16_t>(VIPixelBufferGetHeight(mask)),
-                  static_cast<std::int16_t>(VIPixelBufferGetWidth(mask))};
+  const Rect all{0, 0, static_cast<std::int16_t>(VIPixelBufferGetHeight(mask)),
+                 static_cast<std::int16_t>(VIPixelBufferGetWidth(mask))};
   GWorldPtr world = nullptr;
   OSErr error =
-      KMNewGWorldFromPtr(&world, greys, &from, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),
+      KMNewGWorldFromPtr(&world, greys, &all, nullptr, nullptr, 0, VIPixelBufferGetBaseAddress(mask),
                          static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(mask)));
-  if (error == noErr) error = matte->create(bounds.right, bounds.bottom);
+  if (error == noErr) error = matte->create(all.right, all.bottom);
   if (error == noErr) {
-    CopyBits(*GetPortPixMap(world), *GetPortPixMap(matte->world()), &from, &bounds, copyMode, nullptr);
+    CopyBits(*GetPortPixMap(world), *GetPortPixMap(matte->world()), &all, &all, copyMode, nullptr);
   }
   if (world) DisposeGWorld(world);
   return error;
@@ -87,32 +87,18 @@ class Composition {
     Picture picture, matte;
     OSErr error = converter_->convert(image, &pixels);
     if (error == noErr) error = openPicture(pixels, &picture);
-    // A small image must not make the matte coarser.
-    Picture stretched;
-    const Picture* shown = &picture;
-    if (error == noErr && port.matte) {
-      const Rect own = picture.bounds();
-      const Rect common{0, 0, std::max(own.bottom, shortOf(VIPixelBufferGetHeight(port.matte))),
-                        std::max(own.right, shortOf(VIPixelBufferGetWidth(port.matte)))};
-      error = stretched.create(common.right, common.bottom);
-      if (error == noErr) {
-        CopyBits(*GetPortPixMap(picture.world()), *GetPortPixMap(stretched.world()), &own, &common, copyMode,
-                 nullptr);
-        error = openMatte(port.matte, common, &matte);
-      }
-      shown = &stretched;
-    }
+    if (error == noErr && port.matte) error = openMatte(port.matte, &matte);
     if (error != noErr) return error;
     Placement place{picture_.world(),
                     nullptr,
-                    placeOf(port, shown->bounds()),
+                    placeOf(port, picture.bounds()),
                     nullptr,
                     static_cast<std::int16_t>(port.mode),
                     port.color,
                     port.matte ? &matte : nullptr};
     TranslateMatrix(&place.matrix, -layout_.box.left * 0x10000, -layout_.box.top * 0x10000);
-    error = shown->draw(place);
-    return error == noErr && cover_.world() ? addCover(*shown, place) : error;
+    error = picture.draw(place);
+    return error == noErr && cover_.world() ? addCover(picture, place) : error;
   }
 
   // Drawing leaves no alpha values of its own.

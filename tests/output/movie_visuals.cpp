@@ -9,7 +9,9 @@
 
 #include "movie/media_handlers.h"
 #include "movie/owned_rgn.h"
+#include "movie/port_state.h"
 #include "output/visual_context.h"
+#include "tests/imagecodec/descriptions.h"
 #include "tests/output/visual_movie.h"
 
 namespace {
@@ -25,6 +27,20 @@ int largestDifference(const Pixels& a, const Pixels& b) {
 
 void setMode(Track track, std::int32_t mode, RGBColor color = {}) {
   MediaSetGraphicsMode(GetMediaHandler(GetTrackMedia(track)), mode, &color);
+}
+
+// Only what the matte has black is seen: of this rectangle the left column is white.
+void setMatte(Track track, const Rect& bounds) {
+  const SavedWorld saved;
+  GWorldPtr world = nullptr;
+  ASSERT_EQ(NewGWorld(&world, 8, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(world, nullptr);
+  PaintRect(&bounds);
+  Rect left = bounds;
+  left.right = static_cast<std::int16_t>(left.left + 1);
+  EraseRect(&left);
+  SetTrackMatte(track, GetPortPixMap(world));
+  DisposeGWorld(world);
 }
 
 // A count that the library prints for debuggers.
@@ -74,6 +90,19 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
          SetRectRgn(clip.get(), 1, 1, 4, 3);
          SetTrackClipRgn(front, clip.get());
        }},
+      {"behind a matte",
+       [](Movie, Track, Track front) {
+         setMatte(front, {1, 2, 4, 5});
+       }},
+      {"turned behind a matte",
+       [](Movie, Track, Track front) {
+         setMatte(front, {1, 2, 4, 5});
+         setMode(front, blendMode, {0x8000, 0x8000, 0x8000});
+         MatrixRecord matrix = identityMatrix;
+         RotateMatrix(&matrix, 30 * 0x10000, 0, 0);
+         TranslateMatrix(&matrix, 5 * 0x10000, 2 * 0x10000);
+         SetTrackMatrix(front, &matrix);
+       }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -106,6 +135,41 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
     EXPECT_EQ(CallMediaGetMovieComplete(front.media, 0), noErr);
     MoviesTask(movie, 0);
     EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), drawn), 2);
+  }
+}
+
+// Pictures that do not cover all: what is behind them, or nothing of the last picture.
+TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
+  const VisualMovie movie;
+  const MemoryTrack back(movie, 'vide', {0, 0, 1, 4}, 1), front(movie, 'vide', {0, 0, 1, 4});
+  back.add({red}, 20);
+  const TestDescription description('raw ', 2, 1, 32);
+  const std::string green("\xFF\0\xFF\0", 4), nothing("\0\0\0\0", 4);
+  front.add(reinterpret_cast<Handle>(description.get()), green + nothing, 10);
+  front.add(reinterpret_cast<Handle>(description.get()), nothing + nothing, 10);
+  const auto shownAt = [&](TimeValue time) {
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    const Pixels pixels =
+        movie.get<std::uint32_t>('cmpm') == 3 ? movie.drawn() : VisualMovie::pixelsOf(movie.image());
+    std::string letters;
+    for (std::size_t i = 0; i + 2 < pixels.size(); i += 3)
+      letters += pixels[i] > 250 ? 'r' : pixels[i + 1] > 250 ? 'g' : '?';
+    return letters;
+  };
+  for (const std::uint32_t compositor : {0u, std::uint32_t{fromImages}, std::uint32_t{byDrawing}}) {
+    SCOPED_TRACE(compositor);
+    if (compositor != 0) SetMovieVisualContext(movie, movie.context);
+    movie.set('cmpf', compositor);
+    constexpr std::int32_t alpha = 256;
+    setMode(front, alpha);
+    EXPECT_EQ(shownAt(0), "ggrr");
+    EXPECT_EQ(shownAt(15), "rrrr");
+    setMode(front, copyMode);
+    setMatte(front, {0, 1, 1, 3});
+    EXPECT_EQ(shownAt(0), "rr?r");  // black, since the second picture's pixel has no colour
+    SetTrackMatte(front, nullptr);
+    EXPECT_EQ(shownAt(0), "gg??");
   }
 }
 
@@ -146,6 +210,13 @@ TEST(MovieVisuals, APortSuspendsTheContext) {
   SetMovieGWorld(movie, nullptr, nullptr);
   EXPECT_EQ(GetMovieVisualContext(movie, &context), noErr);
   EXPECT_EQ(context, movie.context);
+  // Clients put back what they were told, whatever the movie draws into.
+  for (const std::uint32_t compositor : {byDrawing, fromImages}) {
+    movie.set('cmpf', compositor);
+    SetMovieGWorld(movie, placeholder, nullptr);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{255, 0, 0}));
+  }
 
   SetMovieGWorld(movie, movie.port, nullptr);
   EXPECT_EQ(GetMovieVisualContext(movie, &context), -9458);
@@ -204,6 +275,21 @@ TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
   EXPECT_EQ(state(), std::pair(2u, 0u));
   setMode(video, blendMode, {0x8000, 0x8000, 0x8000});
   EXPECT_EQ(state(), std::pair(1u, 0u));
+}
+
+// Each track fits, but not the whole movie.
+TEST(MovieVisuals, MoviesMayBeTooLargeForAContext) {
+  const VisualMovie movie;
+  const MemoryTrack left(movie, 'vide', {0, 0, 3, 3}), right(movie, 'vide', {0, 3, 3, 6});
+  constexpr std::int32_t largest = 4;
+  const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &largest));
+  KMVisualContextSetAttribute(movie.context, kKMVisualContextMaximumTextureSizeKey, number);
+  SetMovieVisualContext(movie, movie.context);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(movie.get<std::uint32_t>('yuck'), 1u);
+  DisposeMovieTrack(right);
+  MoviesTask(movie, 0);
+  EXPECT_EQ(movie.get<std::uint32_t>('yuck'), 0u);
 }
 
 TEST(MovieVisuals, PropertiesKeepToTheirSizes) {
