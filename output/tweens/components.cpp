@@ -28,7 +28,7 @@ class ComponentTween : public TweenKind {
   }
 
   OSErr value(KMTweenRecord& record) override {
-    return instance_ ? static_cast<OSErr>(TweenerDoTween(instance_, &record)) : noErr;
+    return instance_ ? static_cast<OSErr>(TweenerDoTween(instance_, &record)) : paramErr;
   }
 
   const OSType kind_;

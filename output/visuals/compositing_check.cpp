@@ -75,7 +75,7 @@ class Check {
     }
     if (std::exchange(state_.userDataChanged, false)) state_.isStillImage = isStillImage(movie_);
     // A track that is gone is no reason any more.
-    state_.reasons = state_.isStillImage ? std::uint32_t{reasonContent} : 0;
+    state_.reasons = state_.isStillImage || isBoxTooLarge(movie_) ? std::uint32_t{reasonContent} : 0;
     bool mustDraw = state_.isStillImage;
     for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
       if (isComposited((*movie_)->tracks[i]) && needsDrawing((*movie_)->tracks[i])) mustDraw = true;
@@ -135,6 +135,13 @@ bool isComposited(Track track) {
   if (record.compositing.first || !record.media || !(*record.media)->handler) return false;
   const OSType type = (*record.media)->mediaType;
   return type == 'kmvr' || type == 'STpn' || has((*record.media)->handler, 'eyes');
+}
+
+bool isBoxTooLarge(Movie movie) {
+  const MovieVisualBinding* const binding = visualsOf(movie)->binding.get();
+  const Rect& box = (*movie)->space.movieBox;
+  const std::int32_t largest = binding ? binding->largestTexture : 0;
+  return largest > 0 && (box.right - box.left > largest || box.bottom - box.top > largest);
 }
 
 bool movieVisualContextHardwareCompositingCheck(Movie movie) { return Check(movie).mustDraw(); }

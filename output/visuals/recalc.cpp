@@ -43,11 +43,7 @@ OSErr Recalc::run() {
   binding_.isPending = binding_.isRunning = false;
   if (isOver()) return invalidMovie;
   state_.needsBackground = true;
-  const Rect& box = (*movie_)->space.movieBox;
-  const std::int32_t largest = binding_.largestTexture;
-  if (largest > 0 && (box.right - box.left > largest || box.bottom - box.top > largest)) {
-    state_.reasonMask = state_.reasons |= reasonContent;
-  }
+  if (isBoxTooLarge(movie_)) state_.reasonMask = state_.reasons |= reasonContent;
   // Clients hear nothing while the movie finds out what its tracks cover, but after the next pass.
   if (!(*movie_)->space.inCheckCoverage) tellReasons(movie_);
   return error;

@@ -137,6 +137,8 @@ void releasePortQueue(Movie movie);
 // --- compositing_check.cpp
 
 bool isComposited(Track track);
+// Whether the movie is larger than the images that its context can take.
+bool isBoxTooLarge(Movie movie);
 // Whether the movie must draw into a port, and why. `state.reasons` keeps that.
 bool movieVisualContextHardwareCompositingCheck(Movie movie);
 void tellReasons(Movie movie);
