@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/buffer_attachments.h"
 #include "host/errors.h"
 #include "imagesession/numbers.h"
 #include "kinemo/image_properties.h"
@@ -101,8 +102,7 @@ AspectRatios icmGetPixelBufferPixelAndPictureAspectRatio(VIPixelBufferRef buffer
 
 OSErr icmPropagateBufferAttachmentsExcept(VIPixelBufferRef source, VIPixelBufferRef destination,
                                           std::span<const MRStringRef> keys) {
-  const Owned<MRDictionaryRef> all =
-      Owned<MRDictionaryRef>::retained(VIBufferGetAttachments(source, kVIAttachmentModeShouldPropagate));
+  const Owned<MRDictionaryRef> all = heldAttachments(source, kVIAttachmentModeShouldPropagate);
   if (!all) return noErr;
   Owned<MRMutableDictionaryRef> rest;
   for (const MRStringRef key : keys) {

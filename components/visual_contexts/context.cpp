@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/buffer_attachments.h"
 #include "host/errors.h"
 #include "host/mirel/number.h"
 #include "host/mirel/string.h"
@@ -133,7 +134,7 @@ OSErr VisualContext::copyImage(MRAllocatorRef allocator, const VITimeStamp* time
   if (KMIsNullPixelBuffer(made)) return copyBackground(image);
   Owned<VIPixelBufferRef> wanted;
   if (const OSErr error = images_.get(made, wantedBuffers(), &wanted)) return error;
-  auto movieTime = Owned<MRTypeRef>::retained(VIBufferGetAttachment(made, kVIBufferMovieTimeKey, nullptr));
+  auto movieTime = heldAttachment(made, kVIBufferMovieTimeKey);
   *image = wanted.give();
   const std::lock_guard lock(mutex_);
   std::swap(lastMovieTime_, movieTime);

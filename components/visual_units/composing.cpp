@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/buffer_attachments.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/mirel/data.h"
@@ -153,14 +154,14 @@ class Composition {
 
 // The movie time of the image that came last.
 void setMovieTime(const std::vector<Image>& images, VIPixelBufferRef composed) {
-  MRTypeRef latest = nullptr;
+  Owned<MRTypeRef> latest;
   TimeRecord latestTime{};
   for (const Image& each : images) {
-    const MRTypeRef data = each ? VIBufferGetAttachment(each, kVIBufferMovieTimeKey, nullptr) : nullptr;
+    const Owned<MRTypeRef> data = heldAttachment(each, kVIBufferMovieTimeKey);
     if (!data || MRGetTypeID(data) != MRDataGetTypeID()) continue;
     TimeRecord time{};
-    if (MRDataGetLength(static_cast<MRDataRef>(data)) != sizeof time) continue;
-    std::memcpy(&time, MRDataGetBytes(static_cast<MRDataRef>(data)), sizeof time);
+    if (MRDataGetLength(static_cast<MRDataRef>(data.get())) != sizeof time) continue;
+    std::memcpy(&time, MRDataGetBytes(static_cast<MRDataRef>(data.get())), sizeof time);
     if (latest && static_cast<double>(time.value) * latestTime.scale <=
                       static_cast<double>(latestTime.value) * time.scale) {
       continue;

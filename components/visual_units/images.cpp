@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/buffer_attachments.h"
 #include "host/errors.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -53,7 +54,7 @@ OSErr openPicture(VIPixelBufferRef image, Picture* picture) {
 
 void copyAttachments(VIPixelBufferRef from, VIPixelBufferRef to) {
   constexpr auto mode = kVIAttachmentModeShouldPropagate;
-  if (const auto attachments = Owned<MRDictionaryRef>::retained(VIBufferGetAttachments(from, mode))) {
+  if (const auto attachments = heldAttachments(from, mode)) {
     VIBufferSetAttachments(to, attachments, mode);
   }
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "host/buffer_attachments.h"
 #include "host/mirel/dictionary.h"
 #include "host/vistrel/pixel_buffer.h"
 
@@ -13,7 +14,12 @@ Owned<MRMutableDictionaryRef> copyOf(MRDictionaryRef dictionary) {
                  : MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
 }
 
-// Takes the keys of `taken` out of the dictionary.
+// Readers may go on with one at the same time: nothing is noted in those that cannot change.
+void replace(Owned<MRDictionaryRef>& attachments, MRDictionaryRef changed) {
+  if (const MRDictionaryRef fixed = MRDictionaryCreateCopy(nullptr, changed)) attachments.reset(fixed);
+}
+
+// Takes the keys out of the dictionary.
 void removeFrom(Owned<MRDictionaryRef>& attachments, const void* const* keys, MRIndex count) {
   bool hasAny = false;
   for (MRIndex i = 0; i < count && attachments; ++i) {
@@ -23,7 +29,11 @@ void removeFrom(Owned<MRDictionaryRef>& attachments, const void* const* keys, MR
   auto rest = copyOf(attachments);
   if (!rest) return;
   for (MRIndex i = 0; i < count; ++i) MRDictionaryRemoveValue(rest, keys[i]);
-  attachments.reset(MRDictionaryGetCount(rest) ? rest.give() : nullptr);
+  if (MRDictionaryGetCount(rest) > 0) {
+    replace(attachments, rest);
+  } else {
+    attachments.reset();
+  }
 }
 
 struct Attaching {
@@ -48,13 +58,8 @@ struct Snapshot {
   }
 };
 
-bool isMode(VIAttachmentMode mode) { return mode <= kVIAttachmentModeShouldPropagate; }
-
-}  // namespace
-
-MRTypeRef VIBufferGetAttachment(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
-  if (!buffer || !key) return nullptr;
-  const std::lock_guard lock(buffer->mutex);
+// With the buffer locked.
+MRTypeRef find(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
   for (const auto each : {kVIAttachmentModeShouldNotPropagate, kVIAttachmentModeShouldPropagate}) {
     const MRDictionaryRef attachments = buffer->attachments[each];
     const MRTypeRef value = attachments ? MRDictionaryGetValue(attachments, key) : nullptr;
@@ -62,6 +67,28 @@ MRTypeRef VIBufferGetAttachment(VIPixelBufferRef buffer, MRStringRef key, VIAtta
     if (value) return value;
   }
   return nullptr;
+}
+
+bool isMode(VIAttachmentMode mode) { return mode <= kVIAttachmentModeShouldPropagate; }
+
+}  // namespace
+
+MRTypeRef VIBufferGetAttachment(VIPixelBufferRef buffer, MRStringRef key, VIAttachmentMode* mode) {
+  if (!buffer || !key) return nullptr;
+  const std::lock_guard lock(buffer->mutex);
+  return find(buffer, key, mode);
+}
+
+Owned<MRTypeRef> heldAttachment(VIPixelBufferRef buffer, MRStringRef key) {
+  if (!buffer || !key) return {};
+  const std::lock_guard lock(buffer->mutex);
+  return Owned<MRTypeRef>::retained(find(buffer, key, nullptr));
+}
+
+Owned<MRDictionaryRef> heldAttachments(VIPixelBufferRef buffer, VIAttachmentMode mode) {
+  if (!buffer || !isMode(mode)) return {};
+  const std::lock_guard lock(buffer->mutex);
+  return buffer->attachments[mode];
 }
 
 MRDictionaryRef VIBufferGetAttachments(VIPixelBufferRef buffer, VIAttachmentMode mode) {
@@ -88,7 +115,7 @@ void VIBufferSetAttachments(VIPixelBufferRef buffer, MRDictionaryRef attachments
   Attaching attaching{buffer, changed,
                       propagates ? kVIAttachmentModeShouldNotPropagate : kVIAttachmentModeShouldPropagate};
   MRDictionaryApply(attachments, attach, &attaching);
-  buffer->attachments[mode].reset(changed.give());
+  replace(buffer->attachments[mode], changed);
 }
 
 void VIBufferRemoveAttachment(VIPixelBufferRef buffer, MRStringRef key) {

@@ -244,11 +244,12 @@ TEST_F(VisualContextThreads, ImagesAreTakenWhileQueuesComeAndGo) {
     }
   });
   const TimeBase base = NewTimeBase();
+  const Image again = newImage();  // gets other times while it is taken
   for (int i = 0; i < 50; ++i) {
     const Queue queue(context);
     for (int j = 0; j < 4; ++j) {
       const TimeRecord time{j, 600, base};
-      queue.add(newImage(), &time);
+      queue.add(j % 2 ? newImage() : again, &time);
       SetTimeBaseValue(base, j, 600);
     }
   }
