@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -211,6 +212,44 @@ TEST_F(Tweens, RefuseDescriptionsThatLackSomething) {
     EXPECT_EQ(KMDoTween(tween, 0, nullptr, nullptr, nullptr, nullptr), paramErr);
     KMDisposeTween(tween);
     tween = nullptr;
+  }
+}
+
+// Containers come from files: whatever a tween is told, it reads nothing beside its atoms and comes to an
+// end.
+TEST_F(Tweens, DamagedDescriptionsDoNoHarm) {
+  const auto outer = [&] { return KMFindChildByID(container, rootAtom, 'twen', 1, nullptr); };
+  add(rootAtom, 'twen', 1);
+  addTween(outer(), 1, tweenShort, bytes<std::int16_t>({0, 100}));
+  addTween(outer(), 2, tweenRegion, bytes<std::int16_t>({0, 0, 10, 10, 20, 20, 50, 50}));
+  const RgnHandle region = NewRgn();
+  SetRectRgn(region, 0, 0, 5, 10);
+  const OwnedHandle storage(KMNewRegionForStorage(region));
+  DisposeRgn(region);
+  add(KMFindChildByID(container, outer(), 'twen', 2, nullptr), 'gvrg', 1,
+      std::string(*Handle{storage}, static_cast<std::size_t>(GetHandleSize(storage))));
+  add(outer(), 'seqe', 1, bytes<std::int32_t>({0x8000, 1, 1}));
+  add(outer(), 'seqe', 2, bytes<std::int32_t>({0x10000, 2, 1}));
+  addTween(outer(), 7, tweenLong, bytes<std::int32_t>({0, 600}));
+  add(KMFindChildByID(container, outer(), 'twen', 1, nullptr), 'intr', 1, bytes<std::int32_t>({7}));
+
+  const std::string whole(*container, static_cast<std::size_t>(GetHandleSize(container)));
+  const OwnedHandle result(NewHandle(0));
+  std::mt19937 random(1);
+  for (int i = 0; i < 500; ++i) {
+    std::memcpy(*container, whole.data(), whole.size());
+    for (auto changes = random() % 4; changes > 0; --changes) {
+      (*container)[random() % whole.size()] = static_cast<char>(random() % 2 ? random() : 0x7F);
+    }
+    KMTween damaged = nullptr;
+    if (KMNewTween(&damaged, container, outer(), 0) != noErr) {
+      EXPECT_EQ(damaged, nullptr);
+      continue;
+    }
+    for (const TimeValue time : {0, 200, 400, 600}) {
+      KMDoTween(damaged, time, result, nullptr, nullptr, nullptr);
+    }
+    KMDisposeTween(damaged);
   }
 }
 
