@@ -122,8 +122,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   if (isOther) {
     display.sample = shown.number;
     display.passed = shown.passed;
-    display.picture.clear();
-    if (shown.number != 0 && handler->kind->render(handler, shown, &display.picture) != noErr) {
+    // The next picture mostly has the size of this one, and takes over its memory.
+    if (shown.number == 0 || handler->kind->render(handler, shown, &display.picture) != noErr) {
       display.picture.clear();
     }
   }

@@ -52,6 +52,7 @@ struct MediaHandler {
   KMAtomContainer properties = nullptr;
   Display display;
   VideoDecoder decoder;
+  OwnedHandle frameData;  // of the last frame, for the next one
   SpriteScene scene;
   TextMark mark;
   Sound sound{*this};

@@ -73,13 +73,16 @@ std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
 
 OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes) {
   clear();
+  ownsPixels_ = false;
   const Rect bounds{0, 0, height, width};
   return KMNewGWorldFromPtr(&world_, 32, &bounds, nullptr, nullptr, 0, pixels, rowBytes);
 }
 
 OSErr Picture::create(std::int16_t width, std::int16_t height) {
-  clear();
   const Rect bounds{0, 0, height, width};
+  if (world_ && ownsPixels_ && this->bounds() == bounds) return noErr;
+  clear();
+  ownsPixels_ = true;
   const OSErr error = NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
   if (error == noErr) LockPixels(GetPortPixMap(world_));
   return error;

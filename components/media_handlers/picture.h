@@ -36,7 +36,7 @@ class Picture {
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
 
-  // New pixels; what they are is not known yet.
+  // Pixels of this size, the same as before if there are such; what they are is not known yet.
   OSErr create(std::int16_t width, std::int16_t height);
   OSErr copy(const Picture& other);
   // Over pixels that somebody else keeps.
@@ -57,4 +57,5 @@ class Picture {
   OSErr drawWithAlpha(const Placement& place) const;
 
   GWorldPtr world_ = nullptr;
+  bool ownsPixels_ = false;
 };

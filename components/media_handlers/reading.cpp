@@ -315,19 +315,31 @@ constexpr ComponentOperation operations[] = {
 
 constinit const Operations readingOperations = operations;
 
+OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description) {
+  Run run;
+  if (const OSErr error = handler->samples().find(number, &run)) return error;
+  SampleDescriptionHandle copy = nullptr;
+  const OSErr error = KMSampleTableCopySampleDescription(handler->samples().table(), run.entry->descriptionID,
+                                                         nullptr, &copy);
+  if (error == noErr) *description = reinterpret_cast<Handle>(copy);
+  return error;
+}
+
 OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data) {
   Run run;
   OSErr error = handler->samples().find(number, &run);
   if (error) return error;
   const std::int64_t size = run.sizePerSample(), offset = run.offset();
   if (size < 0 || size > INT32_MAX) return paramErr;
-  SampleDescriptionHandle copy = nullptr;
-  error = KMSampleTableCopySampleDescription(handler->samples().table(), run.entry->descriptionID, nullptr,
-                                             &copy);
+  error = copySampleDescription(handler, number, description);
   if (error) return error;
-  *description = reinterpret_cast<Handle>(copy);
-  *data = QRMemNewHandle(static_cast<Size>(size), &error);
+  if (*data) {
+    error = QRMemSetHandleSize(*data, static_cast<Size>(size));
+  } else {
+    *data = QRMemNewHandle(static_cast<Size>(size), &error);
+  }
   if (error) return error;
+  const std::int16_t reference = (*reinterpret_cast<SampleDescriptionHandle>(*description))->dataRefIndex;
   const HandleLock lock(*data);
-  return handler->data().read((*copy)->dataRefIndex, offset, **data, static_cast<std::uint32_t>(size));
+  return handler->data().read(reference, offset, **data, static_cast<std::uint32_t>(size));
 }

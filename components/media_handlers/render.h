@@ -5,7 +5,10 @@
 
 #include "display.h"
 
-// A copy of the sample's description, and its data. The caller disposes of both, also after an error.
+// The caller disposes of the copy.
+OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);
+// The same, and the sample's data, in a new handle unless there is one to use again. The caller disposes of
+// both, also after an error.
 OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data);
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);

@@ -25,26 +25,35 @@ OSErr copyPixels(const ImageDescription& image, Handle data, Picture* picture) {
 }
 
 // Decompresses what the sample builds on, and the sample.
-OSErr decompress(MediaHandler* handler, std::int64_t number, Picture* picture) {
+OSErr decompress(MediaHandler* handler, std::int64_t number, Handle* data, Picture* picture) {
   VideoDecoder& decoder = handler->decoder;
   std::int64_t next = std::max<std::int64_t>(handler->samples().syncSampleAtOrBefore(number), 1);
   if (decoder.last() >= next && decoder.last() <= number) next = decoder.last() + 1;
   for (; next <= number; ++next) {
-    OwnedHandle description, data;
-    OSErr error = readSample(handler, next, description.out(), data.out());
-    if (error == noErr) error = decoder.decode(next, description, data);
+    OwnedHandle description;
+    OSErr error = readSample(handler, next, description.out(), data);
+    if (error == noErr) error = decoder.decode(next, description, *data);
     if (error != noErr) return error;
   }
   return decoder.copyTo(picture);
 }
 
+OSErr render(MediaHandler* handler, std::int64_t number, Handle* data, Picture* picture) {
+  OwnedHandle description;
+  if (const OSErr error = copySampleDescription(handler, number, description.out())) return error;
+  if (QRMemGetHandleSize(description) < static_cast<Size>(sizeof(ImageDescription))) return paramErr;
+  const auto& image = *reinterpret_cast<const ImageDescription*>(*Handle{description});
+  if (image.codec != 'raw ' || image.depth != 32) return decompress(handler, number, data, picture);
+  if (const OSErr error = readSample(handler, number, description.out(), data)) return error;
+  return copyPixels(*reinterpret_cast<const ImageDescription*>(*Handle{description}), *data, picture);
+}
+
 }  // namespace
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
-  OwnedHandle description, data;
-  if (const OSErr error = readSample(handler, shown.number, description.out(), data.out())) return error;
-  if (QRMemGetHandleSize(description) < static_cast<Size>(sizeof(ImageDescription))) return paramErr;
-  const auto& image = *reinterpret_cast<const ImageDescription*>(*Handle{description});
-  if (image.codec == 'raw ' && image.depth == 32) return copyPixels(image, data, picture);
-  return decompress(handler, shown.number, picture);
+  // Large blocks are dear: each page of a new one has to be cleared first.
+  Handle data = handler->frameData.release();
+  const OSErr error = render(handler, shown.number, &data, picture);
+  handler->frameData.reset(data);
+  return error;
 }
