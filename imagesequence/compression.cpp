@@ -13,6 +13,7 @@
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/single_images.h"
 #include "movie/handles.h"
 #include "movie/port_state.h"
 
@@ -40,7 +41,7 @@ class Compression {
   OSErr run();
 
  private:
-  CodecChoice choice() const;
+  CachedCodec* findCompressor(OSErr* error);
   void chooseKeyFrame();
   void fillParameters();
   OSErr chooseCompressor();
@@ -78,9 +79,15 @@ void Compression::chooseKeyFrame() {
   sequence_->flags |= frameIsKeyFrame;
 }
 
-CodecChoice Compression::choice() const {
-  constexpr std::uint32_t compressesTemporally = 0x400;
-  return {isTemporal() ? compressesTemporally : 0, true, false};
+// For an image that was compressed before, one that knows how to treat it, if there is such.
+CachedCodec* Compression::findCompressor(OSErr* error) {
+  constexpr std::uint32_t compressesTemporally = 0x400, knowsCompressedImages = 0x200000;
+  const std::uint32_t wanted = isTemporal() ? compressesTemporally : 0;
+  if (sequence_->flags & wasCompressedBefore) {
+    CachedCodec* const codec = CacheChannelCodecs(sequence_, {wanted | knowsCompressedImages}, error);
+    if (codec || *error != noCodec) return codec;
+  }
+  return CacheChannelCodecs(sequence_, {wanted}, error);
 }
 
 void Compression::fillParameters() {
@@ -110,7 +117,7 @@ OSErr Compression::chooseCompressor() {
   OSErr refusal = noErr;
   for (;;) {
     OSErr error;
-    CachedCodec* codec = CacheChannelCodecs(sequence_, choice(), &error);
+    CachedCodec* codec = findCompressor(&error);
     if (!codec) return refusal ? refusal : error;
     sequence_->codec = codec->instance;
     sequence_->capabilities = {};

@@ -52,6 +52,13 @@ constexpr ComponentOperation operations[] = {{ImageCodecGetCodecInfoSelector, re
                                              {ImageCodecBandCompressSelector, receiveCall<compress>}};
 constexpr ComponentOperation refusals[] = {{ImageCodecGetCodecInfoSelector, receiveCall<describe>},
                                            {ImageCodecPreCompressSelector, receiveCall<refuse>}};
+int known = 0;  // frames that went to a compressor for images that were compressed before
+OSErr compressKnown(Word storage, CodecCompressParams* parameters) {
+  ++known;
+  return compress(storage, parameters);
+}
+constexpr ComponentOperation knowing[] = {
+    operations[0], operations[1], {ImageCodecBandCompressSelector, receiveCall<compressKnown>}};
 constexpr std::uint32_t temporal = 0x400;
 
 struct Compression : ::testing::Test {
@@ -153,6 +160,19 @@ TEST_F(Compression, PutsKeyFramesWhereLittleIsAlike) {
   keyFrames.clear();
   for (int i = 0; i < 12; ++i) add();
   EXPECT_EQ(std::count(keyFrames.begin(), keyFrames.end(), true), 1);
+}
+
+TEST_F(Compression, LeavesCompressedImagesToTheCompressorThatKnowsThem) {
+  ASSERT_EQ(begin(0, 0), noErr);
+  EXPECT_EQ(add(wasCompressedBefore), noErr) << "any will do";
+  CDSequenceEnd(sequence);
+  constexpr std::uint32_t knowsCompressedImages = 0x200000;
+  RegisterComponent({{'imco', 'half', 'know', knowsCompressedImages, 0}, 1, "Knows", knowing, {}});
+  ASSERT_EQ(begin(0, 0), noErr);
+  ASSERT_EQ(add(), noErr);
+  EXPECT_EQ(known, 0);
+  ASSERT_EQ(add(wasCompressedBefore), noErr);
+  EXPECT_EQ(known, 1);
 }
 
 TEST_F(Compression, TakesAFrameOnceThoughItLiesOnTwoScreens) {
