@@ -37,6 +37,7 @@ OSErr CloseCodecManager();
 
 // Frees the colour tables that codecs have shared; none of them is in use any more.
 void disposeRemapTables();
+const void* addressOfRemapTables();  // for whoever looks with a debugger
 
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {

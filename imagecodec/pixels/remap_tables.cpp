@@ -277,6 +277,8 @@ OSErr MakeDitherTable(GDHandle device, RemapSlot** slot) {
 
 OSErr DisposeDitherTable(RemapSlot* slot) { return DisposeRemapTable(slot ? slot->table : nullptr); }
 
+const void* addressOfRemapTables() { return slots; }
+
 void disposeRemapTables() {
   for (RemapSlot& slot : slots) {
     if (slot.table) QRMemDisposeHandle(slot.table);

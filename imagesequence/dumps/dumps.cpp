@@ -111,7 +111,7 @@ void putRecord(const ICMSequenceRecord& record) {
     PutOSType(image.vendor);
     int column = 29;
     for (const std::int32_t value :
-         {static_cast<std::int32_t>(image.temporalQuality), static_cast<std::int32_t>(image.spatialQuality),
+         {static_cast<std::int32_t>(image.spatialQuality), static_cast<std::int32_t>(image.temporalQuality),
           std::int32_t{image.width}, std::int32_t{image.height}, std::int32_t{image.depth},
           +image.dataSize}) {
       nextColumn(column);
@@ -191,6 +191,9 @@ void codecseq() {
   const MutexHold hold(manager.sequenceLock);
   PutCStr("Codec Manager Globals: ");
   putAddress(&manager);
+  PutLine();
+  PutCStr("Remap Tables:         ");
+  putAddress(addressOfRemapTables());
   PutLine();
   if (!manager.firstSequence) return;
   PutCStr("Codec Sequence Channels");
