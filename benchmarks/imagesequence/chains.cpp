@@ -1,5 +1,6 @@
 // Finding codecs, and drawing through them. At most: a search among 100 codecs of a type 12 times one among
-// 10, and a frame before which nothing has changed 1.1 times the codec's own call.
+// 10, a frame before which nothing has changed 1.1 times the codec's own call, a frame of 'raw ' 1.5 times a
+// copy, and one of '2vuy' 1.5 times another library's conversion.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -10,6 +11,11 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "tests/imagesequence/invented_codecs.h"
+
+#if __has_include(<libyuv.h>)
+#include <libyuv.h>
+#define HAS_YARDSTICK
+#endif
 
 namespace {
 
@@ -69,7 +75,6 @@ void search(benchmark::State& state) {
     if (!chain) state.SkipWithError("no chain");
   }
 }
-BENCHMARK(search)->Arg(10)->Arg(100);
 
 // --- A codec that copies its data
 
@@ -107,23 +112,60 @@ void codecAlone(benchmark::State& state) {
 }
 BENCHMARK(codecAlone);
 
-void frame(benchmark::State& state) {
-  addCopier();
+void showFrames(benchmark::State& state, OSType type, std::size_t bytesPerPixel) {
   const World world;
-  const std::vector<char> data(std::size_t{4} * width * height, 7);
-  ImageDescription image = describe('copy');
+  const std::vector<char> data(bytesPerPixel * width * height, 100);
+  const ImageDescription image = describe(type);
   const OwnedHandle description(QRMemNewHandle(sizeof image));
   std::memcpy(*Handle{description}, &image, sizeof image);
   ICMSequence sequence = nullptr;
   DecompressSequenceBegin(&sequence, reinterpret_cast<ImageDescriptionHandle>(Handle{description}), world,
                           nullptr, nullptr, nullptr, copyMode, nullptr, 0, 0x200, anyCodec);
   for (auto _ : state) {
-    if (DecompressSequenceFrame(sequence, data.data(), 0, nullptr, nullptr) != noErr) {
+    if (DecompressSequenceFrameS(sequence, data.data(), static_cast<std::int32_t>(data.size()), 0, nullptr,
+                                 nullptr) != noErr) {
       state.SkipWithError("not drawn");
     }
   }
   CDSequenceEnd(sequence);
 }
+
+void frame(benchmark::State& state) {
+  addCopier();
+  showFrames(state, 'copy', 4);
+}
 BENCHMARK(frame);
+
+// --- Uncompressed video
+
+void copy(benchmark::State& state) {
+  const std::vector<char> data(std::size_t{4} * width * height, 7);
+  std::vector<char> to(data.size());
+  for (auto _ : state) {
+    std::memcpy(to.data(), data.data(), data.size());
+    benchmark::ClobberMemory();
+  }
+}
+BENCHMARK(copy);
+
+void rawFrame(benchmark::State& state) { showFrames(state, 'raw ', 4); }
+BENCHMARK(rawFrame);
+void videoFrame(benchmark::State& state) { showFrames(state, '2vuy', 2); }
+BENCHMARK(videoFrame);
+
+#ifdef HAS_YARDSTICK
+void yardstick(benchmark::State& state) {
+  const std::vector<std::uint8_t> data(std::size_t{2} * width * height, 100);
+  std::vector<std::uint8_t> to(2 * data.size());
+  for (auto _ : state) {
+    libyuv::UYVYToARGB(data.data(), width * 2, to.data(), width * 4, width, height);
+    benchmark::ClobberMemory();
+  }
+}
+BENCHMARK(yardstick);
+#endif
+
+// The last one, since it takes the delivered codecs away.
+BENCHMARK(search)->Arg(10)->Arg(100);
 
 }  // namespace
