@@ -8,6 +8,7 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
+#include "imagesequence/codec_conditions.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
@@ -78,6 +79,9 @@ class Decompression {
   bool isShownAgain() const {
     return onlyShows() || (sequence_->crossesDevices && !sequence_->isFirstDevice && sequence_->imageBuffer);
   }
+  bool hasOtherGamma() const {
+    return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->lastGamma;
+  }
   ICMSequence lastStage() const {
     ICMSequence stage = sequence_;
     while (stage->nextStage) stage = stage->nextStage;
@@ -108,6 +112,9 @@ class Decompression {
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
   OSErr setMask(ICMSequence stage, const StageBand& band, CodecDecompressParams* parameters) const;
+  OSErr askForDrawn(ICMSequence stage, CodecDecompressParams* parameters) const;
+  void keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters) const;
+  OwnedRgn findDrawn(ICMSequence stage) const;
   void copyFromDestination();
   void copyToDestination(const StageBand& band);
   void fillFirst();
@@ -121,7 +128,6 @@ class Decompression {
   OwnedRgn clip_;  // when the destination does not reach as far as the frame
   void* transcoded_ = nullptr;
   std::int32_t givenSize_ = 0;  // of the data before that
-  bool isNew_ = false;          // in whatever the codecs were asked about
   bool isLeftToCodec_ = false;
   ScheduledFrame* linked_ = nullptr;  // this frame in the next stage
 };
@@ -146,10 +152,8 @@ void Decompression::noteDestination() {
   if (map.baseAddr != last.address || rowBytes != last.rowBytes || map.bounds != last.bounds) {
     sequence_->changes |= destinationChanged;
   }
-  const Fixed gamma = KMGetPixMapPtrRequestedGammaLevel(&map);
-  if (std::exchange(sequence_->lastGamma, gamma) != gamma && !sequence_->session) {
-    sequence_->changes |= destinationChanged;
-  }
+  if (hasOtherGamma()) sequence_->changes |= destinationChanged;
+  sequence_->lastGamma = KMGetPixMapPtrRequestedGammaLevel(&map);
   if (seed != last.colorSeed) sequence_->changes |= colorsChanged;
   last = {map.baseAddr, rowBytes, map.bounds, seed};
 }
@@ -180,13 +184,15 @@ OSErr Decompression::prepare() {
   if (work_.time && sequence_->crossesDevices) return frameNotScheduled;
   if (const OSErr error = transcode()) return error;
   if (isShownAgain() && !sequence_->imageBuffer) return cannotShowAgain;
+  // The image that is there was made for another gamma.
+  if (onlyShows() && (updatesNoScreen() || hasOtherGamma())) return cannotShowAgain;
   noteDestination();
   if (const OSErr error = noteClip()) return error;
   // Grevel copies to any place.
   if (isShownAgain() && !sequence_->nextStage) return noErr;
-  isNew_ = !sequence_->codec || !sequence_->isPrepared || !sequence_->shared->chain ||
-           sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer);
-  if (isNew_) {
+  const bool isNew = !sequence_->codec || !sequence_->isPrepared || !sequence_->shared->chain ||
+                     sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer);
+  if (isNew) {
     if (sequence_->scheduled) {
       CDSequenceFlush(sequence_);
       if (work_.time) return framesWereFlushed;
@@ -332,21 +338,80 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
   return error;
 }
 
+// A codec that is transparent in parts says what it has drawn into an image buffer. The stages behind it go
+// on with all pixels, and the last one leaves out those that were never drawn.
+OSErr Decompression::askForDrawn(ICMSequence stage, CodecDecompressParams* parameters) const {
+  const bool isAsked = stage->capabilities.flags & codecMasksItself && stage->imageBuffer &&
+                       !stage->work.clip && !sequence_->session && !work_.time;
+  if (!isAsked) return noErr;
+  const Rect& to = parameters->destinationRect;
+  const OwnedRgn all(NewRgn());
+  if (!all) return memFullErr;
+  RectRgn(all.get(), &to);
+  stage->drawnBits.bounds = to;
+  OffsetRect(&stage->drawnBits.bounds, static_cast<std::int16_t>(-to.left),
+             static_cast<std::int16_t>(-to.top));
+  CreateMaskBitMap(all.get(), &stage->drawnBits, &to);
+  if (!stage->drawnBits.baseAddr) return memFullErr;
+  parameters->maskBits = &stage->drawnBits;
+  parameters->conditionFlags |= codecConditionOwnMask;
+  return noErr;
+}
+
+void Decompression::keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters) const {
+  if (!stage->imageBuffer) return;
+  replaceRegion(&stage->drawnPart, nullptr);
+  if (!(parameters.conditionFlags & codecConditionOwnMask)) return;
+  const Rect& to = parameters.destinationRect;
+  OwnedRgn drawn(NewRgn());
+  if (!drawn || BitMapToRegion(drawn.get(), &stage->drawnBits) != noErr) return;
+  OffsetRgn(drawn.get(), to.left, to.top);
+  Rect bounds;
+  GetRegionBounds(drawn.get(), &bounds);
+  if (!IsRegionRectangular(drawn.get()) || bounds != to) stage->drawnPart = drawn.release();
+}
+
+// What the codecs up to this stage have drawn, as it lies in the stage's own pixels. Empty: all.
+OwnedRgn Decompression::findDrawn(ICMSequence stage) const {
+  OwnedRgn drawn;
+  for (ICMSequence each = sequence_;; each = each->nextStage) {
+    if (drawn && ComplexTransformRgn(&each->work.matrix, drawn.get()) != noErr) drawn.reset();
+    if (each->imageBuffer && each->drawnPart) {
+      if (drawn) {
+        SectRgn(each->drawnPart, drawn.get(), drawn.get());
+      } else {
+        drawn.reset(NewRgn());
+        if (drawn) CopyRgn(each->drawnPart, drawn.get());
+      }
+    }
+    if (each == stage) return drawn;
+  }
+}
+
 // A codec that goes on after the call still looks at the mask.
 OSErr Decompression::setMask(ICMSequence stage, const StageBand& band,
                              CodecDecompressParams* parameters) const {
-  const RgnHandle clip = stage->work.clip;
+  bool isOther = stage->news || !(band.isFirst && band.isLast);
+  if (!stage->imageBuffer && stage->parent) {
+    OwnedRgn drawn;
+    if (stage->capabilities.flags & codecCanMask) drawn = findDrawn(stage);
+    if (drawn && stage->work.clip) SectRgn(stage->work.clip, drawn.get(), drawn.get());
+    isOther |= drawn || stage->drawnPart;
+    replaceRegion(&stage->drawnPart, drawn.release());
+  }
+  const bool isInPart = !stage->imageBuffer && stage->drawnPart;
+  const RgnHandle clip = isInPart ? stage->drawnPart : stage->work.clip;
   if (!clip) return noErr;
   MaskBitMap& mask = stage->maskBits;
   const Rect& to = parameters->destinationRect;
-  const bool isWhole = band.isFirst && band.isLast;
-  if (isNew_ || !isWhole || !mask.baseAddr) {
+  if (isOther || !mask.baseAddr) {
     mask.bounds = to;
     OffsetRect(&mask.bounds, static_cast<std::int16_t>(-to.left), static_cast<std::int16_t>(-to.top));
     CreateMaskBitMap(clip, &mask, &to);
   }
   if (!mask.baseAddr) return memFullErr;
   parameters->maskBits = &mask;
+  parameters->maskRegion = clip;
   return noErr;
 }
 
@@ -355,7 +420,7 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
   CodecDecompressParams& record = parameters.record;
   // So much is scaled down that nothing is left of the band.
   if (EmptyRect(&record.destinationRect)) return noErr;
-  if (isNew_) record.conditionFlags |= codecConditionAllNew;
+  record.conditionFlags |= stage->news;
   SmartProgress progress{};
   if (stage == sequence_ && !isAsynchronous() && work_.progress && work_.progress->procedure) {
     progress.client = work_.progress;
@@ -369,9 +434,11 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
                           std::exchange(stage->timeCode, nullptr));
   }
   if (const OSErr error = setMask(stage, band, &record)) return error;
+  if (const OSErr error = askForDrawn(stage, &record)) return error;
   const SavedWorld before;
   if (stage->imageBuffer) SetGWorld(stage->imageBuffer, nullptr);
   const OSErr error = callCodec(stage, record);
+  if (error == noErr) keepDrawn(stage, record);
   if (error == codecLostBuffers) sequence_->changes |= mustChooseCodec;
   if (isCodecsFault(error)) reportFailure(stage);
   if (error == noErr && !isLeftToCodec_) WaitSequenceDone(stage->codec, stage, false);
@@ -441,14 +508,17 @@ void Decompression::copyToDestination(const StageBand& band) {
   if (!sequence_->bits && mode == copyMode) {
     mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
   }
+  const OwnedRgn drawn = findDrawn(stage);
+  if (drawn && isCopiedUpright(sequence_)) ComplexTransformRgn(&sequence_->matrix, drawn.get());
+  if (drawn && work_.clip) SectRgn(work_.clip, drawn.get(), drawn.get());
+  const RgnHandle clip = drawn ? drawn.get() : work_.clip;
   const bool shields = sequence_->shared->shieldsCursor;
   if (shields) SetDAsync(sequence_, true);
   if (sequence_->matte) {
     CheapCopyDeepMask(buffer, *sequence_->matte, work_.pixels, &from, &sequence_->matteRect, &to,
-                      static_cast<std::int16_t>(mode & ~0x80), work_.clip, sequence_->bits);
+                      static_cast<std::int16_t>(mode & ~0x80), clip, sequence_->bits);
   } else {
-    DoCopyBits(buffer, work_.pixels, &from, &to, mode, work_.clip, sequence_->codecType == 'raw ',
-               sequence_->bits);
+    DoCopyBits(buffer, work_.pixels, &from, &to, mode, clip, sequence_->codecType == 'raw ', sequence_->bits);
   }
   if (shields) SetDAsync(sequence_, false);
 }
@@ -500,6 +570,8 @@ OSErr Decompression::drawFrame() {
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
   if (!sequence_->session && (isLeftToCodec_ || showsOverlay(sequence_))) watchDestination(sequence_);
+  if (!isShownAgain()) sequence_->news = 0;
+  for (ICMSequence next = sequence_->nextStage; next; next = next->nextStage) next->news = 0;
   sequence_->screenIsValid = true;
   sequence_->changes |= hasDrawn;
   return noErr;

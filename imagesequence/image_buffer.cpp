@@ -48,6 +48,7 @@ void RemoveBandWorld(ICMSequence sequence) {
     if (kind == BufferKind::codecsMemory) ImageCodecDisposeMemory(codec, memory);
   }
   sequence->changes &= ~std::uint32_t{hasImageBuffer};
+  sequence->news = codecConditionAllNew;
 }
 
 bool isLargeImage(OSType format, const Rect& bounds) {
@@ -83,6 +84,7 @@ OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
   if (error != noErr) return error;
   LockPixels(GetPortPixMap(world));
   sequence->imageBuffer = world;
+  sequence->news = codecConditionAllNew;
   sequence->changes |= hasImageBuffer | bufferIsNew;
   return noErr;
 }
@@ -99,6 +101,11 @@ OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t ro
   map.rowBytes = static_cast<std::int16_t>(rowBytes | pixelMapMark);
   map.version = static_cast<std::int16_t>(map.version & ~pixelsInHandle);
   PortChanged(sequence->imageBuffer);
+  // A codec that shows the last frame from there has to look for it elsewhere.
+  const ICMSequence next = sequence->nextStage;
+  if (next && next->codec && CallComponentCanDo(next->codec, ImageCodecChangeLastFrameDataPtrHACKSelector)) {
+    ImageCodecChangeLastFrameDataPtrHACK(next->codec, pixels);
+  }
   return noErr;
 }
 

@@ -99,7 +99,10 @@ void PurgeChannel(ICMSequence sequence) {
   replaceRegion(&sequence->workRgn, nullptr);
   replaceRegion(&sequence->lastClip, nullptr);
   replaceRegion(&sequence->work.clip, nullptr);
-  if (sequence->maskBits.pixels) QRMemDisposeHandle(std::exchange(sequence->maskBits.pixels, nullptr));
+  replaceRegion(&sequence->drawnPart, nullptr);
+  for (MaskBitMap* const bits : {&sequence->maskBits, &sequence->drawnBits}) {
+    if (bits->pixels) QRMemDisposeHandle(std::exchange(bits->pixels, nullptr));
+  }
   if (sequence->kind == decompressionSequence && sequence->description) {
     QRMemDisposeHandle(reinterpret_cast<Handle>(std::exchange(sequence->description, nullptr)));
   }

@@ -1,6 +1,7 @@
 #include "imagesequence/screen_access.h"
 
 #include "imagesequence/image_buffer.h"
+#include "kinemo/calls/image_codec.h"
 #include "movie/owned_rgn.h"
 
 namespace {
@@ -27,6 +28,14 @@ const PixMap& pixelsOf(ICMSequence sequence, std::uint32_t flags) {
   return sequence->access == direct ? sequence->lastPixels : **GetPortPixMap(sequence->imageBuffer);
 }
 
+// Only the codec that has made an image buffer gives access to it. NULL for other memory.
+ComponentInstance keeperOfPixels(ICMSequence sequence, std::uint32_t flags) {
+  const bool isInBuffer = !(flags & lockTakesPort) && sequence->access == throughImageBuffer;
+  const ComponentInstance codec = sequence->bufferCodec;
+  if (!isInBuffer || !codec || sequence->ownPixels.address) return nullptr;
+  return CallComponentCanDo(codec, ImageCodecLockBitsSelector) ? codec : nullptr;
+}
+
 bool hasPixels(ICMSequence sequence, std::uint32_t flags) {
   return flags & lockTakesPort || sequence->access == direct ||
          (sequence->access == throughImageBuffer && sequence->imageBuffer);
@@ -38,6 +47,9 @@ OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t fl
   if (!isValid(sequence)) return paramErr;
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
+  if (const ComponentInstance codec = keeperOfPixels(root, flags)) {
+    if (const auto error = static_cast<OSErr>(ImageCodecLockBits(codec, root->imageBuffer))) return error;
+  }
   if (flags & lockShieldsCursor) SetDAsync(sequence, true);
   if (!(flags & lockTellsNobody)) tellOverlappingSequences(root);
   ++root->shared->locks;
@@ -58,6 +70,9 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
   --root->shared->locks;
+  if (const ComponentInstance codec = keeperOfPixels(root, flags)) {
+    return static_cast<OSErr>(ImageCodecUnlockBits(codec, root->imageBuffer));
+  }
   if (flags & lockTakesPort) UnlockPortBits(root->port);
   const bool isOnDestination = flags & lockTakesPort || root->access == direct;
   if (isOnDestination && !(flags & unlockShowsLater)) showDestination(root);

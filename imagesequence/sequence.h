@@ -188,6 +188,7 @@ struct ICMSequenceRecord : KeptRecord {
   CodecCapabilities capabilities;
   Component codecComponent;
   StageWork work;
+  std::uint32_t news;  // CodecConditionFlags of what has changed since the codec drew its last frame
   CodecCache codecCache;
   TimeBase timeBase;
 
@@ -215,6 +216,10 @@ struct ICMSequenceRecord : KeptRecord {
   } lastDestination;
   RgnHandle lastClip;
   MaskBitMap maskBits;
+  // Codecs may leave parts of a picture transparent: what they have drawn of the image buffer, or without one
+  // may draw of the destination for that reason. NULL: all.
+  RgnHandle drawnPart;
+  MaskBitMap drawnBits;
 
   // Of the last stage: the memory of the image buffer belongs to this one, which is another one for each
   // frame of a session.

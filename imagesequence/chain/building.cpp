@@ -11,6 +11,7 @@
 #include "imagesequence/chain/gamma.h"
 #include "imagesequence/chain/search.h"
 #include "imagesequence/chain/stage_description.h"
+#include "imagesequence/codec_conditions.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -21,6 +22,23 @@ namespace {
 
 constexpr std::uint32_t searchChanges = matrixChanged | sourceRectChanged | maskChanged | matteChanged |
                                         modeChanged | accuracyChanged | mustChooseCodec;
+
+std::uint32_t newsIn(std::uint32_t changes) {
+  constexpr struct {
+    std::uint32_t changes, conditions;
+  } known[] = {{matrixChanged | matrixMoved | sourceRectChanged, codecConditionNewMatrix},
+               {maskChanged | destinationChanged, codecConditionNewMask},
+               {matteChanged, codecConditionNewMatte},
+               {modeChanged, codecConditionNewTransferMode},
+               {colorsChanged, codecConditionNewColors},
+               {accuracyChanged, codecConditionNewAccuracy},
+               {mustChooseCodec, codecConditionAllNew}};
+  std::uint32_t news = 0;
+  for (const auto& each : known) {
+    if (changes & each.changes) news |= each.conditions;
+  }
+  return news;
+}
 
 void closeCodec(ICMSequence stage) {
   if (!stage->codec) return;
@@ -40,6 +58,7 @@ OSErr openCodec(ICMSequence stage, Component codec) {
   if (!stage->codec) return error;
   stage->codecComponent = codec;
   stage->codecIsOurs = isOpened;
+  stage->news = codecConditionAllNew;
   if (stage->timeBase) ImageCodecSetTimeBase(stage->codec, stage->timeBase);
   return noErr;
 }
@@ -265,6 +284,12 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
     if (!(keepsImage_ && i == 0)) {
       if (isWideOpen(step.clip.get())) step.clip.reset();
       replaceRegion(&stage->work.clip, step.clip.release());
+      // What is in the image buffer lies in another place.
+      const StageWork& old = stage->work;
+      const bool isMoved =
+          old.source != step.source || old.destination != step.destination || !(old.matrix == step.matrix);
+      stage->news |= isMoved && stage->imageBuffer ? std::uint32_t{codecConditionAllNew}
+                                                   : newsIn(root_->changes | stage->changes);
       stage->work = {step.source, step.destination, step.matrix, step.mode, stage->work.clip};
     }
     stages.push_back(stage);
@@ -337,7 +362,7 @@ OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage, const Chai
   stage->capabilities = {};
   CodecParameters parameters(stage, work_, wholeImage(stage, stage->parent ? nullptr : work_.data));
   CodecDecompressParams& asked = parameters.record;
-  asked.conditionFlags |= codecConditionAllNew;
+  asked.conditionFlags |= stage->news;
   if (const auto error = static_cast<OSErr>(ImageCodecPreDecompress(stage->codec, &asked))) return error;
   const std::uint32_t flags = stage->capabilities.flags, more = stage->capabilities.moreFlags;
   constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
@@ -375,7 +400,9 @@ OSErr ChainBuilder::AllocateCodecImageBuffer(ICMSequence stage, const ChainStage
   if (isLargeImage(step.format, wish.bounds) && mayPassInBands(stage)) {
     stage->capabilities = {};
     CodecParameters parameters(stage, work_, wholeImage(stage, stage->parent ? nullptr : work_.data));
-    if (ImageCodecPreDecompress(stage->codec, &parameters.record) == noErr) {
+    const bool isWhole = ImageCodecPreDecompress(stage->codec, &parameters.record) != noErr ||
+                         stage->capabilities.flags & codecMasksItself;
+    if (!isWhole) {
       wish.bandMinimum = stage->capabilities.bandMinimum;
       wish.bandIncrement = stage->capabilities.bandIncrement;
     }
@@ -425,6 +452,7 @@ bool ChainBuilder::takeCodecsBuffer(ICMSequence stage, const ChainStage& step) {
   stage->imageBuffer = world;
   stage->bufferKind = kind;
   stage->bufferCodec = codec;
+  stage->news = codecConditionAllNew;
   stage->changes |= hasImageBuffer | bufferIsNew;
   return true;
 }

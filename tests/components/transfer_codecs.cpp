@@ -219,3 +219,91 @@ TEST(TransferCodecs, ReadAndWriteEveryFormat) {
     }
   }
 }
+
+namespace {
+
+constexpr OSType everyFormat[] = {1,      2,      4,      8,      16,     32,     34,     36,     40,
+                                  'BGRA', 'b64a', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408', 'v210', 'v216',
+                                  'yuvu', 'yuv2', 'v308', 'v410', 'RGBA', 'ABGR', '24BG', 'y420', 'b48r',
+                                  'b32a', 'b16g', 'L555', 'L565', '5551', 'B565'};
+bool hasColors(OSType format) {
+  return format >= 8 && format != 34 && format != 36 && format != 40 && format != 'b32a' && format != 'b16g';
+}
+
+struct Stripe {
+  std::int16_t left, right;
+  RGBColor color;
+};
+constexpr Stripe blackToBlue[] = {
+    {0, 12, {}}, {12, 24, white}, {24, 36, {0xFFFF, 0, 0}}, {36, 50, {0, 0, 0xFFFF}}};
+
+std::string nameOf(OSType format) {
+  const Big<OSType> name = format;
+  return format < 100 ? std::to_string(format) : std::string(reinterpret_cast<const char*>(&name), 4);
+}
+
+}  // namespace
+
+TEST(TransferCodecs, LeadFromEveryFormatToEveryOther) {
+  const World painted(32);
+  for (const Stripe& stripe : blackToBlue) {
+    const Rect place{0, stripe.left, 40, stripe.right};
+    RGBForeColor(&stripe.color);
+    PaintRect(&place);
+  }
+  MatrixRecord halved = identityMatrix;
+  ScaleMatrix(&halved, 0x8000, 0x8000, 0, 0);
+  for (const OSType source : everyFormat) {
+    const World from(source);
+    ASSERT_EQ(draw(painted, from, identityMatrix, copyMode, nullptr), noErr) << nameOf(source);
+    for (const OSType format : everyFormat) {
+      const World whole(format), half(format), back(32);
+      for (const World* const to : {&whole, &half}) {
+        const bool isHalved = to == &half;
+        SCOPED_TRACE(nameOf(source) + " to " + nameOf(format) + (isHalved ? ", halved" : ""));
+        ASSERT_EQ(draw(from, *to, isHalved ? halved : identityMatrix, copyMode, nullptr), noErr);
+        ASSERT_EQ(draw(*to, back, identityMatrix, copyMode, nullptr), noErr);
+        for (const Stripe& stripe : blackToBlue) {
+          const bool isGrey = stripe.color.red == stripe.color.blue;
+          if (!isGrey && !(hasColors(source) && hasColors(format))) continue;
+          const int middle = (stripe.left + stripe.right) / 2;
+          const RGBColor got = back.at(static_cast<std::int16_t>(isHalved ? middle / 2 : middle), 10);
+          constexpr int tolerance = 12;
+          EXPECT_NEAR(got.red >> 8, stripe.color.red >> 8, tolerance) << middle;
+          EXPECT_NEAR(got.green >> 8, stripe.color.green >> 8, tolerance) << middle;
+          EXPECT_NEAR(got.blue >> 8, stripe.color.blue >> 8, tolerance) << middle;
+        }
+      }
+    }
+  }
+}
+
+// Between two codecs a turned picture lies in a buffer that it does not fill.
+TEST(TransferCodecs, LeaveTheCornersOfTurnedPicturesFree) {
+  World black(32);
+  SetGWorld(black, nullptr);
+  PaintRect(&bounds);
+  MatrixRecord turned = identityMatrix;
+  ScaleMatrix(&turned, 0x8000, 0x8000, 0, 0);
+  RotateMatrix(&turned, 45 * 0x10000, 0, 0);
+  TranslateMatrix(&turned, 20 * 0x10000, 0);
+  for (const OSType source : {OSType{32}, OSType{'2vuy'}, OSType{'b64a'}}) {
+    const World from(source);
+    ASSERT_EQ(draw(black, from, identityMatrix, copyMode, nullptr), noErr);
+    for (const OSType format : {OSType{32}, OSType{8}, OSType{'yuvs'}, OSType{'RGBA'}}) {
+      SCOPED_TRACE(nameOf(source) + " to " + nameOf(format));
+      const World red(32), to(format), back(32);
+      SetGWorld(red, nullptr);
+      constexpr RGBColor pureRed{0xFFFF, 0, 0};
+      RGBForeColor(&pureRed);
+      PaintRect(&bounds);
+      ASSERT_EQ(draw(red, to, identityMatrix, copyMode, nullptr), noErr);
+      ASSERT_EQ(draw(from, to, turned, copyMode, nullptr), noErr);
+      ASSERT_EQ(draw(to, back, identityMatrix, copyMode, nullptr), noErr);
+      EXPECT_LT(back.at(20, 14).red >> 8, 12);
+      for (const Point& corner : {Point{2, 8}, Point{2, 36}, Point{30, 8}}) {
+        EXPECT_GT(back.at(corner.h, corner.v).red >> 8, 243) << corner.h << ' ' << corner.v;
+      }
+    }
+  }
+}

@@ -112,8 +112,44 @@ TEST_F(ThroughConverter, CodecsMayBringTheBufferThatTheyRead) {
     ASSERT_EQ(sequence.draw(green, blue), noErr);
     EXPECT_EQ(converter.worlds, 1);
     EXPECT_EQ(canvas.at(5, 5), green);
+    PixMap pixels{};
+    EXPECT_EQ(ICMSequenceLockBits(sequence, &pixels, 0), noErr);
+    EXPECT_EQ(converter.locks, 1);
+    EXPECT_EQ(pixels.pixelFormat, Word(invertedFormat));
+    EXPECT_EQ(ICMSequenceUnlockBits(sequence, 0), noErr);
+    EXPECT_EQ(converter.locks, 0);
   }
   EXPECT_EQ(converter.worlds, 0);
+}
+
+TEST_F(ThroughConverter, FramesMayBePutTogetherInTheClientsMemory) {
+  codec.can.moreFlags = codecTakesOtherPixels;
+  Sequence sequence(description, canvas.world);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  std::vector<std::uint32_t> pixels(20 * 10);
+  ICMSequenceDataPtrHACK(sequence, pixels.data(), 20 * 4);
+  EXPECT_EQ(converter.movedTo, pixels.data());
+  ASSERT_EQ(sequence.draw(green, blue), noErr);
+  EXPECT_NE(pixels[0], 0u);
+  EXPECT_EQ(canvas.at(5, 5), green);
+}
+
+TEST_F(ThroughConverter, TransparentPartsStayFree) {
+  codec.can.flags |= codecMasksItself | codecMasksChain;
+  codec.isTransparentAbove = true;
+  const MatrixRecord matrix = placed(image, twice);
+  for (const bool hasMatte : {false, true}) {
+    const Canvas world, matte(20, 10, 8);
+    constexpr Rect all{0, 0, 10, 20};
+    PaintRect(&all);
+    Sequence sequence(description, world.world, &matrix);
+    // Then Grevel copies the picture out of the last buffer.
+    if (hasMatte) SetDSequenceMatte(sequence, GetPortPixMap(matte.world), nullptr);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    EXPECT_EQ(world.at(30, 15), white) << hasMatte;
+    EXPECT_EQ(world.at(30, 25), red) << hasMatte;
+    EXPECT_EQ(world.at(50, 25), blue) << hasMatte;
+  }
 }
 
 TEST_F(ThroughConverter, AnotherCodecTakesTheFailingOnesPlace) {

@@ -89,6 +89,22 @@ OSErr flush(Word) {
 }
 
 template <int which>
+OSErr lockWorld(Word, GWorldPtr) {
+  ++converters[which].locks;
+  return noErr;
+}
+template <int which>
+OSErr unlockWorld(Word, GWorldPtr) {
+  --converters[which].locks;
+  return noErr;
+}
+template <int which>
+OSErr moveLastFrame(Word, const void* pixels) {
+  converters[which].movedTo = pixels;
+  return noErr;
+}
+
+template <int which>
 OSErr disposeWorld(Word, GWorldPtr world) {
   --converters[which].worlds;
   DisposeGWorld(world);
@@ -100,6 +116,9 @@ constexpr ComponentOperation operations[] = {
     {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
     {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
     {ImageCodecNewImageGWorldSelector, receiveCall<makeWorld<which>>},
+    {ImageCodecLockBitsSelector, receiveCall<lockWorld<which>>},
+    {ImageCodecUnlockBitsSelector, receiveCall<unlockWorld<which>>},
+    {ImageCodecChangeLastFrameDataPtrHACKSelector, receiveCall<moveLastFrame<which>>},
     {ImageCodecFlushSelector, receiveCall<flush<which>>},
     {ImageCodecFlushFrameSelector, receiveCall<flushFrame<which>>},
     {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAt<which>>},

@@ -15,6 +15,8 @@ struct Converter {
   int drawn = 0;
   bool makesWorlds = false;                    // for those who write what it reads
   int worlds = 0;                              // that it has made, and that are left
+  int locks = 0;                               // of their pixels
+  const void* movedTo = nullptr;               // where the last frame is, if it was told
   bool showsOverlay = false;                   // its pictures lie over the window: nothing is drawn
   std::vector<CodecDecompressParams> waiting;  // frames that the test completes
   CodecDecompressParams last;

@@ -2,6 +2,7 @@
 
 #include "halves.h"
 #include "host/clock.h"
+#include "imagesequence/codec_conditions.h"
 #include "movie/owned_rgn.h"
 
 namespace {
@@ -65,6 +66,9 @@ TEST(Decompression, AsksTheCodecAgainOnlyAfterChanges) {
   EXPECT_EQ(codec.asked, asked);
   EXPECT_EQ(codec.last.conditionFlags & codecConditionAllNew, 0u);
   EXPECT_EQ(codec.last.frameNumber, 1);
+  SetDSequenceAccuracy(sequence, 0x100);
+  sequence.draw(green, blue);
+  EXPECT_EQ(codec.last.conditionFlags & codecConditionAllNew, +codecConditionNewAccuracy);
   const MatrixRecord matrix = placed(image, twice);
   SetDSequenceMatrix(sequence, &matrix);
   sequence.draw(green, blue);
@@ -76,6 +80,25 @@ TEST(Decompression, AsksTheCodecAgainOnlyAfterChanges) {
   sequence.draw(red, red);
   EXPECT_EQ(canvas.at(59, 29), red);
   EXPECT_EQ(canvas.at(21, 11), green);
+}
+
+// The client then draws it at once.
+TEST(Decompression, ForgetsNoChangeWhenAFrameIsRefused) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  const OwnedRgn left(NewRgn()), right(NewRgn());
+  SetRectRgn(left.get(), 0, 0, 10, 10);
+  SetRectRgn(right.get(), 10, 0, 20, 10);
+  Sequence sequence(description, canvas.world, nullptr, left.get());
+  ASSERT_EQ(sequence.draw(red, red), noErr);
+  SetDSequenceMask(sequence, right.get());
+  const ICMFrameTimeRecord later{.value = 1, .scale = 1, .base = NewTimeBase(), .recordSize = sizeof later};
+  EXPECT_EQ(sequence.draw(blue, blue, 0, nullptr, &later), frameNotScheduled);
+  ASSERT_EQ(sequence.draw(blue, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  EXPECT_EQ(canvas.at(15, 5), blue);
+  DisposeTimeBase(later.base);
 }
 
 TEST(Decompression, ShowsAFrameLater) {
@@ -90,6 +113,12 @@ TEST(Decompression, ShowsAFrameLater) {
   EXPECT_EQ(canvas.at(5, 5), red);
   ASSERT_EQ(sequence.draw(green, blue), noErr);
   EXPECT_EQ(canvas.at(5, 5), green);
+  // What was kept has the colours for another gamma.
+  ASSERT_EQ(sequence.draw(red, blue, frameUpdatesNoScreen), noErr);
+  KMSetPixMapHandleRequestedGammaLevel(GetPortPixMap(canvas.world), 0x10000);
+  EXPECT_EQ(sequence.draw(red, blue, frameOnlyUpdatesScreen), cannotShowAgain);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 5), red);
 }
 
 TEST(Decompression, GoesOnWithAnotherCodecAfterAStrangeError) {

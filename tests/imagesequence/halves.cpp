@@ -1,8 +1,10 @@
 #include "halves.h"
 
 #include <array>
+#include <cstring>
 
 #include "host/clock.h"
+#include "imagesequence/codec_conditions.h"
 
 namespace {
 
@@ -67,6 +69,10 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
     }
   }
   if (!parameters->time && !codec.isForGraphics) paint(*parameters, codec.swapsBelow);
+  if (codec.isTransparentAbove && parameters->conditionFlags & codecConditionOwnMask) {
+    const BitMap& drawn = *parameters->maskBits;
+    std::memset(drawn.baseAddr, 0, static_cast<std::size_t>(drawn.rowBytes * drawn.bounds.bottom / 2));
+  }
   return noErr;
 }
 

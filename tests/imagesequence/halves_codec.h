@@ -15,12 +15,13 @@ inline constexpr OSType invertedFormat = 'invt';
 
 struct HalvesCodec {
   CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
-  OSErr answer = noErr;         // of each frame
-  bool holdsFrames = false;     // the test completes them
-  double seconds = 0;           // that a frame takes, on a stopped clock
-  bool swapsBelow = false;      // the halves change places in the lower half of the image
-  bool writesInverted = false;  // and nothing else
-  bool isForGraphics = false;   // the test completes the frames with buffers of the graphics processor
+  OSErr answer = noErr;             // of each frame
+  bool holdsFrames = false;         // the test completes them
+  double seconds = 0;               // that a frame takes, on a stopped clock
+  bool swapsBelow = false;          // the halves change places in the lower half of the image
+  bool writesInverted = false;      // and nothing else
+  bool isForGraphics = false;       // the test completes the frames with buffers of the graphics processor
+  bool isTransparentAbove = false;  // in the upper half, when it is asked for that
   int asked = 0, drawn = 0, flushed = 0;
   std::vector<OSType> toldOfOutput;  // properties of the class 'avad'
   CodecDecompressParams last;        // what came with the last frame
