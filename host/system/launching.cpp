@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/auxv.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -23,7 +24,13 @@ OSErr start(const std::string& program, std::span<const std::string> arguments, 
   std::vector<char*> pointers{const_cast<char*>(program.c_str())};
   for (const std::string& each : arguments) pointers.push_back(const_cast<char*>(each.c_str()));
   pointers.push_back(nullptr);
-  const int error = posix_spawnp(process, program.c_str(), nullptr, nullptr, pointers.data(), environ);
+  // The environment is the user's, and says where programs are found. So what a program with special rights
+  // starts has only those of the user.
+  posix_spawnattr_t rights;
+  if (const int error = posix_spawnattr_init(&rights)) return errorFromErrno(error);
+  if (getauxval(AT_SECURE) != 0) posix_spawnattr_setflags(&rights, POSIX_SPAWN_RESETIDS);
+  const int error = posix_spawnp(process, program.c_str(), nullptr, &rights, pointers.data(), environ);
+  posix_spawnattr_destroy(&rights);
   return errorFromErrno(error);
 }
 
