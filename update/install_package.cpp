@@ -243,6 +243,13 @@ void open(KMInstallPackage* package) {
   if (error != noErr) note(package, KMInstallPackage::sizeArrived, error);
 }
 
+// A text whose end the server does not tell may have none, and the disk does.
+bool isTooLong(KMInstallPackage* package) {
+  std::int64_t available = 0;
+  return package->kind != 'url ' && !package->sizeIsKnown &&
+         DataHGetAvailableFileSize64(package->reader, &available) == noErr && available > longestText;
+}
+
 // As long as there is data, but not so long that the user waits.
 void transfer(KMInstallPackage* package) {
   constexpr std::uint64_t longest = 10'000'000;
@@ -252,6 +259,7 @@ void transfer(KMInstallPackage* package) {
       DataHTask(package->reader);
       if (ComponentInstance{package->writer}) DataHTask(package->writer);
     }
+    if (package->step == KMInstallPackage::nothing && isTooLong(package)) fail(package, memFullErr);
     if (package->step == KMInstallPackage::nothing) break;
     takeStep(package);
   } while (package->status == noErr && package->state == KMInstallPackage::transferring &&

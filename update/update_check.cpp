@@ -65,11 +65,12 @@ OSErr readAnswer(ComponentInstance handler, Handle* text) {
   constexpr std::int64_t longest = 16 << 20;
   std::int64_t size = 0, available = 0;
   DataHTask(handler);
-  auto error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
-  if (error == noErr) error = static_cast<OSErr>(DataHGetAvailableFileSize64(handler, &available));
+  auto error = static_cast<OSErr>(DataHGetAvailableFileSize64(handler, &available));
+  if (error == noErr && available > longest) error = memFullErr;  // it may have no end
+  if (error == noErr) error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
   if (error != noErr) return error;
-  if (available < size) return notEnoughDataYet;
   if (size > longest) return memFullErr;
+  if (available < size) return notEnoughDataYet;
   OwnedHandle made(QRMemNewHandle(static_cast<Size>(size)));
   if (!made) return memFullErr;
   error = static_cast<OSErr>(DataHGetData(handler, Handle{made}, 0, 0, static_cast<Size>(size)));

@@ -110,6 +110,11 @@ TEST_F(InstallPackage, ATextIsWhole) {
   server.answer("/long", {std::string((16 << 20) + 1, 'k'), "text/plain"});
   ASSERT_EQ(make("/long", &package), noErr);
   EXPECT_EQ(finish(package), memFullErr);
+  server.answer("/updates", {std::string(17 << 20, 'k'), "text/plain", 200, "", SIZE_MAX, true, false});
+  OwnedHandle name;
+  makeTextHandle("full", name.out());
+  ASSERT_EQ(KMInstallNewPackage('list', name, 0, package.out()), noErr);
+  EXPECT_EQ(finish(package), memFullErr) << "a text without an end";
   server.answer("/empty", {"", "text/plain"});
   ASSERT_EQ(make("/empty", &package), noErr);
   EXPECT_EQ(finish(package), noErr);
