@@ -72,6 +72,17 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   return noErr;
 }
 
+OSErr MediaData::setCopy(std::int16_t index, std::optional<std::int64_t> offset) {
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  found->copy = offset;
+  return noErr;
+}
+std::optional<std::int64_t> MediaData::copy(std::int16_t index) const {
+  const Place* found = place(index);
+  return found ? found->copy : std::nullopt;
+}
+
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;

@@ -1,6 +1,7 @@
 // The data of a media: its data references, and the data handlers that read and write behind them.
 #pragma once
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,10 @@ class MediaData {
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   bool allWereResolved() const;
 
+  // Where the data is in the file in which the movie is being stored, while it is only copied there.
+  OSErr setCopy(std::int16_t index, std::optional<std::int64_t> offset);
+  std::optional<std::int64_t> copy(std::int16_t index) const;
+
   // Files that are there stay the media's, also when they are renamed before anything is read.
   void holdFiles();
 
@@ -44,6 +49,7 @@ class MediaData {
     std::uint32_t attributes = 0;
     OwnedInstance handler;
     bool isRead = false;
+    std::optional<std::int64_t> copy;
   };
   // Data that was not found, or that a policy refused, is left alone.
   OSErr usableHandler(std::int16_t index, ComponentInstance* instance);

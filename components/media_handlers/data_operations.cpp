@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/media_copies.h"
 
 namespace {
 
@@ -34,6 +35,12 @@ OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OST
 
 OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type, bool* same) {
   return handler->data().isSame(index, dataRef, type, same);
+}
+
+OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, const std::int64_t* second) {
+  if (what != mediaDataHasCopy) return noErr;  // the others are about pictures
+  return handler->data().setCopy(static_cast<std::int16_t>(value),
+                                 second ? std::optional(*second) : std::nullopt);
 }
 
 // --- Data handlers
@@ -124,6 +131,7 @@ constexpr ComponentOperation operations[] = {
     {MediaGetDataRefBlobSelector, receiveCall<getDataRef>},
     {MediaSetDataRefBlobSelector, receiveCall<setDataRef>},
     {MediaSetDataRefBlobAttributesSelector, receiveCall<setDataRefAttributes>},
+    {MediaSetPrivateInfoSelector, receiveCall<setPrivateInfo>},
     {MediaGetDataRefBlobCountSelector, receiveCall<getDataRefCount>},
     {MediaBeginEditsSelector, receiveCall<beginEdits>},
     {MediaEndEditsSelector, receiveCall<endEdits>},

@@ -161,7 +161,6 @@ constexpr ComponentOperation operations[] = {
     {MediaTrackInputMapChangedSelector, hear},
     {MediaReferencesChangedSelector, hear},
     {MediaSetSoundLocalizationSelector, hear},
-    {MediaSetPrivateInfoSelector, hear},
     {MediaCloneMediaSelector, receiveCall<cloneMedia>},
     {MediaGetGraphicsModeSelector, receiveCall<getGraphicsMode>},
     {MediaSetSoundBalanceSelector, receiveCall<setSoundBalance>},

@@ -52,8 +52,11 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         error = data.getCurrent(i, dataRef.out(), &type, &attributes);
         if (error) return;
         bool isOwnFile = attributes & dataRefIsSelfReference;
-        if (movie.dataRef) {
-          constexpr OSType usual = 'alis';
+        constexpr OSType usual = 'alis';
+        if (movie.dataRef && data.copy(i)) {
+          isOwnFile = true;
+          type = usual;
+        } else if (movie.dataRef) {
           data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
         }
         out.fullAtom(type, isOwnFile ? std::uint32_t{dataRefIsSelfReference} : 0u, [&] {
@@ -148,16 +151,28 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
   });
 }
 
-void putChunks(AtomBuilder& out, Samples& samples) {
+// What has a copy in the movie's file lies there.
+std::int64_t copyOf(const MediaData& data, KMSampleTable table, std::int32_t descriptionID) {
+  SampleDescriptionHandle description = nullptr;
+  if (KMSampleTableCopySampleDescription(table, descriptionID, nullptr, &description)) return 0;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  return data.copy(std::max<std::int16_t>((*description)->dataRefIndex, 1)).value_or(0);
+}
+
+void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
   const std::vector<Chunk>& chunks = samples.chunks();
   std::vector<ChunkRun> runs;
   std::vector<Big<std::int64_t>> offsets;
   bool isFar = false;
+  std::int32_t lastDescription = 0;
+  std::int64_t start = 0;
   for (const Chunk& chunk : chunks) {
+    if (chunk.description != lastDescription) start = copyOf(data, samples.table(), chunk.description);
+    lastDescription = chunk.description;
     const auto count = static_cast<std::uint32_t>(chunk.sampleCount);
     const auto description = static_cast<std::uint32_t>(chunk.description);
-    offsets.push_back(chunk.offset);
-    isFar |= chunk.offset > UINT32_MAX;
+    offsets.push_back(start + chunk.offset);
+    isFar |= offsets.back() > UINT32_MAX;
     if (runs.empty() || runs.back().samplesPerChunk != count || runs.back().description != description) {
       runs.push_back({static_cast<std::uint32_t>(offsets.size()), count, description});
     }
@@ -170,7 +185,7 @@ void putChunks(AtomBuilder& out, Samples& samples) {
   }
 }
 
-OSErr putSamples(AtomBuilder& out, Samples& samples) {
+OSErr putSamples(AtomBuilder& out, Samples& samples, const MediaData& data) {
   OSErr error = noErr;
   out.atom('stbl', [&] {
     error = putDescriptions(out, samples.table());
@@ -182,7 +197,7 @@ OSErr putSamples(AtomBuilder& out, Samples& samples) {
     const auto partial = numbersOf(samples, sampleIsPartialSync, true);
     if (!partial.empty()) out.listAtom('stps', partial);
     putSizes(out, samples);
-    putChunks(out, samples);
+    putChunks(out, samples, data);
   });
   return error;
 }
@@ -193,7 +208,7 @@ OSErr putMediaInfo(MediaHandler* handler, PublicMovieWriteState* state) {
   out.atom('minf', [&] {
     putSettings(out, *handler);
     error = putDataRefs(out, handler->data(), *state);
-    if (!error) error = putSamples(out, handler->samples());
+    if (!error) error = putSamples(out, handler->samples(), handler->data());
   });
   const auto size = static_cast<std::uint32_t>(out.bytes().size());
   if (!error) error = state->needRoom(state, size);

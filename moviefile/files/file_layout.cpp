@@ -94,6 +94,17 @@ OSErr repairEnd(MovieStorage& storage) {
   return closeLastAtom(storage, layout, layout.atoms.back().type);
 }
 
+OSErr closeEnd(MovieStorage& storage) {
+  FileLayout layout;
+  if (readLayout(storage, &layout) != noErr) return noErr;  // a file of another kind
+  if (layout.isCutOff) return storage.setSize(layout.end);
+  if (!layout.isLastOpen) return noErr;
+  const OSType last = layout.atoms.back().type;
+  if (layout.hasStrayBytes && last == 'moov') return eofErr;
+  storage.movieWasWritten();
+  return closeLastAtom(storage, layout, last == 'free' ? OSType{'mdat'} : last);
+}
+
 OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type) {
   const AtomHead head{static_cast<std::uint32_t>(size), type};
   return storage.write(start, &head, sizeof head);

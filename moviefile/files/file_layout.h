@@ -26,6 +26,9 @@ OSErr closeLastAtom(MovieStorage& storage, const FileLayout& layout, OSType type
 // Makes the end of the file one that something can follow, after a program that was interrupted there.
 OSErr repairEnd(MovieStorage& storage);
 
+// The same for an atom of its own: whatever is open there gets the size that it has.
+OSErr closeEnd(MovieStorage& storage);
+
 // A head of 8 bytes, or only its type.
 OSErr writeAtomHead(MovieStorage& storage, std::int64_t start, std::int64_t size, OSType type);
 OSErr writeAtomType(MovieStorage& storage, std::int64_t start, OSType type);

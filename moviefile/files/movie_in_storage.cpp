@@ -11,6 +11,7 @@
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/file_layout.h"
+#include "moviefile/files/media_copies.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
@@ -124,7 +125,13 @@ class Saving {
   // Nothing is written before the movie atom is there.
   OSErr begin(bool adds) {
     OSErr error = storage_.check(movie_);
-    if (error == noErr && !isLent_) error = makeMovieAtom(movie_, storage_, &atom_);
+    if (error == noErr && !isLent_) {
+      MediaCopies copies;
+      FSRef file;
+      bool isFile = false;
+      if (storage_.findFile(&file, &isFile) == noErr && isFile) error = copies.putInto(file, movie_);
+      if (error == noErr) error = makeMovieAtom(movie_, storage_, &atom_);
+    }
     if (error == noErr) error = readLayout(storage_, &layout_);
     if (error != noErr) return error;
     const bool isNew = adds && layout_.atoms.empty() && !layout_.isCutOff;

@@ -29,10 +29,10 @@ bool playsFromFormerFile(Movie movie, const FSRef& file) {
     for (std::int16_t index = 1; index <= count; ++index) {
       ComponentInstance handler = nullptr;
       FSRef used;
-      if (MediaGetDataHandler((*media)->handler, index, &handler) == noErr && findFileOf(handler, &used) &&
-          FSCompareFSRefs(&used, &file) == noErr && isReplaced(handler)) {
-        return true;
-      }
+      if (MediaGetDataHandler((*media)->handler, index, &handler) != noErr) continue;
+      // One that has no name any more may have lost it before the movie was opened.
+      const bool isElsewhere = findFileOf(handler, &used) && FSCompareFSRefs(&used, &file) != noErr;
+      if (!isElsewhere && isReplaced(handler)) return true;
     }
   }
   return false;

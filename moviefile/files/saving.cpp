@@ -3,12 +3,14 @@
 #include <utility>
 
 #include "foundation/aliases.h"
+#include "foundation/open_forks.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "moviefile/files/data_fork.h"
+#include "moviefile/files/media_copies.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_in_storage.h"
 #include "moviefile/files/open_files.h"
@@ -47,6 +49,14 @@ OSErr putIntoHandle(Movie movie, Handle dataRef, OSType type, Handle stored, boo
   return error;
 }
 
+OSErr putIntoResource(Movie movie, std::int16_t reference, Handle alias, Handle resource) {
+  MediaCopies copies;
+  FSRef file;
+  OSErr error = PiltFSRefFromOpenFile_priv(reference, &file);
+  if (error == noErr) error = copies.putInto(file, movie);
+  return error == noErr ? putIntoHandle(movie, alias, 'alis', resource, nullptr) : error;
+}
+
 std::int16_t freeResourceID() {
   std::int16_t id = 128;
   SetResLoad(false);
@@ -59,7 +69,7 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
   OwnedHandle alias, stored(QRMemNewHandle(0));
   OSErr error = PiltAliasFromOpenFile_priv(reference, alias.out());
-  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', stored, nullptr);
+  if (error == noErr) error = putIntoResource(movie, reference, alias, stored);
   if (error != noErr) return error;
   const CurrentResourceFile current;
   error = UseResFile(reference);
@@ -126,7 +136,7 @@ OSErr writeInto(Handle resource, Movie movie, std::int16_t reference, Handle ali
                 ConstStr255Param name) {
   FormerResource former(resource);
   OSErr error = former.error;
-  if (error == noErr) error = putIntoHandle(movie, alias, 'alis', resource, nullptr);
+  if (error == noErr) error = putIntoResource(movie, reference, alias, resource);
   if (error == noErr) error = copyToDataFork(movie, reference, resource);
   if (error == noErr && name) error = SetResInfo(resource, id, name);
   if (error == noErr) error = ChangedResource(resource);

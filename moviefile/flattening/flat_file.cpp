@@ -8,6 +8,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/movie_files.h"
 #include "moviefile/atoms/compressed_movie.h"
+#include "moviefile/files/file_layout.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/movie_files.h"
@@ -61,6 +62,7 @@ OSErr FlatFile::create(OSType creator, std::uint32_t creationFlags, Handle fileT
   Writing writing(handler_);
   HandlerStorage storage(handler_);
   error = writing.error();
+  if (error == noErr) error = closeEnd(storage);
   if (error == noErr) error = storage.getSize(&start_);
   if (error != noErr) return error;
   base_ = start_;

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "host/aliases.h"
+#include "kinemo/files.h"
 #include "kinemo/movie_files.h"
 #include "kinemo/opening.h"
 #include "kinemo/track_references.h"
@@ -99,6 +100,19 @@ TEST_F(Flattening, MakesAFileThatPlaysByItself) {
   EXPECT_EQ(start, 10);
   EXPECT_EQ(duration, 20);
   DisposeMovie(movie);
+}
+
+// The last atom of such a file goes on to its end, and would hold all that follows.
+TEST_F(Flattening, GoesOnBehindDataThatBelongsToNoMovieYet) {
+  std::int16_t fork = 0;
+  ASSERT_EQ(CreateMovieFile(&file_, 'test', 0, createMovieFileDontCreateResFile, &fork, nullptr), noErr);
+  Size count = 8;
+  ASSERT_EQ(DKAppend64(fork, &count, "recorded", nullptr), noErr);
+  ASSERT_EQ(CloseMovieFile(fork), noErr);
+  Movie flat = flatten(Film("rgb"), flattenAddMovieToDataFork);
+  ASSERT_NE(flat, nullptr) << GetMoviesError();
+  DisposeMovie(flat);
+  EXPECT_EQ(atoms(), "mdat wide mdat ftyp wide mdat moov");
 }
 
 TEST_F(Flattening, PutsTheMovieWhereItIsWanted) {

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/aliases.h"
+#include "host/resources.h"
 #include "kinemo/kinemo.h"
 #include "moviefile/flattening/flattening.h"
 #include "tests/editing/film.h"
@@ -245,6 +246,31 @@ TEST_F(SavedAgain, BeforeThereIsAnyData) {
   ASSERT_NE(movie, nullptr) << GetMoviesError();
   EXPECT_NE(GetTrackMedia(firstTrack(movie)), nullptr);
   DisposeMovie(movie);
+}
+
+// Such as that of a text file which was opened as a movie.
+TEST_F(SavedAgain, WithDataThatWasInMemory) {
+  for (const bool inResource : {false, true}) {
+    makeFilm("film.mov", "k");
+    {
+      const Film film("rgb");
+      std::int16_t fork = 0, id = 0;
+      const FSSpec file = specOf("film.mov");
+      if (inResource) {
+        FSpCreateResFile(&file, 'test', 'MooV', 0);
+        ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+        EXPECT_EQ(AddMovieResource(film, fork, &id, nullptr), noErr);
+        EXPECT_EQ(CloseMovieFile(fork), noErr);
+      } else {
+        EXPECT_EQ(save(film, "film.mov"), noErr);
+      }
+      EXPECT_EQ(seen(film), "rgb");
+    }
+    Movie movie = open("film.mov");
+    ASSERT_NE(movie, nullptr) << GetMoviesError();
+    EXPECT_EQ(seen(movie), "rgb");
+    DisposeMovie(movie);
+  }
 }
 
 TEST_F(SavedAgain, WithTheDescriptionsOfItsSamples) {
