@@ -277,7 +277,8 @@ class Opening {
     const ReadAhead readsAhead(handler_);
     ContentsLock reading;  // or another program could save while half of the movie is read
     FSRef file;
-    if (findFileOf(handler_, &file)) reading.takeForReading(file);
+    const bool isFile = findFileOf(handler_, &file);
+    if (isFile) reading.takeForReading(file);
     ArrivingStorage storage(handler_, !mayArriveLate());
     std::int64_t end = 0;
     if (const OSErr error = storage.getSize(&end)) return error;
@@ -304,8 +305,13 @@ class Opening {
     }
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     const StoragePlace place{handler_, found.atom.start, size};
-    return NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc, &place, dataRef_,
-                                    dataRefType_, options_);
+    const OSErr opened = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
+                                                  &place, dataRef_, dataRefType_, options_);
+    if (opened != noErr || !isFile || isInPlace() || !isReplaced(handler_)) return opened;
+    // The media may have found the data of the new file, which the movie is not about.
+    DisposeMovie_priv(*movie_);
+    *movie_ = nullptr;
+    return fnfErr;
   }
 
   // The file is of a related format, whose importers know more of it than the movie atom says.

@@ -133,9 +133,16 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
 
 }  // namespace
 
-OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
-                                              bool* changed, std::uint32_t* how,
-                                              const MovieCreationOptions* options) {
+namespace {
+
+// Another program may have put a new file in the place of the one that was read, before the media found their
+// data. Such a movie would play one file by the tables of the other, and be saved so.
+bool isMixed(Movie movie, std::int16_t reference, const FSRef& file, std::uint32_t flags) {
+  return movie && !(flags & newMovieInPlaceOfThis) && !IsOpenFileAt(reference, &file);
+}
+
+OSErr openDataForkOnce(Movie* movie, const FSRef* file, std::uint32_t flags, bool* changed,
+                       std::uint32_t* how, const MovieCreationOptions* options, bool* isAgain) {
   const OpenedMovie opened(movie, flags, options);
   *how = 0;
   if (const OSErr error = opened.check()) return error;
@@ -148,8 +155,25 @@ OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, s
   ContentsLock reading;  // or another program could save while half of the movie is read
   reading.takeForReading(*file);
   error = openAtoms(movie, fork, alias, flags, changed, how, options);
+  *isAgain = error == noErr && isMixed(*movie, fork, *file, flags);
   DKClose_priv(fork);
   return error;
+}
+
+}  // namespace
+
+OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, std::uint32_t flags,
+                                              bool* changed, std::uint32_t* how,
+                                              const MovieCreationOptions* options) {
+  constexpr int most = 20;
+  for (int tries = 1;; ++tries) {
+    bool isAgain = false;
+    const OSErr error = openDataForkOnce(movie, file, flags, changed, how, options, &isAgain);
+    if (!isAgain) return error;
+    DisposeMovie_priv(*movie);
+    *movie = nullptr;
+    if (tries == most) return fnfErr;
+  }
 }
 OSErr PrivateNewMovieFromDataFork_priv(Movie* movie, const FSSpec* file, std::uint32_t flags, bool* changed,
                                        std::uint32_t* how, const MovieCreationOptions* options) {
@@ -168,11 +192,18 @@ OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* i
   const bool isDataFork = GetOpenFileInfo(reference, nullptr, nullptr, &openFlags) == noErr &&
                           !(openFlags & openFileIsResourceFork);
   OwnedHandle alias;
-  error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  FSRef file;
+  error = PiltFSRefFromOpenFile_priv(reference, &file);
+  if (error == noErr) error = PiltAliasFromOpenFile_priv(reference, alias.out());
   if (error != noErr) return recorded(error);
   error = noMovieResource;
   if (!isDataFork && found != inDataFork) {
     error = openResource(opened, reference, &found, name, changed, alias, options);
+    if (error == noErr && isMixed(*movie, reference, file, flags)) {
+      DisposeMovie_priv(*movie);
+      *movie = nullptr;
+      error = fnfErr;
+    }
   }
   if (error == noMovieResource) error = openDataFork(movie, reference, &found, flags, changed, options);
   if (error == noErr) {

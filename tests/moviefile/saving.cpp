@@ -217,6 +217,30 @@ TEST(SavingOften, WritesNothingOverAMovieThatIsRead) {
   EXPECT_EQ(inNewProcess(look), "b1000 first");
 }
 
+// Never the tables of one with the data of the other, which would be saved like that.
+TEST(SavingOften, OpensTheFileBeforeOrAfterItIsReplaced) {
+  { const Library loadsPlugIns; }
+  inNewProcess([] {
+    create("short.mov", withoutResources, inData, 50);
+    create("long.mov", withoutResources, inData, 5000);
+    return std::to_string(change("long.mov", 5000, "second") + flatten("short.mov", film));
+  });
+  std::thread replaces([] {
+    inNewProcess([] {
+      for (int i = 0; i < 60; ++i) EXPECT_EQ(flatten(i % 2 ? "short.mov" : "long.mov", film), noErr);
+      return std::string();
+    });
+  });
+  inNewProcess([] {
+    for (int i = 0; i < 300; ++i) {
+      const std::string told = seenIn(film);  // nothing, when the file went while it was opened
+      EXPECT_TRUE(told.empty() || told == "f500 first" || told == "f500 first second") << told;
+    }
+    return std::string();
+  });
+  replaces.join();
+}
+
 // Each opens the film, records and saves. Who finds another one at work is told so, and tries again.
 TEST(SavingOften, LosesNothingToOtherPrograms) {
   { const Library loadsPlugIns; }
