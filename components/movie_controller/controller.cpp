@@ -76,6 +76,7 @@ OSErr close(Controller* controller, ComponentInstance) {
   controller->window = nullptr;
   controller->port = nullptr;
   controller->views = {};
+  controller->idleManager = nullptr;
   letGo(controller);
   return noErr;
 }
