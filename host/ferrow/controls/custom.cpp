@@ -100,6 +100,7 @@ OSErr CreateCustomControl(WindowRef window, const Rect* bounds, UXObjectClassRef
     UXViewRelease(view);
     return error;
   }
+  view->features |= get<std::uint32_t>(event, featuresParameter, unsignedType);
   const ControlRef made = finishControl(window, view, {*bounds});
   if (control) *control = made;
   return made ? OSErr{noErr} : memFullErr;

@@ -100,8 +100,11 @@ UXViewRef UXViewFindAt(WindowRef window, Point local, std::int16_t* part) {
 std::int16_t UXViewTrack(UXViewRef view, Point local, std::uint32_t modifiers) {
   if (!IsValidView(view)) return 0;
   const WindowRef window = UXViewGetWindow(view);
-  if (view->features & viewGetsFocusOnClick && window && window->focus != view) {
-    SetKeyboardFocus(window, view, focusNext);
+  // A view that wants the focus gets it by a click on what lies in it, too.
+  UXViewRef wanting = view;
+  while (wanting && !(wanting->features & viewGetsFocusOnClick)) wanting = wanting->superview;
+  if (wanting && window && window->focus != wanting) {
+    SetKeyboardFocus(window, wanting, focusNext);
     if (!IsValidView(view)) return 0;
   }
   Event event{controlTrack, GetCurrentEventTime()};
