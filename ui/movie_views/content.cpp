@@ -3,8 +3,10 @@
 #include <utility>
 
 #include "foundation/debug_keys.h"
+#include "host/accessibility.h"
 #include "host/grevel/notifications.h"
 #include "host/mirel/array.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controller_views.h"
@@ -62,22 +64,30 @@ OSErr tellThatPixelsMove(const UXMovieContentViewRecord& record) {
   return noErr;
 }
 
-constexpr std::uint32_t getNamedAttribute = 22, getActionNames = 41, performAction = 42;
-constexpr OSType actionNamesParameter = 'acns', actionNameParameter = 'acnm';
+OSErr describeAction(EventRef event, MRStringRef name) {
+  MRMutableStringRef description = nullptr;
+  const OSErr error =
+      GetEventParameter(event, actionDescriptionParameter, stringType, sizeof description, &description);
+  const Owned<MRStringRef> words(UXCopyAccessibilityActionDescription(name));
+  if (error != noErr || !description || !words) return eventNotHandledErr;
+  MRStringReplace(description, {0, MRStringGetLength(description)}, words);
+  return noErr;
+}
 
 OSErr answerAccessibility(const UXMovieContentViewRecord& record, EventRef event) {
-  const std::uint32_t kind = GetEventType(event).kind;
-  if (kind == getNamedAttribute) return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXImage"));
-  if (kind == getActionNames) {
+  const EventType type = GetEventType(event);
+  if (type == accessibleAttribute) return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXImage"));
+  if (type == accessibleActionNames) {
     MRMutableArrayRef names = nullptr;
     const OSErr error = GetEventParameter(event, actionNamesParameter, stringType, sizeof names, &names);
     if (error == noErr) MRArrayAppendValue(names, MRLiteral("AXPress"));
     return error;
   }
-  if (kind != performAction || !record.owner) return eventNotHandledErr;
   MRStringRef name = nullptr;
   GetEventParameter(event, actionNameParameter, stringType, sizeof name, &name);
-  if (!name || !MREqual(name, MRLiteral("AXPress"))) return eventNotHandledErr;
+  if (type == accessibleActionDescription) return describeAction(event, name);
+  if (type != accessibleActionPerformed || !record.owner || !name || !MREqual(name, MRLiteral("AXPress")))
+    return eventNotHandledErr;
   return playMovie(record.owner->controller, record.owner->movie(), true);
 }
 

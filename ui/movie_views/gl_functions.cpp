@@ -66,12 +66,3 @@ float scaleFactor() {
   }();
   return get ? get() : 1;
 }
-
-MRStringRef copyRoleDescription(MRStringRef role) {
-  static MRStringRef (*const copy)(MRStringRef, MRStringRef) = [] {
-    MRStringRef (*found)(MRStringRef, MRStringRef) = nullptr;
-    Functions(MRLiteral("velmar.Ferrow")).find("UXCopyAccessibilityRoleDescription", &found);
-    return found;
-  }();
-  return copy ? copy(role, nullptr) : nullptr;
-}

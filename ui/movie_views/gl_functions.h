@@ -10,5 +10,3 @@ const PVLFunctions& plainGL();
 
 // How many pixels of the screen a unit of the window has.
 float scaleFactor();
-// The words for a role of a view, a new reference; NULL when the host has none.
-MRStringRef copyRoleDescription(MRStringRef role);

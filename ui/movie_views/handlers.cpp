@@ -3,6 +3,7 @@
 #include <iterator>
 #include <utility>
 
+#include "host/accessibility.h"
 #include "host/grevel.h"
 #include "host/mirel/owned.h"
 #include "host/theme.h"
@@ -11,7 +12,6 @@
 #include "movie/activation.h"
 #include "ui/edit_commands.h"
 #include "ui/movie_views/content.h"
-#include "ui/movie_views/gl_functions.h"
 #include "ui/movie_views/movie.h"
 #include "ui/movie_views/settings.h"
 
@@ -131,8 +131,6 @@ OSErr takeKey(const UXMovieViewRecord& record, EventRef event) {
   return static_cast<OSErr>(MCHandleEvent(record.controller, eventRefType, key, 0));
 }
 
-constexpr std::uint32_t getNamedAttribute = 22;
-
 OSErr answerMovieView(UXMovieViewRecord& record, EventRef event) {
   const EventType type = GetEventType(event);
   if (type == controlDraw) return draw(record, event);
@@ -149,8 +147,7 @@ OSErr answerMovieView(UXMovieViewRecord& record, EventRef event) {
   if (type == textInput) return takeKey(record, event);
   if (type == processCommand || type == updateCommandStatus)
     return record.handleEditingCommands ? handleEditCommand(record.controller, event) : eventNotHandledErr;
-  if (type == EventType{accessibilityEvents, getNamedAttribute})
-    return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXGroup"));
+  if (type == accessibleAttribute) return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXGroup"));
   return eventNotHandledErr;
 }
 
@@ -180,8 +177,7 @@ OSErr answerControllerView(UXMovieControllerViewRecord& record, EventRef event) 
   if (type == controlGetFocusPart) return answerPart(event, 0);
   if (type == controlHitTest) return answerPart(event, kUXMovieViewPart);
   if (type == controlPartRegion) return UXMovieViewGetPartRegion(event, false);
-  if (type == EventType{accessibilityEvents, getNamedAttribute})
-    return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXGroup"));
+  if (type == accessibleAttribute) return UXMovieViewAccessibilityGetAttribute(event, MRLiteral("AXGroup"));
   if (!record.owner) return eventNotHandledErr;
   if (type == controlDraw) return drawBar(*record.owner, event);
   if (type == controlTrack) return UXMovieViewTrack(event, *record.owner, record.view, inControllerBar);
@@ -245,14 +241,13 @@ OSErr UXMovieViewTrack(EventRef event, UXMovieViewRecord& record, UXViewRef view
 }
 
 OSErr UXMovieViewAccessibilityGetAttribute(EventRef event, MRStringRef role) {
-  constexpr OSType attributeNameParameter = 'atnm', attributeValueParameter = 'atvl';
   MRStringRef name = nullptr;
   if (GetEventParameter(event, attributeNameParameter, stringType, sizeof name, &name) != noErr)
     return eventNotHandledErr;
   if (MREqual(name, MRLiteral("AXRole")))
     return SetEventParameter(event, attributeValueParameter, stringType, sizeof role, &role);
   if (!MREqual(name, MRLiteral("AXRoleDescription"))) return eventNotHandledErr;
-  const Owned<MRStringRef> description(copyRoleDescription(role));
+  const Owned<MRStringRef> description(UXCopyAccessibilityRoleDescription(role, nullptr));
   const MRStringRef words = description;
   if (!words) return eventNotHandledErr;
   return SetEventParameter(event, attributeValueParameter, stringType, sizeof words, &words);
