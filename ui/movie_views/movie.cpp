@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "host/grevel/closed_port.h"
 #include "host/grevel/geometry.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
@@ -17,6 +18,27 @@
 #include "ui/movie_views/settings.h"
 
 namespace {
+
+constinit UXMovieViewRecord* viewsWithMovies = nullptr;
+
+// A movie has one port and one place: it leaves the view that showed it.
+void takeFromOthers(UXMovieViewRecord& record, Movie movie) {
+  for (UXMovieViewRecord* each = viewsWithMovies; each; each = each->nextWithMovie) {
+    if (each->movie() != movie) continue;
+    if (std::exchange(each->ownsMovie, false)) record.ownsMovie = true;
+    const Kept hold(each);
+    UXMovieViewDisposeMovie(*each);
+    return;
+  }
+}
+
+// It plays on, but no longer draws over what is there now.
+void leaveWindow(Movie movie, WindowRef window) {
+  CGrafPtr port = nullptr;
+  GetMovieGWorld_priv(movie, &port, nullptr);
+  if (port && IsValidWindow(window) && port == GetWindowPort(window))
+    SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
+}
 
 void tellThatMovieIsThere(UXMovieViewRecord& record) {
   const EventRef event = CreateEvent(movieViewGotMovie, GetCurrentEventTime());
@@ -49,7 +71,9 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     if (const OSErr error = NewMovieFromProperties_priv(0, nullptr, 0, nullptr, &movie)) return error;
     record.ownsMovie = true;
   }
+  takeFromOthers(record, movie);
   record.lentMovie = LentHandle(reinterpret_cast<Handle>(movie));
+  record.nextWithMovie = std::exchange(viewsWithMovies, &record);
   OSErr error = KMAddMoviePropertyListener_priv(
       movie, 'visu', 'yuck', UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
   if (error != noErr) return error;
@@ -106,12 +130,22 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
   }
   const Movie movie = record.movie();
   record.lentMovie = {};
+  for (UXMovieViewRecord** each = &viewsWithMovies; *each; each = &(*each)->nextWithMovie) {
+    if (*each != &record) continue;
+    *each = std::exchange(record.nextWithMovie, nullptr);
+    break;
+  }
   if (movie) {
     KMRemoveMoviePropertyListener_priv(movie, 'visu', 'yuck',
                                        UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
     if (record.contentRecord && record.contentRecord->surface) SetMovieVisualContext_priv(movie, nullptr);
   }
-  if (std::exchange(record.ownsMovie, false) && movie) DisposeMovie_priv(movie);
+  if (!movie) return;
+  if (std::exchange(record.ownsMovie, false)) {
+    DisposeMovie_priv(movie);
+  } else {
+    leaveWindow(movie, record.window);
+  }
 }
 
 OSErr controllerResult(Word answer) {

@@ -25,7 +25,8 @@ struct UXMovieViewRecord : KeptRecord {
   ComponentInstance controller = nullptr;
   UXSize controllerBarSize{0, 16};
   LentHandle lentMovie;  // its client may dispose of it
-  Rect naturalBox{};     // at the origin
+  UXMovieViewRecord* nextWithMovie = nullptr;
+  Rect naturalBox{};  // at the origin
   bool ownsMovie = false;
   bool controllerVisible = true, locateTopLeft = true, editable = false, handleEditingCommands = false,
        keysEnabled = true, autoIdle = true;
