@@ -8,13 +8,17 @@
 
 namespace {
 
+// Any of the flags will do. Where nothing is selected yet, only the last one tells that all can be.
 constexpr struct {
   OSType command;
   std::uint32_t needed;
 } commands[] = {
-    {'undo', controllerCanUndo},  {'cut ', controllerCanCut},
-    {'copy', controllerCanCopy},  {'past', controllerCanPaste},
-    {'clea', controllerCanClear}, {'sall', controllerCanCut | controllerCanCopy | controllerCanClear},
+    {'undo', controllerCanUndo},
+    {'cut ', controllerCanCut},
+    {'copy', controllerCanCopy},
+    {'past', controllerCanPaste},
+    {'clea', controllerCanClear},
+    {'sall', controllerCanCut | controllerCanCopy | controllerCanClear | controllerCanEdit},
 };
 
 OSErr updateItem(ComponentInstance controller, const CommandRecord& command) {

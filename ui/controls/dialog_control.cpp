@@ -100,10 +100,12 @@ ControlPort::ControlPort(ControlRef control) : port_(GetWindowPort(GetControlOwn
   GetPortText(port_, &font_);
 }
 ControlPort::~ControlPort() {
-  SetPort(port_);
-  SetPortText(port_, &font_);
-  RGBForeColor(&foreground_);
-  RGBBackColor(&background_);
+  if (!IsPortClosed(port_)) {
+    SetPort(port_);
+    SetPortText(port_, &font_);
+    RGBForeColor(&foreground_);
+    RGBBackColor(&background_);
+  }
   SetGWorld(previous_, device_);
 }
 

@@ -42,6 +42,21 @@ class BusyControl {
   DialogControlData& data_;
 };
 
+// Keeps a control while it follows the mouse: its client hears of every step, and may dispose of it.
+class FollowingControl {
+ public:
+  explicit FollowingControl(ControlRef control) : control_(UXViewRetain(control)) {}
+  ~FollowingControl() { UXViewRelease(control_); }
+  FollowingControl(const FollowingControl&) = delete;
+  FollowingControl& operator=(const FollowingControl&) = delete;
+
+  bool isThere() const { return GetControlOwner(control_); }
+  bool goesOn() const { return isThere() && StillDown(); }
+
+ private:
+  const ControlRef control_;
+};
+
 // The control's window as the current port; port, colours and font are as before at the end.
 class ControlPort {
  public:

@@ -62,6 +62,7 @@ class Tracking {
   std::int64_t scaled(std::int64_t angle) const { return data_.isFixed ? angle << 16 : angle; }
 
   const ControlRef control_;
+  const FollowingControl following_{control_};
   const DialogControlData& data_;
   const std::int32_t start_;
   Rect bounds_;
@@ -84,14 +85,14 @@ std::int16_t Tracking::run() {
   } else {
     step();
   }
-  selectLinkedItem(control_);
+  if (following_.isThere()) selectLinkedItem(control_);
   return isInDial ? +thumbPart : stepPart;
 }
 
 void Tracking::turn() {
   Rect slop = bounds_;
   InsetRect(&slop, -50, -50);
-  for (; StillDown(); Delay(1)) {
+  for (; following_.goesOn(); Delay(1)) {
     Point where;
     GetMouse(&where);
     const std::uint16_t keys = kmGetModKeys();
@@ -115,7 +116,7 @@ void Tracking::turn() {
 void Tracking::step() {
   const std::int64_t turn = turnOf(data_);
   StepTimer timer;
-  for (; StillDown(); Delay(1)) {
+  for (; following_.goesOn(); Delay(1)) {
     if (!timer.isDue(kmGetModKeys() & kmControlKey ? 0 : 1)) continue;
     Point where;
     GetMouse(&where);

@@ -86,8 +86,10 @@ std::int16_t hitPart(const SliderCall& slider, Point where) {
   Rect thumb = slider.thumb(GetExtendedControlValue(slider.control));
   thumb.left = asPlace(thumb.left - 2);
   thumb.right = asPlace(thumb.right + 2);
-  if (PtInRect(where, &thumb)) return thumbPart;
   const bool hasTicks = slider.data->tickCount > 1;
+  if (slider.data->isUpsideDown && hasTicks && slider.data->hasTickLabels)
+    OffsetRect(&thumb, 0, asPlace(std::max(track.bottom - track.top - labelsBelowTrack, 0)));
+  if (PtInRect(where, &thumb)) return thumbPart;
   Rect ticks{asPlace(track.top + 12), track.left, track.bottom, track.right};
   if (slider.data->isUpsideDown) {
     ticks.top = track.top;
@@ -118,8 +120,8 @@ std::int32_t valueAt(const SliderCall& slider, int h, std::int32_t tickCount) {
 
 class Tracking {
  public:
-  Tracking(SliderCall& slider, std::int16_t variation)
-      : slider_(slider), variation_(variation), slop_(grown(slider.track, 10)) {}
+  Tracking(SliderCall& slider, const FollowingControl& following, std::int16_t variation)
+      : slider_(slider), following_(following), variation_(variation), slop_(grown(slider.track, 10)) {}
 
   void drag(bool snaps);
   void page(bool goesRight);
@@ -132,7 +134,7 @@ class Tracking {
   }
   void set(std::int32_t value) {
     ChangeControlValue(slider_.control, value, true, false);
-    callAction();
+    if (following_.isThere()) callAction();
   }
   void callAction() const {
     const ControlActionProcedure action = GetControlAction(slider_.control);
@@ -143,6 +145,7 @@ class Tracking {
   bool step(bool goesRight);
 
   SliderCall& slider_;
+  const FollowingControl& following_;
   const std::int16_t variation_;
   const Rect slop_;
 };
@@ -155,16 +158,17 @@ void Tracking::drag(bool snaps) {
   const Rect thumb = slider_.thumb(start);
   if (PtInRect(pressed, &thumb) && !(kmGetModKeys() & kmOptionKey)) {
     for (Point where = pressed; PtInRect(where, &thumb); where = mouse()) {
-      if (!StillDown()) return;
+      if (!following_.goesOn()) return;
       Delay(1);
     }
   }
   bool isFirst = true;
-  for (std::int32_t last = start; StillDown(); Delay(1)) {
+  for (std::int32_t last = start; following_.goesOn(); Delay(1)) {
     const Point where = mouse();
     std::int32_t value = start;
     if (kmGetModKeys() & kmControlKey) {
-      value = static_cast<std::int32_t>(start + (std::int64_t{where.h} - pressed.h) * slider_.data->step);
+      const std::int64_t moved = start + (std::int64_t{where.h} - pressed.h) * slider_.data->step;
+      value = static_cast<std::int32_t>(std::clamp<std::int64_t>(moved, INT32_MIN, INT32_MAX));
     } else if (PtInRect(where, &slop_)) {
       value = isReset() ? slider_.data->resetValue
                         : valueAt(slider_, where.h, snaps ? slider_.data->drawnTickCount : 0);
@@ -195,7 +199,7 @@ bool Tracking::step(bool goesRight) {
 
 void Tracking::page(bool goesRight) {
   StepTimer timer;
-  for (; StillDown(); Delay(1)) {
+  for (; following_.goesOn(); Delay(1)) {
     const Point where = mouse();
     if (!PtInRect(where, &slop_)) {
       timer.restart();
@@ -211,16 +215,18 @@ void Tracking::page(bool goesRight) {
 
 std::int32_t track(SliderCall& slider, std::int16_t variation) {
   const auto part = static_cast<std::int16_t>(slider.data->hitPart);
+  const FollowingControl following(slider.control);
   selectLinkedItem(slider.control);
-  Tracking tracking(slider, variation);
+  Tracking tracking(slider, following, variation);
   if (part == thumbPart || part == tickArea) {
     tracking.drag(slider.data->thumbSnaps || (part == tickArea && slider.data->clicksSnap));
   } else if (part != 0) {
     tracking.page(part == rightOfThumb);
   }
+  if (!following.isThere()) return part;
   Delay(10);
   ChangeControlValue(slider.control, GetExtendedControlValue(slider.control), false, true);
-  selectLinkedItem(slider.control);
+  if (following.isThere()) selectLinkedItem(slider.control);
   return part;
 }
 

@@ -25,6 +25,9 @@ struct SliderCall {
   void useFont(std::int16_t font, std::int16_t size, std::uint8_t face) const;
 };
 
+// Where the labels begin, below track and ticks. Upside down they come first.
+inline constexpr int labelsBelowTrack = 23;
+
 void drawSlider(const SliderCall& slider, bool showBalloon);
 // The outline of the balloon under the thumb. Draws nothing.
 void makeBalloon(const SliderCall& slider, RgnHandle region);

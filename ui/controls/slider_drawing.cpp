@@ -201,7 +201,7 @@ void show(const SliderCall& slider, GWorldPtr world) {
     return;
   }
   const bool hasTicks = slider.data->tickCount > 1, hasLabels = hasTicks && slider.data->hasTickLabels;
-  const std::int16_t labelsTop = asPlace(std::min<int>(track.top + 22, track.bottom));
+  const std::int16_t labelsTop = asPlace(std::min<int>(track.top + labelsBelowTrack, track.bottom));
   int top = track.top;
   if (hasLabels) {
     const std::int16_t height = asPlace(track.bottom - labelsTop);
@@ -209,8 +209,7 @@ void show(const SliderCall& slider, GWorldPtr world) {
          {track.top, track.left, asPlace(track.top + height), track.right});
     top += height;
   }
-  const std::int16_t bottom = asPlace(std::min<int>(track.top + (hasTicks ? 21 : 16), track.bottom));
-  copyUpsideDown(world, window, {track.top, track.left, bottom, track.right}, top);
+  copyUpsideDown(world, window, {track.top, track.left, labelsTop, track.right}, top);
 }
 
 void drawParts(const SliderCall& slider, bool showBalloon) {
@@ -264,7 +263,9 @@ void drawSlider(const SliderCall& slider, bool showBalloon) {
   GetControlTitle(slider.control, title);
   if (title[0]) {
     slider.useTitleFont();
-    MoveTo(slider.bounds.left, track.bottom);
+    FontMetrics font;
+    GetFontMetrics(&font);
+    MoveTo(slider.bounds.left, asPlace(track.top + 11 + font.ascent / 2));  // beside the track
     DrawText(title, 1, title[0]);
   }
   const GWorldPtr world = offscreenOf(slider);

@@ -26,7 +26,7 @@ struct Track {
            last() > first();
   }
   int thumbLength() const {
-    if (info.kind != themeScrollBar) return 11;
+    if (info.kind != themeScrollBar) return 17;
     const int room = last() - first();
     if (info.viewSize <= 0) return std::min(room, breadth());
     const std::int64_t share = std::int64_t{room} * info.viewSize / (range() + info.viewSize);
