@@ -110,6 +110,23 @@ TEST_F(DialogControls, SlidersFollowTheMouseAndTellAboutIt) {
   EXPECT_EQ(GetControlValue(control), value);
 }
 
+TEST_F(DialogControls, MayGoWhileTheyAreMoved) {
+  for (const std::int16_t kind : {sliderKind, knobKind}) {
+    for (const Point from : {Point{30, 30}, Point{40, 100}}) {
+      make(kind, {10, 10, 54, 210}, 0, 0, 100).changed = [](ControlRef control, Word) {
+        DisposeControl(control);
+      };
+      drag(from, {50, 120});
+      EXPECT_FALSE(IsValidView(control));
+    }
+  }
+  DialogControlData& data = make(sliderKind, {10, 10, 54, 210}, 0, 0, 100);
+  data.changedRefCon = dialog;
+  data.changed = [](ControlRef, Word dialog) { DisposeDialog(dialog.to<DialogRef>()); };
+  drag({20, 100}, {20, 120});
+  EXPECT_FALSE(IsValidView(control));
+}
+
 TEST_F(DialogControls, DrawWithoutARange) {
   for (const std::int16_t kind : {sliderKind, knobKind}) {
     make(kind, {10, 10, 54, 210}, 5, 5, 5);

@@ -84,6 +84,19 @@ TEST_F(ErrorDialogs, ShowOneErrorOrSeveral) {
 TEST_F(ErrorDialogs, HaveTheButtonsThatAreWanted) {
   add(-43);
   ASSERT_EQ(open(false, true), noErr);
+  // It can be moved by its title bar.
+  Rect before{}, after{}, bar{};
+  GetWindowBounds(FrontWindow(), contentRegion, &before);
+  GetWindowBounds(FrontWindow(), titleBarRegion, &bar);
+  const auto at = [](int v, int h) {
+    return Point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+  };
+  user.moveMouse(at(bar.top + 4, bar.left + 60)).pressButton();
+  user.at(0.1).moveMouse(at(bar.top + 34, bar.left + 80)).at(0.2).releaseButton();
+  EXPECT_EQ(answer(), 0);
+  GetWindowBounds(FrontWindow(), contentRegion, &after);
+  EXPECT_EQ(after.top, before.top + 30);
+  EXPECT_EQ(after.left, before.left + 20);
   ControlRef ok = nullptr;
   Str255 title{};
   GetDialogItemAsControl(GetDialogFromWindow(FrontWindow()), 1, &ok);

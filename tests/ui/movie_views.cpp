@@ -8,12 +8,15 @@
 #include <functional>
 #include <memory>
 
+#include "host/accessibility.h"
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/kept.h"
 #include "host/menus.h"
 #include "host/mirel/bundle.h"
+#include "host/mirel/owned.h"
+#include "host/text.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/kinemo.h"
 #include "tests/movie/video.h"
@@ -75,6 +78,8 @@ class MovieViews : public testing::Test {
   std::unique_ptr<MemoryTrack> track;
 };
 
+using MovieViewThreads = MovieViews;
+
 constexpr Point playButton{148, 105};
 
 }  // namespace
@@ -92,11 +97,12 @@ TEST_F(MovieViews, PlayInAWindowAndFollowTheUser) {
   EXPECT_EQ(colorAt(50, 20), 'g') << "nobody but the view serves it";
   EXPECT_EQ(UXMovieViewPause(view), noErr);
   EXPECT_EQ(GetMovieRate(movie), 0);
-  SetKeyboardFocus(window, view, kUXMovieViewPart);
+  click({120, 150});
+  EXPECT_EQ(GetMovieRate(movie), 0);
   InputScript script;
   script.type(49, ' ');
   wait(0.1);
-  EXPECT_NE(GetMovieRate(movie), 0);
+  EXPECT_NE(GetMovieRate(movie), 0) << "a click on the pictures gives it the keyboard";
 
   // It gives way to others, and a bar that is not shown leaves its place to the pictures.
   const UXRect half{{50, 0}, 50, 56};
@@ -151,7 +157,21 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
     return error;
   };
   const TimeValue whole = GetMovieDuration(movie);
+  const MenuRef menu = NewMenu(1, ConstStr255Param("\4Edit"));
+  AppendMenu(menu, ConstStr255Param("\16Cut;Select All"));
+  const auto isEnabled = [&](std::uint16_t item, OSType code) {
+    const EventRef event = CreateEvent(updateCommandStatus, GetCurrentEventTime());
+    const CommandRecord record{commandFromMenu, code, menu, item};
+    SetEventParameter(event, directObject, commandType, sizeof record, &record);
+    EXPECT_EQ(SendEventToEventTargetOnly(event, GetControlEventTarget(view)), noErr);
+    ReleaseEvent(event);
+    return IsMenuItemEnabled(menu, item);
+  };
+  EXPECT_FALSE(isEnabled(1, 'cut '));
+  EXPECT_TRUE(isEnabled(2, 'sall'));
   EXPECT_EQ(command('sall'), noErr);
+  EXPECT_TRUE(isEnabled(1, 'cut '));
+  DisposeMenu(menu);
   EXPECT_EQ(command('copy'), noErr);
   EXPECT_EQ(command('cut '), noErr);
   EXPECT_EQ(GetMovieDuration(movie), 0);
@@ -160,44 +180,108 @@ TEST_F(MovieViews, EditWithTheCommandsOfMenus) {
   EXPECT_EQ(command('find'), eventNotHandledErr);
 }
 
-TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
-  // What goes, while the movie plays.
-  const std::function<void(UXViewRef)> ends[] = {
-      [&](UXViewRef) { DisposeMovie(std::exchange(movie, nullptr)); },
-      [&](UXViewRef view) { UXViewRemoveFromSuperview(view); },
-      [&](UXViewRef) { DisposeWindow(std::exchange(window, nullptr)); },
-      [&](UXViewRef) { ExitMovies(), EnterMovies(), movie = nullptr; },
-  };
-  for (const auto& end : ends) {
-    const UXViewRef view = makeView();
-    UXMovieViewPlay(view);
-    wait(0.2);
-    end(view);
-    wait(0.2);
-    if (IsValidView(view)) {
-      EXPECT_EQ(UXMovieViewGetMovie(view), nullptr);
-      EXPECT_EQ(UXMovieViewSetMovie(view, nullptr), noErr) << "it is still good";
-      wait(0.1);
-    }
-    TearDown();
-    SetUp();
-  }
-  // The same from the inside: in a callback of the movie's controller.
+TEST_F(MovieViews, ShowAMovieInOnePlace) {
   const UXViewRef view = makeView();
-  ControllerNotification notification{
-      0,
-      [](Word, Word action, Word, Word, Word, Word window) -> ComponentResult {
-        if (action.to<std::int16_t>() == controllerIdle) DisposeWindow(window.to<WindowRef>());
-        return 0;
-      },
-      window, ControllerNotification::after};
-  MCDoAction(UXMovieViewGetMovieController(view), controllerAddNotification, &notification);
+  UXMovieViewPlay(view);
   wait(0.2);
-  EXPECT_FALSE(IsValidView(view));
-  window = nullptr;
+  const Movie other = NewMovie(newMovieActive);
+  const MemoryTrack still(other, 'vide', {0, 0, 40, 100});
+  still.add(std::vector<RGBColor>(100, black), GetMovieTimeScale(other));
+  EXPECT_EQ(UXMovieViewSetMovie(view, other), noErr);
+  wait(1);
+  EXPECT_EQ(colorAt(50, 20), 'k') << "the old movie plays on, but not here";
+
+  const UXViewRef next = makeView();
+  EXPECT_EQ(UXMovieViewSetMovie(next, other), noErr);
+  EXPECT_EQ(UXMovieViewGetMovie(view), nullptr);
+  UXViewRemoveFromSuperview(view);
+  EXPECT_TRUE(GetMovieActive(other)) << "its old view takes nothing away";
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 20), 'k');
+  UXViewRemoveFromSuperview(next);
+  DisposeMovie(other);
 }
 
-TEST_F(MovieViews, ShowTheirPicturesOnASurfaceOfTheGraphicsProcessor) {
+TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {
+  UXViewRef shown = nullptr;
+  const std::function<void()> ends[] = {
+      [&] { DisposeMovie(std::exchange(movie, nullptr)); },
+      [&] { UXViewRemoveFromSuperview(shown); },
+      [&] { DisposeWindow(std::exchange(window, nullptr)); },
+      [&] { ExitMovies(), EnterMovies(), movie = nullptr; },
+  };
+  // From outside, and in a callback of the movie's controller before and after it does something.
+  constexpr std::uint32_t moments[] = {0, ControllerNotification::before, ControllerNotification::after};
+  for (const bool isControl : {false, true}) {
+    for (const auto& first : ends) {
+      for (const auto& second : ends) {
+        for (const std::uint32_t moment : moments) {
+          if (isControl) {
+            ASSERT_EQ(CreateMovieControl(window, nullptr, movie, movieControlTakesKeys, &shown), noErr);
+          } else {
+            shown = makeView();
+          }
+          ComponentInstance controller = nullptr;
+          GetControlData(shown, 0, 'mc  ', sizeof controller, &controller, nullptr);
+          MCDoAction(controller, controllerPlay, 0x10000);
+          wait(0.1);
+          std::function<void()> end = [&] { first(), second(); };
+          ControllerNotification notification{
+              0,
+              [](Word, Word action, Word, Word, Word, Word end) -> ComponentResult {
+                const auto run = action.to<std::int16_t>() == controllerIdle
+                                     ? std::exchange(*end.to<std::function<void()>*>(), nullptr)
+                                     : nullptr;
+                if (run) run();
+                return 0;
+              },
+              &end, moment};
+          if (moment) {
+            MCDoAction(controller, controllerAddNotification, &notification);
+          } else {
+            end();
+          }
+          wait(0.2);
+          if (!isControl && IsValidView(shown)) {
+            EXPECT_EQ(UXMovieViewGetMovie(shown), nullptr);
+            EXPECT_EQ(UXMovieViewSetMovie(shown, nullptr), noErr) << "it is still good";
+            wait(0.1);
+          }
+          TearDown();
+          SetUp();
+        }
+      }
+    }
+  }
+}
+
+TEST_F(MovieViews, SayWhatTheyAre) {
+  const UXViewRef view = makeView(), pictures = UXViewGetNextView(UXViewGetFirstSubview(view));
+  const auto ask = [&](EventType type, OSType nameParameter, MRStringRef name, OSType answerParameter,
+                       MRStringRef answer) {
+    const EventRef event = CreateEvent(type, GetCurrentEventTime());
+    SetEventParameter(event, nameParameter, stringType, sizeof name, &name);
+    SetEventParameter(event, answerParameter, stringType, sizeof answer, &answer);
+    EXPECT_EQ(SendEventToEventTargetOnly(event, GetControlEventTarget(pictures)), noErr);
+    GetEventParameter(event, answerParameter, stringType, sizeof answer, &answer);
+    char text[40] = "";
+    MRStringGetCString(answer, text, sizeof text, encodingASCII);
+    ReleaseEvent(event);
+    return std::string(text);
+  };
+  EXPECT_EQ(
+      ask(accessibleAttribute, attributeNameParameter, MRLiteral("AXRole"), attributeValueParameter, nullptr),
+      "AXImage");
+  const Owned<MRMutableStringRef> words(MRStringCreateMutable(nullptr, 0));
+  EXPECT_EQ(ask(accessibleActionDescription, actionNameParameter, MRLiteral("AXPress"),
+                actionDescriptionParameter, words),
+            "press");
+  ask(accessibleActionPerformed, actionNameParameter, MRLiteral("AXPress"), 'none', MRLiteral(""));
+  EXPECT_NE(GetMovieRate(movie), 0);
+}
+
+// The display link has a thread of its own.
+TEST_F(MovieViewThreads, ShowPicturesOnASurfaceOfTheGraphicsProcessor) {
   const std::filesystem::path bundle =
       scratchFolder() / "halden/System/Library/Frameworks/Graphics.framework";
   std::filesystem::create_directories(bundle);
@@ -214,7 +298,6 @@ TEST_F(MovieViews, ShowTheirPicturesOnASurfaceOfTheGraphicsProcessor) {
   EXPECT_EQ(std::vector(graphics.place, graphics.place + 4), (std::vector{0, 16, 100, 40}));
   MCDoAction(UXMovieViewGetMovieController(view), controllerSetLooping, true);
   UXMovieViewPlay(view);
-  // The display link has a thread of its own.
   for (int i = 0; i < 4000 && graphics.pictures == 0; ++i) {
     wait(0.02);
     KMMLYieldCPUTime(5);
@@ -254,6 +337,20 @@ TEST_F(MovieViews, ControlsDoTheSame) {
   GetControlBounds(control, &bounds);
   EXPECT_EQ(bounds, smaller);
 
+  // The keys go to the one that was clicked last.
+  const Movie other = NewMovie(newMovieActive);
+  const Rect below{60, 0, 60, 0};
+  ControlRef second = nullptr;
+  ASSERT_EQ(CreateMovieControl(window, &below, other, movieControlTakesKeys, &second), noErr);
+  MCDoAction(controller, controllerPlay, 0);
+  click({120, 150});
+  InputScript script;
+  script.type(49, ' ');
+  wait(0.1);
+  EXPECT_NE(GetMovieRate(movie), 0);
+
   DisposeControl(control);
   EXPECT_FALSE(isOpenInstance(controller)) << "it went with the control";
+  DisposeControl(second);
+  DisposeMovie(other);
 }

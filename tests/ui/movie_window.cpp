@@ -1,0 +1,52 @@
+// The example program with a movie in a window, as somebody uses it.
+#include <gtest/gtest.h>
+
+#include "host/clock.h"
+#include "host/events.h"
+#include "host/files.h"
+#include "host/grevel.h"
+#include "tests/movie/video.h"
+#include "tests/support/host_folder.h"
+
+int runMovieWindow(int count, char** arguments);
+
+TEST(MovieWindow, PlaysUntilItIsClosed) {
+  const std::string path = (scratchFolder() / "film.mov").string();
+  {
+    EnterMovies();
+    const Movie movie = NewMovie(newMovieActive);
+    const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
+    for (const RGBColor& color : {red, green})
+      track.add(std::vector<RGBColor>(100, color), GetMovieTimeScale(movie));
+    FSSpec file;
+    NativePathNameToFSSpec(path.c_str(), &file);
+    DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, 0));
+    DisposeMovie(movie);
+    ExitMovies();
+  }
+  const StoppedClock clock;
+  static std::string seen;
+  // A click on the movie gives it the keyboard, and the space bar plays it.
+  constexpr Point middle{384, 512};
+  static InputScript user;
+  user.moveMouse(middle).at(0.2).pressButton().at(0.3).releaseButton().at(0.4).type(49, ' ');
+  const auto look = [](EventLoopTimerRef, void*) {
+    const WindowRef window = FrontWindow();
+    seen += screen(GetWindowPort(window), 1, 1);
+    if (seen.size() < 4) return;
+    Rect box{};
+    GetWindowBounds(window, closeBoxRegion, &box);
+    const Point inBox{static_cast<std::int16_t>(box.top + 2), static_cast<std::int16_t>(box.left + 2)};
+    user.moveMouse(inBox).pressButton().at(0.1).releaseButton();
+  };
+  EventLoopTimerRef timer = nullptr;
+  InstallEventLoopTimer(GetMainEventLoop(), 0.3, 1.5, look, nullptr, &timer);
+  std::string name = "movie_window", file = path;
+  char* arguments[] = {name.data(), file.data(), nullptr};
+  EXPECT_EQ(runMovieWindow(2, arguments), 0);
+  RemoveEventLoopTimer(timer);
+  EXPECT_EQ(seen, "r\ng\n");
+  file += "missing";
+  arguments[1] = file.data();
+  EXPECT_EQ(runMovieWindow(2, arguments), 1);
+}
