@@ -63,7 +63,9 @@ void readChannel(const Form& form, const std::uint8_t* from, std::uint32_t count
   const bool swaps = form.swaps;
   if (form.isFloat && form.container == 8)
     return read([&](const auto* at) { return load<double>(at, swaps); });
-  if (form.isFloat) return read([&](const auto* at) { return load<float>(at, swaps); });
+  // The mix itself: nothing is to be converted.
+  if (form.isFloat && !swaps) return read([](const auto* at) { return load<float>(at, false); });
+  if (form.isFloat) return read([](const auto* at) { return load<float>(at, true); });
   // The number moves to the top of 32 bits; without a sign its middle is silence.
   const std::uint32_t shift = 32 - (form.isHigh ? 8 * form.container : form.bits);
   const std::uint32_t middle = form.isSigned ? 0 : 0x80000000;
@@ -93,7 +95,8 @@ void writeChannel(const Form& form, const float* from, std::uint32_t count, std:
   const bool swaps = form.swaps;
   if (form.isFloat && form.container == 8)
     return write([&](auto* at, float value) { save<double>(at, value, swaps); });
-  if (form.isFloat) return write([&](auto* at, float value) { save(at, value, swaps); });
+  if (form.isFloat && !swaps) return write([](auto* at, float value) { save(at, value, false); });
+  if (form.isFloat) return write([](auto* at, float value) { save(at, value, true); });
   const double full = std::ldexp(1.0, static_cast<int>(form.bits) - 1);
   const std::uint32_t shift = form.isHigh ? 8 * form.container - form.bits : 0;
   const std::uint32_t middle = form.isSigned ? 0 : 1u << (form.bits - 1);
