@@ -158,8 +158,8 @@ OSErr Image::decode(GWorldPtr world) const {
     const std::int64_t place = strips_[v / rowsInStrip_] + v % rowsInStrip_ * std::int64_t(row.size());
     if (const OSErr error = file_.read(place, row.data(), static_cast<std::int64_t>(row.size())))
       return error;
-    auto* to = reinterpret_cast<Big<std::uint32_t>*>(GetPixBaseAddr(pixels) +
-                                                     std::ptrdiff_t{v} * ((*pixels)->rowBytes & 0x3FFF));
+    auto* to = reinterpret_cast<Big<std::uint32_t>*>(
+        GetPixBaseAddr(pixels) + static_cast<std::ptrdiff_t>(v) * ((*pixels)->rowBytes & 0x3FFF));
     for (std::size_t h = 0; h < columns; ++h) to[h] = colorAt(row.data(), h);
   }
   return noErr;
