@@ -8,6 +8,7 @@
 #include "host/grevel/transfer.h"
 #include "host/grevel/worlds.h"
 #include "kinemo/errors.h"
+#include "kinemo/offscreen_worlds.h"
 #include "picture_file.h"
 
 namespace {
@@ -159,7 +160,7 @@ OSErr Image::decode(GWorldPtr world) const {
     if (const OSErr error = file_.read(place, row.data(), static_cast<std::int64_t>(row.size())))
       return error;
     auto* to = reinterpret_cast<Big<std::uint32_t>*>(
-        GetPixBaseAddr(pixels) + static_cast<std::ptrdiff_t>(v) * ((*pixels)->rowBytes & 0x3FFF));
+        GetPixBaseAddr(pixels) + static_cast<std::ptrdiff_t>(v) * KMGetPixMapHandleRowBytes(pixels));
     for (std::size_t h = 0; h < columns; ++h) to[h] = colorAt(row.data(), h);
   }
   return noErr;
