@@ -81,6 +81,41 @@ class Pixels {
   std::array<std::array<Likelihood, 256>, 4> trees_;
 };
 
+// The differences of version 1: bytes, with a count behind each 0.
+class ByteReader {
+ public:
+  explicit ByteReader(std::string_view bytes) : bytes_(bytes) {}
+
+  std::int8_t next() {
+    if (zeroes_ > 0) {
+      --zeroes_;
+      return 0;
+    }
+    if (next_ == bytes_.size()) return 0;
+    const auto difference = static_cast<std::int8_t>(bytes_[next_++]);
+    if (difference != 0) return difference;
+    isCutOff_ = next_ == bytes_.size();
+    if (!isCutOff_) zeroes_ = static_cast<std::uint8_t>(bytes_[next_++]);
+    return 0;
+  }
+  // Whether the bytes were those of just this picture.
+  bool isAtEnd() const { return next_ == bytes_.size() && zeroes_ == 0 && !isCutOff_; }
+
+ private:
+  std::string_view bytes_;
+  std::size_t next_ = 0;
+  std::uint8_t zeroes_ = 0;
+  bool isCutOff_ = false;
+};
+
+bool decodeBytes(std::string_view code, const Predictor& predict, int shift, Picture* picture) {
+  ByteReader reader(code);
+  for (std::size_t at = 0; at < picture->bytes.size(); ++at) {
+    picture->bytes[at] = apply(predict(at), reader.next(), shift);
+  }
+  return reader.isAtEnd();
+}
+
 }  // namespace
 
 void References::take(Picture picture, std::uint16_t kind) {
@@ -116,9 +151,10 @@ Picture encodePicture(const Picture& source, std::uint16_t kind, const Reference
   return result;
 }
 
-bool decodePicture(std::string_view code, std::uint16_t kind, const References& references, int shift,
-                   Picture* picture) {
+bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t kind,
+                   const References& references, int shift, Picture* picture) {
   const Predictor predict(kind, references, *picture);
+  if (version == oldestVersion) return decodeBytes(code, predict, shift, picture);
   BitReader reader(code);
   Pixels pixels(reader, picture->width);
   for (std::size_t at = 0; at < picture->bytes.size(); at += 4) {

@@ -17,7 +17,7 @@ struct FrameHead {
 };
 static_assert(sizeof(FrameHead) == 20);
 inline constexpr OSType frameMark = 'kFRM', codecType = 'kfrm';
-inline constexpr std::uint16_t formatVersion = 2;
+inline constexpr std::uint16_t formatVersion = 2, oldestVersion = 1;
 inline constexpr int mostShift = 7;
 
 struct Picture {
@@ -38,8 +38,8 @@ struct References {
 Picture encodePicture(const Picture& source, std::uint16_t kind, const References& references, int shift,
                       std::string* code);
 // False for damaged code.
-bool decodePicture(std::string_view code, std::uint16_t kind, const References& references, int shift,
-                   Picture* picture);
+bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t kind,
+                   const References& references, int shift, Picture* picture);
 // No code is longer.
 inline std::uint64_t longestCode(int width, int height) {
   return 64 + std::uint64_t{30} * static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);

@@ -223,7 +223,7 @@ Compressor::Coded Compressor::fit(const Picture& source, std::uint16_t kind, dou
   }
   if (kind != 'I') {
     coded.code.clear();
-    decodePicture({}, kind, references_, coded.shift, &coded.picture);
+    decodePicture({}, formatVersion, kind, references_, coded.shift, &coded.picture);
   }
   return coded;
 }

@@ -40,16 +40,16 @@ OSErr decode(Decompressor& self, const CodecDecompressParams& parameters, Pictur
   FrameHead head;
   if (size < std::int64_t{sizeof head}) return damagedFrame;
   std::memcpy(&head, parameters.data, sizeof head);
-  if (head.mark != frameMark || head.version != formatVersion || head.width != image.width ||
-      head.height != image.height || head.shift > mostShift ||
+  if (head.mark != frameMark || head.version < oldestVersion || head.version > formatVersion ||
+      head.width != image.width || head.height != image.height || head.shift > mostShift ||
       head.length > size - std::int64_t{sizeof head} ||
       !self.references.serve(head.kind, head.width, head.height)) {
     return damagedFrame;
   }
   *picture = {head.width, head.height, {}};
   picture->bytes.resize(picture->rowBytes() * head.height);
-  if (!decodePicture({parameters.data + sizeof head, head.length}, head.kind, self.references, head.shift,
-                     picture)) {
+  if (!decodePicture({parameters.data + sizeof head, head.length}, head.version, head.kind, self.references,
+                     head.shift, picture)) {
     return damagedFrame;
   }
   return noErr;

@@ -9,6 +9,7 @@
 #include "frame_codec.h"
 #include "host/clock.h"
 #include "host/text.h"
+#include "tests/imagecodec/descriptions.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -408,6 +409,40 @@ TEST(EncodingFilms, BecomeMoviesThatPlayTheSame) {
     KMVisualContextTask(context);
   }
   DisposeMovie(movie);
+}
+
+// Two frames that version 1 of the codec has written: red beside blue, then with a green pixel.
+TEST(EncodingFilms, OlderOnesStayReadable) {
+  const std::string keyFrame(
+      "kFRM\0\1\0I\0\4\0\3\0\0\0\0\0\0\0\x14"
+      "\xFF\xFF\0\6\1\0\0\xFF\0\x0C\1\0\0\xFF\0\x0C\1\0\0\xFF",
+      40);
+  const std::string change("kFRM\0\1\0P\0\4\0\3\0\0\0\0\0\0\0\4\0\x14\1\xFF", 24);
+  const TestDescription description('kfrm', 4, 3, 32);
+  Deliveries deliveries;
+  const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+  Owned<ICMDecompressionSessionRef> session;
+  ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, description, nullptr, nullptr, &record, session.out()),
+            noErr);
+  const auto decode = [&](const std::string& frame) {
+    return ICMDecompressionSessionDecodeFrame(session, frame.data(), frame.size(), nullptr, nullptr, nullptr);
+  };
+  const auto pixelAt = [&](int x, int y) -> std::uint32_t {
+    const VIPixelBufferRef buffer = deliveries.all.back().buffer;
+    const char* const row = static_cast<const char*>(VIPixelBufferGetBaseAddress(buffer)) +
+                            static_cast<std::size_t>(y) * VIPixelBufferGetBytesPerRow(buffer);
+    return reinterpret_cast<const Big<std::uint32_t>*>(row)[x];
+  };
+  for (const std::string* const frame : {&keyFrame, &change}) {
+    ASSERT_EQ(decode(*frame), noErr);
+    ASSERT_NE(deliveries.all.back().buffer, nullptr);
+    EXPECT_EQ(pixelAt(0, 0), 0xFFFF0000);
+    EXPECT_EQ(pixelAt(1, 1), frame == &change ? 0xFF00FF00 : 0xFFFF0000);
+    EXPECT_EQ(pixelAt(3, 2), 0xFF0000FF);
+  }
+  std::string damaged = keyFrame;
+  damaged.back() = 0;  // there is no count behind it
+  EXPECT_NE(decode(damaged), noErr);
 }
 
 TEST(EncodingFilmsThreads, SessionsEndWhileTheirFramesComeToTheirTime) {
