@@ -32,16 +32,19 @@ std::int16_t widthOf(std::string_view text, std::size_t first, std::size_t count
   return TextWidth(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(count));
 }
 
+bool endsParagraph(char c) { return c == '\r' || c == '\n'; }
+
 // Where the line that begins here ends: before the word that no longer fits, or at the end of the paragraph.
 std::size_t endOfLine(std::string_view text, std::size_t first, std::int16_t width) {
-  const std::size_t paragraph = std::min(text.find_first_of("\r\n", first), text.size());
-  std::size_t end = paragraph;
-  while (end > first && widthOf(text, first, end - first) > width) {
-    const std::size_t space = text.rfind(' ', end - 1);
+  std::size_t end = first;
+  for (int left = width; end < text.size() && !endsParagraph(text[end]); ++end) {
+    left -= widthOf(text, end, 1);
+    if (left >= 0) continue;
+    const std::size_t space = text.rfind(' ', end);
     // A word that is too long for any line is cut.
-    end = space == std::string_view::npos || space <= first ? end - 1 : space;
+    return space != std::string_view::npos && space > first ? space : std::max(end, first + 1);
   }
-  return std::max(end, std::min(first + 1, paragraph));
+  return end;
 }
 
 class Page {
@@ -71,8 +74,7 @@ class Page {
       MoveTo(static_cast<std::int16_t>(left), static_cast<std::int16_t>(top + metrics_.ascent));
       DrawText(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(end - first));
       // What ended the line is not shown.
-      first =
-          end < text.size() && (text[end] == ' ' || text[end] == '\r' || text[end] == '\n') ? end + 1 : end;
+      first = end < text.size() && (text[end] == ' ' || endsParagraph(text[end])) ? end + 1 : end;
     }
   }
 
