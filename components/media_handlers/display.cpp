@@ -59,7 +59,8 @@ bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.
 void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler.display;
   if (!display.idleManager) return;
-  if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX)) {
+  if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX) ||
+      IsMovieDone(GetTrackMovie(display.track))) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
     return;
   }

@@ -136,6 +136,9 @@ TEST(Drawing, FollowsTheTime) {
   seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
   EXPECT_EQ(seen, "rgb");
   EXPECT_LT(passes, 10) << "it is served when the picture changes, and not much oftener";
+  constexpr TimeValue aDay = 24 * 60 * 60 * 1000;
+  KMGetTimeUntilNextTask(&wait, 1000);
+  EXPECT_GT(wait, aDay) << "a movie that is over wants nothing";
   StopMovie(movie);
   SetMovieTimeValue(movie, 310);
   MoviesTask(movie, 0);
