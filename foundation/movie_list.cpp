@@ -5,11 +5,13 @@
 #include "foundation/thread_storage.h"
 #include "host/memory.h"
 #include "movie/movie.h"
+#include "movie/next_task.h"
 #include "movie/tasking.h"
 
 namespace {
 
 constexpr double frequentInterval = 0.02;
+constexpr double restingInterval = 1;  // while nothing plays
 constexpr std::int32_t listStep = 4;
 
 // The shared block's list belongs to several threads.
@@ -48,6 +50,14 @@ OSErr removeTimer(AppGlobals* globals) {
   const OSErr error = RemoveEventLoopTimer(globals->frequentTimer);
   globals->frequentTimer = nullptr;
   return error;
+}
+
+// Whether a movie that is over has nothing to do either for a while.
+bool rests(Movie movie) {
+  constexpr TimeScale milliseconds = 1000;
+  TimeValue wait = 0;
+  return IsMovieDone_priv(movie) && KMGetTimeUntilNextTask_priv(&wait, milliseconds) == noErr &&
+         wait >= restingInterval * milliseconds;
 }
 
 }  // namespace
@@ -130,7 +140,15 @@ OSErr KMRemoveFrequentTimer_priv() {
 OSErr PrivateKMInstallFrequentTimer() { return KMInstallFrequentTimer_priv(); }
 OSErr PrivateKMRemoveFrequentTimer() { return KMRemoveFrequentTimer_priv(); }
 
-void frequentlyTaskMovies(EventLoopTimerRef, void*) {
+void wakeFrequentTimer() {
+  const AppGlobals* globals = GetAppGlobals_priv();
+  if (globals && globals->frequentTimer && threadSharesMovies()) {
+    SetEventLoopTimerNextFireTime(globals->frequentTimer, 0);
+  }
+}
+
+void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
+  bool anyPlays = false;
   const bool hasGlobals = GetAppGlobals_priv() != nullptr;
   // A movie's own callbacks may dispose of movies, so the list is looked at anew after each.
   for (std::int32_t i = 0; i < GetNumMoviesInGlobals_priv(); ++i) {
@@ -141,5 +159,7 @@ void frequentlyTaskMovies(EventLoopTimerRef, void*) {
     TaskMovie_priv(entry.movie,
                    movie->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked,
                    nullptr);
+    anyPlays = anyPlays || (isMovie(entry.movie) && !rests(entry.movie));
   }
+  if (!anyPlays) SetEventLoopTimerNextFireTime(timer, restingInterval);
 }

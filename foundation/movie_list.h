@@ -27,4 +27,7 @@ OSErr KMInstallFrequentTimer_priv();
 OSErr KMRemoveFrequentTimer_priv();
 OSErr PrivateKMInstallFrequentTimer();
 OSErr PrivateKMRemoveFrequentTimer();
+// The timer comes every 0.02 seconds while a movie plays, else once a second. A movie that begins to play, or
+// goes elsewhere, calls this so that it need not wait for that.
+void wakeFrequentTimer();
 void frequentlyTaskMovies(EventLoopTimerRef timer, void* data);

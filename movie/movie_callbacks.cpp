@@ -4,6 +4,7 @@
 
 #include "foundation/debug_keys.h"
 #include "foundation/idle_manager.h"
+#include "foundation/movie_list.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/time_bases.h"
@@ -187,6 +188,7 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
   if (!isValid(movie)) return;
   const Fixed old = (*movie)->effectiveRate;
   (*movie)->rate = GetTimeBaseRate_priv((*movie)->timeBase);
+  if ((*movie)->rate != 0) wakeFrequentTimer();
   const Fixed rate = GetTimeBaseEffectiveRate_priv((*movie)->timeBase);
   if ((*movie)->audioContext) changeSoundRate(movie, old, rate);
   notifyTimeTablesOfRateOrTimeChange(movie);
@@ -199,6 +201,7 @@ void movieRateCallBackProc(KMCallBack callBack, Word reference) {
 void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
+  if ((*movie)->rate != 0) wakeFrequentTimer();
   if (callBack) (*movie)->coverage.dirty = true;
   if ((*movie)->audioContext && (*movie)->rate != 0) {
     const SoundTime sound = timeOfLastChange(movie, false);

@@ -1,6 +1,7 @@
 // What a movie needs while it is active, and gives up when it is not.
 #include "movie/activation.h"
 
+#include "foundation/movie_list.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/owned_rgn.h"
@@ -48,6 +49,7 @@ void SetMovieActive_priv(Movie movie, bool active) {
   (*movie)->active = active;
   bool summaryWaits = false;
   if (active) {
+    if ((*movie)->rate != 0) wakeFrequentTimer();
     summaryWaits = setUpSound(movie);
   } else {
     giveUpDisplay(movie);

@@ -186,6 +186,33 @@ TEST(FrequentTimer, ServesMoviesThatPlay) {
   EXPECT_EQ(tasksInASecond(), 0);
 }
 
+TEST(FrequentTimer, RestsWhileNothingPlays) {
+  const StoppedClock clock;
+  const Handler handler;
+  EnterMovies();
+  static int calls = 0;
+  GetAppGlobals_priv()->frequentTaskProc = [](EventLoopTimerRef timer, void* data) {
+    ++calls;
+    frequentlyTaskMovies(timer, data);
+  };
+  const auto callsInTenSeconds = [] {
+    calls = 0;
+    RunEventLoop(10);
+    return calls;
+  };
+  {
+    TestMovie movie;
+    movie.addMedia();
+    SetMovieActive(movie, true);
+    EXPECT_LE(callsInTenSeconds(), 11);
+    SetMovieRate(movie, 0x10000);
+    EXPECT_GT(callsInTenSeconds(), 100);
+    SetMovieRate(movie, 0);
+    EXPECT_LE(callsInTenSeconds(), 11);
+  }
+  ExitMovies();
+}
+
 // Threads that have not entered on their own share one list, one top idle manager and one list of time bases.
 TEST(SharedMoviesThreads, SeveralThreadsMakeMoviesAtOnce) {
   EnterMovies();
