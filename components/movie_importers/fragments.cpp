@@ -244,6 +244,7 @@ class FragmentImporter {
   bool isArriving() const { return input_ && input_->available() < input_->size(); }
 
   KMIdleManager idleManager = nullptr;
+  std::uint32_t movieFlags = 0;  // with which the movie is opened
 
  private:
   void readExtends(Bytes atoms) {
@@ -363,6 +364,28 @@ OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movi
   return noErr;
 }
 
+bool hasFragments(Movie movie) {
+  Handle atom = nullptr;
+  return KMGetMovieProperty(movie, 'moov', 'mvex', sizeof atom, &atom, nullptr) == noErr && atom;
+}
+
+OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word track, Word used,
+                Word start, TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
+  if (!dataRef || !movie || !did) return paramErr;
+  *did = 0;
+  const TimeValue before = GetMovieDuration(movie);
+  OSErr error = readMP4(dataRef, type, movie, importer->movieFlags);
+  if (error == noErr && hasFragments(movie)) {
+    error = import(importer, dataRef, type, movie, track, used, start, nullptr, flags, did);
+  }
+  if (error == noErr && added) *added = GetMovieDuration(movie) - before;
+  return error;
+}
+OSErr setMovieFlags(FragmentImporter* importer, std::uint32_t flags) {
+  importer->movieFlags = flags;
+  return noErr;
+}
+
 OSErr idle(FragmentImporter* importer, Word, std::uint32_t* did) {
   const OSErr error = importer->goOn();
   const bool isOver = error != noErr || importer->isComplete();
@@ -392,10 +415,38 @@ constexpr ComponentOperation operations[] = {
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
 };
 
+constexpr ComponentOperation mp4Operations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<close>},
+    {MovieImportDataRefSelector, receiveCall<importMP4>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateMP4>>},
+    {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
+    {MovieImportIdleSelector, receiveCall<idle>},
+    {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
+    {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
+};
+
+constexpr std::uint32_t importsDataRefs = 0x40000, canBeIdled = 0x100000, isIdledAnyway = 0x10;
+
+// What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
+using namespace std::string_view_literals;
+constexpr ComponentResource brands[] = {
+    {'ftyp', 1, "isomiso2iso3iso4iso5iso6iso7iso8iso9mp41mp42avc1dash3gp43gp53gp6"sv}};
+
 }  // namespace
 
+ComponentRegistration mp4Importer(OSType subtype, std::uint32_t flags) {
+  constexpr std::uint32_t validates = 0x200000, inPlace = 0x800;
+  return {
+      {'eat ', subtype, 'vlmr',
+       flags | importsDataRefs | validates | inPlace | canBeIdled | isIdledAnyway | componentIsThreadSafe},
+      1,
+      "MP4",
+      mp4Operations,
+      brands};
+}
+
 ComponentRegistration fragmentImporter() {
-  constexpr std::uint32_t importsDataRefs = 0x40000, canBeIdled = 0x100000, isIdledAnyway = 0x10;
   return {{'idlr', 'moof', 'vlmr', importsDataRefs | canBeIdled | isIdledAnyway | componentIsThreadSafe},
           1,
           "Movie Fragments",

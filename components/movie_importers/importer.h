@@ -72,4 +72,10 @@ OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(const Input& input);
 OSErr importImage(const ImportCall& call);
 
+std::uint8_t validateMP4(const Input& input);
+// Reads the movie without the fragments that may follow it. The flags are those of new movies.
+OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags);
+
 ComponentRegistration fragmentImporter();
+// For MP4 files, with their fragments. The flags go with those that every importer of such files has.
+ComponentRegistration mp4Importer(OSType subtype, std::uint32_t flags);

@@ -5,6 +5,7 @@
 namespace {
 
 constexpr std::uint32_t byType = 0x240802, byExtension = 0x241802, takesHandles = 0x1;
+constexpr std::uint32_t byBrand = 0x20008, usesFiles = 0x2, usesExtension = 0x1000;
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
@@ -29,6 +30,9 @@ constexpr auto& wave = operations<importWave, validateWave>;
 
 const ComponentRegistration registrations[] = {
     fragmentImporter(),
+    mp4Importer('mpg4', byBrand),
+    mp4Importer('mpg4', usesFiles),
+    mp4Importer('MP4 ', usesFiles | usesExtension),
     {{'eat ', 'TEXT', 'vlmr', byType | takesHandles}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},

@@ -30,7 +30,6 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
       {"a.mov", 0, number(0) + movie.substr(4), "", noErr},
       {"b.mov", 0, fileType("xxxx1234br02") + movie, "b", noErr},
       {"b.mov", 0, fileType("xxxx1234yyyy") + movie, "", noMovieFound},
-      {"c.mp4", 0, movie, "", noMovieFound},
       {"d.mov", 0, "WORDtext and more", "w", noErr},
       {"e.dat", 'TST1', "anything at all", "t", noErr},
       {"e.ext", 'TST2', "anything at all", "e", noErr},
@@ -49,6 +48,10 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
     }
     FSpDelete(&file);
   }
+  // Such a movie is not the library's own. In a file its importer gets it.
+  OSErr error = noErr;
+  EXPECT_EQ(open(fileWith("c.mp4", movie), true, &error), "");
+  EXPECT_EQ(error, noMovieFound);
 }
 
 TEST_F(Opening, GoesOnWhenTheFirstChoiceOfAReferenceMovieIsMissing) {
