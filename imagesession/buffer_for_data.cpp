@@ -1,4 +1,5 @@
 // Uncompressed image data as a pixel buffer.
+#include <algorithm>
 #include <cstring>
 
 #include "host/errors.h"
@@ -61,14 +62,41 @@ void attachDescription(VIPixelBufferRef buffer, ImageDescriptionHandle descripti
 
 void icmReleaseCopiedImageData(void* copy, const void*) { MRAllocatorDeallocate(nullptr, copy); }
 
-// The bytes of a row's pixels, without what fills it up; 0 for an unknown format. Of a planar format the rows
-// lie behind records of their own, which the buffer reads.
-std::int64_t leastBytesPerRow(OSType format, std::int32_t width) {
+// Rows of pixels of a packed format, or of one plane.
+struct Rows {
+  std::int64_t count, least;  // bytes of a row, without what fills it up; 0 for an unknown format
+
+  Rows(MRDictionaryRef format, std::int64_t width, std::int64_t height) {
+    const auto number = [&](MRStringRef key, std::int32_t usual) -> std::int64_t {
+      return std::max(wholeNumberIn(format, key).value_or(usual), usual);
+    };
+    const auto across = number(kVIPixelFormatHorizontalSubsampling, 1),
+               down = number(kVIPixelFormatVerticalSubsampling, 1),
+               block = number(kVIPixelFormatBlockWidth, 1);
+    width = (width + across - 1) / across;
+    count = (height + down - 1) / down;
+    least = ((width + block - 1) / block * number(kVIPixelFormatBitsPerBlock, 0) + 7) / 8;
+  }
+  // The last row may end with its last pixel.
+  bool fit(std::int64_t start, std::int64_t bytesPerRow, std::int64_t size) const {
+    return start >= 0 && bytesPerRow >= least && start + bytesPerRow * (count - 1) + least <= size;
+  }
+};
+
+// Planes say themselves where they lie in the data.
+bool isWhole(OSType format, std::int32_t width, std::int32_t height, const void* data,
+             std::int64_t bytesPerRow, std::int64_t size) {
   const MRDictionaryRef known = VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(format);
-  if (!known || MRDictionaryGetValue(known, kVIPixelFormatPlanes)) return 1;
-  const std::int64_t bits = wholeNumberIn(known, kVIPixelFormatBitsPerBlock).value_or(0);
-  const std::int64_t block = wholeNumberIn(known, kVIPixelFormatBlockWidth).value_or(1);
-  return ((width + block - 1) / block * bits + 7) / 8;
+  const MRArrayRef planes = asArray(known ? MRDictionaryGetValue(known, kVIPixelFormatPlanes) : nullptr);
+  if (!planes) return Rows(known, width, height).fit(0, bytesPerRow, size);
+  const MRIndex count = MRArrayGetCount(planes);
+  if (size < std::int64_t{sizeof(VIPlaneRecord)} * count) return false;
+  const auto* const records = static_cast<const VIPlaneRecord*>(data);
+  for (MRIndex i = 0; i < count; ++i) {
+    const Rows rows(asDictionary(MRArrayGetValueAtIndex(planes, i)), width, height);
+    if (!rows.fit(records[i].offset, records[i].bytesPerRow, size)) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -89,10 +117,8 @@ OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescript
   if (error != noErr || !data) return error;
   if (width < 1 || height < 1 || rowBytes < 0) return paramErr;
   const auto size = static_cast<std::int64_t>(dataSize);
-  const std::int64_t bytesPerRow = rowBytes ? rowBytes : size / height,
-                     least = leastBytesPerRow(format, width);
-  // The last row may end with its last pixel.
-  if (bytesPerRow < least || bytesPerRow * (height - 1) + least > size) return paramErr;
+  const std::int64_t bytesPerRow = rowBytes ? rowBytes : size / height;
+  if (!isWhole(format, width, height, data, bytesPerRow, size)) return paramErr;
   constexpr std::uint32_t mustCopy = 1;
   if (flags & mustCopy) {
     void* const copy = MRAllocatorAllocate(nullptr, static_cast<Size>(dataSize), 0);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstring>
 #include <numeric>
 #include <vector>
 
@@ -91,6 +92,34 @@ TEST_F(Descriptions, SayWhatIsAttached) {
   }
   (*description())->codec = 'none';
   EXPECT_EQ(create(pixels, size, 0), depthErr);
+}
+
+// The data itself tells where its planes lie.
+TEST_F(Descriptions, RefusePlanesOutsideOfTheData) {
+  ImageDescription& image = **description();
+  image.size = static_cast<std::int32_t>(sizeof image);
+  image.codec = 'a2vy';
+  image.width = 7;
+  image.height = 4;
+  image.colorTableID = -1;
+  constexpr std::int32_t size = 16 + 4 * (16 + 7);
+  const struct {
+    VIPlaneRecord colors, alpha;
+    OSErr result;
+  } cases[] = {{{16, 16}, {80, 7}, noErr},
+               {{16, 16}, {81, 7}, paramErr},
+               {{16, 16}, {0x30000000, 7}, paramErr},
+               {{16, 14}, {80, 7}, paramErr},
+               {{-16, 16}, {80, 7}, paramErr}};
+  for (const auto& each : cases) {
+    std::vector<char> data(size);
+    std::memcpy(data.data(), &each, 2 * sizeof(VIPlaneRecord));
+    Owned<VIPixelBufferRef> planar;
+    EXPECT_EQ(ICMCreateVIPixelBufferForImageData(nullptr, description(), data.data(), data.size(), 0, nullptr,
+                                                 nullptr, nullptr, planar.out()),
+              each.result)
+        << each.alpha.offset;
+  }
 }
 
 TEST_F(Descriptions, PassOverAperturesThatDoNotFit) {
