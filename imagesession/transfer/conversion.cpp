@@ -13,6 +13,7 @@
 void PixelConversion::toss() {
   if (sequence) CDSequenceEnd(std::exchange(sequence, nullptr));
   if (world) DisposeGWorld(std::exchange(world, nullptr));
+  toColors.reset();
   staging = {};
   gamma = {};
   converter = nullptr;
@@ -92,6 +93,15 @@ double gammaOf(VIPixelBufferRef buffer) {
 bool has709Matrix(VIPixelBufferRef buffer) {
   const MRTypeRef matrix = VIBufferGetAttachment(buffer, kVIImageBufferYCbCrMatrixKey, nullptr);
   return matrix && MREqual(matrix, kVIImageBufferYCbCrMatrix_ITU_R_709_2);
+}
+
+bool changesMatrix(VIPixelBufferRef source, VIPixelBufferRef destination) {
+  const auto isVideo = [](VIPixelBufferRef buffer) {
+    return isYCbCrFormat(VIPixelBufferGetPixelFormatType(buffer));
+  };
+  return isVideo(source) && isVideo(destination) &&
+         VIBufferGetAttachment(destination, kVIImageBufferYCbCrMatrixKey, nullptr) &&
+         has709Matrix(source) != has709Matrix(destination);
 }
 
 void correctGamma(const PixelView& view, const GammaTable& table) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <vector>
 
 #include "host/memory.h"
@@ -64,6 +65,7 @@ struct PixelConversion {
   std::size_t sourceRowBytes = 0;
   GWorldPtr world = nullptr;
   ICMSequence sequence = nullptr;
+  std::unique_ptr<PixelConversion> toColors;  // between videos of two matrices, the way to 32-bit pixels
 };
 
 // Which of a buffer's colours another one receives, and what else it must not.
@@ -94,6 +96,8 @@ class LockedPair {
 
 double gammaOf(VIPixelBufferRef buffer);  // 0: not stated
 bool has709Matrix(VIPixelBufferRef buffer);
+// Whether the destination keeps another matrix than the source has.
+bool changesMatrix(VIPixelBufferRef source, VIPixelBufferRef destination);
 
 // Answer of those that leave a transfer to others.
 inline constexpr OSErr notApplicable = -4;

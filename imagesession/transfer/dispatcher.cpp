@@ -118,11 +118,14 @@ class Fitting {
   // Two pixels share their colours.
   static void alignToPairs(TransferSide& side) {
     const bool hasPairs = isPairFormat(side.format) || side.format == 'yuvu' || side.format == 'a2vy';
-    if (!hasPairs || side.cleanWidth == 0) return;
+    if (!hasPairs) return;
+    const bool isEmpty = side.cleanWidth == 0;
     if (side.x % 2 != 0) {
       --side.x;
       ++side.cleanWidth;
     }
+    // What is black on both sides of nothing meets between two pairs.
+    if (isEmpty) side.cleanWidth = 0;
     if (side.cleanWidth % 2 != 0) side.cleanWidth = std::min(side.cleanWidth + 1, side.width - side.x);
   }
 
@@ -133,7 +136,7 @@ class Fitting {
   TransferSide from, to;
 };
 
-bool hasConverter(const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+bool hasConverter(const TransferSide& from, const TransferSide& to, bool hasNewMatrix, std::uint32_t flags) {
   const OSType s = from.format, d = to.format;
   const auto isOneOf = [](OSType format, std::initializer_list<OSType> formats) {
     return std::find(formats.begin(), formats.end(), format) != formats.end();
@@ -141,8 +144,9 @@ bool hasConverter(const TransferSide& from, const TransferSide& to, std::uint32_
   const bool isSameSize = from.cleanWidth == to.cleanWidth && from.cleanHeight == to.cleanHeight;
   return (!(flags & withoutDirectConversion) && isOneOf(s, {32, '2vuy', 'yuvs'}) &&
           isOneOf(d, {32, '2vuy', 'yuvs'})) ||
-         (s == d && isOneOf(d, {'v408', 'r408'})) || (isOneOf(s, {32, 'a2vy'}) && isOneOf(d, {32, 'a2vy'})) ||
-         (isPairFormat(s) && d == 'a2vy') || (s == '2vuy' && d == 'b64a' && isSameSize);
+         (s == d && isOneOf(d, {'v408', 'r408'}) && !hasNewMatrix) ||
+         (isOneOf(s, {32, 'a2vy'}) && isOneOf(d, {32, 'a2vy'})) || (isPairFormat(s) && d == 'a2vy') ||
+         (s == '2vuy' && d == 'b64a' && isSameSize);
 }
 
 // Memory that a client lent may have shorter rows than its pixels need.
@@ -173,7 +177,7 @@ OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBuffer
     if (locked.error() == noErr) icmFillUncleanPixels(destination, to);
     return locked.error();
   }
-  if (hasConverter(from, to, flags)) {
+  if (hasConverter(from, to, changesMatrix(source, destination), flags)) {
     return icmCopyUsingRastra(source, destination, conversion, from, to, flags);
   }
   if (from.format == to.format &&

@@ -1,11 +1,14 @@
 // Transfers that whatever codecs are installed carry out.
 #include <cmath>
+#include <new>
 
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "imagesequence/sequence.h"
 #include "imagesession/buffer_attachments.h"
+#include "imagesession/numbers.h"
 #include "imagesession/transfer/conversion.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -25,8 +28,20 @@ struct Pixels {
         rowBytes(static_cast<std::int32_t>(VIPixelBufferGetBytesPerRow(buffer))) {}
 };
 
+// Codecs learn of the matrix of video, read or written, from the description alone.
+OSErr describeMatrix(ImageDescriptionHandle description, bool is709) {
+  constexpr std::uint16_t unspecified = 2, bt709 = 1, bt601 = 6;
+  ColorParameters colors;
+  if (ICMImageDescriptionGetProperty(description, 'idsc', 'nclc', sizeof colors, &colors, nullptr) != noErr) {
+    if (!is709) return noErr;
+    colors = {'nclc', unspecified, unspecified, unspecified};
+  }
+  colors.matrix = is709 ? bt709 : bt601;
+  return ICMImageDescriptionSetProperty(description, 'idsc', 'nclc', sizeof colors, &colors);
+}
+
 OSErr build(PixelConversion& conversion, const TransferSide& from, const TransferSide& to,
-            const Pixels& pixels) {
+            const Pixels& pixels, bool is709) {
   conversion.toss();
   const Rect source = cleanRectOf(from), destination = cleanRectOf(to);
   const Rect bounds{0, 0, static_cast<std::int16_t>(to.height), static_cast<std::int16_t>(to.width)};
@@ -35,13 +50,21 @@ OSErr build(PixelConversion& conversion, const TransferSide& from, const Transfe
   OSErr error = KMNewGWorldFromPtr(&conversion.world, to.format, &bounds, nullptr, nullptr, 0, pixels.address,
                                    pixels.rowBytes);
   if (error != noErr) return error;
+  // The one that is kept must stay as the buffer describes itself.
+  Handle copy = conversion.sourceDescription;
+  if (QRMemHandToHand(&copy) != noErr) return memFullErr;
+  const OwnedHandle described(copy);
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(copy);
+  error = describeMatrix(description, is709);
   constexpr std::uint32_t exact = 0x3FF;
-  error = DecompressSequenceBegin(
-      &conversion.sequence, reinterpret_cast<ImageDescriptionHandle>(Handle{conversion.sourceDescription}),
-      conversion.world, nullptr, &source, &matrix, ditherMode, nullptr, 0, exact, nullptr);
+  if (error == noErr) {
+    error = DecompressSequenceBegin(&conversion.sequence, description, conversion.world, nullptr, &source,
+                                    &matrix, ditherMode, nullptr, 0, exact, nullptr);
+  }
   if (error != noErr) return error;
   conversion.source = from;
   conversion.destination = to;
+  conversion.sourceIs709 = is709;
   return noErr;
 }
 
@@ -56,12 +79,9 @@ OSErr retarget(PixelConversion& conversion, const Pixels& pixels) {
   return noErr;
 }
 
-}  // namespace
-
-OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
-                       const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
+           const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
   if (to.width > INT16_MAX || to.height > INT16_MAX) return paramErr;
-  const Propagation propagation(source, destination);
   const LockedPair locked(source, destination);
   if (locked.error() != noErr) return locked.error();
   const double wantedGamma = gammaOf(destination);
@@ -78,9 +98,11 @@ OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, Pi
 
   const Pixels pixels(destination);
   const std::size_t rowBytes = VIPixelBufferGetBytesPerRow(source);
+  const bool is709 = has709Matrix(isYCbCrFormat(from.format) ? source : destination);
   const bool fits = !isNew && conversion.sequence && conversion.world && conversion.source == from &&
-                    conversion.destination == to && conversion.sourceRowBytes == rowBytes;
-  error = fits ? retarget(conversion, pixels) : build(conversion, from, to, pixels);
+                    conversion.destination == to && conversion.sourceRowBytes == rowBytes &&
+                    conversion.sourceIs709 == is709;
+  error = fits ? retarget(conversion, pixels) : build(conversion, from, to, pixels, is709);
   conversion.sourceRowBytes = rowBytes;
   const PixMapHandle map = conversion.world ? GetPortPixMap(conversion.world) : nullptr;
   if (error == noErr && wantedGamma != 0) {
@@ -99,6 +121,37 @@ OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, Pi
     conversion.gamma.update(drawnGamma, wantedGamma, to.format);
     correctGamma(viewOf(destination, to), conversion.gamma);
   }
-  propagation.carryOut(wantedGamma == 0);
   return noErr;
+}
+
+// Codecs write video with the matrix that they read, so that another one begins with colours.
+OSErr drawColors(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
+                 const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+  Owned<VIPixelBufferRef> colors;
+  OSErr error = VIPixelBufferCreate(nullptr, from.width, from.height, 32, nullptr, colors.out());
+  if (error != noErr) return error;
+  if (!conversion.toColors) conversion.toColors.reset(new (std::nothrow) PixelConversion);
+  if (!conversion.toColors) return memFullErr;
+  TransferSide between = from;
+  between.format = 32;
+  error = draw(source, colors, *conversion.toColors, from, between, flags);
+  if (error != noErr) return error;
+  Propagation(source, colors).carryOut(true);
+  if (flags & assumeUsualGamma && gammaOf(source) == 0 && gammaOf(destination) != 0) {
+    VIBufferSetAttachment(colors, kVIImageBufferGammaLevelKey, newNumber(usualGammaOf(from.format)),
+                          kVIAttachmentModeShouldPropagate);
+  }
+  return draw(colors, destination, conversion, between, to, flags);
+}
+
+}  // namespace
+
+OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
+                       const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+  const Propagation propagation(source, destination);
+  const bool keepsGamma = gammaOf(destination) != 0;
+  const OSErr error = (changesMatrix(source, destination) ? drawColors : draw)(source, destination,
+                                                                               conversion, from, to, flags);
+  if (error == noErr) propagation.carryOut(!keepsGamma);
+  return error;
 }
