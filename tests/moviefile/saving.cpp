@@ -183,7 +183,11 @@ TEST(SavingOften, WorksWhileAFilmIsRecordedOn) {
 
 // The old movie's place is the only one for the new one, and it is not written over before there is a copy.
 TEST(SavingOften, GoesOnOnAFullDisk) {
-  { const Library loadsPlugIns; }
+  {
+    const Library loadsPlugIns;
+    const ComponentDescription compressor{'dcom', 'zlib', 0, 0, 0};
+    if (!FindNextComponent(nullptr, &compressor)) GTEST_SKIP() << "the copy would have to be compressed";
+  }
   const auto saved = [](std::size_t noteSize) {
     return inNewProcess([=] {
       limitDisk(cannotGrow);
