@@ -229,11 +229,9 @@ TEST(SavingOften, OpensTheFileBeforeOrAfterItIsReplaced) {
     create("long.mov", withoutResources, inData, 5000);
     return std::to_string(change("long.mov", 5000, "second") + flatten("short.mov", film));
   });
-  std::thread replaces([] {
-    inNewProcess([] {
-      for (int i = 0; i < 60; ++i) EXPECT_EQ(flatten(i % 2 ? "short.mov" : "long.mov", film), noErr);
-      return std::string();
-    });
+  OtherProcess replaces([] {
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(flatten(i % 2 ? "short.mov" : "long.mov", film), noErr);
+    return std::string();
   });
   inNewProcess([] {
     for (int i = 0; i < 300; ++i) {
@@ -242,7 +240,7 @@ TEST(SavingOften, OpensTheFileBeforeOrAfterItIsReplaced) {
     }
     return std::string();
   });
-  replaces.join();
+  replaces.end();
 }
 
 // Each opens the film, records and saves. Who finds another one at work is told so, and tries again.
@@ -253,26 +251,23 @@ TEST(SavingOften, LosesNothingToOtherPrograms) {
       return std::to_string(create(film, flags | createMovieFileDeleteCurFile, flags ? inData : 0, 5000));
     });
     constexpr int programs = 3, samples = 8;
-    std::vector<std::thread> waiting;
+    std::vector<OtherProcess> others;
     for (int program = 0; program < programs; ++program) {
-      waiting.emplace_back([=] {
-        inNewProcess([=] {
-          for (int i = 0; i < samples; ++i) {
-            const std::string sample{static_cast<char>('A' + program), static_cast<char>('0' + i)};
-            OSErr error = permErr;
-            while (error == permErr)
-              error = change(film, 1000 + 500 * static_cast<std::size_t>(i % 3), sample);
-            EXPECT_EQ(error, noErr);
-          }
-          return std::string();
-        });
+      others.emplace_back([=] {
+        for (int i = 0; i < samples; ++i) {
+          const std::string sample{static_cast<char>('A' + program), static_cast<char>('0' + i)};
+          OSErr error = permErr;
+          while (error == permErr) error = change(film, 1000 + 500 * static_cast<std::size_t>(i % 3), sample);
+          EXPECT_EQ(error, noErr);
+        }
+        return std::string();
       });
     }
     inNewProcess([] {
       for (int i = 0; i < 200; ++i) EXPECT_NE(seenIn(film).find(" first"), std::string::npos) << i;
       return std::string();
     });
-    for (std::thread& program : waiting) program.join();
+    for (OtherProcess& program : others) program.end();
     const std::string told = inNewProcess(look);
     for (int i = 0; i < programs * samples; ++i) {
       const std::string sample{static_cast<char>('A' + i / samples), static_cast<char>('0' + i % samples)};

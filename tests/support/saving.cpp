@@ -44,12 +44,12 @@ const fs::path& savingFolder() {
   return folder;
 }
 
-std::string inNewProcess(const std::function<std::string()>& run, int* status) {
+OtherProcess::OtherProcess(const std::function<std::string()>& run) {
   int ends[2];
   if (pipe(ends) != 0) std::abort();
   std::fflush(nullptr);
-  const pid_t process = fork();
-  if (process == 0) {
+  process_ = fork();
+  if (process_ == 0) {
     close(ends[0]);
     const bool hadFailed = testing::Test::HasFailure();  // the test that began this one
     const std::string answer = run();
@@ -59,13 +59,17 @@ std::string inNewProcess(const std::function<std::string()>& run, int* status) {
     _exit(isWhole && testing::Test::HasFailure() == hadFailed ? 0 : 1);
   }
   close(ends[1]);
+  answer_ = ends[0];
+}
+
+std::string OtherProcess::end(int* status) {
   std::string answer;
   char part[4096];
-  for (ssize_t count; (count = read(ends[0], part, sizeof part)) > 0;)
+  for (ssize_t count; (count = read(answer_, part, sizeof part)) > 0;)
     answer.append(part, static_cast<std::size_t>(count));
-  close(ends[0]);
+  close(answer_);
   int ended = 0;
-  waitpid(process, &ended, 0);
+  waitpid(process_, &ended, 0);
   const int code = WIFEXITED(ended) ? WEXITSTATUS(ended) : -1;
   if (status) {
     *status = code;
@@ -73,6 +77,10 @@ std::string inNewProcess(const std::function<std::string()>& run, int* status) {
     EXPECT_EQ(code, 0);
   }
   return answer;
+}
+
+std::string inNewProcess(const std::function<std::string()>& run, int* status) {
+  return OtherProcess(run).end(status);
 }
 
 void expectNothingIsLost(const Saving& saving) {

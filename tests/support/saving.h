@@ -23,5 +23,16 @@ const std::filesystem::path& savingFolder();
 // when the save answered noErr, and the next save works. What was saved stays when the power goes then.
 void expectNothingIsLost(const Saving& saving);
 
-// Runs in a new process and answers the text. `status`: how the process ended, -1 for a crash.
+// Runs in a new process, while this one goes on. The emulator of the second machine crashes when a process
+// that has threads makes another one, so whoever needs several starts them one after the other.
+class OtherProcess {
+ public:
+  explicit OtherProcess(const std::function<std::string()>& run);
+  // Waits for the end and answers the text. `status`: how the process ended, -1 for a crash.
+  std::string end(int* status = nullptr);
+
+ private:
+  int process_, answer_;
+};
+
 std::string inNewProcess(const std::function<std::string()>& run, int* status = nullptr);
