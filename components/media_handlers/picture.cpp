@@ -71,6 +71,17 @@ std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
 
 }  // namespace
 
+struct Picture::Parts {
+  Picture colors, alpha, turned, turnedMatte;
+};
+Picture::Parts& Picture::parts() const {
+  if (!parts_) parts_ = std::make_unique<Parts>();
+  return *parts_;
+}
+
+Picture::Picture() = default;
+Picture::~Picture() { clear(); }
+
 OSErr Picture::createOver(std::int16_t width, std::int16_t height, void* pixels, std::int32_t rowBytes) {
   clear();
   ownsPixels_ = false;
@@ -111,6 +122,7 @@ OSErr Picture::stretch(const Picture& other, std::int16_t width, std::int16_t he
 void Picture::clear() {
   if (world_) DisposeGWorld(world_);
   world_ = nullptr;
+  parts_.reset();
 }
 
 Rect Picture::bounds() const { return (*GetPortPixMap(world_))->bounds; }
@@ -130,7 +142,7 @@ OSErr Picture::draw(const Placement& place) const {
 OSErr Picture::drawWithOtherMatte(const Placement& place) const {
   const Rect own = bounds(), other = place.matte->bounds();
   const Rect common{0, 0, std::max(own.bottom, other.bottom), std::max(own.right, other.right)};
-  Picture colors, matte;
+  Picture &colors = parts().colors, &matte = parts().alpha;
   OSErr error = colors.stretch(*this, common.right, common.bottom);
   if (error == noErr) error = matte.stretch(*place.matte, common.right, common.bottom);
   if (error != noErr) return error;
@@ -144,7 +156,7 @@ OSErr Picture::drawWithOtherMatte(const Placement& place) const {
 // The alpha values become a matte.
 OSErr Picture::drawWithAlpha(const Placement& place) const {
   const Rect all = bounds();
-  Picture colors, matte;
+  Picture &colors = parts().colors, &matte = parts().alpha;
   OSErr error = colors.create(all.right, all.bottom);
   if (error == noErr) error = matte.create(all.right, all.bottom);
   if (error != noErr) return error;
@@ -204,7 +216,7 @@ OSErr Picture::drawPlain(const Placement& place) const {
   GetPortBounds(place.port, &port);
   GetRegionBounds(shape.get(), &part);
   if (!SectRect(&part, &port, &part)) return noErr;
-  Picture turned, turnedMatte;
+  Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
   OSErr error = turn(*this, place.matrix, part, &turned);
   if (error == noErr && place.matte) error = turn(*place.matte, place.matrix, part, &turnedMatte);
   if (error != noErr) return error;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "host/grevel/worlds.h"
 #include "host/matrix.h"
@@ -31,8 +32,8 @@ struct Placement {
 
 class Picture {
  public:
-  Picture() = default;
-  ~Picture() { clear(); }
+  Picture();
+  ~Picture();
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
 
@@ -56,6 +57,11 @@ class Picture {
   OSErr drawPlain(const Placement& place) const;
   OSErr drawWithAlpha(const Placement& place) const;
 
+  // Pictures that are made of this one to draw it. The next frame needs them again.
+  struct Parts;
+  Parts& parts() const;
+
   GWorldPtr world_ = nullptr;
   bool ownsPixels_ = false;
+  mutable std::unique_ptr<Parts> parts_;
 };
