@@ -45,6 +45,10 @@ struct CountedValue {  // in 'stts' and 'ctts': samples that have the same durat
   Big<std::int32_t> value;
 };
 
+// In 'stsz', of packed sound: how large the samples of a chunk are follows from the packets that the
+// description tells of.
+inline constexpr std::uint32_t sizeInPackets = 1;
+
 struct ChunkRun {  // in 'stsc': from this chunk on
   Big<std::uint32_t> firstChunk, samplesPerChunk, description;
 };

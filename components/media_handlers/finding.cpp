@@ -144,6 +144,14 @@ OSErr previousCopyBoundaryDisplayTime(MediaHandler* handler, const std::int64_t*
   return error;
 }
 
+// How many samples come before this one in its packet, and behind it.
+std::pair<std::int64_t, std::int64_t> othersInPacket(const Samples& samples, std::uint32_t sampleNum) {
+  Run run;
+  if (samples.find(sampleNum, &run)) return {};
+  const std::int64_t quanta = samples.quantaOf(*run.entry), before = run.position % quanta;
+  return {before, std::min(quanta - before, run.samplesLeft()) - 1};
+}
+
 // Everything from the sync sample that the first sample needs up to the last sample.
 OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
                         std::int64_t* decodeStart, std::int64_t* decodeDuration) {
@@ -156,6 +164,8 @@ OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const 
   error = STContextSampleNumToDecodeTime(samples.search(), sync ? sync : first, &from);
   if (!error) error = STContextSampleNumToDecodeTime(samples.search(), last, &to);
   if (error) return error;
+  from.decodeTime -= othersInPacket(samples, from.sampleNum).first * from.decodeDuration;
+  to.decodeTime += othersInPacket(samples, last).second * to.decodeDuration;
   store(decodeStart, from.decodeTime);
   store(decodeDuration, to.decodeTime + to.decodeDuration - from.decodeTime);
   return noErr;
@@ -256,9 +266,14 @@ OSErr getSyncSampleCount(MediaHandler* handler, std::int32_t* count) {
   return noErr;
 }
 
-// Samples can be taken one by one.
-OSErr getSampleQuanta(MediaHandler*, TimeValue, std::int32_t* quanta) {
-  store(quanta, 1);
+// How many samples can only be taken together.
+OSErr getSampleQuanta(MediaHandler* handler, TimeValue time, std::int32_t* quanta) {
+  Run run;
+  STSampleInfo info{};
+  const std::int64_t wideTime = time;
+  const bool isThere = !STContextDecodeTimeToSampleNum(handler->samples().search(), &wideTime, &info) &&
+                       !handler->samples().find(info.sampleNum, &run);
+  store(quanta, isThere ? handler->samples().quantaOf(*run.entry) : 1);
   return noErr;
 }
 

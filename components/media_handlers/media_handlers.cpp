@@ -36,6 +36,7 @@ OSErr open(Word, ComponentInstance instance) {
   auto handler = std::make_unique<MediaHandler>();
   handler->kind = std::find_if(std::begin(kinds), std::end(kinds),
                                [&](const MediaKind& kind) { return kind.type == description.subtype; });
+  if (handler->kind->type == 'soun') handler->samples().setHoldSound();
   SetComponentInstanceStorage(instance, handler.get());
   const std::lock_guard lock(openHandlersMutex);
   openHandlers[instance] = std::move(handler);

@@ -35,8 +35,12 @@ struct Found {
   STSampleInfo info;
   Run run;
   std::int64_t count;  // samples that are taken
-  std::int64_t size() const { return count * run.sizePerSample(); }
+  std::int64_t size() const { return run.size(count); }
 };
+
+std::int64_t roundedUp(std::int64_t count, std::int64_t quanta) {
+  return (count + quanta - 1) / quanta * quanta;
+}
 
 // At most `most` samples; 0 for as many as there are.
 OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, Found* found) {
@@ -44,7 +48,12 @@ OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, 
   OSErr error = STContextDecodeTimeToSampleNum(samples.search(), &decodeTime, &found->info);
   if (!error) error = samples.find(found->info.sampleNum, &found->run);
   if (error) return error;
-  found->count = most > 0 ? std::min(most, found->run.samplesLeft()) : found->run.samplesLeft();
+  const std::int64_t quanta = samples.quantaOf(*found->run.entry), behind = found->run.position % quanta;
+  found->run.position -= behind;
+  found->info.sampleNum -= static_cast<std::uint32_t>(behind);
+  found->info.decodeTime -= behind * found->info.decodeDuration;
+  found->count = found->run.samplesLeft();
+  if (most > 0) found->count = std::min(found->count, roundedUp(most, quanta));
   return noErr;
 }
 
@@ -104,8 +113,10 @@ OSErr getSampleB(MediaHandler* handler, void* data, Size room, Size* size, const
   Found found;
   OSErr error = findAt(handler, *time, most, &found);
   // Without a caller's limit, as many samples as fit.
-  if (!error && data && most == 0 && found.run.sizePerSample() > 0) {
-    found.count = std::clamp<std::int64_t>(room / found.run.sizePerSample(), 1, found.count);
+  if (!error && data && most == 0 && found.size() > room) {
+    const std::int64_t quanta = handler->samples().quantaOf(*found.run.entry);
+    const std::int64_t fitting = room / std::max<std::int64_t>(found.run.size(quanta), 1) * quanta;
+    found.count = std::clamp(fitting, std::min(quanta, found.count), found.count);
   }
   if (!error && data) error = found.size() > room ? bufferTooSmall : readData(handler, found, data);
   if (error) return error;
@@ -160,10 +171,11 @@ std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits
     KMSampleTableEntry entry = *run.entry;
     const std::int64_t duration = entry.decodeDuration;
     const std::int64_t inDuration = durationLeft / duration + (durationLeft % duration != 0);
-    const std::int64_t count = std::min({run.samplesLeft(), samplesLeft, inDuration});
+    const std::int64_t wanted = roundedUp(std::min(samplesLeft, inDuration), samples.quantaOf(entry));
+    const std::int64_t count = std::min(run.samplesLeft(), wanted);
     if (count < entry.numberOfSamples) {
       entry.dataOffset = run.offset();
-      entry.dataSize = static_cast<std::uint32_t>(count * run.sizePerSample());
+      entry.dataSize = static_cast<std::uint32_t>(run.size(count));
       entry.numberOfSamples = static_cast<std::uint32_t>(count);
     }
     taken.push_back(entry);
@@ -283,9 +295,11 @@ OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, Wor
     OSErr error = findAt(handler, at, 0, &found);
     if (error == noSampleAtTime) break;
     if (error) return error;
-    const std::int64_t size = std::max<std::int64_t>(found.run.sizePerSample(), 1);
+    const std::int64_t quanta = handler->samples().quantaOf(*found.run.entry);
+    const std::int64_t size = std::max<std::int64_t>(found.run.size(quanta), 1);
     const std::int64_t needed = (end - found.info.decodeTime - 1) / found.info.decodeDuration + 1;
-    found.count = std::min({found.count, needed, std::max<std::int64_t>(piece / size, 1)});
+    found.count =
+        std::min({found.count, roundedUp(needed, quanta), std::max<std::int64_t>(piece / size, 1) * quanta});
     for (std::int64_t done = 0; done < found.size(); done += piece) {
       const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(found.size() - done, piece));
       if ((error = readPiece(handler, found, done, buffer.data(), count))) return error;
@@ -329,7 +343,7 @@ OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description
   Run run;
   OSErr error = handler->samples().find(number, &run);
   if (error) return error;
-  const std::int64_t size = run.sizePerSample(), offset = run.offset();
+  const std::int64_t size = run.size(1), offset = run.offset();
   if (size < 0 || size > INT32_MAX) return paramErr;
   error = copySampleDescription(handler, number, description);
   if (error) return error;

@@ -1,5 +1,6 @@
 // Reads the media information atom.
 #include <algorithm>
+#include <utility>
 
 #include "atoms.h"
 #include "handler.h"
@@ -152,8 +153,9 @@ class Numbers {
 
 class SampleReader {
  public:
-  SampleReader(std::string_view stbl, const std::vector<std::int32_t>& descriptions)
-      : descriptions_(descriptions),
+  SampleReader(std::string_view stbl, const Samples& samples, const std::vector<std::int32_t>& descriptions)
+      : samples_(samples),
+        descriptions_(descriptions),
         durations_(findList<CountedValue>(stbl, 'stts'), 1),
         displayOffsets_(findList<CountedValue>(stbl, 'ctts'), 0),
         allAreSync_(find(stbl, 'stss').empty()),
@@ -192,6 +194,11 @@ class SampleReader {
     std::uint32_t left = std::min<std::uint32_t>(chunk.samplesPerChunk, sampleCount_ - next_ + 1);
     const std::size_t place = chunk.description - std::size_t{1};
     const std::int32_t description = place < descriptions_.size() ? descriptions_[place] : 0;
+    if (description != std::exchange(lastDescription_, description)) {
+      packet_ = commonSize_ == sizeInPackets ? samples_.packetOf(description) : std::nullopt;
+      if (packet_ && packet_->samples == 1) packet_.reset();
+    }
+    const bool isInPackets = packet_ && packet_->sizeOf(left) <= UINT32_MAX;
     while (left > 0) {
       std::uint32_t syncRun = UINT32_MAX, partialRun = 0;
       const bool isSync = allAreSync_ || sync_.contain(next_, &syncRun);
@@ -200,9 +207,10 @@ class SampleReader {
       const std::uint32_t sizeRun = commonSize_ ? std::max(UINT32_MAX / commonSize_, 1u) : 1;
       const std::uint32_t count = std::min(
           {left, syncRun, partialRun, sizeRun, durations_.samplesLeft(), displayOffsets_.samplesLeft()});
+      const auto bytes = isInPackets ? static_cast<std::uint32_t>(packet_->sizeOf(count)) : count * size;
       append({.descriptionID = description,
               .dataOffset = offset,
-              .dataSize = count * size,
+              .dataSize = bytes,
               .decodeDuration = std::max(durations_.value(), 1),
               .displayOffset = displayOffsets_.value(),
               .numberOfSamples = count,
@@ -210,10 +218,18 @@ class SampleReader {
                              (isPartial ? std::uint32_t{sampleIsPartialSync} : 0u)});
       durations_.take(count);
       displayOffsets_.take(count);
-      offset += std::int64_t{count} * size;
+      offset += bytes;
       next_ += count;
       left -= count;
     }
+  }
+
+  static bool haveEqualSizes(const KMSampleTableEntry& a, const KMSampleTableEntry& b) {
+    return std::uint64_t{a.dataSize} * b.numberOfSamples == std::uint64_t{b.dataSize} * a.numberOfSamples;
+  }
+  // Of samples that can only be taken together, the first one may have all bytes.
+  bool isRestOfPacket(const KMSampleTableEntry& run) const {
+    return run.dataSize == 0 && samples_.holdSound();
   }
 
   // A run that goes on with what the last one is becomes part of it.
@@ -223,7 +239,8 @@ class SampleReader {
       const bool isAlike = last.descriptionID == run.descriptionID &&
                            last.decodeDuration == run.decodeDuration &&
                            last.displayOffset == run.displayOffset && last.sampleFlags == run.sampleFlags &&
-                           last.dataSize / last.numberOfSamples == run.dataSize / run.numberOfSamples;
+                           (isRestOfPacket(run) || haveEqualSizes(last, run)) &&
+                           (!packet_ || last.numberOfSamples % packet_->samples == 0);
       if (isAlike && last.dataOffset + last.dataSize == run.dataOffset &&
           last.dataSize <= UINT32_MAX - run.dataSize &&
           last.numberOfSamples <= UINT32_MAX - run.numberOfSamples) {
@@ -235,7 +252,10 @@ class SampleReader {
     runs_.push_back(run);
   }
 
+  const Samples& samples_;
   const std::vector<std::int32_t>& descriptions_;
+  std::int32_t lastDescription_ = 0;
+  std::optional<Packet> packet_;  // of the last description, where the sizes follow from it
   Values durations_, displayOffsets_;
   bool allAreSync_;
   Numbers sync_, partialSync_;
@@ -252,7 +272,7 @@ OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vecto
   std::vector<std::int32_t> descriptions;
   OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
   if (error) return error;
-  SampleReader reader(stbl, descriptions);
+  SampleReader reader(stbl, samples, descriptions);
   error = reader.isCredible() ? samples.add(reader.read(), nullptr) : badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
     samples.setDisplayEnd(findFull(stbl, 'cslg').take<DisplayRange>().displayEnd);

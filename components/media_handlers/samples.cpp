@@ -1,8 +1,11 @@
 #include "samples.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "host/memory.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/sound_descriptions.h"
 #include "movie/sample_table/limited.h"
 
 namespace {
@@ -140,6 +143,29 @@ OSErr Samples::findShownRange(std::int64_t start, std::int64_t duration, std::ui
   return STContextDisplayTimeRangeToSampleNumRange(&search_, &from, &length, first, last);
 }
 
+std::optional<Packet> Samples::packetOf(std::int32_t description) const {
+  if (!holdSound_) return std::nullopt;
+  SampleDescriptionHandle copy = nullptr;
+  if (KMSampleTableCopySampleDescription(table_, description, nullptr, &copy)) return std::nullopt;
+  const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+  AudioStreamBasicDescription format{};
+  if (KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(copy), 'sdes', 'asbd',
+                                    sizeof format, &format, nullptr) ||
+      format.framesPerPacket == 0 || format.bytesPerPacket == 0) {
+    return std::nullopt;
+  }
+  return Packet{format.framesPerPacket, format.bytesPerPacket};
+}
+
+std::int64_t Samples::quantaOf(const KMSampleTableEntry& run) const {
+  if (!holdSound_ || run.dataSize % run.numberOfSamples == 0) return 1;
+  const std::optional<Packet> packet = packetOf(run.descriptionID);
+  if (packet && packet->samples == 1) return 1;
+  const bool isInFullPackets = packet && run.numberOfSamples % packet->samples == 0 &&
+                               packet->sizeOf(run.numberOfSamples) == run.dataSize;
+  return isInFullPackets ? packet->samples : run.numberOfSamples;
+}
+
 std::int64_t Samples::syncSampleAtOrBefore(std::int64_t sampleNum) const {
   Run run;
   if (find(sampleNum, &run)) return 0;
@@ -167,8 +193,7 @@ std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount)
   for (const KMSampleTableEntry* end = entries().data() + entries().size();
        sampleCount > 0 && run.entry != end; run = {run.entry + 1, 0}) {
     const std::int64_t taken = std::min(sampleCount, run.samplesLeft());
-    // A whole run has all of its bytes, also those that do not divide evenly.
-    size += taken == run.entry->numberOfSamples ? run.entry->dataSize : taken * run.sizePerSample();
+    size += run.size(taken);
     sampleCount -= taken;
   }
   return size;
@@ -188,7 +213,7 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   if (error) return error;
   KMSampleTableEntry longer = *run.entry;
   longer.dataOffset = run.offset();
-  longer.dataSize = static_cast<std::uint32_t>(run.sizePerSample());
+  longer.dataSize = static_cast<std::uint32_t>(run.size(1));
   longer.numberOfSamples = 1;
   longer.decodeDuration = limitedSum(longer.decodeDuration, missing);
   // The last sample becomes a run of its own; when it is shown does not change.
@@ -217,22 +242,26 @@ const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
   // However much data there is, there are not more than some million chunks.
   const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, sizeOf(1, count()) >> 20);
+  bool wasWhole = false;
   for (const KMSampleTableEntry& entry : entries()) {
     Run run{&entry, 0};
-    const std::int64_t size = run.sizePerSample();
+    const std::int64_t quanta = quantaOf(entry), size = run.size(quanta);
+    // Behind a packet that is not full begins another chunk.
+    const bool isWhole = quanta > 1 && quanta == entry.numberOfSamples;
+    const bool mayGoOn = !std::exchange(wasWhole, isWhole) && !isWhole;
     while (run.samplesLeft() > 0) {
       const Chunk* last = chunks_.empty() ? nullptr : &chunks_.back();
-      const bool goesOn = last && last->description == entry.descriptionID &&
+      const bool goesOn = last && (mayGoOn || run.position > 0) && last->description == entry.descriptionID &&
                           last->offset + last->size == run.offset() && last->size + size <= limit;
       if (!goesOn) {
         chunks_.push_back({entry.firstSampleNum + run.position, 0, entry.descriptionID, run.offset(), 0});
       }
       Chunk& chunk = chunks_.back();
       // At least one sample, however large.
-      const std::int64_t room = size ? std::max<std::int64_t>(1, (limit - chunk.size) / size) : INT64_MAX;
-      const std::int64_t taken = std::min(room, run.samplesLeft());
+      const std::int64_t room = size ? std::max<std::int64_t>(1, (limit - chunk.size) / size) : INT32_MAX;
+      const std::int64_t taken = std::min(room * quanta, run.samplesLeft());
       chunk.sampleCount += taken;
-      chunk.size += taken * size;
+      chunk.size += run.size(taken);
       run.position += taken;
     }
   }

@@ -1,11 +1,13 @@
 // The samples of a media: a sample table, and what holds for all of its samples at once.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
+#include "movie/sample_table/run_size.h"
 
 // Samples of one description whose data lie back to back.
 struct Chunk {
@@ -20,9 +22,19 @@ struct Run {
   std::int64_t position;  // of the sample in the run, from 0
 
   std::int64_t samplesLeft() const { return entry->numberOfSamples - position; }
-  std::int64_t sizePerSample() const { return entry->dataSize / entry->numberOfSamples; }
-  std::int64_t offset() const { return entry->dataOffset + position * sizePerSample(); }
+  std::int64_t offset() const { return entry->dataOffset + bytesOfFirst(*entry, position); }
+  // Of so many samples from this one on.
+  std::int64_t size(std::int64_t samples) const {
+    return std::int64_t{bytesOfFirst(*entry, position + samples)} - bytesOfFirst(*entry, position);
+  }
   bool isSync() const;
+};
+
+// Many samples of packed sound share a packet, which can only be taken whole.
+struct Packet {
+  std::uint32_t samples, bytes;
+  // The last packet may not be full.
+  std::int64_t sizeOf(std::int64_t count) const { return (count + samples - 1) / samples * bytes; }
 };
 
 class Samples {
@@ -56,6 +68,14 @@ class Samples {
   // For searches in the order of display.
   STContext* search() { return &search_; }
   OSErr find(std::int64_t sampleNum, Run* run) const;
+
+  // --- Sound
+  void setHoldSound() { holdSound_ = true; }
+  bool holdSound() const { return holdSound_; }
+  // The packets that a description tells of, if it does.
+  std::optional<Packet> packetOf(std::int32_t description) const;
+  // How many samples of a run can only be taken together.
+  std::int64_t quantaOf(const KMSampleTableEntry& run) const;
 
   // The sample that is shown at a time, when it appeared and how long it stays, and the samples that a range
   // of display times needs. Every output may be NULL.
@@ -108,4 +128,5 @@ class Samples {
   STContext search_;
   std::vector<Chunk> chunks_;  // empty until somebody asks
   std::int32_t preferredChunkSize_ = 1 << 20;
+  bool holdSound_ = false;
 };

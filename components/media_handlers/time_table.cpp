@@ -44,14 +44,13 @@ OSErr makeTimeTable(MediaHandler* handler, Handle offsets, TimeValue start, Time
     const std::int16_t dataRef = description < dataRefs.size() ? dataRefs[description] : std::int16_t{0};
     if (dataRef < firstDataRef || dataRef > lastDataRef) continue;
     Offset* row = table + (dataRef - firstDataRef) * count;
-    const std::int64_t size = entry.dataSize / entry.numberOfSamples;
     const std::int64_t runStart = entry.firstDecodeTime;
     const std::int64_t runEnd = runStart + entry.numberOfSamples * entry.decodeDuration;
     const std::int64_t firstSlot = std::max<std::int64_t>(runStart - start, 0) / increment;
     for (std::int64_t slot = firstSlot; slot < count && start + slot * increment < runEnd; ++slot) {
       const std::int64_t slotEnd = std::min(start + (slot + 1) * increment, runEnd);
       const std::int64_t samples = (slotEnd - runStart + entry.decodeDuration - 1) / entry.decodeDuration;
-      row[slot] = std::max(row[slot], static_cast<Offset>(entry.dataOffset + samples * size));
+      row[slot] = std::max(row[slot], static_cast<Offset>(entry.dataOffset + bytesOfFirst(entry, samples)));
     }
   }
   return noErr;

@@ -1,5 +1,6 @@
 // Writes the media information atom.
 #include <algorithm>
+#include <utility>
 
 #include "atoms.h"
 #include "handler.h"
@@ -135,18 +136,41 @@ std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t 
   return numbers;
 }
 
+bool isEven(const KMSampleTableEntry& run) { return run.dataSize % run.numberOfSamples == 0; }
+
+// Whether the sizes of all samples follow from the packets that their descriptions tell of.
+bool areInPackets(const Samples& samples) {
+  const auto entries = samples.entries();
+  std::int32_t description = 0;
+  std::optional<Packet> packet;
+  return !std::all_of(entries.begin(), entries.end(), isEven) &&
+         std::all_of(entries.begin(), entries.end(), [&](const KMSampleTableEntry& run) {
+           if (run.descriptionID != std::exchange(description, run.descriptionID)) {
+             packet = samples.packetOf(description);
+           }
+           return packet && packet->samples > 1 && packet->sizeOf(run.numberOfSamples) == run.dataSize;
+         });
+}
+
 void putSizes(AtomBuilder& out, const Samples& samples) {
   const auto sizeOf = [](const KMSampleTableEntry& entry) { return entry.dataSize / entry.numberOfSamples; };
   const auto entries = samples.entries();
-  const std::uint32_t first = entries.empty() ? 0 : sizeOf(entries.front());
-  const bool allAlike = first != 0 && std::all_of(entries.begin(), entries.end(),
-                                                  [&](const auto& entry) { return sizeOf(entry) == first; });
+  const bool inPackets = areInPackets(samples);
+  const std::uint32_t first = inPackets ? sizeInPackets : entries.empty() ? 0 : sizeOf(entries.front());
+  const bool allAlike =
+      inPackets || (first != 0 && std::all_of(entries.begin(), entries.end(), [&](const auto& entry) {
+                      return isEven(entry) && sizeOf(entry) == first;
+                    }));
   out.fullAtom('stsz', 0, [&] {
     out.putNumber(allAlike ? first : 0);
     out.putNumber(static_cast<std::uint32_t>(samples.count()));
     if (allAlike) return;
+    // Of samples that can only be taken together, the first one has all bytes.
     for (const KMSampleTableEntry& entry : entries) {
-      for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) out.putNumber(sizeOf(entry));
+      const std::int64_t quanta = samples.quantaOf(entry);
+      for (Run run{&entry, 0}; run.samplesLeft() > 0; ++run.position) {
+        out.putNumber(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
+      }
     }
   });
 }

@@ -67,8 +67,7 @@ FoundEntry findSample(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
 std::int64_t KMSampleTableGetDataOffset(KMSampleTable table, std::int64_t sampleNum) {
   const FoundEntry found = table ? findSample(*table, sampleNum) : FoundEntry{};
   if (!found.entry) return 0;
-  return limitedSum(found.entry->dataOffset,
-                    (sampleNum - found.firstSampleNum) * sizePerSample(*found.entry));
+  return limitedSum(found.entry->dataOffset, bytesOfFirst(*found.entry, sampleNum - found.firstSampleNum));
 }
 std::uint32_t KMSampleTableGetDataSizePerSample(KMSampleTable table, std::int64_t sampleNum) {
   return ofSample(table, sampleNum, sizePerSample);

@@ -43,7 +43,7 @@ std::int64_t countFrom(const OpaqueKMSampleTable& table, std::int64_t first, std
 
 void trimFront(KMSampleTableEntry& entry, std::uint32_t samples) {
   if (samples == 0) return;
-  const std::uint32_t size = samples * sizePerSample(entry);
+  const std::uint32_t size = bytesOfFirst(entry, samples);
   entry.numberOfSamples -= samples;
   entry.dataSize -= size;
   entry.dataOffset = limitedSum(entry.dataOffset, size);
@@ -51,7 +51,7 @@ void trimFront(KMSampleTableEntry& entry, std::uint32_t samples) {
 
 void trimEnd(KMSampleTableEntry& entry, std::uint32_t samples) {
   if (samples == 0) return;
-  entry.dataSize -= samples * sizePerSample(entry);
+  entry.dataSize = bytesOfFirst(entry, entry.numberOfSamples - samples);
   entry.numberOfSamples -= samples;
 }
 

@@ -4,6 +4,7 @@
 #include "host/mirel/runtime.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/limited.h"
+#include "movie/sample_table/run_size.h"
 
 // Handles with a number each: the media's own ID of a sample description, or the type of a data reference.
 struct NumberedHandle {

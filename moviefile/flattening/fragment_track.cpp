@@ -65,6 +65,14 @@ OSErr FragmentTrack::getSamples(TimeValue64 time, TimeValue64 longest, Samples* 
   if (error != noErr) return error;
   // A sample without duration would never end.
   if (samples->run.durationPerSample <= 0) return badDuration;
+  // Samples that can only be taken together count as one: fragments cannot tell of less than a byte.
+  SampleRefRecord& run = samples->run;
+  std::int32_t quanta = 1;
+  if (MediaSTGetSampleQuanta((*media_)->handler, samples->start, &quanta) == noErr && quanta > 1 &&
+      run.numberOfSamples % static_cast<std::uint32_t>(quanta) == 0) {
+    run.numberOfSamples /= static_cast<std::uint32_t>(quanta);
+    run.durationPerSample *= quanta;
+  }
   const bool isThere = count == 1 && samples->run.numberOfSamples > 0 && samples->start <= time;
   return isThere && time < samples->firstEnd() ? OSErr{noErr} : OSErr{noSuchSample};
 }
