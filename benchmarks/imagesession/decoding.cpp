@@ -1,4 +1,5 @@
-// Frames of 1080p through a decompression session, beside the same frames through their codec alone.
+// Frames of 1080p through a decompression session, beside the same frames through their codec alone. At most
+// 1.1 times as long.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

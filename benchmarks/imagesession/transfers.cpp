@@ -1,4 +1,5 @@
-// '2vuy' to 32-bit pixels at 1080p, beside a copy of as many bytes and another library's conversion.
+// '2vuy' to 32-bit pixels at 1080p, beside a copy of as many bytes and libyuv's conversion. At most 1.5 times
+// as long as the latter, with AVX-512; 2 times with AVX2.
 #include <benchmark/benchmark.h>
 
 #include <cstring>

@@ -71,58 +71,91 @@ FAST_LOOP void pairsToARGB(const LooseWord* __restrict pairs, std::size_t count,
 
 #pragma GCC push_options
 #pragma GCC target("avx2")
+namespace avx2 {
 
-// Two signed numbers of 16 bits in each word: for the first and the second of what lies there.
-inline __m256i factors(int first, int second) {
-  return _mm256_set1_epi32(static_cast<int>(static_cast<std::uint32_t>(second) << 16 | (first & 0xFFFF)));
-}
-// A factor of more than 16 bits comes in two parts.
-inline __m256i product(__m256i values, __m256i high, __m256i low) {
-  return _mm256_add_epi32(_mm256_slli_epi32(_mm256_madd_epi16(values, high), 2),
-                          _mm256_madd_epi16(values, low));
-}
-// What a colour adds to the brightness of the first and the second pixels.
-inline __m256i partOf(__m256i first, __m256i second, __m256i color) {
-  return _mm256_packs_epi32(_mm256_srai_epi32(_mm256_add_epi32(first, color), 15),
-                            _mm256_srai_epi32(_mm256_add_epi32(second, color), 15));
-}
+struct Wide {
+  __m256i v;
 
-// Sixteen pixels at a time. Nothing is rounded on the way, so that every byte is that of the loop above.
-// Answers how many pairs it has done.
-std::size_t pairsToARGBFast(const LooseWord* pairs, std::size_t count, int y, ToRGB to, LooseLong* argb) {
-  const __m256i low = _mm256_set1_epi32(0x00FF00FF);
-  const __m256i y0High = factors(brightness >> 2, 0), y0Low = factors(brightness & 3, 0);
-  const __m256i y1High = factors(0, brightness >> 2), y1Low = factors(0, brightness & 3);
-  const __m256i rHigh = factors(0, to.rCr >> 2), rLow = factors(0, to.rCr & 3);
-  const __m256i bHigh = factors(to.bCb >> 2, 0), bLow = factors(to.bCb & 3, 0);
-  const __m256i green = factors(to.gCb, to.gCr);
-  const __m256i opaque = _mm256_set1_epi16(255), black = _mm256_set1_epi16(16),
-                neutral = _mm256_set1_epi16(128);
-  std::size_t i = 0;
-  for (; i + 8 <= count; i += 8) {
-    const __m256i all = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(pairs + i));
-    const __m256i even = _mm256_and_si256(all, low), odd = _mm256_srli_epi16(all, 8);
-    const __m256i lumas = _mm256_sub_epi16(y == 1 ? odd : even, black);
-    const __m256i colors = _mm256_sub_epi16(y == 1 ? even : odd, neutral);
-    const __m256i first = product(lumas, y0High, y0Low), second = product(lumas, y1High, y1Low);
-    const __m256i r = partOf(first, second, product(colors, rHigh, rLow));
-    const __m256i g = partOf(first, second, _mm256_madd_epi16(colors, green));
-    const __m256i b = partOf(first, second, product(colors, bHigh, bLow));
-    // Packing limits the values to bytes: alpha and green, red and blue, of four first and four second
-    // pixels.
-    const __m256i ag = _mm256_packus_epi16(opaque, g), rb = _mm256_packus_epi16(r, b);
-    const __m256i ar = _mm256_unpacklo_epi8(ag, rb), gb = _mm256_unpackhi_epi8(ag, rb);
-    const __m256i firsts = _mm256_unpacklo_epi16(ar, gb), seconds = _mm256_unpackhi_epi16(ar, gb);
-    const __m256i start = _mm256_unpacklo_epi32(firsts, seconds),
-                  end = _mm256_unpackhi_epi32(firsts, seconds);
-    auto* const out = reinterpret_cast<__m256i*>(argb + i);
-    _mm256_storeu_si256(out, _mm256_permute2x128_si256(start, end, 0x20));
-    _mm256_storeu_si256(out + 1, _mm256_permute2x128_si256(start, end, 0x31));
+  static Wide twoWords(int first, int second) {
+    return {_mm256_set1_epi32(static_cast<int>(static_cast<std::uint32_t>(second) << 16 | (first & 0xFFFF)))};
   }
-  return i;
-}
+  // With the quarters in the order in which storePixels puts them next to each other.
+  static Wide load(const std::uint8_t* from) {
+    return {_mm256_permute4x64_epi64(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)), 0xD8)};
+  }
+  Wide upperBytes() const { return {_mm256_srli_epi16(v, 8)}; }
+  Wide firstWords() const { return shuffled(0x0504050401000100, 0x0D0C0D0C09080908); }
+  Wide secondWords() const { return shuffled(0x0706070603020302, 0x0F0E0F0E0B0A0B0A); }
+  Wide products(Wide factors) const { return {_mm256_madd_epi16(v, factors.v)}; }
 
+ private:
+  Wide shuffled(long long low, long long high) const {
+    return {_mm256_shuffle_epi8(v, _mm256_set_epi64x(high, low, high, low))};
+  }
+};
+inline Wide operator&(Wide a, Wide b) { return {_mm256_and_si256(a.v, b.v)}; }
+inline Wide operator+(Wide a, Wide b) { return {_mm256_add_epi16(a.v, b.v)}; }
+inline Wide operator-(Wide a, Wide b) { return {_mm256_sub_epi16(a.v, b.v)}; }
+inline Wide sum(Wide a, Wide b) { return {_mm256_add_epi32(a.v, b.v)}; }
+inline Wide mixed(Wide first, Wide second) { return {_mm256_blend_epi16(first.v, second.v, 0xAA)}; }
+inline Wide upperWords(Wide first, Wide second) { return mixed({_mm256_srli_epi32(first.v, 16)}, second); }
+inline void storePixels(Wide a, Wide r, Wide g, Wide b, std::uint8_t* to) {
+  const __m256i ag = _mm256_packus_epi16(a.v, g.v), rb = _mm256_packus_epi16(r.v, b.v);
+  const __m256i ar = _mm256_unpacklo_epi8(ag, rb), gb = _mm256_unpackhi_epi8(ag, rb);
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), _mm256_unpacklo_epi16(ar, gb));
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(to + 32), _mm256_unpackhi_epi16(ar, gb));
+}
+#include "imagesession/pixels/pairs_to_argb.inc"
+
+}  // namespace avx2
 #pragma GCC pop_options
+
+// GCC 12 warns of its own headers.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC push_options
+#pragma GCC target("avx512bw")
+namespace avx512 {
+
+struct Wide {
+  __m512i v;
+
+  static Wide twoWords(int first, int second) {
+    return {_mm512_set1_epi32(static_cast<int>(static_cast<std::uint32_t>(second) << 16 | (first & 0xFFFF)))};
+  }
+  static Wide load(const std::uint8_t* from) {
+    return {_mm512_permutexvar_epi64(_mm512_setr_epi64(0, 4, 1, 5, 2, 6, 3, 7), _mm512_loadu_si512(from))};
+  }
+  Wide upperBytes() const { return {_mm512_srli_epi16(v, 8)}; }
+  Wide firstWords() const { return shuffled(0x0504050401000100, 0x0D0C0D0C09080908); }
+  Wide secondWords() const { return shuffled(0x0706070603020302, 0x0F0E0F0E0B0A0B0A); }
+  Wide products(Wide factors) const { return {_mm512_madd_epi16(v, factors.v)}; }
+
+ private:
+  Wide shuffled(long long low, long long high) const {
+    return {_mm512_shuffle_epi8(v, _mm512_set4_epi64(high, low, high, low))};
+  }
+};
+inline Wide operator&(Wide a, Wide b) { return {_mm512_and_si512(a.v, b.v)}; }
+inline Wide operator+(Wide a, Wide b) { return {_mm512_add_epi16(a.v, b.v)}; }
+inline Wide operator-(Wide a, Wide b) { return {_mm512_sub_epi16(a.v, b.v)}; }
+inline Wide sum(Wide a, Wide b) { return {_mm512_add_epi32(a.v, b.v)}; }
+inline Wide mixed(Wide first, Wide second) {
+  return {_mm512_mask_blend_epi16(0xAAAAAAAA, first.v, second.v)};
+}
+inline Wide upperWords(Wide first, Wide second) { return mixed({_mm512_srli_epi32(first.v, 16)}, second); }
+inline void storePixels(Wide a, Wide r, Wide g, Wide b, std::uint8_t* to) {
+  const __m512i ag = _mm512_packus_epi16(a.v, g.v), rb = _mm512_packus_epi16(r.v, b.v);
+  const __m512i ar = _mm512_unpacklo_epi8(ag, rb), gb = _mm512_unpackhi_epi8(ag, rb);
+  _mm512_storeu_si512(to, _mm512_unpacklo_epi16(ar, gb));
+  _mm512_storeu_si512(to + 64, _mm512_unpackhi_epi16(ar, gb));
+}
+#include "imagesession/pixels/pairs_to_argb.inc"
+
+}  // namespace avx512
+#pragma GCC pop_options
+#pragma GCC diagnostic pop
+
 #endif
 
 struct Triple {
@@ -158,8 +191,10 @@ void readPairs(OSType format, const std::uint8_t* row, std::size_t count, bool i
   auto* const pixels = reinterpret_cast<LooseLong*>(argb);
   std::size_t done = 0;
 #ifdef HAS_FAST_FORM
-  static const bool isFast = __builtin_cpu_supports("avx2");
-  if (isFast) done = pairsToARGBFast(pairs, count / 2, y, to, pixels);
+  static const auto fastForm = __builtin_cpu_supports("avx512bw") ? avx512::pairsToARGB
+                               : __builtin_cpu_supports("avx2")   ? avx2::pairsToARGB
+                                                                  : nullptr;
+  if (fastForm) done = fastForm(row, count / 2, y == 0, to, argb);
 #endif
   pairsToARGB(pairs + done, count / 2 - done, y, cb, to, pixels + done);
   if (count % 2 == 0) return;
