@@ -64,6 +64,19 @@ OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char*
   return noErr;
 }
 
+// Reads what lies wholly in the buffer. What lies there in part is in the file afterwards. The list of open
+// files is free again then: a disk that is slow holds up nobody else.
+OSErr readBuffered(std::int16_t reference, std::int64_t offset, Size count, void* bytes, bool* isDone) {
+  const OpenFiles files;
+  OpenFileRecord* const record = files.find(reference);
+  if (!reachesBuffer(record, offset, count)) return noErr;
+  *isDone = offset >= record->writeBufferOffset && offset + count <= bufferEnd(*record);
+  if (!*isDone) return flushWriteBuffer(*record);
+  std::memcpy(bytes, *record->writeBuffer + (offset - record->writeBufferOffset),
+              static_cast<std::size_t>(count));
+  return noErr;
+}
+
 OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t reference, std::uint16_t mode,
             std::int64_t offset, void* buffer, Size count) {
   request->reference = reference;
@@ -100,22 +113,17 @@ OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer, 
                              ForkRequest* request, std::uint32_t flags) {
   const auto mode = static_cast<std::uint16_t>(fromStart | (flags & 0x1 ? 0 : notCached) |
                                                (flags & 0x2 ? furtherRequests : 0));
-  OpenFiles files;
-  OpenFileRecord* const record = files.find(reference);
-  if (reachesBuffer(record, offset, *count)) {
-    if (offset >= record->writeBufferOffset && offset + *count <= bufferEnd(*record)) {
-      std::memcpy(buffer, *record->writeBuffer + (offset - record->writeBufferOffset),
-                  static_cast<std::size_t>(*count));
-      if (!request) return noErr;
-      request->result = noErr;
-      request->actual = *count;
-      if (request->completion) request->completion(request);
-      return noErr;
-    }
-    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  bool isDone = false;
+  if (const OSErr error = readBuffered(reference, offset, *count, buffer, &isDone)) return error;
+  if (!isDone) {
+    if (request) return start(request, PBReadForkAsync, reference, mode, offset, buffer, *count);
+    return FSReadFork(reference, mode, offset, *count, buffer, count);
   }
-  if (request) return start(request, PBReadForkAsync, reference, mode, offset, buffer, *count);
-  return FSReadFork(reference, mode, offset, *count, buffer, count);
+  if (!request) return noErr;
+  request->result = noErr;
+  request->actual = *count;
+  if (request->completion) request->completion(request);
+  return noErr;
 }
 OSErr DKRead64_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
                     ForkRequest* request) {
@@ -216,9 +224,10 @@ OSErr DKGetEOF_priv(std::int16_t reference, std::uint32_t* size) {
 }
 
 OSErr DKFlush_priv(std::int16_t reference) {
-  OpenFiles files;
-  if (OpenFileRecord* const record = files.find(reference)) {
-    if (const OSErr error = flushWriteBuffer(*record)) return error;
+  {
+    const OpenFiles files;
+    OpenFileRecord* const record = files.find(reference);
+    if (const OSErr error = record ? flushWriteBuffer(*record) : noErr) return error;
   }
   return FSFlushFork(reference);
 }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <string>
 
 #include "host/aliases.h"
@@ -114,6 +116,26 @@ TEST_F(SharedForks, WhatWasAppendedIsReadFromMemory) {
   EXPECT_EQ(info.dataSize, 300081);
   DKClose(next);
   DKClose(next);
+}
+
+// The completion procedure stands for a disk that takes its time: it runs within the read.
+TEST_F(SharedForks, CanBeReadWhileAnotherReadLasts) {
+  static std::int16_t fork = 0;
+  static std::future<void> other;
+  fork = open(3);
+  append(fork, "some data");
+  ASSERT_EQ(DKFlush(fork), noErr);
+  char letter = 0;
+  Size count = 1;
+  ForkRequest request{};
+  request.completion = [](ForkRequest*) {
+    other = std::async(std::launch::async, [] { EXPECT_EQ(read(fork, 48, 4), "some"); });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  };
+  EXPECT_EQ(DKRead64(fork, &count, &letter, 48, &request), noErr);
+  EXPECT_EQ(letter, 's');
+  other.get();
+  DKClose(fork);
 }
 
 // The fork is longer than its data while some of it waits.
