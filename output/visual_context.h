@@ -18,6 +18,8 @@ void trackVisualContextRelease(Track track);
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
 // Addresses may be NULL. A movie with a visual context has a small world of its own here.
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);
+// Lets the movie draw into a small world of its own, which nobody sees.
+OSErr usePlaceholder(Movie movie);
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
 OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context);
 

@@ -120,7 +120,6 @@ void releasePreviousWorld(ComponentInstance queue);
 OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device);
 // The movie's own small world, which nobody sees.
 GWorldPtr placeholderOf(Movie movie);
-OSErr usePlaceholder(Movie movie);
 
 // --- binding.cpp
 

@@ -246,7 +246,12 @@ void WaitMovie::place() {
   const Rect area = destinationOf(settings_);
   const bool hasRoom = area.bottom - area.top >= lowest;
   if (!visualContext_) {
-    SetMovieGWorld_priv(movie_, hasRoom ? settings_.port : nullptr, hasRoom ? settings_.device : nullptr);
+    // Without a port it would take the current one, and still have it when that is gone.
+    if (hasRoom && settings_.port) {
+      SetMovieGWorld_priv(movie_, settings_.port, settings_.device);
+    } else {
+      usePlaceholder(movie_);
+    }
   }
   if (!hasRoom) {
     constexpr Rect nowhere{};

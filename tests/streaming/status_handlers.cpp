@@ -338,6 +338,19 @@ TEST_F(StatusHandlers, LeaveNothingBehind) {
   EXPECT_EQ(HandlesInUse(), handles);
 }
 
+TEST_F(StatusHandlers, KeepNoPortThatOnlyHappenedToBeTheCurrentOne) {
+  constexpr Rect bounds{0, 0, 10, 10};
+  GWorldPtr other = nullptr;
+  NewGWorld(&other, 32, &bounds, nullptr, nullptr, 0);
+  make(30);  // too low for the movie
+  SetGWorld(other, nullptr);
+  KMSStatusHStartNotification(handler, 0);
+  idle();
+  SetGWorld(port, nullptr);
+  DisposeGWorld(other);
+  EXPECT_TRUE(idle(kmsStatusMustDraw) & kmsStatusDrew);
+}
+
 TEST_F(StatusHandlers, ShowNothingInEmptyEdits) {
   make(100);
   const OwnedHandle edits = editsWithGap();
