@@ -127,7 +127,17 @@ CTabHandle newColorTable(CTabHandle from, int depth) {
   return QRMemHandToHand(&copy) == noErr ? reinterpret_cast<CTabHandle>(copy) : nullptr;
 }
 
-int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& color) {
+namespace {
+
+bool isGrey(const ColorSpec& entry) { return entry.red == entry.green && entry.green == entry.blue; }
+
+}  // namespace
+
+int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& wanted) {
+  RGBColor color = wanted;
+  if (std::all_of(entries.begin(), entries.end(), isGrey))
+    color.red = color.green = color.blue =
+        static_cast<std::uint16_t>(brightnessOf(wanted.red, wanted.green, wanted.blue));
   const auto square = [](std::int64_t difference) { return difference * difference; };
   int best = 0;
   std::int64_t bestDistance = INT64_MAX;
@@ -143,7 +153,8 @@ int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& color) {
   return best;
 }
 
-ColorMatcher::ColorMatcher(std::span<const ColorSpec> entries) {
+ColorMatcher::ColorMatcher(std::span<const ColorSpec> entries)
+    : hasOnlyGreys_(std::all_of(entries.begin(), entries.end(), isGrey)) {
   for (const ColorSpec& entry : entries) {
     all_.push_back(static_cast<std::uint8_t>(all_.size()));
     entries_.push_back({entry.red >> 8, entry.green >> 8, entry.blue >> 8});

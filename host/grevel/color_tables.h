@@ -22,7 +22,8 @@ std::span<const ColorSpec> entriesOf(CTabHandle table, int depth);
 // one that says so. NULL when memory is short.
 CTabHandle newColorTable(CTabHandle from, int depth);
 
-// The first entry with this colour, or else the nearest one.
+// The first entry with this colour, or else the nearest one. Among greys that is the one that is as bright:
+// by distance red and blue would look the same, and a smooth picture would fall into patches.
 int nearestEntry(std::span<const ColorSpec> entries, const RGBColor& color);
 
 // The same for many pixels, whose colours have 8 bits a channel. For each small cube of colours it notes,
@@ -31,7 +32,15 @@ class ColorMatcher {
  public:
   explicit ColorMatcher(std::span<const ColorSpec> entries);
 
-  std::uint8_t find(Pixel pixel) {
+  // What can be shown of a colour: where there are only greys, its brightness.
+  Pixel shown(Pixel pixel) const {
+    if (!hasOnlyGreys_) return pixel;
+    const int level = brightnessOf(redOf(pixel), greenOf(pixel), blueOf(pixel));
+    return pixelOf(level, level, level);
+  }
+
+  std::uint8_t find(Pixel wanted) {
+    const Pixel pixel = shown(wanted);
     const int red = redOf(pixel), green = greenOf(pixel), blue = blueOf(pixel);
     Cube& cube = cubes_[red >> 4 << 8 | green >> 4 << 4 | blue >> 4];
     if (cube.count == 0) explore(cube, red & 0xF0, green & 0xF0, blue & 0xF0);
@@ -40,11 +49,14 @@ class ColorMatcher {
     return nearest(red, green, blue, {candidates, cube.count});
   }
 
-  // The nearest of these entries, or of all, without notes.
-  std::uint8_t nearest(int red, int green, int blue, std::span<const std::uint8_t> candidates) const;
-  std::uint8_t nearestOfAll(int red, int green, int blue) const { return nearest(red, green, blue, all_); }
+  // The same without notes.
+  std::uint8_t findOnce(Pixel wanted) const {
+    const Pixel pixel = shown(wanted);
+    return nearest(redOf(pixel), greenOf(pixel), blueOf(pixel), all_);
+  }
 
  private:
+  std::uint8_t nearest(int red, int green, int blue, std::span<const std::uint8_t> candidates) const;
   struct Cube {
     std::uint32_t first, count;  // of its candidates; no count before it is explored
   };
@@ -53,6 +65,7 @@ class ColorMatcher {
   struct Entry {
     std::int32_t red, green, blue;
   };
+  const bool hasOnlyGreys_;
   std::vector<Entry> entries_;
   std::vector<std::uint8_t> all_, candidates_;
   std::unique_ptr<Cube[]> cubes_ = std::make_unique<Cube[]>(1 << 12);

@@ -167,8 +167,7 @@ void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList&
       }
       if (copy.matte) {
         for (int i = first; i < end; ++i) {
-          const int white =
-              (77 * redOf(matte[i]) + 151 * greenOf(matte[i]) + 28 * blueOf(matte[i]) + 128) >> 8;
+          const int white = brightnessOf(redOf(matte[i]), greenOf(matte[i]), blueOf(matte[i]));
           const int share = 256 - white - (white >> 7);
           line[i] = mixed(line[i], old[i], {share, share, share, share});
         }

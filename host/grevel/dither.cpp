@@ -16,6 +16,7 @@ void Dither::apply(Pixel* row) {
     return std::clamp(component + (error + 8) / 16, 0, 255);
   };
   for (std::size_t i = 1; i + 1 < here_.size(); ++i, ++row) {
+    if (matcher_) *row = matcher_->shown(*row);
     const Error& error = here_[i];
     const int red = corrected(redOf(*row), error.red), green = corrected(greenOf(*row), error.green);
     const int blue = corrected(blueOf(*row), error.blue);

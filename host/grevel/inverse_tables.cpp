@@ -17,7 +17,7 @@ void fillCells(std::span<const ColorSpec> entries, int resolution, std::uint8_t*
   for (int red = 0; red <= last; ++red) {
     for (int green = 0; green <= last; ++green) {
       for (int blue = 0; blue <= last; ++blue)
-        *cell++ = matcher.nearestOfAll(wide(red), wide(green), wide(blue));
+        *cell++ = matcher.findOnce(pixelOf(wide(red), wide(green), wide(blue)));
     }
   }
 }

@@ -29,6 +29,11 @@ constexpr RGBColor colorOf(Pixel p) {
   return {wide(redOf(p)), wide(greenOf(p)), wide(blueOf(p))};
 }
 
+// How bright the eye sees a colour, in the unit of its components; that of a grey is its level.
+constexpr int brightnessOf(int red, int green, int blue) {
+  return (77 * red + 151 * green + 28 * blue + 128) >> 8;
+}
+
 // Depth 16: five bits for each channel, widened by repeating them.
 constexpr std::uint16_t to15Bits(Pixel p) {
   return static_cast<std::uint16_t>(redOf(p) >> 3 << 10 | greenOf(p) >> 3 << 5 | blueOf(p) >> 3);

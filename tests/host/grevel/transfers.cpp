@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <random>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "host/grevel/pictures.h"
+#include "host/grevel/shapes.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
@@ -45,6 +47,10 @@ class World {
   GWorldPtr world_;
 };
 
+int brightness(const RGBColor& color) {
+  return (77 * (color.red >> 8) + 151 * (color.green >> 8) + 28 * (color.blue >> 8) + 128) / 256;
+}
+
 // The nearest colour that pixels of this map can have.
 RGBColor asIn(const PixMap& map, const RGBColor& wanted) {
   if (map.pixelSize == 32) return wanted;
@@ -53,9 +59,14 @@ RGBColor asIn(const PixMap& map, const RGBColor& wanted) {
     return {cut(wanted.red), cut(wanted.green), cut(wanted.blue)};
   }
   const ColorTable& table = **map.colorTable;
+  const std::span entries(table.entries, static_cast<std::size_t>(table.last) + 1);
+  const bool hasOnlyGreys = std::all_of(entries.begin(), entries.end(), [](const ColorSpec& entry) {
+    return entry.red == entry.green && entry.red == entry.blue;
+  });
+  const int r = wanted.red >> 8, g = wanted.green >> 8, b = wanted.blue >> 8;
   const auto distance = [&](const ColorSpec& entry) {
-    const int red = (entry.red >> 8) - (wanted.red >> 8), green = (entry.green >> 8) - (wanted.green >> 8);
-    const int blue = (entry.blue >> 8) - (wanted.blue >> 8);
+    if (hasOnlyGreys) return std::abs((entry.red >> 8) - brightness(wanted));
+    const int red = (entry.red >> 8) - r, green = (entry.green >> 8) - g, blue = (entry.blue >> 8) - b;
     return red * red + green * green + blue * blue;
   };
   return std::min_element(table.entries, table.entries + table.last + 1,
@@ -267,6 +278,33 @@ TEST_F(Transfers, DitheringKeepsTheMeanBrightness) {
     EXPECT_NEAR(mean(same), wanted, 2) << depth;
     EXPECT_NEAR(mean(shrunken), wanted, 2) << depth;
   }
+}
+
+// Red, green and blue of the same brightness must not fall apart where there are only greys.
+TEST_F(Transfers, GreysAreAsBrightAsTheColours) {
+  constexpr Rect bounds{0, 0, 40, 40};
+  const World from(32, bounds);
+  CTabHandle const greys = GetCTable(40);
+  for (const RGBColor& color : {RGBColor{0xFFFF, 0, 0}, RGBColor{0, 0x8000, 0}, RGBColor{0, 0, 0xFFFF},
+                                RGBColor{0xFFFF, 0xC000, 0x4000}}) {
+    SetGWorld(from, nullptr);
+    RGBForeColor(&color);
+    PaintRect(&bounds);
+    for (const std::int16_t depth : {1, 2, 8}) {
+      const World to(depth, bounds);
+      PixMap shown = to.map();
+      if (depth == 8) shown.colorTable = greys;
+      CopyBits(&from.map(), &shown, &bounds, &bounds, ditherMode, nullptr);
+      double sum = 0;
+      for (std::int16_t i = 0; i < 1600; ++i) {
+        RGBColor pixel;
+        GetPixel(&shown, i % 40, i / 40, &pixel);
+        sum += pixel.green >> 8;
+      }
+      EXPECT_NEAR(sum / 1600, brightness(color), 4) << depth;
+    }
+  }
+  DisposeHandle(reinterpret_cast<Handle>(greys));
 }
 
 TEST_F(Transfers, MattesSayHowMuchOfTheSourceCounts) {
