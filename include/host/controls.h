@@ -25,7 +25,6 @@ enum ControlKind : std::int16_t {
   staticText = 288,
   picture = 304,
   icon = 320,
-  listBox = 352,
   pushButtonByLook = 368,
   checkBoxByLook = 369,
   radioButtonByLook = 370,
@@ -93,8 +92,6 @@ using UserPaneDrawProcedure = void (*)(ControlRef control, std::int16_t part);
 
 OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_t value, std::int32_t minimum,
                                std::int32_t maximum, bool indeterminate, ControlRef* control);
-OSErr CreateEditTextControl(WindowRef window, const Rect* bounds, MRStringRef text, bool isPassword,
-                            ControlRef* control);
 OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int16_t menu,
                                ControlRef* control);
 OSErr CreatePushButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, ControlRef* control);

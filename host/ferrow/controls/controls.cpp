@@ -322,14 +322,6 @@ OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_
   if (made && indeterminate) SetControlData(made, 0, 'inde', sizeof indeterminate, &indeterminate);
   return answer(made, control);
 }
-OSErr CreateEditTextControl(WindowRef window, const Rect* bounds, MRStringRef text, bool isPassword,
-                            ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, romanText(text), 0, 0, 0, editText};
-  const ControlRef made = makeControl(window, plan, [](UXViewRef view) { return makeText(view, editText); });
-  if (made && isPassword) SetControlData(made, 0, 'pass', sizeof isPassword, &isPassword);
-  return answer(made, control);
-}
 OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int16_t menu,
                                ControlRef* control) {
   if (!bounds) return paramErr;

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr OSType textTag = 'text', stringTag = 'cfst', passwordTag = 'pass', selectionTag = 'sele',
-                 fontStyleTag = 'font', textEditTag = 'than';
+constexpr OSType textTag = 'text', stringTag = 'cfst', selectionTag = 'sele', fontStyleTag = 'font',
+                 textEditTag = 'than';
 
 OSErr giveText(const std::string& text, OSType tag, Size size, void* data, Size* actual) {
   if (tag == stringTag) {
@@ -164,10 +164,6 @@ class EditText : public ControlState {
       show();
       return noErr;
     }
-    if (tag == passwordTag && size >= 1) {
-      isPassword_ = *static_cast<const bool*>(data);
-      return noErr;
-    }
     if (tag == selectionTag && size >= 4) {
       const auto* const range = static_cast<const std::int16_t*>(data);
       select(range[0], range[1]);
@@ -192,11 +188,7 @@ class EditText : public ControlState {
   }
 
  private:
-  // What a password consists of is never laid out: only how much of it there is.
-  void setText(const std::string& text) {
-    const std::string shown = isPassword_ ? std::string(text.size(), '\x95') : text;
-    TESetText(shown.data(), static_cast<Size>(shown.size()), edit_);
-  }
+  void setText(const std::string& text) { TESetText(text.data(), static_cast<Size>(text.size()), edit_); }
   std::string text() const { return {*(*edit_)->text, static_cast<std::size_t>((*edit_)->length)}; }
   void select(std::int32_t start, std::int32_t end) {
     (*edit_)->isActive = hasFocus;
@@ -204,7 +196,6 @@ class EditText : public ControlState {
   }
 
   TEHandle edit_ = nullptr;
-  bool isPassword_ = false;
 };
 
 class GroupBox : public ControlState {

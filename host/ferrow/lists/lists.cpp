@@ -72,10 +72,16 @@ void drawPlain(OpaqueList& list, Cell cell, const Rect& rect) {
            ink);
 }
 
+// Also what lies beyond the view.
+Rect wholeCell(const OpaqueList& list, Cell cell) {
+  const int top = list.view.top + (cell.v - list.first.v) * list.cellSize.v,
+            left = list.view.left + (cell.h - list.first.h) * list.cellSize.h;
+  return {at(top), at(left), at(top + list.cellSize.v), at(left + list.cellSize.h)};
+}
+
 void drawOne(OpaqueList& list, Cell cell) {
-  Rect rect;
-  LRect(&rect, cell, &list);
-  if (EmptyRect(&rect)) return;
+  Rect rect = wholeCell(list, cell), seen;
+  if (!SectRect(&rect, &list.view, &seen)) return;
   if (!list.procedure) {
     drawPlain(list, cell, rect);
     return;
@@ -414,9 +420,7 @@ void LDraw(Cell cell, ListHandle list) {
   drawOne(*list, cell);
 }
 void LRect(Rect* rect, Cell cell, ListHandle list) {
-  const int top = list->view.top + (cell.v - list->first.v) * list->cellSize.v,
-            left = list->view.left + (cell.h - list->first.h) * list->cellSize.h;
-  const Rect whole{at(top), at(left), at(top + list->cellSize.v), at(left + list->cellSize.h)};
+  const Rect whole = wholeCell(*list, cell);
   if (!list->has(cell) || !SectRect(&whole, &list->view, rect)) *rect = {};
 }
 void LSize(std::int16_t width, std::int16_t height, ListHandle list) {

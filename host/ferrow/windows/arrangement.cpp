@@ -218,6 +218,15 @@ std::int32_t levelOf(const OpaqueWindow& window) {
       return PVWindowLevelForKey(menuBarLevelKey);
     case floatingWindow:
       return PVWindowLevelForKey(floatingLevelKey);
+    // Whoever must be answered first is covered by nothing else.
+    case alertWindow:
+    case movableAlertWindow:
+    case modalWindow:
+    case movableModalWindow:
+      return PVWindowLevelForKey(modalLevelKey);
+    case sheetWindow:
+      return IsValidWindow(window.sheetParent) ? levelOf(*window.sheetParent)
+                                               : PVWindowLevelForKey(normalLevelKey);
     default:
       return PVWindowLevelForKey(normalLevelKey);
   }

@@ -76,7 +76,10 @@ WindowRef GetNextWindow(WindowRef window) {
 }
 
 OSErr ShowSheetWindow(WindowRef sheet, WindowRef parent) {
-  if (!IsValidWindow(sheet) || !IsValidWindow(parent) || sheet == parent) return paramErr;
+  if (!IsValidWindow(sheet) || !IsValidWindow(parent)) return paramErr;
+  for (WindowRef each = parent; IsValidWindow(each); each = each->sheetParent) {
+    if (each == sheet) return paramErr;
+  }
   sheet->sheetParent = parent;
   const Point corner = sheetCorner(*sheet, *parent);
   MoveWindow(sheet, corner.h, corner.v, true);
