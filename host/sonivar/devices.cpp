@@ -169,6 +169,8 @@ void RemoveAudioDevice(AudioDeviceID device) {
 }
 
 void AudioHardwareAddListener(AudioHardwareListener listener, Word refCon) {
+  // The machine's devices are found now: a listener must not hear of them from inside its own first question.
+  AudioDeviceRegistry::get();
   Listeners::get().add({listener, refCon});
 }
 void AudioHardwareRemoveListener(AudioHardwareListener listener, Word refCon) {
