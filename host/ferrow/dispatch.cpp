@@ -166,7 +166,6 @@ OSErr Application::answer(Event& event) {
   const auto where = get<Point>(event, mouseLocationParameter, pointType);
   if (FindWindow(where, nullptr) != inMenuBar) return eventNotHandledErr;
   sendCommandOfItem(MenuSelect(where));
-  HiliteMenu(0);
   return noErr;
 }
 
@@ -243,7 +242,10 @@ void updateCommandsOf(MenuRef menu) {
 
 bool sendCommandOfItem(std::int32_t choice) {
   const MenuRef menu = GetMenuHandle(static_cast<std::int16_t>(choice >> 16));
-  return choice != 0 && menu && sendCommand(processCommand, menu, static_cast<std::uint16_t>(choice));
+  const bool isDone =
+      choice != 0 && menu && sendCommand(processCommand, menu, static_cast<std::uint16_t>(choice));
+  HiliteMenu(0);
+  return isDone;
 }
 
 bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {

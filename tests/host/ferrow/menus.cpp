@@ -107,6 +107,10 @@ TEST(Menus, SendCommands) {
   script.at(0.5).press(keyCommand).type(5, 'g').type(12, 'q').release(keyCommand);
   RunApplicationEventLoop();
   EXPECT_EQ(commands, 2);
+  RGBColor beside, title;
+  GetPixel(*(**GetMainDevice()).pixMap, 5, 3, &beside);
+  GetPixel(*(**GetMainDevice()).pixMap, 12, 3, &title);
+  EXPECT_EQ(title, beside) << "the menu still looks chosen";
   RemoveEventHandler(handler);
 }
 
