@@ -1,24 +1,19 @@
-#include <cstring>
-
 #include "host/grevel/screen_use.h"
 #include "host/grevel/surface.h"
 
+// This goes over every frame that is shown: newer processors get a form of their own.
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
+    !defined(__SANITIZE_THREAD__)
+#define FAST_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
+#else
+#define FAST_LOOP
+#endif
+
 namespace {
 
-// Four pixels at once, because this goes over every frame that is shown.
-using FourPixels = Pixel __attribute__((vector_size(16)));
-constexpr int four = 4;
-
 // From bytes alpha, red, green and blue to numbers of the machine.
-void toNumbers(const Pixel* row, int count, std::uint32_t* out) {
-  int i = 0;
-  for (; i + four <= count; i += four) {
-    FourPixels p;
-    std::memcpy(&p, row + i, sizeof p);
-    if constexpr (!bigEndian) p = p << 24 | p >> 24 | (p & 0xFF00) << 8 | (p >> 8 & 0xFF00);
-    std::memcpy(out + i, &p, sizeof p);
-  }
-  for (; i < count; ++i) out[i] = bigEndian ? row[i] : __builtin_bswap32(row[i]);
+FAST_LOOP void toNumbers(const Pixel* row, int count, std::uint32_t* out) {
+  for (int i = 0; i < count; ++i) out[i] = bigEndian ? row[i] : __builtin_bswap32(row[i]);
 }
 
 }  // namespace
