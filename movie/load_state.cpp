@@ -93,7 +93,9 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
   if ((*movie)->loading.status != noErr) return (*movie)->loading.status;
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
-    if (!((*track)->versionFlags & trackEnabled)) continue;
+    // A track without its data was disabled when the movie was opened, and is what the user misses.
+    const bool isMissed = (*track)->versionFlags & trackEnabled || (*track)->stateFlags & trackIsUnresolved;
+    if (!isMissed) continue;
     const ComponentResult status = statusOf(track);
     if (status == noErr) continue;
     if (problem) *problem = track;

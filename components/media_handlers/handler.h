@@ -72,6 +72,10 @@ struct MediaHandler {
 // The handler behind an instance, also of another media; NULL when it is none of these.
 MediaHandler* mediaHandler(ComponentInstance instance);
 
+// The property 'kmim'/'miss'; noSuchProperty for any other.
+OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
+                           void* value, std::uint32_t* used);
+
 template <typename Value, typename Source>
 void store(Value* output, Source value) {
   if (output) *output = static_cast<Value>(value);
@@ -87,5 +91,6 @@ extern const Operations addingOperations;   // samples that come in
 extern const Operations readingOperations;  // samples that go out
 extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
+extern const Operations missingOperations;  // what the media needs and does not have
 // What these have besides.
 extern const Operations videoOperations, textOperations, soundOperations, spriteOperations;

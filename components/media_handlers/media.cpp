@@ -134,11 +134,6 @@ OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInst
 
 // --- What the movie does
 
-OSErr getStatus(MediaHandler*, std::int32_t* status) {
-  store(status, 0);
-  return noErr;
-}
-
 // For what a media only has to know when it shows something.
 ComponentResult hear(ComponentCallBlock*, Word) { return noErr; }
 
@@ -149,7 +144,6 @@ constexpr ComponentOperation operations[] = {
     {MediaLoadIntoRamCompleteSelector, hear},
     {MediaMediaTimeScaleChangedSelector, receiveCall<mediaTimeScaleChanged>},
     {MediaGetMovieCompleteSelector, receiveCall<movieIsComplete>},
-    {MediaGetStatusSelector, receiveCall<getStatus>},
     {MediaCompareForCopySelector, receiveCall<compareForCopy>},
     {MediaCopySettingsFromComponentSelector, receiveCall<copySettings>},
     {MediaMovieDataRefChangedSelector, hear},

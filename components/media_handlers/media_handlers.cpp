@@ -87,9 +87,9 @@ constexpr ComponentOperation lifeOperations[] = {
 
 std::vector<ComponentOperation> allOperations(Operations ofKind) {
   std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
-  for (Operations table :
-       {ofKind, Operations{lifeOperations}, mediaOperations, displayOperations, dataOperations,
-        findingOperations, addingOperations, readingOperations, stateCacheOperations, timeTableOperations}) {
+  for (Operations table : {ofKind, Operations{lifeOperations}, mediaOperations, displayOperations,
+                           dataOperations, findingOperations, addingOperations, readingOperations,
+                           stateCacheOperations, timeTableOperations, missingOperations}) {
     all.insert(all.end(), table.begin(), table.end());
   }
   return all;

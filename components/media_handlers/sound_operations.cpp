@@ -114,7 +114,7 @@ OSErr getProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
                   void* value, std::uint32_t* used) {
   Sound& sound = handler->sound;
   const auto* const found = find(propertyClass, property);
-  if (!found) return noSuchProperty;
+  if (!found) return getMissingComponents(handler, propertyClass, property, size, value, used);
   if (!value) return paramErr;
   const AudioStreamBasicDescription format = sound.source.format();
   switch (property) {

@@ -1,0 +1,75 @@
+// What a media lacks to be seen or heard: the files with its data, and software that reads its samples.
+#include <cstring>
+#include <vector>
+
+#include "handler.h"
+#include "host/mirel/data.h"
+#include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/loading.h"
+#include "kinemo/sound_descriptions.h"
+
+namespace {
+
+bool isThere(OSType type, OSType subtype) {
+  const ComponentDescription wanted{type, subtype, 0, 0, componentIsMissingSoftware};
+  return FindNextComponent(nullptr, &wanted) != nullptr;
+}
+
+bool isReadableSound(SampleDescriptionHandle description) {
+  AudioStreamBasicDescription format{};
+  return KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description), 'sdes', 'asbd',
+                                       sizeof format, &format, nullptr) == noErr &&
+         AudioSamplesAreReadable(format);
+}
+
+// What decompresses the samples of each description and is not installed.
+std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
+  std::vector<MissingComponent> missing;
+  const OSType kind = handler->kind->type;
+  if (kind != 'vide' && kind != 'soun') return missing;
+  SampleDescriptionHandle copy = nullptr;
+  for (std::int32_t i = 1;
+       KMSampleTableCopySampleDescription(handler->samples().table(), i, nullptr, &copy) == noErr; ++i) {
+    const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+    const OSType format = (*copy)->format;
+    if (kind == 'vide' ? format != 'raw ' && !isThere('imdc', format) : !isReadableSound(copy))
+      missing.push_back({kind == 'vide' ? OSType{'imdc'} : OSType{'sdec'}, format, 0, 0, 0});
+  }
+  return missing;
+}
+
+OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
+  OSErr problem = noErr;
+  if (!handler->data().allWereResolved()) {
+    problem = unresolvedDataRef;
+  } else if (!missingCodecs(handler).empty()) {
+    problem = noCodec;
+  }
+  store(status, problem);
+  return noErr;
+}
+
+constexpr ComponentOperation operations[] = {
+    {MediaGetStatusSelector, receiveCall<getStatus>},
+    {KMGetComponentPropertySelector, receiveCall<getMissingComponents>},
+};
+
+}  // namespace
+
+OSErr getMissingComponents(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
+                           void* value, std::uint32_t* used) {
+  if (propertyClass != 'kmim' || property != 'miss') return noSuchProperty;
+  if (!value) return paramErr;
+  if (size < sizeof(MRDataRef)) return bufferTooSmall;
+  const std::vector<MissingComponent> missing = missingCodecs(handler);
+  if (missing.empty()) return propertyNotAvailable;
+  const MRDataRef data =
+      MRDataCreate(nullptr, missing.data(), static_cast<MRIndex>(missing.size() * sizeof missing[0]));
+  if (!data) return memFullErr;
+  std::memcpy(value, &data, sizeof data);
+  store(used, sizeof data);
+  return noErr;
+}
+
+constinit const Operations missingOperations = operations;

@@ -1,0 +1,104 @@
+// What media say when the software for their samples, or the file with them, is not there.
+#include <gtest/gtest.h>
+
+#include "host/mirel/data.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+
+namespace {
+
+struct MissingParts : testing::Test {
+  MissingParts() {
+    EnterMovies();
+    const FSSpec file = specOf("film.mov");
+    EXPECT_EQ(CreateMovieFile(&file, 'TEST', 0,
+                              createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &fork, &movie),
+              noErr);
+  }
+  ~MissingParts() override { ExitMovies(); }
+
+  // A second of samples that say only what format they have. The data lies in the movie's file without
+  // another.
+  void addTrack(OSType type, OSType format, const char* file = nullptr) {
+    const Track track = NewMovieTrack(movie, 0, 0, 0);
+    OwnedHandle data;
+    if (file) {
+      write(file, "");
+      data = refOf(file);
+    }
+    const Media media = NewTrackMedia(track, type, 600, data, file ? 'alis' : 0);
+    const OwnedHandle description(
+        NewHandleClear(type == 'vide' ? sizeof(ImageDescription) : sizeof(SoundDescription)));
+    auto& head = *reinterpret_cast<SampleDescription*>(*Handle{description});
+    head.size = static_cast<std::int32_t>(GetHandleSize(description));
+    head.format = format;
+    EXPECT_EQ(BeginMediaEdits(media), noErr);
+    EXPECT_EQ(AddMediaSample2(media, "data", 4, 600, 0,
+                              reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
+              noErr);
+    EXPECT_EQ(EndMediaEdits(media), noErr);
+    EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  }
+  void save() {
+    EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+    EXPECT_EQ(CloseMovieFile(fork), noErr);
+    DisposeMovie(movie);
+  }
+
+  std::int16_t fork = 0;
+  Movie movie = nullptr;
+};
+
+// The formats of the first track that misses any.
+std::vector<OSType> missingFormats(Movie movie) {
+  Owned<MRArrayRef> tracks;
+  EXPECT_EQ(KMGetMovieMissingComponents(movie, nullptr, tracks.out()), noErr);
+  if (!tracks) return {};
+  const auto* const track = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(tracks, 0));
+  const auto* const data =
+      static_cast<MRDataRef>(MRDictionaryGetValue(track, MRLiteral("MissingComponents")));
+  std::vector<OSType> formats;
+  for (MRIndex at = 0; at < MRDataGetLength(data); at += sizeof(MissingComponent))
+    formats.push_back(reinterpret_cast<const MissingComponent*>(MRDataGetBytes(data) + at)->subtype);
+  return formats;
+}
+
+}  // namespace
+
+TEST_F(MissingParts, CodecsAreNamed) {
+  addTrack('vide', 'raw ');
+  addTrack('vide', 'odd1');
+  addTrack('soun', 'odd2');
+  save();
+  const MovieIn opened("film.mov");
+  Track problem = nullptr;
+  EXPECT_EQ(GetMovieStatus(opened.movie, &problem), noCodec);
+  EXPECT_EQ(problem, GetMovieIndTrack(opened.movie, 2));
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 1)), noErr);
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 3)), noCodec);
+  EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd1'});
+
+  const Component codec = RegisterComponent({{'imdc', 'odd1', 'test', 0, 0}, 1, "Odd", {}, {}});
+  EXPECT_EQ(GetTrackStatus(GetMovieIndTrack(opened.movie, 2)), noErr);
+  EXPECT_EQ(missingFormats(opened.movie), std::vector<OSType>{'odd2'});
+  UnregisterComponent(codec);
+}
+
+TEST_F(MissingParts, FilesWithMediaAreMissed) {
+  addTrack('vide', 'raw ');
+  addTrack('vide', 'raw ', "pictures.dat");
+  save();
+  {
+    const MovieIn whole("film.mov");
+    EXPECT_EQ(GetMovieStatus(whole.movie, nullptr), noErr);
+  }
+  std::filesystem::remove(pathOf("pictures.dat"));
+  const MovieIn opened("film.mov");
+  ASSERT_TRUE(opened.movie);
+  Track problem = nullptr;
+  EXPECT_EQ(GetMovieStatus(opened.movie, &problem), unresolvedDataRef);
+  EXPECT_EQ(problem, GetMovieIndTrack(opened.movie, 2));
+  EXPECT_EQ(GetTrackStatus(problem), unresolvedDataRef);
+}
