@@ -29,9 +29,9 @@ void GetTrackActiveSegment(Track track, TimeValue* start, TimeValue* duration);
 
 // --- What is wrong
 
-// 0, or the first problem of the movie or of an enabled track: noCodec when software is missing that reads the
-// track's samples, unresolvedDataRef when a file with them is, which has disabled the track. `problem`, which
-// may be NULL, receives that track, or NULL when it is the movie itself. KMGetMovieMissingComponents
+// 0, or the first problem of the movie or of an enabled track: noCodec when software is missing that reads
+// the track's samples, unresolvedDataRef when a file with them is, which has disabled the track. `problem`,
+// which may be NULL, receives that track, or NULL when it is the movie itself. KMGetMovieMissingComponents
 // (kinemo/loading.h) tells what software it is.
 ComponentResult GetMovieStatus(Movie movie, Track* problem);
 ComponentResult GetTrackStatus(Track track);
