@@ -70,7 +70,7 @@ def item(kind, top, left, bottom, right, text=""):
     return u32(0) + u16(top, left, bottom, right) + u8(kinds[kind]) + data + b"\0" * (1 - len(data) % 2)
 
 
-def dialog(id, height, width, *items, kind="DLOG", is_shown=False, window=1):
+def dialog(id, height, width, *items, kind="DLOG", is_shown=False, window=1, title=""):
     """A modal dialog or, of kind "ALRT", an alert, in the place where alerts come up, with its items."""
     alert_place = u16(0x300A)
     resource("DITL", id, u16(len(items) - 1) + b"".join(items))
@@ -78,8 +78,8 @@ def dialog(id, height, width, *items, kind="DLOG", is_shown=False, window=1):
         resource("ALRT", id, u16(0, 0, height, width, id, 0x5555) + alert_place)
     else:
         visible, plain = u8(is_shown, 0), u8(0, 0)
-        resource("DLOG", id, u16(0, 0, height, width) + u16(window) + visible + plain + u32(0) + u16(id) + pstring("")
-                 + b"\0" + alert_place)
+        resource("DLOG", id, u16(0, 0, height, width) + u16(window) + visible + plain + u32(0) + u16(id) + pstring(title)
+                 + b"\0" * ((len(title) + 1) % 2) + alert_place)
 
 
 def bytes_of(file):

@@ -1,18 +1,18 @@
 # The parameter dialog, in three kinds of windows. Items: OK, Cancel, the effect's panel, preview, list, the text that
 # stands for the list in keyboard focus, menu of panels, Open, Save, and the bars below and beside the list.
 for id, window in ((-19095, 1), (-19097, 5), (-19076, 1046)):
-    dialog(id, 356, 564,
-           item("button", 324, 480, 344, 552, "OK"),
-           item("button", 324, 396, 344, 468, "Cancel"),
-           item("user", 14, 216, 312, 552),
-           item("user", 196, 30, 290, 160),
+    dialog(id, 356, 574,
+           item("button", 324, 490, 344, 562, "OK"),
+           item("button", 324, 406, 344, 478, "Cancel"),
+           item("user", 14, 216, 312, 562),
+           item("user", 206, 39, 300, 169),
            item("user", 14, 14, 160, 194),
            item("edit", -60, 14, -44, 60, ""),
            item("user", 2, 221, 12, 280),
            item("button", 324, 14, 344, 86, "Open\u2026"),
            item("button", 324, 98, 344, 170, "Save\u2026"),
            item("user", 168, 14, 176, 194),
-           item("user", 14, 200, 312, 208), window=window)
+           item("user", 14, 200, 312, 208), window=window, title="Effects")
 
 
 # What stands for a picture without an effect: a disc before a plain ground.

@@ -2,7 +2,25 @@
 #pragma once
 
 #include "host/grevel.h"
+#include "host/theme.h"
 #include "host/types.h"
+
+// What the current port is erased with for a while. Texts that are edited are drawn on what it had before.
+class ThemeBrushInUse {
+ public:
+  explicit ThemeBrushInUse(ThemeBrush brush) {
+    GetThemeDrawingState(&before_);
+    SetThemeBackground(brush, 32, true);
+  }
+  ~ThemeBrushInUse() {
+    if (before_) SetThemeDrawingState(before_, true);
+  }
+  ThemeBrushInUse(const ThemeBrushInUse&) = delete;
+  ThemeBrushInUse& operator=(const ThemeBrushInUse&) = delete;
+
+ private:
+  ThemeDrawingState before_ = nullptr;
+};
 
 // Replaces the key wherever it stands; the text stays at 255 characters. How often, 0 also when memory is
 // short.

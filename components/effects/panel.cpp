@@ -1,6 +1,7 @@
 #include "panel.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -10,6 +11,7 @@
 #include "host/controls.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
+#include "kinemo/dialog_items.h"
 #include "pixels.h"
 #include "rendering.h"
 
@@ -20,11 +22,16 @@ constexpr std::int16_t sliderSteps = 1000;
 
 enum Action : std::int32_t {
   confirm = 1,
+  setSecondMenu = 2,
+  setEditMenu = 3,
   getValues = 4,
   setPreviewItem = 5,    // a number; below 0 the same item lies elsewhere now
   setSourcePicture = 6,  // *SourcePicture
   setUpdateProcedure = 7,
+  setTitle = 8,
   drawPreview = 13,  // *PreviewRequest
+  restoreLayout = 14,
+  storeLayout = 15,
   setEditCallout = 19,
   setSampleTime = 20,
 };
@@ -44,6 +51,19 @@ struct Parameter {
   OSType kind;
   double least, most;
   std::vector<ControlRef> controls;
+  ControlRef number = nullptr;  // the slider's value in digits
+
+  double sliderValue() const {
+    return least + GetControlValue(controls[0]) / double{sliderSteps} * (most - least);
+  }
+  void showNumber() const {
+    if (!number) return;
+    constexpr double isCoarse = 20;
+    Str255 text;
+    kmConvertDoubleToString(most - least > isCoarse ? std::round(sliderValue()) : sliderValue(), text,
+                            most - least > isCoarse ? 0 : 2);
+    SetControlTitle(number, text);
+  }
 };
 
 class Description {
@@ -158,10 +178,22 @@ void EffectPanel::addParameter(const Description& parameter, std::int16_t id, co
     *top += rowHeight;
     return place;
   };
+  // Right of the slider in the last row.
+  const auto note = [&](ConstStr255Param words) {
+    const int left = area.left + 248;
+    const Rect place{at(*top - rowHeight), at(left), at(*top - rowHeight + lineHeight), area.right};
+    return left < area.right ? add(staticText, place, words, 0, 0) : nullptr;
+  };
   if (made.kind == EffectParameter::color) {
     const RGBColor color = colorIn(now, id);
-    for (const std::uint16_t part : {color.red, color.green, color.blue})
-      made.controls.push_back(add(slider, row(), nullptr, part / 65535.0, sliderSteps));
+    const struct {
+      const char* name;
+      std::uint16_t value;
+    } parts[] = {{"\3Red", color.red}, {"\5Green", color.green}, {"\4Blue", color.blue}};
+    for (const auto& part : parts) {
+      made.controls.push_back(add(slider, row(), nullptr, part.value / 65535.0, sliderSteps));
+      note(reinterpret_cast<ConstStr255Param>(part.name));
+    }
   } else if (made.kind == EffectParameter::choice) {
     const int chosen = static_cast<int>(numberIn(now, id, usual));
     for (int i = 0; parameter.text('list', i + 1, text); ++i)
@@ -171,6 +203,8 @@ void EffectPanel::addParameter(const Description& parameter, std::int16_t id, co
     made.controls.push_back(
         add(slider, row(), nullptr,
             (std::clamp(numberIn(now, id, usual), made.least, made.most) - made.least) / range, sliderSteps));
+    if (made.controls[0]) made.number = note(nullptr);
+    made.showNumber();
   }
   *top += 4;
   values.push_back(std::move(made));
@@ -211,7 +245,7 @@ OSErr EffectPanel::store(KMAtomContainer container) const {
         if (GetControlValue(each.controls[i])) value = static_cast<double>(i);
       }
     } else {
-      value = each.least + share(each.controls[0]) * (each.most - each.least);
+      value = each.sliderValue();
     }
     const Big<Fixed> stored = X2Fix(value);
     error = setAtom(container, 'valu', id, sizeof stored, &stored);
@@ -263,8 +297,8 @@ OSErr endPanel(EffectPanel* panel) {
 
 namespace {
 
-// The slider's knob is where the mouse is, until the button is let go.
-void followMouse(ControlRef slider) {
+// The slider's knob is where the mouse is, until the button is let go, and the preview shows what it does.
+void followMouse(ControlRef slider, const Parameter& parameter, EffectPanel& panel) {
   constexpr int edge = 8;
   Rect place{};
   GetControlBounds(slider, &place);
@@ -273,7 +307,12 @@ void followMouse(ControlRef slider) {
     isDown = WaitMouseUp();
     Point mouse{};
     GetMouse(&mouse);
-    SetControlValue(slider, at(std::clamp(mouse.h - place.left - edge, 0, room) * sliderSteps / room));
+    const std::int16_t value = at(std::clamp(mouse.h - place.left - edge, 0, room) * sliderSteps / room);
+    if (value != GetControlValue(slider)) {
+      SetControlValue(slider, value);
+      parameter.showNumber();
+      if (panel.previewItem) panel.drawPreviewItem();
+    }
     if (isDown) RunEventLoop(1.0 / 60);
   }
 }
@@ -295,7 +334,7 @@ OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
   for (const Parameter& each : panel->values) {
     if (std::ranges::find(each.controls, control) == each.controls.end()) continue;
     if (each.kind != EffectParameter::choice) {
-      followMouse(control);
+      followMouse(control, each, *panel);
       return noErr;
     }
     if (!TrackControl(control, where)) return noErr;
@@ -325,6 +364,12 @@ OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) try {
     case setEditCallout:
     case setSampleTime:
       return noErr;  // nothing here runs events or edits texts
+    case setSecondMenu:
+    case setEditMenu:
+    case setTitle:
+    case restoreLayout:
+    case storeLayout:
+      return noErr;  // the dialog has done it
     case drawPreview: {
       const auto& wanted = *parameter.to<const PreviewRequest*>();
       Rect bounds{};

@@ -3,13 +3,18 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
 
 #include "host/big.h"
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/files.h"
 #include "host/grevel.h"
+#include "host/grevel/simulatedscreen.h"
 #include "host/lists.h"
+#include "host/menus.h"
+#include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
 #include "ui/effects/parameter_dialog.h"
@@ -64,6 +69,16 @@ class ParameterDialogs : public testing::Test {
              entryOfRow(*dialog, row)->name;
     return all;
   }
+  void clickItem(std::int16_t item) {
+    const Rect place = itemRect(dialog->dialog, item);
+    clickAt(place.left + 10, place.top + 10);
+  }
+  void clickTriangle(std::int16_t row) {
+    const Rect list = itemRect(dialog->dialog, effectListItem);
+    Point cell{};
+    GetListCellSize(dialog->list, &cell);
+    clickAt(list.left + 11, list.top + 1 + cell.v * row + cell.v / 2);
+  }
   double valueOf(std::int32_t id) {
     Big<Fixed> value = -1;
     const KMAtom atom = KMFindChildByID(parameters, rootAtom, 'valu', id, nullptr);
@@ -78,6 +93,52 @@ class ParameterDialogs : public testing::Test {
 };
 
 enum : std::uint8_t { left = 0x7B, right = 0x7C, down = 0x7D, up = 0x7E };
+
+// An effect of somebody else, with a menu of panels, that draws for itself and writes its value at the end.
+struct OtherEffect {
+  static inline KMAtomContainer parameters = nullptr;
+  static inline MenuRef menu = nullptr;
+  static inline int updates = 0;
+
+  static OSErr list(Word, KMAtomContainer* description) { return KMNewAtomContainer(description); }
+  static OSErr create(Word, KMAtomContainer, KMAtomContainer edited, std::uint32_t, DialogRef, std::int16_t,
+                      Word* panel) {
+    parameters = edited;
+    *panel = 1;
+    return noErr;
+  }
+  static OSErr handle(Word, EventRecord* event, Word) {
+    if (event->what == eventUpdate) ++updates;
+    return parameterEventNotTaken;
+  }
+  static OSErr dismiss(Word, Word) {
+    const Big<Fixed> value = 7 << 16;
+    return KMInsertChild(parameters, rootAtom, 'valu', 1, 0, sizeof value, &value, nullptr);
+  }
+  static OSErr act(Word, Word, std::int32_t action, Word parameter) {
+    if (action != effectGetPanelMenu) return -8962;
+    *parameter.to<MenuRef*>() = menu;
+    return noErr;
+  }
+  static inline const ComponentOperation operations[] = {
+      {ImageCodecGetParameterListSelector, receiveCall<list>},
+      {ImageCodecCreateStandardParameterDialogSelector, receiveCall<create>},
+      {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<handle>},
+      {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismiss>},
+      {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<act>}};
+};
+
+// What a settings file holds for an effect: an atom 'kmfx' around a container.
+std::string settingsOf(OSType effect) {
+  KMAtomContainer container = nullptr;
+  KMNewAtomContainer(&container);
+  const Big<OSType> what = effect;
+  KMInsertChild(container, rootAtom, 'what', 1, 0, sizeof what, &what, nullptr);
+  const std::string bytes(*container, static_cast<std::size_t>(GetHandleSize(container)));
+  KMDisposeAtomContainer(container);
+  const Big<std::uint32_t> head[] = {static_cast<std::uint32_t>(bytes.size() + 8), 'kmfx'};
+  return std::string(reinterpret_cast<const char*>(head), sizeof head) + bytes;
+}
 
 }  // namespace
 
@@ -150,19 +211,106 @@ TEST_F(ParameterDialogs, KeepSettingsInFiles) {
   KMInsertChild(parameters, rootAtom, 'valu', 1, 0, sizeof radius, &radius, nullptr);
   ASSERT_EQ(open(), noErr);
   answer();
-  user.at(0.5).type(keyReturn, 13);
-  saveSettings(*dialog);
-  user.type(up, 30);
+  // Also over a file of another kind.
+  std::ofstream(scratchFolder() / "Blur.kfx") << "old";
+  clickItem(saveButton);
+  user.at(0.5).type(keyReturn, 13).at(1).type(keyReturn, 13);
   answer();
-  EXPECT_EQ(dialog->effect, nullptr);
+  answer();
+  user.type(up, 30).type(up, 30);
+  answer();
+  EXPECT_EQ(rows(), "*None|Filters|Blur|Transitions");
+  clickItem(openButton);
   user.at(0.5).type(0x0B, 'b').type(keyReturn, 13);
-  openSettings(*dialog);
   answer();
-  EXPECT_NE(rows().find("*Blur"), std::string::npos) << rows();
+  answer();
+  EXPECT_EQ(rows(), "None|Filters|*Blur|Transitions|Cross-fade");
   user.type(keyReturn, 13);
   EXPECT_EQ(answer(), parametersAccepted);
   KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
   EXPECT_NEAR(valueOf(1), 9, 0.05);
+}
+
+TEST_F(ParameterDialogs, TakeOnlySoundSettings) {
+  const std::string home = scratchFolder().string(), sound = settingsOf('blur');
+  setenv("HOME", home.c_str(), 1);
+  const std::string hugeAtom("\xFF\xFF\xFF\xF8gone", 8);
+  const struct {
+    const char* what;
+    std::string bytes;
+    const char* rows;
+  } cases[] = {
+      {"cut", sound.substr(0, sound.size() - 3), "None|*Filters|Transitions"},
+      {"an atom that ends before it begins", std::string("\0\0\0\4kmfx", 8) + sound,
+       "None|*Filters|Transitions"},
+      {"a huge atom", hugeAtom + sound, "None|*Filters|Transitions"},
+      {"an effect that is not there", settingsOf('gone'), "None|*Filters|Transitions"},
+      {"no effect", settingsOf(0), "*None|Filters|Blur|Transitions|Cross-fade"},
+  };
+  for (const auto& each : cases) {
+    std::ofstream(home + "/a.kfx", std::ios::binary) << each.bytes;
+    FSRef file{};
+    FSSpec spec{};
+    FSPathMakeRef((home + "/a.kfx").c_str(), &file, nullptr);
+    FSGetCatalogInfo(&file, 0, nullptr, nullptr, &spec, nullptr);
+    const FilewellInfo info{'kmfx', 0, 0, {}, 0};
+    ASSERT_EQ(FSpSetFInfo(&spec, &info), noErr);
+    ASSERT_EQ(open(), noErr);
+    user.type(down, 31);
+    answer();
+    user.at(0.5).type(0x00, 'a').type(keyReturn, 13);
+    openSettings(*dialog);
+    EXPECT_EQ(rows(), each.rows) << each.what;
+    KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  }
+}
+
+TEST_F(ParameterDialogs, KeepTheSelectionWhenAllGroupsOpen) {
+  ASSERT_EQ(open(), noErr);
+  answer();
+  user.press(keyCommand);
+  clickTriangle(2);
+  answer();
+  user.release(keyCommand);
+  EXPECT_EQ(rows(), "None|Filters|Blur|*Transitions|Cross-fade");
+}
+
+TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
+  const Component other = RegisterComponent(
+      {{'imdc', 'othr', 'test', effectComponentFlag, 0}, 1, "Other", OtherEffect::operations, {}});
+  OtherEffect::menu = NewMenu(700, reinterpret_cast<ConstStr255Param>("\6Panels"));
+  AppendMenu(OtherEffect::menu, reinterpret_cast<ConstStr255Param>("\5First"));
+  InsertMenu(OtherEffect::menu, -1);
+  KMAtomContainer effects = nullptr;
+  KMNewAtomContainer(&effects);
+  const Big<std::uint32_t> codes[] = {'othr', 'test'};
+  KMInsertChild(effects, rootAtom, 'name', 1, 0, 5, "Other", nullptr);
+  KMInsertChild(effects, rootAtom, 'type', 1, 0, 4, &codes[0], nullptr);
+  KMInsertChild(effects, rootAtom, 'manu', 1, 0, 4, &codes[1], nullptr);
+  choose('othr');
+  ASSERT_EQ(KMCreateStandardParameterDialog(effects, parameters, 0, &dialog), noErr);
+  KMDisposeAtomContainer(effects);
+  answer();
+  EXPECT_GT(OtherEffect::updates, 0);
+  // The menu lies on the panel's frame.
+  const Rect menu = itemRect(dialog->dialog, panelMenuItem);
+  Rect content{};
+  GetWindowBounds(dialog->window(), contentRegion, &content);
+  RGBColor inside{}, onFrame{};
+  const auto read = [&](int v, RGBColor* color) {
+    GetPixel(*(**GetMainDevice()).pixMap, static_cast<std::int16_t>(content.left + menu.right - 25),
+             static_cast<std::int16_t>(content.top + v), color);
+  };
+  read(menu.top + 3, &inside);
+  read(dialog->panelRect.top - 14, &onFrame);
+  EXPECT_EQ(inside.red, onFrame.red);
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), parametersAccepted);
+  EXPECT_EQ(KMDismissStandardParameterDialog(std::exchange(dialog, nullptr)), noErr);
+  EXPECT_EQ(valueOf(1), 7);
+  DeleteMenu(700);
+  DisposeMenu(OtherEffect::menu);
+  UnregisterComponent(other);
 }
 
 TEST_F(ParameterDialogs, RunByThemselvesAlsoAsSheets) {
@@ -211,9 +359,23 @@ TEST_F(ParameterDialogs, TellAboutAnEffectAndDrawItsPreview) {
   DisposeGWorld(world);
 }
 
+// The list ends where the panel does, however often the window is sized.
+TEST_F(ParameterDialogs, GiveTheWholeColumnToTheListWithoutAPreview) {
+  ASSERT_EQ(open(parameterDialogHidesPreview), noErr);
+  answer();
+  const Rect first = itemRect(dialog->dialog, effectListItem);
+  for (const std::int16_t height : {416, 476, 356}) AdjustWindowSize(*dialog, 600, height, true);
+  EXPECT_EQ(itemRect(dialog->dialog, effectListItem).bottom, first.bottom);
+  AdjustWindowSize(*dialog, 600, 476, true);
+  const int room = dialog->panelRect.bottom - itemRect(dialog->dialog, effectListItem).bottom;
+  EXPECT_GE(room, 0);
+  EXPECT_LT(room, 40);
+}
+
 TEST_F(ParameterDialogs, KeepTheirLayout) {
   KMAtomContainer layout = nullptr;
   KMNewAtomContainer(&layout);
+  choose('blur');
   ASSERT_EQ(open(), noErr);
   answer();
   AdjustWindowSize(*dialog, 620, 420, false);

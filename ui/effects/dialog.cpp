@@ -19,6 +19,18 @@
 namespace {
 
 constexpr std::int16_t texts = -19099;
+constexpr OSErr codecCannot = -8962;
+
+// Until the dialog is there.
+class BusyCursor {
+ public:
+  BusyCursor() {
+    if (const CursHandle watch = GetCursor(watchCursor)) SetCursor(*watch);
+  }
+  ~BusyCursor() { InitCursor(); }
+  BusyCursor(const BusyCursor&) = delete;
+  BusyCursor& operator=(const BusyCursor&) = delete;
+};
 
 bool isOptionDown() {
   std::uint8_t keys[16]{};
@@ -174,7 +186,6 @@ void takeDown(StandardParameterDialogRecord* record) {
   }
   if (record->resourceFile != -1) StopUsingDorvikResFile_priv(record->resourceFile);
   delete record;
-  InitCursor();
 }
 
 // ---- Actions
@@ -208,8 +219,6 @@ OSErr askTemporaryEffect(OSType type, std::int32_t action, Word parameter) {
   return answer;
 }
 
-constexpr OSErr codecCannot = -8962;
-
 // The effect's own preview, or else a picture and -8962.
 OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectPreview& preview) {
   if (record.effect) {
@@ -235,7 +244,6 @@ void EventProc(DialogRef, EventRecord* event, std::uint32_t* result, Word dialog
 
 // Events come only when the window is there, so it is shown here.
 OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& run) {
-  record.showPending = false;
   if (record.isSheet) {
     record.sheet = run.sheet;
     if (!record.sheet.parent) record.sheet.parent = FrontWindow();
@@ -244,6 +252,7 @@ OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& 
   const WindowRef window = record.window();
   const OSErr error = KMInstallDialogEventHandlers_priv(record.dialog, EventProc, &record, run.target);
   if (error != noErr) return error;
+  record.showPending = false;
   KMShowSheetWindow_priv(window, record.isSheet ? &record.sheet : nullptr);
   RunAppModalLoopForWindow(window);
   return noErr;
@@ -262,6 +271,7 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
   if (!out) return paramErr;
   *out = nullptr;
   if (!parameters) return paramErr;
+  const BusyCursor busy;
   constexpr std::uint32_t optionWasDown = 0x2;
   if (isOptionDown()) options |= optionWasDown;
   OwnedContainer installed;
@@ -277,16 +287,12 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
   owned->callersParameters = parameters;
   if (const OSErr error = KMCopyAtom_priv(parameters, rootAtom, owned->parameters.out())) return error;
   TypeSelectClear(&owned->typed);
-  StandardParameterDialogRecord* const record = owned.release();
-  const DialogResources before(*record);
+  const DialogResources before(*owned);
+  std::unique_ptr<StandardParameterDialogRecord, void (*)(StandardParameterDialogRecord*)> record(
+      owned.release(), takeDown);
   OSErr error = StartUsingDorvikResFile_priv(&record->resourceFile);
   if (error == noErr) error = build(*record, effects);
-  if (error == noErr) {
-    *out = record;
-  } else {
-    takeDown(record);
-  }
-  InitCursor();
+  if (error == noErr) *out = record.release();
   return error;
 } catch (const std::bad_alloc&) {
   return memFullErr;
@@ -305,13 +311,21 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
     if (const KMAtom what = KMFindChildByID_priv(record.parameters, rootAtom, 'what', 1, nullptr))
       KMSetAtomData_priv(record.parameters, what, sizeof none, &none);
   }
-  if (isAccepted && record.effect && record.panel) error = tellEffect(record, effectConfirm, nullptr);
+  {
+    const DialogResources resources(record);
+    if (isAccepted && record.panel) error = tellEffect(record, effectConfirm, nullptr);
+    if (error == codecCannot) error = noErr;  // it has nothing to confirm
+    // Until its end the panel may write values.
+    const OSErr ended = closeEffect(record);
+    if (ended != noErr) error = ended;
+  }
   if (isAccepted) {
     const OSErr copied = replaceContainer(record.callersParameters, record.parameters);
     if (copied != noErr) error = copied;
   }
   const bool isPortOwn = port == GetDialogPort(record.dialog);
   takeDown(dialog);
+  InitCursor();
   UseResFile(file);
   if (!isPortOwn) SetPort(port);
   return error;

@@ -7,6 +7,8 @@
 #include "host/resources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/note_allocator.h"
+#include "movie/owned_rgn.h"
+#include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 #include "ui/effects/dialog_resources.h"
 #include "ui/effects/parameter_dialog.h"
@@ -69,12 +71,15 @@ void dragBar(StandardParameterDialogRecord& record, std::int16_t item, Point sta
                           : Rect{bar.top, at(list.left + 108), bar.bottom, at(record.panelRect.right - 319)};
   Rect slop = limits;
   InsetRect(&slop, -75, -75);
-  if (const RgnHandle outline = NewRgn()) {
+  const OwnedRgn outline(NewRgn()), grip(NewRgn());
+  if (outline && grip) {
     constexpr std::int16_t onlyAcross = 1, onlyDown = 2;
-    RectRgn(outline, &line);
+    const Rect square{at(v - 3), at(h - 3), at(v + 3), at(h + 3)};
+    RectRgn(outline.get(), &line);
+    RectRgn(grip.get(), &square);
+    UnionRgn(outline.get(), grip.get(), outline.get());
     const std::int32_t moved =
-        DragGrayRgn(outline, start, &limits, &slop, isHorizontal ? onlyDown : onlyAcross, nullptr);
-    DisposeRgn(outline);
+        DragGrayRgn(outline.get(), start, &limits, &slop, isHorizontal ? onlyDown : onlyAcross, nullptr);
     if (moved != 0) AdjustSplitBars(record, at(moved >> 16), at(moved & 0xFFFF));
   }
   InitCursor();
@@ -85,7 +90,9 @@ void dragBar(StandardParameterDialogRecord& record, std::int16_t item, Point sta
 
 // ---- Menus
 
-bool MovableModalMenus(StandardParameterDialogRecord& record, std::int32_t chosen) {
+bool MovableModalMenus(StandardParameterDialogRecord& record, std::int32_t chosen, bool isByKey) {
+  constexpr std::uint32_t longEnoughToSee = 2;
+  if (chosen && isByKey) Delay(longEnoughToSee);
   HiliteMenu(0);
   const auto menu = static_cast<std::int16_t>(chosen >> 16),
              item = static_cast<std::int16_t>(chosen & 0xFFFF);
@@ -142,9 +149,10 @@ void ShowEffectInformation(StandardParameterDialogRecord& record) {
 void clickList(StandardParameterDialogRecord& record, const EventRecord& event, Point where) {
   const std::int16_t before = selectedEffectRow(record);
   const Rect place = itemRect(record.dialog, effectListItem);
-  SetThemeBackground(listBackground, 32, true);
-  const bool isDouble = LClick(where, event.modifiers, record.list);
-  SetThemeBackground(record.brush, 32, true);
+  const bool isDouble = [&] {
+    const ThemeBrushInUse brush(listBackground);
+    return LClick(where, event.modifiers, record.list);
+  }();
   if (where.h >= place.right - 15) return;  // the scroll bar
   std::int16_t row = selectedEffectRow(record);
   if (row < 0) {
@@ -154,8 +162,10 @@ void clickList(StandardParameterDialogRecord& record, const EventRecord& event, 
   bool isOther = row != before;
   if (isDouble || where.h < place.left + 20) {
     const TwistResult twisted = HandleTwistOpenClose(record, row, twistToggle);
-    if (event.modifiers & modifierCommand && twisted != nothingTwisted)
+    if (event.modifiers & modifierCommand && twisted != nothingTwisted) {
       twistAll(record, twisted == twistOpened ? twistOpen : twistClose);
+      row = selectedEffectRow(record);  // it has moved with the groups above
+    }
     if (twisted == twistOpened) {
       selectEffectRow(record, row);
       isOther = true;
@@ -221,7 +231,7 @@ bool pressListKey(StandardParameterDialogRecord& record, const EventRecord& even
 
 bool pressKey(StandardParameterDialogRecord& record, EventRecord& event) {
   const auto character = static_cast<char>(event.message.to<std::uint32_t>() & 0xFF);
-  if (event.modifiers & modifierCommand && MovableModalMenus(record, MenuKey(character))) return true;
+  if (event.modifiers & modifierCommand && MovableModalMenus(record, MenuKey(character), true)) return true;
   enum : char { enter = 3, tab = 9, returnKey = 13, escape = 27 };
   if (character == enter || character == returnKey || character == escape) return false;
   if (character != tab) return pressListKey(record, event);
@@ -303,7 +313,7 @@ Handled press(StandardParameterDialogRecord& record, EventRecord& event, Point w
   const bool isCorner = record.cornerGrows && where.h > port.right - 15 && where.v > port.bottom - 15;
   if (part == inMenuBar) {
     InitCursor();
-    MovableModalMenus(record, MenuSelect(event.where));
+    MovableModalMenus(record, MenuSelect(event.where), false);
     return {true, noErr};
   }
   if (hit != record.window()) {
@@ -342,6 +352,8 @@ OSErr handle(StandardParameterDialogRecord& record, EventRecord& event) {
     BeginUpdate(record.window());
     DrawDialog(record.dialog);
     UpdateActivateEventProc(&event);
+    // What the effect draws itself.
+    if (record.effect) ImageCodecIsStandardParameterDialogEvent(record.effect, &event, record.panel);
     EndUpdate(record.window());
     return noErr;
   }
@@ -361,7 +373,8 @@ OSErr handle(StandardParameterDialogRecord& record, EventRecord& event) {
       return answer;
     }
   }
-  if (KMStdDialogFilterProc_priv(record.dialog, &event, &item) && item) return hitItem(record, item, where);
+  if (KMStdDialogFilterProc_priv(record.dialog, &event, &item))
+    return item ? hitItem(record, item, where) : OSErr{noErr};
   if (event.what == eventNull && !(event.where == record.lastMouse)) {
     record.lastMouse = event.where;
     ChangeCursor(record, gripAt(record, where) ? gripCursor : arrowCursor, where);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "host/fixed.h"
+#include "ui/dialog_drawing.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
@@ -15,7 +16,7 @@ Rect grown(Rect rect, int across, int down, int right = 0, int bottom = 0) {
 }
 
 void eraseAndUpdate(const StandardParameterDialogRecord& record, const Rect& rect) {
-  SetThemeBackground(record.brush, 32, true);
+  const ThemeBrushInUse brush(record.brush);
   EraseRect(&rect);
   InvalWindowRect(record.window(), &rect);
 }
@@ -50,6 +51,12 @@ void moveBar(StandardParameterDialogRecord& record, std::int16_t item, int right
                    at(before.right + right + wider)};
   placeItem(record.dialog, item, place);
   InvalWindowRect(record.window(), &place);
+}
+
+bool isHidden(const StandardParameterDialogRecord& record, std::int16_t item) {
+  Rect rect{};
+  GetDialogItem(record.dialog, item, nullptr, nullptr, &rect);
+  return rect.left > hiddenItemOffset / 2;
 }
 
 void rebuildPanel(StandardParameterDialogRecord& record) {
@@ -91,7 +98,8 @@ void ResetPreviewLocation(StandardParameterDialogRecord& record) {
   if (!record.showsPreview()) return;
   const Rect bar = itemRect(record.dialog, horizontalBar), list = itemRect(record.dialog, effectListItem),
              side = itemRect(record.dialog, verticalBar), before = itemRect(record.dialog, previewItem);
-  const int height = std::max(record.panelRect.bottom + 11 - bar.bottom, 1),
+  const int top = isHidden(record, horizontalBar) ? record.panelRect.top : bar.bottom;
+  const int height = std::max(record.panelRect.bottom + 11 - top, 1),
             width = std::max(side.left - 2 - list.left, 1);
   constexpr int usualHeight = 92, usualWidth = 128;
   const Fixed scale = std::min(FixRatio(at(height), usualHeight), FixRatio(at(width), usualWidth));
@@ -153,11 +161,15 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
   const int panelWidth = record.panelRect.right - record.panelRect.left;
   const int right = wider < 0 && panelWidth < leastPanel ? panelWidth - leastPanel : 0;
   const int overhang = itemRect(record.dialog, previewItem).bottom - record.panelRect.bottom;
-  const int down = higher < 0 && overhang > 0 ? -overhang : higher > 0 && grew && record.list ? higher : 0;
+  int down = higher < 0 && overhang > 0 ? -overhang : higher > 0 && grew && record.list ? higher : 0;
+  if (!record.showsPreview()) down = 0;  // the list has all of the column, see below
   if (down != 0 || right != 0) AdjustSplitBars(record, at(down), at(right));
   ResetPreviewLocation(record);
-  if (record.list && !record.showsPreview())
-    sizeList(record, 0, higher / cellHeight(record) * cellHeight(record));
+  if (record.list && !record.showsPreview()) {
+    const Rect list = itemRect(record.dialog, effectListItem);
+    const int rows = (record.panelRect.bottom - list.top) / cellHeight(record);
+    sizeList(record, 0, list.top + rows * cellHeight(record) + 2 - list.bottom);
+  }
   Rect all{0, 0, height, width};
   eraseAndUpdate(record, all);
 }
@@ -192,7 +204,8 @@ void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer contai
     GetWindowBounds(record.window(), contentRegion, &before);
     MoveWindow(record.window(), wanted.left, wanted.top, false);
     // The title must stay where the user can reach it.
-    const Rect title{at(wanted.top - 18), at(wanted.left + 2), at(wanted.top - 2), at(wanted.right - 2)};
+    const Rect title{at(wanted.top - GetMBarHeight() + 2), at(wanted.left + 2), at(wanted.top - 2),
+                     at(wanted.right - 2)};
     if (!RectInRgn(&title, GetGrayRgn())) {
       MoveWindow(record.window(), before.left, before.top, false);
     } else {

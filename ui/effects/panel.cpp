@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "kinemo/calls/image_codec.h"
+#include "movie/owned_rgn.h"
 #include "ui/effects/parameter_dialog.h"
 
 namespace {
@@ -32,6 +33,29 @@ void addPanelMenu(StandardParameterDialogRecord& record) {
   InvalWindowRect(record.window(), &place);
   record.hasPanelMenu = true;
 }
+
+// While one panel takes the place of another, the user sees none of the steps.
+class HiddenChange {
+ public:
+  explicit HiddenChange(CGrafPtr port) : clip_(NewRgn()) {
+    GetPort(&before_);
+    SetPort(port);
+    if (!clip_) return;
+    GetClip(clip_.get());
+    constexpr Rect nothing{};
+    ClipRect(&nothing);
+  }
+  ~HiddenChange() {
+    if (clip_) SetClip(clip_.get());
+    SetPort(before_);
+  }
+  HiddenChange(const HiddenChange&) = delete;
+  HiddenChange& operator=(const HiddenChange&) = delete;
+
+ private:
+  CGrafPtr before_ = nullptr;
+  const OwnedRgn clip_;
+};
 
 }  // namespace
 
@@ -68,12 +92,14 @@ void StandardSetupPanel(StandardParameterDialogRecord& record) {
   addPanelMenu(record);
 }
 
-void closeEffect(StandardParameterDialogRecord& record) {
-  if (!record.effect) return;
-  if (record.panel)
-    ImageCodecDismissStandardParameterDialog(record.effect, std::exchange(record.panel, nullptr));
+OSErr closeEffect(StandardParameterDialogRecord& record) {
+  if (!record.effect) return noErr;
+  OSErr error = noErr;
+  if (const Word panel = std::exchange(record.panel, nullptr); panel)
+    error = result(ImageCodecDismissStandardParameterDialog(record.effect, panel));
   record.description.reset();
   CloseComponent(std::exchange(record.effect, nullptr));
+  return error;
 }
 
 void showNoEffectPreview(StandardParameterDialogRecord& record) {
@@ -89,7 +115,12 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
     GetDialogItemAsControl(record.dialog, saveButton, &save);
     if (save) HiliteControl(save, on ? std::int16_t{0} : std::int16_t{inactivePart});
   };
-  if (std::exchange(record.hasPanelMenu, false)) HideDialogItem(record.dialog, panelMenuItem);
+  const HiddenChange change(GetDialogPort(record.dialog));
+  if (std::exchange(record.hasPanelMenu, false)) {
+    const Rect menu = itemRect(record.dialog, panelMenuItem);
+    InvalWindowRect(record.window(), &menu);
+    HideDialogItem(record.dialog, panelMenuItem);
+  }
   if (record.effect && record.panel && keepsValues) {
     tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
   }
@@ -124,6 +155,9 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
   if (record.list) SelectDialogItemText(record.dialog, listFocusItem, 0, 32767);
   Rect area = record.panelRect;
   InsetRect(&area, -10, -13);
-  InvalWindowRect(record.window(), &area);
+  Rect preview = itemRect(record.dialog, previewItem);
+  InsetRect(&preview, -2, -2);  // with its frame
+  for (const Rect& each : {area, preview, itemRect(record.dialog, saveButton)})
+    InvalWindowRect(record.window(), &each);
   return error;
 }

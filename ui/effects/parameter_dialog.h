@@ -103,7 +103,7 @@ bool GrabItemString(std::int16_t item, Word record, std::int16_t* script, ConstS
 OSErr openEffect(OSType type, OSType manufacturer, ComponentInstance* effect);
 OSErr makeEffectPanel(StandardParameterDialogRecord& record);
 void StandardSetupPanel(StandardParameterDialogRecord& record);
-void closeEffect(StandardParameterDialogRecord& record);
+OSErr closeEffect(StandardParameterDialogRecord& record);  // answers what its panel does
 OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row, bool keepsValues);
 // What the effect answers; 0 without one.
 OSErr tellEffect(const StandardParameterDialogRecord& record, std::int32_t action, Word parameter);

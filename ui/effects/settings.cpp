@@ -2,6 +2,7 @@
 //   pnot   there is a preview: date (4 bytes), version 0 and padding, 'PICT', number 1 and padding
 //   PICT   the preview, 80 by 59
 //   kmfx   the atom container that the effect has answered
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <string>
@@ -34,6 +35,7 @@ OwnedHandle readSettings(const FSSpec& file) {
   for (AtomHead head{};;) {
     Size size = sizeof head;
     if (FSRead(fork, &size, &head) != noErr || size != sizeof head || head.size < sizeof head) break;
+    if (head.size > INT32_MAX) break;
     const auto contents = static_cast<Size>(head.size - sizeof head);
     if (head.type != settingsType) {
       if (SetFPos(fork, fromMark, contents) != noErr) break;
@@ -50,13 +52,14 @@ OwnedHandle readSettings(const FSSpec& file) {
   return found;
 }
 
-std::int16_t rowOf(StandardParameterDialogRecord& record, OSType effect) {
+// With all groups open, as they are then. -1, and nothing has changed: the list has no such effect.
+std::int16_t showRowOf(StandardParameterDialogRecord& record, OSType effect) {
+  const auto found = std::ranges::find_if(record.entries, [&](const EffectListEntry& each) {
+    return each.type == effect && (each.kind == effectEntry || each.kind == noEffectEntry);
+  });
+  if (found == record.entries.end()) return -1;
   twistAll(record, twistOpen);
-  for (std::int16_t row = 0; row < rowCount(record); ++row) {
-    const EffectListEntry* const entry = entryOfRow(record, row);
-    if (entry && entry->kind == effectEntry && entry->type == effect) return row;
-  }
-  return -1;
+  return static_cast<std::int16_t>(found - record.entries.begin());
 }
 
 // ---- Writing
@@ -130,6 +133,12 @@ OSErr write(const StandardParameterDialogRecord& record, const FSSpec& file) try
   if (error != noErr && error != dupFNErr) return error;
   error = FSReplaceData(&file, bytes.data(), static_cast<Size>(bytes.size()), false);
   if (error != noErr && isNew) FSpDelete(&file);
+  FilewellInfo info{};
+  if (error == noErr && !isNew && FSpGetFInfo(&file, &info) == noErr && info.type != settingsType) {
+    info.type = settingsType;  // or it would not be offered to open
+    info.creator = settingsCreator;
+    error = FSpSetFInfo(&file, &info);
+  }
   return error;
 } catch (const std::bad_alloc&) {
   return memFullErr;
@@ -153,9 +162,11 @@ void openSettings(StandardParameterDialogRecord& record) {
   // A file may hold anything: a copy has only what is sound.
   const OwnedHandle stored = readSettings(reply.file);
   OwnedContainer settings;
-  if (!stored || KMCopyAtom_priv(stored, rootAtom, settings.out()) != noErr || effectOf(settings) == 0)
+  if (!stored || KMCopyAtom_priv(stored, rootAtom, settings.out()) != noErr ||
+      !KMFindChildByID_priv(settings, rootAtom, 'what', 1, nullptr)) {
     return;
-  const std::int16_t row = rowOf(record, effectOf(settings));
+  }
+  const std::int16_t row = showRowOf(record, effectOf(settings));
   if (row < 0 || replaceContainer(record.parameters, settings) != noErr) return;
   selectEffectRow(record, row);
   SelectNewComponent(record, row, false);

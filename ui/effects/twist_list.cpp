@@ -83,9 +83,7 @@ void TwistDownLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, s
   if ((message != drawCell && message != highlightCell) || !record || length == 0) return;
   EffectListEntry* const entry = entryOfRow(*record, cell.v);
   if (!entry) return;
-  ThemeDrawingState state = nullptr;
-  GetThemeDrawingState(&state);
-  SetThemeBackground(listBackground, 32, true);
+  const ThemeBrushInUse brush(listBackground);
   const auto at = [&](int distance) { return static_cast<std::int16_t>(rect->left + distance); };
   const Rect column{rect->top, rect->left, rect->bottom, at(18)};
   EraseRect(&column);
@@ -113,7 +111,6 @@ void TwistDownLDEF(std::int16_t message, bool selected, Rect* rect, Cell cell, s
   MoveTo(at(text), static_cast<std::int16_t>(rect->bottom - font.descent));
   const Owned<MRStringRef> string(MRStringCreateWithPString(nullptr, name, encodingRoman));
   if (string) DrawThemeText(string, themeCurrentPortFont, themeActive);
-  SetThemeDrawingState(state, true);
 }
 
 bool GrabItemString(std::int16_t item, Word data, std::int16_t* script, ConstStr255Param* name) {
