@@ -199,9 +199,10 @@ OSErr ChainBuilder::ICMSequenceGetChain() {
   return error == noErr || error == reason_ ? noCodec : error;
 }
 
-// One chain after the other, then those that leave the last step to Grevel. When none is left, the codecs
-// that failed with a frame get another chance: it may have been the frame.
+// One chain after the other, then those that leave the last step to Grevel, if it can draw such pixels. When
+// none is left, the codecs that failed with a frame get another chance: it may have been the frame.
 OSErr ChainBuilder::findWorkingChain() {
+  const bool suitsGrevel = isDepth(formatOf(*work_.pixels));
   for (bool isLastTry = false;;) {
     OSErr error;
     while ((error = ICMSequenceGetChain()) == noErr) {
@@ -209,7 +210,7 @@ OSErr ChainBuilder::findWorkingChain() {
     }
     if (error != noCodec) return error;
     const std::vector<Component> failed = shared_.search->blackList();
-    if (!(shared_.search->flags() & chainEndsInBuffer)) {
+    if (suitsGrevel && !(shared_.search->flags() & chainEndsInBuffer)) {
       constexpr std::uint32_t others = chainHasTwoSteps | chainFillsBuffers;
       error = beginSearch((flags() & ~others) | chainEndsInBuffer);
       if (error != noErr) return error;
