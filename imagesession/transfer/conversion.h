@@ -63,6 +63,7 @@ struct PixelConversion {
   // By a sequence, which draws into a world over the destination's memory
   OwnedHandle sourceDescription;
   std::size_t sourceRowBytes = 0;
+  double requestedGamma = 0;  // of the codecs; 0: none
   GWorldPtr world = nullptr;
   ICMSequence sequence = nullptr;
   std::unique_ptr<PixelConversion> toColors;  // between videos of two matrices, the way to 32-bit pixels

@@ -101,9 +101,10 @@ OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversio
   const bool is709 = has709Matrix(isYCbCrFormat(from.format) ? source : destination);
   const bool fits = !isNew && conversion.sequence && conversion.world && conversion.source == from &&
                     conversion.destination == to && conversion.sourceRowBytes == rowBytes &&
-                    conversion.sourceIs709 == is709;
+                    conversion.sourceIs709 == is709 && conversion.requestedGamma == wantedGamma;
   error = fits ? retarget(conversion, pixels) : build(conversion, from, to, pixels, is709);
   conversion.sourceRowBytes = rowBytes;
+  conversion.requestedGamma = wantedGamma;
   const PixMapHandle map = conversion.world ? GetPortPixMap(conversion.world) : nullptr;
   if (error == noErr && wantedGamma != 0) {
     error = KMSetPixMapHandleRequestedGammaLevel(map, static_cast<Fixed>(std::lround(wantedGamma * 65536)));

@@ -6,7 +6,10 @@
 #include <vector>
 
 #include "host/errors.h"
+#include "host/grevel.h"
+#include "host/memory.h"
 #include "imagesession/pixels/loops.h"
+#include "imagesession/transfer/conversion.h"
 #include "kinemo/kinemo.h"
 #include "plain_image.h"
 
@@ -237,4 +240,45 @@ TEST(Transfers, GoOnWithOtherBuffers) {
     }
   }
   VIHidePixelFormatDescriptionCreateWithPixelFormatType(false);
+}
+
+TEST(Transfers, AskForNoGammaOfAnEarlierBuffer) {
+  ICMPixelConversionHelper helper;
+  ASSERT_EQ(ICMCreatePixelConversionHelper(&helper), noErr);
+  for (const double gamma : {1.8, 0.0}) {
+    const PlainImage source('BGRA', 20, 10), destination('RGBA', 20, 10);
+    if (gamma != 0) destination.attach(kVIImageBufferGammaLevelKey, gamma);
+    ASSERT_EQ(
+        ICMCopyFromPixelBufferToPixelBufferWithHelper(source.buffer(), destination.buffer(), helper, 0, 0),
+        noErr);
+    EXPECT_NEAR(KMGetPixMapHandleRequestedGammaLevel(GetPortPixMap(helper->world)), gamma * 65536, 1);
+  }
+  ICMReleasePixelConversionHelper(helper);
+}
+
+TEST(Transfers, GoOnAfterMemoryWasShort) {
+  constexpr Part all{0, 0, 19, 9};
+  const PlainImage source('BGRA', 19, 9);
+  source.fill(gradient);
+  int n = 0;
+  for (bool happened = true; happened;) {
+    SCOPED_TRACE(++n);
+    ICMPixelConversionHelper helper;
+    ASSERT_EQ(ICMCreatePixelConversionHelper(&helper), noErr);
+    const PlainImage first('v210', 19, 9), next('v210', 19, 9);
+    const auto copyTo = [&](const PlainImage& image) {
+      return ICMCopyFromPixelBufferToPixelBufferWithHelper(source.buffer(), image.buffer(), helper, 0, 0);
+    };
+    OSErr error;
+    {
+      const MemoryFailure failure(n);
+      error = copyTo(first);
+      happened = failure.happened();
+    }
+    ASSERT_TRUE(error != noErr || worstPixel(source, all, first, all) <= 8);
+    ASSERT_EQ(copyTo(next), noErr);
+    ASSERT_LE(worstPixel(source, all, next, all), 8);
+    ICMReleasePixelConversionHelper(helper);
+  }
+  EXPECT_GT(n, 50);
 }
