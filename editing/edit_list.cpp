@@ -93,8 +93,10 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
 }
 
 std::int32_t SplitTrackAt_priv(Track track, TimeValue time) {
-  TimeValue64 start = 0;
-  std::int32_t index = 0;
+  // Most edits are appended.
+  const bool isAtEnd = time >= (*track)->duration;
+  TimeValue64 start = isAtEnd ? (*track)->duration : 0;
+  std::int32_t index = isAtEnd ? (*track)->edits.count : 0;
   for (; index < (*track)->edits.count && start < time; ++index) {
     const TrackEditEntry edit = trackEdits(track)[index];
     const TimeValue64 end = start + edit.trackDuration;

@@ -50,6 +50,17 @@ void remember(TrackType& track, const FoundEdit& edit) {
   track.edits.cacheEnd = static_cast<TimeValue>(edit.end);
 }
 
+// When an edit begins, walking from the last one.
+TimeValue startOfEdit(Track track, std::int32_t index) {
+  const TrackEditEntry* edits = trackEdits(track);
+  FoundEdit edit = lastFoundEdit(track);
+  for (; edit.index > index; --edit.index) edit.start -= edits[edit.index - 2].trackDuration;
+  for (; edit.index < index; ++edit.index) edit.start += edits[edit.index - 1].trackDuration;
+  edit.end = edit.start + edits[index - 1].trackDuration;
+  if (edit.end <= INT_MAX) remember(**track, edit);
+  return limitedTimeValue(edit.start);
+}
+
 bool canPlay(const MovieType& movie, TimeValue64 time, std::int32_t flags) {
   if (flags & ignoresActiveSegment || movie.activeSegment.start < 0) return time >= 0;
   return time >= movie.activeSegment.start && time < movie.activeSegment.end;
@@ -94,7 +105,10 @@ TimeValue64 TrackTimeToMediaDisplayTime_priv(TimeValue64 time, Track track) {
 std::int32_t GetTrackEditCount_priv(Track track) { return isValid(track) ? (*track)->edits.count : 0; }
 
 std::int32_t GetTrackEditIndex_priv(Track track, TimeValue time) {
-  return isValid(track) && holds(**track, time) ? findEdit(track, time, firstEdit(track)).index : 0;
+  if (!isValid(track) || !holds(**track, time)) return 0;
+  const FoundEdit found = findEdit(track, time, lastFoundEdit(track));
+  remember(**track, found);
+  return found.index;
 }
 
 OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
@@ -103,11 +117,7 @@ OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, T
   if (index < 1 || index > (*track)->edits.count) return noSuchEdit;
   const TrackEditEntry* edits = trackEdits(track);
   const TrackEditEntry edit = edits[index - 1];
-  if (start) {
-    TimeValue64 sum = 0;
-    for (std::int32_t i = 0; i < index - 1; ++i) sum += edits[i].trackDuration;
-    *start = limitedTimeValue(sum);
-  }
+  if (start) *start = startOfEdit(track, index);
   if (duration) *duration = edit.trackDuration;
   if (mediaTime) *mediaTime = edit.mediaTime;
   if (mediaDuration) {
