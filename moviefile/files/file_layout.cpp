@@ -28,14 +28,22 @@ std::vector<FileAtom> FileLayout::movies() const {
   return found;
 }
 
-const FileAtom* FileLayout::placeFor(std::int64_t size) const {
-  const auto found = std::find_if(atoms.begin(), atoms.end(), [&](const FileAtom& atom) {
-    const bool isClosed = !isLastOpen || &atom != &atoms.back();
-    // The contents are written before the head changes, so they must not lie in the head.
-    return (atom.type == 'moov' || atom.type == 'free') && isClosed && atom.headSize == headSize &&
-           (atom.size == size || atom.size >= size + headSize);
-  });
-  return found == atoms.end() ? nullptr : &*found;
+std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size) const {
+  for (std::size_t first = 0; first < atoms.size(); ++first) {
+    FreeRoom room{atoms[first].start, 0, true, false};
+    for (std::size_t i = first; i < atoms.size(); ++i) {
+      const FileAtom& atom = atoms[i];
+      const bool isClosed = !isLastOpen || i + 1 < atoms.size();
+      if ((atom.type != 'moov' && atom.type != 'free') || !isClosed || atom.headSize != headSize) break;
+      room.size += atom.size;
+      room.isFree = room.isFree && atom.type == 'free';
+      room.isDivided = i > first;
+      if (room.size > UINT32_MAX) break;
+      // The contents are written before the head changes, so they must not lie in the head.
+      if (room.size == size || room.size >= size + headSize) return room;
+    }
+  }
+  return std::nullopt;
 }
 
 OSErr readLayout(MovieStorage& storage, FileLayout* layout) {

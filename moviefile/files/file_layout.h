@@ -1,10 +1,18 @@
 // The atoms that a movie file consists of, also of one that a save or a program left half-way.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/storage.h"
+
+// Room for a movie atom: one atom, or several side by side.
+struct FreeRoom {
+  std::int64_t start, size;
+  bool isFree;     // no movie is in it now
+  bool isDivided;  // into several atoms
+};
 
 struct FileLayout {
   std::vector<FileAtom> atoms;  // their sizes fill the file up to the end
@@ -14,8 +22,9 @@ struct FileLayout {
   bool isCutOff = false;        // what lies behind the end is a part of a movie that nobody can read
 
   std::vector<FileAtom> movies() const;
-  // The first that holds a movie atom of the size, exactly or with room for the head of a free atom.
-  const FileAtom* placeFor(std::int64_t size) const;
+  // The first place, free or with a movie, that holds a movie atom of the size, exactly or with room for the
+  // head of a free atom.
+  std::optional<FreeRoom> placeFor(std::int64_t size) const;
 };
 
 OSErr readLayout(MovieStorage& storage, FileLayout* layout);

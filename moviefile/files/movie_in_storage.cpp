@@ -92,13 +92,13 @@ class Saving {
     FSRef file;
     bool isFile = false;
     const bool isRead = storage_.findFile(&file, &isFile) == noErr && isFile && !writing.takeForWriting(file);
-    const FileAtom* const place = isRead ? nullptr : layout_.placeFor(size());
+    const std::optional<FreeRoom> place = isRead ? std::nullopt : layout_.placeFor(size());
     OSErr error = noErr;
-    if (place && place->type == 'free') {
+    if (place && place->isFree) {
       error = putIntoFreeAtom(*place);
       return error == noErr ? freeMoviesBefore(place->start) : error;
     }
-    const bool fits = place;
+    const bool fits = place.has_value();
     error = putAtEnd(false);
     // A full disk may have room for less, which is needed only until the movie is in its place.
     if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
@@ -190,11 +190,18 @@ class Saving {
     }
   }
 
-  OSErr putIntoFreeAtom(const FileAtom& place) {
+  OSErr putIntoFreeAtom(const FreeRoom& place) {
     constexpr Size headSize = sizeof(AtomHead);
     const std::int64_t rest = place.size - size();
     const HandleLock lock(atom_);
-    OSErr error = storage_.write(place.start + headSize, *Handle{atom_} + headSize, size() - headSize);
+    OSErr error = noErr;
+    if (place.isDivided) {
+      // The heads between them are about to go.
+      error = writeAtomHead(storage_, place.start, place.size, 'free');
+      if (error == noErr) error = storage_.flush();
+    }
+    if (error == noErr)
+      error = storage_.write(place.start + headSize, *Handle{atom_} + headSize, size() - headSize);
     if (error == noErr && rest > 0) error = writeAtomHead(storage_, place.start + size(), rest, 'free');
     if (error == noErr) error = storage_.flush();
     if (error != noErr) return error;
@@ -206,7 +213,7 @@ class Saving {
 
   // The place of the movie before is free now.
   void moveFromEnd() {
-    const FileAtom* const place = layout_.placeFor(size());
+    const std::optional<FreeRoom> place = layout_.placeFor(size());
     if (!place || putIntoFreeAtom(*place) != noErr) return;
     takeFromEnd();
     storage_.flush();

@@ -89,6 +89,25 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   EXPECT_EQ(CloseMovieFile(fork), noErr);
 }
 
+// Each size is too large for any single place that was left before.
+TEST_F(MovieFiles, GrowWithoutLeavingGapsBehind) {
+  Movie movie = nullptr;
+  const std::int16_t fork = create(&movie);
+  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+  std::int64_t size = 0;
+  for (int i = 1; i <= 50; ++i) {
+    setSize(movie, 200 + 100 * i);
+    EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+    EXPECT_EQ(FSGetForkSize(fork, &size), noErr);
+    EXPECT_LE(size, 2 * (200 + 100 * i) + 200) << atomsOf(fork);
+  }
+  Movie again = nullptr;
+  EXPECT_EQ(NewMovieFromFile(&again, fork, nullptr, nullptr, 0, nullptr), noErr);
+  DisposeMovie(again);
+  DisposeMovie(movie);
+  CloseMovieFile(fork);
+}
+
 // What finds no room in the buffer is written out, and sizes that are known later are put into the file.
 TEST_F(MovieFiles, AreWrittenWhenMemoryIsShort) {
   Movie movie = nullptr;
