@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <vector>
 
 #include "host/errors.h"
 #include "host/grevel/errors.h"
@@ -44,19 +43,27 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
     return error;
   }
   const Rect bounds = from.bounds();
-  std::vector<FixedPoint> points(static_cast<std::size_t>(width));
-  for (int y = 0; y < height; ++y) {
-    for (int x = 0; x < width; ++x) {
-      points[static_cast<std::size_t>(x)] = {(part.left + x) * 0x10000 + 0x8000,
-                                             (part.top + y) * 0x10000 + 0x8000};
+  const std::uint8_t* const pixels = from.row(0);
+  const std::ptrdiff_t rowBytes = bounds.bottom > 1 ? from.row(1) - pixels : 0;
+  const auto copy = [&](std::int64_t x, std::int64_t y, std::uint8_t* to) {
+    const std::int64_t column = std::clamp<std::int64_t>(x >> 16, 0, bounds.right - 1);
+    const std::int64_t row = std::clamp<std::int64_t>(y >> 16, 0, bounds.bottom - 1);
+    std::memcpy(to, pixels + row * rowBytes + 4 * column, 4);
+  };
+  const bool hasConstantSteps = GetMatrixType(&back) <= linearTranslateMatrixType;
+  for (int v = 0; v < height; ++v) {
+    std::uint8_t* const to = turned->row(v);
+    const std::int64_t left = part.left * 0x10000 + 0x8000, top = (part.top + v) * 0x10000 + 0x8000;
+    if (hasConstantSteps) {
+      std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
+      std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
+      for (int h = 0; h < width; ++h, x += back.a, y += back.b) copy(x, y, to + 4 * h);
+      continue;
     }
-    TransformFixedPoints(&back, points.data(), width);
-    std::uint8_t* to = turned->row(y);
-    for (const FixedPoint& point : points) {
-      const int column = std::clamp(point.x >> 16, 0, bounds.right - 1);
-      const int row = std::clamp(point.y >> 16, 0, bounds.bottom - 1);
-      std::memcpy(to, from.row(row) + 4 * column, 4);
-      to += 4;
+    for (int h = 0; h < width; ++h) {
+      FixedPoint point{static_cast<Fixed>(left + h * 0x10000), static_cast<Fixed>(top)};
+      TransformFixedPoints(&back, &point, 1);
+      copy(point.x, point.y, to + 4 * h);
     }
   }
   return noErr;

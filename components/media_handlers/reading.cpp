@@ -357,3 +357,14 @@ OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description
   const HandleLock lock(*data);
   return handler->data().read(reference, offset, **data, static_cast<std::uint32_t>(size));
 }
+
+OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, std::int64_t size) {
+  Run run;
+  if (const OSErr error = handler->samples().find(number, &run)) return error;
+  if (run.size(1) != size) return paramErr;
+  const std::int64_t offset = run.offset();
+  OwnedHandle description;
+  if (const OSErr error = copySampleDescription(handler, number, description.out())) return error;
+  const std::int16_t reference = reinterpret_cast<SampleDescription*>(*Handle{description})->dataRefIndex;
+  return handler->data().read(reference, offset, data, static_cast<std::uint32_t>(size));
+}

@@ -10,6 +10,9 @@ OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* 
 // The same, and the sample's data, in a new handle unless there is one to use again. The caller disposes of
 // both, also after an error.
 OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data);
+// The data of a sample of exactly this size, straight to where it is needed. paramErr when it has another
+// one.
+OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, std::int64_t size);
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);

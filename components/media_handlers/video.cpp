@@ -9,17 +9,19 @@
 
 namespace {
 
-// Pixels of 32 bits, row by row.
-OSErr copyPixels(const ImageDescription& image, Handle data, Picture* picture) {
+// Pixels of 32 bits, which lie in the file as in memory.
+OSErr readPixels(MediaHandler* handler, std::int64_t number, const ImageDescription& image,
+                 Picture* picture) {
   const std::int16_t width = image.width, height = image.height;
   if (width <= 0 || height <= 0) return paramErr;
-  const std::size_t rowSize = std::size_t{4} * static_cast<std::size_t>(width);
-  if (static_cast<std::size_t>(QRMemGetHandleSize(data)) / rowSize < static_cast<std::size_t>(height)) {
-    return paramErr;
-  }
   if (const OSErr error = picture->create(width, height)) return error;
-  for (std::int32_t y = 0; y < height; ++y) {
-    std::memcpy(picture->row(y), *data + static_cast<std::size_t>(y) * rowSize, rowSize);
+  const std::int64_t rowSize = std::int64_t{4} * width;
+  std::uint8_t* const pixels = picture->row(0);
+  if (const OSErr error = readWholeSample(handler, number, pixels, rowSize * height)) return error;
+  // A picture may have longer rows than a file.
+  const bool isTight = height == 1 || picture->row(1) == pixels + rowSize;
+  for (std::int32_t y = height - 1; y > 0 && !isTight; --y) {
+    std::memmove(picture->row(y), pixels + y * rowSize, static_cast<std::size_t>(rowSize));
   }
   return noErr;
 }
@@ -43,9 +45,9 @@ OSErr render(MediaHandler* handler, std::int64_t number, Handle* data, Picture* 
   if (const OSErr error = copySampleDescription(handler, number, description.out())) return error;
   if (QRMemGetHandleSize(description) < static_cast<Size>(sizeof(ImageDescription))) return paramErr;
   const auto& image = *reinterpret_cast<const ImageDescription*>(*Handle{description});
-  if (image.codec != 'raw ' || image.depth != 32) return decompress(handler, number, data, picture);
-  if (const OSErr error = readSample(handler, number, description.out(), data)) return error;
-  return copyPixels(*reinterpret_cast<const ImageDescription*>(*Handle{description}), *data, picture);
+  const bool isPlain = image.codec == 'raw ' && image.depth == 32;
+  if (isPlain && readPixels(handler, number, image, picture) == noErr) return noErr;
+  return decompress(handler, number, data, picture);
 }
 
 }  // namespace

@@ -161,6 +161,33 @@ TEST(Drawing, FollowsTheTime) {
   EXPECT_EQ(screen(movie.port, 2, 1), "bg\n");
 }
 
+// Their rows may be shorter than those in memory, or end with bytes that are no pixels.
+TEST(Drawing, FindsTheRowsOfUncompressedPictures) {
+  const PictureMovie movie;
+  const std::string rows[] = {{"\0\xFF\0\0"
+                               "\0\0\xFF\0"
+                               "\0\0\0\xFF",
+                               12},
+                              {"\0\0\0\xFF"
+                               "\0\xFF\0\0"
+                               "\0\0\xFF\0",
+                               12}};
+  for (const std::string& end : {std::string(), std::string(8, '?')}) {
+    const MemoryTrack track(movie, 'vide', {0, 0, 2, 3});
+    const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
+    ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
+    image.size = sizeof image;
+    image.codec = 'raw ';
+    image.width = 3;
+    image.height = 2;
+    image.depth = 32;
+    track.add(description, rows[0] + end + rows[1] + end, 100);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(screen(movie.port, 3, 2), "rgb\nbrg\n") << end;
+    DisposeMovieTrack(track);
+  }
+}
+
 TEST(Drawing, LetsClientsBringPicturesFromTheirOwnWorld) {
   const PictureMovie movie;
   const MemoryTrack track(movie, 'vide', {0, 0, 2, 2});
