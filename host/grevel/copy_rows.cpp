@@ -96,19 +96,44 @@ void copyPlain(const PixelCopy& copy, const Surface& target, const SpanList& are
   });
 }
 
-// Mixes two pixels; the shares of the first one are 0 to 256.
-struct Shares {
-  int red, green, blue, alpha;
-};
-Pixel mixed(Pixel a, Pixel b, const Shares& shares) {
-  const auto mix = [](int x, int y, int share) { return (x * share + y * (256 - share) + 128) >> 8; };
-  return pixelOf(mix(redOf(a), redOf(b), shares.red), mix(greenOf(a), greenOf(b), shares.green),
-                 mix(blueOf(a), blueOf(b), shares.blue), mix(alphaOf(a), alphaOf(b), shares.alpha));
+// GCC makes vectors of such loops only when it is asked to.
+#if defined(__GNUC__) && !defined(__clang__)
+#define FAST_LOOP __attribute__((optimize("O3")))
+#else
+#define FAST_LOOP
+#endif
+
+// How much of each byte of a row counts, 0 to 256.
+using Shares = std::vector<std::uint16_t>;
+
+FAST_LOOP void mix(Pixel* line, const Pixel* old, const std::uint16_t* __restrict shares, int count) {
+  auto* __restrict const to = reinterpret_cast<std::uint8_t*>(line);
+  const auto* __restrict const under = reinterpret_cast<const std::uint8_t*>(old);
+  for (int i = 0; i < 4 * count; ++i) {
+    to[i] = static_cast<std::uint8_t>((to[i] * shares[i] + under[i] * (256 - shares[i]) + 128) >> 8);
+  }
 }
-Shares sharesOf(const RGBColor& color) {
-  const auto share = [](std::uint16_t component) { return (component * 256 + 0x7FFF) / 0xFFFF; };
-  const int red = share(color.red), green = share(color.green), blue = share(color.blue);
-  return {red, green, blue, std::max({red, green, blue})};
+
+// Black counts all, white nothing.
+FAST_LOOP void readShares(const Pixel* __restrict matte, int count, std::uint16_t* __restrict shares) {
+  for (int i = 0; i < count; ++i) {
+    const int white = brightnessOf(redOf(matte[i]), greenOf(matte[i]), blueOf(matte[i]));
+    const auto share = static_cast<std::uint16_t>(256 - white - (white >> 7));
+    for (int k = 0; k < 4; ++k) shares[4 * i + k] = share;
+  }
+}
+
+Shares sharesOf(const RGBColor& color, std::size_t count) {
+  const auto share = [](std::uint16_t component) {
+    return static_cast<std::uint16_t>((component * 256 + 0x7FFF) / 0xFFFF);
+  };
+  const std::uint16_t red = share(color.red), green = share(color.green), blue = share(color.blue);
+  Shares shares;
+  shares.reserve(4 * count);
+  while (shares.size() < 4 * count) {
+    shares.insert(shares.end(), {std::max({red, green, blue}), red, green, blue});
+  }
+  return shares;
 }
 
 bool isAligned(const Surface& surface) {
@@ -140,10 +165,11 @@ void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList&
   }
 
   const Palette palette(target);
-  const Shares shares = sharesOf(copy.operation);
   const Pixel transparent = transparentPixel(copy);
   std::vector<Pixel> line(static_cast<std::size_t>(width)), matte(copy.matte ? line.size() : 0);
   std::vector<Pixel> old(copy.matte || copy.mode == blendMode ? line.size() : 0);
+  const Shares blend = sharesOf(copy.operation, copy.mode == blendMode ? line.size() : 0);
+  Shares shares(4 * matte.size());
   const auto write = [&](int v, int left, int right) {
     writePixels(target, matcher ? &*matcher : nullptr, v, left, right - left, &line[left - wanted.left]);
   };
@@ -162,15 +188,10 @@ void copyConverted(const PixelCopy& copy, const Surface& target, const SpanList&
     for (const Span span : spans) {
       const int first = span.left - wanted.left, end = span.right - wanted.left;
       if (!old.empty()) readPixels(target, palette, v, span.left, span.right - span.left, &old[first]);
-      if (copy.mode == blendMode) {
-        for (int i = first; i < end; ++i) line[i] = mixed(line[i], old[i], shares);
-      }
+      if (copy.mode == blendMode) mix(&line[first], &old[first], &blend[4 * first], end - first);
       if (copy.matte) {
-        for (int i = first; i < end; ++i) {
-          const int white = brightnessOf(redOf(matte[i]), greenOf(matte[i]), blueOf(matte[i]));
-          const int share = 256 - white - (white >> 7);
-          line[i] = mixed(line[i], old[i], {share, share, share, share});
-        }
+        readShares(&matte[first], end - first, &shares[4 * first]);
+        mix(&line[first], &old[first], &shares[4 * first], end - first);
       }
       if (copy.mode != transparentMode) {
         write(v, span.left, span.right);
