@@ -8,7 +8,6 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
-#include "imagesequence/codec_conditions.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
@@ -82,6 +81,8 @@ class Decompression {
   bool hasOtherGamma() const {
     return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->lastGamma;
   }
+  // Of the port: its colours may be others when a frame's time has come.
+  bool mixesColors() const { return sequence_->mode & 0x20 || sequence_->mode > 0xFF; }
   ICMSequence lastStage() const {
     ICMSequence stage = sequence_;
     while (stage->nextStage) stage = stage->nextStage;
@@ -197,7 +198,12 @@ OSErr Decompression::prepare() {
       CDSequenceFlush(sequence_);
       if (work_.time) return framesWereFlushed;
     }
-    const OSErr error = buildCodecChain(sequence_, work_, isShownAgain());
+    const bool isAgain = isShownAgain();
+    OSErr error = buildCodecChain(sequence_, work_, isAgain);
+    // The image was in memory of a codec that is no longer needed.
+    if (error == noErr && isAgain && !sequence_->imageBuffer) {
+      error = onlyShows() ? cannotShowAgain : buildCodecChain(sequence_, work_, false);
+    }
     sequence_->isPrepared = error == noErr;
     if (error != noErr) return error;
   }
@@ -215,16 +221,14 @@ OSErr Decompression::prepare() {
 // Frames that wait must share a clock and come in its order, unless the codec sorts them.
 OSErr Decompression::checkTime() const {
   if (!work_.time) return noErr;
+  if (mixesColors()) return frameNotScheduled;
   constexpr std::uint32_t keeps = codecKeepsFrames | codecCompletesItself;
   const bool sorts = sequence_->capabilities.moreFlags & codecReordersFrames;
   for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
     const bool isShownByHand = !stage->parent && sorts && work_.time->flags & frameIsShownByHand;
     const bool waits = (stage->capabilities.flags & keeps) == keeps || isShownByHand;
-    // Only one that can drop any frame follows one that reorders them.
-    const bool dropsAny =
-        !sorts || !stage->parent || CallComponentCanDo(stage->codec, ImageCodecFlushFrameAtTimeSelector);
     const bool mustBeCopied = stage->imageBuffer && !stage->nextStage && !sequence_->session;
-    if (!waits || !dropsAny || mustBeCopied) return frameNotScheduled;
+    if (!waits || mustBeCopied) return frameNotScheduled;
   }
   const MutexHold hold(sequence_->scheduleLock);
   if (!sequence_->scheduled) return noErr;
@@ -483,7 +487,8 @@ OSErr Decompression::drawStage(ICMSequence stage, const StageBand& band) {
 
 // For a codec that draws upon what is there.
 void Decompression::copyFromDestination() {
-  const bool needsPixels = sequence_->capabilities.flags & codecNeedsOldPixels;
+  const bool needsPixels =
+      sequence_->capabilities.flags & codecNeedsOldPixels && !(sequence_->flags & frameKeepsCodecs);
   if (!needsPixels || !sequence_->imageBuffer || sequence_->session || !isCopiedUpright(sequence_)) return;
   DoCopyBits(work_.pixels, *GetPortPixMap(sequence_->imageBuffer), &sequence_->destinationRect,
              &sequence_->sourceRect, ditherMode, nullptr, false, nullptr);
@@ -569,6 +574,8 @@ OSErr Decompression::drawFrame() {
     sequence_->lastPixels = *work_.pixels;
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
+  constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
+  if (mixesColors() || lastStage()->capabilities.flags & onScreen) answer(frameIsNotPlain);
   if (!sequence_->session && (isLeftToCodec_ || showsOverlay(sequence_))) watchDestination(sequence_);
   if (!isShownAgain()) sequence_->news = 0;
   for (ICMSequence next = sequence_->nextStage; next; next = next->nextStage) next->news = 0;

@@ -112,7 +112,7 @@ ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given) {
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
                                   std::uint16_t flags, std::uint16_t* outFlags,
                                   ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
-  if (!isValid(sequence) || sequence->kind != decompressionSequence) return paramErr;
+  if (!isValid(sequence) || sequence->kind != decompressionSequence || sequence->parent) return paramErr;
   const Kept hold(sequence);
   const SavedWorld before;
   sequence->flags = flags;

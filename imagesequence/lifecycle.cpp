@@ -132,4 +132,7 @@ OSErr RemoveChannel(ICMSequence sequence) {
   return noErr;
 }
 
-OSErr CDSequenceEnd(ICMSequence sequence) { return RemoveChannel(sequence); }
+OSErr CDSequenceEnd(ICMSequence sequence) {
+  // A client may look at the further stages of a chain, but they end with it.
+  return isValid(sequence) && sequence->parent ? OSErr{paramErr} : RemoveChannel(sequence);
+}

@@ -94,18 +94,23 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
   return noErr;
 }
 
+// Each frame is done when the call returns, so none waits that could be dropped.
+OSErr flushFrameAtTime(Word, Word, Word) { return noErr; }
+
 constexpr ComponentOperation readingOperations[] = {
     {openComponentSelector, receiveCall<openInstance>},
     {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
     {ImageCodecPreDecompressSelector, receiveCall<prepare>},
     {ImageCodecBandDecompressSelector, receiveCall<drawImage>},
     {ImageCodecTrimImageSelector, receiveCall<trimImage>},
+    {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation tileOperations[] = {
     {openComponentSelector, receiveCall<openInstance>},
     {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
     {ImageCodecPreDecompressSelector, receiveCall<prepare>},
     {ImageCodecBandDecompressSelector, receiveCall<drawTiles>},
+    {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation writingOperations[] = {
     {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},

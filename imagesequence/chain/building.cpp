@@ -11,7 +11,6 @@
 #include "imagesequence/chain/gamma.h"
 #include "imagesequence/chain/search.h"
 #include "imagesequence/chain/stage_description.h"
-#include "imagesequence/codec_conditions.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -110,6 +109,8 @@ class ChainBuilder {
   bool isSearchOver() const;
   OSErr beginSearch(std::uint32_t flags);
   OSErr findWorkingChain();
+  OSErr findSameCodecs();
+  std::size_t firstOtherStep(const std::vector<ChainStage>& steps) const;
   OSErr ICMSequenceGetChain();
   OSErr ICMSequenceBuildChain();
   OSErr ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage& step, Component nextCodec);
@@ -142,6 +143,7 @@ std::uint32_t ChainBuilder::flags() const {
   if (root_->session) return flags | chainFillsBuffers;
   // Only Grevel draws through a matte, and asks a device's own search for colours.
   if (root_->matte || root_->endsInGrevel || root_->bits) return flags | chainEndsInBuffer;
+  if (root_->flags & frameKeepsCodecs && !root_->imageBuffer) flags |= chainHasOneStep;
   if (root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer)) flags |= chainHasTwoSteps;
   return flags;
 }
@@ -223,6 +225,16 @@ OSErr ChainBuilder::findWorkingChain() {
   }
 }
 
+// For a frame that must not change the chain. The next one may, and looks for codecs anew.
+OSErr ChainBuilder::findSameCodecs() {
+  OSErr error = beginSearch(flags());
+  while (error == noErr && (error = ICMSequenceGetChain()) == noErr) {
+    if (ICMSequenceBuildChain() == noErr) return noErr;
+  }
+  root_->changes |= mustChooseCodec;
+  return error == noCodec ? cannotShowAgain : error;
+}
+
 void ChainBuilder::noteFailure(int step, OSErr error) {
   if (error == memFullErr || error == componentNotThreadSafeErr) reason_ = error;
   shared_.search->chainFailed(shared_.chain, step);
@@ -233,16 +245,18 @@ OSErr ChainBuilder::run() {
       shared_.search->replaceMatrix(root_->matrix) != noErr) {
     root_->changes |= matrixChanged;
   }
-  const bool isOver = isSearchOver();
+  const bool isOver = isSearchOver(), keepsCodecs = root_->flags & frameKeepsCodecs;
   OSErr error = !isOver && shared_.chain ? ICMSequenceBuildChain() : noCodec;
-  if (error != noErr) {
+  if (error != noErr && keepsCodecs) {
+    error = findSameCodecs();
+  } else if (error != noErr) {
     error = isOver || keepsImage_ ? beginSearch(flags()) : noErr;
     if (error == noErr) error = keepsImage_ && !shown_ ? noCodec : findWorkingChain();
   }
-  if (error != noErr && keepsImage_) error = showWithGrevel();
+  if (error != noErr && keepsImage_ && !keepsCodecs) error = showWithGrevel();
   if (error == noErr) {
     AdjustCodecChainGammaLevel(root_);
-  } else if (!keepsImage_) {
+  } else if (!keepsImage_ && !keepsCodecs) {
     removeNextStages(root_);
     closeCodec(root_);
   }
@@ -273,6 +287,10 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
     error = shared_.search->getStep(shared_.chain, i + 1, &steps[static_cast<std::size_t>(i)]);
   }
   if (error != noErr) return error;
+  if (const std::size_t other = root_->flags & frameKeepsCodecs ? firstOtherStep(steps) : 0) {
+    noteFailure(static_cast<int>(other), cannotShowAgain);
+    return cannotShowAgain;
+  }
   ICMSequence stage = root_;
   for (int i = 0; i < count; ++i, stage = stage->nextStage) {
     ChainStage& step = steps[static_cast<std::size_t>(i)];
@@ -317,12 +335,42 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
       return error;
     }
   }
+  // Frames come out of the first codec in another order than they went in: the others must be able to drop
+  // any of them.
+  if (root_->capabilities.moreFlags & codecReordersFrames) {
+    for (std::size_t i = 1; i < stages.size(); ++i) {
+      if (CallComponentCanDo(stages[i]->codec, ImageCodecFlushFrameAtTimeSelector)) continue;
+      noteFailure(static_cast<int>(i) + 1, noCodec);
+      return noCodec;
+    }
+  }
   ++root_->chainSeed;
   if (SessionDestination* session = root_->session) {
     const MRDictionaryRef attributes = ChainSearch::getPixelBufferAttributes(shared_.chain);
     MRRelease(std::exchange(session->chainAttributes, MRRetain(attributes)));
   }
   return noErr;
+}
+
+// The number of the first step that the stages as they are do not do; 0 when they do all.
+std::size_t ChainBuilder::firstOtherStep(const std::vector<ChainStage>& steps) const {
+  const bool endsInBuffer = shared_.search->flags() & (chainEndsInBuffer | chainFillsBuffers);
+  const ICMSequence* stage = &root_;
+  for (std::size_t i = 0; i < steps.size(); ++i, stage = &(*stage)->nextStage) {
+    if (!*stage) return i + 1;
+    const ChainStage& step = steps[i];
+    const StageWork& work = (*stage)->work;
+    const GWorldPtr buffer = (*stage)->imageBuffer;
+    const bool isLast = i + 1 == steps.size(), needsBuffer = !isLast || endsInBuffer;
+    const bool isSameCodec = (*stage)->codec && (*stage)->codecComponent == step.codec;
+    const bool isSameBuffer = needsBuffer ? buffer && work.destination == step.destination &&
+                                                work.matrix == step.matrix &&
+                                                formatOf(**GetPortPixMap(buffer)) == step.format
+                                          : !buffer;
+    const bool mayBeOther = isLast && root_->flags & frameMayEndOtherwise;
+    if (!isSameBuffer || !(isSameCodec || mayBeOther) || (isLast && (*stage)->nextStage)) return i + 1;
+  }
+  return 0;
 }
 
 OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage& step, Component nextCodec) {

@@ -159,8 +159,13 @@ OSErr ChainSearch::findBest(const ChainStep** chain) try {
   while (ChainStep* best = queue_.takeBest()) {
     if (!isUsable(best)) continue;
     if (best->isComplete) {
+      if (hasLeftOutPreferred_ && !hasPreferredCodec(wish_.sequence, best)) continue;
       *chain = best;
       return noErr;
+    }
+    if (wish_.flags & chainHasOneStep) {
+      hasLeftOutPreferred_ |= hasPreferredCodec(wish_.sequence, best);
+      continue;
     }
     // What is missing is the session's work.
     if (budget == 0 || wish_.flags & chainFillsBuffers) continue;

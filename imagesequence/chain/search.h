@@ -24,6 +24,7 @@
 #include "movie/owned_rgn.h"
 
 enum ChainSearchFlags : std::uint32_t {
+  chainHasOneStep = 0x1,
   chainHasTwoSteps = 0x2,  // at least
   chainShowsNoOverlay = 0x4,
   chainDrawsOneField = 0x8,
@@ -156,6 +157,7 @@ class ChainSearch {
   std::map<State, ChainStep*> routes_;
   std::vector<Component> blackList_;
   bool hasBegun_ = false;
+  bool hasLeftOutPreferred_ = false;  // with chainHasOneStep: longer chains have a codec that is preferred
 };
 
 // Whether the sequence has a list of codecs that it prefers, and whether this one is in it.

@@ -61,7 +61,14 @@ enum CodecConditionFlags : std::uint32_t {
   codecConditionFirstBand = 0x1,
   codecConditionLastBand = 0x2,
   codecConditionAllNew = 0xFFC,  // nothing is as it was at the last frame
-  codecConditionNewMask = 0x840,
+  codecConditionNewMatrix = 0x10,
+  codecConditionNewMatte = 0x80,
+  codecConditionNewTransferMode = 0x100,
+  codecConditionNewColors = 0x200,
+  codecConditionNewAccuracy = 0x400,
+  codecConditionNewMask = 0x840,  // or another destination
+  // The codec may leave pixels out: all bits of `maskBits` are set, and it clears theirs.
+  codecConditionOwnMask = 0x8000,
   codecConditionImageBuffer = 0x10000,  // others will go on with what it draws
 };
 

@@ -85,14 +85,17 @@ enum FrameFlags : std::uint16_t {
   frameBecomesPrevious = 0x4,             // compression: the next one may build on it
   frameUsesImageBuffer = 0x1,             // it is put together before it is shown
   frameUpdatesNoScreen = 0x8,             // decompress it, and show nothing yet
+  frameMayEndOtherwise = 0x20,            // with frameKeepsCodecs: the last codec may be another one
   compressedFrameBecomesPrevious = 0x40,  // ... as whoever reads it will see it
   frameIsKeyFrame = 0x80,                 // compression: it must stand for itself
   frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
   frameIsAsynchronous = 0x200,            // compression
   frameIsDifference = 0x200,              // decompression: it builds on the one before
+  frameKeepsCodecs = 0x400,  // decompression: cannotShowAgain if other codecs or buffers would be needed
 };
 // What is answered of a frame.
 enum FrameAnswers : std::uint16_t {
+  frameIsNotPlain = 0x2000,  // mixed with what was there, or shown by the codec itself
   frameMadeImageBuffer = 0x4000,
   frameHasSeveralCodecs = 0x8000,
 };

@@ -97,6 +97,7 @@ TEST(ChainSearch, AsksEachCodecForWhatItCan) {
   EXPECT_EQ(best(Wish()), "s ");
   EXPECT_EQ(best(Wish(), chainHasTwoSteps), "sr ");
   EXPECT_EQ(best(Wish(16)), "sr ");
+  EXPECT_EQ(best(Wish(16), chainHasOneStep), "");
   EXPECT_EQ(best(Wish(8)), "sr ");
   EXPECT_EQ(best(Wish(8), chainEndsInBuffer), "s ");
   Wish moved, doubled, turned, part, clipped, blended, added;

@@ -118,6 +118,14 @@ TEST_F(ThroughConverter, CodecsMayBringTheBufferThatTheyRead) {
     EXPECT_EQ(pixels.pixelFormat, Word(invertedFormat));
     EXPECT_EQ(ICMSequenceUnlockBits(sequence, 0), noErr);
     EXPECT_EQ(converter.locks, 0);
+    // With its codec the buffer goes, and what was in it.
+    UnregisterComponent(converter.component);
+    addConverter();
+    const MatrixRecord matrix = placed(image, twice);
+    SetDSequenceMatrix(sequence, &matrix);
+    EXPECT_EQ(sequence.draw(red, blue, frameOnlyUpdatesScreen), cannotShowAgain);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    EXPECT_EQ(canvas.at(25, 25), red);
   }
   EXPECT_EQ(converter.worlds, 0);
 }
@@ -167,6 +175,24 @@ TEST_F(ThroughConverter, AnotherCodecTakesTheFailingOnesPlace) {
   ASSERT_EQ(sequence.draw(green, blue), noErr);
   EXPECT_EQ(second.drawn, 3);
   EXPECT_EQ(canvas.at(5, 5), green);
+}
+
+// Else frames would stay behind in them.
+TEST_F(ThroughConverter, CodecsAfterOneThatReordersFramesCanDropAnyOfThem) {
+  codec.can.moreFlags = codecReordersFrames;
+  UnregisterComponent(converter.component);
+  Converter& rigid = addConverter(Describes::itself, invertedFormat, false);
+  EXPECT_EQ(Sequence(description, canvas.world).draw(red, blue), noCodec);
+  Converter& second = addConverter();
+  EXPECT_EQ(Sequence(description, canvas.world).draw(red, blue), noErr);
+  EXPECT_EQ(rigid.drawn, 0);
+  EXPECT_EQ(second.drawn, 1);
+  // The delivered codecs can: such a film still fits any window.
+  codec.writesInverted = false;
+  codec.can.flags &= ~codecCanScale;
+  MatrixRecord turned = placed(image, twice);
+  RotateMatrix(&turned, 90 * 0x10000, 50 * 0x10000, 50 * 0x10000);
+  EXPECT_EQ(Sequence(description, canvas.world, &turned).draw(red, blue), noErr);
 }
 
 TEST_F(ThroughConverter, AllScreensShowWhatWasDecompressedOnce) {
@@ -221,6 +247,7 @@ TEST_F(ThroughConverter, OverlaysAreDrawnIntoTheWindowWhenTheyEnd) {
     ASSERT_EQ(sequence.draw(red, blue), noErr);
     EXPECT_EQ(overlay.drawn, 1);
     EXPECT_TRUE(sequence.info<bool>('ovrl'));
+    EXPECT_TRUE(sequence.answers & frameIsNotPlain);
     EXPECT_EQ(pixelAt(screen, 105, 105), white);
     // Somebody wants to copy the window.
     ASSERT_EQ(ICMSequenceSetInfo(nullptr, 'ovst', &port, sizeof port), noErr);

@@ -121,13 +121,13 @@ constexpr ComponentOperation operations[] = {
     {ImageCodecChangeLastFrameDataPtrHACKSelector, receiveCall<moveLastFrame<which>>},
     {ImageCodecFlushSelector, receiveCall<flush<which>>},
     {ImageCodecFlushFrameSelector, receiveCall<flushFrame<which>>},
-    {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAt<which>>},
     {ImageCodecDisposeImageGWorldSelector, receiveCall<disposeWorld<which>>},
+    {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAt<which>>},  // not all can do this
 };
 
 }  // namespace
 
-Converter& addConverter(Describes what, OSType type) {
+Converter& addConverter(Describes what, OSType type, bool dropsAnyFrame) {
   const std::string clips = atom('clip', words({4})) + atom('sxtr', words({1}));
   constexpr std::uint32_t everything = 0x3FFFFF, onScreenOnly = 0x10;
   constexpr std::uint32_t cost = 1;  // so that it is preferred to the delivered codecs
@@ -148,10 +148,12 @@ Converter& addConverter(Describes what, OSType type) {
   Converter& converter = converters[which];
   converter = {};
   converter.showsOverlay = what == Describes::anOverlay;
+  const std::span<const ComponentOperation> all =
+      which == 0 ? std::span(operations<0>) : std::span(operations<1>);
   converter.component = RegisterComponent({{'imdc', type, 'test', 0, 0},
                                            1,
                                            "Converter",
-                                           which == 0 ? std::span(operations<0>) : std::span(operations<1>),
+                                           dropsAnyFrame ? all : all.first(all.size() - 1),
                                            resources});
   return converter;
 }

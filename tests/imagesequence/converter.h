@@ -25,4 +25,5 @@ struct Converter {
 };
 // Registers one, with a description of itself or without. There can be two at a time.
 enum class Describes { nothing, itself, anOverlay };
-Converter& addConverter(Describes what = Describes::itself, OSType type = invertedFormat);
+Converter& addConverter(Describes what = Describes::itself, OSType type = invertedFormat,
+                        bool dropsAnyFrame = true);

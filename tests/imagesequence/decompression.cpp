@@ -2,7 +2,6 @@
 
 #include "halves.h"
 #include "host/clock.h"
-#include "imagesequence/codec_conditions.h"
 #include "movie/owned_rgn.h"
 
 namespace {
@@ -119,6 +118,42 @@ TEST(Decompression, ShowsAFrameLater) {
   EXPECT_EQ(sequence.draw(red, blue, frameOnlyUpdatesScreen), cannotShowAgain);
   ASSERT_EQ(sequence.draw(red, blue), noErr);
   EXPECT_EQ(canvas.at(5, 5), red);
+}
+
+TEST(Decompression, MayHaveToDoWithTheCodecsThatAreThere) {
+  HalvesCodec& codec = addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  EXPECT_EQ(sequence.draw(red, blue, frameKeepsCodecs), cannotShowAgain);
+  EXPECT_EQ(sequence.draw(red, blue, frameKeepsCodecs | frameMayEndOtherwise), noErr);
+  const MatrixRecord scaled = placed(image, twice), moved = placed(image, {30, 20, 50, 60});
+  SetDSequenceMatrix(sequence, &scaled);
+  ASSERT_EQ(sequence.draw(green, blue, frameKeepsCodecs), noErr);
+  EXPECT_EQ(canvas.at(25, 25), green);
+  // Now another codec has to scale the image.
+  codec.can.flags &= ~codecCanScale;
+  SetDSequenceAccuracy(sequence, 0x100);
+  EXPECT_EQ(sequence.draw(red, blue, frameKeepsCodecs), cannotShowAgain);
+  EXPECT_EQ(canvas.at(25, 25), green);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(canvas.at(25, 25), red);
+  SetDSequenceMatrix(sequence, &moved);
+  ASSERT_EQ(sequence.draw(green, blue, frameKeepsCodecs), noErr);
+  EXPECT_EQ(canvas.at(25, 45), green);
+}
+
+TEST(Decompression, TellsOfFramesThatMixWithWhatIsThere) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ASSERT_EQ(sequence.draw(red, red), noErr);
+  EXPECT_FALSE(sequence.answers & frameIsNotPlain);
+  constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+  SetDSequenceTransferMode(sequence, blendMode, &half);
+  ASSERT_EQ(sequence.draw(red, red), noErr);
+  EXPECT_TRUE(sequence.answers & frameIsNotPlain);
 }
 
 TEST(Decompression, GoesOnWithAnotherCodecAfterAStrangeError) {

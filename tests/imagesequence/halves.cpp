@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "host/clock.h"
-#include "imagesequence/codec_conditions.h"
 
 namespace {
 
