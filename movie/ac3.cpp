@@ -17,7 +17,6 @@
 #include "output/audio_context.h"
 #include "output/audio_summary.h"
 #include "output/expanded_layout.h"
-#include "output/stream_formats.h"
 
 namespace {
 
@@ -41,7 +40,8 @@ OSErr tell(Movie movie, OSType message, T value) {
              : OSErr{noErr};
 }
 
-OSErr asError(std::int32_t status) { return static_cast<OSErr>(SonivarErrToHaldenErr(status)); }
+// Clients know the codes of the host's audio services by their low half.
+OSErr asError(std::int32_t status) { return static_cast<OSErr>(status); }
 
 bool isName(MRTypeRef object) {
   const auto number = reinterpret_cast<std::uintptr_t>(object);

@@ -109,8 +109,8 @@ TEST_F(PlayThrough, SendsTheFramesOfTheMovie) {
 TEST_F(PlayThrough, NeedsADeviceThatTakesThem) {
   const Owned<MRStringRef> silent(MRStringCreateWithCString(nullptr, "halden.silent", 0)),
       missing(MRStringCreateWithCString(nullptr, "missing", 0));
-  EXPECT_EQ(set('ac3d', silent.get()), -206);
-  EXPECT_EQ(set('ac3d', missing.get()), -9083);
+  EXPECT_EQ(set('ac3d', silent.get()), '!dat' & 0xFFFF);
+  EXPECT_EQ(set('ac3d', missing.get()), '!dev' & 0xFFFF);
   EXPECT_EQ((*movie)->sound.ac3DeviceUID, nullptr);
   EXPECT_EQ(set('AC3E', 48000.0), -227);
   EXPECT_FALSE(isEngaged());
