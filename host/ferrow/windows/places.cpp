@@ -99,7 +99,9 @@ void SizeWindow(WindowRef window, std::int16_t width, std::int16_t height, bool 
   const SpanList before = window->update;
   const Rect& content = window->content;
   setContent(window, {content.top, content.left, cut(content.top + height), cut(content.left + width)});
-  if (!update && IsValidWindow(window)) window->update = before;
+  if (!IsValidWindow(window)) return;
+  if (!update) window->update = before;
+  drawFrame(*window, window->shownStructure);  // the title is in the middle again
 }
 
 OSErr RepositionWindow(WindowRef window, WindowRef parent, PositionMethod method) {
