@@ -245,6 +245,8 @@ OSErr build(ErrorDialogRecord& record, ConstStr255Param title, ConstStr255Param 
 Rect triangleOf(const ErrorDialogRecord& record) {
   Rect triangle = boundsOf(record.dialog, summaryItem);
   triangle.right = static_cast<std::int16_t>(triangle.left + 16);
+  constexpr int lineHeight = 12;
+  triangle.bottom = static_cast<std::int16_t>(triangle.top + lineHeight);
   return triangle;
 }
 
@@ -258,6 +260,7 @@ void drawList(const ErrorDialogRecord& record) {
     LUpdate(visible, record.list);
     DisposeRgn(visible);
   }
+  if (const ControlRef bar = GetListVerticalScrollBar(record.list)) DrawOneControl(bar);
   DrawThemeListBoxFrame(&frame, themeActive);
   SetThemeBackground(dialogBackground, 32, true);
 }

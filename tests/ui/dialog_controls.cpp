@@ -61,6 +61,7 @@ class DialogControls : public testing::Test {
     return textOf(text);
   }
 
+  StoppedClock clock;
   InputScript user;
   DialogRef dialog = nullptr;
   ControlRef control = nullptr;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <string>
 
@@ -16,6 +17,7 @@
 #include "host/menus.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/kinemo.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 #include "ui/effects/parameter_dialog.h"
 
@@ -99,6 +101,7 @@ struct OtherEffect {
   static inline KMAtomContainer parameters = nullptr;
   static inline MenuRef menu = nullptr;
   static inline int updates = 0;
+  static inline bool refuses = false;
 
   static OSErr list(Word, KMAtomContainer* description) { return KMNewAtomContainer(description); }
   static OSErr create(Word, KMAtomContainer, KMAtomContainer edited, std::uint32_t, DialogRef, std::int16_t,
@@ -120,7 +123,12 @@ struct OtherEffect {
     *parameter.to<MenuRef*>() = menu;
     return noErr;
   }
+  static OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char* text) {
+    if (refuses) std::copy_n("\4Why?", 5, text);
+    return refuses ? OSErr{paramErr} : OSErr{noErr};
+  }
   static inline const ComponentOperation operations[] = {
+      {ImageCodecValidateParametersSelector, receiveCall<validate>},
       {ImageCodecGetParameterListSelector, receiveCall<list>},
       {ImageCodecCreateStandardParameterDialogSelector, receiveCall<create>},
       {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<handle>},
@@ -231,6 +239,24 @@ TEST_F(ParameterDialogs, KeepSettingsInFiles) {
   EXPECT_NEAR(valueOf(1), 9, 0.05);
 }
 
+TEST_F(ParameterDialogs, KeepOldSettingsWhenTheDiskFails) {
+  setenv("HOME", scratchFolder().c_str(), 1);
+  const auto path = scratchFolder() / "Blur.kfx";
+  std::ofstream(path) << "old";
+  choose('blur');
+  ASSERT_EQ(open(), noErr);
+  answer();
+  failDiskAt(DiskFailure::refuses, 1);
+  clickItem(saveButton);
+  // The name, that it replaces a file, and what has happened; or else the last one would accept the effect.
+  user.at(0.5).type(keyReturn, 13).at(1).type(keyReturn, 13).at(2).type(keyReturn, 13);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(answer(), noErr);
+  failDiskAt(DiskFailure::refuses, 0);
+  std::string kept;
+  std::ifstream(path) >> kept;
+  EXPECT_EQ(kept, "old");
+}
+
 TEST_F(ParameterDialogs, TakeOnlySoundSettings) {
   const std::string home = scratchFolder().string(), sound = settingsOf('blur');
   setenv("HOME", home.c_str(), 1);
@@ -265,6 +291,44 @@ TEST_F(ParameterDialogs, TakeOnlySoundSettings) {
   }
 }
 
+TEST_F(ParameterDialogs, LetTheUserMoveTheirBars) {
+  ASSERT_EQ(open(), noErr);
+  answer();
+  Rect content{};
+  GetWindowBounds(dialog->window(), contentRegion, &content);
+  const auto drag = [&](std::int16_t item, int down, int right) {
+    const Rect bar = itemRect(dialog->dialog, item);
+    const int v = content.top + (bar.top + bar.bottom) / 2, h = content.left + (bar.left + bar.right) / 2;
+    const auto point = [](int y, int x) {
+      return Point{static_cast<std::int16_t>(y), static_cast<std::int16_t>(x)};
+    };
+    user.moveMouse(point(v, h)).pressButton().at(0.05).moveMouse(point(v + down, h + right));
+    user.at(0.1).releaseButton();
+    answer();
+    return itemRect(dialog->dialog, item).left - bar.left + (itemRect(dialog->dialog, item).top - bar.top);
+  };
+  const int panel = dialog->panelRect.left;
+  EXPECT_EQ(drag(verticalBar, 0, -30), -30);
+  EXPECT_EQ(dialog->panelRect.left, panel - 30);
+  Point cell{};
+  GetListCellSize(dialog->list, &cell);
+  EXPECT_EQ(drag(horizontalBar, -2 * cell.v - 5, 0), -2 * cell.v) << "whole rows";
+}
+
+// Its client need not run it for that.
+TEST_F(ParameterDialogs, AppearAsSheetsWithTheFirstEvent) {
+  constexpr Rect place{100, 100, 500, 800};
+  const WindowRef parent = NewWindow(&place);
+  ShowWindow(parent);
+  BeginUpdate(parent);  // it is empty
+  EndUpdate(parent);
+  ASSERT_EQ(open(parameterDialogIsSheet), noErr);
+  answer();
+  EXPECT_EQ(GetSheetWindowParent(dialog->window()), parent);
+  KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  DisposeWindow(parent);
+}
+
 TEST_F(ParameterDialogs, KeepTheSelectionWhenAllGroupsOpen) {
   ASSERT_EQ(open(), noErr);
   answer();
@@ -289,7 +353,6 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   KMInsertChild(effects, rootAtom, 'manu', 1, 0, 4, &codes[1], nullptr);
   choose('othr');
   ASSERT_EQ(KMCreateStandardParameterDialog(effects, parameters, 0, &dialog), noErr);
-  KMDisposeAtomContainer(effects);
   answer();
   EXPECT_GT(OtherEffect::updates, 0);
   // The menu lies on the panel's frame.
@@ -304,6 +367,16 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   read(menu.top + 3, &inside);
   read(dialog->panelRect.top - 14, &onFrame);
   EXPECT_EQ(inside.red, onFrame.red);
+  // What it refuses, with a text for the user, is not accepted at the end either.
+  OtherEffect::refuses = true;
+  user.type(keyReturn, 13).at(0.2).type(keyReturn, 13);
+  EXPECT_EQ(answer(), noErr);
+  KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  EXPECT_EQ(valueOf(1), -1 / 65536.0);
+  OtherEffect::refuses = false;
+  ASSERT_EQ(KMCreateStandardParameterDialog(effects, parameters, 0, &dialog), noErr);
+  KMDisposeAtomContainer(effects);
+  answer();
   user.type(keyReturn, 13);
   EXPECT_EQ(answer(), parametersAccepted);
   EXPECT_EQ(KMDismissStandardParameterDialog(std::exchange(dialog, nullptr)), noErr);

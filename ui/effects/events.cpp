@@ -235,6 +235,7 @@ bool pressKey(StandardParameterDialogRecord& record, EventRecord& event) {
   enum : char { enter = 3, tab = 9, returnKey = 13, escape = 27 };
   if (character == enter || character == returnKey || character == escape) return false;
   if (character != tab) return pressListKey(record, event);
+  if (event.modifiers & modifierCommand) return false;
   if (record.effect) {
     const auto answer =
         static_cast<OSErr>(ImageCodecIsStandardParameterDialogEvent(record.effect, &event, record.panel));
@@ -330,6 +331,9 @@ Handled press(StandardParameterDialogRecord& record, EventRecord& event, Point w
                        static_cast<std::int16_t>(size >> 16), true);
     event.what = eventNull;
     return {true, parameterEventNotTaken};
+  } else if (const std::int16_t bar = part == inContent ? gripAt(record, where) : std::int16_t{0}) {
+    // At once, while the button is down.
+    return {true, hitItem(record, bar, where)};
   } else if (record.list && part == inContent) {
     const Rect list = itemRect(record.dialog, effectListItem);
     if (PtInRect(where, &list)) {

@@ -126,7 +126,7 @@ void AdjustSplitBars(StandardParameterDialogRecord& record, std::int16_t down, s
     moveBar(record, verticalBar, right, 0, 0, 0);
     moveBar(record, horizontalBar, 0, 0, right, 0);
     ResetPreviewLocation(record);
-    eraseAndUpdate(record, grown(record.panelRect, 10, 14));
+    eraseAndUpdate(record, grown(record.panelRect, 12, 15));
     record.panelRect.left = at(record.panelRect.left + right);
     placeItem(record.dialog, panelItem, record.panelRect);
     rebuildPanel(record);
@@ -146,7 +146,7 @@ void AdjustWindowSize(StandardParameterDialogRecord& record, std::int16_t width,
   GetPortBounds(GetDialogPort(record.dialog), &port);
   const int wider = width - (port.right - port.left), higher = height - (port.bottom - port.top);
   SizeWindow(record.window(), width, height, true);
-  eraseAndUpdate(record, grown(record.panelRect, 10, 13));
+  eraseAndUpdate(record, grown(record.panelRect, 12, 15));
   record.panelRect.right = at(record.panelRect.right + wider);
   record.panelRect.bottom = at(record.panelRect.bottom + higher);
   for (const std::int16_t item : {okButton, cancelButton, openButton, saveButton}) {

@@ -154,9 +154,9 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
   }
   if (record.list) SelectDialogItemText(record.dialog, listFocusItem, 0, 32767);
   Rect area = record.panelRect;
-  InsetRect(&area, -10, -13);
+  InsetRect(&area, -12, -15);  // with its frame, as the preview
   Rect preview = itemRect(record.dialog, previewItem);
-  InsetRect(&preview, -2, -2);  // with its frame
+  InsetRect(&preview, -2, -2);
   for (const Rect& each : {area, preview, itemRect(record.dialog, saveButton)})
     InvalWindowRect(record.window(), &each);
   return error;
