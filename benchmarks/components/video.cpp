@@ -1,6 +1,6 @@
 // Frames of movies at 1080p, from data in memory into a world, beside the same pixels handled by plain loops.
-// At most: an uncompressed frame 2 times a copy, since it goes through a picture of its own, and one that is
-// turned or translucent 1.5 times the loop.
+// An uncompressed frame goes through a picture of its own, so it takes two copies, and one that is turned,
+// blended or translucent takes them besides its loop.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -68,15 +68,18 @@ class Film {
     MediaSetGraphicsMode(GetMediaHandler(media_), mode, &half);
   }
   void play(benchmark::State& state) {
-    for (auto _ : state) {
-      time_ = 300 - time_;
-      SetMovieTimeValue(movie_, time_);
-      MoviesTask(movie_, 0);
-    }
+    for (int i = 0; i < 2; ++i) showNext();  // the first ones need new memory
+    for (auto _ : state) showNext();
     if (GetMoviesError() != noErr) state.SkipWithError("not drawn");
   }
 
  private:
+  void showNext() {
+    time_ = 300 - time_;
+    SetMovieTimeValue(movie_, time_);
+    MoviesTask(movie_, 0);
+  }
+
   const OwnedHandle data_{QRMemNewHandle(0)};
   GWorldPtr world_ = nullptr;
   Movie movie_ = nullptr;
@@ -86,10 +89,13 @@ class Film {
 };
 
 void copy(benchmark::State& state) {
-  const std::vector<std::uint32_t> from(pixelCount, 7);
+  const std::vector<std::uint32_t> frames[] = {std::vector<std::uint32_t>(pixelCount, 7),
+                                               std::vector<std::uint32_t>(pixelCount, 8)};
   std::vector<std::uint32_t> to(pixelCount);
+  bool isSecond = false;
   for (auto _ : state) {
-    std::memcpy(to.data(), from.data(), 4 * pixelCount);
+    std::memcpy(to.data(), frames[isSecond].data(), 4 * pixelCount);
+    isSecond = !isSecond;
     benchmark::ClobberMemory();
   }
 }

@@ -171,10 +171,12 @@ OSErr Picture::drawWithAlpha(const Placement& place) const {
   for (std::int32_t y = 0; y < all.bottom; ++y) {
     const std::uint8_t *from = row(y), *limit = place.matte ? place.matte->row(y) : nullptr;
     std::uint8_t *color = colors.row(y), *share = matte.row(y);
+    std::memcpy(color, from, std::size_t{4} * static_cast<std::size_t>(all.right));
     for (std::int32_t x = 0; x < all.right; ++x, from += 4, color += 4, share += 4) {
       const int alpha = from[0];
-      for (int i = 1; i < 4; ++i) {
-        color[i] = isMixed ? unmixed(from[i], alpha, place.mode == alphaOnWhiteMode) : from[i];
+      color[0] = 0;
+      for (int i = 1; isMixed && i < 4; ++i) {
+        color[i] = unmixed(from[i], alpha, place.mode == alphaOnWhiteMode);
       }
       const int counts = limit ? alpha * (255 - limit[4 * x + 1]) / 255 : alpha;
       std::memset(share, 255 - counts, 4);
