@@ -45,7 +45,7 @@ struct ComponentRecord {
   std::atomic<std::intptr_t> refcon = 0;
 
   // Under the registry's lock:
-  bool registered = true;
+  std::uint64_t place = 0;        // in the order of registration
   std::uint32_t defaultRank = 0;  // 0: not marked; the highest counts
   std::int16_t defaultFlags = 0;
 };

@@ -11,10 +11,13 @@
 
 namespace {
 
+using Records = std::map<std::uint64_t, std::unique_ptr<ComponentRecord>>;  // in order of registration
+
 struct Registry {
   std::mutex lock;
-  std::vector<std::unique_ptr<ComponentRecord>> records;  // in order of registration, also those that went
+  Records records, gone;  // calls to those that went may still go on
   std::map<OSType, std::uint32_t> seeds;
+  std::uint64_t lastPlace = 0;
   std::uint32_t lastRank = 0;
 };
 
@@ -28,8 +31,8 @@ template <typename Visit>
 void visitMatches(const ComponentDescription& wanted, Visit visit) {
   loadPlugIns();
   const std::lock_guard guard(registry().lock);
-  for (const auto& record : registry().records) {
-    if (record->registered && record->matches(wanted)) visit(*record);
+  for (const auto& [place, record] : registry().records) {
+    if (record->matches(wanted)) visit(*record);
   }
 }
 
@@ -38,32 +41,43 @@ void visitMatches(const ComponentDescription& wanted, Visit visit) {
 Component RegisterComponent(const ComponentRegistration& registration) {
   loadPlugIns();
   auto record = std::make_unique<ComponentRecord>(registration);
-  const std::lock_guard guard(registry().lock);
-  ++registry().seeds[record->description.type];
-  ComponentRecord& added = *registry().records.emplace_back(std::move(record));
+  Registry& all = registry();
+  const std::lock_guard guard(all.lock);
+  ++all.seeds[record->description.type];
+  record->place = ++all.lastPlace;
+  ComponentRecord& added = *(all.records[all.lastPlace] = std::move(record));
   added.number = takeNumber(&added);
   if (added.number) return added.number;
-  registry().records.pop_back();
+  all.records.erase(added.place);
   return nullptr;
 }
 
 OSErr UnregisterComponent(Component component) {
-  const std::lock_guard guard(registry().lock);
+  Registry& all = registry();
+  const std::lock_guard guard(all.lock);
   ComponentRecord* record = recordOf(component);
   if (!record || record->number != component) return invalidComponentErr;
-  record->registered = false;
-  ++registry().seeds[record->description.type];
+  ++all.seeds[record->description.type];
+  all.gone.insert(all.records.extract(record->place));
   giveBackNumber(component);
   return noErr;
 }
 
+// Where a component stands, or stood: a list may be gone through while its components are taken away.
+static std::uint64_t placeOf(const Registry& all, Component component) {
+  const ComponentRecord* record = recordOf(component);
+  if (record && record->number == component) return record->place;
+  const auto found = std::find_if(all.gone.rbegin(), all.gone.rend(),
+                                  [&](const auto& each) { return each.second->number == component; });
+  return found == all.gone.rend() ? all.lastPlace : found->first;
+}
+
 Component FindNextComponent(Component after, const ComponentDescription* description) {
   loadPlugIns();
+  const Registry& all = registry();
   const std::lock_guard guard(registry().lock);
-  bool passed = after == nullptr;
-  for (const auto& record : registry().records) {
-    if (passed && record->registered && record->matches(*description)) return record->number;
-    passed = passed || record->number == after;
+  for (auto at = all.records.upper_bound(after ? placeOf(all, after) : 0); at != all.records.end(); ++at) {
+    if (at->second->matches(*description)) return at->second->number;
   }
   return nullptr;
 }

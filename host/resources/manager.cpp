@@ -53,6 +53,17 @@ ThreadResources& threadResources() {
   return own.get();
 }
 
+ThreadResources::~ThreadResources() {
+  if (process != getpid()) return;  // a copy, whose changes are the other process's
+  const std::lock_guard guard(resourceManagerLock());
+  for (const Link& link : chain) {
+    constexpr long holders = 2;  // this thread and the list of open files
+    if (!link.file->writable || link.file->isClosed() || link.file.use_count() > holders) continue;
+    removeOpenFile(link.reference);
+    withoutExceptions([&] { return link.file->close(); });
+  }
+}
+
 void ThreadResources::dropClosed() {
   if (std::erase_if(chain, [](const Link& link) { return link.file->isClosed(); }) == 0) return;
   const bool isThere =

@@ -106,11 +106,48 @@ void OpenResourceFile::remove(std::size_t place) {
   unsaved_ = true;
 }
 
+namespace {
+// Gives the resource manager's lock up for the length of a scope.
+class ManagerUnlocked {
+ public:
+  ManagerUnlocked() { resourceManagerLock().unlock(); }
+  ~ManagerUnlocked() { resourceManagerLock().lock(); }
+  ManagerUnlocked(const ManagerUnlocked&) = delete;
+  ManagerUnlocked& operator=(const ManagerUnlocked&) = delete;
+};
+}  // namespace
+
 OSErr OpenResourceFile::save() {
   // The side file of a file that was deleted meanwhile must not come back.
   const std::string file = path();
   if (file.empty()) return fnfErr;
   const std::string kept = isItsOwn_ ? file : sideFilePath(file);
+  ResourceFile now = contents_;
+  WritingRight right;
+  Descriptor replaced;
+  std::unique_lock saving(saving_);
+  unsaved_ = false;  // what changes from now on is for the next time
+  {
+    const ManagerUnlocked others;
+    const std::unique_lock hold = std::move(saving);  // given up first
+    const OSErr error = withoutExceptions([&] { return write(kept, &now, &right, &replaced); });
+    if (error != noErr) {
+      unsaved_ = true;
+      return error;
+    }
+  }
+  if (closed_) return noErr;
+  contents_.type = now.type;
+  contents_.creator = now.creator;
+  if (isItsOwn_) {
+    right_ = std::move(right);
+    file_ = std::move(replaced);
+  }
+  return noErr;
+}
+
+OSErr OpenResourceFile::write(const std::string& kept, ResourceFile* contents, WritingRight* right,
+                              Descriptor* replaced) const {
   SideFolderLock lock;
   if (!isItsOwn_) {
     if (const OSErr error = lock.take(kept)) return error;
@@ -119,21 +156,20 @@ OSErr OpenResourceFile::save() {
   ResourceFileHeader header;
   std::uint64_t length;
   if (readResourceFileHeader(kept, &header, &length) == noErr) {
-    contents_.type = header.type;
-    contents_.creator = header.creator;
+    contents->type = header.type;
+    contents->creator = header.creator;
   }
-  if (!isItsOwn_) return writeResourceFile(kept, contents_);
-  const OSErr error = writeResourceFile(kept, contents_, &right_);
-  if (error == noErr) file_ = Descriptor(::open(kept.c_str(), O_PATH | O_CLOEXEC));
+  if (!isItsOwn_) return writeResourceFile(kept, *contents);
+  const OSErr error = writeResourceFile(kept, *contents, right);
+  if (error == noErr) *replaced = Descriptor(::open(kept.c_str(), O_PATH | O_CLOEXEC));
   return error;
 }
 
 OSErr OpenResourceFile::update() {
+  { const std::lock_guard wait(saving_); }  // another thread may be writing the file, and fail
   for (std::size_t place = 0; place < lent_.size(); ++place) collect(place);
   if (!unsaved_) return noErr;
-  const OSErr error = writable ? save() : permErr;
-  unsaved_ = error != noErr;
-  return error;
+  return writable ? save() : permErr;
 }
 
 OSErr OpenResourceFile::close() {

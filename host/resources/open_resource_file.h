@@ -4,6 +4,7 @@
 // in the file.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <mutex>
@@ -43,6 +44,7 @@ class OpenResourceFile final : public OpenFile {
     return contents_.resources[place];
   }
 
+  // Others may use the resource manager while the disk writes: its lock is given up meanwhile.
   OSErr update();
   // Updates the file and frees its handles.
   OSErr close();
@@ -60,13 +62,17 @@ class OpenResourceFile final : public OpenFile {
 
   OpenResourceFile(const FSRef& item, bool writable) : OpenFile(item, writable, true) {}
   OSErr save();
+  OSErr write(const std::string& kept, ResourceFile* contents, WritingRight* right,
+              Descriptor* replaced) const;
 
   Descriptor file_;        // whose resources these are, whatever it is called by now
   bool isItsOwn_ = false;  // they lie in the file itself, not in its side file
   WritingRight right_;
   ResourceFile contents_;
   std::vector<Lent> lent_;  // one for each resource
-  bool unsaved_ = false, closed_ = false;
+  std::mutex saving_;       // while the file is written; given up before the manager's is taken again
+  std::atomic<bool> unsaved_ = false;
+  bool closed_ = false;
 };
 
 // The lock of the resource manager, for what does not come through its calls.

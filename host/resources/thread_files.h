@@ -1,6 +1,8 @@
 // What the resource manager keeps for each thread.
 #pragma once
 
+#include <unistd.h>
+
 #include <new>
 #include <vector>
 
@@ -15,6 +17,13 @@ struct ThreadResources {
   std::int16_t current = -1;
   OSErr error = noErr;
   bool load = true;
+  pid_t process = getpid();
+
+  ThreadResources() = default;
+  // What the thread has left open is saved and closed, unless others use it.
+  ~ThreadResources();
+  ThreadResources(const ThreadResources&) = delete;
+  ThreadResources& operator=(const ThreadResources&) = delete;
 
   // The links from the current file to the first one opened, in this order.
   std::vector<Link> searched();

@@ -173,6 +173,8 @@ int watchFlush(int file, Flush flush) {
 
 void limitDisk(unsigned lacks) { lacking = lacks; }
 
+void (*beforeFlush)() = nullptr;
+
 void failDiskAt(DiskFailure failure, int n) {
   Disk& all = disk();
   all.failure = failure;
@@ -213,6 +215,7 @@ int fallocate(int file, int mode, off_t start, off_t size) {
 }
 int fsync(int file) {
   static auto* const next = real(fsync, "fsync");
+  if (beforeFlush) beforeFlush();
   return watchFlush(file, [=] { return next(file); });
 }
 int fdatasync(int file) {

@@ -21,6 +21,9 @@ const std::string& diskOperations();
 // The power goes: what was not flushed is lost, and the process ends.
 [[noreturn]] void losePower();
 
+// Called before each flush, while it is set.
+extern void (*beforeFlush)();
+
 // What the volume or the sandbox lacks from now on, in this process.
 enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannotGrow = 8 };
 // How many bytes a file grows all the same.

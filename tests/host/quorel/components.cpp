@@ -50,6 +50,10 @@ TEST(Components, AreFoundByCodesAndFlagsInOrderOfRegistration) {
   ComponentDescription is;
   GetComponentInfo(FindNextComponent(two, &wanted), &is, nullptr);
   EXPECT_EQ(is.subtype, 'thre');
+  while (const Component next = FindNextComponent(nullptr, &wanted)) UnregisterComponent(next);
+  EXPECT_EQ(FindNextComponent(two, &wanted), nullptr);
+  registerPlain('four');
+  EXPECT_EQ(subtypesFound({'plai'}), Codes{'four'});
 }
 
 TEST(Components, TellThemselvesFromInstancesAndOtherNumbers) {

@@ -132,6 +132,30 @@ TEST(Resources, TheChainIsSearchedFromTheCurrentFileOn) {
   EXPECT_EQ(CloseResFile(first), resFNotFound);
 }
 
+TEST(Resources, ThreadsNeitherWaitForTheDiskNorLoseWhatTheyLeftOpen) {
+  static const FSRef item = makeFile("left"), other = makeFile("other");
+  const std::int16_t file = FSOpenResFile(&other, openForReadingAndWriting);
+  std::thread([] {
+    EXPECT_GT(FSOpenResFile(&item, openForReadingAndWriting), 0);
+    add('text', 1, "kept");
+  }).join();
+  EXPECT_EQ(onDisk(item, 'text', 1), "kept");
+
+  static std::string found;
+  add('text', 2, "written");
+  beforeFlush = [] {
+    std::thread([] {
+      const std::int16_t again = FSOpenResFile(&item, openForReadingAndWriting);
+      found = text(GetResource('text', 1));
+      CloseResFile(again);
+    }).join();
+  };
+  EXPECT_EQ(CloseResFile(file), noErr);
+  beforeFlush = nullptr;
+  EXPECT_EQ(found, "kept");
+  EXPECT_EQ(onDisk(other, 'text', 2), "written");
+}
+
 TEST(Resources, PartsAreReadAndWrittenWithoutLoading) {
   const FSRef item = makeFile("parts");
   const std::int16_t file = FSOpenResFile(&item, openForReadingAndWriting);
