@@ -159,11 +159,14 @@ bool hasDisplay() {
 bool start() {
   if (!hasDisplay()) return false;
   std::promise<bool> started;
-  displayThread() = std::thread([&started] {
-    const bool isReady = startPart(SDL_INIT_VIDEO);
-    started.set_value(isReady);
-    if (isReady) Display().run();
-  });
+  {
+    const SignalsBlocked blocked;
+    displayThread() = std::thread([&started] {
+      const bool isReady = startPart(SDL_INIT_VIDEO);
+      started.set_value(isReady);
+      if (isReady) Display().run();
+    });
+  }
   if (!started.get_future().get()) {
     displayThread().join();
     return false;

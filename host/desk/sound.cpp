@@ -58,6 +58,7 @@ class SoundCard : public AudioDriver {
 
  private:
   SDL_AudioDeviceID open() {
+    const SignalsBlocked blocked;
     return SDL_OpenAudioDevice(name_.empty() ? nullptr : name_.c_str(), 0, &wanted_, nullptr, 0);
   }
 
@@ -104,6 +105,7 @@ void addSoundDevices() {
   std::error_code error;
   if (!std::getenv("SDL_AUDIODRIVER") && !std::filesystem::exists("/dev/snd", error))
     SDL_SetHint(SDL_HINT_AUDIODRIVER, "pulseaudio");
+  const SignalsBlocked blocked;
   if (!startPart(SDL_INIT_AUDIO)) return;
   auto* const usual = new SoundCard("", {});
   if (!usual->canOpen()) {
