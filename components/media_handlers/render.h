@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "display.h"
+#include "host/mirel/string.h"
 
 // The caller disposes of the copy.
 OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);
@@ -13,6 +14,14 @@ OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description
 // The data of a sample of exactly this size, straight to where it is needed. paramErr when it has another
 // one.
 OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, std::int64_t size);
+
+// The text of a sample; the caller releases it.
+OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);
+// Properties of text media, with their chapters, 'chap' 'clst'.
+OSErr getTextPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property, OSType* type,
+                          std::uint32_t* size, std::uint32_t* flags);
+OSErr getTextProperty(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
+                      void* value, std::uint32_t* used);
 
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);

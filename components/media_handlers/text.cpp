@@ -9,6 +9,7 @@
 #include "host/memory.h"
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_kinds.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/media.h"
 #include "kinemo/text_descriptions.h"
 #include "kinemo/text_encodings.h"
@@ -126,10 +127,7 @@ struct FoundText {
 class TextSearch {
  public:
   TextSearch(MediaHandler* handler, MRStringRef text, std::int16_t flags)
-      : handler_(handler), text_(text), flags_(flags) {
-    KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding_,
-                                  nullptr, nullptr);
-  }
+      : handler_(handler), text_(text), flags_(flags) {}
 
   FoundText run(TimeValue from, std::int32_t offset) const {
     const TimeValue duration = GetTrackDuration(handler_->display.track);
@@ -165,14 +163,8 @@ class TextSearch {
   // The first place in the sample, or the last one when the search goes backward: behind an offset, or before
   // it, unless that is -1.
   bool findIn(const ShownSample& shown, std::int32_t offset, FoundText* found) const {
-    OwnedHandle description, data;
-    if (shown.number == 0 || readSample(handler_, shown.number, description.out(), data.out()) != noErr)
-      return false;
-    const HandleLock lock(data);
-    const std::string_view bytes = textIn(data);
-    const MRStringRef string =
-        MRStringCreateWithBytes(nullptr, bytes.data(), static_cast<MRIndex>(bytes.size()), encoding_, false);
-    if (!string) return false;
+    MRStringRef string = nullptr;
+    if (shown.number == 0 || copyTextOf(handler_, shown, &string) != noErr) return false;
     const bool backward = flags_ & findBackward;
     MRRange range{0, MRStringGetLength(string)};
     if (offset >= 0 && backward) {
@@ -196,7 +188,6 @@ class TextSearch {
   MediaHandler* handler_;
   MRStringRef text_;
   std::int16_t flags_;
-  std::uint32_t encoding_ = 0;
 };
 
 OSErr findNextText(MediaHandler* handler, MRStringRef text, std::int16_t flags, TimeValue start,
@@ -212,11 +203,26 @@ OSErr findNextText(MediaHandler* handler, MRStringRef text, std::int16_t flags, 
 constexpr ComponentOperation operations[] = {
     {TextMediaHiliteTextSampleSelector, receiveCall<mark>},
     {TextMediaFindNextTextMRStringSelector, receiveCall<findNextText>},
+    {KMGetComponentPropertyInfoSelector, receiveCall<getTextPropertyInfo>},
+    {KMGetComponentPropertySelector, receiveCall<getTextProperty>},
 };
 
 }  // namespace
 
 constinit const Operations textOperations = operations;
+
+OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text) {
+  OwnedHandle description, data;
+  const OSErr error = readSample(handler, shown.number, description.out(), data.out());
+  if (error != noErr) return error;
+  std::uint32_t encoding = 0;
+  KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding,
+                                nullptr, nullptr);
+  const HandleLock lock(data);
+  const std::string_view bytes = textIn(data);
+  *text = MRStringCreateWithBytes(nullptr, bytes.data(), static_cast<MRIndex>(bytes.size()), encoding, false);
+  return *text ? OSErr{noErr} : paramErr;
+}
 
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
   OwnedHandle handle, data;

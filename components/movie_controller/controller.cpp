@@ -9,11 +9,15 @@
 #include "host/kept.h"
 #include "host/plavo.h"
 #include "kinemo/calls/movie_controller.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/controllers.h"
+#include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_pictures.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
+#include "kinemo/objects.h"
+#include "kinemo/properties.h"
 
 namespace {
 
@@ -61,6 +65,7 @@ struct Controller : KeptRecord {
   BarSurface views;  // without the port
   bool isAttached = true, isVisible = true;
   KMIdleManager idleManager = nullptr;  // the movie's, for this controller
+  KMObjectToken token{}, parent{};
 };
 
 OSErr open(Word, ComponentInstance instance) {
@@ -92,6 +97,48 @@ Movie getIndMovie(Controller* controller, std::int16_t index) {
 }
 OSErr removeAllMovies(Controller* controller) {
   controller->player.setMovie(nullptr);
+  return noErr;
+}
+
+OSErr setFilter(Controller* controller, MCActionFilterUPP filter) {
+  controller->player.setFilter(filter);
+  return noErr;
+}
+OSErr setFilterWithRefCon(Controller* controller, MCActionFilterWithRefConUPP filter, Word refCon) {
+  controller->player.setFilter(filter, refCon);
+  return noErr;
+}
+
+// ---- The object that it is for others. The movie's object gives it both tokens.
+
+KMObjectToken* tokenOf(Controller* controller, OSType propertyClass, OSType property) {
+  if (propertyClass != 'objt') return nullptr;
+  return property == 'tokn' ? &controller->token : property == 'momy' ? &controller->parent : nullptr;
+}
+OSErr getPropertyInfo(Controller* controller, OSType propertyClass, OSType property, OSType* type,
+                      std::uint32_t* size, std::uint32_t* flags) {
+  if (!tokenOf(controller, propertyClass, property)) return noSuchProperty;
+  if (type) *type = 'mobj';
+  if (size) *size = sizeof(KMObjectToken);
+  if (flags) *flags = propertyIsReadable | propertyIsWritable;
+  return noErr;
+}
+OSErr getProperty(Controller* controller, OSType propertyClass, OSType property, std::uint32_t size,
+                  KMObjectToken* value, std::uint32_t* used) {
+  const KMObjectToken* const token = tokenOf(controller, propertyClass, property);
+  if (!token) return noSuchProperty;
+  if (!value) return paramErr;
+  if (size < sizeof *value) return bufferTooSmall;
+  *value = *token;
+  if (used) *used = sizeof *value;
+  return noErr;
+}
+OSErr setProperty(Controller* controller, OSType propertyClass, OSType property, std::uint32_t size,
+                  const KMObjectToken* value) {
+  KMObjectToken* const token = tokenOf(controller, propertyClass, property);
+  if (!token) return noSuchProperty;
+  if (!value || size != sizeof *value) return paramErr;
+  *token = *value;
   return noErr;
 }
 
@@ -144,6 +191,10 @@ OSErr paste(Controller* controller, Movie source) {
 OSErr clear(Controller* controller) {
   const Kept hold(controller);
   return controller->player.clear();
+}
+OSErr trim(Controller* controller) {
+  const Kept hold(controller);
+  return controller->player.trim();
 }
 OSErr undo(Controller* controller) {
   const Kept hold(controller);
@@ -303,6 +354,8 @@ bool key(Controller* controller, std::uint8_t character, Word) {
 bool isPlayerEvent(Controller* controller, const EventRecord* event) {
   const Kept hold(controller);
   const bool isOwn = event->message.to<WindowRef>() == controller->window;
+  if (event->what == eventMouseDown || event->what == eventKeyDown)
+    controller->player.editKeys = event->modifiers;
   switch (event->what) {
     case eventMouseDown: {
       WindowRef hit = nullptr;
@@ -381,6 +434,12 @@ constexpr ComponentOperation operations[] = {
     {MCCutSelector, receiveCall<cut>},
     {MCPasteSelector, receiveCall<paste>},
     {MCClearSelector, receiveCall<clear>},
+    {MCTrimMovieSegmentSelector, receiveCall<trim>},
+    {MCSetActionFilterSelector, receiveCall<setFilter>},
+    {MCSetActionFilterWithRefConSelector, receiveCall<setFilterWithRefCon>},
+    {KMGetComponentPropertyInfoSelector, receiveCall<getPropertyInfo>},
+    {KMGetComponentPropertySelector, receiveCall<getProperty>},
+    {KMSetComponentPropertySelector, receiveCall<setProperty>},
     {MCUndoSelector, receiveCall<undo>},
     {MCSetControllerAttachedSelector, receiveCall<setAttached>},
     {MCIsControllerAttachedSelector, receiveCall<isAttached>},

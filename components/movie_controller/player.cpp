@@ -4,13 +4,22 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 
+#include "host/events.h"
 #include "host/launching.h"
 #include "host/memory.h"
+#include "host/mirel/array.h"
+#include "host/mirel/dictionary.h"
+#include "host/mirel/number.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
+#include "host/text.h"
 #include "kinemo/activation.h"
 #include "kinemo/clipboard.h"
 #include "kinemo/errors.h"
 #include "kinemo/interesting_times.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_status.h"
 #include "kinemo/movie_tasking.h"
@@ -69,7 +78,18 @@ void Player::setMovie(Movie movie) {
 void Player::close() {
   setMovie(nullptr);
   notifications_.clear();
+  setFilter(nullptr);
   controller_ = nullptr;
+}
+
+void Player::setFilter(MCActionFilterUPP filter) {
+  filter_ = filter;
+  filterWithRefCon_ = nullptr;
+}
+void Player::setFilter(MCActionFilterWithRefConUPP filter, Word refCon) {
+  filter_ = nullptr;
+  filterWithRefCon_ = filter;
+  filterRefCon_ = refCon;
 }
 
 // ---- Actions
@@ -101,10 +121,20 @@ std::int32_t Player::act(ControllerAction action, Word parameter) {
     });
     return carriedOut;
   }
+  if (isFiltered(action, parameter)) return carriedOut;
   if (!tell(ControllerNotification::before, action, parameter)) return userCanceledErr;
   const std::int32_t result = carryOut(action, parameter);
   if (result == carriedOut) tell(ControllerNotification::after, action, parameter);
   return result;
+}
+
+// The filter may close the controller.
+bool Player::isFiltered(ControllerAction action, Word parameter) const {
+  const ComponentResult answer = filter_ ? filter_(controller_, action, parameter)
+                                 : filterWithRefCon_
+                                     ? filterWithRefCon_(controller_, action, parameter, filterRefCon_)
+                                     : 0;
+  return answer != 0;
 }
 
 std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
@@ -142,7 +172,10 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
     case controllerIdle:
       MoviesTask(movie(), 0);
       // A movie that has come to its end does not stand there as if it still played.
-      if (movie() && GetMovieRate(movie()) != 0 && IsMovieDone(movie())) act(controllerPlay, 0);
+      if (movie() && GetMovieRate(movie()) != 0 && IsMovieDone(movie())) {
+        act(controllerPlay, 0);
+        if (controller_) act(controllerMovieEnded, nullptr);
+      }
       return carriedOut;
     case controllerPrerollAndPlay:
     case controllerAutoPlay:
@@ -185,12 +218,31 @@ std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
       select(start, static_cast<TimeValue>(parameter.to<const TimeRecord*>()->value));
       return carriedOut;
     }
+    case controllerGetChapter:
+      getChapter(parameter.to<ControllerChapter*>());
+      return carriedOut;
     case controllerMovieEdited:
+    case controllerMovieEnded:
     case controllerSizeChanged:
       return carriedOut;
     default:
       return unknownAction;
   }
+}
+
+void Player::getChapter(ControllerChapter* chapter) const {
+  chapter->start = -1;
+  Owned<MRArrayRef> all;
+  if (KMGetMovieProperty(movie(), 'chap', 'clst', sizeof(MRArrayRef), all.out(), nullptr) != noErr || !all ||
+      chapter->index < 1 || chapter->index > static_cast<std::uint32_t>(MRArrayGetCount(all)))
+    return;
+  const auto found =
+      static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(all, static_cast<MRIndex>(chapter->index - 1)));
+  const auto start = static_cast<MRNumberRef>(MRDictionaryGetValue(found, MRLiteral("StartTime")));
+  const auto name = static_cast<MRStringRef>(MRDictionaryGetValue(found, MRLiteral("Name")));
+  if (start) MRNumberGetValue(start, kMRNumberSInt32, &chapter->start);
+  chapter->name[0] = 0;
+  if (name) MRStringGetPString(name, chapter->name, sizeof chapter->name, encodingRoman);
 }
 
 void Player::applySwitch(ControllerAction setter) {
@@ -297,12 +349,35 @@ Movie Player::cut() {
 OSErr Player::paste(Movie source) {
   Movie owned = source ? nullptr : NewMovieFromScrap(0);
   if (!source && !owned) return GetMoviesError();
-  const OSErr error = edit([&] { PasteMovieSelection(movie(), source ? source : owned); });
+  const std::uint16_t keys = std::exchange(editKeys, {});
+  const OSErr error = edit([&] {
+    Movie pasted = source ? source : owned;
+    if (!(keys & modifierOption)) {
+      PasteMovieSelection(movie(), pasted);
+      return;
+    }
+    // Beside what is there, and with Shift as long as the selection.
+    TimeValue start = 0;
+    GetMovieSelection(movie(), &start, nullptr);
+    if (!(keys & modifierShift)) SetMovieSelection(movie(), start, 0);
+    AddMovieSelection(movie(), pasted);
+  });
   if (owned) DisposeMovie(owned);
   return error;
 }
 OSErr Player::clear() {
   return edit([&] { ClearMovieSelection(movie()); });
+}
+OSErr Player::trim() {
+  TimeValue start = 0, duration = 0;
+  if (movie()) GetMovieSelection(movie(), &start, &duration);
+  if (duration == 0) return paramErr;
+  return edit([&] {
+    const TimeValue end = start + duration, all = GetMovieDuration(movie());
+    if (end < all) DeleteMovieSegment(movie(), end, all - end);
+    if (start > 0) DeleteMovieSegment(movie(), 0, start);
+    SetMovieSelection(movie(), 0, duration);
+  });
 }
 OSErr Player::undo() {
   if (!before_) return paramErr;

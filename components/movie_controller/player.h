@@ -30,17 +30,26 @@ class Player {
   void toggle();
   bool isOn(ControllerAction setter) const;  // a switch
 
+  // Asked before each action; one that answers `true` has carried it out instead. NULL: none.
+  void setFilter(MCActionFilterUPP filter);
+  void setFilter(MCActionFilterWithRefConUPP filter, Word refCon);
+
   // ---- Editing, which has to be switched on
   bool canBeEdited = false;
+  // The keys that the user holds down say how the next paste is meant.
+  std::uint16_t editKeys = 0;
   Movie copy() const;
   Movie cut();
   OSErr paste(Movie source);  // NULL: what is on the clipboard
   OSErr clear();
+  OSErr trim();  // leaves nothing but the selection
   OSErr undo();  // the last edit, or the last undoing
 
  private:
   bool tell(std::uint32_t when, ControllerAction action, Word parameter);
+  bool isFiltered(ControllerAction action, Word parameter) const;
   std::int32_t carryOut(ControllerAction action, Word parameter);
+  void getChapter(ControllerChapter* chapter) const;
   void applySwitch(ControllerAction setter);
   void step(std::int32_t count);
   void select(TimeValue start, TimeValue duration);
@@ -53,5 +62,8 @@ class Player {
   bool isActive_ = true;
   std::map<ControllerAction, bool> switches_;  // by the action that sets them
   std::vector<ControllerNotification> notifications_;
+  MCActionFilterUPP filter_ = nullptr;
+  MCActionFilterWithRefConUPP filterWithRefCon_ = nullptr;
+  Word filterRefCon_;
   MovieEditState before_ = nullptr;  // the last edit
 };

@@ -130,6 +130,34 @@ TEST(MovieControllers, MayEndWhileTheyAct) {
   }
 }
 
+TEST(MovieControllers, TellTheirFilterOfActionsAndOfTheEnd) {
+  const PictureMovie movie;
+  movie.add({0, 0, 4, 4});
+  const Rect place{0, 0, 20, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  static std::string actions;
+  actions.clear();
+  const MCActionFilterWithRefConUPP filter = [](Word, Word action, Word, Word stopped) -> ComponentResult {
+    if (action.to<int>() != controllerIdle) actions += std::to_string(action.to<int>()) + ' ';
+    return action.to<int>() == stopped.to<int>();
+  };
+  EXPECT_EQ(MCSetActionFilterWithRefCon(controller, filter, int{controllerSetVolume}), noErr);
+  const std::int16_t before = GetMovieVolume(movie);
+  EXPECT_EQ(MCDoAction(controller, controllerSetVolume, before / 2), 1);
+  EXPECT_EQ(GetMovieVolume(movie), before) << "the filter has done it";
+  MCDoAction(controller, controllerPlay, 0x10000);
+  SetMovieTimeValue(movie, GetMovieDuration(movie));
+  MCIdle(controller);
+  EXPECT_EQ(actions, "14 8 8 86 ");
+  EXPECT_EQ(MCSetActionFilterWithRefCon(controller, nullptr, nullptr), noErr);
+
+  KMObjectToken token{7}, kept{};
+  EXPECT_EQ(KMSetComponentProperty(controller, 'objt', 'tokn', sizeof token, &token), noErr);
+  EXPECT_EQ(KMGetComponentProperty(controller, 'objt', 'tokn', sizeof kept, &kept, nullptr), noErr);
+  EXPECT_EQ(kept, token);
+  DisposeMovieController(controller);
+}
+
 TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
   const PictureMovie movie;
   Track track = movie.add({0, 0, 20, 30});

@@ -45,6 +45,28 @@ Ink inkOn(CGrafPtr port, int width, int height) {
 
 }  // namespace
 
+TEST(TextMedia, ListsChaptersForTheController) {
+  const PictureMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+  video.add({red}, 100);
+  addText(titles, "First", 40);
+  addText(titles, "Second", 60);
+  AddTrackReference(video, titles, 'chap', nullptr);
+  SetTrackEnabled(titles, false);
+
+  const Rect place{0, 0, 20, 100};
+  ComponentInstance controller = NewMovieController(movie, &place, 0);
+  std::string all;
+  for (std::uint32_t i = 0; i < 4; ++i) {
+    ControllerChapter chapter{i, 7, {}};
+    EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
+    all += std::to_string(chapter.start) + std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]) +
+           ' ';
+  }
+  EXPECT_EQ(all, "-1 0First 40Second -1 ");
+  DisposeMovieController(controller);
+}
+
 TEST(TextMedia, DrawsLinesWhereTheyBelong) {
   const PictureMovie movie;
   const auto ink = [&](const std::string& text, TextAlignment alignment) {
