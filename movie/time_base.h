@@ -3,6 +3,7 @@
 #pragma once
 
 #include "host/components.h"
+#include "host/kept.h"
 #include "kinemo/types.h"
 
 struct MoviesPerThreadStorage;
@@ -23,10 +24,9 @@ void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time);
 void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale);
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero);
 
-// The same two for clients, who may read a time base on any thread while its own thread disposes of it: 0
-// then.
-TimeValue readTime(TimeBase base, TimeScale scale, TimeRecord* time);
-Fixed readEffectiveRate(TimeBase base);
+// Holds a time base for a client, who may keep it for longer than it lives, and read it on any thread while
+// its own thread disposes of it. Nothing for one that is gone.
+Kept<TimeBaseRecord> liveTimeBase(TimeBase base);
 
 Fixed GetTimeBaseRate_priv(TimeBase base);
 void SetTimeBaseRate_priv(TimeBase base, Fixed rate);

@@ -1,6 +1,7 @@
 // Making, arming and firing callbacks.
 #include "movie/time/callbacks.h"
 
+#include "foundation/live_set.h"
 #include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
 #include "kinemo/calls/clock.h"
@@ -8,6 +9,10 @@
 namespace {
 
 constexpr std::int16_t eventMask = 0x3FFF;
+
+// All callbacks, and the clocks' records for them: clients dispose of a callback after its time base, which
+// has taken it along.
+constinit LiveSet<KMCallBackHeader> references;
 
 // Queues the callback to its thread. False: it may run at once.
 bool queueToThread(CallBackRecord* record) {
@@ -56,6 +61,10 @@ Kept<CallBackRecord> callBackAfter(TimeBase base, std::uint64_t number) {
 bool makeClockCallBack(CallBackRecord* record) {
   const ComponentResult result = ClockNewCallBack(record->clock, record->base, record->type);
   if (!isAddress(result)) return false;
+  if (!references.add(Word(result).to<KMCallBack>())) {
+    ClockDisposeCallBack(record->clock, Word(result).to<KMCallBack>());
+    return false;
+  }
   record->clockCallBack = Word(result).to<KMCallBack>();
   record->clockCallBack->callBack = record;
   record->clockCallBack->clockCallBack = record->clockCallBack;
@@ -69,7 +78,9 @@ void disposeClockCallBack(CallBackRecord* record) {
     std::lock_guard lock(record->mutex);
     std::swap(clockCallBack, record->clockCallBack);
   }
-  if (clockCallBack) ClockDisposeCallBack(record->clock, clockCallBack);
+  if (!clockCallBack) return;
+  references.remove(clockCallBack);
+  ClockDisposeCallBack(record->clock, clockCallBack);
 }
 
 void disarm(CallBackRecord* record) {
@@ -84,6 +95,8 @@ void disarm(CallBackRecord* record) {
   }
 }
 
+bool isCallBack(KMCallBack callBack) { return references.has(callBack); }
+
 KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
   const MoviesPerThreadStorage* owner = threadOf(base);
   if (!owner || (type & callBackStaysOnThread && owner != MoviesGetPerThreadStorage())) return nullptr;
@@ -92,6 +105,10 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
 
   auto* record = makeRecord<CallBackRecord>();
   if (!record) return nullptr;
+  if (!references.add(record)) {
+    letGo(record);
+    return nullptr;
+  }
   record->callBack = record->clockCallBack = record;
   record->base = base;
   record->type = type;
@@ -100,6 +117,7 @@ KMCallBack NewCallBack_priv(TimeBase base, std::int16_t type) {
   if ((type & eventMask) == callBackAtDisposal) {
     record->flags = callBackNeedsNoClock;
   } else if (!makeClockCallBack(record)) {
+    references.remove(record);
     letGo(record);
     return nullptr;
   }
@@ -122,6 +140,7 @@ void DisposeCallBack_priv(KMCallBack callBack) {
     if (record->type & callBackStaysOnThread) --record->base->threadBoundCallBacks;
   }
   disposeClockCallBack(record);
+  references.remove(record);
   letGo(record);
 }
 

@@ -1,6 +1,7 @@
 // Setting the time, the start and the stop of a time base.
 #include <algorithm>
 
+#include "foundation/movies_error.h"
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "kinemo/time_bases.h"
@@ -93,6 +94,7 @@ void SetTimeBaseCompValue(TimeBase base, wide value) {
 }
 
 void SetTimeBaseTime_priv(TimeBase base, const TimeRecord* time) {
+  if (!time) return void(RSetMoviesError_priv(paramErr));
   if (base->flags & timeBaseTimeIsFixed) return;
   const Kept keep(*base);
   const wide value = timeOn(base, time);
@@ -113,6 +115,7 @@ void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale) {
 }
 
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero) {
+  if (!zero) return void(RSetMoviesError_priv(paramErr));
   TimeRecord moment = *zero, now = currentTime(base);
   if (base->rate != 0 || !zero->base || zero->base == base) {
     ConvertTime_priv(&moment, base);
@@ -137,6 +140,7 @@ TimeValue GetTimeBaseStopTime_priv(TimeBase base, TimeScale scale, TimeRecord* t
 }
 
 void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time) {
+  if (!time) return void(RSetMoviesError_priv(paramErr));
   const Kept keep(*base);
   const wide start = timeOn(base, time);
   const TimeScale scale = base->scale;
@@ -148,6 +152,7 @@ void SetTimeBaseStartTime_priv(TimeBase base, const TimeRecord* time) {
 }
 
 void SetTimeBaseStopTime_priv(TimeBase base, const TimeRecord* time) {
+  if (!time) return void(RSetMoviesError_priv(paramErr));
   const Kept keep(*base);
   const wide stop = timeOn(base, time);
   const TimeScale scale = base->scale;

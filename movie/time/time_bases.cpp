@@ -62,15 +62,7 @@ void DisposeTimeBase_priv(TimeBase base) {
   letGo(base);
 }
 
-TimeValue readTime(TimeBase base, TimeScale scale, TimeRecord* time) {
-  const Kept<TimeBaseRecord> kept = timeBases.find(base);
-  return GetTimeBaseTime_priv(kept.get(), scale, time);
-}
-
-Fixed readEffectiveRate(TimeBase base) {
-  const Kept<TimeBaseRecord> kept = timeBases.find(base);
-  return GetTimeBaseEffectiveRate_priv(kept.get());
-}
+Kept<TimeBaseRecord> liveTimeBase(TimeBase base) { return timeBases.find(base); }
 
 TimeScale timeBaseScale(TimeBase base) { return base->scale; }
 
@@ -88,6 +80,7 @@ OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {
 }
 
 OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* time, wide* hostTime) {
+  if (!base) return paramErr;
   const Kept<TimeBaseRecord> master = masterOf(base);
   if (!master && !base->clock) return paramErr;
   if (scale == 0) scale = base->scale;
