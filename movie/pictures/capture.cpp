@@ -10,6 +10,7 @@
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/handles.h"
+#include "movie/movie.h"
 #include "movie/movie_regions.h"
 #include "movie/tasking.h"
 #include "movie/track.h"
@@ -53,7 +54,8 @@ WholeMovieActive::~WholeMovieActive() {
   SetMovieActive_priv(movie_, wasActive_);
 }
 
-PictureCapture::PictureCapture(Movie movie, const Rect& rect) : movie_(movie) {
+PictureCapture::PictureCapture(Movie movie, const Rect& rect)
+    : movie_(movie), savedClip_(std::exchange((*movie)->space.displayClipRgn, nullptr)) {
   GetGWorld(&savedPort_, &savedPortDevice_);
   capturePort_ = CreateNewPort();
   if (capturePort_) {
@@ -62,6 +64,7 @@ PictureCapture::PictureCapture(Movie movie, const Rect& rect) : movie_(movie) {
     if (limitPort(capturePort_, rect)) picture_ = OpenPicture(&rect);
   }
   if (picture_) return;
+  restoreClip();
   restoreWorld();
   RSetMoviesError_priv(memFullErr);
 }
@@ -70,6 +73,17 @@ void PictureCapture::giveMovieWorld() {
   movieHasWorld_ = true;
   GetMovieGWorld_priv(movie_, &savedGWorld_, &savedDevice_);
   SetMovieGWorld_priv(movie_, capturePort_, nullptr);
+}
+
+void PictureCapture::restoreClip() {
+  if (!savedClip_) return;
+  if (!*movie_) return DisposeRgn(std::exchange(savedClip_, nullptr));
+  replaceRegion(&(*movie_)->space.displayClipRgn, std::exchange(savedClip_, nullptr));
+  const auto tellClip = [](Media media, Word) {
+    CallMediaMatrixChanged_priv(media, false, true);
+    return OSErr{noErr};
+  };
+  ForEachMedia_priv(movie_, tellClip, nullptr);
 }
 
 void PictureCapture::restoreWorld() {
@@ -83,6 +97,7 @@ PicHandle PictureCapture::finish(OSErr error) {
   if (!picture) return nullptr;
   SetGWorld(capturePort_, nullptr);
   ClosePicture();
+  restoreClip();
   restoreWorld();
   if (error == noErr && !isComplete(picture)) error = memFullErr;
   RSetMoviesError_priv(error);

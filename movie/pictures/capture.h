@@ -19,7 +19,8 @@ class WholeMovieActive {
   bool wasActive_;
 };
 
-// Lets a fresh port be current, with a picture open in it. The movie must be active.
+// Lets a fresh port be current, with a picture open in it. The movie must be active. The picture has also
+// what the movie's display clip hides.
 class PictureCapture {
  public:
   // The picture shows this part of the display. A failure is recorded.
@@ -35,6 +36,7 @@ class PictureCapture {
  private:
   void giveMovieWorld();
   void restoreWorld();
+  void restoreClip();
 
   Movie movie_;
   PicHandle picture_ = nullptr;
@@ -43,6 +45,7 @@ class PictureCapture {
   bool movieHasWorld_ = false;  // the movie's own drawing world waits in the two below
   CGrafPtr savedGWorld_ = nullptr;
   GDHandle savedDevice_ = nullptr;
+  RgnHandle savedClip_;
 };
 
 // What the media of a track are asked to show.

@@ -129,6 +129,12 @@ TEST(MoviePictures, ShowTheMovieAtATime) {
     EXPECT_EQ(drawn(film, GetMoviePict(movie, 0)), start);
     EXPECT_EQ(drawn(film, GetMoviePict(movie, 600)), end);
     EXPECT_EQ(drawn(film, GetMoviePict(movie, 1200)), end) << "the last moment";
+    const OwnedRgn clip(NewRgn());
+    SetMovieDisplayClipRgn(movie, clip.get());
+    EXPECT_EQ(drawn(film, GetMoviePict(movie, 0)), start) << "pictures have also what is hidden";
+    const OwnedRgn kept(GetMovieDisplayClipRgn(movie));
+    EXPECT_TRUE(kept && EmptyRgn(kept.get()));
+    SetMovieDisplayClipRgn(movie, nullptr);
     SetMoviePosterTime(movie, 700);
     SetTrackUsage(film.front, trackInMovie);
     ClearMovieChanged(movie);
