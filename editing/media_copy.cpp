@@ -1,6 +1,7 @@
 #include "editing/media_copy.h"
 
 #include <algorithm>
+#include <span>
 
 #include "editing/progress.h"
 #include "host/mirel/owned.h"
@@ -22,6 +23,54 @@ enum : std::int16_t { firstTable = 0x1800, laterTable = 0x5000 };
 
 OSErr sampleAt(ComponentInstance handler, TimeValue64 decodeTime, std::int32_t* sample) {
   return static_cast<OSErr>(MediaMediaDecodeTimeToSampleNum(handler, &decodeTime, sample, nullptr, nullptr));
+}
+
+// Converts times so that each sample begins where it did, as near as can be: what is rounded does not add up.
+OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
+  const TimeScale before = KMSampleTableGetTimeScale(table);
+  if (before == scale) return noErr;
+  constexpr std::uint32_t most = 1 << 16;  // in a run; of samples as short as those of sound there are more
+  const auto converted = [=](TimeValue64 time) { return convertedToScale(time, before, scale); };
+  std::vector<KMSampleTableEntry> runs;
+  TimeValue64 time = start, there = converted(start);
+  const std::span entries(KMSampleTableGetEntriesPtr(table, nullptr), KMSampleTableGetNumberOfEntries(table));
+  for (const KMSampleTableEntry& entry : entries) {
+    if (entry.numberOfSamples == 0 || entry.numberOfSamples > most) {
+      return KMSampleTableSetTimeScale(table, scale);
+    }
+    KMSampleTableEntry one = entry;
+    one.dataSize = entry.dataSize / entry.numberOfSamples;
+    one.numberOfSamples = 1;
+    for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) {
+      const TimeValue64 next = std::max(converted(time + entry.decodeDuration), there + 1);
+      one.decodeDuration = next - there;
+      one.displayOffset = entry.displayOffset ? converted(time + entry.displayOffset) - there : 0;
+      time += entry.decodeDuration;
+      there = next;
+      const bool goesOn = i > 0 && runs.back().decodeDuration == one.decodeDuration &&
+                          runs.back().displayOffset == one.displayOffset;
+      if (goesOn) {
+        runs.back().dataSize += one.dataSize;
+        ++runs.back().numberOfSamples;
+      } else {
+        runs.push_back(one);
+      }
+      one.dataOffset += one.dataSize;
+    }
+  }
+  OSErr error = KMSampleTableSetTimeScale(table, scale);
+  if (error == noErr) error = KMSampleTableSetNumberOfEntries(table, static_cast<std::uint32_t>(runs.size()));
+  for (std::uint32_t i = 0; error == noErr && i < runs.size(); ++i) {
+    const KMSampleTableEntry& run = runs[i];
+    KMSampleTableSetEntryDataOffset(table, i + 1, run.dataOffset);
+    KMSampleTableSetEntryDataSize(table, i + 1, run.dataSize);
+    KMSampleTableSetEntryDecodeDuration(table, i + 1, run.decodeDuration);
+    KMSampleTableSetEntryDisplayOffset(table, i + 1, run.displayOffset);
+    KMSampleTableSetEntryNumberOfSamples(table, i + 1, run.numberOfSamples);
+    KMSampleTableSetEntrySampleFlags(table, i + 1, run.sampleFlags);
+    error = KMSampleTableSetEntryDescriptionID(table, i + 1, run.descriptionID);
+  }
+  return error;
 }
 
 }  // namespace
@@ -113,7 +162,7 @@ OSErr MediaCopy::copySamples(std::int32_t first, std::int32_t last, std::int32_t
       error = static_cast<OSErr>(MediaSTGetSizeOfSamples64(from, first, count, &size));
       if (error == noErr) error = report(size);
     }
-    if (error == noErr) error = KMSampleTableSetTimeScale(table, (*to_)->timeScale);
+    if (error == noErr) error = setTimeScale(table, time, (*to_)->timeScale);
     if (error == noErr) error = addTable(description, table, landing < 0 ? &landing : &time);
     if (error != noErr) return error;
     first += count;
