@@ -105,8 +105,9 @@ OSErr TextForm::write(OSType type, const void* value) {
       return place(truth ? "true" : "false", sizeof characters, characters, &length);
     }
     case 'code':
-      for (OSType code = readValue<OSType>(value); code != 0; code <<= 8) {
-        if (length > 0 || code >> 24 != 0) add(static_cast<char>(code >> 24));
+      for (int shift = 24; shift >= 0; shift -= 8) {
+        const OSType left = readValue<OSType>(value) >> shift;
+        if (left != 0) add(static_cast<char>(left));
       }
       return noErr;
     case 'vers':
