@@ -301,6 +301,7 @@ OSErr finish(KMDataObjectPropertyItem* item, OSErr result) {
 
 OSErr GetDataProperty(KMDataObjectPropertyItem* item, OSType type, const void* data, std::uint32_t size,
                       bool) {
+  if (!item) return paramErr;
   if (item->flags & propertyHandled) return noErr;
   if (item->size < size) return finish(item, bufferTooSmall);
   if (item->type != 0 && item->type != type) return finish(item, unsupportedConversion);

@@ -189,35 +189,39 @@ void printParameter(const TextOutput& output, std::uint32_t index, OSType name,
 }  // namespace
 
 OSErr _ComponentMessagePrintParams(ComponentMessage reference, Word, ComponentMessageOutputProc procedure) {
-  const ThingMessagePriv* message = messageRecord(reference);
-  if (!message) return paramErr;
-  const TextOutput output(procedure);
-  if (message->parameterCount > 0) output.print("   Parameters:\n");
-  OSErr error = noErr;
-  for (std::uint32_t i = 0; i < message->parameterCount; ++i) {
-    OSType name = 0;
-    ThingMessageParam* parameter = parameterAt(*message, i, &name);
-    error = parameter ? noErr : noSuchParameter;
-    if (parameter) {
-      printParameter(output, i, name, parameter);
-    } else {
-      output.print("   ERROR %d getting param #%u\n", error, i);
+  return withoutExceptions([&]() -> OSErr {
+    const ThingMessagePriv* message = messageRecord(reference);
+    if (!message) return paramErr;
+    const TextOutput output(procedure);
+    if (message->parameterCount > 0) output.print("   Parameters:\n");
+    OSErr error = noErr;
+    for (std::uint32_t i = 0; i < message->parameterCount; ++i) {
+      OSType name = 0;
+      ThingMessageParam* parameter = parameterAt(*message, i, &name);
+      error = parameter ? noErr : noSuchParameter;
+      if (parameter) {
+        printParameter(output, i, name, parameter);
+      } else {
+        output.print("   ERROR %d getting param #%u\n", error, i);
+      }
     }
-  }
-  return error;
+    return error;
+  });
 }
 
 OSErr _ComponentMessagePrintMessage(ComponentMessage reference, Word context,
                                     ComponentMessageOutputProc procedure) {
-  const ThingMessagePriv* message = messageRecord(reference);
-  if (!message) return paramErr;
-  const TextOutput output(procedure);
-  output.print("  Message:       %p\n", static_cast<void*>(reference));
-  output.print("   class         %4.4s\n", fourCharacters(message->messageClass).c_str());
-  output.print("   ID            %4.4s\n", fourCharacters(message->id).c_str());
-  output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
-  output.print("   retain count  %d\n", MRGetRetainCount(reference));
-  output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");
-  output.print("   status        0x%x\n", static_cast<unsigned>(message->status));
-  return _ComponentMessagePrintParams(reference, context, procedure);
+  return withoutExceptions([&]() -> OSErr {
+    const ThingMessagePriv* message = messageRecord(reference);
+    if (!message) return paramErr;
+    const TextOutput output(procedure);
+    output.print("  Message:       %p\n", static_cast<void*>(reference));
+    output.print("   class         %4.4s\n", fourCharacters(message->messageClass).c_str());
+    output.print("   ID            %4.4s\n", fourCharacters(message->id).c_str());
+    output.print("   time          %s\n", number(message->time, std::chars_format::general).c_str());
+    output.print("   retain count  %d\n", MRGetRetainCount(reference));
+    output.print("   reply sent    %s\n", message->isReplied ? "true" : "false");
+    output.print("   status        0x%x\n", static_cast<unsigned>(message->status));
+    return _ComponentMessagePrintParams(reference, context, procedure);
+  });
 }

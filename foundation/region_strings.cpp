@@ -36,6 +36,7 @@ OSErr ITextGetString_priv(KMAtomContainer container, KMAtom parent, std::int16_t
 
 OSErr ITextAddString_priv(KMAtomContainer container, KMAtom parent, std::int16_t region,
                           ConstStr255Param text) {
+  if (!text) return paramErr;
   Str255 old;
   std::int16_t oldRegion = 0;
   const bool hadString = ITextGetString_priv(container, parent, region, &oldRegion, old) == noErr;

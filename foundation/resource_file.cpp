@@ -131,6 +131,7 @@ OSErr KMGetDorvikIndString_priv(std::int16_t id, std::int16_t index, std::int32_
 }
 
 OSErr StartUsingDorvikResFile_priv(std::int16_t* reference) {
+  if (!reference) return paramErr;
   INIT_KinemoLib();
   OSErr error = resFNotFound;
   *reference = -1;

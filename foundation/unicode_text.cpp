@@ -43,6 +43,7 @@ constexpr std::uint32_t firstOfNextLength[] = {0x80, 0x800, 0x10000, 0x200000, 0
 
 OSErr KMCountUTF8BytesForCharacters(const void* text, std::uint32_t skip, std::uint32_t characters,
                                     std::uint32_t* bytes) {
+  if (!bytes) return paramErr;
   const auto* start = static_cast<const std::uint8_t*>(text);
   for (std::int32_t i = limited(skip); i > 0; --i) start += utf8Length(*start);
   const std::uint8_t* end = start;
@@ -53,6 +54,7 @@ OSErr KMCountUTF8BytesForCharacters(const void* text, std::uint32_t skip, std::u
 
 OSErr KMCountCharactersForUTF8Bytes(const void* text, std::uint32_t offset, std::uint32_t bytes,
                                     std::uint32_t* characters) {
+  if (!characters) return paramErr;
   const auto* start = static_cast<const std::uint8_t*>(text) + offset;
   *characters = 0;
   for (std::int64_t passed = 0; passed < limited(bytes); ++*characters) passed += utf8Length(start[passed]);

@@ -114,7 +114,7 @@ OSErr DoGetSimilarity(PixMapHandle source, const Rect& rect, Point origin, const
 
 OSErr GetSimilarity(PixMapHandle source, const Rect* sourceRect, ImageDescriptionHandle description,
                     const void* data, Fixed* similarity) {
-  if (!source || !isImageDescription(description) || !data || !similarity) return paramErr;
+  if (!source || !*source || !isImageDescription(description) || !data || !similarity) return paramErr;
   const CodecInUse decompressor(anyCodec, (*description)->codec, false);
   if (!decompressor) return decompressor.error();
   const Rect rect = sourceRect ? *sourceRect : (*source)->bounds;

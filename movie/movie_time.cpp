@@ -79,6 +79,7 @@ TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time) {
 
 void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (!isValid(movie)) return;
+  if (!time) return void(RSetMoviesError_priv(paramErr));
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
   const TimeValue before = currentTime(movie);
   SetTimeBaseTime_priv((*movie)->timeBase, time);

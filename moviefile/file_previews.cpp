@@ -243,6 +243,7 @@ OSErr MakeFilePreview(std::int16_t reference, Word progress) {
 
 void StandardGetFilePreview(FileFilter filter, std::int16_t typeCount, const OSType* types,
                             StandardFileReply* reply) {
+  if (!reply) return;
   reply->good = false;
   FSSpec file;
   if (!ChooseFileToOpen(std::max<std::int16_t>(typeCount, 0), types, filter, &file)) return;
@@ -264,6 +265,7 @@ void CustomGetFilePreview(Word, std::int16_t typeCount, const OSType* types, Sta
 
 void SFGetFilePreview(Point, ConstStr255Param, Word, std::int16_t typeCount, const OSType* types, Word,
                       SFReply* reply) {
+  if (!reply) return;
   StandardFileReply chosen{};
   StandardGetFilePreview(nullptr, typeCount, types, &chosen);
   reply->good = chosen.good;

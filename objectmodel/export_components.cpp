@@ -180,14 +180,16 @@ void CallForEachExportComponent(Movie movie, Track track, OSType subtype, const 
 
 OSErr KMBuildListOfExportComponents(Movie movie, Track track, OSType subtype, std::uint32_t mode,
                                     MRDictionaryRef* result) {
-  if (!result) return paramErr;
-  *result = nullptr;
-  auto list = newDictionary();
-  if (!list) return memFullErr;
-  CallForEachExportComponent(movie, track, subtype, {}, [&](const ExportComponent& exporter) {
-    if (mode & listsOnlyImageExporters && !exporter.isForImages) return true;
-    return addExportComponent(exporter, mode & listsComponents, list);
+  return withoutExceptions([&]() -> OSErr {
+    if (!result) return paramErr;
+    *result = nullptr;
+    auto list = newDictionary();
+    if (!list) return memFullErr;
+    CallForEachExportComponent(movie, track, subtype, {}, [&](const ExportComponent& exporter) {
+      if (mode & listsOnlyImageExporters && !exporter.isForImages) return true;
+      return addExportComponent(exporter, mode & listsComponents, list);
+    });
+    *result = list.give();
+    return noErr;
   });
-  *result = list.give();
-  return noErr;
 }

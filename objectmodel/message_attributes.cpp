@@ -110,32 +110,34 @@ OSErr KMGetMessageAttribute(ComponentMessage message, OSType attribute, OSType w
 }
 
 OSErr _KMPrintMessage(ComponentMessage message, Word context, ComponentMessageOutputProc procedure) {
-  KMMessageAttributes* attributes = nullptr;
-  const OSErr error = GetKMMsgAttributes(message, &attributes);
-  if (error != noErr) return error;
-  OSType messageClass = 0, id = 0;
-  double time = 0;
-  bool isReplied = false;
-  std::int32_t status = 0;
-  GetComponentMessageClassAndID(message, &messageClass, &id);
-  GetComponentMessageTime(message, &time);
-  GetComponentMessageReplyHasBeenSent(message, &isReplied);
-  GetComponentMessageStatus(message, &status);
-  const auto word = [](bool value) { return value ? "true" : "false"; };
-  const auto name = [](KMObjectToken object) { return static_cast<int>(object); };
+  return withoutExceptions([&]() -> OSErr {
+    KMMessageAttributes* attributes = nullptr;
+    const OSErr error = GetKMMsgAttributes(message, &attributes);
+    if (error != noErr) return error;
+    OSType messageClass = 0, id = 0;
+    double time = 0;
+    bool isReplied = false;
+    std::int32_t status = 0;
+    GetComponentMessageClassAndID(message, &messageClass, &id);
+    GetComponentMessageTime(message, &time);
+    GetComponentMessageReplyHasBeenSent(message, &isReplied);
+    GetComponentMessageStatus(message, &status);
+    const auto word = [](bool value) { return value ? "true" : "false"; };
+    const auto name = [](KMObjectToken object) { return static_cast<int>(object); };
 
-  const TextOutput output(procedure);
-  output.print("  Message:           %p\n", static_cast<void*>(message));
-  output.print("   class             %4.4s\n", fourCharacters(messageClass).c_str());
-  output.print("   ID                %4.4s\n", fourCharacters(id).c_str());
-  output.print("   time              %s\n", number(time, std::chars_format::general).c_str());
-  output.print("   retain count      %d\n", MRGetRetainCount(message));
-  output.print("   reply sent        %s\n", word(isReplied));
-  output.print("   message target    %d\n", name(attributes->target));
-  output.print("   current target    %d\n", name(attributes->currentTarget));
-  output.print("   bubbles           %s\n", word(attributes->has(messageBubbles)));
-  output.print("   cancelable        %s\n", word(attributes->has(messageIsCancelable)));
-  output.print("   has been canceled %s\n", word(attributes->has(KMMessageAttributes::isPrevented)));
-  output.print("   status            0x%x\n", static_cast<unsigned>(status));
-  return _ComponentMessagePrintParams(message, context, procedure);
+    const TextOutput output(procedure);
+    output.print("  Message:           %p\n", static_cast<void*>(message));
+    output.print("   class             %4.4s\n", fourCharacters(messageClass).c_str());
+    output.print("   ID                %4.4s\n", fourCharacters(id).c_str());
+    output.print("   time              %s\n", number(time, std::chars_format::general).c_str());
+    output.print("   retain count      %d\n", MRGetRetainCount(message));
+    output.print("   reply sent        %s\n", word(isReplied));
+    output.print("   message target    %d\n", name(attributes->target));
+    output.print("   current target    %d\n", name(attributes->currentTarget));
+    output.print("   bubbles           %s\n", word(attributes->has(messageBubbles)));
+    output.print("   cancelable        %s\n", word(attributes->has(messageIsCancelable)));
+    output.print("   has been canceled %s\n", word(attributes->has(KMMessageAttributes::isPrevented)));
+    output.print("   status            0x%x\n", static_cast<unsigned>(status));
+    return _ComponentMessagePrintParams(message, context, procedure);
+  });
 }

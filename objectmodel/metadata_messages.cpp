@@ -440,46 +440,52 @@ OSErr setReplyObject(ComponentMessage message, OSType name, OSType type, MRTypeR
 
 OSErr KMGetMetaDataPropertyWithMessage(OSType, OSType property, ComponentMessage message,
                                        KMMetaDataContext metaData) {
-  if (property == 'meta' || property == 'metx') return getDictionary(property, message, metaData);
-  Request request;
-  KMMetaDataItem item = 0;
-  Owned<MRTypeRef> value;
-  OSErr error = readRequest(message, property, false, &request);
-  if (error == noErr) error = GetMetaDataItemForKey(metaData, request, &item);
-  if (error == noErr) error = KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out());
-  if (error == noErr) error = setResult(message, 'mrty', value);
-  if (error == noErr)
-    error = setReplyObject(message, 'loc ', 'mrst', stringOf(readItemLocale(metaData, item)));
-  if (error != noErr) return error;
-  return setReplyParameter(message, 'dtyp', 'ui32', readItemCode(metaData, item, 'dtyp'));
+  return withoutExceptions([&]() -> OSErr {
+    if (property == 'meta' || property == 'metx') return getDictionary(property, message, metaData);
+    Request request;
+    KMMetaDataItem item = 0;
+    Owned<MRTypeRef> value;
+    OSErr error = readRequest(message, property, false, &request);
+    if (error == noErr) error = GetMetaDataItemForKey(metaData, request, &item);
+    if (error == noErr) error = KMMetaDataCopyItemValueAsMRType_priv(metaData, &item, value.out());
+    if (error == noErr) error = setResult(message, 'mrty', value);
+    if (error == noErr)
+      error = setReplyObject(message, 'loc ', 'mrst', stringOf(readItemLocale(metaData, item)));
+    if (error != noErr) return error;
+    return setReplyParameter(message, 'dtyp', 'ui32', readItemCode(metaData, item, 'dtyp'));
+  });
 }
 
 OSErr KMSetMetaDataPropertyWithMessage(OSType, OSType property, ComponentMessage message,
                                        KMMetaDataContext metaData) {
-  Request request;
-  Value value;
-  OSErr error = readRequest(message, property, true, &request);
-  if (error == noErr) error = readValue(message, &value);
-  if (error == noErr) error = SetMetaDataValue(metaData, request, value);
-  if (error == noErr) error = setReplyParameter(message, 'dtyp', 'ui32', value.type);
-  return error == noErr ? setReplyObject(message, 'loc ', 'mrst', stringOf(request.locale)) : error;
+  return withoutExceptions([&]() -> OSErr {
+    Request request;
+    Value value;
+    OSErr error = readRequest(message, property, true, &request);
+    if (error == noErr) error = readValue(message, &value);
+    if (error == noErr) error = SetMetaDataValue(metaData, request, value);
+    if (error == noErr) error = setReplyParameter(message, 'dtyp', 'ui32', value.type);
+    return error == noErr ? setReplyObject(message, 'loc ', 'mrst', stringOf(request.locale)) : error;
+  });
 }
 
 OSErr KMDoMetaDataCommandWithMessage(OSType command, ComponentMessage message, KMMetaDataContext metaData) {
-  if (command != 'amta' && command != 'rmta') return unknownCommand;
-  Request request;
-  request.storageFormat = 'mdta';
-  OSErr error = getOptionalParameter(message, 'sfmt', 'code', &request.storageFormat);
-  if (error == noErr) error = readKey(message, request.storageFormat, &request);
-  if (error != noErr) return error;
-  if (command == 'amta') {
-    Value value;
-    error = readLocale(message, &request.locale);
-    if (error == noErr) error = readValue(message, &value);
-    return error != noErr ? error : AddMetaDataValue(metaData, request, value);
-  }
-  KMMetaDataItem item = 0;
-  error = getOptionalParameter(message, 'indx', 'ui32', &request.index);
-  if (error == noErr) error = GetMetaDataItemForKey(metaData, request, &item);
-  return error != noErr ? error : KMMetaDataRemoveItem_priv(metaData, item);
+  return withoutExceptions([&]() -> OSErr {
+    if (command != 'amta' && command != 'rmta') return unknownCommand;
+    Request request;
+    request.storageFormat = 'mdta';
+    OSErr error = getOptionalParameter(message, 'sfmt', 'code', &request.storageFormat);
+    if (error == noErr) error = readKey(message, request.storageFormat, &request);
+    if (error != noErr) return error;
+    if (command == 'amta') {
+      Value value;
+      error = readLocale(message, &request.locale);
+      if (error == noErr) error = readValue(message, &value);
+      return error != noErr ? error : AddMetaDataValue(metaData, request, value);
+    }
+    KMMetaDataItem item = 0;
+    error = getOptionalParameter(message, 'indx', 'ui32', &request.index);
+    if (error == noErr) error = GetMetaDataItemForKey(metaData, request, &item);
+    return error != noErr ? error : KMMetaDataRemoveItem_priv(metaData, item);
+  });
 }

@@ -81,54 +81,59 @@ OSErr KMCopyObjectInterfaceByName(MRTypeRef* interface, KMObjectToken object, OS
 
 OSErr KMCopyObjectInterfaceByClassAndID(MRTypeRef* interface, KMObjectToken object, OSType kind,
                                         OSType entryClass, OSType id) {
-  if (!interface) return paramErr;
-  *interface = nullptr;
-  Dictionary entries;
-  if (const OSErr error = GetObjectInterfaceDictionary(&entries, object, kind); error != noErr) return error;
-  const auto key = coreString(fourCharacters(entryClass) + fourCharacters(id));
-  if (!key) return memFullErr;
-  *interface = MRRetain(MRDictionaryGetValue(entries, key));
-  return *interface ? noErr : noSuchProperty;
+  return withoutExceptions([&]() -> OSErr {
+    if (!interface) return paramErr;
+    *interface = nullptr;
+    Dictionary entries;
+    if (const OSErr error = GetObjectInterfaceDictionary(&entries, object, kind); error != noErr)
+      return error;
+    const auto key = coreString(fourCharacters(entryClass) + fourCharacters(id));
+    if (!key) return memFullErr;
+    *interface = MRRetain(MRDictionaryGetValue(entries, key));
+    return *interface ? noErr : noSuchProperty;
+  });
 }
 
 OSErr KMCopyObjectInterface(MRTypeRef* interface, KMObjectToken object, OSType kind, OSType form,
                             OSType valueType, std::uint32_t valueSize, const void* value) {
-  if (!interface) return paramErr;
-  *interface = nullptr;
-  const bool hasValue = valueType != 0 || valueSize != 0 || value;
-  const bool wantsAll = form == '****' || (form == 0 && kind == '****');
-  if (wantsAll) {
-    if (hasValue) return paramErr;
-    Dictionary dictionary;
-    const OSErr error = GetObjectInterfaceDictionary(&dictionary, object, kind);
-    *interface = dictionary.give();
-    return error;
-  }
-  if (kind == '****') return paramErr;
-  const auto convert = [&](OSType type, auto* result) {
-    return ComponentMessageCoerceValueToType(type, sizeof *result, result, valueType, valueSize, value,
-                                             nullptr);
-  };
-  OSErr error = paramErr;
-  if (form == 'ID  ') {
-    OSType name[2]{};
-    if (valueType == 'pspc' && valueSize == sizeof name && value) {
-      std::memcpy(name, value, sizeof name);
-      error = noErr;
-    } else {
-      error = convert('pspc', &name);
+  return withoutExceptions([&]() -> OSErr {
+    if (!interface) return paramErr;
+    *interface = nullptr;
+    const bool hasValue = valueType != 0 || valueSize != 0 || value;
+    const bool wantsAll = form == '****' || (form == 0 && kind == '****');
+    if (wantsAll) {
+      if (hasValue) return paramErr;
+      Dictionary dictionary;
+      const OSErr error = GetObjectInterfaceDictionary(&dictionary, object, kind);
+      *interface = dictionary.give();
+      return error;
     }
-    if (error == noErr) return KMCopyObjectInterfaceByClassAndID(interface, object, kind, name[0], name[1]);
-  } else if (form == 'indx') {
-    std::uint32_t index = 0;
-    error = convert('ui32', &index);
-    if (error == noErr) return KMCopyObjectInterfaceByIndex(interface, object, kind, index);
-  } else if (form == 'name') {
-    Owned<MRStringRef> name;
-    error = convert('mrst', name.out());
-    if (error == noErr) return KMCopyObjectInterfaceByName(interface, object, kind, name);
-  }
-  return error;
+    if (kind == '****') return paramErr;
+    const auto convert = [&](OSType type, auto* result) {
+      return ComponentMessageCoerceValueToType(type, sizeof *result, result, valueType, valueSize, value,
+                                               nullptr);
+    };
+    OSErr error = paramErr;
+    if (form == 'ID  ') {
+      OSType name[2]{};
+      if (valueType == 'pspc' && valueSize == sizeof name && value) {
+        std::memcpy(name, value, sizeof name);
+        error = noErr;
+      } else {
+        error = convert('pspc', &name);
+      }
+      if (error == noErr) return KMCopyObjectInterfaceByClassAndID(interface, object, kind, name[0], name[1]);
+    } else if (form == 'indx') {
+      std::uint32_t index = 0;
+      error = convert('ui32', &index);
+      if (error == noErr) return KMCopyObjectInterfaceByIndex(interface, object, kind, index);
+    } else if (form == 'name') {
+      Owned<MRStringRef> name;
+      error = convert('mrst', name.out());
+      if (error == noErr) return KMCopyObjectInterfaceByName(interface, object, kind, name);
+    }
+    return error;
+  });
 }
 
 OSErr KMCreateObjectInterfaceDictionaryFromXMLData(ComponentInterfaceDictionary* dictionary,

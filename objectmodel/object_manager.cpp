@@ -67,9 +67,11 @@ OSErr KMGetMovieObjectToken(KMObjectToken* token, Movie movie) try {
 }
 
 OSErr KMNotifyMovieHasClosed(Movie movie) {
-  KMOKinemoObject* root = nullptr;
-  const OSErr error = GetKinemoObject(&root);
-  return error != noErr ? error : root->DisposeMovieObject(movie);
+  return withoutExceptions([&]() -> OSErr {
+    KMOKinemoObject* root = nullptr;
+    const OSErr error = GetKinemoObject(&root);
+    return error != noErr ? error : root->DisposeMovieObject(movie);
+  });
 }
 
 OSErr KMAllocateObjectToken(KMObjectToken* token, KMObjectPrivateRef* owner, KMObjectToken parent,

@@ -96,11 +96,16 @@ OSErr changeInstantOn(Change change) {
 
 std::vector<ComponentPropertyInfo> KMOSettingsObject::GetPropertiesArray() const {
   constexpr std::uint32_t flags = propertyIsReadable | propertyIsWritable;
-  return {{'pref', 'cspd', 'ui32', 4, flags}, {'pref', 'acsp', 'bool', 1, flags},
-          {'pref', 'lang', 'shor', 2, flags}, {'pref', 'chsz', 'ui32', 4, flags},
-          {'pref', 'chok', 'bool', 1, flags}, {'pref', 'dspo', 'ui32', 4, flags},
-          {'pref', 'dspe', 'bool', 1, flags}, {'pref', 'inok', 'bool', 1, flags},
-          {'pref', 'indl', 'ui32', 4, flags}, {'pref', 'plga', 'bool', 1, flags},
+  return {{'pref', 'cspd', 'ui32', 4, flags},
+          {'pref', 'acsp', 'bool', 1, flags},
+          {'pref', 'lang', 'shor', 2, propertyIsReadable},
+          {'pref', 'chsz', 'ui32', 4, flags},
+          {'pref', 'chok', 'bool', 1, flags},
+          {'pref', 'dspo', 'ui32', 4, flags},
+          {'pref', 'dspe', 'bool', 1, flags},
+          {'pref', 'inok', 'bool', 1, flags},
+          {'pref', 'indl', 'ui32', 4, flags},
+          {'pref', 'plga', 'bool', 1, flags},
           {'pref', 'plgk', 'bool', 1, flags}};
 }
 

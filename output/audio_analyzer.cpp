@@ -133,6 +133,7 @@ float levelOf(float magnitude) {
 
 OSErr AudioAnalyzerCreate(KMAudioContext context, const AudioChannelLayout* layout, std::uint32_t layoutSize,
                           std::uint32_t flags, AudioAnalyzer** analyzer) {
+  if (!analyzer) return paramErr;
   *analyzer = nullptr;
   if (flags & ~1u) return paramErr;
   if (!ValidateAudioChannelLayout(layout, layoutSize)) return badPropertySize;
@@ -147,6 +148,7 @@ OSErr AudioAnalyzerCreate(KMAudioContext context, const AudioChannelLayout* layo
 }
 
 OSErr AudioAnalyzerCreateForTrack(ComponentInstance mediaHandler, AudioAnalyzer** analyzer) {
+  if (!analyzer) return paramErr;
   *analyzer = nullptr;
   if (!mediaHandler) return paramErr;
   *analyzer = new AudioAnalyzer;
@@ -155,37 +157,43 @@ OSErr AudioAnalyzerCreateForTrack(ComponentInstance mediaHandler, AudioAnalyzer*
 }
 
 OSErr AudioAnalyzerDispose(AudioAnalyzer* analyzer) {
-  std::unique_ptr<AudioAnalyzer> owner(analyzer);
-  if (!analyzer) return noErr;
-  const OSErr error = removeBands(*analyzer);
-  KMAudioContextRelease(analyzer->context);
-  // A context that did not take the message may still call.
-  if (error != noErr && analyzer->context) static_cast<void>(owner.release());
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    std::unique_ptr<AudioAnalyzer> owner(analyzer);
+    if (!analyzer) return noErr;
+    const OSErr error = removeBands(*analyzer);
+    KMAudioContextRelease(analyzer->context);
+    // A context that did not take the message may still call.
+    if (error != noErr && analyzer->context) static_cast<void>(owner.release());
+    return noErr;
+  });
 }
 
 OSErr AudioAnalyzerSetNumBands(AudioAnalyzer* analyzer, std::uint32_t channels, std::uint32_t* bands) {
-  *bands = std::min(*bands, mostBands);
-  if (*bands == AudioAnalyzerGetNumBands(analyzer)) return noErr;
-  if (channels == 0 || channels > analyzer->channelCount) channels = analyzer->channelCount;
-  OSErr error = removeBands(*analyzer);
-  if (error != noErr) *bands = AudioAnalyzerGetNumBands(analyzer);
-  if (error != noErr || *bands == 0) return error;
-  error = addBands(*analyzer, channels, *bands);
-  if (error != noErr) {
-    removeBands(*analyzer);
-    analyzer->bandEdges.clear();
-    analyzer->processors.clear();
-    *bands = 0;
-  }
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!analyzer || !bands) return paramErr;
+    *bands = std::min(*bands, mostBands);
+    if (*bands == AudioAnalyzerGetNumBands(analyzer)) return noErr;
+    if (channels == 0 || channels > analyzer->channelCount) channels = analyzer->channelCount;
+    OSErr error = removeBands(*analyzer);
+    if (error != noErr) *bands = AudioAnalyzerGetNumBands(analyzer);
+    if (error != noErr || *bands == 0) return error;
+    error = addBands(*analyzer, channels, *bands);
+    if (error != noErr) {
+      removeBands(*analyzer);
+      analyzer->bandEdges.clear();
+      analyzer->processors.clear();
+      *bands = 0;
+    }
+    return error;
+  });
 }
 
 std::uint32_t AudioAnalyzerGetNumBands(const AudioAnalyzer* analyzer) {
-  return static_cast<std::uint32_t>(analyzer->bandEdges.size());
+  return analyzer ? static_cast<std::uint32_t>(analyzer->bandEdges.size()) : 0;
 }
 
 OSErr AudioAnalyzerGetBandFreqs(const AudioAnalyzer* analyzer, float* frequencies) {
+  if (!analyzer || !frequencies) return paramErr;
   if (analyzer->bandEdges.empty()) return noAudioContext;
   float lower = 0;
   for (float upper : analyzer->bandEdges) {
@@ -197,7 +205,7 @@ OSErr AudioAnalyzerGetBandFreqs(const AudioAnalyzer* analyzer, float* frequencie
 
 OSErr AudioAnalyzerGetFreqLevels(const AudioAnalyzer* analyzer, AudioFrequencyLevels* levels) {
   const std::uint32_t bands = AudioAnalyzerGetNumBands(analyzer);
-  if (!levels || levels->bands != bands) return paramErr;
+  if (!analyzer || !levels || levels->bands != bands) return paramErr;
   const std::size_t processors = std::min<std::size_t>(levels->channels, analyzer->processors.size());
   for (std::size_t i = 0; i < processors; ++i) {
     const std::vector<float> magnitudes = analyzer->processors[i]->readBandLevels();

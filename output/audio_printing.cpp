@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "host/errors.h"
 #include "host/system.h"
 #include "kinemo/audio_info.h"
 
@@ -84,103 +85,117 @@ Text describe(const AudioTimeStamp& time) {
 }  // namespace
 
 void PrintBasicDescription(const AudioStreamBasicDescription* format, std::FILE* stream) {
-  PrintStreamBasicDescriptionWithFormat(format, stream, "", "KM ASBD: ");
+  withoutExceptions([&] { PrintStreamBasicDescriptionWithFormat(format, stream, "", "KM ASBD: "); });
 }
 
 void PrintStreamBasicDescriptionWithFormat(const AudioStreamBasicDescription* format, std::FILE* stream,
                                            const char* indent, const char* label) {
-  if (!format) return;
-  const AudioStreamBasicDescription& d = *format;
-  Text text;
-  text.add("%s%s ", indent, label);
-  text.add("%2lu ch, %6.0f Hz, '%-4.4s' (0x%08lX) ", Number{d.channelsPerFrame}, d.sampleRate,
-           Letters(d.format).text, Number{d.formatFlags});
-  if (d.format == 'lpcm') {
-    describeSamples(text, d);
-  } else if (d.format == 'vlac' || d.format == 'flac') {
-    static constexpr int bits[] = {0, 16, 20, 24, 32};
-    if (d.formatFlags >= 1 && d.formatFlags <= 4) text.add("from %d-bit source", bits[d.formatFlags]);
-    text.add("\n");
-  } else {
-    text.add("%lu bits/channel, %lu bytes/packet, %lu frames/packet, %lu bytes/frame\n",
-             Number{d.bitsPerChannel}, Number{d.bytesPerPacket}, Number{d.framesPerPacket},
-             Number{d.bytesPerFrame});
-  }
-  text.print(stream, 256);
+  withoutExceptions([&] {
+    if (!format) return;
+    const AudioStreamBasicDescription& d = *format;
+    Text text;
+    text.add("%s%s ", indent, label);
+    text.add("%2lu ch, %6.0f Hz, '%-4.4s' (0x%08lX) ", Number{d.channelsPerFrame}, d.sampleRate,
+             Letters(d.format).text, Number{d.formatFlags});
+    if (d.format == 'lpcm') {
+      describeSamples(text, d);
+    } else if (d.format == 'vlac' || d.format == 'flac') {
+      static constexpr int bits[] = {0, 16, 20, 24, 32};
+      if (d.formatFlags >= 1 && d.formatFlags <= 4) text.add("from %d-bit source", bits[d.formatFlags]);
+      text.add("\n");
+    } else {
+      text.add("%lu bits/channel, %lu bytes/packet, %lu frames/packet, %lu bytes/frame\n",
+               Number{d.bitsPerChannel}, Number{d.bytesPerPacket}, Number{d.framesPerPacket},
+               Number{d.bytesPerFrame});
+    }
+    text.print(stream, 256);
+  });
 }
 
 void PrintAudioChannelLayout(const AudioChannelLayout* layout, std::FILE* stream, const char* indent,
                              const char* label) {
-  if (!layout) return;
-  Text text;
-  text.add("%s%s Tag=(%luL<<16) | %lu, ", indent, label, Number{layout->tag >> 16},
-           Number{layout->tag & 0xFFFF});
-  if (layout->tag == audioLayoutByBitmap) {
-    text.add("Using Bitmap:0x%lX\n", Number{layout->bitmap});
-  } else {
-    text.add("Num Chan Descs=%lu\n", Number{layout->count});
-    for (std::uint32_t i = 0; i < layout->count; ++i) {
-      const AudioChannelDescription& channel = layout->descriptions()[i];
-      text.add("%s\tLabel=%lu, Flags=0x%lX, [az=%f,el=%f,dist=%f]\n", indent, Number{channel.label},
-               Number{channel.flags}, static_cast<double>(channel.coordinates[0]),
-               static_cast<double>(channel.coordinates[1]), static_cast<double>(channel.coordinates[2]));
+  withoutExceptions([&] {
+    if (!layout) return;
+    Text text;
+    text.add("%s%s Tag=(%luL<<16) | %lu, ", indent, label, Number{layout->tag >> 16},
+             Number{layout->tag & 0xFFFF});
+    if (layout->tag == audioLayoutByBitmap) {
+      text.add("Using Bitmap:0x%lX\n", Number{layout->bitmap});
+    } else {
+      text.add("Num Chan Descs=%lu\n", Number{layout->count});
+      for (std::uint32_t i = 0; i < layout->count; ++i) {
+        const AudioChannelDescription& channel = layout->descriptions()[i];
+        text.add("%s\tLabel=%lu, Flags=0x%lX, [az=%f,el=%f,dist=%f]\n", indent, Number{channel.label},
+                 Number{channel.flags}, static_cast<double>(channel.coordinates[0]),
+                 static_cast<double>(channel.coordinates[1]), static_cast<double>(channel.coordinates[2]));
+      }
     }
-  }
-  text.print(stream, text.get().size());
+    text.print(stream, text.get().size());
+  });
 }
 
 void PrintAudioTimeStamp(const AudioTimeStamp* time, std::FILE* stream) {
-  if (time) describe(*time).print(stream, 512);
+  withoutExceptions([&] {
+    if (time) describe(*time).print(stream, 512);
+  });
 }
 
 void SyslogPrintAudioTimeStamp(const AudioTimeStamp* time) {
-  if (!time) return;
-  constexpr int notice = 5;
-  const std::string text = describe(*time).get();
-  for (std::size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1) {
-    SystemLog(notice, text.substr(at, end - at).c_str());
-  }
+  withoutExceptions([&] {
+    if (!time) return;
+    constexpr int notice = 5;
+    const std::string text = describe(*time).get();
+    for (std::size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1) {
+      SystemLog(notice, text.substr(at, end - at).c_str());
+    }
+  });
 }
 
 void PrintAudioBufferList(const AudioBufferList* list, std::FILE* stream) {
-  if (!list) return;
-  constexpr std::size_t limit = 256;
-  Text text;
-  text.add("BufferList %p:\n", static_cast<const void*>(list));
-  for (std::uint32_t i = 0; i < list->count && text.get().size() < limit; ++i) {
-    const AudioBuffer& buffer = list->buffers[i];
-    text.add("\tmBuffer[%lu]:\n\t\tmNumberChannels = %lu\n\t\tmDataByteSize = %lu\n\t\tmData = %p\n",
-             Number{i}, Number{buffer.channels}, Number{buffer.size}, buffer.data);
-  }
-  text.print(stream, limit);
+  withoutExceptions([&] {
+    if (!list) return;
+    constexpr std::size_t limit = 256;
+    Text text;
+    text.add("BufferList %p:\n", static_cast<const void*>(list));
+    for (std::uint32_t i = 0; i < list->count && text.get().size() < limit; ++i) {
+      const AudioBuffer& buffer = list->buffers[i];
+      text.add("\tmBuffer[%lu]:\n\t\tmNumberChannels = %lu\n\t\tmDataByteSize = %lu\n\t\tmData = %p\n",
+               Number{i}, Number{buffer.channels}, Number{buffer.size}, buffer.data);
+    }
+    text.print(stream, limit);
+  });
 }
 
 void PrintMagicCookie(const void* cookie, std::FILE* stream, std::uint32_t size, const char* indent,
                       const char* label) {
-  if (!cookie || size == 0) return;
-  constexpr std::size_t limit = 512;
-  const auto* const bytes = static_cast<const char*>(cookie);
-  Text text;
-  text.add("%s%s (size = %lu)", indent, label, Number{size});
-  std::uint32_t at = 0;
-  for (; at + 4 <= size && text.get().size() < limit; at += 4) {
-    if (at % 16 == 0) text.add("\n%s\t", indent);
-    Big<std::uint32_t> word;
-    std::memcpy(static_cast<void*>(&word), bytes + at, sizeof word);
-    text.add("0x%08lX ", Number{word});
-  }
-  if (at < size && text.get().size() < limit) {
-    text.add("0x");
-    for (; at < size; ++at) text.add("%02hhX", static_cast<unsigned char>(bytes[at]));
-  }
-  text.add("\n");
-  text.print(stream, limit);
+  withoutExceptions([&] {
+    if (!cookie || size == 0) return;
+    constexpr std::size_t limit = 512;
+    const auto* const bytes = static_cast<const char*>(cookie);
+    Text text;
+    text.add("%s%s (size = %lu)", indent, label, Number{size});
+    std::uint32_t at = 0;
+    for (; at + 4 <= size && text.get().size() < limit; at += 4) {
+      if (at % 16 == 0) text.add("\n%s\t", indent);
+      Big<std::uint32_t> word;
+      std::memcpy(static_cast<void*>(&word), bytes + at, sizeof word);
+      text.add("0x%08lX ", Number{word});
+    }
+    if (at < size && text.get().size() < limit) {
+      text.add("0x");
+      for (; at < size; ++at) text.add("%02hhX", static_cast<unsigned char>(bytes[at]));
+    }
+    text.add("\n");
+    text.print(stream, limit);
+  });
 }
 
 void PrintHALDeviceDataSources(const OSType* sources, std::uint32_t count, std::FILE* stream) {
-  if (!sources) return;
-  Text text;
-  text.add("DataSource List %p:\n", static_cast<const void*>(sources));
-  for (std::uint32_t i = 0; i < count; ++i) text.add("\t%.4s\n", Letters(sources[i]).text);
-  text.print(stream, text.get().size());
+  withoutExceptions([&] {
+    if (!sources) return;
+    Text text;
+    text.add("DataSource List %p:\n", static_cast<const void*>(sources));
+    for (std::uint32_t i = 0; i < count; ++i) text.add("\t%.4s\n", Letters(sources[i]).text);
+    text.print(stream, text.get().size());
+  });
 }

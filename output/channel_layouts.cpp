@@ -50,6 +50,7 @@ bool ValidateAudioChannelLayout(const AudioChannelLayout* layout, std::uint32_t 
 }
 
 OSErr AudioChannelLayoutExpandIfPossible(const AudioChannelLayout* layout, AudioChannelLayout** expanded) {
+  if (!expanded) return paramErr;
   *expanded = nullptr;
   if (!layout || layout->tag == audioLayoutByDescriptions || layout->count != 0) return noErr;
   const bool hasBitmap = layout->tag == audioLayoutByBitmap;

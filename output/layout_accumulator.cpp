@@ -57,6 +57,7 @@ void foldIntoTag(ChannelLayoutAccumulator* accumulator) {
 }  // namespace
 
 OSErr ChannelLayoutAccumulatorCreate(ChannelLayoutAccumulator** accumulator) {
+  if (!accumulator) return paramErr;
   *accumulator = new (std::nothrow) ChannelLayoutAccumulator;
   return *accumulator ? noErr : memFullErr;
 }
@@ -89,6 +90,7 @@ std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(ChannelLayoutAccumulator* ac
 
 OSErr ChannelLayoutAccumulatorGetLayout(ChannelLayoutAccumulator* accumulator, std::uint32_t* size,
                                         AudioChannelLayout* layout) {
+  if (!size) return paramErr;
   const std::uint32_t layoutSize = ChannelLayoutAccumulatorGetLayoutSize(accumulator);
   if (layoutSize > *size) return bufferTooSmall;
   *size = layoutSize;

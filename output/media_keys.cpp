@@ -89,34 +89,39 @@ bool deliver(const std::string& value, void* output, std::uint32_t kind, bool is
 
 bool KMMediaKeyIsSet(KMMediaKeyList** cache, const void* name, std::uint32_t nameKind, void* value,
                      std::uint32_t valueKind, bool useCached) {
-  const std::string key = name ? readName(name, nameKind) : std::string();
-  if (key.empty()) return false;
-  if (!cache) {
-    const std::string read = readValue(key);
-    return !read.empty() && deliver(read, value, valueKind, false);
-  }
-  KMMediaKeyList** link = cache;
-  while (*link && (*link)->name != key) link = &(*link)->next;
-  if (!*link) {
-    *link = new KMMediaKeyList{key, readValue(key)};
-  } else if (!useCached) {
-    (*link)->value = readValue(key);
-  }
-  return !(*link)->value.empty() && deliver((*link)->value, value, valueKind, true);
+  return withoutExceptions([&]() -> bool {
+    const std::string key = name ? readName(name, nameKind) : std::string();
+    if (key.empty()) return false;
+    if (!cache) {
+      const std::string read = readValue(key);
+      return !read.empty() && deliver(read, value, valueKind, false);
+    }
+    KMMediaKeyList** link = cache;
+    while (*link && (*link)->name != key) link = &(*link)->next;
+    if (!*link) {
+      *link = new KMMediaKeyList{key, readValue(key)};
+    } else if (!useCached) {
+      (*link)->value = readValue(key);
+    }
+    return !(*link)->value.empty() && deliver((*link)->value, value, valueKind, true);
+  });
 }
 
 bool KMMediaKeyGetBooleanValue(const char* name, bool defaultValue) {
-  char* text = nullptr;
-  if (!KMMediaKeyIsSet(nullptr, name, mediaKeyCString, &text, mediaKeyCString, false)) return defaultValue;
-  const std::unique_ptr<char, decltype(&std::free)> owner(text, std::free);
-  for (const DebugKeyLookup* word = sKMDebugKeysBooleanLookupTable; word->name; ++word) {
-    if (strcasecmp(text, word->name) == 0) return word->value != 0;
-  }
-  if (strcasecmp(text, "default") != 0) {
-    std::printf("Warning: Media key \"%s\" contains the unrecognized value, \"%s\".  Defaulting to \"%s\".\n",
-                name, text, defaultValue ? "enable" : "disable");
-  }
-  return defaultValue;
+  return withoutExceptions([&]() -> bool {
+    char* text = nullptr;
+    if (!KMMediaKeyIsSet(nullptr, name, mediaKeyCString, &text, mediaKeyCString, false)) return defaultValue;
+    const std::unique_ptr<char, decltype(&std::free)> owner(text, std::free);
+    for (const DebugKeyLookup* word = sKMDebugKeysBooleanLookupTable; word->name; ++word) {
+      if (strcasecmp(text, word->name) == 0) return word->value != 0;
+    }
+    if (strcasecmp(text, "default") != 0) {
+      std::printf(
+          "Warning: Media key \"%s\" contains the unrecognized value, \"%s\".  Defaulting to \"%s\".\n", name,
+          text, defaultValue ? "enable" : "disable");
+    }
+    return defaultValue;
+  });
 }
 
 void KMMediaKeyDisposeList(KMMediaKeyList** cache) {

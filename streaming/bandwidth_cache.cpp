@@ -294,9 +294,11 @@ OSErr KMSBandwidthCacheLookup(const char* server, std::int32_t* bandwidth) {
   return error;
 }
 OSErr KMSBandwidthCacheUpdate(const char* server, const char* localAddress, std::int32_t bandwidth) {
-  if (!server || !localAddress) return paramErr;
-  const std::lock_guard hold(cache().mutex);
-  return cache().update(server, localAddress, bandwidth);
+  return withoutExceptions([&]() -> OSErr {
+    if (!server || !localAddress) return paramErr;
+    const std::lock_guard hold(cache().mutex);
+    return cache().update(server, localAddress, bandwidth);
+  });
 }
 OSErr KMSBandwidthCacheSave() {
   const std::lock_guard hold(cache().mutex);

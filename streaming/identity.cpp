@@ -127,38 +127,46 @@ OSErr networkAppName(std::string* name) {
 }
 
 OSErr KMSGetNetworkAppName(std::uint32_t, Ptr* name) {
-  if (!name) return paramErr;
-  *name = nullptr;
-  std::string text;
-  const OSErr error = networkAppName(&text);
-  return error != noErr ? error : newText(text, name);
+  return withoutExceptions([&]() -> OSErr {
+    if (!name) return paramErr;
+    *name = nullptr;
+    std::string text;
+    const OSErr error = networkAppName(&text);
+    return error != noErr ? error : newText(text, name);
+  });
 }
 OSErr KMSSetNetworkAppName(const char* name, std::uint32_t flags) {
-  constexpr std::uint32_t isWhole = 1;
-  std::string text;
-  if (name && flags & isWhole) {
-    text = name;
-  } else if (const OSErr error = fullName(name, &text)) {
-    return error;
-  }
-  networkName = text;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    constexpr std::uint32_t isWhole = 1;
+    std::string text;
+    if (name && flags & isWhole) {
+      text = name;
+    } else if (const OSErr error = fullName(name, &text)) {
+      return error;
+    }
+    networkName = text;
+    return noErr;
+  });
 }
 OSErr KMSGetKMSUserAgentExtraTags(Ptr* tags) {
-  if (!tags) return paramErr;
-  *tags = nullptr;
-  std::string text;
-  const OSErr error = userAgentTags(&text);
-  return error != noErr ? error : newText(text, tags);
+  return withoutExceptions([&]() -> OSErr {
+    if (!tags) return paramErr;
+    *tags = nullptr;
+    std::string text;
+    const OSErr error = userAgentTags(&text);
+    return error != noErr ? error : newText(text, tags);
+  });
 }
 
 OSErr KMSGetKMSVersionString(std::uint32_t size, char* buffer) {
-  std::string text;
-  const OSErr error = libraryVersion(&text);
-  return error != noErr ? error : intoBuffer(text, size, buffer);
+  return withoutExceptions([&]() -> OSErr {
+    std::string text;
+    const OSErr error = libraryVersion(&text);
+    return error != noErr ? error : intoBuffer(text, size, buffer);
+  });
 }
 OSErr KMSVersionToString(std::uint32_t version, std::uint32_t size, char* buffer) {
-  return intoBuffer(versionText(version), size, buffer);
+  return withoutExceptions([&]() -> OSErr { return intoBuffer(versionText(version), size, buffer); });
 }
 
 OSErr KMSSetTaggedHandle(std::uint32_t tag, Handle handle) {

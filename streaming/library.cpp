@@ -73,6 +73,7 @@ bool KMSGetErrorString(std::int32_t error, std::uint32_t size, char* text) {
 }
 
 OSErr KMSRegionTagToLanguageTagString(std::int32_t region, Handle* tag) {
+  if (!tag) return paramErr;
   *tag = nullptr;
   const Texts texts('RLTM');
   if (!texts.isThere()) return noTable;
@@ -82,6 +83,7 @@ OSErr KMSRegionTagToLanguageTagString(std::int32_t region, Handle* tag) {
 }
 
 OSErr KMSLanguageTagStringToRegionTag(const char* tag, std::int32_t* region) {
+  if (!tag || !region) return paramErr;
   *region = 0;
   const Texts texts('RLTM');
   if (!texts.isThere()) return noTable;

@@ -255,40 +255,46 @@ OSErr KMSLogNewLog(const char* name, std::uint32_t flags, KMSLogRef* log) {
   return makeLog(nullptr, name, flags, log);
 }
 OSErr KMSLogNewLogFromSpec(const FSSpec* file, std::uint32_t flags, KMSLogRef* log) {
+  if (!log) return paramErr;
   return makeLog(file, "", flags, log);
 }
 OSErr KMSLogNewLogForInstance(Component component, const char* prefix, std::uint32_t flags, KMSLogRef* log) {
-  const std::string name =
-      prefix + format("%03d-%08u", static_cast<int>(CountComponentInstances(component)), TickCount());
-  const OSErr error = makeLog(nullptr, name, flags, log);
-  if (error == noErr) {
-    KMSLogWriteNum(*log, static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(component)),
-                   kmsLogTime | kmsLogLineEnd);
-  }
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!prefix || !log) return paramErr;
+    const std::string name =
+        prefix + format("%03d-%08u", static_cast<int>(CountComponentInstances(component)), TickCount());
+    const OSErr error = makeLog(nullptr, name, flags, log);
+    if (error == noErr) {
+      KMSLogWriteNum(*log, static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(component)),
+                     kmsLogTime | kmsLogLineEnd);
+    }
+    return error;
+  });
 }
 
 OSErr KMSLogCopyGlobalLog(OSType identifier, bool create, KMSLogRef* log) {
-  const std::lock_guard hold(listMutex);
-  std::vector<KMSLogRef>& logs = globalLogs();
-  std::erase_if(logs, [](KMSLogRef one) { return !liveLogs.has(one); });
-  auto found =
-      std::find_if(logs.begin(), logs.end(), [&](KMSLogRef one) { return one->identifier == identifier; });
-  if (found == logs.end()) {
-    if (!create) return noErr;
-    std::string name;
-    for (int shift = 24; shift >= 0; shift -= 8) name += static_cast<char>(identifier >> shift);
-    KMSLogRef made = nullptr;
-    if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &made)) return error;
-    made->identifier = identifier;
-    logs.push_back(made);
-    static const bool isAtEnd = std::atexit(writeGlobalLogs) == 0;
-    if (!isAtEnd) made->flags |= kmsLogFlushes;
-    found = logs.end() - 1;
-  }
-  KMSLogRetain(*found);
-  *log = *found;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const std::lock_guard hold(listMutex);
+    std::vector<KMSLogRef>& logs = globalLogs();
+    std::erase_if(logs, [](KMSLogRef one) { return !liveLogs.has(one); });
+    auto found =
+        std::find_if(logs.begin(), logs.end(), [&](KMSLogRef one) { return one->identifier == identifier; });
+    if (found == logs.end()) {
+      if (!create) return noErr;
+      std::string name;
+      for (int shift = 24; shift >= 0; shift -= 8) name += static_cast<char>(identifier >> shift);
+      KMSLogRef made = nullptr;
+      if (const OSErr error = makeLog(nullptr, name, kmsLogLineEnd, &made)) return error;
+      made->identifier = identifier;
+      logs.push_back(made);
+      static const bool isAtEnd = std::atexit(writeGlobalLogs) == 0;
+      if (!isAtEnd) made->flags |= kmsLogFlushes;
+      found = logs.end() - 1;
+    }
+    KMSLogRetain(*found);
+    *log = *found;
+    return noErr;
+  });
 }
 
 void KMSLogRetain(KMSLogRef log) {
@@ -306,24 +312,40 @@ std::int32_t KMSLogGetRefCount(KMSLogRef log) {
 }
 
 OSErr KMSLogWriteChars(KMSLogRef log, const void* text, std::uint32_t length, std::uint32_t flags) {
-  return write(log, {static_cast<const char*>(text), length}, flags);
+  return withoutExceptions([&]() -> OSErr {
+    return write(log, {static_cast<const char*>(text), length}, flags);
+  });
 }
 OSErr KMSLogWriteString(KMSLogRef log, const char* text, std::uint32_t flags) {
-  return write(log, text, flags);
+  return withoutExceptions([&]() -> OSErr {
+    if (!text) return paramErr;
+    return write(log, text, flags);
+  });
 }
 OSErr KMSLogWritePString(KMSLogRef log, ConstStr255Param text, std::uint32_t flags) {
-  return write(log, {reinterpret_cast<const char*>(text + 1), text[0]}, flags);
+  return withoutExceptions([&]() -> OSErr {
+    if (!text) return paramErr;
+    return write(log, {reinterpret_cast<const char*>(text + 1), text[0]}, flags);
+  });
 }
-OSErr KMSLogWriteEOL(KMSLogRef log, std::uint32_t flags) { return write(log, "\n", flags); }
-OSErr KMSLogWriteTime(KMSLogRef log, std::uint32_t flags) { return write(log, KMSLog::timeStamp(), flags); }
+OSErr KMSLogWriteEOL(KMSLogRef log, std::uint32_t flags) {
+  return withoutExceptions([&]() -> OSErr { return write(log, "\n", flags); });
+}
+OSErr KMSLogWriteTime(KMSLogRef log, std::uint32_t flags) {
+  return withoutExceptions([&]() -> OSErr { return write(log, KMSLog::timeStamp(), flags); });
+}
 OSErr KMSLogWriteNum(KMSLogRef log, std::int32_t number, std::uint32_t flags) {
-  const Kept<KMSLog> held = liveLogs.find(log);
-  const bool isHexadecimal = held && (flags | held->flags) & kmsLogHexadecimal;
-  return write(log, isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number),
-               flags);
+  return withoutExceptions([&]() -> OSErr {
+    const Kept<KMSLog> held = liveLogs.find(log);
+    const bool isHexadecimal = held && (flags | held->flags) & kmsLogHexadecimal;
+    return write(
+        log, isHexadecimal ? format("0x%08X", static_cast<unsigned>(number)) : std::to_string(number), flags);
+  });
 }
 OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length, std::uint32_t flags) {
-  return write(log, hexDump(static_cast<const unsigned char*>(bytes), length), flags);
+  return withoutExceptions([&]() -> OSErr {
+    return write(log, hexDump(static_cast<const unsigned char*>(bytes), length), flags);
+  });
 }
 OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
   char buffer[2048];
@@ -331,7 +353,7 @@ OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
   va_start(arguments, text);
   std::vsnprintf(buffer, sizeof buffer, text, arguments);
   va_end(arguments);
-  return write(log, buffer, flags);
+  return withoutExceptions([&] { return write(log, buffer, flags); });
 }
 
 OSErr KMSLogFlush(KMSLogRef log) {

@@ -109,6 +109,7 @@ OSErr check(KMSNetworkThreadRef thread) { return thread == theThread ? noErr : p
 }  // namespace
 
 OSErr KMSNetworkThreadCreate(std::uint32_t, KMSNetworkThreadRef* thread) {
+  if (!thread) return paramErr;
   if (!networkThread().loop()) return memFullErr;
   *thread = theThread;
   return noErr;

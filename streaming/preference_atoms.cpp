@@ -109,28 +109,30 @@ KMSProxyPref makeProxy(std::uint32_t flags, std::int32_t port, std::int32_t seed
 
 OSErr KMSPrefsFindOrCreatePrefsAtoms(KMAtomContainer* preferences, KMAtom* all, KMAtom* transports,
                                      KMAtom* proxies, KMAtom* noProxy, KMAtom* user) {
-  if (!preferences || !all) return paramErr;
-  *preferences = nullptr;
-  KMAtomContainer container = nullptr;
-  OSErr error = GetKinemoPreferences_priv(&container);
-  if (error != noErr) return error;
-  bool hasChanged = false;
-  error = complete(container, &hasChanged);
-  if (error == noErr && hasChanged) {
-    // Whatever the caller does with them, these are to stay.
-    ReleaseKinemoPreferences_priv(container, true);
-    error = GetKinemoPreferences_priv(&container);
+  return withoutExceptions([&]() -> OSErr {
+    if (!preferences || !all) return paramErr;
+    *preferences = nullptr;
+    KMAtomContainer container = nullptr;
+    OSErr error = GetKinemoPreferences_priv(&container);
     if (error != noErr) return error;
-  }
-  if (error != noErr) {
-    ReleaseKinemoPreferences_priv(container, false);
-    return error;
-  }
-  *preferences = container;
-  *all = find(container, 0);
-  KMAtom* const atoms[] = {transports, proxies, noProxy, user};
-  for (std::size_t i = 0; i < std::size(parts); ++i) {
-    if (atoms[i]) *atoms[i] = find(container, parts[i]);
-  }
-  return noErr;
+    bool hasChanged = false;
+    error = complete(container, &hasChanged);
+    if (error == noErr && hasChanged) {
+      // Whatever the caller does with them, these are to stay.
+      ReleaseKinemoPreferences_priv(container, true);
+      error = GetKinemoPreferences_priv(&container);
+      if (error != noErr) return error;
+    }
+    if (error != noErr) {
+      ReleaseKinemoPreferences_priv(container, false);
+      return error;
+    }
+    *preferences = container;
+    *all = find(container, 0);
+    KMAtom* const atoms[] = {transports, proxies, noProxy, user};
+    for (std::size_t i = 0; i < std::size(parts); ++i) {
+      if (atoms[i]) *atoms[i] = find(container, parts[i]);
+    }
+    return noErr;
+  });
 }

@@ -84,12 +84,14 @@ OSErr KMSPresGetDimensions(KMSPresentation id, KMSStream stream, Fixed* width, F
   return get(id, stream, read, KMSCondGetDimensions, width, height);
 }
 OSErr KMSPresSetDimensions(KMSPresentation id, KMSStream stream, Fixed width, Fixed height) {
-  const auto store = [&](Presentation& presentation) {
-    presentation.mediaParams.width = width;
-    presentation.mediaParams.height = height;
-    KMSStatusHSetDimensions(follower(presentation), width, height);
-  };
-  return set(id, stream, store, KMSCondSetDimensions, width, height);
+  return withoutExceptions([&]() -> OSErr {
+    const auto store = [&](Presentation& presentation) {
+      presentation.mediaParams.width = width;
+      presentation.mediaParams.height = height;
+      KMSStatusHSetDimensions(follower(presentation), width, height);
+    };
+    return set(id, stream, store, KMSCondSetDimensions, width, height);
+  });
 }
 
 OSErr KMSPresGetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr* port, GDHandle* device) {
@@ -101,13 +103,15 @@ OSErr KMSPresGetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr* port, GDH
   return get(id, stream, read, KMSCondGetGWorld, port, device);
 }
 OSErr KMSPresSetGWorld(KMSPresentation id, KMSStream stream, CGrafPtr port, GDHandle device) {
-  const auto store = [&](Presentation& presentation) {
-    presentation.mediaParams.port = port;
-    presentation.mediaParams.device = device;
-    setVisualContext(presentation, nullptr);
-    KMSStatusHSetGWorld(follower(presentation), port, device);
-  };
-  return set(id, stream, store, KMSCondSetGWorld, port, device);
+  return withoutExceptions([&]() -> OSErr {
+    const auto store = [&](Presentation& presentation) {
+      presentation.mediaParams.port = port;
+      presentation.mediaParams.device = device;
+      setVisualContext(presentation, nullptr);
+      KMSStatusHSetGWorld(follower(presentation), port, device);
+    };
+    return set(id, stream, store, KMSCondSetGWorld, port, device);
+  });
 }
 
 OSErr KMSPresGetVisualContext(KMSPresentation id, KMSStream stream, KMVisualContext* context) {
@@ -118,11 +122,13 @@ OSErr KMSPresGetVisualContext(KMSPresentation id, KMSStream stream, KMVisualCont
   return get(id, stream, read, KMSCondGetVisualContext, context);
 }
 OSErr KMSPresSetVisualContext(KMSPresentation id, KMSStream stream, KMVisualContext context) {
-  const auto store = [&](Presentation& presentation) {
-    setVisualContext(presentation, context);
-    KMSStatusHSetVisualContext(follower(presentation), context);
-  };
-  return set(id, stream, store, KMSCondSetVisualContext, context);
+  return withoutExceptions([&]() -> OSErr {
+    const auto store = [&](Presentation& presentation) {
+      setVisualContext(presentation, context);
+      KMSStatusHSetVisualContext(follower(presentation), context);
+    };
+    return set(id, stream, store, KMSCondSetVisualContext, context);
+  });
 }
 
 OSErr KMSPresGetClip(KMSPresentation id, KMSStream stream, RgnHandle* clip) {
@@ -148,12 +154,14 @@ OSErr KMSPresGetMatrix(KMSPresentation id, KMSStream stream, MatrixRecord* matri
   return get(id, stream, read, KMSCondGetMatrix, matrix);
 }
 OSErr KMSPresSetMatrix(KMSPresentation id, KMSStream stream, const MatrixRecord* matrix) {
-  if (!matrix) return paramErr;
-  const auto store = [&](Presentation& presentation) {
-    presentation.mediaParams.matrix = *matrix;
-    KMSStatusHSetMatrix(follower(presentation), matrix);
-  };
-  return set(id, stream, store, KMSCondSetMatrix, matrix);
+  return withoutExceptions([&]() -> OSErr {
+    if (!matrix) return paramErr;
+    const auto store = [&](Presentation& presentation) {
+      presentation.mediaParams.matrix = *matrix;
+      KMSStatusHSetMatrix(follower(presentation), matrix);
+    };
+    return set(id, stream, store, KMSCondSetMatrix, matrix);
+  });
 }
 
 OSErr KMSPresGetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t* mode, RGBColor* color) {
@@ -165,24 +173,28 @@ OSErr KMSPresGetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t*
   return get(id, stream, read, KMSCondGetGraphicsMode, mode, color);
 }
 OSErr KMSPresSetGraphicsMode(KMSPresentation id, KMSStream stream, std::int16_t mode, const RGBColor* color) {
-  if (!color) return paramErr;
-  const auto store = [&](Presentation& presentation) {
-    presentation.mediaParams.graphicsMode = mode;
-    presentation.mediaParams.operationColor = *color;
-    KMSStatusHSetGraphicsMode(follower(presentation), mode, color);
-  };
-  return set(id, stream, store, KMSCondSetGraphicsMode, mode, color);
+  return withoutExceptions([&]() -> OSErr {
+    if (!color) return paramErr;
+    const auto store = [&](Presentation& presentation) {
+      presentation.mediaParams.graphicsMode = mode;
+      presentation.mediaParams.operationColor = *color;
+      KMSStatusHSetGraphicsMode(follower(presentation), mode, color);
+    };
+    return set(id, stream, store, KMSCondSetGraphicsMode, mode, color);
+  });
 }
 
 OSErr KMSPresGetPicture(KMSPresentation id, KMSStream stream, PicHandle* picture) {
   return ask(KMSCondGetPicture, id, stream, picture);
 }
 OSErr KMSPresInvalidateRegion(KMSPresentation id, RgnHandle region) {
-  const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
-  const OSErr error = static_cast<OSErr>(KMSCondInvalidateRegion(presentation->conductor, region));
-  KMSStatusHInvalidateRegion(presentation->statusHandler, region);
-  return wasNotHandled(error) ? noErr : error;
+  return withoutExceptions([&]() -> OSErr {
+    const PresentationRef presentation = findPresentation(id);
+    if (!presentation) return paramErr;
+    const OSErr error = static_cast<OSErr>(KMSCondInvalidateRegion(presentation->conductor, region));
+    KMSStatusHInvalidateRegion(presentation->statusHandler, region);
+    return wasNotHandled(error) ? noErr : error;
+  });
 }
 
 OSErr KMSPresGetVolumes(KMSPresentation id, KMSStream stream, std::int16_t* left, std::int16_t* right) {
@@ -237,14 +249,16 @@ OSErr KMSPresGetActiveSegment(KMSPresentation id, KMSStream stream, std::int64_t
 }
 
 OSErr KMSPresSetPlayHints(KMSPresentation id, KMSStream stream, std::uint32_t hints, std::uint32_t mask) {
-  constexpr std::uint32_t flushesVideo = 0x400000, handlerFlushes = 8;
-  PresentationRef presentation;
-  if (const OSErr error = GetPresDataPresOrStream(id, stream, &presentation)) return error;
-  if (mask & flushesVideo) {
-    KMSStatusHSetFlags(presentation->statusHandler, hints & flushesVideo ? handlerFlushes : 0,
-                       handlerFlushes);
-  }
-  return static_cast<OSErr>(KMSCondSetPlayHints(presentation->conductor, stream, hints, mask));
+  return withoutExceptions([&]() -> OSErr {
+    constexpr std::uint32_t flushesVideo = 0x400000, handlerFlushes = 8;
+    PresentationRef presentation;
+    if (const OSErr error = GetPresDataPresOrStream(id, stream, &presentation)) return error;
+    if (mask & flushesVideo) {
+      KMSStatusHSetFlags(presentation->statusHandler, hints & flushesVideo ? handlerFlushes : 0,
+                         handlerFlushes);
+    }
+    return static_cast<OSErr>(KMSCondSetPlayHints(presentation->conductor, stream, hints, mask));
+  });
 }
 OSErr KMSPresGetPlayHints(KMSPresentation id, KMSStream stream, std::uint32_t* hints) {
   return ask(KMSCondGetPlayHints, id, stream, hints);
@@ -304,22 +318,24 @@ OSErr KMSPresGetInfo(KMSPresentation id, KMSStream stream, OSType what, void* va
 }
 
 OSErr KMSPresSetInfo(KMSPresentation id, KMSStream stream, OSType what, void* value) {
-  PresentationRef presentation;
-  if (const OSErr error = GetPresDataPresOrStream(id, stream, &presentation)) return error;
-  if (what == 'logi' && !value) {
-    startLogging(*presentation);
-  } else if (what == 'smod' && value) {
-    KMSStartMode* const mode = *static_cast<KMSStartMode**>(value);
-    KMSStartMode_AddRef(mode);
-    KMSStartMode_RemoveRef(presentation->startMode);
-    presentation->startMode = mode;
-  } else if (what == 'elst') {
-    Handle copy = nullptr;
-    if (const OSErr error = SafeHandToHand(static_cast<Handle>(value), &copy)) return error;
-    KMSStatusHSetEditList(presentation->statusHandler, copy);
-    presentation->editList.reset(copy);
-  }
-  return static_cast<OSErr>(KMSCondSetInfo(presentation->conductor, stream, what, value));
+  return withoutExceptions([&]() -> OSErr {
+    PresentationRef presentation;
+    if (const OSErr error = GetPresDataPresOrStream(id, stream, &presentation)) return error;
+    if (what == 'logi' && !value) {
+      startLogging(*presentation);
+    } else if (what == 'smod' && value) {
+      KMSStartMode* const mode = *static_cast<KMSStartMode**>(value);
+      KMSStartMode_AddRef(mode);
+      KMSStartMode_RemoveRef(presentation->startMode);
+      presentation->startMode = mode;
+    } else if (what == 'elst') {
+      Handle copy = nullptr;
+      if (const OSErr error = SafeHandToHand(static_cast<Handle>(value), &copy)) return error;
+      KMSStatusHSetEditList(presentation->statusHandler, copy);
+      presentation->editList.reset(copy);
+    }
+    return static_cast<OSErr>(KMSCondSetInfo(presentation->conductor, stream, what, value));
+  });
 }
 
 OSErr KMSPresGetPropertyInfo(KMSPresentation id, KMSStream stream, OSType propertyClass, OSType property,
@@ -382,31 +398,37 @@ OSErr KMSPresGetStatusHandler(KMSPresentation id, KMSStatusHandler* handler) {
   return noErr;
 }
 OSErr KMSPresSetStatusHandler(KMSPresentation id, KMSStatusHandler handler, bool owned) {
-  const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
-  if (presentation->ownsStatusHandler && presentation->statusHandler != handler) {
-    // The old one tells the presentation that it has none any more.
-    const KMSStatusHandler old = presentation->statusHandler;
-    presentation->ownsStatusHandler = false;
-    KMSStatusHRemovePresentation(old, id);
-    KMSStatusHDisposeHandler(old);
-  }
-  presentation->statusHandler = handler;
-  presentation->ownsStatusHandler = owned;
-  if (presentation->sendsMediaParams) KMSPresDUpdateStatusHandler(*presentation);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const PresentationRef presentation = findPresentation(id);
+    if (!presentation) return paramErr;
+    if (presentation->ownsStatusHandler && presentation->statusHandler != handler) {
+      // The old one tells the presentation that it has none any more.
+      const KMSStatusHandler old = presentation->statusHandler;
+      presentation->ownsStatusHandler = false;
+      KMSStatusHRemovePresentation(old, id);
+      KMSStatusHDisposeHandler(old);
+    }
+    presentation->statusHandler = handler;
+    presentation->ownsStatusHandler = owned;
+    if (presentation->sendsMediaParams) KMSPresDUpdateStatusHandler(*presentation);
+    return noErr;
+  });
 }
 OSErr KMSPresSetStatusFlags(KMSPresentation id, std::uint32_t flags, std::uint32_t mask) {
-  const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
-  const KMSStatusHandler handler = presentation->statusHandler;
-  return handler ? KMSStatusHSetFlags(handler, flags, mask) : OSErr{noErr};
+  return withoutExceptions([&]() -> OSErr {
+    const PresentationRef presentation = findPresentation(id);
+    if (!presentation) return paramErr;
+    const KMSStatusHandler handler = presentation->statusHandler;
+    return handler ? KMSStatusHSetFlags(handler, flags, mask) : OSErr{noErr};
+  });
 }
 OSErr KMSPresSetSendMediaParamsToStatusH(KMSPresentation id, bool sends) {
-  const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
-  const bool isNew = sends && !presentation->sendsMediaParams;
-  presentation->sendsMediaParams = sends;
-  if (isNew) KMSPresDUpdateStatusHandler(*presentation);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const PresentationRef presentation = findPresentation(id);
+    if (!presentation) return paramErr;
+    const bool isNew = sends && !presentation->sendsMediaParams;
+    presentation->sendsMediaParams = sends;
+    if (isNew) KMSPresDUpdateStatusHandler(*presentation);
+    return noErr;
+  });
 }

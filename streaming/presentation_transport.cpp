@@ -32,56 +32,66 @@ OSErr request(KMSPresentation id, KMSStream stream, Transport wanted, OSType ans
 
 OSErr KMSPresPreview(KMSPresentation id, KMSStream stream, const std::int64_t* time, Fixed rate,
                      std::uint32_t flags) {
-  return request(id, stream, Transport::previewing, 'pvak', [&](Presentation& presentation) {
-    KMSStatusHPreviewNotification(presentation.statusHandler, time, rate, flags);
-    return KMSCondPreview(presentation.conductor, stream, time, rate, flags);
+  return withoutExceptions([&]() -> OSErr {
+    return request(id, stream, Transport::previewing, 'pvak', [&](Presentation& presentation) {
+      KMSStatusHPreviewNotification(presentation.statusHandler, time, rate, flags);
+      return KMSCondPreview(presentation.conductor, stream, time, rate, flags);
+    });
   });
 }
 
 OSErr KMSPresPreroll64(KMSPresentation id, KMSStream stream, const std::int64_t* time, Fixed rate,
                        std::uint32_t flags) {
-  return request(id, stream, Transport::prerolling, 'pack', [&](Presentation& presentation) {
-    KMSStatusHPrerollNotification(presentation.statusHandler, time, rate, flags);
-    const ComponentResult error = KMSCondPreroll(presentation.conductor, stream, time, rate, flags);
-    if (error == noErr && presentation.isInstantOn()) {
-      auto& wait = presentation.wait;
-      Microseconds(&wait.start);
-      wait.isOver = false;
-      wait.isRunning = wait.hasSecondTimeout = true;
-    }
-    return error;
+  return withoutExceptions([&]() -> OSErr {
+    return request(id, stream, Transport::prerolling, 'pack', [&](Presentation& presentation) {
+      KMSStatusHPrerollNotification(presentation.statusHandler, time, rate, flags);
+      const ComponentResult error = KMSCondPreroll(presentation.conductor, stream, time, rate, flags);
+      if (error == noErr && presentation.isInstantOn()) {
+        auto& wait = presentation.wait;
+        Microseconds(&wait.start);
+        wait.isOver = false;
+        wait.isRunning = wait.hasSecondTimeout = true;
+      }
+      return error;
+    });
   });
 }
 OSErr KMSPresPreroll(KMSPresentation id, KMSStream stream, std::uint32_t time, Fixed rate,
                      std::uint32_t flags) {
-  const std::int64_t longTime = time;
-  return KMSPresPreroll64(id, stream, &longTime, rate, flags);
+  return withoutExceptions([&]() -> OSErr {
+    const std::int64_t longTime = time;
+    return KMSPresPreroll64(id, stream, &longTime, rate, flags);
+  });
 }
 
 OSErr KMSPresStart(KMSPresentation id, KMSStream stream, std::uint32_t flags) {
-  return request(id, stream, Transport::starting, 'sack', [&](Presentation& presentation) {
-    awaitEnd(presentation);
-    KMSStatusHStartNotification(presentation.statusHandler, flags);
-    return KMSCondStart(presentation.conductor, stream, flags);
+  return withoutExceptions([&]() -> OSErr {
+    return request(id, stream, Transport::starting, 'sack', [&](Presentation& presentation) {
+      awaitEnd(presentation);
+      KMSStatusHStartNotification(presentation.statusHandler, flags);
+      return KMSCondStart(presentation.conductor, stream, flags);
+    });
   });
 }
 
 OSErr KMSPresStop(KMSPresentation id, KMSStream stream, std::uint32_t flags) {
-  constexpr std::uint32_t stopsTime = 1;
-  PresentationRef presentation;
-  if (const OSErr error = findWithConductor(id, &presentation)) return error;
-  const bool isAll = stream == 0;
-  if (isAll) {
-    presentation->transport = Transport::idle;
-    if (!(presentation->flags & kmsSends) || flags & stopsTime)
-      SetTimeBaseRate_priv(presentation->timeBase, 0);
-  }
-  const ComponentResult error = KMSCondStop(presentation->conductor, stream, flags);
-  if (isAll) {
-    KMSCondSetRate(presentation->conductor, 0);
-    KMSStatusHStopNotification(presentation->statusHandler, flags);
-  }
-  return static_cast<OSErr>(error);
+  return withoutExceptions([&]() -> OSErr {
+    constexpr std::uint32_t stopsTime = 1;
+    PresentationRef presentation;
+    if (const OSErr error = findWithConductor(id, &presentation)) return error;
+    const bool isAll = stream == 0;
+    if (isAll) {
+      presentation->transport = Transport::idle;
+      if (!(presentation->flags & kmsSends) || flags & stopsTime)
+        SetTimeBaseRate_priv(presentation->timeBase, 0);
+    }
+    const ComponentResult error = KMSCondStop(presentation->conductor, stream, flags);
+    if (isAll) {
+      KMSCondSetRate(presentation->conductor, 0);
+      KMSStatusHStopNotification(presentation->statusHandler, flags);
+    }
+    return static_cast<OSErr>(error);
+  });
 }
 
 OSErr KMSPresSkipTo64(KMSPresentation id, const std::int64_t* time) {

@@ -124,38 +124,46 @@ OSErr GetPresDataPresOrStream(KMSPresentation id, KMSStream stream, Presentation
 
 OSErr KMSNewPresentationFromData(OSType type, const void* data, const std::int64_t* length,
                                  const KMSNewPresentationParams* params, KMSPresentation* id) {
-  if (!params || !id || !length) return paramErr;
-  EnterMovies();
-  *id = 0;
-  if (!(params->flags & (kmsSends | kmsReceives))) return paramErr;
-  const auto made = std::make_shared<Presentation>();
-  const OSErr error = takeOver(made, type, data, *length, *params);
-  if (error == noErr) {
-    *id = made->id;
-  } else {
-    forget(made);
-  }
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!params || !id || !length) return paramErr;
+    EnterMovies();
+    *id = 0;
+    if (!(params->flags & (kmsSends | kmsReceives))) return paramErr;
+    const auto made = std::make_shared<Presentation>();
+    const OSErr error = takeOver(made, type, data, *length, *params);
+    if (error == noErr) {
+      *id = made->id;
+    } else {
+      forget(made);
+    }
+    return error;
+  });
 }
 
 OSErr KMSNewPresentationFromDataRef(Handle dataRef, OSType dataRefType,
                                     const KMSNewPresentationParams* params, KMSPresentation* id) {
-  const Word data[] = {dataRefType, dataRef};
-  const std::int64_t length = sizeof data;
-  return KMSNewPresentationFromData('dref', data, &length, params, id);
+  return withoutExceptions([&]() -> OSErr {
+    const Word data[] = {dataRefType, dataRef};
+    const std::int64_t length = sizeof data;
+    return KMSNewPresentationFromData('dref', data, &length, params, id);
+  });
 }
 OSErr KMSNewPresentationFromFile(const FSSpec* file, const KMSNewPresentationParams* params,
                                  KMSPresentation* id) {
-  const std::int64_t length = sizeof *file;
-  return KMSNewPresentationFromData('fspc', file, &length, params, id);
+  return withoutExceptions([&]() -> OSErr {
+    const std::int64_t length = sizeof *file;
+    return KMSNewPresentationFromData('fspc', file, &length, params, id);
+  });
 }
 OSErr KMSNewPresentation(const KMSPresParams* old, KMSPresentation* id) {
-  if (!old) return paramErr;
-  const KMSNewPresentationParams params{
-      1,           old->editList, old->flags, old->timeScale, old->mediaParams, old->notification,
-      old->refCon, nullptr};
-  const std::int64_t length = old->dataLength;
-  return KMSNewPresentationFromData(old->dataType, old->data, &length, &params, id);
+  return withoutExceptions([&]() -> OSErr {
+    if (!old) return paramErr;
+    const KMSNewPresentationParams params{
+        1,           old->editList, old->flags, old->timeScale, old->mediaParams, old->notification,
+        old->refCon, nullptr};
+    const std::int64_t length = old->dataLength;
+    return KMSNewPresentationFromData(old->dataType, old->data, &length, &params, id);
+  });
 }
 
 OSErr KMSNewSourcer(const void*, const void*, std::uint32_t, Word*) {
@@ -226,19 +234,21 @@ ComponentInstance KMSPresGetConductor(KMSPresentation id) {
 }
 
 void KMSPresIdle(KMSPresentation id, KMSIdleParams* params) {
-  std::vector<PresentationRef> all;  // clients may add and remove some meanwhile
-  if (id == 0) {
-    all.assign(presentations.rbegin(), presentations.rend());
-  } else if (const PresentationRef one = findPresentation(id)) {
-    all.push_back(one);
-  }
-  std::uint32_t result = 0;
-  for (const PresentationRef& one : all) {
-    if (!findPresentation(one->id)) continue;
-    if (params) params->result = 0;
-    IdleThisPresentation(*one, params);
-    if (params) result |= params->result;
-  }
-  if (params) params->result = result;
-  KMSMemAllocIdle();
+  withoutExceptions([&] {
+    std::vector<PresentationRef> all;  // clients may add and remove some meanwhile
+    if (id == 0) {
+      all.assign(presentations.rbegin(), presentations.rend());
+    } else if (const PresentationRef one = findPresentation(id)) {
+      all.push_back(one);
+    }
+    std::uint32_t result = 0;
+    for (const PresentationRef& one : all) {
+      if (!findPresentation(one->id)) continue;
+      if (params) params->result = 0;
+      IdleThisPresentation(*one, params);
+      if (params) result |= params->result;
+    }
+    if (params) params->result = result;
+    KMSMemAllocIdle();
+  });
 }

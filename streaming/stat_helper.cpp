@@ -149,6 +149,7 @@ struct OpaqueKMSStatHelper {
 
 OSErr KMSNewStatHelper(KMSPresentation presentation, KMSStream stream, std::uint32_t selector, std::uint32_t,
                        KMSStatHelper* helper) {
+  if (!helper) return paramErr;
   *helper = new (std::nothrow) OpaqueKMSStatHelper{presentation, stream, {}};
   if (!*helper) return memFullErr;
   OpaqueKMSStatHelper& made = **helper;
@@ -196,30 +197,33 @@ std::int32_t KMSStatHelperGetNumStats(KMSStatHelper helper) {
 }
 
 bool KMSStatHelperNext(KMSStatHelper helper, KMSStatRecord* record) {
-  if (!helper || !record) return false;
-  const KMAtomContainer container = helper->container;
-  for (;;) {
-    if (helper->streamIndex > 0 && !helper->currentStream) {
-      helper->currentStream =
-          KMFindChildByIndex_priv(container, rootAtom, 'strm', helper->streamIndex, &helper->currentStreamID);
-      if (!helper->currentStream) return false;
+  return withoutExceptions([&]() -> bool {
+    if (!helper || !record) return false;
+    const KMAtomContainer container = helper->container;
+    for (;;) {
+      if (helper->streamIndex > 0 && !helper->currentStream) {
+        helper->currentStream = KMFindChildByIndex_priv(container, rootAtom, 'strm', helper->streamIndex,
+                                                        &helper->currentStreamID);
+        if (!helper->currentStream) return false;
+      }
+      KMAtom next = 0;
+      if (KMNextChildAnyType_priv(container, helper->currentStream, helper->current, &next) != noErr)
+        next = 0;
+      helper->current = next;
+      if (!next) {
+        ++helper->streamIndex;
+        helper->currentStream = 0;
+        helper->currentStreamID = 0;
+        continue;
+      }
+      KMAtomType type = 0;
+      KMAtomID id = 0;
+      if (KMGetAtomTypeAndID_priv(container, next, &type, &id) == noErr && type == 'strm') continue;
+      if (GetStatContents({container, next}, record) != noErr) return false;
+      record->stream = static_cast<KMSStream>(helper->currentStreamID);
+      return true;
     }
-    KMAtom next = 0;
-    if (KMNextChildAnyType_priv(container, helper->currentStream, helper->current, &next) != noErr) next = 0;
-    helper->current = next;
-    if (!next) {
-      ++helper->streamIndex;
-      helper->currentStream = 0;
-      helper->currentStreamID = 0;
-      continue;
-    }
-    KMAtomType type = 0;
-    KMAtomID id = 0;
-    if (KMGetAtomTypeAndID_priv(container, next, &type, &id) == noErr && type == 'strm') continue;
-    if (GetStatContents({container, next}, record) != noErr) return false;
-    record->stream = static_cast<KMSStream>(helper->currentStreamID);
-    return true;
-  }
+  });
 }
 
 OSErr KMSStatHelperResetIter(KMSStatHelper helper) {

@@ -30,6 +30,7 @@ OSErr describe(KMAtomContainer container, KMAtom statistic, OSType type, Big<OST
 }  // namespace
 
 OSErr KMSGetOrMakeStatAtomForStream(KMAtomContainer container, KMSStream stream, KMAtom* atom) {
+  if (!atom) return paramErr;
   const KMAtomID id = static_cast<KMAtomID>(stream);
   *atom = KMFindChildByID_priv(container, rootAtom, 'strm', id, nullptr);
   return *atom ? noErr : KMInsertChild_priv(container, rootAtom, 'strm', id, 0, 0, nullptr, atom);
@@ -64,6 +65,7 @@ OSErr KMSInsertStatisticUnits(KMAtomContainer container, KMAtom parent, OSType t
 }
 
 OSErr KMSInsertStatWithParams(const KMSStatParams* params) {
+  if (!params) return paramErr;
   const auto& [container, parent, type, data, size, format, units, flags, name, nameLength, component, list,
                index] = *params;
   OSErr error = KMSInsertStatistic(container, parent, type, data, size, format, flags);

@@ -230,21 +230,23 @@ OSErr KMSFindMediaPacketizer(const KMSPacketizerSearchInfo* info, SampleDescript
 
 OSErr KMSFindMediaPacketizerForTrack(Track track, std::int32_t index,
                                      const KMSCharacteristics* characteristics, KMAtomContainer* found) {
-  if (!found) return paramErr;
-  *found = nullptr;
-  const Media media = GetTrackMedia_priv(track);
-  if (!media) return paramErr;
-  if (isChapterTrack(track)) return cannotFindComponent;
-  const std::int32_t first = index ? index : 1,
-                     last = index ? index : GetMediaSampleDescriptionCount_priv(media);
-  KMSPacketizerSearchInfo info{mediaTypeOf(media), commonFormat(media, first, last), 0, 0};
-  const bool asksForConfiguration =
-      characteristics &&
-      std::any_of(characteristics->list, characteristics->list + characteristics->count,
-                  [](const KMSCharacteristic& one) { return one.characteristic == 'conf'; });
-  if (!asksForConfiguration && !isOptionKeyDown()) findCapabilities(track, &info);
-  return search(packetizers, characteristics, found, [&](Component component, const Record& record) {
-    return canDo(record, info) && acceptsAll(component, media, info.mediaType, first, last);
+  return withoutExceptions([&]() -> OSErr {
+    if (!found) return paramErr;
+    *found = nullptr;
+    const Media media = GetTrackMedia_priv(track);
+    if (!media) return paramErr;
+    if (isChapterTrack(track)) return cannotFindComponent;
+    const std::int32_t first = index ? index : 1,
+                       last = index ? index : GetMediaSampleDescriptionCount_priv(media);
+    KMSPacketizerSearchInfo info{mediaTypeOf(media), commonFormat(media, first, last), 0, 0};
+    const bool asksForConfiguration =
+        characteristics &&
+        std::any_of(characteristics->list, characteristics->list + characteristics->count,
+                    [](const KMSCharacteristic& one) { return one.characteristic == 'conf'; });
+    if (!asksForConfiguration && !isOptionKeyDown()) findCapabilities(track, &info);
+    return search(packetizers, characteristics, found, [&](Component component, const Record& record) {
+      return canDo(record, info) && acceptsAll(component, media, info.mediaType, first, last);
+    });
   });
 }
 

@@ -220,49 +220,53 @@ OSErr KMSModInsertModule(KMSModSpec* spec, KMSLinkEndID id) {
 }
 
 OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
-  const Ends* const found = endsOf(module);
-  if (!found) return noSuchEnd;
-  const Ends ends = *found;
-  if (ends.size() < 2) {
-    for (KMSLinkEndID end : ends) {
-      if (const LinkEnd* const other = linkEnds.otherOf(end)) linkEnds.remove(other->info.id);
-      linkEnds.remove(end);
+  return withoutExceptions([&]() -> OSErr {
+    const Ends* const found = endsOf(module);
+    if (!found) return noSuchEnd;
+    const Ends ends = *found;
+    if (ends.size() < 2) {
+      for (KMSLinkEndID end : ends) {
+        if (const LinkEnd* const other = linkEnds.otherOf(end)) linkEnds.remove(other->info.id);
+        linkEnds.remove(end);
+      }
+      forget(module, flags);
+      return noErr;
     }
-    forget(module, flags);
+    ComponentInstance replacement = nullptr;
+    if (const OSErr error = OpenADefaultComponent('strm', 'gnrc', &replacement)) return error;
+    for (KMSLinkEndID id : ends) {
+      const LinkEnd* const end = linkEnds.find(id);
+      if (!end) continue;
+      const KMSLinkEndInfo info = end->info;
+      KMSSMRemoveLinkEnd(module, &info);
+    }
+    modules.erase(module);
+    Ends& moved = modules[replacement];
+    for (KMSLinkEndID id : ends) {
+      if (LinkEnd* const end = linkEnds.find(id)) {
+        end->module = replacement;
+        moved.push_back(id);
+      }
+    }
+    for (KMSLinkEndID id : ends) {
+      if (linkEnds.find(id)) linkEnds.introduce(id);
+    }
     return noErr;
-  }
-  ComponentInstance replacement = nullptr;
-  if (const OSErr error = OpenADefaultComponent('strm', 'gnrc', &replacement)) return error;
-  for (KMSLinkEndID id : ends) {
-    const LinkEnd* const end = linkEnds.find(id);
-    if (!end) continue;
-    const KMSLinkEndInfo info = end->info;
-    KMSSMRemoveLinkEnd(module, &info);
-  }
-  modules.erase(module);
-  Ends& moved = modules[replacement];
-  for (KMSLinkEndID id : ends) {
-    if (LinkEnd* const end = linkEnds.find(id)) {
-      end->module = replacement;
-      moved.push_back(id);
-    }
-  }
-  for (KMSLinkEndID id : ends) {
-    if (linkEnds.find(id)) linkEnds.introduce(id);
-  }
-  return noErr;
+  });
 }
 
 void KMSModDestroyStream(KMSLinkEndID id, std::uint32_t flags) {
-  const LinkEnd* const end = linkEnds.find(id);
-  if (!end) return;
-  const ComponentInstance module = end->module;
-  if (flags & closesModule) return closeDown(module, flags, {});
-  const LinkEnd* const other = linkEnds.otherOf(id);
-  const ComponentInstance next = other ? other->module : nullptr;
-  if (other) linkEnds.remove(other->info.id);
-  linkEnds.remove(id);
-  if (next) closeDown(next, closesModule, {module});
+  withoutExceptions([&] {
+    const LinkEnd* const end = linkEnds.find(id);
+    if (!end) return;
+    const ComponentInstance module = end->module;
+    if (flags & closesModule) return closeDown(module, flags, {});
+    const LinkEnd* const other = linkEnds.otherOf(id);
+    const ComponentInstance next = other ? other->module : nullptr;
+    if (other) linkEnds.remove(other->info.id);
+    linkEnds.remove(id);
+    if (next) closeDown(next, closesModule, {module});
+  });
 }
 
 void KMSModIdleStream(ComponentInstance first) {
@@ -422,24 +426,28 @@ OSErr KMSSMPHCreateStreamT(KMSSMPH* helper, OSType type, OSType subtype, std::ui
   return createWithHelper(helper, defaultOf(type, subtype), direction, end);
 }
 OSErr KMSSMPHCreateStreamC(KMSSMPH* helper, std::uint32_t direction, KMSLinkEndID* end, Component component) {
-  if (!canBeJoined(helper)) return paramErr;
-  ComponentInstance other = nullptr;
-  OSErr error = OpenAComponent(component, &other);
-  if (error != noErr) return error;
-  error = createWithHelper(helper, instance(other), direction, end);
-  if (error != noErr) closeDown(other, closesModule, {helper->component});
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!canBeJoined(helper)) return paramErr;
+    ComponentInstance other = nullptr;
+    OSErr error = OpenAComponent(component, &other);
+    if (error != noErr) return error;
+    error = createWithHelper(helper, instance(other), direction, end);
+    if (error != noErr) closeDown(other, closesModule, {helper->component});
+    return error;
+  });
 }
 void KMSSMPHIdle(KMSSMPH* helper) { KMSModIdleStream(helper->component); }
 void KMSSMPHDispose(KMSSMPH* helper) {
-  if (!helper) return;
-  KMSModDestroyStream(helper->linkEnd, 0);
-  if (endsOf(helper->component)) {
-    closeDown(helper->component, closesModule, {});
-  } else if (helper->component) {
-    CloseComponent(helper->component);
-  }
-  *helper = {};
+  withoutExceptions([&] {
+    if (!helper) return;
+    KMSModDestroyStream(helper->linkEnd, 0);
+    if (endsOf(helper->component)) {
+      closeDown(helper->component, closesModule, {});
+    } else if (helper->component) {
+      CloseComponent(helper->component);
+    }
+    *helper = {};
+  });
 }
 void KMSModProcH_ComponentClosed(KMSSMPH* helper) {
   helper->component = nullptr;

@@ -79,6 +79,7 @@ std::uint32_t KMSGetBase64MaxEncodeLength(std::uint32_t length) { return (length
 std::uint32_t KMSGetBase64MaxDecodeLength(std::uint32_t length) { return length; }
 
 OSErr KMSBase64EncodeToBuffer(const void* bytes, std::uint32_t length, char* text, std::uint32_t* size) {
+  if (!size) return paramErr;
   const std::uint32_t room = *size;
   const auto* next = static_cast<const unsigned char*>(bytes);
   *size = 0;
@@ -91,6 +92,7 @@ OSErr KMSBase64EncodeToBuffer(const void* bytes, std::uint32_t length, char* tex
   return length == 0 ? noErr : paramErr;
 }
 OSErr KMSBase64Encode(const void* bytes, std::uint32_t length, Handle* text) {
+  if (!text) return paramErr;
   OSErr error = noErr;
   std::uint32_t size = KMSGetBase64MaxEncodeLength(length);
   OwnedHandle made(QRMemNewHandle(static_cast<Size>(size), &error));
@@ -116,52 +118,62 @@ OSErr KMSBase64DecodeToBuffer(const char* text, std::uint32_t* length, void* byt
   return noErr;
 }
 OSErr KMSBase64Decode(const char* text, std::uint32_t length, Handle* bytes) {
-  std::string decoded;
-  decode({text, length}, [&](std::string_view part) {
-    decoded += part;
-    return true;
+  return withoutExceptions([&]() -> OSErr {
+    if (!bytes) return paramErr;
+    std::string decoded;
+    decode({text, length}, [&](std::string_view part) {
+      decoded += part;
+      return true;
+    });
+    *bytes = nullptr;
+    return asHandle(decoded, bytes);
   });
-  *bytes = nullptr;
-  return asHandle(decoded, bytes);
 }
 
 OSErr KMSProcessRawDataIntoUTF8(std::uint32_t unit, Handle utf8, std::uint32_t* pending) {
-  std::string text;
-  appendUnit(&text, unit, pending);
-  return QRMemPtrAndHand(text.data(), utf8, static_cast<Size>(text.size()));
+  return withoutExceptions([&]() -> OSErr {
+    if (!pending) return paramErr;
+    std::string text;
+    appendUnit(&text, unit, pending);
+    return QRMemPtrAndHand(text.data(), utf8, static_cast<Size>(text.size()));
+  });
 }
 
 OSErr KMSConvertBufferToUTF8(const void* text, std::uint32_t length, Handle* utf8) {
-  if (!text || !utf8) return paramErr;
-  *utf8 = nullptr;
-  std::string converted;
-  std::uint32_t pending = 0;
-  for (std::uint32_t i = 0; i < length; ++i) {
-    appendUnit(&converted, static_cast<const unsigned char*>(text)[i], &pending);
-  }
-  return asHandle(converted, utf8);
+  return withoutExceptions([&]() -> OSErr {
+    if (!text || !utf8) return paramErr;
+    *utf8 = nullptr;
+    std::string converted;
+    std::uint32_t pending = 0;
+    for (std::uint32_t i = 0; i < length; ++i) {
+      appendUnit(&converted, static_cast<const unsigned char*>(text)[i], &pending);
+    }
+    return asHandle(converted, utf8);
+  });
 }
 
 OSErr KMSConvertUTF8ToBuffer(const void* utf8, std::uint32_t length, Handle* text) {
-  if (!utf8 || !text) return paramErr;
-  *text = nullptr;
-  const auto* const bytes = static_cast<const unsigned char*>(utf8);
-  std::string converted;
-  for (std::uint32_t i = 0; i < length;) {
-    // The first byte says how many follow.
-    const std::uint32_t first = bytes[i++];
-    const int more = first < 0xC0   ? 0
-                     : first < 0xE0 ? 1
-                     : first < 0xF0 ? 2
-                     : first < 0xF8 ? 3
-                     : first < 0xFC ? 4
-                                    : 5;
-    std::uint32_t code = more == 0 ? first : first & (0x3Fu >> more);
-    for (int k = 0; k < more && i < length && (bytes[i] & 0xC0) == 0x80; ++k)
-      code = code << 6 | (bytes[i++] & 0x3F);
-    // The system's script has one byte for a character. Wide forms stand for ordinary ones.
-    if (code >= 0xFF00 && code <= 0xFFFF) code &= 0xFF;
-    if (code < 0x100) converted += static_cast<char>(code);
-  }
-  return asHandle(converted, text);
+  return withoutExceptions([&]() -> OSErr {
+    if (!utf8 || !text) return paramErr;
+    *text = nullptr;
+    const auto* const bytes = static_cast<const unsigned char*>(utf8);
+    std::string converted;
+    for (std::uint32_t i = 0; i < length;) {
+      // The first byte says how many follow.
+      const std::uint32_t first = bytes[i++];
+      const int more = first < 0xC0   ? 0
+                       : first < 0xE0 ? 1
+                       : first < 0xF0 ? 2
+                       : first < 0xF8 ? 3
+                       : first < 0xFC ? 4
+                                      : 5;
+      std::uint32_t code = more == 0 ? first : first & (0x3Fu >> more);
+      for (int k = 0; k < more && i < length && (bytes[i] & 0xC0) == 0x80; ++k)
+        code = code << 6 | (bytes[i++] & 0x3F);
+      // The system's script has one byte for a character. Wide forms stand for ordinary ones.
+      if (code >= 0xFF00 && code <= 0xFFFF) code &= 0xFF;
+      if (code < 0x100) converted += static_cast<char>(code);
+    }
+    return asHandle(converted, text);
+  });
 }

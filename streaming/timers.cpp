@@ -79,11 +79,13 @@ struct KMSTimer {
 };
 
 OSErr KMSTimerCreate(KMSCallbackProc procedure, Word refCon, bool isIdleTimer, KMSTimerRef* timer) {
+  if (!timer) return paramErr;
   *timer = new (std::nothrow) KMSTimer{procedure, refCon, isIdleTimer};
   return *timer ? noErr : memFullErr;
 }
 
 OSErr KMSTimerStart(KMSTimerRef timer, std::uint32_t milliseconds) {
+  if (!timer) return paramErr;
   if (timer->runs) return noErr;
   if (timer->idleTimer || timer->loopTimer) {
     if (const OSErr error = timer->startAgain(milliseconds)) return error;
@@ -96,10 +98,12 @@ OSErr KMSTimerStart(KMSTimerRef timer, std::uint32_t milliseconds) {
 }
 
 OSErr KMSTimerSetNextFireTimeFromNow(KMSTimerRef timer, std::uint32_t milliseconds) {
+  if (!timer) return paramErr;
   return timer->fireIn(milliseconds);
 }
 
 OSErr KMSTimerStop(KMSTimerRef timer) {
+  if (!timer) return paramErr;
   timer->removeIdleTimer();
   if (timer->loopTimer) MRRunLoopTimerSetNextFireDate(timer->loopTimer, never);
   timer->runs = false;

@@ -225,7 +225,10 @@ OSErr makeController(MovieControlRecord& record, const Rect* wanted, Movie movie
   const std::uint32_t flags = (options & movieControlHidesController ? std::uint32_t{controllerHidden} : 0) |
                               (options & movieControlLocateTopLeft ? std::uint32_t{movieAtTopLeft} : 0);
   record.controller = NewMovieController_priv(movie, &box, flags);
-  if (!record.controller) return GetMoviesError_priv() ? GetMoviesError_priv() : OSErr{memFullErr};
+  if (!record.controller) {
+    const OSErr error = GetMoviesError_priv();
+    return error != noErr ? error : OSErr{memFullErr};
+  }
   // The bar lies in the control too.
   if (hasSize) MCSetControllerBoundsRect(record.controller, &box);
   MCEnableEditing(record.controller, record.editingEnabled);

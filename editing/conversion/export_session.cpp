@@ -85,8 +85,10 @@ KMExportSession KMExportSessionRetain(KMExportSession session) {
 }
 
 void KMExportSessionRelease(KMExportSession session) {
-  if (!sessions.has(session) || --session->holds > 0) return;
-  if (sessions.remove(session)) delete session;
+  withoutExceptions([&] {
+    if (!sessions.has(session) || --session->holds > 0) return;
+    if (sessions.remove(session)) delete session;
+  });
 }
 
 OSErr KMExportSessionShowUI(KMExportSession session, Movie movie, Track onlyTrack, Handle defaultRef,

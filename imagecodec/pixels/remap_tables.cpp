@@ -193,6 +193,7 @@ OSErr MakeRemapTable(CTabHandle source, GDHandle device, Handle* table, std::uin
   *table = nullptr;
   LMSetGVErr(noErr);
   if (!device) device = GetGDevice();
+  if (!*device) return paramErr;
   const PixMap& pixels = **(**device).pixMap;
   const std::uint32_t sourceSeed = seedOfSource(source), deviceSeed = (**pixels.colorTable).seed;
   const bool blueNoise = flags & remapTableIsBlueNoise;
@@ -228,7 +229,7 @@ OSErr UpdateRemapTable(CTabHandle source, GDHandle device, Handle* table, std::u
   std::uint16_t ignored;
   if (!result) result = &ignored;
   *result = 0;
-  if (!table) return paramErr;
+  if (!table || (device && !*device)) return paramErr;
   if (*table) {
     const RemapTable& head = headOf(*table);
     if (head.flags & remapTableIsBlueNoise) return noErr;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/mirel/string.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/trace.h"
 #include "imagesession/extended_frame_options.h"
@@ -94,7 +95,7 @@ OSErr ICMDecompressionSessionCreate(MRAllocatorRef allocator, ImageDescriptionHa
                                     const ICMDecompressionTrackingCallbackRecord* trackingCallback,
                                     ICMDecompressionSessionRef* result) {
   if (result) *result = nullptr;
-  if (!description || !trackingCallback || !result) return paramErr;
+  if (!isImageDescription(description) || !trackingCallback || !result) return paramErr;
   Owned<ICMDecompressionSessionRef> session(
       createInstance<ICMDecompressionSession>(allocator, ICMDecompressionSessionGetTypeID()));
   if (!session) return memFullErr;

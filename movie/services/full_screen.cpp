@@ -279,6 +279,7 @@ OSErr BeginFullScreen_priv(void** out, GDHandle screen, std::int16_t* width, std
                            WindowRef* window, const RGBColor* color, std::uint32_t flags) {
   if (!out) return paramErr;
   *out = nullptr;
+  if (screen && !*screen) return paramErr;
   if (flags & (fullScreenCaptureDisplay | fullScreenCaptureAllDisplays) && !window) return paramErr;
   std::unique_ptr<FullScreenState> made(new (std::nothrow) FullScreenState);
   if (!made) return memFullErr;

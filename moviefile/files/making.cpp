@@ -231,6 +231,7 @@ OSErr CreateShortcutMovieFile_priv(const FSSpec* file, OSType creator, std::int1
 }
 
 OSErr OpenMovieFile_priv(const FSSpec* file, std::int16_t* reference, std::int8_t permission) {
+  if (!reference) return recorded(paramErr);
   *reference = 0;
   if (!file) return recorded(paramErr);
   FSSpec target = *file;
@@ -239,6 +240,7 @@ OSErr OpenMovieFile_priv(const FSSpec* file, std::int16_t* reference, std::int8_
       openEitherFork(nullptr, static_cast<std::uint8_t>(permission), &target, nullptr, nullptr, reference));
 }
 OSErr OpenMovieFileUnicode_priv(const FSRef* file, std::int16_t* reference, std::int8_t permission) {
+  if (!reference) return recorded(paramErr);
   *reference = 0;
   if (!file) return recorded(paramErr);
   FSRef target = *file;
@@ -258,6 +260,7 @@ OSErr CloseMovieFile_priv(std::int16_t reference) { return recorded(DKClose_priv
 
 OSErr OpenMovieStorage_priv(Handle dataRef, OSType dataRefType, std::uint32_t flags,
                             ComponentInstance* dataHandler) {
+  if (!dataHandler) return recorded(paramErr);
   *dataHandler = nullptr;
   OwnedInstance handler;
   OSErr error = OpenADataHandler_priv(dataRef, dataRefType, nullptr, 0, nullptr, flags, handler.out());

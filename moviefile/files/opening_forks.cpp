@@ -101,6 +101,7 @@ bool isOpen(const OpenFileRecord& record) {
 OSErr DKOpenUnicodeWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
                                   bool* changed, const FSSpec* spec, const FSRef* file, std::uint32_t which,
                                   const FSCatalogInfo* info, FSSpec* resolved, std::uint32_t flags) {
+  if (!reference) return paramErr;
   *reference = 0;
   FSRef found;
   OSErr error = findFile(alias, spec, file, flags, &found, resolved, changed);
@@ -136,6 +137,7 @@ OSErr DKOpen_priv(Handle alias, std::uint32_t permission, std::int16_t* referenc
 OSErr DKOpenUnicodeResWithFlags_priv(Handle alias, std::uint32_t permission, std::int16_t* reference,
                                      bool* changed, const FSSpec* spec, const FSRef* file, FSSpec* resolved,
                                      std::uint32_t flags) {
+  if (!reference) return paramErr;
   *reference = 0;
   if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
   FSRef found;

@@ -111,6 +111,7 @@ OSErr dropWriteBuffer(OpenFileRecord& record) {
 
 OSErr DKRead64WithFlags_priv(std::int16_t reference, Size* count, void* buffer, std::int64_t offset,
                              ForkRequest* request, std::uint32_t flags) {
+  if (!count) return paramErr;
   const auto mode = static_cast<std::uint16_t>(fromStart | (flags & 0x1 ? 0 : notCached) |
                                                (flags & 0x2 ? furtherRequests : 0));
   bool isDone = false;
@@ -153,6 +154,7 @@ OSErr DKWrite_priv(std::int16_t reference, Size count, const void* buffer, std::
 }
 
 OSErr DKAppend64_priv(std::int16_t reference, Size* count, const void* buffer, std::int64_t* offset) {
+  if (!count) return paramErr;
   const Size wanted = std::exchange(*count, 0);
   const auto bytes = static_cast<const char*>(buffer);
   OpenFiles files;

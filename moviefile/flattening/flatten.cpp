@@ -250,6 +250,7 @@ void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OST
                        std::int16_t script, std::uint32_t creationFlags, std::int16_t* id,
                        ConstStr255Param name) {
   if (!isValid(movie)) return void(recorded(invalidMovie));
+  if (!file) return void(recorded(paramErr));
   OwnedHandle alias;
   ReplacingFile beside;
   FSSpec place = *file;

@@ -31,6 +31,7 @@ OSType inCapitals(OSType code) {
 }  // namespace
 
 OSErr KMGetFileNameExtension(ConstStr255Param name, OSType fileType, OSType* extension) {
+  if (!name || !extension) return paramErr;
   *extension = 0;
   if (fileType != 0 && !KMIsGenericFileType(fileType)) return noErr;
   const std::string_view text(reinterpret_cast<const char*>(name + 1), name[0]);

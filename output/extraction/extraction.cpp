@@ -52,33 +52,37 @@ ExtractionInsert* MovieAudioExtractionRecord::insertFor(std::int32_t trackID) co
 }
 
 OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtraction* extraction) {
-  if (extraction) *extraction = nullptr;
-  if (!isValid(movie)) return invalidMovie;
-  if (flags != 0 || !extraction) return paramErr;
-  if ((*movie)->sound.extraction) return hasExtraction;
-  auto made = std::make_unique<MovieAudioExtractionRecord>();
-  made->movie = movie;
-  made->start.scale = (*movie)->timeScale;
-  const OSErr error = findUsualFormat(made.get());
-  if (error != noErr) return error;
-  {
-    const std::lock_guard lock(liveMutex());
-    live().insert(made.get());
-  }
-  *extraction = (*movie)->sound.extraction = made.release();
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (extraction) *extraction = nullptr;
+    if (!isValid(movie)) return invalidMovie;
+    if (flags != 0 || !extraction) return paramErr;
+    if ((*movie)->sound.extraction) return hasExtraction;
+    auto made = std::make_unique<MovieAudioExtractionRecord>();
+    made->movie = movie;
+    made->start.scale = (*movie)->timeScale;
+    const OSErr error = findUsualFormat(made.get());
+    if (error != noErr) return error;
+    {
+      const std::lock_guard lock(liveMutex());
+      live().insert(made.get());
+    }
+    *extraction = (*movie)->sound.extraction = made.release();
+    return noErr;
+  });
 }
 
 OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction) {
-  if (!extraction) return noErr;
-  {
-    const std::lock_guard lock(liveMutex());
-    if (live().erase(extraction) == 0) return paramErr;
-  }
-  const std::unique_ptr<MovieAudioExtractionRecord> owned(extraction);
-  if (extraction->movie) (*extraction->movie)->sound.extraction = nullptr;
-  undoPreparation(extraction);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!extraction) return noErr;
+    {
+      const std::lock_guard lock(liveMutex());
+      if (live().erase(extraction) == 0) return paramErr;
+    }
+    const std::unique_ptr<MovieAudioExtractionRecord> owned(extraction);
+    if (extraction->movie) (*extraction->movie)->sound.extraction = nullptr;
+    undoPreparation(extraction);
+    return noErr;
+  });
 }
 
 void PrivateDetachAudioExtraction(Movie movie) {

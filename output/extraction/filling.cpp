@@ -159,27 +159,29 @@ OSErr fill(MovieAudioExtraction extraction, std::uint32_t wanted, AudioBufferLis
 
 OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction reference, std::uint32_t* frames,
                                      AudioBufferList* buffers, std::uint32_t* flags) {
-  MovieAudioExtraction const extraction = validExtraction(reference);
-  if (!extraction || !frames || !buffers) return paramErr;
-  if (!extraction->movie) return invalidMovie;
-  const std::uint32_t wanted = *frames;
-  const AudioStreamBasicDescription& format = extraction->format;
-  if (!extraction->isReady && (format.channelsPerFrame == 0 || format.sampleRate == 0)) {
+  return withoutExceptions([&]() -> OSErr {
+    MovieAudioExtraction const extraction = validExtraction(reference);
+    if (!extraction || !frames || !buffers) return paramErr;
+    if (!extraction->movie) return invalidMovie;
+    const std::uint32_t wanted = *frames;
+    const AudioStreamBasicDescription& format = extraction->format;
+    if (!extraction->isReady && (format.channelsPerFrame == 0 || format.sampleRate == 0)) {
+      *frames = 0;
+      if (flags) *flags = 0;
+      return noErr;
+    }
+    if (!extraction->isReady) {
+      const OSErr error = prepare(extraction);
+      if (error != noErr) return error;
+    }
+    if (!fits(format, *buffers, wanted)) return paramErr;
+    if (extraction->startIsPending) applyStart(extraction);
     *frames = 0;
-    if (flags) *flags = 0;
-    return noErr;
-  }
-  if (!extraction->isReady) {
-    const OSErr error = prepare(extraction);
-    if (error != noErr) return error;
-  }
-  if (!fits(format, *buffers, wanted)) return paramErr;
-  if (extraction->startIsPending) applyStart(extraction);
-  *frames = 0;
-  bool isAtEnd = false;
-  const OSErr error = fill(extraction, wanted, buffers, frames, &isAtEnd);
-  for (std::uint32_t i = 0; error == noErr && i < buffers->count; ++i)
-    buffers->buffers[i].size = *frames * format.bytesPerFrame;
-  if (flags) *flags = isAtEnd && extraction->isComplete ? std::uint32_t{movieAudioExtractionComplete} : 0;
-  return error;
+    bool isAtEnd = false;
+    const OSErr error = fill(extraction, wanted, buffers, frames, &isAtEnd);
+    for (std::uint32_t i = 0; error == noErr && i < buffers->count; ++i)
+      buffers->buffers[i].size = *frames * format.bytesPerFrame;
+    if (flags) *flags = isAtEnd && extraction->isComplete ? std::uint32_t{movieAudioExtractionComplete} : 0;
+    return error;
+  });
 }

@@ -265,13 +265,15 @@ OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction extraction, OSType pr
 
 OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction extraction, OSType propertyClass, OSType property,
                                       std::uint32_t size, const void* value) {
-  Property info;
-  OSErr error = check(extraction);
-  if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
-  if (error != noErr) return error;
-  if (!value && property != 'clay') return paramErr;
-  if (!(info.flags & propertyIsWritable)) return propertyIsReadOnly;
-  // A new layout may have fewer channels than the old one.
-  if (property != 'clay' && size < info.size) return bufferTooSmall;
-  return setValue(extraction, property, size, value);
+  return withoutExceptions([&]() -> OSErr {
+    Property info;
+    OSErr error = check(extraction);
+    if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
+    if (error != noErr) return error;
+    if (!value && property != 'clay') return paramErr;
+    if (!(info.flags & propertyIsWritable)) return propertyIsReadOnly;
+    // A new layout may have fewer channels than the old one.
+    if (property != 'clay' && size < info.size) return bufferTooSmall;
+    return setValue(extraction, property, size, value);
+  });
 }

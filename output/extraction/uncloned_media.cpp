@@ -81,13 +81,15 @@ OSErr copyTrack(Track track, Movie clone) {
 }  // namespace
 
 OSErr KMCopyUnclonedMediaIntoClonedMedia(Movie source, Movie clone) {
-  if (!isValid(source) || !isValid(clone)) return invalidMovie;
-  const bool wasActive = (*clone)->active;
-  SetMovieActive_priv(clone, false);
-  for (std::int32_t i = 0; i < (*source)->trackCount; ++i) {
-    const OSErr error = copyTrack((*source)->tracks[i], clone);
-    if (error != noErr) return error;
-  }
-  SetMovieActive_priv(clone, wasActive);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!isValid(source) || !isValid(clone)) return invalidMovie;
+    const bool wasActive = (*clone)->active;
+    SetMovieActive_priv(clone, false);
+    for (std::int32_t i = 0; i < (*source)->trackCount; ++i) {
+      const OSErr error = copyTrack((*source)->tracks[i], clone);
+      if (error != noErr) return error;
+    }
+    SetMovieActive_priv(clone, wasActive);
+    return noErr;
+  });
 }

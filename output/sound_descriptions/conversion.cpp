@@ -156,29 +156,33 @@ OSErr KMSoundDescriptionCreate(const AudioStreamBasicDescription* format, const 
                                std::uint32_t layoutSize, const void* magicCookie,
                                std::uint32_t magicCookieSize, OSType version,
                                SoundDescriptionHandle* description) {
-  if (!description) return paramErr;
-  *description = nullptr;
-  const OSType kind = kindOfVersion(version);
-  if (kind == 0) return paramErr;
-  SoundDescriptionHandle made = nullptr;
-  std::uint32_t size = sizeof made;
-  OSErr error = KMConvertSoundDescription_priv(format, &made, 'asbd', kind, sizeof *format, &size);
-  if (error == noErr && magicCookie && magicCookieSize > 0)
-    error = KMSoundDescriptionSetProperty(made, 'sdes', 'kuki', magicCookieSize, magicCookie);
-  if (error == noErr && layout && layoutSize > 0)
-    error = KMSoundDescriptionSetProperty(made, 'sdes', 'clay', layoutSize, layout);
-  if (error == noErr) {
-    *description = made;
-  } else if (made) {
-    QRMemDisposeHandle(reinterpret_cast<Handle>(made));
-  }
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!description) return paramErr;
+    *description = nullptr;
+    const OSType kind = kindOfVersion(version);
+    if (kind == 0) return paramErr;
+    SoundDescriptionHandle made = nullptr;
+    std::uint32_t size = sizeof made;
+    OSErr error = KMConvertSoundDescription_priv(format, &made, 'asbd', kind, sizeof *format, &size);
+    if (error == noErr && magicCookie && magicCookieSize > 0)
+      error = KMSoundDescriptionSetProperty(made, 'sdes', 'kuki', magicCookieSize, magicCookie);
+    if (error == noErr && layout && layoutSize > 0)
+      error = KMSoundDescriptionSetProperty(made, 'sdes', 'clay', layoutSize, layout);
+    if (error == noErr) {
+      *description = made;
+    } else if (made) {
+      QRMemDisposeHandle(reinterpret_cast<Handle>(made));
+    }
+    return error;
+  });
 }
 
 OSErr KMSoundDescriptionConvert(OSType fromVersion, SoundDescriptionHandle from, OSType toVersion,
                                 SoundDescriptionHandle* to) {
-  const OSType fromKind = kindOfVersion(fromVersion), toKind = kindOfVersion(toVersion);
-  if (fromKind == 0 || toKind == 0) return paramErr;
-  std::uint32_t size = sizeof *to;
-  return KMConvertSoundDescription_priv(&from, to, fromKind, toKind, sizeof from, &size);
+  return withoutExceptions([&]() -> OSErr {
+    const OSType fromKind = kindOfVersion(fromVersion), toKind = kindOfVersion(toVersion);
+    if (fromKind == 0 || toKind == 0) return paramErr;
+    std::uint32_t size = sizeof *to;
+    return KMConvertSoundDescription_priv(&from, to, fromKind, toKind, sizeof from, &size);
+  });
 }

@@ -272,45 +272,49 @@ OSErr readValue(SoundDescriptionHandle description, const Property& property,
 OSErr KMSoundDescriptionGetPropertyInfo(SoundDescriptionHandle description, OSType propertyClass,
                                         OSType property, OSType* type, std::uint32_t* size,
                                         std::uint32_t* flags) {
-  const OSErr error = checkSoundDescription(description);
-  if (error != noErr) return error;
-  const Property* const found = findProperty(propertyClass, property);
-  if (!found) return noSuchProperty;
-  std::uint32_t valueSize = found->size, valueFlags = found->flags;
-  Bytes value;
-  if (found->reads == Reads::layout || found->reads == Reads::cookie) {
-    if (readValue(description, *found, {}, &value) == noErr) {
-      valueSize = static_cast<std::uint32_t>(value.size());
-      valueFlags |= propertyIsReadable;
+  return withoutExceptions([&]() -> OSErr {
+    const OSErr error = checkSoundDescription(description);
+    if (error != noErr) return error;
+    const Property* const found = findProperty(propertyClass, property);
+    if (!found) return noSuchProperty;
+    std::uint32_t valueSize = found->size, valueFlags = found->flags;
+    Bytes value;
+    if (found->reads == Reads::layout || found->reads == Reads::cookie) {
+      if (readValue(description, *found, {}, &value) == noErr) {
+        valueSize = static_cast<std::uint32_t>(value.size());
+        valueFlags |= propertyIsReadable;
+      }
+    } else if (property == 'sstr') {
+      if (isUncompressedSound((*description)->format)) valueFlags |= propertyIsReadable;
+    } else if (property == 'lstr') {
+      if (readLayout(description, &value) == noErr) valueFlags |= propertyIsReadable;
     }
-  } else if (property == 'sstr') {
-    if (isUncompressedSound((*description)->format)) valueFlags |= propertyIsReadable;
-  } else if (property == 'lstr') {
-    if (readLayout(description, &value) == noErr) valueFlags |= propertyIsReadable;
-  }
-  if (type) *type = found->type;
-  if (size) *size = valueSize;
-  if (flags) *flags = valueFlags;
-  return noErr;
+    if (type) *type = found->type;
+    if (size) *size = valueSize;
+    if (flags) *flags = valueFlags;
+    return noErr;
+  });
 }
 
 OSErr KMSoundDescriptionGetProperty(SoundDescriptionHandle description, OSType propertyClass, OSType property,
                                     std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
-  if (!value) return paramErr;
-  OSErr error = checkSoundDescription(description);
-  if (error != noErr) return error;
-  const Property* const found = findProperty(propertyClass, property);
-  if (!found) return noSuchProperty;
-  if (size < found->size) return bufferTooSmall;
-  AudioStreamBasicDescription wanted{};
-  if (property == 'prsd') std::memcpy(&wanted, value, sizeof wanted);
-  Bytes bytes;
-  error = readValue(description, *found, wanted, &bytes);
-  if (error != noErr) return error;
-  if (size < bytes.size()) return bufferTooSmall;
-  std::memcpy(value, bytes.data(), bytes.size());
-  if (sizeUsed) *sizeUsed = static_cast<std::uint32_t>(bytes.size());
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!value) return paramErr;
+    OSErr error = checkSoundDescription(description);
+    if (error != noErr) return error;
+    const Property* const found = findProperty(propertyClass, property);
+    if (!found) return noSuchProperty;
+    if (size < found->size) return bufferTooSmall;
+    AudioStreamBasicDescription wanted{};
+    if (property == 'prsd') std::memcpy(&wanted, value, sizeof wanted);
+    Bytes bytes;
+    error = readValue(description, *found, wanted, &bytes);
+    if (error != noErr) return error;
+    if (size < bytes.size()) return bufferTooSmall;
+    std::memcpy(value, bytes.data(), bytes.size());
+    if (sizeUsed) *sizeUsed = static_cast<std::uint32_t>(bytes.size());
+    return noErr;
+  });
 }
 
 OSErr KMSoundDescriptionSetProperty(SoundDescriptionHandle description, OSType propertyClass, OSType property,

@@ -83,6 +83,7 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
 
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
   if (!isValid(movie)) return;
+  if (device && !*device) return void(RSetMoviesError_priv(paramErr));
   MovieVisualState* const state = visualsOf(movie);
   if (state) {
     ++state->counts.ports;

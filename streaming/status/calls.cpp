@@ -119,7 +119,9 @@ OSErr KMSStatusHDisposeHandler(KMSStatusHandler id) {
 }
 
 OSErr KMSStatusHSetFlags(KMSStatusHandler id, std::uint32_t flags, std::uint32_t mask) {
-  return with(id, [&](StatusHandler& handler) { return handler.setFlags(flags, mask); });
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) { return handler.setFlags(flags, mask); });
+  });
 }
 OSErr KMSStatusHGetFlags(KMSStatusHandler id, std::uint32_t* flags) {
   return with(
@@ -129,36 +131,41 @@ OSErr KMSStatusHGetFlags(KMSStatusHandler id, std::uint32_t* flags) {
 // --- Presentations
 
 OSErr KMSStatusHSetPresentation(KMSStatusHandler id, KMSPresentation presentation) {
-  return with(id, [&](StatusHandler& handler) -> OSErr {
-    if (handler.presentations.empty()) {
-      handler.isPlaying = handler.isDirty = handler.hasVisualPresentation = false;
-      handler.status[0] = 0;
-      handler.error = noErr;
-      if (handler.showsWaitMovie()) {
-        handler.waitMovie.loadMovie();
-      } else {
-        handler.waitMovie.unloadMovie();
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) -> OSErr {
+      if (handler.presentations.empty()) {
+        handler.isPlaying = handler.isDirty = handler.hasVisualPresentation = false;
+        handler.status[0] = 0;
+        handler.error = noErr;
+        if (handler.showsWaitMovie()) {
+          handler.waitMovie.loadMovie();
+        } else {
+          handler.waitMovie.unloadMovie();
+        }
       }
-    }
-    forget(handler, presentation);
-    handler.presentations.push_back(presentation);
-    KMSPresSetStatusHandler(presentation, id, false);
-    KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
-    Handle editList = nullptr;
-    if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr) handler.editList = LentHandle(editList);
-    handler.lookAtPresentations(true);
-    return noErr;
+      forget(handler, presentation);
+      handler.presentations.push_back(presentation);
+      KMSPresSetStatusHandler(presentation, id, false);
+      KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
+      Handle editList = nullptr;
+      if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr)
+        handler.editList = LentHandle(editList);
+      handler.lookAtPresentations(true);
+      return noErr;
+    });
   });
 }
 
 OSErr KMSStatusHRemovePresentation(KMSStatusHandler id, KMSPresentation presentation) {
-  KMSStatusHRemovePresDontSetPres(id, presentation);
-  // It may have got another one meanwhile.
-  KMSStatusHandler present = 0;
-  if (id != 0 && KMSPresGetStatusHandler(presentation, &present) == noErr && present == id) {
-    KMSPresSetStatusHandler(presentation, 0, false);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    KMSStatusHRemovePresDontSetPres(id, presentation);
+    // It may have got another one meanwhile.
+    KMSStatusHandler present = 0;
+    if (id != 0 && KMSPresGetStatusHandler(presentation, &present) == noErr && present == id) {
+      KMSPresSetStatusHandler(presentation, 0, false);
+    }
+    return noErr;
+  });
 }
 OSErr KMSStatusHRemovePresDontSetPres(KMSStatusHandler id, KMSPresentation presentation) {
   const auto remove = [&](StatusHandler& handler) {
@@ -168,12 +175,14 @@ OSErr KMSStatusHRemovePresDontSetPres(KMSStatusHandler id, KMSPresentation prese
   return with(id, remove, noErr);
 }
 OSErr KMSStatusHRemoveAllPresentations(KMSStatusHandler id) {
-  const StatusHandlerRef handler = findStatusHandler(id);
-  while (handler && !handler->presentations.empty()) {
-    KMSStatusHRemovePresentation(id, handler->presentations.back());
-    if (!findStatusHandler(id)) break;
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const StatusHandlerRef handler = findStatusHandler(id);
+    while (handler && !handler->presentations.empty()) {
+      KMSStatusHRemovePresentation(id, handler->presentations.back());
+      if (!findStatusHandler(id)) break;
+    }
+    return noErr;
+  });
 }
 
 std::int32_t KMSStatusHGetNumPresentations(KMSStatusHandler id) {
@@ -194,36 +203,44 @@ void KMSStatusHSetEditList(KMSStatusHandler id, Handle editList) {
 // --- What presentations tell
 
 OSErr KMSStatusHPrerollNotification(KMSStatusHandler id, const std::int64_t*, Fixed, std::uint32_t) {
-  return with(id, start);
+  return withoutExceptions([&]() -> OSErr { return with(id, start); });
 }
 OSErr KMSStatusHPreviewNotification(KMSStatusHandler id, const std::int64_t*, Fixed, std::uint32_t) {
   return with(id, [](const StatusHandler&) {});
 }
-OSErr KMSStatusHStartNotification(KMSStatusHandler id, std::uint32_t) { return with(id, start); }
+OSErr KMSStatusHStartNotification(KMSStatusHandler id, std::uint32_t) {
+  return withoutExceptions([&]() -> OSErr { return with(id, start); });
+}
 
 OSErr KMSStatusHTimeStartNotification(KMSStatusHandler id) {
-  return with(id, [&](StatusHandler& handler) {
-    handler.waitMovie.unloadMovie();
-    handler.isPlaying = handler.hasTimeStarted = true;
-    KMSStatusHSetCurrentStatus(id, statusPlays, nullptr, 0, nullptr);
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) {
+      handler.waitMovie.unloadMovie();
+      handler.isPlaying = handler.hasTimeStarted = true;
+      KMSStatusHSetCurrentStatus(id, statusPlays, nullptr, 0, nullptr);
+    });
   });
 }
 OSErr KMSStatusHStopNotification(KMSStatusHandler id, std::uint32_t) {
-  return with(id, [&](StatusHandler& handler) {
-    if (handler.hasTimeStarted) {
-      handler.waitMovie.unloadMovie();
-    } else {
-      handler.waitMovie.stopMovie();
-    }
-    if (std::exchange(handler.isPlaying, false)) {
-      KMSStatusHSetCurrentStatus(id, statusStopped, nullptr, 0, nullptr);
-    }
-    handler.isDirty |= !handler.hasVisualPresentation;
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) {
+      if (handler.hasTimeStarted) {
+        handler.waitMovie.unloadMovie();
+      } else {
+        handler.waitMovie.stopMovie();
+      }
+      if (std::exchange(handler.isPlaying, false)) {
+        KMSStatusHSetCurrentStatus(id, statusStopped, nullptr, 0, nullptr);
+      }
+      handler.isDirty |= !handler.hasVisualPresentation;
+    });
   });
 }
 OSErr KMSStatusHStreamChangedNotification(KMSStatusHandler id) {
-  return with(
-      id, [](StatusHandler& handler) { handler.lookAtPresentations(false); }, noErr);
+  return withoutExceptions([&]() -> OSErr {
+    return with(
+        id, [](StatusHandler& handler) { handler.lookAtPresentations(false); }, noErr);
+  });
 }
 
 // --- Texts
@@ -249,57 +266,67 @@ void KMSStatusHGetCurrentStatus(KMSStatusHandler id, KMSStatusRecord* status) {
   });
 }
 void KMSStatusHSetCurrentError(KMSStatusHandler id, OSErr error, const char* text) {
-  with(id, [&](StatusHandler& handler) {
-    constexpr std::int32_t most = sizeof handler.errorText - 1;
-    handler.error = error;
-    handler.isDirty = true;
-    handler.errorText[0] = 0;
-    if (text) {
-      MyStrnCpy(handler.errorText, text, most);
-    } else {
-      KMSGetErrorString(error, most, handler.errorText);
-    }
-    if (error != noErr) handler.waitMovie.stopMovie();
+  withoutExceptions([&] {
+    with(id, [&](StatusHandler& handler) {
+      constexpr std::int32_t most = sizeof handler.errorText - 1;
+      handler.error = error;
+      handler.isDirty = true;
+      handler.errorText[0] = 0;
+      if (text) {
+        MyStrnCpy(handler.errorText, text, most);
+      } else {
+        KMSGetErrorString(error, most, handler.errorText);
+      }
+      if (error != noErr) handler.waitMovie.stopMovie();
+    });
   });
 }
 
 // --- Showing it
 
 void KMSStatusHIdle(KMSStatusHandler id, KMSIdleParams* params) {
-  const StatusHandlerRef handler = findStatusHandler(id);
-  if (!handler) return;
-  if (params && !isShownAt(handler->editList.get(), params->time)) return;
-  std::uint32_t result = 0;
-  const std::uint32_t flags = params ? params->flags : 0;
-  handler->updateCompositeBufferIfNecessary();
-  handler->checkDetailTime();
-  if (!(flags & kmsStatusOnlyTells)) {
-    handler->drawIfNecessary(flags, &result);
-  } else {
-    result = handler->isDirty ? std::uint32_t{kmsStatusWantsToDraw} : handler->waitMovie.idle(flags);
-  }
-  if (params) params->result = result;
+  withoutExceptions([&] {
+    const StatusHandlerRef handler = findStatusHandler(id);
+    if (!handler) return;
+    if (params && !isShownAt(handler->editList.get(), params->time)) return;
+    std::uint32_t result = 0;
+    const std::uint32_t flags = params ? params->flags : 0;
+    handler->updateCompositeBufferIfNecessary();
+    handler->checkDetailTime();
+    if (!(flags & kmsStatusOnlyTells)) {
+      handler->drawIfNecessary(flags, &result);
+    } else {
+      result = handler->isDirty ? std::uint32_t{kmsStatusWantsToDraw} : handler->waitMovie.idle(flags);
+    }
+    if (params) params->result = result;
+  });
 }
 
 OSErr KMSStatusHInvalidateRegion(KMSStatusHandler id, RgnHandle region) {
-  return with(id, [&](StatusHandler& handler) {
-    handler.isDirty = true;
-    handler.updateCompositeBufferIfNecessary();
-    return handler.waitMovie.invalidateRegion(region);
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) {
+      handler.isDirty = true;
+      handler.updateCompositeBufferIfNecessary();
+      return handler.waitMovie.invalidateRegion(region);
+    });
   });
 }
 OSErr KMSStatusHGetPicture(KMSStatusHandler id, PicHandle* picture) {
-  if (!picture) return paramErr;
-  *picture = nullptr;
-  return with(id, [&](StatusHandler& handler) {
-    handler.updateCompositeBufferIfNecessary();
-    return handler.waitMovie.getPicture(picture);
+  return withoutExceptions([&]() -> OSErr {
+    if (!picture) return paramErr;
+    *picture = nullptr;
+    return with(id, [&](StatusHandler& handler) {
+      handler.updateCompositeBufferIfNecessary();
+      return handler.waitMovie.getPicture(picture);
+    });
   });
 }
 void KMSStatusHSetSendDataProc(KMSStatusHandler id, const KMSSendDataRecord* record) {
-  with(id, [&](StatusHandler& handler) {
-    handler.sendData = record ? *record : KMSSendDataRecord{};
-    handler.chooseOffscreen();
+  withoutExceptions([&] {
+    with(id, [&](StatusHandler& handler) {
+      handler.sendData = record ? *record : KMSSendDataRecord{};
+      handler.chooseOffscreen();
+    });
   });
 }
 
@@ -319,20 +346,24 @@ OSErr KMSStatusHGetInfo(KMSStatusHandler, OSType what, void* value) {
   return noErr;
 }
 OSErr KMSStatusHSetInfo(KMSStatusHandler id, OSType what, const void* value) {
-  return with(id, [&](StatusHandler& handler) -> OSErr {
-    if (what != 'iomd') return unknownSelector;
-    if (!value) return paramErr;
-    handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
-    return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) -> OSErr {
+      if (what != 'iomd') return unknownSelector;
+      if (!value) return paramErr;
+      handler.waitMovie.setInstantOn(*static_cast<const std::uint8_t*>(value) != 0);
+      return noErr;
+    });
   });
 }
 
 OSErr KMSStatusHSetDimensions(KMSStatusHandler id, Fixed width, Fixed height) {
-  return with(id, [&](StatusHandler& handler) {
-    handler.media.width = width;
-    handler.media.height = height;
-    handler.waitMovie.setDimensions(width, height);
-    return handler.setupGWorlds(handler.media.port, handler.media.device);
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) {
+      handler.media.width = width;
+      handler.media.height = height;
+      handler.waitMovie.setDimensions(width, height);
+      return handler.setupGWorlds(handler.media.port, handler.media.device);
+    });
   });
 }
 OSErr KMSStatusHGetDimensions(KMSStatusHandler id, Fixed* width, Fixed* height) {
@@ -344,12 +375,14 @@ OSErr KMSStatusHGetDimensions(KMSStatusHandler id, Fixed* width, Fixed* height) 
 }
 
 OSErr KMSStatusHSetMatrix(KMSStatusHandler id, const MatrixRecord* matrix) {
-  if (!matrix) return paramErr;
-  return with(id, [&](StatusHandler& handler) {
-    handler.media.matrix = *matrix;
-    const OSErr error = handler.setupGWorlds(handler.media.port, handler.media.device);
-    if (error == noErr) handler.setupMatrices();
-    return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!matrix) return paramErr;
+    return with(id, [&](StatusHandler& handler) {
+      handler.media.matrix = *matrix;
+      const OSErr error = handler.setupGWorlds(handler.media.port, handler.media.device);
+      if (error == noErr) handler.setupMatrices();
+      return error;
+    });
   });
 }
 OSErr KMSStatusHGetMatrix(KMSStatusHandler id, MatrixRecord* matrix) {
@@ -358,10 +391,12 @@ OSErr KMSStatusHGetMatrix(KMSStatusHandler id, MatrixRecord* matrix) {
 }
 
 OSErr KMSStatusHSetGWorld(KMSStatusHandler id, CGrafPtr port, GDHandle device) {
-  return with(id, [&](StatusHandler& handler) {
-    if (!port) GetGWorld(&port, &device);
-    KMVisualContextRelease(std::exchange(handler.visualContext, nullptr));
-    return handler.setupGWorlds(port, device);
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) {
+      if (!port) GetGWorld(&port, &device);
+      KMVisualContextRelease(std::exchange(handler.visualContext, nullptr));
+      return handler.setupGWorlds(port, device);
+    });
   });
 }
 OSErr KMSStatusHGetGWorld(KMSStatusHandler id, CGrafPtr* port, GDHandle* device) {
@@ -372,11 +407,13 @@ OSErr KMSStatusHGetGWorld(KMSStatusHandler id, CGrafPtr* port, GDHandle* device)
   return with(id, get, noErr);
 }
 OSErr KMSStatusHSetVisualContext(KMSStatusHandler id, KMVisualContext context) {
-  return with(id, [&](StatusHandler& handler) -> OSErr {
-    if (context == handler.visualContext) return noErr;
-    KMVisualContextRetain(context);
-    KMVisualContextRelease(std::exchange(handler.visualContext, context));
-    return handler.setupGWorlds(handler.media.port, handler.media.device);
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) -> OSErr {
+      if (context == handler.visualContext) return noErr;
+      KMVisualContextRetain(context);
+      KMVisualContextRelease(std::exchange(handler.visualContext, context));
+      return handler.setupGWorlds(handler.media.port, handler.media.device);
+    });
   });
 }
 
@@ -391,7 +428,9 @@ OSErr KMSStatusHGetClip(KMSStatusHandler id, RgnHandle* clip) {
   });
 }
 OSErr KMSStatusHSetGraphicsMode(KMSStatusHandler id, std::int16_t mode, const RGBColor* color) {
-  return with(id, [&](StatusHandler& handler) { handler.setGraphicsMode(mode, color); });
+  return withoutExceptions([&]() -> OSErr {
+    return with(id, [&](StatusHandler& handler) { handler.setGraphicsMode(mode, color); });
+  });
 }
 OSErr KMSStatusHGetGraphicsMode(KMSStatusHandler id, std::int16_t* mode, RGBColor* color) {
   return with(id, [&](const StatusHandler& handler) {
