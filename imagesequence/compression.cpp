@@ -1,6 +1,7 @@
 #include "imagesequence/compression.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "host/clock.h"
@@ -154,6 +155,17 @@ void Compression::chooseSize() {
   image.height = size_.bottom;
 }
 
+// Whether indices in the source mean the colours that the client wants.
+static bool haveWantedColors(CTabHandle source, CTabHandle wanted) {
+  if (!source || !wanted || source == wanted || (*source)->seed == (*wanted)->seed) return true;
+  const auto bytes = [](CTabHandle table) {
+    const std::string_view all(reinterpret_cast<const char*>(*table),
+                               static_cast<std::size_t>(QRMemGetHandleSize(reinterpret_cast<Handle>(table))));
+    return all.substr(std::min(all.size(), sizeof(ColorTable::seed)));
+  };
+  return bytes(source) == bytes(wanted);
+}
+
 bool Compression::isAsWanted(OSType format) const {
   if (work_.fillBand) return false;
   const PixMap& source = *work_.pixels;
@@ -163,6 +175,7 @@ bool Compression::isAsWanted(OSType format) const {
   // A part of the frame may lie on another screen.
   Rect inside;
   const bool isWhole = SectRect(&rect, &source.bounds, &inside) && inside == rect;
+  if (format <= 8 && !haveWantedColors(source.colorTable, sequence_->colors)) return false;
   return isWhole && format == formatOf(source) && size_ == sizeOf(rect) && place_ == size_ &&
          wants.extendWidth == 0 && wants.extendHeight == 0 &&
          (bitOffset % 8 == 0 || wants.flags & codecTakesAnyBit);

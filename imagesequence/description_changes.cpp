@@ -3,14 +3,22 @@
 
 #include "imagecodec/extensions.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/image_geometry.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 
 namespace {
 
-// What may change without the codec: geometry and colours.
+// What may change without the codec: geometry and colours. The shape of pixels is looked at by itself.
 constexpr OSType replaceableExtensions[] = {'clap', 'pasp', 'colr', 'fiel'};
+
+// Square pixels may be stated or not.
+bool haveSamePixels(ImageDescriptionHandle a, ImageDescriptionHandle b) {
+  const PixelAspectRatio first = pixelAspectRatioOf(a), second = pixelAspectRatioOf(b);
+  return std::uint64_t{first.horizontalSpacing} * second.verticalSpacing ==
+         std::uint64_t{second.horizontalSpacing} * first.verticalSpacing;
+}
 
 Fixed gammaOf(ImageDescriptionHandle description) {
   Fixed gamma = 0;
@@ -18,9 +26,9 @@ Fixed gammaOf(ImageDescriptionHandle description) {
 }
 
 bool showTheSame(ImageDescriptionHandle a, ImageDescriptionHandle b) {
-  if (gammaOf(a) != gammaOf(b)) return false;
+  if (gammaOf(a) != gammaOf(b) || !haveSamePixels(a, b)) return false;
   for (const OSType type : replaceableExtensions) {
-    if (extensionData(a, type) != extensionData(b, type)) return false;
+    if (type != 'pasp' && extensionData(a, type) != extensionData(b, type)) return false;
   }
   return true;
 }

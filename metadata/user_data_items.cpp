@@ -22,6 +22,13 @@ std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
   return mark == "\xFE\xFF" ? metaDataUTF16 : mark == "\xFF\xFE" ? metaDataBytes : metaDataUTF8;
 }
 
+// UTF-16 is told from UTF-8 by its mark.
+std::string marked(std::string_view text, std::uint32_t dataType) {
+  constexpr std::string_view mark = "\xFE\xFF";
+  const bool lacksMark = dataType == metaDataUTF16 && text.substr(0, mark.size()) != mark;
+  return std::string(lacksMark ? mark : "").append(text);
+}
+
 }  // namespace
 
 UserDataItemName* UserDataItems::nameOf(ItemNumber item) const {
@@ -99,7 +106,9 @@ OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
   OwnedHandle data;
-  if (error == noErr) error = QRMemPtrToHand(value, data.out(), value ? static_cast<Size>(size) : 0);
+  const std::string_view given(static_cast<const char*>(value), value ? size : 0);
+  const std::string bytes = holdsTexts(type) ? marked(given, dataType) : std::string(given);
+  if (error == noErr) error = QRMemPtrToHand(bytes.data(), data.out(), static_cast<Size>(bytes.size()));
   if (error != noErr) return error;
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
@@ -116,8 +125,21 @@ OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_
   return error;
 }
 
-OSErr UserDataItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t) {
-  return writeProperty(item, 'valu', value, size);
+// A text of another kind than before gets the language that a new one would have.
+OSErr UserDataItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) {
+  UserDataItemName* name = nameOf(item);
+  if (!name) return badMetaDataItem;
+  const bool isTyped = holdsTexts(name->type) && dataType >= metaDataUTF8 && dataType <= metaDataText;
+  if (!isTyped) return writeProperty(item, 'valu', value, size);
+  UserDataItemName changed = *name;
+  const bool isClassic = dataType == metaDataText;
+  if (isClassic != isClassicText(*name)) changed.language = isClassic ? anyLanguage : undeterminedLanguage;
+  OSErr error = write(changed, marked({static_cast<const char*>(value), value ? size : 0}, dataType));
+  if (error == noErr && changed.language != name->language) {
+    error = RemoveUserDataTextPriv(list_, name->type, name->index, name->language, exactLanguage);
+  }
+  if (error == noErr) *name = changed;
+  return error;
 }
 
 OSErr UserDataItems::remove(ItemNumber item) {
