@@ -133,10 +133,11 @@ OSErr getProperty(Controller* controller, OSType propertyClass, OSType property,
   if (used) *used = sizeof *value;
   return noErr;
 }
-OSErr setProperty(Controller* controller, OSType propertyClass, OSType property, std::uint32_t size,
-                  const KMObjectToken* value) {
+// What it does not know the movie keeps for it.
+ComponentResult setProperty(Controller* controller, OSType propertyClass, OSType property, std::uint32_t size,
+                            const KMObjectToken* value) {
   KMObjectToken* const token = tokenOf(controller, propertyClass, property);
-  if (!token) return noSuchProperty;
+  if (!token) return badSelector;
   if (!value || size != sizeof *value) return paramErr;
   *token = *value;
   return noErr;
