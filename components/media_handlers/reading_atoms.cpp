@@ -1,6 +1,8 @@
 // Reads the media information atom.
 #include <algorithm>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "atoms.h"
 #include "handler.h"
@@ -31,16 +33,16 @@ AtomReader findFull(std::string_view atoms, OSType type) {
   return reader;
 }
 
-// The records of an atom that says how many there are; those that are missing are left out.
+// The records of an atom that says how many there are, where they lie; those that are missing are left out.
 template <typename Record>
-std::vector<Record> takeList(AtomReader reader) {
+std::span<const Record> takeList(AtomReader reader) {
+  static_assert(alignof(Record) == 1);
   const std::size_t count = reader.takeNumber();
-  std::vector<Record> records(std::min(count, reader.rest().size() / sizeof(Record)));
-  for (Record& record : records) record = reader.take<Record>();
-  return records;
+  return {reinterpret_cast<const Record*>(reader.rest().data()),
+          std::min(count, reader.rest().size() / sizeof(Record))};
 }
 template <typename Record>
-std::vector<Record> findList(std::string_view atoms, OSType type) {
+std::span<const Record> findList(std::string_view atoms, OSType type) {
   return takeList<Record>(findFull(atoms, type));
 }
 
@@ -105,8 +107,8 @@ OSErr readDescriptions(std::string_view stbl, KMSampleTable table, const std::ve
 // A list of values, each for so many samples.
 class Values {
  public:
-  Values(std::vector<CountedValue> values, std::int32_t afterwards)
-      : values_(std::move(values)), afterwards_(afterwards) {
+  Values(std::span<const CountedValue> values, std::int32_t afterwards)
+      : values_(values), afterwards_(afterwards) {
     skipEmpty();
   }
   std::int32_t value() const { return isDone() ? afterwards_ : std::int32_t{values_[at_].value}; }
@@ -124,7 +126,7 @@ class Values {
       ++at_;
     }
   }
-  std::vector<CountedValue> values_;
+  std::span<const CountedValue> values_;
   std::int32_t afterwards_;
   std::size_t at_ = 0;
   std::uint32_t taken_ = 0;
@@ -133,7 +135,7 @@ class Values {
 // A rising list of sample numbers.
 class Numbers {
  public:
-  explicit Numbers(std::vector<Big<std::uint32_t>> numbers) : numbers_(std::move(numbers)) {}
+  explicit Numbers(std::span<const Big<std::uint32_t>> numbers) : numbers_(numbers) {}
   // Whether the sample is listed, and for how many samples from it on the answer holds.
   bool contain(std::uint32_t sample, std::uint32_t* samples) {
     while (at_ < numbers_.size() && numbers_[at_] < sample) ++at_;
@@ -147,13 +149,13 @@ class Numbers {
   }
 
  private:
-  std::vector<Big<std::uint32_t>> numbers_;
+  std::span<const Big<std::uint32_t>> numbers_;
   std::size_t at_ = 0;
 };
 
 class SampleReader {
  public:
-  SampleReader(std::string_view stbl, const Samples& samples, const std::vector<std::int32_t>& descriptions)
+  SampleReader(std::string_view stbl, Samples& samples, const std::vector<std::int32_t>& descriptions)
       : samples_(samples),
         descriptions_(descriptions),
         durations_(findList<CountedValue>(stbl, 'stts'), 1),
@@ -161,7 +163,9 @@ class SampleReader {
         allAreSync_(find(stbl, 'stss').empty()),
         sync_(findList<Big<std::uint32_t>>(stbl, 'stss')),
         partialSync_(findList<Big<std::uint32_t>>(stbl, 'stps')),
-        chunkRuns_(findList<ChunkRun>(stbl, 'stsc')) {
+        chunkRuns_(findList<ChunkRun>(stbl, 'stsc')),
+        offsets_(findList<Big<std::uint32_t>>(stbl, 'stco')),
+        longOffsets_(findList<Big<std::int64_t>>(stbl, 'co64')) {
     AtomReader sizes = findFull(stbl, 'stsz');
     commonSize_ = sizes.takeNumber();
     if (commonSize_) {
@@ -170,23 +174,22 @@ class SampleReader {
       sizes_ = takeList<Big<std::uint32_t>>(sizes);
       sampleCount_ = static_cast<std::uint32_t>(sizes_.size());
     }
-    if (find(stbl, 'co64').empty()) {
-      for (std::uint32_t offset : findList<Big<std::uint32_t>>(stbl, 'stco')) offsets_.push_back(offset);
-    } else {
-      for (std::int64_t offset : findList<Big<std::int64_t>>(stbl, 'co64')) offsets_.push_back(offset);
-    }
   }
 
   // Nobody has more data than this: a stored movie that says so would fill the memory with runs.
   bool isCredible() const { return std::uint64_t{commonSize_} * sampleCount_ <= std::uint64_t{1} << 48; }
 
-  std::vector<KMSampleTableEntry> read() {
+  // Puts them into the media. After an error some may be there.
+  OSErr read() {
+    const std::size_t chunks = longOffsets_.empty() ? offsets_.size() : longOffsets_.size();
     std::size_t run = 0;
-    for (std::size_t chunk = 0; chunk < offsets_.size() && next_ <= sampleCount_; ++chunk) {
+    for (std::size_t chunk = 0; chunk < chunks && next_ <= sampleCount_ && !error_; ++chunk) {
       while (run + 1 < chunkRuns_.size() && chunkRuns_[run + 1].firstChunk <= chunk + 1) ++run;
-      if (run < chunkRuns_.size()) readChunk(offsets_[chunk], chunkRuns_[run]);
+      const std::int64_t offset =
+          longOffsets_.empty() ? std::int64_t{offsets_[chunk]} : std::int64_t{longOffsets_[chunk]};
+      if (run < chunkRuns_.size()) readChunk(offset, chunkRuns_[run]);
     }
-    return std::move(runs_);
+    return error_ ? error_ : samples_.add(runs_, nullptr);
   }
 
  private:
@@ -249,22 +252,30 @@ class SampleReader {
         return;
       }
     }
+    // The runs of a long movie need not all be there twice.
+    constexpr std::size_t atOnce = 4096;
+    if (runs_.size() == atOnce) {
+      if (!error_) error_ = samples_.add(runs_, nullptr);
+      runs_.clear();
+    }
     runs_.push_back(run);
   }
 
-  const Samples& samples_;
+  Samples& samples_;
   const std::vector<std::int32_t>& descriptions_;
   std::int32_t lastDescription_ = 0;
   std::optional<Packet> packet_;  // of the last description, where the sizes follow from it
   Values durations_, displayOffsets_;
   bool allAreSync_;
   Numbers sync_, partialSync_;
-  std::vector<ChunkRun> chunkRuns_;
-  std::vector<std::int64_t> offsets_;
+  std::span<const ChunkRun> chunkRuns_;
+  std::span<const Big<std::uint32_t>> offsets_;
+  std::span<const Big<std::int64_t>> longOffsets_;  // these count where there are any
   std::uint32_t commonSize_ = 0, sampleCount_ = 0;
-  std::vector<Big<std::uint32_t>> sizes_;
+  std::span<const Big<std::uint32_t>> sizes_;
   std::uint32_t next_ = 1;
-  std::vector<KMSampleTableEntry> runs_;
+  std::vector<KMSampleTableEntry> runs_;  // that are not in the media yet
+  OSErr error_ = noErr;
 };
 
 OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vector<std::int16_t>& dataRefs) {
@@ -273,7 +284,7 @@ OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vecto
   OSErr error = readDescriptions(stbl, samples.table(), dataRefs, &descriptions);
   if (error) return error;
   SampleReader reader(stbl, samples, descriptions);
-  error = reader.isCredible() ? samples.add(reader.read(), nullptr) : badAtom;
+  error = reader.isCredible() ? reader.read() : badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
     samples.setDisplayEnd(findFull(stbl, 'cslg').take<DisplayRange>().displayEnd);
   }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "host/mirel/allocator.h"
+#include "host/mirel/instance.h"
 #include "kinemo/arithmetic.h"
 #include "metadata/metadata.h"
 
@@ -111,11 +111,11 @@ OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count) {
     if (capacity > std::min<std::uint64_t>(UINT32_MAX, PTRDIFF_MAX / sizeof(KMSampleTableEntry))) {
       return memFullErr;
     }
-    auto* entries = static_cast<KMSampleTableEntry*>(
-        MRAllocatorAllocate(table->allocator, static_cast<Size>(capacity * sizeof(KMSampleTableEntry)), 0));
+    constexpr Size entrySize = sizeof(KMSampleTableEntry);
+    auto* entries = static_cast<KMSampleTableEntry*>(resizeBlock(table->allocator, table->entries,
+                                                                 static_cast<Size>(kept) * entrySize,
+                                                                 static_cast<Size>(capacity) * entrySize));
     if (!entries) return memFullErr;
-    std::copy_n(table->entries, kept, entries);
-    MRAllocatorDeallocate(table->allocator, table->entries);
     table->entries = entries;
     table->entryCapacity = static_cast<std::uint32_t>(capacity);
   }
