@@ -197,15 +197,18 @@ class Walk {
     return !error;
   }
 
-  bool step(bool forward) {
+  // To the next sample. In the order of decoding, those between sync samples can be passed over.
+  bool step(bool forward, bool toSync) {
     if (byDisplay_) {
       std::uint32_t next = 0;
       STContextSampleNumToNextDisplayTime(samples_.search(), sample_.sampleNum, forward, &time_, &next);
       sample_.sampleNum = next;
       return next != 0;
     }
-    const std::int64_t next = std::int64_t{sample_.sampleNum} + (forward ? 1 : -1);
+    std::int64_t next = std::int64_t{sample_.sampleNum} + (forward ? 1 : -1);
     if (next < 1 || next > samples_.count()) return false;
+    if (toSync) next = forward ? samples_.syncSampleAtOrBehind(next) : samples_.syncSampleAtOrBefore(next);
+    if (next == 0) return false;
     STContextSampleNumToDecodeTime(samples_.search(), static_cast<std::uint32_t>(next), &sample_);
     time_ = sample_.decodeTime;
     return true;
@@ -238,7 +241,7 @@ std::int64_t nextInterestingTime(Samples& samples, bool byDisplay, std::int16_t 
     return (inDirection || (flags & edgeAllowed && walk.time() == time)) &&
            (!(flags & syncSamples) || walk.isSync());
   };
-  while (found && !counts()) found = walk.step(forward);
+  while (found && !counts()) found = walk.step(forward, flags & syncSamples);
   return found ? walk.time() : -1;
 }
 

@@ -58,7 +58,7 @@ void Samples::setTimeScale(TimeScale scale) {
 OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime) {
   const std::int64_t countBefore = count();
   const Times timesBefore = times_;
-  chunks_.clear();
+  entriesChange();
   for (const KMSampleTableEntry& run : runs) {
     const OSErr error = add(run);
     if (!error) continue;
@@ -68,6 +68,11 @@ OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decod
   }
   if (decodeTime) *decodeTime = timesBefore.decodeDuration;
   return noErr;
+}
+
+void Samples::entriesChange() {
+  chunks_.clear();
+  syncEntries_.reset();
 }
 
 OSErr Samples::add(const KMSampleTableEntry& run) {
@@ -166,16 +171,23 @@ std::int64_t Samples::quantaOf(const KMSampleTableEntry& run) const {
   return isInFullPackets ? packet->samples : run.numberOfSamples;
 }
 
-std::int64_t Samples::syncSampleAtOrBefore(std::int64_t sampleNum) const {
+std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {
   Run run;
   if (find(sampleNum, &run)) return 0;
   if (run.isSync()) return sampleNum;
-  const KMSampleTableEntry* first = KMSampleTableGetEntriesPtr(table_, nullptr);
-  for (const KMSampleTableEntry* entry = run.entry; entry != first;) {
-    --entry;
-    if (::isSync(*entry)) return entry->firstSampleNum + entry->numberOfSamples - 1;
+  const std::span<const KMSampleTableEntry> all = entries();
+  if (!syncEntries_) {
+    syncEntries_.emplace();
+    for (std::uint32_t i = 0; i < all.size(); ++i) {
+      if (::isSync(all[i])) syncEntries_->push_back(i);
+    }
   }
-  return 0;
+  const auto next = std::upper_bound(syncEntries_->begin(), syncEntries_->end(),
+                                     static_cast<std::uint32_t>(run.entry - all.data()));
+  if (forward) return next == syncEntries_->end() ? 0 : all[*next].firstSampleNum;
+  if (next == syncEntries_->begin()) return 0;
+  const KMSampleTableEntry& before = all[next[-1]];
+  return before.firstSampleNum + before.numberOfSamples - 1;
 }
 
 std::int64_t Samples::syncSampleCount() const {
@@ -220,7 +232,7 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   const Times before = times_;
   error = KMSampleTableReplaceRange(table_, last, 1, nullptr, 0, 0);
   if (!error) error = add(longer);
-  chunks_.clear();
+  entriesChange();
   times_ = before;
   times_.decodeDuration = times_.displayEnd;
   *changed = !error;

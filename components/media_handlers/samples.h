@@ -82,8 +82,9 @@ class Samples {
   OSErr findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears, std::int64_t* stays);
   OSErr findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first, std::uint32_t* last);
 
-  // The nearest sync sample at this one or before it; 0 for none.
-  std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) const;
+  // The nearest sync sample at this one or before it, and at it or behind it; 0 for none.
+  std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) { return syncSampleNear(sampleNum, false); }
+  std::int64_t syncSampleAtOrBehind(std::int64_t sampleNum) { return syncSampleNear(sampleNum, true); }
   std::int64_t syncSampleCount() const;
   std::int64_t sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const;
 
@@ -117,6 +118,9 @@ class Samples {
   };
   std::int64_t searchTime(std::int64_t displayTime) const;
   OSErr add(const KMSampleTableEntry& run);
+  // Forgets what was worked out from the entries.
+  void entriesChange();
+  std::int64_t syncSampleNear(std::int64_t sampleNum, bool forward);
   void count(const KMSampleTableEntry& entry);
   static OSErr updateSearch(void* samples, bool* displayOffsets, std::int64_t* decodeDuration,
                             std::int64_t* minDisplayTime, std::int64_t* maxDisplayTime,
@@ -126,7 +130,8 @@ class Samples {
   KMSampleTable table_ = nullptr;
   Times times_{};
   STContext search_;
-  std::vector<Chunk> chunks_;  // empty until somebody asks
+  std::vector<Chunk> chunks_;                              // empty until somebody asks
+  std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same
   std::int32_t preferredChunkSize_ = 1 << 20;
   bool holdSound_ = false;
 };

@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/interesting_times.h"
 #include "kinemo/media_data.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
@@ -351,6 +352,38 @@ TEST(MediaSamples, AreCopiedFromASyncSampleOn) {
   EXPECT_EQ(start, 40);
   EXPECT_GE(start + duration, 70);
   EXPECT_EQ(KMDisplayTimeRangeToCopyBoundaryDecodeTimeRange(media, 62, 5, 1, &start, &duration), paramErr);
+}
+
+TEST(MediaSamples, TellWhereTheNextKeyFrameIs) {
+  constexpr Fixed forward = 0x10000;
+  TestMovie movie;
+  const MemoryData data;
+  const Media media = NewTrackMedia(movie.addTrack(), 'vide', 600, data, 'hndl');
+  const Description description;
+  std::vector<TimeValue> keys;
+  // More come when the first ones have been looked for.
+  for (const std::vector<int>& added : {std::vector{1, 2, 7}, std::vector{0, 5}}) {
+    ASSERT_EQ(BeginMediaEdits(media), noErr);
+    const TimeValue start = GetMediaDuration(media);
+    for (int i = 0; i < 10; ++i) {
+      const bool isKey = std::count(added.begin(), added.end(), i) > 0;
+      if (isKey) keys.push_back(start + 10 * i);
+      const std::string bytes(static_cast<std::size_t>(1 + i % 3), 'x');
+      ASSERT_EQ(AddMediaSample2(media, bytes.data(), static_cast<Size>(bytes.size()), 10, 0, description, 1,
+                                isKey ? 0 : std::uint32_t{sampleIsNotSync}, nullptr),
+                noErr);
+    }
+    EndMediaEdits(media);
+    for (TimeValue time = 0; time < GetMediaDuration(media); time += 5) {
+      TimeValue next = 0, last = 0;
+      GetMediaNextInterestingTime(media, nextTimeSyncSample, time, forward, &next, nullptr);
+      GetMediaNextInterestingTime(media, nextTimeSyncSample, time, -forward, &last, nullptr);
+      const auto behind = std::upper_bound(keys.begin(), keys.end(), time);
+      const auto from = std::lower_bound(keys.begin(), keys.end(), time);
+      EXPECT_EQ(next, behind == keys.end() ? -1 : *behind) << time;
+      EXPECT_EQ(last, from == keys.begin() ? -1 : from[-1]) << time;
+    }
+  }
 }
 
 TEST(MediaSamples, EndWhereTheyAreToldTo) {
