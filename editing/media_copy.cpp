@@ -205,11 +205,23 @@ OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSample
   auto error = static_cast<OSErr>(MediaGetDataHandler((*from_)->handler, fromIndex, &from));
   if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler((*to_)->handler, toIndex, &to));
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(from));
-  for (std::uint32_t i = 1; error == noErr && i <= KMSampleTableGetNumberOfEntries(table); ++i) {
-    const KMSampleTableEntry entry = KMSampleTableGetEntriesPtr(table, nullptr)[i - 1];
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  const KMSampleTableEntry* entries = KMSampleTableGetEntriesPtr(table, nullptr);
+  for (std::uint32_t i = 0; error == noErr && i < count;) {
+    // Samples that lie side by side are copied at once.
+    const std::int64_t start = entries[i].dataOffset;
+    std::uint32_t size = entries[i].dataSize, next = i + 1;
+    for (; next < count && entries[next].dataOffset == start + size; ++next) {
+      if (std::uint64_t{size} + entries[next].dataSize > std::uint64_t{largestBuffer}) break;
+      size += entries[next].dataSize;
+    }
     std::int64_t offset = 0;
-    error = copyBytes(from, to, entry.dataOffset, entry.dataSize, &offset);
-    if (error == noErr) error = KMSampleTableSetEntryDataOffset(table, i, offset);
+    error = copyBytes(from, to, start, size, &offset);
+    for (; error == noErr && i < next; ++i) {
+      const std::uint32_t own = entries[i].dataSize;
+      error = KMSampleTableSetEntryDataOffset(table, i + 1, offset);
+      offset += own;
+    }
   }
   return error;
 }
