@@ -1,9 +1,12 @@
 #include "host/files/volumes.h"
 
+#include <sys/stat.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <ctime>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -31,6 +34,38 @@ bool liesBelow(const std::string& path, const std::string& folder) {
          (folder == "/" || path[folder.size()] == '/');
 }
 
+// Mostly there is no volume but the first one. The folder then need not be read for every path: it has
+// changed when one comes.
+class VolumesFolder {
+ public:
+  VolumesFolder() { isThere_ = stat((hostRoot() / "Volumes").c_str(), &status_) == 0; }
+  bool isKnownToBeEmpty() const { return isThere_ && change() == emptySince_; }
+  void rememberAsEmpty() const {
+    // What changes within the same tick of the file system's clock would not be seen.
+    constexpr std::time_t longerThanATick = 2;
+    if (isThere_ && std::time(nullptr) - status_.st_ctim.tv_sec > longerThanATick) emptySince_ = change();
+  }
+
+ private:
+  std::int64_t change() const {
+    return std::int64_t{status_.st_ctim.tv_sec} * 1'000'000'000 + status_.st_ctim.tv_nsec;
+  }
+  static inline std::atomic<std::int64_t> emptySince_{-1};
+  struct stat status_;
+  bool isThere_;
+};
+
+// The host's own folders, which stay where they are while it runs.
+const std::string& canonicalInHost(const char* folder) {
+  static std::mutex mutex;
+  static auto& known = *new std::map<std::string, std::string>;
+  const std::lock_guard lock(mutex);
+  std::string& path = known[folder];
+  std::error_code error;
+  if (path.empty()) path = fs::weakly_canonical(hostRoot().string() + folder, error);
+  return path;
+}
+
 bool isNetwork(long fileSystem) {
   constexpr std::uint32_t network[] = {
       0x00006969,              // NFS
@@ -49,9 +84,13 @@ bool isNetwork(long fileSystem) {
 
 std::vector<Volume> allVolumes() {
   std::vector<Volume> volumes{{-1, bootVolumeName, "/"}};
+  const VolumesFolder folder;
+  if (folder.isKnownToBeEmpty()) return volumes;
   std::error_code error;
-  for (fs::directory_iterator entry(hostRoot() / "Volumes", error), end; !error && entry != end;
-       entry.increment(error)) {
+  fs::directory_iterator entry(hostRoot() / "Volumes", error);
+  const fs::directory_iterator end;
+  if (!error && entry == end) folder.rememberAsEmpty();
+  for (; !error && entry != end; entry.increment(error)) {
     const std::string name = entry->path().filename();
     std::error_code unreachable;
     const std::string root = fs::canonical(entry->path(), unreachable);
@@ -95,10 +134,9 @@ bool isLocalPath(const std::string& path) {
 std::string keptPath(const std::string& canonical) {
   const Volume volume = volumeOfPath(canonical);
   if (volume.root != "/") return "/Volumes/" + volume.name + canonical.substr(volume.root.size());
-  std::error_code error;
   for (const char* folder : {"/System", "/Library"}) {
-    const std::string inHost = fs::weakly_canonical(hostRoot().string() + folder, error);
-    if (!error && (canonical == inHost || liesBelow(canonical, inHost)))
+    const std::string& inHost = canonicalInHost(folder);
+    if (!inHost.empty() && (canonical == inHost || liesBelow(canonical, inHost)))
       return folder + canonical.substr(inHost.size());
   }
   return canonical;
