@@ -1,6 +1,7 @@
 // The record behind a time base, and what the files of this folder share.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "host/components.h"
@@ -18,7 +19,8 @@ constexpr Fixed normalSpeed = 0x10000;
 // How a time base hangs in a tree of them. New slaves come first. Changed under timeBaseLinks, and only by
 // the thread that owns the time base, which reads them without it.
 struct TreeLinks {
-  TimeBase master = nullptr, firstSlave = nullptr, nextSlave = nullptr;
+  std::atomic<TimeBase> master{nullptr};  // any thread may see whether there is one
+  TimeBase firstSlave = nullptr, nextSlave = nullptr;
   std::uint64_t number = 0;  // higher than those of older slaves of the same master
 };
 

@@ -87,6 +87,7 @@ void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
 }  // namespace
 
 ComponentInstance getMasterClock(TimeBase base) {
+  if (const ComponentInstance own = base ? base->clock.load() : nullptr) return own;
   std::lock_guard lock(timeBaseLinks);
   while (base && !base->clock) base = base->tree.master;
   return base ? base->clock.load() : nullptr;

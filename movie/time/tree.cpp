@@ -24,8 +24,10 @@ void leaveMaster(TimeBase base, Tree tree) {
 }
 
 Kept<TimeBaseRecord> masterOf(TimeBase base) {
+  // Most have none, and then movies of different threads need not wait for each other.
+  if (!base->tree.master.load()) return {};
   std::lock_guard lock(timeBaseLinks);
-  return Kept(base->tree.master);
+  return Kept(base->tree.master.load());
 }
 
 bool isOrFollows(TimeBase base, TimeBase master, Tree tree) {
