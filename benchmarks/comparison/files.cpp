@@ -1,0 +1,167 @@
+// Movies that are opened, saved and flattened.
+#include <fcntl.h>
+#include <malloc.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <vector>
+
+#include "benchmarks/comparison/comparison.h"
+#include "benchmarks/comparison/film.h"
+
+namespace {
+
+// In the current folder, since a folder for temporary files may lie in memory.
+constexpr const char* path = "comparison.mov";
+constexpr const char* copyPath = "comparison copy.mov";
+
+double sizeOf(const char* file) {
+  struct stat status {};
+  stat(file, &status);
+  return static_cast<double>(status.st_size);
+}
+
+// Samples of changing size and duration, so that each has entries of its own in the tables.
+void describeSamples(const Film& film, int count) {
+  const OwnedHandle description(plainDescription('gnrc'));
+  std::vector<SampleRefRecord> samples(static_cast<std::size_t>(count));
+  for (int i = 0; i < count; ++i) {
+    SampleRefRecord& sample = samples[static_cast<std::size_t>(i)];
+    sample.dataOffset = i * 1000;
+    sample.dataSize = static_cast<std::uint32_t>(100 + i % 7);
+    sample.durationPerSample = 10 + i % 2;
+    sample.numberOfSamples = 1;
+  }
+  AddMediaSampleReferences64(film.media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
+                             count, samples.data(), nullptr);
+}
+
+// --- Saving
+
+// The file after a hundred saves of a movie that grows meanwhile.
+double sizeAfterSaves(int samples) {
+  const Film film('gnrc', path);
+  std::int16_t id = movieInDataForkResID;
+  AddMovieResource(film.movie, film.fork, &id, nullptr);
+  for (int i = 0; i < 100; ++i) {
+    describeSamples(film, samples / 100);
+    UpdateMovieResource(film.movie, film.fork, id, nullptr);
+  }
+  return sizeOf(path);
+}
+double sizeAfterOneSave(int samples) {
+  const Film film('gnrc', path);
+  describeSamples(film, samples / 100 * 100);
+  AddMovieResource(film.movie, film.fork, nullptr, nullptr);
+  return sizeOf(path);
+}
+const Comparison saves("bytes after 100 saves, by samples", 100000, sizeAfterSaves, sizeAfterOneSave);
+
+// --- Opening
+
+class StoredFilm {
+ public:
+  explicit StoredFilm(int samples) : film_('gnrc', path) {
+    describeSamples(film_, samples);
+    film_.play();
+    AddMovieResource(film_.movie, film_.fork, nullptr, nullptr);
+    KMNewDataReferenceFromFSSpec(&film_.file, 0, reference_.out(), &type_);
+  }
+  Movie open() const {
+    Movie movie = nullptr;
+    NewMovieFromDataRef(&movie, newMovieActive, nullptr, reference_, type_);
+    return movie;
+  }
+
+ private:
+  Film film_;
+  OwnedHandle reference_;
+  OSType type_ = 0;
+};
+
+double openMovie(int samples) {
+  const StoredFilm film(samples);
+  return costOf([&] { DisposeMovie(film.open()); });
+}
+double readBytes(int samples) {
+  const StoredFilm film(samples);
+  return costOf([] {
+    const int file = open(path, O_RDONLY);
+    std::vector<char> bytes(static_cast<std::size_t>(sizeOf(path)));
+    use(read(file, bytes.data(), bytes.size()));
+    close(file);
+  });
+}
+const Comparison opening("opening a movie, by samples", 1000000, openMovie, readBytes);
+const Comparison openingSmall("opening a small movie", 10, openMovie, readBytes);
+
+// The most memory at once, in KB.
+double memoryAtMost(const char* what) {
+  const int file = open("/proc/self/status", O_RDONLY);
+  char text[4096]{};
+  use(read(file, text, sizeof text - 1));
+  close(file);
+  const char* line = std::strstr(text, what);
+  return line ? std::atof(line + std::strlen(what)) : 0;
+}
+double memoryOfOpening(int samples) {
+  const StoredFilm film(samples);
+  malloc_trim(0);
+  const int file = open("/proc/self/clear_refs", O_WRONLY);
+  use(write(file, "5", 1));  // forgets what was the most before
+  close(file);
+  const double before = memoryAtMost("VmRSS:");
+  Movie movie = film.open();
+  const double most = memoryAtMost("VmHWM:");
+  DisposeMovie(movie);
+  return most - before;
+}
+double memoryOfTable(int samples) { return samples * (sizeof(KMSampleTableEntry) / 1024.0); }
+const Comparison memory("KB at most while opening, by samples", 1000000, memoryOfOpening, memoryOfTable);
+
+// --- Flattening
+
+class FilmWithData {
+ public:
+  explicit FilmWithData(int samples) : film('gnrc', path) {
+    const OwnedHandle description(plainDescription('gnrc'));
+    BeginMediaEdits(film.media);
+    for (int i = 0; i < samples; ++i) {
+      film.add(std::string(static_cast<std::size_t>(50 + i % 100), 'x'), 10, description);
+    }
+    EndMediaEdits(film.media);
+    film.play();
+    AddMovieResource(film.movie, film.fork, nullptr, nullptr);
+  }
+  Film film;
+};
+
+double flatten(int samples) {
+  const FilmWithData source(samples);
+  FSSpec copy;
+  NativePathNameToFSSpec(copyPath, &copy);
+  const double cost = costOf([&] {
+    DisposeMovie(FlattenMovieData(source.film.movie, flattenAddMovieToDataFork, &copy, 'test', 0,
+                                  createMovieFileDeleteCurFile));
+  });
+  DeleteMovieFile(&copy);
+  return cost;
+}
+double copyFile(int samples) {
+  const FilmWithData source(samples);
+  const double cost = costOf([] {
+    const int from = open(path, O_RDONLY), to = open(copyPath, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    char bytes[1 << 16];
+    for (ssize_t size = 0; (size = read(from, bytes, sizeof bytes)) > 0;) {
+      use(write(to, bytes, static_cast<std::size_t>(size)));
+    }
+    close(from);
+    close(to);
+  });
+  unlink(copyPath);
+  return cost;
+}
+const Comparison flattening("flattening small samples", 100000, flatten, copyFile);
+
+}  // namespace
