@@ -1,6 +1,8 @@
 // Samples that go out: with their data, as references to it, and as tables.
 #include <algorithm>
 #include <limits>
+#include <span>
+#include <vector>
 
 #include "handler.h"
 #include "host/memory.h"
@@ -300,11 +302,25 @@ OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, Wor
     const std::int64_t needed = (end - found.info.decodeTime - 1) / found.info.decodeDuration + 1;
     found.count =
         std::min({found.count, roundedUp(needed, quanta), std::max<std::int64_t>(piece / size, 1) * quanta});
-    for (std::int64_t done = 0; done < found.size(); done += piece) {
-      const auto count = static_cast<std::uint32_t>(std::min<std::int64_t>(found.size() - done, piece));
+    at = found.info.decodeTime + found.count * found.info.decodeDuration;
+    std::int64_t bytes = found.size();
+    if (found.count == found.run.samplesLeft()) {
+      // Runs that lie side by side are read at once.
+      const std::span<const KMSampleTableEntry> all = handler->samples().entries();
+      const std::int64_t start = found.run.offset();
+      for (const KMSampleTableEntry* next = found.run.entry + 1; next != all.data() + all.size(); ++next) {
+        if (at >= end || next->descriptionID != found.run.entry->descriptionID ||
+            next->dataOffset != start + bytes || bytes + next->dataSize > piece) {
+          break;
+        }
+        bytes += next->dataSize;
+        at += next->numberOfSamples * next->decodeDuration;
+      }
+    }
+    for (std::int64_t done = 0; done < bytes; done += piece) {
+      const auto count = static_cast<std::uint32_t>(std::min(bytes - done, piece));
       if ((error = readPiece(handler, found, done, buffer.data(), count))) return error;
     }
-    at = found.info.decodeTime + found.count * found.info.decodeDuration;
   }
   return noErr;
 }
