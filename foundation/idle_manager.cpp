@@ -195,7 +195,9 @@ OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne) {
   if (!manager || !wallClock()) return noErr;
   TimeRecord next{};
   KMIdleManagerGetNextIdleTime_priv(manager, &next);
-  *needsOne = timeIn(next.scale) >= next.value;
+  // Mostly the answer needs no look at the wall clock, which all threads share.
+  const bool isNever = next.scale == milliseconds && next.value >= never;
+  *needsOne = next.value <= now || (!isNever && timeIn(next.scale) >= next.value);
   return noErr;
 }
 

@@ -131,6 +131,7 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
   Source source = master ? masterTime(master.get(), unpinned) : Source{};
   const bool hasSource = master || readClock(clock, &source.time);
 
+  bool wentRound = false;
   {
     std::lock_guard lock(base->mutex);
     if (!hasSource) {
@@ -156,8 +157,9 @@ std::int32_t UpdateTimeBaseTime(TimeBase base, TimeRecord* unpinned) {
       time = pinnedTime(base, time, &source.status);
     }
     base->currentTime = time;
+    wentRound = base->untoldLoop != Loop::stays;
   }
-  tellOfLoop(base);
+  if (wentRound) tellOfLoop(base);
   return source.status;
 }
 
@@ -168,6 +170,7 @@ void tellOfLoops(TimeBase base) {
 TimeRecord currentTime(TimeBase base) {
   const Kept keep(*base);
   const auto isFrozen = [&] {
+    if (base->rate != 0) return false;  // also without the lock, which all threads want of the wall clock
     std::lock_guard lock(base->mutex);
     return base->rate == 0 && base->isFrozen;
   };
