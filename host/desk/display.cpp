@@ -39,7 +39,7 @@ class Display {
 
  private:
   void handle(const SDL_Event& event) {
-    if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_EXPOSED) isStale_ = true;
+    if (event.type == SDL_WINDOWEVENT) isStale_ = true;  // a new size loses the picture too
     if (event.type == SDL_RENDER_TARGETS_RESET || event.type == SDL_RENDER_DEVICE_RESET) width_ = 0;
     input_.handle(event);
   }
