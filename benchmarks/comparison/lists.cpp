@@ -96,7 +96,10 @@ const Comparison keyFrames("1,000 times the last key frame, by samples", 100000,
 double setLayers(int tracks) {
   const Film film('gnrc');
   std::vector<Track> all;
-  for (int i = 0; i < tracks; ++i) all.push_back(NewMovieTrack(film.movie, normalSpeed, normalSpeed, 0));
+  for (int i = 0; i < tracks; ++i) {
+    all.push_back(NewMovieTrack(film.movie, normalSpeed, normalSpeed, 0));
+    NewTrackMedia(all.back(), 'gnrc', 600, nullptr, 0);  // without it, it has no place in the order
+  }
   int round = 0;
   return costOf([&] {
     ++round;

@@ -33,6 +33,34 @@ void insert(Track track, MovieType::Compositing& list) {
   (next ? (*next)->compositing.previous : list.last) = track;
 }
 
+bool isInOrder(Track track, const MovieType& movie) {
+  return (*track)->compositing.previous || movie.compositing.first == track;
+}
+
+// Brings one track to its place while all others stand in order: behind those that are drawn before it, and
+// among its equals as the movie has them.
+void moveToPlace(Track track, MovieType& movie) {
+  MovieType::Compositing& list = movie.compositing;
+  const Track before = (*track)->compositing.previous, behind = (*track)->compositing.next;
+  (before ? (*before)->compositing.next : list.first) = behind;
+  (behind ? (*behind)->compositing.previous : list.last) = before;
+  const Track* const tracks = movie.tracks;
+  const Track* const end = tracks + movie.trackCount;
+  const Track* const own = std::find(tracks, end, track);
+  const Track* const equal = std::find_if(std::min(own + 1, end), end, [&](Track other) {
+    return isInOrder(other, movie) && !isDrawnBefore(**other, **track) && !isDrawnBefore(**track, **other);
+  });
+  if (equal == end) {
+    insert(track, list);
+    return;
+  }
+  const Track previous = (**equal)->compositing.previous;
+  (*track)->compositing.previous = previous;
+  (*track)->compositing.next = *equal;
+  (previous ? (*previous)->compositing.next : list.first) = track;
+  (**equal)->compositing.previous = track;
+}
+
 // Whether the movie and the track, of which either may be NULL, belong together. Finds the movie.
 bool belongTogether(Movie* movie, Track track) {
   if (track) {
@@ -86,7 +114,14 @@ std::int16_t GetTrackLayer_priv(Track track) { return isValid(track) ? (*track)-
 void SetTrackLayer_priv(Track track, std::int16_t layer) {
   if (!isValid(track) || (*track)->layer == layer) return;
   (*track)->layer = layer;
-  MovieLayeringChanged_priv((*track)->movie);
+  MovieType& movie = **(*track)->movie;
+  if (isDrawn(track, movie) && isInOrder(track, movie)) {
+    movie.space.boundsValid = false;
+    movie.coverage.dirty = true;
+    moveToPlace(track, movie);
+  } else {
+    MovieLayeringChanged_priv((*track)->movie);
+  }
   BumpTrackSeed_priv(track);
 }
 

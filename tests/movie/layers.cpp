@@ -1,5 +1,8 @@
 #include "movie/layers.h"
 
+#include <algorithm>
+#include <random>
+
 #include "host/memory.h"
 #include "tests/movie/pictures.h"
 
@@ -38,6 +41,22 @@ TEST(Layers, GiveTheOrderOfDrawing) {
   EXPECT_EQ(GetMoviesError(), -2030);
   DisposeMovieTrack(tracks[3]);
   EXPECT_EQ(order(movie), "21");
+}
+
+TEST(Layers, KeepTracksInOrderThroughAllChanges) {
+  const PictureMovie movie;
+  std::vector<Track> tracks;
+  for (int i = 0; i < 7; ++i) tracks.push_back(movie.add({0, 0, 10, 10}));
+  std::mt19937 random(3);
+  for (int round = 0; round < 300; ++round) {
+    SetTrackLayer(tracks[random() % 7], static_cast<std::int16_t>(random() % 4));
+    std::vector<Track> sorted = tracks;
+    std::stable_sort(sorted.begin(), sorted.end(),
+                     [](Track a, Track b) { return GetTrackLayer(a) > GetTrackLayer(b); });
+    std::string expected;
+    for (Track track : sorted) expected += std::to_string(GetTrackID(track));
+    ASSERT_EQ(order(movie), expected) << round;
+  }
 }
 
 TEST(Layers, OfAnotherMovieAreMappedInFront) {
