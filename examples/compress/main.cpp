@@ -3,47 +3,27 @@
 //   compress MOVIE NEW_MOVIE BYTES_PER_SECOND
 //
 // The compressor goes over the film three times, and some frames build on later ones.
-#include <kinemo/kinemo.h>
-
 #include <host/mirel/owned.h>
-#include <host/mirel/string.h>
-#include <host/text.h>
 
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <functional>
 #include <string>
+
+#include "../easy.h"
 
 namespace {
 
 constexpr Fixed one = 0x10000;
 
-Owned<MRStringRef> stringOf(const std::string& text) {
-  return Owned<MRStringRef>(MRStringCreateWithCString(nullptr, text.c_str(), encodingUTF8));
-}
-
 // The movie that is read. It shows its pictures in a visual context, from where we take them.
 class Source {
  public:
-  explicit Source(const std::string& path) {
-    KMPixelBufferContextCreate(nullptr, nullptr, context_.out());
-    const Owned<MRStringRef> name = stringOf(path);
-    MRStringRef file = name;
-    KMVisualContext context = context_;
-    bool isActive = true;
-    KMNewMovieProperty properties[] = {{'dloc', 'mrnp', sizeof file, &file, 0},
-                                       {'mprp', 'actv', sizeof isActive, &isActive, 0},
-                                       {'ctxt', 'visu', sizeof context, &context, 0}};
-    error_ = NewMovieFromProperties(std::size(properties), properties, 0, nullptr, &movie_);
+  explicit Source(const std::string& path) : movie_(easy::open(path)) {
+    easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context_.out()));
+    easy::check(SetMovieVisualContext(movie_, context_), path);
   }
-  ~Source() {
-    if (movie_) DisposeMovie(movie_);
-  }
-  Source(const Source&) = delete;
-  Source& operator=(const Source&) = delete;
 
-  OSErr error() const { return error_; }
   TimeScale scale() const { return GetMovieTimeScale(movie_); }
 
   // Calls the procedure for each picture with its time and duration, until it answers an error.
@@ -69,21 +49,16 @@ class Source {
 
  private:
   Owned<KMVisualContext> context_;
-  Movie movie_ = nullptr;
-  OSErr error_;
+  easy::Film movie_;
 };
 
 // The movie that is written: one track, with the frames as they come out of the compressor.
 class Target {
  public:
   OSErr open(const std::string& path, TimeScale scale) {
-    Handle place = nullptr;
-    OSType type = 0;
-    OSErr error = KMNewDataReferenceFromFullPathMRString(stringOf(path), posixPathStyle, 0, &place, &type);
-    if (error != noErr) return error;
+    const easy::File file(path);
     constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
-    error = CreateMovieStorage(place, type, 'demo', 0, flags, &storage_, &movie_);
-    KMDisposeHandle(place);
+    const OSErr error = CreateMovieStorage(file.dataRef, file.type, 'demo', 0, flags, &storage_, &movie_);
     if (error == noErr) SetMovieTimeScale(movie_, scale);
     return error;
   }
@@ -191,7 +166,6 @@ class Compression {
 
 OSErr compress(const std::string& from, const std::string& to, std::int32_t bytesPerSecond) {
   Source source(from);
-  if (source.error() != noErr) return source.error();
   std::int32_t width = 0, height = 0;
   constexpr OSErr isEnough = 1;
   source.forEachPicture([&](VIPixelBufferRef picture, TimeValue, TimeValue) {
@@ -218,10 +192,5 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "compress MOVIE NEW_MOVIE BYTES_PER_SECOND\n");
     return 2;
   }
-  if (EnterMovies() != noErr) return 1;
-  const auto absolute = [](const char* path) { return std::filesystem::absolute(path).string(); };
-  const OSErr error = compress(absolute(argv[1]), absolute(argv[2]), bytesPerSecond);
-  if (error != noErr) std::fprintf(stderr, "error %d\n", error);
-  ExitMovies();
-  return error != noErr;
+  return easy::run([&] { easy::check(compress(argv[1], argv[2], bytesPerSecond), argv[2]); });
 }

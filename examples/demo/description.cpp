@@ -63,7 +63,7 @@ void printAtoms(ComponentInstance handler, std::int64_t fileSize) {
 
 }  // namespace
 
-bool describe(const FSSpec& file) {
+OSErr describe(const FSSpec& file) {
   OwnedHandle alias, name;
   OwnedInstance handler;
   OSErr error = NewAliasMinimal(&file, alias.out());
@@ -72,7 +72,7 @@ bool describe(const FSSpec& file) {
   }
   std::int64_t size = 0;
   if (error == noErr) error = static_cast<OSErr>(DataHGetFileSize64(handler, &size));
-  if (error != noErr) return false;
+  if (error != noErr) return error;
   OSType fileType = 0;
   DataHGetHaldenOSFileType(handler, &fileType);
   KMGetDataHandlerTargetName(handler, name.out());
@@ -82,5 +82,5 @@ bool describe(const FSSpec& file) {
   std::printf("size     %" PRId64 " bytes\n", size);
   std::printf("handler  %s\n", nameOf(handler).c_str());
   printAtoms(handler, size);
-  return true;
+  return noErr;
 }

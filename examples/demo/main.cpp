@@ -1,9 +1,8 @@
 // The client behind ./demo: tells about a file and plays it. Without one it makes a movie first.
-#include <kinemo/kinemo.h>
-
 #include <cstdio>
 #include <filesystem>
 
+#include "../easy.h"
 #include "movie.h"
 
 namespace {
@@ -12,17 +11,18 @@ int run(const char* name) {
   const std::string folder = DEMO_FOLDER;
   std::filesystem::create_directories(folder);
   const std::string path = name ? std::filesystem::absolute(name).string() : folder + "/movie.mov";
+  if (std::filesystem::is_directory(path)) {
+    std::fprintf(stderr, "\u201c%s\u201d is a folder. Name a file in it.\n", path.c_str());
+    return 1;
+  }
   FSSpec file;
   OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
   if (!name && (error == noErr || error == fnfErr)) error = makeMovie(file);
-  if (error != noErr || !describe(file)) {
-    std::fprintf(stderr, "%s: error %d\n", path.c_str(), error);
-    return 1;
-  }
-  error = play(file, folder);
-  if (error != noErr) std::printf("This is no movie that can be played (%d).\n", error);
-  // Of any other file there is no more to say.
-  return name ? 0 : error != noErr;
+  if (error == noErr) error = describe(file);
+  if (error == noErr) error = play(file, folder);
+  std::fflush(stdout);
+  if (error != noErr) std::fprintf(stderr, "%s\n", easy::textOf({error, name ? name : path}).c_str());
+  return error == noErr ? 0 : 1;
 }
 
 }  // namespace

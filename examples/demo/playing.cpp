@@ -6,6 +6,7 @@
 #include <host/grevel/simulatedscreen.h>
 #include <host/memory.h>
 #include <host/menus.h>
+#include <kinemo/calls/media_handler.h>
 #include <kinemo/kinemo.h>
 
 #include <algorithm>
@@ -19,7 +20,26 @@ namespace {
 constexpr OSType playCommand = 'play', fullScreenCommand = 'full';
 constexpr std::int16_t barHeight = 16;
 
-void describe(Movie movie) {
+std::string codeOf(OSType code) { return {char(code >> 24), char(code >> 16), char(code >> 8), char(code)}; }
+
+// Why a track is not seen or heard; empty when it is.
+std::string problemOf(Track track) {
+  const auto status = static_cast<OSErr>(GetTrackStatus(track));
+  if (status == noErr) return "";
+  if (status == unresolvedDataRef) return " - its file is missing";
+  OSType format = 0;
+  const OwnedHandle description(NewHandle(0));
+  GetMediaSampleDescription(GetTrackMedia(track), 1,
+                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}));
+  if (GetHandleSize(description) >= Size{sizeof(SampleDescription)})
+    format = reinterpret_cast<const SampleDescription*>(*Handle{description})->format;
+  return status == noCodec ? " - the codec '" + codeOf(format) + "' is missing"
+                           : " - error " + std::to_string(status);
+}
+
+// Answers whether there is anything to see or hear.
+bool describe(Movie movie) {
+  bool plays = false;
   const double scale = GetMovieTimeScale(movie);
   std::printf("A movie of %.1f seconds:\n", GetMovieDuration(movie) / scale);
   for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
@@ -27,13 +47,19 @@ void describe(Movie movie) {
     Media media = GetTrackMedia(track);
     OSType type = 0;
     Str255 name;
-    GetMediaHandlerDescription(media, &type, name, nullptr);
+    GetMediaHandlerDescription(media, &type, nullptr, nullptr);
+    if (MediaGetName(GetMediaHandler(media), name, 0, nullptr) != noErr) name[0] = 0;
+    const std::string kind = name[0] ? std::string(name + 1, name + 1 + name[0]) : "'" + codeOf(type) + "'";
     Fixed width = 0, height = 0;
     GetTrackDimensions(track, &width, &height);
-    std::printf("  track %d  %.*s, %d x %d, %.1f seconds, %d samples\n", i, name[0],
-                reinterpret_cast<const char*>(name + 1), width >> 16, height >> 16,
-                GetTrackDuration(track) / scale, GetMediaSampleCount(media));
+    const std::string size =
+        width && height ? std::to_string(width >> 16) + " x " + std::to_string(height >> 16) + ", " : "";
+    const std::string problem = problemOf(track);
+    std::printf("  track %d  %s, %s%.1f seconds, %d samples%s\n", i, kind.c_str(), size.c_str(),
+                GetTrackDuration(track) / scale, GetMediaSampleCount(media), problem.c_str());
+    plays = plays || (problem.empty() && GetTrackEnabled(track));
   }
+  return plays;
 }
 
 struct Text {
@@ -220,8 +246,9 @@ OSErr play(const FSSpec& file, const std::string& folder) {
   OSErr error = NewAliasMinimal(&file, alias.out());
   if (error == noErr) error = NewMovieFromDataRef(&movie, newMovieActive, nullptr, alias, 'alis');
   if (error != noErr) return error;
-  describe(movie);
-  error = MovieWindow(movie, file, folder).play();
+  const bool plays = describe(movie);
+  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
+  if (plays) error = MovieWindow(movie, file, folder).play();
   DisposeMovie(movie);
-  return error;
+  return error == noErr ? status : error;
 }

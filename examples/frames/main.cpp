@@ -1,11 +1,7 @@
 // Saves every frame of a movie as a picture (PPM) and its sound as a WAVE file:
 //
 //   frames MOVIE FOLDER
-#include <kinemo/kinemo.h>
-
 #include <host/mirel/owned.h>
-#include <host/mirel/string.h>
-#include <host/text.h>
 
 #include <bit>
 #include <cstdio>
@@ -14,20 +10,9 @@
 #include <string>
 #include <vector>
 
-namespace {
+#include "../easy.h"
 
-// A movie that is active and shows its pictures in the context.
-Movie open(const char* path, KMVisualContext context) {
-  Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, path, encodingUTF8));
-  MRStringRef file = name;
-  bool isActive = true;
-  KMNewMovieProperty properties[] = {{'dloc', 'mrnp', sizeof file, &file, 0},
-                                     {'mprp', 'actv', sizeof isActive, &isActive, 0},
-                                     {'ctxt', 'visu', sizeof context, &context, 0}};
-  Movie movie = nullptr;
-  NewMovieFromProperties(std::size(properties), properties, 0, nullptr, &movie);
-  return movie;
-}
+namespace {
 
 void savePicture(VIPixelBufferRef image, const std::string& path) {
   const std::int32_t width = VIPixelBufferGetWidth(image), height = VIPixelBufferGetHeight(image);
@@ -120,20 +105,14 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "frames MOVIE FOLDER\n");
     return 2;
   }
-  if (EnterMovies() != noErr) return 1;
-  const std::string folder = argv[2], path = std::filesystem::absolute(argv[1]).string();
-  std::filesystem::create_directories(folder);
-  Owned<KMVisualContext> context;
-  KMPixelBufferContextCreate(nullptr, nullptr, context.out());
-  Movie movie = context ? open(path.c_str(), context) : nullptr;
-  if (movie) {
+  return easy::run([&] {
+    const std::string folder = argv[2];
+    std::filesystem::create_directories(folder);
+    Owned<KMVisualContext> context;
+    easy::check(KMPixelBufferContextCreate(nullptr, nullptr, context.out()));
+    const easy::Film movie = easy::open(argv[1]);
+    easy::check(SetMovieVisualContext(movie, context), argv[1]);
     std::printf("%d pictures\n", savePictures(movie, context, folder));
     std::printf("%u samples of sound\n", saveSound(movie, folder + "/sound.wav"));
-    DisposeMovie(movie);
-  } else {
-    std::fprintf(stderr, "%s: error %d\n", argv[1], GetMoviesError());
-  }
-  context.reset();
-  ExitMovies();
-  return movie ? 0 : 1;
+  });
 }

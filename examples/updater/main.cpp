@@ -6,8 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "host/memory.h"
-#include "kinemo/kinemo.h"
+#include "../easy.h"
 
 namespace {
 
@@ -57,7 +56,12 @@ int main() {
   bool hadOrders = false;
   if (error == noErr) error = doWhatWasLeft(&hadOrders);
   if (error == noErr && !hadOrders) error = installWhatIsMissing();
+  const std::string text = easy::textOf({error, "the software"});
   ExitMovies();
-  if (error != noErr) std::printf("error %d\n", error);
+  if (error == resNotFound) {
+    std::fprintf(stderr, "No server for missing software is named in the library's resources.\n");
+  } else if (error != noErr) {
+    std::fprintf(stderr, "%s\n", text.c_str());
+  }
   return error == noErr ? 0 : 1;
 }

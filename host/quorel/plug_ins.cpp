@@ -5,6 +5,7 @@
 #include <sys/auxv.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -97,7 +98,9 @@ void registerAll(const std::vector<std::filesystem::path>& files, const std::vec
   for (; file < files.size(); ++file, component = 0) {
     const PlugIn& plugIn = plugIns[file];
     if (!plugIn.failure.empty()) {
-      SystemLog(3, ("Component not loaded: " + files[file].string() + ": " + plugIn.failure).c_str());
+      const std::string text = "Component not loaded: " + files[file].string() + ": " + plugIn.failure;
+      SystemLog(3, text.c_str());
+      std::fprintf(stderr, "%s\n", text.c_str());  // nobody who writes a plug-in looks into the log first
     }
     for (; component < plugIn.count; ++component) RegisterComponent(plugIn.registrations[component]);
   }

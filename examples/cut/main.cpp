@@ -1,0 +1,21 @@
+// Saves a part of a movie, given in seconds, as a new movie: cut FILE FROM TO NEW_FILE
+#include "../easy.h"
+
+static void cut(const std::string& from, double start, double end, const std::string& to) {
+  const easy::Film movie = easy::open(from);
+  const auto timeIn = [&](double seconds) {
+    return static_cast<TimeValue>(std::clamp(seconds, 0.0, easy::secondsOf(movie)) *
+                                  GetMovieTimeScale(movie));
+  };
+  SetMovieSelection(movie, timeIn(start), timeIn(end) - timeIn(start));
+  const easy::Film part(CopyMovieSelection(movie));
+  easy::check(GetMoviesError(), from);
+  easy::save(part, to);
+  std::printf("%.1f of %.1f seconds\n", easy::secondsOf(part), easy::secondsOf(movie));
+}
+
+int main(int count, char** arguments) {
+  if (count != 5) return std::fprintf(stderr, "cut FILE FROM TO NEW_FILE\n"), 2;
+  return easy::run(
+      [&] { cut(arguments[1], std::atof(arguments[2]), std::atof(arguments[3]), arguments[4]); });
+}

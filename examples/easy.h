@@ -1,0 +1,359 @@
+// What every program needs around the library's own calls. Copy this file into yours, and change it as you
+// like.
+//
+// Functions here end by an exception when something goes wrong. easy::run shows the library's text for it and
+// answers 1, as the result of main.
+#pragma once
+
+#include <host/grevel.h>
+#include <host/memory.h>
+#include <host/text.h>
+#include <kinemo/kinemo.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace easy {
+
+// --- Errors
+
+struct Error {
+  OSErr number;
+  std::string file;
+};
+inline void check(OSErr error, const std::string& file = "") {
+  if (error != noErr) throw Error{error, file};
+}
+
+// The library's own texts, and those in its media, are in its classic encoding.
+inline std::string convert(const std::string& text, TextEncoding from, TextEncoding to) {
+  TextConverter* converter = nullptr;
+  std::string made(4 * text.size(), '\0');
+  Size used = 0, produced = 0;
+  if (TECCreateConverter(&converter, from, to) != noErr) return text;
+  TECConvertText(converter, text.data(), static_cast<Size>(text.size()), &used, made.data(),
+                 static_cast<Size>(made.size()), &produced);
+  TECDisposeConverter(converter);
+  made.resize(static_cast<std::size_t>(produced));
+  return made;
+}
+
+// What went wrong, and what can be done, as users read it.
+inline std::string textOf(const Error& error) {
+  std::string text;
+  KMClearMovieErrorList(nullptr);
+  KMAddMovieError(nullptr, nullptr, error.number, nullptr);
+  const KMAtomContainer list = KMGetMovieErrorList(nullptr);
+  for (const KMAtomType part : {'errs', 'erre'}) {
+    unsigned char line[256] = {};
+    const KMAtom atom = KMFindChildByIndex(list, rootAtom, part, 1, nullptr);
+    if (atom) KMCopyAtomDataToPtr(list, atom, true, sizeof line, line, nullptr);
+    const std::string found(line + 1, line + 1 + line[0]);
+    text += (text.empty() ? "" : " ") + convert(found, encodingRoman, encodingUTF8);
+  }
+  KMClearMovieErrorList(nullptr);
+  const std::pair<std::string, std::string> marks[] = {
+      {"^FILE", error.file}, {"^APPNAME", "this program"}, {"^ERRORNUMBER", std::to_string(error.number)}};
+  for (const auto& [mark, meaning] : marks) {
+    for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += meaning.size())
+      text.replace(at, mark.size(), meaning);
+  }
+  return text;
+}
+
+// Does the work with the library open.
+template <typename Work>
+int run(Work work) {
+  int result = 1;
+  try {
+    check(EnterMovies());
+    work();
+    result = 0;
+  } catch (const Error& error) {
+    std::fprintf(stderr, "%s\n", textOf(error).c_str());
+  }
+  ExitMovies();
+  return result;
+}
+
+// --- Movies
+
+// A movie that goes with its owner.
+class Film {
+ public:
+  explicit Film(Movie movie) : movie_(movie) {}
+  Film(Film&& other) noexcept : movie_(std::exchange(other.movie_, nullptr)) {}
+  Film& operator=(Film&& other) noexcept {
+    std::swap(movie_, other.movie_);
+    return *this;
+  }
+  ~Film() {
+    if (movie_) DisposeMovie(movie_);
+  }
+  operator Movie() const { return movie_; }
+
+ private:
+  Movie movie_;
+};
+
+// A file, which need not be there yet.
+class File {
+ public:
+  explicit File(const std::string& path) {
+    const std::string whole = std::filesystem::absolute(path).string();
+    check(KMNewDataReferenceFromFullPath(whole.data(), static_cast<std::uint32_t>(whole.size()),
+                                         posixPathStyle, 0, dataRef.out(), &type),
+          path);
+  }
+  OwnedHandle dataRef;
+  OSType type = 0;
+};
+
+// Opens a movie, or anything else that an importer knows.
+inline Film open(const std::string& path) {
+  std::error_code ignored;
+  if (!std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
+  if (std::filesystem::is_directory(path, ignored)) throw Error{noMovieFound, path};
+  const File file(path);
+  Movie movie = nullptr;
+  check(NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.dataRef, file.type), path);
+  return Film(movie);
+}
+
+// Saves a movie with all its data in one new file.
+inline void save(Movie movie, const std::string& path) {
+  const File file(path);
+  const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
+                                             'KMPL', 0, createMovieFileDeleteCurFile));
+  check(GetMoviesError(), path);
+}
+
+inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
+
+// Plays to the end. Between its turns the program sleeps.
+inline void play(Movie movie) {
+  StartMovie(movie);
+  while (!IsMovieDone(movie)) {
+    MoviesTask(movie, 0);
+    TimeValue milliseconds = 0;
+    KMGetTimeUntilNextTask(&milliseconds, 1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::clamp<TimeValue>(milliseconds, 1, 20)));
+  }
+}
+
+// --- Pictures
+
+// A picture in memory. What is drawn between its making and its end goes there.
+class Canvas {
+ public:
+  Canvas(int width, int height) {
+    const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    check(NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0));
+    GetGWorld(&port_, &device_);
+    SetGWorld(world_, nullptr);
+    EraseRect(&bounds);
+  }
+  ~Canvas() {
+    SetGWorld(port_, device_);
+    DisposeGWorld(world_);
+  }
+  Canvas(const Canvas&) = delete;
+  Canvas& operator=(const Canvas&) = delete;
+
+  GWorldPtr world() const { return world_; }
+  int width() const { return (*GetPortPixMap(world_))->bounds.right; }
+  int height() const { return (*GetPortPixMap(world_))->bounds.bottom; }
+  // The pixels of a row: alpha, red, green and blue, a byte each.
+  const char* row(int y) const {
+    const PixMapHandle pixels = GetPortPixMap(world_);
+    return GetPixBaseAddr(pixels) + y * ((*pixels)->rowBytes & 0x3FFF);
+  }
+
+ private:
+  GWorldPtr world_ = nullptr;
+  CGrafPtr port_ = nullptr;
+  GDHandle device_ = nullptr;
+};
+
+// What the movie shows at its present time.
+inline void draw(Movie movie, const Canvas& canvas) {
+  SetMovieGWorld(movie, canvas.world(), nullptr);
+  UpdateMovie(movie);
+  MoviesTask(movie, 0);
+}
+
+inline void savePNG(const Canvas& canvas, const std::string& path) {
+  const auto number = [](std::uint32_t value) {
+    return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+  };
+  std::ofstream file(path, std::ios::binary);
+  const auto put = [&](const std::string& typeAndData) {
+    std::uint32_t sum = ~0u;
+    for (const char byte : typeAndData) {
+      sum ^= static_cast<std::uint8_t>(byte);
+      for (int bit = 0; bit < 8; ++bit) sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    }
+    file << number(static_cast<std::uint32_t>(typeAndData.size() - 4)) << typeAndData << number(~sum);
+  };
+  // Each row is a block that is not compressed, behind a byte that says that it is no difference to another
+  // row.
+  std::string data = "\x78\x01";
+  std::uint32_t a = 1, b = 0;
+  for (int y = 0; y < canvas.height(); ++y) {
+    std::string row(1, '\0');
+    for (int x = 0; x < canvas.width(); ++x) row.append(canvas.row(y) + 4 * x + 1, 3);
+    for (const char byte : row) b = (b + (a = (a + static_cast<std::uint8_t>(byte)) % 65521)) % 65521;
+    const auto size = static_cast<std::uint16_t>(row.size());
+    data += {char(y + 1 == canvas.height()), char(size), char(size >> 8), char(~size), char(~size >> 8)};
+    data += row;
+  }
+  file << "\x89PNG\r\n\x1A\n";
+  put("IHDR" + number(static_cast<std::uint32_t>(canvas.width())) +
+      number(static_cast<std::uint32_t>(canvas.height())) + std::string("\x08\x02\0\0\0", 5));
+  put("IDAT" + data + number(b << 16 | a));
+  put("IEND");
+  check(file.good() ? noErr : ioErr, path);
+}
+
+// --- Making a movie
+
+// A new movie in a file of its own. What is added follows what is there; sound begins at the start.
+class NewFilm {
+ public:
+  NewFilm(const std::string& path, int width, int height) : path_(path), movie_(nullptr) {
+    const File file(path);
+    Movie movie = nullptr;
+    check(CreateMovieStorage(file.dataRef, file.type, 'KMPL', 0,
+                             createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage_,
+                             &movie),
+          path);
+    movie_ = Film(movie);
+    pictures_ = newTrack('vide', width, height, timeScale);
+  }
+  ~NewFilm() {
+    if (storage_) CloseMovieStorage(storage_);
+  }
+  NewFilm(const NewFilm&) = delete;
+  NewFilm& operator=(const NewFilm&) = delete;
+  operator Movie() const { return movie_; }
+
+  void add(const Canvas& canvas, double seconds) {
+    std::string data;
+    for (int y = 0; y < canvas.height(); ++y) data.append(canvas.row(y), 4 * std::size_t(canvas.width()));
+    addFrame('raw ', canvas.width(), canvas.height(), data, seconds);
+  }
+  // A picture as its codec reads it.
+  void addFrame(OSType codec, int width, int height, const std::string& data, double seconds) {
+    ImageDescription image{};
+    image.size = sizeof image;
+    image.codec = codec;
+    image.width = static_cast<std::int16_t>(width);
+    image.height = static_cast<std::int16_t>(height);
+    image.depth = 32;
+    image.colorTableID = -1;
+    addSample(pictures_, image, data.data(), data.size(), timeIn(seconds), 1);
+  }
+
+  // One channel, with levels from -1 to 1.
+  void addSound(const std::vector<float>& levels, int rate) {
+    std::vector<Big<std::int16_t>> data;
+    for (const float level : levels)
+      data.push_back(static_cast<std::int16_t>(std::lround(std::clamp(level, -1.f, 1.f) * 32767)));
+    SoundDescription sound{};
+    sound.size = sizeof sound;
+    sound.format = 'twos';
+    sound.channelCount = 1;
+    sound.sampleSize = 16;
+    sound.sampleRate = static_cast<std::uint32_t>(rate) << 16;
+    const Track track = newTrack('soun', 0, 0, rate);
+    addSample(track, sound, data.data(), 2 * data.size(), 1, static_cast<std::int32_t>(data.size()));
+  }
+
+  // A chapter lasts until the next one begins, the last one to the end.
+  void addChapter(const std::string& name, double start) { chapters_.push_back({name, timeIn(start)}); }
+
+  // The language is written as in "de" or "en_US".
+  void addTitle(const std::string& title, const std::string& language) {
+    KMMetaDataContext metaData = nullptr;
+    check(KMCopyMovieMetaData(movie_, &metaData));
+    const OSType key = 'name';
+    KMMetaDataItem item = 0;
+    OSErr error = KMMetaDataAddItem(metaData, 'mdta', 'comn', &key, sizeof key, title.data(),
+                                    static_cast<std::uint32_t>(title.size()), metaDataUTF8, &item);
+    if (error == noErr)
+      error = KMMetaDataSetItemProperty(metaData, item, 'mdit', 'loc ',
+                                        static_cast<std::uint32_t>(language.size() + 1), language.c_str());
+    KMMetaDataRelease(metaData);
+    check(error);
+  }
+
+  void save() {
+    if (!chapters_.empty()) addChapterTrack();
+    check(AddMovieToStorage(movie_, storage_), path_);
+  }
+
+ private:
+  static constexpr TimeScale timeScale = 600;
+  struct Chapter {
+    std::string name;
+    TimeValue start;
+  };
+
+  static TimeValue timeIn(double seconds) { return static_cast<TimeValue>(std::lround(seconds * timeScale)); }
+
+  Track newTrack(OSType type, int width, int height, TimeScale scale) {
+    const Track track = NewMovieTrack(movie_, width << 16, height << 16, 0x100);
+    check(NewTrackMedia(track, type, scale, nullptr, 0) ? noErr : GetMoviesError(), path_);
+    return track;
+  }
+
+  // The samples are alike, and each lasts so long in the time of the media.
+  template <typename Description>
+  void addSample(Track track, const Description& description, const void* data, std::size_t size,
+                 TimeValue duration, std::int32_t count) {
+    const Media media = GetTrackMedia(track);
+    OwnedHandle described;
+    check(PtrToHand(&description, described.out(), sizeof description));
+    const TimeValue start = GetMediaDuration(media);
+    check(BeginMediaEdits(media), path_);
+    check(AddMediaSample2(media, data, static_cast<Size>(size), duration, 0,
+                          reinterpret_cast<SampleDescriptionHandle>(Handle{described}), count, 0, nullptr),
+          path_);
+    check(EndMediaEdits(media), path_);
+    check(InsertMediaIntoTrack(track, GetTrackDuration(track), start, duration * count, 0x10000), path_);
+  }
+
+  void addChapterTrack() {
+    const TimeValue end = GetMovieDuration(movie_);
+    const Track track = newTrack('text', 0, 0, timeScale);
+    TextDescription text{};
+    text.size = sizeof text;
+    text.type = 'text';
+    for (std::size_t i = 0; i < chapters_.size(); ++i) {
+      const TimeValue start = chapters_[i].start;
+      const std::string name = convert(chapters_[i].name, encodingUTF8, encodingRoman);
+      const std::string sample = std::string{char(name.size() >> 8), char(name.size())} + name;
+      addSample(track, text, sample.data(), sample.size(),
+                (i + 1 < chapters_.size() ? chapters_[i + 1].start : end) - start, 1);
+    }
+    SetTrackEnabled(track, false);
+    check(AddTrackReference(pictures_, track, 'chap', nullptr));
+  }
+
+  const std::string path_;
+  ComponentInstance storage_ = nullptr;
+  Film movie_;
+  Track pictures_ = nullptr;
+  std::vector<Chapter> chapters_;
+};
+
+}  // namespace easy

@@ -1,0 +1,57 @@
+// Tells what is in a movie, and what is missing to play it: inspect FILE
+#include "../easy.h"
+
+#include <host/mirel/array.h>
+#include <host/mirel/dictionary.h>
+#include <host/mirel/number.h>
+#include <host/mirel/owned.h>
+#include <host/mirel/string.h>
+#include <kinemo/calls/media_handler.h>
+
+static void printTitles(Movie movie) {
+  KMMetaDataContext metaData = nullptr;
+  easy::check(KMCopyMovieMetaData(movie, &metaData));
+  const OSType key = 'name';
+  for (KMMetaDataItem item = 0;
+       KMMetaDataGetNextItem(metaData, 0, item, 'comn', &key, sizeof key, &item) == noErr;) {
+    char title[256] = {}, language[16] = {};
+    KMMetaDataGetItemValue(metaData, item, title, sizeof title - 1, nullptr);
+    KMMetaDataGetItemProperty(metaData, item, 'mdit', 'loc ', sizeof language - 1, language, nullptr);
+    std::printf("title    %s %s\n", title, language);
+  }
+  KMMetaDataRelease(metaData);
+}
+
+static void printChapters(Movie movie) {
+  Owned<MRArrayRef> chapters;
+  if (KMGetMovieProperty(movie, 'chap', 'clst', sizeof(MRArrayRef), chapters.out(), nullptr) != noErr) return;
+  for (MRIndex i = 0; i < MRArrayGetCount(chapters); ++i) {
+    const auto chapter = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(chapters, i));
+    std::int32_t start = 0;
+    char name[256] = {};
+    MRNumberGetValue(static_cast<MRNumberRef>(MRDictionaryGetValue(chapter, MRLiteral("StartTime"))),
+                     kMRNumberSInt32, &start);
+    MRStringGetCString(static_cast<MRStringRef>(MRDictionaryGetValue(chapter, MRLiteral("Name"))), name,
+                       sizeof name, encodingUTF8);
+    std::printf("chapter  %s, at %.1f seconds\n", name, double(start) / GetMovieTimeScale(movie));
+  }
+}
+
+int main(int count, char** arguments) {
+  if (count != 2) return std::fprintf(stderr, "inspect FILE\n"), 2;
+  return easy::run([&] {
+    const easy::Film movie = easy::open(arguments[1]);
+    std::printf("length   %.1f seconds\n", easy::secondsOf(movie));
+    printTitles(movie);
+    printChapters(movie);
+    for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+      const Track track = GetMovieIndTrack(movie, i);
+      Str255 kind = {};
+      MediaGetName(GetMediaHandler(GetTrackMedia(track)), kind, 0, nullptr);
+      const auto status = static_cast<OSErr>(GetTrackStatus(track));
+      std::printf("track    %.*s, %d samples%s%s\n", kind[0], reinterpret_cast<const char*>(kind + 1),
+                  GetMediaSampleCount(GetTrackMedia(track)), status == noErr ? "" : ": ",
+                  status == noErr ? "" : easy::textOf({status, arguments[1]}).c_str());
+    }
+  });
+}
