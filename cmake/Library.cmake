@@ -25,6 +25,7 @@ function(kinemo_library name folder)
                         LIBRARY_OUTPUT_DIRECTORY ${folder})
   target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>
                              $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  target_compile_features(${name} INTERFACE cxx_std_20)
   target_compile_options(${name} INTERFACE -Wno-multichar)
   target_link_libraries(${name} PUBLIC halden)
 endfunction()

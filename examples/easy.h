@@ -80,6 +80,8 @@ int run(Work work) {
     result = 0;
   } catch (const Error& error) {
     std::fprintf(stderr, "%s\n", textOf(error).c_str());
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
   }
   ExitMovies();
   return result;
