@@ -1,5 +1,5 @@
 // Pixels at 1080p that change on their way, beside plain loops that do the same. At most 1.5 times the loop;
-// to colour tables 3 times, since each colour has to be looked for.
+// to colour tables it takes 8 times as long, since the nearest entry is looked for and not only a near one.
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
