@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <vector>
 
 #include "benchmarks/comparison/comparison.h"
@@ -119,6 +121,53 @@ double memoryOfOpening(int samples) {
 }
 double memoryOfTable(int samples) { return samples * (sizeof(KMSampleTableEntry) / 1024.0); }
 const Comparison memory("KB at most while opening, by samples", 1000000, memoryOfOpening, memoryOfTable);
+
+// --- Reading while another read lasts. Its completion procedure stands for a disk that takes its time.
+
+std::int16_t sharedFork = 0;
+int readCount = 0;
+std::future<double> otherReads;
+double besideASlowDisk = 0;
+
+double readMuch() {
+  const double start = processorTime(CLOCK_THREAD_CPUTIME_ID);
+  for (int i = 0; i < readCount; ++i) {
+    char bytes[100];
+    Size count = sizeof bytes;
+    DKRead64(sharedFork, &count, bytes, 48, nullptr);
+  }
+  return processorTime(CLOCK_THREAD_CPUTIME_ID) - start;
+}
+double readBesideSlowDisk(int reads) {
+  const Film film('gnrc', path);
+  sharedFork = film.fork;
+  readCount = reads;
+  char bytes[200]{};
+  Size count = sizeof bytes;
+  DKAppend64(sharedFork, &count, bytes, nullptr);
+  DKFlush(sharedFork);
+  ForkRequest request{};
+  request.completion = [](ForkRequest*) {
+    constexpr std::chrono::seconds longest{5};
+    otherReads = std::async(std::launch::async, readMuch);
+    const bool isHeldUp = otherReads.wait_for(longest) != std::future_status::ready;
+    besideASlowDisk = isHeldUp ? 1e6 * static_cast<double>(longest.count()) : 0;
+  };
+  count = 1;
+  DKRead64(sharedFork, &count, bytes, 48, &request);
+  return besideASlowDisk + otherReads.get();
+}
+double readAlone(int reads) {
+  const Film film('gnrc', path);
+  const int file = open(path, O_RDONLY);
+  const double cost = costOf([=] {
+    char bytes[100];
+    for (int i = 0; i < reads; ++i) use(pread(file, bytes, sizeof bytes, 0));
+  });
+  close(file);
+  return cost;
+}
+const Comparison slowDisk("reads while another disk is slow", 10000, readBesideSlowDisk, readAlone);
 
 // --- Flattening
 
