@@ -23,6 +23,7 @@
 #include "movie/time_base.h"
 #include "movie/trace.h"
 #include "movie/track.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/security_policy.h"
 #include "output/audio_context.h"
@@ -106,6 +107,7 @@ void takeDownMovie(Movie movie) {
   mvReleaseMovieStatusObject(movie);
   disposeRegions(record);
   disposeMovieArrival(movie);
+  forgetVersions(movie);
   disposeHandles(record);
   if (record.userData) DisposeUserData_priv(record.userData);
   KMMetaDataRelease_priv(record.metaData);

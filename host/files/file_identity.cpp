@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "host/files/items.h"
+
 FileIdentity identityOf(const std::string& path) {
   struct statx status;
   constexpr unsigned fields = STATX_INO | STATX_BTIME | STATX_MTIME;
@@ -10,3 +12,5 @@ FileIdentity identityOf(const std::string& path) {
   const struct statx_timestamp& made = status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime;
   return {status.stx_ino, made.tv_sec, made.tv_nsec};
 }
+
+FileIdentity identityOf(const FSRef& file) { return identityOf(itemPath(file)); }

@@ -11,6 +11,7 @@
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/files/file_layout.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/media_copies.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_file_start.h"
@@ -86,6 +87,9 @@ class Saving {
   }
 
   OSErr update() {
+    if (movie_) {
+      if (const OSErr error = checkVersion(movie_, storage_)) return error;
+    }
     if (const OSErr error = begin(false)) return error;
     // What somebody still reads is not written over.
     ContentsLock writing;
@@ -259,16 +263,23 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   // Or the movie would be taken for the first one, and its resource for an older copy.
   OSErr error = copyFromFirstResource(storage);
   if (error != noErr) return error;
+  FilmVersion version(storage);
   Saving saving(movie, storage);
   error = saving.add();
-  if (error == noErr && saving.isFirst()) copyToFirstResource(storage, saving.atom());
-  return error;
+  if (error != noErr) return error;
+  version.read(storage);
+  rememberVersion(movie, version);
+  if (saving.isFirst()) copyToFirstResource(storage, saving.atom());
+  return noErr;
 }
 
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage) {
+  FilmVersion version(storage);
   Saving saving(movie, storage);
   const OSErr error = saving.update();
   if (error != noErr) return error;
+  version.read(storage);
+  rememberVersion(movie, version);
   copyToFirstResource(storage, saving.atom());
   ClearMovieChanged_priv(movie);
   return noErr;

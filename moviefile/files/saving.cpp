@@ -10,6 +10,7 @@
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "moviefile/files/data_fork.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/media_copies.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/movie_in_storage.h"
@@ -87,6 +88,7 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
     return error;
   }
   ReleaseResource(stored.release());
+  rememberVersion(movie, FilmVersion(reference));
   if (id) *id = chosen;
   error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
   if (error == noErr) ClearMovieChanged_priv(movie);
@@ -101,6 +103,14 @@ OSErr findResource(std::int16_t reference, std::int16_t id, Handle* resource) {
   *resource = Get1Resource('moov', id);
   if (*resource) return noErr;
   return ResourceError() != noErr ? ResourceError() : OSErr{resNotFound};
+}
+
+// Before anything is written. Only the first resource stands for the film.
+OSErr checkFilm(Movie movie, std::int16_t reference, Handle resource) {
+  if (Get1IndResource('moov', 1) != resource) return noErr;
+  const DataFork fork(reference, openForReading);
+  ForkStorage storage(fork.reference());
+  return checkVersion(movie, storage);
 }
 
 // The contents and the name of a resource, which come back unless the new ones were written.
@@ -152,9 +162,12 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
   const CurrentResourceFile current;
   Handle resource = nullptr;
   if (error == noErr) error = findResource(reference, id, &resource);
+  if (error == noErr) error = checkFilm(movie, reference, resource);
   if (error == noErr) error = writeInto(resource, movie, reference, alias, id, name);
-  if (error == noErr) ClearMovieChanged_priv(movie);
   if (resource) ReleaseResource(resource);
+  if (error != noErr) return error;
+  rememberVersion(movie, FilmVersion(reference));
+  ClearMovieChanged_priv(movie);
   return error;
 }
 

@@ -16,6 +16,7 @@
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/process_properties.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"
@@ -304,10 +305,14 @@ class Opening {
       return importByBrands(storage, found);
     }
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
+    FilmVersion version(storage);
+    if (isFile) version.read(storage, found.atom);
     const StoragePlace place{handler_, found.atom.start, size};
     const OSErr opened = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
                                                   &place, dataRef_, dataRefType_, options_);
-    if (opened != noErr || !isFile || isInPlace() || !isReplaced(handler_)) return opened;
+    if (opened != noErr || !isFile) return opened;
+    rememberVersion(*movie_, version);
+    if (isInPlace() || !isReplaced(handler_)) return opened;
     // The media may have found the data of the new file, which the movie is not about.
     DisposeMovie_priv(*movie_);
     *movie_ = nullptr;

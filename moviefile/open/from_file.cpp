@@ -11,6 +11,7 @@
 #include "kinemo/threads.h"
 #include "movie/ask_handler.h"
 #include "moviefile/atoms/read_target.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/movie_copies.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_files.h"
@@ -53,6 +54,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   OSType type = 0;
   Str255 itsName = {};
   GetResInfo(resource, id, &type, name ? name : itsName);
+  const FilmVersion version(reference);
   bool isWhole = false;
   const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (bool inParts = false;; inParts = true) {
@@ -67,6 +69,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
     ResetMoviesStickyError(stickyBefore);
   }
   ReleaseResource(resource);
+  if (error == noErr) rememberVersion(opened.movie(), version);
   if (error == noErr && IsWriteResPath_priv(reference)) copyFirstResource(reference);
   return error;
 }
@@ -126,9 +129,13 @@ OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t fla
   OSType extension = 0;
   if (!found.fileType) KMGetDataReferenceTargetNameExtension(alias, 'alis', 'TEXT', &extension);
   if (extension == 'MP4 ') return notAMovieFile;
-  return NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.atom.start,
-                                         static_cast<std::uint32_t>(found.atom.size), flags, changed,
-                                         options);
+  FilmVersion version(storage);
+  version.read(storage, found.atom);
+  error =
+      NewMovieFromDataForkDoGuts_priv(movie, alias, fork, found.atom.start,
+                                      static_cast<std::uint32_t>(found.atom.size), flags, changed, options);
+  if (error == noErr) rememberVersion(*movie, version);
+  return error;
 }
 
 }  // namespace

@@ -18,6 +18,7 @@ class OpenedMovie {
   OSErr check() const;
   // Reads and completes the movie. What the state's fill procedure brings begins with the movie atom.
   OSErr read(PublicMovieReadState* state, bool* changed, Handle dataRef, OSType dataRefType);
+  Movie movie() const { return *movie_; }
 
  private:
   bool isInPlace() const { return flags_ & newMovieInPlaceOfThis; }

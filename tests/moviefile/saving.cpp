@@ -276,6 +276,64 @@ TEST(SavingOften, LosesNothingToOtherPrograms) {
   }
 }
 
+// Who opened the film before somebody else saved it knows nothing of what is new there.
+TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
+  { const Library loadsPlugIns; }
+  const auto save = [](Movie movie, const char* name, bool byStorage, std::int16_t id) {
+    const FSSpec file = fileNamed(name);
+    OSErr error = noErr, closed = noErr;
+    if (byStorage) {
+      OwnedHandle alias;
+      ComponentInstance storage = nullptr;
+      KMNewAlias(&file, alias.out(), true);
+      OpenMovieStorage(alias, 'alis', 9, &storage);
+      error = UpdateMovieInStorage(movie, storage);
+      closed = CloseMovieStorage(storage);
+    } else {
+      std::int16_t fork = 0;
+      OpenMovieFile(&file, &fork, 3);
+      error = UpdateMovieResource(movie, fork, id, nullptr);
+      closed = CloseMovieFile(fork);
+    }
+    return error == noErr ? closed : error;
+  };
+  const auto open = [](const char* name) {
+    const FSSpec file = fileNamed(name);
+    OwnedHandle alias;
+    Movie movie = nullptr;
+    KMNewAlias(&file, alias.out(), true);
+    EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis'), noErr);
+    return movie;
+  };
+  for (const bool inResource : {false, true}) {
+    for (const bool byStorage : {false, true}) {
+      SCOPED_TRACE(std::string(inResource ? "resource" : "data fork") + (byStorage ? ", storage" : ""));
+      const std::int16_t id = inResource ? std::int16_t{128} : inData;
+      inNewProcess([=] {
+        create(film, createMovieFileDeleteCurFile | (inResource ? 0 : withoutResources),
+               inResource ? std::int16_t{0} : inData, 600);
+        Movie one = open(film), other = open(film);
+        EXPECT_EQ(record(one, "second"), noErr);
+        for (const std::size_t size : {700u, 800u}) {  // his own changes are no surprise
+          setNote(one, 'b', size);
+          EXPECT_EQ(save(one, film, byStorage, id), noErr);
+        }
+        const std::string saved = bytesOf(film);
+        setNote(other, 'c', 50);
+        EXPECT_EQ(save(other, film, byStorage, id), permErr);
+        EXPECT_EQ(bytesOf(film), saved);
+        fs::rename(savingFolder() / film, savingFolder() / "renamed.mov");
+        EXPECT_EQ(save(other, "renamed.mov", byStorage, inData), permErr);
+        EXPECT_EQ(bytesOf("renamed.mov"), saved);
+        DisposeMovie(one);
+        DisposeMovie(other);
+        return std::string();
+      });
+      EXPECT_EQ(inNewProcess([] { return seenIn("renamed.mov"); }), "b800 first second");
+    }
+  }
+}
+
 // What one thread records lies where it was told, while another one saves the movie into the same file.
 TEST(SavingThreads, RecordAndSaveAtOnce) {
   const Library library;

@@ -1,0 +1,144 @@
+#include "moviefile/files/film_version.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+#include "host/resources.h"
+#include "moviefile/files/data_fork.h"
+
+namespace {
+
+// Without the head: a movie that is read becomes 'free' when somebody saves meanwhile.
+constexpr std::int64_t headSize = 8;
+constexpr Size partSize = 0x4000;
+
+class Sum {
+ public:
+  void add(const char* bytes, std::size_t count) {
+    sum_ = sum_ * 1000003 + std::hash<std::string_view>()({bytes, count});
+  }
+  operator std::uint64_t() const { return std::max<std::uint64_t>(sum_, 1); }
+
+ private:
+  std::uint64_t sum_ = 0;
+};
+
+std::uint64_t sumOfFirstResource(const FSRef& file) {
+  ResourceReader resources;
+  if (resources.open(file) != noErr) return 0;
+  const auto movie = resources.getIndexed('moov', 1);
+  if (!movie) return 0;
+  Sum sum;
+  for (std::size_t place = headSize; place < movie->size(); place += partSize) {
+    const std::string_view part = movie->substr(place, partSize);
+    sum.add(part.data(), part.size());
+  }
+  return sum;
+}
+
+struct KnownFilm {
+  Movie movie;
+  FilmVersion version;
+};
+
+class KnownFilms {
+ public:
+  // The file may have another name by now, or another file may have its name.
+  KnownFilm* find(Movie movie, const FilmVersion& film) {
+    const auto findIf = [&](auto isSame) {
+      return std::find_if(films_.begin(), films_.end(),
+                          [&](const KnownFilm& each) { return each.movie == movie && isSame(each.version); });
+    };
+    auto found = findIf([&](const FilmVersion& each) { return each.identity == film.identity; });
+    if (found == films_.end()) {
+      found = findIf([&](const FilmVersion& each) {
+        return std::memcmp(&each.file, &film.file, sizeof film.file) == 0;
+      });
+    }
+    return found == films_.end() ? nullptr : &*found;
+  }
+  void add(const KnownFilm& film) { films_.push_back(film); }
+  void remove(Movie movie) {
+    std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
+  }
+
+  std::mutex mutex;
+
+ private:
+  std::vector<KnownFilm> films_;
+};
+KnownFilms& knownFilms() {
+  static auto& films = *new KnownFilms;
+  return films;
+}
+
+}  // namespace
+
+FilmVersion::FilmVersion(MovieStorage& storage) {
+  bool isFile = false;
+  if (storage.findFile(&file, &isFile) == noErr && isFile) identity = identityOf(file);
+}
+
+FilmVersion::FilmVersion(std::int16_t reference) {
+  ForkStorage open(reference);
+  *this = FilmVersion(open);
+  const DataFork fork(reference, openForReading);
+  ForkStorage storage(fork.reference());
+  read(storage);
+}
+
+void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
+  contents = 0;
+  if (identity.number == 0) return;
+  Sum sum;
+  char part[partSize];
+  for (std::int64_t done = headSize; done < movie.size; done += partSize) {
+    const auto count = static_cast<Size>(std::min<std::int64_t>(movie.size - done, partSize));
+    if (storage.read(movie.start + done, part, count) != noErr) return;
+    sum.add(part, static_cast<std::size_t>(count));
+  }
+  contents = sum;
+}
+
+void FilmVersion::read(MovieStorage& storage) {
+  FileAtom atom{};
+  for (std::int64_t place = 0; getAtom(storage, place, &atom) == noErr; place += atom.size) {
+    if (atom.type == 'moov') return read(storage, atom);
+  }
+  contents = identity.number == 0 ? 0 : sumOfFirstResource(file);
+}
+
+void rememberVersion(Movie movie, const FilmVersion& version) {
+  if (version.identity.number == 0) return;
+  KnownFilms& films = knownFilms();
+  const std::lock_guard lock(films.mutex);
+  if (KnownFilm* const known = films.find(movie, version)) {
+    known->version = version;
+  } else {
+    withoutExceptions([&] { films.add({movie, version}); });
+  }
+}
+
+void forgetVersions(Movie movie) {
+  KnownFilms& films = knownFilms();
+  const std::lock_guard lock(films.mutex);
+  films.remove(movie);
+}
+
+OSErr checkVersion(Movie movie, MovieStorage& storage) {
+  FilmVersion now(storage), before = now;
+  if (now.identity.number == 0) return noErr;
+  {
+    KnownFilms& films = knownFilms();
+    const std::lock_guard lock(films.mutex);
+    const KnownFilm* const known = films.find(movie, now);
+    if (!known || known->version.contents == 0) return noErr;
+    before = known->version;
+  }
+  now.read(storage);
+  if (now.contents == 0 || now.contents == before.contents) return noErr;
+  return now.identity == before.identity ? permErr : fnfErr;
+}

@@ -1,0 +1,31 @@
+// Which movie a file had when a movie was opened or saved there last. To save it over another one would take
+// from the film what somebody else has put into it meanwhile.
+#pragma once
+
+#include "host/file_identity.h"
+#include "host/files.h"
+#include "moviefile/files/storage.h"
+
+struct FilmVersion {
+  // Of the file that the storage writes to; nothing is known of what is no file.
+  explicit FilmVersion(MovieStorage& storage);
+  // The present one of a file of which any fork is open.
+  explicit FilmVersion(std::int16_t reference);
+  // Takes this movie, or else the one that is found there: the first, or that of the first resource.
+  void read(MovieStorage& storage, const FileAtom& movie);
+  void read(MovieStorage& storage);
+
+  FSRef file{};
+  FileIdentity identity;
+  std::uint64_t contents = 0;  // 0: not known
+};
+
+// The movie is from now on that one. When memory is short it may be saved over any other.
+void rememberVersion(Movie movie, const FilmVersion& version);
+
+// The movie is gone.
+void forgetVersions(Movie movie);
+
+// permErr when the film is not what the movie knows, fnfErr when another file has taken its place. A film of
+// which the movie knows nothing may be replaced.
+OSErr checkVersion(Movie movie, MovieStorage& storage);
