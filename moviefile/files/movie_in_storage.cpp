@@ -95,9 +95,12 @@ class Saving {
     ContentsLock writing;
     FSRef file;
     bool isFile = false;
-    const bool isRead = storage_.findFile(&file, &isFile) == noErr && isFile && !writing.takeForWriting(file);
+    OSErr error = storage_.findFile(&file, &isFile);
+    const bool isRead = error == noErr && isFile && !writing.takeForWriting(file);
+    // When another file has taken its place meanwhile, that one has the lock.
+    if (error == noErr) error = storage_.check(nullptr);
+    if (error != noErr) return error;
     const std::optional<FreeRoom> place = isRead ? std::nullopt : layout_.placeFor(size());
-    OSErr error = noErr;
     if (place && place->isFree) {
       error = putIntoFreeAtom(*place);
       return error == noErr ? freeMoviesBefore(place->start) : error;

@@ -279,7 +279,11 @@ class Opening {
     ContentsLock reading;  // or another program could save while half of the movie is read
     FSRef file;
     const bool isFile = findFileOf(handler_, &file);
-    if (isFile) reading.takeForReading(file);
+    if (isFile) {
+      DataHOpenForRead(handler_);
+      reading.takeForReading(file);
+      if (isReplaced(handler_)) return fnfErr;  // then the lock is that of the other file
+    }
     ArrivingStorage storage(handler_, !mayArriveLate());
     std::int64_t end = 0;
     if (const OSErr error = storage.getSize(&end)) return error;

@@ -161,8 +161,16 @@ OSErr openDataForkOnce(Movie* movie, const FSRef* file, std::uint32_t flags, boo
   if (error != noErr) return error;
   ContentsLock reading;  // or another program could save while half of the movie is read
   reading.takeForReading(*file);
-  error = openAtoms(movie, fork, alias, flags, changed, how, options);
-  *isAgain = error == noErr && isMixed(*movie, fork, *file, flags);
+  // When another file has taken its place meanwhile, that one has the lock.
+  *isAgain = !IsOpenFileAt(fork, file);
+  if (!*isAgain) {
+    error = openAtoms(movie, fork, alias, flags, changed, how, options);
+    if (error == noErr && isMixed(*movie, fork, *file, flags)) {
+      DisposeMovie_priv(*movie);
+      *movie = nullptr;
+      *isAgain = true;
+    }
+  }
   DKClose_priv(fork);
   return error;
 }
@@ -177,8 +185,6 @@ OSErr PrivateNewMovieFromDataForkUnicode_priv(Movie* movie, const FSRef* file, s
     bool isAgain = false;
     const OSErr error = openDataForkOnce(movie, file, flags, changed, how, options, &isAgain);
     if (!isAgain) return error;
-    DisposeMovie_priv(*movie);
-    *movie = nullptr;
     if (tries == most) return fnfErr;
   }
 }
