@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "host/resources.h"
-#include "moviefile/files/data_fork.h"
 
 namespace {
 
@@ -82,14 +81,6 @@ FilmVersion::FilmVersion(MovieStorage& storage) {
   if (storage.findFile(&file, &isFile) == noErr && isFile) identity = identityOf(file);
 }
 
-FilmVersion::FilmVersion(std::int16_t reference) {
-  ForkStorage open(reference);
-  *this = FilmVersion(open);
-  const DataFork fork(reference, openForReading);
-  ForkStorage storage(fork.reference());
-  read(storage);
-}
-
 void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   contents = 0;
   if (identity.number == 0) return;
@@ -98,6 +89,19 @@ void FilmVersion::read(MovieStorage& storage, const FileAtom& movie) {
   for (std::int64_t done = headSize; done < movie.size; done += partSize) {
     const auto count = static_cast<Size>(std::min<std::int64_t>(movie.size - done, partSize));
     if (storage.read(movie.start + done, part, count) != noErr) return;
+    sum.add(part, static_cast<std::size_t>(count));
+  }
+  contents = sum;
+}
+
+void FilmVersion::read(Handle resource) {
+  contents = 0;
+  Sum sum;
+  char part[partSize];
+  const Size size = ResourceSizeOnDisk(resource);
+  for (Size done = headSize; done < size; done += partSize) {
+    const Size count = std::min(size - done, partSize);
+    if (ReadPartialResource(resource, done, part, count) != noErr) return;
     sum.add(part, static_cast<std::size_t>(count));
   }
   contents = sum;
@@ -112,9 +116,9 @@ void FilmVersion::read(MovieStorage& storage) {
 }
 
 void rememberVersion(Movie movie, const FilmVersion& version) {
-  if (version.identity.number == 0) return;
   KnownFilms& films = knownFilms();
   const std::lock_guard lock(films.mutex);
+  if (version.identity.number == 0) return films.remove(movie);
   if (KnownFilm* const known = films.find(movie, version)) {
     known->version = version;
   } else {

@@ -9,10 +9,9 @@
 struct FilmVersion {
   // Of the file that the storage writes to; nothing is known of what is no file.
   explicit FilmVersion(MovieStorage& storage);
-  // The present one of a file of which any fork is open.
-  explicit FilmVersion(std::int16_t reference);
   // Takes this movie, or else the one that is found there: the first, or that of the first resource.
   void read(MovieStorage& storage, const FileAtom& movie);
+  void read(Handle resource);
   void read(MovieStorage& storage);
 
   FSRef file{};
@@ -20,7 +19,7 @@ struct FilmVersion {
   std::uint64_t contents = 0;  // 0: not known
 };
 
-// The movie is from now on that one. When memory is short it may be saved over any other.
+// The movie is from now on that one. When it is not known which file that is, it may be saved over any other.
 void rememberVersion(Movie movie, const FilmVersion& version);
 
 // The movie is gone.

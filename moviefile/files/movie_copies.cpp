@@ -13,8 +13,6 @@
 
 namespace {
 
-bool isFirst(Handle resource) { return Get1IndResource('moov', 1) == resource; }
-
 // Its movie is read by an importer, and is not this library's to replace.
 bool isOfOtherFormat(MovieStorage& storage) {
   FoundAtom found{};
@@ -59,6 +57,13 @@ OSErr changeDataFork(std::int16_t resourceFork, Change change) {
 
 }  // namespace
 
+bool isFirstMovie(Handle resource) {
+  SetResLoad(false);
+  const Handle first = Get1IndResource('moov', 1);
+  SetResLoad(true);
+  return first == resource;
+}
+
 OSErr copyFromFirstResource(MovieStorage& storage) {
   FSRef file;
   bool isFile = false;
@@ -85,7 +90,7 @@ void copyFirstResource(std::int16_t resourceFork) {
 }
 
 OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
-  if (!isFirst(resource)) {
+  if (!isFirstMovie(resource)) {
     copyFirstResource(resourceFork);
     return noErr;
   }
@@ -95,7 +100,7 @@ OSErr copyToDataFork(Movie movie, std::int16_t resourceFork, Handle resource) {
 
 OSErr removeFromDataFork(std::int16_t resourceFork, Handle resource) {
   // Another movie there is no copy: a film that was copied over this one stays.
-  if (!isFirst(resource) || !isUpToDate(resourceFork, resource)) return noErr;
+  if (!isFirstMovie(resource) || !isUpToDate(resourceFork, resource)) return noErr;
   return changeDataFork(resourceFork, [](MovieStorage& storage) {
     const Handle next = Get1IndResource('moov', 2);
     if (!next) return removeFirstMovieFromStorage(storage);

@@ -7,6 +7,8 @@
 #include "host/resources.h"
 #include "moviefile/files/storage.h"
 
+bool isFirstMovie(Handle resource);
+
 // Films that were made before there were such copies have none. Their movie is put into the data fork as it
 // is, where that has none.
 OSErr copyFromFirstResource(MovieStorage& storage);

@@ -66,6 +66,21 @@ std::int16_t freeResourceID() {
   return id;
 }
 
+// Before anything is written. Only the first resource stands for the film.
+OSErr checkFilm(Movie movie, std::int16_t reference, Handle resource) {
+  if (!isFirstMovie(resource)) return noErr;
+  const DataFork fork(reference, openForReading);
+  ForkStorage storage(fork.reference());
+  return checkVersion(movie, storage);
+}
+void rememberFilm(Movie movie, std::int16_t reference, Handle resource) {
+  if (!isFirstMovie(resource)) return;
+  ForkStorage open(reference);
+  FilmVersion version(open);
+  version.read(resource);
+  rememberVersion(movie, version);
+}
+
 OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name) {
   if (KMGetThreadGuardMode() != 0) return componentNotThreadSafeErr;
   OwnedHandle alias, stored(QRMemNewHandle(0));
@@ -87,8 +102,8 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
     if (RemoveResource(stored) != noErr) stored.release();
     return error;
   }
+  rememberFilm(movie, reference, stored);
   ReleaseResource(stored.release());
-  rememberVersion(movie, FilmVersion(reference));
   if (id) *id = chosen;
   error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
   if (error == noErr) ClearMovieChanged_priv(movie);
@@ -103,14 +118,6 @@ OSErr findResource(std::int16_t reference, std::int16_t id, Handle* resource) {
   *resource = Get1Resource('moov', id);
   if (*resource) return noErr;
   return ResourceError() != noErr ? ResourceError() : OSErr{resNotFound};
-}
-
-// Before anything is written. Only the first resource stands for the film.
-OSErr checkFilm(Movie movie, std::int16_t reference, Handle resource) {
-  if (Get1IndResource('moov', 1) != resource) return noErr;
-  const DataFork fork(reference, openForReading);
-  ForkStorage storage(fork.reference());
-  return checkVersion(movie, storage);
 }
 
 // The contents and the name of a resource, which come back unless the new ones were written.
@@ -164,10 +171,9 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
   if (error == noErr) error = findResource(reference, id, &resource);
   if (error == noErr) error = checkFilm(movie, reference, resource);
   if (error == noErr) error = writeInto(resource, movie, reference, alias, id, name);
+  if (error == noErr) rememberFilm(movie, reference, resource);
+  if (error == noErr) ClearMovieChanged_priv(movie);
   if (resource) ReleaseResource(resource);
-  if (error != noErr) return error;
-  rememberVersion(movie, FilmVersion(reference));
-  ClearMovieChanged_priv(movie);
   return error;
 }
 

@@ -54,7 +54,9 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   OSType type = 0;
   Str255 itsName = {};
   GetResInfo(resource, id, &type, name ? name : itsName);
-  const FilmVersion version(reference);
+  ForkStorage file(reference);
+  FilmVersion version(file);
+  if (isFirstMovie(resource)) version.read(resource);
   bool isWhole = false;
   const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (bool inParts = false;; inParts = true) {
@@ -69,7 +71,7 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
     ResetMoviesStickyError(stickyBefore);
   }
   ReleaseResource(resource);
-  if (error == noErr) rememberVersion(opened.movie(), version);
+  if (error == noErr && version.contents != 0) rememberVersion(opened.movie(), version);
   if (error == noErr && IsWriteResPath_priv(reference)) copyFirstResource(reference);
   return error;
 }

@@ -54,6 +54,43 @@ OSErr recordOn(const char* name) {
   return error == noErr ? closed : error;
 }
 
+Movie openByAlias(const char* name) {
+  const FSSpec file = fileNamed(name);
+  OwnedHandle alias;
+  Movie movie = nullptr;
+  if (KMNewAlias(&file, alias.out(), true) == noErr) NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis');
+  return movie;
+}
+OSErr update(Movie movie, const FSSpec& file, std::int16_t id) {
+  std::int16_t fork = 0;
+  OSErr error = OpenMovieFile(&file, &fork, 3);
+  if (error != noErr) return error;
+  error = UpdateMovieResource(movie, fork, id, nullptr);
+  const OSErr closed = CloseMovieFile(fork);
+  return error == noErr ? closed : error;
+}
+OSErr updateStorage(Movie movie, const FSSpec& file) {
+  OwnedHandle alias;
+  ComponentInstance storage = nullptr;
+  OSErr error = KMNewAlias(&file, alias.out(), true);
+  if (error == noErr) error = OpenMovieStorage(alias, 'alis', 9, &storage);
+  if (error != noErr) return error;
+  error = UpdateMovieInStorage(movie, storage);
+  const OSErr closed = CloseMovieStorage(storage);
+  return error == noErr ? closed : error;
+}
+
+// Asks for the right to write only when the film is open.
+OSErr changeAndSave(const char* name, const std::string& more, std::int16_t id) {
+  EnterMovies();
+  Movie movie = openByAlias(name);
+  if (!movie) return GetMoviesError();
+  OSErr error = toldBy(movie).ends_with(more) ? OSErr{noErr} : record(movie, more);
+  if (error == noErr) error = update(movie, fileNamed(name), id);
+  DisposeMovie(movie);
+  return error;
+}
+
 // Makes one file of the movie and its data.
 OSErr flatten(const char* name, const char* to, bool intoResource = false) {
   EnterMovies();
@@ -257,7 +294,10 @@ TEST(SavingOften, LosesNothingToOtherPrograms) {
         for (int i = 0; i < samples; ++i) {
           const std::string sample{static_cast<char>('A' + program), static_cast<char>('0' + i)};
           OSErr error = permErr;
-          while (error == permErr) error = change(film, 1000 + 500 * static_cast<std::size_t>(i % 3), sample);
+          while (error == permErr) {
+            error = program == 0 ? change(film, 1000 + 500 * static_cast<std::size_t>(i % 3), sample)
+                                 : changeAndSave(film, sample, flags ? inData : std::int16_t{128});
+          }
           EXPECT_EQ(error, noErr);
         }
         return std::string();
@@ -280,30 +320,7 @@ TEST(SavingOften, LosesNothingToOtherPrograms) {
 TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
   { const Library loadsPlugIns; }
   const auto save = [](Movie movie, const char* name, bool byStorage, std::int16_t id) {
-    const FSSpec file = fileNamed(name);
-    OSErr error = noErr, closed = noErr;
-    if (byStorage) {
-      OwnedHandle alias;
-      ComponentInstance storage = nullptr;
-      KMNewAlias(&file, alias.out(), true);
-      OpenMovieStorage(alias, 'alis', 9, &storage);
-      error = UpdateMovieInStorage(movie, storage);
-      closed = CloseMovieStorage(storage);
-    } else {
-      std::int16_t fork = 0;
-      OpenMovieFile(&file, &fork, 3);
-      error = UpdateMovieResource(movie, fork, id, nullptr);
-      closed = CloseMovieFile(fork);
-    }
-    return error == noErr ? closed : error;
-  };
-  const auto open = [](const char* name) {
-    const FSSpec file = fileNamed(name);
-    OwnedHandle alias;
-    Movie movie = nullptr;
-    KMNewAlias(&file, alias.out(), true);
-    EXPECT_EQ(NewMovieFromDataRef(&movie, 0, nullptr, alias, 'alis'), noErr);
-    return movie;
+    return byStorage ? updateStorage(movie, fileNamed(name)) : update(movie, fileNamed(name), id);
   };
   for (const bool inResource : {false, true}) {
     for (const bool byStorage : {false, true}) {
@@ -312,7 +329,7 @@ TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
       inNewProcess([=] {
         create(film, createMovieFileDeleteCurFile | (inResource ? 0 : withoutResources),
                inResource ? std::int16_t{0} : inData, 600);
-        Movie one = open(film), other = open(film);
+        Movie one = openByAlias(film), other = openByAlias(film);
         EXPECT_EQ(record(one, "second"), noErr);
         for (const std::size_t size : {700u, 800u}) {  // his own changes are no surprise
           setNote(one, 'b', size);
@@ -332,6 +349,28 @@ TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
       EXPECT_EQ(inNewProcess([] { return seenIn("renamed.mov"); }), "b800 first second");
     }
   }
+}
+
+// Whatever was missing once, the same movie can be saved when there is memory again.
+TEST(SavingOften, GoesOnWhenMemoryWasShort) {
+  failDiskAt({}, 0);  // no flush takes time
+  const Library library;
+  ASSERT_EQ(create(film, withoutResources, inData, 600), noErr);
+  const FSSpec file = fileNamed(film);
+  Movie movie = openByAlias(film);
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    setNote(movie, 'm', 100 + static_cast<std::size_t>(n));
+    {
+      const MemoryFailure failure(n);
+      updateStorage(movie, file);
+      happened = failure.happened();
+    }
+    ASSERT_EQ(updateStorage(movie, file), noErr) << n;
+  }
+  const std::string told = toldBy(movie);
+  DisposeMovie(movie);
+  EXPECT_EQ(seenIn(film), told);
 }
 
 // What one thread records lies where it was told, while another one saves the movie into the same file.
