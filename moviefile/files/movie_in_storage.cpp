@@ -289,7 +289,12 @@ OSErr updateMovieInStorage(Movie movie, MovieStorage& storage) {
 }
 
 OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom) {
-  return Saving(movie, storage, atom).addOrUpdate();
+  FilmVersion version(storage);
+  const OSErr error = Saving(movie, storage, atom).addOrUpdate();
+  if (error != noErr || !movie) return error;
+  version.read(storage);
+  rememberVersion(movie, version);
+  return noErr;
 }
 
 OSErr removeFirstMovieFromStorage(MovieStorage& storage) {

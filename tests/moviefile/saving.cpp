@@ -373,6 +373,32 @@ TEST(SavingOften, GoesOnWhenMemoryWasShort) {
   EXPECT_EQ(seenIn(film), told);
 }
 
+// Also when only the second of two places could not be written.
+TEST(SavingOften, GoesOnWhenTheDiskHasRefusedOnce) {
+  const Library library;
+  for (const bool inResource : {false, true}) {
+    const std::int16_t id = inResource ? std::int16_t{128} : inData;
+    ASSERT_EQ(create(film, createMovieFileDeleteCurFile | (inResource ? 0 : withoutResources),
+                     inResource ? std::int16_t{0} : inData, 600),
+              noErr);
+    const FSSpec file = fileNamed(film);
+    Movie movie = openByAlias(film);
+    bool happened = true;
+    for (int n = 1; happened; ++n) {
+      setNote(movie, 'd', 100 + static_cast<std::size_t>(n));
+      const int moment = static_cast<int>(diskOperations().size()) + n;
+      failDiskAt(DiskFailure::refuses, moment);
+      update(movie, file, id);
+      happened = static_cast<int>(diskOperations().size()) >= moment;
+      failDiskAt({}, 0);
+      ASSERT_EQ(update(movie, file, id), noErr) << n << (inResource ? " in the resource" : "");
+    }
+    const std::string told = toldBy(movie);
+    DisposeMovie(movie);
+    EXPECT_EQ(seenIn(film), told);
+  }
+}
+
 // What one thread records lies where it was told, while another one saves the movie into the same file.
 TEST(SavingThreads, RecordAndSaveAtOnce) {
   const Library library;
