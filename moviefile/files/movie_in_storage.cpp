@@ -87,9 +87,20 @@ class Saving {
   }
 
   OSErr update() {
-    if (movie_) {
-      if (const OSErr error = checkVersion(movie_, storage_)) return error;
-    }
+    if (!movie_) return replace();
+    FilmVersion version(storage_);
+    OSErr error = checkVersion(movie_, storage_);
+    if (error != noErr) return error;
+    error = replace();
+    if (error == permErr) return error;
+    // After an error it may be the old one or the new one, and nobody else's.
+    version.read(storage_);
+    rememberVersion(movie_, version);
+    return error;
+  }
+
+ private:
+  OSErr replace() {
     if (const OSErr error = begin(false)) return error;
     // What somebody still reads is not written over.
     ContentsLock writing;
@@ -115,7 +126,6 @@ class Saving {
     return error;
   }
 
- private:
   Size size() const { return QRMemGetHandleSize(atom_); }
 
   // What is put at the end.
@@ -277,24 +287,16 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
 }
 
 OSErr updateMovieInStorage(Movie movie, MovieStorage& storage) {
-  FilmVersion version(storage);
   Saving saving(movie, storage);
   const OSErr error = saving.update();
   if (error != noErr) return error;
-  version.read(storage);
-  rememberVersion(movie, version);
   copyToFirstResource(storage, saving.atom());
   ClearMovieChanged_priv(movie);
   return noErr;
 }
 
 OSErr saveAtomInStorage(Movie movie, MovieStorage& storage, Handle atom) {
-  FilmVersion version(storage);
-  const OSErr error = Saving(movie, storage, atom).addOrUpdate();
-  if (error != noErr || !movie) return error;
-  version.read(storage);
-  rememberVersion(movie, version);
-  return noErr;
+  return Saving(movie, storage, atom).addOrUpdate();
 }
 
 OSErr removeFirstMovieFromStorage(MovieStorage& storage) {
