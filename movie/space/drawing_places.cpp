@@ -101,10 +101,13 @@ OSErr TellMediaGWorldChanged_priv(Media media, Movie movie) {
   Track track = (*media)->track;
   ComponentInstance handler = (*media)->handler;
   if ((*track)->coverage.mediaCallsSuspended || !handler) return noErr;
+  const bool isInPort = drawingPlace(track).port == (*movie)->port;
+  SetMediaPlayHints_priv(media, isInPort ? 0 : drawsOffscreenHint, drawsOffscreenHint);
+  // Other hints may let the movie's visual context bring the track elsewhere.
+  if (!isTrack(track) || (*track)->coverage.mediaCallsSuspended) return noErr;
   const DrawingPlace place = drawingPlace(track);
   (*track)->coverage.mediaGWorld = place.port;
   (*track)->coverage.mediaDevice = place.device;
-  SetMediaPlayHints_priv(media, place.port == (*movie)->port ? 0 : drawsOffscreenHint, drawsOffscreenHint);
   const ComponentResult result = MediaGWorldChanged(handler, place.port, place.device);
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
 }

@@ -277,6 +277,23 @@ TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
   EXPECT_EQ(state(), std::pair(1u, 0u));
 }
 
+// Such a track draws into a world, which is made anew when the movie has become larger.
+TEST(MovieVisuals, TracksFollowTheWorldThatTheyDrawInto) {
+  const VisualMovie movie;
+  const MemoryTrack video(movie, 'vide', {0, 0, 4, 4});
+  for (const RGBColor& color : {red, green, blue}) video.add({color}, 10);
+  setMode(video, transparentMode, white);
+  MatrixRecord matrix = identityMatrix;
+  ScaleMatrix(&matrix, 0x18000, 0x18000, 0, 0);
+  SetTrackMatrix(video, &matrix);
+  SetMovieVisualContext(movie, movie.context);
+  for (TimeValue time = 0; time < 30; time += 10) {
+    SetMovieTimeValue(movie, time);
+    MoviesTask(movie, 0);
+    EXPECT_TRUE(movie.image());
+  }
+}
+
 // Each track fits, but not the whole movie.
 TEST(MovieVisuals, MoviesMayBeTooLargeForAContext) {
   const VisualMovie movie;
