@@ -7,6 +7,7 @@
 
 #include "host/memory.h"
 #include "kinemo/atoms.h"
+#include "kinemo/error_numbers.h"
 
 struct ContainerHeader {
   Big<std::uint32_t> reserved[2];
@@ -28,15 +29,6 @@ static_assert(sizeof(AtomHeader) == 20);
 constexpr KMAtom rootOffset = sizeof(ContainerHeader);
 constexpr Size atomHeaderSize = sizeof(AtomHeader);
 constexpr AtomHeader emptyRoot{atomHeaderSize, 'sean', 1, 0, 0, 0};
-
-inline constexpr OSErr atomHasChildren = -2102;
-inline constexpr OSErr atomTypesDiffer = -2103;
-inline constexpr OSErr atomIndexInvalid = -2104;
-inline constexpr OSErr atomIDTaken = -2105;
-inline constexpr OSErr atomNotFound = -2106;
-inline constexpr OSErr containerMissing = -2107;
-inline constexpr OSErr atomTypeInvalid = -2108;
-inline constexpr OSErr atomHoldsData = -2109;
 
 // Good until the container changes. 0 and rootOffset both name the root.
 class AtomView {

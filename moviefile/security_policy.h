@@ -16,9 +16,8 @@
 
 #include "host/files.h"
 #include "host/mirel/object.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/types.h"
-
-inline constexpr OSErr refusedByPolicy = -9472;
 
 extern "C" {
 

@@ -6,7 +6,8 @@
 
 extern "C" {
 
-// Only active movies are served. A movie that becomes inactive gives up what it needs to be shown.
+// Only active movies are served, drawn and heard. newMovieActive (kinemo/movies.h) opens them so. A movie
+// that becomes inactive gives up what it needs to be shown.
 void SetMovieActive(Movie movie, bool active);
 
 // Plays the movie's preview and returns when it is over. The procedure, which may be NULL, is called again

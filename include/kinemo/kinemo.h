@@ -2,7 +2,13 @@
 // it needs instead.
 #pragma once
 
+#if __cplusplus < 202002L
+#error "Kinemo's headers need C++20: compile with -std=c++20 or newer"
+#endif
+
 #include "host/errors.h"
+#include "host/memory.h"
+#include "host/text.h"
 #include "host/types.h"
 #include "kinemo/access_keys.h"
 #include "kinemo/activation.h"
@@ -49,6 +55,7 @@
 #include "kinemo/effects.h"
 #include "kinemo/encoded_frames.h"
 #include "kinemo/error_dialogs.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/export_sessions.h"
 #include "kinemo/file_previews.h"

@@ -12,7 +12,11 @@
 //
 // Keys have a format too:
 //
-//   'comn'  a code that every storage format understands: 'name', 'auth', 'cprt' ...
+//   'comn'  a code that every storage format understands: 'name' (the title), 'auth'or, 'arts' artist,
+//           'albm' album, 'artw'ork, 'cprt' copyright, 'cmmt' comment, 'desc'ription, 'info'rmation,
+//           'keyw'ords, 'dtor' director, 'prod'ucer, 'soft'ware, 'cdat' creation date, 'year', and in user
+//           data 'chap'ter, 'comp'oser, 'genr'e, 'perf'ormers, 'wrtr' writer, 'orif' and 'oris' where it
+//           comes from
 //   'mdta'  text such as "velmar.kinemo.author"
 //   'udta'  a type of user data
 //   'tnsk', 'tnlk'  the short keys (codes) and the long keys (text) of Tunara

@@ -1,8 +1,27 @@
 // Properties of movies: settings and answers that are named by a class and an identifier.
 //
 // The Info call says of each what type its value has, how large it is, and what can be done with it (see
-// kinemo/properties.h). Among them are the movie's name, 'moov' 'name', its chapters, 'chap' 'clst', its
-// volume, 'audi' 'gain', and its aperture mode, 'visu' 'apmd'.
+// kinemo/properties.h). (w) can be written, (n) tells listeners of its changes.
+//
+//   'moov'  'name' MRStringRef, the title       'mcid' the movie's UUID
+//           'stat' KMMovieStatus                'actv' wide, how many bytes of data it has
+//           'mvsa' bool: its tracks are known (n)    'mofy' bool: it is in fragments
+//           'ply?' how far it can be played, a MovieLoadState (n)
+//           '%ply' '%pth' per cent of the way until it plays, and plays to its end; 'plcc' whether that may
+//           still change                        'vsuf' bool: its video is shown as it is stored
+//           'mvex' the atom that announces fragments    'flsc' (w, n) 'tomn' (w) 'nope' (w, n) for importers
+//   'chap'  'clst' the chapters: an MRArrayRef of dictionaries with "Name" (MRStringRef), "Language",
+//           "StartTime" and "EndTime" (MRNumberRef, in the movie's time scale)
+//           'cnlt' their names                  'ctid' the ID of the track that holds them (w)
+//   'audi'  float: 'gain' 'bala' 'schk' 'pitc' (w, n); bool: 'mute' 'aucp' (w, n) 'nort' (w) 'inse'
+//           'qual' quality (w)                  'mssz' sample size (n)
+//           'dasd' 'dcly' format and layout of the device, 'sasd' 'clay' those of the movie (n)
+//           'ac3p' 'ac3m' 'ac3e' 'ac3l' 'ac3d'  AC-3 sound for a device that decodes it
+//   'visu'  'apmd' aperture mode (w, n)         'hamd' bool: tracks have apertures
+//           and those in kinemo/movie_visuals.h
+//   'ctxt'  'cops' KMSecurityPolicy (w)         'perf'  'ovct' 'stal' overloads and stalls so far (w, n)
+//   'netw'  'ntdg' 'srto' (w)   'cach'  'pers' (w): how data is fetched from the network
+//   'wire'  '!url' '!usr' '!wir' bool: the movie's own actions may not do this (w)
 //
 // -2010 for what is no movie, -2195 for a property that movies do not have.
 #pragma once

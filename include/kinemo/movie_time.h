@@ -10,7 +10,9 @@
 
 extern "C" {
 
-// Activates and prepares the movie and sets its rate to the preferred one.
+// Activates and prepares the movie and sets its rate to the preferred one. A movie that is at its end stays
+// there: GoToBeginningOfMovie first. One whose time base has the flag timeBaseLoops (SetTimeBaseFlags with
+// GetMovieTimeBase, kinemo/time_bases.h) goes on from the beginning again and again.
 void StartMovie(Movie movie);
 void StopMovie(Movie movie);
 
