@@ -42,6 +42,7 @@ TEST(ValueCoercion, Room) {
     EXPECT_EQ(converted(c.from, c.to, c.room - 1), c.otherwise)
         << typeName(c.from.type) << " to " << typeName(c.to);
   }
+  EXPECT_EQ(converted(valueOf('code', OSType{0x61620000}), 'cbuf', 4), std::string("ab\0\0", 4));
   // A length byte counts to 255.
   const std::string longest(255, 'x');
   EXPECT_EQ(converted(textValue('cstr', longest), 'pstr', 256), longest);

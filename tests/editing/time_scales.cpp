@@ -53,6 +53,18 @@ TEST(TimeScales, OfAMediaChangeItsSpeed) {
   EXPECT_EQ(SetMediaTimeScale(GetTrackMedia(track), 0), paramErr);
 }
 
+// 30000 / 1001 frames a second, in a film that counts in 600ths.
+TEST(TimeScales, OfCopiedFramesRoundEachBeginning) {
+  const PictureMovie source, film;
+  SetMovieTimeScale(source, 30000);
+  SetMovieTimeScale(film, 600);
+  const MemoryTrack from(source, 'vide', {0, 0, 1, 1}), to(film, 'vide', {0, 0, 1, 1});
+  for (int i = 0; i < 200; ++i) from.add({red}, 1001);
+  to.add({red}, 600);
+  ASSERT_EQ(InsertTrackSegment(from, to, 0, 200 * 1001, 600), noErr);
+  EXPECT_EQ(GetMediaDuration(to.media), 600 + 4004);
+}
+
 TEST(MovieDuration, IsThatOfTheLongestTrack) {
   Film film("rgb");
   Track longer = film.addTrack("rgbrgb");

@@ -145,7 +145,9 @@ TEST(SequenceDescription, MayChangeItsColours) {
   const Canvas canvas;
   Sequence sequence(description, canvas.world);
   sequence.draw(red, blue);
-  const HalvesDescription same, brighter, larger(30, 10), deeper;
+  const HalvesDescription same, square, brighter, larger(30, 10), deeper;
+  const PixelAspectRatio stated{1, 1};
+  ICMImageDescriptionSetProperty(square, 'idsc', 'pasp', sizeof stated, &stated);
   SetImageDescriptionGammaLevel(brighter, 0x20000);
   const PixelAspectRatio wide{4, 3};
   ICMImageDescriptionSetProperty(brighter, 'idsc', 'pasp', sizeof wide, &wide);
@@ -153,7 +155,11 @@ TEST(SequenceDescription, MayChangeItsColours) {
   const struct {
     ImageDescriptionHandle description;
     bool equivalent, reusable;
-  } cases[] = {{same, true, true}, {brighter, false, true}, {larger, false, false}, {deeper, false, false}};
+  } cases[] = {{same, true, true},
+               {square, true, true},
+               {brighter, false, true},
+               {larger, false, false},
+               {deeper, false, false}};
   for (const auto& [other, equivalent, reusable] : cases) {
     bool isEquivalent = !equivalent, isReusable = !reusable;
     EXPECT_EQ(CDSequenceEquivalentImageDescriptionS(sequence, other, &isEquivalent, &isReusable), noErr);

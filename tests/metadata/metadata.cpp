@@ -150,6 +150,22 @@ TEST_F(MetaData, ItemsAreChangedAndRemoved) {
   EXPECT_EQ(KMMetaDataGetItemValue(metaData_, bytes, buffer, 2, &size), bufferTooSmall);
 }
 
+TEST_F(MetaData, TextsOfUserDataSayWhatTheyAre) {
+  const KMMetaDataItem item = add('udta', 'comn', 'name', "plain", metaDataText);
+  const auto dataType = [&] {
+    std::uint32_t type = 0;
+    KMMetaDataGetItemProperty(metaData_, item, 'mdit', 'dtyp', sizeof type, &type, nullptr);
+    return type;
+  };
+  const std::string wide("\0a\0b", 4);
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, item, wide.data(), 4, metaDataUTF16), noErr);
+  EXPECT_EQ(dataType(), metaDataUTF16);
+  EXPECT_EQ(value(item), "\xFE\xFF" + wide);
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, item, "ab", 2, metaDataText), noErr);
+  EXPECT_EQ(dataType(), metaDataText);
+  EXPECT_EQ(all('udta'), "ab -2177") << "in place of the other";
+}
+
 TEST_F(MetaData, ShortMemoryLeavesNoHalfItems) {
   const OSType key = 'name';
   const std::string text(5000, 'x');

@@ -64,6 +64,21 @@ TEST(MovieEditing, TakesPlaceInTheStandardController) {
   SetMovieSelection(film, 0, 0);
   EXPECT_EQ(command(film, 'pste'), noErr);
   EXPECT_EQ(film.plays(), "grb");
+
+  SetMovieSelection(film, 10, 20);
+  EXPECT_EQ(command(film, 'trim'), noErr);
+  EXPECT_EQ(film.plays(), "rb");
+  EXPECT_EQ(command(film, 'trim'), noErr) << "there is no more than the selection";
+  SetMovieSelection(film, 0, 0);
+  EXPECT_EQ(command(film, 'trim'), paramErr) << "nothing would be left";
+  const Film other("gg");
+  SetMovieSelection(film, 10, 10);
+  EXPECT_EQ(command(film, 'adsc', {}, other), noErr);
+  EXPECT_EQ(film.plays(), "rg") << "beside what is there, as long as the selection";
+  EXPECT_EQ(command(film, 'undo'), noErr);
+  SetMovieSelection(film, 0, 10);
+  EXPECT_EQ(command(film, 'add_', {}, other), noErr);
+  EXPECT_EQ(film.plays(), "gg");
   DisposeMovieController(controller);
 }
 
