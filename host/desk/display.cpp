@@ -47,10 +47,11 @@ class Display {
   void refresh() {
     const Rect screen = (**GetMainDevice()).rect;
     const int width = screen.right - screen.left, height = screen.bottom - screen.top;
-    if (width != width_ || height != height_) {
-      if (!makePicture(width, height)) return;
-    }
+    if (!window_) openWindow(width, height);
+    if (!renderer_) return;
     fill();
+    fit(width, height);
+    if ((width != width_ || height != height_) && !makePicture(width, height)) return;
     showCursor();
     takeDrawnRects(drawn_);
     for (const Rect& rect : drawn_) copy(rect);
@@ -61,16 +62,24 @@ class Display {
     SDL_RenderPresent(renderer_);
   }
 
+  void openWindow(int width, int height) {
+    window_ = SDL_CreateWindow("Halden", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                               SDL_WINDOW_RESIZABLE);
+    renderer_ = window_ ? SDL_CreateRenderer(window_, -1, 0) : nullptr;
+    fitWidth_ = width;
+    fitHeight_ = height;
+    if (renderer_) SDL_StartTextInput();
+  }
+
+  // The window follows the screen's mode, except while it fills the display: then when it is a window again.
+  void fit(int width, int height) {
+    if (isFilling_ || (width == fitWidth_ && height == fitHeight_)) return;
+    SDL_SetWindowSize(window_, width, height);
+    fitWidth_ = width;
+    fitHeight_ = height;
+  }
+
   bool makePicture(int width, int height) {
-    if (!window_) {
-      window_ = SDL_CreateWindow("Halden", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                                 SDL_WINDOW_RESIZABLE);
-      renderer_ = window_ ? SDL_CreateRenderer(window_, -1, 0) : nullptr;
-      if (!renderer_) return false;
-      SDL_StartTextInput();
-    } else if (!isFilling_) {
-      SDL_SetWindowSize(window_, width, height);
-    }
     if (picture_) SDL_DestroyTexture(picture_);
     picture_ =
         SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
@@ -99,8 +108,29 @@ class Display {
     const bool fills = PVDisplayIsCaptured(PVMainDisplayID());
     if (fills == isFilling_) return;
     isFilling_ = fills;
-    SDL_SetWindowFullscreen(window_, fills ? Uint32{SDL_WINDOW_FULLSCREEN_DESKTOP} : 0);
     isStale_ = true;
+    if (fills) {
+      fillByPlace();
+      SDL_SetWindowFullscreen(window_, SDL_WINDOW_FULLSCREEN_DESKTOP);
+    } else {
+      SDL_SetWindowFullscreen(window_, 0);
+      if (!SDL_RectEmpty(&place_)) put(place_);
+    }
+  }
+  // SDL leaves it to the window manager to fill the display. A window without a frame may have none.
+  void fillByPlace() {
+    int frame = 0;
+    SDL_Rect display;
+    place_ = {};
+    SDL_GetWindowBordersSize(window_, &frame, nullptr, nullptr, nullptr);
+    if (frame > 0 || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window_), &display) != 0) return;
+    SDL_GetWindowPosition(window_, &place_.x, &place_.y);
+    SDL_GetWindowSize(window_, &place_.w, &place_.h);
+    put(display);
+  }
+  void put(const SDL_Rect& place) {
+    SDL_SetWindowSize(window_, place.w, place.h);
+    SDL_SetWindowPosition(window_, place.x, place.y);
   }
 
   // The arrow is the machine's own.
@@ -135,7 +165,9 @@ class Display {
   SDL_Window* window_ = nullptr;
   SDL_Renderer* renderer_ = nullptr;
   SDL_Texture* picture_ = nullptr;
-  int width_ = 0, height_ = 0;
+  int width_ = 0, height_ = 0;        // of the picture
+  int fitWidth_ = 0, fitHeight_ = 0;  // the mode that the window was last sized for
+  SDL_Rect place_{};                  // where the window goes back to; empty: the window manager knows
   bool isStale_ = true, isFilling_ = false, hasCursor_ = true;
   std::vector<Rect> drawn_;
   DisplayInput input_;
