@@ -25,7 +25,6 @@ enum PVWindowLevelKey : std::int32_t {
   floatingLevelKey = 5,
   dockLevelKey = 7,
   menuBarLevelKey = 8,
-  modalLevelKey = 10,
   screenSaverLevelKey = 13,
 };
 std::int32_t PVWindowLevelForKey(PVWindowLevelKey key);

@@ -218,12 +218,12 @@ std::int32_t levelOf(const OpaqueWindow& window) {
       return PVWindowLevelForKey(menuBarLevelKey);
     case floatingWindow:
       return PVWindowLevelForKey(floatingLevelKey);
-    // Whoever must be answered first is covered by nothing else.
+    // Whoever must be answered first is covered by nothing else, not even by a captured screen's window.
     case alertWindow:
     case movableAlertWindow:
     case modalWindow:
     case movableModalWindow:
-      return PVWindowLevelForKey(modalLevelKey);
+      return PVWindowLevelForKey(screenSaverLevelKey) + 1;
     case sheetWindow:
       return IsValidWindow(window.sheetParent) ? levelOf(*window.sheetParent)
                                                : PVWindowLevelForKey(normalLevelKey);

@@ -11,6 +11,7 @@
 #include "host/lists.h"
 #include "host/memory.h"
 #include "host/text.h"
+#include "host/window_server.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -128,6 +129,24 @@ TEST_F(Dialogs, EndWithTheirWindow) {
       &item);
   EXPECT_EQ(item, 0);
   EXPECT_EQ(GetDialogWindow(dialog), nullptr);
+}
+
+TEST(Alerts, StandInFrontOfAFullScreen) {
+  const Rect screen{0, 0, 768, 1024};
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(overlayWindow, 0, &screen, &window), noErr);
+  WindowGroupRef group = nullptr;
+  CreateWindowGroup(0, &group);
+  SetWindowGroupLevel(group, PVWindowLevelForKey(screenSaverLevelKey));
+  SetWindowGroup(window, group);
+  ShowWindow(window);
+  InputScript user;
+  user.type(keyReturn, '\r');
+  std::int16_t item = 0;
+  EXPECT_EQ(StandardAlert(stopAlert, ConstStr255Param("\2No"), nullptr, nullptr, &item), noErr);
+  EXPECT_EQ(item, 1);
+  DisposeWindow(window);
+  ReleaseWindowGroup(group);
 }
 
 TEST(DialogsForNobody, AreNotMade) {
