@@ -2,11 +2,11 @@
 // FILE.mov
 #include "../easy.h"
 
-static void drawSun(double part) {
+static void drawSun(float part) {
   constexpr RGBColor sky{0x9000, 0xC800, 0xFFFF}, yellow{0xFFFF, 0xD000, 0x3000};
   constexpr Rect all{0, 0, 120, 160};
   const auto left = static_cast<std::int16_t>(part * 130),
-             top = static_cast<std::int16_t>(80 - 70 * std::sin(part * 3.14));
+             top = static_cast<std::int16_t>(80 - 70 * std::sin(part * 3.14f));
   const Rect sun{top, left, static_cast<std::int16_t>(top + 30), static_cast<std::int16_t>(left + 30)};
   RGBForeColor(&sky);
   PaintRect(&all);
@@ -19,7 +19,7 @@ static void make(const std::string& path) {
   easy::NewFilm film(path, 160, 120);
   for (int i = 0; i < pictures; ++i) {
     const easy::Canvas canvas(160, 120);
-    drawSun(double(i) / pictures);
+    drawSun(float(i) / pictures);
     film.add(canvas, 0.1);
     if (i == 0) easy::savePNG(canvas, path + ".png");
   }
