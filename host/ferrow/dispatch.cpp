@@ -23,20 +23,16 @@ Application& application() {
   return *only;
 }
 
-// The loops that run, the innermost last.
-struct Loop {
-  WindowRef window;  // NULL: the program's own loop
-  bool isDone = false;
-};
-auto& loops = *new std::vector<Loop*>;
+// The innermost last.
+auto& loops = *new std::vector<InputLoop*>;
 
-void end(Loop& loop) {
+void end(InputLoop& loop) {
   loop.isDone = true;
   EventLoop::main()->wake();
 }
 
-void run(Loop& loop) {
-  loops.push_back(&loop);
+void run(WindowRef window) {
+  const InputLoop loop(window);
   const bool hadWindows = !allWindows().empty();
   const auto isDone = [&] {
     const bool isClosed = loop.window ? !IsValidWindow(loop.window) : hadWindows && allWindows().empty();
@@ -46,13 +42,14 @@ void run(Loop& loop) {
     EventRecord record;
     if (waitForRecord(everyEvent, &record, never, isDone)) sendToHandlers(record);
   }
-  std::erase(loops, &loop);
 }
 
-// Behind a window that waits for an answer no other one gets input.
+// Behind a window that waits for an answer no other one gets input, and none under its own sheet.
 bool isBlocked(WindowRef window) {
-  if (loops.empty() || !loops.back()->window) return false;
   const auto& all = allWindows();
+  const auto isItsSheet = [&](WindowRef each) { return each->isVisible && each->sheetParent == window; };
+  if (std::ranges::any_of(all, isItsSheet)) return true;
+  if (loops.empty() || !loops.back()->window) return false;
   return std::ranges::find(all, window) > std::ranges::find(all, loops.back()->window);
 }
 
@@ -154,6 +151,9 @@ bool sendActivation(WindowRef window, bool becomesActive) {
 }
 
 }  // namespace
+
+InputLoop::InputLoop(WindowRef window) : window(window) { loops.push_back(this); }
+InputLoop::~InputLoop() { std::erase(loops, this); }
 
 OSErr Application::answer(Event& event) {
   if (event.type == processCommand) {
@@ -277,24 +277,20 @@ bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {
   return true;
 }
 
-void RunApplicationEventLoop() {
-  Loop loop{nullptr};
-  run(loop);
-}
+void RunApplicationEventLoop() { run(nullptr); }
 void QuitApplicationEventLoop() {
-  const auto own = std::ranges::find(loops, nullptr, &Loop::window);
+  const auto own = std::ranges::find(loops, nullptr, &InputLoop::window);
   if (own != loops.end()) end(**own);
 }
 
 OSErr RunAppModalLoopForWindow(WindowRef window) {
   if (!IsValidWindow(window)) return paramErr;
   if (!canUserAnswer()) return userCanceledErr;
-  Loop loop{window};
-  run(loop);
+  run(window);
   return noErr;
 }
 OSErr QuitAppModalLoopForWindow(WindowRef window) {
-  const auto own = std::ranges::find(loops, window, &Loop::window);
+  const auto own = std::ranges::find(loops, window, &InputLoop::window);
   if (!window || own == loops.end()) return paramErr;
   end(**own);
   return noErr;

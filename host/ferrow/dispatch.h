@@ -14,6 +14,17 @@ inline constexpr std::uint16_t eventClose = 13;
 bool waitForRecord(std::uint16_t mask, EventRecord* record, std::uint64_t until,
                    const std::function<bool()>& isDone = {});
 
+// While it lives, windows behind this one get no presses. NULL: the program's own loop, for all windows.
+struct InputLoop {
+  explicit InputLoop(WindowRef window);
+  ~InputLoop();
+  InputLoop(const InputLoop&) = delete;
+  InputLoop& operator=(const InputLoop&) = delete;
+
+  const WindowRef window;
+  bool isDone = false;
+};
+
 // Whether the program wants this record through the handlers of the window that it is for.
 bool isForHandlers(const EventRecord& record);
 // Lets handlers have it. False: nobody took it.

@@ -4,6 +4,7 @@
 #include "host/clock.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/dispatch.h"
 #include "host/ferrow/windows/window.h"
 
 namespace {
@@ -125,7 +126,8 @@ void ModalDialog(ModalFilter filter, std::int16_t* item) {
   const DialogRef dialog = GetDialogFromWindow(FrontWindow());
   if (!dialog) return;
   constexpr std::uint32_t blink = 6;
-  while (isDialog(dialog)) {
+  const InputLoop loop(dialog->window);
+  while (isDialog(dialog) && !loop.isDone) {
     EventRecord event;
     WaitNextEvent(everyEvent, &event, blink);
     if ((filter ? filter : StdFilterProc)(dialog, &event, item)) return;

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/windows.h"
@@ -118,6 +119,44 @@ TEST(WindowEvents, AModalLoopKeepsInputFromWindowsBehind) {
   EXPECT_EQ(FrontWindow(), front);
   DisposeWindow(front);
   EXPECT_EQ(RunAppModalLoopForWindow(front), paramErr);
+  DisposeWindow(back);
+}
+
+TEST(WindowEvents, DialogsAndSheetsKeepPressesFromTheWindowBehind) {
+  const StoppedClock clock;
+  const auto count = [](EventHandlerCallRef, EventRef, Word presses) {
+    ++*presses.to<int*>();
+    return OSErr{noErr};
+  };
+  int presses = 0;
+  const WindowRef back = newDocument({100, 100, 600, 900}, windowHasStandardHandler);
+  InstallEventHandler(GetWindowEventTarget(back), count, mouseDown, &presses, nullptr);
+  InputScript script;
+  const auto press = [&] { script.at(0.1).moveMouse({590, 890}).pressButton().at(0.2).releaseButton(); };
+  EventRecord event;
+  press();
+  WaitNextEvent(everyEvent, &event, 30);
+  EXPECT_EQ(presses, 1);
+
+  press();
+  script.at(0.3).type(keyReturn, '\r');
+  std::int16_t item = 0;
+  StandardAlert(stopAlert, ConstStr255Param("\2No"), nullptr, nullptr, &item);
+  EXPECT_EQ(item, 1);
+  EXPECT_EQ(presses, 1);
+
+  WindowRef sheet = nullptr;
+  const Rect place{0, 0, 100, 200};
+  CreateNewWindow(sheetWindow, windowHasStandardHandler, &place, &sheet);
+  ShowSheetWindow(sheet, back);
+  press();
+  WaitNextEvent(everyEvent, &event, 30);
+  EXPECT_EQ(presses, 1);
+  HideSheetWindow(sheet);
+  press();
+  WaitNextEvent(everyEvent, &event, 30);
+  EXPECT_EQ(presses, 2);
+  DisposeWindow(sheet);
   DisposeWindow(back);
 }
 
