@@ -16,7 +16,7 @@ char characterOf(const EventRecord& event) {
 }
 
 bool isEnabled(const DialogItem& item) {
-  return !(item.kind & disabledItem) && IsControlEnabled(item.control) &&
+  return !(item.kind & disabledItem) && IsControlEnabled(item.control) && item.control->isActivated &&
          GetControlHilite(item.control) < disabledPart;
 }
 

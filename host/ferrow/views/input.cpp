@@ -23,7 +23,9 @@ std::int16_t partAt(UXViewRef view, Point local) {
 
 UXViewRef findAt(UXViewRef view, Point local, std::int16_t* part) {
   const Rect place = wholePixels(placeOf(view));
-  if (!view->isVisible || !view->isEnabled || !PtInRect(local, &place)) return nullptr;
+  // Floating windows never become active, but take presses.
+  const bool isActive = view->isActivated || !view->superview;
+  if (!view->isVisible || !view->isEnabled || !isActive || !PtInRect(local, &place)) return nullptr;
   const std::vector<UXViewRef> subviews = view->subviews;
   for (auto each = subviews.rbegin(); each != subviews.rend(); ++each) {
     if (!IsValidView(*each)) continue;

@@ -104,6 +104,11 @@ TEST_F(Dialogs, AnswerTheButtonThatEndsThem) {
   HiliteControl(control(1), inactivePart);
   user.type(keyReturn, '\r').type(keyEscape, '\x1B');
   EXPECT_EQ(runModal(), 2) << "a button that is off is not pressed";
+  HiliteControl(control(1), 0);
+  DeactivateControl(control(1));
+  user.at(0.1).moveMouse({280, 345}).pressButton().at(0.2).releaseButton();
+  user.type(keyReturn, '\r').at(0.3).type(keyEscape, '\x1B');
+  EXPECT_EQ(runModal(), 2) << "nor is an inactive one";
 }
 
 TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
