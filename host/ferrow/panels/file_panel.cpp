@@ -62,6 +62,13 @@ std::string pathOf(const FSRef& folder) {
   return path;
 }
 
+// Also a link to one.
+bool isFolder(const FSSpec& spec, FSRef* item) {
+  bool isOne = false;
+  return FSpMakeFSRef(&spec, item) == noErr && FSPathMakeRef(pathOf(*item).c_str(), item, &isOne) == noErr &&
+         isOne;
+}
+
 bool shows(const Wishes& wishes, const Entry& entry) {
   if (entry.isFolder) return true;
   FilewellInfo info{};
@@ -309,6 +316,11 @@ bool OpaqueNavDialog::accept() {
   Str255 text;
   copyText(wanted, text);
   const OSErr found = FSMakeFSSpec(info.volume, info.node, text, &chosen);
+  FSRef existing;
+  if (found == noErr && isFolder(chosen, &existing)) {
+    goTo(existing);
+    return false;
+  }
   if (found == noErr) {
     Str255 question;
     copyText("\x93" + wanted + "\x94 exists already. Do you want to replace it?", question);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <string>
 
 #include "host/events.h"
@@ -231,4 +232,11 @@ TEST(FilePanels, SaveUnderANameAndAskBeforeTheyReplace) {
   user.type(keyReturn, '\r').type(keyReturn, '\r');
   EXPECT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
   FSpDelete(&file);
+  // A folder of that name is not replaced but opened.
+  const std::filesystem::path folder = scratchFolder() / "new.mov";
+  std::filesystem::create_directory(folder);
+  user.type(keyReturn, '\r').type(keyReturn, '\r');
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
+  EXPECT_TRUE(std::filesystem::exists(folder / "new.mov"));
 }
