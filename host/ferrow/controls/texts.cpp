@@ -113,10 +113,12 @@ class EditText : public ControlState {
     const std::shared_ptr<ControlState> self = view->control;
     TEClick(start, modifiers & modifierShift, edit_);
     const std::int16_t first = (*edit_)->selectionStart;
+    std::int16_t last = TEGetOffset(start, edit_);
     followMouse([&](Point mouse) {
       if (!UXViewGetWindow(view)) return false;
       const std::int16_t now = TEGetOffset(localOf(mouse), edit_);
-      if (now != first) select(std::min(first, now), std::max(first, now));
+      if (now != last) select(std::min(first, now), std::max(first, now));
+      last = now;
       return true;
     });
     UXViewRelease(held);

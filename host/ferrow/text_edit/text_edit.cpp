@@ -230,7 +230,18 @@ void TESelView(TEHandle handle) {
 }
 
 void TEKey(char character, TEHandle handle) {
-  enum : char { backspace = 8, left = 28, right = 29, up = 30, down = 31, forwardDelete = 127 };
+  enum : char {
+    home = 1,
+    end = 4,
+    backspace = 8,
+    pageUp = 11,
+    pageDown = 12,
+    left = 28,
+    right = 29,
+    up = 30,
+    down = 31,
+    forwardDelete = 127
+  };
   TERec& edit = **handle;
   const bool hasSelection = edit.selectionStart < edit.selectionEnd;
   const auto moveTo = [&](int offset) { TESetSelect(offset, offset, handle); };
@@ -242,6 +253,15 @@ void TEKey(char character, TEHandle handle) {
     case forwardDelete:
       if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
       replaceSelection(handle, nullptr, 0);
+      break;
+    case home:
+      moveTo(0);
+      break;
+    case end:
+      moveTo(edit.length);
+      break;
+    case pageUp:
+    case pageDown:
       break;
     case left:
       moveTo(hasSelection ? edit.selectionStart : edit.selectionStart - 1);

@@ -119,9 +119,22 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   user.type(0, 'f');
   EXPECT_EQ(runModal(), 4);
   EXPECT_EQ(textOfItem(4), "f");
+  // Home, a letter, End, Page Up, another letter
+  for (const char key : {'\1', 'a', '\4', '\xB', 'z'}) {
+    user.type(0, key);
+    EXPECT_EQ(runModal(), 4);
+  }
+  EXPECT_EQ(textOfItem(4), "afz");
   user.type(51, '\b');
   EXPECT_EQ(runModal(), 4);
-  EXPECT_EQ(textOfItem(4), "");
+  EXPECT_EQ(textOfItem(4), "af");
+  // The mouse goes out over the text and back: nothing is selected.
+  user.at(0.1).moveMouse({150, 112}).pressButton().at(0.2).moveMouse({150, 180});
+  user.at(0.3).moveMouse({150, 112}).at(0.4).releaseButton();
+  EXPECT_EQ(runModal(), 4);
+  user.type(0, '-');
+  EXPECT_EQ(runModal(), 4);
+  EXPECT_EQ(textOfItem(4), "-af");
 }
 
 TEST_F(Dialogs, EndWithTheirWindow) {
