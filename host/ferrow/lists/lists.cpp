@@ -321,7 +321,8 @@ void LSetSelect(bool selected, Cell cell, ListHandle list) {
 bool LGetSelect(bool next, Cell* cell, ListHandle list) {
   if (!next) return list->has(*cell) && list->selected[list->at(*cell)];
   if (list->columns == 0) return false;
-  for (std::size_t i = list->has(*cell) ? list->at(*cell) : 0; i < list->selected.size(); ++i) {
+  const std::int64_t start = std::int64_t{cell->v} * list->columns + std::min<int>(cell->h, list->columns);
+  for (auto i = static_cast<std::size_t>(std::max<std::int64_t>(start, 0)); i < list->selected.size(); ++i) {
     if (!list->selected[i]) continue;
     *cell = {at(static_cast<int>(i) / list->columns), at(static_cast<int>(i) % list->columns)};
     return true;
@@ -367,6 +368,12 @@ bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
     return false;
   }
   if (!PtInRect(local, &list->view) || list->rows == 0 || list->columns == 0) return false;
+  const Rect corner = wholeCell(*list, {at(list->rows - 1), at(list->columns - 1)});
+  if (local.v >= corner.bottom || local.h >= corner.right) {
+    if (!(list->selectionFlags & clicksDoNotDeselect)) deselectAll(*list);
+    draw(*list);
+    return false;
+  }
   const Cell start = cellAt(*list, local);
   constexpr std::uint32_t soon = 32;
   const std::uint32_t now = TickCount();
