@@ -191,7 +191,7 @@ std::int32_t MenuKey(char character) {
 }
 
 std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, std::uint16_t item) {
-  if (!menu) return 0;
+  if (CountMenuItems(menu) == 0) return 0;  // also for a menu that is gone
   // The item that is chosen now lies under the mouse.
   int above = menuMargin;
   for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
