@@ -16,7 +16,9 @@ struct OpaqueDialog {
   std::uint32_t features = 0;
   std::vector<DialogItem> items;
   std::int16_t defaultItem = 0, cancelItem = 0;
-  bool tracksCursor = false;
+  bool tracksCursor = false, showsTextCursor = false;
+
+  ~OpaqueDialog();
 
   DialogItem* item(std::int16_t number) {
     return number >= 1 && number <= static_cast<std::int16_t>(items.size())

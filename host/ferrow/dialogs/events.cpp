@@ -2,10 +2,12 @@
 #include "host/events.h"
 
 #include "host/clock.h"
+#include "host/cursors.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/windows/window.h"
+#include "host/grevel/cursor_shapes.h"
 
 namespace {
 
@@ -92,7 +94,25 @@ void pressOutside(OpaqueDialog& dialog, const EventRecord& event) {
   }
 }
 
+void trackCursor(OpaqueDialog& dialog, Point where) {
+  const DialogItem* const item =
+      dialog.item(static_cast<std::int16_t>(FindDialogItem(&dialog, inPort(dialog, where)) + 1));
+  const bool isText = item && (item->kind & ~disabledItem) == editTextItem;
+  if (isText == dialog.showsTextCursor) return;
+  dialog.showsTextCursor = isText;
+  const CursHandle text = isText ? GetCursor(textCursor) : nullptr;
+  if (text) {
+    SetCursor(*text);
+  } else {
+    showArrow();
+  }
+}
+
 }  // namespace
+
+OpaqueDialog::~OpaqueDialog() {
+  if (showsTextCursor) showArrow();
+}
 
 void flash(OpaqueDialog& dialog, std::int16_t number) {
   const DialogItem* const item = dialog.item(number);
@@ -104,7 +124,9 @@ void flash(OpaqueDialog& dialog, std::int16_t number) {
 }
 
 bool StdFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
-  if (!isDialog(dialog) || event->what != eventKeyDown) return false;
+  if (!isDialog(dialog)) return false;
+  if (dialog->tracksCursor) trackCursor(*dialog, event->where);
+  if (event->what != eventKeyDown) return false;
   const char character = characterOf(*event);
   const bool isDefault = character == returnKey || character == enterKey;
   const bool isCancel = character == escapeKey || (character == '.' && event->modifiers & modifierCommand);

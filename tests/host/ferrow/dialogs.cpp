@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <string>
 
+#include "host/cursors.h"
 #include "host/events.h"
 #include "host/file_panels.h"
 #include "host/files.h"
@@ -137,6 +138,19 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   EXPECT_EQ(textOfItem(4), "-af");
 }
 
+TEST_F(Dialogs, ShowATextCursorOverTextsToEdit) {
+  Cursor cursor;
+  SetDialogTracksCursor(dialog, true);
+  SelectDialogItemText(dialog, 4, 0, 5);
+  for (const bool isOverText : {true, false, true}) {
+    user.moveMouse({isOverText ? std::int16_t{150} : std::int16_t{220}, 150}).type(0, 'x');
+    EXPECT_EQ(runModal(), 4);
+    EXPECT_EQ(GetShownCursor(&cursor), isOverText);
+  }
+  DisposeDialog(dialog);
+  EXPECT_FALSE(GetShownCursor(&cursor));
+}
+
 TEST_F(Dialogs, EndWithTheirWindow) {
   user.post(eventUpdate);  // wakes the loop
   std::int16_t item = -1;
@@ -197,6 +211,18 @@ TEST_F(Lists, SelectWhatIsClicked) {
     click(c.where, c.modifiers);
     EXPECT_EQ(selected(), c.expected) << c.where.v;
   }
+  // Nothing lies below the last row.
+  LDelRow(8, 2, list);
+  click({20, 10}, 0);
+  SetListSelectionFlags(list, clicksDoNotDeselect);
+  click({50, 10}, 0);
+  EXPECT_EQ(selected(), "b");
+  SetListSelectionFlags(list, 0);
+  click({50, 10}, 0);
+  EXPECT_EQ(selected(), "");
+  LAddRow(8, 2, list);
+  for (std::int16_t row = 0; row < 10; ++row) LSetCell(&names[row], 1, {row, 0}, list);
+
   LScroll(0, 4, list);
   click({4, 10}, 0);
   EXPECT_EQ(selected(), "e");
