@@ -44,12 +44,15 @@ void run(WindowRef window) {
   }
 }
 
-// Behind a window that waits for an answer no other one gets input, and none under its own sheet.
-bool isBlocked(WindowRef window) {
-  const auto& all = allWindows();
+bool hasSheet(WindowRef window) {
   const auto isItsSheet = [&](WindowRef each) { return each->isVisible && each->sheetParent == window; };
-  if (std::ranges::any_of(all, isItsSheet)) return true;
+  return std::ranges::any_of(allWindows(), isItsSheet);
+}
+
+// Behind a window that waits for an answer no other one gets input.
+bool isBlocked(WindowRef window) {
   if (loops.empty() || !loops.back()->window) return false;
+  const auto& all = allWindows();
   return std::ranges::find(all, window) > std::ranges::find(all, loops.back()->window);
 }
 
@@ -195,6 +198,12 @@ bool sendToHandlers(const EventRecord& record) {
         SysBeep(1);
         return true;
       }
+      if (window && hasSheet(window)) {
+        // It can still be moved, with its sheet.
+        const bool isMoved = FindWindow(record.where, nullptr) == inDrag;
+        isMoved ? DragWindow(window, record.where, nullptr) : SysBeep(1);
+        return true;
+      }
       return sendMouse(record, window);
     case eventMouseUp:
       return sendMouse(record, window);
@@ -207,7 +216,7 @@ bool sendToHandlers(const EventRecord& record) {
     case eventActivate:
       return window && sendActivation(window, record.modifiers & modifierActive);
     case eventClose: {
-      if (!window || isBlocked(window)) return false;
+      if (!window || isBlocked(window) || hasSheet(window)) return false;
       Event event{windowClose};
       put(event, directObject, windowType, window);
       return isTaken(sendTo(*window, event));

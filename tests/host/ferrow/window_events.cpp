@@ -151,7 +151,11 @@ TEST(WindowEvents, DialogsAndSheetsKeepPressesFromTheWindowBehind) {
   ShowSheetWindow(sheet, back);
   press();
   WaitNextEvent(everyEvent, &event, 30);
+  const Rect before = contentOf(sheet);
+  script.at(0.1).moveMouse({90, 500}).pressButton().at(0.2).moveMouse({95, 510}).at(0.3).releaseButton();
+  WaitNextEvent(everyEvent, &event, 30);
   EXPECT_EQ(presses, 1);
+  EXPECT_EQ(contentOf(sheet).left, before.left + 10);
   HideSheetWindow(sheet);
   press();
   WaitNextEvent(everyEvent, &event, 30);
