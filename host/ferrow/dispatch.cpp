@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
+#include "host/grevel/cursor_shapes.h"
 #include "host/menus.h"
 
 namespace {
@@ -295,6 +298,8 @@ void QuitApplicationEventLoop() {
 OSErr RunAppModalLoopForWindow(WindowRef window) {
   if (!IsValidWindow(window)) return paramErr;
   if (!canUserAnswer()) return userCanceledErr;
+  std::optional<CursorIsNeeded> cursor;
+  if (GetDialogFromWindow(window)) cursor.emplace();
   run(window);
   return noErr;
 }

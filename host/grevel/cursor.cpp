@@ -13,8 +13,18 @@ std::mutex guard;
 auto& hidden = *new std::vector<std::optional<Rect>>;  // with the rectangle where it was shielded
 auto& kept = *new std::map<std::uint32_t, Rect>;
 std::uint32_t lastToken;
+int needed = 0;
 
 }  // namespace
+
+CursorIsNeeded::CursorIsNeeded() {
+  const std::lock_guard hold(guard);
+  ++needed;
+}
+CursorIsNeeded::~CursorIsNeeded() {
+  const std::lock_guard hold(guard);
+  --needed;
+}
 
 void InitCursor() {
   showArrow();
@@ -53,7 +63,7 @@ void UnprotectCursor(std::uint32_t token) {
 
 CursorState GetCursorState() {
   const std::lock_guard hold(guard);
-  CursorState state{static_cast<int>(hidden.size()), {}, {}};
+  CursorState state{needed ? 0 : static_cast<int>(hidden.size()), {}, {}};
   for (const auto& rect : hidden) {
     if (rect) state.shielded.push_back(*rect);
   }

@@ -149,6 +149,7 @@ void ModalDialog(ModalFilter filter, std::int16_t* item) {
   if (!dialog) return;
   constexpr std::uint32_t blink = 6;
   const InputLoop loop(dialog->window);
+  const CursorIsNeeded cursor;
   while (isDialog(dialog) && !loop.isDone) {
     EventRecord event;
     WaitNextEvent(everyEvent, &event, blink);

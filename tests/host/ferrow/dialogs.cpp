@@ -10,6 +10,7 @@
 #include "host/events.h"
 #include "host/file_panels.h"
 #include "host/files.h"
+#include "host/grevel/cursor.h"
 #include "host/lists.h"
 #include "host/memory.h"
 #include "host/text.h"
@@ -149,6 +150,22 @@ TEST_F(Dialogs, ShowATextCursorOverTextsToEdit) {
   }
   DisposeDialog(dialog);
   EXPECT_FALSE(GetShownCursor(&cursor));
+}
+
+TEST_F(Dialogs, ShowTheCursorThatAProgramHides) {
+  static int hidden;
+  HideCursor();
+  user.type(keyReturn, '\r');
+  std::int16_t item = 0;
+  ModalDialog(
+      [](DialogRef running, EventRecord* event, std::int16_t* hit) {
+        hidden = GetCursorState().hidden;
+        return StdFilterProc(running, event, hit);
+      },
+      &item);
+  EXPECT_EQ(hidden, 0);
+  EXPECT_EQ(GetCursorState().hidden, 1);
+  ShowCursor();
 }
 
 TEST_F(Dialogs, EndWithTheirWindow) {
