@@ -153,7 +153,7 @@ class MovieWindow {
   }
   void toggle() { MCDoAction(controller_, controllerPlay, GetMovieRate(movie_) ? 0 : 0x10000); }
 
-  // The movie fills the screen until a key or the mouse button is pressed.
+  // The movie fills the screen until a key or the mouse button is pressed, or somebody closes it.
   void enterFullScreen() {
     if (fullScreen_) return;
     constexpr RGBColor black{0, 0, 0};
@@ -162,7 +162,7 @@ class MovieWindow {
                                         fullScreenHideCursor | fullScreenCaptureDisplay);
     if (error != noErr) return;
     InstallStandardEventHandler(GetWindowEventTarget(window));
-    constexpr EventType input[] = {mouseDown, rawKeyDown};
+    constexpr EventType input[] = {mouseDown, rawKeyDown, windowClose};
     InstallEventHandler(GetWindowEventTarget(window), endFullScreen, input, this, nullptr);
     Rect screen;
     GetPortBounds(GetWindowPort(window), &screen);
