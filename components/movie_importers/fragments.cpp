@@ -229,13 +229,20 @@ class FragmentImporter {
     const bool wasChanged = HasMovieChanged(movie_);
     const TimeValue end = GetMovieDuration(movie_), time = GetMovieTime(movie_, nullptr);
     const bool waits = GetMovieRate(movie_) > 0 && IsMovieDone(movie_);
+    const std::int64_t before = next_;
     const OSErr error = readFragments();
+    looksInVain_ = next_ == before ? looksInVain_ + 1 : 0;
     if (!wasChanged) ClearMovieChanged(movie_);
     // A movie that has played all there was goes on there, however long the next fragment took.
     if (waits && GetMovieDuration(movie_) > end) SetMovieTimeValue(movie_, time);
     return error;
   }
-  bool isComplete() const { return GetMovieDuration(movie_) >= duration_; }
+  // A unit can be missing for good, since times are rounded; a sample that short would come soon.
+  bool isComplete() const {
+    constexpr int looksForAUnit = 10;
+    const TimeValue64 missing = duration_ - GetMovieDuration(movie_);
+    return missing <= 0 || (missing == 1 && looksInVain_ >= looksForAUnit);
+  }
   // Looks again later.
   void wait() const {
     constexpr TimeValue perSecond = 2;
@@ -335,6 +342,7 @@ class FragmentImporter {
   std::map<std::uint32_t, Defaults> defaults_;  // by track ID
   TimeValue64 duration_ = 0;                    // of the movie with all fragments
   std::int64_t next_ = 0;                       // behind the last fragment
+  int looksInVain_ = 0;                         // since it came
   std::map<Track, TimeValue64> pauses_;         // before what comes next, a track plays nothing so long
 };
 

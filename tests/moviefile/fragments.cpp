@@ -479,6 +479,27 @@ TEST_F(Fragments, ArriveWhileTheFileGrows) {
   DisposeMovie(follower);
 }
 
+// Times are rounded: the tracks can end a unit before what the file says of the whole movie.
+TEST_F(Fragments, AreAllThereWhenNothingButAUnitIsMissing) {
+  const auto readers = [] {
+    constexpr ComponentDescription wanted{'idlr', 'moof', 0, 0, 0};
+    return CountComponentInstances(FindNextComponent(nullptr, &wanted));
+  };
+  ASSERT_EQ(flatten(Film("rgbkrgbkr")), noErr);
+  std::string all = bytes();
+  ++all[all.find("mehd") + 11];
+  std::ofstream(path_, std::ios::binary) << all;
+  StoppedClock clock;
+  Movie movie = open();
+  EXPECT_EQ(readers(), 1) << "a short sample may still come";
+  for (int second = 0; second < 10; ++second) {
+    clock.advance(1);
+    MoviesTask(movie, 0);
+  }
+  EXPECT_EQ(readers(), 0);
+  DisposeMovie(movie);
+}
+
 TEST_F(Fragments, AreLoggedOnDemand) {
   registerKey("SpitFragLog", "on");
   registerKey("SpitFragLog_Detailed", "on");
