@@ -104,7 +104,7 @@ ExporterSettings getLastExporterSettings(Component exporter) {
     if (settings.which == UsedSettings::preset && read(preferences, own, 'pset', &preset))
       settings.preset = preset;
     const KMAtom custom = KMFindChildByID_priv(preferences, own, 'sttg', 1, nullptr);
-    if (settings.which == UsedSettings::custom && custom) {
+    if (custom) {
       settings.custom.reset(QRMemNewHandle(0));
       if (KMCopyAtomDataToHandle_priv(preferences, custom, settings.custom) != noErr) settings.custom.reset();
     }
@@ -126,7 +126,6 @@ bool saveExporterSettingsToPrefs(KMAtomContainer preferences, Component exporter
   }
   replace(preferences, own, 'whic', &settings.which, sizeof settings.which);
   remove(preferences, own, 'pset');
-  remove(preferences, own, 'sttg');
   if (settings.which == UsedSettings::preset) {
     const Big<std::int32_t> preset = settings.preset;
     replace(preferences, own, 'pset', &preset, sizeof preset);

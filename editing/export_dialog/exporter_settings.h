@@ -1,7 +1,8 @@
 // Which settings each exporter was last used with. The user's preferences keep it: an atom 'exp#' with an
 // 'expo' for each exporter, which holds
 //   expc  whose it is: ExporterIdentity          whic  UsedSettings, a byte
-//   pset  the preset's number                    sttg  the user's own settings, an atom container
+//   pset  the preset's number                    sttg  the user's own settings, an atom container,
+//                                                      also while others are used
 #pragma once
 
 #include <string>

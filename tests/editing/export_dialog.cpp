@@ -1,4 +1,5 @@
 // The export dialog as a user has it, who clicks and types.
+#include "editing/export_dialog/exporter_settings.h"
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
@@ -111,5 +112,24 @@ TEST_F(ExportDialogs, RememberTheExporterAndItsSettings) {
                       sizeof preset, &preset, nullptr);
   EXPECT_EQ(preset, 2);
   ReleaseKinemoPreferencesForReading(preferences);
+  KMExportSessionRelease(session);
+}
+
+TEST_F(ExportDialogs, KeepTheUsersOwnSettingsWhileOthersAreUsed) {
+  constexpr ComponentDescription wanted{'spit', 'WAVE', 0, 0, 0};
+  const Component exporter = FindNextComponent(nullptr, &wanted);
+  ExporterSettings settings;
+  PtrToHand("mine", settings.custom.out(), 4);
+  for (const UsedSettings which : {UsedSettings::custom, UsedSettings::preset, UsedSettings::defaults}) {
+    settings.which = which;
+    KMAtomContainer preferences = nullptr;
+    ASSERT_EQ(GetKinemoPreferencesForWriting(&preferences), noErr);
+    saveExporterSettingsToPrefs(preferences, exporter, settings);
+    ReleaseKinemoPreferencesForWriting(preferences, true);
+    const ExporterSettings kept = getLastExporterSettings(exporter);
+    EXPECT_EQ(kept.which, which);
+    ASSERT_TRUE(Handle{kept.custom});
+    EXPECT_EQ(std::string(*kept.custom, 4), "mine");
+  }
   KMExportSessionRelease(session);
 }
