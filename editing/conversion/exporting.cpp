@@ -105,7 +105,7 @@ class Conversion {
     return handlerNotOpened;
   }
 
-  // For files the next exporter goes on when one fails. The last search tells only that nobody was found.
+  // For files the next exporter goes on when one fails.
   OSErr tryExporters(Handle target) {
     for (const std::uint32_t flags : {exportsMovies + 0u, kinds}) {
       const bool mustMatch = flags == kinds;
@@ -117,9 +117,8 @@ class Conversion {
         failure = run(target, 'alis');
         if (failure == noErr || failure == stoppedByClient || !isMovie(request_.movie)) return failure;
       }
-      if (search.error() == componentNotThreadSafeErr) return componentNotThreadSafeErr;
       if (failure == noErr) failure = search.error();
-      if (failure != noErr && !mustMatch) return failure;
+      if (failure != noErr) return failure;
     }
     return noHandlerFound;
   }

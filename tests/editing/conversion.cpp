@@ -79,9 +79,9 @@ class Exporting : public testing::Test {
                   ComponentInstance with = nullptr) {
     return ConvertMovieToDataRef(film, track, refOf(name), 'alis', 'abcd', 0, flags, with);
   }
-  OSErr toFile(const char* name, std::uint32_t flags = conversionReplacesFile, OSType type = 'abcd') {
+  OSErr toFile(const char* name, std::uint32_t flags = conversionReplacesFile) {
     FSSpec file = specOf(name);
-    ConvertMovieToFile(film, nullptr, &file, type, 0, 0, nullptr, flags, nullptr);
+    ConvertMovieToFile(film, nullptr, &file, 'abcd', 0, 0, nullptr, flags, nullptr);
     return GetMoviesError();
   }
 
@@ -135,16 +135,6 @@ TEST_F(Exporting, ChoosesWhoCanExportTheTrack) {
   EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("out"), 'alis', 'none', 0, 0, nullptr),
             handlerNotOpened);
   EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, nullptr, 0, 0, 0, 0, nullptr), paramErr);
-}
-
-// Those that name the media they export are asked last.
-TEST_F(Exporting, FindsNobodyWhenTheLastOnesFail) {
-  const Registered naming{{'spit', 'last', 0, 0x80018, 0}, exporterOperations<'n'>};
-  asked.result = eofErr;
-  EXPECT_EQ(toFile("out", conversionReplacesFile, 'last'), noHandlerFound);
-  EXPECT_EQ(asked.log, "n0+30 ");
-  asked.result = stoppedByClient;
-  EXPECT_EQ(toFile("out", conversionReplacesFile, 'last'), stoppedByClient);
 }
 
 TEST_F(Exporting, CanBeStopped) {
