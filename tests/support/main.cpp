@@ -77,8 +77,9 @@ extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr
 #endif
 
 #ifdef __SANITIZE_THREAD__
-// The C library reads the time zone under a lock of its own, which the sanitizer does not see.
-extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
+// The C library reads the time zone, and initialises what it loads, under locks of its own, which the
+// sanitizer does not see.
+extern "C" const char* __tsan_default_suppressions() { return "race:tzset_internal\nrace:_GLOBAL__sub_I_\n"; }
 // A child made by fork has the library's threads too.
 extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
 #endif
