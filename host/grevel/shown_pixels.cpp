@@ -1,17 +1,10 @@
+#include "host/fast_loop.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/surface.h"
 
-// This goes over every frame that is shown: newer processors get a form of their own.
-#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
-    !defined(__SANITIZE_THREAD__)
-#define FAST_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
-#else
-#define FAST_LOOP
-#endif
-
 namespace {
 
-// From bytes alpha, red, green and blue to numbers of the machine.
+// This goes over every frame that is shown. From bytes alpha, red, green and blue to numbers of the machine.
 FAST_LOOP void toNumbers(const Pixel* row, int count, std::uint32_t* out) {
   for (int i = 0; i < count; ++i) out[i] = bigEndian ? row[i] : __builtin_bswap32(row[i]);
 }

@@ -5,17 +5,11 @@
 #include <cstring>
 #include <iterator>
 
+#include "host/fast_loop.h"
+
 #if defined(__x86_64__) && !defined(__clang__)
 #include <immintrin.h>
 #define HAS_FAST_FORM
-#endif
-
-// The compiler makes a second form of the large loops for newer processors, which computes the same.
-#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
-    !defined(__SANITIZE_THREAD__)
-#define FAST_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
-#else
-#define FAST_LOOP
 #endif
 
 namespace {
