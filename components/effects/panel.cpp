@@ -9,6 +9,7 @@
 #include "effect.h"
 #include "host/clock.h"
 #include "host/controls.h"
+#include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
 #include "kinemo/dialog_items.h"
@@ -109,7 +110,8 @@ struct EffectPanel {
         parameters(edited) {}
   ~EffectPanel() {
     if (!IsValidWindow(GetDialogWindow(dialog))) return;
-    for (const ControlRef each : all) DisposeControl(each);
+    // A control may lack the memory to draw what it covered.
+    for (const ControlRef each : all) withoutExceptions([&] { DisposeControl(each); });
     if (previewItem) SetDialogItemDrawProc(dialog, previewItem, nullptr);
   }
 

@@ -386,6 +386,39 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   UnregisterComponent(other);
 }
 
+TEST_F(ParameterDialogs, MayBeDismissedInTheirCallouts) {
+  choose('blur');
+  for (const bool isModal : {false, true}) {
+    ASSERT_EQ(open(), noErr);
+    const WindowRef window = dialog->window();
+    const EffectEditCallout callout{
+        [](Word dialog) {
+          const KMParameterDialog gone = std::exchange(*dialog.to<KMParameterDialog*>(), nullptr);
+          EXPECT_EQ(KMDismissStandardParameterDialog(gone), gone ? noErr : paramErr);
+        },
+        &dialog};
+    KMStandardParameterDialogDoAction(dialog, dialogSetEditCallout, Word(&callout));
+    user.at(0.1).type(down, 31).type(right, 29).type(down, 31);  // another effect
+    user.at(1).type(keyReturn, 13);                              // were it still there
+    if (isModal) {
+      const ParameterDialogRun run{{sizeof(KMSheetDescriptor), 'ferr', nullptr}, nullptr};
+      KMStandardParameterDialogDoAction(dialog, dialogRunModal, Word(&run));
+    } else {
+      answer();
+    }
+    EXPECT_EQ(dialog, nullptr) << (isModal ? "modal" : "not modal");
+    EXPECT_FALSE(IsValidWindow(window));
+  }
+}
+
+TEST_F(ParameterDialogs, NeedWhatTheirActionsPointTo) {
+  ASSERT_EQ(open(), noErr);
+  for (const std::int32_t action :
+       {dialogSetSourcePicture, dialogSetTitle, dialogShowError, dialogDrawPreview, dialogRunModal}) {
+    EXPECT_EQ(KMStandardParameterDialogDoAction(dialog, action, nullptr), paramErr) << action;
+  }
+}
+
 TEST_F(ParameterDialogs, RunByThemselvesAlsoAsSheets) {
   constexpr Rect place{100, 100, 500, 800};
   const WindowRef parent = NewWindow(&place);

@@ -175,19 +175,6 @@ OSErr build(StandardParameterDialogRecord& record, KMAtomContainer effects) {
   return noErr;
 }
 
-// Also of one that is only half there.
-void takeDown(StandardParameterDialogRecord* record) {
-  if (gInfo == record) gInfo = nullptr;
-  closeEffect(*record);
-  if (record->list) LDispose(record->list);
-  if (record->dialog) {
-    if (record->isSheet && !record->showPending) KMHideSheetWindow_priv(record->window(), &record->sheet);
-    KMCloseDialog_priv(record->dialog);
-  }
-  if (record->resourceFile != -1) StopUsingDorvikResFile_priv(record->resourceFile);
-  delete record;
-}
-
 // ---- Actions
 
 void showError(StandardParameterDialogRecord* record, ConstStr255Param text) {
@@ -264,6 +251,18 @@ std::int16_t menuNumber(Word menu) {
 
 }  // namespace
 
+void takeDown(StandardParameterDialogRecord* record) {
+  if (gInfo == record) gInfo = nullptr;
+  closeEffect(*record);
+  if (record->list) LDispose(record->list);
+  if (record->dialog) {
+    if (record->isSheet && !record->showPending) KMHideSheetWindow_priv(record->window(), &record->sheet);
+    KMCloseDialog_priv(record->dialog);
+  }
+  if (record->resourceFile != -1) StopUsingDorvikResFile_priv(record->resourceFile);
+  delete record;
+}
+
 OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
                                            std::uint32_t options, KMParameterDialog* out) try {
   constexpr OSErr notThreadSafe = -2098, noCodecs = -8961;
@@ -304,7 +303,9 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
   const std::int16_t file = CurResFile();
   CGrafPtr port = nullptr;
   GetPort(&port);
+  if (record.isDismissed) return paramErr;
   const bool isAccepted = record.lastItemHit == okButton;
+  const bool isAtWork = record.calls > 0;
   OSErr error = noErr;
   if (isAccepted && !record.effect) {
     const Big<OSType> none = 0;
@@ -315,13 +316,24 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
     const DialogResources resources(record);
     if (isAccepted && record.panel) error = tellEffect(record, effectConfirm, nullptr);
     if (error == codecCannot) error = noErr;  // it has nothing to confirm
-    // Until its end the panel may write values.
-    const OSErr ended = closeEffect(record);
-    if (ended != noErr) error = ended;
+    if (isAtWork) {
+      // Perhaps it is the effect that calls, so it stays open.
+      if (isAccepted) tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+    } else {
+      // Until its end the panel may write values.
+      const OSErr ended = closeEffect(record);
+      if (ended != noErr) error = ended;
+    }
   }
   if (isAccepted) {
     const OSErr copied = replaceContainer(record.callersParameters, record.parameters);
     if (copied != noErr) error = copied;
+  }
+  if (isAtWork) {
+    record.isDismissed = true;
+    HideWindow(record.window());
+    QuitAppModalLoopForWindow(record.window());
+    return error;
   }
   const bool isPortOwn = port == GetDialogPort(record.dialog);
   takeDown(dialog);
@@ -332,6 +344,10 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
 }
 
 OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int32_t action, Word parameter) {
+  const bool needsAddress = action == dialogSetSourcePicture || action == dialogSetTitle ||
+                            action == dialogShowError || action == dialogDrawPreview ||
+                            action == dialogRunModal;
+  if (needsAddress && !parameter) return paramErr;
   if (action == dialogShowError) {
     showError(dialog, parameter.to<ConstStr255Param>());
     return noErr;
@@ -344,6 +360,7 @@ OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int3
   }
   if (!dialog) return paramErr;
   StandardParameterDialogRecord& record = *dialog;
+  const DialogCall call(record);
   const DialogResources resources(record);
   switch (action) {
     case dialogSetSecondMenu:

@@ -49,13 +49,13 @@ class List {
   OSErr make() { return KMNewAtomContainer_priv(container_.out()); }
   KMAtomContainer give() { return container_.release(); }
 
-  void add(const EffectCacheEntry& entry, const std::string& name) {
+  OSErr add(const EffectCacheEntry& entry, const std::string& name) {
     const std::int16_t count = KMCountChildrenOfType_priv(container_, rootAtom, 'type');
     std::int16_t place = 0;  // at the end
     for (std::int16_t i = count; i > 0; --i) {
       if (numberAt('type', i) == entry.type) {
         if (entry.version > static_cast<std::int32_t>(numberAt('vers', i))) replace(i, entry, name);
-        return;
+        return noErr;
       }
       const std::string other = nameAt(i);
       if (CompareText(name.data(), other.data(), static_cast<Size>(name.size()),
@@ -63,7 +63,7 @@ class List {
         place = i;
       }
     }
-    insert(place, entry, name);
+    return insert(place, entry, name);
   }
 
   // With all four atoms or not at all.
@@ -180,7 +180,9 @@ OSErr KMGetEffectsListExtended_priv(KMAtomContainer* out, std::int32_t leastSour
     }
     if (filter && !filter(component, each.sources, each.sources, each.majorClass, each.minorClass, refCon))
       continue;
-    if (const std::string name = nameOf(component); !name.empty()) list.add(each, name);
+    const std::string name = nameOf(component);
+    if (!name.empty()) error = list.add(each, name);
+    if (error != noErr) return error;
   }
   if (options & effectListHasNoEffect) error = addNoEffect(list);
   if (error == noErr) *out = list.give();

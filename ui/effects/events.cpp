@@ -407,6 +407,7 @@ void show(StandardParameterDialogRecord& record) {
 
 OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialog dialog) {
   if (!dialog) return paramErr;
+  const DialogCall call(*dialog);
   const DialogResources resources(*dialog);
   const WindowRef window = dialog->window();
   if (dialog->showPending) show(*dialog);
@@ -416,6 +417,6 @@ OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialo
     WaitNextEvent(everyEvent, &own, 1);
     const OSErr answer = handle(*dialog, own);
     if (answer != noErr && answer != parameterEventNotTaken) return answer;
-    if (!IsValidWindow(window)) return parametersCancelled;
+    if (dialog->isDismissed || !IsValidWindow(window)) return parametersCancelled;
   }
 }

@@ -63,6 +63,14 @@ void rebuildPanel(StandardParameterDialogRecord& record) {
   SelectNewComponent(record, std::max<std::int16_t>(selectedEffectRow(record), 0), true);
 }
 
+// How far a bar can go so that it stays between the edges of the window.
+std::int16_t inWindow(int place, int end, std::int64_t distance) {
+  constexpr int least = 40;
+  const std::int64_t most = std::max(end - least, place);
+  return at(
+      static_cast<int>(std::clamp<std::int64_t>(place + distance, std::min(least, place), most) - place));
+}
+
 template <typename T>
 T readAtom(KMAtomContainer container, KMAtom parent, KMAtomType type, std::int32_t id) {
   T value{};
@@ -209,16 +217,20 @@ void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer contai
     if (!RectInRgn(&title, GetGrayRgn())) {
       MoveWindow(record.window(), before.left, before.top, false);
     } else {
-      const int width = std::max<int>(wanted.right - wanted.left, record.minimumSize.right),
-                height = std::max<int>(wanted.bottom - wanted.top, record.minimumSize.bottom);
+      constexpr int largest = INT16_MAX;
+      const int width = std::clamp<int>(wanted.right - wanted.left, record.minimumSize.right, largest),
+                height = std::clamp<int>(wanted.bottom - wanted.top, record.minimumSize.bottom, largest);
       AdjustWindowSize(record, at(width), at(height), false);
       // To where the bars were, not by as much again.
       std::int32_t down = readAtom<Big<std::int32_t>>(container, all, 'spli', 1),
                    right = readAtom<Big<std::int32_t>>(container, all, 'spli', 2);
       if (!record.showsPreview()) down = 0;
       if (!record.showsPreview() && record.options & parameterDialogForOneEffect) right = 0;
-      AdjustSplitBars(record, at(down - record.listHeightAdjustment),
-                      at(right - record.columnWidthAdjustment));
+      AdjustSplitBars(record,
+                      inWindow(itemRect(record.dialog, horizontalBar).top, record.panelRect.bottom,
+                               std::int64_t{down} - record.listHeightAdjustment),
+                      inWindow(itemRect(record.dialog, verticalBar).left, record.panelRect.right,
+                               std::int64_t{right} - record.columnWidthAdjustment));
     }
   }
   const KMAtom open = KMFindChildByID_priv(container, all, 'twis', 1, nullptr);

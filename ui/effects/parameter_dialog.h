@@ -65,9 +65,29 @@ struct StandardParameterDialogRecord {
   Point lastMouse{-1, -1};
   ThemeBrush brush = modelessDialogBackground;
   KMSheetDescriptor sheet{sizeof(KMSheetDescriptor), 'ferr', nullptr};
+  std::int32_t calls = 0;    // that work on it now, one inside the other
+  bool isDismissed = false;  // by what one of them called; it goes with the outermost
 
   bool showsPreview() const { return !(options & parameterDialogHidesPreview); }
   WindowRef window() const { return GetDialogWindow(dialog); }
+};
+
+// Also of a dialog that is only half there.
+void takeDown(StandardParameterDialogRecord* record);
+
+// A call that works on the dialog. The effects and the client's procedures that it calls may dismiss the
+// dialog, which then stays until the outermost of such calls ends.
+class DialogCall {
+ public:
+  explicit DialogCall(StandardParameterDialogRecord& record) : record_(record) { ++record_.calls; }
+  ~DialogCall() {
+    if (--record_.calls == 0 && record_.isDismissed) takeDown(&record_);
+  }
+  DialogCall(const DialogCall&) = delete;
+  DialogCall& operator=(const DialogCall&) = delete;
+
+ private:
+  StandardParameterDialogRecord& record_;
 };
 
 OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
