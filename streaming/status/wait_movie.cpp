@@ -246,12 +246,10 @@ void WaitMovie::place() {
   const Rect area = destinationOf(settings_);
   const bool hasRoom = area.bottom - area.top >= lowest;
   if (!visualContext_) {
+    // This also takes it out of a visual context.
+    if (settings_.port) SetMovieGWorld_priv(movie_, settings_.port, settings_.device);
     // Without a port it would take the current one, and still have it when that is gone.
-    if (hasRoom && settings_.port) {
-      SetMovieGWorld_priv(movie_, settings_.port, settings_.device);
-    } else {
-      usePlaceholder(movie_);
-    }
+    if (!hasRoom || !settings_.port) usePlaceholder(movie_);
   }
   if (!hasRoom) {
     constexpr Rect nowhere{};

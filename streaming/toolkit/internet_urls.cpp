@@ -124,6 +124,9 @@ OSErr INet_GetURLFileName(const char* url, std::int32_t length, std::int32_t mos
     name = viewOf(host, hostLength);
   }
   name.erase(0, name.rfind('/') + 1);  // it may have been "%2F"
+  // What is cut off may leave ".." behind.
+  name.resize(std::strlen(name.c_str()));
+  if (text) name.resize(std::min(name.size(), static_cast<std::size_t>(std::max(most, 0))));
   if (name == "." || name == "..") name.clear();
   if (!text) return give(name, made);
   MyStrnCpy(text, name.c_str(), most);

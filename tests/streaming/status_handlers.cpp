@@ -286,6 +286,28 @@ TEST_F(StatusHandlers, TheMovieGoesToAVisualContext) {
   EXPECT_TRUE(isSeen());
 }
 
+TEST_F(StatusHandlers, LeaveTheirContextAlsoForAPortWithoutRoom) {
+  Owned<KMVisualContext> context;
+  ASSERT_EQ(KMPixelBufferContextCreate(nullptr, nullptr, context.out()), noErr);
+  static int images;
+  const KMVisualContextImageAvailableCallback count = [](KMVisualContext, const VITimeStamp*, Word) {
+    ++images;
+  };
+  KMVisualContextSetImageAvailableCallback(context, count, nullptr);
+  make(30);
+  ASSERT_EQ(KMSStatusHSetVisualContext(handler, context), noErr);
+  KMSStatusHStartNotification(handler, 0);
+  idle();
+  KMSStatusHSetGWorld(handler, port, nullptr);
+  idle();
+  images = 0;
+  for (int i = 0; i < 4; ++i) {
+    clock.advance(0.6);
+    idle();
+  }
+  EXPECT_EQ(images, 0);
+}
+
 TEST_F(StatusHandlers, HandFramesToAClientWhoMayEndThem) {
   struct Client {
     KMSStatusHandler handler;

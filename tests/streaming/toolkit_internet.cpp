@@ -126,6 +126,7 @@ TEST(InternetTexts, MakeSafeNamesOfURLs) {
                                                        {"http://h/a%00b", "a"},
                                                        {"http://h/100%", "100%"},
                                                        {"http://../", ""},
+                                                       {std::string("http://..\0x", 11), ""},
                                                        {"/", ""}};
   for (const auto& [url, name] : cases) {
     Ptr made = nullptr;
@@ -135,6 +136,8 @@ TEST(InternetTexts, MakeSafeNamesOfURLs) {
   char text[5];
   EXPECT_EQ(INet_GetURLFileName("http://h/abcdefgh", 17, 4, text, nullptr), noErr);
   EXPECT_STREQ(text, "abcd");
+  EXPECT_EQ(INet_GetURLFileName("http://h/..x", 12, 2, text, nullptr), noErr);
+  EXPECT_STREQ(text, "");
 }
 
 TEST(InternetTexts, EncodeWhatAURLCannotHold) {
