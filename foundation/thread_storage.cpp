@@ -43,9 +43,11 @@ void endThread(void*) {
   threadRecord = nullptr;
 }
 
+constinit thread_local ThreadEndCall atThreadEnd{endThread};
+
 ThreadRecord* makeThreadRecord() {
   threadRecord = new (std::nothrow) ThreadRecord;
-  if (threadRecord) AtThreadEnd(endThread, nullptr);
+  if (threadRecord) AtThreadEnd(atThreadEnd);
   return threadRecord;
 }
 

@@ -15,6 +15,7 @@
 #include "host/ferrow/input.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/screen_use.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -176,7 +177,7 @@ class Display {
 };
 
 std::thread& displayThread() {
-  static auto* thread = new std::thread;
+  static Lasting<std::thread> thread;
   return *thread;
 }
 

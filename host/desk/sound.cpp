@@ -8,6 +8,7 @@
 
 #include "host/clock.h"
 #include "host/desk/library.h"
+#include "host/lasting.h"
 #include "host/sound_drivers.h"
 
 namespace {
@@ -85,8 +86,8 @@ class SoundCard : public AudioDriver {
 
 // They belong to the process.
 std::vector<SoundCard*>& cards() {
-  static auto& all = *new std::vector<SoundCard*>;
-  return all;
+  static Lasting<std::vector<SoundCard*>> all;
+  return *all;
 }
 
 // SDL tells this on the device's own thread, which must not be the one that ends the device.

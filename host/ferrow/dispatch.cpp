@@ -11,6 +11,7 @@
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/cursor_shapes.h"
+#include "host/lasting.h"
 #include "host/menus.h"
 
 namespace {
@@ -22,7 +23,7 @@ struct Application : EventTarget {
   bool hasStandardHandler = false;
 };
 Application& application() {
-  static auto* only = new Application;
+  static Lasting<Application> only;
   return *only;
 }
 

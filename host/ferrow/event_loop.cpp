@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/lasting.h"
 #include "host/system.h"
 #include "host/thread_owned.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 std::mutex loopsMutex;
 std::vector<std::weak_ptr<EventLoop>>& loops() {
-  static auto* all = new std::vector<std::weak_ptr<EventLoop>>;
+  static Lasting<std::vector<std::weak_ptr<EventLoop>>> all;
   return *all;
 }
 

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "host/clock.h"
+#include "host/lasting.h"
 
 // The rest of the way that an event takes through one target.
 struct EventHandlerCall {
@@ -18,7 +19,7 @@ namespace {
 
 // All that a program has installed: it may hold on to one longer than its target lives.
 std::unordered_set<EventHandlerRef>& installed() {
-  static auto* all = new std::unordered_set<EventHandlerRef>;
+  static Lasting<std::unordered_set<EventHandlerRef>> all;
   return *all;
 }
 

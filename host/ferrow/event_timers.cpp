@@ -4,6 +4,7 @@
 #include "host/events.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ class Timer;
 // Clients hold numbers in pointer clothing, so that a timer which is gone is told from a newer one.
 std::mutex timersMutex;
 std::map<EventLoopTimerRef, std::weak_ptr<Timer>>& timers() {
-  static auto* all = new std::map<EventLoopTimerRef, std::weak_ptr<Timer>>;
+  static Lasting<std::map<EventLoopTimerRef, std::weak_ptr<Timer>>> all;
   return *all;
 }
 std::uintptr_t lastNumber = 0;

@@ -9,6 +9,7 @@
 #include "host/desk/desk.h"
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ struct Input {
 };
 
 Input& input() {
-  static auto* only = new Input;
+  static Lasting<Input> only;
   return *only;
 }
 

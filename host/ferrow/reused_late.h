@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstddef>
-#include <deque>
 #include <new>
 
 template <typename Record>
@@ -11,11 +10,20 @@ struct ReusedLate {
   // Not inline: the compiler would compare it with the one below and find two kinds of memory.
   [[gnu::noinline]] static void* operator new(std::size_t size) { return ::operator new(size); }
   static void operator delete(void* record) {
-    constexpr std::size_t most = 10'000;
-    static auto* gone = new std::deque<void*>;  // the oldest first; for the main thread
-    gone->push_back(record);
-    if (gone->size() <= most) return;
-    ::operator delete(gone->front());
-    gone->pop_front();
+    constexpr int most = 10'000;
+    // The oldest first, each within its own memory. For the main thread.
+    struct Gone {
+      Gone* next;
+    };
+    static Gone *oldest, *newest;
+    static int count;
+    Gone* const gone = new (record) Gone{nullptr};
+    (oldest ? newest->next : oldest) = gone;
+    newest = gone;
+    if (++count <= most) return;
+    --count;
+    Gone* const last = oldest;
+    oldest = last->next;
+    ::operator delete(last);
   }
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
@@ -14,7 +15,7 @@ struct Flavor {
 
 std::mutex scrapMutex;
 std::vector<Flavor>& flavors() {
-  static auto* all = new std::vector<Flavor>;
+  static Lasting<std::vector<Flavor>> all;
   return *all;
 }
 

@@ -14,6 +14,7 @@
 #include <unordered_map>
 
 #include "host/files/host_root.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ struct ItemTable {
 };
 
 ItemTable& itemTable() {
-  static auto* table = new ItemTable;  // other threads may use it while the process ends
+  static Lasting<ItemTable> table;  // other threads may use it while the process ends
   return *table;
 }
 

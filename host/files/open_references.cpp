@@ -1,5 +1,7 @@
 #include "host/files/open_references.h"
 
+#include "host/lasting.h"
+
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -13,7 +15,7 @@ struct OpenFiles {
 };
 
 OpenFiles& openFiles() {
-  static auto* table = new OpenFiles;  // other threads may use it while the process ends
+  static Lasting<OpenFiles> table;  // other threads may use it while the process ends
   return *table;
 }
 

@@ -16,6 +16,7 @@
 #include "host/files/host_root.h"
 #include "host/files/items.h"
 #include "host/files/names.h"
+#include "host/lasting.h"
 
 namespace fs = std::filesystem;
 
@@ -23,10 +24,10 @@ namespace {
 
 std::int16_t referenceOfRoot(const std::string& root) {
   static std::mutex mutex;
-  static auto& references = *new std::map<std::string, std::int16_t>;
+  static Lasting<std::map<std::string, std::int16_t>> references;
   const std::lock_guard lock(mutex);
-  const auto next = static_cast<std::int16_t>(-2 - static_cast<int>(references.size()));
-  return references.try_emplace(root, next).first->second;
+  const auto next = static_cast<std::int16_t>(-2 - static_cast<int>(references->size()));
+  return references->try_emplace(root, next).first->second;
 }
 
 bool liesBelow(const std::string& path, const std::string& folder) {
@@ -58,9 +59,9 @@ class VolumesFolder {
 // The host's own folders, which stay where they are while it runs.
 const std::string& canonicalInHost(const char* folder) {
   static std::mutex mutex;
-  static auto& known = *new std::map<std::string, std::string>;
+  static Lasting<std::map<std::string, std::string>> known;
   const std::lock_guard lock(mutex);
-  std::string& path = known[folder];
+  std::string& path = (*known)[folder];
   std::error_code error;
   if (path.empty()) path = fs::weakly_canonical(hostRoot().string() + folder, error);
   return path;

@@ -37,7 +37,7 @@ void MakeITable(CTabHandle colors, ITabHandle inverse, std::int16_t resolution) 
   if (!colors) colors = (**device.pixMap).colorTable;
   if (!inverse) inverse = device.inverseTable;
   // Threads share the devices of the screens.
-  static std::mutex& lock = *new std::mutex;
+  static std::mutex lock;
   const std::lock_guard hold(lock);
   if (resolution == 0 && device.inverseTable) resolution = (**device.inverseTable).resolution;
   setDrawingError(fillInverseTable(colors, inverse, resolution));

@@ -6,12 +6,12 @@
 #include <mutex>
 
 #include "host/grevel/color_tables.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
 
-void fillCells(std::span<const ColorSpec> entries, int resolution, std::uint8_t* cell) {
-  const ColorMatcher matcher(entries);
+void fillCells(const ColorMatcher& matcher, int resolution, std::uint8_t* cell) {
   const int last = (1 << resolution) - 1;
   const auto wide = [&](int level) { return level * 255 / last; };
   for (int red = 0; red <= last; ++red) {
@@ -30,17 +30,18 @@ void fillNew(InverseTable& table, std::span<const ColorSpec> entries) {
   const auto standard = standardColors(static_cast<int>(table.seed));
   if (standard.size() != entries.size() ||
       std::memcmp(standard.data(), entries.data(), entries.size_bytes()) != 0) {
-    return fillCells(entries, firstResolution, table.cells);
+    return fillCells(ColorMatcher(entries), firstResolution, table.cells);
   }
   static std::mutex mutex;
-  static auto& known = *new std::map<std::uint32_t, std::vector<std::uint8_t>>;
+  static Lasting<std::map<std::uint32_t, std::vector<std::uint8_t>>> known;
   const std::lock_guard lock(mutex);
-  std::vector<std::uint8_t>& cells = known[table.seed];
-  if (cells.empty()) {
-    cells.resize(1 << 3 * firstResolution);
-    fillCells(entries, firstResolution, cells.data());
+  auto found = known->find(table.seed);
+  if (found == known->end()) {
+    std::vector<std::uint8_t> cells(1 << 3 * firstResolution);
+    fillCells(ColorMatcher(entries), firstResolution, cells.data());
+    found = known->emplace(table.seed, std::move(cells)).first;
   }
-  std::memcpy(table.cells, cells.data(), cells.size());
+  std::memcpy(table.cells, found->second.data(), found->second.size());
 }
 
 }  // namespace
@@ -51,16 +52,22 @@ ITabHandle newInverseTable(CTabHandle colors, int depth) {
   if (!table) return nullptr;
   (**table).seed = (**colors).seed;
   (**table).resolution = firstResolution;
-  if (depth <= 8) fillNew(**table, entriesOf(colors, depth));
-  return table;
+  const bool isFilled = depth > 8 || withoutExceptions([&] {
+                          fillNew(**table, entriesOf(colors, depth));
+                          return true;
+                        });
+  if (isFilled) return table;
+  QRMemDisposeHandle(reinterpret_cast<Handle>(table));
+  return nullptr;
 }
 
 OSErr fillInverseTable(CTabHandle colors, ITabHandle inverse, int resolution) {
   if (!colors || !*colors || !inverse || resolution < 3 || resolution > 5) return paramErr;
+  const ColorMatcher matcher(entriesOf(colors, 8));
   const OSErr error = QRMemSetHandleSize(reinterpret_cast<Handle>(inverse), sizeOf(resolution));
   if (error != noErr) return error;
   (**inverse).seed = (**colors).seed;
   (**inverse).resolution = static_cast<std::int16_t>(resolution);
-  fillCells(entriesOf(colors, 8), resolution, (**inverse).cells);
+  fillCells(matcher, resolution, (**inverse).cells);
   return noErr;
 }

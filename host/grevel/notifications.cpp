@@ -7,6 +7,7 @@
 
 #include "host/grevel/announce.h"
 #include "host/grevel/mapping.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -42,8 +43,8 @@ struct Registry {
 };
 
 Registry& registry() {
-  static Registry& all = *new Registry;  // ports may go after everything else
-  return all;
+  static Lasting<Registry> all;  // ports may go after everything else
+  return *all;
 }
 
 Id idOf(DrawingNotification notification) { return reinterpret_cast<Id>(notification); }

@@ -46,6 +46,7 @@ struct GrevelPort {
   std::uint32_t flushes = 0;
   Word owner;
   std::atomic<bool> isClosed = false;
+  GrevelPort* closedNext = nullptr;  // the one that was closed after it
 
   // NULL when the port never had one, and when the borrowed one is gone.
   GDHandle itsDevice() const { return reinterpret_cast<GDHandle>(device.get()); }

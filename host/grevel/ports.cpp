@@ -2,10 +2,10 @@
 
 #include "host/grevel/closed_port.h"
 
-#include <deque>
 #include <mutex>
 #include <new>
 #include <unordered_set>
+#include <utility>
 
 #include "host/grevel/mapping.h"
 #include "host/grevel/new_device.h"
@@ -16,6 +16,7 @@
 #include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/grevel/worlds.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
@@ -26,7 +27,7 @@ struct AllPorts {
   std::unordered_set<GrevelPort*> ports;
 };
 AllPorts& allPorts() {
-  static auto* all = new AllPorts;  // threads may end after the library's own data
+  static Lasting<AllPorts> all;  // threads may end after the library's own data
   return *all;
 }
 
@@ -87,7 +88,8 @@ void deletePort(GrevelPort* port) {
 void ClosePort(CGrafPtr port) {
   // So many windows later nobody draws there any more.
   constexpr std::size_t most = 10'000;
-  static auto* closed = new std::deque<GrevelPort*>;
+  static GrevelPort *first, *last;
+  static std::size_t count;
   leave(port);
   {
     const ScreenChange change;
@@ -101,10 +103,11 @@ void ClosePort(CGrafPtr port) {
   GrevelPort* oldest = nullptr;
   {
     const std::lock_guard lock(all.mutex);
-    closed->push_back(port);
-    if (closed->size() > most) {
-      oldest = closed->front();
-      closed->pop_front();
+    (first ? last->closedNext : first) = port;
+    last = port;
+    if (++count > most) {
+      --count;
+      oldest = std::exchange(first, first->closedNext);
     }
   }
   deletePort(oldest);

@@ -11,6 +11,7 @@
 #include "host/grevel/mapping.h"
 #include "host/grevel/port.h"
 #include "host/grevel/screens.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ struct Use {
   std::thread::id changer;
 };
 Use& use() {
-  static auto* only = new Use;
+  static Lasting<Use> only;
   return *only;
 }
 thread_local int ownUses = 0;

@@ -12,6 +12,7 @@
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
@@ -38,8 +39,8 @@ bool isKnown(const ScreenSetup& setup, Mode& mode) {
 class Screens {
  public:
   static Screens& all() {
-    static auto& screens = *new Screens;
-    return screens;
+    static Lasting<Screens> screens;
+    return *screens;
   }
 
   GDHandle main() const { return devices_[0]; }
@@ -51,6 +52,7 @@ class Screens {
     for (std::size_t i = 0; i < count; ++i) {
       if (!isKnown(setups[i], mode)) return paramErr;
     }
+    devices_.reserve(count);
     while (devices_.size() < count) {
       const GDHandle device = newScreen();
       if (!device) return memFullErr;
@@ -70,12 +72,22 @@ class Screens {
   OSErr setMode(GDHandle screen, const ScreenSetup& setup) {
     Mode mode;
     if (!isKnown(setup, mode)) return paramErr;
-    const CTabHandle colors = mode.depth > 8 ? newColorTable(nullptr, mode.depth) : GetCTable(setup.depth);
-    const ITabHandle inverse = colors ? newInverseTable(colors, mode.depth) : nullptr;
-    if (!inverse) {
-      if (colors) QRMemDisposeHandle(reinterpret_cast<Handle>(colors));
-      return memFullErr;
+    const auto rectOf = [&](GDHandle each) { return each == screen ? setup.rect : (**each).rect; };
+    SpanList area, desktop;
+    for (GDHandle each = main(); each; each = (**each).next) {
+      combine(area, SpanList(rectOf(each)), SetOperation::unite, area);
     }
+    const Rect first = rectOf(main());
+    combine(area, SpanList({first.top, first.left, cut(first.top + menuBarHeight), first.right}),
+            SetOperation::subtract, desktop);
+    const CTabHandle colors = mode.depth > 8 ? newColorTable(nullptr, mode.depth) : GetCTable(setup.depth);
+    OwnedHandle ownColors(reinterpret_cast<Handle>(colors));
+    const ITabHandle inverse = colors ? newInverseTable(colors, mode.depth) : nullptr;
+    OwnedHandle ownInverse(reinterpret_cast<Handle>(inverse));
+    if (!inverse) return memFullErr;
+    if (const OSErr error = writeRegion(desktop, desktop_); error != noErr) return error;
+    ownColors.release();
+    ownInverse.release();
     GDevice& device = **screen;
     PixMap& map = **device.pixMap;
     QRMemDisposeHandle(reinterpret_cast<Handle>(map.colorTable));
@@ -85,29 +97,20 @@ class Screens {
     device.rect = map.bounds = setup.rect;
     const std::size_t size = static_cast<std::size_t>(mode.rowBytes * (setup.rect.bottom - setup.rect.top));
     std::memset(map.baseAddr, mode.depth > 8 ? 0xFF : 0, size);  // white
-
-    area_.clear();
-    for (GDHandle each = main(); each; each = (**each).next) {
-      combine(area_, SpanList((**each).rect), SetOperation::unite, area_);
-    }
-    const OSErr error = setRowLength(map, static_cast<std::int32_t>(mode.rowBytes));
-    if (error != noErr) return error;
-    const Rect& first = (**main()).rect;
-    SpanList desktop;
-    combine(area_, SpanList({first.top, first.left, cut(first.top + menuBarHeight), first.right}),
-            SetOperation::subtract, desktop);
-    return writeRegion(desktop, desktop_);
+    area_ = std::move(area);
+    return setRowLength(map, static_cast<std::int32_t>(mode.rowBytes));
   }
 
- private:
   Screens() {
     // Nothing works without a screen. A request for memory that was refused once may still be met.
     const ScreenSetup first{{0, 0, 768, 1024}, 32};
     desktop_ = NewRgn();
     if (!desktop_) desktop_ = NewRgn();
-    if (!desktop_ || (configure(&first, 1) != noErr && configure(&first, 1) != noErr)) std::abort();
+    const auto start = [&] { return withoutExceptions([&] { return configure(&first, 1); }); };
+    if (!desktop_ || (start() != noErr && start() != noErr)) std::abort();
   }
 
+ private:
   GDHandle newScreen() {
     void* pixels = std::calloc(1, largestScreen);
     const GDHandle device = pixels ? newDevice(32, {}, nullptr) : nullptr;

@@ -17,6 +17,8 @@ void endThread(void*) {
   state = {};
 }
 
+constinit thread_local ThreadEndCall atThreadEnd{endThread};
+
 void start() {
   // Nothing can be drawn without this port. A request for memory that was refused once may still be met.
   CGrafPtr port = CreateNewPort();
@@ -25,7 +27,7 @@ void start() {
   starting = port;
   state.port = port;
   state.device = GetMainDevice();
-  AtThreadEnd(endThread, nullptr);
+  AtThreadEnd(atThreadEnd);
 }
 
 }  // namespace

@@ -71,10 +71,12 @@ void endThread(void*) {
   moveToShared(0);
 }
 
+constinit thread_local ThreadEndCall atThreadEnd{endThread};
+
 void watchThreadEnd() {
   if (own.watched) return;
   own.watched = true;
-  if (!AtThreadEnd(endThread, nullptr)) own.ended = true;
+  if (!AtThreadEnd(atThreadEnd)) own.ended = true;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "host/files.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"
+#include "host/lasting.h"
 #include "host/mirel/bundle_files.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/file_url.h"
@@ -137,7 +138,7 @@ MRBundleRef MRBundleCreate(MRAllocatorRef allocator, MRURLRef folder) {
 
 MRBundleRef MRBundleFind(MRStringRef identifier) {
   static std::mutex mutex;
-  static auto* found = new std::vector<MRBundleRef>;
+  static Lasting<std::vector<MRBundleRef>> found;
   if (!identifier) return nullptr;
   const auto isIt = [&](MRBundleRef bundle) {
     return MREqual(MRDictionaryGetValue(bundle->fields.info, MRLiteral("identifier")), identifier);

@@ -12,6 +12,7 @@ constexpr MRTypeID mostTypes = 4096;
 constinit const MRRuntimeClass* types[mostTypes] = {
     nullptr,       &allocatorClass, &stringClass, &arrayClass, &dictionaryClass, &numberClass,
     &booleanClass, &dataClass,      &dateClass,   &uuidClass,  &localeClass};
+constinit MRRuntimeClass registered[mostTypes]{};  // what no type has used costs nothing
 constinit MRTypeID typeCount = firstRegisteredType;
 std::mutex registration;
 
@@ -31,7 +32,7 @@ MRTypeID MRRuntimeRegisterClass(const MRRuntimeClass* type) {
     if (sameRecord(*types[i], *type)) return i;
   }
   if (typeCount == mostTypes) return 0;
-  types[typeCount] = new MRRuntimeClass(*type);
+  types[typeCount] = &(registered[typeCount] = *type);
   return typeCount++;
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "host/lasting.h"
 #include "host/memory/block.h"
 #include "host/mirel/text.h"
 #include "host/text.h"
@@ -83,9 +84,9 @@ MRStringRef makeString(MRAllocatorRef allocator, std::string_view plainText) {
 MRStringRef MRStringMakeConstant(const char* utf8) {
   const WithoutFailure undisturbed;
   static std::mutex lock;
-  static auto& constants = *new std::unordered_map<std::string, MRStringRef>;
+  static Lasting<std::unordered_map<std::string, MRStringRef>> constants;
   std::lock_guard held(lock);
-  MRStringRef& constant = constants[utf8];
+  MRStringRef& constant = (*constants)[utf8];
   if (!constant) {
     TextBuilder text;
     text.addBytes(utf8);

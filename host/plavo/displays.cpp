@@ -8,6 +8,7 @@
 
 #include "host/errors.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/lasting.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -62,7 +63,7 @@ struct Known {
 };
 std::mutex knownMutex;
 MRDictionaryRef dictionaryOf(const Mode& mode) {
-  static auto* all = new std::vector<Known>;
+  static Lasting<std::vector<Known>> all;
   const std::lock_guard lock(knownMutex);
   const auto found = std::ranges::find(*all, mode, &Known::mode);
   if (found != all->end()) return found->dictionary;
@@ -82,7 +83,7 @@ struct Capture {
   Mode before{};
 };
 std::map<PVDirectDisplayID, Capture>& captures() {
-  static auto* all = new std::map<PVDirectDisplayID, Capture>;
+  static Lasting<std::map<PVDirectDisplayID, Capture>> all;
   return *all;
 }
 std::mutex capturesMutex;
@@ -93,7 +94,7 @@ struct Watcher {
   constexpr bool operator==(const Watcher&) const = default;
 };
 std::vector<Watcher>& watchers() {
-  static auto* all = new std::vector<Watcher>;
+  static Lasting<std::vector<Watcher>> all;
   return *all;
 }
 

@@ -116,7 +116,7 @@ struct Loading {
 }  // namespace
 
 void loadPlugIns() {
-  static std::mutex& lock = *new std::mutex;
+  static std::mutex lock;
   static std::atomic<bool> done = false;
   if (done.load(std::memory_order_acquire) || isLoading) return;
   const Loading loading;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/quorel/record.h"
 #include "host/quorel/slots.h"
@@ -23,8 +24,8 @@ struct Registry {
 
 // Never taken down: other threads may still look for components while the process ends.
 Registry& registry() {
-  static Registry& only = *new Registry;
-  return only;
+  static Lasting<Registry> only;
+  return *only;
 }
 
 template <typename Visit>

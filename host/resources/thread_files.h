@@ -22,8 +22,8 @@ struct ThreadResources {
   ThreadResources() = default;
   // What the thread has left open is saved and closed, unless others use it.
   ~ThreadResources();
-  ThreadResources(const ThreadResources&) = delete;
-  ThreadResources& operator=(const ThreadResources&) = delete;
+  ThreadResources(ThreadResources&&) = default;
+  ThreadResources& operator=(ThreadResources&&) = delete;
 
   // The links from the current file to the first one opened, in this order.
   std::vector<Link> searched();

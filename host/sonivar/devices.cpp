@@ -5,6 +5,7 @@
 #include <condition_variable>
 
 #include "host/desk/desk.h"
+#include "host/lasting.h"
 #include "host/sonivar/device_registry.h"
 #include "host/sonivar/simulated_driver.h"
 
@@ -22,8 +23,8 @@ struct Listener {
 class Listeners {
  public:
   static Listeners& get() {
-    static auto& listeners = *new Listeners;
-    return listeners;
+    static Lasting<Listeners> listeners;
+    return *listeners;
   }
   void add(Listener listener) {
     const std::lock_guard lock(mutex_);

@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/errors.h"
+#include "host/lasting.h"
 #include "host/sonivar/devices.h"
 #include "host/sonivar/wave_file.h"
 #include "host/system.h"
@@ -163,10 +164,10 @@ SimulatedDriver* driverOf(AudioDeviceID device) {
 
 // Threads may still be in a driver when its device has gone.
 SimulatedDriver* keep(std::unique_ptr<SimulatedDriver> driver) {
-  static auto& mutex = *new std::mutex;
-  static auto& all = *new std::vector<std::unique_ptr<SimulatedDriver>>;
+  static std::mutex mutex;
+  static Lasting<std::vector<std::unique_ptr<SimulatedDriver>>> all;
   const std::lock_guard lock(mutex);
-  return all.emplace_back(std::move(driver)).get();
+  return all->emplace_back(std::move(driver)).get();
 }
 
 std::uint32_t countChannels(const AudioDeviceSetup& setup) {

@@ -4,6 +4,7 @@
 
 #include "host/clock.h"
 #include "host/errors.h"
+#include "host/lasting.h"
 #include "host/system.h"
 
 namespace {
@@ -14,7 +15,7 @@ thread_local bool isDeferredThread = false;
 class DeferredTasks {
  public:
   static DeferredTasks& get() {
-    static auto* tasks = new DeferredTasks;
+    static Lasting<DeferredTasks> tasks;
     return *tasks;
   }
 

@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 
+#include "host/lasting.h"
 #include "host/system.h"
 #include "host/text/plain_locale.h"
 
@@ -23,7 +24,7 @@ std::atomic<int> filter = 0x3F;
 std::mutex recorderMutex;
 bool isRecording = false;
 std::vector<LogRecorder::Line>& recorded() {
-  static auto* lines = new std::vector<LogRecorder::Line>;
+  static Lasting<std::vector<LogRecorder::Line>> lines;
   return *lines;
 }
 

@@ -1,25 +1,16 @@
-#include <new>
-
 #include "host/thread_owned.h"
 
 namespace {
 
-struct Request {
-  void (*procedure)(void*);
-  void* data;
-  Request* next;
-};
-constinit thread_local Request* requests = nullptr;
+constinit thread_local ThreadEndCall* calls = nullptr;
 constinit thread_local bool isPast = false;
 
-// The only per-thread object with a destructor. Procedures may ask for more.
+// The only per-thread object with a destructor. Calls may ask for more.
 struct ThreadEnd {
   ~ThreadEnd() {
-    while (const Request* last = requests) {
-      const Request request = *last;
-      requests = request.next;
-      delete last;
-      request.procedure(request.data);
+    while (const ThreadEndCall* last = calls) {
+      calls = last->next;
+      last->procedure(last->data);
     }
     isPast = true;
   }
@@ -27,11 +18,11 @@ struct ThreadEnd {
 
 }  // namespace
 
-bool AtThreadEnd(void (*procedure)(void*), void* data) {
+bool AtThreadEnd(ThreadEndCall& call) {
   if (isPast) return false;
   thread_local ThreadEnd end;
   (void)end;
-  auto* request = new (std::nothrow) Request{procedure, data, requests};
-  if (request) requests = request;
-  return request;
+  call.next = calls;
+  calls = &call;
+  return true;
 }

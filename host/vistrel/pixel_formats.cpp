@@ -5,6 +5,7 @@
 #include <mutex>
 #include <new>
 
+#include "host/lasting.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -73,7 +74,7 @@ struct Registry {
 };
 
 Registry& registry() {
-  static auto* const registry = new Registry;
+  static Lasting<Registry> registry;
   return *registry;
 }
 

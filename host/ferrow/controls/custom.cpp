@@ -4,6 +4,7 @@
 #include "host/collections.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/windows/tracking.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -12,8 +13,8 @@ struct Definition {
   ControlCNTLToCollectionProc converter;
 };
 std::map<std::int16_t, Definition>& definitions() {
-  static auto& all = *new std::map<std::int16_t, Definition>;
-  return all;
+  static Lasting<std::map<std::int16_t, Definition>> all;
+  return *all;
 }
 
 Word packed(Point point) { return std::int32_t{point.v} * 0x10000 | static_cast<std::uint16_t>(point.h); }

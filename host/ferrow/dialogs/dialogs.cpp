@@ -7,6 +7,7 @@
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/windows/window.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/resources.h"
 
@@ -14,9 +15,9 @@ namespace {
 
 // By window. A dialog whose window was disposed of by itself goes when somebody looks.
 std::vector<std::unique_ptr<OpaqueDialog>>& dialogs() {
-  static auto& all = *new std::vector<std::unique_ptr<OpaqueDialog>>;
-  std::erase_if(all, [](const auto& each) { return !IsValidWindow(each->window); });
-  return all;
+  static Lasting<std::vector<std::unique_ptr<OpaqueDialog>>> all;
+  std::erase_if(*all, [](const auto& each) { return !IsValidWindow(each->window); });
+  return *all;
 }
 
 void focusFirstText(OpaqueDialog& dialog) {

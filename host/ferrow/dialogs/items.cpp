@@ -5,13 +5,14 @@
 
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
 
 std::array<std::string, 4>& parameters() {
-  static auto& all = *new std::array<std::string, 4>;
-  return all;
+  static Lasting<std::array<std::string, 4>> all;
+  return *all;
 }
 
 constexpr std::int16_t plainKind(std::int16_t kind) {

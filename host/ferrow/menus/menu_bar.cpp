@@ -12,6 +12,7 @@
 #include "host/grevel/screens.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ struct Bar {
   bool isUsed = false, isDrawn = false;
 };
 Bar& bar() {
-  static auto* only = new Bar;
+  static Lasting<Bar> only;
   return *only;
 }
 

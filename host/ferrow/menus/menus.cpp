@@ -7,6 +7,7 @@
 
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/menus/menu_bar.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/string.h"
 #include "host/resources.h"
@@ -15,7 +16,7 @@
 namespace {
 
 std::vector<MenuRef>& menus() {
-  static auto* all = new std::vector<MenuRef>;
+  static Lasting<std::vector<MenuRef>> all;
   return *all;
 }
 bool isMenu(MenuRef menu) { return std::ranges::count(menus(), menu) > 0; }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "host/ferrow/views/view.h"
+#include "host/lasting.h"
 #include "host/mirel/string.h"
 
 namespace {
@@ -24,7 +25,7 @@ OpaqueObjectClass* findClass(MRStringRef name) {
 }
 
 std::unordered_set<UXViewRef>& views() {
-  static auto* all = new std::unordered_set<UXViewRef>;
+  static Lasting<std::unordered_set<UXViewRef>> all;
   return *all;
 }
 

@@ -13,6 +13,7 @@
 #include "host/grevel/shapes.h"
 #include "host/grevel/thread_state.h"
 #include "host/grevel/transfer.h"
+#include "host/lasting.h"
 #include "host/window_server.h"
 
 namespace {
@@ -21,7 +22,7 @@ constexpr RGBColor desktopColor{0xFFFF, 0xFFFF, 0xFFFF};
 constexpr std::uint32_t windowsMove = 0x20;  // the kind of these notifications
 
 std::vector<WindowRef>& windows() {
-  static auto* all = new std::vector<WindowRef>;
+  static Lasting<std::vector<WindowRef>> all;
   return *all;
 }
 

@@ -4,12 +4,13 @@
 #include "host/desk/desk.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
+#include "host/lasting.h"
 #include "host/window_server.h"
 
 namespace {
 
 std::vector<WindowGroupRef>& groups() {
-  static auto* all = new std::vector<WindowGroupRef>;
+  static Lasting<std::vector<WindowGroupRef>> all;
   return *all;
 }
 bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) > 0; }

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "host/ferrow/windows/window.h"
+#include "host/lasting.h"
 
 struct OpaquePVSRegion {
   PVRect rect;
@@ -21,7 +22,7 @@ WindowRef windowOf(PVSWindowID number) {
 }
 
 std::map<PVSWindowID, std::int32_t>& shieldLevels() {
-  static auto* all = new std::map<PVSWindowID, std::int32_t>;
+  static Lasting<std::map<PVSWindowID, std::int32_t>> all;
   return *all;
 }
 
