@@ -231,7 +231,7 @@ OSErr KMOExporterObject::getTarget(ComponentMessage message, OwnedHandle* dataRe
     error = noErr;
   }
   if (error != noErr) return error;
-  if (!path || MRStringGetLength(path) == 0) return fnfErr;
+  if (!path || MRStringGetLength(path) == 0) return noErr;
   return KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef->out(), type);
 }
 
@@ -239,6 +239,7 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
   OwnedHandle dataRef;
   OSType type = 0;
   OSErr error = getTarget(message, &dataRef, &type);
+  if (error == noErr && !Handle{dataRef}) error = fnfErr;
   if (error != noErr) return error;
   checkSource();
   if (!exporter_) return noExporterChosen;
@@ -265,7 +266,6 @@ OSErr KMOExporterObject::ShowExportDialog(ComponentMessage message) {
   OwnedHandle dataRef;
   OSType type = 0;
   OSErr error = getTarget(message, &dataRef, &type);
-  if (error == fnfErr) error = noErr;  // the user says where
   if (error == noErr && exporter_) error = open();
   if (error == noErr && !Handle{dataRef}) error = GetDataRefForMovie(source_.movie, dataRef.out(), &type);
   if (error != noErr) return error;
@@ -292,13 +292,12 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
     movie = copy;
     if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
   }
-  MovieProgressUPP progress = nullptr;
-  Word refCon;
-  GetMovieProgressProc_priv(movie, &progress, &refCon);
+  GetMovieProgressProc_priv(source_.movie, &clientProc_, &clientRefCon_);
   SetMovieProgressProc_priv(movie, MovieExportProgressProc, this);
   const OSErr error = ConvertMovieToDataRef_priv(movie, track, dataRef, type, 0, 0,
                                                  conversionReplacesFile | conversionShowsDialog, instance_);
-  if (rValidateMovie(movie)) SetMovieProgressProc_priv(movie, progress, refCon);
+  if (rValidateMovie(movie)) SetMovieProgressProc_priv(movie, clientProc_, clientRefCon_);
+  clientProc_ = nullptr;
   return errorForClient(error);
 }
 
@@ -365,8 +364,12 @@ OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t opera
       ProgressGetMovieProc(progress_, &progressProc_) != noErr) {
     progressProc_ = nullptr;
   }
-  OSErr result =
-      progressProc_ ? progressProc_(source_.movie, message, operation, done, progress_) : OSErr{noErr};
+  OSErr result = noErr;
+  if (progressProc_) {
+    result = progressProc_(source_.movie, message, operation, done, progress_);
+  } else if (!showsProgress_ && clientProc_ && clientProc_ != defaultMovieProgress) {
+    result = clientProc_(source_.movie, message, operation, done, clientRefCon_);
+  }
   if (result == noErr && message == goesOn) {
     const float percent = static_cast<float>(done) / 65536 * 100;
     result = SendNotification('prgs', 'expt', messageIsCancelable,

@@ -43,7 +43,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr GetSettings(Owned<MRDictionaryRef>* settings);
   OSErr SetSettings(MRDictionaryRef settings);
   OSErr ShowSettingsDialog();
-  // The path that the message names, or else the object's own; fnfErr without either.
+  // The path that the message names, or else the object's own; NULL without either.
   OSErr getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type);
   OSErr RunExport(ComponentMessage message);
   OSErr ShowExportDialog(ComponentMessage message);
@@ -67,4 +67,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   bool showsProgress_ = true, isStopped_ = false;
   OwnedInstance progress_;  // the dialog, while there is one
   MovieProgressUPP progressProc_ = nullptr;
+  // The movie's own, which hears of an export that has no such dialog.
+  MovieProgressUPP clientProc_ = nullptr;
+  Word clientRefCon_;
 };

@@ -1,6 +1,7 @@
 #include "editing/export_dialog/dialog.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "editing/conversion/exporters.h"
 #include "foundation/file_names.h"
@@ -44,6 +45,15 @@ MenuRef makeMenu(std::int16_t id) {
   return NewMenu(--next, nullptr);
 }
 
+NavDialogOptions panelOptions() {
+  constexpr std::uint32_t unwanted = 0x26;
+  NavDialogOptions options;
+  NavGetDefaultDialogOptions(&options);
+  options.flags = (options.flags & ~unwanted) | navNoTypePopup;
+  KMGetDorvikIndString_priv(exporterTexts, 3, 0, options.message);
+  return options;
+}
+
 }  // namespace
 
 ExportDialog::~ExportDialog() {
@@ -68,15 +78,22 @@ OSErr ExportDialog::prepare(const ComponentDescription& wanted, bool allowMovieF
   return noErr;
 }
 
-OSErr ExportDialog::run(const VEDesc& location, const std::string& name, NavReplyRecord* reply) {
-  constexpr std::uint32_t unwanted = 0x26;
-  NavDialogOptions options;
-  NavGetDefaultDialogOptions(&options);
-  options.flags = (options.flags & ~unwanted) | navNoTypePopup;
-  const PascalText proposed(name);
-  std::copy_n(ConstStr255Param(proposed), proposed.size(), options.savedFileName);
-  KMGetDorvikIndString_priv(exporterTexts, 3, 0, options.message);
-  return NavPutFile(location.data ? &location : nullptr, reply, &options, NavEventProc, 'MooV', '????', this);
+OSErr ExportDialog::run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply) {
+  const NavDialogOptions options = panelOptions();
+  NavDialogRef panel = nullptr;
+  const OSErr error = NavCreatePutFileDialog(location, &options, 'MooV', '????', NavEventProc, this, &panel);
+  const std::unique_ptr<OpaqueNavDialog, void (*)(NavDialogRef)> owned(panel, NavDialogDispose);
+  if (error != noErr) return error;
+  if (name) NavDialogSetSaveFileName(panel, name);
+  const OSErr answered = NavDialogRun(panel);
+  return answered == noErr ? NavDialogGetReply(panel, reply) : answered;
+}
+
+OSErr ExportDialog::runForFile(const VEDesc* location, ConstStr255Param name, NavReplyRecord* reply) {
+  isForFile_ = true;
+  NavDialogOptions options = panelOptions();
+  std::copy_n(name, name[0] + 1, options.savedFileName);
+  return NavPutFile(location, reply, &options, NavEventProc, 'MooV', '????', this);
 }
 
 // --- The panel
@@ -314,8 +331,9 @@ void ExportDialog::updateExtension() {
   OSType extension = 'mov ';
   if (exporterComponent()) {
     configureExporterSettings();
-    if (!exporter() || MovieExportGetFileNameExtension(exporter(), &extension) != noErr || extension == 0)
-      return;
+    if (!exporter()) return;
+    if (MovieExportGetFileNameExtension(exporter(), &extension) != noErr || extension == 0)
+      return addFileType();
   }
   const MRStringRef shown = panel_ ? NavDialogGetSaveFileName(panel_) : nullptr;
   const Owned<MRMutableStringRef> name(shown ? MRStringCreateMutableCopy(nullptr, shown) : nullptr);
@@ -331,6 +349,20 @@ void ExportDialog::updateExtension() {
   bool isChanged = false;
   KMUpdateFileNameExtensionMRString(name, place.location, place.length, letters, longestName, &isChanged);
   if (isChanged) NavDialogSetSaveFileName(panel_, name);
+}
+
+// For the name of a file, the exporter's short text about its files does as well.
+void ExportDialog::addFileType() {
+  Str255 type{}, name{};
+  const MRStringRef shown = isForFile_ && panel_ ? NavDialogGetSaveFileName(panel_) : nullptr;
+  if (!shown || MovieExportGetShortFileTypeString(exporter(), type) != noErr || type[0] == 0 ||
+      !MRStringGetPString(shown, name, sizeof name, encodingRoman)) {
+    return;
+  }
+  const std::string text = stringOf(name);
+  const PascalText changed(text.substr(0, text.rfind('.')) + '.' + stringOf(type));
+  const Owned<MRStringRef> whole(MRStringCreateWithPString(nullptr, changed, encodingRoman));
+  NavDialogSetSaveFileName(panel_, whole);
 }
 
 // --- The choice

@@ -19,8 +19,10 @@ class ExportDialog {
 
   // -108 when the menus are missing, -2003 when there is nothing to offer.
   OSErr prepare(const ComponentDescription& wanted, bool allowMovieFiles);
-  // Runs the panel. The location, which may be empty, is a file or folder.
-  OSErr run(const VEDesc& location, const std::string& name, NavReplyRecord* reply);
+  // Runs the panel. The folder and the name that are proposed may be NULL.
+  OSErr run(const VEDesc* location, MRStringRef name, NavReplyRecord* reply);
+  // The same for a file whose name must fit into a specification.
+  OSErr runForFile(const VEDesc* location, ConstStr255Param name, NavReplyRecord* reply);
 
   // What was chosen, configured with its settings; an instance belongs to the caller from then on, unless it
   // was given.
@@ -55,6 +57,7 @@ class ExportDialog {
   void recognise(OwnedHandle chosen);
   void setupPresets();
   void updateExtension();
+  void addFileType();
 
   const Movie movie_;
   const Track onlyTrack_;
@@ -68,6 +71,7 @@ class ExportDialog {
   bool hasSettings_ = false;  // whether the current exporter can keep any
   std::vector<ExporterPreset> presets_;
 
+  bool isForFile_ = false;
   NavDialogRef panel_ = nullptr;
   DialogRef dialog_ = nullptr;
   std::int16_t firstItem_ = 0;

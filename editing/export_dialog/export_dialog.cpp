@@ -28,10 +28,10 @@ OSErr placeOf(const NavReplyRecord& reply, SavePlace* place) {
   return read;
 }
 
-// `file` is what is proposed, or NULL.
-OSErr askUser(Movie movie, Track onlyTrack, ComponentDescription* description, const FSSpec* file,
-              const std::string& name, ComponentInstance* choice, bool allowMovieFiles, SavePlace* place,
-              SaveReply* reply) {
+// `folder` is where the panel begins, or NULL. `run` shows it with the name that is proposed.
+template <typename Run>
+OSErr askUser(Movie movie, Track onlyTrack, ComponentDescription* description, const FSSpec* folder,
+              ComponentInstance* choice, bool allowMovieFiles, SavePlace* place, SaveReply* reply, Run run) {
   const LibraryResourcesInUse resources;
   if (!resources.areOpen()) return resources.error();
   ExportDialog dialog(movie, onlyTrack, *choice);
@@ -39,11 +39,11 @@ OSErr askUser(Movie movie, Track onlyTrack, ComponentDescription* description, c
   if (error != noErr) return error;
 
   VEDesc location{};
-  FSRef folder;
-  if (file && FSMakeFolderRef(file->volume, file->folder, &folder) == noErr)
-    VECreateDesc('fsrf', &folder, sizeof folder, &location);
+  FSRef item;
+  if (folder && FSMakeFolderRef(folder->volume, folder->folder, &item) == noErr)
+    VECreateDesc('fsrf', &item, sizeof item, &location);
   NavReplyRecord answer{};
-  error = dialog.run(location, name, &answer);
+  error = run(dialog, location.data ? &location : nullptr, &answer);
   if (location.data) VEDisposeDesc(&location);
   reply->take(answer);
   if (error == noErr) error = placeOf(answer, place);
@@ -65,15 +65,13 @@ OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescripti
   OSErr error = defaultRef && defaultType == 'alis' ? ResolveAlias(nullptr, defaultRef, &file, nullptr)
                                                     : OSErr{paramErr};
   const bool hasPlace = error == noErr || error == fnfErr;
-  Str255 name{};
-  Owned<MRStringRef> proposed;
-  if (defaultRef &&
-      KMGetDataReferenceTargetNameMRString_priv(defaultRef, defaultType, proposed.out()) == noErr) {
-    MRStringGetPString(proposed, name, sizeof name, encodingRoman);
-  }
+  Owned<MRStringRef> name;
+  if (defaultRef) KMGetDataReferenceTargetNameMRString_priv(defaultRef, defaultType, name.out());
   SavePlace place;
-  error = askUser(movie, onlyTrack, description, hasPlace ? &file : nullptr, stringOf(name), choice,
-                  allowMovieFiles, &place, reply);
+  error = askUser(movie, onlyTrack, description, hasPlace ? &file : nullptr, choice, allowMovieFiles, &place,
+                  reply, [&](ExportDialog& dialog, const VEDesc* location, NavReplyRecord* answer) {
+                    return dialog.run(location, name, answer);
+                  });
   return error == noErr
              ? KMNewDataReferenceFromFSRefMRString_priv(&place.folder, place.name, 0, target, targetType)
              : error;
@@ -82,8 +80,11 @@ OSErr DoExportFileDialogDataRef(Movie movie, Track onlyTrack, ComponentDescripti
 OSErr DoExportFileDialog_priv(Movie movie, Track onlyTrack, ComponentDescription* description, FSSpec* file,
                               ComponentInstance* choice, bool allowMovieFiles, SaveReply* reply) {
   SavePlace place;
-  OSErr error = askUser(movie, onlyTrack, description, file->name[0] ? file : nullptr, stringOf(file->name),
-                        choice, allowMovieFiles, &place, reply);
+  OSErr error =
+      askUser(movie, onlyTrack, description, file->name[0] ? file : nullptr, choice, allowMovieFiles, &place,
+              reply, [&](ExportDialog& dialog, const VEDesc* location, NavReplyRecord* answer) {
+                return dialog.runForFile(location, file->name, answer);
+              });
   if (error != noErr) return error;
   FSCatalogInfo info;
   Str255 name{};

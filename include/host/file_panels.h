@@ -86,15 +86,17 @@ OSErr NavGetFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogO
 OSErr NavPutFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogOptions* options,
                  NavEventProcedure event, OSType type, OSType creator, Word data);
 
-// --- The panel for saving, step by step
+// --- The panel for saving, step by step. This one takes names that a specification has no place for.
 
-OSErr NavCreatePutFileDialog(const NavDialogOptions* options, OSType type, OSType creator,
-                             NavEventProcedure event, Word data, NavDialogRef* panel);
+OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* options, OSType type,
+                             OSType creator, NavEventProcedure event, Word data, NavDialogRef* panel);
 OSErr NavDialogRun(NavDialogRef panel);
 NavUserAction NavDialogGetUserAction(NavDialogRef panel);
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* reply);
 void NavDialogDispose(NavDialogRef panel);
-MRStringRef NavDialogGetSaveFileName(NavDialogRef panel);  // the panel's; NULL: none
+MRStringRef NavDialogGetSaveFileName(NavDialogRef panel);  // the panel's
+// The field shows question marks for characters beyond Halden Roman. The name keeps them where the user does
+// not change it.
 OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name);
 
 // The items of a 'DITL' in the custom area. Their numbers begin behind the panel's own, of which there are so

@@ -1,6 +1,7 @@
 // Movies from other formats and to them, by exporters and importers that write down what they are asked.
 #include "kinemo/conversion.h"
 
+#include "host/events.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
@@ -135,6 +136,23 @@ TEST_F(Exporting, ChoosesWhoCanExportTheTrack) {
   EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("out"), 'alis', 'none', 0, 0, nullptr),
             handlerNotOpened);
   EXPECT_EQ(ConvertMovieToDataRef(film, nullptr, nullptr, 0, 0, 0, 0, nullptr), paramErr);
+}
+
+TEST_F(Exporting, NamesFilesAfterTheirKind) {
+  constexpr auto getType = [](Word, unsigned char* type) -> OSErr {
+    std::memcpy(type, "\4Text", 5);
+    return noErr;
+  };
+  static constexpr ComponentOperation operations[] = {
+      exporterOperations<'v'>[0], { MovieExportGetShortFileTypeStringSelector, receiveCall<getType> }};
+  const Registered withoutExtension({'spit', 'abcd', 'vide', 0x18, 0}, operations);
+  FSSpec file = specOf("out.mov");
+  InputScript user;
+  user.type(keyReturn, '\r');
+  ConvertMovieToFile(film, nullptr, &file, 0, 0, 0, nullptr, conversionShowsDialog | conversionReplacesFile,
+                     withoutExtension.component);
+  EXPECT_EQ(GetMoviesError(), noErr);
+  EXPECT_EQ(read("out.Text"), "v");
 }
 
 TEST_F(Exporting, CanBeStopped) {

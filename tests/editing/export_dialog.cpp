@@ -3,6 +3,8 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/mirel/mirel.h"
+#include "host/mirel/owned.h"
 #include "host/windows.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "tests/editing/files.h"
@@ -50,6 +52,25 @@ TEST_F(ExportDialogs, BeginWithTheLibrarysOwnMovies) {
   EXPECT_EQ(choose("out", film), "out.mov");
   EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
   EXPECT_EQ(GetMovieDuration(MovieIn("out.mov").movie), 30);
+  KMExportSessionRelease(session);
+}
+
+TEST_F(ExportDialogs, KeepCharactersThatTheyCannotShow) {
+  const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, pathOf("日本").c_str(), encodingUTF8));
+  OwnedHandle proposed;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPathMRString(path, 0, 0, proposed.out(), &type), noErr);
+  for (const bool isChanged : {false, true}) {
+    InputScript user;
+    constexpr std::uint8_t leftArrow = 123;
+    if (isChanged) user.type(leftArrow, '\x1C').type(0, '2');
+    user.type(keyReturn, '\r');
+    EXPECT_EQ(
+        KMExportSessionShowUI(session, film, nullptr, proposed, type, 0, 0, conversionReplacesFile, nullptr),
+        noErr);
+    EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+    EXPECT_TRUE(std::filesystem::exists(pathOf(isChanged ? "2日本.mov" : "日本.mov"))) << filesThere();
+  }
   KMExportSessionRelease(session);
 }
 

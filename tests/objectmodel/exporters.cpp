@@ -12,6 +12,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/object_messages.h"
 #include "kinemo/object_navigation.h"
+#include "kinemo/progress.h"
 #include "movie/records.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
@@ -136,8 +137,8 @@ TEST_F(Exporters, ExportASegmentAndTellHowFarTheyAre) {
 }
 
 TEST_F(Exporters, LetTheUserChooseTheFile) {
-  const auto showDialog = [&] {
-    const std::string path = pathOf("asked.test");
+  const auto showDialog = [&](const char* name = "asked.test") {
+    const std::string path = pathOf(name);
     const ComponentMsgParam parameter{'file', 'cstr', static_cast<std::uint32_t>(path.size() + 1), 0,
                                       path.c_str()};
     return KMSendToObject(exporter, 0, nullptr, 'cmd ', 'shoe', &parameter, 1, 0);
@@ -145,10 +146,26 @@ TEST_F(Exporters, LetTheUserChooseTheFile) {
   EXPECT_EQ(showDialog(), noMovieFound);
   EXPECT_EQ(set('sorc', 'mobj', token), noErr);
   EXPECT_EQ(showDialog(), userCanceledErr) << "nobody is there";
+  EXPECT_EQ(showDialog("nowhere/asked.test"), fnfErr);
   InputScript user;
   user.type(keyReturn, '\r');
   EXPECT_EQ(showDialog(), noErr);
   EXPECT_EQ(told.log, "movie 0+6000 ");
+
+  // Without a window for the progress the movie's own procedure hears of it, also for a part of the movie.
+  const auto count = [](Movie, std::int16_t, std::int16_t, Fixed, Word calls) -> OSErr {
+    return ++*calls.to<int*>(), noErr;
+  };
+  int calls = 0;
+  SetMovieProgressProc(movie, count, &calls);
+  set('strt', 'long', 100);
+  user.type(keyReturn, '\r').type(keyReturn, '\r');
+  EXPECT_EQ(showDialog(), noErr);
+  EXPECT_EQ(calls, 0);
+  set('dlog', 'bool', false);
+  user.type(keyReturn, '\r').type(keyReturn, '\r');
+  EXPECT_EQ(showDialog(), noErr);
+  EXPECT_EQ(calls, 3);
 }
 
 TEST_F(Exporters, KeepTheirSettings) {

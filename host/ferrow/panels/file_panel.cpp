@@ -11,6 +11,7 @@
 #include "host/dialogs.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/theme/look.h"
 #include "host/lists.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -56,17 +57,27 @@ FSRef& lastFolder() {
   return folder;
 }
 
+std::u16string unitsOf(MRStringRef text) {
+  std::u16string units(static_cast<std::size_t>(text ? MRStringGetLength(text) : 0), u'\0');
+  if (text) MRStringGetCharacters(text, {0, static_cast<MRIndex>(units.size())}, units.data());
+  return units;
+}
+std::string textOfControl(ControlRef control) {
+  Str255 text{};
+  GetDialogItemText(control, text);
+  return textOf(text);
+}
+
 std::string pathOf(const FSRef& folder) {
   char path[1024] = "/";
   FSRefMakePath(&folder, path, sizeof path);
   return path;
 }
 
-// Also a link to one.
-bool isFolder(const FSSpec& spec, FSRef* item) {
+// Also a link to one, which the item then leads to.
+bool isFolder(FSRef* item) {
   bool isOne = false;
-  return FSpMakeFSRef(&spec, item) == noErr && FSPathMakeRef(pathOf(*item).c_str(), item, &isOne) == noErr &&
-         isOne;
+  return FSPathMakeRef(pathOf(*item).c_str(), item, &isOne) == noErr && isOne;
 }
 
 bool shows(const Wishes& wishes, const Entry& entry) {
@@ -129,7 +140,12 @@ struct OpaqueNavDialog {
   NavUserAction action = navCancelled;
   Rect custom{};
   FSSpec chosen{};
+  bool isReplacing = false;
   Owned<MRStringRef> name;
+  // What the caller proposes, and how the field shows it, which has only Halden Roman.
+  bool takesAnyName = false;
+  std::u16string proposed;
+  std::string shown;
   TypeSelectRecord typed{};
 
   OSErr make();
@@ -139,9 +155,11 @@ struct OpaqueNavDialog {
   void tellOwner(NavMessage message, EventRecord* record = nullptr);
   // False: the panel stays open.
   bool accept();
+  OSErr find(FSRef* existing);
   void openSelected();
   void selectTyped();
-  std::string typedName() const;
+  void propose(MRStringRef name);
+  std::u16string typedName() const;
 };
 
 namespace {
@@ -234,8 +252,7 @@ OSErr OpaqueNavDialog::make() {
   add(userItem, rectOf(listTop, 20, customTop - 10, width - 20), "");
   add(buttonItem, rectOf(listTop - 28, width - 100, listTop - 8, width - 20), "Up");
   add(staticTextItem | disabledItem, rectOf(listTop - 24, 20, listTop - 8, width - 110), "");
-  add(saves ? editTextItem : staticTextItem, rectOf(36, 20, saves ? 56 : 36, width - 20),
-      textOf(options.savedFileName));
+  add(saves ? editTextItem : staticTextItem, rectOf(36, 20, saves ? 56 : 36, width - 20), "");
   add(staticTextItem | disabledItem, rectOf(12, 20, 30, width - 20), textOf(options.message));
   SetDialogItemDrawProc(dialog, listItem, drawList);
   SetDialogDefaultItem(dialog, acceptItem);
@@ -245,7 +262,8 @@ OSErr OpaqueNavDialog::make() {
                                        false, true, &list);
   if (error != noErr) return error;
   SetListSelectionFlags(list, oneCellOnly);
-  if (saves) SelectDialogItemText(dialog, nameItem, 0, INT16_MAX);
+  if (saves)
+    propose(Owned<MRStringRef>(MRStringCreateWithPString(nullptr, options.savedFileName, encodingRoman)));
   goTo(folder);
   RepositionWindow(GetDialogWindow(dialog), nullptr, centerOnMainScreen);
   return noErr;
@@ -268,11 +286,33 @@ void OpaqueNavDialog::goTo(const FSRef& place) {
     SetControlTitleWithMRString(control, path.get());
 }
 
-std::string OpaqueNavDialog::typedName() const {
+void OpaqueNavDialog::propose(MRStringRef text) {
   ControlRef control = nullptr;
-  Str255 text{};
-  if (GetDialogItemAsControl(dialog, nameItem, &control) == noErr) GetDialogItemText(control, text);
-  return textOf(text);
+  if (GetDialogItemAsControl(dialog, nameItem, &control) != noErr) return;
+  SetControlTitleWithMRString(control, text);
+  proposed = unitsOf(text);
+  shown = textOfControl(control);
+  SelectDialogItemText(dialog, nameItem, 0, INT16_MAX);
+}
+
+// What the user leaves of the proposed name keeps the characters that the field cannot show.
+std::u16string OpaqueNavDialog::typedName() const {
+  ControlRef control = nullptr;
+  if (GetDialogItemAsControl(dialog, nameItem, &control) != noErr) return {};
+  const std::string typedText = textOfControl(control);
+  if (typedText == shown) return proposed;
+  std::u16string wanted = unitsOf(Owned<MRStringRef>(MRStringCreateWithBytes(
+      nullptr, typedText.data(), static_cast<MRIndex>(typedText.size()), encodingRoman, false)));
+  if (proposed.size() != shown.size()) return wanted;
+  const std::size_t most = std::min(shown.size(), typedText.size());
+  std::size_t before = 0, behind = 0;
+  while (before < most && shown[before] == typedText[before]) ++before;
+  while (behind < most - before &&
+         shown[shown.size() - behind - 1] == typedText[typedText.size() - behind - 1])
+    ++behind;
+  std::copy_n(proposed.begin(), before, wanted.begin());
+  std::copy_n(proposed.rbegin(), behind, wanted.rbegin());
+  return wanted;
 }
 
 void OpaqueNavDialog::openSelected() {
@@ -304,32 +344,42 @@ bool OpaqueNavDialog::accept() {
     chosen = entries[static_cast<std::size_t>(cell.v)].spec;
     return true;
   }
-  const std::string wanted = typedName();
-  FSCatalogInfo info;
+  const std::u16string wanted = typedName();
+  name.reset(MRStringCreateWithCharacters(nullptr, wanted.data(), static_cast<MRIndex>(wanted.size())));
+  FSRef existing;
   // A name leads into no other folder.
-  if (wanted.empty() || wanted.size() > 63 || wanted.find(':') != wanted.npos ||
-      wanted.find('/') != wanted.npos ||
-      FSGetCatalogInfo(&folder, 0, &info, nullptr, nullptr, nullptr) != noErr) {
+  const bool isName = !wanted.empty() && wanted.find_first_of(u":/") == wanted.npos;
+  const OSErr found = isName ? find(&existing) : OSErr{bdNamErr};
+  isReplacing = found == noErr;
+  if (found == fnfErr) return true;
+  if (!isReplacing) {
     SysBeep(1);
     return false;
   }
-  Str255 text;
-  copyText(wanted, text);
-  const OSErr found = FSMakeFSSpec(info.volume, info.node, text, &chosen);
-  FSRef existing;
-  if (found == noErr && isFolder(chosen, &existing)) {
+  if (isFolder(&existing)) {
     goTo(existing);
     return false;
   }
-  if (found == noErr) {
-    Str255 question;
-    copyText("\x93" + wanted + "\x94 exists already. Do you want to replace it?", question);
-    const AlertButtons buttons{ConstStr255Param("\7Replace"), ConstStr255Param("\6Cancel"), nullptr};
-    std::int16_t hit = 0;
-    StandardAlert(cautionAlert, question, nullptr, &buttons, &hit);
-    if (hit != 1) return false;
+  Str255 question;
+  copyText("\x93" + romanText(name) + "\x94 exists already. Do you want to replace it?", question);
+  const AlertButtons buttons{ConstStr255Param("\7Replace"), ConstStr255Param("\6Cancel"), nullptr};
+  std::int16_t hit = 0;
+  StandardAlert(cautionAlert, question, nullptr, &buttons, &hit);
+  return hit == 1;
+}
+
+// What has the wanted name already.
+OSErr OpaqueNavDialog::find(FSRef* existing) {
+  if (takesAnyName) {
+    const std::u16string units = unitsOf(name);
+    return FSMakeFSRefUnicode(&folder, units.size(), units.data(), 0, existing);
   }
-  return found == noErr || found == fnfErr;
+  FSCatalogInfo info;
+  Str63 text{};
+  if (!MRStringGetPString(name, text, sizeof text, encodingRoman)) return bdNamErr;
+  if (FSGetCatalogInfo(&folder, 0, &info, nullptr, nullptr, nullptr) != noErr) return dirNFErr;
+  const OSErr error = FSMakeFSSpec(info.volume, info.node, text, &chosen);
+  return error == noErr ? FSpMakeFSRef(&chosen, existing) : error;
 }
 
 OSErr OpaqueNavDialog::run() {
@@ -356,10 +406,7 @@ OSErr OpaqueNavDialog::run() {
       break;
     }
   }
-  if (action != navCancelled) {
-    lastFolder() = folder;
-    name.reset(MRStringCreateWithPString(nullptr, chosen.name, encodingRoman));
-  }
+  if (action != navCancelled) lastFolder() = folder;
   tellOwner(navUserActionEvent);
   tellOwner(navTerminateEvent);
   running = outer;
@@ -398,7 +445,7 @@ OSErr reply(OpaqueNavDialog& panel, NavReplyRecord* reply) {
   if (error == noErr) error = VEPutDesc(&reply->selection, 0, &item);
   VEDisposeDesc(&item);
   reply->isValid = error == noErr;
-  reply->isReplacing = panel.saves && FSpGetFInfo(&panel.chosen, nullptr) == noErr;
+  reply->isReplacing = panel.isReplacing;
   reply->saveFileName = panel.saves ? MRRetain(panel.name.get()) : nullptr;
   return error;
 }
@@ -475,10 +522,12 @@ OSErr NavPutFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogO
   return runOnce(*panel, reply);
 }
 
-OSErr NavCreatePutFileDialog(const NavDialogOptions* options, OSType, OSType, NavEventProcedure event,
-                             Word data, NavDialogRef* out) {
+OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* options, OSType, OSType,
+                             NavEventProcedure event, Word data, NavDialogRef* out) {
   *out = nullptr;
   auto panel = newPanel(true, options);
+  panel->takesAnyName = true;
+  goToLocation(*panel, location);
   panel->event = event;
   panel->data = data;
   if (const OSErr error = panel->make()) {
@@ -497,15 +546,14 @@ void NavDialogDispose(NavDialogRef panel) {
   delete panel;
 }
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel) {
-  const std::string typed = panel->typedName();
-  panel->name.reset(MRStringCreateWithBytes(nullptr, typed.data(), static_cast<MRIndex>(typed.size()),
-                                            encodingRoman, false));
+  const std::u16string typed = panel->typedName();
+  panel->name.reset(MRStringCreateWithCharacters(nullptr, typed.data(), static_cast<MRIndex>(typed.size())));
   return panel->name.get();
 }
 OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name) {
-  ControlRef control = nullptr;
-  const OSErr error = GetDialogItemAsControl(panel->dialog, nameItem, &control);
-  return error ? error : SetControlTitleWithMRString(control, name);
+  if (!name) return paramErr;
+  panel->propose(name);
+  return noErr;
 }
 
 OSErr NavAddControlList(NavDialogRef panel, Handle items) {
