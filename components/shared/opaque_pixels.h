@@ -7,8 +7,10 @@
 #include <cstdint>
 #include <cstring>
 
-// The copy is opaque. Both begin where a pixel does.
-inline void copyOpaquePixels(void* to, const void* from, std::size_t count) {
+#include "host/fast_loop.h"
+
+// The copy is opaque. Both begin where a pixel does. This goes over every frame.
+FAST_LOOP inline void copyOpaquePixels(void* to, const void* from, std::size_t count) {
   constexpr auto alpha = std::bit_cast<std::uint32_t>(std::array<std::uint8_t, 4>{0xFF, 0, 0, 0});
   auto* target = static_cast<char*>(to);
   const auto* source = static_cast<const char*>(from);
