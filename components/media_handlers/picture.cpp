@@ -69,6 +69,27 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
   return noErr;
 }
 
+// Whether a picture that fills these bounds is a rectangle in the port too, not turned. Then they become
+// that.
+bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
+  return TransformRect(&matrix, bounds, nullptr) && matrix.a > 0 && matrix.d > 0;
+}
+
+// Where the port shows the picture, and the rectangle around that; NULL when memory is short.
+OwnedRgn shapeIn(const Placement& place, const Rect& picture, Rect* part) {
+  OwnedRgn shape(NewRgn());
+  if (!shape) return shape;
+  Rect port, upright = picture;
+  const bool isTurned = !isUpright(place.matrix, &upright);
+  RectRgn(shape.get(), isTurned ? &picture : &upright);
+  if (isTurned) ComplexTransformRgn(&place.matrix, shape.get());
+  if (place.clip) SectRgn(shape.get(), place.clip, shape.get());
+  GetPortBounds(place.port, &port);
+  GetRegionBounds(shape.get(), part);
+  if (!SectRect(part, &port, part)) *part = {};
+  return shape;
+}
+
 // How much a colour counts that was mixed with white or black by its alpha value.
 std::uint8_t unmixed(int value, int alpha, bool isOnWhite) {
   if (alpha == 0) return 0;
@@ -115,17 +136,6 @@ OSErr Picture::copy(const Picture& other) {
   return noErr;
 }
 
-OSErr Picture::stretch(const Picture& other, std::int16_t width, std::int16_t height) {
-  if (const OSErr error = create(width, height)) return error;
-  const Rect size = other.bounds();
-  for (std::int32_t y = 0; y < height; ++y) {
-    const std::uint8_t* const from = other.row(y * size.bottom / height);
-    std::uint8_t* to = row(y);
-    for (std::int32_t x = 0; x < width; ++x, to += 4) std::memcpy(to, from + x * size.right / width * 4, 4);
-  }
-  return noErr;
-}
-
 void Picture::clear() {
   if (world_) DisposeGWorld(world_);
   world_ = nullptr;
@@ -145,19 +155,26 @@ OSErr Picture::draw(const Placement& place) const {
   return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place);
 }
 
-// Both in the size of the larger one, so that neither makes the other coarser.
+// Both in the port's own pixels, so that neither makes the other coarser.
 OSErr Picture::drawWithOtherMatte(const Placement& place) const {
   const Rect own = bounds(), other = place.matte->bounds();
-  const Rect common{0, 0, std::max(own.bottom, other.bottom), std::max(own.right, other.right)};
-  Picture &colors = parts().colors, &matte = parts().alpha;
-  OSErr error = colors.stretch(*this, common.right, common.bottom);
-  if (error == noErr) error = matte.stretch(*place.matte, common.right, common.bottom);
+  MatrixRecord matrix;
+  RectMatrix(&matrix, &other, &own);
+  ConcatMatrix(&place.matrix, &matrix);
+  Rect part;
+  const OwnedRgn shape = shapeIn(place, own, &part);
+  if (!shape) return memFullErr;
+  if (EmptyRect(&part)) return noErr;
+  Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
+  OSErr error = turn(*this, place.matrix, part, &turned);
+  if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte);
   if (error != noErr) return error;
-  Placement stretched = place;
-  RectMatrix(&stretched.matrix, &common, &own);
-  ConcatMatrix(&place.matrix, &stretched.matrix);
-  stretched.matte = &matte;
-  return colors.draw(stretched);
+  Placement there = place;
+  there.matrix = identityMatrix;
+  TranslateMatrix(&there.matrix, part.left * 0x10000, part.top * 0x10000);
+  there.clip = shape.get();
+  there.matte = &turnedMatte;
+  return turned.draw(there);
 }
 
 // The alpha values become a matte.
@@ -213,18 +230,10 @@ OSErr Picture::drawPlain(const Placement& place) const {
   };
   const Rect all = bounds();
   Rect part = all;
-  const bool isUpright =
-      TransformRect(&place.matrix, &part, nullptr) && place.matrix.a > 0 && place.matrix.d > 0;
-  if (isUpright) return copy(*this, place.matte, part, place.clip);
-  const OwnedRgn shape(NewRgn());
+  if (isUpright(place.matrix, &part)) return copy(*this, place.matte, part, place.clip);
+  const OwnedRgn shape = shapeIn(place, all, &part);
   if (!shape) return memFullErr;
-  RectRgn(shape.get(), &all);
-  ComplexTransformRgn(&place.matrix, shape.get());
-  if (place.clip) SectRgn(shape.get(), place.clip, shape.get());
-  Rect port;
-  GetPortBounds(place.port, &port);
-  GetRegionBounds(shape.get(), &part);
-  if (!SectRect(&part, &port, &part)) return noErr;
+  if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
   OSErr error = turn(*this, place.matrix, part, &turned);
   if (error == noErr && place.matte) error = turn(*place.matte, place.matrix, part, &turnedMatte);

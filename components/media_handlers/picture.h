@@ -51,8 +51,6 @@ class Picture {
   OSErr draw(const Placement& place) const;
 
  private:
-  // Takes over another picture in a size of its own.
-  OSErr stretch(const Picture& other, std::int16_t width, std::int16_t height);
   OSErr drawWithOtherMatte(const Placement& place) const;
   OSErr drawPlain(const Placement& place) const;
   OSErr drawWithAlpha(const Placement& place) const;

@@ -16,17 +16,17 @@ OwnedRgn emptyPart(Movie movie) {
   OwnedRgn part(NewRgn());
   if (!part) return nullptr;
   RectRgn(part.get(), &(*movie)->space.movieBox);
-  DiffRgn(part.get(), visualsOf(movie)->displayBounds.get(), part.get());
+  if (RgnHandle shown = visualsOf(movie)->displayBounds.get()) DiffRgn(part.get(), shown, part.get());
   return part;
 }
 
-void eraseEmptyPart(Movie movie) {
+void eraseEmptyPart(Movie movie, const ARGBColor& background) {
   const OwnedRgn part = emptyPart(movie);
   if (!part || EmptyRgn(part.get()) || !(*movie)->port) return;
   const SavedWorld saved;
   SetGWorld((*movie)->port, (*movie)->gdevice);
   const SavedColors colors;
-  const RGBColor color = visualsOf(movie)->boxColor.rgb();
+  const RGBColor color = background.rgb();
   RGBBackColor(&color);
   EraseRgn(part.get());
 }
@@ -65,7 +65,10 @@ void movieVisualContextMovieBoxBackgroundRecalcRedraw(Movie movie) {
     setUnitProperty(binding->compositor, 'vcom', 'mclp', mask.get());
     state->hasNewLayout = true;
   } else if (state->drawsBox && !fillsBox(movie)) {
-    eraseEmptyPart(movie);
+    eraseEmptyPart(movie, state->boxColor);
+  } else if (binding && binding->portQueue && !(*movie)->coverage.uncoverProc) {
+    // In a world of its own nobody else erases what the movie has left there while it was not active.
+    eraseEmptyPart(movie, state->backgroundColor);
   }
   const bool isOpaque = isBoxOpaque(movie);
   if (isOpaque == state->wasOpaque || !(*movie)->listeners) return;

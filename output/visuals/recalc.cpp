@@ -4,6 +4,7 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
+#include "movie/coverage.h"
 #include "movie/movie_regions.h"
 #include "movie/port_state.h"
 #include "movie/tasking/pass.h"
@@ -37,8 +38,11 @@ class Recalc {
 };
 
 OSErr Recalc::run() {
-  // What this changes in the movie would have the chain built again: once is enough.
+  // What this changes in the movie would have the chain built again: once is enough, if the movie knows first
+  // how large it is.
   binding_.isRunning = true;
+  CheckCoverage_priv(movie_, -1);
+  if (isOver()) return invalidMovie;
   const OSErr error = binding_.adjustmentInput ? build() : OSErr{noErr};
   binding_.isPending = binding_.isRunning = false;
   if (isOver()) return invalidMovie;

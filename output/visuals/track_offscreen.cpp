@@ -114,10 +114,13 @@ OffscreenForm formOf(Track track, ComponentInstance handler) {
   return form;
 }
 
-std::vector<ComponentInstance> queuesOf(Movie movie) {
+// Those over worlds that look otherwise after a pass. In the movie's own world that may be for want of
+// tracks.
+std::vector<ComponentInstance> changedQueues(Movie movie, bool drew, bool hasBackground) {
   std::vector<ComponentInstance> queues;
   const MovieVisualBinding& binding = *activeBinding(movie);
-  if (binding.portQueue) queues.push_back(binding.portQueue);
+  if (binding.portQueue && (drew || hasBackground)) queues.push_back(binding.portQueue);
+  if (!drew) return queues;
   for (const auto& [track, visuals] : visualsOf(movie)->tracks) {
     if (visuals->queue) queues.push_back(visuals->queue);
   }
@@ -177,6 +180,7 @@ OSErr trackMediaDidDraw(Word, Track track) {
 }
 
 void movieVisualContextPostRender(Movie movie, bool drew) {
+  const bool hasBackground = visualsOf(movie) && visualsOf(movie)->needsBackground;
   movieVisualContextMovieBoxBackgroundRecalcRedraw(movie);
   if (isGone(movie) || !activeBinding(movie)) return;
   tellReasons(movie);
@@ -184,8 +188,7 @@ void movieVisualContextPostRender(Movie movie, bool drew) {
   // Each image may have a client change all of this.
   const ComponentInstance compositor = activeBinding(movie)->compositor;
   const bool hasNewLayout = std::exchange(visualsOf(movie)->hasNewLayout, false);
-  std::vector<ComponentInstance> queues;
-  if (drew) queues = queuesOf(movie);
+  const std::vector<ComponentInstance> queues = changedQueues(movie, drew, hasBackground);
   TimeRecord now{};
   GetMovieTime_priv(movie, &now);
   for (ComponentInstance queue : queues) {

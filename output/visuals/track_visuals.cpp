@@ -175,7 +175,8 @@ OSErr showTrack(Movie movie, Track track) {
 
 void hideTrack(Movie movie, Track track) {
   MovieVisualState* const state = visualsOf(movie);
-  (*track)->coverage.redrawPending = true;
+  // A track that mixes with others is drawn again with all of them.
+  (*track)->coverage.redrawPending = (*movie)->coverage.fullRedraw = true;
   const auto found = state->tracks.find(track);
   if (found == state->tracks.end()) return;
   const std::unique_ptr<TrackVisuals> visuals = std::move(found->second);

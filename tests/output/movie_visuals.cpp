@@ -138,6 +138,79 @@ TEST(MovieVisuals, PicturesAreThoseOfAPort) {
   }
 }
 
+// What has changed since the last picture is seen in the next one, and nothing more of what was there.
+TEST(MovieVisuals, PicturesFollowChanges) {
+  const struct {
+    const char* name;
+    std::function<void(Movie, Track back, Track front)> change;
+  } cases[] = {
+      {"nothing plays",
+       [](Movie movie, Track, Track) {
+         InsertEmptyMovieSegment(movie, 0, 10);
+         SetMovieTimeValue(movie, 5);
+       }},
+      {"one box after the other",
+       [](Movie movie, Track, Track) {
+         for (const Rect& box : {Rect{1, 1, 15, 19}, Rect{2, 3, 7, 9}}) {
+           SetMovieBox(movie, &box);
+           MoviesTask(movie, 0);
+         }
+       }},
+      {"translucent, drawn again",
+       [](Movie movie, Track back, Track front) {
+         SetTrackEnabled(back, false);
+         setMode(front, blendMode, {0x4000, 0x4000, 0x4000});
+         for (int pass = 0; pass < 2; ++pass) MoviesTask(movie, 0);
+         constexpr std::uint32_t byDrawingOnly = 3;
+         KMSetMovieProperty(movie, 'visu', 'cmpf', sizeof byDrawingOnly, &byDrawingOnly);
+       }},
+      {"moved while nobody saw it",
+       [](Movie movie, Track back, Track front) {
+         // Two corners stay where they are, and the movie as large as it is.
+         const OwnedRgn clip(NewRgn()), corner(NewRgn());
+         SetRectRgn(clip.get(), 0, 0, 1, 1);
+         SetRectRgn(corner.get(), 11, 7, 12, 8);
+         UnionRgn(clip.get(), corner.get(), clip.get());
+         SetTrackClipRgn(back, clip.get());
+         MoviesTask(movie, 0);
+         SetMovieActive(movie, false);
+         const MatrixRecord matrix = identityMatrix;
+         SetTrackMatrix(front, &matrix);
+         SetMovieActive(movie, true);
+       }},
+      {"clipped in larger pixels than its own",
+       [](Movie movie, Track back, Track front) {
+         SetTrackEnabled(back, false);
+         SetTrackDimensions(front, 2 << 16, 3 << 16);
+         const OwnedRgn clip(NewRgn());
+         SetRectRgn(clip.get(), 1, 0, 2, 3);
+         SetTrackClipRgn(front, clip.get());
+         const Rect box{0, 0, 12, 20};
+         SetMovieBox(movie, &box);
+       }},
+  };
+  for (const auto& c : cases) {
+    for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", compositor " << compositor);
+      const VisualMovie movie;
+      const MemoryTrack back(movie, 'vide', {0, 0, 8, 12}, 1), front(movie, 'vide', {2, 3, 7, 11}, 0);
+      back.add({red, blue}, 100);
+      front.add({green, blue, black}, 100);
+      movie.set('cmpf', compositor);
+      SetMovieVisualContext(movie, movie.context);
+      MoviesTask(movie, 0);
+      c.change(movie, back, front);
+      MoviesTask(movie, 0);
+      const Owned<VIPixelBufferRef> image = movie.image();
+      SetMovieGWorld(movie, movie.port, nullptr);
+      MoviesTask(movie, 0);
+      const Pixels drawn = movie.drawn();
+      EXPECT_LE(largestDifference(image ? VisualMovie::pixelsOf(image) : Pixels(drawn.size(), 255), drawn),
+                2);
+    }
+  }
+}
+
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
 TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
   const VisualMovie movie;
