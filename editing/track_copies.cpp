@@ -165,7 +165,7 @@ OSErr copyEdits(Track from, Track to) {
 template <typename Fill>
 OSErr addTrack(Track from, Movie to, Track* newTrack, Fill fill) {
   if (newTrack) *newTrack = nullptr;
-  const TrackType::Apertures& size = (*from)->apertures;
+  const TrackApertures& size = (*from)->apertures;
   const MoviesErrorScope steps;
   const Track track = NewMovieTrack_priv(to, size.classicWidth, size.classicHeight, (*from)->volume);
   if (!track) {

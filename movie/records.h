@@ -24,6 +24,7 @@
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
+#include "movie/space/records.h"
 
 // --- Small records that lie in the handles of a movie
 
@@ -183,52 +184,9 @@ struct MovieType {
     bool hasFragmentImporter;
   } importing;
 
-  struct Compositing {  // the tracks in the order in which they are drawn
-    Track first, last;
-    bool hasPrecompositeIdleTracks;
-  } compositing;
-
-  struct Space {               // regions and boxes; NULL for none
-    RgnHandle clipRgn;         // movie coordinates
-    RgnHandle displayClipRgn;  // this and the ones below, unless said otherwise: display coordinates
-    RgnHandle boundsRgn;       // movie coordinates
-    RgnHandle displayBoundsRgn;
-    RgnHandle displayRgn;
-    RgnHandle previousDisplayRgn;
-    RgnHandle compositeRgn;
-    Rect movieBox;
-    Rect naturalBounds;  // movie coordinates
-    bool boundsValid;    // the two boxes are current
-    Rect posterBox;
-    bool posterBoxSet;
-    bool keepDisplayRegions;
-    bool inCheckCoverage;    // whoever asks for regions meanwhile gets what was known before
-    LentHandle parentTrack;  // the track of another movie that shows this one, see parentTrackOf
-    OSType apertureMode;
-  } space;
-
-  struct Coverage {  // which tracks hide others, and the buffer that they are drawn together in
-    bool dirty;
-    TimeValue nextChange;  // -1: none
-    bool fullRedraw;
-    bool gworldChangePending;
-    bool bufferInUse, bufferWanted, bufferChangePending;
-    std::uint32_t bufferFlags;  // bit 31: never make one
-    GWorldPtr compositeGWorld;
-    GDHandle compositeDevice;
-    std::uint32_t compositeCTSeed;
-    ICMSequence compositeSequence;
-    RgnHandle compositeSequenceRgn;
-    GWorldPtr bufferGWorld;  // the client's own, with its device
-    GDHandle bufferGDevice;
-    bool coverProcsPending;
-    MovieRgnCoverUPP uncoverProc, coverProc;
-    Word coverRefCon;
-    RGBColor eraseForeColor, eraseBackColor;
-    PixPatHandle eraseBackPixPat;
-    std::int16_t maxBitDepth;
-  } coverage;
-
+  MovieCompositing compositing;
+  MovieSpace space;
+  MovieCoverage coverage;
   struct Progress {  // who hears how far a long operation is
     MovieProgressUPP procedure;
     Word refCon;
@@ -360,48 +318,10 @@ struct TrackType {
     Handle localization;
   } sound;
 
-  struct Space {
-    RgnHandle clipRgn;  // track coordinates
-    PixMapHandle matte;
-    RgnHandle displayRgn, displayBoundsRgn;  // display coordinates
-    bool displayBoundsValid;
-    MatrixRecord trackMovieMatrix;  // from track to display coordinates
-    MatrixRecord displayMatrix;  // the same with the media's own matrix first: what media handlers are told
-    bool displayMatrixValid;     // the two matrices are current
-    bool matrixChangePending;    // the media handler has not heard of it yet
-    std::uint32_t mediaMatrixSeed;
-  } space;
-
-  struct Compositing {
-    Track next, previous;
-    bool first;  // drawn before all others
-    bool idle;   // asked before each pass
-  } compositing;
-
-  struct Coverage {
-    TimeValue nextChange;  // -1: none
-    bool opaque;           // covers what lies behind it
-    bool keepsTracksBehind;
-    bool drawsDirectly;  // needs no composite buffer
-    bool gworldChangePending;
-    bool redrawPending;
-    std::uint32_t mediaCallsSuspended;  // other than 0: the media hears nothing of matrix, clip and world
-    GWorldPtr trackGWorld;
-    GDHandle trackDevice;
-    CGrafPtr mediaGWorld;  // as last given to the media handler
-    GDHandle mediaDevice;
-    TrackTransferUPP transferProc;
-    Word transferRefCon;
-  } coverage;
-
-  struct Dimensions {
-    bool isSet;
-    Fixed width, height;
-  };
-  struct Apertures {
-    Fixed classicWidth, classicHeight;
-    Dimensions clean, production, encoded;
-  } apertures;
+  TrackSpace space;
+  TrackCompositing compositing;
+  TrackCoverage coverage;
+  TrackApertures apertures;
 };
 
 // --- The media

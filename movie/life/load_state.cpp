@@ -101,7 +101,7 @@ ComponentResult GetMovieStatus_priv(Movie movie, Track* problem) {
     if (problem) *problem = track;
     return status;
   }
-  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const MovieCoverage& coverage = (*movie)->coverage;
   const bool lacksBuffer =
       coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferChangePending;
   return lacksBuffer ? memFullErr : noErr;

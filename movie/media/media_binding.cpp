@@ -17,7 +17,7 @@ namespace {
 
 // Where the media draws: into the buffer in which tracks are put together, or straight into the movie's port.
 void chooseDestination(Movie movie, Track track) {
-  TrackType::Coverage& coverage = (*track)->coverage;
+  TrackCoverage& coverage = (*track)->coverage;
   GWorldPtr composite = (*movie)->coverage.compositeGWorld;
   const bool throughBuffer = composite && !coverage.drawsDirectly;
   coverage.mediaGWorld = throughBuffer ? composite : (*movie)->port;

@@ -53,7 +53,7 @@ OSErr everything(OwnedRgn* region) {
 }
 
 OSErr renewBufferForDevice(Movie movie, GDHandle device) {
-  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const MovieCoverage& coverage = (*movie)->coverage;
   if (!coverage.compositeGWorld || !device) return noErr;
   const std::uint32_t seed = (*(*(*device)->pixMap)->colorTable)->seed;
   if (device == coverage.compositeDevice && seed == coverage.compositeCTSeed) return noErr;

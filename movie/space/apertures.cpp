@@ -18,17 +18,17 @@ namespace {
 // One of the sets besides the classic one, with its mode and its name as a property.
 struct Set {
   OSType mode, identifier;
-  TrackType::Dimensions TrackType::Apertures::*dimensions;
+  TrackApertures::Dimensions TrackApertures::*dimensions;
 };
 constexpr Set sets[] = {
-    {cleanAperture, cleanApertureDimensions, &TrackType::Apertures::clean},
-    {productionAperture, productionApertureDimensions, &TrackType::Apertures::production},
-    {encodedPixels, encodedPixelsDimensions, &TrackType::Apertures::encoded},
+    {cleanAperture, cleanApertureDimensions, &TrackApertures::clean},
+    {productionAperture, productionApertureDimensions, &TrackApertures::production},
+    {encodedPixels, encodedPixelsDimensions, &TrackApertures::encoded},
 };
 
 // The dimensions of a set, or else the classic ones.
 TrackDimensions dimensionsOf(const TrackType& track, const Set* set) {
-  const TrackType::Apertures& apertures = track.apertures;
+  const TrackApertures& apertures = track.apertures;
   if (set && (apertures.*set->dimensions).isSet) {
     return {(apertures.*set->dimensions).width, (apertures.*set->dimensions).height};
   }
@@ -103,7 +103,7 @@ OSErr SetTrackApertureDimensionsValue(Track track, OSType identifier, const Trac
   if (dimensions->width <= 0 || dimensions->height <= 0 || (!set && identifier != classicDimensions)) {
     return paramErr;
   }
-  TrackType::Apertures& apertures = (*track)->apertures;
+  TrackApertures& apertures = (*track)->apertures;
   if (set) {
     apertures.*set->dimensions = {true, dimensions->width, dimensions->height};
   } else {
@@ -116,7 +116,7 @@ OSErr SetTrackApertureDimensionsValue(Track track, OSType identifier, const Trac
 
 bool doesThisTrackHaveApertureModeDimensions(Track track) {
   if (!isValid(track)) return false;
-  const TrackType::Apertures& apertures = (*track)->apertures;
+  const TrackApertures& apertures = (*track)->apertures;
   return apertures.clean.isSet || apertures.production.isSet || apertures.encoded.isSet;
 }
 

@@ -179,7 +179,7 @@ void BoundsPass::add(Track track) {
 
 // Keeps where all of the track is, and lets the movie's boxes reach there.
 void BoundsPass::keepArea(Track track, const MatrixRecord& toDisplay, const Rect& rect) {
-  TrackType::Space& space = (*track)->space;
+  TrackSpace& space = (*track)->space;
   if (!space.displayBoundsValid) replaceRegion(&space.displayBoundsRgn, nullptr);
   if (EmptyRect(&rect)) return;
   if (!space.displayBoundsValid) {
@@ -251,7 +251,7 @@ void BoundsPass::keepVisiblePart(Track track, OwnedRgn region) {
 }
 
 void BoundsPass::keepBoxes() {
-  MovieType::Space& space = (*movie_)->space;
+  MovieSpace& space = (*movie_)->space;
   if (!EmptyRect(&movieBox_)) SectRect(&movieBox_, &areaBounds_, &movieBox_);
   if (!EmptyRect(&naturalBounds_) && space.clipRgn) {
     const Rect clip = boundsOf(space.clipRgn);

@@ -51,14 +51,14 @@ bool chooseFormat(Movie movie, Format* format) {
   return isActiveScreen(device) && !((*movie)->coverage.bufferFlags & neverMakeCompositeBuffer);
 }
 
-bool fits(const MovieType::Coverage& coverage, const Format& format) {
+bool fits(const MovieCoverage& coverage, const Format& format) {
   return coverage.compositeGWorld && coverage.compositeDevice == format.device &&
          coverage.compositeCTSeed == format.seed() &&
          (*GetPortPixMap(coverage.compositeGWorld))->bounds == format.box;
 }
 
 void endSequence(Movie movie) {
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.compositeSequence) CDSequenceEnd(std::exchange(coverage.compositeSequence, nullptr));
   replaceRegion(&coverage.compositeSequenceRgn, nullptr);
 }
@@ -73,7 +73,7 @@ OSErr beginSequence(Movie movie, GWorldPtr world, const Rect& box) {
   TranslateMatrix(&matrix, box.left * 0x10000, box.top * 0x10000);
   OwnedRgn region(NewRgn());
   ICMSequence sequence = nullptr;
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   if (!region || DecompressSequenceBegin(&sequence, description, (*movie)->port, (*movie)->gdevice, nullptr,
                                          &matrix, ditherMode, nullptr, 0, 0x200, nullptr) != noErr) {
     return noErr;
@@ -93,7 +93,7 @@ GWorldPtr takeWorld(Movie movie) {
 void tellMedia(Movie movie) { ForEachMedia_priv(movie, CallMediaGWorldChanged, movie); }
 
 OSErr giveBuffer(Media media, Word) {
-  const MovieType::Coverage& coverage = (*(*(*media)->track)->movie)->coverage;
+  const MovieCoverage& coverage = (*(*(*media)->track)->movie)->coverage;
   if ((*media)->handler) {
     MediaSetOffScreenBuffer((*media)->handler, coverage.bufferGWorld, coverage.bufferGDevice);
   }
@@ -121,7 +121,7 @@ OSErr MakeCompositeBuffer_priv(Movie movie) {
               format.device ? std::uint32_t{noNewDevice} : 0);
   OSErr error = noErr;
   if (world && format.depth >= fewestBitsForSequence) error = beginSequence(movie, world, format.box);
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   coverage.compositeGWorld = world;
   coverage.compositeDevice = format.device;
   coverage.compositeCTSeed = format.seed();
@@ -173,7 +173,7 @@ OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags) {
 
 void SetMovieBufferGWorld_priv(Movie movie, GWorldPtr world, GDHandle device) {
   if (!isValid(movie)) return;
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   GWorldPtr old = takeWorld(movie);
   endSequence(movie);
   coverage.bufferGWorld = world;

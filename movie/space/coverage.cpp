@@ -102,7 +102,7 @@ void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
 }
 
 void chooseBuffer(Movie movie, bool isNeeded) {
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   coverage.bufferWanted = isNeeded;
   if ((*movie)->tasking.inTask) {
     coverage.bufferChangePending = true;
@@ -120,7 +120,7 @@ void check(Movie movie, TimeValue time) {
   if (time == (*movie)->duration && time > 0) --time;
   CoverageBlock block{(*movie)->rate, time, never, (*movie)->duration, (*movie)->playMode, false};
   {
-    MovieType::Coverage& coverage = (*movie)->coverage;
+    MovieCoverage& coverage = (*movie)->coverage;
     if (coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferGWorld) coverage.dirty = true;
   }
   if ((*movie)->coverage.dirty) {

@@ -60,7 +60,7 @@ Depth depthWithin(const MovieType& movie, Rect box) {
 }
 
 Depth depthOfTrack(const MovieType& movie, const TrackType& track) {
-  const TrackType::Coverage& coverage = track.coverage;
+  const TrackCoverage& coverage = track.coverage;
   if (coverage.trackGWorld) return depthOf(coverage.trackGWorld, coverage.trackDevice);
   if (!coverage.drawsDirectly && movie.coverage.compositeGWorld) {
     return depthOf(movie.coverage.compositeGWorld, movie.coverage.compositeDevice);
@@ -88,7 +88,7 @@ std::int16_t GetMovieMaxBitDepth_priv(Movie movie, Track track, GDHandle* device
 }
 
 DrawingPlace drawingPlace(Track track) {
-  const TrackType::Coverage& coverage = (*track)->coverage;
+  const TrackCoverage& coverage = (*track)->coverage;
   const MovieType& movie = **(*track)->movie;
   if (coverage.trackGWorld) return {coverage.trackGWorld, coverage.trackDevice};
   if (movie.coverage.compositeGWorld && !coverage.drawsDirectly) {
@@ -119,7 +119,7 @@ OSErr CallMediaGWorldChanged(Media media, Word movie) {
 void SetTrackGWorld_priv(Track track, GWorldPtr world, GDHandle device, TrackTransferUPP transfer,
                          Word refCon) {
   if (!isValid(track)) return;
-  TrackType::Coverage& coverage = (*track)->coverage;
+  TrackCoverage& coverage = (*track)->coverage;
   coverage.trackGWorld = world;
   coverage.trackDevice = device;
   coverage.transferProc = transfer;

@@ -46,7 +46,7 @@ OSErr uncover(Movie movie, RgnHandle region) {
   Rect bounds;
   GetRegionBounds(region, &bounds);
   if (clip) ClipRect(&bounds);
-  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.uncoverProc) return coverage.uncoverProc(movie, region, coverage.coverRefCon);
   CoolErase_priv(movie, (*movie)->port, nullptr, region);
   return noErr;
@@ -66,7 +66,7 @@ void DoCoverProcs_priv(Movie movie) {
     error = uncover(movie, left.get());
     if (!*movie) return;
   }
-  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.coverProc) {
     const OwnedRgn entered = difference((*movie)->space.displayRgn, previous.get());
     if (entered) error = coverage.coverProc(movie, entered.get(), coverage.coverRefCon);
@@ -75,7 +75,7 @@ void DoCoverProcs_priv(Movie movie) {
 }
 
 void CoolErase_priv(Movie movie, CGrafPtr port, EraseProc erase, Word area) {
-  const MovieType::Coverage& coverage = (*movie)->coverage;
+  const MovieCoverage& coverage = (*movie)->coverage;
   const SavedColors colors;
   const SavedBackground background(port);
   RGBForeColor(&coverage.eraseForeColor);

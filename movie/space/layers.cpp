@@ -23,7 +23,7 @@ bool isDrawnBefore(const TrackType& a, const TrackType& b) {
 }
 
 // Puts the track where it belongs, behind those that are its equals.
-void insert(Track track, MovieType::Compositing& list) {
+void insert(Track track, MovieCompositing& list) {
   Track previous = list.last;
   while (previous && isDrawnBefore(**track, **previous)) previous = (*previous)->compositing.previous;
   Track next = previous ? (*previous)->compositing.next : list.first;
@@ -40,7 +40,7 @@ bool isInOrder(Track track, const MovieType& movie) {
 // Brings one track to its place while all others stand in order: behind those that are drawn before it, and
 // among its equals as the movie has them.
 void moveToPlace(Track track, MovieType& movie) {
-  MovieType::Compositing& list = movie.compositing;
+  MovieCompositing& list = movie.compositing;
   const Track before = (*track)->compositing.previous, behind = (*track)->compositing.next;
   (before ? (*before)->compositing.next : list.first) = behind;
   (behind ? (*behind)->compositing.previous : list.last) = before;
@@ -132,7 +132,7 @@ void SetTrackPrecompositeFlags_priv(Track track, std::uint32_t flags) {
 void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, std::uint32_t mask) {
   if (!isTrack(track)) return;
   Movie movie = (*track)->movie;
-  TrackType::Compositing& compositing = (*track)->compositing;
+  TrackCompositing& compositing = (*track)->compositing;
   const bool first = flags & precompositeFirst, idle = flags & precompositeIdle;
   if (mask & precompositeFirst && compositing.first != first) {
     compositing.first = first;

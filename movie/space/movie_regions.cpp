@@ -51,7 +51,7 @@ bool keepCopy(RgnHandle* kept, RgnHandle region) {
 
 void UpdateMovieFinalBounds_priv(Movie movie) {
   if (!isValid(movie)) return;
-  MovieType::Space& space = (*movie)->space;
+  MovieSpace& space = (*movie)->space;
   if (space.displayRgn && !space.previousDisplayRgn && !EmptyRgn(space.displayRgn)) {
     space.previousDisplayRgn = std::exchange(space.displayRgn, nullptr);
   }

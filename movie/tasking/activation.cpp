@@ -17,7 +17,7 @@ namespace {
 void giveUpDisplay(Movie movie) {
   (*movie)->preroll.rate = 0;
   (*movie)->coverage.dirty = true;
-  MovieType::Space& space = (*movie)->space;
+  MovieSpace& space = (*movie)->space;
   for (RgnHandle* region :
        {&space.boundsRgn, &space.displayBoundsRgn, &space.displayRgn, &space.compositeRgn}) {
     replaceRegion(region, nullptr);

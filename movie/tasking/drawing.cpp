@@ -93,7 +93,7 @@ class Drawing {
   void run();
 
  private:
-  const MovieType::Coverage& coverage() const { return (*movie_)->coverage; }
+  const MovieCoverage& coverage() const { return (*movie_)->coverage; }
   bool isOver() const { return isGone(movie_); }
 
   void chooseTarget();
@@ -216,7 +216,7 @@ bool Drawing::prepare(Track track, DrawingWorld* world) const {
 
 std::uint32_t Drawing::flagsFor(Track track) const {
   std::uint32_t flags = pass_.mediaFlags;
-  const TrackType::Coverage& ofTrack = (*track)->coverage;
+  const TrackCoverage& ofTrack = (*track)->coverage;
   if (ofTrack.redrawPending) {
     if ((*movie_)->rate == 0) flags |= mediaTaskMustDraw;
     if ((*(*track)->media)->handlerDesc.subType == 'moov') flags |= mediaTaskSyncDraw;
@@ -259,7 +259,7 @@ void Drawing::draw(Track track, DrawingWorld* world) {
 // A track that shows nothing now must not leave its last picture. Worlds of a plain depth are erased by
 // others.
 void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
-  const TrackType::Coverage& ofTrack = (*track)->coverage;
+  const TrackCoverage& ofTrack = (*track)->coverage;
   RgnHandle region = (*track)->space.displayRgn;
   if (ofTrack.keepsTracksBehind || !region || (*movie_)->tasking.screenLocked || !ofTrack.mediaGWorld) return;
   world->change(ofTrack.mediaGWorld, ofTrack.mediaDevice);
@@ -280,7 +280,7 @@ void Drawing::eraseUndrawn(Track track, DrawingWorld* world) const {
 
 // Lets the client bring the picture from the track's own world to where the movie is.
 void Drawing::transfer(Track track, DrawingWorld* world) const {
-  const TrackType::Coverage& ofTrack = (*track)->coverage;
+  const TrackCoverage& ofTrack = (*track)->coverage;
   if (ofTrack.trackGWorld && coverage().compositeGWorld && !ofTrack.drawsDirectly) {
     world->change(coverage().compositeGWorld, coverage().compositeDevice);
   } else if (ofTrack.trackGWorld) {
@@ -291,7 +291,7 @@ void Drawing::transfer(Track track, DrawingWorld* world) const {
 
 void Drawing::showBuffer() const {
   const PixMapHandle pixels = GetPortPixMap(locked_);
-  const MovieType::Space& space = (*movie_)->space;
+  const MovieSpace& space = (*movie_)->space;
   RgnHandle mask = space.compositeRgn ? space.compositeRgn : space.displayRgn;
   if (ICMSequence sequence = coverage().compositeSequence) {
     RgnHandle part = coverage().compositeSequenceRgn;

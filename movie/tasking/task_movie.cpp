@@ -32,7 +32,7 @@ bool isDue(KMIdleManager manager) {
 }
 
 void changeBufferIfPending(Movie movie) {
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   if (!coverage.bufferChangePending) return;
   coverage.bufferChangePending = false;
   if (coverage.bufferWanted) {

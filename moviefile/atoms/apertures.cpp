@@ -5,8 +5,8 @@
 
 namespace {
 
-using Apertures = TrackType::Apertures;
-using Field = TrackType::Dimensions Apertures::*;
+using Apertures = TrackApertures;
+using Field = TrackApertures::Dimensions Apertures::*;
 
 struct StoredDimensions {
   Big<std::uint32_t> versionFlags;
@@ -24,7 +24,7 @@ constexpr auto GetTrackCleanApertureDimensionsAtom = getDimensions<&Apertures::c
 constexpr auto GetTrackProductionApertureDimensionsAtom = getDimensions<&Apertures::production>;
 constexpr auto GetTrackEncodedPixelsDimensionsAtom = getDimensions<&Apertures::encoded>;
 
-OSErr putDimensions(PublicMovieWriteState* state, OSType type, const TrackType::Dimensions& dimensions) {
+OSErr putDimensions(PublicMovieWriteState* state, OSType type, const TrackApertures::Dimensions& dimensions) {
   if (!dimensions.isSet) return noErr;
   return putRecordAtom(state, type, StoredDimensions{0, dimensions.width, dimensions.height});
 }

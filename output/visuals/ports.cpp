@@ -13,7 +13,7 @@ namespace {
 
 // The movie erases with the colours that the port has now.
 void keepColors(Movie movie, CGrafPtr port) {
-  MovieType::Coverage& coverage = (*movie)->coverage;
+  MovieCoverage& coverage = (*movie)->coverage;
   GetForeColor(&coverage.eraseForeColor);
   GetBackColor(&coverage.eraseBackColor);
   if (!coverage.eraseBackPixPat) coverage.eraseBackPixPat = NewPixPat();
