@@ -25,6 +25,7 @@
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
 #include "movie/space/records.h"
+#include "output/records.h"
 
 // --- Small records that lie in the handles of a movie
 
@@ -114,43 +115,8 @@ struct MovieType {
     Fixed waitingRate;
   } preroll;
 
-  struct Output {
-    bool usesVisualContext;
-    bool audioContextGiven, portGiven;  // by the options of its creation
-    bool ownsAudioContext;
-    bool audioSetupDisabled;
-    struct MovieVisualState* visualState;
-  } output;
-
-  struct Sound {
-    float preferredVolumeGain;  // this and `mute` are applied anew on activation
-    bool mute;
-    float balance;     // -1 left, 1 right
-    float soundCheck;  // decibels that bring the movie to the loudness of others
-    std::uint32_t quality;
-    bool pitchControl, rateFixed;  // rateFixed: rate changes are not sent to the audio context
-    float pitch;
-    KMIdleManager idleManager;  // paces the service of the root audio context
-    bool preferAC3PlayThrough, preferAC3Mirroring, ac3PlayThroughEngaged;
-    MRStringRef ac3DeviceUID;
-    double ac3Level;
-    struct ChannelLayoutAccumulator* channelLayoutAccumulator;
-    std::uint32_t summarySampleSize;
-    double summarySampleRate;  // at which the tracks are mixed; 0 when nobody knows
-    double highestTrackRate;
-    AudioStreamBasicDescription summaryFormat;
-    std::int32_t summaryDeferral;  // above 0: the summary waits, and `summaryPending` says that it is due
-    bool summaryPending;
-    struct {  // metering: the tracks are those that it goes through when there is no audio context
-      std::uint8_t volumeKinds;  // 1 'dcly', 2 'clay'
-      Track volumeTrack;
-      OSType frequencyKind;  // 0: off
-      Track frequencyTrack;
-      struct AudioAnalyzer* analyzer;
-    } metering;
-    struct MovieAudioExtractionRecord* extraction;
-  } sound;
-
+  MovieOutput output;
+  MovieSound sound;
   struct Tasking {
     bool inTask;
     bool screenLocked;
@@ -312,12 +278,7 @@ struct TrackType {
     std::uint32_t flags, defaultHints;
   } preload;
 
-  struct Sound {
-    bool hasSubContext;
-    bool wantsContext, wantsContextKnown;
-    Handle localization;
-  } sound;
-
+  TrackSound sound;
   TrackSpace space;
   TrackCompositing compositing;
   TrackCoverage coverage;

@@ -154,7 +154,7 @@ OSErr configureMixer(KMAudioContext context, const Device& device, const Summary
 }
 
 OSErr updateOnce(Movie movie) {
-  MovieType::Sound& sound = (*movie)->sound;
+  MovieSound& sound = (*movie)->sound;
   const Summary old{sound.summarySampleSize, sound.highestTrackRate, sound.summarySampleRate,
                     std::exchange(sound.channelLayoutAccumulator, nullptr)};
   const AudioStreamBasicDescription oldFormat = sound.summaryFormat;
@@ -189,7 +189,7 @@ OSErr updateOnce(Movie movie) {
     ChannelLayoutAccumulatorDispose(std::exchange(summary.layout, nullptr));
 
   // The calls above may have moved the movie's record.
-  MovieType::Sound& now = (*movie)->sound;
+  MovieSound& now = (*movie)->sound;
   now.summarySampleSize = summary.sampleSize;
   now.highestTrackRate = summary.highestRate;
   now.summarySampleRate = summary.mixingRate;

@@ -25,7 +25,7 @@ constexpr float silence = -200;  // decibels
 // --- Volume
 
 struct VolumeKind {
-  std::uint8_t flag;      // in MovieType::Sound::metering.volumeKinds; 0: there is no such kind
+  std::uint8_t flag;      // in MovieSound::metering.volumeKinds; 0: there is no such kind
   std::uint32_t element;  // of the audio context
 };
 VolumeKind volumeKind(OSType kind) {
@@ -276,7 +276,7 @@ OSErr GetMovieAudioFrequencyLevels_priv(Movie movie, OSType kind, AudioFrequency
   if (!levels) return paramErr;
   std::fill_n(levels->levels, std::size_t{levels->channels} * levels->bands, 0.0f);
   if (!isValid(movie)) return invalidMovie;
-  const MovieType::Sound& sound = (*movie)->sound;
+  const MovieSound& sound = (*movie)->sound;
   if (kind != sound.metering.frequencyKind) return paramErr;
   if (!sound.metering.analyzer || sound.ac3PlayThroughEngaged || (*movie)->rate == 0) return noErr;
   return AudioAnalyzerGetFreqLevels(sound.metering.analyzer, levels);

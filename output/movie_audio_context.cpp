@@ -149,7 +149,7 @@ void giveToMedia(Movie movie) {
 // The context begins with the usual settings.
 void passSettingsOn(Movie movie, KMAudioContext context) {
   constexpr std::uint32_t usualQuality = 0x8000;
-  const MovieType::Sound& sound = (*movie)->sound;
+  const MovieSound& sound = (*movie)->sound;
   if (sound.quality != usualQuality) set(context, 'aelp', 'qual', sound.quality, leavesStreamAlone);
   if (sound.pitch != 0) set(context, 'aelc', 'vpit', sound.pitch);
   if (sound.mute) set(context, 'aelc', 'aecm', std::uint8_t{1});

@@ -24,7 +24,7 @@ OSErr checkWithContextFlag(Movie movie, std::uint32_t flags) {
 }
 
 template <typename T>
-OSErr read(Movie movie, std::uint32_t flags, T MovieType::Sound::*field, T* value) {
+OSErr read(Movie movie, std::uint32_t flags, T MovieSound::*field, T* value) {
   const OSErr error = check(movie, flags);
   if (error != noErr) return error;
   if (!value) return paramErr;
@@ -48,18 +48,18 @@ void tellTracks(Movie movie) {
 }  // namespace
 
 float linearVolume(Movie movie) {
-  const MovieType::Sound& sound = (*movie)->sound;
+  const MovieSound& sound = (*movie)->sound;
   return static_cast<float>(std::pow(10.0, sound.soundCheck * 0.05)) * sound.preferredVolumeGain;
 }
 
 std::int16_t signedMovieVolume(Movie movie) {
-  const MovieType::Sound& sound = (*movie)->sound;
+  const MovieSound& sound = (*movie)->sound;
   const auto volume = static_cast<std::int16_t>(std::min(sound.preferredVolumeGain * 256, 32767.0f));
   return static_cast<std::int16_t>(sound.mute ? -volume : volume);
 }
 
 OSErr GetMovieAudioGain_priv(Movie movie, float* gain, std::uint32_t flags) {
-  return read(movie, flags, &MovieType::Sound::preferredVolumeGain, gain);
+  return read(movie, flags, &MovieSound::preferredVolumeGain, gain);
 }
 OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags) {
   OSErr error = checkWithContextFlag(movie, flags);
@@ -76,7 +76,7 @@ OSErr SetMovieAudioGain_priv(Movie movie, float gain, std::uint32_t flags) {
 }
 
 OSErr GetMovieAudioMute_priv(Movie movie, bool* isMute, std::uint32_t flags) {
-  return read(movie, flags, &MovieType::Sound::mute, isMute);
+  return read(movie, flags, &MovieSound::mute, isMute);
 }
 OSErr SetMovieAudioMute_priv(Movie movie, bool isMute, std::uint32_t flags) {
   OSErr error = checkWithContextFlag(movie, flags);
@@ -110,7 +110,7 @@ void SetMoviePreferredVolume_priv(Movie movie, std::int16_t volume) {
 }
 
 OSErr GetMovieAudioBalance_priv(Movie movie, float* balance, std::uint32_t flags) {
-  return read(movie, flags, &MovieType::Sound::balance, balance);
+  return read(movie, flags, &MovieSound::balance, balance);
 }
 OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags) {
   OSErr error = check(movie, flags);
@@ -124,7 +124,7 @@ OSErr SetMovieAudioBalance_priv(Movie movie, float balance, std::uint32_t flags)
 }
 
 OSErr GetMovieSoundCheck(Movie movie, float* decibels, std::uint32_t flags) {
-  return read(movie, flags, &MovieType::Sound::soundCheck, decibels);
+  return read(movie, flags, &MovieSound::soundCheck, decibels);
 }
 OSErr SetMovieSoundCheck(Movie movie, float decibels, std::uint32_t flags) {
   OSErr error = check(movie, flags);

@@ -41,7 +41,7 @@ OSErr getField(const PropertyRead& read) {
   return read.answer((*read.movie)->sound.*field);
 }
 
-using Sound = MovieType::Sound;
+using Sound = MovieSound;
 
 OSErr setPitch(const PropertyWrite& write) {
   const auto pitch = write.as<float>();

@@ -67,7 +67,7 @@ OSErr PrivateAllocateTrackAudioSubContext_priv(Track track, std::uint32_t flags,
   if (!isMovie(movie)) return noAudioContext;
   if (flags != 0) return paramErr;
   if (!(*movie)->audioContext) return noAudioContext;
-  TrackType::Sound& sound = (*track)->sound;
+  TrackSound& sound = (*track)->sound;
   if (!sound.wantsContextKnown) sound.wantsContextKnown = sound.wantsContext = true;
 
   KMAudioContext made = nullptr;
