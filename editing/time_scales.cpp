@@ -80,7 +80,7 @@ void AdjustMovieDuration_priv(Movie movie) {
                 [&](Track track) { duration = std::max(duration, (*track)->duration); });
   if (duration == record.duration) return;
   record.duration = duration;
-  const MovieType::Segment& active = record.activeSegment;
+  const MovieSegment& active = record.activeSegment;
   const TimeRecord stop{active.start < 0 ? duration : std::min(duration, active.end), record.timeScale,
                         record.timeBase};
   SetTimeBaseStopTime_priv(record.timeBase, &stop);

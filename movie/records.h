@@ -25,6 +25,7 @@
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
 #include "movie/space/records.h"
+#include "movie/time/movie_clock.h"
 #include "output/records.h"
 
 // --- Small records that lie in the handles of a movie
@@ -91,21 +92,8 @@ struct MovieType {
   KMSecurityPolicy securityPolicy;
   KMComponentPropertyListenerCollection listeners;
 
-  struct Clock {  // movie time and rate
-    KMCallBack rateCallBack, timeCallBack;
-    bool chosenByClient;  // the clock stays when tracks come and go
-    bool usesDefaultClock;
-    Word source;  // the track or audio context that supplies the clock, or 0
-    bool timeChangedSinceTask;
-    bool audioResetOption;
-    std::int32_t extraRootStarts;  // starts of the root audio context to undo when the movie stops
-    std::uint32_t overloadCountBase, overloadCountAtStop;
-  } clock;
-
-  struct Segment {  // the part that plays: `end` is a time, not a duration; start -1 is the whole movie
-    TimeValue start, end;
-  } activeSegment;
-
+  MovieClock clock;
+  MovieSegment activeSegment;
   struct Preroll {
     Fixed rate;  // of the last preroll; 0 when none is valid
     TimeValue time;

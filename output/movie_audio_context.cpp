@@ -142,7 +142,7 @@ void giveToMedia(Movie movie) {
     updateAudioSummary(movie);
     if (!*movie) return;
   }
-  const MovieType::Clock& clock = (*movie)->clock;
+  const MovieClock& clock = (*movie)->clock;
   if ((isNeeded || clock.usesDefaultClock) && !clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
 }
 

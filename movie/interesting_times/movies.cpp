@@ -77,7 +77,7 @@ TimeValue Search::lastEnd(TimeValue time) const {
 // is accepted as nothing, because no more can follow.
 bool Search::checkTrackActiveSegment(Track track, Found* found) const {
   if (!hasSegment()) return true;
-  const MovieType::Segment segment = (*movie)->activeSegment;
+  const MovieSegment segment = (*movie)->activeSegment;
   const TimeValue64 other = TimeValue64{found->time} + (forward() ? found->duration : -found->duration);
   const TimeValue64 first = std::min<TimeValue64>(found->time, other);
   const TimeValue64 last = std::max<TimeValue64>(found->time, other);

@@ -15,7 +15,7 @@ class WholeMovieActive {
 
  private:
   Movie movie_;
-  MovieType::Segment segment_;
+  MovieSegment segment_;
   bool wasActive_;
 };
 

@@ -16,7 +16,7 @@ void ShowMoviePoster_priv(Movie movie) {
   SetMovieRate_priv(movie, 0);
   TimeRecord time{};
   GetMovieTime_priv(movie, &time);
-  const MovieType::Segment segment = (*movie)->activeSegment;
+  const MovieSegment segment = (*movie)->activeSegment;
   SetMovieActiveSegment_priv(movie, -1, 0);
   SetMovieTimeValue_priv(movie, (*movie)->posterTime);
   MovieLayeringChanged_priv(movie);

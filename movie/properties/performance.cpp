@@ -36,7 +36,7 @@ OSErr announceStall(const PropertyWrite& write) {
 }
 
 OSErr getOverloads(const PropertyRead& read) {
-  const MovieType::Clock& clock = (*read.movie)->clock;
+  const MovieClock& clock = (*read.movie)->clock;
   std::uint32_t count = 0;
   if ((*read.movie)->rate == 0) {
     count = clock.overloadCountAtStop;

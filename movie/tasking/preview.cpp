@@ -61,7 +61,7 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
   const bool wasPreview = (*movie)->playMode == playsPreview;
   const TimeValue time = GetMovieTime_priv(movie, nullptr);
   const Fixed rate = (*movie)->rate;
-  const MovieType::Segment segment = (*movie)->activeSegment;
+  const MovieSegment segment = (*movie)->activeSegment;
   if (!wasPreview) showPreview(movie, true);
   play(movie, callOut, refCon);
   if (!*movie) return;

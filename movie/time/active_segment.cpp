@@ -12,25 +12,25 @@
 namespace {
 
 OSErr tellMediaActiveSegmentChanged(Media media, Word segment) {
-  const auto& told = *segment.to<const MovieType::Segment*>();
+  const auto& told = *segment.to<const MovieSegment*>();
   if ((*media)->handler) MediaSetActiveSegment((*media)->handler, told.start, told.end);
   return noErr;
 }
 
 // A stretch that ends no later than this.
-MovieType::Segment cutAt(TimeValue last, TimeValue start, TimeValue duration) {
+MovieSegment cutAt(TimeValue last, TimeValue start, TimeValue duration) {
   const TimeValue64 end = TimeValue64{start} + std::max(duration, 0);
   return {start, static_cast<TimeValue>(std::min<TimeValue64>(last, end))};
 }
 
-MovieType::Segment previewOf(const MovieType& movie) {
+MovieSegment previewOf(const MovieType& movie) {
   return cutAt(INT32_MAX, movie.previewTime, movie.previewDuration);
 }
 
 // What a track can play of its movie.
-MovieType::Segment partToPlay(const TrackType& track) {
+MovieSegment partToPlay(const TrackType& track) {
   const MovieType& movie = **track.movie;
-  MovieType::Segment part{0, track.duration};
+  MovieSegment part{0, track.duration};
   if (movie.activeSegment.start >= 0) {
     part = movie.activeSegment;
   } else if (movie.playMode & playsPreview) {
@@ -53,15 +53,15 @@ void store(TimeValue* output, TimeValue value) {
 
 void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration) {
   if (!isValid(movie)) return;
-  const MovieType::Segment old = (*movie)->activeSegment;
+  const MovieSegment old = (*movie)->activeSegment;
   if ((start < 0 && old.start < 0) || (start == old.start && duration == old.end - old.start)) return;
 
   const bool isPreview = (*movie)->playMode & playsPreview;
   const TimeValue whole = (*movie)->duration;
-  MovieType::Segment segment{0, whole};
+  MovieSegment segment{0, whole};
   if (start >= 0) segment = cutAt(isPreview ? INT32_MAX : whole, start, duration);
   if (isPreview) {
-    const MovieType::Segment preview = previewOf(**movie);
+    const MovieSegment preview = previewOf(**movie);
     segment.start = std::max(segment.start, preview.start);
     segment.end = std::min(std::max(segment.end, preview.start), preview.end);
   }
@@ -78,7 +78,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
 
 void GetMovieActiveSegment_priv(Movie movie, TimeValue* start, TimeValue* duration) {
   if (!isValid(movie)) return;
-  const MovieType::Segment& segment = (*movie)->activeSegment;
+  const MovieSegment& segment = (*movie)->activeSegment;
   store(start, segment.start);
   store(duration, segment.start < 0 ? -1 : segment.end - segment.start);
 }
@@ -88,7 +88,7 @@ void GetTrackActiveSegment_priv(Track track, TimeValue* start, TimeValue* durati
   store(start, -1);
   store(duration, 0);
   if (!takesPart(**track)) return;
-  const MovieType::Segment part = partToPlay(**track);
+  const MovieSegment part = partToPlay(**track);
   TimeValue first = -1, last = 0;
   TimeValue64 editStart = 0;
   for (std::int32_t i = 0; i < (*track)->edits.count && editStart < part.end; ++i) {

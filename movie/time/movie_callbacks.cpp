@@ -88,7 +88,7 @@ void startSound(Movie movie, const SoundTime& sound) {
   KMIdleManagerSetNextIdleTimeDelta_priv((*movie)->sound.idleManager, 500, 1000);
   KMAudioContextStart((*movie)->audioContext, &sound.start, 0, startFlags);
   // What came too late while the movie stood still does not count.
-  MovieType::Clock& clock = (*movie)->clock;
+  MovieClock& clock = (*movie)->clock;
   std::uint32_t count = 0;
   if (readSoundOverloads(movie, &count)) {
     const std::uint32_t counted = clock.overloadCountAtStop > clock.overloadCountBase

@@ -38,7 +38,7 @@ ClockChoice findClock(Movie movie) {
 void ChooseMovieClock_priv(Movie movie, std::int32_t) {
   if (!isValid(movie)) return;
   const ClockChoice choice = findClock(movie);
-  MovieType::Clock& clock = (*movie)->clock;
+  MovieClock& clock = (*movie)->clock;
   clock.usesDefaultClock = !choice.clock;
   if (choice.clock || clock.source != Word()) {
     clock.source = Word();

@@ -34,7 +34,7 @@ struct TrackState {
   TimeValue movieDuration = 0;
   TimeScale movieTimeScale = 0, mediaTimeScale = 0;
   TimeValue mediaDisplayEnd = 0;
-  MovieType::Segment segment{-1, 0};
+  MovieSegment segment{-1, 0};
 
   // These are looked at anew when the track has changed since.
   bool isCurrent = false;
