@@ -25,6 +25,7 @@
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
 #include "movie/space/records.h"
+#include "movie/tasking/records.h"
 #include "movie/time/movie_clock.h"
 #include "output/records.h"
 
@@ -46,9 +47,6 @@ static_assert(sizeof(TrackEditEntry) == 12);
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
-
-// How far the movie is with asking for news from the vendor.
-enum class UpdateCheckState : std::uint8_t { none, isDue, waitsForServer };
 
 // --- The movie
 
@@ -94,36 +92,10 @@ struct MovieType {
 
   MovieClock clock;
   MovieSegment activeSegment;
-  struct Preroll {
-    Fixed rate;  // of the last preroll; 0 when none is valid
-    TimeValue time;
-    Handle waitingMedia;  // media handler instances that still prepare
-    PrePrerollCompleteUPP completionProc;
-    Word completionRefCon;
-    Fixed waitingRate;
-  } preroll;
-
+  MoviePreroll preroll;
   MovieOutput output;
   MovieSound sound;
-  struct Tasking {
-    bool inTask;
-    bool screenLocked;
-    bool noTaskCallBacks;
-    struct UpdateCheck {  // by update/update_check.h, a step with each task
-      UpdateCheckState state;
-      ComponentInstance handler;  // of the server's answer
-      std::uint32_t start;        // in seconds
-    } updateCheck;
-    bool referencesChanged;  // track references or the set of tracks changed; media hear of it at the next
-                             // task
-    bool portOriginSaved;    // and the drawing notification watches the movie's area
-    std::int16_t portOriginV, portOriginH;
-    std::uint32_t lastTaskTicks;
-    MovieDrawingCompleteUPP drawingCompleteProc;
-    Word drawingCompleteRefCon;
-    std::uint32_t drawingCompleteFlags;  // bit 0: also after a pass that drew nothing
-  } tasking;
-
+  MovieTasking tasking;
   struct StompWatch {  // who else draws where the movie plays, see foundation/movie_threads.h
     CGrafPtr port;
     Rect bounds;

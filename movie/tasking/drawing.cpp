@@ -326,7 +326,7 @@ void Drawing::run() {
     if (lowerDrew_ && !pass_.isLocked()) showBuffer();
     UnlockPixels(GetPortPixMap(locked_));
   }
-  const MovieType::Tasking& tasking = (*movie_)->tasking;
+  const MovieTasking& tasking = (*movie_)->tasking;
   if (tasking.drawingCompleteProc && (drew_ || tasking.drawingCompleteFlags & callDrawingCompleteAlways)) {
     tasking.drawingCompleteProc(movie_, tasking.drawingCompleteRefCon);
     if (isOver()) return;

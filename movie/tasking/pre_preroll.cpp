@@ -45,7 +45,7 @@ void myPrePrerollComplete(ComponentInstance handler, OSErr error, Word reference
   if (!handlersIn(list).empty()) return;
   QRMemDisposeHandle(list);
   (*movie)->preroll.waitingMedia = nullptr;
-  const MovieType::Preroll& preroll = (*movie)->preroll;
+  const MoviePreroll& preroll = (*movie)->preroll;
   if (preroll.completionProc) preroll.completionProc(movie, noErr, preroll.completionRefCon);
 }
 
@@ -93,7 +93,7 @@ OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCo
   AbortPrePrerollMovie_priv(movie, wasReplaced);
   if (!*movie) return invalidMovie;
   Outcome outcome;
-  MovieType::Preroll& preroll = (*movie)->preroll;
+  MoviePreroll& preroll = (*movie)->preroll;
   preroll.completionProc = completion ? completion : keepOutcome;
   preroll.completionRefCon = completion ? refCon : Word(&outcome);
   preroll.waitingRate = rate;

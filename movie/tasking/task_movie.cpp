@@ -101,7 +101,7 @@ void keepOrigin(const MoviePass& pass, ClientOrigin* client) {
   Rect bounds;
   GetPortBounds(port, &bounds);
   const Point found{bounds.top, bounds.left};
-  MovieType::Tasking& tasking = (*movie)->tasking;
+  MovieTasking& tasking = (*movie)->tasking;
   if (pass.flags & movieTaskCheckPortOrigin) {
     const Point saved{tasking.portOriginV, tasking.portOriginH};
     if (found != saved) client->move(port, found, saved);

@@ -1,0 +1,40 @@
+// What a movie keeps of its preparation for playing, and from one task to the next.
+#pragma once
+
+#include "host/components.h"
+#include "host/grevel/ports.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/types.h"
+
+// How far the movie is with asking for news from the vendor.
+enum class UpdateCheckState : std::uint8_t { none, isDue, waitsForServer };
+
+// The preparation of its media.
+struct MoviePreroll {
+  Fixed rate;  // of the last preroll; 0 when none is valid
+  TimeValue time;
+  Handle waitingMedia;  // media handler instances that still prepare
+  PrePrerollCompleteUPP completionProc;
+  Word completionRefCon;
+  Fixed waitingRate;
+};
+
+// The passes over the movie.
+struct MovieTasking {
+  bool inTask;
+  bool screenLocked;
+  bool noTaskCallBacks;
+  struct UpdateCheck {  // by update/update_check.h, a step with each task
+    UpdateCheckState state;
+    ComponentInstance handler;  // of the server's answer
+    std::uint32_t start;        // in seconds
+  } updateCheck;
+  bool referencesChanged;  // track references or the set of tracks changed; media hear of it at the next
+                           // task
+  bool portOriginSaved;    // and the drawing notification watches the movie's area
+  std::int16_t portOriginV, portOriginH;
+  std::uint32_t lastTaskTicks;
+  MovieDrawingCompleteUPP drawingCompleteProc;
+  Word drawingCompleteRefCon;
+  std::uint32_t drawingCompleteFlags;  // bit 0: also after a pass that drew nothing
+};
