@@ -53,7 +53,7 @@ TrackEditEntry joined(const TrackEditEntry& first, const TrackEditEntry& second)
 
 // A track does not end with nothing.
 void dropEmptyEnd(Track track) {
-  TrackType::Edits& edits = (*track)->edits;
+  TrackEdits& edits = (*track)->edits;
   bool isShorter = false;
   while (edits.count > 0) {
     const TrackEditEntry last = trackEdits(track)[edits.count - 1];

@@ -27,6 +27,7 @@
 #include "movie/space/records.h"
 #include "movie/tasking/records.h"
 #include "movie/time/movie_clock.h"
+#include "movie/tracks/records.h"
 #include "output/records.h"
 
 // --- Small records that lie in the handles of a movie
@@ -36,14 +37,6 @@ struct LoadingImporter {
   ComponentInstance importer;
   KMIdleManager idleManager;
 };
-
-// One edit: `trackDuration` of track time shows the media from `mediaTime` on; -1 shows nothing.
-struct TrackEditEntry {
-  TimeValue trackDuration;
-  TimeValue mediaTime;
-  Fixed mediaRate;
-};
-static_assert(sizeof(TrackEditEntry) == 12);
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
@@ -225,19 +218,8 @@ struct TrackType {
   bool excludeFromAutoSelection;
   bool tedmFlag;
 
-  struct Edits {
-    std::uint32_t versionFlags;  // as stored
-    std::int32_t count;
-    Handle list;              // a 12-byte first slot, then `count` TrackEditEntry
-    std::int32_t cacheIndex;  // the edit that was found last, with its start and end
-    TimeValue cacheStart, cacheEnd;
-  } edits;
-
-  struct Preload {
-    TimeValue time, duration;
-    std::uint32_t flags, defaultHints;
-  } preload;
-
+  TrackEdits edits;
+  TrackPreload preload;
   TrackSound sound;
   TrackSpace space;
   TrackCompositing compositing;

@@ -4,7 +4,7 @@
 #include "movie/track.h"
 
 OSErr preloadTrack(Track track, Word complete) {
-  const TrackType::Preload preload = (*track)->preload;
+  const TrackPreload preload = (*track)->preload;
   const Media media = (*track)->media;
   if (!media) return noErr;
   const bool isComplete = complete.to<bool>();

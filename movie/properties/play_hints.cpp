@@ -57,7 +57,7 @@ void SetTrackLoadSettings_priv(Track track, TimeValue time, TimeValue duration, 
 void GetTrackLoadSettings_priv(Track track, TimeValue* time, TimeValue* duration, std::uint32_t* flags,
                                std::uint32_t* hints) {
   if (!isValid(track)) return;
-  const TrackType::Preload& preload = (*track)->preload;
+  const TrackPreload& preload = (*track)->preload;
   if (time) *time = preload.time;
   if (duration) *duration = preload.duration;
   if (flags) *flags = preload.flags;

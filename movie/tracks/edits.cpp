@@ -23,7 +23,7 @@ FoundEdit firstEdit(Track track) { return {1, 0, trackEdits(track)[0].trackDurat
 
 // The edit that was found last. It only holds between edits: whatever changes them clears it.
 FoundEdit lastFoundEdit(Track track) {
-  const TrackType::Edits& edits = (*track)->edits;
+  const TrackEdits& edits = (*track)->edits;
   return edits.cacheIndex > 0 ? FoundEdit{edits.cacheIndex, edits.cacheStart, edits.cacheEnd}
                               : firstEdit(track);
 }

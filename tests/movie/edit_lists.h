@@ -8,7 +8,7 @@
 
 // Gives the track these edits and the duration that they have together.
 inline void setEdits(Track track, const std::vector<TrackEditEntry>& edits) {
-  TrackType::Edits& own = (*track)->edits;
+  TrackEdits& own = (*track)->edits;
   QRMemSetHandleSize(own.list, static_cast<Size>((edits.size() + 1) * sizeof(TrackEditEntry)));
   (*track)->duration = 0;
   for (std::size_t i = 0; i < edits.size(); ++i) {
