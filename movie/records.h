@@ -28,15 +28,10 @@
 #include "movie/tasking/records.h"
 #include "movie/time/movie_clock.h"
 #include "movie/tracks/records.h"
+#include "moviefile/records.h"
 #include "output/records.h"
 
 // --- Small records that lie in the handles of a movie
-
-// An importer that is still loading, in MovieType::importing.loadingImporters.
-struct LoadingImporter {
-  ComponentInstance importer;
-  KMIdleManager idleManager;
-};
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
@@ -95,14 +90,7 @@ struct MovieType {
     DrawingNotification notification;
   } stomped;
 
-  struct Importing {
-    Handle loadingImporters;  // of LoadingImporter
-    std::int32_t error;       // of the last importer that failed
-    bool suppressInteraction;
-    bool hasStructureListener, structureWasTold;  // whoever opened the movie wants to know when it has tracks
-    bool hasFragmentImporter;
-  } importing;
-
+  MovieImporting importing;
   MovieCompositing compositing;
   MovieSpace space;
   MovieCoverage coverage;
@@ -123,26 +111,8 @@ struct MovieType {
     std::uint16_t languageRegion;
   } alternates;
 
-  struct References {  // where the media's data is
-    Handle defaultDataRef;
-    OSType defaultDataRefType;
-    Handle anchorDataRef;  // where the movie comes from, when that is not where new data goes
-    OSType anchorDataRefType;
-    Handle fileType;  // the atom 'ftyp' that the movie is saved with
-    bool fileTypeEnabled;
-    bool resolveCancelled;  // the user gave up the search for a missing file
-    bool noBackPointerUpdates;
-  } references;
-
-  struct Loading {  // how far the movie's data has arrived
-    std::int32_t status;
-    struct MovieArrival* arrival;  // see moviefile/arriving/time_table.h
-    struct OpaqueKMMovieStatus* statusObject;
-    std::int32_t playabilityListenerCount, notifiedPlayabilityState, currentPlayabilityState;
-    std::int32_t nopeValue;
-    bool nopeChanged;
-  } loading;
-
+  MovieReferences references;
+  MovieLoading loading;
   struct Controller {
     ComponentInstance instance;
     KMIdleManager idleManager;

@@ -77,7 +77,7 @@ void releaseListenersIfEmpty(Movie movie) {
 }
 
 // The next state that is worked out differs from these, and is announced.
-void forgetPlayability(MovieType::Loading& loading) {
+void forgetPlayability(MovieLoading& loading) {
   loading.notifiedPlayabilityState = loading.currentPlayabilityState = 0;
 }
 
@@ -113,7 +113,7 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
   }
   if (isOfDevice(propertyClass, property) && isFirst) return tellDevice(movie, addsListener, property);
   if (propertyClass == 'moov' && property == 'ply?') {
-    MovieType::Loading& loading = (*movie)->loading;
+    MovieLoading& loading = (*movie)->loading;
     ++loading.playabilityListenerCount;
     if (isFirst) forgetPlayability(loading);
   }
@@ -129,7 +129,7 @@ OSErr KMRemoveMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSTy
   if (error != noErr) return error;
   const bool wasLast = !hasListeners(movie, propertyClass, property);
   if (propertyClass == 'moov' && property == 'ply?') {
-    MovieType::Loading& loading = (*movie)->loading;
+    MovieLoading& loading = (*movie)->loading;
     // A listener that was added twice counted twice.
     loading.playabilityListenerCount = wasLast ? 0 : loading.playabilityListenerCount - 1;
     if (wasLast) forgetPlayability(loading);

@@ -92,7 +92,7 @@ OSErr getIdentifier(const PropertyRead& read) { return read.put((*read.movie)->m
 OSErr getNope(const PropertyRead& read) { return read.answer((*read.movie)->loading.nopeValue); }
 // The listeners hear of it when the movie is next served.
 OSErr setNope(const PropertyWrite& write) {
-  MovieType::Loading& loading = (*write.movie)->loading;
+  MovieLoading& loading = (*write.movie)->loading;
   const auto value = write.as<std::int32_t>();
   if (value == loading.nopeValue) return noErr;
   loading.nopeValue = value;

@@ -237,7 +237,7 @@ void tellListeners(Movie movie) {
     if (isGone(movie)) return;
   }
   reevaluatePlayabilityIfNecessaryFromTaskMovie(movie);
-  MovieType::Loading& loading = (*movie)->loading;
+  MovieLoading& loading = (*movie)->loading;
   if (loading.playabilityListenerCount != 0 &&
       loading.notifiedPlayabilityState != loading.currentPlayabilityState) {
     loading.notifiedPlayabilityState = loading.currentPlayabilityState;

@@ -351,7 +351,7 @@ TEST(MovieListeners, OfTheDeviceAreRegisteredWithTheAudioContext) {
 
 TEST(MovieListeners, OfThePlayabilityAreCounted) {
   const TestMovie movie;
-  MovieType::Loading& loading = (*movie)->loading;
+  MovieLoading& loading = (*movie)->loading;
   loading.notifiedPlayabilityState = loading.currentPlayabilityState = 5;
   {
     Listener first(movie, 'moov', 'ply?');
