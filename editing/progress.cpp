@@ -20,7 +20,7 @@ struct Listener {
   Word refCon;
 };
 
-Listener listenerOf(const MovieType::Progress& progress) {
+Listener listenerOf(const MovieProgress& progress) {
   if (progress.procedure != defaultMovieProgress) return {progress.procedure, progress.refCon};
   return {progress.defaultProcedure, progress.defaultComponent};
 }
@@ -41,7 +41,7 @@ OSErr tell(Movie movie, const Listener& listener, ProgressMessage message, Fixed
   return listener.procedure(movie, message, (*movie)->progress.operation, done, listener.refCon);
 }
 
-Fixed partDone(const MovieType::Progress& progress) {
+Fixed partDone(const MovieProgress& progress) {
   if (progress.done >= progress.total) return complete;
   const double part = static_cast<double>(progress.done) / static_cast<double>(progress.total);
   return static_cast<Fixed>(std::lround(part * complete));
@@ -62,7 +62,7 @@ void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* r
 }
 
 OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64_t amount) {
-  MovieType::Progress& progress = (*movie)->progress;
+  MovieProgress& progress = (*movie)->progress;
   if (!progress.procedure) return noErr;
   if (progress.operation) {
     RSetMoviesError_priv(paramErr);
@@ -78,7 +78,7 @@ OSErr InitProgressProc_priv(Movie movie, ProgressOperation operation, std::int64
 
 OSErr CallKMProgressProc_priv(Movie movie, std::int64_t amount) {
   if (!isValid(movie)) return invalidMovie;
-  MovieType::Progress& progress = (*movie)->progress;
+  MovieProgress& progress = (*movie)->progress;
   if (!progress.procedure || !progress.operation) return noErr;
   progress.done += amount;
   const std::uint32_t now = TickCount();
@@ -104,7 +104,7 @@ void CloseProgressProc_priv(Movie movie) {
     tell(movie, listener, progressUpdate, complete);
     tell(movie, listener, progressClose, 0);
   }
-  MovieType::Progress& progress = (*movie)->progress;
+  MovieProgress& progress = (*movie)->progress;
   if (progress.defaultComponent) CloseComponent(progress.defaultComponent);
   progress.defaultComponent = nullptr;
   progress.defaultProcedure = nullptr;

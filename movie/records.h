@@ -8,6 +8,7 @@
 
 #include <thread>
 
+#include "editing/records.h"
 #include "host/audio_formats.h"
 #include "host/components.h"
 #include "host/grevel/colors.h"
@@ -94,23 +95,8 @@ struct MovieType {
   MovieCompositing compositing;
   MovieSpace space;
   MovieCoverage coverage;
-  struct Progress {  // who hears how far a long operation is
-    MovieProgressUPP procedure;
-    Word refCon;
-    std::int16_t operation;  // 0: none goes on
-    bool isShown;            // the client was told that it has begun
-    std::int64_t done, total;
-    std::uint32_t nextReport;  // in ticks
-    ComponentInstance defaultComponent;
-    MovieProgressUPP defaultProcedure;  // the component's
-  } progress;
-
-  struct Alternates {
-    bool autoOff;
-    std::int16_t present;
-    std::uint16_t languageRegion;
-  } alternates;
-
+  MovieProgress progress;
+  MovieAlternates alternates;
   MovieReferences references;
   MovieLoading loading;
   struct Controller {

@@ -103,7 +103,7 @@ OSErr UpdateMovie_priv(Movie movie) {
   const OSErr error = renewBufferForDevice(movie, device);
   if (depth != (*movie)->coverage.maxBitDepth) {
     (*movie)->coverage.maxBitDepth = depth;
-    const MovieType::Alternates& alternates = (*movie)->alternates;
+    const MovieAlternates& alternates = (*movie)->alternates;
     if (!alternates.autoOff && alternates.present) SelectMovieAlternates_priv(movie);
   }
   if (!(*movie)->port) return record(error);
