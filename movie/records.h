@@ -25,6 +25,7 @@
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
+#include "movie/services/records.h"
 #include "movie/space/records.h"
 #include "movie/tasking/records.h"
 #include "movie/time/movie_clock.h"
@@ -99,13 +100,7 @@ struct MovieType {
   MovieAlternates alternates;
   MovieReferences references;
   MovieLoading loading;
-  struct Controller {
-    ComponentInstance instance;
-    KMIdleManager idleManager;
-    Handle wiredActionProcs;
-    KMList kmList;
-  } controller;
-
+  AttachedController controller;
   struct Private {  // values that the private information calls and properties keep
     KMAtomContainer propertyAtom, errorList;
     CTabHandle colorTable;
