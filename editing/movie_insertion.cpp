@@ -270,7 +270,7 @@ OSErr MovieInsertion::moveOthersOn() const {
 
 // For a client that has asked which track went where.
 void MovieInsertion::keepTrackIDs() const {
-  MovieType::Private& info = (*to_)->info;
+  MovieInformation& info = (*to_)->info;
   if (!info.insertLogEnabled) return;
   std::vector<std::int32_t> log;
   for (const Pair& pair : pairs_) {

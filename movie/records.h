@@ -25,6 +25,7 @@
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
 #include "kinemo/types.h"
+#include "movie/properties/records.h"
 #include "movie/services/records.h"
 #include "movie/space/records.h"
 #include "movie/tasking/records.h"
@@ -101,23 +102,7 @@ struct MovieType {
   MovieReferences references;
   MovieLoading loading;
   AttachedController controller;
-  struct Private {  // values that the private information calls and properties keep
-    KMAtomContainer propertyAtom, errorList;
-    CTabHandle colorTable;
-    Handle movieExtendsAtom;
-    std::int32_t formatVersion;  // as stored; -1 when nothing is said
-    Handle insertLog;
-    std::uint32_t insertLogCount;
-    bool insertLogEnabled;
-    bool tedmFlag;
-    std::uint32_t objectToken;
-    bool updateCheckAllowed, aidlOff, isgoFlag, flprFlag;
-    std::uint32_t fltiValue;
-    std::uint32_t playHints;
-    struct BandwidthTest* bandwidthTest;
-    ComponentInstance ownedComponent;
-  } info;
-
+  MovieInformation info;
   Track tracks[1];  // the handle has room for as many as trackCount says, and at least for one
 };
 

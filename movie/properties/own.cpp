@@ -172,7 +172,7 @@ constexpr Size logEntrySize = 8;
 
 OSErr getLogIsOn(const PropertyRead& read) { return read.answer((*read.movie)->info.insertLogEnabled); }
 OSErr setLogIsOn(const PropertyWrite& write) {
-  MovieType::Private& info = (*write.movie)->info;
+  MovieInformation& info = (*write.movie)->info;
   if (write.isTrue() == info.insertLogEnabled) return noErr;
   if (write.isTrue()) {
     OwnedHandle old(info.insertLog);
@@ -183,7 +183,7 @@ OSErr setLogIsOn(const PropertyWrite& write) {
   return noErr;
 }
 OSErr getLog(const PropertyRead& read) {
-  const MovieType::Private& info = (*read.movie)->info;
+  const MovieInformation& info = (*read.movie)->info;
   Handle copy = nullptr;
   if (info.insertLog) {
     const Size size =
