@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "editing/records.h"
+#include "foundation/stomp_watch.h"
 #include "host/audio_formats.h"
 #include "host/components.h"
 #include "host/grevel/colors.h"
@@ -87,12 +88,7 @@ struct MovieType {
   MovieOutput output;
   MovieSound sound;
   MovieTasking tasking;
-  struct StompWatch {  // who else draws where the movie plays, see foundation/movie_threads.h
-    CGrafPtr port;
-    Rect bounds;
-    DrawingNotification notification;
-  } stomped;
-
+  StompWatch stomped;
   MovieImporting importing;
   MovieCompositing compositing;
   MovieSpace space;
