@@ -2,26 +2,18 @@
 //
 // Each is a relocatable block, and its handle is the client's reference: `(*movie)->duration`. Nothing may
 // hold a pointer into a record across a call that adds a track, because the block may move then. A movie owns
-// its tracks, a track its media, a media its handler component. The groups below are named after what they
-// serve; the file that serves it has the same name.
+// its tracks, a track its media, a media its handler component. What one folder serves is a group of its own,
+// declared in that folder.
 #pragma once
 
 #include <thread>
 
 #include "editing/records.h"
 #include "foundation/stomp_watch.h"
-#include "host/audio_formats.h"
 #include "host/components.h"
-#include "host/grevel/colors.h"
 #include "host/grevel/devices.h"
-#include "host/grevel/notifications.h"
-#include "host/grevel/pixels.h"
 #include "host/grevel/ports.h"
-#include "host/grevel/regions.h"
 #include "host/memory.h"
-#include "host/mirel/string.h"
-#include "kinemo/callbacks.h"
-#include "kinemo/lists.h"
 #include "kinemo/movie_atoms.h"
 #include "kinemo/property_listeners.h"
 #include "kinemo/tracks.h"
@@ -34,8 +26,6 @@
 #include "movie/tracks/records.h"
 #include "moviefile/records.h"
 #include "output/records.h"
-
-// --- Small records that lie in the handles of a movie
 
 // What a movie shows now: the normal movie, its preview, its poster, or the picture of its poster.
 enum : std::int16_t { playsMovie = 2, playsPreview = 4, playsPoster = 8, playsPosterPicture = 9 };
