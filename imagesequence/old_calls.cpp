@@ -11,3 +11,6 @@ OSErr MakeImageBuffer(...) { return noErr; }
 void* FindChannel(...) { return nullptr; }
 OSErr InstallVBlanks(...) { return noErr; }
 void RemoveVBlanks(...) {}
+std::int32_t SetMaxZone() { return 0; }
+void ICMExitToShell() {}
+std::int32_t SelectorForOrrinToDelete() { return -1; }

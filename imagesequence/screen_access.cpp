@@ -1,5 +1,7 @@
 #include "imagesequence/screen_access.h"
 
+#include "foundation/mutexes.h"
+#include "host/windows.h"
 #include "imagesequence/image_buffer.h"
 #include "kinemo/calls/image_codec.h"
 #include "movie/owned_rgn.h"
@@ -82,5 +84,21 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
 OSErr ICMShieldSequenceCursor(ICMSequence sequence) {
   if (!isValid(sequence)) return paramErr;
   SetDAsync(sequence, true);
+  return noErr;
+}
+
+OSErr WindowMoved(CGrafPtr port) {
+  const WindowRef window = GetWindowFromPort(port);
+  const OwnedRgn stale(NewRgn());
+  if (!window || !stale) return noErr;
+  {
+    const CodecManager& manager = *InitCodecManager();
+    const MutexHold hold(manager.sequenceLock);
+    for (ICMSequence each = manager.firstSequence; each; each = each->next) {
+      const bool isStale = each->port == port && each->capabilities.flags & codecFollowsWindow;
+      if (isStale && each->workRgn) UnionRgn(stale.get(), each->workRgn, stale.get());
+    }
+  }
+  InvalWindowRgn(window, stale.get());
   return noErr;
 }

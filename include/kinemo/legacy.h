@@ -47,4 +47,9 @@ void* FindChannel(...);
 OSErr InstallVBlanks(...);
 void RemoveVBlanks(...);
 
+// Codecs once called these to get all memory that there is, and to end a program. They do nothing.
+std::int32_t SetMaxZone();  // 0
+void ICMExitToShell();
+std::int32_t SelectorForOrrinToDelete();  // -1
+
 }  // extern "C"

@@ -24,6 +24,10 @@ OSErr ICMShieldSequenceCursor(ICMSequence sequence);
 // live until there is another one, or the sequence ends. Always answers 0.
 OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t rowBytes);
 
+// Draws in its window's next update what codecs show beside the window's own pixels: call it when the window
+// of the port was moved. Always answers 0.
+OSErr WindowMoved(CGrafPtr port);
+
 // --- Video outputs: components of type 'vout', which know the best codecs for their device. One serves the
 // sequences of a port, or one sequence; 0 for any. -2090 when another output has the same device, port or
 // sequence already.

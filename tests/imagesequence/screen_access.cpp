@@ -2,6 +2,7 @@
 
 #include "halves.h"
 #include "host/clock.h"
+#include "host/windows.h"
 #include "kinemo/calls/video_output.h"
 #include "movie/owned_rgn.h"
 
@@ -76,6 +77,27 @@ TEST_F(OnScreen, CodecsFindThePixelsWhenAFramesTimeHasCome) {
   EXPECT_EQ(shown, (Rect{0, 0, 10, 20}));
   ICMDecompressComplete(sequence, noErr, sourceIsDone | destinationIsDone, &codec.last.completion);
   EXPECT_TRUE(GetCursorState().keptOutOf.empty());
+}
+
+TEST_F(OnScreen, WhatACodecShowsBesideTheWindowIsDrawnAgainWhereTheWindowWent) {
+  codec.can.flags |= codecFollowsWindow;
+  WindowRef window = nullptr;
+  ASSERT_EQ(CreateNewWindow(documentWindow, 0, &place, &window), noErr);
+  ShowWindow(window);
+  Sequence sequence(description, GetWindowPort(window));
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  BeginUpdate(window);
+  EndUpdate(window);
+  EXPECT_EQ(WindowMoved(port), noErr);
+  EXPECT_EQ(WindowMoved(GetWindowPort(window)), noErr);
+  const OwnedRgn stale(NewRgn());
+  BeginUpdate(window);
+  GetPortVisRgn(GetWindowPort(window), stale.get());
+  EndUpdate(window);
+  Rect bounds;
+  GetRegionBounds(stale.get(), &bounds);
+  EXPECT_EQ(bounds, (Rect{0, 0, 10, 20}));
+  DisposeWindow(window);
 }
 
 namespace {
