@@ -41,6 +41,7 @@ class QueueUnit : public Unit {
   bool hasNewImage(const VITimeStamp* time) override { return images_.hasNew(time); }
 
   void add(VIPixelBufferRef image, const TimeRecord* time, std::uint32_t flags) {
+    const auto kept = shared_from_this();  // whoever hears of an image may close the queue
     Fates fates;
     const VITimeStamp due = images_.add(image, time, flags & imageIsDue, &fates);
     tell(fates);

@@ -14,7 +14,7 @@
 
 using Image = Owned<VIPixelBufferRef>;
 
-class Unit {
+class Unit : public std::enable_shared_from_this<Unit> {
  public:
   explicit Unit(ComponentInstance self) : self_(self) {}
   Unit(const Unit&) = delete;

@@ -1,7 +1,7 @@
 // Beginning and ending an extraction.
 #include <algorithm>
+#include <map>
 #include <mutex>
-#include <set>
 
 #include "kinemo/errors.h"
 #include "movie/movie.h"
@@ -18,16 +18,22 @@ std::mutex& liveMutex() {
   static auto& mutex = *new std::mutex;
   return mutex;
 }
-std::set<MovieAudioExtraction>& live() {
-  static auto& all = *new std::set<MovieAudioExtraction>;
+std::map<MovieAudioExtraction, HeldExtraction>& live() {
+  static auto& all = *new std::map<MovieAudioExtraction, HeldExtraction>;
   return all;
+}
+
+void end(MovieAudioExtraction extraction) {
+  undoPreparation(extraction);
+  delete extraction;
 }
 
 }  // namespace
 
-MovieAudioExtraction validExtraction(MovieAudioExtraction extraction) {
+HeldExtraction holdExtraction(MovieAudioExtraction extraction) {
   const std::lock_guard lock(liveMutex());
-  return live().count(extraction) ? extraction : nullptr;
+  const auto found = live().find(extraction);
+  return found == live().end() ? nullptr : found->second;
 }
 
 ExtractionInsert::ExtractionInsert(std::int32_t id, const AudioInsert& from) : trackID(id), record(from) {
@@ -57,16 +63,16 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
     if (!isValid(movie)) return invalidMovie;
     if (flags != 0 || !extraction) return paramErr;
     if ((*movie)->sound.extraction) return hasExtraction;
-    auto made = std::make_unique<MovieAudioExtractionRecord>();
+    const HeldExtraction made(new MovieAudioExtractionRecord, end);
     made->movie = movie;
     made->start.scale = (*movie)->timeScale;
     const OSErr error = findUsualFormat(made.get());
     if (error != noErr) return error;
     {
       const std::lock_guard lock(liveMutex());
-      live().insert(made.get());
+      live().emplace(made.get(), made);
     }
-    *extraction = (*movie)->sound.extraction = made.release();
+    *extraction = (*movie)->sound.extraction = made.get();
     return noErr;
   });
 }
@@ -74,13 +80,16 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
 OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction) {
   return withoutExceptions([&]() -> OSErr {
     if (!extraction) return noErr;
+    HeldExtraction held;  // goes after the lock
     {
       const std::lock_guard lock(liveMutex());
-      if (live().erase(extraction) == 0) return paramErr;
+      const auto found = live().find(extraction);
+      if (found == live().end()) return paramErr;
+      held = std::move(found->second);
+      live().erase(found);
     }
-    const std::unique_ptr<MovieAudioExtractionRecord> owned(extraction);
-    if (extraction->movie) (*extraction->movie)->sound.extraction = nullptr;
-    undoPreparation(extraction);
+    if (Movie const movie = std::exchange(held->movie, nullptr)) (*movie)->sound.extraction = nullptr;
+    held->isEnded = true;
     return noErr;
   });
 }

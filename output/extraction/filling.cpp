@@ -65,6 +65,7 @@ std::int32_t pull(AudioConverter*, std::uint32_t* packets, AudioBufferList* list
                   AudioStreamPacketDescription**, Word reference) {
   auto& extraction = *reference.to<MovieAudioExtraction>();
   const std::uint32_t wanted = std::exchange(*packets, 0);
+  if (extraction.isEnded) return paramErr;
   if (extraction.rendered >= extraction.totalFrames) {
     extraction.isComplete = true;
     return 0;
@@ -155,14 +156,30 @@ OSErr fill(MovieAudioExtraction extraction, std::uint32_t wanted, AudioBufferLis
   return noErr;
 }
 
+// Meanwhile the client's inserts are called, which must not ask for samples themselves.
+class Filling {
+ public:
+  explicit Filling(MovieAudioExtraction extraction) : extraction_(extraction) {
+    extraction->isFilling = true;
+  }
+  ~Filling() { extraction_->isFilling = false; }
+  Filling(const Filling&) = delete;
+  Filling& operator=(const Filling&) = delete;
+
+ private:
+  MovieAudioExtraction extraction_;
+};
+
 }  // namespace
 
 OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction reference, std::uint32_t* frames,
                                      AudioBufferList* buffers, std::uint32_t* flags) {
   return withoutExceptions([&]() -> OSErr {
-    MovieAudioExtraction const extraction = validExtraction(reference);
-    if (!extraction || !frames || !buffers) return paramErr;
-    if (!extraction->movie) return invalidMovie;
+    const HeldExtraction held = holdExtraction(reference);
+    if (!held || !frames || !buffers || held->isFilling) return paramErr;
+    if (!held->movie) return invalidMovie;
+    MovieAudioExtraction const extraction = held.get();
+    const Filling filling(extraction);
     const std::uint32_t wanted = *frames;
     const AudioStreamBasicDescription& format = extraction->format;
     if (!extraction->isReady && (format.channelsPerFrame == 0 || format.sampleRate == 0)) {
@@ -173,6 +190,7 @@ OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction reference, std::uint32
     if (!extraction->isReady) {
       const OSErr error = prepare(extraction);
       if (error != noErr) return error;
+      if (extraction->isEnded) return paramErr;
     }
     if (!fits(format, *buffers, wanted)) return paramErr;
     if (extraction->startIsPending) applyStart(extraction);

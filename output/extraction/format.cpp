@@ -127,11 +127,14 @@ void measure(MovieAudioExtraction extraction, Movie movie, Track onlyTrack) {
     if (insert) insert->record.reset(insert->record.refCon, rate, framesPerPull, &reserved, &latency);
     return latency >= 0 && latency < 3600 ? latency : 0;  // also for what is no number
   };
+  // A frame that only rounding begins is none.
   const auto frames = [rate](double seconds) {
-    return static_cast<std::int64_t>(std::ceil(std::min(seconds * rate, 9e15)));
+    constexpr double rounding = 1e-6;
+    return static_cast<std::int64_t>(std::ceil(std::min(seconds * rate, 9e15) - rounding));
   };
   const double ofMix = latencyOf(0);
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+  // Each insert may have its client dispose of the movie.
+  for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
     const Track track = (*movie)->tracks[i];
     if ((onlyTrack && track != onlyTrack) || !isExtractable(track)) continue;
     const double seconds = static_cast<double>(GetTrackDuration_priv(track)) / (*movie)->timeScale;

@@ -50,12 +50,13 @@ OSErr inform(const MovieAudioExtractionRecord& extraction, OSType propertyClass,
     info->size = extraction.layout.empty() ? 0 : audioChannelLayoutSize(channels);
     if (extraction.layout.empty()) info->flags = propertyIsReadableLater | propertyIsWritable;
   }
-  if (extraction.isReady && !info->canAlwaysBeSet) info->flags &= ~std::uint32_t{propertyIsWritable};
+  if ((extraction.isReady || extraction.isFilling) && !info->canAlwaysBeSet)
+    info->flags &= ~std::uint32_t{propertyIsWritable};
   return noErr;
 }
 
-OSErr check(MovieAudioExtraction extraction) {
-  if (!validExtraction(extraction)) return paramErr;
+OSErr check(const HeldExtraction& extraction) {
+  if (!extraction) return paramErr;
   return extraction->movie ? OSErr{noErr} : invalidMovie;
 }
 
@@ -183,7 +184,14 @@ OSErr setInsert(MovieAudioExtraction extraction, std::int32_t trackID, const Aud
     }
     made = std::make_unique<ExtractionInsert>(trackID, insert);
   }
-  std::erase_if(all, [&](const auto& each) { return each->trackID == trackID; });
+  // The client hears of the end of the old one, and may set another by then.
+  std::unique_ptr<ExtractionInsert> old;
+  const auto found =
+      std::find_if(all.begin(), all.end(), [&](const auto& each) { return each->trackID == trackID; });
+  if (found != all.end()) {
+    old = std::move(*found);
+    all.erase(found);
+  }
   if (!made) return noErr;
   all.insert(all.begin(), std::move(made));
   return extraction->isUsualFormat ? findUsualFormat(extraction) : OSErr{noErr};
@@ -236,9 +244,10 @@ OSErr setValue(MovieAudioExtraction extraction, OSType property, std::uint32_t s
 
 }  // namespace
 
-OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction extraction, OSType propertyClass,
+OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction reference, OSType propertyClass,
                                           OSType property, OSType* type, std::uint32_t* size,
                                           std::uint32_t* flags) {
+  const HeldExtraction extraction = holdExtraction(reference);
   Property info;
   OSErr error = check(extraction);
   if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
@@ -249,8 +258,9 @@ OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction extraction, OSTyp
   return noErr;
 }
 
-OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction extraction, OSType propertyClass, OSType property,
+OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
                                       std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
+  const HeldExtraction extraction = holdExtraction(reference);
   Property info;
   OSErr error = check(extraction);
   if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
@@ -258,14 +268,15 @@ OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction extraction, OSType pr
   if (!(info.flags & propertyIsReadable)) return propertyNotAvailable;
   if (!value) return paramErr;
   if (size < info.size) return bufferTooSmall;
-  error = readValue(extraction, property, size, value);
+  error = readValue(extraction.get(), property, size, value);
   if (error == noErr && sizeUsed) *sizeUsed = static_cast<std::uint32_t>(info.size);
   return error;
 }
 
-OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction extraction, OSType propertyClass, OSType property,
+OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
                                       std::uint32_t size, const void* value) {
   return withoutExceptions([&]() -> OSErr {
+    const HeldExtraction extraction = holdExtraction(reference);
     Property info;
     OSErr error = check(extraction);
     if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
@@ -274,6 +285,6 @@ OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction extraction, OSType pr
     if (!(info.flags & propertyIsWritable)) return propertyIsReadOnly;
     // A new layout may have fewer channels than the old one.
     if (property != 'clay' && size < info.size) return bufferTooSmall;
-    return setValue(extraction, property, size, value);
+    return setValue(extraction.get(), property, size, value);
   });
 }

@@ -46,6 +46,7 @@ struct MovieAudioExtractionRecord {
   std::int64_t discarded = 0;  // how many are still thrown away before one comes out
   std::int64_t totalFrames = 0, primingFrames = 0;
   bool isComplete = false;
+  bool isFilling = false, isEnded = false;
 
   // --- The movie that is mixed: a copy, which only this knows
   bool isReady = false;
@@ -65,8 +66,10 @@ struct MovieAudioExtractionRecord {
 
 constexpr std::uint32_t framesPerPull = 512;
 
-// NULL for one that was ended.
-MovieAudioExtraction validExtraction(MovieAudioExtraction extraction);
+// Holds an extraction while it is used: its client may end it meanwhile, in an insert for example. NULL for
+// one that was ended.
+using HeldExtraction = std::shared_ptr<MovieAudioExtractionRecord>;
+HeldExtraction holdExtraction(MovieAudioExtraction extraction);
 
 // Whether the track can be had as samples.
 bool isExtractable(Track track);

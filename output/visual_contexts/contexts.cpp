@@ -1,5 +1,6 @@
 // Visual contexts: objects around a component that does the work.
 #include "host/mirel/dictionary.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
 #include "kinemo/calls/standard.h"
@@ -27,11 +28,12 @@ MRStringRef describe(MRTypeRef object) {
   return text;
 }
 
-// Calls the component behind the context.
+// Calls the component behind the context, which may have its client give up the last reference.
 template <typename... Parameters, typename... Arguments>
 OSErr pass(ComponentResult (*call)(ComponentInstance, Parameters...), KMVisualContext context,
            Arguments... arguments) {
   if (!context) return paramErr;
+  const auto kept = Owned<KMVisualContext>::retained(context);
   return static_cast<OSErr>(call(reinterpret_cast<Context*>(context)->instance, arguments...));
 }
 

@@ -109,6 +109,14 @@ TEST_F(AudioExtraction, IsExactFromAnyStartAndInAnyPieces) {
   }
 }
 
+TEST_F(AudioExtraction, IsAsLongAsTheMovie) {
+  addSoundTrack(movie, 44100, 2, 2858,
+                noise);  // a length that binary fractions of a second only come near to
+  begin();
+  setFormat(44100, 2);
+  EXPECT_EQ(extract(5000).size(), 2 * 2858u);
+}
+
 TEST_F(AudioExtraction, ComesInTheFormatThatIsAskedFor) {
   addSoundTrack(movie, 44100, 2, 44100,
                 [](std::uint32_t, std::uint32_t channel) { return channel ? 0.5 : 0.25; });
@@ -206,6 +214,51 @@ TEST_F(AudioExtraction, LetsTheClientChangeTheSound) {
   MovieAudioExtractionEnd(std::exchange(extraction, nullptr));
   EXPECT_EQ(ofTrack.ends, 1);
   EXPECT_EQ(ofMix.ends, 1);
+}
+
+// An insert is foreign code too.
+TEST_F(AudioExtraction, MayBeEndedByItsInserts) {
+  addSoundTrack(movie, 44100, 2, 3000, noise);
+  struct Client {
+    MovieAudioExtraction* extraction;
+    bool endsAtReset;
+    int calls = 0, ends = 0;
+    void end() const { EXPECT_EQ(MovieAudioExtractionEnd(std::exchange(*extraction, nullptr)), noErr); }
+  };
+  const AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
+  AudioInsert insert{};
+  insert.inputLayout = insert.outputLayout = &stereo;
+  insert.inputLayoutSize = insert.outputLayoutSize = sizeof stereo;
+  insert.process = [](Word refCon, std::uint32_t*, const AudioTimeStamp*, std::uint32_t, AudioBufferList*,
+                      AudioBufferList*) {
+    auto* const client = refCon.to<Client*>();
+    std::uint32_t frames = 1;
+    float samples[2];
+    AudioBufferList list{1, {{2, sizeof samples, samples}}};
+    EXPECT_EQ(MovieAudioExtractionFillBuffer(*client->extraction, &frames, &list, nullptr), paramErr);
+    if (++client->calls == 1) client->end();
+    return std::int32_t{0};
+  };
+  insert.reset = [](Word refCon, double, std::uint32_t, double*, double*) {
+    const auto* const client = refCon.to<Client*>();
+    if (client->endsAtReset && *client->extraction) client->end();
+    return std::int32_t{0};
+  };
+  insert.finalize = [](Word client) { ++client.to<Client*>()->ends; };
+  for (const bool endsAtReset : {false, true}) {
+    begin();
+    setFormat(44100, 2);
+    Client client{&extraction, endsAtReset};
+    insert.refCon = &client;
+    EXPECT_EQ(set('xmov', 'regi', insert), noErr);
+    std::vector<float> samples(6000);
+    std::uint32_t frames = 3000;
+    AudioBufferList list{1, {{2, 4 * 6000, samples.data()}}};
+    EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), paramErr);
+    EXPECT_EQ(extraction, nullptr);
+    EXPECT_EQ(client.calls, endsAtReset ? 0 : 1);
+    EXPECT_EQ(client.ends, 1);
+  }
 }
 
 TEST_F(AudioExtraction, RefusesWhatItCannotDo) {

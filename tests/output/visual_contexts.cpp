@@ -196,6 +196,35 @@ TEST_F(VisualContexts, QueuesTellWhatBecomesOfImages) {
   EXPECT_EQ(fates, "dsd");
 }
 
+TEST_F(VisualContexts, MayGoWhileTheyTellOfImages) {
+  struct Client {
+    Context context;
+    KMImageQueue queue;
+    bool closesQueue;
+  };
+  const KMImageQueueTrackingCallback end = [](Word refCon, VIPixelBufferRef, bool) {
+    auto* const client = refCon.to<Client*>();
+    if (client->closesQueue) KMImageQueueDispose(std::exchange(client->queue, nullptr));
+    client->context.reset();
+  };
+  for (const bool closesQueue : {false, true}) {
+    Client client{newContext(), KMImageQueueCreate(), closesQueue};
+    const KMVisualContext context = client.context;
+    KMImageQueueConnect(client.queue, context);
+    KMImageQueueEnqueue(client.queue, newImage(), nullptr, 0);
+    KMImageQueueSetTrackingCallback(client.queue, end, &client);
+    if (closesQueue) {
+      EXPECT_EQ(KMImageQueueEnqueue(client.queue, newImage(), nullptr, 0), noErr);
+    } else {
+      Image image;
+      EXPECT_EQ(KMVisualContextCopyImageForTime(context, nullptr, nullptr, image.out()), noErr);
+      EXPECT_NE(image, nullptr);
+      KMImageQueueDispose(client.queue);
+    }
+    EXPECT_EQ(client.context, nullptr);
+  }
+}
+
 // Of two fields only the first is kept, or both are mixed.
 TEST_F(VisualContexts, FieldsBecomePictures) {
   const Context context = newContext();
