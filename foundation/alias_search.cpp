@@ -1,13 +1,10 @@
 // Searching for the file behind an alias, with a dialog that shows it and lets the user stop it.
-#include <algorithm>
-
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
 #include "foundation/library_dialog.h"
 #include "host/clock.h"
 #include "host/grevel/cursor.h"
 #include "host/grevel/geometry.h"
-#include "host/text.h"
 #include "kinemo/threads.h"
 #include "ui/dialogs.h"
 
@@ -40,26 +37,6 @@ OSErr match(const FSRef* from, std::uint32_t rules, Handle alias, FSRef* target,
             AliasFilter filter, void* context) {
   std::int16_t count = 1;
   return FSMatchAlias(from, rules, alias, &count, target, needsUpdate, filter, context);
-}
-
-// Whether the target's volume has another name than the alias says; false when that cannot be told.
-bool volumeIsRenamed(Handle alias, const FSSpec& target) {
-  Str63 recorded;
-  FSSpec volume;
-  if (GetAliasInfo(alias, -1, recorded) != noErr ||
-      FSMakeFSSpec(target.volume, rootFolder, nullptr, &volume) != noErr)
-    return false;
-  return IdenticalText(recorded + 1, volume.name + 1, recorded[0], volume.name[0]) != 0;
-}
-bool volumeIsRenamed(Handle alias, const FSRef& target) {
-  FSCatalogInfo info;
-  HFSUniStr255 recorded, present;
-  if (FSGetCatalogInfo(&target, catalogNodeFlags, &info, nullptr, nullptr, nullptr) != noErr ||
-      FSCopyAliasInfo(alias, nullptr, &recorded, nullptr, nullptr) != noErr ||
-      FSGetVolumeInfo(info.volume, 0, nullptr, &present) != noErr)
-    return false;
-  return !std::equal(recorded.unicode, recorded.unicode + recorded.length, present.unicode,
-                     present.unicode + present.length);
 }
 
 // The dialog is made at the beginning of a search and shown by its filter when that takes a while.
@@ -108,10 +85,7 @@ OSErr resolveWithFlags(Handle alias, const Item* from, std::uint32_t rules, Item
     context.media = media;
     context.dataRefIndex = dataRefIndex;
     error = search(from, rules, alias, target, &needsUpdate, &context);
-    if (error == noErr) {
-      needsUpdate = needsUpdate || volumeIsRenamed(alias, *target);
-      if (needsUpdate && !(flags & keepAlias)) error = update(from, target, alias);
-    }
+    if (error == noErr && needsUpdate && !(flags & keepAlias)) error = update(from, target, alias);
   }
   if (changed) *changed = needsUpdate;
   return error;

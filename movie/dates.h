@@ -1,13 +1,14 @@
 // Dates in the records of movies: seconds since 1904, stored in universal time and told in local time.
 #pragma once
 
+#include <cmath>
+#include <cstdint>
+
 #include "host/clock.h"
 
 inline std::uint32_t universalTimeNow() {
-  std::uint32_t local = 0, universal = 0;
-  GetDateTime(&local);
-  ConvertLocalTimeToUTC(local, &universal);
-  return universal;
+  constexpr std::int64_t from1904To1970 = 2'082'844'800;
+  return static_cast<std::uint32_t>(static_cast<std::int64_t>(std::floor(WallClock())) + from1904To1970);
 }
 
 inline std::uint32_t localTime(std::uint32_t universal) {

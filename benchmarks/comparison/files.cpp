@@ -60,6 +60,33 @@ double sizeAfterOneSave(int samples) {
 }
 const Comparison saves("bytes after 100 saves, by samples", 100000, sizeAfterSaves, sizeAfterOneSave);
 
+// The same while media data are recorded between the saves.
+void record(const Film& film, int samples) {
+  const OwnedHandle description(plainDescription('gnrc'));
+  BeginMediaEdits(film.media);
+  for (int i = 0; i < samples; ++i) {
+    film.add(std::string(static_cast<std::size_t>(50 + i % 7), 'x'), 10 + i % 2, description);
+  }
+  EndMediaEdits(film.media);
+}
+double sizeAfterRecording(int samples) {
+  const Film film('gnrc', path);
+  std::int16_t id = movieInDataForkResID;
+  AddMovieResource(film.movie, film.fork, &id, nullptr);
+  for (int i = 0; i < 100; ++i) {
+    record(film, samples / 100);
+    UpdateMovieResource(film.movie, film.fork, id, nullptr);
+  }
+  return sizeOf(path);
+}
+double sizeOfRecorded(int samples) {
+  const Film film('gnrc', path);
+  record(film, samples / 100 * 100);
+  AddMovieResource(film.movie, film.fork, nullptr, nullptr);
+  return sizeOf(path);
+}
+const Comparison recording("the same with data between them", 50000, sizeAfterRecording, sizeOfRecorded);
+
 // --- Opening
 
 class StoredFilm {

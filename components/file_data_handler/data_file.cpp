@@ -57,7 +57,7 @@ OSErr DataFile::setReference(Handle anchor, OSType type, Handle reference) {
   alias_ = std::move(alias);
   if (error != noErr) return unresolvedDataRef;
   FSNewAliasMinimal(&file, found_.out());
-  openForReading();
+  openAt(file, readOnly, &reader_);
   return noErr;
 }
 
@@ -83,9 +83,11 @@ OSErr DataFile::open(std::uint32_t permission, std::int16_t* reference) const {
   if (!Handle{alias_}) return invalidDataRef;
   FSRef file;
   const OSErr error = find(&file);
-  return error != noErr ? error
-                        : DKOpenUnicodeWithFlags(nullptr, permission, reference, nullptr, nullptr, &file, 0,
-                                                 nullptr, nullptr, 0);
+  return error == noErr ? openAt(file, permission, reference) : error;
+}
+OSErr DataFile::openAt(const FSRef& file, std::uint32_t permission, std::int16_t* reference) {
+  return DKOpenUnicodeWithFlags(nullptr, permission, reference, nullptr, nullptr, &file, 0, nullptr, nullptr,
+                                0);
 }
 OSErr DataFile::openForReading() { return open(readOnly, &reader_); }
 OSErr DataFile::openForWriting() { return open(readAndWrite, &writer_); }

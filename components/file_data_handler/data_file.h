@@ -58,6 +58,7 @@ class DataFile {
  private:
   void close();
   OSErr open(std::uint32_t permission, std::int16_t* reference) const;
+  static OSErr openAt(const FSRef& file, std::uint32_t permission, std::int16_t* reference);
 
   OwnedHandle alias_;
   OwnedHandle found_;  // knows the file by its number, for when it is not open

@@ -33,7 +33,9 @@ class Searcher {
   bool wasQuit() const { return quit_; }
 
   void offer(const std::string& path) {
-    if (isOver() || !itemExists(path) || isFolder(path) != alias_.isFolder) return;
+    struct stat status;
+    if (isOver() || path.empty() || lstat(path.c_str(), &status) != 0) return;
+    if (S_ISDIR(status.st_mode) != alias_.isFolder) return;
     if (!offered_.insert(path).second) return;
     FSSpec spec;
     CatalogRecord record;

@@ -40,21 +40,22 @@ void put(const std::string& path, FSSpec* spec) { describePath(path, spec); }
 AliasContents describeTarget(const std::string& from, const std::string& target) {
   const Volume volume = volumeOfPath(target);
   AliasContents alias;
-  FSSpec spec;
-  CatalogRecord record;
-  if (describeItem(target, &spec, &record) == noErr) alias.creationDate = record.creationDate;
-  alias.identity = identityOf(target);
-  alias.isFolder = isFolder(target);
+  const ItemTraits traits = traitsOf(target);
+  alias.creationDate = traits.creationDate;
+  alias.identity = traits.identity;
+  alias.isFolder = traits.isFolder;
   alias.name = target == volume.root ? volume.name : lastPart(target);
   alias.volume = volume.name;
-  alias.path = keptPath(target);
+  alias.path = keptPath(target, volume);
   if (!from.empty() && volumeOfPath(from).root == volume.root)
     alias.relativePath = std::filesystem::path(target).lexically_relative(folderOfPath(from));
   return alias;
 }
 
-OSErr makeAlias(const std::string& from, const std::string& target, Handle* alias) {
-  const std::string bytes = aliasBytes(describeTarget(from, target));
+OSErr makeAlias(const std::string& from, const std::string& target, bool mustExist, Handle* alias) {
+  const AliasContents contents = describeTarget(from, target);
+  if (mustExist && contents.identity.number == 0) return fnfErr;
+  const std::string bytes = aliasBytes(contents);
   return QRMemPtrToHand(bytes.data(), alias, static_cast<Size>(bytes.size()));
 }
 
@@ -63,8 +64,8 @@ OSErr makeAliasOfExisting(const Item* from, const Item* target, Handle* alias) {
   if (!alias) return paramErr;
   *alias = nullptr;
   std::string fromPath, targetPath;
-  if (const OSErr error = pathsFrom(from, target, &fromPath, &targetPath)) return error;
-  return itemExists(targetPath) ? makeAlias(fromPath, targetPath, alias) : fnfErr;
+  const OSErr error = pathsFrom(from, target, &fromPath, &targetPath);
+  return error ? error : makeAlias(fromPath, targetPath, true, alias);
 }
 
 // Also answers a place where the item is missing but its folder is there.
@@ -98,7 +99,10 @@ OSErr match(const Item* from, std::uint32_t rules, Handle alias, std::int16_t* c
   if (error) return error;
   for (const std::string& path : found) put(path, list++);
   *count = static_cast<std::int16_t>(found.size());
-  if (needsUpdate) *needsUpdate = keptPath(found.front()) != contents.path;
+  if (needsUpdate) {
+    const Volume volume = volumeOfPath(found.front());
+    *needsUpdate = keptPath(found.front(), volume) != contents.path || volume.name != contents.volume;
+  }
   return noErr;
 }
 
@@ -171,7 +175,7 @@ OSErr FSNewAliasUnicode(const FSRef* from, const FSRef* folder, std::size_t leng
   std::string fromPath, target;
   OSErr error = pathFrom(from, &fromPath);
   if (!error) error = pathInFolder(*folder, length, name, &target);
-  if (!error) error = makeAlias(fromPath, target, alias);
+  if (!error) error = makeAlias(fromPath, target, false, alias);
   if (error) return error;
   if (isFolderOut) *isFolderOut = isFolder(target);
   return itemExists(target) ? noErr : fnfErr;
@@ -241,6 +245,7 @@ OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volu
                       bool* isLocal) {
   AliasContents contents;
   if (const OSErr error = readAlias(alias, &contents)) return error;
+  if (!targetName && !volumeName && !path && !isLocal) return noErr;
   const std::string place = recordedPath(contents);
   if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
   if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);

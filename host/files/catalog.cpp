@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::int64_t secondsBefore1970 = 2082844800;
+constexpr unsigned statusFields = STATX_BASIC_STATS | STATX_BTIME;
 
 UTCDateTime dateOf(const struct statx_timestamp& time) {
   const std::int64_t seconds = std::max<std::int64_t>(0, time.tv_sec + secondsBefore1970);
@@ -24,10 +25,10 @@ UTCDateTime dateOf(const struct statx_timestamp& time) {
 
 // What opening the item leads to, when that is a file; else the item itself.
 OSErr readStatus(const std::string& path, struct statx* status) {
-  constexpr unsigned fields = STATX_BASIC_STATS | STATX_BTIME;
-  if (statx(AT_FDCWD, path.c_str(), 0, fields, status) == 0 && S_ISREG(status->stx_mode)) return noErr;
-  return statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, fields, status) == 0 ? noErr
-                                                                                 : errorFromErrno(errno);
+  if (statx(AT_FDCWD, path.c_str(), 0, statusFields, status) == 0 && S_ISREG(status->stx_mode)) return noErr;
+  return statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, statusFields, status) == 0
+             ? noErr
+             : errorFromErrno(errno);
 }
 
 // The last change, where the file system does not know when the item was made.
@@ -35,9 +36,10 @@ UTCDateTime creationDate(const struct statx& status) {
   return dateOf(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
 }
 
-void fillInfo(const std::string& path, const struct statx& status, FSCatalogInfo* info) {
+void fillInfo(const std::string& path, const Volume& volume, const struct statx& status, std::uint32_t which,
+              FSCatalogInfo* info) {
   FSSpec spec;
-  describePath(path, &spec);
+  describePath(path, volume, &spec);
   *info = {};
   info->volume = spec.volume;
   info->parentFolder = spec.folder;
@@ -46,10 +48,11 @@ void fillInfo(const std::string& path, const struct statx& status, FSCatalogInfo
   info->contentModDate = dateOf(status.stx_mtime);
   if (S_ISDIR(status.stx_mode)) info->nodeFlags = itemIsFolder;
   if (!S_ISREG(status.stx_mode)) return;
+  info->dataSize = static_cast<std::int64_t>(status.stx_size);
+  if (which == catalogNodeFlags) return;
   const KeptInfo kept = readKeptInfo(path);
   info->filewell.type = kept.type;
   info->filewell.creator = kept.creator;
-  info->dataSize = static_cast<std::int64_t>(status.stx_size);
   info->resourceSize = kept.resourceSize;
 }
 
@@ -65,15 +68,15 @@ OSErr pathOfFile(const FSSpec* spec, std::string* path) {
 
 }  // namespace
 
-OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t, FSCatalogInfo* info, HFSUniStr255* name,
+OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t which, FSCatalogInfo* info, HFSUniStr255* name,
                        FSSpec* spec, FSRef* parent) {
   const std::string path = item ? itemPath(*item) : std::string();
   if (path.empty()) return paramErr;
   struct statx status;
   if (const OSErr error = readStatus(path, &status)) return error;
-  if (info) fillInfo(path, status, info);
-  if (spec) describePath(path, spec);
   const Volume volume = volumeOfPath(path);
+  if (info) fillInfo(path, volume, status, which, info);
+  if (spec) describePath(path, volume, spec);
   const bool isRoot = path == volume.root;
   if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
   if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
@@ -105,4 +108,12 @@ OSErr describeItem(const std::string& path, FSSpec* spec, CatalogRecord* record)
   record->creationDate = creationDate(status).lowSeconds;
   record->type = S_ISREG(status.stx_mode) ? readKeptInfo(path).type : 0;
   return noErr;
+}
+
+ItemTraits traitsOf(const std::string& path) {
+  struct statx status;
+  if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, statusFields, &status) != 0) return {};
+  const ItemTraits traits{identityFrom(status), 0, S_ISDIR(status.stx_mode)};
+  if (S_ISLNK(status.stx_mode)) readStatus(path, &status);
+  return {traits.identity, creationDate(status).lowSeconds, traits.isFolder};
 }

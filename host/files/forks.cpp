@@ -17,18 +17,30 @@ namespace {
 
 class DataFork : public OpenFile {
  public:
-  DataFork(const FSRef& item, Descriptor file, bool writable, WritingRight right)
-      : OpenFile(item, writable, false), file(std::move(file)), right_(std::move(right)) {}
+  DataFork(const FSRef& item, Descriptor file, const struct stat& status, bool writable, WritingRight right)
+      : OpenFile(item, writable, false),
+        file(std::move(file)),
+        device_(status.st_dev),
+        number_(status.st_ino),
+        right_(std::move(right)) {}
 
   OSErr flush() override { return fdatasync(*file) == 0 ? noErr : errorFromErrno(errno); }
-  std::string path() const override { return pathOfOpenFile(*file, itemPath(item)); }
-  bool isAt(const std::string& path) const override { return isFileAt(*file, path); }
+  std::string path() const override {
+    const std::string known = itemPath(item);
+    return isAt(known) ? known : pathOfOpenFile(*file, known);
+  }
+  bool isAt(const std::string& path) const override {
+    struct stat there;
+    return stat(path.c_str(), &there) == 0 && there.st_dev == device_ && there.st_ino == number_;
+  }
 
   const Descriptor file;
   std::mutex mutex;  // one reader or writer at a time, so that the mark is where the last one left it
   std::int64_t mark = 0;
 
  private:
+  const dev_t device_;
+  const ino_t number_;
   WritingRight right_;
 };
 
@@ -49,7 +61,8 @@ OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
   if (writable) {
     if (const OSErr error = WritingRight::take(path, false, &right)) return error;
   }
-  *reference = addOpenFile(std::make_shared<DataFork>(item, std::move(file), writable, std::move(right)));
+  *reference =
+      addOpenFile(std::make_shared<DataFork>(item, std::move(file), status, writable, std::move(right)));
   return *reference ? noErr : memFullErr;
 }
 

@@ -68,7 +68,7 @@ OSErr realPath(const std::string& path, std::string* real) {
 
 bool itemExists(const std::string& path) {
   struct stat status;
-  return lstat(path.c_str(), &status) == 0;
+  return !path.empty() && lstat(path.c_str(), &status) == 0;
 }
 bool isFolder(const std::string& path) {
   struct stat status;
@@ -115,9 +115,8 @@ OSErr canonicalPath(const std::string& path, std::string* canonical) {
   const std::string folder = slash == std::string::npos ? "." : bare.substr(0, slash + 1);
   std::string realFolder;
   if (const OSErr error = realPath(folder, &realFolder)) return error == fnfErr ? dirNFErr : error;
-  struct stat status;
-  if (stat(realFolder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return dirNFErr;
 
+  struct stat status;
   if (lstat(bare.c_str(), &status) == 0 && S_ISLNK(status.st_mode) && stat(bare.c_str(), &status) == 0 &&
       S_ISDIR(status.st_mode)) {
     std::string volumes;

@@ -12,6 +12,9 @@
 namespace {
 
 std::string withoutLinks(const std::string& path) {
+  // Links on the way to it lead to the same folder.
+  char start;
+  if (readlink(path.c_str(), &start, 1) < 0) return path;
   std::string real;
   return realPath(path, &real) == noErr ? real : path;
 }

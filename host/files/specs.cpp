@@ -2,7 +2,6 @@
 
 #include "host/files/items.h"
 #include "host/files/names.h"
-#include "host/files/volumes.h"
 
 namespace {
 
@@ -27,7 +26,9 @@ bool findByNumber(const std::string& folder, std::int32_t number, SameName sameN
 }  // namespace
 
 void describePath(const std::string& canonical, FSSpec* spec) {
-  const Volume volume = volumeOfPath(canonical);
+  describePath(canonical, volumeOfPath(canonical), spec);
+}
+void describePath(const std::string& canonical, const Volume& volume, FSSpec* spec) {
   *spec = {};
   spec->volume = volume.reference;
   if (canonical == volume.root) {

@@ -5,9 +5,11 @@
 #include <string_view>
 
 #include "host/files.h"
+#include "host/files/volumes.h"
 
 // What a specification of a canonical path says.
 void describePath(const std::string& canonical, FSSpec* spec);
+void describePath(const std::string& canonical, const Volume& volume, FSSpec* spec);
 
 // The path that a specification leads to. The item need not exist.
 OSErr pathOfSpec(const FSSpec& spec, std::string* path);

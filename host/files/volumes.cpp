@@ -132,8 +132,7 @@ bool isLocalPath(const std::string& path) {
   return path == "/" || isLocalPath(folderOfPath(path));
 }
 
-std::string keptPath(const std::string& canonical) {
-  const Volume volume = volumeOfPath(canonical);
+std::string keptPath(const std::string& canonical, const Volume& volume) {
   if (volume.root != "/") return "/Volumes/" + volume.name + canonical.substr(volume.root.size());
   for (const char* folder : {"/System", "/Library"}) {
     const std::string& inHost = canonicalInHost(folder);
@@ -148,9 +147,9 @@ OSErr FSGetVolumeInfo(std::int16_t volume, std::int32_t index, VolumeInfo* info,
   for (const Volume& known : allVolumes()) {
     ++position;
     if (index > 0 ? position != index : known.reference != (volume ? volume : bootVolume)) continue;
-    struct statfs room;
-    if (statfs(known.root.c_str(), &room) != 0) return errorFromErrno(errno);
     if (info) {
+      struct statfs room;
+      if (statfs(known.root.c_str(), &room) != 0) return errorFromErrno(errno);
       const auto freeBytes =
           static_cast<std::uint64_t>(room.f_bavail) * static_cast<std::uint64_t>(room.f_bsize);
       *info = {known.reference, 0, freeBytes, !isNetwork(room.f_type)};

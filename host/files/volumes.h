@@ -25,4 +25,7 @@ bool isLocalPath(const std::string& path);
 
 // A path as it can be kept: under /Volumes/<name>, /System or /Library where the item lies there, so that it
 // stays good when a volume or the host's own folder moves. The reverse of hostPath.
-std::string keptPath(const std::string& canonical);
+std::string keptPath(const std::string& canonical, const Volume& volume);
+inline std::string keptPath(const std::string& canonical) {
+  return keptPath(canonical, volumeOfPath(canonical));
+}

@@ -52,7 +52,7 @@ using AliasFilter = bool (*)(const CatalogRecord* candidate, bool* quit, void* c
 
 // Looks for the item by the two paths and then as widely as the rules say. `count` is the room in the list
 // and comes back as the number found, which is 0 after an error; fnfErr when there is none. `needsUpdate`:
-// the first one lies elsewhere than recorded.
+// the first one lies elsewhere than recorded, or its volume has another name now.
 OSErr MatchAlias(const FSSpec* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSSpec* list,
                  bool* needsUpdate, AliasFilter filter, void* context);
 OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSRef* list,

@@ -100,7 +100,8 @@ struct FilewellInfo {
 
 inline constexpr std::uint16_t itemIsFolder = 0x10;
 
-// What callers name in `which`. Every field is filled whatever they ask for.
+// What callers name in `which`. Every field is filled whatever they ask for, but with catalogNodeFlags alone
+// nobody looks for type, creator and resource fork.
 inline constexpr std::uint32_t catalogNodeFlags = 0x2;
 inline constexpr std::uint32_t catalogFilewellInfo = 0x800;
 

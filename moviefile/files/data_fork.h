@@ -2,8 +2,7 @@
 
 #include <utility>
 
-#include "foundation/aliases.h"
-#include "host/memory.h"
+#include "foundation/open_forks.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/movie_files.h"
 
@@ -13,9 +12,12 @@ class DataFork {
   explicit DataFork(std::int16_t reference, std::uint32_t permission = openForReadingAndWriting)
       : reference_(reference) {
     if (IsDataFile_priv(reference)) return;
-    OwnedHandle alias;
-    error = PiltAliasFromOpenFile_priv(reference, alias.out());
-    if (error == noErr) error = DKOpen_priv(alias, permission, &opened_, nullptr);
+    FSRef file;
+    error = PiltFSRefFromOpenFile_priv(reference, &file);
+    if (error == noErr) {
+      error = DKOpenUnicodeWithFlags_priv(nullptr, permission, &opened_, nullptr, nullptr, &file, 0, nullptr,
+                                          nullptr, 0);
+    }
     reference_ = opened_;
   }
   ~DataFork() { close(); }

@@ -29,12 +29,18 @@ std::vector<FileAtom> FileLayout::movies() const {
 }
 
 std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size) const {
+  const std::optional<FreeRoom> free = placeFor(size, false);
+  return free ? free : placeFor(size, true);
+}
+
+std::optional<FreeRoom> FileLayout::placeFor(std::int64_t size, bool takesMovies) const {
   for (std::size_t first = 0; first < atoms.size(); ++first) {
     FreeRoom room{atoms[first].start, 0, true, false};
     for (std::size_t i = first; i < atoms.size(); ++i) {
       const FileAtom& atom = atoms[i];
       const bool isClosed = !isLastOpen || i + 1 < atoms.size();
-      if ((atom.type != 'moov' && atom.type != 'free') || !isClosed || atom.headSize != headSize) break;
+      const bool isRoom = atom.type == 'free' || (takesMovies && atom.type == 'moov');
+      if (!isRoom || !isClosed || atom.headSize != headSize) break;
       room.size += atom.size;
       room.isFree = room.isFree && atom.type == 'free';
       room.isDivided = i > first;

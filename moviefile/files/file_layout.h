@@ -22,9 +22,12 @@ struct FileLayout {
   bool isCutOff = false;        // what lies behind the end is a part of a movie that nobody can read
 
   std::vector<FileAtom> movies() const;
-  // The first place, free or with a movie, that holds a movie atom of the size, exactly or with room for the
-  // head of a free atom.
+  // The first place that holds a movie atom of the size, exactly or with room for the head of a free atom: a
+  // free one, or else one where movies are.
   std::optional<FreeRoom> placeFor(std::int64_t size) const;
+
+ private:
+  std::optional<FreeRoom> placeFor(std::int64_t size, bool takesMovies) const;
 };
 
 OSErr readLayout(MovieStorage& storage, FileLayout* layout);

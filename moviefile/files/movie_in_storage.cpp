@@ -123,6 +123,7 @@ class Saving {
     if (error == noErr) error = freeMoviesBefore(end_);
     // From here on the movie is saved, whatever happens to its better place.
     if (error == noErr && fits) moveFromEnd();
+    if (error == noErr && !fits && !isRead) leaveRoomToGrow();
     return error;
   }
 
@@ -234,6 +235,23 @@ class Saving {
     if (!place || putIntoFreeAtom(*place) != noErr) return;
     takeFromEnd();
     storage_.flush();
+  }
+
+  // A movie that is recorded on has new media data behind it when it is saved next, and without room there
+  // each save would leave a hole that is too small for the next one. Where the movie follows free atoms,
+  // there is room already.
+  void leaveRoomToGrow() {
+    const OSType before = layout_.atoms.empty() ? 0 : layout_.atoms.back().type;
+    if (!storage_.isShared() || before == 'moov' || before == 'free') return;
+    const std::int64_t start = end_ + copySize(), room = size() + size() / 2;
+    const OpenFiles others;
+    std::int64_t fileEnd = 0;
+    if (room > UINT32_MAX || storage_.getSize(&fileEnd) != noErr || fileEnd != start) return;
+    // Until the file is as long as it says, the atom is one that was cut off, and goes with the next save.
+    OSErr error = writeAtomHead(storage_, start, room, 'free');
+    if (error == noErr) error = storage_.flush();
+    if (error == noErr) error = storage_.setSize(start + room);
+    if (error != noErr) storage_.setSize(start);
   }
 
   // The movie lies at the place now, and those before it become free. The first one is the last to go, or

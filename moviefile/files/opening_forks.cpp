@@ -157,6 +157,16 @@ OSErr DKOpenRes_priv(Handle alias, std::uint32_t permission, std::int16_t* refer
   return DKOpenResWithFlags_priv(alias, permission, reference, changed, nullptr, nullptr, 0);
 }
 
+OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* reference) {
+  FSRef file;
+  OSErr error = findFile(alias, nullptr, nullptr, 0, &file, nullptr, nullptr);
+  if (error != noErr) return error;
+  error = DKOpenUnicodeResWithFlags_priv(nullptr, permission, reference, nullptr, nullptr, &file, nullptr, 0);
+  if (error != eofErr && error != componentNotThreadSafeErr) return error;
+  return DKOpenUnicodeWithFlags_priv(nullptr, permission, reference, nullptr, nullptr, &file, 0, nullptr,
+                                     nullptr, 0);
+}
+
 OSErr DKClose_priv(std::int16_t reference) {
   if (reference == 0) return noErr;
   OpenFiles files;

@@ -173,10 +173,7 @@ class Opening {
 
   OSErr openFile() {
     std::int16_t fork = 0;
-    OSErr error = DKOpenRes_priv(dataRef_, openForReading, &fork, nullptr);
-    if (error == eofErr || error == componentNotThreadSafeErr) {
-      error = DKOpen_priv(dataRef_, openForReading, &fork, nullptr);
-    }
+    OSErr error = openResourcesOrData(dataRef_, openForReading, &fork);
     if (error != noErr) return error;
     error = NewMovieFromFilePriv(movie_, fork, id_, nullptr, flags_, nullptr, options_);
     recorded(DKClose_priv(fork));

@@ -76,11 +76,9 @@ OSErr openResource(OpenedMovie& opened, std::int16_t reference, std::int16_t* id
   return error;
 }
 
-OSErr openDataFork(Movie* movie, std::int16_t reference, std::int16_t* id, std::uint32_t flags, bool* changed,
+OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint32_t flags, bool* changed,
                    const MovieCreationOptions* options) {
-  FSRef file;
-  OSErr error = PiltFSRefFromOpenFile_priv(reference, &file);
-  if (error != noErr) return error;
+  OSErr error = noErr;
   constexpr std::uint32_t wanted = importsFirst | importsFiles | importsInPlace;
   if (hasImporter(0, wanted, wanted)) {
     error = getNewMovieFromFileUsingImporters(movie, &file, flags, true, noMovieFound, options);
@@ -209,7 +207,7 @@ OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* i
   OwnedHandle alias;
   FSRef file;
   error = PiltFSRefFromOpenFile_priv(reference, &file);
-  if (error == noErr) error = PiltAliasFromOpenFile_priv(reference, alias.out());
+  if (error == noErr) error = FSNewAliasMinimal(&file, alias.out());
   if (error != noErr) return recorded(error);
   error = noMovieResource;
   if (!isDataFork && found != inDataFork) {
@@ -220,7 +218,7 @@ OSErr NewMovieFromFilePriv(Movie* movie, std::int16_t reference, std::int16_t* i
       error = fnfErr;
     }
   }
-  if (error == noMovieResource) error = openDataFork(movie, reference, &found, flags, changed, options);
+  if (error == noMovieResource) error = openDataFork(movie, file, &found, flags, changed, options);
   if (error == noErr) {
     if (id) *id = found;
     if (found != 0) error = importFragments(movie, alias, 'alis', flags, options);

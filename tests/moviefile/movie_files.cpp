@@ -64,14 +64,14 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   EXPECT_TRUE(HasMovieChanged(movie));
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
   EXPECT_FALSE(HasMovieChanged(movie));
-  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov200 ");
-  // What fits takes the place of an older movie: exactly, or with a free atom behind it.
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov200 free300 ") << "with room to grow";
+  // What fits takes a free place: exactly, or with a free atom behind it.
   setSize(movie, 195);
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
-  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 free200 moov195 ");
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 free200 moov195 free105 ");
   setSize(movie, 150);
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
-  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov150 free50 moov195 ");
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov150 free50 moov195 free105 ");
 
   Movie again = nullptr;
   bool changed = true;
@@ -91,21 +91,24 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
 
 // Each size is too large for any single place that was left before.
 TEST_F(MovieFiles, GrowWithoutLeavingGapsBehind) {
-  Movie movie = nullptr;
-  const std::int16_t fork = create(&movie);
-  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
-  std::int64_t size = 0;
-  for (int i = 1; i <= 50; ++i) {
-    setSize(movie, 200 + 100 * i);
-    EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
-    EXPECT_EQ(FSGetForkSize(fork, &size), noErr);
-    EXPECT_LE(size, 2 * (200 + 100 * i) + 200) << atomsOf(fork);
+  for (const bool isRecordedOn : {false, true}) {
+    Movie movie = nullptr;
+    const std::int16_t fork = create(&movie);
+    EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
+    std::int64_t size = 0;
+    for (int i = 1; i <= 50; ++i) {
+      if (isRecordedOn) append(fork, "media");
+      setSize(movie, 200 + 100 * i);
+      EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
+      EXPECT_EQ(FSGetForkSize(fork, &size), noErr);
+      EXPECT_LE(size, (isRecordedOn ? 5 : 2) * (200 + 100 * i) + 200) << atomsOf(fork);
+    }
+    Movie again = nullptr;
+    EXPECT_EQ(NewMovieFromFile(&again, fork, nullptr, nullptr, 0, nullptr), noErr);
+    DisposeMovie(again);
+    DisposeMovie(movie);
+    CloseMovieFile(fork);
   }
-  Movie again = nullptr;
-  EXPECT_EQ(NewMovieFromFile(&again, fork, nullptr, nullptr, 0, nullptr), noErr);
-  DisposeMovie(again);
-  DisposeMovie(movie);
-  CloseMovieFile(fork);
 }
 
 // What finds no room in the buffer is written out, and sizes that are known later are put into the file.
