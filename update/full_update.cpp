@@ -102,8 +102,8 @@ OSErr update(bool* dontNotify, Request* request) {
   bool own = userWantsNoNews();
   if (!dontNotify) dontNotify = &own;
   constexpr std::uint32_t installedFilesOnly = 0;
-  removePackagesNotNeeded(packages, installedFilesOnly);
-  if (KMCountChildrenOfType_priv(packages, rootAtom, 'pckg') > 0) {
+  error = removePackagesNotNeeded(packages, installedFilesOnly);
+  if (error == noErr && KMCountChildrenOfType_priv(packages, rootAtom, 'pckg') > 0) {
     bool wantsNews = !*dontNotify;
     error = addTexts(packages);
     if (error == noErr)

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 
+#include "foundation/atom_writer.h"
 #include "host/gardis.h"
 #include "update/deferred_actions.h"
 #include "update/dialogs.h"
@@ -326,8 +327,9 @@ OSErr installThesePackages(Handle names, Request* request) {
     OSErr error = getUpdateXML(list.out(), request, 0);
     if (error != noErr || !Handle{list}) return error;
     error = getPackageTagsAsAtomContainer(textOf(Handle{list}), all.out());
-    if (error == noErr) error = KMNewAtomContainer_priv(wanted.out());
     if (error != noErr) return error;
+    const AtomView view(all);
+    AtomWriter found;
     const std::string given(textOf(names));
     for (std::string_view rest = given; !rest.empty();) {
       Str255 name;
@@ -339,12 +341,12 @@ OSErr installThesePackages(Handle names, Request* request) {
         UpdateLogFilePrintf("\t\tNOT FOUND in list\n");
         continue;
       }
-      KMAtom made = 0;
-      error = KMInsertChild_priv(wanted, rootAtom, 'pckg', 0, 0, 0, nullptr, &made);
-      if (error == noErr) error = KMReplaceAtom_priv(wanted, made, all, package);
-      if (error != noErr) return error;
+      found.copy(view, package, found.childCount() + 1);
     }
-    removePackagesNotNeeded(wanted, missingFilesCount);
+    error = KMNewAtomContainer_priv(wanted.out());
+    if (error == noErr) error = setAtomChildren(wanted, rootAtom, found);
+    if (error == noErr) error = removePackagesNotNeeded(wanted, missingFilesCount);
+    if (error != noErr) return error;
     if (KMCountChildrenOfType_priv(wanted, rootAtom, 'pckg') == 0) {
       UpdateLogFilePrintf("\tno packages to install\n");
       return OSErr{noErr};

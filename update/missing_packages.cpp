@@ -1,8 +1,10 @@
 // Which packages have what is missing.
 #include <cstring>
+#include <set>
 
-#include "foundation/atom_view.h"
+#include "foundation/atom_writer.h"
 #include "host/clock.h"
+#include "host/text.h"
 #include "update/dialogs.h"
 #include "update/log.h"
 #include "update/missing_list.h"
@@ -68,8 +70,21 @@ OSErr waitForAnswers(KMInstallPackageList* packages) {
   return noErr;
 }
 
+struct IsBefore {
+  bool operator()(const std::string& a, const std::string& b) const {
+    Str255 nameA, nameB;
+    copyText(a, nameA);
+    copyText(b, nameB);
+    return RelString(nameA, nameB, false, false) < 0;
+  }
+};
+struct FoundPackages {
+  AtomWriter atoms;
+  std::set<std::string, IsBefore> names;
+};
+
 // Adds the packages of an answer that are not there yet. The first one notes what it was looked for.
-OSErr addAnswer(KMInstallPackage* package, KMAtomContainer all) {
+OSErr addAnswer(KMInstallPackage* package, FoundPackages* all) {
   OwnedHandle text;
   OwnedContainer found;
   if (KMInstallGetPackageData(package, text.out()) != noErr) return noErr;  // the others count all the same
@@ -78,42 +93,38 @@ OSErr addAnswer(KMInstallPackage* package, KMAtomContainer all) {
   const Big<std::int32_t> missing = KMInstallGetPackageRefCon(package);
   if (first && missing != 0)
     error = KMInsertChild_priv(found, first, 'miss', 1, 0, sizeof missing, &missing, nullptr);
-  const std::int16_t count =
-      error == noErr ? KMCountChildrenOfType_priv(found, rootAtom, 'pckg') : std::int16_t{0};
-  for (std::int16_t i = 1; i <= count && error == noErr; ++i) {
-    const KMAtom atom = KMFindChildByIndex_priv(found, rootAtom, 'pckg', i, nullptr);
-    std::string nameText;
-    Str255 name;
-    getAtomText(found, atom, 'pnam', INT32_MAX, &nameText);
-    copyText(nameText, name);
-    if (findPackageAtomByName(name, all, rootAtom)) continue;
-    KMAtom made = 0;
-    error = KMInsertChild_priv(all, rootAtom, 'pckg', 0, 0, 0, nullptr, &made);
-    if (error == noErr) error = KMReplaceAtom_priv(all, made, found, atom);
+  if (error != noErr) return error;
+  const AtomView view(found);
+  for (const KMAtom atom : AtomChildren(view, rootAtom)) {
+    std::string name;
+    getAtomText(found, atom, 'pnam', INT32_MAX, &name);
+    if (all->names.insert(name.substr(0, 255)).second)
+      all->atoms.copy(view, atom, static_cast<KMAtomID>(all->names.size()));
   }
-  return error;
+  return noErr;
 }
 
 OSErr getNames(Handle* names, Request* request) {
   const PreferenceAtoms stored('miss');
   if (stored.error() != noErr || !stored.exists()) return stored.error();
   KMInstallPackageList packages;
-  OwnedContainer all;
-  OSErr error = KMNewAtomContainer_priv(all.out());
-  if (error != noErr) return error;
   makeQuestions(stored, request, &packages);
   if (packages.packages.empty()) return noErr;
-  error = waitForAnswers(&packages);
+  OSErr error = waitForAnswers(&packages);
+  FoundPackages found;
   for (KMInstallPackage* package : packages.packages) {
-    if (error == noErr) error = addAnswer(package, all);
+    if (error == noErr) error = addAnswer(package, &found);
   }
+  OwnedContainer all;
+  if (error == noErr) error = KMNewAtomContainer_priv(all.out());
+  if (error == noErr) error = setAtomChildren(all, rootAtom, found.atoms);
+  if (error == noErr) error = removePackagesNotNeeded(all, missingFilesCount);
   if (error != noErr) return error;
-  removePackagesNotNeeded(all, missingFilesCount);
   std::string list;
-  const std::int16_t count = KMCountChildrenOfType_priv(all, rootAtom, 'pckg');
-  for (std::int16_t i = 1; i <= count; ++i) {
+  const AtomView view(all);
+  for (const KMAtom atom : AtomChildren(view, rootAtom)) {
     std::string name;
-    getAtomText(all, KMFindChildByIndex_priv(all, rootAtom, 'pckg', i, nullptr), 'pnam', INT32_MAX, &name);
+    getAtomText(all, atom, 'pnam', INT32_MAX, &name);
     name.resize(std::min<std::size_t>(name.size(), 255));
     list += static_cast<char>(name.size());
     list += name;

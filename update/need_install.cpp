@@ -1,6 +1,7 @@
 // Whether a package has anything newer than what is installed.
 #include <algorithm>
 
+#include "foundation/atom_writer.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/resources.h"
@@ -162,11 +163,14 @@ bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, 
   return false;
 }
 
-void removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags) {
-  for (std::int16_t i = KMCountChildrenOfType_priv(packages, rootAtom, 'pckg'); i > 0; --i) {
-    const KMAtom package = KMFindChildByIndex_priv(packages, rootAtom, 'pckg', i, nullptr);
-    if (!doesThisPackageNeedToBeInstalled(packages, package, flags)) KMRemoveAtom_priv(packages, package);
+OSErr removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags) {
+  const AtomView view(packages);
+  AtomWriter kept;
+  for (const KMAtom atom : AtomChildren(view, rootAtom)) {
+    if (view.at(atom).type != 'pckg' || doesThisPackageNeedToBeInstalled(packages, atom, flags))
+      kept.copy(view, atom, view.at(atom).id);
   }
+  return setAtomChildren(packages, rootAtom, kept);
 }
 
 OSErr getVolumeFreeSpace(OSType kind, bool create, std::int16_t* volume, std::uint32_t* freeBytes) {

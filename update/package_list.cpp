@@ -145,12 +145,11 @@ bool getAtomText(KMAtomContainer container, KMAtom parent, KMAtomType type, std:
 }
 
 KMAtom findPackageAtomByName(ConstStr255Param wanted, KMAtomContainer packages, KMAtom parent) {
-  const std::int16_t count = KMCountChildrenOfType_priv(packages, parent, 'pckg');
-  for (std::int16_t i = 1; i <= count; ++i) {
-    const KMAtom package = KMFindChildByIndex_priv(packages, parent, 'pckg', i, nullptr);
+  const AtomView view(packages);
+  for (const KMAtom package : AtomChildren(view, parent)) {
     std::string text;
     Str255 name;
-    if (!getAtomText(packages, package, 'pnam', 255, &text)) continue;
+    if (view.at(package).type != 'pckg' || !getAtomText(packages, package, 'pnam', 255, &text)) continue;
     copyText(text, name);
     if (EqualString(name, wanted, false, false)) return package;
   }

@@ -37,7 +37,7 @@ bool getAtomText(KMAtomContainer container, KMAtom parent, KMAtomType type, std:
 inline constexpr std::uint32_t missingFilesCount = 1;
 bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, std::uint32_t flags);
 // Takes the others out.
-void removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags);
+OSErr removePackagesNotNeeded(KMAtomContainer packages, std::uint32_t flags);
 
 // The room on the volume of a folder, at most 0xFFFFFFFF.
 OSErr getVolumeFreeSpace(OSType folder, bool create, std::int16_t* volume, std::uint32_t* freeBytes);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <ctime>
 #include <fstream>
 
 #include "host/clock.h"
@@ -335,4 +337,29 @@ TEST_F(SoftwareFromServer, NothingIsInstalledButWhatWasChecked) {
   checksum = checksumOf(good);
   writeVendorResources(server.url("/updates"), "", false);
   EXPECT_FALSE(isInstalled()) << "no key";
+}
+
+TEST_F(SoftwareFromServer, ALongListIsReadInItsTime) {
+  constexpr int count = 6000;
+  std::string many;
+  for (int i = 0; i < count; ++i) {
+    many += "<package name=\"" + std::to_string(i) +
+            "\" display_name=\"P\" target_os=\"haldenos\"><file name=\"none\" display_name=\"F\" "
+            "moddate=\"00000000\" install_location=\"plug\"></package>";
+  }
+  server.answer("/updates", {many + many, "application/x-kinemo-response"});
+  const std::string answer = program([] {
+    const ComponentDescription missing{'imdc', 'zzzz', 0, 0, 0};
+    KMReportMissingSoftware(nullptr, &missing, nullptr, 0);
+    RunEventLoop(1.2);
+    Handle names = nullptr;
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(KMReportMissingSoftware(&names, nullptr, 'gmpl', requestBySelector), noErr);
+    constexpr std::clock_t seconds = 20;
+    EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC);
+    const std::string text(textOf(names));
+    if (names) DisposeHandle(names);
+    return text;
+  });
+  EXPECT_EQ(std::count(answer.begin(), answer.end(), '\4'), 5000) << "each is named once";
 }
