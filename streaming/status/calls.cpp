@@ -50,6 +50,12 @@ void chooseText(Str255 kept, const char* given, std::int32_t number) {
   }
 }
 
+// Whether it disposes of the handler when it ends.
+bool owns(KMSPresentation id, KMSStatusHandler handler) {
+  const PresentationRef presentation = findPresentation(id);
+  return presentation && presentation->ownsStatusHandler && presentation->statusHandler == handler;
+}
+
 void start(StatusHandler& handler) {
   if (!(handler.flags & kmsShowsNoWaitMovie)) handler.waitMovie.startMovie();
 }
@@ -145,7 +151,8 @@ OSErr KMSStatusHSetPresentation(KMSStatusHandler id, KMSPresentation presentatio
       }
       forget(handler, presentation);
       handler.presentations.push_back(presentation);
-      KMSPresSetStatusHandler(presentation, id, false);
+      // Nobody else would dispose of one that it owns already, and its movie would play on.
+      KMSPresSetStatusHandler(presentation, id, owns(presentation, id));
       KMSPresSetSendMediaParamsToStatusH(presentation, !(handler.flags & kmsStatusHasOwnPlace));
       Handle editList = nullptr;
       if (KMSPresGetInfo(presentation, 0, 'elst', &editList) == noErr)

@@ -144,7 +144,7 @@ bool FolderExists(std::int16_t volume, std::int32_t parent, ConstStr255Param nam
 bool FolderExistsSpec(const FSSpec* spec, std::int32_t* folder) {
   FSRef item;
   FSCatalogInfo info;
-  if (FSpMakeFSRef(spec, &item) != noErr ||
+  if (FSpMakeFSRef(spec, &item) != noErr || !KMSFileUtil_IsFolder(&item) ||
       FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr) != noErr) {
     return false;
   }

@@ -451,6 +451,18 @@ TEST_F(StatusHandlers, ServeSeveralPresentationsUntilTheseAreGone) {
   KMSStatusHDisposeHandler(other);
 }
 
+TEST_F(StatusHandlers, EndWithThePresentationThatMadeThem) {
+  TestConductor conductor;
+  KMSStatusHandler own = 0;
+  {
+    const TestPresentation presentation(conductor);
+    KMSPresGetStatusHandler(presentation, &own);
+    EXPECT_EQ(KMSStatusHSetPresentation(own, presentation), noErr) << "it is given to it once more";
+    EXPECT_EQ(KMSStatusHGetNumPresentations(own), 1);
+  }
+  EXPECT_EQ(KMSStatusHSetFlags(own, 0, 0), paramErr);
+}
+
 TEST_F(StatusHandlers, PresentationsShowWhatTheirConductorsReport) {
   TestConductor conductor;
   KMSMediaParams media{};

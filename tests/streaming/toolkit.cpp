@@ -272,6 +272,18 @@ TEST_F(StreamingFiles, AreReadWhole) {
   EXPECT_EQ(block, nullptr);
 }
 
+TEST_F(StreamingFiles, AreNoFolders) {
+  make("/name", fileItemIsMade);
+  FSSpec spec;
+  std::int32_t folder = 0, again = 0;
+  EXPECT_EQ(NativePathNameToFSSpec((scratchFolder() / "name").c_str(), &spec), noErr);
+  EXPECT_EQ(MakeFolderIfNecessarySpec(&spec, &folder), dupFNErr);
+  FSpDelete(&spec);
+  EXPECT_EQ(MakeFolderIfNecessarySpec(&spec, &folder), noErr);
+  EXPECT_EQ(MakeFolderIfNecessarySpec(&spec, &again), noErr);
+  EXPECT_EQ(folder, again);
+}
+
 TEST_F(StreamingFiles, GetFreeNamesForAWhile) {
   Str255 base;
   CopyCToPStr(std::string(40, 'a').c_str(), base);
