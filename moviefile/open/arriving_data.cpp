@@ -51,7 +51,14 @@ OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool
 }
 
 OSErr ArrivingStorage::getSize(std::int64_t* size) {
-  const OSErr error = info_.sizeIsKnown ? OSErr{noErr} : updateFileSizeInfo(handler(), &info_, false, false);
+  OSErr error = noErr;
+  if (!info_.sizeIsKnown) {
+    std::int64_t unused = 0;
+    const bool wasOpen = DataHGetFileSizeAsync(handler(), &unused, nullptr, 0) == notEnoughData;
+    error = updateFileSizeInfo(handler(), &info_, false, false);
+    // What has arrived is not all then.
+    if (error == noErr && wasOpen && !askSize(handler(), &info_.size)) info_.size = openSize;
+  }
   *size = info_.size;
   return error;
 }

@@ -20,6 +20,9 @@ ComponentResult getAvailableFileSize(ComponentInstance dataHandler, std::int64_t
 OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool reset,
                          bool refreshAvailable);
 
+// The size of data whose end is known only when it is there, as from servers that do not tell it.
+inline constexpr std::int64_t openSize = INT64_MAX;
+
 // Answers notEnoughData where an ordinary storage would wait, if that is wanted.
 class ArrivingStorage final : public HandlerStorage {
  public:

@@ -287,7 +287,7 @@ class Opening {
     char start[8];
     if (end >= std::int64_t{sizeof start}) {
       OSErr error = storage.read(0, start, sizeof start);
-      if (error != noErr) return error;
+      if (error != noErr) return error == eofErr ? OSErr{notAMovieFile} : error;
       if (isStartOfXML(start)) {
         error = NewXMLMovieFromDataRef(movie_, flags_, dataRef_, dataRefType_, options_);
         if (error == noErr || error == componentNotThreadSafeErr) return error;
@@ -297,6 +297,9 @@ class Opening {
     const OSErr error = findMovieAtom(storage, &found);
     if (error != noErr) return error == unsuitableAtom ? OSErr{notAMovieFile} : error;
     if (found.atom.type == 'text') {
+      if (end == openSize) {
+        if (const OSErr failed = HandlerStorage(handler_).getSize(&end)) return failed;
+      }
       return importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
                         options_);
     }

@@ -197,6 +197,14 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
 
   Movie movie = nullptr;
   std::int16_t id = 0;
+  // Without a word of how long it is, behind data that takes its time.
+  constexpr int gap = 20'000'000;
+  Page late{bigEndian(gap) + "free" + std::string(gap - 8, 0) + readFile(path), "video/x-kinemo"};
+  late.hasLength = false;
+  server.answer("/late.mov", late);
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/late.mov"), 'url '), noErr);
+  DisposeMovie(movie);
+
   ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/sound.mov"), 'url '), noErr);
   EXPECT_EQ(GetMovieDuration(movie), GetMovieTimeScale(movie) / 2);
   StartMovie(movie);
