@@ -8,6 +8,7 @@
 #include "host/memory.h"
 #include "kinemo/arithmetic.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
 #include "movie/time_scale.h"
@@ -209,7 +210,7 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
 
 OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) {
   const Movie movie = (*track)->movie;
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
   (*track)->edits.cacheIndex = 0;
   AdjustMovieDuration_priv(movie);
   BumpTrackSeed_priv(track);

@@ -12,6 +12,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
@@ -113,7 +114,7 @@ void restore(const TrackSnapshot& snapshot) {
 // A track that comes back has not heard what became of the movie. Its rate and sound come when it is enabled.
 void catchUp(Track track) {
   const Movie movie = (*track)->movie;
-  (*track)->coverage.gworldChangePending = (*movie)->coverage.gworldChangePending = true;
+  drawingPlaceChanged(track);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (handler) MediaMovieTimeScaleChanged(handler, (*movie)->timeScale);
 }

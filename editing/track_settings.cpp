@@ -5,6 +5,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/apertures.h"
 #include "movie/clones.h"
+#include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
@@ -26,9 +27,7 @@ OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height) {
   if (width == record.width && height == record.height) return noErr;
   record.width = width;
   record.height = height;
-  record.space.displayBoundsValid = false;
-  (*record.movie)->coverage.dirty = true;
-  (*record.movie)->space.boundsValid = false;
+  areaChanged(track);
   OSErr error = noErr;
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     const ComponentResult result = MediaDimensionChanged(handler, width, height);

@@ -8,8 +8,19 @@
 // Finds out what covers what at a time of the movie, -1 for now, when that has changed. It costs little when
 // nothing has: ask before anything that depends on regions.
 void CheckCoverage_priv(Movie movie, TimeValue time);
-// Looks anew at what covers what when the movie turns round.
+
+// What was found no longer holds: something of the movie has changed that it depends on.
+void coverageChanged(Movie movie);
+// ... and neither do the boxes around the movie.
+void boundsChanged(Movie movie);
+// ... because the track has another area.
+void areaChanged(Track track);
+
+// Looks anew at what covers what when the movie turns round, or its time goes back.
 void CoverageRateChanged_priv(Movie movie, Fixed newRate);
+void coverageTimeChanged(Movie movie, TimeValue before, TimeValue after);
+// What was found last was found for this time, and may not hold for now.
+void coverageWasFoundFor(Movie movie, TimeValue time);
 
 // What the tracks are asked in turn, and what they answer together.
 struct CoverageBlock {
@@ -23,13 +34,18 @@ struct CoverageBlock {
 // Finds out whether the track hides others, and when that may change next. Always 0.
 OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block);
 
+// The track's media hears with the next task where it draws now.
+void drawingPlaceChanged(Track track);
+
 // --- The composite buffer
 
 // Makes it, or lets it be when it still fits. The movie's regions must be current. The result is recorded; a
 // buffer that does not fit into memory is no error: the movie then draws without one.
 OSErr MakeCompositeBuffer_priv(Movie movie);
 void DisposeCompositeBuffer_priv(Movie movie, bool tellMedia);
-// The same, but hands the world over unless `keep` is NULL.
+// Does one or the other, as the tracks need it.
+void chooseCompositeBuffer(Movie movie);
+// Disposes of it, but hands the world over unless `keep` is NULL.
 void DisposeCompositeBuffer2(Movie movie, bool tellMedia, GWorldPtr* keep);
 OSErr SetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t flags);
 OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags);

@@ -6,6 +6,7 @@
 #include "foundation/movies_error.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
+#include "movie/coverage.h"
 #include "movie/data_ref_resolution.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
@@ -57,7 +58,7 @@ void applyOptions(Movie movie, std::uint32_t flags, MovieLocation location) {
   (*movie)->alternates.autoOff = flags & newMovieDontAutoAlternates;
   (*movie)->references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
   (*movie)->clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
   if (location.dataRef) SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type);
 }
 

@@ -68,7 +68,7 @@ OSErr CallMediaGetMovieComplete(Media media, std::uint32_t flags) {
   }
   // What a handler heard of the movie's visual context is forgotten now: it is told again.
   if ((*track)->coverage.mediaCallsSuspended) trackVisualContextRelease(track);
-  if ((*track)->space.matte) (*movie)->coverage.dirty = true;
+  if ((*track)->space.matte) coverageChanged(movie);
   const MovieSegment segment = (*movie)->activeSegment;
   if (segment.start < 0) {
     MediaSetActiveSegment(handler, 0, (*movie)->duration);

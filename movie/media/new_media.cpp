@@ -1,6 +1,7 @@
 // Making media.
 #include "foundation/idle_manager.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -53,7 +54,7 @@ OSErr startHandler(Movie movie, Track track, Media media) {
     std::uint8_t opaque = 0;
     if ((*movie)->coverage.bufferInUse ||
         (handler && MediaIsTrackOpaque(handler, &opaque) == noErr && !(opaque & 1))) {
-      (*movie)->coverage.dirty = true;
+      coverageChanged(movie);
     }
   }
   if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);

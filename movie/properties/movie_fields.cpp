@@ -1,6 +1,7 @@
 // What movies say about themselves.
 #include "kinemo/matrices.h"
 #include "movie/activation.h"
+#include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
@@ -50,7 +51,7 @@ bool GetMoviePreviewMode_priv(Movie movie) { return isValid(movie) && (*movie)->
 void SetMoviePreviewMode_priv(Movie movie, bool usePreview) {
   if (!isValid(movie) || usePreview == ((*movie)->playMode == playsPreview)) return;
   (*movie)->playMode = usePreview ? playsPreview : playsMovie;
-  (*movie)->space.boundsValid = false;
+  boundsChanged(movie);
   if (usePreview) {
     SetMovieActiveSegment_priv(movie, (*movie)->previewTime, (*movie)->previewDuration);
   } else {

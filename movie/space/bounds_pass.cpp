@@ -1,6 +1,7 @@
 // One walk through the tracks that finds out where they are on the display and what they hide of each other.
 #include "foundation/movie_threads.h"
 #include "kinemo/matrices.h"
+#include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
@@ -246,8 +247,7 @@ void BoundsPass::keepVisiblePart(Track track, OwnedRgn region) {
   }
   if ((*track)->coverage.drawsDirectly == drawsDirectly) return;
   (*track)->coverage.drawsDirectly = drawsDirectly;
-  (*track)->coverage.gworldChangePending = true;
-  (*movie_)->coverage.gworldChangePending = true;
+  drawingPlaceChanged(track);
 }
 
 void BoundsPass::keepBoxes() {

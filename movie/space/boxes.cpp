@@ -70,7 +70,7 @@ OSErr fit(Movie movie, const Rect& box) {
 void GetMovieBox_priv(Movie movie, Rect* box) {
   if (!isValid(movie)) return;
   if (!(*movie)->space.boundsValid) {
-    (*movie)->coverage.dirty = true;
+    coverageChanged(movie);
     CheckCoverage_priv(movie, -1);
   }
   if (box) *box = (*movie)->space.movieBox;

@@ -147,6 +147,17 @@ void DisposeCompositeBuffer2(Movie movie, bool tellsMedia, GWorldPtr* keep) {
   endSequence(movie);
 }
 
+void chooseCompositeBuffer(Movie movie) {
+  MovieCoverage& coverage = (*movie)->coverage;
+  if (coverage.bufferWanted) {
+    MakeCompositeBuffer_priv(movie);
+  } else if (coverage.bufferInUse) {
+    coverage.bufferInUse = false;
+    replaceRegion(&(*movie)->space.compositeRgn, nullptr);
+    DisposeCompositeBuffer_priv(movie, true);
+  }
+}
+
 void DisposeCompositeBuffer_priv(Movie movie, bool tellsMedia) {
   DisposeCompositeBuffer2(movie, tellsMedia, nullptr);
 }

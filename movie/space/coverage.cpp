@@ -101,20 +101,6 @@ void askTracksThatAreDue(Movie movie, CoverageBlock* block) {
   }
 }
 
-void chooseBuffer(Movie movie, bool isNeeded) {
-  MovieCoverage& coverage = (*movie)->coverage;
-  coverage.bufferWanted = isNeeded;
-  if ((*movie)->tasking.inTask) {
-    coverage.bufferChangePending = true;
-  } else if (isNeeded) {
-    MakeCompositeBuffer_priv(movie);
-  } else if (coverage.bufferInUse) {
-    coverage.bufferInUse = false;
-    replaceRegion(&(*movie)->space.compositeRgn, nullptr);
-    DisposeCompositeBuffer_priv(movie, true);
-  }
-}
-
 void check(Movie movie, TimeValue time) {
   if (time == -1) time = GetMovieTime_priv(movie, nullptr);
   if (time == (*movie)->duration && time > 0) --time;
@@ -133,7 +119,12 @@ void check(Movie movie, TimeValue time) {
   (*movie)->coverage.nextChange = block.nextChange;
   UpdateMovieDisplayBoundsAtTime_priv(movie, time);
   (*movie)->coverage.coverProcsPending = true;
-  chooseBuffer(movie, block.needsComposite && (*movie)->space.compositeRgn);
+  (*movie)->coverage.bufferWanted = block.needsComposite && (*movie)->space.compositeRgn;
+  if ((*movie)->tasking.inTask) {
+    (*movie)->coverage.bufferChangePending = true;
+  } else {
+    chooseCompositeBuffer(movie);
+  }
   movieVisualContextRecalc(movie);
 }
 
@@ -147,8 +138,34 @@ void CheckCoverage_priv(Movie movie, TimeValue time) {
   (*movie)->space.inCheckCoverage = false;
 }
 
+void coverageChanged(Movie movie) { (*movie)->coverage.dirty = true; }
+
+void boundsChanged(Movie movie) {
+  (*movie)->space.boundsValid = false;
+  coverageChanged(movie);
+}
+
+void areaChanged(Track track) {
+  (*track)->space.displayBoundsValid = false;
+  boundsChanged((*track)->movie);
+}
+
 void CoverageRateChanged_priv(Movie movie, Fixed newRate) {
-  if (isValid(movie) && (newRate < 0) != ((*movie)->effectiveRate < 0)) (*movie)->coverage.dirty = true;
+  if (isValid(movie) && (newRate < 0) != ((*movie)->effectiveRate < 0)) coverageChanged(movie);
+}
+
+// The next change is known, the last one is not.
+void coverageTimeChanged(Movie movie, TimeValue before, TimeValue after) {
+  if ((*movie)->effectiveRate >= 0 ? after < before : after > before) coverageChanged(movie);
+}
+
+void coverageWasFoundFor(Movie movie, TimeValue time) {
+  (*movie)->coverage.dirty = time != GetMovieTime_priv(movie, nullptr);
+}
+
+void drawingPlaceChanged(Track track) {
+  (*track)->coverage.gworldChangePending = true;
+  (*(*track)->movie)->coverage.gworldChangePending = true;
 }
 
 OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block) {

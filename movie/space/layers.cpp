@@ -87,8 +87,7 @@ std::vector<std::int16_t> layersOf(const MovieType& movie) {
 void MovieLayeringChanged_priv(Movie movie) {
   if (!isValid(movie)) return;
   MovieType& record = **movie;
-  record.space.boundsValid = false;
-  record.coverage.dirty = true;
+  boundsChanged(movie);
   record.compositing.first = record.compositing.last = nullptr;
   for (std::int32_t i = 0; i < record.trackCount; ++i) {
     Track track = record.tracks[i];
@@ -116,8 +115,7 @@ void SetTrackLayer_priv(Track track, std::int16_t layer) {
   (*track)->layer = layer;
   MovieType& movie = **(*track)->movie;
   if (isDrawn(track, movie) && isInOrder(track, movie)) {
-    movie.space.boundsValid = false;
-    movie.coverage.dirty = true;
+    boundsChanged((*track)->movie);
     moveToPlace(track, movie);
   } else {
     MovieLayeringChanged_priv((*track)->movie);
@@ -148,7 +146,7 @@ void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, st
 }
 
 void TrackCompositingChanged_priv(Track track) {
-  if (isValid(track)) (*(*track)->movie)->coverage.dirty = true;
+  if (isValid(track)) coverageChanged((*track)->movie);
 }
 
 TrackLayerMapHandle MakeTrackLayerMap_priv(Movie source, Movie destination) {

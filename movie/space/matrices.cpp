@@ -33,8 +33,7 @@ void PrivateSetMovieMatrix_priv(Movie movie, const MatrixRecord* matrix, std::ui
     if (EqualMatrix(&orIdentity(matrix), &record.matrix)) return;
     record.matrix = orIdentity(matrix);
   }
-  record.coverage.dirty = true;
-  record.space.boundsValid = false;
+  boundsChanged(movie);
   if (!record.space.keepDisplayRegions) {
     replaceRegion(&record.space.previousDisplayRgn, nullptr);
     replaceRegion(&record.space.displayRgn, nullptr);
@@ -64,11 +63,8 @@ void PrivateSetTrackMatrix_priv(Track track, const MatrixRecord* matrix) {
 
 void TrackMatrixChanged_priv(Track track) {
   if (!isValid(track)) return;
-  (*track)->space.displayBoundsValid = false;
   forgetDisplayMatrix(**track);
-  MovieType& movie = **(*track)->movie;
-  movie.coverage.dirty = true;
-  movie.space.boundsValid = false;
+  areaChanged(track);
 }
 
 void MovieTracksDisplayChanged(Movie movie) {

@@ -74,8 +74,7 @@ RgnHandle GetMovieClipRgn_priv(Movie movie) {
 
 void SetMovieClipRgn_priv(Movie movie, RgnHandle region) {
   if (!isValid(movie) || !keepCopy(&(*movie)->space.clipRgn, region)) return;
-  (*movie)->coverage.dirty = true;
-  (*movie)->space.boundsValid = false;
+  boundsChanged(movie);
   MovieTracksDisplayChanged(movie);
   ++(*movie)->changeSeed;
 }
@@ -89,7 +88,7 @@ void SetMovieDisplayClipRgn_priv(Movie movie, RgnHandle region) {
   for (RgnHandle kept : {(*movie)->space.previousDisplayRgn, (*movie)->space.displayRgn}) {
     if (kept && region) SectRgn(kept, region, kept);
   }
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
 }
 
 void SetTrackDisplayClip_priv(Track track, RgnHandle) { isValid(track); }

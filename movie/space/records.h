@@ -59,7 +59,7 @@ struct TrackSpace {
 
 // Which tracks hide others, and the buffer that they are drawn together in.
 struct MovieCoverage {
-  bool dirty;
+  bool dirty;            // see coverageChanged
   TimeValue nextChange;  // -1: none
   bool fullRedraw;
   bool gworldChangePending;

@@ -16,7 +16,7 @@ namespace {
 
 void giveUpDisplay(Movie movie) {
   (*movie)->preroll.rate = 0;
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
   MovieSpace& space = (*movie)->space;
   for (RgnHandle* region :
        {&space.boundsRgn, &space.displayBoundsRgn, &space.displayRgn, &space.compositeRgn}) {

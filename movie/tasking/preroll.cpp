@@ -118,8 +118,7 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
     if (error == noErr) error = ofDevice;
     if (!*movie) return error;
   }
-  // What was found holds for the time that was asked about.
-  (*movie)->coverage.dirty = time != GetMovieTime_priv(movie, nullptr);
+  coverageWasFoundFor(movie, time);
   (*movie)->preroll.rate = rate;
   (*movie)->preroll.time = time;
   return error;

@@ -1,6 +1,7 @@
 // Playing the preview of a movie.
 #include "kinemo/time_bases.h"
 #include "movie/activation.h"
+#include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/movie_time.h"
 #include "movie/tasking.h"
@@ -14,7 +15,7 @@ constexpr Fixed normalSpeed = 0x10000;
 bool hasFailed() { return RGetMoviesError_priv() != noErr; }
 
 void showPreview(Movie movie, bool isPreview) {
-  (*movie)->space.boundsValid = false;
+  boundsChanged(movie);
   (*movie)->playMode = isPreview ? playsPreview : playsMovie;
   if (isPreview) {
     SetMovieActiveSegment_priv(movie, (*movie)->previewTime, (*movie)->previewDuration);

@@ -32,16 +32,9 @@ bool isDue(KMIdleManager manager) {
 }
 
 void changeBufferIfPending(Movie movie) {
-  MovieCoverage& coverage = (*movie)->coverage;
-  if (!coverage.bufferChangePending) return;
-  coverage.bufferChangePending = false;
-  if (coverage.bufferWanted) {
-    MakeCompositeBuffer_priv(movie);
-  } else if (coverage.bufferInUse) {
-    coverage.bufferInUse = false;
-    replaceRegion(&(*movie)->space.compositeRgn, nullptr);
-    DisposeCompositeBuffer_priv(movie, true);
-  }
+  if (!(*movie)->coverage.bufferChangePending) return;
+  (*movie)->coverage.bufferChangePending = false;
+  chooseCompositeBuffer(movie);
 }
 
 void MoviePass::readTime() {

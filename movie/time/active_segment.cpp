@@ -4,6 +4,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
+#include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/movie.h"
 #include "movie/time_base.h"
@@ -72,7 +73,7 @@ void SetMovieActiveSegment_priv(Movie movie, TimeValue start, TimeValue duration
   const TimeRecord last{segment.end, (*movie)->timeScale, nullptr};
   SetTimeBaseStartTime_priv((*movie)->timeBase, &first);
   SetTimeBaseStopTime_priv((*movie)->timeBase, &last);
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
   ForEachMedia_priv(movie, tellMediaActiveSegmentChanged, &segment);
 }
 

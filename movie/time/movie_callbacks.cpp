@@ -202,7 +202,7 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   const auto movie = reference.to<Movie>();
   if (!isValid(movie)) return;
   if ((*movie)->rate != 0) wakeFrequentTimer();
-  if (callBack) (*movie)->coverage.dirty = true;
+  if (callBack) coverageChanged(movie);
   if ((*movie)->audioContext && (*movie)->rate != 0) {
     const SoundTime sound = timeOfLastChange(movie, false);
     tellMediaTimeStampCalibration(movie, sound.time);

@@ -4,6 +4,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/time_callbacks.h"
 #include "movie/activation.h"
+#include "movie/coverage.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "movie/time_scale.h"
@@ -85,7 +86,7 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   SetTimeBaseTime_priv((*movie)->timeBase, time);
   const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
   if (before != prerolled || after != prerolled) (*movie)->preroll.rate = 0;
-  if ((*movie)->effectiveRate >= 0 ? after < before : after > before) (*movie)->coverage.dirty = true;
+  coverageTimeChanged(movie, before, after);
   movieTimeCallBackProc(nullptr, movie);
 }
 

@@ -1,6 +1,7 @@
 // What tracks say about themselves. Their flags are in track_flags.cpp.
 #include "editing/mattes.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/track.h"
@@ -59,10 +60,7 @@ void SetTrackClipRgn_priv(Track track, RgnHandle region) {
   if (region && !copy) return;
   if (RgnHandle old = (*track)->space.clipRgn) DisposeRgn(old);
   (*track)->space.clipRgn = copy;
-  (*track)->space.displayBoundsValid = false;
-  Movie movie = (*track)->movie;
-  (*movie)->coverage.dirty = true;
-  (*movie)->space.boundsValid = false;
+  areaChanged(track);
   BumpTrackSeed_priv(track);
 }
 
@@ -83,7 +81,7 @@ void SetTrackMatte_priv(Track track, PixMapHandle matte) {
   }
   DisposeMatte_priv((*track)->space.matte);
   (*track)->space.matte = copy;
-  (*(*track)->movie)->coverage.dirty = true;
+  coverageChanged((*track)->movie);
   BumpTrackSeed_priv(track);
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) MediaSetMatteReference(handler, copy);
 }

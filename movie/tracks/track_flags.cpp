@@ -43,7 +43,6 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
 
   Movie movie = (*track)->movie;
   MovieLayeringChanged_priv(movie);
-  if ((*track)->width && (*track)->height) (*movie)->coverage.dirty = true;
   if (!((flags ^ old) & trackEnabled)) return;
 
   const bool enabled = flags & trackEnabled;

@@ -10,6 +10,7 @@
 #include "kinemo/work_context.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
+#include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/layers.h"
@@ -123,7 +124,7 @@ void DisposeMovieTrack_priv(Track track) {
   }
   Movie movie = (*track)->movie;
   SetTrackEnabled_priv(track, false);
-  (*movie)->space.boundsValid = false;
+  boundsChanged(movie);
   invalidateMovieTimeTableValidityInfo(movie);
   const std::int32_t left = --(*movie)->trackCount;
   Track* place = (*movie)->tracks + index - 1;

@@ -6,6 +6,7 @@
 #include "host/memory.h"
 #include "metadata/metadata.h"
 #include "movie/ask_handler.h"
+#include "movie/coverage.h"
 #include "movie/movie.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/movie_reader.h"
@@ -68,8 +69,7 @@ void settleMovie(MovieType& movie, const MovieReading& reading) {
     movie.info.tedmFlag = true;
   }
   settleTrackIDs(movie);
-  movie.space.boundsValid = false;
-  movie.coverage.dirty = true;
+  boundsChanged(reading.movie);
   if (movie.preferredRate == 0) movie.preferredRate = 0x10000;
   constexpr std::int16_t fullVolume = 255;
   movie.sound.mute = movie.preferredVolume < 0;

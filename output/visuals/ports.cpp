@@ -70,7 +70,7 @@ OSErr SetMovieGWorldPriv(Movie movie, CGrafPtr port, GDHandle device) {
   }
   GWorldPtr buffer = nullptr;
   DisposeCompositeBuffer2(movie, false, &buffer);
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
   if ((*movie)->trackCount > 0) {
     CheckCoverage_priv(movie, -1);
     ForEachMedia_priv(movie, CallMediaGWorldChanged, movie);

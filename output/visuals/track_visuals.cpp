@@ -156,7 +156,7 @@ OSErr showTrack(Movie movie, Track track) {
     watch(track, true);
     // From now on the handler hears from here where it draws, and how.
     (*track)->coverage.mediaCallsSuspended = 1;
-    (*movie)->coverage.dirty = true;
+    coverageChanged(movie);
   }
   TrackVisuals& visuals = *place;
   if (!visuals.compositorPort) {
@@ -183,7 +183,7 @@ void hideTrack(Movie movie, Track track) {
   state->tracks.erase(found);
   (*track)->coverage.mediaCallsSuspended = 0;
   (*track)->space.matrixChangePending = true;
-  (*movie)->coverage.dirty = true;
+  coverageChanged(movie);
 
   ComponentInstance handler = (*track)->media ? handlerOf(track) : nullptr;
   if (handler) {
