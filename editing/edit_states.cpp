@@ -18,6 +18,7 @@
 #include "movie/movie.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "movie/valid.h"
 
 namespace {
@@ -227,7 +228,7 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   PrivateUpdateMovieAlternates_priv(movie);
-  (*movie)->tasking.referencesChanged = true;
+  noteReferencesChanged(movie);
   return noErr;
 }
 

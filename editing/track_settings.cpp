@@ -70,7 +70,7 @@ OSErr SetTrackID_priv(Track track, std::int32_t trackID) {
   if (trackID >= (*movie)->nextTrackID) (*movie)->nextTrackID = std::min(trackID, INT32_MAX - 1) + 1;
   BumpTrackSeed_priv(track);
   const OSErr error = editedTrackSegment_priv(track, 0, (*track)->duration);
-  (*movie)->tasking.referencesChanged = true;
+  noteReferencesChanged(movie);
   trackRefsChanged_priv(movie);
   RSetMoviesError_priv(error);
   return error;

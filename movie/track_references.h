@@ -24,5 +24,7 @@ OSErr GetTrackIndReferenced_priv(Track track, OSType type, std::int32_t index, T
 // Empties every reference of the track to the track of this number.
 void forgetReferencedTrack(Track track, std::int32_t trackID);
 
-// Tells all media when references, or the set of tracks, have changed since the last time.
+// References, or the set of tracks, have changed. All media hear of it with the next task, once ...
+void noteReferencesChanged(Movie movie);
+// ... or now, if there is anything to tell.
 void trackRefsChanged_priv(Movie movie);

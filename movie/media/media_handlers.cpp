@@ -8,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/ask_handler.h"
 #include "movie/trace.h"
+#include "movie/track_references.h"
 
 namespace {
 
@@ -122,7 +123,7 @@ OSErr SetMediaInputMap_priv(Media media, KMAtomContainer map) {
   OwnedContainer old((*media)->inputMap);
   (*media)->inputMap = map;
   const ComponentResult result = MediaTrackInputMapChanged((*media)->handler, map);
-  (*(*(*media)->track)->movie)->tasking.referencesChanged = true;
+  noteReferencesChanged((*(*media)->track)->movie);
   BumpMediaSeed_priv(media);
   return notImplemented(result) ? OSErr{noErr} : recorded(static_cast<OSErr>(result));  // it need not care
 }

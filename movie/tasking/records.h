@@ -29,8 +29,7 @@ struct MovieTasking {
     ComponentInstance handler;  // of the server's answer
     std::uint32_t start;        // in seconds
   } updateCheck;
-  bool referencesChanged;  // track references or the set of tracks changed; media hear of it at the next
-                           // task
+  bool referencesChanged;  // and the media have not heard of it, see movie/track_references.h
   bool portOriginSaved;    // and the drawing notification watches the movie's area
   std::int16_t portOriginV, portOriginH;
   std::uint32_t lastTaskTicks;

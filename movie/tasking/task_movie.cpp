@@ -172,7 +172,7 @@ void tellChangedWorlds(Movie movie) {
 // The stages for an active movie.
 void serve(MoviePass* pass, ClientOrigin* client) {
   Movie movie = pass->movie;
-  if ((*movie)->tasking.referencesChanged) trackRefsChanged_priv(movie);
+  trackRefsChanged_priv(movie);
   keepOrigin(*pass, client);
   pass->readTime();
   for (Track track = (*movie)->compositing.first; track && !pass->anyIsDue; track = nextDrawn(track)) {

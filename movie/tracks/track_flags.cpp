@@ -4,6 +4,7 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/track.h"
+#include "movie/track_references.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
@@ -52,7 +53,7 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
     if (!*movie) return;
     if (!enabled) leaveDisplay(track);
   }
-  (*movie)->tasking.referencesChanged = true;
+  noteReferencesChanged(movie);
 }
 
 bool GetTrackEnabled_priv(Track track) { return isValid(track) && (*track)->versionFlags & trackEnabled; }

@@ -45,8 +45,8 @@ References find(Track track, OSType type) {
   return references;
 }
 
-void referencesChanged(Track track) {
-  (*(*track)->movie)->tasking.referencesChanged = true;
+void changedReferencesOf(Track track) {
+  noteReferencesChanged((*track)->movie);
   BumpTrackSeed_priv(track);
 }
 
@@ -119,7 +119,7 @@ OSErr SetTrackReference_priv(Track track, Track referred, OSType type, std::int3
   const OSErr error = extend(track, type, index);
   if (error != noErr) return recorded(error);
   find(track, type).id(index) = idOf(referred);
-  referencesChanged(track);
+  changedReferencesOf(track);
   return noErr;
 }
 
@@ -130,7 +130,7 @@ OSErr DeleteTrackReference_priv(Track track, OSType type, std::int32_t index) {
   references.atom->size = references.atom->size - sizeof(TrackID);
   const auto at = reinterpret_cast<char*>(&references.id(index)) - *(*track)->trackReferences;
   QRMemMunger((*track)->trackReferences, static_cast<Size>(at), nullptr, sizeof(TrackID), "", 0);
-  referencesChanged(track);
+  changedReferencesOf(track);
   return noErr;
 }
 
@@ -193,6 +193,8 @@ void forgetReferencedTrack(Track track, std::int32_t trackID) {
     }
   }
 }
+
+void noteReferencesChanged(Movie movie) { (*movie)->tasking.referencesChanged = true; }
 
 void trackRefsChanged_priv(Movie movie) {
   if (!isValid(movie) || (*movie)->disposing || !(*movie)->tasking.referencesChanged) return;

@@ -136,5 +136,5 @@ void DisposeMovieTrack_priv(Track track) {
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   ++(*movie)->changeSeed;
-  (*movie)->tasking.referencesChanged = true;
+  noteReferencesChanged(movie);
 }
