@@ -266,3 +266,10 @@ OSErr updateAudioSummary(Movie movie) {
   (*movie)->sound.summaryPending = true;
   return noErr;
 }
+
+DeferredAudioSummary::DeferredAudioSummary(Movie movie) : movie_(movie) {
+  ++(*movie_)->sound.summaryDeferral;
+}
+DeferredAudioSummary::~DeferredAudioSummary() {
+  if (*movie_) --(*movie_)->sound.summaryDeferral;
+}

@@ -9,6 +9,18 @@
 // Renews the summary, or notes that it is due while somebody holds it back.
 OSErr updateAudioSummary(Movie movie);
 
+// Holds it back for as long as it lives. The movie may end meanwhile.
+class DeferredAudioSummary {
+ public:
+  explicit DeferredAudioSummary(Movie movie);
+  ~DeferredAudioSummary();
+  DeferredAudioSummary(const DeferredAudioSummary&) = delete;
+  DeferredAudioSummary& operator=(const DeferredAudioSummary&) = delete;
+
+ private:
+  const Movie movie_;
+};
+
 // Starts the movie's context at the movie's time, with the component's own flags.
 void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags);
 

@@ -136,10 +136,11 @@ void giveToMedia(Movie movie) {
   bool isNeeded = false;
   if ((*movie)->active) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
   if (isNeeded) {
-    ++(*movie)->sound.summaryDeferral;
-    ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
-    --(*movie)->sound.summaryDeferral;
-    updateAudioSummary(movie);
+    {
+      const DeferredAudioSummary deferred(movie);
+      ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+    }
+    if (*movie) updateAudioSummary(movie);
     if (!*movie) return;
   }
   const MovieClock& clock = (*movie)->clock;

@@ -1,6 +1,8 @@
 // What a movie needs while it is active, and gives up when it is not.
 #include "movie/activation.h"
 
+#include <optional>
+
 #include "foundation/movie_list.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
@@ -8,6 +10,7 @@
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
+#include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 #include "output/movie_sound.h"
 #include "output/visual_context.h"
@@ -26,20 +29,18 @@ void giveUpDisplay(Movie movie) {
   movieVisualContextDisplayBoundsRgnChanged(movie);
 }
 
-// Gives the movie its sound. True: its summary of the sound must be renewed when all media are enabled.
-bool setUpSound(Movie movie) {
+bool needsAudioContext(Movie movie) {
   bool isNeeded = false;
   if (!(*movie)->output.audioSetupDisabled) ForEachTrack_priv(movie, needsMovieAudioContext, &isNeeded);
-  if (isNeeded) {
-    ++(*movie)->sound.summaryDeferral;
-    if (assureMovieAudioContext(movie)) ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
-  }
-  // The context may be another one than before. Mute is only sent when it differs from what the movie has.
+  return isNeeded;
+}
+
+// The context may be another one than before. Mute is only sent when it differs from what the movie has.
+void sendLevels(Movie movie) {
   SetMovieAudioGain_priv(movie, (*movie)->sound.preferredVolumeGain, 0);
   const bool isMute = (*movie)->sound.mute;
   (*movie)->sound.mute = !isMute;
   SetMovieAudioMute_priv(movie, isMute, 0);
-  return isNeeded;
 }
 
 }  // namespace
@@ -47,15 +48,20 @@ bool setUpSound(Movie movie) {
 void SetMovieActive_priv(Movie movie, bool active) {
   if (!isValid(movie) || (*movie)->active == active) return;
   (*movie)->active = active;
-  bool summaryWaits = false;
+  // What the tracks are mixed to is worked out when all media are enabled.
+  std::optional<DeferredAudioSummary> deferred;
   if (active) {
     if ((*movie)->rate != 0) wakeFrequentTimer();
-    summaryWaits = setUpSound(movie);
+    if (needsAudioContext(movie)) {
+      deferred.emplace(movie);
+      if (assureMovieAudioContext(movie)) ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
+    }
+    sendLevels(movie);
   } else {
     giveUpDisplay(movie);
   }
   ForEachTrack_priv(movie, tellMediaActiveChanged, active);
-  if (!summaryWaits) return;
-  --(*movie)->sound.summaryDeferral;
-  PrivateUpdateMovieAudioSummaryInfo(movie);
+  if (!deferred) return;
+  deferred.reset();
+  if (*movie) PrivateUpdateMovieAudioSummaryInfo(movie);
 }

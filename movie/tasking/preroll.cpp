@@ -12,6 +12,7 @@
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
+#include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 
 namespace {
@@ -104,13 +105,16 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   if (rate == 0) rate = (*movie)->preferredRate;
   CheckCoverage_priv(movie, time);
   SetTimeBasePrerollRate_priv((*movie)->timeBase, rate);
-  ++(*movie)->sound.summaryDeferral;
-  const bool startedSound = startRootSound(movie);
   const Start start{time, rate};
-  OSErr error = prerollAll(movie, &start);
-  prerollAll(movie, nullptr);
+  OSErr error = noErr;
+  bool startedSound = false;
+  {
+    const DeferredAudioSummary deferred(movie);
+    startedSound = startRootSound(movie);
+    error = prerollAll(movie, &start);
+    prerollAll(movie, nullptr);
+  }
   if (!*movie) return error;
-  --(*movie)->sound.summaryDeferral;
   if ((*movie)->sound.summaryPending) PrivateUpdateMovieAudioSummaryInfo(movie);
   if (!*movie) return error;
   if (startedSound) {

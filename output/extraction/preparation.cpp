@@ -20,6 +20,7 @@
 #include "moviefile/movie_files.h"
 #include "moviefile/open/from_properties.h"
 #include "output/audio_context.h"
+#include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 #include "output/extraction/record.h"
 #include "output/movie_sound.h"
@@ -215,7 +216,7 @@ OSErr registerInserts(MovieAudioExtraction extraction) {
 OSErr setUpClone(MovieAudioExtraction extraction) {
   const Movie clone = extraction->clone;
   SetAutoTrackAlternatesEnabled_priv(clone, false);
-  ++(*clone)->sound.summaryDeferral;
+  const DeferredAudioSummary deferred(clone);
   OSErr error = KMCopyUnclonedMediaIntoClonedMedia(extraction->movie, clone);
   if (error == noErr) {
     SetMovieRate_priv(clone, 0);
@@ -230,7 +231,6 @@ OSErr setUpClone(MovieAudioExtraction extraction) {
     extraction->context = Owned<KMAudioContext>::retained((*clone)->audioContext);
     error = extraction->context.get() ? registerInserts(extraction) : OSErr{paramErr};
   }
-  --(*clone)->sound.summaryDeferral;
   return error;
 }
 
