@@ -63,7 +63,7 @@ void dropEmptyEnd(Track track) {
     --edits.count;
     isShorter = true;
   }
-  edits.cacheIndex = 0;
+  edits.changed();
   if (isShorter) AdjustMovieDuration_priv((*track)->movie);
   trimEditList_priv(track);
 }
@@ -89,7 +89,7 @@ TrackEditEntry* openEditList(Track track, std::int32_t index, std::int32_t count
   TrackEditEntry* const end = edits + (*track)->edits.count;
   std::copy_backward(edits + index, end, end + count);
   (*track)->edits.count += count;
-  (*track)->edits.cacheIndex = 0;
+  (*track)->edits.changed();
   return edits + index;
 }
 
@@ -211,7 +211,7 @@ std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 
 OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) {
   const Movie movie = (*track)->movie;
   coverageChanged(movie);
-  (*track)->edits.cacheIndex = 0;
+  (*track)->edits.changed();
   AdjustMovieDuration_priv(movie);
   BumpTrackSeed_priv(track);
   if ((*track)->stateFlags & trackDefersEditNotice) {

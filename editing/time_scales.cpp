@@ -49,7 +49,7 @@ OSErr adjustTrackTimeScale(Track track, Word newScale) {
   std::for_each(edits, edits + (*track)->edits.count, [&](TrackEditEntry& edit) {
     edit.trackDuration = static_cast<TimeValue>(convertedToScale(edit.trackDuration, old, scale));
   });
-  (*track)->edits.cacheIndex = 0;
+  (*track)->edits.changed();
   BumpTrackSeed_priv(track);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;

@@ -12,6 +12,11 @@ OSErr SetMovieAudioContext_priv(Movie movie, KMAudioContext context);
 OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std::uint32_t flags);
 void PrivateDetachAudioExtraction(Movie movie);
 
+// Starting the root of the movie's context before the movie plays: true when it was started. It is stopped
+// again with the movie.
+bool startRootSound(Movie movie);
+void stopRootSound(Movie movie);
+
 OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context, AudioStreamBasicDescription* format,
                                                 AudioChannelLayout** layout, std::uint32_t* layoutSize);
 

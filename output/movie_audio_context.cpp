@@ -56,19 +56,13 @@ void stopListening(Movie movie) {
 
 constexpr OSType volumeMeteringKinds[] = {'dcly', 'clay'};
 
-void stopDevice(Movie movie, KMAudioContext context) {
-  for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
-    KMAudioContextStopRootContext(context);
-  }
-}
-
 void detach(Movie movie) {
   KMAudioContext const context = (*movie)->audioContext;
   if (!context) return;
   SetMovieAudioFrequencyMeteringNumBands_priv(movie, (*movie)->sound.metering.frequencyKind, nullptr);
   for (OSType kind : volumeMeteringKinds) SetMovieAudioVolumeMeteringEnabled_priv(movie, kind, false);
   if ((*movie)->rate != 0) KMAudioContextStop(context, 0, 5);
-  stopDevice(movie, context);
+  stopRootSound(movie);
   if ((*movie)->sound.ac3PlayThroughEngaged) {
     set(context, 'aelp', 'ac3e', std::uint8_t{0});
     (*movie)->sound.ac3PlayThroughEngaged = false;
@@ -189,7 +183,7 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   }
   const OSErr error = setUp(movie, context, addsProcessors);
   if (error != noErr) {
-    stopDevice(movie, context);
+    stopRootSound(movie);
     (*movie)->audioContext = nullptr;
     KMAudioContextSetClientID(context, nullptr);
     KMAudioContextRelease(context);
@@ -211,6 +205,19 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
 }
 
 }  // namespace
+
+bool startRootSound(Movie movie) {
+  if (!(*movie)->audioContext || KMAudioContextStartRootContext((*movie)->audioContext) != noErr)
+    return false;
+  ++(*movie)->clock.extraRootStarts;
+  return true;
+}
+
+void stopRootSound(Movie movie) {
+  for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
+    KMAudioContextStopRootContext((*movie)->audioContext);
+  }
+}
 
 OSErr GetMovieAudioContext_priv(Movie movie, KMAudioContext* context) {
   if (!isValid(movie)) return invalidMovie;

@@ -83,15 +83,6 @@ OSErr waitForDevice(Movie movie) {
   return noErr;
 }
 
-bool startRootSound(Movie movie) {
-  if ((*movie)->sound.rateFixed || (*movie)->clock.audioResetOption || !(*movie)->audioContext ||
-      KMAudioContextStartRootContext((*movie)->audioContext) != noErr) {
-    return false;
-  }
-  ++(*movie)->clock.extraRootStarts;
-  return true;
-}
-
 }  // namespace
 
 OSErr PrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
@@ -110,7 +101,8 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
   bool startedSound = false;
   {
     const DeferredAudioSummary deferred(movie);
-    startedSound = startRootSound(movie);
+    const bool leavesDevice = (*movie)->sound.rateFixed || (*movie)->clock.audioResetOption;
+    startedSound = !leavesDevice && startRootSound(movie);
     error = prerollAll(movie, &start);
     prerollAll(movie, nullptr);
   }

@@ -78,9 +78,7 @@ void resetSound(Movie movie, const SoundTime& sound) {
 void stopSound(Movie movie) {
   KMIdleManagerSetNextIdleTimeNever_priv((*movie)->sound.idleManager);
   KMAudioContextStop((*movie)->audioContext, 0, stopFlags);
-  for (std::int32_t& starts = (*movie)->clock.extraRootStarts; starts > 0; --starts) {
-    KMAudioContextStopRootContext((*movie)->audioContext);
-  }
+  stopRootSound(movie);
   readSoundOverloads(movie, &(*movie)->clock.overloadCountAtStop);
 }
 
@@ -209,10 +207,7 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
     resetSound(movie, sound);
   }
   notifyTimeTablesOfRateOrTimeChange(movie);
-  forEachEnabledHandler(movie, [](Track track, ComponentInstance handler) {
-    (*track)->edits.cacheIndex = 0;
-    MediaTimeChanged(handler);
-  });
+  forEachEnabledHandler(movie, [](Track, ComponentInstance handler) { MediaTimeChanged(handler); });
   (*movie)->clock.timeChangedSinceTask = true;
   setupNextTaskMovieTime_priv(movie);
   follow(movie, (*movie)->clock.timeCallBack, movieTimeCallBackProc);

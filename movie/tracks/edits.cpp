@@ -164,7 +164,7 @@ void SetTrackOffset_priv(Track track, TimeValue offset) {
     return;
   }
   (*track)->duration = static_cast<TimeValue>(duration);
-  (*track)->edits.cacheIndex = 0;
+  (*track)->edits.changed();
   TrackEditEntry* edits = trackEdits(track);
   if (offset > 0) {
     edits[0].trackDuration = offset;

@@ -18,6 +18,9 @@ struct TrackEdits {
   Handle list;              // a 12-byte first slot, then `count` TrackEditEntry
   std::int32_t cacheIndex;  // the edit that was found last, with its start and end
   TimeValue cacheStart, cacheEnd;
+
+  // After any change of the list.
+  void changed() { cacheIndex = 0; }
 };
 
 // The part that is loaded before the track plays, and the hints for its media.
