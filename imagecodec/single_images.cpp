@@ -45,10 +45,11 @@ OSErr GetCSequenceMaxCompressionSize(ICMSequence sequence, PixMapHandle source, 
   if (!compressor) return compressor.error();
   const Rect rect = sequence->sourceRect;
   const ComponentResult error = ImageCodecGetMaxCompressionSizeWithSources(
-      compressor, source, &rect, sequence->depth, sequence->spatialQuality, firstSource(sequence), size);
+      compressor, source, &rect, sequence->depth, sequence->compression.spatialQuality, firstSource(sequence),
+      size);
   if (!notImplemented(error)) return static_cast<OSErr>(error);
   return static_cast<OSErr>(ImageCodecGetMaxCompressionSize(compressor, source, &rect, sequence->depth,
-                                                            sequence->spatialQuality, size));
+                                                            sequence->compression.spatialQuality, size));
 }
 
 OSErr GetCompressionTime(PixMapHandle source, const Rect* sourceRect, std::int16_t depth, OSType codecType,

@@ -3,6 +3,7 @@
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/device_loop.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
 #include "kinemo/sequence_parameters.h"
 #include "movie/port_state.h"

@@ -5,6 +5,7 @@
 #include "imagesequence/compression.h"
 #include "imagesequence/decompression.h"
 #include "imagesequence/device_loop.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
 
 namespace {
@@ -14,7 +15,7 @@ constexpr std::int32_t fromStart = 0;
 // The data of the frame went through the client's buffer, and has to do so again for each further device.
 OSErr loadAgain(ICMSequence sequence, const void** data) {
   const ICMDataProcRecord& load = sequence->dataProc;
-  if (!sequence->crossesDevices || sequence->isFirstDevice || !load.procedure) return noErr;
+  if (!sequence->screens.areSeveral || sequence->screens.isFirst || !load.procedure) return noErr;
   const bool isLoaded =
       load.procedure(nullptr, fromStart, load.refCon) == 0 && load.procedure(data, 1, load.refCon) == 0;
   return isLoaded ? noErr : noFrameData;
@@ -33,7 +34,9 @@ class KeyFrames {
   OSErr compress();
 
  private:
-  bool chooses() const { return sequence_->temporalQuality != 0 && sequence_->keyFrameRate != 0; }
+  bool chooses() const {
+    return sequence_->compression.temporalQuality != 0 && sequence_->compression.keyFrameRate != 0;
+  }
   bool isAsynchronous() const {
     return sequence_->flags & frameIsAsynchronous ||
            (work_.completion && work_.completion != completeSilently);
@@ -47,7 +50,7 @@ class KeyFrames {
 
 bool KeyFrames::mustBeKeyFrame(std::uint8_t similarity) const {
   constexpr std::uint8_t littleInCommon = 5, someInCommon = 25;
-  const bool isEarly = sequence_->framesSinceKey <= sequence_->keyFrameRate >> 1;
+  const bool isEarly = sequence_->compression.framesSinceKey <= sequence_->compression.keyFrameRate >> 1;
   return similarity <= littleInCommon || (similarity <= someInCommon && !isEarly);
 }
 
@@ -57,21 +60,22 @@ OSErr KeyFrames::compressAgain() {
   if (flush.procedure && flush.procedure(nullptr, 0, flush.refCon) != 0) return noErr;
   sequence_->flags |= frameIsKeyFrame;
   const OSErr error = DoBandedCompress(sequence_, work_);
-  sequence_->framesSinceKey = 1;
+  sequence_->compression.framesSinceKey = 1;
   ++sequence_->frameNumber;
   return error;
 }
 
 OSErr KeyFrames::compress() {
   if (chooses() && isAsynchronous()) {
-    if (sequence_->framesSinceKey < sequence_->keyFrameRate && sequence_->frameNumber != 0) {
-      ++sequence_->framesSinceKey;
+    if (sequence_->compression.framesSinceKey < sequence_->compression.keyFrameRate &&
+        sequence_->frameNumber != 0) {
+      ++sequence_->compression.framesSinceKey;
     } else {
       sequence_->flags |= frameIsKeyFrame;
-      sequence_->framesSinceKey = 0;
+      sequence_->compression.framesSinceKey = 0;
     }
   }
-  if (sequence_->codecType == 'avc1' && sequence_->temporalQuality != 0 &&
+  if (sequence_->codecType == 'avc1' && sequence_->compression.temporalQuality != 0 &&
       !(sequence_->flags & frameIsKeyFrame) && sequence_->frameNumber > 0) {
     return frameMustStandAlone;
   }
@@ -82,9 +86,9 @@ OSErr KeyFrames::compress() {
   if (chooses() && !isAsynchronous()) {
     WaitSequenceDone(sequence_->codec, sequence_, true);
     if (*similarity == 0) {
-      sequence_->framesSinceKey = 1;
+      sequence_->compression.framesSinceKey = 1;
     } else if (!mustBeKeyFrame(*similarity)) {
-      ++sequence_->framesSinceKey;
+      ++sequence_->compression.framesSinceKey;
     } else {
       shared.dataSize = dataSize;
       shared.similarity = similarity;
@@ -110,7 +114,7 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
       return DoBandedCompress(sequence, compression);
     case compressFrame:
       // The first screen has given the whole frame.
-      if (sequence->crossesDevices && !sequence->isFirstDevice) return noErr;
+      if (sequence->screens.areSeveral && !sequence->screens.isFirst) return noErr;
       return KeyFrames(sequence, compression).compress();
     case beginDecompression: {
       sequence->changes |= isPreparing;
@@ -131,6 +135,6 @@ OSErr ICMAction(SequenceAction* action, ActionCode code, ICMSequence sequence, R
   }
   OSErr error = loadAgain(sequence, &frame.data);
   if (error == noErr) error = DoBandedDecompress(sequence, frame);
-  if (error == noErr && code == decompressFrame && sequence->isFirstDevice) ++sequence->frameNumber;
+  if (error == noErr && code == decompressFrame && sequence->screens.isFirst) ++sequence->frameNumber;
   return error;
 }

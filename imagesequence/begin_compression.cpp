@@ -59,13 +59,13 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
   sequence->colors = colors;
   sequence->wantedCodec = codec;
   sequence->description = description;
-  sequence->keyFrameRate = keyFrameRate;
-  sequence->framesSinceKey = -1;
+  sequence->compression.keyFrameRate = keyFrameRate;
+  sequence->compression.framesSinceKey = -1;
   sequence->matrix = sequence->wantedMatrix = identityMatrix;
-  sequence->previousFrame = previous;
-  sequence->previousRect = previousRect ? *previousRect : sequence->sourceRect;
-  sequence->spatialQuality = spatialQuality;
-  sequence->temporalQuality = temporalQuality;
+  sequence->compression.previousFrame = previous;
+  sequence->compression.previousRect = previousRect ? *previousRect : sequence->sourceRect;
+  sequence->compression.spatialQuality = spatialQuality;
+  sequence->compression.temporalQuality = temporalQuality;
   sequence->dataSize = 0x7FFFFFFF;
 
   if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;

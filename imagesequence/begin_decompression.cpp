@@ -75,12 +75,12 @@ OSErr prepare(ICMSequence sequence, const DecompressionStart& start, OSErr* prep
     askVideoOutputs(sequence);
     return noErr;
   }
-  sequence->workRgn = NewRgn();
-  if (!sequence->workRgn) return memFullErr;
+  sequence->screens.workRgn = NewRgn();
+  if (!sequence->screens.workRgn) return memFullErr;
   if (start.mask) {
-    CopyRgn(start.mask, sequence->workRgn);
+    CopyRgn(start.mask, sequence->screens.workRgn);
   } else {
-    RectRgn(sequence->workRgn, &sequence->destinationRect);
+    RectRgn(sequence->screens.workRgn, &sequence->destinationRect);
   }
   return noErr;
 }

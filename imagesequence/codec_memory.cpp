@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"

@@ -1,5 +1,6 @@
 // What codecs are told about a frame.
 #include "imagesequence/decompression.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 
 namespace {
@@ -74,8 +75,8 @@ CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const
   const bool isUpright = record.matrixType <= scaleTranslateMatrixType && matrix_.a >= 0 && matrix_.d >= 0;
   record.scale = isUpright ? scaleClassOf(part.source, part.destination) : otherScale;
   record.opColor = root->opColor;
-  record.sourceGamma = stage->sourceGamma;
-  record.destinationGamma = stage->destinationGamma;
+  record.sourceGamma = stage->gamma.source;
+  record.destinationGamma = stage->gamma.destination;
   if (stage != root) return;
   record.dataProc = root->dataProc;
   record.time = work.time;
@@ -88,6 +89,6 @@ CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const
     record.needsNoDisplayOrder = session->needsNoDisplayOrder;
   }
   record.sources = firstSource(root);
-  record.majorSourceSeed = root->majorSourceSeed;
-  record.minorSourceSeed = root->minorSourceSeed;
+  record.majorSourceSeed = root->sources.majorSeed;
+  record.minorSourceSeed = root->sources.minorSeed;
 }

@@ -7,6 +7,7 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -134,7 +135,7 @@ void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
     sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
     if (!showsOverlay(sequence->shared->owner)) endWatching(sequence->shared);
   }
-  if (flags & frameIsNotShown) sequence->wasNotShown = true;
+  if (flags & frameIsNotShown) sequence->queue.wasNotShown = true;
 }
 
 void complete(OSErr error, std::int16_t flags, ICMSequence sequence, ScheduledFrame* frame) {
@@ -163,18 +164,18 @@ bool passOn(ScheduledFrame* frame, OSErr error, std::int16_t flags) {
   if (!(flags & destinationIsDone)) return false;
   bool isFirst = false;
   {
-    const MutexHold hold(stage->scheduleLock);
+    const MutexHold hold(stage->queue.lock);
     linked->isDone = true;
     if (!linked->isActive) return true;
     isFirst = linked->next == nullptr;
   }
   const TimeRecord time{linked->time.value, linked->time.scale, nullptr};
   if (error == noErr && !(flags & isNotToBeShown)) {
-    KMCodecClockSetTime(stage->ownClock, &time);
+    KMCodecClockSetTime(stage->ownClock.component, &time);
     return true;
   }
   // Its codec reports the frame as it drops it.
-  if (error != noErr) stage->pendingError = error;
+  if (error != noErr) stage->queue.pendingError = error;
   if (isFirst) {
     ImageCodecFlushFrame(stage->codec, 1);
   } else {
@@ -187,7 +188,7 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
   const Completing completing(sequence);
   if (!completing) return paramErr;
-  if (const OSErr pending = std::exchange(sequence->pendingError, OSErr{noErr})) error = pending;
+  if (const OSErr pending = std::exchange(sequence->queue.pendingError, OSErr{noErr})) error = pending;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
     ICM2AsyncProc(error, flags, completion->refCon);
@@ -197,7 +198,7 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
       completion->procedure(error, flags, completion->refCon);
     }
   }
-  return isKnown(sequence) && std::exchange(sequence->wasNotShown, false) ? frameWasNotShown : noErr;
+  return isKnown(sequence) && std::exchange(sequence->queue.wasNotShown, false) ? frameWasNotShown : noErr;
 }
 
 }  // namespace
@@ -210,7 +211,7 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
   if (!completing) return noErr;
   SequenceShared& shared = *sequence->shared;
   Report report = [&] {
-    const MutexHold hold(shared.owner->scheduleLock);
+    const MutexHold hold(shared.owner->queue.lock);
     Report made(shared.completion, error.to<OSErr>(), flags.to<std::int16_t>(), bothDone, &shared.reported);
     made.addPicture(shared.sessionFrame.get(), shared.buffer);
     return made;
@@ -269,7 +270,7 @@ OSErr ICMDecompressCompleteWithBuffer(ICMSequence sequence, OSErr error, std::in
       }
     } else {
       SequenceShared& shared = *sequence->shared;
-      const MutexHold hold(shared.owner->scheduleLock);
+      const MutexHold hold(shared.owner->queue.lock);
       std::swap(shared.buffer, given);
     }
   }

@@ -3,7 +3,11 @@
 
 #include <atomic>
 
-#include "imagesequence/sequence.h"
+#include "foundation/mutexes.h"
+#include "host/kept.h"
+#include "imagesession/session_destination.h"
+#include "kinemo/sequence_parameters.h"
+#include "kinemo/types.h"
 
 // A frame that a codec keeps until its time comes. Its records are used again and again.
 struct ScheduledFrame {
@@ -24,6 +28,17 @@ struct ScheduledFrame {
   // round. The first holds a reference.
   ScheduledFrame *linked, *linkedBy;
   bool isDone;
+};
+
+// The frames that a sequence waits for. Codecs complete them on threads of their own.
+struct FrameQueue {
+  KMMLMutex* lock;
+  ScheduledFrame *scheduled, *free;  // the last one first
+  struct FrameBlock* blocks;
+  std::int32_t immediate;  // how many wait for nothing but their codec
+  KMMLMutex* flushLock;
+  bool wasNotShown;
+  OSErr pendingError;  // takes the place of what the codec reports next
 };
 
 // Takes a record for a frame and puts it into the sequence's queue, with one reference. NULL when memory is

@@ -6,10 +6,12 @@
 
 #include "host/clock.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/frame_compression.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/smart_progress.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -71,11 +73,11 @@ class Compression {
 };
 
 void Compression::chooseKeyFrame() {
-  std::int32_t& sinceKey = sequence_->framesSinceKey;
+  std::int32_t& sinceKey = sequence_->compression.framesSinceKey;
   const bool isFirst = sinceKey < 0;
-  const bool isDue = isFirst || sequence_->keyFrameRate <= sinceKey;
+  const bool isDue = isFirst || sequence_->compression.keyFrameRate <= sinceKey;
   if (isFirst) sinceKey = 0;
-  if (!isDue && sequence_->temporalQuality != 0 && isTemporal()) return;
+  if (!isDue && sequence_->compression.temporalQuality != 0 && isTemporal()) return;
   sinceKey = 0;
   sequence_->flags |= frameIsKeyFrame;
 }
@@ -102,14 +104,14 @@ void Compression::fillParameters() {
   if (sequence_->frameNumber == 0) parameters_.conditionFlags |= 0x4;
   parameters_.frameFlags = sequence_->flags;
   parameters_.capabilities = &sequence_->capabilities;
-  parameters_.spatialQuality = sequence_->spatialQuality;
-  parameters_.temporalQuality = isTemporal() ? sequence_->temporalQuality : 0;
-  parameters_.dataRate = sequence_->dataRate;
-  parameters_.packetSize = sequence_->packetSize;
+  parameters_.spatialQuality = sequence_->compression.spatialQuality;
+  parameters_.temporalQuality = isTemporal() ? sequence_->compression.temporalQuality : 0;
+  parameters_.dataRate = sequence_->compression.dataRate;
+  parameters_.packetSize = sequence_->compression.packetSize;
   parameters_.flushProc = sequence_->flushProc;
   parameters_.sources = firstSource(sequence_);
-  parameters_.majorSourceSeed = sequence_->majorSourceSeed;
-  parameters_.minorSourceSeed = sequence_->minorSourceSeed;
+  parameters_.majorSourceSeed = sequence_->sources.majorSeed;
+  parameters_.minorSourceSeed = sequence_->sources.minorSeed;
 }
 
 // The first compressor that takes the frame. One that does not is passed over by later frames too.
@@ -195,7 +197,7 @@ OSErr Compression::makeBandWorld(OSType format) {
                         nullptr,
                         0,
                         true};
-  const OSErr error = renewWorld(&sequence_->imageBuffer, world, &sequence_->conversion);
+  const OSErr error = renewWorld(&sequence_->imageBuffer, world, &sequence_->compression.conversion);
   if (error != noErr) return error;
   sequence_->changes |= hasImageBuffer;
   LockPixels(GetPortPixMap(sequence_->imageBuffer));
@@ -210,12 +212,13 @@ OSErr Compression::beginConversion() {
   ImageDescriptionHandle description = nullptr;
   if (const OSErr error = MakeImageDescriptionForPixMap(&address, &description)) return error;
   const OwnedHandle owned(reinterpret_cast<Handle>(description));
-  if (sequence_->conversion) {
-    if (EqualHandles_priv(owned, reinterpret_cast<Handle>(sequence_->conversion->description))) return noErr;
-    CDSequenceEnd(std::exchange(sequence_->conversion, nullptr));
+  if (sequence_->compression.conversion) {
+    if (EqualHandles_priv(owned, reinterpret_cast<Handle>(sequence_->compression.conversion->description)))
+      return noErr;
+    CDSequenceEnd(std::exchange(sequence_->compression.conversion, nullptr));
   }
-  return DecompressSequenceBegin(&sequence_->conversion, description, sequence_->imageBuffer, nullptr,
-                                 nullptr, nullptr, copyMode, nullptr, 0, 0x200, anyCodec);
+  return DecompressSequenceBegin(&sequence_->compression.conversion, description, sequence_->imageBuffer,
+                                 nullptr, nullptr, nullptr, copyMode, nullptr, 0, 0x200, anyCodec);
 }
 
 OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
@@ -236,7 +239,7 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
     return (*work_.fillBand)(from, to);
   }
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
-  if (const ICMSequence conversion = sequence_->conversion) {
+  if (const ICMSequence conversion = sequence_->compression.conversion) {
     OffsetRect(&from, row(-work_.pixels->bounds.left), row(-work_.pixels->bounds.top));
     MatrixRecord matrix;
     RectMatrix(&matrix, &from, &to);
@@ -292,8 +295,9 @@ OSErr Compression::compress() {
 
 OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast) {
   const PixMapForCodec source(pixels);
-  PixMapHandle previous = sequence_->previousFrame;
-  if (!previous && sequence_->previousBuffer) previous = GetPortPixMap(sequence_->previousBuffer);
+  PixMapHandle previous = sequence_->compression.previousFrame;
+  if (!previous && sequence_->compression.previousBuffer)
+    previous = GetPortPixMap(sequence_->compression.previousBuffer);
   const PixMap none{};
   const PixMapForCodec before(previous ? **previous : none);
   parameters_.source = source.record;
@@ -305,7 +309,7 @@ OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int
   if (top == 0) parameters_.conditionFlags |= codecConditionFirstBand;
   if (isLast) parameters_.conditionFlags |= codecConditionLastBand;
   if (previous) parameters_.previous = before.record;
-  parameters_.previousRect = sequence_->previousRect;
+  parameters_.previousRect = sequence_->compression.previousRect;
   if (!isLast || top != 0) {
     parameters_.previousRect.top = static_cast<std::int16_t>(parameters_.previousRect.top + top);
   }
@@ -323,26 +327,27 @@ OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int
 
 // The next frame builds on what its reader sees, which may be less than the original.
 OSErr Compression::decompressIntoPrevious() {
-  if (!sequence_->previousBuffer || sequence_->previousFrame || sequence_->flushProc.procedure ||
-      codecCompletes()) {
+  if (!sequence_->compression.previousBuffer || sequence_->compression.previousFrame ||
+      sequence_->flushProc.procedure || codecCompletes()) {
     return paramErr;
   }
-  if (!sequence_->auxiliary) {
+  if (!sequence_->compression.auxiliary) {
     const Rect from = boundsOf(**sequence_->description);
     MatrixRecord matrix;
-    RectMatrix(&matrix, &from, &sequence_->previousRect);
-    const OSErr error =
-        DecompressSequenceBegin(&sequence_->auxiliary, sequence_->description, sequence_->previousBuffer,
-                                nullptr, nullptr, &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
+    RectMatrix(&matrix, &from, &sequence_->compression.previousRect);
+    const OSErr error = DecompressSequenceBegin(&sequence_->compression.auxiliary, sequence_->description,
+                                                sequence_->compression.previousBuffer, nullptr, nullptr,
+                                                &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
     if (error != noErr) return error;
   }
-  return DecompressSequenceFrameS(sequence_->auxiliary, work_.data, dataSize_, 0, nullptr, nullptr);
+  return DecompressSequenceFrameS(sequence_->compression.auxiliary, work_.data, dataSize_, 0, nullptr,
+                                  nullptr);
 }
 
 OSErr Compression::keepPrevious() {
   constexpr std::uint16_t keeps = frameBecomesPrevious | compressedFrameBecomesPrevious;
   if (sequence_->capabilities.flags & codecKeepsNoPrevious || !(sequence_->flags & keeps)) return noErr;
-  PixMapHandle previous = sequence_->previousFrame;
+  PixMapHandle previous = sequence_->compression.previousFrame;
   if (!previous) {
     const Rect size = sizeOf(sequence_->sourceRect);
     const BandWorld world{size.right,
@@ -354,16 +359,18 @@ OSErr Compression::keepPrevious() {
                           nullptr,
                           0,
                           true};
-    const OSErr error = renewWorld(&sequence_->previousBuffer, world, &sequence_->auxiliary);
+    const OSErr error =
+        renewWorld(&sequence_->compression.previousBuffer, world, &sequence_->compression.auxiliary);
     if (error != noErr) return error;
     sequence_->changes |= hasPreviousBuffer;
-    sequence_->previousRect = size;
-    previous = GetPortPixMap(sequence_->previousBuffer);
+    sequence_->compression.previousRect = size;
+    previous = GetPortPixMap(sequence_->compression.previousBuffer);
   }
   if (sequence_->flags & compressedFrameBecomesPrevious && decompressIntoPrevious() == noErr) return noErr;
   const SavedWorld before;
-  if (!sequence_->previousFrame) SetGWorld(sequence_->previousBuffer, nullptr);
-  CopyBits(work_.pixels, *previous, &sequence_->sourceRect, &sequence_->previousRect, copyMode, nullptr);
+  if (!sequence_->compression.previousFrame) SetGWorld(sequence_->compression.previousBuffer, nullptr);
+  CopyBits(work_.pixels, *previous, &sequence_->sourceRect, &sequence_->compression.previousRect, copyMode,
+           nullptr);
   return noErr;
 }
 
@@ -399,4 +406,11 @@ OSErr Compression::run() {
 
 OSErr DoBandedCompress(ICMSequence sequence, const CompressionWork& work) {
   return Compression(sequence, work).run();
+}
+
+void endCompression(ICMSequence sequence) {
+  CompressionState& state = sequence->compression;
+  if (state.conversion) RemoveChannel(std::exchange(state.conversion, nullptr));
+  if (state.auxiliary) RemoveChannel(std::exchange(state.auxiliary, nullptr));
+  if (state.previousBuffer) DisposeGWorld(std::exchange(state.previousBuffer, nullptr));
 }

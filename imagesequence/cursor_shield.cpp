@@ -7,10 +7,10 @@
 void SetDAsync(ICMSequence sequence, bool shields) {
   SequenceShared& shared = *sequence->shared;
   // Codecs end shields on threads of their own.
-  const MutexHold hold(shared.owner->scheduleLock);
+  const MutexHold hold(shared.owner->queue.lock);
   if (shields) {
     if (++shared.cursorShields == 1 && shared.cursorToken == 0) {
-      shared.cursorToken = ProtectCursor(&sequence->cursorRect);
+      shared.cursorToken = ProtectCursor(&sequence->screens.cursorRect);
     }
   } else if (shared.cursorShields > 0 && --shared.cursorShields == 0) {
     if (const std::uint32_t token = std::exchange(shared.cursorToken, 0)) UnprotectCursor(token);

@@ -3,6 +3,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 
@@ -13,7 +14,7 @@ bool isValid(const ImageSequenceDataSource* source) {
   const CodecManager& manager = *InitCodecManager();
   const MutexHold hold(manager.sequenceLock);
   for (ICMSequence sequence = manager.firstSequence; sequence; sequence = sequence->next) {
-    for (const ImageSequenceDataSource* other = sequence->sources; other; other = other->next) {
+    for (const ImageSequenceDataSource* other = sequence->sources.first; other; other = other->next) {
       if (other == source) return true;
     }
   }
@@ -29,13 +30,13 @@ void dispose(DataSource* source) {
 void tellCodec(ICMSequence sequence) {
   if (!sequence->codec) return;
   std::uint32_t flags = 0;
-  ImageCodecSourceChanged(sequence->codec, sequence->majorSourceSeed, sequence->minorSourceSeed,
+  ImageCodecSourceChanged(sequence->codec, sequence->sources.majorSeed, sequence->sources.minorSeed,
                           firstSource(sequence), &flags);
 }
 
 void noteChange(DataSource* source) {
   ++source->changeSeed;
-  ++source->sequence->minorSourceSeed;
+  ++source->sequence->sources.minorSeed;
   tellCodec(source->sequence);
 }
 
@@ -55,29 +56,31 @@ bool isInUse(const ImageDataQueue* queue) {
 
 }  // namespace
 
-ImageSequenceDataSource* firstSource(ICMSequence sequence) { return sequence->sources; }
+ImageSequenceDataSource* firstSource(ICMSequence sequence) { return sequence->sources.first; }
 
 void disposeSources(ICMSequence sequence) {
-  while (DataSource* source = sequence->sources) {
-    sequence->sources = static_cast<DataSource*>(source->next);
+  while (DataSource* source = sequence->sources.first) {
+    sequence->sources.first = static_cast<DataSource*>(source->next);
     dispose(source);
   }
 }
 
 void setSourceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
-  for (DataSource* source = sequence->sources; source; source = static_cast<DataSource*>(source->next)) {
+  for (DataSource* source = sequence->sources.first; source;
+       source = static_cast<DataSource*>(source->next)) {
     if (!source->decompression) continue;
     SetDSequenceAccuracy(source->decompression, accuracy);
     if (!source->clientData) continue;
-    source->needsTranslation = sequence->sourcesChanged = true;
+    source->needsTranslation = sequence->sources.haveChanged = true;
     ++source->changeSeed;
-    ++sequence->minorSourceSeed;
+    ++sequence->sources.minorSeed;
   }
 }
 
 OSErr translateChangedSources(ICMSequence sequence) {
-  if (!std::exchange(sequence->sourcesChanged, false)) return noErr;
-  for (DataSource* source = sequence->sources; source; source = static_cast<DataSource*>(source->next)) {
+  if (!std::exchange(sequence->sources.haveChanged, false)) return noErr;
+  for (DataSource* source = sequence->sources.first; source;
+       source = static_cast<DataSource*>(source->next)) {
     if (!source->needsTranslation) continue;
     if (const OSErr error = CDSequenceTranslateSource(source)) return error;
   }
@@ -102,32 +105,32 @@ OSErr CDSequenceNewDataSource(ICMSequence sequence, ImageSequenceDataSource** ou
   source->convertRefCon = static_cast<ImageSequenceDataSource*>(source);
   source->clientConvert = convert;
   source->clientRefCon = refCon;
-  source->next = std::exchange(sequence->sources, source);
-  ++sequence->majorSourceSeed;
-  ++sequence->minorSourceSeed;
+  source->next = std::exchange(sequence->sources.first, source);
+  ++sequence->sources.majorSeed;
+  ++sequence->sources.minorSeed;
   return noErr;
 }
 
 OSErr CDSequenceDisposeDataSource(ImageSequenceDataSource* source) {
   if (!isValid(source)) return paramErr;
   const ICMSequence sequence = source->sequence;
-  if (sequence->sources == source) {
-    sequence->sources = static_cast<DataSource*>(source->next);
+  if (sequence->sources.first == source) {
+    sequence->sources.first = static_cast<DataSource*>(source->next);
   } else {
-    ImageSequenceDataSource* before = sequence->sources;
+    ImageSequenceDataSource* before = sequence->sources.first;
     while (before->next != source) before = before->next;
     before->next = source->next;
   }
   dispose(static_cast<DataSource*>(source));
-  ++sequence->majorSourceSeed;
-  ++sequence->minorSourceSeed;
+  ++sequence->sources.majorSeed;
+  ++sequence->sources.minorSeed;
   return noErr;
 }
 
 OSErr CDSequenceGetDataSource(ICMSequence sequence, ImageSequenceDataSource** out, OSType type,
                               std::int32_t inputNumber) {
   if (!isValid(sequence) || !out || type == 0) return paramErr;
-  ImageSequenceDataSource* source = sequence->sources;
+  ImageSequenceDataSource* source = sequence->sources.first;
   while (source && (source->type != type || source->inputNumber != inputNumber)) source = source->next;
   *out = source;
   return noErr;
@@ -150,7 +153,7 @@ OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, 
   } else if (sequence->changes & (framesAreOutstanding | codecMayBeBusy)) {
     error = CDSequenceTranslateSource(source);
   } else {
-    source->needsTranslation = sequence->sourcesChanged = true;
+    source->needsTranslation = sequence->sources.haveChanged = true;
   }
   noteChange(source);
   return error;
@@ -160,7 +163,7 @@ OSErr CDSequenceChangedSourceData(ImageSequenceDataSource* source) {
   if (!isValid(source) || source->queue) return paramErr;
   auto* changed = static_cast<DataSource*>(source);
   if (changed->decompression) {
-    changed->needsTranslation = changed->sequence->sourcesChanged = true;
+    changed->needsTranslation = changed->sequence->sources.haveChanged = true;
   } else {
     showClientData(changed);
   }

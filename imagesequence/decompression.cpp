@@ -12,6 +12,7 @@
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/session_buffers.h"
 #include "imagesequence/session_output.h"
 #include "imagesequence/smart_progress.h"
@@ -76,10 +77,11 @@ class Decompression {
   }
   // What a further screen shows must not be decompressed again: it may build on what is there.
   bool isShownAgain() const {
-    return onlyShows() || (sequence_->crossesDevices && !sequence_->isFirstDevice && sequence_->imageBuffer);
+    return onlyShows() ||
+           (sequence_->screens.areSeveral && !sequence_->screens.isFirst && sequence_->imageBuffer);
   }
   bool hasOtherGamma() const {
-    return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->lastGamma;
+    return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->last.gamma;
   }
   // Of the port: its colours may be others when a frame's time has come.
   bool mixesColors() const { return sequence_->mode & 0x20 || sequence_->mode > 0xFF; }
@@ -121,7 +123,7 @@ class Decompression {
   void fillFirst();
   OSErr finish(OSErr error);
   void answer(std::uint16_t flags) const {
-    if (work_.outFlags && sequence_->isFirstDevice) *work_.outFlags |= flags;
+    if (work_.outFlags && sequence_->screens.isFirst) *work_.outFlags |= flags;
   }
 
   ICMSequence sequence_;
@@ -148,13 +150,13 @@ OSErr Decompression::transcode() {
 void Decompression::noteDestination() {
   const PixMap& map = *work_.pixels;
   const std::uint32_t seed = map.colorTable ? std::uint32_t{(*map.colorTable)->seed} : 0;
-  auto& last = sequence_->lastDestination;
+  auto& last = sequence_->last.destination;
   const std::int32_t rowBytes = KMGetPixMapPtrRowBytes(&map);
   if (map.baseAddr != last.address || rowBytes != last.rowBytes || map.bounds != last.bounds) {
     sequence_->changes |= destinationChanged;
   }
   if (hasOtherGamma()) sequence_->changes |= destinationChanged;
-  sequence_->lastGamma = KMGetPixMapPtrRequestedGammaLevel(&map);
+  sequence_->last.gamma = KMGetPixMapPtrRequestedGammaLevel(&map);
   if (seed != last.colorSeed) sequence_->changes |= colorsChanged;
   last = {map.baseAddr, rowBytes, map.bounds, seed};
 }
@@ -170,11 +172,11 @@ OSErr Decompression::noteClip() {
     if (work_.clip) SectRgn(work_.clip, clip_.get(), clip_.get());
     work_.clip = clip_.get();
   }
-  if (AreRegionsEqual_priv(work_.clip, sequence_->lastClip)) return noErr;
+  if (AreRegionsEqual_priv(work_.clip, sequence_->last.clip)) return noErr;
   sequence_->changes |= maskChanged;
   RgnHandle copy = work_.clip ? NewRgn() : nullptr;
   if (copy) CopyRgn(work_.clip, copy);
-  replaceRegion(&sequence_->lastClip, copy);
+  replaceRegion(&sequence_->last.clip, copy);
   return noErr;
 }
 
@@ -182,7 +184,7 @@ OSErr Decompression::prepare() {
   if (const CodecThreadState* thread = ICMGetPerThreadStorage(); thread && thread->isCancelled) {
     return codecAborted;
   }
-  if (work_.time && sequence_->crossesDevices) return frameNotScheduled;
+  if (work_.time && sequence_->screens.areSeveral) return frameNotScheduled;
   if (const OSErr error = transcode()) return error;
   if (isShownAgain() && !sequence_->imageBuffer) return cannotShowAgain;
   // The image that is there was made for another gamma.
@@ -194,7 +196,7 @@ OSErr Decompression::prepare() {
   const bool isNew = !sequence_->codec || !sequence_->isPrepared || !sequence_->shared->chain ||
                      sequence_->changes & formChanges || (needsBuffer() && !sequence_->imageBuffer);
   if (isNew) {
-    if (sequence_->scheduled) {
+    if (sequence_->queue.scheduled) {
       CDSequenceFlush(sequence_);
       if (work_.time) return framesWereFlushed;
     }
@@ -230,13 +232,13 @@ OSErr Decompression::checkTime() const {
     const bool mustBeCopied = stage->imageBuffer && !stage->nextStage && !sequence_->session;
     if (!waits || mustBeCopied) return frameNotScheduled;
   }
-  const MutexHold hold(sequence_->scheduleLock);
-  if (!sequence_->scheduled) return noErr;
-  const ICMFrameTimeRecord &last = sequence_->scheduled->time, &next = *work_.time;
+  const MutexHold hold(sequence_->queue.lock);
+  if (!sequence_->queue.scheduled) return noErr;
+  const ICMFrameTimeRecord &last = sequence_->queue.scheduled->time, &next = *work_.time;
   if (last.base != next.base) return framesWereFlushed;
   if (sorts) return noErr;
   TimeRecord difference{next.value, next.scale, nullptr};
-  const TimeRecord before{sequence_->scheduled->displayTime, last.scale, nullptr};
+  const TimeRecord before{sequence_->queue.scheduled->displayTime, last.scale, nullptr};
   SubtractTime(&difference, &before);
   return (next.rate < 0 ? difference.value < 0 : difference.value > 0) ? noErr : framesOutOfOrder;
 }
@@ -265,7 +267,7 @@ ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
     if (!makeOwnClock(stage, forward)) return nullptr;
     time = {.value = ++stage->queuedFrames,
             .scale = 1,
-            .base = stage->ownTimeBase,
+            .base = stage->ownClock.base,
             .rate = forward,
             .recordSize = sizeof time,
             .flags = frameHasOwnClock};
@@ -333,7 +335,7 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
   if (error != noErr && isLeftToCodec_) {
     isLeftToCodec_ = false;
     // Nobody will report this frame, so nobody may wait for it.
-    const MutexHold hold(sequence_->scheduleLock);
+    const MutexHold hold(sequence_->queue.lock);
     for (ICMSequence each = stage; each && hasNoFrames(sequence_); each = each->parent) {
       each->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
     }
@@ -352,27 +354,27 @@ OSErr Decompression::askForDrawn(ICMSequence stage, CodecDecompressParams* param
   const OwnedRgn all(NewRgn());
   if (!all) return memFullErr;
   RectRgn(all.get(), &to);
-  stage->drawnBits.bounds = to;
-  OffsetRect(&stage->drawnBits.bounds, static_cast<std::int16_t>(-to.left),
+  stage->drawn.bits.bounds = to;
+  OffsetRect(&stage->drawn.bits.bounds, static_cast<std::int16_t>(-to.left),
              static_cast<std::int16_t>(-to.top));
-  CreateMaskBitMap(all.get(), &stage->drawnBits, &to);
-  if (!stage->drawnBits.baseAddr) return memFullErr;
-  parameters->maskBits = &stage->drawnBits;
+  CreateMaskBitMap(all.get(), &stage->drawn.bits, &to);
+  if (!stage->drawn.bits.baseAddr) return memFullErr;
+  parameters->maskBits = &stage->drawn.bits;
   parameters->conditionFlags |= codecConditionOwnMask;
   return noErr;
 }
 
 void Decompression::keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters) const {
   if (!stage->imageBuffer) return;
-  replaceRegion(&stage->drawnPart, nullptr);
+  replaceRegion(&stage->drawn.part, nullptr);
   if (!(parameters.conditionFlags & codecConditionOwnMask)) return;
   const Rect& to = parameters.destinationRect;
   OwnedRgn drawn(NewRgn());
-  if (!drawn || BitMapToRegion(drawn.get(), &stage->drawnBits) != noErr) return;
+  if (!drawn || BitMapToRegion(drawn.get(), &stage->drawn.bits) != noErr) return;
   OffsetRgn(drawn.get(), to.left, to.top);
   Rect bounds;
   GetRegionBounds(drawn.get(), &bounds);
-  if (!IsRegionRectangular(drawn.get()) || bounds != to) stage->drawnPart = drawn.release();
+  if (!IsRegionRectangular(drawn.get()) || bounds != to) stage->drawn.part = drawn.release();
 }
 
 // What the codecs up to this stage have drawn, as it lies in the stage's own pixels. Empty: all.
@@ -380,12 +382,12 @@ OwnedRgn Decompression::findDrawn(ICMSequence stage) const {
   OwnedRgn drawn;
   for (ICMSequence each = sequence_;; each = each->nextStage) {
     if (drawn && ComplexTransformRgn(&each->work.matrix, drawn.get()) != noErr) drawn.reset();
-    if (each->imageBuffer && each->drawnPart) {
+    if (each->imageBuffer && each->drawn.part) {
       if (drawn) {
-        SectRgn(each->drawnPart, drawn.get(), drawn.get());
+        SectRgn(each->drawn.part, drawn.get(), drawn.get());
       } else {
         drawn.reset(NewRgn());
-        if (drawn) CopyRgn(each->drawnPart, drawn.get());
+        if (drawn) CopyRgn(each->drawn.part, drawn.get());
       }
     }
     if (each == stage) return drawn;
@@ -400,13 +402,13 @@ OSErr Decompression::setMask(ICMSequence stage, const StageBand& band,
     OwnedRgn drawn;
     if (stage->capabilities.flags & codecCanMask) drawn = findDrawn(stage);
     if (drawn && stage->work.clip) SectRgn(stage->work.clip, drawn.get(), drawn.get());
-    isOther |= drawn || stage->drawnPart;
-    replaceRegion(&stage->drawnPart, drawn.release());
+    isOther |= drawn || stage->drawn.part;
+    replaceRegion(&stage->drawn.part, drawn.release());
   }
-  const bool isInPart = !stage->imageBuffer && stage->drawnPart;
-  const RgnHandle clip = isInPart ? stage->drawnPart : stage->work.clip;
+  const bool isInPart = !stage->imageBuffer && stage->drawn.part;
+  const RgnHandle clip = isInPart ? stage->drawn.part : stage->work.clip;
   if (!clip) return noErr;
-  MaskBitMap& mask = stage->maskBits;
+  MaskBitMap& mask = stage->drawn.mask;
   const Rect& to = parameters->destinationRect;
   if (isOther || !mask.baseAddr) {
     mask.bounds = to;
@@ -550,7 +552,7 @@ OSErr Decompression::drawFrame() {
   if (sequence_->session && sequence_->session->frame) {
     error = drawIntoPixelBuffer(sequence_, lastStage());
     if (error != noErr) return error;
-    const MutexHold hold(sequence_->scheduleLock);
+    const MutexHold hold(sequence_->queue.lock);
     if (!work_.time) sequence_->shared->buffer = lastStage()->pixelBuffer;
   }
   fillFirst();
@@ -568,10 +570,10 @@ OSErr Decompression::drawFrame() {
   if (sequence_->imageBuffer) {
     if (sequence_->changes & bufferIsNew) answer(frameMadeImageBuffer);
     sequence_->changes &= ~std::uint32_t{bufferIsNew};
-    sequence_->access = throughImageBuffer;
+    sequence_->last.access = throughImageBuffer;
   } else {
-    sequence_->access = direct;
-    sequence_->lastPixels = *work_.pixels;
+    sequence_->last.access = direct;
+    sequence_->last.pixels = *work_.pixels;
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
   constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
@@ -579,7 +581,7 @@ OSErr Decompression::drawFrame() {
   if (!sequence_->session && (isLeftToCodec_ || showsOverlay(sequence_))) watchDestination(sequence_);
   if (!isShownAgain()) sequence_->news = 0;
   for (ICMSequence next = sequence_->nextStage; next; next = next->nextStage) next->news = 0;
-  sequence_->screenIsValid = true;
+  sequence_->last.screenIsValid = true;
   sequence_->changes |= hasDrawn;
   return noErr;
 }
@@ -605,12 +607,12 @@ OSErr Decompression::run() {
   if (sequence_->flags & 0x2) sequence_->flags |= frameUsesImageBuffer;
   if (sequence_->mode == 0x103) sequence_->mode = copyMode;
   if (sequence_->mode == 0x143) sequence_->mode = ditherMode;
-  if (work_.outFlags && sequence_->isFirstDevice) *work_.outFlags = 0;
+  if (work_.outFlags && sequence_->screens.isFirst) *work_.outFlags = 0;
   SequenceShared& shared = *sequence_->shared;
   if (!work_.time) {
     Kept<SessionFrame> frame(sequence_->session ? sequence_->session->frame : nullptr);
     Owned<VIPixelBufferRef> buffer;
-    const MutexHold hold(sequence_->scheduleLock);
+    const MutexHold hold(sequence_->queue.lock);
     shared.reported = 0;
     shared.completion = client();
     shared.sessionFrame = std::move(frame);

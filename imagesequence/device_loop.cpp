@@ -6,6 +6,7 @@
 #include "host/grevel/errors.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/errors.h"
 #include "movie/port_state.h"
@@ -113,29 +114,29 @@ void DeviceLoop::settleBusyCodec() {
 }
 
 OSErr DeviceLoop::findRegion(RgnHandle mask) {
-  if (sequence_->settings & sequenceKeepsClip && sequence_->clipIsKept) {
-    region_ = sequence_->keptClipIsAll ? nullptr : sequence_->workRgn;
+  if (sequence_->settings & sequenceKeepsClip && sequence_->screens.clipIsKept) {
+    region_ = sequence_->screens.keptClipIsAll ? nullptr : sequence_->screens.workRgn;
     return noErr;
   }
-  if (!sequence_->workRgn) sequence_->workRgn = NewRgn();
-  if (!sequence_->workRgn) return memFullErr;
+  if (!sequence_->screens.workRgn) sequence_->screens.workRgn = NewRgn();
+  if (!sequence_->screens.workRgn) return memFullErr;
   if (mask) {
-    CopyRgn(mask, sequence_->workRgn);
-    region_ = sequence_->workRgn;
+    CopyRgn(mask, sequence_->screens.workRgn);
+    region_ = sequence_->screens.workRgn;
   } else {
-    RectRgn(sequence_->workRgn, &rect_);
+    RectRgn(sequence_->screens.workRgn, &rect_);
   }
   if (GVError() != noErr) return GVError();
   if (flags_ & (clipsToPortClip | clipsToVisible)) {
     if (const OSErr error = clipRegion()) return error;
   }
-  sequence_->clipIsKept = true;
-  sequence_->keptClipIsAll = region_ == nullptr;
+  sequence_->screens.clipIsKept = true;
+  sequence_->screens.keptClipIsAll = region_ == nullptr;
   return noErr;
 }
 
 OSErr DeviceLoop::clipRegion() {
-  region_ = sequence_->workRgn;
+  region_ = sequence_->screens.workRgn;
   const OwnedRgn limit(NewRgn());
   if (!limit) return memFullErr;
   const auto cut = [&](void (*get)(CGrafPtr, RgnHandle)) {
@@ -177,7 +178,7 @@ OSErr DeviceLoop::drawOnScreens() {
   if (!only) return emptyImage;
   if (!nextUnder(GetNextDevice(only), global)) return drawOn(only, region_);
 
-  sequence_->crossesDevices = true;
+  sequence_->screens.areSeveral = true;
   if (!(flags_ & drawsOnAllDevices)) return noErr;
   if (flags_ & isOnePass) {
     PixMap pixels = **map_;
@@ -229,7 +230,7 @@ OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   pixels.bounds = moved(pixels.bounds, {origin.top, origin.left});
   shield();
   const OSErr error = act(&pixels, region);
-  sequence_->isFirstDevice = false;
+  sequence_->screens.isFirst = false;
   if (sequence_->shared->shieldsCursor && sequence_->shared->cursorShields > 0 &&
       !(sequence_->changes & framesAreOutstanding)) {
     SetDAsync(sequence_, false);
@@ -256,7 +257,7 @@ void DeviceLoop::shield() {
     if (!SectRect(&area, &clip, &area)) return;
   }
   const Rect& origin = (*map_)->bounds;
-  sequence_->cursorRect =
+  sequence_->screens.cursorRect =
       moved(area, {static_cast<std::int16_t>(-origin.top), static_cast<std::int16_t>(-origin.left)});
   shared.shieldsCursor = true;
 }
@@ -277,8 +278,8 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   if (locks) error = ICMSequenceLockBits(sequence_, nullptr, lockFlags());
   const bool isLocked = locks && error == noErr;
   if (error == noErr) error = translateChangedSources(sequence_);
-  sequence_->crossesDevices = false;
-  sequence_->isFirstDevice = true;
+  sequence_->screens.areSeveral = false;
+  sequence_->screens.isFirst = true;
   if (error == noErr) error = findRegion(mask);
   if (error == noErr && flags_ & opensClip) {
     const SavedClip clip;

@@ -1,7 +1,19 @@
 // How every frame reaches the screens that it is to be drawn on.
 #pragma once
 
-#include "imagesequence/sequence.h"
+#include "host/grevel/pixels.h"
+#include "host/grevel/regions.h"
+#include "kinemo/callbacks.h"
+#include "kinemo/sequence_parameters.h"
+#include "kinemo/types.h"
+
+// What a sequence knows of the screens that its frame is being drawn on.
+struct ScreenPass {
+  RgnHandle workRgn;               // the part of the destination that may be touched
+  bool clipIsKept, keptClipIsAll;  // from one frame to the next, for sequenceKeepsClip
+  bool areSeveral, isFirst;
+  Rect cursorRect;
+};
 
 enum ActionCode : std::int16_t {
   compressImage = 6,

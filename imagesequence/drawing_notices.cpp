@@ -3,6 +3,7 @@
 #include "host/grevel/notifications.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ constexpr Rect nowhere{-20000, -20000, -20000, -20000};
 // While the overlay is drawn, its own codec draws into the port.
 bool isStillToDraw(ICMSequence sequence) {
   if (sequence->shared->isDrawingOverlay) return false;
-  return sequence->scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding) ||
+  return sequence->queue.scheduled || sequence->changes & (codecMayBeBusy | framesAreOutstanding) ||
          showsOverlay(sequence);
 }
 

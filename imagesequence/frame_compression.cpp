@@ -31,8 +31,9 @@ OSErr set(ICMCompressionSessionOptionsRef options, OSType property, const Value&
 }
 
 OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
-  ICMCompressionSessionOptionsSetAllowTemporalCompression(options, sequence->temporalQuality != 0);
-  ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->keyFrameRate);
+  ICMCompressionSessionOptionsSetAllowTemporalCompression(options,
+                                                          sequence->compression.temporalQuality != 0);
+  ICMCompressionSessionOptionsSetMaxKeyFrameInterval(options, sequence->compression.keyFrameRate);
   OSErr error = set(options, 'cwin', std::int32_t{0});  // each frame comes out before the next one
   if (error == noErr) error = set(options, 'imco', sequence->codec);
   if (error == noErr) error = set(options, 'deep', static_cast<std::uint32_t>(sequence->depth));
@@ -42,9 +43,10 @@ OSErr setOptions(ICMSequence sequence, ICMCompressionSessionOptionsRef options) 
 }
 
 OSErr setRates(ICMSequence sequence, ICMCompressionSessionOptionsRef options) {
-  const OSErr error = set(options, 'qual', sequence->spatialQuality);
-  return error == noErr ? set(options, 'aver', static_cast<std::int32_t>(sequence->dataRate.dataRate))
-                        : error;
+  const OSErr error = set(options, 'qual', sequence->compression.spatialQuality);
+  return error == noErr
+             ? set(options, 'aver', static_cast<std::int32_t>(sequence->compression.dataRate.dataRate))
+             : error;
 }
 
 Owned<MRDictionaryRef> attributesOf(std::int32_t width, std::int32_t height, OSType format) {
@@ -59,11 +61,11 @@ Owned<MRDictionaryRef> attributesOf(std::int32_t width, std::int32_t height, OST
 }
 
 OSErr begin(ICMSequence sequence, VIPixelBufferRef buffer) {
-  if (sequence->frames && sequence->frames->codec == sequence->codec) return noErr;
+  if (sequence->compression.frames && sequence->compression.frames->codec == sequence->codec) return noErr;
   endFrameCompression(sequence);
   auto* const frames = new (std::nothrow) FrameCompression{sequence->codec, {}, {}};
   if (!frames) return memFullErr;
-  sequence->frames = frames;
+  sequence->compression.frames = frames;
   OSErr error = ICMCompressionSessionOptionsCreate(nullptr, frames->options.out());
   if (error == noErr) error = setOptions(sequence, frames->options);
   if (error == noErr) error = setRates(sequence, frames->options);
@@ -133,7 +135,7 @@ OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, Code
   OSErr error = makeBuffer(sequence, *work.pixels, isWithin, buffer.out());
   if (error == noErr) error = begin(sequence, buffer);
   if (error != noErr) return error;
-  FrameCompression& frames = *sequence->frames;
+  FrameCompression& frames = *sequence->compression.frames;
   error = setRates(sequence, frames.options);
   if (error != noErr) return error;
   Owned<ICMCompressionFrameOptionsRef> options;
@@ -143,10 +145,11 @@ OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, Code
     ICMCompressionFrameOptionsSetForceKeyFrame(options, true);
   }
   EncodedFrameTransfer transfer{work.data, parameters->bufferSize, 0, 0, codecCannotDoIt};
-  const TimeValue64 duration =
-      sequence->dataRate.frameDuration ? sequence->dataRate.frameDuration : std::uint32_t{milliseconds};
+  const TimeValue64 duration = sequence->compression.dataRate.frameDuration
+                                   ? sequence->compression.dataRate.frameDuration
+                                   : std::uint32_t{milliseconds};
   // The compressor may want to see a frame again when the client has changed its pixels.
-  const bool mustKeep = sequence->temporalQuality != 0;
+  const bool mustKeep = sequence->compression.temporalQuality != 0;
   error = icmCompressionSessionEncodeFrameInternal(frames.session, buffer, frames.time, duration,
                                                    displayTimeIsValid | displayDurationIsValid, options,
                                                    nullptr, &transfer, mustKeep);
@@ -159,4 +162,6 @@ OSErr compressWholeFrame(ICMSequence sequence, const CompressionWork& work, Code
   return error;
 }
 
-void endFrameCompression(ICMSequence sequence) { delete std::exchange(sequence->frames, nullptr); }
+void endFrameCompression(ICMSequence sequence) {
+  delete std::exchange(sequence->compression.frames, nullptr);
+}

@@ -9,6 +9,7 @@
 #include "imagesequence/completion.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/own_clock.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "movie/port_state.h"
@@ -78,8 +79,8 @@ bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTim
   }
   if (!(time->flags & frameIsShownByHand)) return true;
   if (!makeOwnClock(sequence, 0x10000)) return false;
-  time->base = sequence->ownTimeBase;
-  time->rate = sequence->ownRate;
+  time->base = sequence->ownClock.base;
+  time->rate = sequence->ownClock.rate;
   time->flags |= frameHasOwnClock;
   return true;
 }
@@ -182,7 +183,7 @@ void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsF
       while (sequence->changes & codecMayBeBusy && CDSequenceBusy(sequence) > 0) waitABit();
     }
     if (!waitsForFrames) continue;
-    if (sequence->scheduled && sequence->capabilities.flags & codecKeepsFrames) flushCodec(sequence);
+    if (sequence->queue.scheduled && sequence->capabilities.flags & codecKeepsFrames) flushCodec(sequence);
     const std::uint32_t start = TickCount();
     while (sequence->changes & framesAreOutstanding) {
       if (TickCount() - start > longestWait) {
@@ -200,20 +201,20 @@ ComponentResult CDSequenceFlush(ICMSequence sequence) {
   if (!isKnown(sequence)) return paramErr;
   // A deferred task must not wait.
   if (!IAmTheDeferredTaskThread()) {
-    KMMLGrabMutex(sequence->flushLock);
-  } else if (!KMMLTryGrabMutex(sequence->flushLock)) {
+    KMMLGrabMutex(sequence->queue.flushLock);
+  } else if (!KMMLTryGrabMutex(sequence->queue.flushLock)) {
     return noErr;
   }
   ComponentResult result = noErr;
   if (sequence->changes & framesAreOutstanding) result = flushCodec(sequence);
   if (sequence->nextStage) CDSequenceFlush(sequence->nextStage);
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
-  KMMLReturnMutex(sequence->flushLock);
+  KMMLReturnMutex(sequence->queue.flushLock);
   return result;
 }
 
 void FlushQueuedFrames(ICMSequence sequence) {
   for (; sequence; sequence = sequence->nextStage) {
-    if (sequence->scheduled) flushCodec(sequence);
+    if (sequence->queue.scheduled) flushCodec(sequence);
   }
 }

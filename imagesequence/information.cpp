@@ -5,6 +5,7 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -38,7 +39,7 @@ OSErr copyPreferredCodecs(ICMSequence sequence, void* out) {
 }
 
 PixMapHandle drawnPixels(ICMSequence sequence) {
-  if (sequence->access == direct) return sequence->destination;
+  if (sequence->last.access == direct) return sequence->destination;
   return sequence->imageBuffer ? GetPortPixMap(sequence->imageBuffer) : nullptr;
 }
 
@@ -94,7 +95,7 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
     case 'pixm':
       return answer(out, drawnPixels(sequence));
     case 'lclp':
-      return answer(out, sequence->lastClip);
+      return answer(out, sequence->last.clip);
     case 'ipci':
     case 'iovl':
     case 'iagp':
@@ -102,19 +103,19 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
     case 'ovrl':
       return answer(out, lastStage(sequence)->showsOverlay);
     case 'lbuf':
-      return answer(out, sequence->access);
+      return answer(out, sequence->last.access);
     case 'mtrx':
       return answer(out, sequence->matrix);
     case 'lgam':
-      return answer(out, sequence->lastGamma);
+      return answer(out, sequence->last.gamma);
     case 'twei':
       return answer(out, sequence->weight);
     case 'tnam':
       return answer(out, sequence->typeName);
     case 'srcg':
-      return answer(out, sequence->sourceGamma);
+      return answer(out, sequence->gamma.source);
     case 'dstg':
-      return answer(out, sequence->destinationGamma);
+      return answer(out, sequence->gamma.destination);
     case 'srcl':
       return answer(out, firstSource(sequence));
     case 'srct':

@@ -3,16 +3,15 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
-#include "host/grevel/worlds.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/compression.h"
 #include "imagesequence/frame_compression.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "imagesequence/trace.h"
-#include "kinemo/time_bases.h"
 #include "movie/owned_rgn.h"
 
 namespace {
@@ -68,12 +67,12 @@ ICMSequence newChannel() {
   if (!sequence) return nullptr;
   auto* shared = new (std::nothrow) SequenceShared{};
   sequence->shared = shared;
-  sequence->scheduleLock = KMMLCreateMutex();
-  sequence->flushLock = KMMLCreateMutex();
-  if (!shared || !sequence->scheduleLock || !sequence->flushLock) {
+  sequence->queue.lock = KMMLCreateMutex();
+  sequence->queue.flushLock = KMMLCreateMutex();
+  if (!shared || !sequence->queue.lock || !sequence->queue.flushLock) {
     delete std::exchange(sequence->shared, nullptr);
-    KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
-    KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
+    KMMLDestroyMutex(std::exchange(sequence->queue.lock, nullptr));
+    KMMLDestroyMutex(std::exchange(sequence->queue.flushLock, nullptr));
     letGo(sequence);
     return nullptr;
   }
@@ -92,15 +91,13 @@ void PurgeChannel(ICMSequence sequence) {
   for (ICMSequence stage = sequence; stage; stage = stage->nextStage) waitForCompletions(stage);
   while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
   disposeCodecMemory(sequence, false);
-  if (sequence->conversion) RemoveChannel(std::exchange(sequence->conversion, nullptr));
+  endCompression(sequence);
   if (sequence->nextStage || sequence->imageBuffer) RemoveChannelBandWorld(sequence);
-  if (sequence->auxiliary) RemoveChannel(std::exchange(sequence->auxiliary, nullptr));
-  if (sequence->previousBuffer) DisposeGWorld(std::exchange(sequence->previousBuffer, nullptr));
-  replaceRegion(&sequence->workRgn, nullptr);
-  replaceRegion(&sequence->lastClip, nullptr);
+  replaceRegion(&sequence->screens.workRgn, nullptr);
+  replaceRegion(&sequence->last.clip, nullptr);
   replaceRegion(&sequence->work.clip, nullptr);
-  replaceRegion(&sequence->drawnPart, nullptr);
-  for (MaskBitMap* const bits : {&sequence->maskBits, &sequence->drawnBits}) {
+  replaceRegion(&sequence->drawn.part, nullptr);
+  for (MaskBitMap* const bits : {&sequence->drawn.mask, &sequence->drawn.bits}) {
     if (bits->pixels) QRMemDisposeHandle(std::exchange(bits->pixels, nullptr));
   }
   if (sequence->kind == decompressionSequence && sequence->description) {
@@ -113,12 +110,11 @@ void PurgeChannel(ICMSequence sequence) {
   closeCodecs(sequence);
   unlink(sequence);
   waitForCompletions(sequence);
-  if (sequence->ownTimeBase) DisposeTimeBase(std::exchange(sequence->ownTimeBase, nullptr));
-  if (sequence->ownClock) CloseComponent(std::exchange(sequence->ownClock, nullptr));
+  disposeOwnClock(sequence);
   freeFrameBlocks(sequence);
   disposeShared(sequence);
-  KMMLDestroyMutex(std::exchange(sequence->scheduleLock, nullptr));
-  KMMLDestroyMutex(std::exchange(sequence->flushLock, nullptr));
+  KMMLDestroyMutex(std::exchange(sequence->queue.lock, nullptr));
+  KMMLDestroyMutex(std::exchange(sequence->queue.flushLock, nullptr));
   trace(TraceEvent::disposed, sequence);
 }
 

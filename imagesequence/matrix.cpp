@@ -66,8 +66,8 @@ void place(ICMSequence sequence, const MatrixRecord& matrix, const MatrixRecord&
   const bool isUpright = sequence->matrixType <= scaleTranslateMatrixType && matrix.a >= 0 && matrix.d >= 0;
   sequence->scaleClass =
       isUpright ? scaleClassOf(sequence->sourceRect, sequence->destinationRect) : otherScale;
-  sequence->lastDestination = {};
-  sequence->clipIsKept = false;
+  sequence->last.destination = {};
+  sequence->screens.clipIsKept = false;
 }
 
 }  // namespace

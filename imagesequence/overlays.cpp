@@ -10,6 +10,7 @@
 #include "imagesequence/completion.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/screen_access.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "movie/port_state.h"
 
@@ -46,7 +47,7 @@ bool showsOverlay(ICMSequence root) {
 void drawOverlayOntoScreen(ICMSequence root) {
   SequenceShared& shared = *root->shared;
   const bool isWhole = root->sourceRect == boundsOf(**root->description);
-  if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->screenIsValid ||
+  if (!showsOverlay(root) || IsPortClosed(root->port) || !isWhole || !root->last.screenIsValid ||
       root->flags & frameUpdatesNoScreen || shared.isDrawingOverlay.exchange(true)) {
     return;
   }

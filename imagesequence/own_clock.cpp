@@ -1,10 +1,12 @@
 #include "imagesequence/own_clock.h"
 
 #include <cstddef>
+#include <utility>
 
 #include "foundation/movies_error.h"
 #include "foundation/mutexes.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/time_bases.h"
@@ -19,28 +21,28 @@ bool isClients(ICMSequence sequence) { return isValid(sequence) && !sequence->pa
 
 OSErr setTime(ICMSequence sequence, wide value, TimeScale scale) {
   const TimeRecord time{value, scale, nullptr};
-  return static_cast<OSErr>(KMCodecClockSetTime(sequence->ownClock, &time));
+  return static_cast<OSErr>(KMCodecClockSetTime(sequence->ownClock.component, &time));
 }
 
 bool hasFramesOfOwnClock(ICMSequence sequence) {
   // Codecs complete frames on threads of their own.
-  const MutexHold hold(sequence->scheduleLock);
-  return sequence->scheduled && sequence->scheduled->time.base == sequence->ownTimeBase;
+  const MutexHold hold(sequence->queue.lock);
+  return sequence->queue.scheduled && sequence->queue.scheduled->time.base == sequence->ownClock.base;
 }
 
 // Frames that wait were put in order for the other direction.
 OSErr setDirection(ICMSequence sequence, Fixed rate) {
-  if (sequence->ownRate == rate) return noErr;
+  if (sequence->ownClock.rate == rate) return noErr;
   if (hasFramesOfOwnClock(sequence)) CDSequenceFlush(sequence);
-  const auto error = static_cast<OSErr>(KMCodecClockSetRate(sequence->ownClock, rate));
-  if (error == noErr) sequence->ownRate = rate;
+  const auto error = static_cast<OSErr>(KMCodecClockSetRate(sequence->ownClock.component, rate));
+  if (error == noErr) sequence->ownClock.rate = rate;
   return error;
 }
 
 }  // namespace
 
 bool makeOwnClock(ICMSequence sequence, Fixed rate) {
-  if (sequence->ownTimeBase) return true;
+  if (sequence->ownClock.base) return true;
   constexpr std::uint32_t isSetByHand = 2;
   const ComponentDescription description{'clok', 'icm ', 0, isSetByHand, isSetByHand};
   OwnedInstance clock;
@@ -54,10 +56,16 @@ bool makeOwnClock(ICMSequence sequence, Fixed rate) {
   SetTimeBaseValue(base, 0, 1);
   SetTimeBaseRate(base, forward);
   KMCodecClockSetRate(clock, rate);
-  sequence->ownTimeBase = base;
-  sequence->ownClock = clock.release();
-  sequence->ownRate = rate;
+  sequence->ownClock.base = base;
+  sequence->ownClock.component = clock.release();
+  sequence->ownClock.rate = rate;
   return true;
+}
+
+void disposeOwnClock(ICMSequence sequence) {
+  OwnClock& own = sequence->ownClock;
+  if (own.base) DisposeTimeBase(std::exchange(own.base, nullptr));
+  if (own.component) CloseComponent(std::exchange(own.component, nullptr));
 }
 
 OSErr SetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide value, TimeScale scale, std::uint32_t) {
@@ -69,7 +77,7 @@ OSErr GetDSequenceNonScheduledDisplayTime(ICMSequence sequence, wide* value, Tim
   if (!isClients(sequence) || (!value && !scale)) return paramErr;
   if (!makeOwnClock(sequence, forward)) return memFullErr;
   TimeRecord time{};
-  GetTimeBaseTime(sequence->ownTimeBase, 0, &time);
+  GetTimeBaseTime(sequence->ownClock.base, 0, &time);
   if (value) *value = time.value;
   if (scale) *scale = time.scale;
   return noErr;
@@ -84,7 +92,7 @@ OSErr SetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed rate)
 OSErr GetDSequenceNonScheduledDisplayDirection(ICMSequence sequence, Fixed* rate) {
   if (!isClients(sequence) || !rate) return paramErr;
   if (!makeOwnClock(sequence, forward)) return memFullErr;
-  *rate = sequence->ownRate;
+  *rate = sequence->ownClock.rate;
   return noErr;
 }
 
@@ -92,21 +100,21 @@ OSErr SetDSequenceManualTime(ICMSequence sequence, const ICMFrameTimeRecord* tim
   if (!isClients(sequence) || !time) return paramErr;
   const Fixed rate = directionOf(time->rate);
   if (!makeOwnClock(sequence, rate)) return memFullErr;
-  if (!sequence->scheduled) setDirection(sequence, rate);
+  if (!sequence->queue.scheduled) setDirection(sequence, rate);
   return setTime(sequence, time->value, time->scale);
 }
 
 OSErr GetDSequenceManualTime(ICMSequence sequence, ICMFrameTimeRecord* time) {
   constexpr std::int32_t least =
       offsetof(ICMFrameTimeRecord, virtualDuration) + sizeof(ICMFrameTimeRecord::virtualDuration);
-  if (!isClients(sequence) || !time || time->recordSize < least || !sequence->ownTimeBase) return paramErr;
+  if (!isClients(sequence) || !time || time->recordSize < least || !sequence->ownClock.base) return paramErr;
   TimeRecord now{};
-  GetTimeBaseTime(sequence->ownTimeBase, 0, &now);
+  GetTimeBaseTime(sequence->ownClock.base, 0, &now);
   time->value = now.value;
   time->scale = now.scale;
-  time->base = sequence->ownTimeBase;
+  time->base = sequence->ownClock.base;
   time->duration = 0;
-  time->rate = sequence->ownRate;
+  time->rate = sequence->ownClock.rate;
   time->recordSize = least;
   time->frameNumber = 0;
   time->flags = 0;

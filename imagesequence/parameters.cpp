@@ -19,20 +19,6 @@ void removeOverlay(ICMSequence sequence) {
   if (last->showsOverlay && last->parent) RemoveChannelBandWorld(last->parent);
 }
 
-template <typename Value>
-OSErr set(ICMSequence sequence, Value ICMSequenceRecord::*field, Value value) {
-  if (!isValid(sequence)) return paramErr;
-  sequence->*field = value;
-  return noErr;
-}
-
-template <typename Value>
-OSErr get(ICMSequence sequence, Value ICMSequenceRecord::*field, Value* value) {
-  if (!isValid(sequence) || !value) return paramErr;
-  *value = sequence->*field;
-  return noErr;
-}
-
 }  // namespace
 
 OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t mask) {
@@ -41,7 +27,7 @@ OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t
   const std::uint32_t changed = (sequence->settings ^ flags) & mask & allFlags;
   sequence->settings ^= changed;
   if (changed & codecFlags) sequence->changes |= mustChooseCodec;
-  if (changed & sequenceKeepsClip) sequence->clipIsKept = false;
+  if (changed & sequenceKeepsClip) sequence->screens.clipIsKept = false;
   if (changed & sequenceKeepsMatrix) fitMatrixAnew(sequence);
   if (changed & flags & withoutOverlay) removeOverlay(sequence);
   return noErr;
@@ -50,7 +36,7 @@ OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t
 OSErr SetDSequenceMask(ICMSequence sequence, RgnHandle mask) {
   if (!isValid(sequence)) return paramErr;
   sequence->mask = mask;
-  sequence->clipIsKept = false;
+  sequence->screens.clipIsKept = false;
   sequence->changes |= maskChanged;
   return noErr;
 }
@@ -100,13 +86,16 @@ OSErr SetDSequenceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
 }
 
 OSErr CDSequenceInvalidate(ICMSequence sequence, RgnHandle) {
-  return set(sequence, &ICMSequenceRecord::screenIsValid, false);
+  if (!isValid(sequence)) return paramErr;
+  sequence->last.screenIsValid = false;
+  return noErr;
 }
 
 OSErr CDSequenceSetTimeBase(ICMSequence sequence, TimeBase base) {
-  const OSErr error = set(sequence, &ICMSequenceRecord::timeBase, base);
-  if (error == noErr && sequence->codec) ImageCodecSetTimeBase(sequence->codec, base);
-  return error;
+  if (!isValid(sequence)) return paramErr;
+  sequence->timeBase = base;
+  if (sequence->codec) ImageCodecSetTimeBase(sequence->codec, base);
+  return noErr;
 }
 
 OSErr GetDSequenceImageBuffer(ICMSequence sequence, GWorldPtr* world) {
@@ -116,19 +105,21 @@ OSErr GetDSequenceImageBuffer(ICMSequence sequence, GWorldPtr* world) {
 }
 
 OSErr GetDSequenceScreenBuffer(ICMSequence sequence, GWorldPtr* world) {
-  if (!isValid(sequence) || !sequence->screenIsValid) return paramErr;
+  if (!isValid(sequence) || !sequence->last.screenIsValid) return paramErr;
   return GetDSequenceImageBuffer(sequence, world);
 }
 
 OSErr SetCSequenceQuality(ICMSequence sequence, std::uint32_t spatialQuality, std::uint32_t temporalQuality) {
   if (!isValid(sequence)) return paramErr;
-  sequence->spatialQuality = spatialQuality;
-  sequence->temporalQuality = temporalQuality;
+  sequence->compression.spatialQuality = spatialQuality;
+  sequence->compression.temporalQuality = temporalQuality;
   return noErr;
 }
 
 OSErr SetCSequenceFrameNumber(ICMSequence sequence, std::int32_t number) {
-  return set(sequence, &ICMSequenceRecord::frameNumber, number);
+  if (!isValid(sequence)) return paramErr;
+  sequence->frameNumber = number;
+  return noErr;
 }
 
 OSErr GetCSequenceFrameNumber(ICMSequence sequence, std::int32_t* number) {
@@ -138,20 +129,24 @@ OSErr GetCSequenceFrameNumber(ICMSequence sequence, std::int32_t* number) {
 }
 
 OSErr SetCSequenceDataRateParams(ICMSequence sequence, const ICMDataRateParams* parameters) {
-  return parameters ? set(sequence, &ICMSequenceRecord::dataRate, *parameters) : paramErr;
+  if (!isValid(sequence) || !parameters) return paramErr;
+  sequence->compression.dataRate = *parameters;
+  return noErr;
 }
 
 OSErr GetCSequenceDataRateParams(ICMSequence sequence, ICMDataRateParams* parameters) {
-  return get(sequence, &ICMSequenceRecord::dataRate, parameters);
+  if (!isValid(sequence) || !parameters) return paramErr;
+  *parameters = sequence->compression.dataRate;
+  return noErr;
 }
 
 OSErr SetCSequencePrev(ICMSequence sequence, PixMapHandle previous, const Rect* previousRect) {
   if (!isValid(sequence)) return paramErr;
-  sequence->previousFrame = previous;
+  sequence->compression.previousFrame = previous;
   if (previousRect) {
-    sequence->previousRect = *previousRect;
+    sequence->compression.previousRect = *previousRect;
   } else if (previous) {
-    sequence->previousRect = (*previous)->bounds;
+    sequence->compression.previousRect = (*previous)->bounds;
   }
   return noErr;
 }
@@ -165,20 +160,26 @@ OSErr SetCSequenceFlushProc(ICMSequence sequence, const ICMFlushProcRecord* proc
 }
 
 OSErr SetCSequenceKeyFrameRate(ICMSequence sequence, std::int32_t rate) {
-  return set(sequence, &ICMSequenceRecord::keyFrameRate, rate);
+  if (!isValid(sequence)) return paramErr;
+  sequence->compression.keyFrameRate = rate;
+  return noErr;
 }
 
 OSErr GetCSequenceKeyFrameRate(ICMSequence sequence, std::int32_t* rate) {
-  return get(sequence, &ICMSequenceRecord::keyFrameRate, rate);
+  if (!isValid(sequence) || !rate) return paramErr;
+  *rate = sequence->compression.keyFrameRate;
+  return noErr;
 }
 
 OSErr SetCSequencePreferredPacketSize(ICMSequence sequence, std::uint32_t size) {
-  return set(sequence, &ICMSequenceRecord::packetSize, size);
+  if (!isValid(sequence)) return paramErr;
+  sequence->compression.packetSize = size;
+  return noErr;
 }
 
 OSErr GetCSequencePrevBuffer(ICMSequence sequence, GWorldPtr* world) {
   if (!isValid(sequence) || !world || !(sequence->changes & hasPreviousBuffer)) return paramErr;
-  *world = sequence->previousBuffer;
+  *world = sequence->compression.previousBuffer;
   return noErr;
 }
 

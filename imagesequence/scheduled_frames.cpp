@@ -4,6 +4,7 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/times.h"
 
 struct FrameBlock {
@@ -15,13 +16,13 @@ namespace {
 
 // The caller holds the lock.
 ScheduledFrame* takeFree(ICMSequence sequence) {
-  if (!sequence->freeFrames) {
+  if (!sequence->queue.free) {
     auto* block = new (std::nothrow) FrameBlock{};
     if (!block) return nullptr;
-    block->next = std::exchange(sequence->frameBlocks, block);
-    for (ScheduledFrame& frame : block->frames) frame.next = std::exchange(sequence->freeFrames, &frame);
+    block->next = std::exchange(sequence->queue.blocks, block);
+    for (ScheduledFrame& frame : block->frames) frame.next = std::exchange(sequence->queue.free, &frame);
   }
-  return std::exchange(sequence->freeFrames, sequence->freeFrames->next);
+  return std::exchange(sequence->queue.free, sequence->queue.free->next);
 }
 
 // Not in a queue yet; the same.
@@ -45,35 +46,35 @@ ScheduledFrame* beginFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
 
 ScheduledFrame* scheduleFrame(ICMSequence sequence, const ICMFrameTimeRecord& time,
                               const ICMCompletionProcRecord& client) {
-  const MutexHold hold(sequence->scheduleLock);
+  const MutexHold hold(sequence->queue.lock);
   ScheduledFrame* const frame = beginFrame(sequence, time, client);
   if (!frame) return nullptr;
   frame->isQueued = true;
-  frame->next = std::exchange(sequence->scheduled, frame);
+  frame->next = std::exchange(sequence->queue.scheduled, frame);
   return frame;
 }
 
 ScheduledFrame* beginImmediateFrame(ICMSequence sequence, const ICMCompletionProcRecord& client) {
-  const MutexHold hold(sequence->scheduleLock);
+  const MutexHold hold(sequence->queue.lock);
   ScheduledFrame* const frame = beginFrame(sequence, {}, client);
-  if (frame) ++sequence->immediateFrames;
+  if (frame) ++sequence->queue.immediate;
   return frame;
 }
 
 bool hasNoFrames(ICMSequence sequence) {
-  const MutexHold hold(sequence->scheduleLock);
-  return !sequence->scheduled && sequence->immediateFrames == 0;
+  const MutexHold hold(sequence->queue.lock);
+  return !sequence->queue.scheduled && sequence->queue.immediate == 0;
 }
 
 void unscheduleFrame(ScheduledFrame* frame) {
-  const MutexHold hold(frame->sequence->scheduleLock);
+  const MutexHold hold(frame->sequence->queue.lock);
   if (!std::exchange(frame->isActive, false)) return;
   if (frame->isQueued) {
-    ScheduledFrame** link = &frame->sequence->scheduled;
+    ScheduledFrame** link = &frame->sequence->queue.scheduled;
     while (*link != frame) link = &(*link)->next;
     *link = frame->next;
-  } else if (frame->sequence->immediateFrames > 0) {
-    --frame->sequence->immediateFrames;
+  } else if (frame->sequence->queue.immediate > 0) {
+    --frame->sequence->queue.immediate;
   }
   releaseScheduledFrameInfo(frame);
 }
@@ -92,7 +93,7 @@ void linkFrames(ScheduledFrame* frame, ScheduledFrame* linked) {
 }
 
 void icmSortScheduledChildFrames(ScheduledFrame* frame) {
-  const MutexHold hold(frame->sequence->scheduleLock);
+  const MutexHold hold(frame->sequence->queue.lock);
   if (!frame->linked || frame->sequence->parent) return;
   const auto comesAfter = [&](const ScheduledFrame& other) {
     TimeRecord difference{other.displayTime, other.time.scale, nullptr};
@@ -103,7 +104,7 @@ void icmSortScheduledChildFrames(ScheduledFrame* frame) {
   for (;;) {
     // The nearest place before its own that a later frame has.
     ScheduledFrame* nearest = nullptr;
-    for (ScheduledFrame* other = frame->sequence->scheduled; other; other = other->next) {
+    for (ScheduledFrame* other = frame->sequence->queue.scheduled; other; other = other->next) {
       if (other == frame || !other->linked || other->linked->isDone || !comesAfter(*other)) continue;
       const wide place = other->linked->time.value;
       const bool isNearer = !nearest || place > nearest->linked->time.value;
@@ -125,27 +126,27 @@ void releaseScheduledFrameInfo(ScheduledFrame* frame) {
   if (ScheduledFrame* other = std::exchange(frame->linkedBy, nullptr)) other->linked = nullptr;
   frame->sessionFrame = {};
   frame->buffer.reset();
-  const MutexHold hold(frame->sequence->scheduleLock);
+  const MutexHold hold(frame->sequence->queue.lock);
   // Used again as late as possible, because of late reports.
-  ScheduledFrame** last = &frame->sequence->freeFrames;
+  ScheduledFrame** last = &frame->sequence->queue.free;
   while (*last) last = &(*last)->next;
   frame->next = nullptr;
   *last = frame;
 }
 
 void abandonFrames(ICMSequence sequence) {
-  const MutexHold hold(sequence->scheduleLock);
-  while (ScheduledFrame* frame = sequence->scheduled) {
+  const MutexHold hold(sequence->queue.lock);
+  while (ScheduledFrame* frame = sequence->queue.scheduled) {
     frame->isActive = false;
-    sequence->scheduled = frame->next;
+    sequence->queue.scheduled = frame->next;
   }
-  sequence->immediateFrames = 0;
+  sequence->queue.immediate = 0;
 }
 
 void freeFrameBlocks(ICMSequence sequence) {
-  while (FrameBlock* block = sequence->frameBlocks) {
-    sequence->frameBlocks = block->next;
+  while (FrameBlock* block = sequence->queue.blocks) {
+    sequence->queue.blocks = block->next;
     delete block;
   }
-  sequence->scheduled = sequence->freeFrames = nullptr;
+  sequence->queue.scheduled = sequence->queue.free = nullptr;
 }

@@ -15,7 +15,7 @@ void showDestination(ICMSequence sequence) {
   const OwnedRgn drawn(NewRgn()), dirty(NewRgn());
   if (!drawn || !dirty) return;
   RectRgn(drawn.get(), &sequence->destinationRect);
-  if (sequence->workRgn) SectRgn(drawn.get(), sequence->workRgn, drawn.get());
+  if (sequence->screens.workRgn) SectRgn(drawn.get(), sequence->screens.workRgn, drawn.get());
   if (sequence->shared->flushesWindow) {
     GVFlushPortBuffer(port, drawn.get());
     return;
@@ -27,20 +27,20 @@ void showDestination(ICMSequence sequence) {
 
 const PixMap& pixelsOf(ICMSequence sequence, std::uint32_t flags) {
   if (flags & lockTakesPort) return **sequence->destination;
-  return sequence->access == direct ? sequence->lastPixels : **GetPortPixMap(sequence->imageBuffer);
+  return sequence->last.access == direct ? sequence->last.pixels : **GetPortPixMap(sequence->imageBuffer);
 }
 
 // Only the codec that has made an image buffer gives access to it. NULL for other memory.
 ComponentInstance keeperOfPixels(ICMSequence sequence, std::uint32_t flags) {
-  const bool isInBuffer = !(flags & lockTakesPort) && sequence->access == throughImageBuffer;
+  const bool isInBuffer = !(flags & lockTakesPort) && sequence->last.access == throughImageBuffer;
   const ComponentInstance codec = sequence->bufferCodec;
   if (!isInBuffer || !codec || sequence->ownPixels.address) return nullptr;
   return CallComponentCanDo(codec, ImageCodecLockBitsSelector) ? codec : nullptr;
 }
 
 bool hasPixels(ICMSequence sequence, std::uint32_t flags) {
-  return flags & lockTakesPort || sequence->access == direct ||
-         (sequence->access == throughImageBuffer && sequence->imageBuffer);
+  return flags & lockTakesPort || sequence->last.access == direct ||
+         (sequence->last.access == throughImageBuffer && sequence->imageBuffer);
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
     return static_cast<OSErr>(ImageCodecUnlockBits(codec, root->imageBuffer));
   }
   if (flags & lockTakesPort) UnlockPortBits(root->port);
-  const bool isOnDestination = flags & lockTakesPort || root->access == direct;
+  const bool isOnDestination = flags & lockTakesPort || root->last.access == direct;
   if (isOnDestination && !(flags & unlockShowsLater)) showDestination(root);
   return noErr;
 }
@@ -96,7 +96,7 @@ OSErr WindowMoved(CGrafPtr port) {
     const MutexHold hold(manager.sequenceLock);
     for (ICMSequence each = manager.firstSequence; each; each = each->next) {
       const bool isStale = each->port == port && each->capabilities.flags & codecFollowsWindow;
-      if (isStale && each->workRgn) UnionRgn(stale.get(), each->workRgn, stale.get());
+      if (isStale && each->screens.workRgn) UnionRgn(stale.get(), each->screens.workRgn, stale.get());
     }
   }
   InvalWindowRgn(window, stale.get());

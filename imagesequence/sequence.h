@@ -1,4 +1,5 @@
-// The record behind an image sequence.
+// The record behind an image sequence. What one of its files serves is a group of its own, declared in that
+// file's header.
 #pragma once
 
 #include <atomic>
@@ -8,7 +9,14 @@
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
+#include "imagesequence/chain/gamma.h"
 #include "imagesequence/codec_cache.h"
+#include "imagesequence/completion.h"
+#include "imagesequence/compression_state.h"
+#include "imagesequence/decompression_state.h"
+#include "imagesequence/device_loop.h"
+#include "imagesequence/own_clock.h"
+#include "imagesequence/sources.h"
 #include "imagesession/session_destination.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/matrices.h"
@@ -74,16 +82,9 @@ enum SequenceKind : std::int16_t { compressionSequence = 10, decompressionSequen
 enum ScaleClass : std::uint8_t { otherScale = 0, halfSize = 0x20, sameSize = 0x40, doubleSize = 0x80 };
 ScaleClass scaleClassOf(const Rect& source, const Rect& destination);
 
-// How the last frame reached its destination.
-enum ScreenAccess : std::int16_t { throughImageBuffer = 1, direct = 3 };
-
 class ChainSearch;
 struct ChainStep;
 struct CodecMemory;
-struct DataSource;
-struct FrameBlock;
-struct FrameCompression;
-struct ScheduledFrame;
 
 void PurgeChannel(ICMSequence sequence);
 
@@ -175,11 +176,7 @@ struct ICMSequenceRecord : KeptRecord {
   Rect matteRect;
   std::uint32_t settings;  // SequenceFlags
 
-  // Of the device loop. `workRgn` is the part of the destination that may be touched.
-  RgnHandle workRgn;
-  bool clipIsKept, keptClipIsAll;
-  bool crossesDevices, isFirstDevice;
-  Rect cursorRect;
+  ScreenPass screens;
 
   // The codec. A client's own instance is not closed.
   Component wantedCodec;
@@ -199,62 +196,27 @@ struct ICMSequenceRecord : KeptRecord {
   ComponentInstance bufferCodec;  // of the next stage, when the buffer is not ours
   bool isPrepared;
   std::int16_t firstFill;  // an index of a colour for the place before the first frame; -1: none
-  ScreenAccess access;
-  PixMap lastPixels;  // where the last frame was drawn directly
   struct {
     Ptr address;
     std::int16_t rowBytes, version;
   } ownPixels;  // of the image buffer, while it has the client's
-  bool screenIsValid;
-  Fixed sourceGamma, destinationGamma, lastGamma;
-  std::uint32_t chainSeed, gammaSeed;  // the latter: the chain that the gammas were worked out for
-  struct {
-    Ptr address;
-    std::int32_t rowBytes;
-    Rect bounds;
-    std::uint32_t colorSeed;
-  } lastDestination;
-  RgnHandle lastClip;
-  MaskBitMap maskBits;
-  // Codecs may leave parts of a picture transparent: what they have drawn of the image buffer, or without one
-  // may draw of the destination for that reason. NULL: all.
-  RgnHandle drawnPart;
-  MaskBitMap drawnBits;
+  DrawnPart drawn;
+  LastFrame last;
+  std::uint32_t chainSeed;
+  StageGamma gamma;
 
   // Of the last stage: the memory of the image buffer belongs to this one, which is another one for each
   // frame of a session.
   Owned<VIPixelBufferRef> pixelBuffer;
 
-  // Compression
   CTabHandle colors;
-  PixMapHandle previousFrame;
-  Rect previousRect;
-  GWorldPtr previousBuffer;
-  ICMSequence auxiliary;   // decompresses frames into that buffer
-  ICMSequence conversion;  // brings the source into a format that Grevel does not know
-  std::uint32_t spatialQuality, temporalQuality;
-  std::int32_t keyFrameRate, framesSinceKey;
-  ICMDataRateParams dataRate;
-  std::uint32_t packetSize;
-  FrameCompression* frames;  // see frame_compression.h
-
-  // Sources and memory
-  DataSource* sources;
-  bool sourcesChanged;
-  std::int16_t majorSourceSeed, minorSourceSeed;
+  CompressionState compression;
+  DataSources sources;
   CodecMemory* codecMemory;
 
-  // Frames that wait for their time
-  ScheduledFrame *scheduled, *freeFrames;  // the last one first
-  FrameBlock* frameBlocks;
-  std::int32_t immediateFrames;  // see completion.h
-  KMMLMutex *scheduleLock, *flushLock;
-  bool wasNotShown;
-  OSErr pendingError;         // takes the place of what the codec reports next
+  FrameQueue queue;
+  OwnClock ownClock;
   std::int32_t queuedFrames;  // of a further stage: the time of the last one on its own clock
-  TimeBase ownTimeBase;
-  ComponentInstance ownClock;
-  Fixed ownRate;
 
   // Sequences that stand between this one and its destination.
   ICMSequence nextStage, parent;

@@ -3,6 +3,7 @@
 
 #include "host/grevel/worlds.h"
 #include "imagecodec/single_images.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"

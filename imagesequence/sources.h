@@ -1,7 +1,9 @@
 // The further inputs of a sequence, and the memory that its codec lends.
 #pragma once
 
-#include "imagesequence/sequence.h"
+#include "host/grevel/ports.h"
+#include "kinemo/sequence_sources.h"
+#include "kinemo/types.h"
 
 // What a source keeps beside the record that codecs read.
 struct DataSource : ImageSequenceDataSource {
@@ -17,6 +19,12 @@ struct DataSource : ImageSequenceDataSource {
   ImageDescriptionHandle converted, compressedDescription;
   ImageDescriptionHandle copy;  // of the client's description, as the conversion knows it
   bool needsTranslation;
+};
+
+struct DataSources {
+  DataSource* first;
+  bool haveChanged;  // and their data has to be translated
+  std::int16_t majorSeed, minorSeed;
 };
 
 // NULL when there are none.

@@ -12,6 +12,7 @@
 #include "imagesequence/chain/search.h"
 #include "imagesequence/chain/stage_description.h"
 #include "imagesequence/image_buffer.h"
+#include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -138,7 +139,7 @@ std::uint32_t ChainBuilder::flags() const {
   const std::uint32_t settings = root_->settings;
   std::uint32_t flags = 0;
   if (settings & masksByChain) flags |= chainMayMask;
-  if (settings & hasNoOverlay || root_->crossesDevices) flags |= chainShowsNoOverlay;
+  if (settings & hasNoOverlay || root_->screens.areSeveral) flags |= chainShowsNoOverlay;
   if (settings & showsOneField) flags |= chainDrawsOneField;
   if (root_->session) return flags | chainFillsBuffers;
   // Only Grevel draws through a matte, and asks a device's own search for colours.
@@ -431,7 +432,7 @@ bool ChainBuilder::mayPassInBands(ICMSequence stage) const {
   if (root_->session && !stage->nextStage) return false;
   const bool buildsOnLast = !stage->parent && (*stage->description)->temporalQuality != 0;
   const bool isShownLater =
-      root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) || root_->crossesDevices;
+      root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) || root_->screens.areSeveral;
   if (buildsOnLast || isShownLater || root_->matte ||
       GetMatrixType(&stage->work.matrix) != identityMatrixType) {
     return false;

@@ -1,6 +1,7 @@
 #include "imagesequence/chain/gamma.h"
 
 #include "imagesequence/chain/session_colors.h"
+#include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -19,10 +20,10 @@ Fixed gammaOfSource(ICMSequence root) {
 
 bool converts(ICMSequence stage) {
   if (!CallComponentCanDo(stage->codec, ImageCodecRequestGammaLevelSelector)) {
-    return stage->sourceGamma == stage->destinationGamma;
+    return stage->gamma.source == stage->gamma.destination;
   }
   std::int32_t doesConvert = 0;
-  return ImageCodecRequestGammaLevel(stage->codec, stage->sourceGamma, stage->destinationGamma,
+  return ImageCodecRequestGammaLevel(stage->codec, stage->gamma.source, stage->gamma.destination,
                                      &doesConvert) == noErr &&
          doesConvert != 0;
 }
@@ -30,13 +31,13 @@ bool converts(ICMSequence stage) {
 }  // namespace
 
 void AdjustCodecChainGammaLevel(ICMSequence root) {
-  if (root->gammaSeed == root->chainSeed || !root->codec) return;
+  if (root->gamma.chainSeed == root->chainSeed || !root->codec) return;
   Fixed gamma = gammaOfSource(root);
-  root->gammaSeed = root->chainSeed;
+  root->gamma.chainSeed = root->chainSeed;
   if (root->session) return adjustSessionColors(root, gamma);
   ICMSequence last = root;
   for (ICMSequence stage = root; stage; stage = stage->nextStage) {
-    stage->sourceGamma = gamma;
+    stage->gamma.source = gamma;
     last = stage;
     if (stage->bufferKind == BufferKind::own) continue;
     if (const Fixed own = KMGetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer))) gamma = own;
@@ -45,12 +46,12 @@ void AdjustCodecChainGammaLevel(ICMSequence root) {
   if (wanted != sourcesGamma) gamma = wanted != 0 ? wanted : usualGamma;
   bool rootConverts = false;
   for (ICMSequence stage = last; stage; stage = stage->parent) {
-    stage->destinationGamma = gamma;
+    stage->gamma.destination = gamma;
     rootConverts = converts(stage);
-    if (rootConverts) gamma = stage->sourceGamma;
+    if (rootConverts) gamma = stage->gamma.source;
   }
   for (ICMSequence stage = root; stage; stage = stage->nextStage) {
-    const Fixed written = rootConverts ? stage->destinationGamma : stage->sourceGamma;
+    const Fixed written = rootConverts ? stage->gamma.destination : stage->gamma.source;
     if (stage->nextStage) SetImageDescriptionGammaLevel(stage->nextStage->description, written);
     if (stage->imageBuffer) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), written);
     if (!stage->nextStage) KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->port), written);

@@ -41,7 +41,7 @@ Fixed wantedGamma(const SessionDestination& session, Fixed sourceGamma) {
 bool convertsTo(ICMSequence root, Fixed gamma) {
   std::int32_t doesConvert = 0;
   return CallComponentCanDo(root->codec, ImageCodecRequestGammaLevelSelector) &&
-         ImageCodecRequestGammaLevel(root->codec, root->sourceGamma, gamma, &doesConvert) == noErr &&
+         ImageCodecRequestGammaLevel(root->codec, root->gamma.source, gamma, &doesConvert) == noErr &&
          doesConvert != 0;
 }
 
@@ -72,10 +72,10 @@ MRDictionaryRef createAttachments(ICMSequence root) {
   const auto set = [&](MRStringRef key, const Value& value) {
     if (value) MRDictionarySetValue(all, key, value);
   };
-  const Fixed gamma = root->destinationGamma;
+  const Fixed gamma = root->gamma.destination;
   set(kVIImageBufferGammaLevelKey, Value(newNumber(gamma / 65536.0).give()));
   MRTypeRef space = nullptr;
-  const bool hasSameColors = std::abs(icmGammaLevelIgnoringYCbCrMatrix(root->sourceGamma) -
+  const bool hasSameColors = std::abs(icmGammaLevelIgnoringYCbCrMatrix(root->gamma.source) -
                                       icmGammaLevelIgnoringYCbCrMatrix(gamma)) <= 1;
   if (hasSameColors && read(description, 'pvcs', &space)) {
     set(kVIImageBufferPVColorSpaceKey, Value(space));
@@ -89,7 +89,7 @@ MRDictionaryRef createAttachments(ICMSequence root) {
     set(kVIImageBufferChromaLocationTopFieldKey, location(locations >> 8));
     set(kVIImageBufferChromaLocationBottomFieldKey, location(locations & 0xFF));
   }
-  if (root->sourceGamma == gamma) {
+  if (root->gamma.source == gamma) {
     set(kVIImageBufferYCbCrMatrixKey, Value(icmCopyYCbCrMatrixStringFromImageDescription(description)));
     set(kVIImageBufferTransferFunctionKey,
         Value(icmCopyTransferFunctionStringFromImageDescription(description)));
@@ -123,7 +123,7 @@ void stateWhatIsDelivered(ICMSequence root) {
     set(kVIPixelBufferWidthKey, std::int32_t{picture.right - picture.left});
     set(kVIPixelBufferHeightKey, std::int32_t{picture.bottom - picture.top});
   }
-  set(kVIImageBufferGammaLevelKey, root->destinationGamma / 65536.0);
+  set(kVIImageBufferGammaLevelKey, root->gamma.destination / 65536.0);
   MRRelease(std::exchange(session.chainAttributes, all.give()));
 }
 
@@ -131,21 +131,21 @@ void stateWhatIsDelivered(ICMSequence root) {
 
 void adjustSessionColors(ICMSequence root, Fixed sourceGamma) {
   SessionDestination& session = *root->session;
-  root->sourceGamma = sourceGamma;
+  root->gamma.source = sourceGamma;
   const Fixed wanted = wantedGamma(session, sourceGamma);
   if (wanted != 0) KMSetPixMapHandleRequestedGammaLevel(GetPortPixMap(root->port), wanted);
   // The session does it better.
   const bool leavesIt =
       wanted == 0 || isTrueIn(session.wantedAttributes, kKMImageBufferUseHighQualityGammaCorrectionKey);
   const bool converts = convertsTo(root, leavesIt ? sourceGamma : wanted);
-  root->destinationGamma = converts && !leavesIt ? wanted : sourceGamma;
+  root->gamma.destination = converts && !leavesIt ? wanted : sourceGamma;
   for (ICMSequence stage = root; stage; stage = stage->nextStage) {
-    if (stage->parent) stage->sourceGamma = stage->destinationGamma = root->destinationGamma;
+    if (stage->parent) stage->gamma.source = stage->gamma.destination = root->gamma.destination;
     if (stage->imageBuffer) {
-      KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), root->destinationGamma);
+      KMSetPixMapHandleGammaLevel(GetPortPixMap(stage->imageBuffer), root->gamma.destination);
     }
     if (stage->nextStage)
-      SetImageDescriptionGammaLevel(stage->nextStage->description, root->destinationGamma);
+      SetImageDescriptionGammaLevel(stage->nextStage->description, root->gamma.destination);
   }
   stateWhatIsDelivered(root);
   if (session.attachments && session.attachmentsSeed == root->chainSeed &&

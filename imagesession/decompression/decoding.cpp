@@ -99,8 +99,8 @@ void bringUpToDate(DecompressionDuct& duct) {
 }
 
 bool hasWaitingFrames(ICMSequence sequence) {
-  const MutexHold hold(sequence->scheduleLock);
-  return sequence->scheduled != nullptr;
+  const MutexHold hold(sequence->queue.lock);
+  return sequence->queue.scheduled != nullptr;
 }
 
 // While the clock stands still nothing would show a frame whose time has come already.

@@ -75,7 +75,7 @@ OSErr retarget(PixelConversion& conversion, const Pixels& pixels) {
   (*map)->baseAddr = pixels.address;
   if (rowBytes != pixels.rowBytes) return KMSetPixMapHandleRowBytes(map, pixels.rowBytes);
   PortChanged(conversion.world);
-  conversion.sequence->lastDestination.address = pixels.address;
+  conversion.sequence->last.destination.address = pixels.address;
   return noErr;
 }
 
