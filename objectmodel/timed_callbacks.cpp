@@ -13,7 +13,7 @@
 void KMMovieTimedCallbacks::Finalize() {
   // A movie that is gone has taken them with it.
   const bool areThere = ValidateMovie(object_.movie());
-  for (KMCallBack* callBack : {&rateChange_, &timeJump_, &play_.callBack, &pause_.callBack}) {
+  for (KMCallBack* callBack : {&rateChange_, &timeJump_, &next_.callBack}) {
     KMCallBack old = std::exchange(*callBack, nullptr);
     if (areThere) DisposeCallBack_priv(old);
   }
@@ -36,15 +36,12 @@ void KMMovieTimedCallbacks::timeChanged() {
   RescheduleCallBacks();
 }
 
-void KMMovieTimedCallbacks::PlaythroughCallback() {
-  const TimeValue time = std::exchange(play_.time, -1);
-  IssueCallbacks(time);
-  // A busy program hears late of it, and the movie may have passed others since.
-  RescheduleCallBacks(time);
+void KMMovieTimedCallbacks::timeReached() {
+  const TimeValue time = std::exchange(next_.time, -1);
+  // When the movie pauses here, the next change of its rate sets the alarm again. Otherwise it goes on from
+  // this time: a busy program hears late of it, and the movie may have passed others since.
+  if (!IssueCallbacks(time)) RescheduleCallBacks(time);
 }
-
-// The movie stands still now; the next change of its rate sets the alarms again.
-void KMMovieTimedCallbacks::PausingCallback() { IssueCallbacks(std::exchange(pause_.time, -1)); }
 
 // ---- Alarms
 
@@ -56,8 +53,7 @@ OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
     std::int16_t type;
   } callBacks[] = {{&rateChange_, callBackAtRateChange},
                    {&timeJump_, callBackAtTimeJump},
-                   {&play_.callBack, callBackAtTime},
-                   {&pause_.callBack, callBackAtTime}};
+                   {&next_.callBack, callBackAtTime}};
   for (const auto& c : callBacks) {
     if (!*c.callBack) *c.callBack = NewCallBack_priv(base, c.type);
     if (!*c.callBack) return memFullErr;
@@ -68,54 +64,44 @@ OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
   return noErr;
 }
 
-TimeValue KMMovieTimedCallbacks::nextTime(bool pauses, TimeValue now, Fixed rate) const {
+TimeValue KMMovieTimedCallbacks::nextTime(TimeValue now, Fixed rate) const {
   TimeValue next = -1;
   for (const Entry& entry : entries_) {
-    if (entry.pauses != pauses) continue;
     if (rate > 0 && entry.time > now) return entry.time;
     if (rate < 0 && entry.time < now) next = entry.time;
   }
   return next;
 }
 
-void KMMovieTimedCallbacks::set(Alarm* alarm, KMCallBackUPP procedure, TimeValue time, Fixed rate) {
-  if (alarm->time != -1) CancelCallBack_priv(alarm->callBack);
-  alarm->time = time;
+bool KMMovieTimedCallbacks::pausesAt(TimeValue time) const {
+  return std::any_of(entries_.begin(), entries_.end(),
+                     [&](const Entry& entry) { return entry.time == time && entry.pauses; });
+}
+
+void KMMovieTimedCallbacks::set(TimeValue time, Fixed rate) {
+  if (next_.time != -1) CancelCallBack_priv(next_.callBack);
+  next_.time = time;
   if (time == -1) return;
-  CallMeWhen_priv(alarm->callBack, procedure, this, rate > 0 ? callBackForward : callBackBackward, time,
+  CallMeWhen_priv(next_.callBack, call<&KMMovieTimedCallbacks::timeReached>, this,
+                  rate > 0 ? callBackForward : callBackBackward, time,
                   GetMovieTimeScale_priv(object_.movie()));
 }
 
 void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
   Movie movie = object_.movie();
-  if (!ValidateMovie(movie) || !play_.callBack || !pause_.callBack) return;
+  if (!ValidateMovie(movie) || !next_.callBack) return;
   const Fixed rate = GetMovieRate_priv(movie);
   // Behind a jump only what comes from now on counts.
   const bool hasJumped = recordOf(timeJump_)->has(callBackHasFired);
-  TimeValue now = told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr);
-  TimeValue pause = nextTime(true, now, rate), play = nextTime(false, now, rate);
-  // What the movie passes meanwhile is told late rather than never.
-  const TimeValue later = GetMovieTime_priv(movie, nullptr);
-  const auto isPassed = [&](TimeValue time) {
-    return rate != 0 && time != -1 && (rate > 0 ? time <= later : time >= later);
-  };
-  // A pause takes what is at its time with it.
-  const auto isBeforePause = [&](TimeValue time) {
-    return pause == -1 || (rate > 0 ? time < pause : time > pause);
-  };
+  TimeValue next = nextTime(told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr), rate);
+  // What the movie passes meanwhile is told late rather than never, up to the first pause.
+  const TimeValue now = GetMovieTime_priv(movie, nullptr);
   std::vector<TimeValue> passed;
-  while (isPassed(play) && isBeforePause(play)) {
-    passed.push_back(play);
-    now = play;
-    play = nextTime(false, now, rate);
+  while (next != -1 && (rate > 0 ? next <= now : next >= now)) {
+    passed.push_back(next);
+    next = pausesAt(next) ? -1 : nextTime(next, rate);
   }
-  if (!isBeforePause(play)) play = -1;
-  if (isPassed(pause)) {
-    passed.push_back(std::exchange(pause, -1));
-    play = -1;
-  }
-  set(&pause_, call<&KMMovieTimedCallbacks::PausingCallback>, pause, rate);
-  set(&play_, call<&KMMovieTimedCallbacks::PlaythroughCallback>, play, rate);
+  set(next, rate);
   if (entries_.empty()) {
     CancelCallBack_priv(rateChange_);
     CancelCallBack_priv(timeJump_);
@@ -123,7 +109,7 @@ void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
   for (const TimeValue time : passed) IssueCallbacks(time);
 }
 
-void KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
+bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
   std::vector<Entry> due;
   for (const Entry& entry : entries_) {
     if (entry.time == time) due.push_back(entry);
@@ -140,6 +126,7 @@ void KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
       object_.SendNotification('time', 'tmcb', messageBubbles, {timeParameter});
     }
   }
+  return isPaused;
 }
 
 // ---- Entries

@@ -32,28 +32,29 @@ class KMMovieTimedCallbacks {
     bool pauses;
     Owned<MRStringRef> info;
   };
-  // A callback of the movie's time base, for one of these events.
-  struct Alarm {
-    KMCallBack callBack = nullptr;
-    TimeValue time = -1;  // for which it is set; -1: for none
-  };
 
   template <void (KMMovieTimedCallbacks::*event)()>
   static void call(KMCallBack, Word callbacks);
   void timeChanged();  // the rate or the time
-  void PlaythroughCallback();
-  void PausingCallback();
+  void timeReached();
 
   OSErr AllocateCallbacks();
   // `told`: the time up to which all were told; -1: now.
   void RescheduleCallBacks(TimeValue told = -1);
-  TimeValue nextTime(bool pauses, TimeValue now, Fixed rate) const;
-  void set(Alarm* alarm, KMCallBackUPP procedure, TimeValue time, Fixed rate);
-  void IssueCallbacks(TimeValue time);
+  TimeValue nextTime(TimeValue now, Fixed rate) const;  // -1: there is none
+  bool pausesAt(TimeValue time) const;
+  void set(TimeValue time, Fixed rate);
+  // Whether that paused the movie.
+  bool IssueCallbacks(TimeValue time);
   void insert(Entry entry);
 
   KMOMovieObject& object_;
   std::vector<Entry> entries_;  // in the order of their times
+
+  // Of the movie's time base.
   KMCallBack rateChange_ = nullptr, timeJump_ = nullptr;
-  Alarm play_, pause_;
+  struct {
+    KMCallBack callBack = nullptr;
+    TimeValue time = -1;  // for which it is set; -1: for none
+  } next_;
 };
