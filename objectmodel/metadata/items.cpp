@@ -1,0 +1,131 @@
+#include "objectmodel/metadata/items.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "foundation/atoms.h"
+#include "foundation/preferences.h"
+#include "kinemo/text_encodings.h"
+#include "objectmodel/preferences.h"
+
+namespace {
+
+constexpr OSType itemClass = 'mdit';
+
+// The user's languages, the one that is liked best first.
+std::vector<std::uint16_t> userLanguages() {
+  std::vector<std::uint16_t> languages;
+  OwnedContainer preference;
+  if (GetKinemoPreference_priv('lngl', preference.out()) == noErr) {
+    const KMAtom list = KMFindChildByID_priv(preference, rootAtom, 'lngl', 1, nullptr);
+    const std::int16_t count = list ? KMCountChildrenOfType_priv(preference, list, 'lnge') : std::int16_t{0};
+    for (std::int16_t i = 1; i <= count; ++i) {
+      Big<std::uint16_t> language;
+      const KMAtom atom = KMFindChildByIndex_priv(preference, list, 'lnge', i, nullptr);
+      if (KMCopyAtomDataToPtr_priv(preference, atom, false, sizeof language, &language, nullptr) == noErr) {
+        languages.push_back(language);
+      }
+    }
+  }
+  if (languages.empty()) languages.push_back(GetKMLanguage());
+  return languages;
+}
+
+// A walk through all storage formats ends with the answer of the last one, which may not know the key.
+bool isEndOfItems(OSErr error, OSType storageFormat) {
+  return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
+}
+
+OSErr setItemLocale(KMMetaDataContext metaData, KMMetaDataItem item, const std::string& locale) {
+  std::uint32_t flags = 0;
+  KMMetaDataGetItemPropertyInfo_priv(metaData, item, itemClass, 'loc ', nullptr, nullptr, &flags);
+  if (locale.empty() || !(flags & metaDataPropertyWritable)) return noErr;
+  return KMMetaDataSetItemProperty_priv(metaData, item, itemClass, 'loc ',
+                                        static_cast<std::uint32_t>(locale.size() + 1), locale.c_str());
+}
+
+}  // namespace
+
+std::string readItemProperty(KMMetaDataContext metaData, KMMetaDataItem item, OSType property) {
+  std::uint32_t size = 0;
+  if (KMMetaDataGetItemPropertyInfo_priv(metaData, item, itemClass, property, nullptr, &size, nullptr) !=
+      noErr) {
+    return {};
+  }
+  std::string value(size, '\0');
+  const OSErr error =
+      KMMetaDataGetItemProperty_priv(metaData, item, itemClass, property, size, value.data(), &size);
+  value.resize(error == noErr ? size : 0);
+  return value;
+}
+
+std::string readItemLocale(KMMetaDataContext metaData, KMMetaDataItem item) {
+  return readItemProperty(metaData, item, 'loc ').c_str();
+}
+
+OSType readItemCode(KMMetaDataContext metaData, KMMetaDataItem item, OSType property) {
+  OSType code = 0;
+  KMMetaDataGetItemProperty_priv(metaData, item, itemClass, property, sizeof code, &code, nullptr);
+  return code;
+}
+
+OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& request,
+                            KMMetaDataItem* item) {
+  struct Candidate {
+    KMMetaDataItem item;
+    std::string locale;
+    std::ptrdiff_t rank;
+  };
+  if (request.index == 0) return paramErr;
+  const auto languages = userLanguages();
+  std::vector<Candidate> candidates;
+  KMMetaDataItem next = 0;
+  const auto keySize = static_cast<std::uint32_t>(request.key.size());
+  OSErr error = noErr;
+  while ((error = KMMetaDataGetNextItem_priv(metaData, request.storageFormat, next, request.keyFormat,
+                                             request.key.data(), keySize, &next)) == noErr) {
+    const std::string locale = readItemLocale(metaData, next);
+    std::uint16_t language = anyLanguage;
+    KMGetLanguageCodeInfoFromLocale(locale.data(), static_cast<std::int32_t>(locale.size()), nullptr, nullptr,
+                                    nullptr, &language);
+    const auto place = std::find(languages.begin(), languages.end(), language);
+    candidates.push_back({next, locale, place - languages.begin()});
+  }
+  if (!isEndOfItems(error, request.storageFormat)) return error;
+  const bool haveLocales =
+      std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
+  if (!request.locale.empty() && haveLocales) {
+    std::erase_if(candidates, [&](const Candidate& c) { return c.locale != request.locale; });
+  } else {
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.rank < b.rank; });
+  }
+  if (request.index > candidates.size()) return noSuchMetaDataItem;
+  *item = candidates[request.index - 1].item;
+  return noErr;
+}
+
+OSErr AddMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
+                       const MetaDataValue& value) {
+  KMMetaDataItem item = 0;
+  OSErr error = KMMetaDataAddItem_priv(metaData, request.storageFormat, request.keyFormat, request.key.data(),
+                                       static_cast<std::uint32_t>(request.key.size()), value.bytes.data(),
+                                       static_cast<std::uint32_t>(value.bytes.size()), value.type, &item);
+  if (error != noErr) return error;
+  error = setItemLocale(metaData, item, request.locale);
+  if (error != noErr) KMMetaDataRemoveItem_priv(metaData, item);
+  return error;
+}
+
+OSErr SetMetaDataValue(KMMetaDataContext metaData, const MetaDataRequest& request,
+                       const MetaDataValue& value) {
+  KMMetaDataItem item = 0;
+  OSErr error = GetMetaDataItemForKey(metaData, request, &item);
+  if (error == noErr) {
+    error = KMMetaDataSetItem_priv(metaData, item, value.bytes.data(),
+                                   static_cast<std::uint32_t>(value.bytes.size()), value.type);
+  }
+  if (error == noSuchMetaDataItem || error == noSuchMetaDataKey)
+    return AddMetaDataValue(metaData, request, value);
+  return error == noErr ? setItemLocale(metaData, item, request.locale) : error;
+}

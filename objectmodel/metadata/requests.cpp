@@ -1,0 +1,194 @@
+#include "objectmodel/metadata/requests.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "dataobjects/parameters.h"
+#include "host/text.h"
+#include "kinemo/object_messages.h"
+#include "kinemo/text_encodings.h"
+
+namespace {
+
+constexpr OSType commonKeys[] = {'albm', 'arts', 'artw', 'auth', 'cdat', 'chap', 'cmmt', 'comp',
+                                 'cprt', 'desc', 'dtor', 'genr', 'info', 'keyw', 'name', 'orif',
+                                 'oris', 'perf', 'prod', 'soft', 'wrtr', 'year'};
+constexpr OSType userDataKeys[] = {
+    "\251ART"_code, "\251PRD"_code, "\251alb"_code, "\251aut"_code, "\251chp"_code, "\251cmt"_code,
+    "\251com"_code, "\251cpy"_code, "\251day"_code, "\251des"_code, "\251dir"_code, "\251dis"_code,
+    "\251ed1"_code, "\251enc"_code, "\251fmt"_code, "\251gen"_code, "\251hst"_code, "\251inf"_code,
+    "\251key"_code, "\251mak"_code, "\251mod"_code, "\251nam"_code, "\251ope"_code, "\251prd"_code,
+    "\251prf"_code, "\251req"_code, "\251src"_code, "\251swr"_code, "\251trk"_code, "\251url"_code,
+    "\251wrn"_code, "\251wrt"_code, 'href',         'next'};
+
+template <std::size_t count>
+bool contains(const OSType (&keys)[count], OSType key) {
+  return std::find(std::begin(keys), std::end(keys), key) != std::end(keys);
+}
+
+// The text as bytes; nothing when the encoding lacks a character.
+std::optional<std::string> encode(MRStringRef text, TextEncoding encoding) {
+  const Owned<MRDataRef> data(MRStringCreateExternalRepresentation(nullptr, text, encoding, 0));
+  return data ? std::optional(bytesOf(data)) : std::nullopt;
+}
+
+std::uint32_t typeOfText(TextEncoding encoding) {
+  switch (encoding) {
+    case encodingUTF8:
+      return metaDataUTF8;
+    case encodingUTF16:
+    case encodingUTF16BigEndian:
+    case encodingUTF16LittleEndian:
+      return metaDataUTF16;
+    default:
+      return metaDataText;
+  }
+}
+
+constexpr TextEncoding anyEncoding = 0xFFFFFFFF;  // the classic one where that will do
+
+OSErr readText(ComponentMessage message, TextEncoding encoding, MetaDataValue* value) {
+  Owned<MRStringRef> text;
+  const OSErr error = getParameter(message, 'data', 'mrst', &text);
+  if (error != noErr) return error;
+  if (!text) return paramErr;
+  if (encoding == anyEncoding) {
+    const bool isClassic = encode(text, encodingRoman).has_value();
+    encoding = MRStringGetLength(text) == 0 ? encodingUTF16 : isClassic ? encodingRoman : encodingUTF8;
+  }
+  // In files the high byte comes first.
+  if (encoding == encodingUTF16LittleEndian) encoding = encodingUTF16BigEndian;
+  const auto bytes = encode(text, encoding);
+  if (!bytes) return unsupportedConversion;
+  *value = {*bytes, typeOfText(encoding)};
+  return noErr;
+}
+
+template <typename T>
+OSErr readNumber(ComponentMessage message, OSType parameterType, std::uint32_t type, MetaDataValue* value) {
+  T number{};
+  const OSErr error = getParameter(message, 'data', parameterType, &number);
+  const Big<T> stored = number;
+  *value = {{reinterpret_cast<const char*>(&stored), sizeof stored}, type};
+  return error;
+}
+
+OSErr readBytes(ComponentMessage message, MetaDataValue* value) {
+  Owned<MRDataRef> data;
+  const OSErr error = getParameter(message, 'data', 'mrdt', &data);
+  if (error != noErr) return error;
+  if (!data) return paramErr;
+  value->bytes = bytesOf(data);
+  return noErr;
+}
+
+OSErr readData(ComponentMessage message, OSType type, TextEncoding encoding, MetaDataValue* value) {
+  switch (type) {
+    case 'int8':
+    case 'bool':
+    case 'mrbo':
+      return readNumber<std::int8_t>(message, 'int8', metaDataSigned, value);
+    case 'shor':
+      return readNumber<std::int16_t>(message, type, metaDataSigned, value);
+    case 'long':
+      return readNumber<std::int32_t>(message, type, metaDataSigned, value);
+    case 'comp':
+      return readNumber<std::int64_t>(message, type, metaDataSigned, value);
+    case 'uin8':
+      return readNumber<std::uint8_t>(message, type, metaDataUnsigned, value);
+    case 'ui16':
+      return readNumber<std::uint16_t>(message, type, metaDataUnsigned, value);
+    case 'ui32':
+      return readNumber<std::uint32_t>(message, type, metaDataUnsigned, value);
+    case 'ui64':
+      return readNumber<std::uint64_t>(message, type, metaDataUnsigned, value);
+    case 'sing':
+      return readNumber<float>(message, type, metaDataFloat32, value);
+    case 'doub':
+    case 'mrnm':
+      return readNumber<double>(message, 'doub', metaDataFloat64, value);
+    case 'cstr':
+    case 'pstr':
+    case 'cbuf':
+    case 'text':
+    case 'mrst':
+    case 'mrms':
+      return readText(message, encoding, value);
+    default:
+      return encoding == anyEncoding ? readBytes(message, value) : readText(message, encoding, value);
+  }
+}
+
+}  // namespace
+
+std::string bytesOf(OSType code) { return {reinterpret_cast<const char*>(&code), sizeof code}; }
+std::string bytesOf(MRDataRef data) {
+  return {reinterpret_cast<const char*>(MRDataGetBytes(data)),
+          static_cast<std::size_t>(MRDataGetLength(data))};
+}
+
+bool hasCodes(OSType keyFormat) { return keyFormat == 'comn' || keyFormat == 'udta' || keyFormat == 'tnsk'; }
+
+OSErr readMetaDataLocale(ComponentMessage message, std::string* locale) {
+  char text[33] = "";
+  const OSErr error = getOptionalParameter(message, 'loc ', 'cstr', &text);
+  *locale = text;
+  return error;
+}
+
+// One of up to four bytes is a code for the formats whose keys are codes.
+OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request) {
+  Owned<MRDataRef> data;
+  OSErr error = getParameter(message, 'key ', 'mrdt', &data);
+  if (error != noErr) return error;
+  if (!data) return paramErr;
+  request->key = bytesOf(data);
+  const bool isShort = request->key.size() <= sizeof(OSType);
+  request->keyFormat = storageFormat == 'tnrs' ? (isShort ? 'tnsk' : 'tnlk') : storageFormat;
+  error = getOptionalParameter(message, 'keyf', 'code', &request->keyFormat);
+  if (error == noErr && hasCodes(request->keyFormat) && request->key.size() == sizeof(OSType)) {
+    Big<OSType> code;
+    std::copy(request->key.begin(), request->key.end(), reinterpret_cast<char*>(&code));
+    request->key = bytesOf(code);
+  }
+  return error;
+}
+
+OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet, MetaDataRequest* request) {
+  if (property >> 24 == '@') property = (property & 0xFFFFFF) | 0xA9000000;
+  const bool isByKey = property == 'udat' || property == 'mdta' || property == 'tnrs';
+  OSErr error = noErr;
+  if (isByKey) {
+    request->storageFormat = property == 'udat' ? 'udta' : property;
+    error = readMetaDataKey(message, request->storageFormat, request);
+  } else if (contains(userDataKeys, property)) {
+    *request = {isSet ? OSType{'udta'} : OSType{0}, 'udta', bytesOf(property)};
+  } else if (contains(commonKeys, property)) {
+    *request = {isSet ? OSType{'mdta'} : OSType{0}, 'comn', bytesOf(property)};
+  } else {
+    return noSuchProperty;
+  }
+  if (error == noErr) error = getOptionalParameter(message, 'indx', 'ui32', &request->index);
+  if (error == noErr && !(isByKey && isSet)) {
+    error = getOptionalParameter(message, 'sfmt', 'code', &request->storageFormat);
+  }
+  return error == noErr ? readMetaDataLocale(message, &request->locale) : error;
+}
+
+OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value) {
+  TextEncoding encoding = anyEncoding;
+  OSErr error = getOptionalParameter(message, 'vcod', 'ui32', &encoding);
+  if (error != noErr) return error;
+  OSType type = 0;
+  error = GetNamedComponentMessageParameterInfo(message, 0, 'data', &type, nullptr, nullptr);
+  if (error != noErr) return error;
+  error = readData(message, type, encoding, value);
+  if (error != noErr) return error;
+  error = getOptionalParameter(message, 'dtyp', 'ui32', &value->type);
+  // Text that begins with its low byte is turned round.
+  if (value->type == metaDataUTF16 && value->bytes.starts_with("\xFF\xFE")) {
+    for (std::size_t i = 0; i + 1 < value->bytes.size(); i += 2)
+      std::swap(value->bytes[i], value->bytes[i + 1]);
+  }
+  return error;
+}

@@ -1,0 +1,33 @@
+// What a message says of metadata: which item is meant, and its value.
+#pragma once
+
+#include <string>
+
+#include "host/mirel/mirel.h"
+#include "kinemo/messages.h"
+#include "metadata/metadata.h"
+
+struct MetaDataRequest {
+  OSType storageFormat = 0, keyFormat = 0;
+  std::string key;  // the bytes; a code in the machine's order
+  std::uint32_t index = 1;
+  std::string locale;
+};
+
+struct MetaDataValue {
+  std::string bytes;
+  std::uint32_t type = metaDataBytes;
+};
+
+std::string bytesOf(OSType code);
+std::string bytesOf(MRDataRef data);
+// Whether the keys of a format are four-character codes.
+bool hasCodes(OSType keyFormat);
+
+// A property names an item, or a format in which the message has the key. `isSet`: to store a value.
+OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet, MetaDataRequest* request);
+// The parts of a request by themselves.
+OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request);
+OSErr readMetaDataLocale(ComponentMessage message, std::string* locale);
+
+OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value);
