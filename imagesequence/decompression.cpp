@@ -9,6 +9,7 @@
 #include "host/grevel/shapes.h"
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
+#include "imagesequence/drawn_parts.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
@@ -114,10 +115,6 @@ class Decompression {
   OSErr drawStage(ICMSequence stage, const StageBand& band);
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
-  OSErr setMask(ICMSequence stage, const StageBand& band, CodecDecompressParams* parameters) const;
-  OSErr askForDrawn(ICMSequence stage, CodecDecompressParams* parameters) const;
-  void keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters) const;
-  OwnedRgn findDrawn(ICMSequence stage) const;
   void copyFromDestination();
   void copyToDestination(const StageBand& band);
   void fillFirst();
@@ -344,83 +341,6 @@ OSErr Decompression::callCodec(ICMSequence stage, CodecDecompressParams& paramet
   return error;
 }
 
-// A codec that is transparent in parts says what it has drawn into an image buffer. The stages behind it go
-// on with all pixels, and the last one leaves out those that were never drawn.
-OSErr Decompression::askForDrawn(ICMSequence stage, CodecDecompressParams* parameters) const {
-  const bool isAsked = stage->capabilities.flags & codecMasksItself && stage->imageBuffer &&
-                       !stage->work.clip && !sequence_->session && !work_.time;
-  if (!isAsked) return noErr;
-  const Rect& to = parameters->destinationRect;
-  const OwnedRgn all(NewRgn());
-  if (!all) return memFullErr;
-  RectRgn(all.get(), &to);
-  stage->drawn.bits.bounds = to;
-  OffsetRect(&stage->drawn.bits.bounds, static_cast<std::int16_t>(-to.left),
-             static_cast<std::int16_t>(-to.top));
-  CreateMaskBitMap(all.get(), &stage->drawn.bits, &to);
-  if (!stage->drawn.bits.baseAddr) return memFullErr;
-  parameters->maskBits = &stage->drawn.bits;
-  parameters->conditionFlags |= codecConditionOwnMask;
-  return noErr;
-}
-
-void Decompression::keepDrawn(ICMSequence stage, const CodecDecompressParams& parameters) const {
-  if (!stage->imageBuffer) return;
-  replaceRegion(&stage->drawn.part, nullptr);
-  if (!(parameters.conditionFlags & codecConditionOwnMask)) return;
-  const Rect& to = parameters.destinationRect;
-  OwnedRgn drawn(NewRgn());
-  if (!drawn || BitMapToRegion(drawn.get(), &stage->drawn.bits) != noErr) return;
-  OffsetRgn(drawn.get(), to.left, to.top);
-  Rect bounds;
-  GetRegionBounds(drawn.get(), &bounds);
-  if (!IsRegionRectangular(drawn.get()) || bounds != to) stage->drawn.part = drawn.release();
-}
-
-// What the codecs up to this stage have drawn, as it lies in the stage's own pixels. Empty: all.
-OwnedRgn Decompression::findDrawn(ICMSequence stage) const {
-  OwnedRgn drawn;
-  for (ICMSequence each = sequence_;; each = each->nextStage) {
-    if (drawn && ComplexTransformRgn(&each->work.matrix, drawn.get()) != noErr) drawn.reset();
-    if (each->imageBuffer && each->drawn.part) {
-      if (drawn) {
-        SectRgn(each->drawn.part, drawn.get(), drawn.get());
-      } else {
-        drawn.reset(NewRgn());
-        if (drawn) CopyRgn(each->drawn.part, drawn.get());
-      }
-    }
-    if (each == stage) return drawn;
-  }
-}
-
-// A codec that goes on after the call still looks at the mask.
-OSErr Decompression::setMask(ICMSequence stage, const StageBand& band,
-                             CodecDecompressParams* parameters) const {
-  bool isOther = stage->news || !(band.isFirst && band.isLast);
-  if (!stage->imageBuffer && stage->parent) {
-    OwnedRgn drawn;
-    if (stage->capabilities.flags & codecCanMask) drawn = findDrawn(stage);
-    if (drawn && stage->work.clip) SectRgn(stage->work.clip, drawn.get(), drawn.get());
-    isOther |= drawn || stage->drawn.part;
-    replaceRegion(&stage->drawn.part, drawn.release());
-  }
-  const bool isInPart = !stage->imageBuffer && stage->drawn.part;
-  const RgnHandle clip = isInPart ? stage->drawn.part : stage->work.clip;
-  if (!clip) return noErr;
-  MaskBitMap& mask = stage->drawn.mask;
-  const Rect& to = parameters->destinationRect;
-  if (isOther || !mask.baseAddr) {
-    mask.bounds = to;
-    OffsetRect(&mask.bounds, static_cast<std::int16_t>(-to.left), static_cast<std::int16_t>(-to.top));
-    CreateMaskBitMap(clip, &mask, &to);
-  }
-  if (!mask.baseAddr) return memFullErr;
-  parameters->maskBits = &mask;
-  parameters->maskRegion = clip;
-  return noErr;
-}
-
 OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
   CodecParameters parameters(stage, work_, band);
   CodecDecompressParams& record = parameters.record;
@@ -439,8 +359,10 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
     ImageCodecSetTimeCode(stage->codec, std::exchange(stage->timeCodeFormat, nullptr),
                           std::exchange(stage->timeCode, nullptr));
   }
-  if (const OSErr error = setMask(stage, band, &record)) return error;
-  if (const OSErr error = askForDrawn(stage, &record)) return error;
+  if (const OSErr error = setMask(sequence_, stage, band, &record)) return error;
+  if (!sequence_->session && !work_.time) {
+    if (const OSErr error = askForDrawn(stage, &record)) return error;
+  }
   const SavedWorld before;
   if (stage->imageBuffer) SetGWorld(stage->imageBuffer, nullptr);
   const OSErr error = callCodec(stage, record);
@@ -515,7 +437,7 @@ void Decompression::copyToDestination(const StageBand& band) {
   if (!sequence_->bits && mode == copyMode) {
     mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
   }
-  const OwnedRgn drawn = findDrawn(stage);
+  const OwnedRgn drawn = findDrawn(sequence_, stage);
   if (drawn && isCopiedUpright(sequence_)) ComplexTransformRgn(&sequence_->matrix, drawn.get());
   if (drawn && work_.clip) SectRgn(work_.clip, drawn.get(), drawn.get());
   const RgnHandle clip = drawn ? drawn.get() : work_.clip;
