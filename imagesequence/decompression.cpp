@@ -10,6 +10,7 @@
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/drawn_parts.h"
+#include "imagesequence/frame_times.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
 #include "imagesequence/screen_access.h"
@@ -107,11 +108,9 @@ class Decompression {
   void noteDestination();
   OSErr noteClip();
   OSErr prepare();
-  OSErr checkTime() const;
   OSErr drawFrame();
   OSErr scheduleStages();
   ScheduledFrame* scheduleOn(ICMSequence stage);
-  void comeEarlier(ICMFrameTimeRecord* time) const;
   OSErr drawStage(ICMSequence stage, const StageBand& band);
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
@@ -217,45 +216,6 @@ OSErr Decompression::prepare() {
   return noErr;
 }
 
-// Frames that wait must share a clock and come in its order, unless the codec sorts them.
-OSErr Decompression::checkTime() const {
-  if (!work_.time) return noErr;
-  if (mixesColors()) return frameNotScheduled;
-  constexpr std::uint32_t keeps = codecKeepsFrames | codecCompletesItself;
-  const bool sorts = sequence_->capabilities.moreFlags & codecReordersFrames;
-  for (ICMSequence stage = sequence_; stage; stage = stage->nextStage) {
-    const bool isShownByHand = !stage->parent && sorts && work_.time->flags & frameIsShownByHand;
-    const bool waits = (stage->capabilities.flags & keeps) == keeps || isShownByHand;
-    const bool mustBeCopied = stage->imageBuffer && !stage->nextStage && !sequence_->session;
-    if (!waits || mustBeCopied) return frameNotScheduled;
-  }
-  const MutexHold hold(sequence_->queue.lock);
-  if (!sequence_->queue.scheduled) return noErr;
-  const ICMFrameTimeRecord &last = sequence_->queue.scheduled->time, &next = *work_.time;
-  if (last.base != next.base) return framesWereFlushed;
-  if (sorts) return noErr;
-  TimeRecord difference{next.value, next.scale, nullptr};
-  const TimeRecord before{sequence_->queue.scheduled->displayTime, last.scale, nullptr};
-  SubtractTime(&difference, &before);
-  return (next.rate < 0 ? difference.value < 0 : difference.value > 0) ? noErr : framesOutOfOrder;
-}
-
-// A session shows its frames itself, and needs them before it is time.
-void Decompression::comeEarlier(ICMFrameTimeRecord* time) const {
-  const SessionDestination& session = *sequence_->session;
-  wide ahead = icmDecompressionSessionGetOutputAheadAdjustTime(session, time->scale, time->rate);
-  if (session.poolFormat == 'glop' && isSetting(session.aheadOfUpload) && isSetting(session.aheadOfOutput)) {
-    ahead *= session.aheadOfUpload + session.aheadOfOutput;
-  }
-  const auto move = [&](wide* value) {
-    *value = __builtin_sub_overflow(*value, ahead, value) ? 0 : std::max<wide>(*value, 0);
-  };
-  if (ahead == 0) return;
-  move(&time->value);
-  if (time->flags & frameHasVirtualTime) move(&time->virtualStartTime);
-  if (time->flags & frameHasDecodeTime) move(&time->decodeTime);
-}
-
 // A further stage has a clock of its own, which the stage before sets when it has drawn the frame.
 ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
   ICMFrameTimeRecord time = *work_.time;
@@ -273,7 +233,7 @@ ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
       scheduleFrame(stage, time, stage->parent ? ICMCompletionProcRecord{} : client());
   if (frame && sequence_->session) {
     if (!stage->parent) {
-      comeEarlier(&frame->time);
+      comeEarlier(*sequence_->session, &frame->time);
       frame->sessionFrame = Kept(sequence_->session->frame);
     }
     if (!stage->nextStage) frame->buffer = stage->pixelBuffer;
@@ -544,7 +504,8 @@ OSErr Decompression::run() {
   if (work_.onlyPrepares && !hasInput) return openFirstCodec(sequence_);
   OSErr error = prepare();
   if (work_.onlyPrepares) return error;
-  if (error == noErr) error = checkTime();
+  if (error == noErr && work_.time)
+    error = mixesColors() ? OSErr{frameNotScheduled} : checkFrameTime(sequence_, *work_.time);
   if (error == noErr) error = drawFrame();
   return finish(error);
 }

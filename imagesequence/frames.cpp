@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/device_loop.h"
+#include "imagesequence/frame_times.h"
 #include "imagesequence/own_clock.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
@@ -65,10 +66,6 @@ void forgetCancelling() {
   if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->isCancelled = false;
 }
 
-constexpr auto endOf(std::size_t offset, std::size_t size) {
-  return static_cast<std::int32_t>(offset + size);
-}
-
 // False: memory is short.
 bool readTime(ICMSequence sequence, const ICMFrameTimeRecord& given, ICMFrameTimeRecord* time) {
   *time = readFrameTime(given);
@@ -94,21 +91,6 @@ ComponentResult flushCodec(ICMSequence sequence) {
 void waitABit() { SleepMicroseconds(500); }
 
 }  // namespace
-
-ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given) {
-  using Time = ICMFrameTimeRecord;
-  Time time{};
-  const std::int32_t size = std::clamp<std::int32_t>(given.recordSize, 0, sizeof given);
-  std::memcpy(static_cast<void*>(&time), &given, static_cast<std::size_t>(size));
-  if (size < endOf(offsetof(Time, frameNumber), sizeof time.frameNumber)) time.frameNumber = 0;
-  if (size < endOf(offsetof(Time, virtualDuration), sizeof time.virtualDuration)) {
-    time.flags &= ~std::uint32_t{frameHasVirtualTime};
-  }
-  if (size < endOf(offsetof(Time, decodeTime), sizeof time.decodeTime)) {
-    time.flags &= ~std::uint32_t{frameHasDecodeTime};
-  }
-  return time;
-}
 
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
                                   std::uint16_t flags, std::uint16_t* outFlags,

@@ -267,9 +267,6 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* sequence, const Decompression
 // The same without any preparation, for a single image.
 OSErr beginSingleDecompression(ICMSequence* sequence, const DecompressionStart& start);
 
-// The client's record as far as it reaches.
-ICMFrameTimeRecord readFrameTime(const ICMFrameTimeRecord& given);
-
 // Fits the matrix to the source rectangle once more.
 void fitMatrixAnew(ICMSequence sequence);
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "imagesequence/frame_times.h"
 #include "imagesequence/sequence.h"
 #include "imagesession/decompression/session.h"
 #include "kinemo/errors.h"
