@@ -6,10 +6,10 @@
 
 #include "host/clock.h"
 #include "host/grevel/errors.h"
-#include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/frame_compression.h"
+#include "imagesequence/previous_frame.h"
 #include "imagesequence/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/smart_progress.h"
@@ -21,20 +21,6 @@
 #include "movie/port_state.h"
 
 namespace {
-
-Rect sizeOf(const Rect& rect) {
-  return {0, 0, static_cast<std::int16_t>(rect.bottom - rect.top),
-          static_cast<std::int16_t>(rect.right - rect.left)};
-}
-
-// Makes the world as it is wanted. Unless the old one stays, the sequence that draws into it has to go first.
-OSErr renewWorld(GWorldPtr* world, const BandWorld& wanted, ICMSequence* user) {
-  const PixMap* map = *world ? *GetPortPixMap(*world) : nullptr;
-  const bool stays = map && formatOf(*map) == wanted.pixelFormat && map->bounds.right == wanted.width &&
-                     map->bounds.bottom == wanted.height;
-  if (*user && !stays) CDSequenceEnd(std::exchange(*user, nullptr));
-  return GetNewGWorld(world, wanted);
-}
 
 class Compression {
  public:
@@ -56,8 +42,6 @@ class Compression {
   OSErr fillBand(std::int32_t top, std::int32_t bottom);
   void extendEdges(const Rect& band);
   OSErr compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast);
-  OSErr decompressIntoPrevious();
-  OSErr keepPrevious();
 
   bool isTemporal() const { return !(sequence_->flags & frameIsKeyFrame); }
   bool codecCompletes() const {
@@ -68,7 +52,6 @@ class Compression {
   const CompressionWork& work_;
   CodecCompressParams& parameters_;
   bool takesFrames_ = false;
-  std::int32_t dataSize_ = 0;
   Rect size_{}, place_{};  // of the frame as the compressor wants it, and where in it the source lies
 };
 
@@ -325,55 +308,6 @@ OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int
   return static_cast<OSErr>(ImageCodecBandCompress(sequence_->codec, &parameters_));
 }
 
-// The next frame builds on what its reader sees, which may be less than the original.
-OSErr Compression::decompressIntoPrevious() {
-  if (!sequence_->compression.previousBuffer || sequence_->compression.previousFrame ||
-      sequence_->flushProc.procedure || codecCompletes()) {
-    return paramErr;
-  }
-  if (!sequence_->compression.auxiliary) {
-    const Rect from = boundsOf(**sequence_->description);
-    MatrixRecord matrix;
-    RectMatrix(&matrix, &from, &sequence_->compression.previousRect);
-    const OSErr error = DecompressSequenceBegin(&sequence_->compression.auxiliary, sequence_->description,
-                                                sequence_->compression.previousBuffer, nullptr, nullptr,
-                                                &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
-    if (error != noErr) return error;
-  }
-  return DecompressSequenceFrameS(sequence_->compression.auxiliary, work_.data, dataSize_, 0, nullptr,
-                                  nullptr);
-}
-
-OSErr Compression::keepPrevious() {
-  constexpr std::uint16_t keeps = frameBecomesPrevious | compressedFrameBecomesPrevious;
-  if (sequence_->capabilities.flags & codecKeepsNoPrevious || !(sequence_->flags & keeps)) return noErr;
-  PixMapHandle previous = sequence_->compression.previousFrame;
-  if (!previous) {
-    const Rect size = sizeOf(sequence_->sourceRect);
-    const BandWorld world{size.right,
-                          size.bottom,
-                          size.bottom,
-                          0,
-                          formatOf(*work_.pixels),
-                          work_.pixels->pixelSize <= 8 ? work_.pixels->colorTable : nullptr,
-                          nullptr,
-                          0,
-                          true};
-    const OSErr error =
-        renewWorld(&sequence_->compression.previousBuffer, world, &sequence_->compression.auxiliary);
-    if (error != noErr) return error;
-    sequence_->changes |= hasPreviousBuffer;
-    sequence_->compression.previousRect = size;
-    previous = GetPortPixMap(sequence_->compression.previousBuffer);
-  }
-  if (sequence_->flags & compressedFrameBecomesPrevious && decompressIntoPrevious() == noErr) return noErr;
-  const SavedWorld before;
-  if (!sequence_->compression.previousFrame) SetGWorld(sequence_->compression.previousBuffer, nullptr);
-  CopyBits(work_.pixels, *previous, &sequence_->sourceRect, &sequence_->compression.previousRect, copyMode,
-           nullptr);
-  return noErr;
-}
-
 OSErr Compression::run() {
   SequenceShared& shared = *sequence_->shared;
   const bool isReal = work_.completion && work_.completion != completeSilently;
@@ -392,12 +326,13 @@ OSErr Compression::run() {
     sequence_->changes |= framesAreOutstanding | codecMayBeBusy;
     error = takesFrames_ ? compressWholeFrame(sequence_, work_, &parameters_) : compress();
   }
-  dataSize_ = parameters_.dataSize;
+  const bool hasData = !codecCompletes() && !sequence_->flushProc.procedure;
+  const std::int32_t dataSize = hasData ? parameters_.dataSize : 0;
   if (error != noErr || !codecCompletes()) {
     if (error == noErr) WaitSequenceDone(sequence_->codec, sequence_, false);
     SmartAsyncProc(error, sourceIsDone | destinationIsDone, sequence_);
   }
-  if (error == noErr) keepPrevious();
+  if (error == noErr) keepFrame(sequence_, work_, dataSize);
   if (work_.progress && work_.progress->procedure) work_.progress->procedure(2, 0, work_.progress->refCon);
   return error;
 }
@@ -406,11 +341,4 @@ OSErr Compression::run() {
 
 OSErr DoBandedCompress(ICMSequence sequence, const CompressionWork& work) {
   return Compression(sequence, work).run();
-}
-
-void endCompression(ICMSequence sequence) {
-  CompressionState& state = sequence->compression;
-  if (state.conversion) RemoveChannel(std::exchange(state.conversion, nullptr));
-  if (state.auxiliary) RemoveChannel(std::exchange(state.auxiliary, nullptr));
-  if (state.previousBuffer) DisposeGWorld(std::exchange(state.previousBuffer, nullptr));
 }

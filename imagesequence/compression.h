@@ -17,6 +17,3 @@ struct CompressionWork {
 };
 // Leaves the size of the data and the similarity in the shared record, and reports the frame as completed.
 OSErr DoBandedCompress(ICMSequence sequence, const CompressionWork& work);
-
-// Gives up the frame before, and what brought frames into other forms.
-void endCompression(ICMSequence sequence);
