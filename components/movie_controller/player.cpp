@@ -16,7 +16,6 @@
 #include "host/mirel/string.h"
 #include "host/text.h"
 #include "kinemo/activation.h"
-#include "kinemo/clipboard.h"
 #include "kinemo/errors.h"
 #include "kinemo/interesting_times.h"
 #include "kinemo/movie_properties.h"
@@ -40,32 +39,15 @@ std::int32_t openLink(Handle text) {
   return error == noErr ? carriedOut : error;
 }
 
-// The action that sets a switch, for the one that reads it; 0 for any other.
-ControllerAction setterOf(ControllerAction getter) {
-  switch (getter) {
-    case controllerGetLooping:
-      return controllerSetLooping;
-    case controllerGetPalindrome:
-      return controllerSetPalindrome;
-    case controllerGetKeys:
-      return controllerSetKeys;
-    case controllerGetPlaysSelection:
-      return controllerSetPlaysSelection;
-    case controllerGetBadge:
-      return controllerSetBadge;
-    case controllerGetAllFrames:
-      return controllerSetAllFrames;
-    case controllerGetDrag:
-      return controllerSetDrag;
-    default:
-      return {};
-  }
-}
-bool isSetter(ControllerAction action) {
-  return action == controllerSetLooping || action == controllerSetPalindrome || action == controllerSetKeys ||
-         action == controllerSetPlaysSelection || action == controllerSetBadge ||
-         action == controllerSetAllFrames || action == controllerSetDrag;
-}
+// The actions that set a switch and that read it.
+constexpr struct {
+  ControllerAction set, get;
+} switchActions[] = {
+    {controllerSetLooping, controllerGetLooping}, {controllerSetPalindrome, controllerGetPalindrome},
+    {controllerSetKeys, controllerGetKeys},       {controllerSetPlaysSelection, controllerGetPlaysSelection},
+    {controllerSetBadge, controllerGetBadge},     {controllerSetAllFrames, controllerGetAllFrames},
+    {controllerSetDrag, controllerGetDrag},
+};
 
 }  // namespace
 
@@ -139,14 +121,16 @@ bool Player::isFiltered(ControllerAction action, Word parameter) const {
 
 std::int32_t Player::carryOut(ControllerAction action, Word parameter) {
   // These need no movie.
-  if (isSetter(action)) {
-    switches_[action] = parameter.to<std::uint8_t>() != 0;
-    applySwitch(action);
-    return carriedOut;
-  }
-  if (const ControllerAction setter = setterOf(action); setter != ControllerAction{}) {
-    *parameter.to<bool*>() = switches_[setter];
-    return carriedOut;
+  for (const auto& each : switchActions) {
+    if (action == each.set) {
+      switches_[action] = parameter.to<std::uint8_t>() != 0;
+      applySwitch(action);
+      return carriedOut;
+    }
+    if (action == each.get) {
+      *parameter.to<bool*>() = isOn(each.set);
+      return carriedOut;
+    }
   }
   switch (action) {
     case controllerSetFlags:
@@ -316,70 +300,4 @@ std::uint32_t Player::info() const {
   if (isOn(controllerSetLooping)) info |= controllerIsLooping;
   if (isOn(controllerSetPalindrome)) info |= controllerIsInPalindrome;
   return info;
-}
-
-// ---- Editing
-
-template <typename Edit>
-OSErr Player::edit(Edit change) {
-  if (!movie() || !canBeEdited) return paramErr;
-  MovieEditState state = NewMovieEditState(movie());
-  change();
-  const OSErr error = GetMoviesError();
-  if (error != noErr || !state) {
-    if (state) DisposeMovieEditState(state);
-    return error;
-  }
-  if (!controller_) {
-    DisposeMovieEditState(state);
-    return noErr;
-  }
-  if (before_) DisposeMovieEditState(before_);
-  before_ = state;
-  act(controllerMovieEdited, nullptr);
-  return noErr;
-}
-
-Movie Player::copy() const { return movie() ? CopyMovieSelection(movie()) : nullptr; }
-Movie Player::cut() {
-  Movie part = nullptr;
-  edit([&] { part = CutMovieSelection(movie()); });
-  return part;
-}
-OSErr Player::paste(Movie source) {
-  Movie owned = source ? nullptr : NewMovieFromScrap(0);
-  if (!source && !owned) return GetMoviesError();
-  const std::uint16_t keys = std::exchange(editKeys, {});
-  const OSErr error = edit([&] {
-    Movie pasted = source ? source : owned;
-    if (!(keys & modifierOption)) {
-      PasteMovieSelection(movie(), pasted);
-      return;
-    }
-    // Beside what is there, and with Shift as long as the selection.
-    TimeValue start = 0;
-    GetMovieSelection(movie(), &start, nullptr);
-    if (!(keys & modifierShift)) SetMovieSelection(movie(), start, 0);
-    AddMovieSelection(movie(), pasted);
-  });
-  if (owned) DisposeMovie(owned);
-  return error;
-}
-OSErr Player::clear() {
-  return edit([&] { ClearMovieSelection(movie()); });
-}
-OSErr Player::trim() {
-  TimeValue start = 0, duration = 0;
-  if (movie()) GetMovieSelection(movie(), &start, &duration);
-  if (duration == 0) return paramErr;
-  return edit([&] {
-    const TimeValue end = start + duration, all = GetMovieDuration(movie());
-    if (end < all) DeleteMovieSegment(movie(), end, all - end);
-    if (start > 0) DeleteMovieSegment(movie(), 0, start);
-    SetMovieSelection(movie(), 0, duration);
-  });
-}
-OSErr Player::undo() {
-  if (!before_) return paramErr;
-  return edit([&] { UseMovieEditState(movie(), before_); });
 }

@@ -1,0 +1,72 @@
+// How the standard movie controller edits its movie.
+#include <utility>
+
+#include "host/events.h"
+#include "kinemo/clipboard.h"
+#include "kinemo/errors.h"
+#include "kinemo/movies.h"
+#include "player.h"
+
+template <typename Edit>
+OSErr Player::edit(Edit change) {
+  if (!movie() || !canBeEdited) return paramErr;
+  MovieEditState state = NewMovieEditState(movie());
+  change();
+  const OSErr error = GetMoviesError();
+  if (error != noErr || !state) {
+    if (state) DisposeMovieEditState(state);
+    return error;
+  }
+  if (!controller_) {
+    DisposeMovieEditState(state);
+    return noErr;
+  }
+  if (before_) DisposeMovieEditState(before_);
+  before_ = state;
+  act(controllerMovieEdited, nullptr);
+  return noErr;
+}
+
+Movie Player::copy() const { return movie() ? CopyMovieSelection(movie()) : nullptr; }
+Movie Player::cut() {
+  Movie part = nullptr;
+  edit([&] { part = CutMovieSelection(movie()); });
+  return part;
+}
+OSErr Player::paste(Movie source) {
+  Movie owned = source ? nullptr : NewMovieFromScrap(0);
+  if (!source && !owned) return GetMoviesError();
+  const std::uint16_t keys = std::exchange(editKeys, {});
+  const OSErr error = edit([&] {
+    Movie pasted = source ? source : owned;
+    if (!(keys & modifierOption)) {
+      PasteMovieSelection(movie(), pasted);
+      return;
+    }
+    // Beside what is there, and with Shift as long as the selection.
+    TimeValue start = 0;
+    GetMovieSelection(movie(), &start, nullptr);
+    if (!(keys & modifierShift)) SetMovieSelection(movie(), start, 0);
+    AddMovieSelection(movie(), pasted);
+  });
+  if (owned) DisposeMovie(owned);
+  return error;
+}
+OSErr Player::clear() {
+  return edit([&] { ClearMovieSelection(movie()); });
+}
+OSErr Player::trim() {
+  TimeValue start = 0, duration = 0;
+  if (movie()) GetMovieSelection(movie(), &start, &duration);
+  if (duration == 0) return paramErr;
+  return edit([&] {
+    const TimeValue end = start + duration, all = GetMovieDuration(movie());
+    if (end < all) DeleteMovieSegment(movie(), end, all - end);
+    if (start > 0) DeleteMovieSegment(movie(), 0, start);
+    SetMovieSelection(movie(), 0, duration);
+  });
+}
+OSErr Player::undo() {
+  if (!before_) return paramErr;
+  return edit([&] { UseMovieEditState(movie(), before_); });
+}
