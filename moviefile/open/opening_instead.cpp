@@ -1,0 +1,111 @@
+#include "moviefile/open/opening_instead.h"
+
+#include <optional>
+
+#include "foundation/movies_error.h"
+#include "kinemo/opening.h"
+#include "kinemo/work_context.h"
+#include "movie/movie_properties.h"
+#include "moviefile/atoms/reading.h"
+#include "moviefile/open/from_data_ref.h"
+#include "moviefile/security_policy.h"
+#include "output/audio_context.h"
+
+namespace {
+
+// Movies that lead to each other would do so for ever.
+class Depth {
+ public:
+  Depth() {
+    if (depth_++ == 0) opened_ = 0;
+    ++opened_;
+  }
+  ~Depth() { --depth_; }
+  // Each movie can name many others, so they are counted as well: all that one call comes to.
+  bool isTooGreat() const { return depth_ > 8 || opened_ > 100; }
+
+ private:
+  static thread_local int depth_, opened_;
+};
+thread_local int Depth::depth_ = 0;
+thread_local int Depth::opened_ = 0;
+
+// What the client wants of its movie holds for the one that it gets instead.
+template <typename Value>
+void passOn(KMWorkContext context, Movie movie, OSType propertyClass, OSType property) {
+  Value value{};
+  if (KMWorkContextGetValue(context, propertyClass, property, sizeof value, &value, nullptr) == noErr) {
+    KMSetMovieProperty_priv(movie, propertyClass, property, sizeof value, &value);
+  }
+}
+void passOnWishes(const MovieCreationOptions& options, Movie movie) {
+  if (const KMWorkContext context = options.workContext) {
+    std::uint8_t caches = 1;
+    KMWorkContextGetValue(context, 'cach', 'pers', sizeof caches, &caches, nullptr);
+    if (caches == 0) KMSetMovieProperty_priv(movie, 'cach', 'pers', sizeof caches, &caches);
+    passOn<std::uint32_t>(context, movie, 'netw', 'srto');
+    for (OSType property : {'!url', '!wir', '!usr'}) passOn<std::uint8_t>(context, movie, 'wire', property);
+  }
+  if (const KMSecurityPolicy policy = options.securityPolicy) {
+    KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
+  }
+}
+
+// Sound goes to one movie at a time: the client's audio context leaves the movie that is read for the one
+// that is opened instead, and comes back unless that keeps it.
+class LentAudioContext {
+ public:
+  LentAudioContext(Movie movie, MovieCreationOptions* options) : movie_(movie) {
+    KMAudioContext current = nullptr;
+    if (!options->audioContext) return;
+    if (GetMovieAudioContext_priv(movie, &current) != noErr || current != options->audioContext) return;
+    context_ = KMAudioContextRetain(current);
+    SetMovieAudioContext_priv(movie, nullptr);
+    options->audioContextIsShared = true;
+  }
+  ~LentAudioContext() {
+    if (!context_) return;
+    if (!isKept) PrivateSetMovieAudioContext_priv(movie_, context_, true);
+    KMAudioContextRelease(context_);
+  }
+  LentAudioContext(const LentAudioContext&) = delete;
+  LentAudioContext& operator=(const LentAudioContext&) = delete;
+
+  bool isKept = false;
+
+ private:
+  const Movie movie_;
+  KMAudioContext context_ = nullptr;
+};
+
+}  // namespace
+
+OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) {
+  const KMSecurityPolicy policy = state.options ? state.options->securityPolicy : nullptr;
+  std::int32_t refusal = noErr;
+  const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
+      policy, state.parentDataRef, state.parentDataRefType, dataRef, type, &refusal);
+  return isAllowed ? OSErr{noErr} : static_cast<OSErr>(refusal);
+}
+
+OSErr openInstead(PublicMovieReadState* state, Movie beingRead, Handle dataRef, OSType type) {
+  constexpr std::uint32_t onlyForThisFile = 0x200;
+  const Depth depth;
+  if (depth.isTooGreat()) return badAtom;
+  OSErr error = askPolicy(*state, dataRef, type);
+  if (error != noErr) return error;
+  MovieCreationOptions options = state->options ? *state->options : MovieCreationOptions{};
+  Movie movie = state->existingMovie;
+  std::optional<LentAudioContext> lent;
+  if (!movie) lent.emplace(beingRead, &options);
+  const std::uint32_t flags = (state->flags & ~onlyForThisFile) | (movie ? newMovieInPlaceOfThis : 0u);
+  error = NewMovieFromDataRefPriv_priv(&movie, flags, nullptr, dataRef, type,
+                                       state->options ? &options : nullptr);
+  if (error != noErr) return error;
+  if (lent) {
+    lent->isKept = true;
+    state->openedMovie = movie;
+  }
+  if (state->options) passOnWishes(*state->options, movie);
+  return noErr;
+}
