@@ -60,36 +60,35 @@ bool UserDataItems::nextLanguage(const UserDataItemName& current, bool first, st
   return error == noErr;
 }
 
+bool UserDataItems::advance(UserDataItemName* name, bool staysInType) const {
+  if (name->index > 0 && holdsTexts(name->type) && nextLanguage(*name, false, &name->language)) return true;
+  while (name->type) {
+    const std::int16_t count = CountUserDataType_priv(list_, name->type);
+    while (name->index < count) {
+      ++name->index;
+      name->language = anyLanguage;
+      // An item whose texts are all gone has nothing to show.
+      if (!holdsTexts(name->type) || nextLanguage(*name, true, &name->language)) return true;
+    }
+    if (staysInType) return false;
+    *name = {GetNextUserDataType_priv(list_, name->type), anyLanguage, 0};
+  }
+  return false;
+}
+
 OSErr UserDataItems::next(ItemNumber previous, const MetaDataKey& key, ItemNumber* item) {
   OSType wanted = 0;
   if (const OSErr error = readType(key, &wanted)) return error;
-  UserDataItemName name{wanted, anyLanguage, 0};
+  UserDataItemName name{wanted ? wanted : GetNextUserDataType_priv(list_, 0), anyLanguage, 0};
   if (previous) {
     const UserDataItemName* last = nameOf(previous);
     if (!last) return badMetaDataItem;
     if (wanted && last->type != wanted) return noSuchMetaDataItem;
     name = *last;
-    if (holdsTexts(name.type) && nextLanguage(name, false, &name.language)) {
-      *item = numberOf(name);
-      return noErr;
-    }
-  } else if (!wanted) {
-    name.type = GetNextUserDataType_priv(list_, 0);
   }
-  while (name.type) {
-    const std::int16_t count = CountUserDataType_priv(list_, name.type);
-    while (name.index < count) {
-      ++name.index;
-      name.language = anyLanguage;
-      // An item whose texts are all gone has nothing to show.
-      if (holdsTexts(name.type) && !nextLanguage(name, true, &name.language)) continue;
-      *item = numberOf(name);
-      return noErr;
-    }
-    if (wanted) break;
-    name = {GetNextUserDataType_priv(list_, name.type), anyLanguage, 0};
-  }
-  return noSuchMetaDataItem;
+  if (!advance(&name, wanted != 0)) return noSuchMetaDataItem;
+  *item = numberOf(name);
+  return noErr;
 }
 
 OSErr UserDataItems::count(const MetaDataKey& key, std::uint32_t* count) {

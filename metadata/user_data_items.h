@@ -30,6 +30,9 @@ class UserDataItems : public ItemStore {
   static OSErr readType(const MetaDataKey& key, OSType* type);
   // The language of an item's text behind another one's, or of the first text. False when there is none.
   bool nextLanguage(const UserDataItemName& current, bool first, std::int16_t* language) const;
+  // Goes on to the text or item behind this one; number 0 stands before the first item of its type. False at
+  // the end.
+  bool advance(UserDataItemName* name, bool staysInType) const;
 
   OSErr read(const UserDataItemName& name, std::string_view* value) const;
   OSErr write(const UserDataItemName& name, std::string_view value);
