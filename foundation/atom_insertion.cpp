@@ -9,42 +9,21 @@
 
 namespace {
 
-// The children of one type under a parent, as far as an insertion asks.
-struct Run {
-  KMAtom at = 0;           // where the new atom goes
-  std::int32_t count = 0;  // children of the type, up to the end of their first run
-  bool idIsTaken = false;
+// The children of one type under a parent. They need not lie together: only the first run of them counts for
+// indices.
+struct Siblings {
+  std::int32_t count = 0;  // in the run
+  KMAtom end = 0;          // of the run, where one more goes
   KMAtomID highestID = 0;
   KMAtomID lowestFreeID = 1;
-};
 
-Run scan(const AtomView& view, KMAtom parent, KMAtomType type, KMAtomID id, std::int32_t index) {
-  Run run;
-  // The lowest free ID is at most one above the number of children.
-  std::vector<bool> used(static_cast<std::size_t>(std::max<std::int16_t>(view.at(parent).childCount, 0)) + 2);
-  KMAtom afterRun = 0, atIndex = 0, afterAll = static_cast<KMAtom>(contentsOffset(parent));
-  bool isInRun = true;
-  for (KMAtom child : AtomChildren(view, parent)) {
-    const AtomHeader& header = view.at(child);
-    afterAll = view.end(child);
-    if (header.type != type) {
-      if (run.count > 0) isInRun = false;
-      continue;
-    }
-    const KMAtomID childID = header.id;
-    if (childID == id) run.idIsTaken = true;
-    if (childID > 0 && static_cast<std::size_t>(childID) < used.size())
-      used[static_cast<std::size_t>(childID)] = true;
-    run.highestID = std::max(run.highestID, childID);
-    if (!isInRun) continue;
-    ++run.count;
-    afterRun = view.end(child);
-    if (run.count == index) atIndex = child;
+  void append(KMAtomID id, Size size) {
+    ++count;
+    end += static_cast<KMAtom>(size);
+    if (id == lowestFreeID && id > highestID) ++lowestFreeID;
+    highestID = std::max(highestID, id);
   }
-  run.at = atIndex ? atIndex : afterRun ? afterRun : afterAll;
-  while (used[static_cast<std::size_t>(run.lowestFreeID)]) ++run.lowestFreeID;
-  return run;
-}
+};
 
 // Programs build containers by adding one atom behind the other, and children to the atom that they added
 // last. What such an insertion found is kept for the next one, which would otherwise walk over all atoms
@@ -52,8 +31,8 @@ Run scan(const AtomView& view, KMAtom parent, KMAtomType type, KMAtomID id, std:
 struct Level {
   KMAtom parent;
   KMAtom last = 0;      // the child that was inserted last; the next level is about its children
-  KMAtomType type = 0;  // its type, or 0 when nothing is known of the run
-  Run next{};           // what a scan for an insertion behind it would find, while IDs only rise
+  KMAtomType type = 0;  // of the siblings that are known; 0: none are
+  Siblings siblings{};
   AtomHeader parentHeader{}, lastHeader{};
 
   // Clients may also write other atoms into the handle, which no count tells.
@@ -65,20 +44,10 @@ struct Level {
     parentHeader = view.at(parent);
     if (last) lastHeader = view.at(last);
   }
-
-  bool canAppend(KMAtomType newType, KMAtomID id, std::int32_t index) const {
-    if (type != newType || (index != 0 && index != next.count + 1)) return false;
-    return id == 0 ? next.lowestFreeID > next.highestID : id > next.highestID;
-  }
-  void remember(KMAtomType newType, KMAtomID id, const Run& run, Size size) {
-    last = run.at;
-    type = newType;
-    next = run;
-    next.idIsTaken = false;  // said something about the ID of this one
-    next.at += static_cast<KMAtom>(size);
-    ++next.count;
-    if (id == next.lowestFreeID && id > next.highestID) ++next.lowestFreeID;
-    next.highestID = std::max(next.highestID, id);
+  // As long as IDs only rise, nobody has to look which ones are taken.
+  bool knowsEndFor(KMAtomType newType, KMAtomID id, std::int32_t index) const {
+    if (type != newType || (index != 0 && index != siblings.count + 1)) return false;
+    return id == 0 ? siblings.lowestFreeID > siblings.highestID : id > siblings.highestID;
   }
 };
 
@@ -117,6 +86,41 @@ struct Trail {
 
 constinit thread_local ThreadOwned<Trail> threadTrail;
 
+struct Place {
+  KMAtom at;
+  Siblings siblings;
+  bool idIsTaken = false;
+};
+
+Place findPlace(const AtomView& view, KMAtom parent, KMAtomType type, KMAtomID id, std::int32_t index) {
+  Place place{0, {}};
+  Siblings& siblings = place.siblings;
+  // The lowest free ID is at most one above the number of children.
+  std::vector<bool> used(static_cast<std::size_t>(std::max<std::int16_t>(view.at(parent).childCount, 0)) + 2);
+  auto afterAll = static_cast<KMAtom>(contentsOffset(parent));
+  bool isInRun = true;
+  for (KMAtom child : AtomChildren(view, parent)) {
+    const AtomHeader& header = view.at(child);
+    afterAll = view.end(child);
+    if (header.type != type) {
+      if (siblings.count > 0) isInRun = false;
+      continue;
+    }
+    const KMAtomID childID = header.id;
+    if (childID == id) place.idIsTaken = true;
+    if (childID > 0 && static_cast<std::size_t>(childID) < used.size())
+      used[static_cast<std::size_t>(childID)] = true;
+    siblings.highestID = std::max(siblings.highestID, childID);
+    if (!isInRun) continue;
+    if (++siblings.count == index) place.at = child;
+    siblings.end = view.end(child);
+  }
+  while (used[static_cast<std::size_t>(siblings.lowestFreeID)]) ++siblings.lowestFreeID;
+  if (siblings.count == 0) siblings.end = afterAll;
+  if (place.at == 0) place.at = siblings.end;
+  return place;
+}
+
 OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID id, std::int16_t index,
              Size size, const void* data, KMAtom* atom, std::int16_t ownChildren) {
   const AtomView before(container);
@@ -124,28 +128,32 @@ OSErr insert(KMAtomContainer container, KMAtom parent, KMAtomType type, KMAtomID
   Trail& trail = threadTrail.get();
   if (!trail.leadTo(container, before, parent)) return paramErr;
   Level& level = trail.levels.back();
-  const Run run = level.canAppend(type, id, index) ? level.next : scan(before, parent, type, id, index);
-  if (id != 0 && run.idIsTaken) return atomIDTaken;
-  if (id == 0) id = run.lowestFreeID;
+  const Place place = level.knowsEndFor(type, id, index) ? Place{level.siblings.end, level.siblings}
+                                                         : findPlace(before, parent, type, id, index);
+  if (id != 0 && place.idIsTaken) return atomIDTaken;
+  if (id == 0) id = place.siblings.lowestFreeID;
   const std::int16_t childCount = before.at(parent).childCount;
   if (childCount == 0 && before.contentsSize(parent) > 0) return atomHoldsData;
   if (childCount < 0 || childCount == INT16_MAX) return paramErr;
   if (index < 0 || size < 0 || (size != 0 && !data) || size > INT32_MAX - atomHeaderSize) return paramErr;
-  if (index > run.count + 1) return atomIndexInvalid;
+  if (index > place.siblings.count + 1) return atomIndexInvalid;
 
   const Size whole = size + atomHeaderSize;
-  if (const OSErr error = resizeContainer(container, run.at, 0, whole); error != noErr) return error;
+  if (const OSErr error = resizeContainer(container, place.at, 0, whole); error != noErr) return error;
   const AtomView view(container);
   for (Level& around : trail.levels) {
     view.at(around.parent).size += static_cast<std::uint32_t>(whole);
-    around.next.at += static_cast<KMAtom>(whole);
+    around.siblings.end += static_cast<KMAtom>(whole);
   }
   view.at(parent).childCount += 1;
-  view.at(run.at) = {static_cast<std::uint32_t>(whole), type, id, 0, ownChildren, 0};
-  if (size > 0) std::memcpy(view.contents(run.at), data, static_cast<std::size_t>(size));
-  if (atom) *atom = run.at;
-  const bool isAtEnd = index == 0 || index == run.count + 1;
-  level.remember(isAtEnd ? type : 0, id, run, whole);
+  view.at(place.at) = {static_cast<std::uint32_t>(whole), type, id, 0, ownChildren, 0};
+  if (size > 0) std::memcpy(view.contents(place.at), data, static_cast<std::size_t>(size));
+  if (atom) *atom = place.at;
+
+  level.last = place.at;
+  level.type = place.at == place.siblings.end ? type : 0;
+  level.siblings = place.siblings;
+  level.siblings.append(id, whole);
   trail.hold(view);
   return noErr;
 }
