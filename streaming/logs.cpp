@@ -15,10 +15,10 @@
 #include "host/clock.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"
+#include "streaming/log_files.h"
 
 namespace {
 
-constexpr std::uint32_t keyMode = 0xA98A;
 constexpr std::uint32_t usualLimit = 4096;
 
 std::mutex listMutex;
@@ -29,7 +29,7 @@ std::vector<KMSLogRef>& globalLogs() {
 
 bool hasKey(const char* name) {
   bool value = false;
-  return KMDebugKeysGetBoolean_priv(name, &value, false, nullptr, keyMode);
+  return KMDebugKeysGetBoolean_priv(name, &value, false, nullptr, logKeyMode);
 }
 
 template <typename... Arguments>
@@ -44,36 +44,6 @@ std::tm localTime() {
   std::tm local{};
   localtime_r(&now, &local);
   return local;
-}
-
-// A folder inside another one, which is made when it is missing.
-OSErr findFolder(std::int16_t volume, std::int32_t parent, ConstStr255Param name, std::int32_t* folder) {
-  FSSpec spec;
-  const OSErr error = FSMakeFSSpec(volume, parent, name, &spec);
-  if (error == fnfErr) return DirCreate(volume, parent, name, folder);
-  FSRef item;
-  FSCatalogInfo info{};
-  if (error != noErr || FSpMakeFSRef(&spec, &item) != noErr) return error == noErr ? OSErr{fnfErr} : error;
-  const OSErr failed = FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr);
-  *folder = info.node;
-  return failed;
-}
-
-OSErr findLogFolder(std::int16_t* volume, std::int32_t* folder) {
-  static constexpr unsigned char name[] = "\7KMSLogs";
-  char path[256] = "";
-  KMDebugKeysGetString_priv("kms_log_path", sizeof path, path, "", nullptr, keyMode);
-  FSRef item;
-  FSCatalogInfo info{};
-  if (path[0] && FSPathMakeRef(path, &item, nullptr) == noErr &&
-      FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr) == noErr &&
-      info.nodeFlags & itemIsFolder) {
-    *volume = info.volume;
-    return findFolder(info.volume, info.node, name, folder);
-  }
-  std::int32_t preferences = 0;
-  const OSErr error = FindFolder(onAppropriateDisk, 'pref', true, volume, &preferences);
-  return error == noErr ? findFolder(*volume, preferences, name, folder) : error;
 }
 
 // Puts a stamp in front of the extension.
@@ -122,7 +92,7 @@ struct KMSLog : KeptRecord {
     if (!hasKey("kms_log_sep_files")) return;
     constexpr std::int32_t usualKilobytes = 200;
     std::int32_t kilobytes = usualKilobytes;
-    KMDebugKeysGetInteger_priv("kms_log_sep_files", &kilobytes, usualKilobytes, nullptr, keyMode);
+    KMDebugKeysGetInteger_priv("kms_log_sep_files", &kilobytes, usualKilobytes, nullptr, logKeyMode);
     flags |= kmsLogSeparateFiles;
     limit = static_cast<std::uint32_t>(std::max(kilobytes, 1)) * 1024;
   }
@@ -213,17 +183,7 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
   } else if (!(made->flags & kmsLogOnlyToConsole)) {
     if (flags & kmsLogIsDated) name = dated(name);
     if (flags & kmsLogSeparateFiles) name += "000";
-    // Names are no paths.
-    std::replace(name.begin(), name.end(), ':', '-');
-    constexpr std::size_t longest = 63;
-    if (name.size() > longest) name.erase(0, name.size() - longest);
-    unsigned char text[64] = {static_cast<unsigned char>(name.size())};
-    std::copy(name.begin(), name.end(), text + 1);
-    std::int16_t volume = 0;
-    std::int32_t folder = 0;
-    error = findLogFolder(&volume, &folder);
-    if (error == noErr) error = FSMakeFSSpec(volume, folder, text, &made->file);
-    if (error == fnfErr) error = noErr;
+    error = findLogFile(name, &made->file);
   }
   if (error == noErr) error = made->open();
   if (error == noErr && !liveLogs.add(made)) error = memFullErr;
