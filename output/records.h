@@ -49,4 +49,7 @@ struct TrackSound {
   bool hasSubContext;
   bool wantsContext, wantsContextKnown;
   Handle localization;
+
+  // Another media handler may want something else.
+  void handlerChanged() { wantsContextKnown = false; }
 };

@@ -77,7 +77,7 @@ void DisposeTrackMedia_priv(Media media) {
   DisposeMedia_priv(media);
   // What was found out about this media says nothing about the next one.
   (*track)->stateFlags &= ~trackIsUnresolved;
-  (*track)->sound.wantsContextKnown = false;
+  (*track)->sound.handlerChanged();
   BumpTrackSeed_priv(track);
   TrackMatrixChanged_priv(track);
   MovieLayeringChanged_priv((*track)->movie);

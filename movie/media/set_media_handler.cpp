@@ -64,7 +64,7 @@ OSErr setHandler(Media media, Component component) {
   const ComponentInstance old = (*media)->handler;
   Saved saved;
   OSErr error = old ? save(old, &saved) : OSErr{noErr};
-  (*(*media)->track)->sound.wantsContextKnown = false;
+  (*(*media)->track)->sound.handlerChanged();
   if (error == noErr) {
     error = static_cast<OSErr>(MediaHandlerInit(handler, media, saved.dataRef, saved.dataRefType));
   }

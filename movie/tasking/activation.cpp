@@ -18,7 +18,7 @@
 namespace {
 
 void giveUpDisplay(Movie movie) {
-  (*movie)->preroll.rate = 0;
+  (*movie)->preroll.forget();
   coverageChanged(movie);
   MovieSpace& space = (*movie)->space;
   for (RgnHandle* region :

@@ -17,6 +17,8 @@ struct MoviePreroll {
   PrePrerollCompleteUPP completionProc;
   Word completionRefCon;
   Fixed waitingRate;
+
+  void forget() { rate = 0; }
 };
 
 // The passes over the movie.

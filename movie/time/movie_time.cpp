@@ -64,7 +64,7 @@ void SetMovieRate_priv(Movie movie, Fixed rate) {
   if (oldRate == 0) {
     const Fixed prerolled = (*movie)->preroll.rate;
     if (prerolled == 0 || prerolled != rate) PrerollMovie_priv(movie, currentTime(movie), rate);
-    (*movie)->preroll.rate = 0;
+    (*movie)->preroll.forget();
   }
   // The movie follows its time base here, once, and not through its callback.
   KMCallBack callBack = (*movie)->clock.rateCallBack;
@@ -85,7 +85,7 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   const TimeValue before = currentTime(movie);
   SetTimeBaseTime_priv((*movie)->timeBase, time);
   const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
-  if (before != prerolled || after != prerolled) (*movie)->preroll.rate = 0;
+  if (before != prerolled || after != prerolled) (*movie)->preroll.forget();
   coverageTimeChanged(movie, before, after);
   movieTimeCallBackProc(nullptr, movie);
 }
