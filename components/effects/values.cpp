@@ -60,9 +60,9 @@ std::string describeEffect(const EffectKind& kind) {
 }
 
 OSErr describeParameters(const EffectKind& kind, KMAtomContainer* out) {
-  KMAtomContainer all = nullptr;
+  OwnedHandle all;
   *out = nullptr;
-  OSErr error = KMNewAtomContainer(&all);
+  OSErr error = KMNewAtomContainer(all.out());
   const auto add = [&](KMAtom parent, OSType type, std::int32_t id, const std::string& data, KMAtom* made) {
     if (error == noErr) {
       error =
@@ -92,10 +92,6 @@ OSErr describeParameters(const EffectKind& kind, KMAtomContainer* out) {
     std::int32_t choice = 0;
     for (const char* text : each.choices) add(parameter, 'list', ++choice, pascal(text), nullptr);
   }
-  if (error == noErr) {
-    *out = all;
-  } else if (all) {
-    KMDisposeAtomContainer(all);
-  }
+  if (error == noErr) *out = all.release();
   return error;
 }

@@ -50,6 +50,11 @@ class Effects : public testing::Test {
                            OSType minorClass = 0, KMEffectListFilterUPP filter = nullptr) {
     KMAtomContainer list = nullptr;
     EXPECT_EQ(KMGetEffectsListExtended(&list, least, most, options, 0, minorClass, filter, nullptr), noErr);
+    const std::string all = namesIn(list);
+    KMDisposeAtomContainer(list);
+    return all;
+  }
+  static std::string namesIn(KMAtomContainer list) {
     std::string all;
     for (std::int16_t i = 1; i <= KMCountChildrenOfType(list, rootAtom, 'name'); ++i) {
       char name[255];
@@ -58,7 +63,6 @@ class Effects : public testing::Test {
                           name, &size);
       all += (i > 1 ? "|" : "") + std::string(name, static_cast<std::size_t>(size));
     }
-    KMDisposeAtomContainer(list);
     return all;
   }
 
@@ -84,6 +88,24 @@ TEST_F(Effects, AreListedByName) {
   };
   EXPECT_EQ(names(-1, -1, 0, 'tst ', onlyGrey), "Grey");
   EXPECT_EQ(KMGetEffectsList(nullptr, -1, -1, 0), paramErr);
+}
+
+TEST_F(Effects, AreAllListedOrNone) {
+  const std::string all = names(-1, -1, 0);
+  bool isShort = true;
+  for (int n = 1; isShort; ++n) {
+    KMAtomContainer list = nullptr;
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = KMGetEffectsList(&list, -1, -1, 0);
+      isShort = failure.happened();
+    }
+    EXPECT_EQ(error == noErr, list != nullptr) << n;
+    if (!list) continue;
+    EXPECT_EQ(namesIn(list), all) << n;
+    KMDisposeAtomContainer(list);
+  }
 }
 
 TEST_F(Effects, DescribeThemselvesInText) {

@@ -1,7 +1,6 @@
 #include "ui/effects/effects_list.h"
 
 #include <new>
-#include <optional>
 #include <string>
 
 #include "foundation/atoms.h"
@@ -20,27 +19,28 @@ ComponentDescription effectDescription(OSType type, OSType manufacturer) {
 }
 
 // What the effect has registered, or else answers.
-OwnedHandle descriptionOf(Component component) {
-  OwnedHandle description;
-  if (GetComponentPublicResource(component, 'atms', 1, description.out()) == noErr && description)
-    return description;
-  const ComponentInstance instance = OpenComponent(component);
-  if (!instance) return {};
+OSErr descriptionOf(Component component, OwnedHandle* description) {
+  OSErr error = GetComponentPublicResource(component, 'atms', 1, description->out());
+  if (error == noErr || error == memFullErr) return error;
+  ComponentInstance instance = nullptr;
+  error = OpenAComponent(component, &instance);
+  if (error != noErr) return error;
   Handle answered = nullptr;
-  if (ImageCodecGetParameterListHandle(instance, &answered) != noErr) answered = nullptr;
+  error = static_cast<OSErr>(ImageCodecGetParameterListHandle(instance, &answered));
   CloseComponent(instance);
-  return OwnedHandle(answered);
+  if (error == noErr) description->reset(answered);
+  return error;
 }
 
-std::optional<EffectCacheEntry> read(Component component) {
+OSErr read(Component component, EffectCacheEntry* entry) {
   ComponentDescription info{};
-  if (GetComponentInfo(component, &info, nullptr) != noErr) return {};
-  const OwnedHandle bytes = descriptionOf(component);
-  if (!bytes) return {};
-  EffectCacheEntry entry{info.subtype, info.manufacturer, 0x10000, 0, 'misc', 'misc', {}};
-  const std::string_view text(*Handle{bytes}, static_cast<std::size_t>(QRMemGetHandleSize(bytes)));
-  if (readEffectDescription(text, &entry) != noErr) return {};
-  return entry;
+  OwnedHandle bytes;
+  OSErr error = GetComponentInfo(component, &info, nullptr);
+  if (error == noErr) error = descriptionOf(component, &bytes);
+  if (error != noErr) return error;
+  if (!bytes) return paramErr;
+  *entry = {info.subtype, info.manufacturer, 0x10000, 0, 'misc', 'misc', {}};
+  return readEffectDescription({*Handle{bytes}, static_cast<std::size_t>(QRMemGetHandleSize(bytes))}, entry);
 }
 
 // A list that is being made. Its i-th atoms of the four types belong together.
@@ -54,8 +54,8 @@ class List {
     std::int16_t place = 0;  // at the end
     for (std::int16_t i = count; i > 0; --i) {
       if (numberAt('type', i) == entry.type) {
-        if (entry.version > static_cast<std::int32_t>(numberAt('vers', i))) replace(i, entry, name);
-        return noErr;
+        const bool isNewer = entry.version > static_cast<std::int32_t>(numberAt('vers', i));
+        return isNewer ? replace(i, entry, name) : OSErr{noErr};
       }
       const std::string other = nameAt(i);
       if (CompareText(name.data(), other.data(), static_cast<Size>(name.size()),
@@ -66,22 +66,14 @@ class List {
     return insert(place, entry, name);
   }
 
-  // With all four atoms or not at all.
   OSErr insert(std::int16_t place, const EffectCacheEntry& entry, const std::string& name) {
-    const std::int16_t count = KMCountChildrenOfType_priv(container_, rootAtom, 'name');
-    OSErr error = noErr;
     for (const Part& part : partsOf(entry, name)) {
-      if (error == noErr) {
-        error = KMInsertChild_priv(container_, rootAtom, part.type, 0, place,
-                                   static_cast<std::int32_t>(part.data.size()), part.data.data(), nullptr);
-      }
+      const OSErr error =
+          KMInsertChild_priv(container_, rootAtom, part.type, 0, place,
+                             static_cast<std::int32_t>(part.data.size()), part.data.data(), nullptr);
+      if (error != noErr) return error;
     }
-    if (error == noErr) return noErr;
-    for (const Part& part : partsOf(entry, name)) {
-      if (KMCountChildrenOfType_priv(container_, rootAtom, part.type) == count) continue;
-      KMRemoveAtom_priv(container_, atomAt(part.type, place ? place : static_cast<std::int16_t>(count + 1)));
-    }
-    return error;
+    return noErr;
   }
 
  private:
@@ -114,22 +106,27 @@ class List {
     KMCopyAtomDataToPtr_priv(container_, atomAt('name', index), true, sizeof name, name, &size);
     return {name, static_cast<std::size_t>(size)};
   }
-  void replace(std::int16_t index, const EffectCacheEntry& entry, const std::string& name) {
+  OSErr replace(std::int16_t index, const EffectCacheEntry& entry, const std::string& name) {
     for (const Part& part : partsOf(entry, name)) {
-      KMSetAtomData_priv(container_, atomAt(part.type, index), static_cast<std::int32_t>(part.data.size()),
-                         part.data.data());
+      const OSErr error = KMSetAtomData_priv(container_, atomAt(part.type, index),
+                                             static_cast<std::int32_t>(part.data.size()), part.data.data());
+      if (error != noErr) return error;
     }
+    return noErr;
   }
 
   OwnedContainer container_;
 };
 
-std::string nameOf(Component component) {
+OSErr readName(Component component, std::string* text) {
   const OwnedHandle name(QRMemNewHandle(0));
-  if (!name || GetComponentInfo(component, nullptr, name) != noErr || QRMemGetHandleSize(name) < 1) return {};
-  const std::size_t length = std::min<std::size_t>(static_cast<std::uint8_t>(**Handle{name}),
-                                                   static_cast<std::size_t>(QRMemGetHandleSize(name)) - 1);
-  return {*Handle{name} + 1, length};
+  if (!name) return memFullErr;
+  const OSErr error = GetComponentInfo(component, nullptr, name);
+  const Size size = QRMemGetHandleSize(name);
+  if (error != noErr || size < 1) return error;
+  text->assign(*Handle{name} + 1, std::min<std::size_t>(static_cast<std::uint8_t>(**Handle{name}),
+                                                        static_cast<std::size_t>(size) - 1));
+  return noErr;
 }
 
 OSErr addNoEffect(List& list) {
@@ -154,7 +151,10 @@ OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects) try {
   effects->clear();
   const ComponentDescription wanted = effectDescription(0, 0);
   for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
-    if (const auto entry = read(each)) effects->push_back(*entry);
+    EffectCacheEntry entry;
+    const OSErr error = read(each, &entry);
+    if (error == memFullErr) return error;
+    if (error == noErr) effects->push_back(entry);
   }
   return noErr;
 } catch (const std::bad_alloc&) {
@@ -180,8 +180,10 @@ OSErr KMGetEffectsListExtended_priv(KMAtomContainer* out, std::int32_t leastSour
     }
     if (filter && !filter(component, each.sources, each.sources, each.majorClass, each.minorClass, refCon))
       continue;
-    const std::string name = nameOf(component);
-    if (!name.empty()) error = list.add(each, name);
+    std::string name;
+    const OSErr named = readName(component, &name);
+    if (named == memFullErr) return named;
+    if (named == noErr && !name.empty()) error = list.add(each, name);
     if (error != noErr) return error;
   }
   if (options & effectListHasNoEffect) error = addNoEffect(list);

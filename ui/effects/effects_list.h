@@ -14,7 +14,7 @@ struct EffectCacheEntry {
   std::uint8_t className[33];  // length byte first
 };
 
-// All effects whose descriptions can be read, in the registry's order.
+// All effects whose descriptions are sound, in the registry's order.
 OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects);
 
 // The first component of an effect, or NULL.
