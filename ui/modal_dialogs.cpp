@@ -21,6 +21,7 @@ struct ModalDialogState {
   EventTargetRef target;
   std::uint32_t result = 0;
   bool isSuspended = false;  // another program is in front
+  bool isGone = false;       // the dialog
   int calls = 0;             // an alert in the procedure brings the handler back to itself
   EventHandlerRef ofProgram = nullptr, ofWindow = nullptr;
   EventLoopTimerRef timer = nullptr;
@@ -30,13 +31,17 @@ void stopIdling(ModalDialogState& state) {
   if (state.timer) RemoveEventLoopTimer(std::exchange(state.timer, nullptr));
 }
 
+void leave(ModalDialogState& state) {
+  QuitAppModalLoopForWindow(state.window);
+  stopIdling(state);
+  for (EventHandlerRef* const each : {&state.ofProgram, &state.ofWindow})
+    if (*each) RemoveEventHandler(std::exchange(*each, nullptr));
+}
+
 void end(ModalDialogState* state) {
-  QuitAppModalLoopForWindow(state->window);
-  stopIdling(*state);
-  if (state->ofProgram) RemoveEventHandler(state->ofProgram);
-  if (state->ofWindow) RemoveEventHandler(state->ofWindow);
+  leave(*state);
   const std::unique_ptr<ModalDialogState> owned(state);
-  if (!state->target) return;
+  if (!state->target || state->result == 0) return;
   const EventRef event = CreateEvent(processCommand, GetCurrentEventTime());
   if (!event) return;
   const CommandRecord command{0, state->result, nullptr, 0};
@@ -97,6 +102,13 @@ OSErr makeRecord(ModalDialogState& state, EventRef event, EventRecord* record, b
 OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
   auto* const state = data.to<ModalDialogState*>();
   if (!state) return eventNotHandledErr;
+  if (event && GetEventType(event) == windowClosed) {
+    // Somebody disposes of the dialog, perhaps its own procedure.
+    leave(*state);
+    state->isGone = true;
+    if (state->calls == 0) delete state;
+    return eventNotHandledErr;
+  }
   CGrafPtr port;
   GetPort(&port);
   SetPort(GetDialogPort(state->dialog));
@@ -113,7 +125,7 @@ OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
   if (isHeard) serve(*state, &record);
   const bool isOutermost = --state->calls == 0;
   SetPort(port);
-  if (isOutermost && state->result != 0) {
+  if (isOutermost && (state->result != 0 || state->isGone)) {
     end(state);
     return noErr;
   }
@@ -133,9 +145,9 @@ OSErr KMInstallDialogEventHandlers_priv(DialogRef dialog, KMDialogEventProc proc
   std::unique_ptr<ModalDialogState> state(new (std::nothrow)
                                               ModalDialogState{dialog, window, procedure, refCon, target});
   if (!state) return memFullErr;
-  constexpr EventType ofWindow[] = {mouseDown,         mouseUp,      rawKeyDown,
-                                    rawKeyRepeat,      windowUpdate, windowActivated,
-                                    windowDeactivated, windowClose,  windowDrawContent};
+  constexpr EventType ofWindow[] = {mouseDown,    mouseUp,          rawKeyDown,        rawKeyRepeat,
+                                    windowUpdate, windowActivated,  windowDeactivated, windowClose,
+                                    windowClosed, windowDrawContent};
   constexpr EventType ofProgram[] = {applicationActivated, applicationDeactivated};
   OSErr error = InstallStandardEventHandler(GetWindowEventTarget(window));
   if (error == noErr)
