@@ -12,6 +12,7 @@
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel.h"
+#include "host/memory.h"
 #include "kinemo/dialog_items.h"
 #include "pixels.h"
 #include "rendering.h"
@@ -110,9 +111,9 @@ struct EffectPanel {
         parameters(edited) {}
   ~EffectPanel() {
     if (!IsValidWindow(GetDialogWindow(dialog))) return;
-    // A control may lack the memory to draw what it covered.
+    // Their windows may lack the memory to draw what they covered.
     for (const ControlRef each : all) withoutExceptions([&] { DisposeControl(each); });
-    if (previewItem) SetDialogItemDrawProc(dialog, previewItem, nullptr);
+    if (previewItem) withoutExceptions([&] { SetDialogItemDrawProc(dialog, previewItem, nullptr); });
   }
 
   void build(KMAtomContainer description, const Rect& area);
@@ -138,7 +139,7 @@ struct EffectPanel {
   std::vector<Parameter> values;
   std::vector<ControlRef> all;
   std::int16_t previewItem = 0;
-  PicHandle pictures[2]{};  // the client's
+  LentHandle pictures[2];  // the client's
 };
 
 namespace {
@@ -257,7 +258,8 @@ OSErr EffectPanel::store(KMAtomContainer container) const {
 
 Frame EffectPanel::preview(int width, int height, double progress) const {
   std::vector<Frame> from;
-  for (int i = 0; i < sources; ++i) from.push_back(samplePicture(pictures[i], i, width, height));
+  for (int i = 0; i < sources; ++i)
+    from.push_back(samplePicture(reinterpret_cast<PicHandle>(pictures[i].get()), i, width, height));
   Frame shown = from[0];
   KMAtomContainer now = nullptr;
   if (KMNewAtomContainer(&now) != noErr) return shown;
@@ -359,7 +361,8 @@ OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) try {
       return noErr;
     case setSourcePicture: {
       const auto& given = *parameter.to<const SourcePicture*>();
-      if (given.source == 1 || given.source == 2) panel->pictures[given.source - 1] = given.picture;
+      if (given.source == 1 || given.source == 2)
+        panel->pictures[given.source - 1] = LentHandle(reinterpret_cast<Handle>(given.picture));
       return noErr;
     }
     case setUpdateProcedure:

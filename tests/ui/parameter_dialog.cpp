@@ -100,6 +100,7 @@ enum : std::uint8_t { left = 0x7B, right = 0x7C, down = 0x7D, up = 0x7E };
 struct OtherEffect {
   static inline KMAtomContainer parameters = nullptr;
   static inline MenuRef menu = nullptr;
+  static inline KMParameterDialog dismissed = nullptr;
   static inline int updates = 0;
   static inline bool refuses = false;
 
@@ -115,6 +116,7 @@ struct OtherEffect {
     return parameterEventNotTaken;
   }
   static OSErr dismiss(Word, Word) {
+    EXPECT_EQ(KMDismissStandardParameterDialog(dismissed), paramErr) << "once is enough";
     const Big<Fixed> value = 7 << 16;
     return KMInsertChild(parameters, rootAtom, 'valu', 1, 0, sizeof value, &value, nullptr);
   }
@@ -379,6 +381,7 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   answer();
   user.type(keyReturn, 13);
   EXPECT_EQ(answer(), parametersAccepted);
+  OtherEffect::dismissed = dialog;
   EXPECT_EQ(KMDismissStandardParameterDialog(std::exchange(dialog, nullptr)), noErr);
   EXPECT_EQ(valueOf(1), 7);
   DeleteMenu(700);
@@ -409,6 +412,30 @@ TEST_F(ParameterDialogs, MayBeDismissedInTheirCallouts) {
     EXPECT_EQ(dialog, nullptr) << (isModal ? "modal" : "not modal");
     EXPECT_FALSE(IsValidWindow(window));
   }
+}
+
+TEST_F(ParameterDialogs, AreNotThereAfterTheirEnd) {
+  ASSERT_EQ(open(), noErr);
+  KMDismissStandardParameterDialog(dialog);
+  const KMParameterDialog gone = std::exchange(dialog, nullptr);
+  EXPECT_EQ(KMDismissStandardParameterDialog(gone), paramErr);
+  EXPECT_EQ(KMIsStandardParameterDialogEvent(nullptr, gone), paramErr);
+  EXPECT_EQ(KMStandardParameterDialogDoAction(gone, dialogStoreLayout, parameters), paramErr);
+}
+
+// Its client has disposed of them, and another container has their place.
+TEST_F(ParameterDialogs, WriteOnlyIntoTheirOwnParameters) {
+  choose('blur');
+  ASSERT_EQ(open(), noErr);
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), parametersAccepted);
+  const KMAtomContainer first = parameters;
+  do {
+    KMDisposeAtomContainer(parameters);
+    ASSERT_EQ(KMNewAtomContainer(&parameters), noErr);
+  } while (parameters != first);
+  EXPECT_EQ(KMDismissStandardParameterDialog(std::exchange(dialog, nullptr)), nilHandleErr);
+  EXPECT_EQ(KMCountChildrenOfType(parameters, rootAtom, 0), 0);
 }
 
 TEST_F(ParameterDialogs, NeedWhatTheirActionsPointTo) {

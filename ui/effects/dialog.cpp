@@ -4,6 +4,7 @@
 #include <new>
 
 #include "foundation/library_dialog.h"
+#include "foundation/live_set.h"
 #include "host/cursors.h"
 #include "host/system.h"
 #include "kinemo/calls/image_codec.h"
@@ -20,6 +21,8 @@ namespace {
 
 constexpr std::int16_t texts = -19099;
 constexpr OSErr codecCannot = -8962;
+
+constinit LiveSet<StandardParameterDialogRecord> dialogs;
 
 // Until the dialog is there.
 class BusyCursor {
@@ -224,7 +227,8 @@ OSErr drawPreviewInto(const StandardParameterDialogRecord& record, const EffectP
 }
 
 void EventProc(DialogRef, EventRecord* event, std::uint32_t* result, Word dialog) {
-  const OSErr answer = KMIsStandardParameterDialogEvent_priv(event, dialog.to<KMParameterDialog>());
+  const OSErr answer = withoutExceptions(
+      [&] { return KMIsStandardParameterDialogEvent_priv(event, dialog.to<KMParameterDialog>()); });
   if (answer == parametersAccepted) *result = 'ok  ';
   if (answer == parametersCancelled) *result = 'not!';
 }
@@ -241,7 +245,7 @@ OSErr runModal(StandardParameterDialogRecord& record, const ParameterDialogRun& 
   if (error != noErr) return error;
   record.showPending = false;
   KMShowSheetWindow_priv(window, record.isSheet ? &record.sheet : nullptr);
-  RunAppModalLoopForWindow(window);
+  if (!record.isDismissed) RunAppModalLoopForWindow(window);
   return noErr;
 }
 
@@ -250,6 +254,8 @@ std::int16_t menuNumber(Word menu) {
 }
 
 }  // namespace
+
+bool isParameterDialog(const StandardParameterDialogRecord* record) { return dialogs.has(record); }
 
 void takeDown(StandardParameterDialogRecord* record) {
   if (gInfo == record) gInfo = nullptr;
@@ -283,7 +289,7 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
 
   auto owned = std::make_unique<StandardParameterDialogRecord>();
   owned->options = options;
-  owned->callersParameters = parameters;
+  owned->callersParameters = LentHandle(parameters);
   if (const OSErr error = KMCopyAtom_priv(parameters, rootAtom, owned->parameters.out())) return error;
   TypeSelectClear(&owned->typed);
   const DialogResources before(*owned);
@@ -291,6 +297,7 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
       owned.release(), takeDown);
   OSErr error = StartUsingDorvikResFile_priv(&record->resourceFile);
   if (error == noErr) error = build(*record, effects);
+  if (error == noErr && !dialogs.add(record.get())) error = memFullErr;
   if (error == noErr) *out = record.release();
   return error;
 } catch (const std::bad_alloc&) {
@@ -298,45 +305,41 @@ OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContai
 }
 
 OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
-  if (!dialog) return paramErr;
+  if (!dialogs.remove(dialog)) return paramErr;
   StandardParameterDialogRecord& record = *dialog;
   const std::int16_t file = CurResFile();
   CGrafPtr port = nullptr;
   GetPort(&port);
-  if (record.isDismissed) return paramErr;
-  const bool isAccepted = record.lastItemHit == okButton;
-  const bool isAtWork = record.calls > 0;
+  const bool isPortOwn = port == GetDialogPort(record.dialog), isAtWork = record.calls > 0,
+             isAccepted = record.lastItemHit == okButton;
+  record.isDismissed = true;
   OSErr error = noErr;
-  if (isAccepted && !record.effect) {
-    const Big<OSType> none = 0;
-    if (const KMAtom what = KMFindChildByID_priv(record.parameters, rootAtom, 'what', 1, nullptr))
-      KMSetAtomData_priv(record.parameters, what, sizeof none, &none);
-  }
   {
+    const DialogCall call(record);
     const DialogResources resources(record);
+    if (isAccepted && !record.effect) {
+      const Big<OSType> none = 0;
+      if (const KMAtom what = KMFindChildByID_priv(record.parameters, rootAtom, 'what', 1, nullptr))
+        KMSetAtomData_priv(record.parameters, what, sizeof none, &none);
+    }
     if (isAccepted && record.panel) error = tellEffect(record, effectConfirm, nullptr);
     if (error == codecCannot) error = noErr;  // it has nothing to confirm
     if (isAtWork) {
       // Perhaps it is the effect that calls, so it stays open.
       if (isAccepted) tellEffect(record, effectGetValues, record.parameters.operator KMAtomContainer());
+      HideWindow(record.window());
+      QuitAppModalLoopForWindow(record.window());
     } else {
       // Until its end the panel may write values.
       const OSErr ended = closeEffect(record);
       if (ended != noErr) error = ended;
     }
+    if (isAccepted) {
+      const OSErr copied = replaceContainer(record.callersParameters.get(), record.parameters);
+      if (copied != noErr) error = copied;
+    }
   }
-  if (isAccepted) {
-    const OSErr copied = replaceContainer(record.callersParameters, record.parameters);
-    if (copied != noErr) error = copied;
-  }
-  if (isAtWork) {
-    record.isDismissed = true;
-    HideWindow(record.window());
-    QuitAppModalLoopForWindow(record.window());
-    return error;
-  }
-  const bool isPortOwn = port == GetDialogPort(record.dialog);
-  takeDown(dialog);
+  if (isAtWork) return error;
   InitCursor();
   UseResFile(file);
   if (!isPortOwn) SetPort(port);
@@ -348,8 +351,8 @@ OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int3
                             action == dialogShowError || action == dialogDrawPreview ||
                             action == dialogRunModal;
   if (needsAddress && !parameter) return paramErr;
-  if (action == dialogShowError) {
-    showError(dialog, parameter.to<ConstStr255Param>());
+  if (action == dialogShowError && !dialog) {
+    showError(nullptr, parameter.to<ConstStr255Param>());
     return noErr;
   }
   if (action >= 37 && action <= 40) return askTemporaryEffect('geff', action, parameter);
@@ -358,7 +361,7 @@ OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int3
     const OSType type = container ? effectOf(container) : OSType{0};
     return type ? askTemporaryEffect(type, action, parameter) : OSErr{noErr};
   }
-  if (!dialog) return paramErr;
+  if (!isParameterDialog(dialog)) return paramErr;
   StandardParameterDialogRecord& record = *dialog;
   const DialogCall call(record);
   const DialogResources resources(record);
@@ -373,12 +376,16 @@ OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int3
       const auto& given = *parameter.to<const EffectSourcePicture*>();
       if (!given.picture || given.source < 1) break;
       const Rect frame = (**given.picture).frame;
-      if (!EmptyRect(&frame)) record.pictures[(given.source - 1) % 10] = given.picture;
+      if (!EmptyRect(&frame))
+        record.pictures[(given.source - 1) % 10] = LentHandle(reinterpret_cast<Handle>(given.picture));
       break;
     }
     case dialogSetTitle:
       SetWTitle(record.window(), parameter.to<ConstStr255Param>());
       break;
+    case dialogShowError:
+      showError(&record, parameter.to<ConstStr255Param>());
+      return noErr;
     case dialogDrawPreview:
       return drawPreviewInto(record, *parameter.to<const EffectPreview*>());
     case dialogRestoreLayout:

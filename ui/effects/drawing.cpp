@@ -129,7 +129,7 @@ void ChangeAndDrawCurrentSelectedArea(StandardParameterDialogRecord& record, boo
 
 void drawPreviewPicture(const StandardParameterDialogRecord& record, const Rect& place) {
   constexpr std::int16_t noEffect = -18911;
-  PicHandle picture = record.pictures[0];
+  PicHandle picture = record.picture(0);
   const bool isResource = !picture;
   if (isResource) picture = reinterpret_cast<PicHandle>(GetResource('PICT', noEffect));
   if (!picture) return;

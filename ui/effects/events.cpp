@@ -121,7 +121,7 @@ bool CopyrightFilter(DialogRef dialog, EventRecord* event, std::int16_t*) {
       event->message.to<WindowRef>() != record->window()) {
     return false;
   }
-  KMIsStandardParameterDialogEvent_priv(event, record);
+  withoutExceptions([&] { return KMIsStandardParameterDialogEvent_priv(event, record); });
   return true;
 }
 
@@ -406,7 +406,7 @@ void show(StandardParameterDialogRecord& record) {
 }  // namespace
 
 OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialog dialog) {
-  if (!dialog) return paramErr;
+  if (!isParameterDialog(dialog)) return paramErr;
   const DialogCall call(*dialog);
   const DialogResources resources(*dialog);
   const WindowRef window = dialog->window();

@@ -137,7 +137,7 @@ OSErr SelectNewComponent(StandardParameterDialogRecord& record, std::int16_t row
     if (error == noErr) error = makeEffectPanel(record);
     if (error == noErr) {
       for (std::int32_t i = 0; i < 10; ++i) {
-        EffectSourcePicture picture{i + 1, record.pictures[i]};
+        EffectSourcePicture picture{i + 1, record.picture(static_cast<std::size_t>(i))};
         if (picture.picture) tellEffect(record, dialogSetSourcePicture, &picture);
       }
       StandardSetupPanel(record);

@@ -12,6 +12,7 @@
 #include "host/components.h"
 #include "host/grevel.h"
 #include "host/lists.h"
+#include "host/memory.h"
 #include "host/menus.h"
 #include "host/theme.h"
 #include "kinemo/parameter_dialog.h"
@@ -48,12 +49,12 @@ struct StandardParameterDialogRecord {
   ListHandle list = nullptr;
   std::vector<EffectListEntry> entries;
   OwnedContainer description, parameters;  // of the effect; that the effect edits
-  KMAtomContainer callersParameters = nullptr;
+  LentHandle callersParameters;
   std::uint32_t options = 0;
   Rect panelRect{};
   std::int16_t resourceFile = -1, lastItemHit = 0, editMenu = 0, secondMenu = 0;
   bool hasPanelMenu = false;
-  PicHandle pictures[10]{};
+  LentHandle pictures[10];  // the client's
   Str255 typedName{};
   TypeSelectRecord typed{};
   bool showPending = true, cornerGrows = false, hasNoEffectEntry = false, isSheet = false;
@@ -66,11 +67,17 @@ struct StandardParameterDialogRecord {
   ThemeBrush brush = modelessDialogBackground;
   KMSheetDescriptor sheet{sizeof(KMSheetDescriptor), 'ferr', nullptr};
   std::int32_t calls = 0;    // that work on it now, one inside the other
-  bool isDismissed = false;  // by what one of them called; it goes with the outermost
+  bool isDismissed = false;  // it goes with the outermost of them
 
+  PicHandle picture(std::size_t source) const {  // from 0 on; NULL: none
+    return reinterpret_cast<PicHandle>(pictures[source].get());
+  }
   bool showsPreview() const { return !(options & parameterDialogHidesPreview); }
   WindowRef window() const { return GetDialogWindow(dialog); }
 };
+
+// Whether the client may use it: it is there, and not dismissed.
+bool isParameterDialog(const StandardParameterDialogRecord* record);
 
 // Also of a dialog that is only half there.
 void takeDown(StandardParameterDialogRecord* record);
