@@ -26,6 +26,7 @@
 #include "moviefile/open/importer_choice.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/importing.h"
+#include "moviefile/open/movie_handler.h"
 #include "moviefile/open/movie_search.h"
 #include "moviefile/open/opened_movie.h"
 #include "moviefile/open/xml_movies.h"
@@ -40,15 +41,6 @@ bool processHas(OSType property) {
   bool value = false;
   KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
   return value;
-}
-
-// Copies a value of the client's to the data handler, which has a property of the same name.
-template <typename Value>
-void passOn(KMWorkContext context, ComponentInstance handler, OSType propertyClass, OSType property) {
-  Value value{};
-  if (KMWorkContextGetValue(context, propertyClass, property, sizeof value, &value, nullptr) == noErr) {
-    KMSetComponentProperty(handler, propertyClass, property, sizeof value, &value);
-  }
 }
 
 // Lets a data handler load what comes next before it is asked for, while the atoms are looked through.
@@ -87,7 +79,8 @@ class Opening {
         options_(options) {}
 
   OSErr run() {
-    OSErr error = openHandler();
+    OSErr error =
+        openMovieHandler(dataRef_, dataRefType_, options_, isInPlace() ? *movie_ : nullptr, &handler_);
     if (error == noErr) error = takeMovieOfHandler();
     if (error == notAMovieFile && dataRefType_ == 'alis') return openFile();
     if (error == notAMovieFile) error = openData();
@@ -104,40 +97,6 @@ class Opening {
  private:
   bool isInPlace() const { return flags_ & newMovieInPlaceOfThis; }
   bool mayArriveLate() const { return flags_ & newMovieAsyncOK; }
-
-  OSErr openHandler() {
-    Component component = nullptr;
-    if (chooseDataHandler(dataRef_, dataRefType_, dataRefCanRead, &component) != noErr) {
-      return noHandlerFound;
-    }
-    if (const OSErr error = OpenAComponent(component, handler_.out())) return error;
-    const KMWorkContext context = options_ ? options_->workContext : nullptr;
-    if (context) {
-      std::uint8_t caches = 1;
-      KMWorkContextGetValue(context, 'cach', 'pers', sizeof caches, &caches, nullptr);
-      if (caches == 0) KMSetComponentProperty(handler_, 'cach', 'pers', sizeof caches, &caches);
-      passOn<std::uint32_t>(context, handler_, 'netw', 'srto');
-    }
-    const KMSecurityPolicy policy = options_      ? options_->securityPolicy
-                                    : isInPlace() ? (**movie_)->securityPolicy
-                                                  : nullptr;
-    std::int32_t refusal = noErr;
-    if (!KMSecurityPolicyCanUseDataRef(policy, dataRef_, dataRefType_, &refusal)) {
-      return static_cast<OSErr>(refusal);
-    }
-    if (const auto error = static_cast<OSErr>(DataHSetDataRef(handler_, dataRef_))) return error;
-    if (context) {
-      KMSetComponentProperty(handler_, 'ctxt', 'work', sizeof context, &context);
-      const KMUUID* value = nullptr;
-      KMWorkContextGetValue(context, 'inet', 'huth', sizeof value, &value, nullptr);
-      if (value) KMSetComponentProperty(handler_, 'inet', 'huth', sizeof *value, value);
-    }
-    if (isInPlace() && (**movie_)->timeBase) {
-      DataHSetTimeBase(handler_, (**movie_)->timeBase);
-      DataHSetTimeHints(handler_, 0, 30, (**movie_)->timeScale, 0, 0x7FFFFFFF);
-    }
-    return noErr;
-  }
 
   // A handler for something that is no file may make the movie itself.
   OSErr takeMovieOfHandler() {
@@ -181,13 +140,22 @@ class Opening {
   }
 
   OSErr openData() {
-    OSErr error = askFirstImporters();
+    bool firstFailed = false, isIncomplete = false;
+    OSErr error = askFirstImporters(&firstFailed);
+    if (error == notAMovieFile && mayArriveLate()) error = importWhatArrived(&isIncomplete);
     if (error != notAMovieFile) return error;
-    if (mayArriveLate()) error = importWhatArrived();
+
     bool isMovieFile = false;
-    if (error == notAMovieFile) error = classify(&isMovieFile);
-    if (error == notAMovieFile && isMovieFile) error = openAtoms();
-    return error == notAMovieFile ? askAllImporters() : error;
+    bool lacksData = false;  // so that it could not be told what it is, or by whom it is read
+    error = classify(&isMovieFile, &lacksData);
+    if (error == notAMovieFile && isMovieFile) {
+      const bool triesAgain =
+          flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete;
+      error = openAtoms(!firstFailed || triesAgain, &lacksData);
+    }
+    if (error != notAMovieFile) return error;
+    error = askAllImporters();
+    return lacksData && error == noMovieFound ? OSErr{notEnoughData} : error;
   }
 
   OSErr import(Component importer) {
@@ -199,7 +167,7 @@ class Opening {
   }
 
   // Some importers want data before the library looks at it.
-  OSErr askFirstImporters() {
+  OSErr askFirstImporters(bool* failed) {
     constexpr std::uint32_t wanted = importsInPlace | importsFirst;
     if (!hasImporter(0, wanted, wanted)) return notAMovieFile;
     Component importer = nullptr;
@@ -209,13 +177,13 @@ class Opening {
     if (error == noErr) {
       error = import(importer);
       if (error == noErr) return error;
-      importerFailed_ = true;
+      *failed = true;
     }
     return error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
   }
 
   // Whether the data is worth looking through; answers notAMovieFile or why it cannot be read.
-  OSErr classify(bool* isMovieFile) {
+  OSErr classify(bool* isMovieFile, bool* lacksData) {
     *isMovieFile = true;
     OSType type = 0;
     if (DataHGetHaldenOSFileType(handler_, &type) == noErr && type == 'MooV') return notAMovieFile;
@@ -223,7 +191,7 @@ class Opening {
     if (hasMIMETypeOfMovies()) return notAMovieFile;
     Big<OSType> start[2];
     const OSErr error = HandlerStorage(handler_).read(0, start, sizeof start);
-    lacksData_ = error == notEnoughData && mayArriveLate();
+    *lacksData = error == notEnoughData && mayArriveLate();
     *isMovieFile = error == noErr && isStartOfMovieFile(start);
     const bool canBeRead = error == noErr || error == notEnoughData || error == eofErr;
     return canBeRead || mayArriveLate() ? OSErr{notAMovieFile} : error;
@@ -248,21 +216,21 @@ class Opening {
   }
 
   // Data that is not all there can become a movie that grows.
-  OSErr importWhatArrived() {
+  OSErr importWhatArrived(bool* isIncomplete) {
     std::int64_t size = 0, available = 0;
     const ComponentResult result = DataHGetFileSizeAsync(handler_, &size, nullptr, 0);
     if (result == notEnoughData) {
-      isIncomplete_ = true;
+      *isIncomplete = true;
     } else if (result == noErr) {
-      isIncomplete_ = getAvailableFileSize(handler_, &available) == noErr && available < size;
+      *isIncomplete = getAvailableFileSize(handler_, &available) == noErr && available < size;
     } else if (notImplemented(result)) {
       constexpr std::uint32_t loadsLater = 0x10;
       std::uint32_t info = 0;
-      isIncomplete_ = DataHGetInfoFlags(handler_, &info) == noErr && info & loadsLater && processHas('alht');
+      *isIncomplete = DataHGetInfoFlags(handler_, &info) == noErr && info & loadsLater && processHas('alht');
     } else {
       return static_cast<OSErr>(result);
     }
-    if (!isIncomplete_ || flags_ & newMovieNoPartialImport) return notAMovieFile;
+    if (!*isIncomplete || flags_ & newMovieNoPartialImport) return notAMovieFile;
     const ComponentDescription wanted{'idlr', 'hmov', 0, 0, 0};
     const Component importer = FindNextComponent(nullptr, &wanted);
     if (!importer) return notAMovieFile;
@@ -271,7 +239,8 @@ class Opening {
     return error == noErr ? error : OSErr{notAMovieFile};
   }
 
-  OSErr openAtoms() {
+  // `takesBrands`: the importers for related formats have a chance.
+  OSErr openAtoms(bool takesBrands, bool* lacksData) {
     const ReadAhead readsAhead(handler_);
     ContentsLock reading;  // or another program could save while half of the movie is read
     FSRef file;
@@ -306,7 +275,7 @@ class Opening {
     if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return notAMovieFile;
     if (!found.fileType && extension() == 'MP4 ') return noMovieFound;
     if (found.fileType && !isOwnFileType(found.fileType)) {
-      return importByBrands(storage, found);
+      return takesBrands ? importByBrands(storage, found, lacksData) : OSErr{notAMovieFile};
     }
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     FilmVersion version(storage);
@@ -324,12 +293,9 @@ class Opening {
   }
 
   // The file is of a related format, whose importers know more of it than the movie atom says.
-  OSErr importByBrands(const ArrivingStorage& storage, const FoundAtom& found) {
-    const bool triesAgain =
-        flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
-    if (importerFailed_ && !triesAgain) return notAMovieFile;
+  OSErr importByBrands(const ArrivingStorage& storage, const FoundAtom& found, bool* lacksData) {
     if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) {
-      lacksData_ = true;
+      *lacksData = true;
       return notAMovieFile;
     }
     const OSErr error =
@@ -347,7 +313,7 @@ class Opening {
     } else if (!isFinal) {
       error = noMovieFound;
     }
-    return lacksData_ && error == noMovieFound ? notEnoughData : error;
+    return error;
   }
 
   Movie* const movie_;
@@ -358,9 +324,6 @@ class Opening {
   const MovieCreationOptions* const options_;
   OwnedInstance handler_;
   bool isImported_ = false;
-  bool importerFailed_ = false;
-  bool isIncomplete_ = false;  // when it was asked for first
-  bool lacksData_ = false;     // so that it could not be told what it is, or by whom it is read
 };
 
 }  // namespace
