@@ -10,6 +10,7 @@
 #include "imagesequence/chain/building.h"
 #include "imagesequence/completion.h"
 #include "imagesequence/drawn_parts.h"
+#include "imagesequence/frame_copies.h"
 #include "imagesequence/frame_times.h"
 #include "imagesequence/image_buffer.h"
 #include "imagesequence/own_clock.h"
@@ -87,11 +88,6 @@ class Decompression {
   }
   // Of the port: its colours may be others when a frame's time has come.
   bool mixesColors() const { return sequence_->mode & 0x20 || sequence_->mode > 0xFF; }
-  ICMSequence lastStage() const {
-    ICMSequence stage = sequence_;
-    while (stage->nextStage) stage = stage->nextStage;
-    return stage;
-  }
   // Whether the codec may go on after the call: only the last one, when nothing has to be copied from its
   // buffer. Transcoded data does not stay.
   bool codecCompletes(ICMSequence stage) const {
@@ -114,9 +110,6 @@ class Decompression {
   OSErr drawStage(ICMSequence stage, const StageBand& band);
   OSErr drawBand(ICMSequence stage, const StageBand& band);
   OSErr callCodec(ICMSequence stage, CodecDecompressParams& parameters);
-  void copyFromDestination();
-  void copyToDestination(const StageBand& band);
-  void fillFirst();
   OSErr finish(OSErr error);
   void answer(std::uint16_t flags) const {
     if (work_.outFlags && sequence_->screens.isFirst) *work_.outFlags |= flags;
@@ -245,7 +238,7 @@ ScheduledFrame* Decompression::scheduleOn(ICMSequence stage) {
 
 // The last stage has to be waiting when the first one draws.
 OSErr Decompression::scheduleStages() {
-  for (ICMSequence stage = lastStage(); stage; stage = stage->parent) {
+  for (ICMSequence stage = lastStage(sequence_); stage; stage = stage->parent) {
     const void* const data =
         stage->parent ? GetPixBaseAddr(GetPortPixMap(stage->parent->imageBuffer)) : work_.data;
     const OSErr error = drawBand(stage, wholeImage(stage, data));
@@ -351,7 +344,7 @@ OSErr Decompression::drawStage(ICMSequence stage, const StageBand& band) {
     if (const OSErr error = drawBand(stage, part)) return error;
     if (!buffer || updatesNoScreen()) continue;
     if (!stage->nextStage) {
-      copyToDestination(part);
+      copyToDestination(sequence_, work_, part);
       continue;
     }
     const StageWork& next = stage->nextStage->work;
@@ -369,84 +362,25 @@ OSErr Decompression::drawStage(ICMSequence stage, const StageBand& band) {
   return noErr;
 }
 
-// For a codec that draws upon what is there.
-void Decompression::copyFromDestination() {
-  const bool needsPixels =
-      sequence_->capabilities.flags & codecNeedsOldPixels && !(sequence_->flags & frameKeepsCodecs);
-  if (!needsPixels || !sequence_->imageBuffer || sequence_->session || !isCopiedUpright(sequence_)) return;
-  DoCopyBits(work_.pixels, *GetPortPixMap(sequence_->imageBuffer), &sequence_->destinationRect,
-             &sequence_->sourceRect, ditherMode, nullptr, false, nullptr);
-}
-
-void Decompression::copyToDestination(const StageBand& band) {
-  if (sequence_->session) return;  // it takes the image out of the buffer
-  const ICMSequence stage = lastStage();
-  const PixMap* buffer = *GetPortPixMap(stage->imageBuffer);
-  Rect to = sequence_->destinationRect;
-  Rect from = isCopiedUpright(sequence_) ? sequence_->sourceRect : to;
-  if (!(band.isFirst && band.isLast)) {
-    from.top = static_cast<std::int16_t>(std::max<int>(from.top, band.top));
-    from.bottom = static_cast<std::int16_t>(std::min<int>(from.bottom, band.bottom));
-    if (EmptyRect(&from)) return;
-    to = from;
-    TransformRect(&sequence_->matrix, &to, nullptr);
-    OffsetRect(&from, 0, static_cast<std::int16_t>(-band.firstDrawnRow));
-  }
-  std::int16_t mode = sequence_->bits ? sequence_->bitsMode : sequence_->mode;
-  constexpr std::int16_t quickDither = 0xC0;
-  if (!sequence_->bits && mode == copyMode) {
-    mode = sequence_->accuracy > 0x200 ? std::int16_t{ditherMode} : quickDither;
-  }
-  const OwnedRgn drawn = findDrawn(sequence_, stage);
-  if (drawn && isCopiedUpright(sequence_)) ComplexTransformRgn(&sequence_->matrix, drawn.get());
-  if (drawn && work_.clip) SectRgn(work_.clip, drawn.get(), drawn.get());
-  const RgnHandle clip = drawn ? drawn.get() : work_.clip;
-  const bool shields = sequence_->shared->shieldsCursor;
-  if (shields) SetDAsync(sequence_, true);
-  if (sequence_->matte) {
-    CheapCopyDeepMask(buffer, *sequence_->matte, work_.pixels, &from, &sequence_->matteRect, &to,
-                      static_cast<std::int16_t>(mode & ~0x80), clip, sequence_->bits);
-  } else {
-    DoCopyBits(buffer, work_.pixels, &from, &to, mode, clip, sequence_->codecType == 'raw ', sequence_->bits);
-  }
-  if (shields) SetDAsync(sequence_, false);
-}
-
-// What the codec leaves free keeps this colour.
-void Decompression::fillFirst() {
-  const ICMSequence stage = lastStage();
-  if (stage->imageBuffer || stage->firstFill < 0 || sequence_->session) return;
-  RGBColor before, color;
-  GetForeColor(&before);
-  Index2Color(static_cast<std::uint32_t>(std::exchange(stage->firstFill, std::int16_t{-1})), &color);
-  RGBForeColor(&color);
-  if (stage->work.clip) {
-    PaintRgn(stage->work.clip);
-  } else {
-    PaintRect(&stage->work.destination);
-  }
-  RGBForeColor(&before);
-}
-
 OSErr Decompression::drawFrame() {
   if (updatesNoScreen() && !sequence_->imageBuffer) return noImageBuffer;
   OSErr error = noErr;
   if (sequence_->session && sequence_->session->frame) {
-    error = drawIntoPixelBuffer(sequence_, lastStage());
+    error = drawIntoPixelBuffer(sequence_, lastStage(sequence_));
     if (error != noErr) return error;
     const MutexHold hold(sequence_->queue.lock);
-    if (!work_.time) sequence_->shared->buffer = lastStage()->pixelBuffer;
+    if (!work_.time) sequence_->shared->buffer = lastStage(sequence_)->pixelBuffer;
   }
-  fillFirst();
+  if (!sequence_->session) fillFirst(lastStage(sequence_));
   if (work_.time) {
     error = scheduleStages();
   } else if (!isShownAgain()) {
-    copyFromDestination();
+    copyFromDestination(sequence_, *work_.pixels);
     error = drawStage(sequence_, wholeImage(sequence_, work_.data));
   } else if (const ICMSequence next = sequence_->nextStage) {
     error = drawStage(next, wholeImage(next, GetPixBaseAddr(GetPortPixMap(sequence_->imageBuffer))));
   } else {
-    copyToDestination(wholeImage(sequence_, nullptr));
+    copyToDestination(sequence_, work_, wholeImage(sequence_, nullptr));
   }
   if (error != noErr) return error;
   if (sequence_->imageBuffer) {
@@ -459,7 +393,7 @@ OSErr Decompression::drawFrame() {
   }
   if (sequence_->nextStage) answer(frameHasSeveralCodecs);
   constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
-  if (mixesColors() || lastStage()->capabilities.flags & onScreen) answer(frameIsNotPlain);
+  if (mixesColors() || lastStage(sequence_)->capabilities.flags & onScreen) answer(frameIsNotPlain);
   if (!sequence_->session && (isLeftToCodec_ || showsOverlay(sequence_))) watchDestination(sequence_);
   if (!isShownAgain()) sequence_->news = 0;
   for (ICMSequence next = sequence_->nextStage; next; next = next->nextStage) next->news = 0;

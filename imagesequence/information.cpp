@@ -26,11 +26,6 @@ ICMSequence nextSequence(ICMSequence sequence) {
   return sequence ? sequence->next : manager.firstSequence;
 }
 
-ICMSequence lastStage(ICMSequence sequence) {
-  while (sequence->nextStage) sequence = sequence->nextStage;
-  return sequence;
-}
-
 OSErr copyPreferredCodecs(ICMSequence sequence, void* out) {
   Handle copy = sequence->shared->preferredCodecs;
   const OSErr error = copy ? QRMemHandToHand(&copy) : noErr;

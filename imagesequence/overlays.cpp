@@ -16,11 +16,6 @@
 
 namespace {
 
-ICMSequence lastStage(ICMSequence stage) {
-  while (stage->nextStage) stage = stage->nextStage;
-  return stage;
-}
-
 // Draws what the stage would show, with any other codec, as a single image.
 void drawWithoutOverlay(ICMSequence root, ICMSequence stage) {
   const SavedWorld before;

@@ -14,8 +14,7 @@ constexpr std::uint32_t codecFlags = 0x462, withoutOverlay = 0x20;
 
 // An overlay lies over the window; what is drawn otherwise must not show beside it.
 void removeOverlay(ICMSequence sequence) {
-  ICMSequence last = sequence;
-  while (last->nextStage) last = last->nextStage;
+  const ICMSequence last = lastStage(sequence);
   if (last->showsOverlay && last->parent) RemoveChannelBandWorld(last->parent);
 }
 

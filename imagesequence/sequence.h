@@ -233,6 +233,12 @@ struct ICMSequenceRecord : KeptRecord {
   Word frameTrace, frameTraceRefCon;  // a procedure and its constant, which codecs may ask for
 };
 
+// The one behind all others of the chain, which draws to the destination.
+inline ICMSequence lastStage(ICMSequence sequence) {
+  while (sequence->nextStage) sequence = sequence->nextStage;
+  return sequence;
+}
+
 // Whether this is a sequence that has not ended.
 bool isValid(ICMSequence sequence);
 // ... or one that is just being taken down, of which codecs may still complete frames.

@@ -111,8 +111,7 @@ void stateWhatIsDelivered(ICMSequence root) {
           ? MRDictionaryCreateMutableCopy(nullptr, session.chainAttributes)
           : MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
   if (!all) return;
-  ICMSequence last = root;
-  while (last->nextStage) last = last->nextStage;
+  const ICMSequence last = lastStage(root);
   const auto set = [&](MRStringRef key, auto number) { MRDictionarySetValue(all, key, newNumber(number)); };
   if (last->imageBuffer) {
     const PixMap& map = **GetPortPixMap(last->imageBuffer);

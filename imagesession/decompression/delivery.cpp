@@ -102,8 +102,7 @@ class Picture {
 
  private:
   OSErr takeFromImageBuffer() {
-    ICMSequence stage = duct_.sequence;
-    while (stage->nextStage) stage = stage->nextStage;
+    const ICMSequence stage = lastStage(duct_.sequence);
     if (!stage->imageBuffer) return noImageBuffer;
     const PixMap& map = **GetPortPixMap(stage->imageBuffer);
     const Rect part = withoutMargins(duct_, map.bounds);
