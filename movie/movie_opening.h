@@ -16,6 +16,9 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
 // movie is disposed of, unless the flags say that it was there before.
 OSErr PrivateGetMoviePublicMovieComplete_priv(Movie* movie, std::uint32_t flags);
 
+// Those flags that hold as long as the movie lives.
+void keepCreationFlags(Movie movie, std::uint32_t flags);
+
 // Flags of both, beside those of kinemo/movies.h.
 enum MovieOpeningFlags : std::uint32_t {
   addToExistingMovie = 0x40,

@@ -55,9 +55,7 @@ OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
 }
 
 void applyOptions(Movie movie, std::uint32_t flags, MovieLocation location) {
-  (*movie)->alternates.autoOff = flags & newMovieDontAutoAlternates;
-  (*movie)->references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
-  (*movie)->clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
+  keepCreationFlags(movie, flags);
   coverageChanged(movie);
   if (location.dataRef) SetMovieDefaultDataRef_priv(movie, location.dataRef, location.type);
 }

@@ -19,6 +19,7 @@
 #include "movie/dates.h"
 #include "movie/handles.h"
 #include "movie/movie.h"
+#include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/process_properties.h"
 #include "movie/take_down.h"
@@ -36,7 +37,7 @@ constexpr Fixed normalRate = 0x10000;
 constexpr std::int16_t fullVolume = 0x0100;
 constexpr std::uint32_t highestAudioQuality = 0x8000;
 
-void fillNewMovie(MovieType& movie, std::uint32_t flags, TimeScale timeScale) {
+void fillNewMovie(MovieType& movie, TimeScale timeScale) {
   movie.creationTime = movie.modificationTime = universalTimeNow();
   movie.timeScale = timeScale;
   movie.preferredRate = normalRate;
@@ -49,9 +50,6 @@ void fillNewMovie(MovieType& movie, std::uint32_t flags, TimeScale timeScale) {
   movie.sound.preferredVolumeGain = 1;
   movie.sound.quality = highestAudioQuality;
   movie.coverage.dirty = true;
-  movie.alternates.autoOff = flags & newMovieDontAutoAlternates;
-  movie.references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
-  movie.clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
 }
 
 // The time base, the work context and the security policy share the movie's identifier.
@@ -199,6 +197,12 @@ OSErr build(Movie movie, PublicMovieReadState* readState, const MovieCreationOpt
 
 }  // namespace
 
+void keepCreationFlags(Movie movie, std::uint32_t flags) {
+  (*movie)->alternates.autoOff = flags & newMovieDontAutoAlternates;
+  (*movie)->references.noBackPointerUpdates = flags & newMovieDontUpdateForeBackPointers;
+  (*movie)->clock.chosenByClient = flags & newMovieDontAutoUpdateClock;
+}
+
 Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags, TimeScale timeScale,
                            const MovieCreationOptions* options) {
   if (!GetAppGlobals_priv()) {
@@ -209,7 +213,8 @@ Movie PrivateNewMovie_priv(PublicMovieReadState* readState, std::uint32_t flags,
   const auto movie = reinterpret_cast<Movie>(KMNewTypedHandleClear_priv(sizeof(MovieType), 'moov', &error));
   if (movie) {
     trace(TraceEvent::created, movie, Traced::movie);
-    fillNewMovie(**movie, flags, timeScale);
+    fillNewMovie(**movie, timeScale);
+    keepCreationFlags(movie, flags);
     error = withoutExceptions(
         [&] { return build(movie, readState, options ? *options : MovieCreationOptions{}); });
     if (error == noErr) return movie;
