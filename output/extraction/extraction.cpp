@@ -1,8 +1,8 @@
 // Beginning and ending an extraction.
 #include <algorithm>
-#include <map>
-#include <mutex>
+#include <utility>
 
+#include "foundation/live_set.h"
 #include "kinemo/errors.h"
 #include "movie/movie.h"
 #include "movie/valid.h"
@@ -13,28 +13,15 @@ namespace {
 
 constexpr OSErr hasExtraction = -2209;
 
-// Clients keep references too long.
-std::mutex& liveMutex() {
-  static auto& mutex = *new std::mutex;
-  return mutex;
-}
-std::map<MovieAudioExtraction, HeldExtraction>& live() {
-  static auto& all = *new std::map<MovieAudioExtraction, HeldExtraction>;
-  return all;
-}
-
-void end(MovieAudioExtraction extraction) {
-  undoPreparation(extraction);
-  delete extraction;
-}
+constinit LiveSet<MovieAudioExtractionRecord> extractions;
 
 }  // namespace
 
-HeldExtraction holdExtraction(MovieAudioExtraction extraction) {
-  const std::lock_guard lock(liveMutex());
-  const auto found = live().find(extraction);
-  return found == live().end() ? nullptr : found->second;
+Kept<MovieAudioExtractionRecord> findExtraction(MovieAudioExtraction extraction) {
+  return extractions.find(extraction);
 }
+
+MovieAudioExtractionRecord::~MovieAudioExtractionRecord() { undoPreparation(this); }
 
 ExtractionInsert::ExtractionInsert(std::int32_t id, const AudioInsert& from) : trackID(id), record(from) {
   const auto keep = [](std::vector<std::uint8_t>& bytes, const AudioChannelLayout*& layout,
@@ -63,16 +50,14 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
     if (!isValid(movie)) return invalidMovie;
     if (flags != 0 || !extraction) return paramErr;
     if ((*movie)->sound.extraction) return hasExtraction;
-    const HeldExtraction made(new MovieAudioExtractionRecord, end);
+    std::unique_ptr<MovieAudioExtractionRecord, void (*)(MovieAudioExtraction)> made(
+        makeRecord<MovieAudioExtractionRecord>(), letGo);
+    if (!made) return memFullErr;
     made->movie = movie;
     made->start.scale = (*movie)->timeScale;
-    const OSErr error = findUsualFormat(made.get());
-    if (error != noErr) return error;
-    {
-      const std::lock_guard lock(liveMutex());
-      live().emplace(made.get(), made);
-    }
-    *extraction = (*movie)->sound.extraction = made.get();
+    if (const OSErr error = findUsualFormat(made.get())) return error;
+    if (!extractions.add(made.get())) return memFullErr;
+    *extraction = (*movie)->sound.extraction = made.release();
     return noErr;
   });
 }
@@ -80,16 +65,10 @@ OSErr MovieAudioExtractionBegin(Movie movie, std::uint32_t flags, MovieAudioExtr
 OSErr MovieAudioExtractionEnd(MovieAudioExtraction extraction) {
   return withoutExceptions([&]() -> OSErr {
     if (!extraction) return noErr;
-    HeldExtraction held;  // goes after the lock
-    {
-      const std::lock_guard lock(liveMutex());
-      const auto found = live().find(extraction);
-      if (found == live().end()) return paramErr;
-      held = std::move(found->second);
-      live().erase(found);
-    }
-    if (Movie const movie = std::exchange(held->movie, nullptr)) (*movie)->sound.extraction = nullptr;
-    held->isEnded = true;
+    if (!extractions.remove(extraction)) return paramErr;
+    if (Movie const movie = std::exchange(extraction->movie, nullptr)) (*movie)->sound.extraction = nullptr;
+    extraction->isEnded = true;
+    letGo(extraction);
     return noErr;
   });
 }

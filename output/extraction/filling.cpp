@@ -175,7 +175,7 @@ class Filling {
 OSErr MovieAudioExtractionFillBuffer(MovieAudioExtraction reference, std::uint32_t* frames,
                                      AudioBufferList* buffers, std::uint32_t* flags) {
   return withoutExceptions([&]() -> OSErr {
-    const HeldExtraction held = holdExtraction(reference);
+    const auto held = findExtraction(reference);
     if (!held || !frames || !buffers || held->isFilling) return paramErr;
     if (!held->movie) return invalidMovie;
     MovieAudioExtraction const extraction = held.get();

@@ -55,7 +55,7 @@ OSErr inform(const MovieAudioExtractionRecord& extraction, OSType propertyClass,
   return noErr;
 }
 
-OSErr check(const HeldExtraction& extraction) {
+OSErr check(const Kept<MovieAudioExtractionRecord>& extraction) {
   if (!extraction) return paramErr;
   return extraction->movie ? OSErr{noErr} : invalidMovie;
 }
@@ -247,10 +247,10 @@ OSErr setValue(MovieAudioExtraction extraction, OSType property, std::uint32_t s
 OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction reference, OSType propertyClass,
                                           OSType property, OSType* type, std::uint32_t* size,
                                           std::uint32_t* flags) {
-  const HeldExtraction extraction = holdExtraction(reference);
+  const auto extraction = findExtraction(reference);
   Property info;
   OSErr error = check(extraction);
-  if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
+  if (error == noErr) error = inform(*extraction.get(), propertyClass, property, &info);
   if (error != noErr) return error;
   if (type) *type = info.type;
   if (size) *size = static_cast<std::uint32_t>(info.size);
@@ -260,10 +260,10 @@ OSErr MovieAudioExtractionGetPropertyInfo(MovieAudioExtraction reference, OSType
 
 OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
                                       std::uint32_t size, void* value, std::uint32_t* sizeUsed) {
-  const HeldExtraction extraction = holdExtraction(reference);
+  const auto extraction = findExtraction(reference);
   Property info;
   OSErr error = check(extraction);
-  if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
+  if (error == noErr) error = inform(*extraction.get(), propertyClass, property, &info);
   if (error != noErr) return error;
   if (!(info.flags & propertyIsReadable)) return propertyNotAvailable;
   if (!value) return paramErr;
@@ -276,10 +276,10 @@ OSErr MovieAudioExtractionGetProperty(MovieAudioExtraction reference, OSType pro
 OSErr MovieAudioExtractionSetProperty(MovieAudioExtraction reference, OSType propertyClass, OSType property,
                                       std::uint32_t size, const void* value) {
   return withoutExceptions([&]() -> OSErr {
-    const HeldExtraction extraction = holdExtraction(reference);
+    const auto extraction = findExtraction(reference);
     Property info;
     OSErr error = check(extraction);
-    if (error == noErr) error = inform(*extraction, propertyClass, property, &info);
+    if (error == noErr) error = inform(*extraction.get(), propertyClass, property, &info);
     if (error != noErr) return error;
     if (!value && property != 'clay') return paramErr;
     if (!(info.flags & propertyIsWritable)) return propertyIsReadOnly;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/kept.h"
 #include "host/mirel/owned.h"
 #include "host/sound_codecs.h"
 #include "kinemo/audio_engine.h"
@@ -26,7 +27,10 @@ struct ConverterEnd {
   void operator()(AudioConverter* converter) const { AudioConverterDispose(converter); }
 };
 
-struct MovieAudioExtractionRecord {
+// Its client may end it in an insert, that is while it is used.
+struct MovieAudioExtractionRecord : KeptRecord {
+  ~MovieAudioExtractionRecord();
+
   Movie movie = nullptr;  // NULL when it has gone first
   Track track = nullptr;  // the only one that is heard
 
@@ -66,10 +70,8 @@ struct MovieAudioExtractionRecord {
 
 constexpr std::uint32_t framesPerPull = 512;
 
-// Holds an extraction while it is used: its client may end it meanwhile, in an insert for example. NULL for
-// one that was ended.
-using HeldExtraction = std::shared_ptr<MovieAudioExtractionRecord>;
-HeldExtraction holdExtraction(MovieAudioExtraction extraction);
+// NULL for one that was ended.
+Kept<MovieAudioExtractionRecord> findExtraction(MovieAudioExtraction extraction);
 
 // Whether the track can be had as samples.
 bool isExtractable(Track track);

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <new>
 
+#include "foundation/live_set.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/memory.h"
@@ -10,6 +11,8 @@
 #include "output/tweens/tween.h"
 
 namespace {
+
+constinit LiveSet<OpaqueKMTween> tweens;  // those of clients
 
 constexpr Fixed whole = 0x10000;
 constexpr int deepest = 16;  // tweens that bend each other's timing
@@ -224,6 +227,7 @@ OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAto
   try {
     std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{container, tweenAtom});
     if (const OSErr error = made->create(duration)) return error;
+    if (!tweens.add(made.get())) return memFullErr;
     *tween = made.release();
     return noErr;
   } catch (const std::bad_alloc&) {
@@ -232,14 +236,14 @@ OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAto
 }
 
 OSErr KMDisposeTween_priv(KMTween tween) {
-  if (!tween) return paramErr;
+  if (!tweens.remove(tween)) return paramErr;
   delete tween;
   return noErr;
 }
 
 OSErr KMDoTween_priv(KMTween tween, TimeValue time, Handle result, std::int32_t* size,
                      TweenerDataUPP dataProc, void* dataRef) {
-  if (!tween) return paramErr;
+  if (!tweens.has(tween)) return paramErr;
   HandleResult own{};
   own.version = 2;
   own.handle = result;
@@ -255,7 +259,7 @@ OSErr KMDoTween_priv(KMTween tween, TimeValue time, Handle result, std::int32_t*
 }
 
 OSErr KMDoTweenPtr_priv(KMTween tween, TimeValue time, void* result, std::int32_t room) {
-  if (!tween) return paramErr;
+  if (!tweens.has(tween)) return paramErr;
   BufferResult record = recordForBuffer(result, room);
   return tween->value(time, record);
 }

@@ -203,6 +203,11 @@ TEST_F(Tweens, OfOtherKindsAreWorkedOutByPlugIns) {
 TEST_F(Tweens, RefuseDescriptionsThatLackSomething) {
   EXPECT_EQ(KMNewTween(nullptr, container, 0, 0), paramErr);
   EXPECT_EQ(KMDisposeTween(nullptr), paramErr);
+  ASSERT_EQ(make(addTween(rootAtom, ++lastID, tweenShort, bytes<std::int16_t>({0, 1}))), noErr);
+  KMTween const gone = std::exchange(tween, nullptr);
+  EXPECT_EQ(KMDisposeTween(gone), noErr);
+  EXPECT_EQ(KMDisposeTween(gone), paramErr);
+  EXPECT_EQ(KMDoTween(gone, 0, nullptr, nullptr, nullptr, nullptr), paramErr);
   add(rootAtom, 'twen', 1);
   EXPECT_EQ(make(KMFindChildByID(container, rootAtom, 'twen', 1, nullptr)), paramErr);  // no kind
   std::int16_t value = 0;
