@@ -81,3 +81,5 @@ OSErr trackVisualContextSetProperty(Track track, OSType propertyClass, OSType pr
 
 // The movie time of the picture that was shown last; a scale of 0 when there was none. -1 when nobody knows.
 OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time);
+// The movie's time has jumped: the picture that is seen belongs to another one.
+void movieVisualContextTimeChanged(Movie movie);

@@ -133,9 +133,11 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   // Whoever hears of the picture may dispose of the movie: nothing comes after that.
   if (display.output.context()) {
     store(did, mediaTaskDrew);
-    const TimeRecord start{std::max<TimeValue64>(shown.start, 0), display.movieScale,
+    // The first moment of the picture, which is its last one when the movie goes backwards.
+    const TimeValue64 first = display.rate < 0 && shown.number != 0 ? shown.end - 1 : shown.start;
+    const TimeRecord since{std::max<TimeValue64>(first, 0), display.movieScale,
                            GetMovieTimeBase(GetTrackMovie(display.track))};
-    return display.output.show(display.picture, handler->graphicsMode < straightAlphaMode, start);
+    return display.output.show(display.picture, handler->graphicsMode < straightAlphaMode, since);
   }
   if (!draw(handler, display.picture, display.port, display.device)) return noErr;
   store(did, mediaTaskDrew);
@@ -192,8 +194,12 @@ OSErr dimensionChanged(MediaHandler* handler, Fixed, Fixed) {
 }
 
 OSErr rateChanged(MediaHandler* handler, Fixed rate) {
-  handler->display.rate = rate;
-  handler->display.lookAgain();
+  Display& display = handler->display;
+  const bool turnsRound = (rate < 0) != (display.rate < 0);
+  display.rate = rate;
+  display.lookAgain();
+  // Whoever has the picture hears of its time in this direction.
+  if (turnsRound && display.output.context()) display.drawAgain();
   return noErr;
 }
 

@@ -19,6 +19,7 @@
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
 #include "output/audio_context.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -201,6 +202,7 @@ void movieTimeCallBackProc(KMCallBack callBack, Word reference) {
   if (!isValid(movie)) return;
   if ((*movie)->rate != 0) wakeFrequentTimer();
   if (callBack) coverageChanged(movie);
+  movieVisualContextTimeChanged(movie);
   if ((*movie)->audioContext && (*movie)->rate != 0) {
     const SoundTime sound = timeOfLastChange(movie, false);
     tellMediaTimeStampCalibration(movie, sound.time);

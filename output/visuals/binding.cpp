@@ -11,6 +11,7 @@
 #include "movie/coverage.h"
 #include "movie/handles.h"
 #include "movie/movie.h"
+#include "movie/movie_time.h"
 #include "movie/tasking/pass.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
@@ -249,6 +250,31 @@ void movieVisualContextMovieUserDataChanged(Movie movie) {
   if (isMovie(movie) && visualsOf(movie)) visualsOf(movie)->userDataChanged = true;
 }
 
+namespace {
+
+MRTypeRef timeOfLastPicture(Movie movie) {
+  return attribute(visualsOf(movie)->context, kKMVisualContextLastImageBufferMovieTimeKey, MRDataGetTypeID());
+}
+
+// Whether the movie has come nearer to the picture since its last pass. Otherwise it goes round in a loop.
+bool isAhead(Movie movie, const TimeRecord& picture) {
+  const auto seconds = [](const TimeRecord& time) {
+    return time.scale > 0 ? static_cast<double>(time.value) / time.scale : 0;
+  };
+  TimeRecord time{};
+  GetMovieTime_priv(movie, &time);
+  const double now = seconds(time), before = seconds(visualsOf(movie)->lastTime);
+  return (seconds(picture) - now) * (now - before) >= 0;
+}
+
+}  // namespace
+
+void movieVisualContextTimeChanged(Movie movie) {
+  if (!activeBinding(movie) || !visualsOf(movie)->context) return;
+  GetMovieTime_priv(movie, &visualsOf(movie)->lastTime);
+  visualsOf(movie)->pictureBeforeJump = Owned<MRTypeRef>::retained(timeOfLastPicture(movie));
+}
+
 OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time) {
   constexpr OSErr nobodyKnows = -1;
   if (!activeBinding(movie) || !visualsOf(movie)->context) return nobodyKnows;
@@ -256,9 +282,11 @@ OSErr movieVisualContextGetLastMovieTime(Movie movie, TimeRecord* time) {
   const OSErr error = KMVisualContextGetAttribute(visualsOf(movie)->context,
                                                   kKMVisualContextLastImageBufferMovieTimeKey, &last);
   if (error != noErr) return error;
-  if (!last || MRGetTypeID(last) != MRDataGetTypeID()) return nobodyKnows;
+  if (!last || MRGetTypeID(last) != MRDataGetTypeID() || last == visualsOf(movie)->pictureBeforeJump) {
+    return nobodyKnows;
+  }
   const auto data = static_cast<MRDataRef>(last);
   if (MRDataGetLength(data) < static_cast<MRIndex>(sizeof *time)) return nobodyKnows;
   std::memcpy(time, MRDataGetBytes(data), sizeof *time);
-  return noErr;
+  return isAhead(movie, *time) ? noErr : nobodyKnows;
 }

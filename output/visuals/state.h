@@ -84,6 +84,11 @@ struct MovieVisualState {
   bool drawsBox = false;
   RetiredVisuals* pass = nullptr;  // of the pass that is under way
 
+  // Where the movie was after its last pass, or its last jump; and the time of the picture that was seen
+  // before that, as the context has it.
+  TimeRecord lastTime{};
+  Owned<MRTypeRef> pictureBeforeJump;
+
   bool withoutCompositor = false, withoutMediaContexts = false;
   AllowedMedia allowed{};
   bool compositorPassesOn = false, adjustmentPassesOn = false;

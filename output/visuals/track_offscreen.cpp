@@ -191,6 +191,7 @@ void movieVisualContextPostRender(Movie movie, bool drew) {
   const std::vector<ComponentInstance> queues = changedQueues(movie, drew, hasBackground);
   TimeRecord now{};
   GetMovieTime_priv(movie, &now);
+  visualsOf(movie)->lastTime = now;
   for (ComponentInstance queue : queues) {
     if (isOpenInstance(queue)) GRAdoduQueueVUCopyAndEnqueue(queue, &now, 0);
   }

@@ -7,6 +7,7 @@
 #include <functional>
 #include <thread>
 
+#include "host/clock.h"
 #include "movie/media_handlers.h"
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
@@ -264,6 +265,70 @@ TEST(MovieVisuals, FramesComeAtTheirTimes) {
     EXPECT_EQ(seenAt(15), isGreen);
     EXPECT_EQ(seenAt(5), isRed);
     EXPECT_FALSE(KMVisualContextIsNewImageAvailable(movie.context, nullptr));
+  }
+}
+
+// A movie that stops moves on to a picture that was shown ahead of its time, but not to one of another
+// moment.
+TEST(MovieVisuals, StopWhereTheyAre) {
+  constexpr Fixed forwards = 0x10000;
+  const struct {
+    const char* name;
+    Fixed rate;
+    std::function<void(const VisualMovie&, StoppedClock*)> play;
+    TimeValue end;
+  } cases[] = {
+      {"after a jump back", forwards,
+       [](const VisualMovie& movie, StoppedClock*) {
+         SetMovieTimeValue(movie, 400);
+         MoviesTask(movie, 0);
+         movie.image();
+         SetMovieTimeValue(movie, 100);
+       },
+       100},
+      {"after a jump back, of which the client has not seen the picture", forwards,
+       [](const VisualMovie& movie, StoppedClock*) {
+         SetMovieTimeValue(movie, 400);
+         MoviesTask(movie, 0);
+         movie.image();
+         SetMovieTimeValue(movie, 100);
+         MoviesTask(movie, 0);
+       },
+       100},
+      {"in the next round", forwards,
+       [](const VisualMovie& movie, StoppedClock* clock) {
+         SetTimeBaseFlags(GetMovieTimeBase(movie), timeBaseLoops);
+         clock->advance(0.75);
+         MoviesTask(movie, 0);
+         movie.image();
+         clock->advance(0.5);
+       },
+       150},
+      {"backwards in a long picture", -forwards,
+       [](const VisualMovie& movie, StoppedClock* clock) {
+         SetMovieTimeValue(movie, 550);
+         MoviesTask(movie, 0);
+         movie.image();
+         clock->advance(0.25);
+         MoviesTask(movie, 0);
+       },
+       400},
+  };
+  for (const auto& c : cases) {
+    for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", compositor " << compositor);
+      StoppedClock clock;
+      const VisualMovie movie;
+      const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+      track.add({red}, 300);
+      track.add({blue}, 300);
+      movie.set('cmpf', compositor);
+      SetMovieVisualContext(movie, movie.context);
+      SetMovieRate(movie, c.rate);
+      c.play(movie, &clock);
+      StopMovie(movie);
+      EXPECT_EQ(GetMovieTime(movie, nullptr), c.end);
+    }
   }
 }
 
