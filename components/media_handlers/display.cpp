@@ -134,7 +134,8 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
   if (display.output.context()) {
     store(did, mediaTaskDrew);
     // The first moment of the picture, which is its last one when the movie goes backwards.
-    const TimeValue64 first = display.rate < 0 && shown.number != 0 ? shown.end - 1 : shown.start;
+    const TimeValue64 first =
+        display.rate < 0 && shown.number != 0 ? std::max<TimeValue64>(shown.end - 1, time) : shown.start;
     const TimeRecord since{std::max<TimeValue64>(first, 0), display.movieScale,
                            GetMovieTimeBase(GetTrackMovie(display.track))};
     return display.output.show(display.picture, handler->graphicsMode < straightAlphaMode, since);

@@ -72,7 +72,18 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
 // Whether a picture that fills these bounds is a rectangle in the port too, not turned. Then they become
 // that.
 bool isUpright(const MatrixRecord& matrix, Rect* bounds) {
-  return TransformRect(&matrix, bounds, nullptr) && matrix.a > 0 && matrix.d > 0;
+  if (matrix.a <= 0 || matrix.d <= 0) return false;
+  const int width = bounds->right, height = bounds->bottom;
+  FixedRect shape{0, 0, width * 0x10000, height * 0x10000};
+  if (!TransformFixedRect(&matrix, &shape, nullptr)) return false;
+  const auto pixel = [](std::int64_t edge) {
+    return static_cast<std::int16_t>(std::clamp<std::int64_t>((edge + 0x8000) >> 16, INT16_MIN, INT16_MAX));
+  };
+  // The numbers of a matrix are rounded, and count for each of the picture's pixels: an end that should come
+  // to the middle of a pixel must not come before it, or the track's last pixels would stay empty.
+  *bounds = {pixel(shape.top), pixel(shape.left), pixel(std::int64_t{shape.bottom} + height),
+             pixel(std::int64_t{shape.right} + width)};
+  return true;
 }
 
 // Where the port shows the picture, and the rectangle around that; NULL when memory is short.

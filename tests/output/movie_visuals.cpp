@@ -212,6 +212,24 @@ TEST(MovieVisuals, PicturesFollowChanges) {
   }
 }
 
+// Also when a picture is stretched to a width of which the movie shows an odd half.
+TEST(MovieVisuals, PicturesFillTheirTracks) {
+  for (const std::uint32_t compositor : {0u, std::uint32_t{fromImages}, std::uint32_t{byDrawing}}) {
+    const VisualMovie movie;
+    const MemoryTrack track(movie, 'vide', {0, 0, 1, 21});
+    track.add(std::vector<RGBColor>(13, red), 10);
+    MatrixRecord half = identityMatrix;
+    ScaleMatrix(&half, 0x8000, 0x10000, 0, 0);
+    SetMovieMatrix(movie, &half);
+    movie.set('cmpf', compositor);
+    if (compositor != 0) SetMovieVisualContext(movie, movie.context);
+    MoviesTask(movie, 0);
+    const Pixels pixels = compositor == 0 ? movie.drawn() : VisualMovie::pixelsOf(movie.image());
+    ASSERT_EQ(pixels.size(), 3 * 11u) << compositor;
+    EXPECT_EQ(pixels[3 * 10 + 1], 0) << compositor;
+  }
+}
+
 // Pictures that do not cover all: what is behind them, or nothing of the last picture.
 TEST(MovieVisuals, WhatIsBehindATrackIsSeenThroughIt) {
   const VisualMovie movie;
