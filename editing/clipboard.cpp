@@ -88,6 +88,7 @@ void PasteMovieSelection_priv(Movie movie, Movie source) {
   const TimeValue time = GetMovieTime_priv(movie, nullptr), oldDuration = (*movie)->duration;
   const TimeValue start = (*movie)->selectionTime, selected = (*movie)->selectionDuration;
   const TimeValue added = (*source)->duration;
+  const MovieInUse inUse(source);
   const ProgressRun progress(movie, progressPaste,
                              [&](std::int64_t* size) { GetMovieDataSize64_priv(source, 0, added, size); });
   // The old selection goes last, so that it is still there when the insertion fails.

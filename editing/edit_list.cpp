@@ -233,10 +233,12 @@ OSErr editedTrackSegment_priv(Track track, TimeValue start, TimeValue duration) 
 
 DeferredEditNotice::DeferredEditNotice(Track track) : track_(track) {
   (*track)->stateFlags |= trackDefersEditNotice;
+  ++(*track)->refCount;
 }
 
 DeferredEditNotice::~DeferredEditNotice() {
   const bool wasEdited = (*track_)->stateFlags & trackWasEdited;
   (*track_)->stateFlags &= static_cast<std::uint16_t>(~(trackDefersEditNotice | trackWasEdited));
   if (wasEdited) editedTrackSegment_priv(track_, 0, (*track_)->duration);
+  InternalDisposeTrack_priv(track_);
 }

@@ -43,6 +43,7 @@ struct EditPiece : TrackEditEntry {
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end);
 
 // While such an object lives, nobody hears of the track's edits. Then everybody hears of all of them at once.
+// The track's record stays as long.
 class DeferredEditNotice {
  public:
   explicit DeferredEditNotice(Track track);

@@ -345,6 +345,7 @@ OSErr PrivateInsertMovieSegment_priv(Movie from, Movie to, TimeValue start, Time
 
 OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue duration, TimeValue time) {
   if (!isValid(from) || !isValid(to)) return invalidMovie;
+  const MovieInUse inUse(to);
   const ProgressRun progress(from, progressInsertMovieSegment, [&](std::int64_t* size) {
     GetMovieDataSize64_priv(from, start, duration, size);
   });
@@ -354,6 +355,7 @@ OSErr InsertMovieSegment_priv(Movie from, Movie to, TimeValue start, TimeValue d
 OSErr AddMovieSelection_priv(Movie to, Movie from) {
   if (!isValid(to) || !isValid(from)) return invalidMovie;
   const TimeValue duration = (*from)->duration;
+  const MovieInUse inUse(from);
   const ProgressRun progress(to, progressAddMovieSelection,
                              [&](std::int64_t* size) { GetMovieDataSize64_priv(from, 0, duration, size); });
   const OSErr error =

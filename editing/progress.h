@@ -4,7 +4,7 @@
 
 #include "kinemo/callbacks.h"
 #include "kinemo/progress.h"
-#include "movie/records.h"
+#include "movie/in_use.h"
 
 void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word refCon);
 void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon);
@@ -20,7 +20,7 @@ void CloseProgressProc_priv(Movie movie);
 class ProgressRun {
  public:
   template <typename SizeOf>
-  ProgressRun(Movie movie, ProgressOperation operation, SizeOf sizeOf) : movie_(movie) {
+  ProgressRun(Movie movie, ProgressOperation operation, SizeOf sizeOf) : movie_(movie), inUse_(movie) {
     if (!(*movie)->progress.procedure || (*movie)->progress.operation) return;
     std::int64_t size = 0;
     sizeOf(&size);
@@ -33,7 +33,8 @@ class ProgressRun {
   ProgressRun& operator=(const ProgressRun&) = delete;
 
  private:
-  Movie movie_;
+  const Movie movie_;
+  const MovieInUse inUse_;
   bool isOpen_ = false;
 };
 

@@ -108,6 +108,7 @@ OSErr InsertTrackSegment_priv(Track from, Track to, TimeValue start, TimeValue d
   } else if ((*source)->mediaType != (*destination)->mediaType) {
     error = mediaTypesDiffer;
   } else {
+    const MovieInUse inUse((*to)->movie);
     const DeferredEditNotice notice(to);
     const ProgressRun progress((*from)->movie, progressInsertTrackSegment, [&](std::int64_t* size) {
       GetTrackDataSize64_priv(from, start, duration, size);

@@ -55,6 +55,8 @@ struct MovieType {
   std::int32_t trackCount;
   bool active;
   bool disposing;
+  bool isDisposedLater;  // when the last user is done, see movie/in_use.h
+  std::int32_t users;
   std::int16_t playMode;  // playsMovie ...; also the usage bit that a track must have to take part
   Fixed rate;             // the rate of the time base, as the rate callback last saw it
   Fixed effectiveRate;    // as last told to the media handlers

@@ -10,6 +10,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/track.h"
 #include "moviefile/flattening/flattening.h"
@@ -25,7 +26,6 @@ class Run {
   explicit Run(MovieExport* request) : request_(*request) {}
 
   OSErr run() {
-    if (!isMovie(request_.movie)) return invalidMovie;
     const bool replaces = request_.flags & conversionReplacesFile;
     OSErr error = output_.begin(request_.target, request_.targetType, replaces);
     if (error != noErr) return error;
@@ -38,7 +38,7 @@ class Run {
     if (error == noErr) error = setFileType();
     if (error != noErr) return error;
     // What the movie plays from stays open when the new file takes its place.
-    if (isMovie(request_.movie)) hasMediaIn(request_.movie, request_.target, request_.targetType);
+    hasMediaIn(request_.movie, request_.target, request_.targetType);
     return output_.keep();
   }
 
@@ -161,7 +161,12 @@ class Run {
 
 }  // namespace
 
-OSErr runMovieExport(MovieExport* request) { return Run(request).run(); }
+OSErr runMovieExport(MovieExport* request) {
+  if (!isMovie(request->movie)) return invalidMovie;
+  if (request->onlyTrack && !isTrack(request->onlyTrack)) return invalidTrack;
+  const MovieInUse inUse(request->movie);
+  return Run(request).run();
+}
 
 OSErr CopyMovieOnlyOneTrack_priv(Track track, Movie movie, Movie* copy) {
   *copy = nullptr;

@@ -23,6 +23,6 @@ struct MovieExport {
   std::int16_t* id = nullptr;
 };
 
-// The exporter's progress is told meanwhile. Nothing of the movie's own is needed afterwards: whoever hears
-// of the progress may have disposed of it.
+// The exporter's progress is told meanwhile. Whoever hears of it may dispose of the movie, which is gone then
+// afterwards.
 OSErr runMovieExport(MovieExport* request);

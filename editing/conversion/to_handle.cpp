@@ -6,6 +6,7 @@
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 
 namespace {
@@ -38,6 +39,7 @@ OSErr put(Movie movie, Track track, OSType type, Handle data, TimeValue start, T
   if (type == 0) return paramErr;
   OSErr error = checkSegment(movie, start, duration);
   if (error != noErr) return error;
+  const MovieInUse inUse(movie);
 
   OwnedInstance opened;
   ComponentInstance exporter = nullptr;

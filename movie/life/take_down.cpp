@@ -132,6 +132,10 @@ void takeDownMovie(Movie movie) {
 void DisposeMovie_priv(Movie movie) {
   AppGlobals* globals = GetAppGlobals_priv();
   if (!globals || !FindMovieInGlobals_priv(movie)) return;
+  if ((*movie)->users > 0) {
+    (*movie)->isDisposedLater = true;
+    return;
+  }
   // What closes with the movie may enter and leave the library, which must not be the last exit.
   ++globals->enterCount;
   takeDownMovie(movie);

@@ -15,6 +15,7 @@
 #include "kinemo/movie_files.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/files/movie_file_start.h"
@@ -164,6 +165,7 @@ OSErr flattenInto(const Request& request, bool isNewFile, Movie* flat) {
 
 OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   if (!isValid(request.movie)) return invalidMovie;
+  const MovieInUse inUse(request.movie);
   ReplacingFile file;
   OSErr error = request.creationFlags & createMovieFileDeleteCurFile
                     ? file.begin(request.dataRef, request.dataRefType)
@@ -251,6 +253,7 @@ void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OST
                        ConstStr255Param name) {
   if (!isValid(movie)) return void(recorded(invalidMovie));
   if (!file) return void(recorded(paramErr));
+  const MovieInUse inUse(movie);
   OwnedHandle alias;
   ReplacingFile beside;
   FSSpec place = *file;

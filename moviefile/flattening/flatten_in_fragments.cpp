@@ -6,6 +6,7 @@
 #include "kinemo/errors.h"
 #include "movie/activation.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/movie.h"
 #include "movie/valid.h"
 #include "moviefile/files/replacing_file.h"
@@ -27,6 +28,7 @@ class Flattening {
  public:
   Flattening(Movie movie, Handle dataRef, OSType dataRefType, const FlattenSettings& settings)
       : movie_(movie),
+        duration_((*movie)->duration),
         dataRef_(dataRef),
         dataRefType_(dataRefType),
         settings_(settings),
@@ -41,9 +43,9 @@ class Flattening {
     if (tracks_.empty()) return noErr;
     divide();
     OSErr error = writeInitialPart();
-    for (TimeValue64 start = settings_.initial;
-         error == noErr && hasFragments_ && start < (*movie_)->duration; start += settings_.fragment) {
-      error = writeFragment(start, std::min<TimeValue64>(start + settings_.fragment, (*movie_)->duration));
+    for (TimeValue64 start = settings_.initial; error == noErr && hasFragments_ && start < duration_;
+         start += settings_.fragment) {
+      error = writeFragment(start, std::min<TimeValue64>(start + settings_.fragment, duration_));
     }
     const OSErr closed = file_.close();
     return error == noErr ? closed : error;
@@ -54,7 +56,7 @@ class Flattening {
   void divide() {
     if (!settings_.writesFragments) return;
     const TimeValue slice = settings_.interleaves ? settings_.slice : 0;
-    hasFragments_ = (*movie_)->duration > settings_.initial;
+    hasFragments_ = duration_ > settings_.initial;
     for (FragmentTrack& track : tracks_) {
       if (!hasFragments_) break;
       hasFragments_ = track.divide(settings_.initial);
@@ -67,7 +69,7 @@ class Flattening {
       log_.write(
           "----- Fragments enabled, but movie duration %ld < initial dur =%ld, subseq dur=%ld, interleave "
           "dur=%ld, timescale %ld",
-          (*movie_)->duration, settings_.initial, settings_.fragment, slice, (*movie_)->timeScale);
+          duration_, settings_.initial, settings_.fragment, slice, (*movie_)->timeScale);
       log_.write("----- Turning off fragments for this movie");
     }
   }
@@ -87,7 +89,7 @@ class Flattening {
     settings.copiesPreloadedFirst = settings_.copiesPreloadedFirst;
     settings.loadsAhead = !place && settings_.interleaves;
     settings.slice = settings_.slice;
-    settings.end = (*movie_)->duration;
+    settings.end = duration_;
     if (hasFragments_) {
       settings.end = 0;
       for (std::size_t i = 0; error == noErr && i < tracks_.size(); ++i) {
@@ -106,7 +108,7 @@ class Flattening {
     if (!*atom) return memFullErr;
     const OSErr error =
         PutMovieForDataRefIntoHandleWithJournal(movie, dataRef_, dataRefType_, *atom, isJournal);
-    return error == noErr && hasFragments_ ? addExtendsAtom(movie_, tracks_, *atom) : error;
+    return error == noErr && hasFragments_ ? addExtendsAtom(duration_, tracks_, *atom) : error;
   }
 
   // Where the data lies beyond 4 GB depends on what comes before it, so it may be looked at twice.
@@ -200,6 +202,7 @@ class Flattening {
   }
 
   const Movie movie_;
+  const TimeValue duration_;  // whatever a client changes meanwhile
   const Handle dataRef_;
   const OSType dataRefType_;
   const FlattenSettings& settings_;
@@ -213,6 +216,7 @@ class Flattening {
 OSErr flatten(Movie movie, Handle dataRef, OSType dataRefType, KMFlattenCallBackUPP procedure, Word refCon) {
   if (!isValid(movie)) return invalidMovie;
   if (!dataRefType) return paramErr;
+  const MovieInUse inUse(movie);
   const FlattenSettings settings(movie, procedure, refCon);
   if (!isValid(movie)) return invalidMovie;
   if ((*movie)->trackCount == 0) return noErr;

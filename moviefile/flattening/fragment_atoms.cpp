@@ -151,11 +151,11 @@ OSErr putTrack(PublicMovieWriteState* state, const FragmentTrack& track) {
 
 }  // namespace
 
-OSErr addExtendsAtom(Movie movie, const std::vector<FragmentTrack>& tracks, Handle movieAtom) {
+OSErr addExtendsAtom(TimeValue duration, const std::vector<FragmentTrack>& tracks, Handle movieAtom) {
   OwnedHandle extends;
   OSErr error = makeAtom(&extends, [&](PublicMovieWriteState* state) {
     return putAtom(state, 'mvex', [&] {
-      const Number header[] = {0, static_cast<std::uint32_t>((*movie)->duration)};
+      const Number header[] = {0, static_cast<std::uint32_t>(duration)};
       OSErr put = putRecordAtom(state, 'mehd', header);
       for (const FragmentTrack& track : tracks) {
         const FragmentDefaults& defaults = track.defaults();

@@ -16,5 +16,5 @@
 #include "host/memory.h"
 #include "moviefile/flattening/fragment_track.h"
 
-OSErr addExtendsAtom(Movie movie, const std::vector<FragmentTrack>& tracks, Handle movieAtom);
+OSErr addExtendsAtom(TimeValue duration, const std::vector<FragmentTrack>& tracks, Handle movieAtom);
 OSErr makeFragmentAtom(std::int32_t number, const std::vector<FragmentTrack>& tracks, OwnedHandle* atom);

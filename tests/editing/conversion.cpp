@@ -1,6 +1,7 @@
 // Movies from other formats and to them, by exporters and importers that write down what they are asked.
 #include "kinemo/conversion.h"
 
+#include "host/clock.h"
 #include "host/events.h"
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
@@ -218,6 +219,45 @@ TEST(ExportedMovies, AreTheSameMovies) {
   EXPECT_EQ(saveOver(exportAsWholeMovie), noErr);
   const MovieIn again("all.mov");
   EXPECT_EQ(GetMovieTrackCount(again.movie), 2);
+}
+
+TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
+  const StoppedClock clock;
+  Film film("rgb");
+  film.addTrack("gg", 1);
+  ASSERT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("in.mov"), 'alis', 'MooV', 0, conversionReplacesFile,
+                                  exportAsWholeMovie),
+            noErr);
+  const MovieProgressUPP procedures[] = {
+      [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) { return DisposeMovie(movie), OSErr{noErr}; },
+      [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) {
+        DisposeMovieTrack(GetMovieIndTrack(movie, 2));
+        return OSErr{noErr};
+      }};
+  const auto inFragments = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
+    if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = true;
+    if (property == 'mfid') *static_cast<TimeRecord*>(value) = {10, 600, nullptr};
+    return property == 'mfrg' || property == 'mfid' ? OSErr{noErr} : flattenNotGiven;
+  };
+  for (const MovieProgressUPP procedure : procedures) {
+    for (const bool hasFragments : {false, true}) {
+      MovieIn source("in.mov");
+      SetMovieProgressProc(source.movie, procedure, nullptr);
+      (*source.movie)->progress.operation = progressFlatten;  // for so long that it is reported
+      (*source.movie)->progress.total = 1 << 20;
+      EXPECT_EQ(hasFragments
+                    ? FlattenMovieDataWithProc(source.movie, refOf("out.mov"), 'alis', inFragments, {})
+                    : ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
+                                            conversionReplacesFile, nullptr),
+                noErr);
+      EXPECT_NE(GetMovieTrackCount(source.movie), 2);
+      if (!isMovie(source.movie)) source.movie = nullptr;
+      const MovieIn saved("out.mov");
+      ASSERT_TRUE(saved.movie);
+      EXPECT_EQ(GetMovieTrackCount(saved.movie), 2);
+      EXPECT_EQ(GetMovieDuration(saved.movie), 30);
+    }
+  }
 }
 
 namespace {

@@ -1,0 +1,19 @@
+// Movies that an operation works on while clients are told of its progress.
+#pragma once
+
+#include <vector>
+
+#include "movie/records.h"
+
+// A client may dispose of the movie or of its tracks meanwhile. Their records stay for as long as this lives.
+class MovieInUse {
+ public:
+  explicit MovieInUse(Movie movie);
+  ~MovieInUse();
+  MovieInUse(const MovieInUse&) = delete;
+  MovieInUse& operator=(const MovieInUse&) = delete;
+
+ private:
+  const Movie movie_;
+  std::vector<Track> tracks_;
+};
