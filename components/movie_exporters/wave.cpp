@@ -52,6 +52,8 @@ class Extraction {
     if (error == noErr && onlyTrack) error = set('xmov', '1trk', onlyTrack);
     if (error == noErr)
       error = MovieAudioExtractionGetProperty(extraction_, 'xaud', 'asbd', sizeof format, &format, nullptr);
+    // Without a track that is enabled there is nothing to hear.
+    if (error == noErr && format.channelsPerFrame == 0) error = noMovieFound;
     if (error != noErr) return error;
     if (settings.rate) format.sampleRate = settings.rate;
     if (settings.channels) format.channelsPerFrame = settings.channels;

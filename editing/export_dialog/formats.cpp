@@ -58,9 +58,10 @@ class Finder {
     if (GetComponentInfo(component, &description, nullptr) != noErr) return;
     OSType source = description.manufacturer;
     if (description.flags & (exporterNamesMediaType | exporterValidates)) {
-      OwnedInstance exporter;
-      if (OpenAComponent(component, exporter.out()) != noErr) return;
-      beginExporter(exporter);
+      OwnedInstance opened;
+      ComponentInstance exporter = nullptr;
+      if (openGiven(component, &opened, &exporter) != noErr) return;
+      if (opened) beginExporter(exporter);
       tellExporter(exporter, movie_, onlyTrack_);
       std::uint8_t isValid = 0;
       if (description.flags & exporterValidates &&

@@ -45,6 +45,7 @@ class Flattening {
     OSErr error = writeInitialPart();
     for (TimeValue64 start = settings_.initial; error == noErr && hasFragments_ && start < duration_;
          start += settings_.fragment) {
+      start += skipEmptyFragments(start);
       error = writeFragment(start, std::min<TimeValue64>(start + settings_.fragment, duration_));
     }
     const OSErr closed = file_.close();
@@ -164,6 +165,15 @@ class Flattening {
   }
 
   // --- Fragments
+
+  // A picture may be shown for days. The fragments in which nothing begins are only counted.
+  TimeValue64 skipEmptyFragments(TimeValue64 start) {
+    TimeValue64 next = duration_ - 1;
+    for (const FragmentTrack& track : tracks_) next = std::min(next, track.nextTime());
+    const TimeValue64 count = std::max<TimeValue64>(next - start, 0) / settings_.fragment;
+    number_ += static_cast<std::int32_t>(count);
+    return count * settings_.fragment;
+  }
 
   OSErr writeFragment(TimeValue64 start, TimeValue64 end) {
     log_.write("------- Processing fragment, start %ld, end %ld", start, end);

@@ -196,6 +196,14 @@ void FragmentTrack::goTo(std::size_t piece) {
   position_.added = 0;
 }
 
+TimeValue64 FragmentTrack::nextTime() const {
+  if (position_.piece == pieces_.size()) return INT64_MAX;
+  const Piece& piece = pieces_[position_.piece];
+  if (piece.isEmpty()) return piece.start;
+  const TimeScale scale = (*(*track_)->movie)->timeScale;
+  return piece.start + (position_.mediaTime - piece.mediaStart) * scale / (*media_)->timeScale;
+}
+
 OSErr FragmentTrack::collect(TimeValue64 end, FragmentFile* file, std::int64_t* place) {
   ++collections_;
   log_.writeDetail("\ttrack %ld, inEndTime =%ld", (*track_)->trackID, end);

@@ -60,6 +60,9 @@ class FragmentTrack {
   // file nothing is written.
   OSErr collect(TimeValue64 end, FragmentFile* file, std::int64_t* place);
 
+  // When the track goes on, or earlier.
+  TimeValue64 nextTime() const;
+
   // A fragment is collected twice: to see how much there is, and to write it.
   void beginFragment() {
     runs_.clear();

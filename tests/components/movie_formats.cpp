@@ -52,6 +52,12 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
   PutMovieIntoTypedHandle(movie, track, 'WAVE', data, 0, GetMovieTimeScale(movie) / 10, 0, nullptr);
   EXPECT_EQ(GetMoviesError(), noErr);
   EXPECT_EQ(GetHandleSize(data), 44 + 4410 * 4);
+
+  SetTrackEnabled(track, false);
+  EXPECT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("out.wav"), 'alis', 'WAVE', 0, conversionReplacesFile,
+                                  nullptr),
+            noMovieFound)
+      << "there is nothing to hear";
   DisposeMovie(movie);
 }
 

@@ -55,6 +55,18 @@ TEST_F(ExportDialogs, BeginWithTheLibrarysOwnMovies) {
   KMExportSessionRelease(session);
 }
 
+TEST_F(ExportDialogs, OfferOnlyTheExporterThatIsGiven) {
+  const OwnedInstance movies(OpenDefaultComponent('spit', 'MooV'));
+  InputScript user;
+  user.type(keyReturn, '\r');
+  EXPECT_EQ(KMExportSessionShowUI(session, film, nullptr, refOf("given"), 'alis', 0, 0,
+                                  conversionReplacesFile, movies),
+            noErr);
+  EXPECT_EQ(KMExportSessionPerform(session, nullptr, nullptr), noErr);
+  EXPECT_EQ(GetMovieDuration(MovieIn("given.mov").movie), 30);
+  KMExportSessionRelease(session);
+}
+
 TEST_F(ExportDialogs, KeepCharactersThatTheyCannotShow) {
   const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, pathOf("日本").c_str(), encodingUTF8));
   OwnedHandle proposed;

@@ -403,6 +403,17 @@ TEST_F(Fragments, LastAsLongAsTheirEdits) {
   DisposeMovie(opened);
 }
 
+// A picture that is shown for days takes no longer than any other.
+TEST_F(Fragments, OnlyCountThoseInWhichNothingBegins) {
+  Film film;
+  const MemoryTrack pictures(film, 'vide', Rect{0, 0, 1, 1});
+  for (const TimeValue duration : {20, 2'000'000'000, 20}) pictures.add(std::vector{red}, duration);
+  durations = {{'mfid', 10}, {'mffd', 10}};
+  ASSERT_EQ(flatten(film), noErr);
+  const std::string all = bytes();
+  EXPECT_EQ(FragmentReader(all).numbers, (std::vector<std::uint32_t>{2, 200'000'002}));
+}
+
 TEST_F(Fragments, LetTheClientChangeTheAtoms) {
   const Film film("rgbkr");
   const auto atomOf = [](const std::string& bytes) {
