@@ -162,12 +162,15 @@ std::uint8_t* Picture::row(std::int32_t index) const {
 }
 
 OSErr Picture::draw(const Placement& place) const {
-  if (place.matte && place.matte->bounds() != bounds()) return drawWithOtherMatte(place);
+  if (place.matte &&
+      (place.matte->bounds() != bounds() || GetMatrixType(&place.matrix) > translateMatrixType)) {
+    return drawWithMatte(place);
+  }
   return place.mode >= straightAlphaMode ? drawWithAlpha(place) : drawPlain(place);
 }
 
-// Both in the port's own pixels, so that neither makes the other coarser.
-OSErr Picture::drawWithOtherMatte(const Placement& place) const {
+// Both in the port's own pixels, so that the picture ends exactly where the matte does.
+OSErr Picture::drawWithMatte(const Placement& place) const {
   const Rect own = bounds(), other = place.matte->bounds();
   MatrixRecord matrix;
   RectMatrix(&matrix, &other, &own);
@@ -177,7 +180,23 @@ OSErr Picture::drawWithOtherMatte(const Placement& place) const {
   if (!shape) return memFullErr;
   if (EmptyRect(&part)) return noErr;
   Picture &turned = parts().turned, &turnedMatte = parts().turnedMatte;
-  OSErr error = turn(*this, place.matrix, part, &turned);
+  Rect upright = own;
+  OSErr error = noErr;
+  if (place.mode < straightAlphaMode && isUpright(place.matrix, &upright)) {
+    error = turned.create(static_cast<std::int16_t>(part.right - part.left),
+                          static_cast<std::int16_t>(part.bottom - part.top));
+    if (error != noErr) return error;
+    Placement inPart{turned.world(),
+                     nullptr,
+                     place.matrix,
+                     nullptr,
+                     static_cast<std::int16_t>(place.mode & ditherMode),
+                     {}};
+    TranslateMatrix(&inPart.matrix, -part.left * 0x10000, -part.top * 0x10000);
+    error = drawPlain(inPart);
+  } else {
+    error = turn(*this, place.matrix, part, &turned);
+  }
   if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte);
   if (error != noErr) return error;
   Placement there = place;

@@ -51,7 +51,7 @@ class Picture {
   OSErr draw(const Placement& place) const;
 
  private:
-  OSErr drawWithOtherMatte(const Placement& place) const;
+  OSErr drawWithMatte(const Placement& place) const;
   OSErr drawPlain(const Placement& place) const;
   OSErr drawWithAlpha(const Placement& place) const;
 

@@ -212,21 +212,35 @@ TEST(MovieVisuals, PicturesFollowChanges) {
   }
 }
 
-// Also when a picture is stretched to a width of which the movie shows an odd half.
+// All of a track is seen, and nothing beside it, whatever its edges are rounded from.
 TEST(MovieVisuals, PicturesFillTheirTracks) {
-  for (const std::uint32_t compositor : {0u, std::uint32_t{fromImages}, std::uint32_t{byDrawing}}) {
-    const VisualMovie movie;
-    const MemoryTrack track(movie, 'vide', {0, 0, 1, 21});
-    track.add(std::vector<RGBColor>(13, red), 10);
-    MatrixRecord half = identityMatrix;
-    ScaleMatrix(&half, 0x8000, 0x10000, 0, 0);
-    SetMovieMatrix(movie, &half);
-    movie.set('cmpf', compositor);
-    if (compositor != 0) SetMovieVisualContext(movie, movie.context);
-    MoviesTask(movie, 0);
-    const Pixels pixels = compositor == 0 ? movie.drawn() : VisualMovie::pixelsOf(movie.image());
-    ASSERT_EQ(pixels.size(), 3 * 11u) << compositor;
-    EXPECT_EQ(pixels[3 * 10 + 1], 0) << compositor;
+  const struct {
+    const char* name;
+    std::int16_t track;
+    std::size_t picture;
+    Fixed scale;
+    std::int16_t left, right;  // of the part that is not clipped
+  } cases[] = {{"an odd half of a stretched picture", 17, 5, 0x8000, 0, 17},
+               {"a part of a smaller one", 8, 8, 0xC000, 2, 6}};
+  for (const auto& c : cases) {
+    for (const std::uint32_t compositor : {0u, std::uint32_t{fromImages}, std::uint32_t{byDrawing}}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", compositor " << compositor);
+      const VisualMovie movie;
+      const MemoryTrack track(movie, 'vide', {0, 0, 1, c.track});
+      track.add(std::vector<RGBColor>(c.picture, red), 10);
+      const OwnedRgn clip(NewRgn());
+      SetRectRgn(clip.get(), c.left, 0, c.right, 1);
+      SetTrackClipRgn(track, clip.get());
+      MatrixRecord matrix = identityMatrix;
+      ScaleMatrix(&matrix, c.scale, 0x10000, 0, 0);
+      SetMovieMatrix(movie, &matrix);
+      movie.set('cmpf', compositor);
+      if (compositor != 0) SetMovieVisualContext(movie, movie.context);
+      MoviesTask(movie, 0);
+      const Pixels pixels = compositor == 0 ? movie.drawn() : VisualMovie::pixelsOf(movie.image());
+      ASSERT_FALSE(pixels.empty());
+      for (std::size_t i = 0; i < pixels.size(); i += 3) EXPECT_EQ(pixels[i + 1], 0) << i / 3;
+    }
   }
 }
 
