@@ -33,8 +33,14 @@ class SavedOpColor {
   RGBColor color_{};
 };
 
+constexpr Fixed center = 0x8000;
+// An edge in the middle of a pixel counts as one behind it, as it does for regions. Matrices are not exact
+// enough to tell without some room.
+constexpr Fixed matteCenter = center - 0x400;
+
 // The part of a turned picture inside these bounds, each pixel taken from where its centre comes from.
-OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned) {
+OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned,
+           Fixed middle = center) {
   MatrixRecord back;
   InverseMatrix(&matrix, &back);
   const int width = part.right - part.left, height = part.bottom - part.top;
@@ -53,7 +59,7 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
   const bool hasConstantSteps = GetMatrixType(&back) <= linearTranslateMatrixType;
   for (int v = 0; v < height; ++v) {
     std::uint8_t* const to = turned->row(v);
-    const std::int64_t left = part.left * 0x10000 + 0x8000, top = (part.top + v) * 0x10000 + 0x8000;
+    const std::int64_t left = part.left * 0x10000 + middle, top = (part.top + v) * 0x10000 + middle;
     if (hasConstantSteps) {
       std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
       std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
@@ -197,7 +203,7 @@ OSErr Picture::drawWithMatte(const Placement& place) const {
   } else {
     error = turn(*this, place.matrix, part, &turned);
   }
-  if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte);
+  if (error == noErr) error = turn(*place.matte, matrix, part, &turnedMatte, matteCenter);
   if (error != noErr) return error;
   Placement there = place;
   there.matrix = identityMatrix;

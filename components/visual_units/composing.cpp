@@ -113,14 +113,22 @@ class Composition {
   }
 
  private:
-  // The box has a colour of its own where there are no tracks; these cover the rest.
+  // The box has a colour of its own where there are no tracks. Behind tracks there is the background.
   OSErr fillBox(const ARGBColor& boxColor) {
     const Rect all = picture_.bounds();
-    Picture color;
-    if (const OSErr error = color.create(all.right, all.bottom)) return error;
+    Picture color, tracks;
+    OSErr error = color.create(all.right, all.bottom);
+    if (error == noErr) error = openMatte(layout_.mask, &tracks);
+    if (error != noErr) return error;
     fill(color, all, boxColor);
     const std::uint16_t share = boxColor.alpha;
-    return color.draw({picture_.world(), nullptr, identityMatrix, nullptr, blendMode, {share, share, share}});
+    Placement place{picture_.world(), nullptr, identityMatrix, nullptr, blendMode, {share, share, share}};
+    error = color.draw(place);
+    if (error != noErr) return error;
+    fill(color, all, layout_.background);
+    place.mode = copyMode;
+    place.matte = &tracks;
+    return color.draw(place);
   }
 
   // The same picture in white.

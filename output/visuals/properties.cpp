@@ -6,6 +6,7 @@
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
+#include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
@@ -106,7 +107,10 @@ OSErr change(Movie movie, const Row& row, const void* value) {
   if (isOfBackground(row.property)) state->needsBackground = true;
   if (row.property == 'bclr') {
     state->hasBackgroundColor = true;
-    if (!activeBinding(movie) && (*movie)->port) setPortBackground(movie, state->backgroundColor);
+    const MovieVisualBinding* const binding = activeBinding(movie);
+    if ((!binding || binding->portQueue) && (*movie)->port) setPortBackground(movie, state->backgroundColor);
+    // In a world of its own nobody else has the movie drawn again.
+    if (binding && binding->portQueue) UpdateMovie_priv(movie);
   }
   return pass(state, row, value);
 }

@@ -300,6 +300,27 @@ TEST(MovieVisuals, FramesComeAtTheirTimes) {
   }
 }
 
+// One colour lies behind the tracks, another one beside them.
+TEST(MovieVisuals, BackgroundsChange) {
+  for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+    const VisualMovie movie;
+    const MemoryTrack left(movie, 'vide', {0, 0, 1, 1}), right(movie, 'vide', {0, 2, 1, 3});
+    for (const MemoryTrack* const track : {&left, &right}) {
+      track->add({black}, 10);
+      setMode(*track, blendMode, {0x8000, 0x8000, 0x8000});
+    }
+    movie.set('cmpf', compositor);
+    SetMovieVisualContext(movie, movie.context);
+    MoviesTask(movie, 0);
+    movie.set('bclr', ARGBColor{0xFFFF, 0, 0, 0xFFFF});
+    movie.set('mbxc', ARGBColor{0xFFFF, 0xFFFF, 0, 0});
+    movie.set('mbxd', true);
+    MoviesTask(movie, 0);
+    EXPECT_LE(largestDifference(VisualMovie::pixelsOf(movie.image()), {0, 0, 127, 255, 0, 0, 0, 0, 127}), 2)
+        << compositor;
+  }
+}
+
 // A movie that stops moves on to a picture that was shown ahead of its time, but not to one of another
 // moment.
 TEST(MovieVisuals, StopWhereTheyAre) {
