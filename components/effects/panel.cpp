@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "effect.h"
 #include "host/clock.h"
@@ -103,19 +104,24 @@ OSErr setAtom(KMAtomContainer container, OSType type, std::int32_t id, std::int3
 
 }  // namespace
 
-struct EffectPanel {
+// Timers of the client run while a slider follows the mouse, and may end the panel: who calls holds it.
+struct EffectPanel : std::enable_shared_from_this<EffectPanel> {
   EffectPanel(const Description& effect, DialogRef shownIn, KMAtomContainer edited)
       : type(effect.code('what')),
         sources(std::clamp(effect.whole('srcs'), 1, 2)),
         dialog(shownIn),
         parameters(edited) {}
-  ~EffectPanel() {
+  ~EffectPanel() { leaveDialog(); }
+
+  void leaveDialog() {
+    isOver = true;
+    const std::vector<ControlRef> controls = std::exchange(all, {});
+    const std::int16_t preview = std::exchange(previewItem, std::int16_t{0});
     if (!IsValidWindow(GetDialogWindow(dialog))) return;
     // Their windows may lack the memory to draw what they covered.
-    for (const ControlRef each : all) withoutExceptions([&] { DisposeControl(each); });
-    if (previewItem) withoutExceptions([&] { SetDialogItemDrawProc(dialog, previewItem, nullptr); });
+    for (const ControlRef each : controls) withoutExceptions([&] { DisposeControl(each); });
+    if (preview) withoutExceptions([&] { SetDialogItemDrawProc(dialog, preview, nullptr); });
   }
-
   void build(KMAtomContainer description, const Rect& area);
   ControlRef add(std::int16_t type, const Rect& place, ConstStr255Param title, double value,
                  std::int16_t most);
@@ -134,6 +140,7 @@ struct EffectPanel {
   const OSType type;
   const int sources;
   int shownStep = -1;
+  bool isOver = false;
   const DialogRef dialog;
   const KMAtomContainer parameters;  // the dialog's
   std::vector<Parameter> values;
@@ -145,14 +152,15 @@ struct EffectPanel {
 namespace {
 
 // The host's drawing procedures know only the dialog.
-std::vector<EffectPanel*>& panels() {
-  static auto& all = *new std::vector<EffectPanel*>;
+std::vector<std::shared_ptr<EffectPanel>>& panels() {
+  static auto& all = *new std::vector<std::shared_ptr<EffectPanel>>;
   return all;
 }
 void drawPreviewOf(DialogRef dialog, std::int16_t) {
-  for (EffectPanel* each : panels()) {
-    if (each->dialog == dialog) each->drawPreviewItem();
-  }
+  const auto found = std::ranges::find_if(panels(), [&](const auto& each) { return each->dialog == dialog; });
+  if (found == panels().end()) return;
+  const std::shared_ptr<EffectPanel> panel = *found;
+  panel->drawPreviewItem();
 }
 
 }  // namespace
@@ -284,18 +292,20 @@ OSErr makePanel(KMAtomContainer description, KMAtomContainer parameters, std::ui
   if (!description || !parameters || !dialog) return paramErr;
   Rect area{};
   GetDialogItem(dialog, item, nullptr, nullptr, &area);
-  auto panel = std::make_unique<EffectPanel>(Description(description, rootAtom), dialog, parameters);
+  const auto panel = std::make_shared<EffectPanel>(Description(description, rootAtom), dialog, parameters);
   panel->build(description, area);
-  panels().push_back(panel.get());
-  *out = panel.release();
+  panels().push_back(panel);
+  *out = panel.get();
   return noErr;
 } catch (const std::bad_alloc&) {
   return memFullErr;
 }
 
 OSErr endPanel(EffectPanel* panel) {
-  std::erase(panels(), panel);
-  delete panel;
+  if (!panel) return noErr;
+  const std::shared_ptr<EffectPanel> held = panel->shared_from_this();
+  std::erase(panels(), held);
+  panel->leaveDialog();
   return noErr;
 }
 
@@ -318,6 +328,7 @@ void followMouse(ControlRef slider, const Parameter& parameter, EffectPanel& pan
       if (panel.previewItem) panel.drawPreviewItem();
     }
     if (isDown) RunEventLoop(1.0 / 60);
+    if (panel.isOver) return;
   }
 }
 
@@ -325,6 +336,7 @@ void followMouse(ControlRef slider, const Parameter& parameter, EffectPanel& pan
 
 OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
   if (!panel) return notForUs;
+  const std::shared_ptr<EffectPanel> held = panel->shared_from_this();
   const WindowRef window = GetDialogWindow(panel->dialog);
   const bool isPreviewOld = panel->previewItem && panel->shownStep != EffectPanel::stepNow();
   if (event->what == eventNull && isPreviewOld && IsWindowVisible(window)) panel->drawPreviewItem();
@@ -341,7 +353,7 @@ OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
       followMouse(control, each, *panel);
       return noErr;
     }
-    if (!TrackControl(control, where)) return noErr;
+    if (!TrackControl(control, where) || panel->isOver) return noErr;
     for (const ControlRef other : each.controls) SetControlValue(other, other == control);
     return noErr;
   }

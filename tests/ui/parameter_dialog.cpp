@@ -438,6 +438,26 @@ TEST_F(ParameterDialogs, WriteOnlyIntoTheirOwnParameters) {
   EXPECT_EQ(KMCountChildrenOfType(parameters, rootAtom, 0), 0);
 }
 
+// A timer of the client lays the dialog out again, with a new panel.
+TEST_F(ParameterDialogs, MayChangeWhileASliderFollowsTheMouse) {
+  choose('blur');
+  ASSERT_EQ(open(), noErr);
+  answer();
+  const EventLoopTimerProcedure layOut = [](EventLoopTimerRef timer, void* dialog) {
+    RemoveEventLoopTimer(timer);
+    AdjustSplitBars(*static_cast<KMParameterDialog>(dialog), 0, 10);
+  };
+  const Rect panel = dialog->panelRect;
+  clickAt(panel.left + 8 + 225, panel.top + 16 + 8);
+  InstallEventLoopTimer(GetMainEventLoop(), 0.03, 0, layOut, dialog, nullptr);
+  EXPECT_EQ(answer(), noErr);
+  EXPECT_EQ(dialog->panelRect.left, panel.left + 10);
+  user.type(keyReturn, 13);
+  EXPECT_EQ(answer(), parametersAccepted);
+  KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  EXPECT_GT(valueOf(1), 4);
+}
+
 TEST_F(ParameterDialogs, NeedWhatTheirActionsPointTo) {
   ASSERT_EQ(open(), noErr);
   for (const std::int32_t action :
@@ -529,6 +549,37 @@ TEST_F(ParameterDialogs, KeepTheirLayout) {
   answer();
   EXPECT_EQ(rows(), opened);
   KMDisposeAtomContainer(layout);
+}
+
+TEST_F(ParameterDialogs, LayThemselvesOutInTheirWindow) {
+  const struct {
+    std::uint32_t options;
+    std::int16_t width;
+    std::int32_t barMoves;
+  } cases[] = {{parameterDialogForOneEffect, 574, 160}, {0, 20000, 0}, {0, -300, 0}, {0, 574, INT32_MIN}};
+  choose('blur');
+  for (const auto& each : cases) {
+    ASSERT_EQ(open(each.options), noErr);
+    answer();
+    KMAtomContainer layout = nullptr;
+    KMNewAtomContainer(&layout);
+    KMAtom all = 0;
+    KMInsertChild(layout, rootAtom, 'fxfx', 1, 0, 0, nullptr, &all);
+    const BigRect bounds = Rect{60, 20, 416, static_cast<std::int16_t>(20 + each.width)};
+    const Big<std::int32_t> moves = each.barMoves;
+    KMInsertChild(layout, all, 'rect', 1, 0, sizeof bounds, &bounds, nullptr);
+    KMInsertChild(layout, all, 'spli', 2, 0, sizeof moves, &moves, nullptr);
+    EXPECT_EQ(KMStandardParameterDialogDoAction(dialog, dialogRestoreLayout, layout), noErr);
+    KMDisposeAtomContainer(layout);
+    Rect port{};
+    GetPortBounds(GetDialogPort(dialog->dialog), &port);
+    for (const std::int16_t item : {okButton, panelItem, previewItem}) {
+      Rect place{}, inside{};
+      GetDialogItem(dialog->dialog, item, nullptr, nullptr, &place);
+      EXPECT_TRUE(SectRect(&place, &port, &inside) && inside == place) << each.width << ", item " << item;
+    }
+    KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  }
 }
 
 TEST_F(ParameterDialogs, RefuseWhatCannotBeShown) {

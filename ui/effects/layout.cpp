@@ -114,7 +114,7 @@ void ResetPreviewLocation(StandardParameterDialogRecord& record) {
   const auto half = [&](int length) {
     return static_cast<int>((std::int64_t{length} * scale >> 16) + 2) / 2;
   };
-  const int middle = (bar.bottom + record.panelRect.bottom + 13) / 2, centre = (list.left + side.left) / 2;
+  const int middle = (top + record.panelRect.bottom + 13) / 2, centre = (list.left + side.left) / 2;
   const Rect place{at(middle - half(usualHeight)), at(centre - half(usualWidth)),
                    at(middle + half(usualHeight)), at(centre + half(usualWidth))};
   eraseAndUpdate(record, grown(before, 2, 2));
@@ -217,7 +217,7 @@ void restoreLayout(StandardParameterDialogRecord& record, KMAtomContainer contai
     if (!RectInRgn(&title, GetGrayRgn())) {
       MoveWindow(record.window(), before.left, before.top, false);
     } else {
-      constexpr int largest = INT16_MAX;
+      constexpr int largest = hiddenItemOffset / 2;  // items further away would count as hidden
       const int width = std::clamp<int>(wanted.right - wanted.left, record.minimumSize.right, largest),
                 height = std::clamp<int>(wanted.bottom - wanted.top, record.minimumSize.bottom, largest);
       AdjustWindowSize(record, at(width), at(height), false);
