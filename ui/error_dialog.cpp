@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "foundation/atoms.h"
 #include "foundation/library_dialog.h"
+#include "foundation/live_set.h"
 #include "host/clock.h"
 #include "host/dialogs.h"
 #include "host/grevel.h"
@@ -17,19 +19,22 @@
 #include "ui/dialog_drawing.h"
 #include "ui/dialogs.h"
 
-struct ErrorDialogRecord {
-  DialogRef dialog;
-  Str255 details;             // of the selected error
-  std::int32_t selectedKind;  // MovieErrorKind
-  std::int32_t count;
-  std::int32_t overallKind;  // of all errors, or `severalKinds`
-  ListHandle list;           // NULL: there is only one
-  KMAtomContainer errors;
-  bool detailsOpen;
-  std::int16_t resFile;
+// Timers of the client run while the user holds the mouse button, and may dispose of the dialog.
+struct ErrorDialogRecord : KeptRecord {
+  DialogRef dialog = nullptr;     // NULL: it is gone
+  Str255 details{};               // of the selected error
+  std::int32_t selectedKind = 0;  // MovieErrorKind
+  std::int32_t count = 0;
+  std::int32_t overallKind = 0;  // of all errors, or `severalKinds`
+  ListHandle list = nullptr;     // NULL: there is only one
+  KMAtomContainer errors = nullptr;
+  bool detailsOpen = false;
+  std::int16_t resFile = -1;
 };
 
 namespace {
+
+constinit LiveSet<ErrorDialogRecord> dialogs;
 
 constexpr std::int32_t severalKinds = 4;
 constexpr std::int16_t dialogID = -19096, summariesID = -19094;
@@ -310,6 +315,7 @@ void clickList(ErrorDialogRecord& record, const EventRecord& event) {
   GlobalToLocal(&where);
   LClick(where, event.modifiers, record.list);
   SetThemeBackground(dialogBackground, 32, true);
+  if (!record.list) return;
   Cell cell{0, 0};
   if (!LGetSelect(true, &cell, record.list)) {
     LSetSelect(true, {before, 0}, record.list);
@@ -375,6 +381,14 @@ std::int16_t handle(ErrorDialogRecord& record, EventRecord* event, std::int16_t 
   return item == okItem || item == cancelItem ? item : std::int16_t{0};
 }
 
+// Also of a dialog that is only half there.
+void takeDown(ErrorDialogRecord* record) {
+  if (record->list) LDispose(std::exchange(record->list, nullptr));
+  if (record->resFile != -1) StopUsingDorvikResFile_priv(record->resFile);
+  if (record->dialog) KMCloseDialog_priv(std::exchange(record->dialog, nullptr));
+  letGo(record);
+}
+
 }  // namespace
 
 OSErr CreateKinemoErrorDialog_priv(KinemoErrorDialog* out, ConstStr255Param title, ConstStr255Param fileName,
@@ -384,7 +398,7 @@ OSErr CreateKinemoErrorDialog_priv(KinemoErrorDialog* out, ConstStr255Param titl
   if (!out) return paramErr;
   *out = nullptr;
   if (!errors) return paramErr;
-  auto* const record = reinterpret_cast<ErrorDialogRecord*>(QRMemNewPtrClear(sizeof(ErrorDialogRecord)));
+  auto* const record = makeRecord<ErrorDialogRecord>();
   if (!record) return memFullErr;
   CGrafPtr port = nullptr;
   GetPort(&port);
@@ -393,22 +407,21 @@ OSErr CreateKinemoErrorDialog_priv(KinemoErrorDialog* out, ConstStr255Param titl
   record->errors = errors;
   record->count = KMCountChildrenOfType_priv(errors, rootAtom, 'errs');
   if (error == noErr) error = build(*record, title, fileName, hasOk, hasCancel);
+  if (error == noErr && !dialogs.add(record)) error = memFullErr;
   SetPort(port);
   UseResFile(current);
   if (error == noErr) {
     *out = record;
-    return noErr;
+  } else {
+    takeDown(record);
   }
-  if (record->list) LDispose(record->list);
-  if (record->dialog) KMCloseDialog_priv(record->dialog);
-  StopUsingDorvikResFile_priv(record->resFile);
-  QRMemDisposePtr(reinterpret_cast<Ptr>(record));
   return error;
 }
 
 std::int16_t ProcessOneKinemoErrorDialogEvent_priv(KinemoErrorDialog dialog, EventRecord* event) {
-  if (!dialog || !event) return 0;
-  ErrorDialogRecord& record = *dialog;
+  const Kept<ErrorDialogRecord> held = dialogs.find(dialog);
+  if (!held || !event) return 0;
+  const ErrorDialogRecord& record = *dialog;
   CGrafPtr port = nullptr;
   GetPort(&port);
   std::int16_t result = 0;
@@ -422,10 +435,10 @@ std::int16_t ProcessOneKinemoErrorDialogEvent_priv(KinemoErrorDialog dialog, Eve
       hit = GetDialogFromWindow(event->what == eventUpdate || event->what == eventActivate
                                     ? event->message.to<WindowRef>()
                                     : FrontWindow());
-    if (hit == record.dialog) {
+    if (hit && hit == record.dialog) {
       std::int16_t filtered = 0;
       if (StdFilterProc(hit, event, &filtered) && filtered) item = filtered;
-      result = handle(record, event, item);
+      if (record.dialog) result = handle(*dialog, event, item);
     }
   } else if (event->what == eventMouseDown) {
     WindowRef hit = nullptr;
@@ -439,10 +452,6 @@ std::int16_t ProcessOneKinemoErrorDialogEvent_priv(KinemoErrorDialog dialog, Eve
 }
 
 OSErr DisposeKinemoErrorDialog_priv(KinemoErrorDialog dialog) {
-  if (!dialog) return noErr;
-  if (dialog->list) LDispose(dialog->list);
-  StopUsingDorvikResFile_priv(dialog->resFile);
-  KMCloseDialog_priv(dialog->dialog);
-  QRMemDisposePtr(reinterpret_cast<Ptr>(dialog));
+  if (dialogs.remove(dialog)) takeDown(dialog);
   return noErr;
 }

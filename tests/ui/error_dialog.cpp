@@ -127,3 +127,27 @@ TEST_F(ErrorDialogs, DrawIntoWhateverRoomThereIs) {
     DisposeGWorld(world);
   }
 }
+
+// In a button, and in the list of all errors.
+TEST_F(ErrorDialogs, MayBeDisposedOfWhileTheMouseIsDown) {
+  for (const std::int16_t item : {1, 7}) {
+    add(-2000);
+    add(-54);
+    ASSERT_EQ(open(true, true), noErr);
+    user.at(0).type(0x7C, 29);  // opens the list
+    answer();
+    Rect content{}, place{};
+    GetWindowBounds(FrontWindow(), contentRegion, &content);
+    GetDialogItem(GetDialogFromWindow(FrontWindow()), item, nullptr, nullptr, &place);
+    user.moveMouse({static_cast<std::int16_t>(content.top + place.top + 9),
+                    static_cast<std::int16_t>(content.left + place.left + 9)});
+    user.pressButton().at(0.2).releaseButton();
+    const EventLoopTimerProcedure dispose = [](EventLoopTimerRef timer, void* dialog) {
+      RemoveEventLoopTimer(timer);
+      DisposeKinemoErrorDialog(static_cast<KinemoErrorDialog>(dialog));
+    };
+    InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, dispose, dialog, nullptr);
+    EXPECT_EQ(answer(), 0) << item;
+    EXPECT_EQ(FrontWindow(), nullptr);
+  }
+}
