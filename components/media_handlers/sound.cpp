@@ -161,6 +161,7 @@ void Sound::rateChanged(Fixed rate) {
 }
 
 void Sound::calibrate(const TimeRecord& time) {
+  connect();  // once more, if memory was short before
   if (time.scale <= 0) return;
   const std::int64_t turn = std::llround(static_cast<double>(time.value) / time.scale * source.sampleRate());
   if (turn == turn_) return;

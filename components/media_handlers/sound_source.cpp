@@ -2,41 +2,50 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "handler.h"
 #include "host/memory.h"
 #include "kinemo/sound_descriptions.h"
 #include "kinemo/tracks.h"
 
+// Whatever is missing because memory is short is looked for again.
 void SoundSource::learn() {
   if (isKnown_) return;
-  isKnown_ = true;
-  descriptions_.assign(1, {});
+  std::vector<Description> all(1);
   KMSampleTable const table = handler_.samples().table();
   SampleDescriptionHandle copy = nullptr;
-  while (KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(descriptions_.size()), nullptr,
-                                            &copy) == noErr) {
+  bool isShort = false;
+  const auto succeeds = [&](OSErr result) {
+    isShort |= result == memFullErr;
+    return result == noErr;
+  };
+  while (succeeds(
+      KMSampleTableCopySampleDescription(table, static_cast<std::int32_t>(all.size()), nullptr, &copy))) {
     const OwnedHandle owned(reinterpret_cast<Handle>(copy));
     auto* const sound = reinterpret_cast<SoundDescriptionHandle>(copy);
     Description made;
     made.dataRef = (*copy)->dataRefIndex;
-    if (KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof made.format, &made.format, nullptr) ==
-        noErr)
+    if (succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof made.format, &made.format,
+                                               nullptr))) {
       made.isReadable = AudioSamplesAreReadable(made.format) && made.format.sampleRate > 0;
+    }
     std::uint32_t size = 0, flags = 0;
-    if (KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'clay', nullptr, &size, &flags) == noErr &&
+    if (succeeds(KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'clay', nullptr, &size, &flags)) &&
         size >= sizeof(AudioChannelLayout)) {
       made.layout.resize(size);
-      if (KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr) != noErr)
+      if (!succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'clay', size, made.layout.data(), nullptr)))
         made.layout.clear();
     }
-    descriptions_.push_back(std::move(made));
+    all.push_back(std::move(made));
   }
-  const std::uint32_t channels = descriptions_.size() > 1 ? descriptions_[1].format.channelsPerFrame : 0;
-  for (Description& each : descriptions_) {
+  const std::uint32_t channels = all.size() > 1 ? all[1].format.channelsPerFrame : 0;
+  for (Description& each : all) {
     if (each.isReadable && each.format.channelsPerFrame != channels)
       each.gains = AudioMixingGains(nullptr, each.format.channelsPerFrame, nullptr, channels);
   }
+  descriptions_ = std::move(all);
+  isKnown_ = !isShort;
 }
 
 const AudioStreamBasicDescription& SoundSource::format() {

@@ -249,6 +249,10 @@ void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
   if ((*movie)->port && IsPortClosed((*movie)->port) && GetClosedPort())
     SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
   MoviePass pass{movie, flags, outFlags};
-  run(&pass);
+  // When memory is short the next pass is to try again.
+  withoutExceptions([&] { run(&pass); },
+                    [&] {
+                      if (!isGone(movie)) (*movie)->tasking.inTask = false;
+                    });
   if (!isGone(movie)) tellListeners(movie);
 }

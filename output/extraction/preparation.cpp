@@ -185,13 +185,16 @@ void findClonedTrack(MovieAudioExtraction extraction) {
   }
 }
 
-void readThereAndThen(Movie clone) {
+// A track that got no context, for want of memory, would be silent.
+OSErr readThereAndThen(Movie clone) {
   const std::uint8_t isSynchronous = 1;
   for (std::int32_t i = 0; i < (*clone)->trackCount; ++i) {
     const Track track = (*clone)->tracks[i];
-    if (GetTrackEnabled_priv(track) && trackWantsAudioContext(track))
-      KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous);
+    if (!GetTrackEnabled_priv(track) || !trackWantsAudioContext(track)) continue;
+    if (!(*track)->sound.hasSubContext) return memFullErr;
+    KMSetTrackProperty_priv(track, 'audi', 'sync', sizeof isSynchronous, &isSynchronous);
   }
+  return noErr;
 }
 
 // The extraction itself tells the client when an insert is over, since a first try may fail.
@@ -227,9 +230,9 @@ OSErr setUpClone(MovieAudioExtraction extraction) {
     disableUnusedTweens(extraction);
     SetMovieActive_priv(clone, true);
     SetMovieVolume_priv(clone, 0x100);
-    readThereAndThen(clone);
+    error = readThereAndThen(clone);
     extraction->context = Owned<KMAudioContext>::retained((*clone)->audioContext);
-    error = extraction->context.get() ? registerInserts(extraction) : OSErr{paramErr};
+    if (error == noErr) error = extraction->context.get() ? registerInserts(extraction) : OSErr{paramErr};
   }
   return error;
 }

@@ -143,7 +143,7 @@ OSErr movieVisualContextSet(Movie movie, KMVisualContext context) {
   ++state->counts.contexts;
   if (!context) ++state->counts.contextsToNone;
   ++state->binding->delays;
-  OSErr error = changeContext(movie, context);
+  OSErr error = withoutExceptions([&] { return changeContext(movie, context); });
   (*movie)->output.usesVisualContext = true;
   const OSErr built = endDelay(movie);
   if (isGone(movie)) return invalidMovie;

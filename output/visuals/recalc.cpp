@@ -43,7 +43,7 @@ OSErr Recalc::run() {
   binding_.isRunning = true;
   CheckCoverage_priv(movie_, -1);
   if (isOver()) return invalidMovie;
-  const OSErr error = binding_.adjustmentInput ? build() : OSErr{noErr};
+  const OSErr error = binding_.adjustmentInput ? withoutExceptions([&] { return build(); }) : OSErr{noErr};
   binding_.isPending = binding_.isRunning = false;
   if (isOver()) return invalidMovie;
   state_.needsBackground = true;

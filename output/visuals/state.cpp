@@ -55,7 +55,8 @@ MovieVisualBinding* activeBinding(Movie movie) {
 void retire(MovieVisualState* state, OwnedInstance unit) {
   if (!unit) return;
   KMVUSetOutputVisualContext(unit, nullptr);
-  if (state->pass) state->pass->units.push_back(std::move(unit));
+  // When memory is short it closes at once.
+  if (state->pass) withoutExceptions([&] { state->pass->units.push_back(std::move(unit)); });
 }
 
 OSErr movieVisualContextAllocateState(Movie movie) {

@@ -150,15 +150,15 @@ std::uint64_t hostTimeAt(Movie movie, TimeValue time) {
 OSErr showTrack(Movie movie, Track track) {
   MovieVisualState* const state = visualsOf(movie);
   ComponentInstance handler = handlerOf(track), compositor = state->binding->compositor;
-  std::unique_ptr<TrackVisuals>& place = state->tracks[track];
-  if (!place) {
-    place = std::make_unique<TrackVisuals>();
+  TrackVisuals* known = state->visualsOf(track);
+  if (!known) {
+    known = state->tracks.emplace(track, std::make_unique<TrackVisuals>()).first->second.get();
     watch(track, true);
     // From now on the handler hears from here where it draws, and how.
     (*track)->coverage.mediaCallsSuspended = 1;
     coverageChanged(movie);
   }
-  TrackVisuals& visuals = *place;
+  TrackVisuals& visuals = *known;
   if (!visuals.compositorPort) {
     const auto error =
         static_cast<OSErr>(KMVUCreateInputVisualContext(compositor, visuals.compositorPort.out()));

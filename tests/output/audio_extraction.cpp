@@ -261,6 +261,32 @@ TEST_F(AudioExtraction, MayBeEndedByItsInserts) {
   }
 }
 
+// Each request for memory is refused once while the first buffer is prepared, and the next one is filled.
+TEST_F(AudioExtraction, GoesOnAfterShortMemory) {
+  addSoundTrack(movie, 44100, 2, 3000, noise);
+  std::vector<float> samples(2 * 1000);
+  AudioBufferList list{1, {{2, 4 * 2000, samples.data()}}};
+  constexpr int most = 5000;
+  int n = 1;
+  for (bool happened = true; happened && n < most; ++n) {
+    begin();
+    setFormat(44100, 2);
+    std::uint32_t frames = 0;
+    {
+      const MemoryFailure failure(n);
+      MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr);
+      happened = failure.happened();
+    }
+    list.buffers[0].size = 4 * 2000;
+    frames = 1000;
+    ASSERT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &list, nullptr), noErr) << n;
+    ASSERT_EQ(frames, 1000u);
+    ASSERT_NEAR(samples[2 * 500 + 1], noise(500, 1), 0.0001) << n;
+  }
+  EXPECT_GT(n, 10);
+  EXPECT_LT(n, most);
+}
+
 TEST_F(AudioExtraction, RefusesWhatItCannotDo) {
   MovieAudioExtraction second = nullptr;
   EXPECT_EQ(MovieAudioExtractionBegin(nullptr, 0, &second), invalidMovie);

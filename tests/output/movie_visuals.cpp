@@ -564,6 +564,39 @@ TEST(MovieVisuals, TheChainIsBuiltOnceAfterAllChanges) {
   EXPECT_EQ(VisualMovie::pixelsOf(movie.image()), (Pixels{255, 0, 0})) << "the track is still there";
 }
 
+// Each request for memory is refused once. The movie may show nothing then, but not for ever.
+TEST(MovieVisuals, ComeBackAfterShortMemory) {
+  for (const std::uint32_t compositor : {fromImages, byDrawing}) {
+    const VisualMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 2, 3}), front(movie, 'vide', {0, 0, 1, 1});
+    back.add({red}, 10);
+    front.add({blue}, 10);
+    const auto show = [&](std::uint32_t forced) {
+      SetMovieVisualContext(movie, nullptr);
+      KMSetMovieProperty(movie, 'visu', 'cmpf', sizeof forced, &forced);
+      SetMovieVisualContext(movie, movie.context);
+      MoviesTask(movie, 0);
+      Owned<VIPixelBufferRef> image;
+      KMVisualContextCopyImageForTime(movie.context, nullptr, nullptr, image.out());
+      return image;
+    };
+    const Pixels expected = VisualMovie::pixelsOf(show(compositor));
+    constexpr int most = 2000;
+    int n = 1;
+    for (bool happened = true; happened && n < most; ++n) {
+      {
+        const MemoryFailure failure(n);
+        show(compositor);
+        happened = failure.happened();
+      }
+      ASSERT_EQ(VisualMovie::pixelsOf(show(compositor)), expected)
+          << "compositor " << compositor << ", request " << n;
+    }
+    EXPECT_GT(n, 10);
+    EXPECT_LT(n, most);
+  }
+}
+
 // Whoever hears of a picture may do anything to the movie.
 TEST(MovieVisuals, ClientsChangeMoviesWhenTheyHearOfPictures) {
   using Act = void (*)(VisualMovie * movie);
