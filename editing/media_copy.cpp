@@ -77,7 +77,8 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
 
 OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
   *mediaTime = -1;
-  const ComponentInstance from = from_ ? (*from_)->handler : nullptr, to = to_ ? (*to_)->handler : nullptr;
+  const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
+                          to = isMedia(to_) ? (*to_)->handler : nullptr;
   // The edits of a media that was disposed of, and those of a new one in its place, show nothing.
   if (!from || !to || (*from_)->displayEndTime <= (*from_)->displayStartTime) return noErr;
   end = std::min(end, (*from_)->displayEndTime);
@@ -277,5 +278,6 @@ OSErr MediaCopy::report(std::int64_t amount) const {
   const Movie to = (*(*to_)->track)->movie, from = (*(*from_)->track)->movie;
   const std::int16_t operation = (*to)->progress.operation;
   const Movie reporting = operation == progressPaste || operation == progressAddMovieSelection ? to : from;
-  return CallKMProgressProc_priv(reporting, amount) == noErr ? OSErr{noErr} : stoppedByClient;
+  if (CallKMProgressProc_priv(reporting, amount) != noErr) return stoppedByClient;
+  return isMedia(from_) && isMedia(to_) ? OSErr{noErr} : invalidMedia;
 }

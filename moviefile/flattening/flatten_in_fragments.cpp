@@ -38,7 +38,6 @@ class Flattening {
     for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
       Track track = (*movie_)->tracks[i];
       tracks_.emplace_back(track, settings_.writesFragments ? settings_.trackFlags(track) : 0, log_);
-      if (!isValid(movie_)) return invalidMovie;
     }
     if (tracks_.empty()) return noErr;
     divide();
@@ -127,7 +126,6 @@ class Flattening {
       error = makeMovieAtom(measured, &atom, &isJournal);
       if (error != noErr) return error;
       *size = settings_.lengthOf(atom);
-      if (!isValid(movie_)) return invalidMovie;
       constexpr int heads = 24;
       start = headerSize + *size + heads;
       if (isJournal || isSecond || (end + start) >> 32 == 0) return noErr;
@@ -138,7 +136,6 @@ class Flattening {
     OwnedHandle fileType, others;
     OSErr error = settings_.getAtoms('ftyp', fileType.out());
     if (error == noErr) error = settings_.getAtoms('uuid', others.out());
-    if (!isValid(movie_)) return invalidMovie;
     std::int64_t headerSize = 0, size = 0, place = 0;
     for (Handle atoms : {Handle{fileType}, Handle{others}}) {
       if (atoms) headerSize += QRMemGetHandleSize(atoms);
@@ -160,7 +157,9 @@ class Flattening {
     Handle changed = atom.release();
     settings_.complete(&changed);
     atom.reset(changed);
-    if (!isValid(movie_)) return invalidMovie;
+    // No client is called any more.
+    if (!std::all_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track.hasItsMedia(); }))
+      return invalidMedia;
     return file_.endPart(atom, settings_.allowsFreeAtoms);
   }
 
@@ -228,7 +227,6 @@ OSErr flatten(Movie movie, Handle dataRef, OSType dataRefType, KMFlattenCallBack
   if (!dataRefType) return paramErr;
   const MovieInUse inUse(movie);
   const FlattenSettings settings(movie, procedure, refCon);
-  if (!isValid(movie)) return invalidMovie;
   if ((*movie)->trackCount == 0) return noErr;
   ReplacingFile beside;
   OSErr error = beside.begin(dataRef, dataRefType);

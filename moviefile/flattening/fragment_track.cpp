@@ -160,7 +160,7 @@ bool FragmentTrack::canBeTold(Piece& piece, const Piece* before, bool goesOn) co
 
 OSErr FragmentTrack::addDescriptions(Media target) {
   descriptions_.clear();
-  if (!media_ || !target) return noErr;
+  if (!isMedia(media_) || !target) return noErr;
   std::int32_t count = 0;
   auto error = static_cast<OSErr>(MediaGetSampleDescriptionCount((*media_)->handler, &count));
   for (std::int32_t i = 1; error == noErr && i <= count; ++i) {

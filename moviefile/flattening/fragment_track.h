@@ -76,6 +76,8 @@ class FragmentTrack {
   }
 
   Track track() const { return track_; }
+  // False when a client has disposed of it.
+  bool hasItsMedia() const { return !media_ || isMedia(media_); }
   std::uint32_t flags() const { return flags_; }
   const FragmentDefaults& defaults() const { return defaults_; }
   const std::vector<FragmentRun>& runs() const { return runs_; }

@@ -234,17 +234,24 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
         DisposeMovieTrack(GetMovieIndTrack(movie, 2));
         return OSErr{noErr};
       }};
+  const MovieProgressUPP takesMediaAway = [](Movie movie, std::int16_t, std::int16_t, Fixed, Word) {
+    DisposeTrackMedia(GetTrackMedia(GetMovieIndTrack(movie, 1)));
+    return OSErr{noErr};
+  };
   const auto inFragments = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
     if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = true;
     if (property == 'mfid') *static_cast<TimeRecord*>(value) = {10, 600, nullptr};
     return property == 'mfrg' || property == 'mfid' ? OSErr{noErr} : flattenNotGiven;
   };
+  const auto hear = [](Movie movie, MovieProgressUPP procedure) {
+    SetMovieProgressProc(movie, procedure, nullptr);
+    (*movie)->progress.operation = progressFlatten;  // for so long that it is reported
+    (*movie)->progress.total = 1 << 20;
+  };
   for (const MovieProgressUPP procedure : procedures) {
     for (const bool hasFragments : {false, true}) {
       MovieIn source("in.mov");
-      SetMovieProgressProc(source.movie, procedure, nullptr);
-      (*source.movie)->progress.operation = progressFlatten;  // for so long that it is reported
-      (*source.movie)->progress.total = 1 << 20;
+      hear(source.movie, procedure);
       EXPECT_EQ(hasFragments
                     ? FlattenMovieDataWithProc(source.movie, refOf("out.mov"), 'alis', inFragments, {})
                     : ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
@@ -258,6 +265,9 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
       EXPECT_EQ(GetMovieDuration(saved.movie), 30);
     }
   }
+  const MovieIn source("in.mov");
+  hear(source.movie, takesMediaAway);
+  EXPECT_EQ(FlattenMovieDataWithProc(source.movie, refOf("none.mov"), 'alis', inFragments, {}), invalidMedia);
 }
 
 namespace {
