@@ -62,7 +62,10 @@ class Pass {
       error = file->finish(*made, request_.has(flattenAddMovieToDataFork),
                            request_.has(flattenCompressMovieResource), &needed_);
     }
-    if (error != noErr && file) file->cutBack(error == FlatFile::movieNeedsMore);
+    if (error != noErr && file) {
+      DisposeMovie_priv(made->keep());  // its media may still have something to write
+      file->cutBack(error == FlatFile::movieNeedsMore);
+    }
     return error;
   }
   // Where the media data ends, and how large the movie is.

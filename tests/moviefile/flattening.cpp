@@ -1,7 +1,10 @@
 // Movies that are copied into one file, with all their media data.
 #include "moviefile/flattening/flattening.h"
 
+#include <sys/resource.h>
+
 #include <algorithm>
+#include <csignal>
 #include <fstream>
 
 #include "host/aliases.h"
@@ -217,6 +220,24 @@ TEST_F(Flattening, LeavesNoHalfFile) {
   EXPECT_EQ(flatten(film, flattenAddMovieToDataFork), nullptr);
   EXPECT_NE(GetMoviesError(), noErr);
   EXPECT_EQ(atoms(), "ftyp");
+
+  // A disk that is full while data waits to be written.
+  const Film large;
+  const MemoryTrack first(large, 'vide', Rect{0, 0, 1, 1}), second(large, 'vide', Rect{0, 0, 1, 1});
+  for (int i = 0; i < 100; ++i) {
+    for (const MemoryTrack* track : {&first, &second}) track->add(std::vector(200, red), 10);
+  }
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlim_t before = std::exchange(limit.rlim_cur, 50'000);
+  setrlimit(RLIMIT_FSIZE, &limit);
+  FSpDelete(&file_);
+  EXPECT_EQ(flatten(large, flattenAddMovieToDataFork), nullptr);
+  limit.rlim_cur = before;
+  setrlimit(RLIMIT_FSIZE, &limit);
+  EXPECT_EQ(atoms(), "ftyp");
+
   EXPECT_EQ(flatten(nullptr, 0), nullptr);
   EXPECT_EQ(GetMoviesError(), invalidMovie);
 }
