@@ -62,7 +62,7 @@ void settleTrackIDs(MovieType& movie) {
 
 void settleMovie(MovieType& movie, const MovieReading& reading) {
   movie.nextTrackID = reading.nextTrackID;
-  if (reading.correctedDurations) {
+  if (reading.correctedDurations || movie.duration < 0) {
     movie.duration = 0;
     std::for_each(movie.tracks, movie.tracks + movie.trackCount,
                   [&](Track track) { movie.duration = std::max(movie.duration, (*track)->duration); });

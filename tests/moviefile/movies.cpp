@@ -289,4 +289,10 @@ TEST(StoredMovies, DurationsOfTracks) {
     EXPECT_EQ(GetTrackEditRate(track, 0), c.rate);
     DisposeMovie(movie);
   }
+  std::string damaged = movieHeader();
+  damaged.replace(24, 4, number(0x80000000));
+  OSErr error = noErr;
+  Movie movie = read(atom('moov', damaged + atom('trak', trackHeader(1, 600) + edits(700))), &error);
+  EXPECT_EQ(GetMovieDuration(movie), 700) << "no movie lasts less than nothing";
+  DisposeMovie(movie);
 }
