@@ -60,6 +60,13 @@ TEST_F(Announcements, TheFirstThatIsMeantCounts) {
   EXPECT_EQ(log.find("#3"), log.npos) << log;
 }
 
+TEST_F(Announcements, DialogsCanShowTheirTexts) {
+  EXPECT_EQ(parse("<kmannouncement check_id='1'><announcement><message text='Zw&#246;lf &#20013;' "
+                  "ok='\303\226ffnen'/></announcement></kmannouncement>"),
+            noErr);
+  EXPECT_EQ(result.message + "|" + result.firstButton, "Zw\366lf ?|\326ffnen");
+}
+
 TEST_F(Announcements, ConditionsCompareWhatIsHere) {
   const struct {
     const char* condition;
