@@ -52,6 +52,10 @@ struct Download::Shared {
     const std::lock_guard hold(lock);
     return isStopped;
   }
+  Progress now() const {
+    const std::lock_guard hold(lock);
+    return progress;
+  }
 };
 
 // The work of the thread.
@@ -191,12 +195,15 @@ class Receiver {
 
   void takeEarlier() {
     const Download::Shared& earlier = *download_.earlier;
+    // Its own connection may end only now, which says nothing of the data.
+    Download::Progress kept = earlier.now();
+    kept.hasEnded = false;
+    kept.error = noErr;
     download_.validator = earlier.validator;
-    received_ = earlier.progress.received;
+    received_ = kept.received;
     download_.change([&] {
       dup2(earlier.file, download_.file);
-      download_.progress = earlier.progress;
-      download_.progress.hasEnded = false;
+      download_.progress = kept;
     });
   }
 
@@ -309,9 +316,9 @@ struct Downloads {
   }
   void makeRoom() {
     std::int64_t used = 0;
-    for (const auto& each : kept) used += each->progress.received;
+    for (const auto& each : kept) used += each->now().received;
     while (!kept.empty() && used > room) {
-      used -= kept.front()->progress.received;
+      used -= kept.front()->now().received;
       kept.pop_front();
     }
   }
@@ -397,10 +404,7 @@ Download::~Download() {
   });
 }
 
-Download::Progress Download::progress() const {
-  const std::lock_guard hold(shared_->lock);
-  return shared_->progress;
-}
+Download::Progress Download::progress() const { return shared_->now(); }
 void Download::waitFor(Event event) const {
   shared_->wait(
       [&] { return event == answer ? shared_->progress.hasAnswered : shared_->progress.size >= 0; });

@@ -141,6 +141,27 @@ TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
   EXPECT_EQ(get(), "third");
 }
 
+using HTTPDataThreads = HTTPData;
+TEST_F(HTTPDataThreads, ShareWhatIsKept) {
+  server.answer("/page", [](const std::string& request) {
+    if (request.find("If-None-Match") != request.npos) return Page{"", "", 304};
+    return Page{"bytes", "text/plain", 200, "ETag: \"1\"\r\n"};
+  });
+  const std::int64_t room = 1000;
+  EXPECT_EQ(KMSetProcessProperty('dhlr', 'dcsm', sizeof room, &room), noErr);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([this] {
+      for (int n = 0; n < 50; ++n) {
+        std::string bytes(5, 0);
+        EXPECT_EQ(read(open("/page"), 0, &bytes), noErr);
+        EXPECT_EQ(bytes, "bytes");
+      }
+    });
+  }
+  for (std::thread& each : threads) each.join();
+}
+
 TEST_F(HTTPData, ErrorsAreErrors) {
   const struct {
     int status;
