@@ -153,6 +153,10 @@ OSErr KMSStringBufferRemove(KMSStringBuffer* buffer, std::uint32_t offset, std::
   return noErr;
 }
 
-OSErr KMSStringBufferLock(KMSStringBuffer* buffer) { return KMSSimpleBufferLock(buffer); }
+OSErr KMSStringBufferLock(KMSStringBuffer* buffer) {
+  // Also a new handle ends in a zero byte.
+  const OSErr error = buffer->handle ? OSErr{noErr} : KMSStringBufferResetBuffer(buffer);
+  return error == noErr ? KMSSimpleBufferLock(buffer) : error;
+}
 void KMSStringBufferUnlock(KMSStringBuffer* buffer) { KMSSimpleBufferUnlock(buffer); }
 bool KMSStringBufferIsLocked(const KMSStringBuffer* buffer) { return KMSSimpleBufferIsLocked(buffer); }

@@ -86,6 +86,9 @@ TEST(StreamingBuffers, HoldText) {
   EXPECT_EQ(KMSStringBufferConcatenateString(&text, "again", 5), noErr);
   EXPECT_STREQ(KMSStringBufferGetString(&text), "again");
   KMSStringBufferDispose(&text);
+  EXPECT_EQ(KMSStringBufferLock(&text), noErr);
+  EXPECT_STREQ(KMSStringBufferGetString(&text), "");
+  KMSStringBufferDispose(&text);
   KMSStringBufferDispose(&section);
 }
 
