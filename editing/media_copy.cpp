@@ -15,7 +15,7 @@
 namespace {
 
 constexpr OSErr stoppedByClient = -2019;
-constexpr std::int32_t mostEntries = 512;
+constexpr std::int32_t mostEntries = 4096;
 constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
 
 // What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.
@@ -193,12 +193,13 @@ OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
 }
 
 OSErr MediaCopy::placeData(KMSampleTable table) {
-  OSErr error = noErr;
-  for (std::uint32_t i = 1; error == noErr && i <= KMSampleTableGetNumberOfEntries(table); ++i) {
-    error = KMSampleTableSetEntryDataOffset(table, i, *place_);
-    *place_ += KMSampleTableGetEntriesPtr(table, nullptr)[i - 1].dataSize;
+  const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
+  std::vector<std::int64_t> offsets;
+  for (const KMSampleTableEntry& entry : std::span(KMSampleTableGetEntriesPtr(table, nullptr), count)) {
+    offsets.push_back(*place_);
+    *place_ += entry.dataSize;
   }
-  return error;
+  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
 }
 
 OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSampleTable table) {
@@ -208,6 +209,7 @@ OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSample
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(from));
   const std::uint32_t count = KMSampleTableGetNumberOfEntries(table);
   const KMSampleTableEntry* entries = KMSampleTableGetEntriesPtr(table, nullptr);
+  std::vector<std::int64_t> offsets;
   for (std::uint32_t i = 0; error == noErr && i < count;) {
     // Samples that lie side by side are copied at once.
     const std::int64_t start = entries[i].dataOffset;
@@ -219,12 +221,12 @@ OSErr MediaCopy::copyData(std::int16_t fromIndex, std::int16_t toIndex, KMSample
     std::int64_t offset = 0;
     error = copyBytes(from, to, start, size, &offset);
     for (; error == noErr && i < next; ++i) {
-      const std::uint32_t own = entries[i].dataSize;
-      error = KMSampleTableSetEntryDataOffset(table, i + 1, offset);
-      offset += own;
+      offsets.push_back(offset);
+      offset += entries[i].dataSize;
     }
   }
-  return error;
+  if (error != noErr) return error;
+  return KMSampleTableSetEntriesDataOffsets(table, 1, count, count, offsets.data());
 }
 
 OSErr MediaCopy::copyBytes(ComponentInstance from, ComponentInstance to, std::int64_t offset,

@@ -94,16 +94,20 @@ class AtomChildren {
     std::int32_t left_ = 0;
   };
   AtomChildren(const AtomView& view, KMAtom parent) : view_(view), parent_(parent) {}
+  // From a child on that has so many others before it.
+  AtomChildren(const AtomView& view, KMAtom parent, KMAtom first, std::int32_t before)
+      : view_(view), parent_(parent), first_(first), before_(before) {}
   Iterator begin() const {
     if (!view_.holds(parent_)) return {};
     const KMAtom first = (parent_ ? parent_ : rootOffset) + static_cast<KMAtom>(atomHeaderSize);
-    return {view_, first, view_.end(parent_), view_.at(parent_).childCount};
+    return {view_, first_ ? first_ : first, view_.end(parent_), view_.at(parent_).childCount - before_};
   }
   End end() const { return {}; }
 
  private:
   const AtomView& view_;
-  KMAtom parent_;
+  KMAtom parent_, first_ = 0;
+  std::int32_t before_ = 0;
 };
 
 // The atoms around one, from the root down to its parent. False when the offset is not an atom's.

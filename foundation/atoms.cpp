@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "foundation/atom_changes.h"
 #include "foundation/atom_view.h"
 
 namespace {
@@ -13,6 +14,27 @@ bool isRootSound(const AtomView& view) {
 }
 
 bool canSearch(const AtomView& view, KMAtom parent) { return parent != rootAtom || isRootSound(view); }
+
+// Lists are read by asking for one child after the other, so a search begins where the last one ended.
+struct FoundChild {
+  KMAtomContainer container = nullptr;
+  std::uint32_t changesSeen = 0;
+  Size size = 0;
+  KMAtom parent = 0;
+  AtomHeader parentHeader{};
+  KMAtom child = 0;
+  AtomHeader header{};
+  std::int16_t index = 0;   // among the children of its type
+  std::int32_t before = 0;  // of any type
+
+  // Clients may also write other atoms into the handle, which no count tells.
+  bool isStillIn(KMAtomContainer in, const AtomView& view, KMAtom of) const {
+    return container == in && parent == of && changesSeen == changesOf(in) && size == view.size() &&
+           view.holds(parent) && view.at(parent) == parentHeader && view.holds(child) &&
+           view.at(child) == header;
+  }
+};
+constinit thread_local FoundChild lastFound;
 
 // The data of a leaf, or why there is none.
 OSErr findData(const AtomView& view, KMAtom atom, Size* size, char** data) {
@@ -107,11 +129,20 @@ KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomT
                                KMAtomID* id) {
   const AtomView view(container);
   if (index == 0 || !canSearch(view, parent)) return 0;
-  std::int16_t found = 0;
-  for (KMAtom child : AtomChildren(view, parent)) {
-    if (view.at(child).type != type || ++found != index) continue;
-    if (id) *id = view.at(child).id;
-    return child;
+  const FoundChild start = lastFound.isStillIn(container, view, parent) && lastFound.header.type == type &&
+                                   lastFound.index <= index
+                               ? lastFound
+                               : FoundChild{};
+  std::int16_t found = start.child ? static_cast<std::int16_t>(start.index - 1) : std::int16_t{0};
+  std::int32_t before = start.before;
+  for (KMAtom child : AtomChildren(view, parent, start.child, before)) {
+    if (view.at(child).type == type && ++found == index) {
+      lastFound = {container, changesOf(container), view.size(), parent, view.at(parent),
+                   child,     view.at(child),       index,       before};
+      if (id) *id = view.at(child).id;
+      return child;
+    }
+    ++before;
   }
   return 0;
 }

@@ -21,9 +21,11 @@ NumberAtom* numberIn(const KMMDContainer& container, std::uint32_t parent, OSTyp
   return atom && container.sizeAt(atom) >= sizeof(NumberAtom) ? container.at<NumberAtom>(atom) : nullptr;
 }
 
-// The number of the item whose atom lies there. It gets one when nobody asked for it before.
-OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber* item) {
-  *item = 0;
+// The number of the item whose atom lies there. It gets one when nobody asked for it before. Mostly it
+// follows that of the item before it.
+OSErr numberOf(KMMDContainer& container, std::uint32_t atom, ItemNumber before, ItemNumber* item) {
+  *item = container.place(before + 1) == atom ? before + 1 : 0;
+  if (*item) return noErr;
   KMArrayGetFirstIndexOfValue(container.items.get(), 0, UINT32_MAX, atom, item);
   return *item ? OSErr{noErr} : KMArrayAppendValue(container.items.get(), atom, item);
 }
@@ -144,7 +146,7 @@ OSErr KMMDContainerGetNextItem(KMMDContainer& container, ItemNumber previous, co
   const std::uint32_t current = previous ? container.place(previous) : 0;
   if (previous && !current) return badMetaDataItem;
   const std::uint32_t atom = nextItemAtom(container, current, choice);
-  return atom ? numberOf(container, atom, item) : OSErr{noErr};
+  return atom ? numberOf(container, atom, previous, item) : OSErr{noErr};
 }
 
 OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::uint32_t id,
@@ -153,7 +155,7 @@ OSErr KMMetaDataContainerGetItemWithPersistentID(KMMDContainer& container, std::
   if (id == 0) return paramErr;
   for (std::uint32_t atom = 0; (atom = nextItemAtom(container, atom));) {
     const NumberAtom* number = numberIn(container, atom, 'itif');
-    if (number && number->number == id) return numberOf(container, atom, item);
+    if (number && number->number == id) return numberOf(container, atom, 0, item);
   }
   return noErr;
 }

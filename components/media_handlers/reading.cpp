@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/sample_table_filling.h"
 #include "render.h"
 
 namespace {
@@ -41,7 +42,7 @@ struct Found {
 };
 
 std::int64_t roundedUp(std::int64_t count, std::int64_t quanta) {
-  return (count + quanta - 1) / quanta * quanta;
+  return quanta == 1 ? count : (count + quanta - 1) / quanta * quanta;
 }
 
 // At most `most` samples; 0 for as many as there are.
@@ -167,22 +168,25 @@ std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits
   const std::int32_t description = run.entry->descriptionID;
   std::int64_t samplesLeft = limits.samples > 0 ? limits.samples : INT64_MAX;
   std::int64_t durationLeft = limits.duration > 0 ? limits.duration : INT64_MAX;
+  taken.reserve(std::min<std::size_t>(limits.runs, static_cast<std::size_t>(end - run.entry)));
   for (; run.entry != end && run.entry->descriptionID == description && samplesLeft > 0 && durationLeft > 0 &&
          (limits.runs == 0 || taken.size() < limits.runs);
        run = {run.entry + 1, 0}) {
-    KMSampleTableEntry entry = *run.entry;
-    const std::int64_t duration = entry.decodeDuration;
-    const std::int64_t inDuration = durationLeft / duration + (durationLeft % duration != 0);
-    const std::int64_t wanted = roundedUp(std::min(samplesLeft, inDuration), samples.quantaOf(entry));
-    const std::int64_t count = std::min(run.samplesLeft(), wanted);
-    if (count < entry.numberOfSamples) {
+    std::int64_t wanted = samplesLeft;
+    const std::int64_t duration = run.entry->decodeDuration;
+    if (limits.duration > 0) {
+      wanted = std::min(wanted, durationLeft / duration + (durationLeft % duration != 0));
+    }
+    const std::int64_t count = std::min(run.samplesLeft(), roundedUp(wanted, samples.quantaOf(*run.entry)));
+    taken.push_back(*run.entry);
+    if (count < run.entry->numberOfSamples) {
+      KMSampleTableEntry& entry = taken.back();
       entry.dataOffset = run.offset();
       entry.dataSize = static_cast<std::uint32_t>(run.size(count));
       entry.numberOfSamples = static_cast<std::uint32_t>(count);
     }
-    taken.push_back(entry);
     samplesLeft -= count;
-    durationLeft -= std::min(durationLeft, count * duration);
+    if (limits.duration > 0) durationLeft -= std::min(durationLeft, count * duration);
   }
   return taken;
 }
@@ -238,10 +242,9 @@ OSErr copySampleTable(MediaHandler* handler, const std::int64_t* time, std::int6
   KMSampleTable copy = nullptr;
   const TimeScale scale = KMSampleTableGetTimeScale(handler->samples().table());
   if (!error) error = KMSampleTableCreateMutable(nullptr, scale, nullptr, &copy);
-  for (const KMSampleTableEntry& run : runs) {
-    if (error) break;
-    error = KMSampleTableAddEntry(copy, run.dataOffset, run.dataSize, run.decodeDuration, run.displayOffset,
-                                  run.numberOfSamples, run.sampleFlags, nullptr);
+  for (KMSampleTableEntry& run : runs) run.descriptionID = 0;  // the copy has none
+  if (!error) {
+    error = KMSampleTableAddEntries(copy, static_cast<std::uint32_t>(runs.size()), runs.data(), nullptr);
   }
   if (error) {
     KMSampleTableRelease(copy);

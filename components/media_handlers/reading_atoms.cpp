@@ -11,6 +11,7 @@
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/sample_table_filling.h"
 #include "kinemo/stored_movies.h"
 #include "storing.h"
 
@@ -181,6 +182,10 @@ class SampleReader {
 
   // Puts them into the media. After an error some may be there.
   OSErr read() {
+    // Where each sample has a size of its own, there are hardly more runs than that. The room that is not
+    // used costs nothing, and a large table that moves while it grows would be there twice.
+    const OSErr isShort =
+        KMSampleTableReserveEntries(samples_.table(), static_cast<std::uint32_t>(sizes_.size()));
     const std::size_t chunks = longOffsets_.empty() ? offsets_.size() : longOffsets_.size();
     std::size_t run = 0;
     for (std::size_t chunk = 0; chunk < chunks && next_ <= sampleCount_ && !error_; ++chunk) {
@@ -189,7 +194,9 @@ class SampleReader {
           longOffsets_.empty() ? std::int64_t{offsets_[chunk]} : std::int64_t{longOffsets_[chunk]};
       if (run < chunkRuns_.size()) readChunk(offset, chunkRuns_[run]);
     }
-    return error_ ? error_ : samples_.add(runs_, nullptr);
+    if (!error_) error_ = samples_.add(runs_, nullptr);
+    if (!isShort) KMSampleTableReserveEntries(samples_.table(), 0);
+    return error_;
   }
 
  private:
@@ -211,14 +218,17 @@ class SampleReader {
       const std::uint32_t count = std::min(
           {left, syncRun, partialRun, sizeRun, durations_.samplesLeft(), displayOffsets_.samplesLeft()});
       const auto bytes = isInPackets ? static_cast<std::uint32_t>(packet_->sizeOf(count)) : count * size;
-      append({.descriptionID = description,
-              .dataOffset = offset,
-              .dataSize = bytes,
-              .decodeDuration = std::max(durations_.value(), 1),
-              .displayOffset = displayOffsets_.value(),
-              .numberOfSamples = count,
-              .sampleFlags = (isSync ? 0u : std::uint32_t{sampleIsNotSync}) |
-                             (isPartial ? std::uint32_t{sampleIsPartialSync} : 0u)});
+      // In its place, because copying what was only just put together takes longer than all else here.
+      KMSampleTableEntry& run = runs_.emplace_back();
+      run.descriptionID = description;
+      run.dataOffset = offset;
+      run.dataSize = bytes;
+      run.decodeDuration = std::max(durations_.value(), 1);
+      run.displayOffset = displayOffsets_.value();
+      run.numberOfSamples = count;
+      run.sampleFlags = (isSync ? 0u : std::uint32_t{sampleIsNotSync}) |
+                        (isPartial ? std::uint32_t{sampleIsPartialSync} : 0u);
+      joinLastRun();
       durations_.take(count);
       displayOffsets_.take(count);
       offset += bytes;
@@ -235,30 +245,29 @@ class SampleReader {
     return run.dataSize == 0 && samples_.holdSound();
   }
 
-  // A run that goes on with what the last one is becomes part of it.
-  void append(const KMSampleTableEntry& run) {
-    if (!runs_.empty()) {
-      KMSampleTableEntry& last = runs_.back();
-      const bool isAlike = last.descriptionID == run.descriptionID &&
-                           last.decodeDuration == run.decodeDuration &&
-                           last.displayOffset == run.displayOffset && last.sampleFlags == run.sampleFlags &&
-                           (isRestOfPacket(run) || haveEqualSizes(last, run)) &&
-                           (!packet_ || last.numberOfSamples % packet_->samples == 0);
-      if (isAlike && last.dataOffset + last.dataSize == run.dataOffset &&
-          last.dataSize <= UINT32_MAX - run.dataSize &&
-          last.numberOfSamples <= UINT32_MAX - run.numberOfSamples) {
-        last.dataSize += run.dataSize;
-        last.numberOfSamples += run.numberOfSamples;
-        return;
-      }
+  // A run that goes on with what the one before it is becomes part of that.
+  void joinLastRun() {
+    if (runs_.size() < 2) return;
+    const KMSampleTableEntry& run = runs_.back();
+    KMSampleTableEntry& last = runs_.end()[-2];
+    const bool isAlike = last.descriptionID == run.descriptionID &&
+                         last.decodeDuration == run.decodeDuration &&
+                         last.displayOffset == run.displayOffset && last.sampleFlags == run.sampleFlags &&
+                         (isRestOfPacket(run) || haveEqualSizes(last, run)) &&
+                         (!packet_ || last.numberOfSamples % packet_->samples == 0);
+    if (isAlike && last.dataOffset + last.dataSize == run.dataOffset &&
+        last.dataSize <= UINT32_MAX - run.dataSize &&
+        last.numberOfSamples <= UINT32_MAX - run.numberOfSamples) {
+      last.dataSize += run.dataSize;
+      last.numberOfSamples += run.numberOfSamples;
+      runs_.pop_back();
+      return;
     }
     // The runs of a long movie need not all be there twice.
     constexpr std::size_t atOnce = 4096;
-    if (runs_.size() == atOnce) {
-      if (!error_) error_ = samples_.add(runs_, nullptr);
-      runs_.clear();
-    }
-    runs_.push_back(run);
+    if (runs_.size() <= atOnce) return;
+    if (!error_) error_ = samples_.add(std::span(runs_).first(atOnce), nullptr);
+    runs_.erase(runs_.begin(), runs_.begin() + atOnce);
   }
 
   Samples& samples_;

@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/sample_table_filling.h"
 #include "kinemo/sound_descriptions.h"
 #include "movie/sample_table/limited.h"
 
@@ -56,17 +57,12 @@ void Samples::setTimeScale(TimeScale scale) {
 }
 
 OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decodeTime) {
-  const std::int64_t countBefore = count();
-  const Times timesBefore = times_;
+  std::uint32_t first = 0;
+  const auto added = static_cast<std::uint32_t>(runs.size());
+  if (const OSErr error = KMSampleTableAddEntries(table_, added, runs.data(), &first)) return error;
   entriesChange();
-  for (const KMSampleTableEntry& run : runs) {
-    const OSErr error = add(run);
-    if (!error) continue;
-    if (count() > countBefore) KMSampleTableReplaceRange(table_, countBefore + 1, -1, nullptr, 0, 0);
-    times_ = timesBefore;
-    return error;
-  }
-  if (decodeTime) *decodeTime = timesBefore.decodeDuration;
+  if (decodeTime) *decodeTime = times_.decodeDuration;
+  for (const KMSampleTableEntry& entry : entries().last(added)) count(entry);
   return noErr;
 }
 
@@ -75,17 +71,7 @@ void Samples::entriesChange() {
   syncEntries_.reset();
 }
 
-OSErr Samples::add(const KMSampleTableEntry& run) {
-  std::uint32_t index = 0;
-  const OSErr error = KMSampleTableAddEntry(table_, run.dataOffset, run.dataSize, run.decodeDuration,
-                                            run.displayOffset, run.numberOfSamples, run.sampleFlags, &index);
-  if (error) return error;
-  KMSampleTableSetEntryDescriptionID(table_, index, run.descriptionID);
-  count(KMSampleTableGetEntriesPtr(table_, nullptr)[index - 1]);
-  return noErr;
-}
-
-// Lets the times take in one more entry, which is the table's last.
+// Lets the times take in one more entry, in the order of the table.
 void Samples::count(const KMSampleTableEntry& entry) {
   const std::int64_t toLast = limitedProduct(entry.numberOfSamples - std::int64_t{1}, entry.decodeDuration);
   const std::int64_t firstAppears = limitedSum(entry.firstDecodeTime, entry.displayOffset);
@@ -231,7 +217,7 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   // The last sample becomes a run of its own; when it is shown does not change.
   const Times before = times_;
   error = KMSampleTableReplaceRange(table_, last, 1, nullptr, 0, 0);
-  if (!error) error = add(longer);
+  if (!error) error = add({&longer, 1}, nullptr);
   entriesChange();
   times_ = before;
   times_.decodeDuration = times_.displayEnd;

@@ -117,7 +117,6 @@ class Samples {
     bool displayOffsets;
   };
   std::int64_t searchTime(std::int64_t displayTime) const;
-  OSErr add(const KMSampleTableEntry& run);
   // Forgets what was worked out from the entries.
   void entriesChange();
   std::int64_t syncSampleNear(std::int64_t sampleNum, bool forward);

@@ -1,5 +1,7 @@
 #include "host/mirel/allocator.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -9,12 +11,22 @@
 
 namespace {
 
+// Filling a large block costs more time for its small pages than for its contents.
+void* withLargePages(void* block, Size size) {
+  constexpr std::uintptr_t pageSize = 2 << 20;
+  const auto start = reinterpret_cast<std::uintptr_t>(block);
+  const std::uintptr_t first = (start + pageSize - 1) / pageSize * pageSize;
+  const std::uintptr_t end = (start + static_cast<std::uintptr_t>(size)) / pageSize * pageSize;
+  if (block && first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+  return block;
+}
+
 void* allocateFromHeap(Size size, std::uint32_t, void*) {
-  return shallFail() ? nullptr : std::malloc(static_cast<std::size_t>(size));
+  return shallFail() ? nullptr : withLargePages(std::malloc(static_cast<std::size_t>(size)), size);
 }
 
 void* reallocateOnHeap(void* block, Size size, std::uint32_t, void*) {
-  return shallFail() ? nullptr : std::realloc(block, static_cast<std::size_t>(size));
+  return shallFail() ? nullptr : withLargePages(std::realloc(block, static_cast<std::size_t>(size)), size);
 }
 
 void freeOnHeap(void* block, void*) { std::free(block); }

@@ -1,4 +1,8 @@
 // Adding entries.
+#include <algorithm>
+#include <utility>
+
+#include "kinemo/sample_table_filling.h"
 #include "movie/sample_table/table.h"
 
 namespace {
@@ -19,6 +23,14 @@ void numberFrom(OpaqueKMSampleTable& table, KMSampleTableEntry* first) {
 }
 
 }  // namespace
+
+OSErr KMSampleTableReserveEntries(KMSampleTable table, std::uint32_t count) {
+  if (!table) return paramErr;
+  const std::uint32_t before = std::exchange(table->reservedEntries, count);
+  const OSErr error = kmResizeSampleTable(table, table->entryCount);
+  if (error) table->reservedEntries = before;
+  return error;
+}
 
 OSErr KMSampleTableSetNumberOfEntries(KMSampleTable table, std::uint32_t count) {
   if (!table) return paramErr;
@@ -45,6 +57,21 @@ OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::u
   table->displayOffsetsKnown = true;
   numberFrom(*table, &entry);
   if (entryIndex) *entryIndex = table->entryCount;
+  return noErr;
+}
+
+OSErr KMSampleTableAddEntries(KMSampleTable table, std::uint32_t count, const KMSampleTableEntry* entries,
+                              std::uint32_t* firstEntry) {
+  if (!table || (count > 0 && !entries)) return paramErr;
+  const std::uint32_t before = table->entryCount;
+  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{before} + count)) return error;
+  KMSampleTableEntry* const added = table->entries + before;
+  std::copy_n(entries, count, added);
+  table->anyNonZeroDisplayOffsets |=
+      std::any_of(added, added + count, [](const auto& entry) { return entry.displayOffset != 0; });
+  table->displayOffsetsKnown = true;
+  numberFrom(*table, added);
+  if (firstEntry) *firstEntry = before + 1;
   return noErr;
 }
 

@@ -6,6 +6,9 @@
 // How many bytes the first samples of a run have. Those of packed sound may have less than a byte each, so
 // the size of one says nothing about many.
 inline std::uint32_t bytesOfFirst(const KMSampleTableEntry& run, std::int64_t samples) {
+  // Mostly it is none or all, and a division takes longer than all else that is done with a run.
+  if (samples == 0) return 0;
+  if (samples == run.numberOfSamples) return run.dataSize;
   return static_cast<std::uint32_t>(std::uint64_t{run.dataSize} * static_cast<std::uint64_t>(samples) /
                                     run.numberOfSamples);
 }

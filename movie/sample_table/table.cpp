@@ -105,9 +105,10 @@ TimeScale KMSampleTableGetTimeScale(KMSampleTable table) { return table ? table-
 
 OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count) {
   if (!table) return paramErr;
-  const std::uint64_t capacity = capacityFor(count);
+  const std::uint64_t capacity = std::max<std::uint64_t>(capacityFor(count), table->reservedEntries);
   const std::uint32_t kept = static_cast<std::uint32_t>(std::min<std::uint64_t>(table->entryCount, count));
-  if (capacity != table->entryCapacity) {
+  const bool hasRoom = table->entries && count <= table->entryCapacity && table->entryCapacity <= capacity;
+  if (!hasRoom) {
     if (capacity > std::min<std::uint64_t>(UINT32_MAX, PTRDIFF_MAX / sizeof(KMSampleTableEntry))) {
       return memFullErr;
     }

@@ -31,7 +31,7 @@ struct OpaqueKMSampleTable : MRObject {
 
   std::uint32_t entryCount;
   KMSampleTableEntry* entries;
-  std::uint32_t entryCapacity;
+  std::uint32_t entryCapacity, reservedEntries;
   std::uint32_t lastEntryIndex;  // where the last search for a sample ended, from 1; 0 for none
 
   NumberedHandles descriptions, dataRefs;

@@ -181,8 +181,8 @@ TEST_F(Atoms, ChildrenOfAnotherContainerComeBehindThoseOfTheirType) {
   EXPECT_EQ(children(0), "A1 A2 A3 A4 B1 B2 B3 C1 ");
 }
 
-// Random changes beside a plain model: a map from path to data. Also shows that the shortcut for atoms that
-// are added one after the other never goes wrong.
+// Random changes beside a plain model: a map from path to data. Also shows that the shortcuts for atoms that
+// are added or looked for one after the other never go wrong.
 TEST_F(Atoms, AgreeWithAModelUnderRandomChanges) {
   std::mt19937 random(5);
   std::map<std::pair<KMAtomID, KMAtomID>, std::string> model;
@@ -208,6 +208,11 @@ TEST_F(Atoms, AgreeWithAModelUnderRandomChanges) {
     } else {
       ASSERT_EQ(KMSetAtomData_priv(container, item, static_cast<std::int32_t>(data.size()), data.data()), 0);
       model[{group, id}] = data;
+    }
+    std::int16_t index = 0;
+    const KMAtom changed = find(0, 'grup', group);
+    for (KMAtom child = 0; KMNextChildAnyType_priv(container, changed, child, &child) == 0 && child;) {
+      ASSERT_EQ(KMFindChildByIndex_priv(container, changed, 'item', ++index, nullptr), child);
     }
   }
   for (const auto& [key, data] : model) {

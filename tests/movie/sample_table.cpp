@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <random>
 #include <vector>
 
 #include "host/memory.h"
 #include "host/mirel/allocator.h"
+#include "kinemo/sample_table_filling.h"
 #include "movie/sample_table/table.h"
 #include "tests/movie/sample_tables.h"
 
@@ -279,6 +281,25 @@ TEST(SampleTable, RoomGrowsAndShrinksWithTheEntries) {
     ASSERT_EQ(KMSampleTableSetNumberOfEntries(table, count), 0);
     EXPECT_EQ(table.get()->entryCapacity, room) << count;
   }
+}
+
+TEST(SampleTable, TakesManyEntriesAtOnceAndStaysWhereItIs) {
+  const Owned<KMSampleTable> all = tableOf({{3, 10}, {2, 20, 5}, {4, 30}}), table = tableOf({});
+  std::vector<KMSampleTableEntry> entries(all.get()->begin(), all.get()->end());
+  for (KMSampleTableEntry& entry : entries) entry.firstSampleNum = entry.firstDecodeTime = 77;
+  ASSERT_EQ(KMSampleTableReserveEntries(table, 5000), 0);
+  const KMSampleTableEntry* const place = table.get()->entries;
+  std::uint32_t first = 0;
+  EXPECT_EQ(KMSampleTableAddEntries(table, 1, entries.data(), &first), 0);
+  EXPECT_EQ(KMSampleTableAddEntries(table, 2, entries.data() + 1, &first), 0);
+  EXPECT_EQ(first, 2u);
+  EXPECT_TRUE(std::equal(table.get()->begin(), table.get()->end(), all.get()->begin(), all.get()->end(),
+                         [](const auto& a, const auto& b) { return std::memcmp(&a, &b, sizeof a) == 0; }));
+  EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 9);
+  EXPECT_EQ(table.get()->entries, place);
+  EXPECT_EQ(KMSampleTableReserveEntries(table, 0), 0);
+  EXPECT_EQ(table.get()->entryCapacity, 100u);
+  EXPECT_EQ(KMSampleTableAddEntries(table, 1, nullptr, nullptr), paramErr);
 }
 
 // An allocator that gives out a number of blocks and then none, and knows how many are still out.
