@@ -1,10 +1,13 @@
 // Movies that are opened, saved and flattened.
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/ptrace.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstring>
 #include <future>
 #include <vector>
@@ -124,6 +127,47 @@ double readBytes(int samples) {
 }
 const Comparison opening("opening a movie, by samples", 1000000, openMovie, readBytes);
 const Comparison openingSmall("opening a small movie", 10, openMovie, readBytes);
+
+// The system calls that a procedure makes, together with those that stop the process before and behind it.
+template <typename Procedure>
+int stopsOf(Procedure procedure) {
+  const pid_t child = fork();
+  if (child == 0) {
+    ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+    raise(SIGSTOP);
+    procedure();
+    raise(SIGSTOP);
+    _exit(0);
+  }
+  int stops = 0, status = 0;
+  waitpid(child, &status, 0);
+  while (ptrace(PTRACE_SYSCALL, child, nullptr, nullptr) == 0 && waitpid(child, &status, 0) == child &&
+         WIFSTOPPED(status) && WSTOPSIG(status) != SIGSTOP) {
+    ++stops;
+  }
+  kill(child, SIGKILL);
+  waitpid(child, &status, 0);
+  return stops;
+}
+template <typename Procedure>
+double systemCalls(Procedure procedure) {
+  return (stopsOf(procedure) - stopsOf([] {})) / 2;  // each stops at its beginning and its end
+}
+double callsOfOpening(int samples) {
+  const StoredFilm film(samples);
+  DisposeMovie(film.open());  // some things are only done once
+  return systemCalls([&] { film.open(); });
+}
+double callsOfReading(int samples) {
+  const StoredFilm film(samples);
+  return systemCalls([] {
+    const int file = open(path, O_RDONLY);
+    char bytes[4096];
+    use(read(file, bytes, sizeof bytes));
+    close(file);
+  });
+}
+const Comparison calls("system calls of opening a small movie", 10, callsOfOpening, callsOfReading);
 
 // The most memory at once, in KB.
 double memoryAtMost(const char* what) {

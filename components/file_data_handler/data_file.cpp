@@ -56,8 +56,7 @@ OSErr DataFile::setReference(Handle anchor, OSType type, Handle reference) {
   error = findFile(anchor ? &from : nullptr, alias, &file);
   alias_ = std::move(alias);
   if (error != noErr) return unresolvedDataRef;
-  FSNewAliasMinimal(&file, found_.out());
-  openAt(file, readOnly, &reader_);
+  if (openAt(file, readOnly, &reader_) != noErr) FSNewAliasMinimal(&file, found_.out());
   return noErr;
 }
 
@@ -91,11 +90,23 @@ OSErr DataFile::openAt(const FSRef& file, std::uint32_t permission, std::int16_t
 }
 OSErr DataFile::openForReading() { return open(readOnly, &reader_); }
 OSErr DataFile::openForWriting() { return open(readAndWrite, &writer_); }
-OSErr DataFile::closeForReading() { return closeFork(&reader_); }
+OSErr DataFile::closeForReading() {
+  if (reader_ && !writer_) rememberPlace();
+  return closeFork(&reader_);
+}
 OSErr DataFile::closeForWriting() {
   // What the disk refuses waits in memory as long as the file is open, so that a later try can succeed.
   const OSErr error = writer_ ? DKWrite64(writer_, 0, "", 0, nullptr) : noErr;
-  return error != noErr ? error : closeFork(&writer_);
+  if (error != noErr) return error;
+  if (writer_ && !reader_) rememberPlace();
+  return closeFork(&writer_);
+}
+
+void DataFile::rememberPlace() {
+  FSRef file;
+  if (find(&file) != noErr) return;
+  found_.reset();
+  FSNewAliasMinimal(&file, found_.out());
 }
 
 void DataFile::close() {

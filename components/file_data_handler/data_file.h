@@ -57,10 +57,12 @@ class DataFile {
 
  private:
   void close();
+  // Before a fork is closed: without any other, the file will have to be looked for.
+  void rememberPlace();
   OSErr open(std::uint32_t permission, std::int16_t* reference) const;
   static OSErr openAt(const FSRef& file, std::uint32_t permission, std::int16_t* reference);
 
   OwnedHandle alias_;
-  OwnedHandle found_;  // knows the file by its number, for when it is not open
+  OwnedHandle found_;  // knows the file by its number, while it is not open
   std::int16_t reader_ = 0, writer_ = 0;
 };
