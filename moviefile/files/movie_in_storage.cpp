@@ -114,13 +114,13 @@ class Saving {
     const std::optional<FreeRoom> place = isRead ? std::nullopt : layout_.placeFor(size());
     if (place && place->isFree) {
       error = putIntoFreeAtom(*place);
-      return error == noErr ? freeMoviesBefore(place->start) : error;
+      return error == noErr ? freeOldMovies(place->start) : error;
     }
     const bool fits = place.has_value();
     error = putAtEnd(false);
     // A full disk may have room for less, which is needed only until the movie is in its place.
     if (error == dskFulErr && fits && compress()) error = putAtEnd(false);
-    if (error == noErr) error = freeMoviesBefore(end_);
+    if (error == noErr) error = freeOldMovies(end_);
     // From here on the movie is saved, whatever happens to its better place.
     if (error == noErr && fits) moveFromEnd();
     if (error == noErr && !fits && !isRead) leaveRoomToGrow();
@@ -254,13 +254,15 @@ class Saving {
     if (error != noErr) storage_.setSize(start);
   }
 
-  // The movie lies at the place now, and those before it become free. The first one is the last to go, or
-  // another old one would be found.
-  OSErr freeMoviesBefore(std::int64_t place) {
+  // The movie lies at the place now. The one that counted until then becomes free, and all others before the
+  // place. The first one is the last to go, or another old one would be found.
+  OSErr freeOldMovies(std::int64_t place) {
     OSErr error = noErr;
     std::vector<FileAtom> movies = layout_.movies();
-    std::erase_if(movies, [&](const FileAtom& movie) { return movie.start >= place; });
     if (movies.empty()) return noErr;
+    const std::int64_t first = movies[0].start;
+    std::erase_if(movies,
+                  [&](const FileAtom& movie) { return movie.start >= place && movie.start != first; });
     for (std::size_t i = movies.size(); --i > 0 && error == noErr;) error = makeFree(movies[i]);
     if (error == noErr && movies.size() > 1) error = storage_.flush();
     if (error == noErr) error = makeFree(movies[0]);

@@ -71,7 +71,7 @@ TEST_F(MovieFiles, HaveTheMovieBehindItsData) {
   EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 free200 moov195 free105 ");
   setSize(movie, 150);
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
-  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov150 free50 moov195 free105 ");
+  EXPECT_EQ(atomsOf(fork), "ftyp32 free116 wide8 mdat13 moov150 free50 free195 free105 ");
 
   Movie again = nullptr;
   bool changed = true;
@@ -195,6 +195,23 @@ TEST_F(MovieFiles, CanHaveMoviesAsResources) {
     EXPECT_EQ(type, OSType{'alis'}) << "the data may lie in the same file";
     DisposeMovie(again);
   }
+  EXPECT_EQ(CloseMovieFile(file), noErr);
+}
+
+// Wherever it was put when it was saved, no older one comes to light.
+TEST_F(MovieFiles, AreGoneWhenTheyAreRemoved) {
+  std::int16_t file = 0, id = 0;
+  Movie movie = nullptr, again = nullptr;
+  ASSERT_EQ(CreateMovieFile(&file_, 'test', 0, createMovieFileDeleteCurFile, &file, &movie), noErr);
+  EXPECT_EQ(AddMovieResource(movie, file, &id, nullptr), noErr);
+  for (const std::int32_t size : {300, 500, 250, 180, 150}) {
+    setSize(movie, size);
+    EXPECT_EQ(UpdateMovieResource(movie, file, id, nullptr), noErr);
+  }
+  EXPECT_EQ(RemoveMovieResource(file, id), noErr);
+  id = 0;
+  EXPECT_EQ(NewMovieFromFile(&again, file, &id, nullptr, 0, nullptr), noMovieFound);
+  DisposeMovie(movie);
   EXPECT_EQ(CloseMovieFile(file), noErr);
 }
 
