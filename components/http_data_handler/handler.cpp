@@ -175,15 +175,8 @@ OSErr closeForRead(RemoteData* data) {
 }
 
 OSErr task(RemoteData* data) {
-  // A completion may ask for more.
-  Requests ready, waiting;
-  for (const Request& request : std::exchange(data->requests, {}))
-    (data->isReady(request.transfer) ? ready : waiting).push_back(request);
-  data->requests = std::move(waiting);
-  std::vector<OSErr> results;
-  for (const Request& request : ready) results.push_back(Calls::run(data, request.transfer));
-  for (std::size_t i = 0; i < ready.size(); ++i)
-    ready[i].completion(ready[i].transfer.bytes, ready[i].refCon, results[i]);
+  data->requests.serve([&](const Transfer& transfer) { return data->isReady(transfer); },
+                       [&](const Transfer& transfer) { return Calls::run(data, transfer); });
   return noErr;
 }
 

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -35,7 +36,40 @@ struct Request {
   DataHCompletionUPP completion;
   Word refCon;
 };
-using Requests = std::vector<Request>;
+
+// What was asked for with a completion and is not answered yet.
+class Requests {
+ public:
+  Requests() = default;
+  ~Requests() { clear(); }
+  Requests(const Requests&) = delete;
+  Requests& operator=(const Requests&) = delete;
+
+  void add(const Request& request) { waiting_.push_back(request); }
+  void clear() {
+    waiting_.clear();
+    ++*timesCleared_;
+  }
+
+  // Runs those that are ready and calls their completions. One of these may ask for more, or close the
+  // handler: then the others are not called any more, since nobody waits for them.
+  template <typename IsReady, typename Run>
+  void serve(IsReady isReady, Run run) {
+    std::vector<Request> ready, waiting;
+    for (const Request& request : waiting_) (isReady(request.transfer) ? ready : waiting).push_back(request);
+    waiting_ = std::move(waiting);
+    std::vector<OSErr> results;
+    for (const Request& request : ready) results.push_back(run(request.transfer));
+    const std::shared_ptr<const int> timesCleared = timesCleared_;
+    const int before = *timesCleared;
+    for (std::size_t i = 0; i < ready.size() && *timesCleared == before; ++i)
+      ready[i].completion(ready[i].transfer.bytes, ready[i].refCon, results[i]);
+  }
+
+ private:
+  std::vector<Request> waiting_;
+  const std::shared_ptr<int> timesCleared_ = std::make_shared<int>(0);
+};
 
 template <typename Data>
 struct Transfers {
@@ -49,17 +83,13 @@ struct Transfers {
   // Now, or with a completion in the next task.
   static OSErr start(Data* data, const Transfer& transfer, DataHCompletionUPP completion, Word refCon) {
     if (!completion) return run(data, transfer);
-    data->requests.push_back({transfer, completion, refCon});
+    data->requests.add({transfer, completion, refCon});
     return noErr;
   }
 
   static OSErr task(Data* data) {
-    // A completion may ask for more, or close the handler.
-    const Requests requests = std::exchange(data->requests, {});
-    std::vector<OSErr> results;
-    for (const Request& request : requests) results.push_back(run(data, request.transfer));
-    for (std::size_t i = 0; i < requests.size(); ++i)
-      requests[i].completion(requests[i].transfer.bytes, requests[i].refCon, results[i]);
+    data->requests.serve([](const Transfer&) { return true; },
+                         [&](const Transfer& transfer) { return run(data, transfer); });
     return noErr;
   }
 

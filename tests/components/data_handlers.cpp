@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "kinemo/callbacks.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -118,6 +119,23 @@ TEST_P(EachDataHandler, FinishesRequestsWhenItIsTasked) {
   EXPECT_EQ(size, 10);
   DataHTask(handler);
   EXPECT_EQ(completions.size(), 3u);
+}
+
+TEST_P(EachDataHandler, SaysNothingMoreWhenACompletionClosesIt) {
+  struct Client {
+    OwnedInstance& handler;
+    int calls;
+  } client{handler, 0};
+  const DataHCompletionUPP close = [](Word, Word refCon, OSErr) {
+    auto& own = *refCon.to<Client*>();
+    ++own.calls;
+    own.handler.reset();
+  };
+  char byte = 0;
+  const std::int64_t start = 0;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(DataHReadAsync(handler, &byte, 1, &start, close, &client), noErr);
+  DataHTask(handler);
+  EXPECT_EQ(client.calls, 1);
 }
 
 TEST_P(EachDataHandler, KnowsItsDataReference) {
