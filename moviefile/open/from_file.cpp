@@ -100,24 +100,20 @@ OSErr openDataFork(Movie* movie, const FSRef& file, std::int16_t* id, std::uint3
 OSErr openAtoms(Movie* movie, std::int16_t fork, Handle alias, std::uint32_t flags, bool* changed,
                 std::uint32_t* how, const MovieCreationOptions* options) {
   ForkStorage storage(fork);
-  std::int64_t end = 0;
-  OSErr error = storage.getSize(&end);
-  if (error != noErr) return error;
-  char start[8];
-  if (end >= std::int64_t{sizeof start}) {
-    error = storage.read(0, start, sizeof start);
-    if (error != noErr) return error;
-    if (isStartOfXML(start)) {
-      error = NewXMLMovieFromDataRef(movie, flags, alias, 'alis', options);
-      if (error == noErr) *how = dataForkHadText;
-      if (error == noErr || error == componentNotThreadSafeErr) return error;
-    }
-  }
   FoundAtom found{};
-  error = findMovieAtom(storage, &found);
-  if (error != noErr) return error;
+  OSErr error = findMovieAtom(storage, &found);
+  if (error != noErr) {
+    char start[8];
+    if (storage.read(0, start, sizeof start) != noErr || !isStartOfXML(start)) return error;
+    const OSErr opened = NewXMLMovieFromDataRef(movie, flags, alias, 'alis', options);
+    if (opened == noErr) *how = dataForkHadText;
+    return opened == noErr || opened == componentNotThreadSafeErr ? opened : error;
+  }
   if (found.atom.type == 'text') {
     *how = dataForkHadText;
+    std::int64_t end = 0;
+    error = storage.getSize(&end);
+    if (error != noErr) return error;
     return importText(movie, found.subtype, found.atom.start + 8, end, alias, 'alis', flags, options);
   }
   if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return unsuitableAtom;

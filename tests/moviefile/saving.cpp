@@ -151,6 +151,12 @@ const Case cases[] = {
       [] { return change(film, 1500); }, look}},
     {"RecordedOn",
      {[] { create(film, withoutResources, inData, 600); }, [] { return change(film, 700, "second"); }, look}},
+    {"GrownInItsRoom",  // which was left for it between the data
+     {[] {
+        create(film, withoutResources, inData, 600);
+        change(film, 700, "second");
+      },
+      [] { return change(film, 1700, "third"); }, look}},
     {"AddedResource", {[] {}, [] { return create(film, createMovieFileDeleteCurFile, 0, 1000); }, look}},
     {"ChangedResource", {[] { create(film, 0, 0, 600); }, [] { return change(film, 900, "second"); }, look}},
     {"FlatFileOverAnother",
