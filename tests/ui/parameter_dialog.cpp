@@ -315,6 +315,16 @@ TEST_F(ParameterDialogs, LetTheUserMoveTheirBars) {
   Point cell{};
   GetListCellSize(dialog->list, &cell);
   EXPECT_EQ(drag(horizontalBar, -2 * cell.v - 5, 0), -2 * cell.v) << "whole rows";
+  // The focus goes all around the list, also where that is new.
+  EXPECT_EQ(drag(horizontalBar, 4 * cell.v, 0), 4 * cell.v);
+  const Rect list = itemRect(dialog->dialog, effectListItem);
+  RGBColor above{}, below{};
+  for (const auto& [v, color] : {std::pair{list.top + 5, &above}, {list.bottom - 5, &below}}) {
+    GetPixel(*(**GetMainDevice()).pixMap, static_cast<std::int16_t>(content.left + list.left - 2),
+             static_cast<std::int16_t>(content.top + v), color);
+  }
+  EXPECT_LT(above.red, above.blue);
+  EXPECT_EQ(above.red, below.red);
 }
 
 // Its client need not run it for that.

@@ -40,7 +40,8 @@ void sizeList(StandardParameterDialogRecord& record, int wider, int higher) {
     GetListCellSize(record.list, &size);
     LCellSize({size.v, at(size.h + wider)}, record.list);
   }
-  InvalWindowRect(record.window(), &place);
+  const Rect withFocus = grown(place, 5, 5, 2, 2);
+  InvalWindowRect(record.window(), &withFocus);
 }
 
 void moveBar(StandardParameterDialogRecord& record, std::int16_t item, int right, int down, int wider,
