@@ -17,6 +17,7 @@ namespace {
 struct Contents {
   PicHandle picture;
   ConstStr255Param texts[3];  // name, copyright, information
+  ModalFilter filter;         // the client's, or NULL
 };
 // Of the dialog in front; the window's own value is the client's.
 const Contents* shown = nullptr;
@@ -47,6 +48,12 @@ void draw(DialogRef dialog, std::int16_t item) {
   DrawPicture(shown->picture, &place);
 }
 
+// Return and Escape work beside what the client takes.
+bool filterEvent(DialogRef dialog, EventRecord* event, std::int16_t* item) {
+  if (shown && shown->filter && shown->filter(dialog, event, item)) return true;
+  return StdFilterProc(dialog, event, item);
+}
+
 DialogRef makeDialog(ConstStr255Param title, Word refCon) {
   const Big<std::int16_t> noItems = -1;
   Handle items = nullptr;
@@ -66,6 +73,7 @@ DialogRef makeDialog(ConstStr255Param title, Word refCon) {
     if (i > 0) SetDialogItemDrawProc(dialog, static_cast<std::int16_t>(i + 1), draw);
   }
   SetDialogDefaultItem(dialog, okItem);
+  SetDialogCancelItem(dialog, okItem);
   RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
   return dialog;
 }
@@ -78,13 +86,12 @@ OSErr showCopyright(Word, PicHandle picture, ConstStr255Param name, ConstStr255P
   GetPort(&port);
   const DialogRef dialog = makeDialog(orNone(title), refCon);
   if (!dialog) return memFullErr;
-  const Contents contents{picture, {orNone(name), orNone(copyright), orNone(information)}};
+  const Contents contents{picture, {orNone(name), orNone(copyright), orNone(information)}, filter};
   const Contents* const before = std::exchange(shown, &contents);
   ShowWindow(GetDialogWindow(dialog));
-  std::int16_t item = 0;
-  do {
-    ModalDialog(filter, &item);
-  } while (item != okItem && IsValidWindow(GetDialogWindow(dialog)) && item != 0);
+  // 0: the filter has taken an event, or nobody can answer any more.
+  const auto isInFront = [&] { return GetDialogFromWindow(FrontWindow()) == dialog && canUserAnswer(); };
+  for (std::int16_t item = 0; item != okItem && isInFront();) ModalDialog(filterEvent, &item);
   shown = before;
   DisposeDialog(dialog);
   SetPort(port);

@@ -505,10 +505,15 @@ TEST_F(ParameterDialogs, TellAboutAnEffectAndDrawItsPreview) {
   user.moveMouse({static_cast<std::int16_t>(content.top + v), static_cast<std::int16_t>(content.left + 60)});
   user.pressButton().at(0.05).releaseButton().at(0.1).pressButton().at(0.15).releaseButton();
   user.at(1).type(keyReturn, 13);  // ends the information
-  const std::uint32_t begin = TickCount();
-  answer();
-  answer();
-  EXPECT_GE(TickCount() - begin, 50u) << "it was there";
+  WindowRef information = nullptr;
+  const EventLoopTimerProcedure look = [](EventLoopTimerRef timer, void* found) {
+    *static_cast<WindowRef*>(found) = FrontWindow();
+    RemoveEventLoopTimer(timer);
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.9, 0, look, &information, nullptr);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(answer(), noErr);
+  EXPECT_NE(information, dialog->window());
+  EXPECT_FALSE(IsValidWindow(information));
   EXPECT_TRUE(IsWindowVisible(dialog->window()));
 
   constexpr Rect bounds{0, 0, 40, 60};
