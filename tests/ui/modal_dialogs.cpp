@@ -27,8 +27,7 @@ TEST(ModalDialogs, EndWhenTheirProcedureDisposesOfThem) {
     ASSERT_EQ(QRMemPtrToHand(&noItems, &items, sizeof noItems), noErr);
     constexpr Rect place{100, 100, 200, 300};
     Served served{nullptr, 0, callsToLive};
-    constexpr unsigned char noTitle[] = {0};
-    served.dialog = NewFeaturesDialog(nullptr, &place, noTitle, false, movableModalDefinition, inFrontOfAll,
+    served.dialog = NewFeaturesDialog(nullptr, &place, nullptr, false, movableModalDefinition, inFrontOfAll,
                                       false, {}, items, 0);
     const WindowRef window = GetDialogWindow(served.dialog);
     ASSERT_EQ(KMInstallDialogEventHandlers(served.dialog, serve, &served, nullptr), noErr);

@@ -153,6 +153,7 @@ void ModalDialog(ModalFilter filter, std::int16_t* item) {
   while (isDialog(dialog) && !loop.isDone) {
     EventRecord event;
     WaitNextEvent(everyEvent, &event, blink);
+    if (!isDialog(dialog)) return;  // a timer has disposed of it
     if ((filter ? filter : StdFilterProc)(dialog, &event, item)) return;
     if (!isDialog(dialog)) return;
     if (event.what == eventNull) {

@@ -181,6 +181,22 @@ TEST_F(Dialogs, EndWithTheirWindow) {
   EXPECT_EQ(GetDialogWindow(dialog), nullptr);
 }
 
+TEST_F(Dialogs, HaveNoFilterAfterTheirEnd) {
+  const EventLoopTimerProcedure dispose = [](EventLoopTimerRef timer, void* dialog) {
+    RemoveEventLoopTimer(timer);
+    DisposeDialog(static_cast<DialogRef>(dialog));
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.01, 0, dispose, dialog, nullptr);
+  std::int16_t item = -1;
+  ModalDialog(
+      [](DialogRef running, EventRecord*, std::int16_t*) {
+        EXPECT_NE(GetDialogWindow(running), nullptr);
+        return false;
+      },
+      &item);
+  EXPECT_EQ(item, 0);
+}
+
 TEST(Alerts, StandInFrontOfAFullScreen) {
   const Rect screen{0, 0, 768, 1024};
   WindowRef window = nullptr;
