@@ -411,7 +411,10 @@ TEST_F(Fragments, OnlyCountThoseInWhichNothingBegins) {
   durations = {{'mfid', 10}, {'mffd', 10}};
   ASSERT_EQ(flatten(film), noErr);
   const std::string all = bytes();
-  EXPECT_EQ(FragmentReader(all).numbers, (std::vector<std::uint32_t>{2, 200'000'002}));
+  std::vector<std::uint32_t> numbers;
+  for (std::size_t at = 0; (at = all.find("mfhd", at)) != all.npos; ++at)
+    numbers.push_back(numberAt(all, at + 8));
+  EXPECT_EQ(numbers, (std::vector<std::uint32_t>{2, 200'000'002}));
 }
 
 TEST_F(Fragments, LetTheClientChangeTheAtoms) {
