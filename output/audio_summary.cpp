@@ -163,27 +163,32 @@ OSErr updateOnce(Movie movie) {
 
   KMAudioContext const context = (*movie)->audioContext;
   Device device;
-  if (context) {
-    acknowledgeNewDevice(movie, context);
-    device = readDevice(context);
-  }
-  const bool knowsDevice = device.format.sampleRate != 0;
-  const std::vector<TrackSoundRate> tracks = readTracks(movie, device, &summary);
-  const std::uint32_t channels = ChannelLayoutAccumulatorGetNumChannels(summary.layout);
-  if (knowsDevice && summary.highestRate != 0) {
-    const std::uint32_t possible = device.channels ? std::min(channels, device.channels) : channels;
-    summary.mixingRate =
-        chooseMixingRate(tracks, device.format.sampleRate,
-                         device.mixedChannels ? device.mixedChannels : possible, old.mixingRate);
-  }
-  const bool changes = channels != ChannelLayoutAccumulatorGetNumChannels(old.layout) ||
-                       summary.highestRate != old.highestRate;
-  const bool changesLayout = !ChannelLayoutAccumulatorsAreEquivalent(old.layout, summary.layout);
-  if (context && error == noErr &&
-      ((summary.mixingRate != old.mixingRate && channels > 0) ||
-       (changesLayout && summary.mixingRate != 0))) {
-    error = configureMixer(context, device, summary);
-  }
+  std::uint32_t channels = 0;
+  bool knowsDevice = false, changes = false, changesLayout = false;
+  // Whatever goes wrong, the summary is updated again the next time.
+  const OSErr measured = withoutExceptions([&]() -> OSErr {
+    if (context) {
+      acknowledgeNewDevice(movie, context);
+      device = readDevice(context);
+    }
+    knowsDevice = device.format.sampleRate != 0;
+    const std::vector<TrackSoundRate> tracks = readTracks(movie, device, &summary);
+    channels = ChannelLayoutAccumulatorGetNumChannels(summary.layout);
+    if (knowsDevice && summary.highestRate != 0) {
+      const std::uint32_t possible = device.channels ? std::min(channels, device.channels) : channels;
+      summary.mixingRate =
+          chooseMixingRate(tracks, device.format.sampleRate,
+                           device.mixedChannels ? device.mixedChannels : possible, old.mixingRate);
+    }
+    changes = channels != ChannelLayoutAccumulatorGetNumChannels(old.layout) ||
+              summary.highestRate != old.highestRate;
+    changesLayout = !ChannelLayoutAccumulatorsAreEquivalent(old.layout, summary.layout);
+    const bool mixesOtherwise =
+        (summary.mixingRate != old.mixingRate && channels > 0) || (changesLayout && summary.mixingRate != 0);
+    return context && error == noErr && mixesOtherwise ? configureMixer(context, device, summary)
+                                                       : OSErr{noErr};
+  });
+  if (error == noErr) error = measured;
   ChannelLayoutAccumulatorDispose(old.layout);
   if (channels == 0 || error != noErr)
     ChannelLayoutAccumulatorDispose(std::exchange(summary.layout, nullptr));
