@@ -7,6 +7,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_handlers.h"
 #include "movie/ask_handler.h"
+#include "moviefile/open/other_formats.h"
 
 namespace {
 
@@ -60,7 +61,15 @@ std::int16_t editedDataRef(Media media) { return std::max<std::int16_t>((*media)
 
 OSErr BeginMediaEdits_priv(Media media) {
   if (!isValid(media)) return invalidMedia;
-  const OSErr error = askHandler(media, MediaBeginEdits, editedDataRef(media));
+  const std::int16_t index = editedDataRef(media);
+  OSErr error = askHandler(media, MediaBeginEdits, index);
+  // A movie that was imported begins with the imported file as the place of its new data.
+  ComponentInstance data = nullptr;
+  if (error == noErr && MediaGetDataHandler((*media)->handler, index, &data) == noErr &&
+      isReadByImporter(data)) {
+    MediaEndEdits((*media)->handler, index);
+    error = recorded(noMovieFound);
+  }
   (*media)->editing = error == noErr;
   return error;
 }

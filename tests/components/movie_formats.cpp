@@ -144,6 +144,38 @@ TEST_F(MovieFormats, TextIsPasted) {
   EXPECT_EQ(std::string(*sample, static_cast<std::size_t>(GetHandleSize(sample))), std::string("\0\3Two", 5));
 }
 
+// Other programs read them: new samples and the movie itself have to go elsewhere.
+TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
+  const std::string wave(
+      "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0data\4\0\0\0abcd", 48);
+  const struct {
+    const char* name;
+    std::string bytes;
+  } files[] = {
+      {"sound.wav", wave}, {"notes.txt", "Two\nLines"}, {"short.txt", "One"}, {"atom.txt", "The text"}};
+  for (const auto& [name, bytes] : files) {
+    write(name, bytes);
+    const MovieIn opened(name);
+    ASSERT_TRUE(opened.movie) << name;
+    const Track title = NewMovieTrack(opened.movie, 0, 0, 0);
+    EXPECT_EQ(BeginMediaEdits(NewTrackMedia(title, 'text', 600, nullptr, 0)), noMovieFound) << name;
+
+    OwnedHandle text;
+    PtrToHand("Title", text.out(), 5);
+    const TimeValue before = GetMovieDuration(opened.movie);
+    PasteHandleIntoMovie(text, 'TEXT', opened.movie, 0, nullptr);
+    EXPECT_EQ(GetMovieDuration(opened.movie), before + 1200) << name;
+
+    ComponentInstance storage = nullptr;
+    constexpr std::uint32_t forReadingAndWriting = 9;
+    EXPECT_EQ(OpenMovieStorage(refOf(name), 'alis', forReadingAndWriting, &storage), noErr);
+    EXPECT_NE(AddMovieToStorage(opened.movie, storage), noErr) << name;
+    EXPECT_NE(UpdateMovieInStorage(opened.movie, storage), noErr) << name;
+    CloseMovieStorage(storage);
+    EXPECT_EQ(read(name), bytes) << name;
+  }
+}
+
 // Files that are cut short or lie about their sizes are no movies, and nothing worse.
 TEST_F(MovieFormats, DamagedWaveFilesAreNotRead) {
   const std::string format("fmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0", 24);

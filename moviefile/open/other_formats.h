@@ -1,0 +1,8 @@
+// Files that belong to other programs: a movie plays from them, and nothing is written into them.
+#pragma once
+
+#include "host/components.h"
+
+// Whether it is an importer that reads the file behind a data handler. Other files, also those that are no
+// movies, can take media data.
+bool isReadByImporter(ComponentInstance dataHandler);
