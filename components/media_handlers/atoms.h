@@ -85,7 +85,7 @@ class AtomBuilder {
   void listAtom(OSType type, const Records& records) {
     fullAtom(type, 0, [&] {
       putNumber(static_cast<std::uint32_t>(records.size()));
-      for (const auto& record : records) put(record);
+      putBytes(records.data(), records.size() * sizeof(*records.data()));
     });
   }
 

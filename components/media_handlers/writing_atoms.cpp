@@ -106,7 +106,7 @@ OSErr putTimes(AtomBuilder& out, Samples& samples) {
       return paramErr;
     }
     append(durations, entry.numberOfSamples, entry.decodeDuration);
-    append(offsets, entry.numberOfSamples, entry.displayOffset);
+    if (samples.haveDisplayOffsets()) append(offsets, entry.numberOfSamples, entry.displayOffset);
     leastOffset = std::min<std::int64_t>(leastOffset, entry.displayOffset);
     greatestOffset = std::max<std::int64_t>(greatestOffset, entry.displayOffset);
   }
@@ -165,13 +165,20 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
     out.putNumber(allAlike ? first : 0);
     out.putNumber(static_cast<std::uint32_t>(samples.count()));
     if (allAlike) return;
-    // Of samples that can only be taken together, the first one has all bytes.
+    std::vector<Big<std::uint32_t>> sizes;
+    sizes.reserve(static_cast<std::size_t>(samples.count()));
     for (const KMSampleTableEntry& entry : entries) {
+      if (isEven(entry)) {
+        sizes.insert(sizes.end(), entry.numberOfSamples, sizeOf(entry));
+        continue;
+      }
+      // Of samples that can only be taken together, the first one has all bytes.
       const std::int64_t quanta = samples.quantaOf(entry);
       for (Run run{&entry, 0}; run.samplesLeft() > 0; ++run.position) {
-        out.putNumber(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
+        sizes.push_back(run.position % quanta == 0 ? static_cast<std::uint32_t>(run.size(quanta)) : 0);
       }
     }
+    out.putBytes(sizes.data(), sizes.size() * sizeof(sizes[0]));
   });
 }
 
