@@ -2,11 +2,13 @@
 
 #include <sys/stat.h>
 
+#include <cstring>
 #include <deque>
 #include <filesystem>
 #include <set>
 
 #include "host/files/catalog_record.h"
+#include "host/files/folder_names.h"
 #include "host/files/folders.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"
@@ -62,16 +64,14 @@ class Searcher {
     std::deque<std::string> folders{top};
     for (; !folders.empty() && !isOver(); folders.pop_front()) {
       if (isDeep && !walked_.insert(folders.front()).second) continue;
-      std::error_code error;
-      for (fs::directory_iterator entry(folders.front(), error), end; !error && entry != end && !isOver();
-           entry.increment(error)) {
-        const std::string path = entry->path();
+      FolderNames names(folders.front());
+      while (const char* const name = isOver() ? nullptr : names.next()) {
+        const std::string path = joinPath(folders.front(), name);
         if (++seen_ % itemsBetweenQuestions == 0 && search_.filter)
           search_.filter(nullptr, &quit_, search_.context);
         offerIfWanted(path);
-        std::error_code gone;
-        if (isDeep && lastPart(path) != sideFolderName && entry->is_directory(gone) &&
-            !entry->is_symlink(gone) && stat(path.c_str(), &status) == 0 && status.st_dev == device)
+        if (isDeep && std::strcmp(name, sideFolderName) != 0 && lstat(path.c_str(), &status) == 0 &&
+            S_ISDIR(status.st_mode) && status.st_dev == device)
           folders.push_back(path);
       }
     }

@@ -160,25 +160,27 @@ OSErr resolveFile(Item* item, bool followChains, bool* isFolderOut, bool* wasAli
 }  // namespace
 
 OSErr FSNewAlias(const FSRef* from, const FSRef* target, Handle* alias) {
-  return makeAliasOfExisting(from, target, alias);
+  return withoutExceptions([&] { return makeAliasOfExisting(from, target, alias); });
 }
 OSErr FSNewAliasMinimal(const FSRef* target, Handle* alias) { return FSNewAlias(nullptr, target, alias); }
 OSErr NewAlias(const FSSpec* from, const FSSpec* target, Handle* alias) {
-  return makeAliasOfExisting(from, target, alias);
+  return withoutExceptions([&] { return makeAliasOfExisting(from, target, alias); });
 }
 OSErr NewAliasMinimal(const FSSpec* target, Handle* alias) { return NewAlias(nullptr, target, alias); }
 
 OSErr FSNewAliasUnicode(const FSRef* from, const FSRef* folder, std::size_t length, const UniChar* name,
                         Handle* alias, bool* isFolderOut) {
-  if (!folder || !alias) return paramErr;
-  *alias = nullptr;
-  std::string fromPath, target;
-  OSErr error = pathFrom(from, &fromPath);
-  if (!error) error = pathInFolder(*folder, length, name, &target);
-  if (!error) error = makeAlias(fromPath, target, false, alias);
-  if (error) return error;
-  if (isFolderOut) *isFolderOut = isFolder(target);
-  return itemExists(target) ? noErr : fnfErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!folder || !alias) return paramErr;
+    *alias = nullptr;
+    std::string fromPath, target;
+    OSErr error = pathFrom(from, &fromPath);
+    if (!error) error = pathInFolder(*folder, length, name, &target);
+    if (!error) error = makeAlias(fromPath, target, false, alias);
+    if (error) return error;
+    if (isFolderOut) *isFolderOut = isFolder(target);
+    return itemExists(target) ? noErr : fnfErr;
+  });
 }
 
 OSErr FSNewAliasMinimalUnicode(const FSRef* folder, std::size_t length, const UniChar* name, Handle* alias,
@@ -187,74 +189,84 @@ OSErr FSNewAliasMinimalUnicode(const FSRef* folder, std::size_t length, const Un
 }
 
 OSErr ResolveAlias(const FSSpec* from, Handle alias, FSSpec* target, bool* changed) {
-  if (!target) return paramErr;
-  std::string fromPath, place;
-  OSErr error = pathFrom(from, &fromPath);
-  if (!error) error = resolve(fromPath, alias, &place, changed);
-  if (!place.empty()) describePath(place, target);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!target) return paramErr;
+    std::string fromPath, place;
+    OSErr error = pathFrom(from, &fromPath);
+    if (!error) error = resolve(fromPath, alias, &place, changed);
+    if (!place.empty()) describePath(place, target);
+    return error;
+  });
 }
 
 OSErr FSResolveAlias(const FSRef* from, Handle alias, FSRef* target, bool* changed) {
-  if (!target) return paramErr;
-  std::string fromPath, place;
-  OSErr error = pathFrom(from, &fromPath);
-  if (!error) error = resolve(fromPath, alias, &place, changed);
-  if (!error) *target = itemAt(place);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!target) return paramErr;
+    std::string fromPath, place;
+    OSErr error = pathFrom(from, &fromPath);
+    if (!error) error = resolve(fromPath, alias, &place, changed);
+    if (!error) *target = itemAt(place);
+    return error;
+  });
 }
 
 OSErr MatchAlias(const FSSpec* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSSpec* list,
                  bool* needsUpdate, AliasFilter filter, void* context) {
-  return match(from, rules, alias, count, list, needsUpdate, filter, context);
+  return withoutExceptions(
+      [&] { return match(from, rules, alias, count, list, needsUpdate, filter, context); });
 }
 OSErr FSMatchAlias(const FSRef* from, std::uint32_t rules, Handle alias, std::int16_t* count, FSRef* list,
                    bool* needsUpdate, AliasFilter filter, void* context) {
-  return match(from, rules, alias, count, list, needsUpdate, filter, context);
+  return withoutExceptions(
+      [&] { return match(from, rules, alias, count, list, needsUpdate, filter, context); });
 }
 
 OSErr UpdateAlias(const FSSpec* from, const FSSpec* target, Handle alias, bool* changed) {
-  return update(from, target, alias, changed);
+  return withoutExceptions([&] { return update(from, target, alias, changed); });
 }
 OSErr FSUpdateAlias(const FSRef* from, const FSRef* target, Handle alias, bool* changed) {
-  return update(from, target, alias, changed);
+  return withoutExceptions([&] { return update(from, target, alias, changed); });
 }
 
 OSErr ResolveAliasFile(FSSpec* spec, bool followChains, bool* isFolderOut, bool* wasAlias) {
-  return resolveFile(spec, followChains, isFolderOut, wasAlias);
+  return withoutExceptions([&] { return resolveFile(spec, followChains, isFolderOut, wasAlias); });
 }
 OSErr FSResolveAliasFile(FSRef* item, bool followChains, bool* isFolderOut, bool* wasAlias) {
-  return resolveFile(item, followChains, isFolderOut, wasAlias);
+  return withoutExceptions([&] { return resolveFile(item, followChains, isFolderOut, wasAlias); });
 }
 
 OSErr GetAliasInfo(Handle alias, std::int16_t index, Str63 text) {
-  AliasContents contents;
-  if (const OSErr error = readAlias(alias, &contents)) return error;
-  if (index != 0 && index != -1) return paramErr;
-  // A name that is cut has the same number in it as in a specification of the recorded place.
-  const std::string place = recordedPath(contents);
-  if (index == 0) {
-    romanName(contents.name, numberOfPath(place), text);
-  } else {
-    romanName(contents.volume, numberOfPath(volumeOfPath(place).root), text);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    AliasContents contents;
+    if (const OSErr error = readAlias(alias, &contents)) return error;
+    if (index != 0 && index != -1) return paramErr;
+    // A name that is cut has the same number in it as in a specification of the recorded place.
+    const std::string place = recordedPath(contents);
+    if (index == 0) {
+      romanName(contents.name, numberOfPath(place), text);
+    } else {
+      romanName(contents.volume, numberOfPath(volumeOfPath(place).root), text);
+    }
+    return noErr;
+  });
 }
 
 OSErr FSCopyAliasInfo(Handle alias, HFSUniStr255* targetName, HFSUniStr255* volumeName, std::string* path,
                       bool* isLocal) {
-  AliasContents contents;
-  if (const OSErr error = readAlias(alias, &contents)) return error;
-  if (!targetName && !volumeName && !path && !isLocal) return noErr;
-  const std::string place = recordedPath(contents);
-  if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
-  if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
-  if (path) *path = place;
-  if (!isLocal) return noErr;
-  const std::vector<Volume> volumes = allVolumes();
-  const bool isMounted = std::any_of(volumes.begin(), volumes.end(),
-                                     [&](const Volume& volume) { return volume.name == contents.volume; });
-  if (!isMounted) return fnfErr;
-  *isLocal = isLocalPath(place);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    AliasContents contents;
+    if (const OSErr error = readAlias(alias, &contents)) return error;
+    if (!targetName && !volumeName && !path && !isLocal) return noErr;
+    const std::string place = recordedPath(contents);
+    if (targetName) unicodeName(contents.name, numberOfPath(place), targetName);
+    if (volumeName) unicodeName(contents.volume, numberOfPath(volumeOfPath(place).root), volumeName);
+    if (path) *path = place;
+    if (!isLocal) return noErr;
+    const std::vector<Volume> volumes = allVolumes();
+    const bool isMounted = std::any_of(volumes.begin(), volumes.end(),
+                                       [&](const Volume& volume) { return volume.name == contents.volume; });
+    if (!isMounted) return fnfErr;
+    *isLocal = isLocalPath(place);
+    return noErr;
+  });
 }

@@ -70,31 +70,37 @@ OSErr pathOfFile(const FSSpec* spec, std::string* path) {
 
 OSErr FSGetCatalogInfo(const FSRef* item, std::uint32_t which, FSCatalogInfo* info, HFSUniStr255* name,
                        FSSpec* spec, FSRef* parent) {
-  const std::string path = item ? itemPath(*item) : std::string();
-  if (path.empty()) return paramErr;
-  struct statx status;
-  if (const OSErr error = readStatus(path, &status)) return error;
-  const Volume volume = volumeOfPath(path);
-  if (info) fillInfo(path, volume, status, which, info);
-  if (spec) describePath(path, volume, spec);
-  const bool isRoot = path == volume.root;
-  if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
-  if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const std::string path = item ? itemPath(*item) : std::string();
+    if (path.empty()) return paramErr;
+    struct statx status;
+    if (const OSErr error = readStatus(path, &status)) return error;
+    const Volume volume = volumeOfPath(path);
+    if (info) fillInfo(path, volume, status, which, info);
+    if (spec) describePath(path, volume, spec);
+    const bool isRoot = path == volume.root;
+    if (name) unicodeName(isRoot ? volume.name : lastPart(path), numberOfPath(path), name);
+    if (parent) *parent = isRoot ? FSRef{} : itemAt(folderOfPath(path));
+    return noErr;
+  });
 }
 
 OSErr FSpGetFInfo(const FSSpec* spec, FilewellInfo* info) {
-  std::string path;
-  if (const OSErr error = pathOfFile(spec, &path)) return error;
-  const KeptInfo kept = readKeptInfo(path);
-  if (info) *info = {kept.type, kept.creator, 0, {0, 0}, 0};
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    std::string path;
+    if (const OSErr error = pathOfFile(spec, &path)) return error;
+    const KeptInfo kept = readKeptInfo(path);
+    if (info) *info = {kept.type, kept.creator, 0, {0, 0}, 0};
+    return noErr;
+  });
 }
 
 OSErr FSpSetFInfo(const FSSpec* spec, const FilewellInfo* info) {
-  std::string path;
-  const OSErr error = info ? pathOfFile(spec, &path) : paramErr;
-  return error ? error : keepTypes(path, info->type, info->creator);
+  return withoutExceptions([&] {
+    std::string path;
+    const OSErr error = info ? pathOfFile(spec, &path) : paramErr;
+    return error ? error : keepTypes(path, info->type, info->creator);
+  });
 }
 
 OSErr describeItem(const std::string& path, FSSpec* spec, CatalogRecord* record) {

@@ -3,10 +3,11 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <filesystem>
+#include <cstring>
 
 #include "host/files.h"
 #include "host/files/descriptor.h"
+#include "host/files/folder_names.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/specs.h"
@@ -31,20 +32,20 @@ OSErr createFolder(const std::string& path) {
 
 // Side files that other programs left when they deleted the files themselves do not count as contents.
 bool holdsOnlySideFiles(const std::string& folder) {
-  std::error_code error;
-  for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (entry->path().filename() != sideFolderName || !entry->is_directory(error) || entry->is_symlink(error))
-      return false;
+  FolderNames names(folder);
+  while (const char* const name = names.next()) {
+    if (std::strcmp(name, sideFolderName) != 0 || !isFolder(joinPath(folder, name))) return false;
   }
-  return !error;
+  return names.isOpen();
 }
 
 OSErr removeFolder(const std::string& path) {
   if (rmdir(path.c_str()) == 0) return noErr;
   if (errno == ENOTEMPTY && holdsOnlySideFiles(path)) {
-    std::error_code ignored;
-    std::filesystem::remove_all(joinPath(path, sideFolderName), ignored);
+    const std::string sideFolder = joinPath(path, sideFolderName);
+    FolderNames names(sideFolder);
+    while (const char* const name = names.next()) unlink(joinPath(sideFolder, name).c_str());
+    rmdir(sideFolder.c_str());
     if (rmdir(path.c_str()) == 0) return noErr;
   }
   return errorFromErrno(errno);
@@ -56,57 +57,78 @@ OSErr removeItem(const std::string& path) {
   if (S_ISDIR(status.st_mode)) return removeFolder(path);
   const std::string side = S_ISREG(status.st_mode) ? sideFilePath(path) : std::string();
   if (unlink(path.c_str()) != 0) return errorFromErrno(errno);
-  return side.empty() ? noErr : removeSideFile(side);
+  if (side.empty()) return noErr;
+  // The file is gone by now. A side file that stays for want of memory does no harm.
+  const OSErr error = withoutExceptions([&] { return removeSideFile(side); });
+  return error == memFullErr ? noErr : error;
 }
 
 }  // namespace
 
 OSErr FSpCreate(const FSSpec* spec, OSType creator, OSType type, std::int16_t) {
-  if (!spec) return paramErr;
-  std::string path;
-  const OSErr error = pathOfSpec(*spec, &path);
-  return error ? error : createFile(path, type, creator);
+  return withoutExceptions([&]() -> OSErr {
+    if (!spec) return paramErr;
+    std::string path;
+    const OSErr error = pathOfSpec(*spec, &path);
+    return error ? error : createFile(path, type, creator);
+  });
 }
 
 OSErr FSCreateFileUnicode(const FSRef* parent, std::size_t length, const UniChar* name, std::uint32_t which,
                           const FSCatalogInfo* info, FSRef* item) {
-  if (!parent) return paramErr;
-  std::string path;
-  OSErr error = pathInFolder(*parent, length, name, &path);
-  const bool typed = info && (which & catalogFilewellInfo);
-  if (!error) error = createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
-  if (!error && item) *item = itemAt(path);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!parent) return paramErr;
+    std::string path;
+    OSErr error = pathInFolder(*parent, length, name, &path);
+    if (error) return error;
+    const FSRef made = itemAt(path);
+    const bool typed = info && (which & catalogFilewellInfo);
+    error = createFile(path, typed ? info->filewell.type : 0, typed ? info->filewell.creator : 0);
+    if (!error && item) *item = made;
+    return error;
+  });
 }
 
 OSErr FSCreateDirectoryUnicode(const FSRef* parent, std::size_t length, const UniChar* name, FSRef* item) {
-  if (!parent) return paramErr;
-  std::string path;
-  OSErr error = pathInFolder(*parent, length, name, &path);
-  if (!error) error = createFolder(path);
-  if (!error && item) *item = itemAt(path);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!parent) return paramErr;
+    std::string path;
+    OSErr error = pathInFolder(*parent, length, name, &path);
+    if (error) return error;
+    const FSRef made = itemAt(path);
+    error = createFolder(path);
+    if (!error && item) *item = made;
+    return error;
+  });
 }
 
 OSErr DirCreate(std::int16_t volume, std::int32_t folder, ConstStr255Param name, std::int32_t* made) {
-  FSSpec spec;
-  std::string path;
-  OSErr error = FSMakeFSSpec(volume, folder, name, &spec);
-  if (error == noErr) return dupFNErr;
-  if (error == fnfErr) error = pathOfSpec(spec, &path);
-  if (!error) error = createFolder(path);
-  if (!error && made) *made = numberOfPath(path);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    FSSpec spec;
+    std::string path;
+    OSErr error = FSMakeFSSpec(volume, folder, name, &spec);
+    if (error == noErr) return dupFNErr;
+    if (error == fnfErr) error = pathOfSpec(spec, &path);
+    if (error) return error;
+    const std::int32_t number = numberOfPath(path);
+    error = createFolder(path);
+    if (!error && made) *made = number;
+    return error;
+  });
 }
 
 OSErr FSpDelete(const FSSpec* spec) {
-  if (!spec) return paramErr;
-  std::string path;
-  const OSErr error = pathOfSpec(*spec, &path);
-  return error ? error : removeItem(path);
+  return withoutExceptions([&]() -> OSErr {
+    if (!spec) return paramErr;
+    std::string path;
+    const OSErr error = pathOfSpec(*spec, &path);
+    return error ? error : removeItem(path);
+  });
 }
 
 OSErr FSDeleteObject(const FSRef* item) {
-  const std::string path = item ? itemPath(*item) : std::string();
-  return path.empty() ? paramErr : removeItem(path);
+  return withoutExceptions([&] {
+    const std::string path = item ? itemPath(*item) : std::string();
+    return path.empty() ? paramErr : removeItem(path);
+  });
 }

@@ -90,14 +90,20 @@ OSErr putOnDisk(const std::string& path) {
 }  // namespace
 
 OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
-  std::string pathA, pathB;
-  if (!a || !b) return paramErr;
-  OSErr error = realPath(itemPath(*a), &pathA);
-  if (!error) error = realPath(itemPath(*b), &pathB);
-  if (error) return error;
-  if (pathA == pathB || isFolder(pathA) || isFolder(pathB)) return paramErr;
-  error = putOnDisk(pathA);
-  if (!error) error = putOnDisk(pathB);
-  if (!error) error = exchangeNames(pathA, pathB);
-  return error ? error : exchangeSideFiles(sideFilePath(pathA), sideFilePath(pathB));
+  return withoutExceptions([&]() -> OSErr {
+    std::string pathA, pathB;
+    if (!a || !b) return paramErr;
+    OSErr error = realPath(itemPath(*a), &pathA);
+    if (!error) error = realPath(itemPath(*b), &pathB);
+    if (error) return error;
+    if (pathA == pathB || isFolder(pathA) || isFolder(pathB)) return paramErr;
+    error = putOnDisk(pathA);
+    if (!error) error = putOnDisk(pathB);
+    const std::string sideA = sideFilePath(pathA), sideB = sideFilePath(pathB);
+    if (!error) error = exchangeNames(pathA, pathB);
+    if (error) return error;
+    error = withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
+    if (error) exchangeNames(pathA, pathB);  // what belongs together stays together
+    return error;
+  });
 }

@@ -60,51 +60,53 @@ fs::path userComponentsFolder() {
 bool isPrivateFolder(const fs::path& folder) { return checkOwner(folder) == noErr; }
 
 OSErr FSFindFolder(std::int16_t, OSType kind, bool create, FSRef* folder) {
-  fs::path path;
-  mode_t mode = 0777;
-  switch (kind) {
-    case 'pref':
-      path = folderFrom("XDG_CONFIG_HOME");
-      if (path.empty()) path = homeFolder() / ".config";
-      mode = 0700;
-      break;
-    case 'csch':
-      path = folderFrom("XDG_CACHE_HOME");
-      if (path.empty()) path = homeFolder() / ".cache";
-      mode = 0700;
-      break;
-    case 'temp':
-      path = folderFrom("TMPDIR");
-      path = (path.empty() ? "/tmp" : path) / ("halden-" + std::to_string(geteuid()));
-      mode = 0700;
-      break;
-    case 'plug':
-      path = geteuid() == 0 ? hostRoot() / "Components" : userComponentsFolder();
-      mode = 0700;
-      create = true;  // a new machine has it too, and nothing in it
-      break;
-    case 'apps':
-      path = hostRoot() / "Applications";
-      break;
-    case 'extn':
-      path = hostRoot() / "System" / "Extensions";
-      break;
-    case 'sprf':
-      path = hostRoot() / "System" / "Panes";
-      break;
-    default:
-      return fnfErr;
-  }
-  if (path.is_relative()) return fnfErr;  // a user without a home
-  if (create) {
-    if (const OSErr error = makeFolders(path, mode)) return error;
-  }
-  if (kind == 'temp' || (kind == 'plug' && geteuid() != 0)) {
-    if (const OSErr error = checkOwner(path)) return error;
-  }
-  bool isFolder;
-  const OSErr error = FSPathMakeRef((path.string() + "/").c_str(), folder, &isFolder);
-  return error ? error : isFolder ? noErr : dirNFErr;
+  return withoutExceptions([&]() -> OSErr {
+    fs::path path;
+    mode_t mode = 0777;
+    switch (kind) {
+      case 'pref':
+        path = folderFrom("XDG_CONFIG_HOME");
+        if (path.empty()) path = homeFolder() / ".config";
+        mode = 0700;
+        break;
+      case 'csch':
+        path = folderFrom("XDG_CACHE_HOME");
+        if (path.empty()) path = homeFolder() / ".cache";
+        mode = 0700;
+        break;
+      case 'temp':
+        path = folderFrom("TMPDIR");
+        path = (path.empty() ? "/tmp" : path) / ("halden-" + std::to_string(geteuid()));
+        mode = 0700;
+        break;
+      case 'plug':
+        path = geteuid() == 0 ? hostRoot() / "Components" : userComponentsFolder();
+        mode = 0700;
+        create = true;  // a new machine has it too, and nothing in it
+        break;
+      case 'apps':
+        path = hostRoot() / "Applications";
+        break;
+      case 'extn':
+        path = hostRoot() / "System" / "Extensions";
+        break;
+      case 'sprf':
+        path = hostRoot() / "System" / "Panes";
+        break;
+      default:
+        return fnfErr;
+    }
+    if (path.is_relative()) return fnfErr;  // a user without a home
+    if (create) {
+      if (const OSErr error = makeFolders(path, mode)) return error;
+    }
+    if (kind == 'temp' || (kind == 'plug' && geteuid() != 0)) {
+      if (const OSErr error = checkOwner(path)) return error;
+    }
+    bool isFolder;
+    const OSErr error = FSPathMakeRef((path.string() + "/").c_str(), folder, &isFolder);
+    return error ? error : isFolder ? noErr : dirNFErr;
+  });
 }
 
 OSErr FindFolder(std::int16_t where, OSType kind, bool create, std::int16_t* volume, std::int32_t* folder) {

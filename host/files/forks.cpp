@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <deque>
+#include <list>
 #include <mutex>
 
 #include "host/files.h"
@@ -49,7 +49,7 @@ std::shared_ptr<DataFork> findFork(std::int16_t reference) {
 }
 
 OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
-  const std::string path = itemPath(item);
+  const std::string& path = itemPath(item);
   if (path.empty()) return paramErr;
   // Nothing but plain files: opening a pipe or a device could wait or do something.
   Descriptor file(open(path.c_str(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
@@ -121,36 +121,36 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
 
 // The requests that a completion procedure makes are reported when it has returned, or a file that is read
 // piece by piece would need more stack with each.
-thread_local std::deque<ForkRequest*>* requestsToReport = nullptr;
+thread_local std::list<ForkRequest*>* requestsToReport = nullptr;
 
 OSErr finish(ForkRequest* request, OSErr result) {
   request->result = result;
   if (result == errForkNotOpen) return result;
   if (!request->completion) return noErr;
-  if (requestsToReport) {
-    requestsToReport->push_back(request);
-    return noErr;
-  }
-  std::deque<ForkRequest*> waiting{request};
-  requestsToReport = &waiting;
-  while (!waiting.empty()) {
-    ForkRequest* next = waiting.front();
-    waiting.pop_front();
-    next->completion(next);  // may free the request
-  }
-  requestsToReport = nullptr;
+  const bool isNoted = requestsToReport && withoutExceptions([&] {
+                         requestsToReport->push_back(request);
+                         return true;
+                       });
+  if (isNoted) return noErr;
+  std::list<ForkRequest*> waiting;
+  std::list<ForkRequest*>* const around = std::exchange(requestsToReport, &waiting);
+  request->completion(request);  // may free the request
+  for (; !waiting.empty(); waiting.pop_front()) waiting.front()->completion(waiting.front());
+  requestsToReport = around;
   return noErr;
 }
 
 }  // namespace
 
 OSErr FSOpenFork(const FSRef* item, std::int8_t permission, std::int16_t* reference) {
-  if (!reference) return paramErr;
-  *reference = 0;
-  if (!item || permission < openBestAllowed || permission > openForReadingAndWriting) return paramErr;
-  if (permission == openForReading) return openData(*item, false, reference);
-  const OSErr error = openData(*item, true, reference);
-  return error == permErr && permission == openBestAllowed ? openData(*item, false, reference) : error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!reference) return paramErr;
+    *reference = 0;
+    if (!item || permission < openBestAllowed || permission > openForReadingAndWriting) return paramErr;
+    if (permission == openForReading) return openData(*item, false, reference);
+    const OSErr error = openData(*item, true, reference);
+    return error == permErr && permission == openBestAllowed ? openData(*item, false, reference) : error;
+  });
 }
 
 OSErr FSpOpenDF(const FSSpec* spec, std::int8_t permission, std::int16_t* reference) {
@@ -229,43 +229,53 @@ OSErr FSFlushFork(std::int16_t reference) {
 }
 
 OSErr FlushVol(ConstStr255Param, std::int16_t volume) {
-  OSErr result = noErr;
-  for (const auto& file : allOpenFiles()) {
-    if (!file->writable || (volume && volumeOfPath(itemPath(file->item)).reference != volume)) continue;
-    if (const OSErr error = file->flush()) result = error;
-  }
-  return result;
+  return withoutExceptions([&] {
+    OSErr result = noErr;
+    for (const auto& file : allOpenFiles()) {
+      if (!file->writable || (volume && volumeOfPath(itemPath(file->item)).reference != volume)) continue;
+      if (const OSErr error = file->flush()) result = error;
+    }
+    return result;
+  });
 }
 
 OSErr PBReadForkAsync(ForkRequest* request) {
-  return finish(request, FSReadFork(request->reference, request->mode, request->offset, request->count,
-                                    request->buffer, &request->actual));
+  return withoutExceptions([&] {
+    return finish(request, FSReadFork(request->reference, request->mode, request->offset, request->count,
+                                      request->buffer, &request->actual));
+  });
 }
 
 OSErr PBWriteForkAsync(ForkRequest* request) {
-  return finish(request, FSWriteFork(request->reference, request->mode, request->offset, request->count,
-                                     request->buffer, &request->actual));
+  return withoutExceptions([&] {
+    return finish(request, FSWriteFork(request->reference, request->mode, request->offset, request->count,
+                                       request->buffer, &request->actual));
+  });
 }
 
 OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::uint32_t* flags) {
-  const auto file = findOpenFile(reference);
-  if (!file) return errForkNotOpen;
-  if (spec || item) {
-    const std::string path = file->path();
-    if (path.empty()) return fnfErr;
-    if (spec) describePath(path, spec);
-    if (item) *item = itemAt(path);
-  }
-  if (flags)
-    *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const auto file = findOpenFile(reference);
+    if (!file) return errForkNotOpen;
+    if (spec || item) {
+      const std::string path = file->path();
+      if (path.empty()) return fnfErr;
+      if (spec) describePath(path, spec);
+      if (item) *item = itemAt(path);
+    }
+    if (flags)
+      *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
+    return noErr;
+  });
 }
 
 bool IsOpenFileAt(std::int16_t reference, const FSRef* item) {
-  const auto file = findOpenFile(reference);
-  return file && item && file->isAt(itemPath(*item));
+  return withoutExceptions([&] {
+    const auto file = findOpenFile(reference);
+    return file && item && file->isAt(itemPath(*item));
+  });
 }
 
 bool IsForkOpenForWriting(const FSRef* item, bool resourceFork) {
-  return item && WritingRight::isTaken(itemPath(*item), resourceFork);
+  return withoutExceptions([&] { return item && WritingRight::isTaken(itemPath(*item), resourceFork); });
 }

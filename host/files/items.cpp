@@ -7,11 +7,10 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "host/files/host_root.h"
 #include "host/lasting.h"
@@ -22,13 +21,18 @@ constexpr std::int32_t firstNumber = 16;
 
 struct ItemTable {
   std::mutex mutex;
-  std::deque<std::string> paths;
-  std::unordered_map<std::string_view, std::int32_t> numbers;  // views of the paths
+  std::unordered_map<std::string, std::int32_t> numbers;
+  std::vector<const std::string*> paths;  // those of the numbers, which stay where they are
 };
 
 ItemTable& itemTable() {
   static Lasting<ItemTable> table;  // other threads may use it while the process ends
   return *table;
+}
+
+const std::string& noPath() {
+  static Lasting<std::string> none;
+  return *none;
 }
 
 }  // namespace
@@ -47,16 +51,17 @@ std::int32_t numberOfPath(const std::string& canonical) {
   const std::lock_guard lock(table.mutex);
   if (const auto known = table.numbers.find(canonical); known != table.numbers.end()) return known->second;
   const auto number = static_cast<std::int32_t>(firstNumber + table.paths.size());
-  table.numbers.emplace(table.paths.emplace_back(canonical), number);
+  table.paths.push_back(&noPath());  // and stays so when there is no memory for the name
+  table.paths.back() = &table.numbers.emplace(canonical, number).first->first;
   return number;
 }
 
-std::string pathOfNumber(std::int32_t number) {
+const std::string& pathOfNumber(std::int32_t number) {
   ItemTable& table = itemTable();
   const std::lock_guard lock(table.mutex);
   const std::int64_t index = std::int64_t{number} - firstNumber;
-  if (index < 0 || index >= static_cast<std::int64_t>(table.paths.size())) return {};
-  return table.paths[static_cast<std::size_t>(index)];
+  if (index < 0 || index >= static_cast<std::int64_t>(table.paths.size())) return noPath();
+  return *table.paths[static_cast<std::size_t>(index)];
 }
 
 OSErr realPath(const std::string& path, std::string* real) {
@@ -90,7 +95,7 @@ std::string pathOfOpenFile(int file, const std::string& known) {
   return !now.empty() && isFileAt(file, now) ? now : std::string();
 }
 
-std::string itemPath(const FSRef& item) {
+const std::string& itemPath(const FSRef& item) {
   std::int32_t number;
   std::memcpy(&number, item.hidden, sizeof number);
   return pathOfNumber(number);

@@ -7,7 +7,7 @@
 #include "host/files.h"
 
 // The path behind a reference; empty when it names nothing. The item need not exist any more.
-std::string itemPath(const FSRef& item);
+const std::string& itemPath(const FSRef& item);
 
 // The reference of a canonical path. The item need not exist.
 FSRef itemAt(const std::string& canonical);
@@ -30,7 +30,7 @@ std::string pathOfOpenFile(int file, const std::string& known);
 
 // The number of a canonical path, and back; empty for a number that was never given.
 std::int32_t numberOfPath(const std::string& canonical);
-std::string pathOfNumber(std::int32_t number);
+const std::string& pathOfNumber(std::int32_t number);
 
 // "/a" and "b" make "/a/b", "/" and "b" make "/b". The folder of "/a/b" is "/a", its last part "b".
 std::string joinPath(const std::string& folder, const std::string& name);

@@ -1,12 +1,11 @@
-#include <dirent.h>
-
 #include <cerrno>
+#include <cstring>
 #include <memory>
-#include <new>
 #include <string>
 #include <vector>
 
 #include "host/files.h"
+#include "host/files/folder_names.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 
@@ -19,22 +18,18 @@ struct OpaqueFSIterator {
 OSErr FSOpenIterator(const FSRef* folder, std::uint32_t, FSIterator* iterator) {
   if (!folder || !iterator) return paramErr;
   *iterator = nullptr;
-  try {
-    const std::string path = itemPath(*folder);
+  return withoutExceptions([&]() -> OSErr {
+    const std::string& path = itemPath(*folder);
     if (path.empty()) return paramErr;
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(path.c_str()), closedir);
-    if (!listing) return errorFromErrno(errno);
+    FolderNames names(path);
+    if (!names.isOpen()) return errorFromErrno(errno);
     auto made = std::make_unique<OpaqueFSIterator>();
-    while (const dirent* const entry = readdir(listing.get())) {
-      const std::string name = entry->d_name;
-      if (name == "." || name == ".." || name == sideFolderName) continue;
-      made->items.push_back(itemAt(joinPath(path, name)));
+    while (const char* const name = names.next()) {
+      if (std::strcmp(name, sideFolderName) != 0) made->items.push_back(itemAt(joinPath(path, name)));
     }
     *iterator = made.release();
     return noErr;
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr FSGetCatalogInfoBulk(FSIterator iterator, std::uint32_t most, std::uint32_t* actual,
@@ -42,12 +37,12 @@ OSErr FSGetCatalogInfoBulk(FSIterator iterator, std::uint32_t most, std::uint32_
   if (!iterator || !actual) return paramErr;
   std::uint32_t& count = *actual = 0;
   while (count < most && iterator->next < iterator->items.size()) {
-    const FSRef& item = iterator->items[iterator->next++];
-    // What was deleted meanwhile is passed over.
-    if (FSGetCatalogInfo(&item, which, infos ? infos + count : nullptr, names ? names + count : nullptr,
-                         nullptr, nullptr) != noErr) {
-      continue;
-    }
+    const FSRef& item = iterator->items[iterator->next];
+    const OSErr error = FSGetCatalogInfo(&item, which, infos ? infos + count : nullptr,
+                                         names ? names + count : nullptr, nullptr, nullptr);
+    if (error == memFullErr) return error;
+    ++iterator->next;
+    if (error != noErr) continue;  // it was deleted meanwhile
     if (items) items[count] = item;
     ++count;
   }

@@ -40,19 +40,26 @@ OSErr moveSideFile(const std::string& from, const std::string& to) {
 
 OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t length, const UniChar* name,
                           FSRef* moved) {
-  std::string from, to;
-  if (!file || !folder) return paramErr;
-  OSErr error = realPath(itemPath(*file), &from);
-  if (!error) error = pathInFolder(*folder, length, name, &to);
-  if (error) return error;
-  if (isFolder(from)) return paramErr;
-  {
-    const Descriptor opened(open(from.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!opened || fsync(*opened) != 0) return errorFromErrno(errno);
-  }
-  const std::string sideFrom = sideFilePath(from);
-  error = moveWithoutReplacing(from, to);
-  if (!error) error = moveSideFile(sideFrom, sideFilePath(to));
-  if (!error && moved) *moved = itemAt(to);
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    std::string from, to;
+    if (!file || !folder) return paramErr;
+    OSErr error = realPath(itemPath(*file), &from);
+    if (!error) error = pathInFolder(*folder, length, name, &to);
+    if (error) return error;
+    if (isFolder(from)) return paramErr;
+    {
+      const Descriptor opened(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+      if (!opened || fsync(*opened) != 0) return errorFromErrno(errno);
+    }
+    const std::string sideFrom = sideFilePath(from), sideTo = sideFilePath(to);
+    const FSRef there = itemAt(to);
+    if (const OSErr failed = moveWithoutReplacing(from, to)) return failed;
+    error = withoutExceptions([&] { return moveSideFile(sideFrom, sideTo); });
+    if (error) {
+      moveWithoutReplacing(to, from);  // what belongs together stays together
+    } else if (moved) {
+      *moved = there;
+    }
+    return error;
+  });
 }

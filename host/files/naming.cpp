@@ -59,84 +59,103 @@ OSErr followNames(std::string_view names, std::string* path) {
 }  // namespace
 
 OSErr FSPathMakeRef(const char* path, FSRef* item, bool* isFolder) {
-  if (!path) return paramErr;
-  std::string found;
-  struct stat status;
-  OSErr error = canonicalPath(hostPath(path), &found);
-  if (error == noErr) error = findItem(found, &status);
-  if (error) return error == dirNFErr ? fnfErr : error;
-  if (isFolder) *isFolder = S_ISDIR(status.st_mode);
-  if (item) *item = itemAt(found);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!path) return paramErr;
+    std::string found;
+    struct stat status;
+    OSErr error = canonicalPath(hostPath(path), &found);
+    if (error == noErr) error = findItem(found, &status);
+    if (error) return error == dirNFErr ? fnfErr : error;
+    if (isFolder) *isFolder = S_ISDIR(status.st_mode);
+    if (item) *item = itemAt(found);
+    return noErr;
+  });
 }
 
 OSErr FSRefMakePath(const FSRef* item, char* path, std::size_t size) {
-  const std::string found = item ? itemPath(*item) : std::string();
-  return found.empty() ? paramErr : copyPath(found, path, size);
+  return withoutExceptions([&] {
+    const std::string found = item ? itemPath(*item) : std::string();
+    return found.empty() ? paramErr : copyPath(found, path, size);
+  });
 }
 
 OSErr NativePathNameToFSSpec(const char* path, FSSpec* spec) {
-  if (!path) return paramErr;
-  std::string found;
-  const OSErr error = canonicalPath(hostPath(path), &found);
-  return error ? error : describe(found, spec);
+  return withoutExceptions([&]() -> OSErr {
+    if (!path) return paramErr;
+    std::string found;
+    const OSErr error = canonicalPath(hostPath(path), &found);
+    return error ? error : describe(found, spec);
+  });
 }
 
 OSErr FSSpecToNativePathName(const FSSpec* spec, char* path, std::size_t size) {
-  if (!spec) return paramErr;
-  std::string found;
-  const OSErr error = pathOfSpec(*spec, &found);
-  return error ? error : copyPath(found, path, size);
+  return withoutExceptions([&]() -> OSErr {
+    if (!spec) return paramErr;
+    std::string found;
+    const OSErr error = pathOfSpec(*spec, &found);
+    return error ? error : copyPath(found, path, size);
+  });
 }
 
 OSErr FSMakeFSSpec(std::int16_t volume, std::int32_t folder, ConstStr255Param name, FSSpec* spec) {
-  std::string_view names;
-  if (name) names = {reinterpret_cast<const char*>(name) + 1, name[0]};
-  const std::size_t colon = names.find(':');
-  std::string path;
-  OSErr error;
-  if (colon != std::string_view::npos && colon > 0) {
-    error = pathOfVolume(names.substr(0, colon), &path);
-    names.remove_prefix(colon + 1);
-  } else if (folder == parentOfRootFolder) {
-    error = pathOfVolume(names, &path);
-    names = {};
-  } else {
-    error = pathOfFolder(volume, folder, &path);
-    if (colon == 0) names.remove_prefix(1);
-  }
-  if (error) return error == fnfErr ? dirNFErr : error;
-  error = followNames(names, &path);
-  return error ? error : describe(path, spec);
+  return withoutExceptions([&]() -> OSErr {
+    std::string_view names;
+    if (name) names = {reinterpret_cast<const char*>(name) + 1, name[0]};
+    const std::size_t colon = names.find(':');
+    std::string path;
+    OSErr error;
+    if (colon != std::string_view::npos && colon > 0) {
+      error = pathOfVolume(names.substr(0, colon), &path);
+      names.remove_prefix(colon + 1);
+    } else if (folder == parentOfRootFolder) {
+      error = pathOfVolume(names, &path);
+      names = {};
+    } else {
+      error = pathOfFolder(volume, folder, &path);
+      if (colon == 0) names.remove_prefix(1);
+    }
+    if (error) return error == fnfErr ? dirNFErr : error;
+    error = followNames(names, &path);
+    return error ? error : describe(path, spec);
+  });
 }
 
 OSErr FSpMakeFSRef(const FSSpec* spec, FSRef* item) {
-  if (!spec) return paramErr;
-  std::string path;
-  const OSErr error = pathOfSpec(*spec, &path);
-  return error ? error : refOfExisting(path, item);
+  return withoutExceptions([&]() -> OSErr {
+    if (!spec) return paramErr;
+    std::string path;
+    const OSErr error = pathOfSpec(*spec, &path);
+    return error ? error : refOfExisting(path, item);
+  });
 }
 
 OSErr FSMakeFSRefUnicode(const FSRef* parent, std::size_t length, const UniChar* name, TextEncoding,
                          FSRef* item) {
-  if (!parent) return paramErr;
-  std::string path;
-  const OSErr error = pathInFolder(*parent, length, name, &path);
-  return error ? error : refOfExisting(path, item);
+  return withoutExceptions([&]() -> OSErr {
+    if (!parent) return paramErr;
+    std::string path;
+    const OSErr error = pathInFolder(*parent, length, name, &path);
+    return error ? error : refOfExisting(path, item);
+  });
 }
 
 OSErr FSMakeFolderRef(std::int16_t volume, std::int32_t folder, FSRef* item) {
-  std::string path;
-  const OSErr error = pathOfFolder(volume, folder, &path);
-  return error ? error : refOfExisting(path, item);
+  return withoutExceptions([&] {
+    std::string path;
+    const OSErr error = pathOfFolder(volume, folder, &path);
+    return error ? error : refOfExisting(path, item);
+  });
 }
 
 OSErr FSCompareFSRefs(const FSRef* a, const FSRef* b) {
-  if (!a || !b) return paramErr;
-  const std::string pathA = itemPath(*a), pathB = itemPath(*b);
-  if (pathA.empty() || pathB.empty()) return paramErr;
-  if (pathA == pathB) return noErr;
-  struct stat statusA, statusB;
-  if (stat(pathA.c_str(), &statusA) != 0 || stat(pathB.c_str(), &statusB) != 0) return errorFromErrno(errno);
-  return statusA.st_dev == statusB.st_dev && statusA.st_ino == statusB.st_ino ? 0 : 1;
+  return withoutExceptions([&]() -> OSErr {
+    if (!a || !b) return paramErr;
+    const std::string &pathA = itemPath(*a), &pathB = itemPath(*b);
+    if (pathA.empty() || pathB.empty()) return paramErr;
+    if (pathA == pathB) return noErr;
+    struct stat statusA, statusB;
+    if (stat(pathA.c_str(), &statusA) != 0 || stat(pathB.c_str(), &statusB) != 0)
+      return errorFromErrno(errno);
+    return statusA.st_dev == statusB.st_dev && statusA.st_ino == statusB.st_ino ? 0 : 1;
+  });
 }

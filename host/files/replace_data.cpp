@@ -4,12 +4,14 @@
 #include "host/files/replacement.h"
 
 OSErr FSReplaceData(const FSSpec* file, const void* bytes, Size size, bool ownerOnly) {
-  char path[4096];
-  OSErr error = FSSpecToNativePathName(file, path, sizeof path);
-  Replacement replacement;
-  if (error == noErr) error = replacement.begin(path);
-  if (error == noErr && ownerOnly && chmod(replacement.path().c_str(), 0600) != 0) error = ioErr;
-  if (error == noErr)
-    error = replacement.write({static_cast<const char*>(bytes), static_cast<std::size_t>(size)});
-  return error == noErr ? replacement.takePlace() : error;
+  return withoutExceptions([&] {
+    char path[4096];
+    OSErr error = FSSpecToNativePathName(file, path, sizeof path);
+    Replacement replacement;
+    if (error == noErr) error = replacement.begin(path);
+    if (error == noErr && ownerOnly && chmod(replacement.path().c_str(), 0600) != 0) error = ioErr;
+    if (error == noErr)
+      error = replacement.write({static_cast<const char*>(bytes), static_cast<std::size_t>(size)});
+    return error == noErr ? replacement.takePlace() : error;
+  });
 }

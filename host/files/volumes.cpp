@@ -13,6 +13,7 @@
 #include <system_error>
 
 #include "host/files.h"
+#include "host/files/folder_names.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"
 #include "host/files/names.h"
@@ -87,14 +88,14 @@ std::vector<Volume> allVolumes() {
   std::vector<Volume> volumes{{-1, bootVolumeName, "/"}};
   const VolumesFolder folder;
   if (folder.isKnownToBeEmpty()) return volumes;
-  std::error_code error;
-  fs::directory_iterator entry(hostRoot() / "Volumes", error);
-  const fs::directory_iterator end;
-  if (!error && entry == end) folder.rememberAsEmpty();
-  for (; !error && entry != end; entry.increment(error)) {
-    const std::string name = entry->path().filename();
+  const fs::path all = hostRoot() / "Volumes";
+  FolderNames names(all);
+  const char* each = names.next();
+  if (names.isOpen() && !each) folder.rememberAsEmpty();
+  for (; each; each = names.next()) {
+    const std::string name = each;
     std::error_code unreachable;
-    const std::string root = fs::canonical(entry->path(), unreachable);
+    const std::string root = fs::canonical(all / name, unreachable);
     if (unreachable || !fs::is_directory(root, unreachable) || name == bootVolumeName || name[0] == '.')
       continue;
     volumes.push_back({0, name, root});
@@ -143,19 +144,21 @@ std::string keptPath(const std::string& canonical, const Volume& volume) {
 }
 
 OSErr FSGetVolumeInfo(std::int16_t volume, std::int32_t index, VolumeInfo* info, HFSUniStr255* name) {
-  std::int32_t position = 0;
-  for (const Volume& known : allVolumes()) {
-    ++position;
-    if (index > 0 ? position != index : known.reference != (volume ? volume : bootVolume)) continue;
-    if (info) {
-      struct statfs room;
-      if (statfs(known.root.c_str(), &room) != 0) return errorFromErrno(errno);
-      const auto freeBytes =
-          static_cast<std::uint64_t>(room.f_bavail) * static_cast<std::uint64_t>(room.f_bsize);
-      *info = {known.reference, 0, freeBytes, !isNetwork(room.f_type)};
+  return withoutExceptions([&]() -> OSErr {
+    std::int32_t position = 0;
+    for (const Volume& known : allVolumes()) {
+      ++position;
+      if (index > 0 ? position != index : known.reference != (volume ? volume : bootVolume)) continue;
+      if (info) {
+        struct statfs room;
+        if (statfs(known.root.c_str(), &room) != 0) return errorFromErrno(errno);
+        const auto freeBytes =
+            static_cast<std::uint64_t>(room.f_bavail) * static_cast<std::uint64_t>(room.f_bsize);
+        *info = {known.reference, 0, freeBytes, !isNetwork(room.f_type)};
+      }
+      if (name) unicodeName(known.name, numberOfPath(known.root), name);
+      return noErr;
     }
-    if (name) unicodeName(known.name, numberOfPath(known.root), name);
-    return noErr;
-  }
-  return fnfErr;
+    return fnfErr;
+  });
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "host/files.h"
+#include "host/files/folder_names.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"
 #include "host/lasting.h"
@@ -146,12 +147,10 @@ MRBundleRef MRBundleFind(MRStringRef identifier) {
   std::lock_guard lock(mutex);
   const auto known = std::find_if(found->begin(), found->end(), isIt);
   if (known != found->end()) return *known;
-  std::error_code error;
+  const fs::path all = hostRoot() / "System/Library/Frameworks";
   std::set<fs::path> folders;
-  for (fs::directory_iterator each(hostRoot() / "System/Library/Frameworks", error), end;
-       !error && each != end; each.increment(error)) {
-    folders.insert(each->path());
-  }
+  FolderNames names(all);
+  while (const char* const name = names.next()) folders.insert(all / name);
   for (const fs::path& folder : folders) {
     Owned<MRBundleRef> bundle(createBundle(nullptr, folder));
     if (!bundle || !isIt(bundle)) continue;

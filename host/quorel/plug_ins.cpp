@@ -1,5 +1,4 @@
 // Loading the shared objects in the host's Components folder and in the user's.
-#include <dirent.h>
 #include <dlfcn.h>
 #include <link.h>
 #include <sys/auxv.h>
@@ -13,6 +12,7 @@
 #include <memory>
 #include <mutex>
 
+#include "host/files/folder_names.h"
 #include "host/files/folders.h"
 #include "host/files/host_root.h"
 #include "host/quorel/record.h"
@@ -67,15 +67,10 @@ PlugIn load(const std::filesystem::path& file) {
 
 using FilesByName = std::map<std::filesystem::path, std::filesystem::path>;
 
-struct CloseFolder {
-  void operator()(DIR* folder) const { closedir(folder); }
-};
-
 void addFiles(const std::filesystem::path& folder, FilesByName* files) {
-  // The library's own iterator ends the program when memory is short.
-  const std::unique_ptr<DIR, CloseFolder> open(opendir(folder.c_str()));
-  while (const dirent* each = open ? readdir(open.get()) : nullptr) {
-    const std::filesystem::path name = each->d_name;
+  FolderNames names(folder);
+  while (const char* const each = names.next()) {
+    const std::filesystem::path name = each;
     if (name.extension() == ".so") (*files)[name] = folder / name;
   }
 }

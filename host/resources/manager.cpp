@@ -85,6 +85,7 @@ std::int16_t FSOpenResFile(const FSRef* item, std::int8_t permission) {
   runResourceCall([&](ThreadResources& thread) -> OSErr {
     std::shared_ptr<OpenResourceFile> file;
     if (const OSErr error = OpenResourceFile::open(*item, permission, &file)) return error;
+    thread.chain.reserve(thread.chain.size() + 1);
     const std::int16_t added = addOpenFile(file);
     if (added == 0) return memFullErr;
     thread.chain.push_back({added, std::move(file)});
@@ -109,10 +110,11 @@ OSErr CloseResFile(std::int16_t reference) {
   return runResourceCall([&](ThreadResources& thread) -> OSErr {
     const auto file = resourceFile(reference);
     if (!file) return resFNotFound;
-    removeOpenFile(reference);
     const std::vector<Link> files = thread.searched();
-    if (thread.current == reference && files.size() > 1) thread.current = files[1].reference;
     const OSErr error = file->close();
+    if (!file->isClosed()) return error;
+    removeOpenFile(reference);
+    if (thread.current == reference && files.size() > 1) thread.current = files[1].reference;
     thread.dropClosed();
     return error;
   });

@@ -125,9 +125,10 @@ OSErr GetResInfo(Handle resource, std::int16_t* id, OSType* type, Str255 name) {
 
 OSErr SetResInfo(Handle resource, std::int16_t id, ConstStr255Param name) {
   return runResourceChange(resource, [&](OpenResourceFile& file, std::size_t place) {
+    std::string newName = textOf(name);
     Resource& found = file.edit(place);
     found.id = id;
-    if (name) found.name = textOf(name);
+    if (name) found.name = std::move(newName);
     return noErr;
   });
 }

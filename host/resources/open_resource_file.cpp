@@ -13,7 +13,7 @@
 
 OSErr OpenResourceFile::open(const FSRef& item, std::int8_t permission,
                              std::shared_ptr<OpenResourceFile>* file) {
-  const std::string path = itemPath(item);
+  const std::string& path = itemPath(item);
   if (access(path.c_str(), F_OK) != 0) return fnfErr;
   const std::string kept = resourceFilePath(path);
   ResourceFileHeader header;
@@ -173,7 +173,9 @@ OSErr OpenResourceFile::update() {
 }
 
 OSErr OpenResourceFile::close() {
-  const OSErr error = update();
+  if (closed_) return noErr;
+  const OSErr error = withoutExceptions([&] { return update(); });
+  if (error == memFullErr) return error;
   for (const Lent& lent : lent_) QRMemDisposeHandle(lent.handle.get());
   lent_.clear();
   contents_ = {};

@@ -46,7 +46,7 @@ class OpenResourceFile final : public OpenFile {
 
   // Others may use the resource manager while the disk writes: its lock is given up meanwhile.
   OSErr update();
-  // Updates the file and frees its handles.
+  // Updates the file and frees its handles. After memFullErr it is still open, so that nothing is lost.
   OSErr close();
   bool isClosed() const { return closed_; }
 

@@ -9,15 +9,17 @@
 #include "host/resources/format.h"
 
 OSErr ResourceReader::open(const FSRef& file) {
-  file_ = nullptr;
-  const std::string path = itemPath(file);
-  auto contents = std::make_shared<ResourceFile>();
-  const OSErr error = readResourceFile(resourceFilePath(path), contents.get());
-  if (error == fnfErr) return access(path.c_str(), F_OK) == 0 ? eofErr : fnfErr;
-  if (error != noErr) return error;
-  if (!contents->hasFork) return eofErr;
-  file_ = std::move(contents);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    file_ = nullptr;
+    const std::string& path = itemPath(file);
+    auto contents = std::make_shared<ResourceFile>();
+    const OSErr error = readResourceFile(resourceFilePath(path), contents.get());
+    if (error == fnfErr) return access(path.c_str(), F_OK) == 0 ? eofErr : fnfErr;
+    if (error != noErr) return error;
+    if (!contents->hasFork) return eofErr;
+    file_ = std::move(contents);
+    return noErr;
+  });
 }
 
 std::optional<std::string_view> ResourceReader::get(OSType type, std::int16_t id) const {

@@ -3,7 +3,6 @@
 
 #include <unistd.h>
 
-#include <new>
 #include <vector>
 
 #include "host/resources/open_resource_file.h"
@@ -39,11 +38,7 @@ OSErr runResourceCall(Action action) {
   ThreadResources& thread = threadResources();
   const std::lock_guard guard(resourceManagerLock());
   thread.dropClosed();
-  try {
-    thread.error = action(thread);
-  } catch (const std::bad_alloc&) {
-    thread.error = memFullErr;
-  }
+  thread.error = withoutExceptions([&]() -> OSErr { return action(thread); });
   return thread.error;
 }
 

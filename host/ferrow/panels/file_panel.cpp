@@ -1,7 +1,6 @@
 // The panel for opening and saving: the files of a folder in a list, a way up, and for saving a name.
 #include "host/file_panels.h"
 
-#include <dirent.h>
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -12,6 +11,7 @@
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
 #include "host/ferrow/theme/look.h"
+#include "host/files/folder_names.h"
 #include "host/lists.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -105,13 +105,13 @@ bool shows(const Wishes& wishes, const Entry& entry) {
 std::vector<Entry> entriesOf(const FSRef& folder, const Wishes& wishes) {
   std::vector<Entry> entries;
   const std::string path = pathOf(folder);
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(path.c_str()), closedir);
-  while (const dirent* const each = listing ? readdir(listing.get()) : nullptr) {
-    if (each->d_name[0] == '.') continue;
+  FolderNames names(path);
+  while (const char* const name = names.next()) {
+    if (name[0] == '.') continue;
     Entry entry{};
     FSRef item;
     FSCatalogInfo info;
-    const std::string whole = path + (path.ends_with('/') ? "" : "/") + each->d_name;
+    const std::string whole = path + (path.ends_with('/') ? "" : "/") + name;
     if (FSPathMakeRef(whole.c_str(), &item, &entry.isFolder) != noErr ||
         FSGetCatalogInfo(&item, 0, &info, nullptr, &entry.spec, nullptr) != noErr) {
       continue;

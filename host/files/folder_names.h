@@ -1,0 +1,34 @@
+// What lies in a folder.
+#pragma once
+
+#include <dirent.h>
+
+#include <cstring>
+#include <string>
+
+// The standard library's own iterator ends the program when memory is short.
+//   FolderNames names(path);
+//   while (const char* name = names.next()) ...
+class FolderNames {
+ public:
+  explicit FolderNames(const std::string& path) : folder_(opendir(path.c_str())) {}
+  ~FolderNames() {
+    if (folder_) closedir(folder_);
+  }
+  FolderNames(const FolderNames&) = delete;
+  FolderNames& operator=(const FolderNames&) = delete;
+
+  // False, with the reason in `errno`: the folder cannot be read.
+  bool isOpen() const { return folder_ != nullptr; }
+
+  // The next name but for "." and ".."; NULL at the end.
+  const char* next() {
+    while (const dirent* const entry = folder_ ? readdir(folder_) : nullptr) {
+      if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0) return entry->d_name;
+    }
+    return nullptr;
+  }
+
+ private:
+  DIR* const folder_;
+};
