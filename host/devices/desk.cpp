@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "host/errors.h"
 #include "host/files/host_root.h"
 #include "host/system.h"
 
@@ -27,6 +28,8 @@ const Desk* load() {
 }  // namespace
 
 const Desk* desk() {
-  static const Desk* const loaded = load();
-  return loaded;
+  return withoutExceptions([] {
+    static const Desk* const loaded = load();
+    return loaded;
+  });
 }

@@ -96,16 +96,18 @@ OSErr VEPutDesc(VEDesc* list, std::int32_t index, const VEDesc* item) {
 }
 
 OSErr VEGetNthDesc(const VEDesc* list, std::int32_t index, OSType type, OSType* keyword, VEDesc* out) {
-  if (!list || !out || list->type != 'list') return descriptorTypeErr;
-  *out = {'null', nullptr};
-  const Size place = index >= 1 ? findItem(*list, index) : -1;
-  if (place < 0 || place >= sizeOf(list)) return descriptorNotFoundErr;
-  ItemHead head;
-  std::memcpy(&head, *list->data + place, sizeof head);
-  const std::string data(*list->data + place + sizeof head, std::uint32_t{head.size});
-  OSErr error = VECreateDesc(head.type, data.data(), static_cast<Size>(data.size()), out);
-  if (error == noErr) error = convert(out, type);
-  if (error != noErr) VEDisposeDesc(out);
-  if (keyword) *keyword = '****';
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!list || !out || list->type != 'list') return descriptorTypeErr;
+    *out = {'null', nullptr};
+    const Size place = index >= 1 ? findItem(*list, index) : -1;
+    if (place < 0 || place >= sizeOf(list)) return descriptorNotFoundErr;
+    ItemHead head;
+    std::memcpy(&head, *list->data + place, sizeof head);
+    const std::string data(*list->data + place + sizeof head, std::uint32_t{head.size});
+    OSErr error = VECreateDesc(head.type, data.data(), static_cast<Size>(data.size()), out);
+    if (error == noErr) error = convert(out, type);
+    if (error != noErr) VEDisposeDesc(out);
+    if (keyword) *keyword = '****';
+    return error;
+  });
 }

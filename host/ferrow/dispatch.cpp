@@ -22,17 +22,20 @@ struct Application : EventTarget {
   OSErr answer(Event& event) override;
   bool hasStandardHandler = false;
 };
-Application& application() {
-  static Lasting<Application> only;
-  return *only;
-}
+auto& theApplication = *new Application;
+Application& application() { return theApplication; }
 
-// The innermost last.
-auto& loops = *new std::vector<InputLoop*>;
+InputLoop* innermost = nullptr;
+
+InputLoop* loopFor(WindowRef window) {
+  InputLoop* loop = innermost;
+  while (loop && loop->window != window) loop = loop->around;
+  return loop;
+}
 
 void end(InputLoop& loop) {
   loop.isDone = true;
-  EventLoop::main()->wake();
+  withoutExceptions([] { EventLoop::main()->wake(); });
 }
 
 void run(WindowRef window) {
@@ -43,8 +46,11 @@ void run(WindowRef window) {
     return loop.isDone || isClosed;
   };
   while (!isDone()) {
-    EventRecord record;
-    if (waitForRecord(everyEvent, &record, never, isDone)) sendToHandlers(record);
+    // What memory is too short for is lost; the program goes on.
+    withoutExceptions([&] {
+      EventRecord record;
+      if (waitForRecord(everyEvent, &record, never, isDone)) sendToHandlers(record);
+    });
   }
 }
 
@@ -55,9 +61,9 @@ bool hasSheet(WindowRef window) {
 
 // Behind a window that waits for an answer no other one gets input.
 bool isBlocked(WindowRef window) {
-  if (loops.empty() || !loops.back()->window) return false;
+  if (!innermost || !innermost->window) return false;
   const auto& all = allWindows();
-  return std::ranges::find(all, window) > std::ranges::find(all, loops.back()->window);
+  return std::ranges::find(all, window) > std::ranges::find(all, innermost->window);
 }
 
 WindowRef windowOf(const EventRecord& record) {
@@ -159,8 +165,8 @@ bool sendActivation(WindowRef window, bool becomesActive) {
 
 }  // namespace
 
-InputLoop::InputLoop(WindowRef window) : window(window) { loops.push_back(this); }
-InputLoop::~InputLoop() { std::erase(loops, this); }
+InputLoop::InputLoop(WindowRef window) : window(window), around(innermost) { innermost = this; }
+InputLoop::~InputLoop() { innermost = around; }
 
 OSErr Application::answer(Event& event) {
   if (event.type == processCommand) {
@@ -169,7 +175,7 @@ OSErr Application::answer(Event& event) {
     QuitApplicationEventLoop();
     return noErr;
   }
-  if (event.type != mouseDown || !(hasStandardHandler || !loops.empty())) return eventNotHandledErr;
+  if (event.type != mouseDown || !(hasStandardHandler || innermost)) return eventNotHandledErr;
   const auto where = get<Point>(event, mouseLocationParameter, pointType);
   if (FindWindow(where, nullptr) != inMenuBar) return eventNotHandledErr;
   sendCommandOfItem(MenuSelect(where));
@@ -292,21 +298,22 @@ bool ConvertEventRefToEventRecord(EventRef event, EventRecord* record) {
 
 void RunApplicationEventLoop() { run(nullptr); }
 void QuitApplicationEventLoop() {
-  const auto own = std::ranges::find(loops, nullptr, &InputLoop::window);
-  if (own != loops.end()) end(**own);
+  if (InputLoop* const own = loopFor(nullptr)) end(*own);
 }
 
 OSErr RunAppModalLoopForWindow(WindowRef window) {
-  if (!IsValidWindow(window)) return paramErr;
-  if (!canUserAnswer()) return userCanceledErr;
-  std::optional<CursorIsNeeded> cursor;
-  if (GetDialogFromWindow(window)) cursor.emplace();
-  run(window);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidWindow(window)) return paramErr;
+    if (!canUserAnswer()) return userCanceledErr;
+    std::optional<CursorIsNeeded> cursor;
+    if (GetDialogFromWindow(window)) cursor.emplace();
+    run(window);
+    return noErr;
+  });
 }
 OSErr QuitAppModalLoopForWindow(WindowRef window) {
-  const auto own = std::ranges::find(loops, window, &InputLoop::window);
-  if (!window || own == loops.end()) return paramErr;
-  end(**own);
+  InputLoop* const own = window ? loopFor(window) : nullptr;
+  if (!own) return paramErr;
+  end(*own);
   return noErr;
 }

@@ -23,6 +23,7 @@ struct InputLoop {
 
   const WindowRef window;
   bool isDone = false;
+  InputLoop* const around;  // NULL: none
 };
 
 // Whether the program wants this record through the handlers of the window that it is for.

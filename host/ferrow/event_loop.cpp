@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/errors.h"
 #include "host/lasting.h"
 #include "host/system.h"
 #include "host/thread_owned.h"
@@ -32,7 +33,7 @@ auto findItem(std::vector<std::shared_ptr<Item>>& items, const Item* item) {
 }  // namespace
 
 std::shared_ptr<EventLoop> EventLoop::main() {
-  static auto* loop = new std::shared_ptr<EventLoop>(newLoop());
+  static Lasting<std::shared_ptr<EventLoop>> loop(newLoop());
   return *loop;
 }
 
@@ -122,8 +123,9 @@ EventLoop::End EventLoop::run(const Run& run) {
 
 EventLoop::End EventLoop::takeTurns(const Run& run) {
   for (;;) {
-    fireTimers(run.mode);
-    const bool served = serveSources(run.mode);
+    // What memory is too short for comes in a later turn.
+    withoutExceptions([&] { fireTimers(run.mode); });
+    const bool served = withoutExceptions([&] { return serveSources(run.mode); });
     {
       std::lock_guard lock(mutex_);
       if (std::exchange(stopped_, false)) return End::stopped;
@@ -154,7 +156,7 @@ void EventLoop::fireTimers(LoopMode mode) {
     timer->due_ = interval ? timer->due_ + ((now - timer->due_) / interval + 1) * interval : never;
     timer->firing_ = true;
     lock.unlock();
-    timer->fire();
+    withoutExceptions([&] { timer->fire(); });
     lock.lock();
     timer->firing_ = false;
   }
@@ -174,7 +176,7 @@ bool EventLoop::serveSources(LoopMode mode) {
       std::lock_guard lock(mutex_);
       if (findItem(sources_, source.get()) == sources_.end()) continue;
     }
-    served |= source->perform();
+    served |= withoutExceptions([&] { return source->perform(); });
   }
   return served;
 }

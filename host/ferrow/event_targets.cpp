@@ -49,13 +49,18 @@ EventTarget::~EventTarget() {
 }
 
 OSErr sendTo(EventTarget& target, Event& event) {
-  Handlers handlers = target.handlers;
-  target.addClassHandlers(handlers);
-  return sendToHandlers(target, handlers, event);
+  return withoutExceptions([&] {
+    OwnRoom<1024> room;
+    Handlers handlers(target.handlers, &room);
+    target.addClassHandlers(handlers);
+    return sendToHandlers(target, handlers, event);
+  });
 }
 
 OSErr sendToHandlers(EventTarget& target, const Handlers& handlers, Event& event) {
-  return goOn({target.self, handlers, 0}, event);
+  if (event.lacksParameters) return memFullErr;
+  const OSErr result = withoutExceptions([&] { return goOn({target.self, handlers, 0}, event); });
+  return event.lacksParameters ? OSErr{memFullErr} : result;
 }
 
 OSErr sendUpwards(EventTarget& target, Event& event) {
@@ -69,19 +74,22 @@ OSErr sendUpwards(EventTarget& target, Event& event) {
   return eventNotHandledErr;
 }
 
-OSErr CallNextEventHandler(EventHandlerCallRef next, EventRef event) { return goOn(*next, *event); }
+OSErr CallNextEventHandler(EventHandlerCallRef next, EventRef event) {
+  return withoutExceptions([&] { return goOn(*next, *event); });
+}
 
 OSErr InstallEventHandler(EventTargetRef target, EventHandlerProcedure procedure,
-                          std::span<const EventType> types, Word data, EventHandlerRef* handler) try {
-  if (!target || !procedure) return paramErr;
-  auto made = std::make_shared<EventHandler>(
-      EventHandler{std::vector(types.begin(), types.end()), procedure, data, target});
-  installed().insert(made.get());
-  if (handler) *handler = made.get();
-  target->handlers.insert(target->handlers.begin(), std::move(made));
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                          std::span<const EventType> types, Word data, EventHandlerRef* handler) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!target || !procedure) return paramErr;
+    auto made = std::make_shared<EventHandler>(
+        EventHandler{std::vector(types.begin(), types.end()), procedure, data, target});
+    target->handlers.reserve(target->handlers.size() + 1);
+    installed().insert(made.get());
+    if (handler) *handler = made.get();
+    target->handlers.insert(target->handlers.begin(), std::move(made));
+    return noErr;
+  });
 }
 
 OSErr RemoveEventHandler(EventHandlerRef handler) {
@@ -119,9 +127,11 @@ OSErr GetEventParameter(EventRef event, OSType name, OSType type, Size size, voi
   return noErr;
 }
 
-OSErr SetEventParameter(EventRef event, OSType name, OSType type, Size size, const void* value) try {
-  event->parameters[name] = {type, {static_cast<const char*>(value), static_cast<std::size_t>(size)}};
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr SetEventParameter(EventRef event, OSType name, OSType type, Size size, const void* value) {
+  return withoutExceptions([&]() -> OSErr {
+    auto& [itsType, bytes] = event->parameters[name];
+    bytes.assign(static_cast<const char*>(value), static_cast<std::size_t>(size));
+    itsType = type;
+    return noErr;
+  });
 }

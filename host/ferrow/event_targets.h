@@ -1,25 +1,41 @@
 // Events and those who handle them.
 #pragma once
 
+#include <cstddef>
 #include <map>
 #include <memory>
+#include <memory_resource>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/event_handlers.h"
+
+// What an event needs lies within itself as long as it is little: views and windows must hear that they end
+// also when memory is short.
+template <std::size_t size>
+class OwnRoom : public std::pmr::monotonic_buffer_resource {
+ public:
+  OwnRoom() : monotonic_buffer_resource(bytes_, size) {}
+
+ private:
+  alignas(std::max_align_t) std::byte bytes_[size];
+};
 
 struct Event {
   EventType type;
   double time = 0;
-  std::map<OSType, std::pair<OSType, std::string>> parameters{};  // type and bytes, by name
   int holds = 1;
+  OwnRoom<1024> room{};
+  std::pmr::map<OSType, std::pair<OSType, std::pmr::string>> parameters{&room};  // type and bytes, by name
+  bool lacksParameters = false;  // memory was short: nobody gets it
 };
 
 // An event for the time of a call: fill it, send it, read the answer.
 template <typename T>
 void put(Event& event, OSType name, OSType type, const T& value) {
-  SetEventParameter(&event, name, type, sizeof value, &value);
+  if (SetEventParameter(&event, name, type, sizeof value, &value) != noErr) event.lacksParameters = true;
 }
 template <typename T>
 T get(const Event& event, OSType name, OSType type, T otherwise = {}) {
@@ -35,7 +51,7 @@ struct EventHandler {
   struct EventTarget* target = nullptr;  // where a program installed it
   bool isRemoved = false;                // also during a call that is under way
 };
-using Handlers = std::vector<std::shared_ptr<EventHandler>>;
+using Handlers = std::pmr::vector<std::shared_ptr<EventHandler>>;
 
 // Windows, views, menus and the program. A target may go while one of its handlers runs.
 struct EventTarget {
@@ -55,6 +71,7 @@ struct EventTarget {
   const std::shared_ptr<EventTarget*> self = std::make_shared<EventTarget*>(this);  // NULL when it is gone
 };
 
+// None of these throws: memFullErr.
 // Only to this target, with what it answers by itself.
 OSErr sendTo(EventTarget& target, Event& event);
 // Only to these handlers, with what the target answers by itself.

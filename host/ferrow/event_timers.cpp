@@ -65,23 +65,30 @@ OSErr install(EventLoopRef target, double firstDelay, double interval, EventLoop
 
 }  // namespace
 
-EventLoopRef GetMainEventLoop() { return EventLoop::main().get(); }
+EventLoopRef GetMainEventLoop() {
+  return withoutExceptions([&] { return EventLoop::main().get(); });
+}
 
-EventLoopRef GetCurrentEventLoop() { return EventLoop::current().get(); }
+EventLoopRef GetCurrentEventLoop() {
+  return withoutExceptions([&] { return EventLoop::current().get(); });
+}
 
 OSErr RunEventLoop(double seconds) {
-  EventLoop::current()->run({.until = timeAfter(seconds)});
-  return noErr;
+  return withoutExceptions([&] {
+    EventLoop::current()->run({.until = timeAfter(seconds)});
+    return noErr;
+  });
 }
 
 OSErr InstallEventLoopTimer(EventLoopRef loop, double firstDelay, double interval,
                             EventLoopTimerProcedure procedure, void* data, EventLoopTimerRef* timer) {
-  return install(loop, firstDelay, interval, procedure, data, timer, false);
+  return withoutExceptions(
+      [&] { return install(loop, firstDelay, interval, procedure, data, timer, false); });
 }
 
 OSErr InstallEventLoopIdleTimer(EventLoopRef loop, double firstDelay, double interval,
                                 EventLoopTimerProcedure procedure, void* data, EventLoopTimerRef* timer) {
-  return install(loop, firstDelay, interval, procedure, data, timer, true);
+  return withoutExceptions([&] { return install(loop, firstDelay, interval, procedure, data, timer, true); });
 }
 
 OSErr RemoveEventLoopTimer(EventLoopTimerRef reference) {

@@ -37,6 +37,7 @@ bool fromWindows(std::uint16_t mask, std::uint16_t what, EventRecord* event, boo
 
 // The first wanted event, or a null event.
 bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
+  if (IsMainThread()) finishScreens();
   if (fromWindows(mask, eventActivate, event, take)) return true;
   bool found = false;
   withInput([&](InputState& input) {
@@ -79,18 +80,20 @@ bool waitForRecord(std::uint16_t mask, EventRecord* event, std::uint64_t limit,
 }
 
 bool WaitNextEvent(std::uint16_t mask, EventRecord* event, std::uint32_t sleep, Word) {
-  const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
-  while (waitForRecord(mask, event, limit)) {
-    if (IsMainThread() && isForHandlers(*event) && sendToHandlers(*event)) continue;
-    if (event->what != eventClose) return true;
-    event->what = eventKeyDown;
-    event->message = 'w';
-    event->modifiers |= modifierCommand;
-    if (isWanted(*event, mask)) return true;
-  }
-  lookAtQueue(0, event, false);
-  if (sleep == 0) pollingTakesTime();
-  return false;
+  return withoutExceptions([&]() -> bool {
+    const std::uint64_t limit = HostNanoseconds() + ticksLong(sleep);
+    while (waitForRecord(mask, event, limit)) {
+      if (IsMainThread() && isForHandlers(*event) && sendToHandlers(*event)) continue;
+      if (event->what != eventClose) return true;
+      event->what = eventKeyDown;
+      event->message = 'w';
+      event->modifiers |= modifierCommand;
+      if (isWanted(*event, mask)) return true;
+    }
+    lookAtQueue(0, event, false);
+    if (sleep == 0) pollingTakesTime();
+    return false;
+  });
 }
 
 bool CheckEventQueueForUserCancel() {

@@ -25,7 +25,7 @@ struct Input {
   InputState& now() {
     while (!coming.empty() && coming.begin()->first <= HostNanoseconds()) {
       const auto next = coming.extract(coming.begin());
-      next.mapped()(state, next.key());
+      withoutExceptions([&] { next.mapped()(state, next.key()); });
     }
     return state;
   }
@@ -56,10 +56,7 @@ EventRecord InputState::event(std::uint16_t what, Word message, std::uint64_t ti
   return {what, message, ticksAt(time), mouse, modifiers};
 }
 
-void withInput(const std::function<void(InputState&)>& access) {
-  std::lock_guard lock(inputMutex);
-  access(input().now());
-}
+LockedInput::LockedInput() : lock_(inputMutex), state(input().now()) {}
 
 bool isInputPending() {
   std::lock_guard lock(inputMutex);

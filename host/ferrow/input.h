@@ -2,13 +2,14 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <mutex>
+#include <vector>
 
 #include "host/events.h"
 
 struct InputState {
-  std::deque<EventRecord> queue;
+  std::vector<EventRecord> queue;
   std::uint8_t keys[16] = {};
   Point mouse = {0, 0};
   bool isButtonDown = false;
@@ -21,7 +22,17 @@ struct InputState {
 
 // Reads or changes the state after all input whose time has come has arrived. Nothing inside may call the
 // host.
-void withInput(const std::function<void(InputState&)>& access);
+class LockedInput {
+  std::lock_guard<std::mutex> lock_;
+
+ public:
+  LockedInput();
+  InputState& state;
+};
+template <typename Access>
+void withInput(Access access) {
+  access(LockedInput().state);
+}
 
 // Whether a key or the mouse has made an event that nobody has taken yet.
 bool isInputPending();

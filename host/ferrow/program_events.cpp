@@ -59,53 +59,61 @@ OSErr VECreateVelmarEvent(OSType eventClass, OSType id, const VEDesc* target, st
 OSErr VECreateRecord(VEDesc* record) { return VECreateDesc('reco', nullptr, 0, record); }
 
 OSErr VEPutParamPtr(VEDesc* event, OSType name, OSType type, const void* data, Size size) {
-  if (!event || !event->data || size < 0 || (size > 0 && !data)) return paramErr;
-  OSErr error = removePart(event, name);
-  const PartHead head{name, type, static_cast<std::uint32_t>(size)};
-  if (error == noErr) error = QRMemPtrAndHand(&head, event->data, sizeof head);
-  return error == noErr && size > 0 ? QRMemPtrAndHand(data, event->data, size) : error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!event || !event->data || size < 0 || (size > 0 && !data)) return paramErr;
+    OSErr error = removePart(event, name);
+    const PartHead head{name, type, static_cast<std::uint32_t>(size)};
+    if (error == noErr) error = QRMemPtrAndHand(&head, event->data, sizeof head);
+    return error == noErr && size > 0 ? QRMemPtrAndHand(data, event->data, size) : error;
+  });
 }
 
 OSErr VEPutParamDesc(VEDesc* event, OSType name, const VEDesc* value) {
-  if (!value) return paramErr;
-  const std::string bytes = bytesOf(value);
-  return VEPutParamPtr(event, name, value->type, bytes.data(), static_cast<Size>(bytes.size()));
+  return withoutExceptions([&]() -> OSErr {
+    if (!value) return paramErr;
+    const std::string bytes = bytesOf(value);
+    return VEPutParamPtr(event, name, value->type, bytes.data(), static_cast<Size>(bytes.size()));
+  });
 }
 
 OSErr VEGetParamDesc(const VEDesc* event, OSType name, VEDesc* value) {
-  if (!event || !value) return paramErr;
-  const std::string all = bytesOf(event);
-  Size place = firstPart(*event);
-  PartHead head;
-  for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
-    if (head.name == name)
-      return VECreateDesc(head.type, all.data() + at + sizeof head, static_cast<Size>(head.size.value()),
-                          value);
-  }
-  *value = {'null', nullptr};
-  return descriptorNotFoundErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!event || !value) return paramErr;
+    const std::string all = bytesOf(event);
+    Size place = firstPart(*event);
+    PartHead head;
+    for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
+      if (head.name == name)
+        return VECreateDesc(head.type, all.data() + at + sizeof head, static_cast<Size>(head.size.value()),
+                            value);
+    }
+    *value = {'null', nullptr};
+    return descriptorNotFoundErr;
+  });
 }
 
 OSErr VESend(const VEDesc* event, VEDesc* reply, std::uint32_t, std::int16_t, std::int32_t) {
-  if (reply) *reply = {'null', nullptr};
-  if (!event || event->type != 'evnt') return paramErr;
-  if (!recorder) return noSuchProcessErr;
-  const std::string all = bytesOf(event);
-  EventHead first;
-  std::memcpy(&first, all.data(), sizeof first);
-  EventRecorder::Event sent{first.eventClass, first.id, {}, {}};
-  Size place = sizeof first;
-  PartHead head;
-  for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
-    std::string bytes = all.substr(static_cast<std::size_t>(at) + sizeof head, head.size);
-    if (head.name == targetPart) {
-      sent.target = std::move(bytes);
-    } else {
-      sent.parameters[head.name] = std::move(bytes);
+  return withoutExceptions([&]() -> OSErr {
+    if (reply) *reply = {'null', nullptr};
+    if (!event || event->type != 'evnt') return paramErr;
+    if (!recorder) return noSuchProcessErr;
+    const std::string all = bytesOf(event);
+    EventHead first;
+    std::memcpy(&first, all.data(), sizeof first);
+    EventRecorder::Event sent{first.eventClass, first.id, {}, {}};
+    Size place = sizeof first;
+    PartHead head;
+    for (Size at; (at = nextPart(all, &place, &head)) >= 0;) {
+      std::string bytes = all.substr(static_cast<std::size_t>(at) + sizeof head, head.size);
+      if (head.name == targetPart) {
+        sent.target = std::move(bytes);
+      } else {
+        sent.parameters[head.name] = std::move(bytes);
+      }
     }
-  }
-  recorder->events.push_back(std::move(sent));
-  return noErr;
+    recorder->events.push_back(std::move(sent));
+    return noErr;
+  });
 }
 
 EventRecorder::EventRecorder() { recorder = this; }

@@ -33,10 +33,16 @@ void ClearScrap() {
 
 void PutScrapFlavor(OSType type, const void* bytes, Size size) {
   const auto first = static_cast<const char*>(bytes);
-  const std::lock_guard lock(scrapMutex);
-  auto flavor = find(type);
-  if (flavor == flavors().end()) flavor = flavors().insert(flavor, {type, {}});
-  flavor->bytes.assign(first, first + size);
+  withoutExceptions([&] {
+    Flavor flavor{type, {first, first + size}};
+    const std::lock_guard lock(scrapMutex);
+    const auto known = find(type);
+    if (known == flavors().end()) {
+      flavors().push_back(std::move(flavor));
+    } else {
+      *known = std::move(flavor);
+    }
+  });
 }
 
 std::vector<OSType> GetScrapFlavors() {

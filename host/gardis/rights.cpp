@@ -30,9 +30,11 @@ bool hasGroup(const std::vector<gid_t>& groups, const char* name) {
 }  // namespace
 
 bool IsAdministrator() {
-  if (getuid() == 0) return true;
-  const std::vector<gid_t> groups = groupsOfUser();
-  return hasGroup(groups, "admin") || hasGroup(groups, "sudo") || hasGroup(groups, "wheel");
+  return withoutExceptions([&]() -> bool {
+    if (getuid() == 0) return true;
+    const std::vector<gid_t> groups = groupsOfUser();
+    return hasGroup(groups, "admin") || hasGroup(groups, "sudo") || hasGroup(groups, "wheel");
+  });
 }
 
 OSErr AuthorizeByUser(ConstStr255Param question) {

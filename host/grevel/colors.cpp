@@ -33,12 +33,14 @@ void Index2Color(std::uint32_t index, RGBColor* color) {
 }
 
 void MakeITable(CTabHandle colors, ITabHandle inverse, std::int16_t resolution) {
-  const GDevice& device = **threadState().device;
-  if (!colors) colors = (**device.pixMap).colorTable;
-  if (!inverse) inverse = device.inverseTable;
-  // Threads share the devices of the screens.
-  static std::mutex lock;
-  const std::lock_guard hold(lock);
-  if (resolution == 0 && device.inverseTable) resolution = (**device.inverseTable).resolution;
-  setDrawingError(fillInverseTable(colors, inverse, resolution));
+  withoutExceptions([&] {
+    const GDevice& device = **threadState().device;
+    if (!colors) colors = (**device.pixMap).colorTable;
+    if (!inverse) inverse = device.inverseTable;
+    // Threads share the devices of the screens.
+    static std::mutex lock;
+    const std::lock_guard hold(lock);
+    if (resolution == 0 && device.inverseTable) resolution = (**device.inverseTable).resolution;
+    setDrawingError(fillInverseTable(colors, inverse, resolution));
+  });
 }

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include "host/errors.h"
 #include "host/grevel/cursor_shapes.h"
 #include "host/grevel/mapping.h"
 
@@ -33,8 +34,10 @@ void InitCursor() {
 }
 
 void HideCursor() {
-  const std::lock_guard hold(guard);
-  hidden.emplace_back();
+  withoutExceptions([&] {
+    const std::lock_guard hold(guard);
+    hidden.emplace_back();
+  });
 }
 
 void ShowCursor() {
@@ -43,17 +46,21 @@ void ShowCursor() {
 }
 
 void ShieldCursor(const Rect* rect, Point offset) {
-  const std::lock_guard hold(guard);
-  hidden.push_back(moved(*rect, -offset.h, -offset.v));
+  withoutExceptions([&] {
+    const std::lock_guard hold(guard);
+    hidden.push_back(moved(*rect, -offset.h, -offset.v));
+  });
 }
 
 std::uint32_t ProtectCursor(const Rect* rect) {
-  const std::lock_guard hold(guard);
-  do {
-    ++lastToken;
-  } while (lastToken == 0 || kept.contains(lastToken));
-  kept.emplace(lastToken, *rect);
-  return lastToken;
+  return withoutExceptions([&] {
+    const std::lock_guard hold(guard);
+    do {
+      ++lastToken;
+    } while (lastToken == 0 || kept.contains(lastToken));
+    kept.emplace(lastToken, *rect);
+    return lastToken;
+  });
 }
 
 void UnprotectCursor(std::uint32_t token) {
@@ -62,11 +69,13 @@ void UnprotectCursor(std::uint32_t token) {
 }
 
 CursorState GetCursorState() {
-  const std::lock_guard hold(guard);
-  CursorState state{needed ? 0 : static_cast<int>(hidden.size()), {}, {}};
-  for (const auto& rect : hidden) {
-    if (rect) state.shielded.push_back(*rect);
-  }
-  for (const auto& [token, rect] : kept) state.keptOutOf.push_back(rect);
-  return state;
+  return withoutExceptions([&] {
+    const std::lock_guard hold(guard);
+    CursorState state{needed ? 0 : static_cast<int>(hidden.size()), {}, {}};
+    for (const auto& rect : hidden) {
+      if (rect) state.shielded.push_back(*rect);
+    }
+    for (const auto& [token, rect] : kept) state.keptOutOf.push_back(rect);
+    return state;
+  });
 }

@@ -114,7 +114,9 @@ void UnregisterDrawingNotification(DrawingNotification notification) {
 }
 
 void CallDrawingNotifications(CGrafPtr port, const Rect* rect, std::uint32_t kind) {
-  if (port->notifications) call(*port, SpanList(*rect), kind);
+  withoutExceptions([&] {
+    if (port->notifications) call(*port, SpanList(*rect), kind);
+  });
 }
 
 void announceDrawing(GrevelPort& port, const SpanList& pixels) { call(port, pixels, drawnByGrevel); }

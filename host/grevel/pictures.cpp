@@ -62,13 +62,15 @@ void KillPicture(PicHandle picture) {
 bool CheckPictureRecording() { return currentPort()->picture != nullptr; }
 
 void PutPicOp(std::uint16_t opcode) {
-  GrevelPort& port = *currentPort();
-  if (!port.picture) return;
-  // The opcode may draw as well, so it gets the port's state. Between several of them nothing may come.
-  if (!port.picture->stateUnknown) recordState(port);
-  port.picture->stateUnknown = true;
-  port.picture->bitsFollow = opcode == matteOpcode;
-  OpcodeWriter out(opcode);
+  withoutExceptions([&] {
+    GrevelPort& port = *currentPort();
+    if (!port.picture) return;
+    // The opcode may draw as well, so it gets the port's state. Between several of them nothing may come.
+    if (!port.picture->stateUnknown) recordState(port);
+    port.picture->stateUnknown = true;
+    port.picture->bitsFollow = opcode == matteOpcode;
+    OpcodeWriter out(opcode);
+  });
 }
 
 void putPictureBytes(const void* from, std::int16_t count) {

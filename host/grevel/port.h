@@ -53,6 +53,22 @@ struct GrevelPort {
   void setDevice(GDHandle its) { device = LentHandle(reinterpret_cast<Handle>(its)); }
 };
 
+// Gives a port back the clip that it had. Only the beginning needs memory.
+class KeptClip {
+ public:
+  explicit KeptClip(GrevelPort& port) : port_(port), clip_(port.clip) {}
+  ~KeptClip() { port_.clip = std::move(clip_); }
+  KeptClip(const KeptClip&) = delete;
+  KeptClip& operator=(const KeptClip&) = delete;
+
+  // What of a rectangle lies in it is the clip for now.
+  void cutTo(const Rect& rect) const { combine(clip_, SpanList(rect), SetOperation::intersect, port_.clip); }
+
+ private:
+  GrevelPort& port_;
+  SpanList clip_;
+};
+
 // The port's colours, patterns and pen are as new, and it has neither pixels nor a place. It is known to the
 // screens until it is deleted, which frees the records that it owns. NULL when memory is short.
 GrevelPort* newPort();

@@ -114,12 +114,15 @@ void ClosePort(CGrafPtr port) {
 }
 bool IsPortClosed(CGrafPtr port) { return port->isClosed; }
 CGrafPtr GetClosedPort() {
-  static const CGrafPtr port = [] {
-    const CGrafPtr made = CreateNewPort();
-    if (made) made->visible.clear();
-    return made;
-  }();
-  return port;
+  return withoutExceptions([] {
+    static const CGrafPtr port = [] {
+      const CGrafPtr made = CreateNewPort();
+      if (!made) throw std::bad_alloc();
+      made->visible.clear();
+      return made;
+    }();
+    return port;
+  });
 }
 
 void updateScreenPorts() {
@@ -188,23 +191,44 @@ void GetPortVisRgn(CGrafPtr port, RgnHandle region) {
   setDrawingError(writeRegion(port->visible, region));
 }
 void SetPortVisRgn(CGrafPtr port, RgnHandle region) {
-  const ScreenChange change;
-  readRegion(region, port->visible);
+  withoutExceptions(
+      [&] {
+        SpanList visible;
+        readRegion(region, visible);
+        const ScreenChange change;
+        port->visible = std::move(visible);
+      },
+      tellShortMemory);
 }
 void GetPortClipRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->clip, region)); }
-void SetPortClipRgn(CGrafPtr port, RgnHandle region) { readRegion(region, port->clip); }
+void SetPortClipRgn(CGrafPtr port, RgnHandle region) {
+  withoutExceptions(
+      [&] {
+        SpanList clip;
+        readRegion(region, clip);
+        port->clip = std::move(clip);
+      },
+      tellShortMemory);
+}
 void GetClip(RgnHandle region) { GetPortClipRgn(currentPort(), region); }
 void SetClip(RgnHandle region) { SetPortClipRgn(currentPort(), region); }
 void ClipRect(const Rect* rect) { currentPort()->clip.setRect(*rect); }
 
 void SetOrigin(std::int16_t h, std::int16_t v) {
-  GrevelPort& port = *currentPort();
-  const ScreenChange change;
-  const int dh = h - port.bounds.left, dv = v - port.bounds.top;
-  moveBack(port.bounds, dh, dv);
-  moveBack((**port.pixMap).bounds, dh, dv);
-  offset(port.visible, dh, dv);
-  offset(port.dirty, dh, dv);
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const ScreenChange change;
+        const int dh = h - port.bounds.left, dv = v - port.bounds.top;
+        SpanList visible = port.visible, dirty = port.dirty;
+        offset(visible, dh, dv);
+        offset(dirty, dh, dv);
+        port.visible = std::move(visible);
+        port.dirty = std::move(dirty);
+        moveBack(port.bounds, dh, dv);
+        moveBack((**port.pixMap).bounds, dh, dv);
+      },
+      tellShortMemory);
 }
 
 void LocalToGlobal(Point* point) {
@@ -240,18 +264,28 @@ void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) {
   setDrawingError(writeRegion(port->dirty, region));
 }
 void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
-  const ScreenUse use;
-  readRegion(region, port->dirty);
-  noteDrawing(port, port->dirty.bounds());
+  withoutExceptions(
+      [&] {
+        SpanList dirty;
+        readRegion(region, dirty);
+        const ScreenUse use;
+        port->dirty = std::move(dirty);
+        noteDrawing(port, port->dirty.bounds());
+      },
+      tellShortMemory);
 }
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
   const ScreenUse use;
   ++port->flushes;
   noteDrawing(port, port->dirty.bounds());
   if (!region) return port->dirty.clear();
-  SpanList flushed;
-  readRegion(region, flushed);
-  noteDrawing(port, flushed.bounds());
-  combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
+  withoutExceptions(
+      [&] {
+        SpanList flushed;
+        readRegion(region, flushed);
+        noteDrawing(port, flushed.bounds());
+        combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
+      },
+      tellShortMemory);
 }
 std::uint32_t GetPortFlushCount(CGrafPtr port) { return port->flushes; }

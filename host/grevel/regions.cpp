@@ -87,24 +87,32 @@ bool EmptyRgn(RgnHandle region) {
 }
 
 bool EqualRgn(RgnHandle a, RgnHandle b) {
-  readRegion(a, first());
-  readRegion(b, second());
-  return first() == second();
+  return withoutExceptions([&] {
+    readRegion(a, first());
+    readRegion(b, second());
+    return first() == second();
+  });
 }
 
 bool IsRegionRectangular(RgnHandle region) {
-  readRegion(region, first());
-  return first().isRect();
+  return withoutExceptions([&] {
+    readRegion(region, first());
+    return first().isRect();
+  });
 }
 
 bool PtInRgn(Point point, RgnHandle region) {
-  readRegion(region, first());
-  return contains(first(), point);
+  return withoutExceptions([&] {
+    readRegion(region, first());
+    return contains(first(), point);
+  });
 }
 
 bool RectInRgn(const Rect* rect, RgnHandle region) {
-  readRegion(region, first());
-  return meets(first(), *rect);
+  return withoutExceptions([&] {
+    readRegion(region, first());
+    return meets(first(), *rect);
+  });
 }
 
 void GetRegionBounds(RgnHandle region, Rect* bounds) { *bounds = storedBounds(region); }

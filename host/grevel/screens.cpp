@@ -135,7 +135,7 @@ OSErr change(Action action) {
   OSErr error;
   {
     const ScreenChange screens;
-    error = action();
+    error = withoutExceptions(action);
     updateScreenPorts();
     noteDrawing((**GetMainDevice()).rect);
   }

@@ -25,3 +25,5 @@ void leave(GDHandle device);
 
 // Leaves the result of a call that can fail, by the rules of errors.h.
 OSErr setDrawingError(OSErr error);
+// For withoutExceptions.
+inline void tellShortMemory() { setDrawingError(memFullErr); }

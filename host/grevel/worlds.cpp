@@ -110,7 +110,7 @@ OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTa
     std::swap(port.ownsDevice, fresh->ownsDevice);
   }
   port.bounds = fresh->bounds;
-  port.visible = fresh->visible;
+  port.visible = std::move(fresh->visible);
   DisposeGWorld(fresh);
   if (currentPort() == &port) SetGWorld(&port, nullptr);  // its device may be another one now
   return setDrawingError(noErr);

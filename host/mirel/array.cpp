@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/mirel/collection.h"
 
 struct MRArray : MRObject {
@@ -168,16 +169,19 @@ void MRArrayExchangeValues(MRMutableArrayRef array, MRIndex a, MRIndex b) {
 }
 
 void MRArraySortValues(MRMutableArrayRef array, MRRange range, MRComparison comparison, void* context) {
-  range = array->values.cut(range);
-  const void** first = array->values.items + range.location;
-  const std::vector<const void*> before(first, first + range.length);
-  std::vector<const void*> sorted = before, spare = before;
-  sort(sorted.data(), spare.data(), sorted.size(), comparison, context);
+  withoutExceptions([&] {
+    range = array->values.cut(range);
+    const void** first = array->values.items + range.location;
+    const std::vector<const void*> before(first, first + range.length);
+    std::vector<const void*> sorted = before, spare = before;
+    sort(sorted.data(), spare.data(), sorted.size(), comparison, context);
 
-  // When the comparison has changed the array, the order is its business.
-  first = array->values.items + range.location;
-  const bool unchanged = array->values.cut(range) == range && std::equal(before.begin(), before.end(), first);
-  if (unchanged) std::copy(sorted.begin(), sorted.end(), first);
+    // When the comparison has changed the array, the order is its business.
+    first = array->values.items + range.location;
+    const bool unchanged =
+        array->values.cut(range) == range && std::equal(before.begin(), before.end(), first);
+    if (unchanged) std::copy(sorted.begin(), sorted.end(), first);
+  });
 }
 
 MRIndex MRArrayBinarySearch(MRArrayRef array, MRRange range, const void* value, MRComparison comparison,

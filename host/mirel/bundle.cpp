@@ -41,9 +41,11 @@ constexpr MRRuntimeClass bundleClass = {
 
 MRBundle* createBundle(MRAllocatorRef allocator, const fs::path& folder) {
   auto* bundle = createInstance<MRBundle>(allocator, MRBundleGetTypeID());
+  Owned<MRBundleRef> made(bundle);
   if (!bundle) return nullptr;
   bundle->fields.folder = folder;
   bundle->fields.info.reset(readInfoFile(folder / "Info"));
+  static_cast<void>(made.give());
   return bundle;
 }
 
@@ -99,8 +101,10 @@ fs::path executablePath(MRBundleRef bundle) {
 
 MRBundleRef createProgramBundle(const fs::path& program) {
   MRBundle* bundle = createBundle(nullptr, program.parent_path());
-  if (bundle) bundle->fields.program = program;
-  return bundle;
+  if (!bundle) throw std::bad_alloc();
+  Owned<MRBundleRef> made(bundle);
+  bundle->fields.program = program;
+  return made.give();
 }
 
 MRBundleRef& mainBundle() {
@@ -131,36 +135,43 @@ MRTypeID MRBundleGetTypeID() {
 }
 
 MRBundleRef MRBundleCreate(MRAllocatorRef allocator, MRURLRef folder) {
-  FSRef item;
-  std::error_code error;
-  if (!MRURLGetFSRef(folder, &item) || !fs::is_directory(itemPath(item), error)) return nullptr;
-  return createBundle(allocator, itemPath(item));
+  return withoutExceptions([&]() -> MRBundleRef {
+    FSRef item;
+    std::error_code error;
+    if (!MRURLGetFSRef(folder, &item) || !fs::is_directory(itemPath(item), error)) return nullptr;
+    return createBundle(allocator, itemPath(item));
+  });
 }
 
 MRBundleRef MRBundleFind(MRStringRef identifier) {
-  static std::mutex mutex;
-  static Lasting<std::vector<MRBundleRef>> found;
-  if (!identifier) return nullptr;
-  const auto isIt = [&](MRBundleRef bundle) {
-    return MREqual(MRDictionaryGetValue(bundle->fields.info, MRLiteral("identifier")), identifier);
-  };
-  std::lock_guard lock(mutex);
-  const auto known = std::find_if(found->begin(), found->end(), isIt);
-  if (known != found->end()) return *known;
-  const fs::path all = hostRoot() / "System/Library/Frameworks";
-  std::set<fs::path> folders;
-  FolderNames names(all);
-  while (const char* const name = names.next()) folders.insert(all / name);
-  for (const fs::path& folder : folders) {
-    Owned<MRBundleRef> bundle(createBundle(nullptr, folder));
-    if (!bundle || !isIt(bundle)) continue;
-    found->push_back(bundle.give());
-    return found->back();
-  }
-  return nullptr;
+  return withoutExceptions([&]() -> MRBundleRef {
+    static std::mutex mutex;
+    static Lasting<std::vector<MRBundleRef>> found;
+    if (!identifier) return nullptr;
+    const auto isIt = [&](MRBundleRef bundle) {
+      return MREqual(MRDictionaryGetValue(bundle->fields.info, MRLiteral("identifier")), identifier);
+    };
+    std::lock_guard lock(mutex);
+    const auto known = std::find_if(found->begin(), found->end(), isIt);
+    if (known != found->end()) return *known;
+    const fs::path all = hostRoot() / "System/Library/Frameworks";
+    std::set<fs::path> folders;
+    FolderNames names(all);
+    while (const char* const name = names.next()) folders.insert(all / name);
+    for (const fs::path& folder : folders) {
+      Owned<MRBundleRef> bundle(createBundle(nullptr, folder));
+      if (!bundle || !isIt(bundle)) continue;
+      found->reserve(found->size() + 1);
+      found->push_back(bundle.give());
+      return found->back();
+    }
+    return nullptr;
+  });
 }
 
-MRBundleRef MRBundleGetMainBundle() { return mainBundle(); }
+MRBundleRef MRBundleGetMainBundle() {
+  return withoutExceptions([&] { return mainBundle(); });
+}
 
 MRDictionaryRef MRBundleGetInfoDictionary(MRBundleRef bundle) {
   return bundle ? bundle->fields.info.get() : nullptr;
@@ -173,35 +184,43 @@ void MRBundleGetPackageInfo(MRBundleRef bundle, OSType* type, OSType* creator) {
 }
 
 std::uint32_t MRBundleGetVersionNumber(MRBundleRef bundle) {
-  if (!bundle) return 0;
-  const std::string version = infoValue(bundle, MRLiteral("version"));
-  if (version.empty()) return 0;
-  std::string_view rest = version;
-  const std::uint32_t major = takeNumber(rest, 99), minor = takeNextNumber(rest, 9),
-                      fix = takeNextNumber(rest, 9);
-  const std::uint32_t stage = stageOf(rest.empty() ? 'f' : rest[0]);
-  if (!rest.empty()) rest.remove_prefix(1);
-  return (major / 10 << 4 | major % 10) << 24 | minor << 20 | fix << 16 | stage << 8 | takeNumber(rest, 255);
+  return withoutExceptions([&]() -> std::uint32_t {
+    if (!bundle) return 0;
+    const std::string version = infoValue(bundle, MRLiteral("version"));
+    if (version.empty()) return 0;
+    std::string_view rest = version;
+    const std::uint32_t major = takeNumber(rest, 99), minor = takeNextNumber(rest, 9),
+                        fix = takeNextNumber(rest, 9);
+    const std::uint32_t stage = stageOf(rest.empty() ? 'f' : rest[0]);
+    if (!rest.empty()) rest.remove_prefix(1);
+    return (major / 10 << 4 | major % 10) << 24 | minor << 20 | fix << 16 | stage << 8 |
+           takeNumber(rest, 255);
+  });
 }
 
 MRURLRef MRBundleCopyExecutableURL(MRBundleRef bundle) {
-  return bundle ? urlOfFile(executablePath(bundle)) : nullptr;
+  return withoutExceptions(
+      [&]() -> MRURLRef { return bundle ? urlOfFile(executablePath(bundle)) : nullptr; });
 }
 
 MRURLRef MRBundleCopyResourceURL(MRBundleRef bundle, MRStringRef name, MRStringRef extension) {
-  const std::optional<std::string> first = utf8Of(name), second = utf8Of(extension);
-  if (!bundle || !first) return nullptr;
-  return urlOfFile(bundleFile(bundle, second ? *first + "." + *second : *first));
+  return withoutExceptions([&]() -> MRURLRef {
+    const std::optional<std::string> first = utf8Of(name), second = utf8Of(extension);
+    if (!bundle || !first) return nullptr;
+    return urlOfFile(bundleFile(bundle, second ? *first + "." + *second : *first));
+  });
 }
 
 void* MRBundleGetFunction(MRBundleRef bundle, MRStringRef name) {
-  const std::optional<std::string> symbol = utf8Of(name);
-  if (!bundle || !symbol) return nullptr;
-  auto& fields = const_cast<MRBundle*>(bundle)->fields;
-  std::call_once(fields.loading, [&] {
-    const fs::path code = executablePath(bundle);
-    if (!code.empty())
-      fields.code = dlopen(fields.program.empty() ? code.c_str() : nullptr, RTLD_NOW | RTLD_LOCAL);
+  return withoutExceptions([&]() -> void* {
+    const std::optional<std::string> symbol = utf8Of(name);
+    if (!bundle || !symbol) return nullptr;
+    auto& fields = const_cast<MRBundle*>(bundle)->fields;
+    std::call_once(fields.loading, [&] {
+      const fs::path code = executablePath(bundle);
+      if (!code.empty())
+        fields.code = dlopen(fields.program.empty() ? code.c_str() : nullptr, RTLD_NOW | RTLD_LOCAL);
+    });
+    return fields.code ? dlsym(fields.code, symbol->c_str()) : nullptr;
   });
-  return fields.code ? dlsym(fields.code, symbol->c_str()) : nullptr;
 }

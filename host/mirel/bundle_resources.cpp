@@ -26,12 +26,21 @@ std::int16_t openFile(MRBundleRef bundle, const std::string& name) {
 }  // namespace
 
 std::int16_t MRBundleOpenResourceFiles(MRBundleRef bundle) {
-  const std::int16_t main = bundle ? openFile(bundle, resourceFileName(bundle)) : std::int16_t{-1};
-  const std::int16_t localized = bundle ? openFile(bundle, "Localized.rsrc") : std::int16_t{-1};
-  if (localized == -1 && main == -1) threadResources().error = resFNotFound;
-  if (localized == -1) return main;
-  if (main != -1) ownPairs.get().push_back({localized, main});
-  return localized;
+  std::int16_t main = -1, localized = -1;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    if (!bundle) return resFNotFound;
+    ownPairs.get().reserve(ownPairs.get().size() + 1);
+    main = openFile(bundle, resourceFileName(bundle));
+    localized = openFile(bundle, "Localized.rsrc");
+    if (localized != -1 && main != -1) ownPairs.get().push_back({localized, main});
+    return localized == -1 && main == -1 ? resFNotFound : noErr;
+  });
+  if (error != noErr) {
+    if (main != -1) CloseResFile(main);
+    threadResources().error = error;
+    return -1;
+  }
+  return localized == -1 ? main : localized;
 }
 
 void MRBundleCloseResourceFiles(MRBundleRef, std::int16_t reference) {

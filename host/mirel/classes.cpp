@@ -2,6 +2,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "host/errors.h"
 #include "host/mirel/instance.h"
 
 namespace {
@@ -47,6 +48,12 @@ void* MRRuntimeCreateInstance(MRAllocatorRef allocator, MRTypeID type, Size extr
   if (!block) return nullptr;
   std::memset(block, 0, static_cast<std::size_t>(size));
   new (block) MRObject{1, type, MRRetain(allocator)};
-  if (record->init) record->init(block);
-  return block;
+  const bool isSetUp = !record->init || withoutExceptions([&] {
+    record->init(block);
+    return true;
+  });
+  if (isSetUp) return block;
+  MRAllocatorDeallocate(allocator, block);
+  MRRelease(allocator);
+  return nullptr;
 }

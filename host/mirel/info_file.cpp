@@ -19,7 +19,8 @@ std::string_view trimmed(std::string_view text) {
 }  // namespace
 
 MRDictionaryRef readInfoFile(const std::filesystem::path& file) {
-  MRMutableDictionaryRef info = MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements);
+  Owned<MRMutableDictionaryRef> info(
+      MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
   std::ifstream stream(file);
   for (std::string line; info && std::getline(stream, line);) {
     const std::size_t equals = line.find('=');
@@ -28,5 +29,5 @@ MRDictionaryRef readInfoFile(const std::filesystem::path& file) {
     const Owned<MRStringRef> value(createString(nullptr, trimmed(std::string_view(line).substr(equals + 1))));
     if (key && value) MRDictionaryAddValue(info, key, value);
   }
-  return info;
+  return info.give();
 }

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "host/errors.h"
 #include "host/mirel/instance.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -56,40 +57,45 @@ MRTypeID MRLocaleGetTypeID() { return localeType; }
 
 MRStringRef MRLocaleCreateCanonicalLocaleIdentifierFromString(MRAllocatorRef allocator,
                                                               MRStringRef identifier) {
-  if (!identifier) return nullptr;
-  std::u16string_view rest = identifier->view();
-  std::u16string text = takePart(rest);
-  for (char16_t& unit : text) unit = smallLetter(unit);
-  while (!rest.empty()) {
-    std::u16string part = takePart(rest);
-    if (isCountry(part)) {
-      for (char16_t& unit : part) unit = capital(unit);
-      text += u'_' + part;
-    } else {
-      // A script has a capital in front: "zh-Hant_TW".
-      for (char16_t& unit : part) unit = smallLetter(unit);
-      if (part.size() == 4) part[0] = capital(part[0]);
-      text += u'-' + part;
+  return withoutExceptions([&]() -> MRStringRef {
+    if (!identifier) return nullptr;
+    std::u16string_view rest = identifier->view();
+    std::u16string text = takePart(rest);
+    for (char16_t& unit : text) unit = smallLetter(unit);
+    while (!rest.empty()) {
+      std::u16string part = takePart(rest);
+      if (isCountry(part)) {
+        for (char16_t& unit : part) unit = capital(unit);
+        text += u'_' + part;
+      } else {
+        // A script has a capital in front: "zh-Hant_TW".
+        for (char16_t& unit : part) unit = smallLetter(unit);
+        if (part.size() == 4) part[0] = capital(part[0]);
+        text += u'-' + part;
+      }
     }
-  }
-  return makeString(allocator, text);
+    return makeString(allocator, text);
+  });
 }
 
 MRLocaleRef MRLocaleCreate(MRAllocatorRef allocator, MRStringRef identifier) {
-  const Owned<MRStringRef> canonical(
-      MRLocaleCreateCanonicalLocaleIdentifierFromString(allocator, identifier));
-  if (!canonical) return nullptr;
-  auto* locale = createInstance<MRLocale>(allocator, localeType);
-  if (!locale) return nullptr;
-  locale->identifier = MRRetain(canonical.get());
-  std::u16string_view rest = canonical.get()->view();
-  const std::u16string language = takePart(rest);
-  if (!language.empty()) locale->language = makeString(allocator, language);
-  while (!rest.empty() && !locale->country) {
-    const std::u16string part = takePart(rest);
-    if (isCountry(part)) locale->country = makeString(allocator, part);
-  }
-  return locale;
+  return withoutExceptions([&]() -> MRLocaleRef {
+    const Owned<MRStringRef> canonical(
+        MRLocaleCreateCanonicalLocaleIdentifierFromString(allocator, identifier));
+    if (!canonical) return nullptr;
+    auto* locale = createInstance<MRLocale>(allocator, localeType);
+    Owned<MRLocaleRef> made(locale);
+    if (!locale) return nullptr;
+    locale->identifier = MRRetain(canonical.get());
+    std::u16string_view rest = canonical.get()->view();
+    const std::u16string language = takePart(rest);
+    if (!language.empty() && !(locale->language = makeString(allocator, language))) return nullptr;
+    while (!rest.empty() && !locale->country) {
+      const std::u16string part = takePart(rest);
+      if (isCountry(part) && !(locale->country = makeString(allocator, part))) return nullptr;
+    }
+    return made.give();
+  });
 }
 
 MRTypeRef MRLocaleGetValue(MRLocaleRef locale, MRStringRef key) {

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/mirel/instance.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -81,13 +82,15 @@ MRStringRef MRCopyDescription(MRTypeRef object) {
 }
 
 void MRShow(MRTypeRef object) {
-  const Owned<MRStringRef> text(MRCopyDescription(object));
-  if (!text) return;
-  const MRRange all{0, MRStringGetLength(text)};
-  MRIndex size = 0;
-  MRStringGetBytes(text, all, encodingUTF8, '?', false, nullptr, 0, &size);
-  std::vector<char> bytes(static_cast<std::size_t>(size) + 1);
-  MRStringGetBytes(text, all, encodingUTF8, '?', false, bytes.data(), size, &size);
-  bytes[static_cast<std::size_t>(size)] = '\n';
-  std::fwrite(bytes.data(), 1, static_cast<std::size_t>(size) + 1, stderr);
+  withoutExceptions([&] {
+    const Owned<MRStringRef> text(MRCopyDescription(object));
+    if (!text) return;
+    const MRRange all{0, MRStringGetLength(text)};
+    MRIndex size = 0;
+    MRStringGetBytes(text, all, encodingUTF8, '?', false, nullptr, 0, &size);
+    std::vector<char> bytes(static_cast<std::size_t>(size) + 1);
+    MRStringGetBytes(text, all, encodingUTF8, '?', false, bytes.data(), size, &size);
+    bytes[static_cast<std::size_t>(size)] = '\n';
+    std::fwrite(bytes.data(), 1, static_cast<std::size_t>(size) + 1, stderr);
+  });
 }

@@ -48,13 +48,15 @@ MRStringRef copyProgramName() {
 }  // namespace
 
 MRTypeRef MRCopyPreference(MRStringRef key, MRStringRef application) {
-  if (!key) return nullptr;
-  if (MREqual(key, MRLiteral("VelmarLanguages"))) return copyLanguages();
-  const Owned<MRStringRef> name(application ? MRRetain(application) : copyProgramName());
-  FSRef folder;
-  const std::optional<std::string> file = utf8Of(name);
-  if (!file || FSFindFolder(userDomain, 'pref', false, &folder) != noErr) return nullptr;
-  const Owned<MRDictionaryRef> settings(
-      readInfoFile(std::filesystem::path(itemPath(folder)) / exchangeColons(*file)));
-  return MRRetain(MRDictionaryGetValue(settings, key));
+  return withoutExceptions([&]() -> MRTypeRef {
+    if (!key) return nullptr;
+    if (MREqual(key, MRLiteral("VelmarLanguages"))) return copyLanguages();
+    const Owned<MRStringRef> name(application ? MRRetain(application) : copyProgramName());
+    FSRef folder;
+    const std::optional<std::string> file = utf8Of(name);
+    if (!file || FSFindFolder(userDomain, 'pref', false, &folder) != noErr) return nullptr;
+    const Owned<MRDictionaryRef> settings(
+        readInfoFile(std::filesystem::path(itemPath(folder)) / exchangeColons(*file)));
+    return MRRetain(MRDictionaryGetValue(settings, key));
+  });
 }

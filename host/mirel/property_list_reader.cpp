@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
@@ -52,7 +53,12 @@ class Reader {
   template <typename Step>
   static void go(void* pointer, Step step) {
     auto& reader = *static_cast<Reader*>(pointer);
-    if (reader.error_.empty()) step(reader);
+    if (!reader.error_.empty()) return;
+    const bool isDone = withoutExceptions([&] {
+      step(reader);
+      return true;
+    });
+    if (!isDone) reader.fail("no memory");
   }
   static void onStart(void* reader, const char* name, const char**) {
     go(reader, [&](Reader& r) { r.start(name); });
@@ -156,11 +162,12 @@ void Reader::end() {
     if (values_.empty()) fail("no value");
     return;
   }
-  MRTypeRef value = open.kind == Kind::array        ? makeArray(open)
-                    : open.kind == Kind::dictionary ? makeDictionary(open)
-                                                    : makeLeaf(open.kind);
+  Owned<MRTypeRef> value(open.kind == Kind::array        ? makeArray(open)
+                         : open.kind == Kind::dictionary ? makeDictionary(open)
+                                                         : makeLeaf(open.kind));
   if (!value) return fail("a value that cannot be read");
   (open.kind == Kind::key ? keys_ : values_).push_back(value);
+  static_cast<void>(value.give());
 }
 
 MRTypeRef Reader::makeLeaf(Kind kind) {
@@ -196,9 +203,9 @@ MRTypeRef Reader::makeData() {
   const auto length = static_cast<MRIndex>(bytes->size());
   if (options_ != kMRPropertyListMutableContainersAndLeaves)
     return MRDataCreate(allocator_, bytes->data(), length);
-  MRMutableDataRef data = MRDataCreateMutable(allocator_, length);
+  Owned<MRMutableDataRef> data(MRDataCreateMutable(allocator_, length));
   if (data) MRDataAppendBytes(data, bytes->data(), length);
-  return data;
+  return data && MRDataGetLength(data) == length ? data.give() : nullptr;
 }
 
 // Takes the values above a place off a stack; the collection has its own hold on them by then.
@@ -232,11 +239,13 @@ MRTypeRef Reader::makeDictionary(const Open& open) {
 
 MRTypeRef MRPropertyListCreateFromXMLData(MRAllocatorRef allocator, MRDataRef xml, std::uint32_t options,
                                           MRStringRef* error) {
-  if (error) *error = nullptr;
-  std::string why = "no data";
-  MRTypeRef list = xml ? Reader(allocator, options).read(xml, why) : nullptr;
-  if (!list && error) *error = createString(allocator, why);
-  return list;
+  return withoutExceptions([&] {
+    if (error) *error = nullptr;
+    std::string why = "no data";
+    MRTypeRef list = xml ? Reader(allocator, options).read(xml, why) : nullptr;
+    if (!list && error) *error = createString(allocator, why);
+    return list;
+  });
 }
 
 #else

@@ -1,5 +1,6 @@
 #include <vector>
 
+#include "host/errors.h"
 #include "host/mirel/array.h"
 #include "host/mirel/data.h"
 #include "host/mirel/date.h"
@@ -109,12 +110,16 @@ bool Writer::writeString(const char* element, MRTypeRef string) {
 }  // namespace
 
 MRDataRef MRPropertyListCreateXMLData(MRAllocatorRef allocator, MRTypeRef list) {
-  Writer writer;
-  writer.xml = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\">\n";
-  if (!writer.write(list, 0)) return nullptr;
-  writer.xml += "</plist>\n";
-  if (writer.xml.size() > INT32_MAX) return nullptr;
-  return MRDataCreate(allocator, writer.xml.data(), static_cast<MRIndex>(writer.xml.size()));
+  return withoutExceptions([&]() -> MRDataRef {
+    Writer writer;
+    writer.xml = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\">\n";
+    if (!writer.write(list, 0)) return nullptr;
+    writer.xml += "</plist>\n";
+    if (writer.xml.size() > INT32_MAX) return nullptr;
+    return MRDataCreate(allocator, writer.xml.data(), static_cast<MRIndex>(writer.xml.size()));
+  });
 }
 
-bool MRPropertyListIsValid(MRTypeRef list) { return Writer().write(list, 0); }
+bool MRPropertyListIsValid(MRTypeRef list) {
+  return withoutExceptions([&] { return Writer().write(list, 0); });
+}

@@ -1,5 +1,6 @@
 #include "host/mirel/run_loop.h"
 
+#include "host/errors.h"
 #include "host/ferrow/event_loop.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
@@ -25,7 +26,8 @@ constexpr MRRuntimeClass runLoopClass = {
 
 MRRunLoopRef createRunLoop(const std::shared_ptr<EventLoop>& loop) {
   auto* runLoop = createInstance<MRRunLoop>(nullptr, MRRunLoopGetTypeID());
-  if (runLoop) runLoop->fields.loop = loop;
+  if (!runLoop) throw std::bad_alloc();
+  runLoop->fields.loop = loop;
   return runLoop;
 }
 
@@ -48,7 +50,9 @@ LoopMode makeMode(MRRunLoopRef runLoop, MRStringRef name) {
   if (const auto mode = findMode(runLoop, name)) return *mode;
   std::lock_guard lock(runLoop->fields.mutex);
   auto& modes = runLoop->fields.modes;
-  modes.push_back(std::make_unique<Owned<MRStringRef>>(MRStringCreateCopy(nullptr, name)));
+  auto mode = std::make_unique<Owned<MRStringRef>>(MRStringCreateCopy(nullptr, name));
+  if (!*mode) throw std::bad_alloc();
+  modes.push_back(std::move(mode));
   return modes.back().get();
 }
 
@@ -58,31 +62,39 @@ MRTypeID MRRunLoopGetTypeID() {
 }
 
 MRRunLoopRef MRRunLoopGetMain() {
-  static const MRRunLoopRef loop = createRunLoop(EventLoop::main());
-  return loop;
+  return withoutExceptions([&] {
+    static const MRRunLoopRef loop = createRunLoop(EventLoop::main());
+    return loop;
+  });
 }
 
 MRRunLoopRef MRRunLoopGetCurrent() {
-  if (IsMainThread()) return MRRunLoopGetMain();
-  static constinit thread_local ThreadOwned<Owned<MRRunLoopRef>> loop;
-  return loop.get([] { return createRunLoop(EventLoop::current()); });
+  return withoutExceptions([&]() -> MRRunLoopRef {
+    if (IsMainThread()) return MRRunLoopGetMain();
+    static constinit thread_local ThreadOwned<Owned<MRRunLoopRef>> loop;
+    return loop.get([] { return createRunLoop(EventLoop::current()); });
+  });
 }
 
-void MRRunLoopRun() { EventLoop::current()->run({}); }
+void MRRunLoopRun() {
+  withoutExceptions([&] { EventLoop::current()->run({}); });
+}
 
 std::int32_t MRRunLoopRunFor(MRStringRef mode, double seconds, bool endAfterOneSource) {
-  const EventLoop::End end =
-      EventLoop::current()->run({.mode = findMode(MRRunLoopGetCurrent(), mode).value_or(nullptr),
-                                 .until = timeAfter(seconds),
-                                 .endAfterSource = endAfterOneSource});
-  switch (end) {
-    case EventLoop::End::stopped:
-      return kMRRunLoopStopped;
-    case EventLoop::End::servedSource:
-      return kMRRunLoopHandledSource;
-    default:
-      return kMRRunLoopTimedOut;
-  }
+  return withoutExceptions([&]() -> std::int32_t {
+    const EventLoop::End end =
+        EventLoop::current()->run({.mode = findMode(MRRunLoopGetCurrent(), mode).value_or(nullptr),
+                                   .until = timeAfter(seconds),
+                                   .endAfterSource = endAfterOneSource});
+    switch (end) {
+      case EventLoop::End::stopped:
+        return kMRRunLoopStopped;
+      case EventLoop::End::servedSource:
+        return kMRRunLoopHandledSource;
+      default:
+        return kMRRunLoopTimedOut;
+    }
+  });
 }
 
 void MRRunLoopStop(MRRunLoopRef loop) {

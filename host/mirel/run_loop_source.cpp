@@ -1,5 +1,6 @@
 #include <atomic>
 
+#include "host/errors.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/run_loop_items.h"
@@ -64,21 +65,23 @@ void MRRunLoopSourceSignal(MRRunLoopSourceRef source) {
 }
 
 void MRRunLoopAddSource(MRRunLoopRef runLoop, MRRunLoopSourceRef source, MRStringRef mode) {
-  const auto loop = eventLoopOf(runLoop);
-  if (!loop || !source) return;
-  auto& place = source->fields.place;
-  std::shared_ptr<SourceEntry> entry;
-  std::lock_guard lock(place.mutex);
-  if ((entry = place.entryIn(loop))) {
-    entry->addMode(makeMode(runLoop, mode));
-    loop->wake();
-  } else if (place.entry.expired()) {
-    entry = std::make_shared<SourceEntry>(source, source->fields.order);
-    entry->addMode(makeMode(runLoop, mode));
-    place.loop = loop;
-    place.entry = entry;
-    loop->addSource(entry);
-  }
+  withoutExceptions([&] {
+    const auto loop = eventLoopOf(runLoop);
+    if (!loop || !source) return;
+    auto& place = source->fields.place;
+    std::shared_ptr<SourceEntry> entry;
+    std::lock_guard lock(place.mutex);
+    if ((entry = place.entryIn(loop))) {
+      entry->addMode(makeMode(runLoop, mode));
+      loop->wake();
+    } else if (place.entry.expired()) {
+      entry = std::make_shared<SourceEntry>(source, source->fields.order);
+      entry->addMode(makeMode(runLoop, mode));
+      place.loop = loop;
+      place.entry = entry;
+      loop->addSource(entry);
+    }
+  });
 }
 
 void MRRunLoopRemoveSource(MRRunLoopRef runLoop, MRRunLoopSourceRef source, MRStringRef mode) {

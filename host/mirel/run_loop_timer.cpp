@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "host/clock.h"
+#include "host/errors.h"
 #include "host/mirel/date.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
@@ -91,21 +92,23 @@ MRRunLoopTimerRef MRRunLoopTimerCreate(MRAllocatorRef allocator, double firstDat
 }
 
 void MRRunLoopAddTimer(MRRunLoopRef runLoop, MRRunLoopTimerRef timer, MRStringRef mode) {
-  const auto loop = eventLoopOf(runLoop);
-  if (!loop || !timer) return;
-  auto& fields = timer->fields;
-  std::shared_ptr<TimerEntry> entry;
-  std::lock_guard lock(fields.place.mutex);
-  if ((entry = fields.place.entryIn(loop))) {
-    entry->addMode(makeMode(runLoop, mode));
-    loop->wake();
-  } else if (fields.isValid && fields.place.entry.expired()) {
-    entry = std::make_shared<TimerEntry>(timer, fields.order);
-    entry->addMode(makeMode(runLoop, mode));
-    fields.place.loop = loop;
-    fields.place.entry = entry;
-    loop->addTimer(entry, clockTimeOf(fields.date), fields.interval);
-  }
+  withoutExceptions([&] {
+    const auto loop = eventLoopOf(runLoop);
+    if (!loop || !timer) return;
+    auto& fields = timer->fields;
+    std::shared_ptr<TimerEntry> entry;
+    std::lock_guard lock(fields.place.mutex);
+    if ((entry = fields.place.entryIn(loop))) {
+      entry->addMode(makeMode(runLoop, mode));
+      loop->wake();
+    } else if (fields.isValid && fields.place.entry.expired()) {
+      entry = std::make_shared<TimerEntry>(timer, fields.order);
+      entry->addMode(makeMode(runLoop, mode));
+      fields.place.loop = loop;
+      fields.place.entry = entry;
+      loop->addTimer(entry, clockTimeOf(fields.date), fields.interval);
+    }
+  });
 }
 
 void MRRunLoopRemoveTimer(MRRunLoopRef runLoop, MRRunLoopTimerRef timer, MRStringRef mode) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory/block.h"
 #include "host/mirel/text.h"
@@ -82,18 +83,20 @@ MRStringRef makeString(MRAllocatorRef allocator, std::string_view plainText) {
 }
 
 MRStringRef MRStringMakeConstant(const char* utf8) {
-  const WithoutFailure undisturbed;
-  static std::mutex lock;
-  static Lasting<std::unordered_map<std::string, MRStringRef>> constants;
-  std::lock_guard held(lock);
-  MRStringRef& constant = (*constants)[utf8];
-  if (!constant) {
-    TextBuilder text;
-    text.addBytes(utf8);
-    constant = text.string(nullptr);
-    const_cast<MRString*>(constant)->holds = endless;
-  }
-  return constant;
+  return withoutExceptions([&] {
+    const WithoutFailure undisturbed;
+    static std::mutex lock;
+    static Lasting<std::unordered_map<std::string, MRStringRef>> constants;
+    std::lock_guard held(lock);
+    MRStringRef& constant = (*constants)[utf8];
+    if (!constant) {
+      TextBuilder text;
+      text.addBytes(utf8);
+      constant = text.string(nullptr);
+      if (constant) const_cast<MRString*>(constant)->holds = endless;
+    }
+    return constant;
+  });
 }
 
 MRStringRef MRStringCreateWithCharacters(MRAllocatorRef allocator, const UniChar* units, MRIndex length) {

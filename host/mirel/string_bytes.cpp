@@ -4,6 +4,7 @@
 #include <new>
 #include <span>
 
+#include "host/errors.h"
 #include "host/mirel/data.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -59,22 +60,24 @@ void TextBuilder::addBytes(std::string_view bytes) {
 
 MRStringRef MRStringCreateWithBytes(MRAllocatorRef allocator, const void* bytes, MRIndex length,
                                     TextEncoding encoding, bool external) {
-  if (length < 0 || (length > 0 && !bytes) || !isKnownEncoding(encoding)) return nullptr;
-  std::string_view text(static_cast<const char*>(bytes), static_cast<std::size_t>(length));
-  if (external) readByteOrderMark(text, encoding);
-  if (!isUTF16(encoding) && isPlainText(text)) return makeString(allocator, text);
+  return withoutExceptions([&]() -> MRStringRef {
+    if (length < 0 || (length > 0 && !bytes) || !isKnownEncoding(encoding)) return nullptr;
+    std::string_view text(static_cast<const char*>(bytes), static_cast<std::size_t>(length));
+    if (external) readByteOrderMark(text, encoding);
+    if (!isUTF16(encoding) && isPlainText(text)) return makeString(allocator, text);
 
-  // No encoding makes more units than there are bytes.
-  char16_t few[256];
-  std::unique_ptr<char16_t[]> many;
-  if (text.size() > std::size(few)) {
-    many.reset(new (std::nothrow) char16_t[text.size()]);
-    if (!many) return nullptr;
-  }
-  char16_t* units = many ? many.get() : few;
-  const Conversion result =
-      decodeText(encoding, text.data(), text.size(), units, std::max(text.size(), std::size(few)));
-  return result.end == Conversion::finished ? makeString(allocator, {units, result.produced}) : nullptr;
+    // No encoding makes more units than there are bytes.
+    char16_t few[256];
+    std::unique_ptr<char16_t[]> many;
+    if (text.size() > std::size(few)) {
+      many.reset(new (std::nothrow) char16_t[text.size()]);
+      if (!many) return nullptr;
+    }
+    char16_t* units = many ? many.get() : few;
+    const Conversion result =
+        decodeText(encoding, text.data(), text.size(), units, std::max(text.size(), std::size(few)));
+    return result.end == Conversion::finished ? makeString(allocator, {units, result.produced}) : nullptr;
+  });
 }
 
 MRStringRef MRStringCreateWithCString(MRAllocatorRef allocator, const char* text, TextEncoding encoding) {
@@ -93,8 +96,8 @@ void MRStringAppendCString(MRMutableStringRef string, const char* more, TextEnco
   if (text) MRStringAppend(string, text);
 }
 
-MRIndex MRStringGetBytes(MRStringRef string, MRRange range, TextEncoding encoding, std::uint8_t lossByte,
-                         bool external, void* buffer, MRIndex size, MRIndex* used) {
+static MRIndex getBytes(MRStringRef string, MRRange range, TextEncoding encoding, std::uint8_t lossByte,
+                        bool external, void* buffer, MRIndex size, MRIndex* used) {
   if (used) *used = 0;
   if (!string || !isKnownEncoding(encoding) || (buffer && size < 0)) return 0;
   range = string->units.cut(range);
@@ -111,6 +114,12 @@ MRIndex MRStringGetBytes(MRStringRef string, MRRange range, TextEncoding encodin
   }
   if (used) *used = static_cast<MRIndex>(std::min<std::size_t>(out.used, INT32_MAX));
   return range.length - static_cast<MRIndex>(rest.size());
+}
+
+MRIndex MRStringGetBytes(MRStringRef string, MRRange range, TextEncoding encoding, std::uint8_t lossByte,
+                         bool external, void* buffer, MRIndex size, MRIndex* used) {
+  return withoutExceptionsOr<MRIndex>(
+      0, [&] { return getBytes(string, range, encoding, lossByte, external, buffer, size, used); });
 }
 
 bool MRStringGetCString(MRStringRef string, char* buffer, MRIndex size, TextEncoding encoding) {
@@ -143,24 +152,29 @@ MRIndex MRStringGetMaximumSizeForEncoding(MRIndex length, TextEncoding encoding)
 
 TextEncoding MRStringGetSmallestEncoding(MRStringRef string) {
   const std::u16string_view units = string->view();
-  if (convertsTo(encodingASCII, units)) return encodingASCII;
-  if (convertsTo(encodingRoman, units)) return encodingRoman;
-  const Conversion utf8 = encodeText(encodingUTF8, units.data(), units.size(), nullptr, 0);
-  const bool shorter = utf8.end == Conversion::finished && utf8.produced < units.size() * 2;
-  return shorter ? TextEncoding{encodingUTF8} : TextEncoding{encodingUTF16};
+  TextEncoding smallest = encodingUTF16;
+  withoutExceptions([&] {
+    const Conversion utf8 = encodeText(encodingUTF8, units.data(), units.size(), nullptr, 0);
+    if (utf8.end == Conversion::finished && utf8.produced < units.size() * 2) smallest = encodingUTF8;
+    if (convertsTo(encodingRoman, units)) smallest = encodingRoman;
+    if (convertsTo(encodingASCII, units)) smallest = encodingASCII;
+  });
+  return smallest;
 }
 
 MRDataRef MRStringCreateExternalRepresentation(MRAllocatorRef allocator, MRStringRef string,
                                                TextEncoding encoding, std::uint8_t lossByte) {
-  const MRRange all{0, MRStringGetLength(string)};
-  MRIndex size = 0;
-  if (!string || !isKnownEncoding(encoding) ||
-      MRStringGetBytes(string, all, encoding, lossByte, true, nullptr, 0, &size) != all.length) {
-    return nullptr;
-  }
-  const Owned<MRMutableDataRef> bytes(MRDataCreateMutable(nullptr, size));
-  if (bytes) MRDataSetLength(bytes, size);
-  if (!bytes || MRDataGetLength(bytes) != size) return nullptr;
-  MRStringGetBytes(string, all, encoding, lossByte, true, MRDataGetMutableBytes(bytes), size, nullptr);
-  return MRDataCreate(allocator, MRDataGetBytes(bytes), size);
+  return withoutExceptions([&]() -> MRDataRef {
+    const MRRange all{0, MRStringGetLength(string)};
+    MRIndex size = 0;
+    if (!string || !isKnownEncoding(encoding) ||
+        MRStringGetBytes(string, all, encoding, lossByte, true, nullptr, 0, &size) != all.length) {
+      return nullptr;
+    }
+    const Owned<MRMutableDataRef> bytes(MRDataCreateMutable(nullptr, size));
+    if (bytes) MRDataSetLength(bytes, size);
+    if (!bytes || MRDataGetLength(bytes) != size) return nullptr;
+    MRStringGetBytes(string, all, encoding, lossByte, true, MRDataGetMutableBytes(bytes), size, nullptr);
+    return MRDataCreate(allocator, MRDataGetBytes(bytes), size);
+  });
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/mirel/text.h"
@@ -162,6 +163,7 @@ class Formatter {
     const char byte = static_cast<char>(character);
     TextBuilder text;
     text.addBytes({&byte, 1});
+    if (!text.isComplete()) throw std::bad_alloc();
     return addPadded(spec, text.view());
   }
 
@@ -182,16 +184,20 @@ class Formatter {
         spec.precision < 0 ? std::strlen(bytes) : strnlen(bytes, static_cast<std::size_t>(spec.precision));
     TextBuilder text;
     text.addBytes({bytes, length});
+    if (!text.isComplete()) throw std::bad_alloc();
     return addPadded(spec, text.view());
   }
 
   bool addObject(const Specification& spec, MRTypeRef object) {
     Owned<MRStringRef> text;
+    if (MRGetTypeID(object) == stringType)
+      text = Owned<MRStringRef>::retained(static_cast<MRStringRef>(object));
     const MRRuntimeClass* type = MRRuntimeGetClass(MRGetTypeID(object));
-    if (type && type->copyFormattingDescription)
+    if (!text && type && type->copyFormattingDescription)
       text.reset(type->copyFormattingDescription(object, options_));
     if (!text) text.reset(MRCopyDescription(object));
-    const std::u16string_view units = text ? text.get()->view() : std::u16string_view();
+    if (!text) throw std::bad_alloc();
+    const std::u16string_view units = text.get()->view();
     return addPadded(spec,
                      spec.precision < 0 ? units : units.substr(0, static_cast<std::size_t>(spec.precision)));
   }
@@ -220,10 +226,12 @@ void addFormat(TextBuilder& text, MRDictionaryRef options, std::u16string_view f
 
 MRStringRef MRStringCreateWithFormatAndArguments(MRAllocatorRef allocator, MRDictionaryRef options,
                                                  MRStringRef format, va_list arguments) {
-  if (!format) return nullptr;
-  TextBuilder text;
-  addFormat(text, options, format->view(), arguments);
-  return text.string(allocator);
+  return withoutExceptions([&]() -> MRStringRef {
+    if (!format) return nullptr;
+    TextBuilder text;
+    addFormat(text, options, format->view(), arguments);
+    return text.string(allocator);
+  });
 }
 
 MRStringRef MRStringCreateWithFormat(MRAllocatorRef allocator, MRDictionaryRef options, MRStringRef format,

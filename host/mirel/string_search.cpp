@@ -1,8 +1,9 @@
 // Comparing strings, finding one in another, taking them apart and putting them together.
 #include <algorithm>
-#include <string>
+#include <string_view>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/mirel/array.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -10,42 +11,51 @@
 
 namespace {
 
-// The units as the options let them count. Every unit keeps its place.
-class Compared {
- public:
-  Compared(std::u16string_view units, std::uint32_t options) : units_(units) {
-    if (!(options & kMRCompareCaseInsensitive)) return;
-    small_.resize(units.size());
-    std::transform(units.begin(), units.end(), small_.begin(), smallLetter);
-    units_ = small_;
-  }
-  Compared(const Compared&) = delete;
-  Compared& operator=(const Compared&) = delete;
+constexpr std::size_t nowhere = std::u16string_view::npos;
 
-  std::u16string_view view() const { return units_; }
-
- private:
-  std::u16string small_;
-  std::u16string_view units_;
-};
+// The first place of a text in another, or the last.
+std::size_t placeOf(std::u16string_view sought, std::u16string_view text, std::uint32_t options) {
+  const bool isLast = options & kMRCompareBackwards;
+  if (!(options & kMRCompareCaseInsensitive)) return isLast ? text.rfind(sought) : text.find(sought);
+  const auto same = [](char16_t a, char16_t b) { return a == b || smallLetter(a) == smallLetter(b); };
+  const auto found = isLast ? std::find_end(text.begin(), text.end(), sought.begin(), sought.end(), same)
+                            : std::search(text.begin(), text.end(), sought.begin(), sought.end(), same);
+  return found == text.end() ? nowhere : static_cast<std::size_t>(found - text.begin());
+}
 
 // Where the text stands, in order. Of places that overlap the one that is met first counts.
-std::vector<std::size_t> findAll(std::u16string_view text, std::u16string_view sought, bool backwards) {
+std::vector<std::size_t> findAll(std::u16string_view text, std::u16string_view sought,
+                                 std::uint32_t options) {
   std::vector<std::size_t> places;
-  std::size_t place = 0;
-  if (!backwards) {
-    for (; (place = text.find(sought, place)) != text.npos; place += sought.size()) places.push_back(place);
+  std::size_t place;
+  if (options & kMRCompareBackwards) {
+    for (; (place = placeOf(sought, text, options)) != nowhere; text = text.substr(0, place))
+      places.push_back(place);
+    std::reverse(places.begin(), places.end());
     return places;
   }
-  for (; (place = text.rfind(sought)) != text.npos; text = text.substr(0, place)) places.push_back(place);
-  std::reverse(places.begin(), places.end());
+  for (std::size_t from = 0; (place = placeOf(sought, text.substr(from), options)) != nowhere;) {
+    places.push_back(from + place);
+    from += place + sought.size();
+  }
   return places;
 }
 
 }  // namespace
 
 std::int32_t MRStringCompare(MRStringRef a, MRStringRef b, std::uint32_t options) {
-  const int order = Compared(a->view(), options).view().compare(Compared(b->view(), options).view());
+  const std::u16string_view first = a->view(), second = b->view();
+  int order = 0;
+  if (options & kMRCompareCaseInsensitive) {
+    const auto [x, y] =
+        std::mismatch(first.begin(), first.end(), second.begin(), second.end(),
+                      [](char16_t one, char16_t other) { return smallLetter(one) == smallLetter(other); });
+    const int unitX = x == first.end() ? -1 : smallLetter(*x),
+              unitY = y == second.end() ? -1 : smallLetter(*y);
+    order = unitX - unitY;
+  } else {
+    order = first.compare(second);
+  }
   return order < 0 ? -1 : order > 0;
 }
 
@@ -53,11 +63,9 @@ bool MRStringFind(MRStringRef string, MRStringRef find, MRRange range, std::uint
                   MRRange* found) {
   if (!string || !find || find->units.count == 0) return false;
   range = string->units.cut(range);
-  const Compared text(string->view().substr(range.location, range.length), options);
-  const Compared sought(find->view(), options);
   const std::size_t place =
-      options & kMRCompareBackwards ? text.view().rfind(sought.view()) : text.view().find(sought.view());
-  if (place == std::u16string_view::npos) return false;
+      placeOf(find->view(), string->view().substr(range.location, range.length), options);
+  if (place == nowhere) return false;
   if (found) *found = {range.location + static_cast<MRIndex>(place), find->units.count};
   return true;
 }
@@ -67,10 +75,9 @@ MRIndex MRStringFindAndReplace(MRMutableStringRef string, MRStringRef find, MRSt
   if (!string || !find || find->units.count == 0) return 0;
   range = string->units.cut(range);
   const std::u16string_view units = string->view();
-  const Compared compared(units.substr(range.location, range.length), options);
-  const Compared sought(find->view(), options);
-  const std::vector<std::size_t> places =
-      findAll(compared.view(), sought.view(), options & kMRCompareBackwards);
+  std::vector<std::size_t> places;
+  withoutExceptions(
+      [&] { places = findAll(units.substr(range.location, range.length), find->view(), options); });
   if (places.empty()) return 0;
 
   TextBuilder text;
@@ -99,7 +106,9 @@ MRArrayRef MRStringSplit(MRStringRef string, MRStringRef separator) {
     const Owned<MRStringRef> part(
         MRStringCreateWithSubstring(nullptr, string, {rest.location, end - rest.location}));
     if (!part) return nullptr;
+    const MRIndex count = MRArrayGetCount(parts);
     MRArrayAppendValue(parts, part);
+    if (MRArrayGetCount(parts) == count) return nullptr;
     if (more) rest = {end + place.length, string->units.count - end - place.length};
   }
   return MRArrayCreateCopy(nullptr, parts);

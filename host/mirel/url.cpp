@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "host/errors.h"
 #include "host/mirel/file_url.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
@@ -86,15 +87,17 @@ MRTypeID MRURLGetTypeID() {
 }
 
 MRURLRef MRURLCreateWithString(MRAllocatorRef allocator, MRStringRef text, MRURLRef base) {
-  const std::optional<std::string> utf8 = utf8Of(text);
-  if (!utf8 || !isUrlText(*utf8) || (utf8->empty() && !base)) return nullptr;
-  const Owned<MRStringRef> copy(MRStringCreateCopy(allocator, text));
-  if (!copy) return nullptr;
-  auto* url = createInstance<MRURL>(allocator, MRURLGetTypeID());
-  if (!url) return nullptr;
-  url->text = MRRetain(copy.get());
-  url->base = MRRetain(base);
-  return url;
+  return withoutExceptions([&]() -> MRURLRef {
+    const std::optional<std::string> utf8 = utf8Of(text);
+    if (!utf8 || !isUrlText(*utf8) || (utf8->empty() && !base)) return nullptr;
+    const Owned<MRStringRef> copy(MRStringCreateCopy(allocator, text));
+    if (!copy) return nullptr;
+    auto* url = createInstance<MRURL>(allocator, MRURLGetTypeID());
+    if (!url) return nullptr;
+    url->text = MRRetain(copy.get());
+    url->base = MRRetain(base);
+    return url;
+  });
 }
 
 MRURLRef MRURLCreateWithBytes(MRAllocatorRef allocator, const void* bytes, MRIndex length,
@@ -106,55 +109,71 @@ MRURLRef MRURLCreateWithBytes(MRAllocatorRef allocator, const void* bytes, MRInd
 MRStringRef MRURLGetString(MRURLRef url) { return url ? url->text : nullptr; }
 
 MRURLRef MRURLCopyAbsoluteURL(MRURLRef url) {
-  if (!url || !url->base) return MRRetain(url);
-  return createUrl(MRGetAllocator(url), absoluteText(url));
+  return withoutExceptions([&]() -> MRURLRef {
+    if (!url || !url->base) return MRRetain(url);
+    return createUrl(MRGetAllocator(url), absoluteText(url));
+  });
 }
 
-MRStringRef MRURLCopyScheme(MRURLRef url) { return url ? copyPart(absoluteText(url).scheme) : nullptr; }
+MRStringRef MRURLCopyScheme(MRURLRef url) {
+  return withoutExceptions(
+      [&]() -> MRStringRef { return url ? copyPart(absoluteText(url).scheme) : nullptr; });
+}
 
-MRStringRef MRURLCopyHostName(MRURLRef url) { return url ? copyPart(absoluteText(url).host()) : nullptr; }
+MRStringRef MRURLCopyHostName(MRURLRef url) {
+  return withoutExceptions(
+      [&]() -> MRStringRef { return url ? copyPart(absoluteText(url).host()) : nullptr; });
+}
 
 MRStringRef MRURLCopyLastPathComponent(MRURLRef url) {
-  if (!url) return nullptr;
-  const UrlText text = absoluteText(url);
-  if (!text.hasNames()) return nullptr;
-  const LastName place(text.path);
-  const std::string written = text.path.substr(place.begin, place.end - place.begin);
-  const std::string name = decodePath(written);
-  if (MRStringRef decoded = createString(nullptr, text.isFile() ? exchangeColons(name) : name))
-    return decoded;
-  return createString(nullptr, written);  // a name in some other encoding
+  return withoutExceptions([&]() -> MRStringRef {
+    if (!url) return nullptr;
+    const UrlText text = absoluteText(url);
+    if (!text.hasNames()) return nullptr;
+    const LastName place(text.path);
+    const std::string written = text.path.substr(place.begin, place.end - place.begin);
+    const std::string name = decodePath(written);
+    if (MRStringRef decoded = createString(nullptr, text.isFile() ? exchangeColons(name) : name))
+      return decoded;
+    return createString(nullptr, written);  // a name in some other encoding
+  });
 }
 
 MRURLRef MRURLCreateCopyDeletingLastPathComponent(MRAllocatorRef allocator, MRURLRef url) {
-  if (!url) return nullptr;
-  UrlText text = absoluteText(url);
-  if (!text.hasNames()) return nullptr;
-  text.path.resize(LastName(text.path).begin);
-  if (text.path.empty()) text.path = text.authority ? "/" : "./";
-  text.endAtPath();
-  return createUrl(allocator, text);
+  return withoutExceptions([&]() -> MRURLRef {
+    if (!url) return nullptr;
+    UrlText text = absoluteText(url);
+    if (!text.hasNames()) return nullptr;
+    text.path.resize(LastName(text.path).begin);
+    if (text.path.empty()) text.path = text.authority ? "/" : "./";
+    text.endAtPath();
+    return createUrl(allocator, text);
+  });
 }
 
 MRURLRef MRURLCreateCopyAppendingPathComponent(MRAllocatorRef allocator, MRURLRef url, MRStringRef name,
                                                bool isFolder) {
-  const std::optional<std::string> utf8 = utf8Of(name);
-  if (!url || !utf8) return nullptr;
-  UrlText text = absoluteText(url);
-  if (!text.hasNames()) return nullptr;
-  if (!text.path.ends_with('/') && !(text.path.empty() && !text.authority)) text.path += '/';
-  text.path += encodeName(text.isFile() ? exchangeColons(*utf8) : *utf8);
-  if (isFolder) text.path += '/';
-  text.endAtPath();
-  return createUrl(allocator, text);
+  return withoutExceptions([&]() -> MRURLRef {
+    const std::optional<std::string> utf8 = utf8Of(name);
+    if (!url || !utf8) return nullptr;
+    UrlText text = absoluteText(url);
+    if (!text.hasNames()) return nullptr;
+    if (!text.path.ends_with('/') && !(text.path.empty() && !text.authority)) text.path += '/';
+    text.path += encodeName(text.isFile() ? exchangeColons(*utf8) : *utf8);
+    if (isFolder) text.path += '/';
+    text.endAtPath();
+    return createUrl(allocator, text);
+  });
 }
 
 MRStringRef MRURLCopyFileSystemPath(MRURLRef url, std::int32_t style) {
-  if (!url) return nullptr;
-  const UrlText text = absoluteText(url);
-  const std::string path = decodePath(text.path);
-  if (!text.hasNames() || path.empty() || path.find('\0') != path.npos) return nullptr;
-  return copyPart(pathInStyle(path, style));
+  return withoutExceptions([&]() -> MRStringRef {
+    if (!url) return nullptr;
+    const UrlText text = absoluteText(url);
+    const std::string path = decodePath(text.path);
+    if (!text.hasNames() || path.empty() || path.find('\0') != path.npos) return nullptr;
+    return copyPart(pathInStyle(path, style));
+  });
 }
 
 MRURLRef MRURLCreateWithFileSystemPath(MRAllocatorRef allocator, MRStringRef path, std::int32_t style,
@@ -164,18 +183,20 @@ MRURLRef MRURLCreateWithFileSystemPath(MRAllocatorRef allocator, MRStringRef pat
 
 MRURLRef MRURLCreateWithFileSystemPathRelativeToBase(MRAllocatorRef allocator, MRStringRef path,
                                                      std::int32_t style, bool isFolder, MRURLRef base) {
-  const std::optional<std::string> utf8 = utf8Of(path);
-  if (!utf8 || utf8->empty()) return nullptr;
-  std::optional<std::string> own = pathFromStyle(*utf8, style, base != nullptr);
-  if (!own) return nullptr;
-  if (base) {
-    while (own->starts_with("//")) own->erase(0, 1);  // would name a host
-    return createUrl(allocator, UrlText(encodePathOf(*own, isFolder)), base);
-  }
-  if (!own->starts_with('/')) {
-    std::error_code error;
-    own = std::filesystem::current_path(error).string() + "/" + *own;
-    if (error) return nullptr;
-  }
-  return createFileUrl(allocator, *own, isFolder);
+  return withoutExceptions([&]() -> MRURLRef {
+    const std::optional<std::string> utf8 = utf8Of(path);
+    if (!utf8 || utf8->empty()) return nullptr;
+    std::optional<std::string> own = pathFromStyle(*utf8, style, base != nullptr);
+    if (!own) return nullptr;
+    if (base) {
+      while (own->starts_with("//")) own->erase(0, 1);  // would name a host
+      return createUrl(allocator, UrlText(encodePathOf(*own, isFolder)), base);
+    }
+    if (!own->starts_with('/')) {
+      std::error_code error;
+      own = std::filesystem::current_path(error).string() + "/" + *own;
+      if (error) return nullptr;
+    }
+    return createFileUrl(allocator, *own, isFolder);
+  });
 }

@@ -3,6 +3,7 @@
 #include <new>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/shapes.h"
 #include "host/mirel/runtime.h"
@@ -80,7 +81,9 @@ Rect PVContextConvertRectToPort(PVContextRef context, PVRect rect) {
 }
 
 void PVContextSaveGState(PVContextRef context) {
-  if (context) context->states.push_back(context->states.back());
+  withoutExceptions([&] {
+    if (context) context->states.push_back(context->states.back());
+  });
 }
 void PVContextRestoreGState(PVContextRef context) {
   if (context && context->states.size() > 1) context->states.pop_back();

@@ -12,6 +12,7 @@
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 
 namespace {
@@ -41,25 +42,26 @@ Mode modeOf(GDHandle device) {
   return {rect.right - rect.left, rect.bottom - rect.top, (**(**device).pixMap).pixelSize};
 }
 
-MRDictionaryRef newDictionary(const Mode& mode, std::int32_t number) {
-  const auto entries = MRDictionaryCreateMutable(nullptr, 5, &kMRObjectElements, &kMRObjectElements);
+Owned<MRDictionaryRef> newDictionary(const Mode& mode, std::int32_t number) {
+  const Owned<MRMutableDictionaryRef> entries(
+      MRDictionaryCreateMutable(nullptr, 5, &kMRObjectElements, &kMRObjectElements));
   const auto add = [&](MRStringRef key, MRNumberKind kind, const void* value) {
-    const MRNumberRef object = MRNumberCreate(nullptr, kind, value);
-    MRDictionarySetValue(entries, key, object);
-    MRRelease(object);
+    const Owned<MRNumberRef> object(MRNumberCreate(nullptr, kind, value));
+    if (entries && object) MRDictionarySetValue(entries, key, object);
+    if (!entries || !MRDictionaryGetValue(entries, key)) throw std::bad_alloc();
   };
   add(MRLiteral("Width"), kMRNumberSInt32, &mode.width);
   add(MRLiteral("Height"), kMRNumberSInt32, &mode.height);
   add(MRLiteral("BitsPerPixel"), kMRNumberSInt32, &mode.depth);
   add(MRLiteral("RefreshRate"), kMRNumberFloat64, &refreshRate);
   add(MRLiteral("Mode"), kMRNumberSInt32, &number);
-  return entries;
+  return Owned<MRDictionaryRef>::retained(entries);
 }
 
 // Every mode that anybody ever asked about, with its dictionary, which is never freed.
 struct Known {
   Mode mode;
-  MRDictionaryRef dictionary;
+  Owned<MRDictionaryRef> dictionary;
 };
 std::mutex knownMutex;
 MRDictionaryRef dictionaryOf(const Mode& mode) {
@@ -102,27 +104,22 @@ PVDisplayErr switchTo(PVDirectDisplayID display, const Mode& mode) {
   const GDHandle device = deviceOf(display);
   if (!device) return noSuchDisplayErr;
   if (modeOf(device) == mode) return noErr;
+  const std::vector<Watcher> all = watchers();
   const OSErr error =
       SetScreenMode(device, static_cast<std::int16_t>(mode.width), static_cast<std::int16_t>(mode.height),
                     static_cast<std::int16_t>(mode.depth));
-  if (error != noErr) return displayRefusesErr;
-  for (const Watcher& watcher : std::vector(watchers())) {
+  if (error != noErr) return error == memFullErr ? PVDisplayErr{error} : PVDisplayErr{displayRefusesErr};
+  for (const Watcher& watcher : all) {
     if (std::ranges::count(watchers(), watcher)) watcher.callback(display, 0, watcher.data);
   }
   return noErr;
 }
 
-std::vector<PVDirectDisplayID> allDisplays() {
-  std::vector<PVDirectDisplayID> all;
-  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each))
-    all.push_back(firstDisplay + static_cast<PVDirectDisplayID>((**each).reference));
-  return all;
-}
-
 template <typename Action>
 PVDisplayErr forAll(Action action) {
   PVDisplayErr result = noErr;
-  for (const PVDirectDisplayID display : allDisplays()) {
+  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
+    const auto display = firstDisplay + static_cast<PVDirectDisplayID>((**each).reference);
     if (const PVDisplayErr error = action(display); error != noErr) result = error;
   }
   return result;
@@ -151,18 +148,25 @@ OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool 
 }
 
 MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
-  if (!deviceOf(display)) return nullptr;
-  static const MRArrayRef all = [] {
-    const MRMutableArrayRef modes = MRArrayCreateMutable(nullptr, 0, &kMRObjectElements);
-    for (const Mode& mode : simulatedModes) MRArrayAppendValue(modes, dictionaryOf(mode));
-    return modes;
-  }();
-  return all;
+  return withoutExceptions([&]() -> MRArrayRef {
+    if (!deviceOf(display)) return nullptr;
+    static const MRArrayRef all = [] {
+      std::vector<const void*> modes;
+      for (const Mode& mode : simulatedModes) modes.push_back(dictionaryOf(mode));
+      const MRArrayRef made =
+          MRArrayCreate(nullptr, modes.data(), static_cast<MRIndex>(modes.size()), &kMRObjectElements);
+      if (!made) throw std::bad_alloc();
+      return made;
+    }();
+    return all;
+  });
 }
 
 MRDictionaryRef PVDisplayCurrentMode(PVDirectDisplayID display) {
-  const GDHandle device = deviceOf(display);
-  return device ? dictionaryOf(modeOf(device)) : nullptr;
+  return withoutExceptions([&]() -> MRDictionaryRef {
+    const GDHandle device = deviceOf(display);
+    return device ? dictionaryOf(modeOf(device)) : nullptr;
+  });
 }
 
 std::size_t PVDisplayBitsPerPixel(PVDirectDisplayID display) {
@@ -172,23 +176,25 @@ std::size_t PVDisplayBitsPerPixel(PVDirectDisplayID display) {
 
 MRDictionaryRef PVDisplayBestModeForParameters(PVDirectDisplayID display, std::size_t bitsPerPixel,
                                                std::size_t width, std::size_t height, std::uint32_t* exact) {
-  if (exact) *exact = 0;
-  const GDHandle device = deviceOf(display);
-  if (!device) return nullptr;
-  const Mode wanted{static_cast<std::int32_t>(std::min<std::size_t>(width, INT32_MAX)),
-                    static_cast<std::int32_t>(std::min<std::size_t>(height, INT32_MAX)),
-                    static_cast<std::int32_t>(std::min<std::size_t>(bitsPerPixel, 32))};
-  // The mode that the display has counts too: it may be none of the list.
-  std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
-  modes.insert(modes.begin(), modeOf(device));
-  const auto rank = [&](const Mode& mode) {
-    const bool isLarge = mode.width >= wanted.width && mode.height >= wanted.height;
-    const std::int64_t area = std::int64_t{mode.width} * mode.height;
-    return std::tuple(!isLarge, isLarge ? area : -area, std::abs(mode.depth - wanted.depth));
-  };
-  const Mode best = *std::ranges::min_element(modes, {}, rank);
-  if (exact) *exact = best == wanted;
-  return dictionaryOf(best);
+  return withoutExceptions([&]() -> MRDictionaryRef {
+    if (exact) *exact = 0;
+    const GDHandle device = deviceOf(display);
+    if (!device) return nullptr;
+    const Mode wanted{static_cast<std::int32_t>(std::min<std::size_t>(width, INT32_MAX)),
+                      static_cast<std::int32_t>(std::min<std::size_t>(height, INT32_MAX)),
+                      static_cast<std::int32_t>(std::min<std::size_t>(bitsPerPixel, 32))};
+    // The mode that the display has counts too: it may be none of the list.
+    std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
+    modes.insert(modes.begin(), modeOf(device));
+    const auto rank = [&](const Mode& mode) {
+      const bool isLarge = mode.width >= wanted.width && mode.height >= wanted.height;
+      const std::int64_t area = std::int64_t{mode.width} * mode.height;
+      return std::tuple(!isLarge, isLarge ? area : -area, std::abs(mode.depth - wanted.depth));
+    };
+    const Mode best = *std::ranges::min_element(modes, {}, rank);
+    if (exact) *exact = best == wanted;
+    return dictionaryOf(best);
+  });
 }
 MRDictionaryRef PVDisplayBestModeForParametersAndRefreshRate(PVDirectDisplayID display,
                                                              std::size_t bitsPerPixel, std::size_t width,
@@ -200,42 +206,54 @@ MRDictionaryRef PVDisplayBestModeForParametersAndRefreshRate(PVDirectDisplayID d
 }
 
 PVDisplayErr PVDisplaySwitchToMode(PVDirectDisplayID display, MRDictionaryRef mode) {
-  if (!mode) return displayRefusesErr;
-  return switchTo(display, {numberIn(mode, MRLiteral("Width")), numberIn(mode, MRLiteral("Height")),
-                            numberIn(mode, MRLiteral("BitsPerPixel"))});
+  return withoutExceptions([&]() -> PVDisplayErr {
+    if (!mode) return displayRefusesErr;
+    return switchTo(display, {numberIn(mode, MRLiteral("Width")), numberIn(mode, MRLiteral("Height")),
+                              numberIn(mode, MRLiteral("BitsPerPixel"))});
+  });
 }
 
 PVDisplayErr PVDisplayCapture(PVDirectDisplayID display) {
-  const GDHandle device = deviceOf(display);
-  if (!device) return noSuchDisplayErr;
-  const std::lock_guard lock(capturesMutex);
-  Capture& capture = captures()[display];
-  if (capture.count++ == 0) capture.before = modeOf(device);
-  return noErr;
+  return withoutExceptions([&]() -> PVDisplayErr {
+    const GDHandle device = deviceOf(display);
+    if (!device) return noSuchDisplayErr;
+    const std::lock_guard lock(capturesMutex);
+    Capture& capture = captures()[display];
+    if (capture.count++ == 0) capture.before = modeOf(device);
+    return noErr;
+  });
 }
 PVDisplayErr PVDisplayRelease(PVDirectDisplayID display) {
   Mode before;
   {
     const std::lock_guard lock(capturesMutex);
     const auto found = captures().find(display);
-    if (found == captures().end()) return noSuchDisplayErr;
+    if (found == captures().end() || found->second.count == 0) return noSuchDisplayErr;
     if (--found->second.count > 0) return noErr;
     before = found->second.before;
-    captures().erase(found);
   }
-  return switchTo(display, before);
+  const PVDisplayErr error = withoutExceptions([&] { return switchTo(display, before); });
+  const std::lock_guard lock(capturesMutex);
+  const auto found = captures().find(display);
+  if (found == captures().end()) return error;
+  if (error == memFullErr) ++found->second.count;  // it can be tried again
+  if (found->second.count == 0) captures().erase(found);
+  return error;
 }
 PVDisplayErr PVCaptureAllDisplays() { return forAll(PVDisplayCapture); }
 PVDisplayErr PVReleaseAllDisplays() { return forAll(PVDisplayRelease); }
 bool PVDisplayIsCaptured(PVDirectDisplayID display) {
   const std::lock_guard lock(capturesMutex);
-  return captures().contains(display);
+  const auto found = captures().find(display);
+  return found != captures().end() && found->second.count > 0;
 }
 
 PVDisplayErr PVDisplayRegisterReconfigurationCallback(PVDisplayReconfigurationCallback callback, void* data) {
-  if (!callback) return displayRefusesErr;
-  watchers().push_back({callback, data});
-  return noErr;
+  return withoutExceptions([&]() -> PVDisplayErr {
+    if (!callback) return displayRefusesErr;
+    watchers().push_back({callback, data});
+    return noErr;
+  });
 }
 PVDisplayErr PVDisplayRemoveReconfigurationCallback(PVDisplayReconfigurationCallback callback, void* data) {
   const auto found = std::ranges::find(watchers(), Watcher{callback, data});

@@ -97,7 +97,7 @@ void registerAll(const std::vector<std::filesystem::path>& files, const std::vec
       SystemLog(3, text.c_str());
       std::fprintf(stderr, "%s\n", text.c_str());  // nobody who writes a plug-in looks into the log first
     }
-    for (; component < plugIn.count; ++component) RegisterComponent(plugIn.registrations[component]);
+    for (; component < plugIn.count; ++component) addComponent(plugIn.registrations[component]);
   }
 }
 

@@ -53,5 +53,8 @@ struct ComponentRecord {
 // The record behind a component or an instance, or NULL.
 ComponentRecord* recordOf(Component component);
 
+// What RegisterComponent does when the plug-ins are there. It throws when memory is short.
+Component addComponent(const ComponentRegistration& registration);
+
 // Loads the plug-ins, once. Returns at once for the thread that is just doing it.
 void loadPlugIns();

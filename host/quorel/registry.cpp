@@ -39,8 +39,7 @@ void visitMatches(const ComponentDescription& wanted, Visit visit) {
 
 }  // namespace
 
-Component RegisterComponent(const ComponentRegistration& registration) {
-  loadPlugIns();
+Component addComponent(const ComponentRegistration& registration) {
   auto record = std::make_unique<ComponentRecord>(registration);
   Registry& all = registry();
   const std::lock_guard guard(all.lock);
@@ -53,12 +52,19 @@ Component RegisterComponent(const ComponentRegistration& registration) {
   return nullptr;
 }
 
+Component RegisterComponent(const ComponentRegistration& registration) {
+  return withoutExceptions([&] {
+    loadPlugIns();
+    return addComponent(registration);
+  });
+}
+
 OSErr UnregisterComponent(Component component) {
   Registry& all = registry();
   const std::lock_guard guard(all.lock);
   ComponentRecord* record = recordOf(component);
   if (!record || record->number != component) return invalidComponentErr;
-  ++all.seeds[record->description.type];
+  ++all.seeds.find(record->description.type)->second;
   all.gone.insert(all.records.extract(record->place));
   giveBackNumber(component);
   return noErr;
@@ -74,25 +80,31 @@ static std::uint64_t placeOf(const Registry& all, Component component) {
 }
 
 Component FindNextComponent(Component after, const ComponentDescription* description) {
-  loadPlugIns();
-  const Registry& all = registry();
-  const std::lock_guard guard(registry().lock);
-  for (auto at = all.records.upper_bound(after ? placeOf(all, after) : 0); at != all.records.end(); ++at) {
-    if (at->second->matches(*description)) return at->second->number;
-  }
-  return nullptr;
+  return withoutExceptions([&]() -> Component {
+    loadPlugIns();
+    const Registry& all = registry();
+    const std::lock_guard guard(registry().lock);
+    for (auto at = all.records.upper_bound(after ? placeOf(all, after) : 0); at != all.records.end(); ++at) {
+      if (at->second->matches(*description)) return at->second->number;
+    }
+    return nullptr;
+  });
 }
 
 std::int32_t CountComponents(const ComponentDescription* description) {
-  std::int32_t count = 0;
-  visitMatches(*description, [&](const ComponentRecord&) { ++count; });
-  return count;
+  return withoutExceptionsOr<std::int32_t>(0, [&] {
+    std::int32_t count = 0;
+    visitMatches(*description, [&](const ComponentRecord&) { ++count; });
+    return count;
+  });
 }
 
 std::uint32_t GetComponentTypeModSeed(OSType type) {
-  loadPlugIns();
-  const std::lock_guard guard(registry().lock);
-  return registry().seeds[type];
+  return withoutExceptions([&] {
+    loadPlugIns();
+    const std::lock_guard guard(registry().lock);
+    return registry().seeds[type];
+  });
 }
 
 OSErr SetDefaultComponent(Component component, std::int16_t flags) {
@@ -105,16 +117,18 @@ OSErr SetDefaultComponent(Component component, std::int16_t flags) {
 }
 
 OSErr OpenADefaultComponent(OSType type, OSType subtype, ComponentInstance* instance) {
-  Component best = nullptr;
-  std::uint32_t bestRank = 0;
-  visitMatches({type, subtype, 0, 0, 0}, [&](const ComponentRecord& record) {
-    const bool isDefault = subtype != 0 || record.defaultFlags & defaultForAnySubtype;
-    const std::uint32_t rank = isDefault ? record.defaultRank : 0;
-    if (best && rank <= bestRank) return;
-    best = record.number;
-    bestRank = rank;
+  return withoutExceptions([&]() -> OSErr {
+    Component best = nullptr;
+    std::uint32_t bestRank = 0;
+    visitMatches({type, subtype, 0, 0, 0}, [&](const ComponentRecord& record) {
+      const bool isDefault = subtype != 0 || record.defaultFlags & defaultForAnySubtype;
+      const std::uint32_t rank = isDefault ? record.defaultRank : 0;
+      if (best && rank <= bestRank) return;
+      best = record.number;
+      bestRank = rank;
+    });
+    return OpenAComponent(best, instance);
   });
-  return OpenAComponent(best, instance);
 }
 
 ComponentInstance OpenDefaultComponent(OSType type, OSType subtype) {
@@ -124,15 +138,17 @@ ComponentInstance OpenDefaultComponent(OSType type, OSType subtype) {
 }
 
 OSErr GetComponentInfo(Component component, ComponentDescription* description, Handle name) {
-  const ComponentRecord* record = recordOf(component);
-  if (!record) return invalidComponentErr;
-  if (description) {
-    *description = record->description;
-    description->flagsMask = Word(record->number).to<std::uint32_t>();
-  }
-  if (!name) return noErr;
-  const std::string text = static_cast<char>(record->name.size()) + record->name;
-  return QRMemPtrToXHand(text.data(), name, static_cast<Size>(text.size()));
+  return withoutExceptions([&]() -> OSErr {
+    const ComponentRecord* record = recordOf(component);
+    if (!record) return invalidComponentErr;
+    if (description) {
+      *description = record->description;
+      description->flagsMask = Word(record->number).to<std::uint32_t>();
+    }
+    if (!name) return noErr;
+    const std::string text = static_cast<char>(record->name.size()) + record->name;
+    return QRMemPtrToXHand(text.data(), name, static_cast<Size>(text.size()));
+  });
 }
 
 std::uint32_t GetComponentVersion(Component component) {

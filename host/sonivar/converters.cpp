@@ -29,48 +29,54 @@ std::vector<std::uint8_t>* layoutOf(AudioConverter* converter, OSType property) 
 
 std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const AudioStreamBasicDescription* to,
                                AudioConverter** converter) {
-  *converter = nullptr;
-  if (from->format == 'lpcm' && to->format == 'lpcm') {
-    if (!AudioSamplesAreReadable(*from) || !AudioSamplesAreReadable(*to) || !(from->sampleRate > 0) ||
-        !(to->sampleRate > 0)) {
-      return unknownAudioFormat;
+  return withoutExceptions([&]() -> std::int32_t {
+    *converter = nullptr;
+    if (from->format == 'lpcm' && to->format == 'lpcm') {
+      if (!AudioSamplesAreReadable(*from) || !AudioSamplesAreReadable(*to) || !(from->sampleRate > 0) ||
+          !(to->sampleRate > 0)) {
+        return unknownAudioFormat;
+      }
+      *converter = new AudioConverter{{}, std::make_unique<SampleConverter>(*from, *to), *to};
+      return 0;
     }
-    *converter = new AudioConverter{{}, std::make_unique<SampleConverter>(*from, *to), *to};
-    return 0;
-  }
-  const bool encodes = from->format == 'lpcm';
-  OwnedInstance codec(OpenDefaultComponent(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format));
-  if (!codec) return unknownAudioFormat;
-  const std::int32_t error =
-      resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(codec, from, to));
-  if (error == 0) *converter = new AudioConverter{std::move(codec), nullptr, *to};
-  return error;
+    const bool encodes = from->format == 'lpcm';
+    OwnedInstance codec(OpenDefaultComponent(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format));
+    if (!codec) return unknownAudioFormat;
+    const std::int32_t error =
+        resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(codec, from, to));
+    if (error == 0) *converter = new AudioConverter{std::move(codec), nullptr, *to};
+    return error;
+  });
 }
 
 void AudioConverterDispose(AudioConverter* converter) { delete converter; }
 
 std::int32_t AudioConverterReset(AudioConverter* converter) {
-  if (converter->samples) converter->samples->reset();
-  return 0;
+  return withoutExceptions([&] {
+    if (converter->samples) converter->samples->reset();
+    return 0;
+  });
 }
 
 std::int32_t AudioConverterFillComplexBuffer(AudioConverter* converter, AudioConverterInputProcedure input,
                                              Word refCon, std::uint32_t* packets, AudioBufferList* output,
                                              AudioStreamPacketDescription*) {
-  const AudioStreamBasicDescription& to = converter->to;
-  const std::uint32_t wanted = std::exchange(*packets, 0);
-  if (!converter->samples) return unknownAudioFormat;
-  const std::uint32_t buffers = to.formatFlags & audioIsNonInterleaved ? to.channelsPerFrame : 1;
-  if (output->count != buffers) return badAudioSpecifierSize;
-  std::uint32_t room = UINT32_MAX;
-  for (std::uint32_t i = 0; i < buffers; ++i)
-    room = std::min(room, output->buffers[i].size / to.bytesPerFrame);
-  *packets = std::min(wanted, room);
-  return converter->samples->fill(
-      [&](std::uint32_t* frames, AudioBufferList* data) {
-        return input(converter, frames, data, nullptr, refCon);
-      },
-      packets, output);
+  return withoutExceptions([&]() -> std::int32_t {
+    const AudioStreamBasicDescription& to = converter->to;
+    const std::uint32_t wanted = std::exchange(*packets, 0);
+    if (!converter->samples) return unknownAudioFormat;
+    const std::uint32_t buffers = to.formatFlags & audioIsNonInterleaved ? to.channelsPerFrame : 1;
+    if (output->count != buffers) return badAudioSpecifierSize;
+    std::uint32_t room = UINT32_MAX;
+    for (std::uint32_t i = 0; i < buffers; ++i)
+      room = std::min(room, output->buffers[i].size / to.bytesPerFrame);
+    *packets = std::min(wanted, room);
+    return converter->samples->fill(
+        [&](std::uint32_t* frames, AudioBufferList* data) {
+          return input(converter, frames, data, nullptr, refCon);
+        },
+        packets, output);
+  });
 }
 
 std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType property, std::uint32_t* size,
@@ -89,19 +95,26 @@ std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType propert
 
 std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType property, std::uint32_t size,
                                        const void* value) {
-  if (!converter->samples) {
-    return resultOf(callComponent<audioCodecSetPropertySelector, Word, Word, Word>(converter->codec, property,
-                                                                                   size, value));
-  }
-  auto* const layout = layoutOf(converter, property);
-  if (!layout) return unsupportedAudioProperty;
-  if (size < sizeof(AudioChannelLayout)) return badAudioSpecifierSize;
-  AudioChannelLayout header;
-  std::memcpy(&header, value, sizeof header);
-  if (header.tag == audioLayoutByDescriptions && size < audioChannelLayoutSize(header.count))
-    return badAudioSpecifierSize;
-  const auto* const bytes = static_cast<const std::uint8_t*>(value);
-  layout->assign(bytes, bytes + size);
-  converter->samples->layoutsChanged();
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    if (!converter->samples) {
+      return resultOf(callComponent<audioCodecSetPropertySelector, Word, Word, Word>(converter->codec,
+                                                                                     property, size, value));
+    }
+    auto* const layout = layoutOf(converter, property);
+    if (!layout) return unsupportedAudioProperty;
+    if (size < sizeof(AudioChannelLayout)) return badAudioSpecifierSize;
+    AudioChannelLayout header;
+    std::memcpy(&header, value, sizeof header);
+    if (header.tag == audioLayoutByDescriptions && size < audioChannelLayoutSize(header.count))
+      return badAudioSpecifierSize;
+    const auto* const bytes = static_cast<const std::uint8_t*>(value);
+    std::vector<std::uint8_t> other(bytes, bytes + size);
+    layout->swap(other);
+    const auto error = withoutExceptions([&] {
+      converter->samples->layoutsChanged();
+      return std::int32_t{0};
+    });
+    if (error != 0) layout->swap(other);
+    return error;
+  });
 }

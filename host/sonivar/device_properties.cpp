@@ -42,6 +42,7 @@ std::int32_t give(std::int32_t error, const Value& value, std::uint32_t* size, v
     if (!value.bytes.empty()) std::memcpy(to, value.bytes.data(), value.bytes.size());
   } else {
     const MRStringRef string = MRStringCreateWithCString(nullptr, value.text.c_str(), encodingUTF8);
+    if (!string) return memFullErr;
     std::memcpy(to, &string, sizeof string);
   }
   return 0;
@@ -80,6 +81,7 @@ std::int32_t translateIdentifier(const AudioValueTranslation& translation) {
     if (!device || !wanted) continue;
     const MRStringRef name =
         MRStringCreateWithCString(nullptr, device->setup.identifier.c_str(), encodingUTF8);
+    if (!name) return memFullErr;
     const bool isIt = MREqual(name, wanted);
     MRRelease(name);
     if (!isIt) continue;
@@ -172,70 +174,88 @@ std::int32_t readStream(AudioStreamID id, OSType property, Value* value) {
 }  // namespace
 
 std::int32_t AudioHardwareGetPropertyInfo(OSType property, std::uint32_t* size, bool* isWritable) {
-  Value value;
-  const std::int32_t error = readHardware(property, &value);
-  return inform(error, value, size, isWritable);
+  return withoutExceptions([&] {
+    Value value;
+    const std::int32_t error = readHardware(property, &value);
+    return inform(error, value, size, isWritable);
+  });
 }
 std::int32_t AudioHardwareGetProperty(OSType property, std::uint32_t* size, void* to) {
-  if (property == 'duid') {
-    AudioValueTranslation translation;
-    return size && take(*size, to, &translation) ? translateIdentifier(translation)
-                                                 : std::int32_t{badDevicePropertySize};
-  }
-  Value value;
-  const std::int32_t error = readHardware(property, &value);
-  return give(error, value, size, to);
+  return withoutExceptions([&]() -> std::int32_t {
+    if (property == 'duid') {
+      AudioValueTranslation translation;
+      return size && take(*size, to, &translation) ? translateIdentifier(translation)
+                                                   : std::int32_t{badDevicePropertySize};
+    }
+    Value value;
+    const std::int32_t error = readHardware(property, &value);
+    return give(error, value, size, to);
+  });
 }
 std::int32_t AudioHardwareSetProperty(OSType property, std::uint32_t size, const void* from) {
-  AudioDeviceID device = 0;
-  if (property != 'dOut') return unknownDeviceProperty;
-  if (!take(size, from, &device)) return badDevicePropertySize;
-  return AudioDeviceRegistry::get().setDefaultDevice(device) ? 0 : std::int32_t{noSuchAudioDevice};
+  return withoutExceptions([&]() -> std::int32_t {
+    AudioDeviceID device = 0;
+    if (property != 'dOut') return unknownDeviceProperty;
+    if (!take(size, from, &device)) return badDevicePropertySize;
+    return AudioDeviceRegistry::get().setDefaultDevice(device) ? 0 : std::int32_t{noSuchAudioDevice};
+  });
 }
 
 std::int32_t AudioDeviceGetPropertyInfo(AudioDeviceID device, std::uint32_t channel, bool isInput,
                                         OSType property, std::uint32_t* size, bool* isWritable) {
-  Value value;
-  const std::int32_t error = readDevice(device, channel, isInput, property, &value);
-  return inform(error, value, size, isWritable);
+  return withoutExceptions([&] {
+    Value value;
+    const std::int32_t error = readDevice(device, channel, isInput, property, &value);
+    return inform(error, value, size, isWritable);
+  });
 }
 std::int32_t AudioDeviceGetProperty(AudioDeviceID device, std::uint32_t channel, bool isInput,
                                     OSType property, std::uint32_t* size, void* to) {
-  Value value;
-  const std::int32_t error = readDevice(device, channel, isInput, property, &value);
-  return give(error, value, size, to);
+  return withoutExceptions([&] {
+    Value value;
+    const std::int32_t error = readDevice(device, channel, isInput, property, &value);
+    return give(error, value, size, to);
+  });
 }
 std::int32_t AudioDeviceSetProperty(AudioDeviceID id, std::uint32_t channel, bool isInput, OSType property,
                                     std::uint32_t size, const void* from) {
-  const auto device = findAudioDevice(id);
-  if (!device) return noSuchAudioDevice;
-  if (isInput || channel != 0 || property != 'nsrt') return unknownDeviceProperty;
-  double rate = 0;
-  return take(size, from, &rate) ? setSampleRate(*device, rate) : std::int32_t{badDevicePropertySize};
+  return withoutExceptions([&]() -> std::int32_t {
+    const auto device = findAudioDevice(id);
+    if (!device) return noSuchAudioDevice;
+    if (isInput || channel != 0 || property != 'nsrt') return unknownDeviceProperty;
+    double rate = 0;
+    return take(size, from, &rate) ? setSampleRate(*device, rate) : std::int32_t{badDevicePropertySize};
+  });
 }
 
 std::int32_t AudioStreamGetPropertyInfo(AudioStreamID stream, std::uint32_t, OSType property,
                                         std::uint32_t* size, bool* isWritable) {
-  Value value;
-  const std::int32_t error = readStream(stream, property, &value);
-  return inform(error, value, size, isWritable);
+  return withoutExceptions([&] {
+    Value value;
+    const std::int32_t error = readStream(stream, property, &value);
+    return inform(error, value, size, isWritable);
+  });
 }
 std::int32_t AudioStreamGetProperty(AudioStreamID stream, std::uint32_t, OSType property, std::uint32_t* size,
                                     void* to) {
-  Value value;
-  const std::int32_t error = readStream(stream, property, &value);
-  return give(error, value, size, to);
+  return withoutExceptions([&] {
+    Value value;
+    const std::int32_t error = readStream(stream, property, &value);
+    return give(error, value, size, to);
+  });
 }
 std::int32_t AudioStreamSetProperty(AudioStreamID id, std::uint32_t, OSType property, std::uint32_t size,
                                     const void* from) {
-  AudioStream* stream = nullptr;
-  const auto device = AudioDeviceRegistry::get().findStream(id, &stream);
-  if (!device) return noSuchAudioStream;
-  if (property != 'pft ') return unknownDeviceProperty;
-  AudioStreamBasicDescription wanted;
-  if (!take(size, from, &wanted)) return badDevicePropertySize;
-  const bool isCompressed = wanted.format != 'lpcm';
-  if (isCompressed && wanted.format != stream->setup.compressedFormat) return unsupportedDeviceValue;
-  stream->isCompressed = isCompressed;
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    AudioStream* stream = nullptr;
+    const auto device = AudioDeviceRegistry::get().findStream(id, &stream);
+    if (!device) return noSuchAudioStream;
+    if (property != 'pft ') return unknownDeviceProperty;
+    AudioStreamBasicDescription wanted;
+    if (!take(size, from, &wanted)) return badDevicePropertySize;
+    const bool isCompressed = wanted.format != 'lpcm';
+    if (isCompressed && wanted.format != stream->setup.compressedFormat) return unsupportedDeviceValue;
+    stream->isCompressed = isCompressed;
+    return 0;
+  });
 }

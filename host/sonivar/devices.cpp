@@ -21,6 +21,12 @@ struct Listener {
 
 // Who hears of devices that come and go. They are called under no lock.
 class Listeners {
+  struct Call {
+    Listener listener;
+    std::thread::id thread;
+    Call* next;
+  };
+
  public:
   static Listeners& get() {
     static Lasting<Listeners> listeners;
@@ -28,28 +34,35 @@ class Listeners {
   }
   void add(Listener listener) {
     const std::lock_guard lock(mutex_);
-    all_.push_back(listener);
+    all_.push_back({listener, round_});
   }
   void remove(Listener listener) {
     std::unique_lock lock(mutex_);
-    const auto found = std::find(all_.begin(), all_.end(), listener);
+    const auto found = std::ranges::find(all_, listener, &Known::listener);
     if (found != all_.end()) all_.erase(found);
     returned_.wait(lock, [&] {
-      return std::none_of(running_.begin(), running_.end(), [&](const auto& call) {
-        return call.first == listener && call.second != std::this_thread::get_id();
-      });
+      const Call* call = running_;
+      while (call && (!(call->listener == listener) || call->thread == std::this_thread::get_id()))
+        call = call->next;
+      return !call;
     });
   }
   void tellAll() {
     std::unique_lock lock(mutex_);
-    for (const Listener each : std::vector(all_)) {
-      if (std::find(all_.begin(), all_.end(), each) == all_.end()) continue;  // taken out meanwhile
-      const std::pair call(each, std::this_thread::get_id());
-      running_.push_back(call);
+    const std::uint64_t round = ++round_;
+    const auto isNext = [&](const Known& each) { return each.lastRound < round; };
+    for (;;) {
+      const auto next = std::ranges::find_if(all_, isNext);
+      if (next == all_.end()) return;
+      next->lastRound = round;
+      Call call{next->listener, std::this_thread::get_id(), running_};
+      running_ = &call;
       lock.unlock();
-      each.procedure(each.refCon);
+      call.listener.procedure(call.listener.refCon);
       lock.lock();
-      running_.erase(std::find(running_.begin(), running_.end(), call));
+      Call** place = &running_;
+      while (*place != &call) place = &(**place).next;
+      *place = call.next;
       returned_.notify_all();
     }
   }
@@ -57,8 +70,13 @@ class Listeners {
  private:
   std::mutex mutex_;
   std::condition_variable returned_;
-  std::vector<Listener> all_;
-  std::vector<std::pair<Listener, std::thread::id>> running_;
+  struct Known {
+    Listener listener;
+    std::uint64_t lastRound;  // in which it was told
+  };
+  std::vector<Known> all_;
+  std::uint64_t round_ = 0;
+  Call* running_ = nullptr;  // on the stacks of those who tell
 };
 
 }  // namespace
@@ -152,27 +170,34 @@ std::shared_ptr<AudioOutput> findAudioDevice(AudioDeviceID device) {
 // --- Devices that come and go
 
 AudioDeviceID AddAudioDevice(const AudioDeviceSetup& setup, AudioDriver* driver) {
-  const AudioDeviceID device = AudioDeviceRegistry::get().add(setup, driver);
-  Listeners::get().tellAll();
-  return device;
+  return withoutExceptions([&] {
+    const AudioDeviceID device = AudioDeviceRegistry::get().add(setup, driver);
+    Listeners::get().tellAll();
+    return device;
+  });
 }
 
 void RemoveAudioDevice(AudioDeviceID device) {
-  const std::shared_ptr<AudioOutput> removed = findAudioDevice(device);
-  if (!removed) return;
-  {
-    const std::lock_guard lock(removed->changing);
-    if (std::exchange(removed->isGone, true)) return;
-    if (!removed->players.empty()) removed->driver->stop();
-  }
-  AudioDeviceRegistry::get().remove(device);
-  Listeners::get().tellAll();
+  withoutExceptions([&] {
+    const std::shared_ptr<AudioOutput> removed = findAudioDevice(device);
+    if (!removed) return;
+    {
+      const std::lock_guard lock(removed->changing);
+      if (std::exchange(removed->isGone, true)) return;
+      if (!removed->players.empty()) removed->driver->stop();
+    }
+    AudioDeviceRegistry::get().remove(device);
+    Listeners::get().tellAll();
+  });
 }
 
 void AudioHardwareAddListener(AudioHardwareListener listener, Word refCon) {
-  // The machine's devices are found now: a listener must not hear of them from inside its own first question.
-  AudioDeviceRegistry::get();
-  Listeners::get().add({listener, refCon});
+  withoutExceptions([&] {
+    // The machine's devices are found now: a listener must not hear of them from inside its own first
+    // question.
+    AudioDeviceRegistry::get();
+    Listeners::get().add({listener, refCon});
+  });
 }
 void AudioHardwareRemoveListener(AudioHardwareListener listener, Word refCon) {
   Listeners::get().remove({listener, refCon});
@@ -186,41 +211,55 @@ AudioStreamBasicDescription AudioOutput::format() const {
           32,         0};
 }
 
-void AudioOutput::playersChanged(bool ranBefore) {
-  if (ranBefore && players.empty()) driver->stop();
-  playing.replace(std::make_unique<const std::vector<AudioPlayer>>(players));
-  if (!ranBefore && !players.empty()) driver->start(this);
-}
-
 std::int32_t AudioDeviceStart(AudioDeviceID device, AudioDeviceProcedure procedure, Word refCon) {
-  const auto output = findAudioDevice(device);
-  if (!output) return noSuchAudioDevice;
-  const std::lock_guard lock(output->changing);
-  if (output->isGone) return noSuchAudioDevice;
-  const AudioPlayer player{procedure, refCon};
-  auto& players = output->players;
-  if (std::find(players.begin(), players.end(), player) != players.end()) return 0;
-  players.push_back(player);
-  output->playersChanged(players.size() > 1);
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    const auto output = findAudioDevice(device);
+    if (!output) return noSuchAudioDevice;
+    const std::lock_guard lock(output->changing);
+    if (output->isGone) return noSuchAudioDevice;
+    const AudioPlayer player{procedure, refCon};
+    auto& players = output->players;
+    if (std::find(players.begin(), players.end(), player) != players.end()) return 0;
+    const std::size_t count = players.size() + 1;
+    auto& lists = output->listsForEnds;
+    while (lists.size() < count) lists.push_back(std::make_unique<std::vector<AudioPlayer>>());
+    for (const auto& each : lists) each->reserve(count);
+    players.reserve(count);
+    auto all = std::make_unique<std::vector<AudioPlayer>>(players);
+    all->push_back(player);
+    players.push_back(player);
+    output->playing.replace(std::move(all));
+    if (count == 1) output->driver->start(output.get());
+    return 0;
+  });
 }
 
 std::int32_t AudioDeviceStop(AudioDeviceID device, AudioDeviceProcedure procedure, Word refCon) {
-  const auto output = findAudioDevice(device);
-  if (!output) return noSuchAudioDevice;
-  const std::lock_guard lock(output->changing);
-  if (std::erase(output->players, AudioPlayer{procedure, refCon}) > 0 && !output->isGone)
-    output->playersChanged(true);
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    const auto output = findAudioDevice(device);
+    if (!output) return noSuchAudioDevice;
+    const std::lock_guard lock(output->changing);
+    auto& players = output->players;
+    if (std::erase(players, AudioPlayer{procedure, refCon}) == 0 || output->isGone) return 0;
+    if (players.empty()) output->driver->stop();
+    auto all = std::move(output->listsForEnds.back());
+    output->listsForEnds.pop_back();
+    all->assign(players.begin(), players.end());
+    output->playing.replace(std::move(all));
+    return 0;
+  });
 }
 
 std::int32_t AudioStreamSetFrameProcedure(AudioStreamID stream, AudioFrameProcedure procedure, Word refCon) {
-  AudioStream* found = nullptr;
-  const auto device = AudioDeviceRegistry::get().findStream(stream, &found);
-  if (!device) return noSuchAudioStream;
-  found->frames.replace(
-      procedure ? std::unique_ptr<const AudioFrameSource>(new AudioFrameSource{procedure, refCon}) : nullptr);
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    AudioStream* found = nullptr;
+    const auto device = AudioDeviceRegistry::get().findStream(stream, &found);
+    if (!device) return noSuchAudioStream;
+    found->frames.replace(
+        procedure ? std::unique_ptr<const AudioFrameSource>(new AudioFrameSource{procedure, refCon})
+                  : nullptr);
+    return 0;
+  });
 }
 
 namespace {

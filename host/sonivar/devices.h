@@ -40,10 +40,10 @@ struct AudioOutput {
   bool isGone = false;
   std::vector<AudioPlayer> players;
   Published<std::vector<AudioPlayer>> playing;  // the same for the device's thread
+  // To stop must always be possible: so there is a list for the end of each player, with room for all.
+  std::vector<std::unique_ptr<std::vector<AudioPlayer>>> listsForEnds;
 
   AudioStreamBasicDescription format() const;
-  // Takes over what `players` holds now, and starts or stops the driver.
-  void playersChanged(bool ranBefore);
 };
 
 // NULL for one that is not there.

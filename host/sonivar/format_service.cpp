@@ -1,4 +1,5 @@
 #include "host/sonivar/format_service.h"
+#include "host/errors.h"
 
 #include <algorithm>
 #include <iterator>
@@ -37,26 +38,30 @@ void releaseObject(const AudioBytes& value) {
 
 std::int32_t AudioFormatGetPropertyInfo(OSType property, std::uint32_t specifierSize, const void* specifier,
                                         std::uint32_t* size) {
-  AudioBytes made;
-  bool isObject = false;
-  const std::int32_t error = answer(property, specifierSize, specifier, &made, &isObject);
-  if (error != 0) return error;
-  *size = static_cast<std::uint32_t>(made.size());
-  if (isObject) releaseObject(made);
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    AudioBytes made;
+    bool isObject = false;
+    const std::int32_t error = answer(property, specifierSize, specifier, &made, &isObject);
+    if (error != 0) return error;
+    *size = static_cast<std::uint32_t>(made.size());
+    if (isObject) releaseObject(made);
+    return 0;
+  });
 }
 
 std::int32_t AudioFormatGetProperty(OSType property, std::uint32_t specifierSize, const void* specifier,
                                     std::uint32_t* size, void* value) {
-  AudioBytes made;
-  bool isObject = false;
-  const std::int32_t error = answer(property, specifierSize, specifier, &made, &isObject);
-  if (error != 0) return error;
-  if (*size < made.size()) {
-    if (isObject) releaseObject(made);
-    return badAudioSpecifierSize;
-  }
-  std::memcpy(value, made.data(), made.size());
-  *size = static_cast<std::uint32_t>(made.size());
-  return 0;
+  return withoutExceptions([&]() -> std::int32_t {
+    AudioBytes made;
+    bool isObject = false;
+    const std::int32_t error = answer(property, specifierSize, specifier, &made, &isObject);
+    if (error != 0) return error;
+    if (*size < made.size()) {
+      if (isObject) releaseObject(made);
+      return badAudioSpecifierSize;
+    }
+    std::memcpy(value, made.data(), made.size());
+    *size = static_cast<std::uint32_t>(made.size());
+    return 0;
+  });
 }

@@ -70,13 +70,16 @@ std::int32_t SampleConverter::read(const Input& input, std::uint32_t wanted) {
                  : 0;
   }
   const std::size_t old = samples_[0].size();
-  for (auto& each : samples_) each.resize(old + frames);
+  // Behind the stream there is silence too.
+  const std::size_t more = frames > 0 ? frames : interpolator_ ? 2 * interpolator_->reach() : 0;
+  // All channels grow, or none when memory is short.
+  for (auto& each : samples_) each.reserve(old + more);
+  const std::vector<float*> places = addressesOf(samples_, old);
+  for (auto& each : samples_) each.resize(old + more);
   if (frames > 0) {
-    AudioReadSamples(from_, data.data(), frames, addressesOf(samples_, old).data());
+    AudioReadSamples(from_, data.data(), frames, places.data());
   } else {
     end_ = first_ + static_cast<std::int64_t>(old);
-    // Behind the stream there is silence too.
-    for (auto& each : samples_) each.resize(old + (interpolator_ ? 2 * interpolator_->reach() : 0));
   }
   return 0;
 }

@@ -183,13 +183,17 @@ AudioDriver* newSimulatedDriver() {
 }
 
 AudioDeviceID AddSimulatedDevice(const AudioDeviceSetup& setup, const char* path) {
-  return AddAudioDevice(setup, keep(std::make_unique<SimulatedDriver>(setup.sampleRate, countChannels(setup),
-                                                                      setup.streams, path)));
+  return withoutExceptions([&] {
+    return AddAudioDevice(setup, keep(std::make_unique<SimulatedDriver>(
+                                     setup.sampleRate, countChannels(setup), setup.streams, path)));
+  });
 }
 void RemoveSimulatedDevice(AudioDeviceID device) { RemoveAudioDevice(device); }
 
 void WaitForSound(AudioDeviceID device) {
-  if (SimulatedDriver* const driver = driverOf(device)) driver->waitForSound();
+  withoutExceptions([&] {
+    if (SimulatedDriver* const driver = driverOf(device)) driver->waitForSound();
+  });
 }
 
 std::vector<std::string> GetSimulatedFrames(AudioDeviceID device, std::uint32_t stream) {

@@ -27,11 +27,9 @@ class DeferredTasks {
       if (error != noErr) return error;
       isRunning_ = true;
     }
-    return withoutExceptions([&]() -> OSErr {
-      tasks_.push_back(task);
-      added_.signal();
-      return noErr;
-    });
+    tasks_.push_back(task);
+    added_.signal();
+    return noErr;
   }
 
  private:
@@ -66,7 +64,7 @@ class DeferredTasks {
 
 OSErr DTInstall(DeferredTask* task) {
   if (!task || task->type != DeferredTask::installed || !task->procedure) return paramErr;
-  return DeferredTasks::get().add(*task);
+  return withoutExceptions([&] { return DeferredTasks::get().add(*task); });
 }
 
 bool DTCurrentContextIsDeferredTask() { return isDeferredThread; }

@@ -23,14 +23,18 @@ std::map<OSType, std::uint32_t>& answers() {
 }  // namespace
 
 OSErr Gestalt(OSType selector, std::uint32_t* value) {
-  std::lock_guard lock(answersMutex);
-  const auto answer = answers().find(selector);
-  if (answer == answers().end()) return paramErr;
-  if (value) *value = answer->second;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    std::lock_guard lock(answersMutex);
+    const auto answer = answers().find(selector);
+    if (answer == answers().end()) return paramErr;
+    if (value) *value = answer->second;
+    return noErr;
+  });
 }
 
 void SetGestaltValue(OSType selector, std::uint32_t value) {
-  std::lock_guard lock(answersMutex);
-  answers()[selector] = value;
+  withoutExceptions([&] {
+    std::lock_guard lock(answersMutex);
+    answers()[selector] = value;
+  });
 }

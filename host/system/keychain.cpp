@@ -102,37 +102,43 @@ TestKeychain::~TestKeychain() {
 }
 
 OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account) {
-  *account = {};
-  {
-    const std::lock_guard hold(testMutex);
-    if (testKeychain) {
-      const auto found = testAccounts.find(protocol);
-      if (found == testAccounts.end()) return keychainItemNotFound;
-      *account = found->second;
-      if (!testKeychain->isLocked || mayAsk) return noErr;
-      account->password.clear();
-      return keychainDataNotAvailable;
+  return withoutExceptions([&]() -> OSErr {
+    *account = {};
+    {
+      const std::lock_guard hold(testMutex);
+      if (testKeychain) {
+        const auto found = testAccounts.find(protocol);
+        if (found == testAccounts.end()) return keychainItemNotFound;
+        *account = found->second;
+        if (!testKeychain->isLocked || mayAsk) return noErr;
+        account->password.clear();
+        return keychainDataNotAvailable;
+      }
     }
-  }
-  const SecretService& secrets = service();
-  if (!secrets.isThere) return keychainNotAvailable;
-  void* error = nullptr;
-  const int flags = SecretService::loadsSecrets | (mayAsk ? SecretService::unlocks : 0);
-  List* const items = secrets.search(&schema, flags, nullptr, &error, "protocol", nameOf(protocol).c_str(),
-                                     static_cast<char*>(nullptr));
-  if (const OSErr failed = secrets.check(error)) return failed;
-  if (!items) return keychainItemNotFound;
-  void* const attributes = secrets.attributesOf(items->data);
-  if (const char* const name = secrets.lookUp(attributes, "account")) account->name = name;
-  secrets.releaseTable(attributes);
-  void* const secret = secrets.secretOf(items->data, nullptr, &error);
-  const char* const text = secret ? secrets.textOf(secret) : nullptr;
-  if (text) account->password = text;
-  if (secret) secrets.releaseSecret(secret);
-  secrets.check(error);
-  for (const List* item = items; item; item = item->next) secrets.release(item->data);
-  secrets.releaseList(items);
-  return text ? noErr : keychainDataNotAvailable;
+    const SecretService& secrets = service();
+    if (!secrets.isThere) return keychainNotAvailable;
+    void* error = nullptr;
+    const int flags = SecretService::loadsSecrets | (mayAsk ? SecretService::unlocks : 0);
+    List* const items = secrets.search(&schema, flags, nullptr, &error, "protocol", nameOf(protocol).c_str(),
+                                       static_cast<char*>(nullptr));
+    if (const OSErr failed = secrets.check(error)) return failed;
+    if (!items) return keychainItemNotFound;
+    void* const attributes = secrets.attributesOf(items->data);
+    const char* const name = secrets.lookUp(attributes, "account");
+    void* const secret = secrets.secretOf(items->data, nullptr, &error);
+    const char* const text = secret ? secrets.textOf(secret) : nullptr;
+    const OSErr copied = withoutExceptions([&]() -> OSErr {
+      if (name) account->name = name;
+      if (text) account->password = text;
+      return text ? noErr : keychainDataNotAvailable;
+    });
+    secrets.releaseTable(attributes);
+    if (secret) secrets.releaseSecret(secret);
+    secrets.check(error);
+    for (const List* item = items; item; item = item->next) secrets.release(item->data);
+    secrets.releaseList(items);
+    return copied;
+  });
 }
 
 OSErr RemoveInternetAccount(OSType protocol) {
@@ -150,21 +156,23 @@ OSErr RemoveInternetAccount(OSType protocol) {
 }
 
 OSErr SetInternetAccount(OSType protocol, const InternetAccount& account) {
-  {
-    const std::lock_guard hold(testMutex);
-    if (testKeychain) {
-      testAccounts[protocol] = account;
-      return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    {
+      const std::lock_guard hold(testMutex);
+      if (testKeychain) {
+        testAccounts[protocol] = account;
+        return noErr;
+      }
     }
-  }
-  const OSErr removed = RemoveInternetAccount(protocol);
-  if (removed != noErr && removed != keychainItemNotFound) return removed;
-  const std::string name = nameOf(protocol), label = "Proxy account " + account.name;
-  void* error = nullptr;
-  const SecretService& secrets = service();
-  const bool isStored =
-      secrets.store(&schema, nullptr, label.c_str(), account.password.c_str(), nullptr, &error, "protocol",
-                    name.c_str(), "account", account.name.c_str(), static_cast<char*>(nullptr));
-  const OSErr failed = secrets.check(error);
-  return failed != noErr || isStored ? failed : keychainNotAvailable;
+    const std::string name = nameOf(protocol), label = "Proxy account " + account.name;
+    const OSErr removed = RemoveInternetAccount(protocol);
+    if (removed != noErr && removed != keychainItemNotFound) return removed;
+    void* error = nullptr;
+    const SecretService& secrets = service();
+    const bool isStored =
+        secrets.store(&schema, nullptr, label.c_str(), account.password.c_str(), nullptr, &error, "protocol",
+                      name.c_str(), "account", account.name.c_str(), static_cast<char*>(nullptr));
+    const OSErr failed = secrets.check(error);
+    return failed != noErr || isStored ? failed : keychainNotAvailable;
+  });
 }

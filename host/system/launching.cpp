@@ -64,33 +64,41 @@ OSErr pathOf(const FSRef* item, std::string* path) {
 }  // namespace
 
 OSErr LSOpenApplication(const FSRef* application, std::span<const std::string> arguments) {
-  std::string path;
-  const OSErr error = pathOf(application, &path);
-  return error != noErr ? error : startAndForget(path, {arguments.begin(), arguments.end()});
+  return withoutExceptions([&] {
+    std::string path;
+    const OSErr error = pathOf(application, &path);
+    return error != noErr ? error : startAndForget(path, {arguments.begin(), arguments.end()});
+  });
 }
 
 OSErr LSOpenDocument(const FSRef* document) {
-  std::string path;
-  const OSErr error = pathOf(document, &path);
-  return error != noErr ? error : startAndForget(desktopOpener, {path});
+  return withoutExceptions([&] {
+    std::string path;
+    const OSErr error = pathOf(document, &path);
+    return error != noErr ? error : startAndForget(desktopOpener, {path});
+  });
 }
 
 OSErr LSOpenURL(const char* url) {
-  constexpr const char* schemes[] = {"http://", "https://"};
-  for (const char* scheme : schemes) {
-    if (url && strncasecmp(url, scheme, std::strlen(scheme)) == 0)
-      return startAndForget(desktopOpener, {url});
-  }
-  return paramErr;
+  return withoutExceptions([&]() -> OSErr {
+    constexpr const char* schemes[] = {"http://", "https://"};
+    for (const char* scheme : schemes) {
+      if (url && strncasecmp(url, scheme, std::strlen(scheme)) == 0)
+        return startAndForget(desktopOpener, {url});
+    }
+    return paramErr;
+  });
 }
 
 OSErr LSFindApplicationForInfo(OSType, MRStringRef, FSRef*) { return fnfErr; }
 
 OSErr RunProgram(const std::string& program, std::span<const std::string> arguments, int* status) {
-  pid_t process = 0;
-  const OSErr error = start(program, arguments, &process);
-  if (error == noErr) *status = waitFor(process);
-  return error;
+  return withoutExceptions([&] {
+    pid_t process = 0;
+    const OSErr error = start(program, arguments, &process);
+    if (error == noErr) *status = waitFor(process);
+    return error;
+  });
 }
 
 LaunchRecorder::LaunchRecorder() { recorder = this; }

@@ -8,8 +8,11 @@
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <new>
 
+#include "host/errors.h"
 #include "host/lasting.h"
+#include "host/memory/block.h"
 #include "host/system.h"
 #include "host/text/plain_locale.h"
 
@@ -29,17 +32,22 @@ std::vector<LogRecorder::Line>& recorded() {
 }
 
 // Texts come from files and the network too: none of them may end the line and begin another.
-void writeLine(int level, std::string text) {
-  std::replace_if(
-      text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+void writeLine(int level, std::string_view text) {
+  // Of a fixed size, because what is wrong may be that memory is short.
+  char line[4096];
+  char* const end = std::replace_copy_if(
+      text.begin(), text.begin() + static_cast<std::ptrdiff_t>(std::min(text.size(), sizeof line - 1)), line,
+      [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+  *end = '\0';
   {
     std::lock_guard lock(recorderMutex);
     if (isRecording) {
-      recorded().push_back({level, std::move(text)});
+      const WithoutFailure undisturbed;  // a test's own
+      recorded().push_back({level, line});
       return;
     }
   }
-  syslog(level & LOG_PRIMASK, "%s", text.c_str());
+  syslog(level & LOG_PRIMASK, "%s", line);
 }
 
 std::string formatted(const char* format, std::va_list arguments) {
@@ -63,37 +71,47 @@ bool isBeingDebugged() {
 
 }  // namespace
 
-void SystemLog(int level, const char* text) { writeLine(level, text); }
+void SystemLog(int level, const char* text) {
+  withoutExceptions([&] { writeLine(level, text); });
+}
 
 void TracePoint(std::uint32_t code, Word a, Word b, Word c, Word d) {
-  char line[128];
-  std::snprintf(line, sizeof line, "trace 0x%08X 0x%tX 0x%tX 0x%tX 0x%tX", static_cast<unsigned>(code),
-                a.to<std::ptrdiff_t>(), b.to<std::ptrdiff_t>(), c.to<std::ptrdiff_t>(),
-                d.to<std::ptrdiff_t>());
-  writeLine(LOG_DEBUG, line);
+  withoutExceptions([&] {
+    char line[128];
+    std::snprintf(line, sizeof line, "trace 0x%08X 0x%tX 0x%tX 0x%tX 0x%tX", static_cast<unsigned>(code),
+                  a.to<std::ptrdiff_t>(), b.to<std::ptrdiff_t>(), c.to<std::ptrdiff_t>(),
+                  d.to<std::ptrdiff_t>());
+    writeLine(LOG_DEBUG, line);
+  });
 }
 
 void DebugStr(ConstStr255Param message) {
-  writeLine(LOG_NOTICE, {reinterpret_cast<const char*>(message + 1), message[0]});
-  if (isBeingDebugged()) std::raise(SIGTRAP);
+  withoutExceptions([&] {
+    writeLine(LOG_NOTICE, {reinterpret_cast<const char*>(message + 1), message[0]});
+    if (isBeingDebugged()) std::raise(SIGTRAP);
+  });
 }
 
-VslMessage* vsl_new() { return new VslMessage; }
+VslMessage* vsl_new() { return new (std::nothrow) VslMessage; }
 
 void vsl_free(VslMessage* message) { delete message; }
 
 void vsl_set(VslMessage* message, const char* key, const char* text) {
-  if (message && key) message->keys[key] = text ? text : "";
+  withoutExceptions([&] {
+    if (message && key) message->keys[key] = text ? text : "";
+  });
 }
 
 void vsl_log(VslMessage* message, int level, const char* format, ...) {
   if (!message || level < 0 || level > LOG_DEBUG || !(filter & 1 << level)) return;
   std::va_list arguments;
   va_start(arguments, format);
-  std::string line = formatted(format, arguments);
+  withoutExceptions([&] {
+    std::string line = formatted(format, arguments);
+    for (const auto& [key, value] : message->keys) line += " [" + key + " " + value + "]";
+    writeLine(level, line);
+  });
   va_end(arguments);
-  for (const auto& [key, value] : message->keys) line += " [" + key + " " + value + "]";
-  writeLine(level, std::move(line));
 }
 
 int vsl_set_filter(int mask) { return filter.exchange(mask); }

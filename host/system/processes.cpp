@@ -32,21 +32,23 @@ TestProcess::~TestProcess() {
 bool TestProcess::isInFront() const { return testIsInFront; }
 
 OSErr GetProcessInformation(const ProcessSerialNumber* process, ProcessInformation* information) {
-  if (!isThisOne(process) && !isTest(process)) return noSuchProcessErr;
-  if (!information) return paramErr;
-  if (isTest(process)) {
-    *information = {{}, testNumber, 'APPL', testSignature};
+  return withoutExceptions([&]() -> OSErr {
+    if (!isThisOne(process) && !isTest(process)) return noSuchProcessErr;
+    if (!information) return paramErr;
+    if (isTest(process)) {
+      *information = {{}, testNumber, 'APPL', testSignature};
+      return noErr;
+    }
+    std::error_code error;
+    const std::string name = std::filesystem::read_symlink("/proc/self/exe", error).filename().string();
+    *information = {};
+    information->name[0] = static_cast<unsigned char>(std::min<std::size_t>(name.size(), 255));
+    std::memcpy(information->name + 1, name.data(), information->name[0]);
+    information->number = {0, 1};
+    information->type = 'APPL';
+    information->signature = '\?\?\?\?';
     return noErr;
-  }
-  std::error_code error;
-  const std::string name = std::filesystem::read_symlink("/proc/self/exe", error).filename().string();
-  *information = {};
-  information->name[0] = static_cast<unsigned char>(std::min<std::size_t>(name.size(), 255));
-  std::memcpy(information->name + 1, name.data(), information->name[0]);
-  information->number = {0, 1};
-  information->type = 'APPL';
-  information->signature = '\?\?\?\?';
-  return noErr;
+  });
 }
 
 OSErr GetNextProcess(ProcessSerialNumber* process) {

@@ -79,47 +79,53 @@ struct TextConverter {
 };
 
 OSErr TECCreateConverter(TextConverter** converter, TextEncoding from, TextEncoding to) {
-  if (!converter) return paramErr;
-  *converter = nullptr;
-  if (!isKnownEncoding(from) || !isKnownEncoding(to)) return textEncodingUnknownErr;
-  *converter = new TextConverter{from, to};
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!converter) return paramErr;
+    *converter = nullptr;
+    if (!isKnownEncoding(from) || !isKnownEncoding(to)) return textEncodingUnknownErr;
+    *converter = new TextConverter{from, to};
+    return noErr;
+  });
 }
 
 OSErr TECConvertText(TextConverter* converter, const void* text, Size length, Size* used, void* out,
                      Size room, Size* produced) {
-  if (!converter || length < 0 || room < 0) return paramErr;
-  const auto* const begin = static_cast<const std::uint8_t*>(text);
-  const auto* const end = begin + length;
-  const auto* at = begin;
-  Output target{static_cast<std::uint8_t*>(out), static_cast<std::size_t>(room)};
-  bool fits = converter->convertKept(at, end, target);
-  if (fits && at < end) {
-    const auto result = converter->convert(at, end - at, target);
-    at += result.first;
-    fits = result.second;
-    if (fits) {
-      converter->keptCount = end - at;
-      std::copy(at, end, converter->kept);
-      at = end;
+  return withoutExceptions([&]() -> OSErr {
+    if (!converter || length < 0 || room < 0) return paramErr;
+    const auto* const begin = static_cast<const std::uint8_t*>(text);
+    const auto* const end = begin + length;
+    const auto* at = begin;
+    Output target{static_cast<std::uint8_t*>(out), static_cast<std::size_t>(room)};
+    bool fits = converter->convertKept(at, end, target);
+    if (fits && at < end) {
+      const auto result = converter->convert(at, end - at, target);
+      at += result.first;
+      fits = result.second;
+      if (fits) {
+        converter->keptCount = end - at;
+        std::copy(at, end, converter->kept);
+        at = end;
+      }
     }
-  }
-  if (used) *used = at - begin;
-  if (produced) *produced = room - target.room;
-  return fits ? noErr : textOutputFullErr;
+    if (used) *used = at - begin;
+    if (produced) *produced = room - target.room;
+    return fits ? noErr : textOutputFullErr;
+  });
 }
 
 OSErr TECFlushText(TextConverter* converter, void* out, Size room, Size* produced) {
-  if (!converter || room < 0) return paramErr;
-  Output target{static_cast<std::uint8_t*>(out), static_cast<std::size_t>(room)};
-  const std::uint8_t* nothing = nullptr;
-  bool fits = converter->convertKept(nothing, nothing, target);
-  if (fits && converter->keptCount) {
-    fits = target.write(converter->to, &replacement, 1) == 1;
-    if (fits) converter->keptCount = 0;
-  }
-  if (produced) *produced = room - target.room;
-  return fits ? noErr : textOutputFullErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!converter || room < 0) return paramErr;
+    Output target{static_cast<std::uint8_t*>(out), static_cast<std::size_t>(room)};
+    const std::uint8_t* nothing = nullptr;
+    bool fits = converter->convertKept(nothing, nothing, target);
+    if (fits && converter->keptCount) {
+      fits = target.write(converter->to, &replacement, 1) == 1;
+      if (fits) converter->keptCount = 0;
+    }
+    if (produced) *produced = room - target.room;
+    return fits ? noErr : textOutputFullErr;
+  });
 }
 
 OSErr TECDisposeConverter(TextConverter* converter) {

@@ -27,19 +27,21 @@ void store(const std::string& text, Str255 out) {
 }  // namespace
 
 std::int16_t ReplaceText(Handle text, Handle replacement, ConstStr255Param key) {
-  if (!text || !*text || !replacement || !*replacement || !key || key[0] == 0) return paramErr;
-  const std::string what(reinterpret_cast<const char*>(key + 1), key[0]);
-  const std::string with(*replacement, static_cast<std::size_t>(QRMemGetHandleSize(replacement)));
-  std::string all(*text, static_cast<std::size_t>(QRMemGetHandleSize(text)));
-  std::int16_t count = 0;
-  for (std::size_t place = all.find(what); place != std::string::npos; place = all.find(what, place)) {
-    all.replace(place, what.size(), with);
-    place += with.size();
-    ++count;
-  }
-  if (count == 0) return 0;
-  const OSErr error = QRMemPtrToXHand(all.data(), text, static_cast<Size>(all.size()));
-  return error == noErr ? count : error;
+  return withoutExceptions([&]() -> std::int16_t {
+    if (!text || !*text || !replacement || !*replacement || !key || key[0] == 0) return paramErr;
+    const std::string what(reinterpret_cast<const char*>(key + 1), key[0]);
+    const std::string with(*replacement, static_cast<std::size_t>(QRMemGetHandleSize(replacement)));
+    std::string all(*text, static_cast<std::size_t>(QRMemGetHandleSize(text)));
+    std::int16_t count = 0;
+    for (std::size_t place = all.find(what); place != std::string::npos; place = all.find(what, place)) {
+      all.replace(place, what.size(), with);
+      place += with.size();
+      ++count;
+    }
+    if (count == 0) return 0;
+    const OSErr error = QRMemPtrToXHand(all.data(), text, static_cast<Size>(all.size()));
+    return error == noErr ? count : error;
+  });
 }
 
 bool GetSystemNumberParts(NumberParts* parts) {
@@ -104,28 +106,30 @@ double DoubleFromExtended(const Extended80& number) {
 
 OSErr ExtendedToString(const Extended80* number, const NumberFormat* format, const NumberParts* parts,
                        Str255 text) {
-  if (!number || !format || !parts || format->length == 0) return paramErr;
-  const double value = DoubleFromExtended(*number);
-  Str255 printed;
-  printDecimal(std::fabs(value), format->mostFraction, printed);
-  std::string digits(reinterpret_cast<char*>(printed + 1), printed[0]);
-  std::string fraction;
-  if (const std::size_t point = digits.find('.'); point != std::string::npos) {
-    fraction = digits.substr(point + 1);
-    digits.resize(point);
-  }
-  while (fraction.size() > format->leastFraction && fraction.back() == '0') fraction.pop_back();
-  if (digits == "0" && format->leastWhole == 0 && !fraction.empty()) digits.clear();
-  if (digits.size() < format->leastWhole) digits.insert(0, format->leastWhole - digits.size(), '0');
-  if (format->hasThousands) {
-    for (std::size_t place = digits.size(); place > 3;) {
-      place -= 3;
-      digits.insert(place, 1, tokenOf(*parts, thousandsToken));
+  return withoutExceptions([&]() -> OSErr {
+    if (!number || !format || !parts || format->length == 0) return paramErr;
+    const double value = DoubleFromExtended(*number);
+    Str255 printed;
+    printDecimal(std::fabs(value), format->mostFraction, printed);
+    std::string digits(reinterpret_cast<char*>(printed + 1), printed[0]);
+    std::string fraction;
+    if (const std::size_t point = digits.find('.'); point != std::string::npos) {
+      fraction = digits.substr(point + 1);
+      digits.resize(point);
     }
-  }
-  const bool isZero = (digits + fraction).find_first_of("123456789") == std::string::npos;
-  std::string all = (value < 0 && !isZero ? "-" : "") + digits;
-  if (!fraction.empty()) all += tokenOf(*parts, decimalPointToken) + fraction;
-  store(all, text);
-  return noErr;
+    while (fraction.size() > format->leastFraction && fraction.back() == '0') fraction.pop_back();
+    if (digits == "0" && format->leastWhole == 0 && !fraction.empty()) digits.clear();
+    if (digits.size() < format->leastWhole) digits.insert(0, format->leastWhole - digits.size(), '0');
+    if (format->hasThousands) {
+      for (std::size_t place = digits.size(); place > 3;) {
+        place -= 3;
+        digits.insert(place, 1, tokenOf(*parts, thousandsToken));
+      }
+    }
+    const bool isZero = (digits + fraction).find_first_of("123456789") == std::string::npos;
+    std::string all = (value < 0 && !isZero ? "-" : "") + digits;
+    if (!fraction.empty()) all += tokenOf(*parts, decimalPointToken) + fraction;
+    store(all, text);
+    return noErr;
+  });
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "host/errors.h"
 #include "host/text.h"
 #include "host/text/plain_locale.h"
 
@@ -35,31 +36,33 @@ void StringToNum(ConstStr255Param text, std::int32_t* number) {
 }
 
 bool scanDecimal(const char* text, Size length, double* number, Size* used) {
-  const char *at = text, *const end = text + length;
-  const auto skipDigits = [&] {
-    const char* const first = at;
-    while (at < end && isDigit(*at)) ++at;
-    return at - first;
-  };
-  while (at < end && std::strchr(" \t\r\n", *at) && *at) ++at;
-  const char* const begin = at;
-  if (at < end && (*at == '-' || *at == '+')) ++at;
-  auto digits = skipDigits();
-  if (at < end && *at == '.') {
-    ++at;
-    digits += skipDigits();
-  }
-  *number = 0;
-  if (used) *used = 0;
-  if (digits == 0) return false;
-  if (at < end && (*at == 'e' || *at == 'E')) {
-    const char* const mantissaEnd = at++;
+  return withoutExceptions([&]() -> bool {
+    const char *at = text, *const end = text + length;
+    const auto skipDigits = [&] {
+      const char* const first = at;
+      while (at < end && isDigit(*at)) ++at;
+      return at - first;
+    };
+    while (at < end && std::strchr(" \t\r\n", *at) && *at) ++at;
+    const char* const begin = at;
     if (at < end && (*at == '-' || *at == '+')) ++at;
-    if (skipDigits() == 0) at = mantissaEnd;
-  }
-  *number = strtod_l(std::string(begin, at).c_str(), nullptr, PlainLocale::plain());
-  if (used) *used = at - text;
-  return true;
+    auto digits = skipDigits();
+    if (at < end && *at == '.') {
+      ++at;
+      digits += skipDigits();
+    }
+    *number = 0;
+    if (used) *used = 0;
+    if (digits == 0) return false;
+    if (at < end && (*at == 'e' || *at == 'E')) {
+      const char* const mantissaEnd = at++;
+      if (at < end && (*at == '-' || *at == '+')) ++at;
+      if (skipDigits() == 0) at = mantissaEnd;
+    }
+    *number = strtod_l(std::string(begin, at).c_str(), nullptr, PlainLocale::plain());
+    if (used) *used = at - text;
+    return true;
+  });
 }
 
 void printDecimal(double number, int fractionDigits, unsigned char* text) {

@@ -38,6 +38,7 @@ Owned<MRMutableDictionaryRef> dictionaryOf(
     if (value == 0) continue;
     const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt64, &value));
     if (dictionary && number) MRDictionaryAddValue(dictionary, key, number);
+    if (!dictionary || !MRDictionaryGetValue(dictionary, key)) throw std::bad_alloc();
   }
   return dictionary;
 }
@@ -58,18 +59,18 @@ Owned<MRMutableDictionaryRef> describeY420() {
                                    {kVIPixelFormatVerticalSubsampling, 2}});
   const void* const planes[] = {brightness.get(), color.get(), color.get()};
   const Owned<MRArrayRef> array(MRArrayCreate(nullptr, planes, 3, &kMRObjectElements));
-  MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
+  if (array) MRDictionaryAddValue(description, kVIPixelFormatPlanes, array);
+  if (!MRDictionaryGetValue(description, kVIPixelFormatPlanes)) throw std::bad_alloc();
   return description;
 }
 
 struct Registry {
   std::mutex mutex;
-  std::map<OSType, MRDictionaryRef> descriptions;  // never released: others may hold one bare
-  std::atomic<bool> isOld = false;
+  std::map<OSType, Owned<MRDictionaryRef>> descriptions;  // never released: others may hold one bare
 
   Registry() {
-    for (const Packed& packed : packedFormats) descriptions[packed.format] = describe(packed).give();
-    descriptions['y420'] = describeY420().give();
+    for (const Packed& packed : packedFormats) descriptions.emplace(packed.format, describe(packed).give());
+    descriptions.emplace('y420', describeY420().give());
   }
 };
 
@@ -77,6 +78,8 @@ Registry& registry() {
   static Lasting<Registry> registry;
   return *registry;
 }
+
+std::atomic<bool> isOld = false;
 
 MRDictionaryRef createDescription(MRAllocatorRef allocator, OSType format) {
   const MRDictionaryRef known = VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(format);
@@ -86,22 +89,28 @@ MRDictionaryRef createDescription(MRAllocatorRef allocator, OSType format) {
 }  // namespace
 
 MRDictionaryRef VIPixelFormatDescriptionGetDescriptionWithPixelFormatType(OSType format) {
-  const std::lock_guard lock(registry().mutex);
-  const auto found = registry().descriptions.find(format);
-  return found == registry().descriptions.end() ? nullptr : found->second;
+  return withoutExceptions([&]() -> MRDictionaryRef {
+    const std::lock_guard lock(registry().mutex);
+    const auto found = registry().descriptions.find(format);
+    return found == registry().descriptions.end() ? nullptr : found->second.get();
+  });
 }
 
 void VIPixelFormatDescriptionRegisterDescriptionWithPixelFormatType(MRDictionaryRef description,
-                                                                    OSType format) try {
-  if (!description) return;
-  Owned<MRDictionaryRef> copy(MRDictionaryCreateCopy(nullptr, description));
-  const std::lock_guard lock(registry().mutex);
-  if (copy) registry().descriptions[format] = copy.give();
-} catch (const std::bad_alloc&) {
+                                                                    OSType format) {
+  withoutExceptions([&] {
+    if (!description) return;
+    Owned<MRDictionaryRef> copy(MRDictionaryCreateCopy(nullptr, description));
+    const std::lock_guard lock(registry().mutex);
+    if (!copy) return;
+    Owned<MRDictionaryRef>& place = registry().descriptions[format];
+    static_cast<void>(place.give());
+    place = std::move(copy);
+  });
 }
 
 VIPixelFormatDescriptionCreator VIFindPixelFormatDescriptionCreateWithPixelFormatType() {
-  return registry().isOld ? nullptr : createDescription;
+  return isOld ? nullptr : createDescription;
 }
 
-void VIHidePixelFormatDescriptionCreateWithPixelFormatType(bool isHidden) { registry().isOld = isHidden; }
+void VIHidePixelFormatDescriptionCreateWithPixelFormatType(bool isHidden) { isOld = isHidden; }

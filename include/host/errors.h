@@ -48,9 +48,9 @@ constexpr Result shortMemoryAnswer() {
 }
 }  // namespace host_detail
 
-// Makes a call whose containers throw when memory is short. No exception may leave an exported function, a
-// component or a callback: the answer is then memFullErr where the result can be an error number, and
-// otherwise NULL, false or zero. `tell` is called before that.
+// Makes a call whose containers throw when memory is short. No exception may leave a component, a callback or
+// an exported function, unless that answers a container itself: the answer is then memFullErr where the
+// result can be an error number, and otherwise NULL, false or zero. `tell` is called before that.
 template <typename Call, typename Tell>
 auto withoutExceptions(Call&& call, Tell&& tell) -> decltype(call()) {
   try {
@@ -65,4 +65,12 @@ auto withoutExceptions(Call&& call, Tell&& tell) -> decltype(call()) {
 template <typename Call>
 auto withoutExceptions(Call&& call) -> decltype(call()) {
   return withoutExceptions(call, [] {});
+}
+
+// The same with another answer, for numbers that are no errors.
+template <typename Result, typename Call>
+Result withoutExceptionsOr(Result otherwise, Call&& call) {
+  Result result = otherwise;
+  withoutExceptions([&] { result = call(); });
+  return result;
 }

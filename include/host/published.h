@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "host/errors.h"
+
 template <typename T>
 class Published {
  public:
@@ -45,7 +47,12 @@ class Published {
     std::unique_ptr<const T> old(value_.exchange(value.release()));
     while (old && read_ == old.get()) {
       if (reader_ == std::this_thread::get_id()) {
-        retired_.push_back(std::move(old));
+        // Rather lost than read when it is gone.
+        const bool isKept = withoutExceptions([&] {
+          retired_.push_back(std::move(old));
+          return true;
+        });
+        if (!isKept) static_cast<void>(old.release());
         return;
       }
       std::this_thread::yield();

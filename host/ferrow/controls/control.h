@@ -80,7 +80,7 @@ ControlRef makeControl(WindowRef window, const ControlPlan& plan, Make make) {
   if (!IsValidWindow(window)) return nullptr;
   const UXViewRef view = newControlView();
   if (!view) return nullptr;
-  view->control = make(view);
+  withoutExceptions([&] { view->control = make(view); });
   return finishControl(window, view, plan);
 }
 

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr char controlClass[] = "velmar.control";
-
 constexpr EventType handled[] = {
     controlDraw,     controlHitTest,    controlTrack,   controlSetFocusPart,  controlGetFocusPart,
     controlSetData,  controlGetData,    controlMessage, controlBoundsChanged, controlEnabledChanged,
@@ -72,8 +70,10 @@ OSErr typeText(ControlState& control, const Event& event) {
 OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
   const EventType type = event->type;
   if (type == objectConstruct) {
-    put(*event, instanceParameter, pointerType,
-        new Instance{get<UXViewRef>(*event, instanceParameter, pointerType)});
+    std::unique_ptr<Instance> made(new Instance{get<UXViewRef>(*event, instanceParameter, pointerType)});
+    put(*event, instanceParameter, pointerType, made.get());
+    if (event->lacksParameters) return memFullErr;
+    static_cast<void>(made.release());
     return noErr;
   }
   const std::unique_ptr<Instance> ended(type == objectDestruct ? data.to<Instance*>() : nullptr);
@@ -121,13 +121,13 @@ OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
 }  // namespace
 
 UXViewRef newControlView() {
-  static const MRStringRef name = [] {
-    const MRStringRef text = MRStringCreateWithCString(nullptr, controlClass, 0);
-    UXObjectRegisterClass(text, nullptr, 0, handle, handled, {}, nullptr);
-    return text;
-  }();
+  const MRStringRef name = MRLiteral("velmar.control");
+  const OSErr error =
+      name ? UXObjectRegisterClass(name, nullptr, 0, handle, handled, {}, nullptr) : memFullErr;
   UXViewRef view = nullptr;
-  return UXObjectCreate(name, nullptr, &view) == noErr ? view : nullptr;
+  return (error == noErr || error == classExistsErr) && UXObjectCreate(name, nullptr, &view) == noErr
+             ? view
+             : nullptr;
 }
 
 ThemeDrawState ControlState::drawState() const {

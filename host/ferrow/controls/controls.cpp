@@ -34,8 +34,10 @@ void setValue(ControlRef control, std::int32_t value) {
   if (!state) return;
   state->value =
       std::clamp(value, std::min(state->minimum, state->maximum), std::max(state->minimum, state->maximum));
-  state->changed();
-  state->show();
+  withoutExceptions([&] {
+    state->changed();
+    state->show();
+  });
 }
 
 template <typename Field>
@@ -64,20 +66,22 @@ ControlState* stateOf(ControlRef control) { return IsValidView(control) ? contro
 ControlRef finishControl(WindowRef window, UXViewRef view, const ControlPlan& plan) {
   ControlState* const state = view->control.get();
   const UXViewRef root = UXViewGetRoot(window);
-  if (state && root) {
-    state->kind = plan.kind;
-    state->title = plan.title;
-    state->minimum = plan.minimum;
-    state->maximum = plan.maximum;
-    state->value =
-        std::clamp(plan.value, std::min(plan.minimum, plan.maximum), std::max(plan.minimum, plan.maximum));
-    state->refCon = plan.refCon;
-    view->isVisible = plan.isVisible;
-    view->frame = frameIn(root, plan.bounds);
-    UXViewAddSubview(root, view);
-    state->changed();
-    state->show();
-  }
+  const bool isMade = state && root && withoutExceptions([&] {
+                        state->kind = plan.kind;
+                        state->title = plan.title;
+                        state->minimum = plan.minimum;
+                        state->maximum = plan.maximum;
+                        state->value = std::clamp(plan.value, std::min(plan.minimum, plan.maximum),
+                                                  std::max(plan.minimum, plan.maximum));
+                        state->refCon = plan.refCon;
+                        view->isVisible = plan.isVisible;
+                        view->frame = frameIn(root, plan.bounds);
+                        UXViewAddSubview(root, view);
+                        state->changed();
+                        state->show();
+                        return true;
+                      });
+  if (!isMade) UXViewRemoveFromSuperview(view);
   const bool isThere = state && UXViewGetWindow(view);
   UXViewRelease(view);  // the window has it now
   return isThere ? view : nullptr;
@@ -86,9 +90,11 @@ ControlRef finishControl(WindowRef window, UXViewRef view, const ControlPlan& pl
 ControlRef NewControl(WindowRef window, const Rect* bounds, ConstStr255Param title, bool visible,
                       std::int16_t value, std::int16_t minimum, std::int16_t maximum, std::int16_t kind,
                       Word refCon) {
-  if (!bounds) return nullptr;
-  const ControlPlan plan{*bounds, textOf(title), value, minimum, maximum, kind, refCon, visible};
-  return makeControl(window, plan, [&](UXViewRef view) { return makeKind(view, kind); });
+  return withoutExceptions([&]() -> ControlRef {
+    if (!bounds) return nullptr;
+    const ControlPlan plan{*bounds, textOf(title), value, minimum, maximum, kind, refCon, visible};
+    return makeControl(window, plan, [&](UXViewRef view) { return makeKind(view, kind); });
+  });
 }
 
 ControlRef GetNewControl(std::int16_t id, WindowRef window) {
@@ -137,22 +143,26 @@ std::int16_t GetControlMaximum(ControlRef control) { return cutTo16(GetControl32
 void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32BitMaximum(control, maximum); }
 
 void GetControlTitle(ControlRef control, Str255 title) {
-  copyText(getField(control, &ControlState::title), title);
+  withoutExceptions([&] { copyText(getField(control, &ControlState::title), title); });
 }
 void SetControlTitle(ControlRef control, ConstStr255Param title) {
   ControlState* const state = stateOf(control);
   if (!state) return;
-  state->title = textOf(title);
-  state->changed();
-  state->show();
-  tell(control, controlTitleChanged);
+  withoutExceptions([&] {
+    state->title = textOf(title);
+    state->changed();
+    state->show();
+    tell(control, controlTitleChanged);
+  });
 }
 OSErr SetControlTitleWithMRString(ControlRef control, MRStringRef title) {
-  if (!stateOf(control)) return paramErr;
-  Str255 text;
-  copyText(romanText(title), text);
-  SetControlTitle(control, text);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!stateOf(control)) return paramErr;
+    Str255 text;
+    copyText(romanText(title), text);
+    SetControlTitle(control, text);
+    return noErr;
+  });
 }
 
 Word GetControlReference(ControlRef control) { return getField(control, &ControlState::refCon); }
@@ -229,7 +239,6 @@ OSErr EmbedControl(ControlRef control, ControlRef container) {
   Rect bounds;
   GetControlBounds(control, &bounds);
   const UXViewRef held = UXViewRetain(control);
-  UXViewRemoveFromSuperview(control);
   OSErr error = UXViewAddSubview(container, control);
   const UXRect frame = frameIn(container, bounds);
   if (error == noErr) error = UXViewSetFrame(control, &frame);
@@ -270,7 +279,9 @@ void DrawControls(WindowRef window) {
   if (IsValidWindow(window) && window->root) redraw(window->root);
 }
 void UpdateControls(WindowRef window, RgnHandle region) {
-  if (IsValidWindow(window) && window->root) drawViews(window->root, region);
+  withoutExceptions([&] {
+    if (IsValidWindow(window) && window->root) drawViews(window->root, region);
+  });
 }
 void DrawOneControl(ControlRef control) {
   if (IsValidView(control)) redraw(control);
@@ -301,44 +312,54 @@ std::int16_t HandleControlKey(ControlRef control, std::int16_t keyCode, std::int
 }
 
 void IdleControls(WindowRef window) {
-  if (!IsValidWindow(window) || !window->root) return;
-  std::vector<UXViewRef> views{window->root};
-  for (std::size_t i = 0; i < views.size(); ++i) {
-    if (!IsValidView(views[i])) continue;
-    const std::vector<UXViewRef> inside = views[i]->subviews;
-    views.insert(views.end(), inside.begin(), inside.end());
-    if (ControlState* const state = stateOf(views[i])) state->idle();
-  }
+  withoutExceptions([&] {
+    if (!IsValidWindow(window) || !window->root) return;
+    std::vector<UXViewRef> views{window->root};
+    for (std::size_t i = 0; i < views.size(); ++i) {
+      if (!IsValidView(views[i])) continue;
+      const std::vector<UXViewRef> inside = views[i]->subviews;
+      views.insert(views.end(), inside.begin(), inside.end());
+      if (ControlState* const state = stateOf(views[i])) state->idle();
+    }
+  });
 }
 
 // --- Those with calls of their own
 
 OSErr CreateProgressBarControl(WindowRef window, const Rect* bounds, std::int32_t value, std::int32_t minimum,
                                std::int32_t maximum, bool indeterminate, ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, "", value, minimum, maximum, progressBar};
-  const ControlRef made =
-      makeControl(window, plan, [](UXViewRef view) { return makeBar(view, progressBar); });
-  if (made && indeterminate) SetControlData(made, 0, 'inde', sizeof indeterminate, &indeterminate);
-  return answer(made, control);
+  return withoutExceptions([&]() -> OSErr {
+    if (!bounds) return paramErr;
+    const ControlPlan plan{*bounds, "", value, minimum, maximum, progressBar};
+    const ControlRef made =
+        makeControl(window, plan, [](UXViewRef view) { return makeBar(view, progressBar); });
+    if (made && indeterminate) SetControlData(made, 0, 'inde', sizeof indeterminate, &indeterminate);
+    return answer(made, control);
+  });
 }
 OSErr CreatePopupButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int16_t menu,
                                ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, romanText(title), 1, menu, menu, popUpButton};
-  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, popUpButton); }),
-                control);
+  return withoutExceptions([&]() -> OSErr {
+    if (!bounds) return paramErr;
+    const ControlPlan plan{*bounds, romanText(title), 1, menu, menu, popUpButton};
+    return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, popUpButton); }),
+                  control);
+  });
 }
 OSErr CreatePushButtonControl(WindowRef window, const Rect* bounds, MRStringRef title, ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, romanText(title), 0, 0, 1, pushButton};
-  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, pushButton); }),
-                control);
+  return withoutExceptions([&]() -> OSErr {
+    if (!bounds) return paramErr;
+    const ControlPlan plan{*bounds, romanText(title), 0, 0, 1, pushButton};
+    return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, pushButton); }),
+                  control);
+  });
 }
 OSErr CreateCheckBoxControl(WindowRef window, const Rect* bounds, MRStringRef title, std::int32_t value,
                             ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, romanText(title), value, 0, 2, checkBox};
-  return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, checkBox); }),
-                control);
+  return withoutExceptions([&]() -> OSErr {
+    if (!bounds) return paramErr;
+    const ControlPlan plan{*bounds, romanText(title), value, 0, 2, checkBox};
+    return answer(makeControl(window, plan, [](UXViewRef view) { return makeButton(view, checkBox); }),
+                  control);
+  });
 }

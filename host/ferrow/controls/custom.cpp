@@ -72,12 +72,14 @@ class OfClass : public ControlState {
 
 OSErr RegisterControlDefinition(std::int16_t number, ControlDefinitionProcedure procedure,
                                 ControlCNTLToCollectionProc converter) {
-  if (procedure) {
-    definitions()[number] = {procedure, converter};
-  } else {
-    definitions().erase(number);
-  }
-  return noErr;
+  return withoutExceptions([&] {
+    if (procedure) {
+      definitions()[number] = {procedure, converter};
+    } else {
+      definitions().erase(number);
+    }
+    return noErr;
+  });
 }
 
 MadeControl makeCustom(UXViewRef view, std::int16_t kind) {
@@ -88,21 +90,23 @@ MadeControl makeCustom(UXViewRef view, std::int16_t kind) {
 
 OSErr CreateCustomControl(WindowRef window, const Rect* bounds, UXObjectClassRef objectClass,
                           Collection collection, ControlRef* control) {
-  if (control) *control = nullptr;
-  if (!IsValidWindow(window) || !bounds || !objectClass) return paramErr;
-  UXViewRef view = nullptr;
-  if (const OSErr error = UXObjectCreate(objectClass->name, nullptr, &view)) return error;
-  view->control = std::make_shared<OfClass>(view);
-  Event event{controlInitialize};
-  put(event, directObject, controlType, view);
-  put(event, collectionParameter, collectionType, collection);
-  const OSErr error = sendTo(*view, event);
-  if (error != noErr && error != eventNotHandledErr) {
-    UXViewRelease(view);
-    return error;
-  }
-  view->features |= get<std::uint32_t>(event, featuresParameter, unsignedType);
-  const ControlRef made = finishControl(window, view, {*bounds});
-  if (control) *control = made;
-  return made ? OSErr{noErr} : memFullErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (control) *control = nullptr;
+    if (!IsValidWindow(window) || !bounds || !objectClass) return paramErr;
+    UXViewRef view = nullptr;
+    if (const OSErr error = UXObjectCreate(objectClass->name, nullptr, &view)) return error;
+    view->control = std::make_shared<OfClass>(view);
+    Event event{controlInitialize};
+    put(event, directObject, controlType, view);
+    put(event, collectionParameter, collectionType, collection);
+    const OSErr error = sendTo(*view, event);
+    if (error != noErr && error != eventNotHandledErr) {
+      UXViewRelease(view);
+      return error;
+    }
+    view->features |= get<std::uint32_t>(event, featuresParameter, unsignedType);
+    const ControlRef made = finishControl(window, view, {*bounds});
+    if (control) *control = made;
+    return made ? OSErr{noErr} : memFullErr;
+  });
 }

@@ -97,10 +97,13 @@ MadeControl makePane(UXViewRef view, std::int16_t kind) {
 
 OSErr CreateUserPaneControl(WindowRef window, const Rect* bounds, std::uint32_t features,
                             ControlRef* control) {
-  if (!bounds) return paramErr;
-  const ControlPlan plan{*bounds, "", 0, 0, 0, userPane};
-  const ControlRef made = makeControl(window, plan, [](UXViewRef view) { return makePane(view, userPane); });
-  if (made) made->features |= features;
-  if (control) *control = made;
-  return made ? OSErr{noErr} : memFullErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!bounds) return paramErr;
+    const ControlPlan plan{*bounds, "", 0, 0, 0, userPane};
+    const ControlRef made =
+        makeControl(window, plan, [](UXViewRef view) { return makePane(view, userPane); });
+    if (made) made->features |= features;
+    if (control) *control = made;
+    return made ? OSErr{noErr} : memFullErr;
+  });
 }

@@ -55,44 +55,47 @@ int heightOfText(const std::string& text, ThemeFont font) {
 
 OSErr StandardAlert(AlertKind kind, ConstStr255Param error, ConstStr255Param explanation,
                     const AlertButtons* buttons, std::int16_t* item) {
-  *item = 0;
-  if (!canUserAnswer()) return userCanceledErr;
-  const std::string title = textOf(error), text = textOf(explanation);
-  const int titleHeight = heightOfText(title, themeSystemFont), height = heightOfText(text, themeSystemFont);
-  const int textTop = margin + titleHeight + (titleHeight && height ? 8 : 0);
-  const int buttonTop = std::max(textTop + height, margin + signSize) + gap;
+  return withoutExceptions([&]() -> OSErr {
+    *item = 0;
+    if (!canUserAnswer()) return userCanceledErr;
+    const std::string title = textOf(error), text = textOf(explanation);
+    const int titleHeight = heightOfText(title, themeSystemFont),
+              height = heightOfText(text, themeSystemFont);
+    const int textTop = margin + titleHeight + (titleHeight && height ? 8 : 0);
+    const int buttonTop = std::max(textTop + height, margin + signSize) + gap;
 
-  ItemList items;
-  std::string labels[3] = {buttons && buttons->defaultText ? textOf(buttons->defaultText) : "OK",
-                           buttons ? textOf(buttons->cancelText) : "",
-                           buttons ? textOf(buttons->otherText) : ""};
-  int right = width - margin;
-  for (const std::string& label : labels) {
-    const int size = std::max(70, widthOfLine(label) + 24);
-    // One that is not there is hidden, so that the others keep their numbers.
-    const int left = label.empty() ? hiddenItemOffset : right - size;
-    items.add(buttonItem, {at(buttonTop), at(left), at(buttonTop + buttonHeight), at(left + size)}, label);
-    if (!label.empty()) right -= size + gap;
-  }
-  items.add(staticTextItem | disabledItem,
-            {margin, textLeft, at(margin + titleHeight), at(textLeft + textWidth)}, title);
-  items.add(staticTextItem | disabledItem,
-            {at(textTop), textLeft, at(textTop + height), at(textLeft + textWidth)}, text);
-  if (kind != plainAlert) {
-    const Big<std::int16_t> sign = static_cast<std::int16_t>(kind);
-    items.add(iconItem | disabledItem, {margin, margin, margin + signSize, margin + signSize},
-              std::string(reinterpret_cast<const char*>(&sign), sizeof sign));
-  }
+    ItemList items;
+    std::string labels[3] = {buttons && buttons->defaultText ? textOf(buttons->defaultText) : "OK",
+                             buttons ? textOf(buttons->cancelText) : "",
+                             buttons ? textOf(buttons->otherText) : ""};
+    int right = width - margin;
+    for (const std::string& label : labels) {
+      const int size = std::max(70, widthOfLine(label) + 24);
+      // One that is not there is hidden, so that the others keep their numbers.
+      const int left = label.empty() ? hiddenItemOffset : right - size;
+      items.add(buttonItem, {at(buttonTop), at(left), at(buttonTop + buttonHeight), at(left + size)}, label);
+      if (!label.empty()) right -= size + gap;
+    }
+    items.add(staticTextItem | disabledItem,
+              {margin, textLeft, at(margin + titleHeight), at(textLeft + textWidth)}, title);
+    items.add(staticTextItem | disabledItem,
+              {at(textTop), textLeft, at(textTop + height), at(textLeft + textWidth)}, text);
+    if (kind != plainAlert) {
+      const Big<std::int16_t> sign = static_cast<std::int16_t>(kind);
+      items.add(iconItem | disabledItem, {margin, margin, margin + signSize, margin + signSize},
+                std::string(reinterpret_cast<const char*>(&sign), sizeof sign));
+    }
 
-  const Rect bounds{0, 0, at(buttonTop + buttonHeight + margin), width};
-  const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
-                                             inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
-  if (!dialog) return memFullErr;
-  SetDialogDefaultItem(dialog, 1);
-  SetDialogCancelItem(dialog, labels[1].empty() ? 1 : 2);
-  RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
-  ShowWindow(GetDialogWindow(dialog));
-  ModalDialog(nullptr, item);
-  DisposeDialog(dialog);
-  return *item ? OSErr{noErr} : userCanceledErr;
+    const Rect bounds{0, 0, at(buttonTop + buttonHeight + margin), width};
+    const DialogRef dialog = NewFeaturesDialog(nullptr, &bounds, nullptr, false, movableModalDialogDefinition,
+                                               inFrontOfAll, false, {}, items.handle(), dialogIsMovableModal);
+    if (!dialog) return memFullErr;
+    SetDialogDefaultItem(dialog, 1);
+    SetDialogCancelItem(dialog, labels[1].empty() ? 1 : 2);
+    RepositionWindow(GetDialogWindow(dialog), nullptr, alertOnMainScreen);
+    ShowWindow(GetDialogWindow(dialog));
+    ModalDialog(nullptr, item);
+    DisposeDialog(dialog);
+    return *item ? OSErr{noErr} : userCanceledErr;
+  });
 }

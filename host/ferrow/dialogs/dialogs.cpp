@@ -42,14 +42,17 @@ DialogRef NewFeaturesDialog(void*, const Rect* bounds, ConstStr255Param title, b
   if (!canUserAnswer() || !bounds || !items) return nullptr;
   const WindowRef window = NewColorWindow(bounds, title, false, definition, behind, hasCloseBox, refCon);
   if (!window) return nullptr;
-  SetThemeWindowBackground(window, dialogBackground, false);
-  auto made = std::make_unique<OpaqueDialog>(OpaqueDialog{window, features});
-  const DialogRef dialog = made.get();
-  dialogs().push_back(std::move(made));
-  addItems(*dialog, items, 0, 0);
-  focusFirstText(*dialog);
-  if (visible) ShowWindow(window);
-  return dialog;
+  const DialogRef made = withoutExceptions([&] {
+    SetThemeWindowBackground(window, dialogBackground, false);
+    dialogs().push_back(std::make_unique<OpaqueDialog>(OpaqueDialog{window, features}));
+    const DialogRef dialog = dialogs().back().get();
+    addItems(*dialog, items, 0, 0);
+    focusFirstText(*dialog);
+    if (visible) ShowWindow(window);
+    return dialog;
+  });
+  if (!made) DisposeWindow(window);
+  return made;
 }
 
 DialogRef NewColorDialog(void* storage, const Rect* bounds, ConstStr255Param title, bool visible,

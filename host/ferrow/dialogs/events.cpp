@@ -124,19 +124,21 @@ void flash(OpaqueDialog& dialog, std::int16_t number) {
 }
 
 bool StdFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
-  if (!isDialog(dialog)) return false;
-  if (dialog->tracksCursor) trackCursor(*dialog, event->where);
-  if (event->what != eventKeyDown) return false;
-  const char character = characterOf(*event);
-  const bool isDefault = character == returnKey || character == enterKey;
-  const bool isCancel = character == escapeKey || (character == '.' && event->modifiers & modifierCommand);
-  const std::int16_t wanted = isDefault  ? dialog->defaultItem
-                              : isCancel ? dialog->cancelItem
-                                         : std::int16_t{0};
-  if (!isButton(dialog->item(wanted))) return false;
-  flash(*dialog, wanted);
-  *item = wanted;
-  return true;
+  return withoutExceptions([&]() -> bool {
+    if (!isDialog(dialog)) return false;
+    if (dialog->tracksCursor) trackCursor(*dialog, event->where);
+    if (event->what != eventKeyDown) return false;
+    const char character = characterOf(*event);
+    const bool isDefault = character == returnKey || character == enterKey;
+    const bool isCancel = character == escapeKey || (character == '.' && event->modifiers & modifierCommand);
+    const std::int16_t wanted = isDefault  ? dialog->defaultItem
+                                : isCancel ? dialog->cancelItem
+                                           : std::int16_t{0};
+    if (!isButton(dialog->item(wanted))) return false;
+    flash(*dialog, wanted);
+    *item = wanted;
+    return true;
+  });
 }
 OSErr GetStdFilterProc(ModalFilter* filter) {
   *filter = StdFilterProc;

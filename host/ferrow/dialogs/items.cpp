@@ -89,10 +89,12 @@ std::string withParameters(const std::string& text) {
 
 void ParamText(ConstStr255Param text0, ConstStr255Param text1, ConstStr255Param text2,
                ConstStr255Param text3) {
-  const ConstStr255Param texts[] = {text0, text1, text2, text3};
-  for (std::size_t i = 0; i < std::size(texts); ++i) {
-    if (texts[i]) parameters()[i] = textOf(texts[i]);
-  }
+  withoutExceptions([&] {
+    const ConstStr255Param texts[] = {text0, text1, text2, text3};
+    for (std::size_t i = 0; i < std::size(texts); ++i) {
+      if (texts[i]) parameters()[i] = textOf(texts[i]);
+    }
+  });
 }
 
 std::int16_t OpaqueDialog::numberOf(ControlRef control) const {
@@ -122,7 +124,10 @@ void addItems(OpaqueDialog& dialog, Handle list, int dv, int dh) {
     place += (std::size_t{stored.length} + 1) & ~std::size_t{1};
     Rect bounds = stored.bounds;
     OffsetRect(&bounds, at(dh), at(dv));
-    dialog.items.push_back({stored.kind, makeItem(dialog.window, stored.kind, bounds, data)});
+    const ControlRef control = makeItem(dialog.window, stored.kind, bounds, data);
+    // A control's own resource may be missing; the others fail only for want of memory.
+    if (!control && (stored.kind & ~disabledItem) != controlItem) throw std::bad_alloc();
+    dialog.items.push_back({stored.kind, control});
   }
 }
 
@@ -159,41 +164,48 @@ OSErr GetDialogItemAsControl(DialogRef dialog, std::int16_t number, ControlRef* 
 
 OSErr InsertDialogItem(DialogRef dialog, std::int16_t after, std::int16_t kind, ControlHandle control,
                        const Rect* bounds) {
-  if (!isDialog(dialog) || after < 0 || after > CountDITL(dialog) || !bounds) return paramErr;
-  if (!control) control = makeItem(dialog->window, kind, *bounds, "");
-  if (!control) return memFullErr;
-  SetControlBounds(control, bounds);
-  dialog->items.insert(dialog->items.begin() + after, {kind, control});
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!isDialog(dialog) || after < 0 || after > CountDITL(dialog) || !bounds) return paramErr;
+    if (!control) control = makeItem(dialog->window, kind, *bounds, "");
+    if (!control) return memFullErr;
+    SetControlBounds(control, bounds);
+    dialog->items.insert(dialog->items.begin() + after, {kind, control});
+    return noErr;
+  });
 }
 
 OSErr RemoveDialogItems(DialogRef dialog, std::int16_t number, std::int16_t count, bool disposeItems) {
-  if (!isDialog(dialog) || number < 1 || count < 0 || number - 1 + count > CountDITL(dialog)) return paramErr;
-  const auto first = dialog->items.begin() + (number - 1);
-  const std::vector<DialogItem> gone(first, first + count);
-  dialog->items.erase(first, first + count);
-  for (const DialogItem& item : gone) {
-    if (disposeItems) DisposeControl(item.control);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!isDialog(dialog) || number < 1 || count < 0 || number - 1 + count > CountDITL(dialog))
+      return paramErr;
+    const auto first = dialog->items.begin() + (number - 1);
+    const std::vector<DialogItem> gone(first, first + count);
+    dialog->items.erase(first, first + count);
+    for (const DialogItem& item : gone) {
+      if (disposeItems) DisposeControl(item.control);
+    }
+    return noErr;
+  });
 }
 
 void AppendDITL(DialogRef dialog, Handle items, AppendMethod method) {
-  if (!isDialog(dialog) || !items) return;
-  Rect content;
-  GetWindowBounds(dialog->window, contentRegion, &content);
-  const int width = content.right - content.left, height = content.bottom - content.top;
-  const auto before = static_cast<std::int16_t>(dialog->items.size());
-  addItems(*dialog, items, method == appendDITLBottom ? height : 0, method == appendDITLRight ? width : 0);
-  int right = width, bottom = height;
-  for (std::int16_t i = before; i < CountDITL(dialog); ++i) {
-    Rect bounds;
-    GetDialogItem(dialog, static_cast<std::int16_t>(i + 1), nullptr, nullptr, &bounds);
-    constexpr int margin = 8;
-    right = std::max(right, bounds.right + margin);
-    bottom = std::max(bottom, bounds.bottom + margin);
-  }
-  if (right != width || bottom != height) SizeWindow(dialog->window, at(right), at(bottom), true);
+  withoutExceptions([&] {
+    if (!isDialog(dialog) || !items) return;
+    Rect content;
+    GetWindowBounds(dialog->window, contentRegion, &content);
+    const int width = content.right - content.left, height = content.bottom - content.top;
+    const auto before = static_cast<std::int16_t>(dialog->items.size());
+    addItems(*dialog, items, method == appendDITLBottom ? height : 0, method == appendDITLRight ? width : 0);
+    int right = width, bottom = height;
+    for (std::int16_t i = before; i < CountDITL(dialog); ++i) {
+      Rect bounds;
+      GetDialogItem(dialog, static_cast<std::int16_t>(i + 1), nullptr, nullptr, &bounds);
+      constexpr int margin = 8;
+      right = std::max(right, bounds.right + margin);
+      bottom = std::max(bottom, bounds.bottom + margin);
+    }
+    if (right != width || bottom != height) SizeWindow(dialog->window, at(right), at(bottom), true);
+  });
 }
 
 void ShortenDITL(DialogRef dialog, std::int16_t count) {

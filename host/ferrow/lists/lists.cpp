@@ -10,6 +10,7 @@
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
+#include "host/grevel/port.h"
 #include "host/memory.h"
 
 struct OpaqueList {
@@ -43,18 +44,8 @@ constexpr int barWidth = 15;
 
 class ListPort {
  public:
-  explicit ListPort(const OpaqueList& list) : port_(GetWindowPort(list.window)) {
-    clip_ = NewRgn();
-    GetClip(clip_);
-    const RgnHandle inside = NewRgn();
-    RectRgn(inside, &list.view);
-    SectRgn(inside, clip_, inside);
-    SetClip(inside);
-    DisposeRgn(inside);
-  }
-  ~ListPort() {
-    SetClip(clip_);
-    DisposeRgn(clip_);
+  explicit ListPort(const OpaqueList& list) : port_(GetWindowPort(list.window)), clip_(*currentPort()) {
+    clip_.cutTo(list.view);
   }
   ListPort(const ListPort&) = delete;
   ListPort& operator=(const ListPort&) = delete;
@@ -62,7 +53,7 @@ class ListPort {
  private:
   const CurrentPort port_;
   const PenAndColors colors_;
-  RgnHandle clip_;
+  const KeptClip clip_;
 };
 
 void drawPlain(OpaqueList& list, Cell cell, const Rect& rect) {
@@ -94,14 +85,16 @@ void drawOne(OpaqueList& list, Cell cell) {
 }
 
 void draw(OpaqueList& list) {
-  if (!list.draws || !IsValidWindow(list.window)) return;
-  const ListPort port(list);
-  fill(list.view, paper);
-  Rect visible;
-  GetListVisibleCells(&list, &visible);
-  for (int v = visible.top; v < visible.bottom; ++v) {
-    for (int h = visible.left; h < visible.right; ++h) drawOne(list, {at(v), at(h)});
-  }
+  withoutExceptions([&] {
+    if (!list.draws || !IsValidWindow(list.window)) return;
+    const ListPort port(list);
+    fill(list.view, paper);
+    Rect visible;
+    GetListVisibleCells(&list, &visible);
+    for (int v = visible.top; v < visible.bottom; ++v) {
+      for (int h = visible.left; h < visible.right; ++h) drawOne(list, {at(v), at(h)});
+    }
+  });
 }
 
 // How many whole cells the view shows.
@@ -200,31 +193,38 @@ void deselectAll(OpaqueList& list) { std::fill(list.selected.begin(), list.selec
 OSErr CreateCustomList(const Rect* view, const Rect* dataBounds, Point cellSize,
                        const ListDefinition* definition, WindowRef window, bool draws, bool hasGrow,
                        bool scrollsSideways, bool scrollsUpAndDown, ListHandle* out) {
-  if (!view || !dataBounds || !out || !IsValidWindow(window)) return paramErr;
-  auto* const list = new OpaqueList{.view = *view,
-                                    .cellSize = cellSize,
-                                    .procedure = definition ? definition->procedure : nullptr,
-                                    .window = window,
-                                    .draws = draws};
-  if (list->cellSize.v <= 0) list->cellSize.v = 16;
-  const int columns = std::max(dataBounds->right - dataBounds->left, 1);
-  if (list->cellSize.h <= 0) list->cellSize.h = at((view->right - view->left) / columns);
-  const int corner = hasGrow ? barWidth : 0;
-  if (scrollsUpAndDown) {
-    list->upAndDown = makeScrollBar(
-        *list, {at(view->top - 1), view->right, at(view->bottom + 1 - (scrollsSideways ? 0 : corner)),
-                at(view->right + barWidth)});
-  }
-  if (scrollsSideways) {
-    list->sideways = makeScrollBar(*list, {view->bottom, at(view->left - 1), at(view->bottom + barWidth),
-                                           at(view->right + 1 - (scrollsUpAndDown ? 0 : corner))});
-  }
-  list->data = NewHandle(0);
-  *out = list;
-  if (list->procedure) list->procedure(initializeList, false, nullptr, {0, 0}, 0, 0, list);
-  reshape(*list, std::max(dataBounds->bottom - dataBounds->top, 0),
-          std::max(dataBounds->right - dataBounds->left, 0), [](int, int) { return none; });
-  return noErr;
+  OpaqueList* list = nullptr;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    if (!view || !dataBounds || !out || !IsValidWindow(window)) return paramErr;
+    *out = nullptr;
+    list = new OpaqueList{.view = *view,
+                          .cellSize = cellSize,
+                          .procedure = definition ? definition->procedure : nullptr,
+                          .window = window,
+                          .draws = draws};
+    if (list->cellSize.v <= 0) list->cellSize.v = 16;
+    const int columns = std::max(dataBounds->right - dataBounds->left, 1);
+    if (list->cellSize.h <= 0) list->cellSize.h = at((view->right - view->left) / columns);
+    const int corner = hasGrow ? barWidth : 0;
+    if (scrollsUpAndDown) {
+      list->upAndDown = makeScrollBar(
+          *list, {at(view->top - 1), view->right, at(view->bottom + 1 - (scrollsSideways ? 0 : corner)),
+                  at(view->right + barWidth)});
+    }
+    if (scrollsSideways) {
+      list->sideways = makeScrollBar(*list, {view->bottom, at(view->left - 1), at(view->bottom + barWidth),
+                                             at(view->right + 1 - (scrollsUpAndDown ? 0 : corner))});
+    }
+    list->data = NewHandle(0);
+    if (!list->data) return memFullErr;
+    if (list->procedure) list->procedure(initializeList, false, nullptr, {0, 0}, 0, 0, list);
+    reshape(*list, std::max(dataBounds->bottom - dataBounds->top, 0),
+            std::max(dataBounds->right - dataBounds->left, 0), [](int, int) { return none; });
+    *out = list;
+    return noErr;
+  });
+  if (error != noErr) LDispose(list);
+  return error;
 }
 
 void LDispose(ListHandle list) {
@@ -241,41 +241,51 @@ void LDispose(ListHandle list) {
 // --- Rows, columns and cells
 
 std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list) {
-  const int first = std::clamp<int>(before, 0, list->rows), added = std::max<int>(count, 0);
-  reshape(*list, list->rows + added, list->columns,
-          [&](int v, int h) { return moved(v, first, added, h, true); });
-  return at(first);
+  return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
+    const int first = std::clamp<int>(before, 0, list->rows), added = std::max<int>(count, 0);
+    reshape(*list, list->rows + added, list->columns,
+            [&](int v, int h) { return moved(v, first, added, h, true); });
+    return at(first);
+  });
 }
 void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
-  const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->rows);
-  const int gone = count == 0 ? list->rows : std::clamp<int>(count, 0, list->rows - from);
-  reshape(*list, list->rows - gone, list->columns, [&](int v, int h) {
-    return Cell{at(v < from ? v : v + gone), at(h)};
+  withoutExceptions([&] {
+    const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->rows);
+    const int gone = count == 0 ? list->rows : std::clamp<int>(count, 0, list->rows - from);
+    reshape(*list, list->rows - gone, list->columns, [&](int v, int h) {
+      return Cell{at(v < from ? v : v + gone), at(h)};
+    });
   });
 }
 std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list) {
-  const int first = std::clamp<int>(before, 0, list->columns), added = std::max<int>(count, 0);
-  reshape(*list, list->rows, list->columns + added,
-          [&](int v, int h) { return moved(h, first, added, v, false); });
-  return at(first);
+  return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
+    const int first = std::clamp<int>(before, 0, list->columns), added = std::max<int>(count, 0);
+    reshape(*list, list->rows, list->columns + added,
+            [&](int v, int h) { return moved(h, first, added, v, false); });
+    return at(first);
+  });
 }
 void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list) {
-  const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->columns);
-  const int gone = count == 0 ? list->columns : std::clamp<int>(count, 0, list->columns - from);
-  reshape(*list, list->rows, list->columns - gone, [&](int v, int h) {
-    return Cell{at(v), at(h < from ? h : h + gone)};
+  withoutExceptions([&] {
+    const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->columns);
+    const int gone = count == 0 ? list->columns : std::clamp<int>(count, 0, list->columns - from);
+    reshape(*list, list->rows, list->columns - gone, [&](int v, int h) {
+      return Cell{at(v), at(h < from ? h : h + gone)};
+    });
   });
 }
 
 void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list) {
-  if (!list->has(cell)) return;
-  list->cells[list->at(cell)].assign(static_cast<const char*>(data),
-                                     static_cast<std::size_t>(std::max<int>(length, 0)));
-  list->isDataOld = true;
-  LDraw(cell, list);
+  withoutExceptions([&] {
+    if (!list->has(cell)) return;
+    list->cells[list->at(cell)].assign(static_cast<const char*>(data),
+                                       static_cast<std::size_t>(std::max<int>(length, 0)));
+    list->isDataOld = true;
+    LDraw(cell, list);
+  });
 }
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list) {
-  const std::string bytes = list->has(cell) ? list->cells[list->at(cell)] : std::string();
+  const std::string_view bytes = list->has(cell) ? list->cells[list->at(cell)] : std::string_view();
   *length = at(static_cast<int>(std::min(bytes.size(), static_cast<std::size_t>(std::max<int>(*length, 0)))));
   std::memcpy(data, bytes.data(), static_cast<std::size_t>(*length));
 }
@@ -288,12 +298,14 @@ void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell,
   *length = at(static_cast<int>(list->cells[list->at(cell)].size()));
 }
 Handle GetListDataHandle(ListHandle list) {
-  if (std::exchange(list->isDataOld, false)) {
-    std::string all;
-    for (const std::string& cell : list->cells) all += cell;
-    QRMemPtrToXHand(all.data(), list->data, static_cast<Size>(all.size()));
-  }
-  return list->data;
+  return withoutExceptions([&] {
+    if (list->isDataOld) {
+      std::string all;
+      for (const std::string& cell : list->cells) all += cell;
+      list->isDataOld = QRMemPtrToXHand(all.data(), list->data, static_cast<Size>(all.size())) != noErr;
+    }
+    return list->data;
+  });
 }
 
 void GetListDataBounds(ListHandle list, Rect* bounds) { *bounds = {0, 0, at(list->rows), at(list->columns)}; }
@@ -340,16 +352,18 @@ bool LNextCell(bool acrossColumns, bool downRows, Cell* cell, ListHandle list) {
   return true;
 }
 void LAutoScroll(ListHandle list) {
-  Cell cell{0, 0};
-  if (!LGetSelect(true, &cell, list)) return;
-  const Point room = cellsInView(*list);
-  const auto shown = [](int first, int count, int wanted) {
-    return wanted < first ? wanted : wanted >= first + count ? wanted - count + 1 : first;
-  };
-  scrollTo(*list, shown(list->first.v, room.v, cell.v), shown(list->first.h, room.h, cell.h));
+  withoutExceptions([&] {
+    Cell cell{0, 0};
+    if (!LGetSelect(true, &cell, list)) return;
+    const Point room = cellsInView(*list);
+    const auto shown = [](int first, int count, int wanted) {
+      return wanted < first ? wanted : wanted >= first + count ? wanted - count + 1 : first;
+    };
+    scrollTo(*list, shown(list->first.v, room.v, cell.v), shown(list->first.h, room.h, cell.h));
+  });
 }
 void LScroll(std::int16_t columns, std::int16_t rows, ListHandle list) {
-  scrollTo(*list, list->first.v + rows, list->first.h + columns);
+  withoutExceptions([&] { scrollTo(*list, list->first.v + rows, list->first.h + columns); });
 }
 
 static void selectBetween(OpaqueList& list, Cell a, Cell b) {
@@ -360,96 +374,108 @@ static void selectBetween(OpaqueList& list, Cell a, Cell b) {
 }
 
 bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
-  for (const ControlRef bar : {list->upAndDown, list->sideways}) {
-    Rect bounds{};
-    if (bar) GetControlBounds(bar, &bounds);
-    if (!PtInRect(local, &bounds)) continue;
-    HandleControlClick(bar, local, modifiers, scrollByBar);
-    return false;
-  }
-  if (!PtInRect(local, &list->view) || list->rows == 0 || list->columns == 0) return false;
-  const Rect corner = wholeCell(*list, {at(list->rows - 1), at(list->columns - 1)});
-  if (local.v >= corner.bottom || local.h >= corner.right) {
-    if (!(list->selectionFlags & clicksDoNotDeselect)) deselectAll(*list);
-    draw(*list);
-    return false;
-  }
-  const Cell start = cellAt(*list, local);
-  constexpr std::uint32_t soon = 32;
-  const std::uint32_t now = TickCount();
-  const bool isDouble = start == list->lastClick && now - list->lastClickTime < soon;
-  const bool keepsOthers =
-      modifiers & (modifierCommand | modifierShift) && !(list->selectionFlags & oneCellOnly);
-  if (!keepsOthers) deselectAll(*list);
-  const bool selects = !keepsOthers || !(modifiers & modifierCommand) || !list->selected[list->at(start)];
-  // With Shift, all from the first selected cell on.
-  Cell anchor = start;
-  const bool isExtended = keepsOthers && modifiers & modifierShift;
-  if (isExtended) {
-    Cell first{0, 0};
-    if (LGetSelect(true, &first, list)) anchor = first;
-  }
-  Cell last = none;
-  followMouse([&](Point mouse) {
-    if (!IsValidWindow(list->window)) return false;
-    const Point corner = cornerInPort(*list->window), content = topLeft(list->window->content);
-    const Point inPort{at(mouse.v - content.v + corner.v), at(mouse.h - content.h + corner.h)};
-    if (inPort.v < list->view.top) LScroll(0, -1, list);
-    if (inPort.v >= list->view.bottom) LScroll(0, 1, list);
-    const Cell cell = cellAt(*list, inPort);
-    if (cell == last) return true;
-    last = cell;
-    if (list->selectionFlags & oneCellOnly) deselectAll(*list);
-    if (isExtended) {
-      selectBetween(*list, anchor, cell);
-    } else {
-      list->selected[list->at(cell)] = selects;
+  return withoutExceptions([&]() -> bool {
+    for (const ControlRef bar : {list->upAndDown, list->sideways}) {
+      Rect bounds{};
+      if (bar) GetControlBounds(bar, &bounds);
+      if (!PtInRect(local, &bounds)) continue;
+      HandleControlClick(bar, local, modifiers, scrollByBar);
+      return false;
     }
-    draw(*list);
-    return true;
+    if (!PtInRect(local, &list->view) || list->rows == 0 || list->columns == 0) return false;
+    const Rect corner = wholeCell(*list, {at(list->rows - 1), at(list->columns - 1)});
+    if (local.v >= corner.bottom || local.h >= corner.right) {
+      if (!(list->selectionFlags & clicksDoNotDeselect)) deselectAll(*list);
+      draw(*list);
+      return false;
+    }
+    const Cell start = cellAt(*list, local);
+    constexpr std::uint32_t soon = 32;
+    const std::uint32_t now = TickCount();
+    const bool isDouble = start == list->lastClick && now - list->lastClickTime < soon;
+    const bool keepsOthers =
+        modifiers & (modifierCommand | modifierShift) && !(list->selectionFlags & oneCellOnly);
+    if (!keepsOthers) deselectAll(*list);
+    const bool selects = !keepsOthers || !(modifiers & modifierCommand) || !list->selected[list->at(start)];
+    // With Shift, all from the first selected cell on.
+    Cell anchor = start;
+    const bool isExtended = keepsOthers && modifiers & modifierShift;
+    if (isExtended) {
+      Cell first{0, 0};
+      if (LGetSelect(true, &first, list)) anchor = first;
+    }
+    Cell last = none;
+    followMouse([&](Point mouse) {
+      if (!IsValidWindow(list->window)) return false;
+      const Point corner = cornerInPort(*list->window), content = topLeft(list->window->content);
+      const Point inPort{at(mouse.v - content.v + corner.v), at(mouse.h - content.h + corner.h)};
+      if (inPort.v < list->view.top) LScroll(0, -1, list);
+      if (inPort.v >= list->view.bottom) LScroll(0, 1, list);
+      const Cell cell = cellAt(*list, inPort);
+      if (cell == last) return true;
+      last = cell;
+      if (list->selectionFlags & oneCellOnly) deselectAll(*list);
+      if (isExtended) {
+        selectBetween(*list, anchor, cell);
+      } else {
+        list->selected[list->at(cell)] = selects;
+      }
+      draw(*list);
+      return true;
+    });
+    list->lastClick = last == none ? start : last;
+    list->lastClickTime = TickCount();
+    return isDouble;
   });
-  list->lastClick = last == none ? start : last;
-  list->lastClickTime = TickCount();
-  return isDouble;
 }
 Cell LLastClick(ListHandle list) { return list->lastClick; }
 
 // --- Looks
 
 void LSetDrawingMode(bool draws, ListHandle list) {
-  list->draws = draws;
-  draw(*list);
+  withoutExceptions([&] {
+    list->draws = draws;
+    draw(*list);
+  });
 }
-void LUpdate(RgnHandle, ListHandle list) { draw(*list); }
+void LUpdate(RgnHandle, ListHandle list) {
+  withoutExceptions([&] { draw(*list); });
+}
 void LDraw(Cell cell, ListHandle list) {
-  if (!list->draws || !list->has(cell) || !IsValidWindow(list->window)) return;
-  const ListPort port(*list);
-  drawOne(*list, cell);
+  withoutExceptions([&] {
+    if (!list->draws || !list->has(cell) || !IsValidWindow(list->window)) return;
+    const ListPort port(*list);
+    drawOne(*list, cell);
+  });
 }
 void LRect(Rect* rect, Cell cell, ListHandle list) {
   const Rect whole = wholeCell(*list, cell);
   if (!list->has(cell) || !SectRect(&whole, &list->view, rect)) *rect = {};
 }
 void LSize(std::int16_t width, std::int16_t height, ListHandle list) {
-  list->view.right = at(list->view.left + width);
-  list->view.bottom = at(list->view.top + height);
-  if (list->upAndDown) {
-    const Rect bounds{at(list->view.top - 1), list->view.right, at(list->view.bottom + 1),
-                      at(list->view.right + barWidth)};
-    SetControlBounds(list->upAndDown, &bounds);
-  }
-  if (list->sideways) {
-    const Rect bounds{list->view.bottom, at(list->view.left - 1), at(list->view.bottom + barWidth),
-                      at(list->view.right + 1)};
-    SetControlBounds(list->sideways, &bounds);
-  }
-  updateBars(*list);
-  draw(*list);
+  withoutExceptions([&] {
+    list->view.right = at(list->view.left + width);
+    list->view.bottom = at(list->view.top + height);
+    if (list->upAndDown) {
+      const Rect bounds{at(list->view.top - 1), list->view.right, at(list->view.bottom + 1),
+                        at(list->view.right + barWidth)};
+      SetControlBounds(list->upAndDown, &bounds);
+    }
+    if (list->sideways) {
+      const Rect bounds{list->view.bottom, at(list->view.left - 1), at(list->view.bottom + barWidth),
+                        at(list->view.right + 1)};
+      SetControlBounds(list->sideways, &bounds);
+    }
+    updateBars(*list);
+    draw(*list);
+  });
 }
 void LCellSize(Point size, ListHandle list) {
-  list->cellSize = size;
-  updateBars(*list);
-  draw(*list);
+  withoutExceptions([&] {
+    list->cellSize = size;
+    updateBars(*list);
+    draw(*list);
+  });
 }
 void LActivate(bool active, ListHandle list) {
   list->isActive = active;

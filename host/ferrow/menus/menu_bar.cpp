@@ -65,10 +65,12 @@ MenuRef menuAt(Point mouse, Rect* place) {
 
 // The desktop has the bar's place while that is hidden.
 void changeDesktop(SetOperation operation) {
-  SpanList desktop;
-  readRegion(GetGrayRgn(), desktop);
-  combine(desktop, SpanList(wholeBar()), operation, desktop);
-  writeRegion(desktop, GetGrayRgn());
+  withoutExceptions([&] {
+    SpanList desktop;
+    readRegion(GetGrayRgn(), desktop);
+    combine(desktop, SpanList(wholeBar()), operation, desktop);
+    writeRegion(desktop, GetGrayRgn());
+  });
 }
 
 std::int32_t answer(const OpaqueMenu& menu, std::uint16_t item) {
@@ -90,25 +92,27 @@ void drawMenuBarIfNeeded() {
 }
 
 void DrawMenuBar() {
-  bar().isUsed = true;
-  const Rect all = menuBarRect();
-  bar().isDrawn = !EmptyRect(&all);
-  if (!bar().isDrawn) return;
-  // Overlays above the bar may cover it.
-  SpanList area(all);
-  for (const WindowRef window : allWindows()) combine(area, window->shown, SetOperation::subtract, area);
-  if (area.empty()) return;
-  ScreenPainter painter(area);
-  painter.fill(all, ground);
-  RGBForeColor(&border);
-  MoveTo(all.left, cut(all.bottom - 1));
-  LineTo(all.right, cut(all.bottom - 1));
-  forEachTitle([&](const OpaqueMenu& menu, const Rect& place) {
-    const bool isChosen = menu.id == bar().highlighted;
-    if (isChosen) painter.fill(place, chosen);
-    RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
-    MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
-    DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
+  withoutExceptions([&] {
+    bar().isUsed = true;
+    const Rect all = menuBarRect();
+    bar().isDrawn = !EmptyRect(&all);
+    if (!bar().isDrawn) return;
+    // Overlays above the bar may cover it.
+    SpanList area(all);
+    for (const WindowRef window : allWindows()) combine(area, window->shown, SetOperation::subtract, area);
+    if (area.empty()) return;
+    ScreenPainter painter(area);
+    painter.fill(all, ground);
+    RGBForeColor(&border);
+    MoveTo(all.left, cut(all.bottom - 1));
+    LineTo(all.right, cut(all.bottom - 1));
+    forEachTitle([&](const OpaqueMenu& menu, const Rect& place) {
+      const bool isChosen = menu.id == bar().highlighted;
+      if (isChosen) painter.fill(place, chosen);
+      RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
+      MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
+      DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
+    });
   });
 }
 
@@ -126,17 +130,19 @@ void ShowMenuBar() {
 bool IsMenuBarVisible() { return bar().hidden == 0; }
 
 void InsertMenu(MenuRef menu, std::int16_t before) {
-  constexpr std::int16_t popsUp = -1;
-  if (!menu) return;
-  DeleteMenu(menu->id);
-  if (before == popsUp) {
-    bar().popups.push_back(menu);
-    return;
-  }
-  auto& titles = bar().titles;
-  const auto behind = std::ranges::find(titles, before, &OpaqueMenu::id);
-  titles.insert(before == 0 || behind == titles.end() ? titles.end() : behind + 1, menu);
-  bar().isDrawn = false;
+  withoutExceptions([&] {
+    constexpr std::int16_t popsUp = -1;
+    if (!menu) return;
+    DeleteMenu(menu->id);
+    if (before == popsUp) {
+      bar().popups.push_back(menu);
+      return;
+    }
+    auto& titles = bar().titles;
+    const auto behind = std::ranges::find(titles, before, &OpaqueMenu::id);
+    titles.insert(before == 0 || behind == titles.end() ? titles.end() : behind + 1, menu);
+    bar().isDrawn = false;
+  });
 }
 void DeleteMenu(std::int16_t id) {
   const auto hasId = [&](MenuRef menu) { return menu->id == id; };
@@ -156,46 +162,52 @@ void HiliteMenu(std::int16_t id) {
 }
 
 std::int32_t MenuSelect(Point start) {
-  Rect title{};
-  for (Point mouse = start;;) {
-    const MenuRef menu = menuAt(mouse, &title);
-    HiliteMenu(menu ? menu->id : std::int16_t{0});
-    if (!menu) return 0;
-    updateCommandsOf(menu);
-    bool changes = false;
-    const std::uint16_t item = chooseFrom(*menu, {title.bottom, title.left}, [&](Point now) {
-      mouse = now;
-      Rect other;
-      const MenuRef next = menuAt(now, &other);
-      return changes = next && next != menu;
-    });
-    if (changes) continue;
-    if (item == 0) HiliteMenu(0);
-    return answer(*menu, item);
-  }
+  return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
+    Rect title{};
+    for (Point mouse = start;;) {
+      const MenuRef menu = menuAt(mouse, &title);
+      HiliteMenu(menu ? menu->id : std::int16_t{0});
+      if (!menu) return 0;
+      updateCommandsOf(menu);
+      bool changes = false;
+      const std::uint16_t item = chooseFrom(*menu, {title.bottom, title.left}, [&](Point now) {
+        mouse = now;
+        Rect other;
+        const MenuRef next = menuAt(now, &other);
+        return changes = next && next != menu;
+      });
+      if (changes) continue;
+      if (item == 0) HiliteMenu(0);
+      return answer(*menu, item);
+    }
+  });
 }
 
 std::int32_t MenuKey(char character) {
-  const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
-  for (const MenuRef menu : std::vector(bar().titles)) {
-    if (GetMenuHandle(menu->id) != menu) continue;  // somebody took it out meanwhile
-    updateCommandsOf(menu);
-    for (std::size_t i = 0; i < menu->items.size(); ++i) {
-      const auto item = static_cast<std::uint16_t>(i + 1);
-      if (!menu->items[i].key || upper(menu->items[i].key) != upper(character)) continue;
-      if (!IsMenuItemEnabled(menu, item)) continue;
-      HiliteMenu(menu->id);
-      return answer(*menu, item);
+  return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
+    const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
+    for (const MenuRef menu : std::vector(bar().titles)) {
+      if (GetMenuHandle(menu->id) != menu) continue;  // somebody took it out meanwhile
+      updateCommandsOf(menu);
+      for (std::size_t i = 0; i < menu->items.size(); ++i) {
+        const auto item = static_cast<std::uint16_t>(i + 1);
+        if (!menu->items[i].key || upper(menu->items[i].key) != upper(character)) continue;
+        if (!IsMenuItemEnabled(menu, item)) continue;
+        HiliteMenu(menu->id);
+        return answer(*menu, item);
+      }
     }
-  }
-  return 0;
+    return 0;
+  });
 }
 
 std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, std::uint16_t item) {
-  if (CountMenuItems(menu) == 0) return 0;  // also for a menu that is gone
-  // The item that is chosen now lies under the mouse.
-  int above = menuMargin;
-  for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
-    above += menu->items[i].isLine() ? lineHeight : itemHeight;
-  return answer(*menu, chooseFrom(*menu, {cut(top - above), left}, nullptr));
+  return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
+    if (CountMenuItems(menu) == 0) return 0;  // also for a menu that is gone
+    // The item that is chosen now lies under the mouse.
+    int above = menuMargin;
+    for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
+      above += menu->items[i].isLine() ? lineHeight : itemHeight;
+    return answer(*menu, chooseFrom(*menu, {cut(top - above), left}, nullptr));
+  });
 }

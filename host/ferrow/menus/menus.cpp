@@ -102,16 +102,18 @@ MenuRef NewMenu(std::int16_t id, ConstStr255Param title) try {
 }
 
 MenuRef GetMenu(std::int16_t id) {
-  const auto known = std::ranges::find(menus(), id, &OpaqueMenu::id);
-  if (known != menus().end()) return *known;
-  const Handle data = GetResource('MENU', id);
-  if (!data || !*data) return nullptr;
-  const MenuRef menu = NewMenu(id, nullptr);
-  if (menu) {
-    readMenu(*menu, data);
-    menu->id = id;
-  }
-  return menu;
+  return withoutExceptions([&]() -> MenuRef {
+    const auto known = std::ranges::find(menus(), id, &OpaqueMenu::id);
+    if (known != menus().end()) return *known;
+    const Handle data = GetResource('MENU', id);
+    if (!data || !*data) return nullptr;
+    const MenuRef menu = NewMenu(id, nullptr);
+    if (menu) {
+      readMenu(*menu, data);
+      menu->id = id;
+    }
+    return menu;
+  });
 }
 
 void DisposeMenu(MenuRef menu) {
@@ -129,21 +131,25 @@ std::uint16_t CountMenuItems(MenuRef menu) {
 }
 
 void AppendMenu(MenuRef menu, ConstStr255Param text) {
-  if (!isMenu(menu)) return;
-  const std::string all = textOf(text);
-  for (std::size_t from = 0; from <= all.size();) {
-    const std::size_t to = std::min(all.find(';', from), all.size());
-    menu->items.push_back(parseItem(all.substr(from, to - from)));
-    from = to + 1;
-  }
+  withoutExceptions([&] {
+    if (!isMenu(menu)) return;
+    const std::string all = textOf(text);
+    for (std::size_t from = 0; from <= all.size();) {
+      const std::size_t to = std::min(all.find(';', from), all.size());
+      menu->items.push_back(parseItem(all.substr(from, to - from)));
+      from = to + 1;
+    }
+  });
 }
 
 OSErr InsertMenuItemText(MenuRef menu, ConstStr255Param text, std::uint16_t after) {
-  if (!isMenu(menu) || !text) return paramErr;
-  const std::size_t place = std::min<std::size_t>(after, menu->items.size());
-  menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place),
-                     MenuItem{.text = textOf(text)});
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!isMenu(menu) || !text) return paramErr;
+    const std::size_t place = std::min<std::size_t>(after, menu->items.size());
+    menu->items.insert(menu->items.begin() + static_cast<std::ptrdiff_t>(place),
+                       MenuItem{.text = textOf(text)});
+    return noErr;
+  });
 }
 
 void DeleteMenuItem(MenuRef menu, std::uint16_t item) {
@@ -151,7 +157,9 @@ void DeleteMenuItem(MenuRef menu, std::uint16_t item) {
 }
 
 void SetMenuItemText(MenuRef menu, std::uint16_t item, ConstStr255Param text) {
-  if (MenuItem* found = findItem(menu, item)) found->text = textOf(text);
+  withoutExceptions([&] {
+    if (MenuItem* found = findItem(menu, item)) found->text = textOf(text);
+  });
 }
 void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
   const MenuItem* found = findItem(menu, item);

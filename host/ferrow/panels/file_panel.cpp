@@ -472,20 +472,24 @@ void goToLocation(OpaqueNavDialog& panel, const VEDesc* location) {
 }  // namespace
 
 bool ChooseFileToOpen(std::int16_t typeCount, const OSType* types, FileFilter filter, FSSpec* file) {
-  const auto panel = newPanel(false, nullptr);
-  if (typeCount > 0) panel->wishes.types.assign(types, types + typeCount);
-  panel->wishes.filter = filter;
-  if (runOnce(*panel, nullptr) != noErr) return false;
-  *file = panel->chosen;
-  return true;
+  return withoutExceptions([&]() -> bool {
+    const auto panel = newPanel(false, nullptr);
+    if (typeCount > 0) panel->wishes.types.assign(types, types + typeCount);
+    panel->wishes.filter = filter;
+    if (runOnce(*panel, nullptr) != noErr) return false;
+    *file = panel->chosen;
+    return true;
+  });
 }
 bool ChooseFileToSave(ConstStr255Param message, FSSpec* file) {
-  const auto panel = newPanel(true, nullptr);
-  copyText(textOf(message), panel->options.message);
-  copyText(textOf(file->name), panel->options.savedFileName);
-  if (runOnce(*panel, nullptr) != noErr) return false;
-  *file = panel->chosen;
-  return true;
+  return withoutExceptions([&]() -> bool {
+    const auto panel = newPanel(true, nullptr);
+    copyText(textOf(message), panel->options.message);
+    copyText(textOf(file->name), panel->options.savedFileName);
+    if (runOnce(*panel, nullptr) != noErr) return false;
+    *file = panel->chosen;
+    return true;
+  });
 }
 
 OSErr NavGetDefaultDialogOptions(NavDialogOptions* options) {
@@ -504,60 +508,77 @@ OSErr NavCompleteSave(NavReplyRecord*, std::uint32_t) { return noErr; }
 
 OSErr NavGetFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogOptions* options,
                  NavEventProcedure event, NavFilterProcedure filter, NavTypeListHandle types, Word data) {
-  const auto panel = newPanel(false, options);
-  for (std::int16_t i = 0; types && i < (*types)->count; ++i)
-    panel->wishes.types.push_back((*types)->types[i]);
-  panel->wishes.navFilter = filter;
-  panel->wishes.data = panel->data = data;
-  panel->event = event;
-  goToLocation(*panel, location);
-  return runOnce(*panel, reply);
+  return withoutExceptions([&] {
+    const auto panel = newPanel(false, options);
+    for (std::int16_t i = 0; types && i < (*types)->count; ++i)
+      panel->wishes.types.push_back((*types)->types[i]);
+    panel->wishes.navFilter = filter;
+    panel->wishes.data = panel->data = data;
+    panel->event = event;
+    goToLocation(*panel, location);
+    return runOnce(*panel, reply);
+  });
 }
 OSErr NavPutFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogOptions* options,
                  NavEventProcedure event, OSType, OSType, Word data) {
-  const auto panel = newPanel(true, options);
-  panel->event = event;
-  panel->data = data;
-  goToLocation(*panel, location);
-  return runOnce(*panel, reply);
+  return withoutExceptions([&] {
+    const auto panel = newPanel(true, options);
+    panel->event = event;
+    panel->data = data;
+    goToLocation(*panel, location);
+    return runOnce(*panel, reply);
+  });
 }
 
 OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* options, OSType, OSType,
                              NavEventProcedure event, Word data, NavDialogRef* out) {
-  *out = nullptr;
-  auto panel = newPanel(true, options);
-  panel->takesAnyName = true;
-  goToLocation(*panel, location);
-  panel->event = event;
-  panel->data = data;
-  if (const OSErr error = panel->make()) {
-    panel->close();
-    return error;
-  }
-  *out = panel.release();
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    *out = nullptr;
+    auto panel = newPanel(true, options);
+    panel->takesAnyName = true;
+    goToLocation(*panel, location);
+    panel->event = event;
+    panel->data = data;
+    if (const OSErr error = panel->make()) {
+      panel->close();
+      return error;
+    }
+    *out = panel.release();
+    return noErr;
+  });
 }
-OSErr NavDialogRun(NavDialogRef panel) { return panel->run(); }
+OSErr NavDialogRun(NavDialogRef panel) {
+  return withoutExceptions([&] { return panel->run(); });
+}
 NavUserAction NavDialogGetUserAction(NavDialogRef panel) { return panel->action; }
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* out) { return reply(*panel, out); }
 void NavDialogDispose(NavDialogRef panel) {
-  if (!panel) return;
-  panel->close();
-  delete panel;
+  withoutExceptions([&] {
+    if (!panel) return;
+    panel->close();
+    delete panel;
+  });
 }
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel) {
-  const std::u16string typed = panel->typedName();
-  panel->name.reset(MRStringCreateWithCharacters(nullptr, typed.data(), static_cast<MRIndex>(typed.size())));
-  return panel->name.get();
+  return withoutExceptions([&] {
+    const std::u16string typed = panel->typedName();
+    panel->name.reset(
+        MRStringCreateWithCharacters(nullptr, typed.data(), static_cast<MRIndex>(typed.size())));
+    return panel->name.get();
+  });
 }
 OSErr NavDialogSetSaveFileName(NavDialogRef panel, MRStringRef name) {
-  if (!name) return paramErr;
-  panel->propose(name);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!name) return paramErr;
+    panel->propose(name);
+    return noErr;
+  });
 }
 
 OSErr NavAddControlList(NavDialogRef panel, Handle items) {
-  addItems(*panel->dialog, items, panel->custom.top, panel->custom.left);
-  return noErr;
+  return withoutExceptions([&] {
+    addItems(*panel->dialog, items, panel->custom.top, panel->custom.left);
+    return noErr;
+  });
 }
 std::int16_t NavGetFirstControlID(NavDialogRef) { return ownItems; }

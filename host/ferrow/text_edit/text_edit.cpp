@@ -7,6 +7,7 @@
 #include "host/clock.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
+#include "host/grevel/port.h"
 #include "host/memory.h"
 #include "host/scrap.h"
 
@@ -17,24 +18,24 @@ constexpr int mostText = 32000;
 std::string_view textOf(const TERec& edit) { return {*edit.text, static_cast<std::size_t>(edit.length)}; }
 
 // What was cut or copied last.
-Handle& cutText() {
-  static Handle text = NewHandle(0);
+Handle cutText() {
+  static const Handle text = [] {
+    const Handle made = NewHandle(0);
+    if (!made) throw std::bad_alloc();
+    return made;
+  }();
   return text;
 }
 
 class EditPort {
  public:
-  explicit EditPort(const TERec& edit) {
+  explicit EditPort(const TERec& edit) : clip_(*edit.port) {
     GetPort(&port_);
     SetPort(edit.port);
     GetPortText(edit.port, &text_);
     SetPortText(edit.port, &edit.font);
-    clip_ = NewRgn();
-    GetClip(clip_);
   }
   ~EditPort() {
-    SetClip(clip_);
-    DisposeRgn(clip_);
     CGrafPtr port;
     GetPort(&port);
     SetPortText(port, &text_);
@@ -43,18 +44,12 @@ class EditPort {
   EditPort(const EditPort&) = delete;
   EditPort& operator=(const EditPort&) = delete;
 
-  void clipTo(const Rect& rect) const {
-    const RgnHandle inside = NewRgn();
-    RectRgn(inside, &rect);
-    SectRgn(inside, clip_, inside);
-    SetClip(inside);
-    DisposeRgn(inside);
-  }
+  void clipTo(const Rect& rect) const { clip_.cutTo(rect); }
 
  private:
   CGrafPtr port_;
   TextSettings text_;
-  RgnHandle clip_;
+  const KeptClip clip_;
 };
 
 std::vector<TextLine> linesOf(const TERec& edit) {
@@ -77,6 +72,14 @@ std::size_t lineAt(const std::vector<TextLine>& lines, int offset) {
   std::size_t line = 0;
   while (line + 1 < lines.size() && lines[line + 1].start <= offset) ++line;
   return line;
+}
+
+Point pointOf(const TERec& edit, int offset) {
+  const EditPort port(edit);
+  const std::vector<TextLine> lines = linesOf(edit);
+  const std::size_t i = lineAt(lines, offset);
+  return {at(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
+          at(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
 }
 
 bool showsCaret(const TERec& edit) {
@@ -185,99 +188,115 @@ void TESetText(const void* text, Size length, TEHandle handle) {
 Handle TEGetText(TEHandle edit) { return (*edit)->text; }
 
 void TECalText(TEHandle handle) {
-  TERec& edit = **handle;
-  const EditPort port(edit);
-  FontMetrics font;
-  GetFontMetrics(&font);
-  edit.lineHeight = at(font.ascent + font.descent + font.leading);
-  edit.fontAscent = font.ascent;
-  edit.lineCount = at(static_cast<int>(linesOf(edit).size()));
+  withoutExceptions([&] {
+    TERec& edit = **handle;
+    const EditPort port(edit);
+    FontMetrics font;
+    GetFontMetrics(&font);
+    edit.lineHeight = at(font.ascent + font.descent + font.leading);
+    edit.fontAscent = font.ascent;
+    edit.lineCount = at(static_cast<int>(linesOf(edit).size()));
+  });
 }
 void TESetAlignment(TextJustification justification, TEHandle edit) {
   (*edit)->justification = justification;
 }
 
 void TEActivate(TEHandle edit) {
-  (*edit)->isActive = true;
-  draw(**edit, (*edit)->view);
+  withoutExceptions([&] {
+    (*edit)->isActive = true;
+    draw(**edit, (*edit)->view);
+  });
 }
 void TEDeactivate(TEHandle edit) {
-  (*edit)->isActive = false;
-  draw(**edit, (*edit)->view);
+  withoutExceptions([&] {
+    (*edit)->isActive = false;
+    draw(**edit, (*edit)->view);
+  });
 }
 void TEIdle(TEHandle handle) {
-  const TERec& edit = **handle;
-  if (!edit.isActive || edit.selectionStart != edit.selectionEnd) return;
-  const Point caret = TEGetPoint(edit.selectionStart, handle);
-  const Rect place{at(caret.v - edit.lineHeight), at(caret.h - 1), caret.v, at(caret.h + 2)};
-  draw(edit, place);
+  withoutExceptions([&] {
+    const TERec& edit = **handle;
+    if (!edit.isActive || edit.selectionStart != edit.selectionEnd) return;
+    const Point caret = pointOf(edit, edit.selectionStart);
+    const Rect place{at(caret.v - edit.lineHeight), at(caret.h - 1), caret.v, at(caret.h + 2)};
+    draw(edit, place);
+  });
 }
-void TEUpdate(const Rect* rect, TEHandle edit) { draw(**edit, *rect); }
+void TEUpdate(const Rect* rect, TEHandle edit) {
+  withoutExceptions([&] { draw(**edit, *rect); });
+}
 
 void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit) {
-  OffsetRect(&(*edit)->destination, dh, dv);
-  draw(**edit, (*edit)->view);
+  withoutExceptions([&] {
+    OffsetRect(&(*edit)->destination, dh, dv);
+    draw(**edit, (*edit)->view);
+  });
 }
 void TESelView(TEHandle handle) {
-  const TERec& edit = **handle;
-  const Point place = TEGetPoint(edit.selectionEnd, handle);
-  int dv = 0, dh = 0;
-  if (place.v > edit.view.bottom) dv = edit.view.bottom - place.v;
-  if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
-  if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
-  if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
-  if (dh || dv) TEScroll(at(dh), at(dv), handle);
+  withoutExceptions([&] {
+    const TERec& edit = **handle;
+    const Point place = pointOf(edit, edit.selectionEnd);
+    int dv = 0, dh = 0;
+    if (place.v > edit.view.bottom) dv = edit.view.bottom - place.v;
+    if (place.v - edit.lineHeight + dv < edit.view.top) dv = edit.view.top - place.v + edit.lineHeight;
+    if (place.h >= edit.view.right) dh = edit.view.right - 1 - place.h;
+    if (place.h + dh < edit.view.left) dh = edit.view.left - place.h;
+    if (dh || dv) TEScroll(at(dh), at(dv), handle);
+  });
 }
 
 void TEKey(char character, TEHandle handle) {
-  enum : char {
-    home = 1,
-    end = 4,
-    backspace = 8,
-    pageUp = 11,
-    pageDown = 12,
-    left = 28,
-    right = 29,
-    up = 30,
-    down = 31,
-    forwardDelete = 127
-  };
-  TERec& edit = **handle;
-  const bool hasSelection = edit.selectionStart < edit.selectionEnd;
-  const auto moveTo = [&](int offset) { TESetSelect(offset, offset, handle); };
-  switch (character) {
-    case backspace:
-      if (!hasSelection && edit.selectionStart > 0) --edit.selectionStart;
-      replaceSelection(handle, nullptr, 0);
-      break;
-    case forwardDelete:
-      if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
-      replaceSelection(handle, nullptr, 0);
-      break;
-    case home:
-      moveTo(0);
-      break;
-    case end:
-      moveTo(edit.length);
-      break;
-    case pageUp:
-    case pageDown:
-      break;
-    case left:
-      moveTo(hasSelection ? edit.selectionStart : edit.selectionStart - 1);
-      break;
-    case right:
-      moveTo(hasSelection ? edit.selectionEnd : edit.selectionEnd + 1);
-      break;
-    case up:
-      moveTo(offsetInOtherLine(edit, -1));
-      break;
-    case down:
-      moveTo(offsetInOtherLine(edit, 1));
-      break;
-    default:
-      replaceSelection(handle, &character, 1);
-  }
+  withoutExceptions([&] {
+    enum : char {
+      home = 1,
+      end = 4,
+      backspace = 8,
+      pageUp = 11,
+      pageDown = 12,
+      left = 28,
+      right = 29,
+      up = 30,
+      down = 31,
+      forwardDelete = 127
+    };
+    TERec& edit = **handle;
+    const bool hasSelection = edit.selectionStart < edit.selectionEnd;
+    const auto moveTo = [&](int offset) { TESetSelect(offset, offset, handle); };
+    switch (character) {
+      case backspace:
+        if (!hasSelection && edit.selectionStart > 0) --edit.selectionStart;
+        replaceSelection(handle, nullptr, 0);
+        break;
+      case forwardDelete:
+        if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
+        replaceSelection(handle, nullptr, 0);
+        break;
+      case home:
+        moveTo(0);
+        break;
+      case end:
+        moveTo(edit.length);
+        break;
+      case pageUp:
+      case pageDown:
+        break;
+      case left:
+        moveTo(hasSelection ? edit.selectionStart : edit.selectionStart - 1);
+        break;
+      case right:
+        moveTo(hasSelection ? edit.selectionEnd : edit.selectionEnd + 1);
+        break;
+      case up:
+        moveTo(offsetInOtherLine(edit, -1));
+        break;
+      case down:
+        moveTo(offsetInOtherLine(edit, 1));
+        break;
+      default:
+        replaceSelection(handle, &character, 1);
+    }
+  });
 }
 
 void TEClick(Point local, bool extends, TEHandle edit) {
@@ -289,32 +308,43 @@ void TEClick(Point local, bool extends, TEHandle edit) {
   }
 }
 void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
-  TERec& edit = **handle;
-  edit.selectionStart = static_cast<std::int16_t>(std::clamp<std::int32_t>(start, 0, edit.length));
-  edit.selectionEnd =
-      static_cast<std::int16_t>(std::clamp<std::int32_t>(end, edit.selectionStart, edit.length));
-  draw(edit, edit.view);
+  withoutExceptions([&] {
+    TERec& edit = **handle;
+    edit.selectionStart = static_cast<std::int16_t>(std::clamp<std::int32_t>(start, 0, edit.length));
+    edit.selectionEnd =
+        static_cast<std::int16_t>(std::clamp<std::int32_t>(end, edit.selectionStart, edit.length));
+    draw(edit, edit.view);
+  });
 }
 
 void TEInsert(const void* text, Size length, TEHandle handle) {
-  TERec& edit = **handle;
-  edit.selectionEnd = edit.selectionStart;
-  replaceSelection(handle, static_cast<const char*>(text), length);
+  withoutExceptions([&] {
+    TERec& edit = **handle;
+    edit.selectionEnd = edit.selectionStart;
+    replaceSelection(handle, static_cast<const char*>(text), length);
+  });
 }
-void TEDelete(TEHandle edit) { replaceSelection(edit, nullptr, 0); }
-void TECopy(TEHandle handle) {
-  const TERec& edit = **handle;
-  QRMemPtrToXHand(*edit.text + edit.selectionStart, cutText(), edit.selectionEnd - edit.selectionStart);
-  TEToScrap();
+void TEDelete(TEHandle edit) {
+  withoutExceptions([&] { replaceSelection(edit, nullptr, 0); });
 }
+static OSErr copySelection(TEHandle handle) {
+  return withoutExceptions([&] {
+    const TERec& edit = **handle;
+    const OSErr error =
+        QRMemPtrToXHand(*edit.text + edit.selectionStart, cutText(), edit.selectionEnd - edit.selectionStart);
+    return error == noErr ? TEToScrap() : error;
+  });
+}
+void TECopy(TEHandle edit) { copySelection(edit); }
 void TECut(TEHandle edit) {
-  TECopy(edit);
-  TEDelete(edit);
+  if (copySelection(edit) == noErr) TEDelete(edit);
 }
 void TEPaste(TEHandle edit) {
-  TEFromScrap();
-  const std::string text(*cutText(), static_cast<std::size_t>(GetHandleSize(cutText())));
-  replaceSelection(edit, text.data(), static_cast<Size>(text.size()));
+  withoutExceptions([&] {
+    TEFromScrap();
+    const std::string text(*cutText(), static_cast<std::size_t>(GetHandleSize(cutText())));
+    replaceSelection(edit, text.data(), static_cast<Size>(text.size()));
+  });
 }
 
 std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
@@ -322,27 +352,24 @@ std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
          (*edit)->lineHeight;
 }
 std::int16_t TEGetOffset(Point local, TEHandle handle) {
-  const TERec& edit = **handle;
-  const EditPort port(edit);
-  const std::vector<TextLine> lines = linesOf(edit);
-  const int row = (local.v - edit.destination.top) / std::max<int>(edit.lineHeight, 1);
-  const TextLine& line =
-      lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
-  int offset = line.start, place = leftOf(edit, line);
-  for (; offset < line.visibleEnd; ++offset) {
-    const int width = widthOfPart(edit, offset, offset + 1);
-    if (place + width / 2 >= local.h) break;
-    place += width;
-  }
-  return static_cast<std::int16_t>(offset);
+  return withoutExceptionsOr<std::int16_t>(0, [&] {
+    const TERec& edit = **handle;
+    const EditPort port(edit);
+    const std::vector<TextLine> lines = linesOf(edit);
+    const int row = (local.v - edit.destination.top) / std::max<int>(edit.lineHeight, 1);
+    const TextLine& line =
+        lines[static_cast<std::size_t>(std::clamp(row, 0, static_cast<int>(lines.size()) - 1))];
+    int offset = line.start, place = leftOf(edit, line);
+    for (; offset < line.visibleEnd; ++offset) {
+      const int width = widthOfPart(edit, offset, offset + 1);
+      if (place + width / 2 >= local.h) break;
+      place += width;
+    }
+    return static_cast<std::int16_t>(offset);
+  });
 }
-Point TEGetPoint(std::int16_t offset, TEHandle handle) {
-  const TERec& edit = **handle;
-  const EditPort port(edit);
-  const std::vector<TextLine> lines = linesOf(edit);
-  const std::size_t i = lineAt(lines, offset);
-  return {at(edit.destination.top + (static_cast<int>(i) + 1) * edit.lineHeight),
-          at(leftOf(edit, lines[i]) + widthOfPart(edit, lines[i].start, offset))};
+Point TEGetPoint(std::int16_t offset, TEHandle edit) {
+  return withoutExceptions([&] { return pointOf(**edit, offset); });
 }
 
 void TETextBox(const void* text, Size length, const Rect* box, TextJustification justification) {
@@ -356,8 +383,13 @@ void TETextBox(const void* text, Size length, const Rect* box, TextJustification
 }
 
 OSErr TEToScrap() {
-  ClearScrap();
-  PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
-  return noErr;
+  return withoutExceptions([&] {
+    ClearScrap();
+    PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
+    Size size = 0;
+    return GetScrapFlavorSize('TEXT', &size) == noErr ? OSErr{noErr} : OSErr{memFullErr};
+  });
 }
-OSErr TEFromScrap() { return GetScrapFlavorData('TEXT', cutText()); }
+OSErr TEFromScrap() {
+  return withoutExceptions([&] { return GetScrapFlavorData('TEXT', cutText()); });
+}

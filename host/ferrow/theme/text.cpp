@@ -67,72 +67,80 @@ OSErr GetThemeFont(ThemeFont font, Str255 name, std::int16_t* size, std::uint8_t
 }
 
 void DrawThemeTextBox(MRStringRef text, ThemeFont font, const Rect* bounds) {
-  const PenAndColors port;
-  const PortFont use(font);
-  const std::string roman = romanText(text);
-  int top = bounds->top;
-  for (const TextLine& each : breakLines(roman, bounds->right - bounds->left)) {
-    const int bottom = top + lineHeight();
-    const std::string_view visible(roman.data() + each.start,
-                                   static_cast<std::size_t>(each.visibleEnd - each.start));
-    drawLine({at(top), bounds->left, at(bottom), bounds->right}, visible, -1, ink);
-    top = bottom;
-    if (top >= bounds->bottom) break;
-  }
+  withoutExceptions([&] {
+    const PenAndColors port;
+    const PortFont use(font);
+    const std::string roman = romanText(text);
+    int top = bounds->top;
+    for (const TextLine& each : breakLines(roman, bounds->right - bounds->left)) {
+      const int bottom = top + lineHeight();
+      const std::string_view visible(roman.data() + each.start,
+                                     static_cast<std::size_t>(each.visibleEnd - each.start));
+      drawLine({at(top), bounds->left, at(bottom), bounds->right}, visible, -1, ink);
+      top = bottom;
+      if (top >= bounds->bottom) break;
+    }
+  });
 }
 
 OSErr DrawThemeText(MRStringRef text, ThemeFont font, ThemeDrawState state) {
-  const PortFont use(font);
-  RGBColor before;
-  GetForeColor(&before);
-  RGBForeColor(&inkOf(state));
-  const std::string roman = romanText(text);
-  DrawText(roman.data(), 0, at(static_cast<int>(roman.size())));
-  RGBForeColor(&before);
-  return 0;
+  return withoutExceptions([&] {
+    const PortFont use(font);
+    RGBColor before;
+    GetForeColor(&before);
+    RGBForeColor(&inkOf(state));
+    const std::string roman = romanText(text);
+    DrawText(roman.data(), 0, at(static_cast<int>(roman.size())));
+    RGBForeColor(&before);
+    return 0;
+  });
 }
 
 OSErr GetThemeTextDimensions(MRStringRef text, ThemeFont font, ThemeDrawState, bool wrap, Point* bounds,
                              std::int16_t* baseline) {
-  const PortFont use(font);
-  const std::string roman = romanText(text);
-  const auto lines = breakLines(roman, wrap ? bounds->h : 0);
-  int width = 0;
-  for (const TextLine& each : lines) {
-    width = std::max(width, widthOfLine(std::string_view(roman).substr(
-                                static_cast<std::size_t>(each.start),
-                                static_cast<std::size_t>(each.visibleEnd - each.start))));
-  }
-  *bounds = {at(static_cast<int>(lines.size()) * lineHeight()), at(width)};
-  FontMetrics metrics;
-  GetFontMetrics(&metrics);
-  if (baseline) *baseline = at(-metrics.descent - metrics.leading);
-  return 0;
+  return withoutExceptions([&] {
+    const PortFont use(font);
+    const std::string roman = romanText(text);
+    const auto lines = breakLines(roman, wrap ? bounds->h : 0);
+    int width = 0;
+    for (const TextLine& each : lines) {
+      width = std::max(width, widthOfLine(std::string_view(roman).substr(
+                                  static_cast<std::size_t>(each.start),
+                                  static_cast<std::size_t>(each.visibleEnd - each.start))));
+    }
+    *bounds = {at(static_cast<int>(lines.size()) * lineHeight()), at(width)};
+    FontMetrics metrics;
+    GetFontMetrics(&metrics);
+    if (baseline) *baseline = at(-metrics.descent - metrics.leading);
+    return 0;
+  });
 }
 
 std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place) {
-  constexpr char dots = '\xC9';
-  const std::string_view whole(reinterpret_cast<const char*>(text + 1), text[0]);
-  if (widthOfLine(whole) <= width) return 0;
-  const int room = width - TextWidth(&dots, 0, 1);
-  std::string front, back;
-  int used = 0;
-  std::size_t first = 0, last = whole.size();
-  while (first < last) {
-    const bool takesBack = place == truncateMiddle && front.size() > back.size();
-    const char letter = takesBack ? whole[last - 1] : whole[first];
-    used += TextWidth(&letter, 0, 1);
-    if (used > room) break;
-    if (takesBack) {
-      back.insert(back.begin(), letter);
-      --last;
-    } else {
-      front += letter;
-      ++first;
+  return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
+    constexpr char dots = '\xC9';
+    const std::string_view whole(reinterpret_cast<const char*>(text + 1), text[0]);
+    if (widthOfLine(whole) <= width) return 0;
+    const int room = width - TextWidth(&dots, 0, 1);
+    std::string front, back;
+    int used = 0;
+    std::size_t first = 0, last = whole.size();
+    while (first < last) {
+      const bool takesBack = place == truncateMiddle && front.size() > back.size();
+      const char letter = takesBack ? whole[last - 1] : whole[first];
+      used += TextWidth(&letter, 0, 1);
+      if (used > room) break;
+      if (takesBack) {
+        back.insert(back.begin(), letter);
+        --last;
+      } else {
+        front += letter;
+        ++first;
+      }
     }
-  }
-  const std::string cut = front + dots + back;
-  text[0] = static_cast<unsigned char>(cut.size());
-  std::memcpy(text + 1, cut.data(), cut.size());
-  return 1;
+    const std::string cut = front + dots + back;
+    text[0] = static_cast<unsigned char>(cut.size());
+    std::memcpy(text + 1, cut.data(), cut.size());
+    return 1;
+  });
 }

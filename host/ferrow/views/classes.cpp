@@ -6,15 +6,19 @@
 
 #include "host/ferrow/views/view.h"
 #include "host/lasting.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 
 namespace {
 
 std::vector<OpaqueObjectClass*>& classes() {
-  static auto* all = [] {
-    const MRStringRef name = MRStringCreateWithCString(nullptr, baseViewClass, 0);
-    return new std::vector{new OpaqueObjectClass{name, nullptr, nullptr, {}, {}}};
-  }();
+  static Lasting<std::vector<OpaqueObjectClass*>> all([] {
+    Owned<MRStringRef> name(MRStringCreateWithCString(nullptr, baseViewClass, 0));
+    if (!name) throw std::bad_alloc();
+    std::vector<OpaqueObjectClass*> first{new OpaqueObjectClass{name.get(), nullptr, nullptr, {}, {}}};
+    static_cast<void>(name.give());
+    return first;
+  }());
   return *all;
 }
 
@@ -31,13 +35,17 @@ std::unordered_set<UXViewRef>& views() {
 
 // Each class makes and ends its own part only.
 OSErr askOne(UXViewRef view, const std::shared_ptr<EventHandler>& handler, Event& event) {
-  const OSErr result = sendToHandlers(*view, {handler}, event);
+  const OSErr result = withoutExceptions([&] {
+    OwnRoom<64> room;
+    const Handlers one({handler}, &room);
+    return sendToHandlers(*view, one, event);
+  });
   return result == eventNotHandledErr ? OSErr{noErr} : result;
 }
 
 void end(UXViewRef view) {
   if (view->control) tell(view, controlDispose);
-  for (const auto& handler : Handlers(view->classHandlers)) {
+  for (const auto& handler : view->classHandlers) {
     Event event{objectDestruct};
     put(event, instanceParameter, pointerType, view);
     askOne(view, handler, event);
@@ -56,6 +64,7 @@ OSErr construct(UXViewRef view) {
     chain.pop_back();
     if (!part.handler) continue;
     const auto handler = std::make_shared<EventHandler>(EventHandler{part.types, part.handler, part.data});
+    view->classHandlers.reserve(view->classHandlers.size() + 1);
     Event event{objectConstruct};
     put(event, instanceParameter, pointerType, view);
     if (const OSErr error = askOne(view, handler, event); error != noErr) return error;
@@ -69,54 +78,59 @@ OSErr construct(UXViewRef view) {
 }  // namespace
 
 OSErr UXObjectRegisterClass(MRStringRef name, MRStringRef base, std::uint32_t, EventHandlerProcedure handler,
-                            std::span<const EventType> types, Word data, UXObjectClassRef* out) try {
-  if (!name || !handler) return paramErr;
-  if (findClass(name)) return classExistsErr;
-  OpaqueObjectClass* const baseClass = findClass(base);
-  if (!baseClass) return noSuchClassErr;
-  classes().push_back(new OpaqueObjectClass{
-      MRStringCreateCopy(nullptr, name), baseClass, handler, {types.begin(), types.end()}, data});
-  if (out) *out = classes().back();
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                            std::span<const EventType> types, Word data, UXObjectClassRef* out) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!name || !handler) return paramErr;
+    if (findClass(name)) return classExistsErr;
+    OpaqueObjectClass* const baseClass = findClass(base);
+    if (!baseClass) return noSuchClassErr;
+    Owned<MRStringRef> copy(MRStringCreateCopy(nullptr, name));
+    if (!copy) return memFullErr;
+    classes().reserve(classes().size() + 1);
+    classes().push_back(
+        new OpaqueObjectClass{copy.get(), baseClass, handler, {types.begin(), types.end()}, data});
+    static_cast<void>(copy.give());
+    if (out) *out = classes().back();
+    return noErr;
+  });
 }
 
 OSErr UXObjectUnregisterClass(UXObjectClassRef objectClass) {
-  const auto found = std::ranges::find(classes(), objectClass);
-  if (found == classes().end() || !objectClass->base) return noSuchClassErr;
-  const bool isBase = std::ranges::count(classes(), objectClass, &OpaqueObjectClass::base) > 0;
-  if (objectClass->objects > 0 || isBase) return classHasObjectsErr;
-  classes().erase(found);
-  MRRelease(objectClass->name);
-  delete objectClass;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    const auto found = std::ranges::find(classes(), objectClass);
+    if (found == classes().end() || !objectClass->base) return noSuchClassErr;
+    const bool isBase = std::ranges::count(classes(), objectClass, &OpaqueObjectClass::base) > 0;
+    if (objectClass->objects > 0 || isBase) return classHasObjectsErr;
+    classes().erase(found);
+    MRRelease(objectClass->name);
+    delete objectClass;
+    return noErr;
+  });
 }
 
-OSErr UXObjectCreate(MRStringRef className, EventRef initialize, UXViewRef* out) try {
+OSErr UXObjectCreate(MRStringRef className, EventRef initialize, UXViewRef* out) {
   if (!out) return paramErr;
   *out = nullptr;
-  OpaqueObjectClass* const objectClass = findClass(className);
-  if (!objectClass) return noSuchClassErr;
-  auto made = std::make_unique<OpaqueControl>();
-  views().insert(made.get());
-  const UXViewRef view = made.release();
-  view->objectClass = objectClass;
-  for (OpaqueObjectClass* each = objectClass; each; each = each->base) ++each->objects;
-  OSErr error = construct(view);
-  if (error == noErr) {
+  UXViewRef view = nullptr;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    OpaqueObjectClass* const objectClass = findClass(className);
+    if (!objectClass) return noSuchClassErr;
+    auto made = std::make_unique<OpaqueControl>();
+    views().insert(made.get());
+    view = made.release();
+    view->objectClass = objectClass;
+    for (OpaqueObjectClass* each = objectClass; each; each = each->base) ++each->objects;
+    if (const OSErr failed = construct(view); failed != noErr) return failed;
     Event event{objectInitialize};
     if (initialize) event.parameters = initialize->parameters;
-    error = sendTo(*view, event);
-  }
+    return sendTo(*view, event);
+  });
   if (error == noErr) {
     *out = view;
   } else {
     UXViewRelease(view);
   }
   return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
 }
 
 Word UXObjectGetInstanceData(UXViewRef view, MRStringRef className) {

@@ -2,33 +2,20 @@
 #include "host/ferrow/views/view.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
+#include "host/grevel/port.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 
 namespace {
 
-class OwnRegion {
- public:
-  OwnRegion() : handle_(NewRgn()) {}
-  ~OwnRegion() { DisposeRgn(handle_); }
-  OwnRegion(const OwnRegion&) = delete;
-  OwnRegion& operator=(const OwnRegion&) = delete;
-  operator RgnHandle() const { return handle_; }
-
- private:
-  RgnHandle handle_;
-};
-
 // Every view begins with a port as new, and programs find theirs as it was.
 class PortLooks {
  public:
-  PortLooks() {
-    GetPort(&port_);
+  PortLooks() : port_(currentPort()), clip_(*port_) {
     GetForeColor(&foreground_);
     GetBackColor(&background_);
     GetPenState(&pen_);
     GetPortText(port_, &text_);
-    GetClip(clip_);
   }
   ~PortLooks() {
     SetPort(port_);
@@ -36,7 +23,6 @@ class PortLooks {
     RGBBackColor(&background_);
     SetPenState(&pen_);
     SetPortText(port_, &text_);
-    SetClip(clip_);
   }
   PortLooks(const PortLooks&) = delete;
   PortLooks& operator=(const PortLooks&) = delete;
@@ -51,11 +37,11 @@ class PortLooks {
   }
 
  private:
-  CGrafPtr port_;
+  const CGrafPtr port_;
   RGBColor foreground_, background_;
   PenState pen_;
   TextSettings text_;
-  OwnRegion clip_;
+  const KeptClip clip_;
 };
 
 // In the port's coordinates.
@@ -129,8 +115,10 @@ void drawViews(UXViewRef root, RgnHandle region) {
 void redraw(UXViewRef view) {
   const WindowRef window = UXViewGetWindow(view);
   if (!window || !UXViewIsVisible(view)) return;
-  const OwnRegion part;
-  if (visiblePart(view, part)) drawViews(window->root, part);
+  withoutExceptions([&] {
+    const OwnRegion part;
+    if (visiblePart(view, part)) drawViews(window->root, part);
+  });
 }
 
 OSErr UXViewRender(UXViewRef view) {

@@ -93,34 +93,38 @@ OSErr OpaqueControl::answer(Event& event) {
 }
 
 UXViewRef UXViewFindAt(WindowRef window, Point local, std::int16_t* part) {
-  std::int16_t ignored = 0;
-  if (!part) part = &ignored;
-  *part = 0;
-  return IsValidWindow(window) && window->root ? findAt(window->root, local, part) : nullptr;
+  return withoutExceptions([&]() -> UXViewRef {
+    std::int16_t ignored = 0;
+    if (!part) part = &ignored;
+    *part = 0;
+    return IsValidWindow(window) && window->root ? findAt(window->root, local, part) : nullptr;
+  });
 }
 
 std::int16_t UXViewTrack(UXViewRef view, Point local, std::uint32_t modifiers) {
-  if (!IsValidView(view)) return 0;
-  const WindowRef window = UXViewGetWindow(view);
-  // A view that wants the focus gets it by a click on what lies in it, too.
-  UXViewRef wanting = view;
-  while (wanting && !(wanting->features & viewGetsFocusOnClick)) wanting = wanting->superview;
-  if (wanting && window && window->focus != wanting) {
-    SetKeyboardFocus(window, wanting, focusNext);
+  return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
     if (!IsValidView(view)) return 0;
-  }
-  Event event{controlTrack, GetCurrentEventTime()};
-  put(event, directObject, controlType, view);
-  put(event, mouseLocationParameter, floatPointType, inView(view, local));
-  put(event, modifiersParameter, unsignedType, modifiers);
-  if (sendTo(*view, event) == noErr) return get<std::int16_t>(event, partParameter, controlPartType);
-  const std::int16_t part = followPress(view);
-  if (part == 0 || !IsValidView(view)) return part;
-  Event hit{controlHit, GetCurrentEventTime()};
-  put(hit, directObject, controlType, view);
-  put(hit, partParameter, controlPartType, part);
-  sendTo(*view, hit);
-  return part;
+    const WindowRef window = UXViewGetWindow(view);
+    // A view that wants the focus gets it by a click on what lies in it, too.
+    UXViewRef wanting = view;
+    while (wanting && !(wanting->features & viewGetsFocusOnClick)) wanting = wanting->superview;
+    if (wanting && window && window->focus != wanting) {
+      SetKeyboardFocus(window, wanting, focusNext);
+      if (!IsValidView(view)) return 0;
+    }
+    Event event{controlTrack, GetCurrentEventTime()};
+    put(event, directObject, controlType, view);
+    put(event, mouseLocationParameter, floatPointType, inView(view, local));
+    put(event, modifiersParameter, unsignedType, modifiers);
+    if (sendTo(*view, event) == noErr) return get<std::int16_t>(event, partParameter, controlPartType);
+    const std::int16_t part = followPress(view);
+    if (part == 0 || !IsValidView(view)) return part;
+    Event hit{controlHit, GetCurrentEventTime()};
+    put(hit, directObject, controlType, view);
+    put(hit, partParameter, controlPartType, part);
+    sendTo(*view, hit);
+    return part;
+  });
 }
 
 // --- The focus
@@ -160,8 +164,12 @@ OSErr ClearKeyboardFocus(WindowRef window) {
   if (const UXViewRef view = std::exchange(window->focus, nullptr)) requestFocus(view, focusNone);
   return noErr;
 }
-OSErr AdvanceKeyboardFocus(WindowRef window) { return moveFocus(window, focusNext); }
-OSErr ReverseKeyboardFocus(WindowRef window) { return moveFocus(window, focusPrevious); }
+OSErr AdvanceKeyboardFocus(WindowRef window) {
+  return withoutExceptions([&] { return moveFocus(window, focusNext); });
+}
+OSErr ReverseKeyboardFocus(WindowRef window) {
+  return withoutExceptions([&] { return moveFocus(window, focusPrevious); });
+}
 
 // --- Data
 

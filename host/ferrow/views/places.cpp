@@ -33,17 +33,23 @@ std::vector<UXViewRef> viewsIn(UXViewRef view) {
 }
 
 void tellViewsIn(UXViewRef view, EventType type) {
-  for (const UXViewRef each : viewsIn(view)) {
-    if (IsValidView(each)) tell(each, type);
-  }
+  withoutExceptions([&] {
+    for (const UXViewRef each : viewsIn(view)) {
+      if (IsValidView(each)) tell(each, type);
+    }
+  });
 }
 
 void invalidate(UXViewRef view) {
   const WindowRef window = UXViewGetWindow(view);
   if (!window || !UXViewIsVisible(view)) return;
-  const RgnHandle region = NewRgn();
-  if (visiblePart(view, region)) InvalWindowRgn(window, region);
-  DisposeRgn(region);
+  const bool isKnown = withoutExceptions([&] {
+    const OwnRegion region;
+    if (visiblePart(view, region)) InvalWindowRgn(window, region);
+    return true;
+  });
+  const Rect whole = wholePixels(placeOf(view));
+  if (!isKnown) InvalWindowRect(window, &whole);
 }
 
 // A state that also counts for the views in it.
@@ -95,15 +101,17 @@ UXRect placeOf(UXViewRef view) {
 // --- The root
 
 UXViewRef UXViewGetRoot(WindowRef window) {
-  if (!IsValidWindow(window)) return nullptr;
-  if (!window->root && UXObjectCreate(nullptr, nullptr, &window->root) == noErr) {
-    window->root->window = window;
-    window->root->id = windowContentViewID;
-    window->root->features = viewHoldsViews;
-    window->root->isActivated = window->isHilited;
-    layOutRoot(window->root);
-  }
-  return window->root;
+  return withoutExceptions([&]() -> UXViewRef {
+    if (!IsValidWindow(window)) return nullptr;
+    if (!window->root && UXObjectCreate(nullptr, nullptr, &window->root) == noErr) {
+      window->root->window = window;
+      window->root->id = windowContentViewID;
+      window->root->features = viewHoldsViews;
+      window->root->isActivated = window->isHilited;
+      layOutRoot(window->root);
+    }
+    return window->root;
+  });
 }
 
 void layOutRoot(UXViewRef root) {
@@ -113,12 +121,14 @@ void layOutRoot(UXViewRef root) {
 }
 
 OSErr UXViewFindByID(UXViewRef start, std::uint32_t id, UXViewRef* view) {
-  if (!IsValidView(start) || !view) return paramErr;
-  std::vector<UXViewRef> all = viewsIn(start);
-  all.insert(all.begin(), start);
-  const auto found = std::ranges::find(all, id, &OpaqueControl::id);
-  *view = found == all.end() ? nullptr : *found;
-  return *view ? OSErr{noErr} : OSErr{paramErr};
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidView(start) || !view) return paramErr;
+    std::vector<UXViewRef> all = viewsIn(start);
+    all.insert(all.begin(), start);
+    const auto found = std::ranges::find(all, id, &OpaqueControl::id);
+    *view = found == all.end() ? nullptr : *found;
+    return *view ? OSErr{noErr} : OSErr{paramErr};
+  });
 }
 OSErr UXViewSetID(UXViewRef view, std::uint32_t id) {
   if (!IsValidView(view)) return paramErr;
@@ -129,19 +139,22 @@ OSErr UXViewSetID(UXViewRef view, std::uint32_t id) {
 // --- The tree
 
 OSErr UXViewAddSubview(UXViewRef parent, UXViewRef view) {
-  if (!IsValidView(parent) || !IsValidView(view) || isInside(parent, view)) return paramErr;
-  UXViewRetain(view);
-  const WindowRef before = UXViewGetWindow(view);
-  UXViewRemoveFromSuperview(view);
-  if (!IsValidView(parent)) {
-    UXViewRelease(view);
-    return paramErr;
-  }
-  view->superview = parent;
-  parent->subviews.push_back(view);
-  if (UXViewGetWindow(view) != before) tellAll(view, controlWindowChanged);
-  if (IsValidView(view)) invalidate(view);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidView(parent) || !IsValidView(view) || isInside(parent, view)) return paramErr;
+    parent->subviews.reserve(parent->subviews.size() + 1);
+    UXViewRetain(view);
+    const WindowRef before = UXViewGetWindow(view);
+    UXViewRemoveFromSuperview(view);
+    if (!IsValidView(parent)) {
+      UXViewRelease(view);
+      return paramErr;
+    }
+    view->superview = parent;
+    parent->subviews.push_back(view);
+    if (UXViewGetWindow(view) != before) tellAll(view, controlWindowChanged);
+    if (IsValidView(view)) invalidate(view);
+    return noErr;
+  });
 }
 
 OSErr UXViewRemoveFromSuperview(UXViewRef view) {
@@ -184,17 +197,19 @@ void UXViewGetBounds(UXViewRef view, UXRect* bounds) {
 }
 
 OSErr UXViewSetFrame(UXViewRef view, const UXRect* frame) {
-  if (!IsValidView(view) || !frame) return paramErr;
-  if (view->frame == *frame) return noErr;
-  tellAll(view, controlPixelsMoving);
-  if (!IsValidView(view)) return noErr;
-  invalidate(view);
-  view->frame = *frame;
-  invalidate(view);
-  tellAll(view, controlPixelsMoved);
-  if (IsValidView(view)) tell(view, controlBoundsChanged);
-  if (IsValidView(view)) tellViewsIn(view, controlPlaceChanged);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidView(view) || !frame) return paramErr;
+    if (view->frame == *frame) return noErr;
+    tellAll(view, controlPixelsMoving);
+    if (!IsValidView(view)) return noErr;
+    invalidate(view);
+    view->frame = *frame;
+    invalidate(view);
+    tellAll(view, controlPixelsMoved);
+    if (IsValidView(view)) tell(view, controlBoundsChanged);
+    if (IsValidView(view)) tellViewsIn(view, controlPlaceChanged);
+    return noErr;
+  });
 }
 
 OSErr UXViewConvertPoint(UXPoint* point, UXViewRef from, UXViewRef to) {

@@ -6,7 +6,6 @@
 // events, registered like a program's own.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -49,10 +48,26 @@ struct OpaqueControl : EventTarget, ReusedLate<OpaqueControl> {
 UXRect placeOf(UXViewRef view);
 Rect wholePixels(const UXRect& rect);
 
-// Sends an event about a view to it. Only `sendTo` with parameters of one's own can do more.
+// Sends an event about a view to it. Only `sendTo` with parameters of one's own can do more. Neither this nor
+// the next one throws.
 OSErr tell(UXViewRef view, EventType type);
 // ... and to all views in it. Any of them may go meanwhile.
 void tellAll(UXViewRef view, EventType type);
+
+// Throws when memory is short.
+class OwnRegion {
+ public:
+  OwnRegion() : handle_(NewRgn()) {
+    if (!handle_) throw std::bad_alloc();
+  }
+  ~OwnRegion() { DisposeRgn(handle_); }
+  OwnRegion(const OwnRegion&) = delete;
+  OwnRegion& operator=(const OwnRegion&) = delete;
+  operator RgnHandle() const { return handle_; }
+
+ private:
+  RgnHandle handle_;
+};
 
 // What can be seen of the view and the views in it: its structure, cut by the views around it. In the port's
 // coordinates. False: nothing.

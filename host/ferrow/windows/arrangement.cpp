@@ -234,11 +234,17 @@ std::int32_t levelOf(const OpaqueWindow& window) {
 }
 
 void addWindow(WindowRef window, WindowRef behind) {
+  windows().push_back(window);
+  placeWindow(window, behind);
+}
+
+void placeWindow(WindowRef window, WindowRef behind) {
   auto& all = windows();
-  std::erase(all, window);
-  auto place = behind == inFrontOfAll ? all.begin() : all.end();
-  if (const auto found = std::ranges::find(all, behind); found != all.end()) place = found + 1;
-  all.insert(place, window);
+  const auto own = std::ranges::find(all, window), last = all.end() - 1;
+  std::rotate(own, own + 1, all.end());
+  const auto found = std::find(all.begin(), last, behind);
+  const auto place = behind == inFrontOfAll ? all.begin() : found == last ? last : found + 1;
+  std::rotate(place, last, all.end());
   std::ranges::stable_sort(all, std::ranges::greater{}, [](WindowRef each) { return levelOf(*each); });
 }
 
@@ -248,11 +254,21 @@ void removeWindow(WindowRef window) {
   if (activation.active == window) activation.active = nullptr;
 }
 
-void rearrange(const std::function<void()>& change) {
-  change();
-  tellOfLosses();
-  bringScreensUpToDate();
+// Whether the screens do not show the windows as they are.
+static bool areScreensOld = false;
+
+void updateScreens() {
+  areScreensOld = true;
+  withoutExceptions([] {
+    tellOfLosses();
+    bringScreensUpToDate();
+    areScreensOld = false;
+  });
   setActive(FrontWindow());
+}
+
+void finishScreens() {
+  if (areScreensOld) updateScreens();
 }
 
 void redrawScreens() {
@@ -278,14 +294,19 @@ bool takeActivation(WindowRef* window, bool* becomesActive, bool take) {
 
 ScreenPainter::ScreenPainter(const SpanList& area) {
   // Threads that draw have ports of their own; this one belongs to the main thread.
-  static const CGrafPtr port = CreateNewPort();
+  static const CGrafPtr port = [] {
+    const CGrafPtr made = CreateNewPort();
+    if (!made) throw std::bad_alloc();
+    return made;
+  }();
+  SpanList visible = screenArea(), clip = area;
   GetGWorld(&port_, &device_);
   SetGWorld(port, nullptr);
   const Rect& screen = (**GetMainDevice()).rect;
   (**port->pixMap).bounds = screen;
   port->bounds = screen;
-  port->visible = screenArea();
-  port->clip = area;
+  port->visible = std::move(visible);
+  port->clip = std::move(clip);
 }
 ScreenPainter::~ScreenPainter() { SetGWorld(port_, device_); }
 

@@ -97,18 +97,20 @@ Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode) {
 
 void drawFrame(const OpaqueWindow& window, const SpanList& area) {
   if (area.empty() || !hasFrame(window)) return;
-  ScreenPainter painter(area);
-  const Rect outside = structureOf(window), bar = titleBar(window);
-  if (hasTitleBar(window)) {
-    painter.fill(bar, window.isHilited ? activeBar : inactiveBar);
-    const RGBColor& ink = window.isHilited ? activeText : inactiveText;
-    RGBForeColor(&ink);
-    const Rect box = closeBox(window);
-    if (!EmptyRect(&box)) drawCloseBox(box);
-    drawTitle(bar, box, window.title);
-  }
-  RGBForeColor(&line);
-  FrameRect(&outside);
-  MoveTo(window.content.left, cut(window.content.top - 1));
-  LineTo(cut(window.content.right - 1), cut(window.content.top - 1));
+  withoutExceptions([&] {
+    ScreenPainter painter(area);
+    const Rect outside = structureOf(window), bar = titleBar(window);
+    if (hasTitleBar(window)) {
+      painter.fill(bar, window.isHilited ? activeBar : inactiveBar);
+      const RGBColor& ink = window.isHilited ? activeText : inactiveText;
+      RGBForeColor(&ink);
+      const Rect box = closeBox(window);
+      if (!EmptyRect(&box)) drawCloseBox(box);
+      drawTitle(bar, box, window.title);
+    }
+    RGBForeColor(&line);
+    FrameRect(&outside);
+    MoveTo(window.content.left, cut(window.content.top - 1));
+    LineTo(cut(window.content.right - 1), cut(window.content.top - 1));
+  });
 }

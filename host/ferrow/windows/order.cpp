@@ -15,18 +15,11 @@ std::vector<WindowGroupRef>& groups() {
 }
 bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) > 0; }
 
-void sendAboutWindow(WindowRef window, EventType type) {
-  if (!IsValidWindow(window)) return;
-  Event event{type};
-  put(event, directObject, windowType, window);
-  sendTo(*window, event);
-}
-
 void setVisible(WindowRef window, bool isVisible) {
   if (!IsValidWindow(window) || window->isVisible == isVisible) return;
   rearrange([&] { window->isVisible = isVisible; });
   if (isVisible && desk()) desk()->openDisplay();
-  sendAboutWindow(window, isVisible ? windowShown : windowHidden);
+  tellWindow(window, isVisible ? windowShown : windowHidden);
   if (IsValidWindow(window) && window->root) tellAll(window->root, controlVisibilityChanged);
 }
 
@@ -38,6 +31,13 @@ Point sheetCorner(const OpaqueWindow& sheet, const OpaqueWindow& parent) {
 
 }  // namespace
 
+OSErr tellWindow(WindowRef window, EventType type) {
+  if (!IsValidWindow(window)) return paramErr;
+  Event event{type};
+  put(event, directObject, windowType, window);
+  return sendTo(*window, event);
+}
+
 void ShowWindow(WindowRef window) { setVisible(window, true); }
 void HideWindow(WindowRef window) { setVisible(window, false); }
 bool IsWindowVisible(WindowRef window) { return IsValidWindow(window) && window->isVisible; }
@@ -45,15 +45,16 @@ bool IsWindowVisible(WindowRef window) { return IsValidWindow(window) && window-
 void BringToFront(WindowRef window) {
   if (!IsValidWindow(window)) return;
   rearrange([&] {
-    addWindow(window, inFrontOfAll);
-    for (const WindowRef sheet : std::vector(allWindows())) {
-      if (sheet->sheetParent == window) addWindow(sheet, inFrontOfAll);
+    placeWindow(window, inFrontOfAll);
+    const auto& all = allWindows();
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      if (all[i]->sheetParent == window) placeWindow(all[i], inFrontOfAll);
     }
   });
 }
 void SelectWindow(WindowRef window) { BringToFront(window); }
 void SendBehind(WindowRef window, WindowRef behind) {
-  if (IsValidWindow(window) && window != behind) rearrange([&] { addWindow(window, behind); });
+  if (IsValidWindow(window) && window != behind) rearrange([&] { placeWindow(window, behind); });
 }
 
 void HiliteWindow(WindowRef window, bool active) {
@@ -99,37 +100,43 @@ WindowRef GetSheetWindowParent(WindowRef sheet) {
 
 OSErr CreateWindowGroup(std::uint32_t, WindowGroupRef* group) {
   if (!group) return paramErr;
-  *group = new (std::nothrow) OpaqueWindowGroup{PVWindowLevelForKey(normalLevelKey)};
-  if (!*group) return memFullErr;
-  groups().push_back(*group);
-  return noErr;
+  *group = nullptr;
+  return withoutExceptions([&]() -> OSErr {
+    groups().reserve(groups().size() + 1);
+    groups().push_back(*group = new OpaqueWindowGroup{PVWindowLevelForKey(normalLevelKey)});
+    return noErr;
+  });
 }
 OSErr ReleaseWindowGroup(WindowGroupRef group) {
   if (!isGroup(group)) return paramErr;
   std::erase(groups(), group);
-  for (const WindowRef window : std::vector(allWindows())) {
-    if (window->group == group) SetWindowGroup(window, nullptr);
-  }
+  const auto itsWindow = [&] {
+    const auto found = std::ranges::find(allWindows(), group, &OpaqueWindow::group);
+    return found == allWindows().end() ? nullptr : *found;
+  };
+  while (const WindowRef window = itsWindow()) SetWindowGroup(window, nullptr);
   delete group;
   return noErr;
 }
 OSErr SetWindowGroupLevel(WindowGroupRef group, std::int32_t level) {
   if (!isGroup(group)) return paramErr;
-  rearrange([&] {
-    group->level = level;
-    // Back to front, so that those of one level keep their order.
+  return withoutExceptions([&]() -> OSErr {
     const std::vector<WindowRef> all = allWindows();
-    for (auto each = all.rbegin(); each != all.rend(); ++each) {
-      if ((**each).group == group) addWindow(*each, inFrontOfAll);
-    }
+    rearrange([&] {
+      group->level = level;
+      // Back to front, so that those of one level keep their order.
+      for (auto each = all.rbegin(); each != all.rend(); ++each) {
+        if ((**each).group == group) placeWindow(*each, inFrontOfAll);
+      }
+    });
+    return noErr;
   });
-  return noErr;
 }
 OSErr SetWindowGroup(WindowRef window, WindowGroupRef group) {
   if (!IsValidWindow(window) || (group && !isGroup(group))) return paramErr;
   rearrange([&] {
     window->group = group;
-    addWindow(window, inFrontOfAll);
+    placeWindow(window, inFrontOfAll);
   });
   return noErr;
 }

@@ -37,7 +37,7 @@ void setContent(WindowRef window, const Rect& content, bool toFront = false) {
     for (const WindowRef sheet : allWindows()) {
       if (sheet->sheetParent == window) sheet->content = moved(sheet->content, dh, dv);
     }
-    if (toFront) addWindow(window, inFrontOfAll);
+    if (toFront) placeWindow(window, inFrontOfAll);
   });
   tellBoundsChanged(window, before);
 }
@@ -95,13 +95,15 @@ void MoveWindow(WindowRef window, std::int16_t h, std::int16_t v, bool toFront) 
 }
 
 void SizeWindow(WindowRef window, std::int16_t width, std::int16_t height, bool update) {
-  if (!IsValidWindow(window)) return;
-  const SpanList before = window->update;
-  const Rect& content = window->content;
-  setContent(window, {content.top, content.left, cut(content.top + height), cut(content.left + width)});
-  if (!IsValidWindow(window)) return;
-  if (!update) window->update = before;
-  drawFrame(*window, window->shownStructure);  // the title is in the middle again
+  withoutExceptions([&] {
+    if (!IsValidWindow(window)) return;
+    const SpanList before = window->update;
+    const Rect& content = window->content;
+    setContent(window, {content.top, content.left, cut(content.top + height), cut(content.left + width)});
+    if (!IsValidWindow(window)) return;
+    if (!update) window->update = before;
+    drawFrame(*window, window->shownStructure);  // the title is in the middle again
+  });
 }
 
 OSErr RepositionWindow(WindowRef window, WindowRef parent, PositionMethod method) {
@@ -132,46 +134,53 @@ OSErr RepositionWindow(WindowRef window, WindowRef parent, PositionMethod method
 }
 
 void DragWindow(WindowRef window, Point start, const Rect* limits) {
-  if (!IsValidWindow(window)) return;
-  const Rect from = window->content;
-  Point last = start;
-  followMouse([&](Point mouse) {
-    if (!IsValidWindow(window)) return false;
-    if (limits) mouse = PinRect(limits, mouse);
-    if (mouse == last) return true;
-    last = mouse;
-    const Rect agreed = agreedBounds(window, moved(from, mouse.h - start.h, mouse.v - start.v));
-    if (IsValidWindow(window)) MoveWindow(window, agreed.left, agreed.top, false);
-    return true;
+  withoutExceptions([&] {
+    if (!IsValidWindow(window)) return;
+    const Rect from = window->content;
+    Point last = start;
+    followMouse([&](Point mouse) {
+      if (!IsValidWindow(window)) return false;
+      if (limits) mouse = PinRect(limits, mouse);
+      if (mouse == last) return true;
+      last = mouse;
+      const Rect agreed = agreedBounds(window, moved(from, mouse.h - start.h, mouse.v - start.v));
+      if (IsValidWindow(window)) MoveWindow(window, agreed.left, agreed.top, false);
+      return true;
+    });
   });
 }
 
 std::int32_t GrowWindow(WindowRef window, Point start, const Rect* limits) {
-  if (!IsValidWindow(window)) return 0;
-  const Rect from = window->content;
-  constexpr Rect all{32, 64, 32767, 32767};
-  const Rect& sizes = limits ? *limits : all;
-  Outline outline;
-  int width = widthOf(from), height = heightOf(from);
-  followMouse([&](Point mouse) {
-    width = std::clamp<int>(widthOf(from) + mouse.h - start.h, sizes.left, std::max(sizes.left, sizes.right));
-    height =
-        std::clamp<int>(heightOf(from) + mouse.v - start.v, sizes.top, std::max(sizes.top, sizes.bottom));
-    outline.moveTo({from.top, from.left, cut(from.top + height), cut(from.left + width)});
-    return true;
+  return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
+    if (!IsValidWindow(window)) return 0;
+    const Rect from = window->content;
+    constexpr Rect all{32, 64, 32767, 32767};
+    const Rect& sizes = limits ? *limits : all;
+    DraggedRect outline;
+    int width = widthOf(from), height = heightOf(from);
+    followMouse([&](Point mouse) {
+      width =
+          std::clamp<int>(widthOf(from) + mouse.h - start.h, sizes.left, std::max(sizes.left, sizes.right));
+      height =
+          std::clamp<int>(heightOf(from) + mouse.v - start.v, sizes.top, std::max(sizes.top, sizes.bottom));
+      outline.moveTo({from.top, from.left, cut(from.top + height), cut(from.left + width)});
+      return true;
+    });
+    if (width == widthOf(from) && height == heightOf(from)) return 0;
+    return height << 16 | (width & 0xFFFF);
   });
-  if (width == widthOf(from) && height == heightOf(from)) return 0;
-  return height << 16 | (width & 0xFFFF);
 }
 
 bool TrackGoAway(WindowRef window, Point) {
-  bool isInside = false;
-  followMouse([&](Point mouse) {
-    const Rect box = IsValidWindow(window) ? partOf(*window, closeBoxRegion) : Rect{};
-    isInside = PtInRect(mouse, &box);
-    return true;
+  return withoutExceptions([&]() -> bool {
+    bool isInside = false;
+    followMouse([&](Point mouse) {
+      const Rect box = IsValidWindow(window) ? partOf(*window, closeBoxRegion) : Rect{};
+      isInside = PtInRect(mouse, &box);
+      return true;
+    });
+    return isInside;
   });
-  return isInside;
 }
 
 WindowPart FindWindow(Point where, WindowRef* window) {

@@ -10,12 +10,12 @@
 void followMouse(const std::function<bool(Point mouse)>& step);
 
 // A rectangle drawn over the screens, which leaves their pixels as they were.
-class Outline {
+class DraggedRect {
  public:
-  Outline() = default;
-  ~Outline() { moveTo({}); }
-  Outline(const Outline&) = delete;
-  Outline& operator=(const Outline&) = delete;
+  DraggedRect() = default;
+  ~DraggedRect() { moveTo({}); }
+  DraggedRect(const DraggedRect&) = delete;
+  DraggedRect& operator=(const DraggedRect&) = delete;
   void moveTo(const Rect& rect);
 
  private:

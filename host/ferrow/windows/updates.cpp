@@ -30,39 +30,52 @@ void setVisible(OpaqueWindow& window) {
 }  // namespace
 
 OSErr InvalWindowRect(WindowRef window, const Rect* rect) {
-  if (!IsValidWindow(window) || !rect) return paramErr;
-  addUpdate(window, SpanList(fromPort(*window, *rect)));
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidWindow(window) || !rect) return paramErr;
+    addUpdate(window, SpanList(fromPort(*window, *rect)));
+    return noErr;
+  });
 }
 
 OSErr InvalWindowRgn(WindowRef window, RgnHandle region) {
-  if (!IsValidWindow(window) || !region) return paramErr;
-  SpanList area;
-  readRegion(region, area);
-  const Point corner = cornerInPort(*window);
-  offset(area, -corner.h, -corner.v);
-  addUpdate(window, area);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidWindow(window) || !region) return paramErr;
+    SpanList area;
+    readRegion(region, area);
+    const Point corner = cornerInPort(*window);
+    offset(area, -corner.h, -corner.v);
+    addUpdate(window, area);
+    return noErr;
+  });
 }
 
 OSErr ValidWindowRect(WindowRef window, const Rect* rect) {
-  if (!IsValidWindow(window) || !rect) return paramErr;
-  combine(window->update, SpanList(fromPort(*window, *rect)), SetOperation::subtract, window->update);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidWindow(window) || !rect) return paramErr;
+    combine(window->update, SpanList(fromPort(*window, *rect)), SetOperation::subtract, window->update);
+    return noErr;
+  });
 }
 
 void BeginUpdate(WindowRef window) {
   if (!IsValidWindow(window)) return;
   window->hasBegunUpdate = true;
-  window->updating.push_back(std::move(window->update));
-  window->update.clear();
-  setVisible(*window);
+  withoutExceptions([&] {
+    window->updating.reserve(window->updating.size() + 1);
+    window->updating.push_back(std::move(window->update));
+    window->update.clear();
+    setVisible(*window);
+  });
 }
 
 void EndUpdate(WindowRef window) {
   if (!IsValidWindow(window) || window->updating.empty()) return;
   window->updating.pop_back();
-  setVisible(*window);
+  const bool isWhole = withoutExceptions([&] {
+    setVisible(*window);
+    return true;
+  });
+  if (!isWhole) updateScreens();
 }
 
 WindowRef windowToUpdate() {
@@ -73,16 +86,16 @@ WindowRef windowToUpdate() {
 }
 
 void sendUpdate(WindowRef window) {
-  Event event{windowUpdate};
-  put(event, directObject, windowType, window);
   window->hasBegunUpdate = false;
-  sendTo(*window, event);
+  const OSErr result = tellWindow(window, windowUpdate);
   // Who does not want to draw is not asked for ever.
-  if (IsValidWindow(window) && !window->hasBegunUpdate) window->update.clear();
+  if (IsValidWindow(window) && !window->hasBegunUpdate && result != memFullErr) window->update.clear();
 }
 
 void UpdateWindows() {
-  for (const WindowRef window : std::vector(allWindows())) {
-    if (IsValidWindow(window) && window->hasStandardHandler && !window->update.empty()) sendUpdate(window);
-  }
+  withoutExceptions([&] {
+    for (const WindowRef window : std::vector(allWindows())) {
+      if (IsValidWindow(window) && window->hasStandardHandler && !window->update.empty()) sendUpdate(window);
+    }
+  });
 }

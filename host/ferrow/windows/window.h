@@ -1,7 +1,6 @@
 // The record of a window, and how the windows share the screens.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -56,15 +55,27 @@ std::int32_t levelOf(const OpaqueWindow& window);
 
 // Changes places, order or visibility of windows, then brings the screens up to date: tells those who draw in
 // a port what it loses, moves pixels, and draws and marks for update what has come free.
-void rearrange(const std::function<void()>& change);
+// What memory is too short for is made up for with the next event.
+void updateScreens();
+template <typename Change>
+void rearrange(Change change) {
+  change();
+  updateScreens();
+}
+// For whoever waits for events: finishes what an update of the screens could not.
+void finishScreens();
 // The same after pixels of the screens were lost.
 void redrawScreens();
 
 // A window for a menu that is open: in front of everything, and shown at once. NULL when memory is short.
 WindowRef newMenuWindow(const Rect& place);
 
+// Sends an event about a window to it. It does not throw.
+OSErr tellWindow(WindowRef window, EventType type);
+
 // Places in the list.
 void addWindow(WindowRef window, WindowRef behind);
+void placeWindow(WindowRef window, WindowRef behind);  // one that is there
 void removeWindow(WindowRef window);
 
 // The window that looks active and gets the keys: the frontmost that is no floating one.
@@ -77,7 +88,8 @@ bool takeActivation(WindowRef* window, bool* becomesActive, bool take);
 bool hasTitleBar(const OpaqueWindow& window);
 Rect structureOf(const OpaqueWindow& window);                       // global
 Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode);  // global; empty: it has none
-void drawFrame(const OpaqueWindow& window, const SpanList& area);   // what of it lies in the global area
+// What of it lies in the global area, or nothing when memory is short.
+void drawFrame(const OpaqueWindow& window, const SpanList& area);
 
 // --- A port over all screens, without limits, for what belongs to no window. Its coordinates are global.
 

@@ -47,28 +47,32 @@ PVSWindowID PVShieldingWindowID(PVDirectDisplayID display) {
 }
 
 OSErr PVSSetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t level) {
-  if (number >= firstShield) {
-    shieldLevels()[number] = level;
+  return withoutExceptions([&]() -> OSErr {
+    if (number >= firstShield) {
+      shieldLevels()[number] = level;
+      return noErr;
+    }
+    const WindowRef window = windowOf(number);
+    if (!window) return paramErr;
+    rearrange([&] {
+      window->level = level;
+      placeWindow(window, inFrontOfAll);
+    });
     return noErr;
-  }
-  const WindowRef window = windowOf(number);
-  if (!window) return paramErr;
-  rearrange([&] {
-    window->level = level;
-    addWindow(window, inFrontOfAll);
   });
-  return noErr;
 }
 OSErr PVSGetWindowLevel(PVSConnectionID, PVSWindowID number, std::int32_t* level) {
-  if (!level) return paramErr;
-  if (number >= firstShield) {
-    *level = shieldLevels()[number];
+  return withoutExceptions([&]() -> OSErr {
+    if (!level) return paramErr;
+    if (number >= firstShield) {
+      *level = shieldLevels()[number];
+      return noErr;
+    }
+    const WindowRef window = windowOf(number);
+    if (!window) return paramErr;
+    *level = levelOf(*window);
     return noErr;
-  }
-  const WindowRef window = windowOf(number);
-  if (!window) return paramErr;
-  *level = levelOf(*window);
-  return noErr;
+  });
 }
 
 OSErr PVSNewRegionWithRect(const PVRect* rect, PVSRegion* region) {

@@ -16,24 +16,25 @@
 namespace {
 
 WindowRef makeWindow(WindowClass windowClass, std::uint32_t attributes, const Rect& content,
-                     WindowRef behind) try {
-  setScreensChangedProcedure(redrawScreens);
-  static std::uint32_t lastNumber = 0;
-  auto window = std::make_unique<OpaqueWindow>();
-  window->port = NewScreenPort(&content);
-  if (!window->port) return nullptr;
-  SetPortOwner(window->port, window.get());
-  window->windowClass = windowClass;
-  window->attributes = attributes;
-  window->hasStandardHandler = attributes & windowHasStandardHandler;
-  window->takesKeys = windowClass != floatingWindow;
-  window->content = content;
-  window->number = ++lastNumber;
-  const WindowRef made = window.release();
-  rearrange([&] { addWindow(made, behind); });
-  return made;
-} catch (const std::bad_alloc&) {
-  return nullptr;
+                     WindowRef behind) {
+  return withoutExceptions([&]() -> WindowRef {
+    setScreensChangedProcedure(redrawScreens);
+    static std::uint32_t lastNumber = 0;
+    auto window = std::make_unique<OpaqueWindow>();
+    std::unique_ptr<GrevelPort, decltype(&DisposePort)> port(NewScreenPort(&content), DisposePort);
+    if (!port) return nullptr;
+    window->port = port.get();
+    SetPortOwner(window->port, window.get());
+    window->windowClass = windowClass;
+    window->attributes = attributes;
+    window->hasStandardHandler = attributes & windowHasStandardHandler;
+    window->takesKeys = windowClass != floatingWindow;
+    window->content = content;
+    window->number = ++lastNumber;
+    rearrange([&] { addWindow(window.get(), behind); });
+    static_cast<void>(port.release());
+    return window.release();
+  });
 }
 
 struct Definition {
@@ -104,13 +105,13 @@ WindowRef NewWindow(const Rect* global) {
 
 void DisposeWindow(WindowRef window) {
   if (!IsValidWindow(window)) return;
-  Event event{windowClosed};
-  put(event, directObject, windowType, window);
-  sendTo(*window, event);
+  tellWindow(window, windowClosed);
   if (!IsValidWindow(window)) return;
-  for (const WindowRef sheet : std::vector(allWindows())) {
-    if (sheet->sheetParent == window) HideSheetWindow(sheet);
-  }
+  const auto itsSheet = [&] {
+    const auto found = std::ranges::find(allWindows(), window, &OpaqueWindow::sheetParent);
+    return found == allWindows().end() ? nullptr : *found;
+  };
+  while (const WindowRef sheet = itsSheet()) HideSheetWindow(sheet);
   rearrange([&] { window->isVisible = false; });
   if (const UXViewRef root = std::exchange(window->root, nullptr)) UXViewRelease(root);
   rearrange([&] { removeWindow(window); });
@@ -133,8 +134,10 @@ EventTargetRef GetWindowEventTarget(WindowRef window) { return window; }
 bool IsValidWindow(WindowRef window) { return std::ranges::count(allWindows(), window) > 0; }
 
 void SetWTitle(WindowRef window, ConstStr255Param title) {
-  window->title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
-  drawFrame(*window, window->shownStructure);
+  withoutExceptions([&] {
+    window->title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
+    drawFrame(*window, window->shownStructure);
+  });
 }
 void GetWTitle(WindowRef window, Str255 title) {
   title[0] = static_cast<unsigned char>(window->title.size());
@@ -159,11 +162,13 @@ OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t 
 }
 
 OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update) {
-  if (!IsValidWindow(window)) return paramErr;
-  window->background = GetThemeBrushColor(static_cast<ThemeBrush>(brush));
-  const Rect all{0, 0, cut(heightOf(window->content)), cut(widthOf(window->content))};
-  if (update) combine(window->update, SpanList(all), SetOperation::unite, window->update);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!IsValidWindow(window)) return paramErr;
+    window->background = GetThemeBrushColor(static_cast<ThemeBrush>(brush));
+    const Rect all{0, 0, cut(heightOf(window->content)), cut(widthOf(window->content))};
+    if (update) combine(window->update, SpanList(all), SetOperation::unite, window->update);
+    return noErr;
+  });
 }
 
 OSErr InstallWindowContentPaintProc(WindowRef window, WindowPaintProcedure procedure) {

@@ -37,7 +37,7 @@ void MRArrayRemoveValueAtIndex(MRMutableArrayRef array, MRIndex index);
 void MRArrayRemoveAllValues(MRMutableArrayRef array);
 void MRArrayExchangeValues(MRMutableArrayRef array, MRIndex a, MRIndex b);
 
-// Sorts a range. Equal values keep their order.
+// Sorts a range. Equal values keep their order; all do when memory is short.
 void MRArraySortValues(MRMutableArrayRef array, MRRange range, MRComparison comparison, void* context);
 
 // Searches a sorted range: the index of the first value that is not less than this one, which is the value's

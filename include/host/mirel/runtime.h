@@ -24,7 +24,7 @@ struct alignas(std::max_align_t) MRObject {
 struct MRRuntimeClass {
   const char* name;
 
-  // Sets up a new object, all of whose own bytes are 0.
+  // Sets up a new object, all of whose own bytes are 0. There is none when this throws for want of memory.
   void (*init)(void* object);
 
   // A copy from that allocator. Mirel does not call it; see MRRuntimeGetClass.

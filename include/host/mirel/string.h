@@ -1,6 +1,7 @@
 // Strings: text as UTF-16 units.
 #pragma once
 
+#include <atomic>
 #include <cstdarg>
 
 #include "host/mirel/object.h"
@@ -13,11 +14,13 @@ enum MRStringOptions : std::uint32_t {
   kMRCompareBackwards = 4,  // searches from the end
 };
 
-// A constant string that is never freed: MRLiteral("text"). Characters beyond ASCII are UTF-8.
-#define MRLiteral(text)                                               \
-  ([]() -> MRStringRef {                                              \
-    static const MRStringRef literal = MRStringMakeConstant("" text); \
-    return literal;                                                   \
+// A constant string that is never freed: MRLiteral("text"). Characters beyond ASCII are UTF-8. It is NULL as
+// long as memory is too short to make it.
+#define MRLiteral(text)                                    \
+  ([]() -> MRStringRef {                                   \
+    static std::atomic<MRStringRef> literal;               \
+    if (!literal) literal = MRStringMakeConstant("" text); \
+    return literal;                                        \
   }())
 
 extern "C" {

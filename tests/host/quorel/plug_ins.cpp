@@ -28,7 +28,7 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
   bool isShort = true;
   for (int n = 1; isShort; ++n) {
     const MemoryFailure failure(n);
-    withoutExceptions([&]() -> OSErr { return CountComponents(&any) == 4 ? noErr : -1; });
+    CountComponents(&any);
     isShort = failure.happened();
   }
   EXPECT_EQ(CountComponents(&any), 4);
