@@ -259,12 +259,13 @@ bool isParameterDialog(const StandardParameterDialogRecord* record) { return dia
 
 void takeDown(StandardParameterDialogRecord* record) {
   if (gInfo == record) gInfo = nullptr;
-  closeEffect(*record);
-  if (record->list) LDispose(record->list);
-  if (record->dialog) {
+  // The windows behind may lack the memory to draw what was covered.
+  withoutExceptions([&] { closeEffect(*record); });
+  withoutExceptions([&] { LDispose(record->list); });
+  withoutExceptions([&] {
     if (record->isSheet && !record->showPending) KMHideSheetWindow_priv(record->window(), &record->sheet);
-    KMCloseDialog_priv(record->dialog);
-  }
+  });
+  withoutExceptions([&] { KMCloseDialog_priv(record->dialog); });
   if (record->resourceFile != -1) StopUsingDorvikResFile_priv(record->resourceFile);
   delete record;
 }
