@@ -75,6 +75,7 @@ OSErr KMCreateStandardParameterDialog(KMAtomContainer effects, KMAtomContainer p
 // itself until the user has decided.
 OSErr KMIsStandardParameterDialogEvent(EventRecord* event, KMParameterDialog dialog);
 OSErr KMStandardParameterDialogDoAction(KMParameterDialog dialog, std::int32_t action, Word parameter);
+// Whenever the client wants, also while the dialog calls it. From then on all calls answer paramErr.
 OSErr KMDismissStandardParameterDialog(KMParameterDialog dialog);
 
 // Puts another item in the place of one, with the same number.
