@@ -83,7 +83,7 @@ class SimulatedDriver : public AudioDriver {
   }
 
   void takeAll(std::unique_lock<std::mutex>& lock) {
-    if (!output_) return;
+    if (!output_ || !hasThread_) return;  // without a thread nobody takes any
     wanted_ = std::max(wanted_, total_ - taken_ + due(HostNanoseconds()));
     changed_.notify_all();
     changed_.wait(lock, [&] { return !output_ || total_ >= wanted_; });

@@ -287,7 +287,7 @@ void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list)
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list) {
   const std::string_view bytes = list->has(cell) ? list->cells[list->at(cell)] : std::string_view();
   *length = at(static_cast<int>(std::min(bytes.size(), static_cast<std::size_t>(std::max<int>(*length, 0)))));
-  std::memcpy(data, bytes.data(), static_cast<std::size_t>(*length));
+  std::copy_n(bytes.data(), *length, static_cast<char*>(data));
 }
 void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell, ListHandle list) {
   *offset = *length = -1;
