@@ -171,13 +171,13 @@ OSErr CMNewProfile(CMProfileRef* profile, Handle location) {
   return *profile ? noErr : location ? memFullErr : paramErr;
 }
 
-OSErr CMMakeProfile(CMProfileRef profile, MRDictionaryRef description) try {
-  Display display;
-  if (!profile || !description || !readDisplay(description, &display)) return paramErr;
-  profile->bytes = bytesOf(display);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr CMMakeProfile(CMProfileRef profile, MRDictionaryRef description) {
+  return withoutExceptions([&]() -> OSErr {
+    Display display;
+    if (!profile || !description || !readDisplay(description, &display)) return paramErr;
+    profile->bytes = bytesOf(display);
+    return noErr;
+  });
 }
 
 OSErr CMGetProfileHeader(CMProfileRef profile, CMProfileHeader* header) {

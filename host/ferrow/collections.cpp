@@ -16,13 +16,12 @@ struct OpaqueCollection {
 Collection NewCollection() { return new (std::nothrow) OpaqueCollection; }
 void DisposeCollection(Collection collection) { delete collection; }
 
-OSErr AddCollectionItem(Collection collection, OSType tag, std::int32_t id, Size size,
-                        const void* bytes) try {
-  if (!collection || size < 0) return paramErr;
-  collection->items[{tag, id}].assign(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr AddCollectionItem(Collection collection, OSType tag, std::int32_t id, Size size, const void* bytes) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!collection || size < 0) return paramErr;
+    collection->items[{tag, id}].assign(static_cast<const char*>(bytes), static_cast<std::size_t>(size));
+    return noErr;
+  });
 }
 
 OSErr GetCollectionItem(Collection collection, OSType tag, std::int32_t id, Size* size, void* bytes) {

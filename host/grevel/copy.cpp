@@ -1,6 +1,5 @@
 #include "host/grevel/copy.h"
 
-#include <new>
 #include <vector>
 
 #include "host/grevel/clip.h"
@@ -96,19 +95,23 @@ void copyArea(const GrevelPort& port, const CopyRequest& request, const BitMap* 
 
 }  // namespace
 
-void copyIntoPort(GrevelPort& port, const CopyRequest& request) try {
-  const Drawing drawing(port, areaOf(request));
-  if (drawing) copyArea(port, request, *port.pixMap, drawing.pixels);
-  setDrawingError(noErr);
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void copyIntoPort(GrevelPort& port, const CopyRequest& request) {
+  withoutExceptions(
+      [&] {
+        const Drawing drawing(port, areaOf(request));
+        if (drawing) copyArea(port, request, *port.pixMap, drawing.pixels);
+        setDrawingError(noErr);
+      },
+      tellShortMemory);
 }
 
-void copyIntoPixels(const GrevelPort& colors, const CopyRequest& request, const BitMap* target) try {
-  SpanList area = areaOf(request);
-  combine(area, SpanList(target->bounds), SetOperation::intersect, area);
-  if (!area.empty()) copyArea(colors, request, target, area);
-  setDrawingError(noErr);
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void copyIntoPixels(const GrevelPort& colors, const CopyRequest& request, const BitMap* target) {
+  withoutExceptions(
+      [&] {
+        SpanList area = areaOf(request);
+        combine(area, SpanList(target->bounds), SetOperation::intersect, area);
+        if (!area.empty()) copyArea(colors, request, target, area);
+        setDrawingError(noErr);
+      },
+      tellShortMemory);
 }

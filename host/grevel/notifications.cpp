@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <new>
 #include <vector>
 
 #include "host/grevel/announce.h"
@@ -91,15 +90,15 @@ struct PortNotifications {
 
 DrawingNotification RegisterDrawingNotification(CGrafPtr port, const Rect* rect,
                                                 DrawingNotificationProcedure procedure, std::uint32_t,
-                                                Word reference) try {
-  if (!port->notifications) port->notifications = std::make_shared<PortNotifications>(port);
-  Watch watch{port, 0, 0, 0, 0, procedure, reference};
-  watch.place(*rect);
-  const std::lock_guard hold(registry().lock);
-  registry().watches.emplace(++registry().last, watch);
-  return reinterpret_cast<DrawingNotification>(registry().last);
-} catch (const std::bad_alloc&) {
-  return nullptr;
+                                                Word reference) {
+  return withoutExceptions([&]() -> DrawingNotification {
+    if (!port->notifications) port->notifications = std::make_shared<PortNotifications>(port);
+    Watch watch{port, 0, 0, 0, 0, procedure, reference};
+    watch.place(*rect);
+    const std::lock_guard hold(registry().lock);
+    registry().watches.emplace(++registry().last, watch);
+    return reinterpret_cast<DrawingNotification>(registry().last);
+  });
 }
 
 void SetDrawingNotificationRect(DrawingNotification notification, const Rect* rect) {

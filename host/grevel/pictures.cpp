@@ -24,25 +24,26 @@ PicHandle OpenPicture(const Rect* frame) {
   return OpenCPicture(&parameters);
 }
 
-PicHandle OpenCPicture(const RecordingParameters* parameters) try {
-  GrevelPort& port = *currentPort();
-  if (!parameters || port.picture) {
-    setDrawingError(paramErr);
-    return nullptr;
-  }
-  auto recorder = std::make_shared<PictureRecorder>();
-  const auto picture = reinterpret_cast<PicHandle>(QRMemNewHandle(sizeof(Picture)));
-  if (!picture) throw std::bad_alloc();
-  **picture = {sizeof(Picture), parameters->sourceRect};
-  recorder->picture = picture;
-  port.picture = std::move(recorder);
-  --port.penLevel;
-  setDrawingError(noErr);
-  recordHeader(*parameters);
-  return picture;
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
-  return nullptr;
+PicHandle OpenCPicture(const RecordingParameters* parameters) {
+  return withoutExceptions(
+      [&]() -> PicHandle {
+        GrevelPort& port = *currentPort();
+        if (!parameters || port.picture) {
+          setDrawingError(paramErr);
+          return nullptr;
+        }
+        auto recorder = std::make_shared<PictureRecorder>();
+        const auto picture = reinterpret_cast<PicHandle>(QRMemNewHandle(sizeof(Picture)));
+        if (!picture) throw std::bad_alloc();
+        **picture = {sizeof(Picture), parameters->sourceRect};
+        recorder->picture = picture;
+        port.picture = std::move(recorder);
+        --port.penLevel;
+        setDrawingError(noErr);
+        recordHeader(*parameters);
+        return picture;
+      },
+      tellShortMemory);
 }
 
 void ClosePicture() {
@@ -161,14 +162,14 @@ void DrawPicture(PicHandle picture, const Rect* to) {
   }
   const Rect frame = (**picture).frame;
   if (EmptyRect(&frame) || EmptyRect(to)) return;
-  try {
-    PicturePlayer player{picture, frame, *to, currentPort()->clip};
-    const SavedState saved(&player);
-    player.applyState();
-    play(player);
-  } catch (const std::bad_alloc&) {
-    failPicture(memFullErr);
-  }
+  withoutExceptions(
+      [&] {
+        PicturePlayer player{picture, frame, *to, currentPort()->clip};
+        const SavedState saved(&player);
+        player.applyState();
+        play(player);
+      },
+      [] { failPicture(memFullErr); });
 }
 
 std::int32_t* GetGVPlayIndex() {

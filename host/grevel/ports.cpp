@@ -61,15 +61,15 @@ void moveBack(Rect& rect, int dh, int dv) {
 
 }  // namespace
 
-GrevelPort* newPort() try {
-  auto port = std::make_unique<GrevelPort>();
-  port->clip.setRect(wholePlane);
-  AllPorts& all = allPorts();
-  const std::lock_guard lock(all.mutex);
-  all.ports.insert(port.get());
-  return port.release();
-} catch (const std::bad_alloc&) {
-  return nullptr;
+GrevelPort* newPort() {
+  return withoutExceptions([&]() -> GrevelPort* {
+    auto port = std::make_unique<GrevelPort>();
+    port->clip.setRect(wholePlane);
+    AllPorts& all = allPorts();
+    const std::lock_guard lock(all.mutex);
+    all.ports.insert(port.get());
+    return port.release();
+  });
 }
 
 void deletePort(GrevelPort* port) {

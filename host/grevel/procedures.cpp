@@ -1,5 +1,4 @@
 #include <atomic>
-#include <new>
 
 #include "host/grevel/copy.h"
 #include "host/grevel/dispatch.h"
@@ -34,21 +33,23 @@ Rect limitsOf(const GrevelPort& port) {
 // Where a shape goes: into the outline that is open, where only frames count and as what they enclose, or
 // into the picture, or into the pixels. `make` fills in the shape, as a frame or whole.
 template <typename Make, typename Record>
-void standardShape(std::int8_t verb, Make make, Record record) try {
-  GrevelPort& port = *currentPort();
-  SpanList shape;
-  if (port.outline) {
-    if (verb != frameVerb) return;
-    make(false, shape);
-    port.outline->add(shape);
-  } else if (port.picture) {
-    record(port);
-  } else if (port.penLevel >= 0) {
-    make(verb == frameVerb, shape);
-    fill(port, verb, shape);
-  }
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void standardShape(std::int8_t verb, Make make, Record record) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        SpanList shape;
+        if (port.outline) {
+          if (verb != frameVerb) return;
+          make(false, shape);
+          port.outline->add(shape);
+        } else if (port.picture) {
+          record(port);
+        } else if (port.penLevel >= 0) {
+          make(verb == frameVerb, shape);
+          fill(port, verb, shape);
+        }
+      },
+      tellShortMemory);
 }
 
 void standardRound(std::int8_t verb, const RoundRect& shape, auto record) {
@@ -102,47 +103,51 @@ void standardPoly(std::int8_t verb, PolyHandle polygon) {
   standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
 }
 
-void standardLine(Point to) try {
-  GrevelPort& port = *currentPort();
-  const Point from = port.pen.location;
-  if (port.polygon) {
-    if (port.polygon->empty() || port.polygon->back() != from) port.polygon->push_back(from);
-    port.polygon->push_back(to);
-  } else if (port.outline) {
-    port.outline->add(from, to);
-  } else if (port.picture) {
-    recordLine(port, to);
-  } else if (port.penLevel >= 0) {
-    SpanList line;
-    makeLine(from, to, port.pen.size, limitsOf(port), line);
-    fill(port, paintVerb, line);
-  }
-  port.pen.location = to;
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void standardLine(Point to) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const Point from = port.pen.location;
+        if (port.polygon) {
+          if (port.polygon->empty() || port.polygon->back() != from) port.polygon->push_back(from);
+          port.polygon->push_back(to);
+        } else if (port.outline) {
+          port.outline->add(from, to);
+        } else if (port.picture) {
+          recordLine(port, to);
+        } else if (port.penLevel >= 0) {
+          SpanList line;
+          makeLine(from, to, port.pen.size, limitsOf(port), line);
+          fill(port, paintVerb, line);
+        }
+        port.pen.location = to;
+      },
+      tellShortMemory);
 }
 
-void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) try {
-  GrevelPort& port = *currentPort();
-  const auto* bytes = static_cast<const unsigned char*>(text);
-  const TextScale scale(port.text, numerator, denominator);
-  const Point at = port.pen.location;
-  const std::int16_t end = cut(at.h + widthOfText(bytes, count, scale));
-  if (port.picture && !port.outline) {
-    recordText(port, bytes, count, {numerator, denominator});
-  } else if (port.penLevel >= 0) {
-    if (port.text.mode == 0) {
-      const FontMetrics metrics = metricsOfText(scale);
-      const Rect line{cut(at.v - metrics.ascent), at.h, cut(at.v + metrics.descent), end};
-      fillSpans(port, SpanList(line), plainPattern, penCopy);
-    }
-    SpanList letters;
-    makeText(bytes, count, scale, at, limitsOf(port), letters);
-    fillSpans(port, letters, solidPattern, penCopy);
-  }
-  port.pen.location.h = end;
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const auto* bytes = static_cast<const unsigned char*>(text);
+        const TextScale scale(port.text, numerator, denominator);
+        const Point at = port.pen.location;
+        const std::int16_t end = cut(at.h + widthOfText(bytes, count, scale));
+        if (port.picture && !port.outline) {
+          recordText(port, bytes, count, {numerator, denominator});
+        } else if (port.penLevel >= 0) {
+          if (port.text.mode == 0) {
+            const FontMetrics metrics = metricsOfText(scale);
+            const Rect line{cut(at.v - metrics.ascent), at.h, cut(at.v + metrics.descent), end};
+            fillSpans(port, SpanList(line), plainPattern, penCopy);
+          }
+          SpanList letters;
+          makeText(bytes, count, scale, at, limitsOf(port), letters);
+          fillSpans(port, letters, solidPattern, penCopy);
+        }
+        port.pen.location.h = end;
+      },
+      tellShortMemory);
 }
 
 std::int16_t standardTextMeasure(std::int16_t count, const void* text, Point numerator, Point denominator,
@@ -185,18 +190,20 @@ void drawCompressed(const PixMap* source, const Rect& from, const Rect& to, std:
 
 }  // namespace
 
-void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode, RgnHandle mask) try {
-  GrevelPort& port = *currentPort();
-  const auto* map = source->rowBytes & pixelMapMark ? static_cast<const PixMap*>(source) : nullptr;
-  if (map && map->packType == compressedPixels) {
-    drawCompressed(map, *from, *to, mode, mask);
-  } else if (port.picture && !port.outline) {
-    recordBits(port, source, *from, *to, mode, mask);
-  } else {
-    copyIntoPort(port, {source, *from, *to, mode, mask});
-  }
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode, RgnHandle mask) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const auto* map = source->rowBytes & pixelMapMark ? static_cast<const PixMap*>(source) : nullptr;
+        if (map && map->packType == compressedPixels) {
+          drawCompressed(map, *from, *to, mode, mask);
+        } else if (port.picture && !port.outline) {
+          recordBits(port, source, *from, *to, mode, mask);
+        } else {
+          copyIntoPort(port, {source, *from, *to, mode, mask});
+        }
+      },
+      tellShortMemory);
 }
 
 constexpr GVProcs standardProcedures{

@@ -1,7 +1,5 @@
 #include "host/grevel/regions.h"
 
-#include <new>
-
 #include "host/grevel/port.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/surface.h"
@@ -16,28 +14,34 @@ SpanList& second() { return ownSecond.get(); }
 
 // Changes a region by a function that changes its spans, and leaves the result as the drawing error.
 template <typename Change>
-void change(RgnHandle region, Change change) try {
-  readRegion(region, first());
-  change(first());
-  setDrawingError(writeRegion(first(), region));
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void change(RgnHandle region, Change change) {
+  withoutExceptions(
+      [&] {
+        readRegion(region, first());
+        change(first());
+        setDrawingError(writeRegion(first(), region));
+      },
+      tellShortMemory);
 }
 
-OSErr copy(RgnHandle from, RgnHandle to) try {
-  readRegion(from, first());
-  return setDrawingError(writeRegion(first(), to));
-} catch (const std::bad_alloc&) {
-  return setDrawingError(memFullErr);
+OSErr copy(RgnHandle from, RgnHandle to) {
+  return withoutExceptions(
+      [&]() -> OSErr {
+        readRegion(from, first());
+        return setDrawingError(writeRegion(first(), to));
+      },
+      tellShortMemory);
 }
 
-void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) try {
-  readRegion(a, first());
-  readRegion(b, second());
-  combine(first(), second(), operation, first());
-  setDrawingError(writeRegion(first(), out));
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void combine(RgnHandle a, RgnHandle b, SetOperation operation, RgnHandle out) {
+  withoutExceptions(
+      [&] {
+        readRegion(a, first());
+        readRegion(b, second());
+        combine(first(), second(), operation, first());
+        setDrawingError(writeRegion(first(), out));
+      },
+      tellShortMemory);
 }
 
 }  // namespace
@@ -119,14 +123,14 @@ void GetRegionBounds(RgnHandle region, Rect* bounds) { *bounds = storedBounds(re
 
 void OpenRgn() {
   GrevelPort& port = *currentPort();
-  try {
-    auto outline = std::make_shared<Outline>();
-    if (!port.outline) --port.penLevel;
-    port.outline = std::move(outline);
-    setDrawingError(noErr);
-  } catch (const std::bad_alloc&) {
-    setDrawingError(memFullErr);
-  }
+  withoutExceptions(
+      [&] {
+        auto outline = std::make_shared<Outline>();
+        if (!port.outline) --port.penLevel;
+        port.outline = std::move(outline);
+        setDrawingError(noErr);
+      },
+      tellShortMemory);
 }
 
 void CloseRgn(RgnHandle out) {
@@ -134,47 +138,49 @@ void CloseRgn(RgnHandle out) {
   if (!port.outline) return;
   ++port.penLevel;
   const std::shared_ptr<Outline> outline = std::move(port.outline);
-  try {
-    fillOutline(outline->lines, wholePlane, first());
-    combine(first(), outline->shapes, SetOperation::exclude, first());
-    setDrawingError(writeRegion(first(), out));
-  } catch (const std::bad_alloc&) {
-    setDrawingError(memFullErr);
-  }
+  withoutExceptions(
+      [&] {
+        fillOutline(outline->lines, wholePlane, first());
+        combine(first(), outline->shapes, SetOperation::exclude, first());
+        setDrawingError(writeRegion(first(), out));
+      },
+      tellShortMemory);
 }
 
-OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) try {
-  const Surface surface(bitmap);
-  if (!surface || surface.depth != 1) return setDrawingError(paramErr);
-  const Rect& bounds = surface.bounds;
-  SpanBuilder builder(first());
-  for (int v = bounds.top; v < bounds.bottom; ++v) {
-    const std::uint8_t* row = surface.row(v);
-    builder.rows(v, v + 1);
-    int left = 0;
-    bool open = false;
-    for (int i = 0; i < bounds.right - bounds.left; ++i) {
-      const std::uint8_t byte = row[i / 8];
-      if (i % 8 == 0 && byte == (open ? 0xFF : 0)) {
-        i += 7;  // nothing changes within this byte
-        continue;
-      }
-      if ((byte >> (7 - i % 8) & 1) == open) continue;
-      open = !open;
-      if (open) {
-        left = i;
-      } else {
-        builder.add(bounds.left + left, bounds.left + i);
-      }
-    }
-    if (open) builder.add(bounds.left + left, bounds.right);
-    if (storedSize(builder.size()) > largestRegion) return setDrawingError(bitmapTooLargeErr);
-  }
-  builder.finish();
-  const OSErr error = writeRegion(first(), region);
-  return setDrawingError(error == regionTooLargeErr ? OSErr{bitmapTooLargeErr} : error);
-} catch (const std::bad_alloc&) {
-  return setDrawingError(memFullErr);
+OSErr BitMapToRegion(RgnHandle region, const BitMap* bitmap) {
+  return withoutExceptions(
+      [&]() -> OSErr {
+        const Surface surface(bitmap);
+        if (!surface || surface.depth != 1) return setDrawingError(paramErr);
+        const Rect& bounds = surface.bounds;
+        SpanBuilder builder(first());
+        for (int v = bounds.top; v < bounds.bottom; ++v) {
+          const std::uint8_t* row = surface.row(v);
+          builder.rows(v, v + 1);
+          int left = 0;
+          bool open = false;
+          for (int i = 0; i < bounds.right - bounds.left; ++i) {
+            const std::uint8_t byte = row[i / 8];
+            if (i % 8 == 0 && byte == (open ? 0xFF : 0)) {
+              i += 7;  // nothing changes within this byte
+              continue;
+            }
+            if ((byte >> (7 - i % 8) & 1) == open) continue;
+            open = !open;
+            if (open) {
+              left = i;
+            } else {
+              builder.add(bounds.left + left, bounds.left + i);
+            }
+          }
+          if (open) builder.add(bounds.left + left, bounds.right);
+          if (storedSize(builder.size()) > largestRegion) return setDrawingError(bitmapTooLargeErr);
+        }
+        builder.finish();
+        const OSErr error = writeRegion(first(), region);
+        return setDrawingError(error == regionTooLargeErr ? OSErr{bitmapTooLargeErr} : error);
+      },
+      tellShortMemory);
 }
 
 OSErr HandleToRgn(Handle storage, RgnHandle out) {
@@ -193,13 +199,15 @@ OSErr RgnToHandle(RgnHandle region, Handle out) {
 
 OSErr GVAssureCompatibleRegionFormat(RgnHandle) { return noErr; }
 
-std::int16_t TrimRect(RgnHandle region, Rect* rect, bool) try {
-  readRegion(region, first());
-  setDrawingError(noErr);
-  if (covers(first(), *rect)) return 0;
-  combine(first(), SpanList(*rect), SetOperation::intersect, first());
-  *rect = first().bounds();
-  return 1;
-} catch (const std::bad_alloc&) {
-  return setDrawingError(memFullErr);
+std::int16_t TrimRect(RgnHandle region, Rect* rect, bool) {
+  return withoutExceptions(
+      [&]() -> std::int16_t {
+        readRegion(region, first());
+        setDrawingError(noErr);
+        if (covers(first(), *rect)) return 0;
+        combine(first(), SpanList(*rect), SetOperation::intersect, first());
+        *rect = first().bounds();
+        return 1;
+      },
+      tellShortMemory);
 }

@@ -1,7 +1,5 @@
 #include "host/grevel/shapes.h"
 
-#include <new>
-
 #include "host/grevel/dispatch.h"
 #include "host/grevel/shape_spans.h"
 #include "host/memory.h"
@@ -38,10 +36,9 @@ void EraseRgn(RgnHandle region) { callProcedure<&GVProcs::rgn>(eraseVerb, region
 void FramePolygon(PolyHandle polygon) { callProcedure<&GVProcs::poly>(frameVerb, polygon); }
 void PaintPolygon(PolyHandle polygon) { callProcedure<&GVProcs::poly>(paintVerb, polygon); }
 
-void BeginPolygon() try {
-  currentPort()->polygon = std::make_shared<std::vector<Point>>();
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+void BeginPolygon() {
+  withoutExceptions([&] { currentPort()->polygon = std::make_shared<std::vector<Point>>(); },
+                    tellShortMemory);
 }
 
 PolyHandle EndPolygon() {

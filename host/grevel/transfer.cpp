@@ -73,41 +73,46 @@ OSErr matteToRegion(const GrevelPort& colors, const BitMap* matte, const Rect& m
 }  // namespace
 
 void CopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
-              std::int16_t mode, RgnHandle mask) try {
-  GrevelPort& port = *currentPort();
-  Point first;
-  if (!showsPixelsOf(port, to, first)) {
-    return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask}, to);
-  }
-  const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
-  const MovedMask movedMask(mask, dh, dv);
-  const Rect rect = moved(*toRect, dh, dv);
-  setDrawingError(noErr);
-  callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, movedMask);
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+              std::int16_t mode, RgnHandle mask) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        Point first;
+        if (!showsPixelsOf(port, to, first)) {
+          return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask}, to);
+        }
+        const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
+        const MovedMask movedMask(mask, dh, dv);
+        const Rect rect = moved(*toRect, dh, dv);
+        setDrawingError(noErr);
+        callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, movedMask);
+      },
+      tellShortMemory);
 }
 
 void CopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
-                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) try {
-  GrevelPort& port = *currentPort();
-  Point first;
-  if (!showsPixelsOf(port, to, first)) {
-    return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask, matte, *matteRect}, to);
-  }
-  const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
-  const MovedMask movedMask(mask, dh, dv);
-  const Rect rect = moved(*toRect, dh, dv);
-  if (!port.picture) return copyIntoPort(port, {from, *fromRect, rect, mode, movedMask, matte, *matteRect});
-  if (EmptyRect(&rect)) return void(setDrawingError(noErr));
-  const RgnHandle dark = NewRgn();
-  const OSErr error =
-      dark ? matteToRegion(port, matte, *matteRect, rect, movedMask, dark) : OSErr{memFullErr};
-  setDrawingError(error);
-  if (error == noErr) callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, dark);
-  DisposeRgn(dark);
-} catch (const std::bad_alloc&) {
-  setDrawingError(memFullErr);
+                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        Point first;
+        if (!showsPixelsOf(port, to, first)) {
+          return copyIntoPixels(port, {from, *fromRect, *toRect, mode, mask, matte, *matteRect}, to);
+        }
+        const int dh = first.h - to->bounds.left, dv = first.v - to->bounds.top;
+        const MovedMask movedMask(mask, dh, dv);
+        const Rect rect = moved(*toRect, dh, dv);
+        if (!port.picture)
+          return copyIntoPort(port, {from, *fromRect, rect, mode, movedMask, matte, *matteRect});
+        if (EmptyRect(&rect)) return void(setDrawingError(noErr));
+        const RgnHandle dark = NewRgn();
+        const OSErr error =
+            dark ? matteToRegion(port, matte, *matteRect, rect, movedMask, dark) : OSErr{memFullErr};
+        setDrawingError(error);
+        if (error == noErr) callProcedure<&GVProcs::bits>(from, fromRect, &rect, mode, dark);
+        DisposeRgn(dark);
+      },
+      tellShortMemory);
 }
 
 void CopyMask(const BitMap* from, const BitMap* mask, const BitMap* to, const Rect* fromRect,

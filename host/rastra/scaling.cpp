@@ -89,55 +89,54 @@ bool hasPixels(const RastraBuffer* buffer) {
 
 // Rows first, into the scratch memory, then columns.
 template <int channels>
-OSErr scale(const RastraBuffer* source, const RastraBuffer* destination, void* scratch) try {
-  if (!hasPixels(source) || !hasPixels(destination)) return paramErr;
-  const std::size_t width = destination->width, length = width * channels;
-  const Taps across(width, static_cast<double>(width) / source->width, 0);
-  const Taps down(destination->height, static_cast<double>(destination->height) / source->height, 0);
-  std::unique_ptr<std::uint8_t[]> own;
-  if (!scratch) own = std::make_unique_for_overwrite<std::uint8_t[]>(length * source->height);
-  std::uint8_t* const rows = scratch ? static_cast<std::uint8_t*>(scratch) : own.get();
-  for (std::size_t v = 0; v < source->height; ++v) {
-    scaleRow<channels>(rowOf(*source, v), source->width, across, width, nullptr, rows + v * length);
-  }
-  std::vector<std::int32_t> sums(length);
-  const auto last = static_cast<std::ptrdiff_t>(source->height) - 1;
-  for (std::size_t v = 0; v < destination->height; ++v) {
-    std::fill(sums.begin(), sums.end(), 0);
-    for (int k = 0; k < down.width(); ++k) {
-      const std::int32_t weight = down.weights(v)[k];
-      if (weight == 0) continue;
-      const std::uint8_t* const row =
-          rows + static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, last)) * length;
-      for (std::size_t i = 0; i < length; ++i) sums[i] += row[i] * weight;
+OSErr scale(const RastraBuffer* source, const RastraBuffer* destination, void* scratch) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!hasPixels(source) || !hasPixels(destination)) return paramErr;
+    const std::size_t width = destination->width, length = width * channels;
+    const Taps across(width, static_cast<double>(width) / source->width, 0);
+    const Taps down(destination->height, static_cast<double>(destination->height) / source->height, 0);
+    std::unique_ptr<std::uint8_t[]> own;
+    if (!scratch) own = std::make_unique_for_overwrite<std::uint8_t[]>(length * source->height);
+    std::uint8_t* const rows = scratch ? static_cast<std::uint8_t*>(scratch) : own.get();
+    for (std::size_t v = 0; v < source->height; ++v) {
+      scaleRow<channels>(rowOf(*source, v), source->width, across, width, nullptr, rows + v * length);
     }
-    std::transform(sums.begin(), sums.end(), changedRow(*destination, v), rounded);
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    std::vector<std::int32_t> sums(length);
+    const auto last = static_cast<std::ptrdiff_t>(source->height) - 1;
+    for (std::size_t v = 0; v < destination->height; ++v) {
+      std::fill(sums.begin(), sums.end(), 0);
+      for (int k = 0; k < down.width(); ++k) {
+        const std::int32_t weight = down.weights(v)[k];
+        if (weight == 0) continue;
+        const std::uint8_t* const row =
+            rows + static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(down.start(v) + k, 0, last)) * length;
+        for (std::size_t i = 0; i < length; ++i) sums[i] += row[i] * weight;
+      }
+      std::transform(sums.begin(), sums.end(), changedRow(*destination, v), rounded);
+    }
+    return noErr;
+  });
 }
 
 template <int channels>
 OSErr shear(const RastraBuffer* source, const RastraBuffer* destination, std::size_t x, std::size_t y,
-            float translation, float slope, RastraResamplingFilter filter,
-            const std::uint8_t* background) try {
-  const bool isSound = hasPixels(source) && hasPixels(destination) && filter && x < source->width &&
-                       y < source->height && destination->height <= source->height - y;
-  if (!isSound) return paramErr;
-  std::unique_ptr<Taps> taps;
-  for (std::size_t v = 0; v < destination->height; ++v) {
-    if (!taps || slope != 0) {
-      const double moved =
-          static_cast<double>(translation) + static_cast<double>(slope) * static_cast<double>(v);
-      taps = std::make_unique<Taps>(destination->width, filter->scale, -moved / filter->scale);
+            float translation, float slope, RastraResamplingFilter filter, const std::uint8_t* background) {
+  return withoutExceptions([&]() -> OSErr {
+    const bool isSound = hasPixels(source) && hasPixels(destination) && filter && x < source->width &&
+                         y < source->height && destination->height <= source->height - y;
+    if (!isSound) return paramErr;
+    std::unique_ptr<Taps> taps;
+    for (std::size_t v = 0; v < destination->height; ++v) {
+      if (!taps || slope != 0) {
+        const double moved =
+            static_cast<double>(translation) + static_cast<double>(slope) * static_cast<double>(v);
+        taps = std::make_unique<Taps>(destination->width, filter->scale, -moved / filter->scale);
+      }
+      scaleRow<channels>(rowOf(*source, y + v) + x * channels, static_cast<std::ptrdiff_t>(source->width - x),
+                         *taps, destination->width, background, changedRow(*destination, v));
     }
-    scaleRow<channels>(rowOf(*source, y + v) + x * channels, static_cast<std::ptrdiff_t>(source->width - x),
-                       *taps, destination->width, background, changedRow(*destination, v));
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    return noErr;
+  });
 }
 
 }  // namespace

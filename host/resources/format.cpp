@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <limits>
-#include <new>
 
 #include "host/files/descriptor.h"
 #include "host/files/open_references.h"
@@ -75,30 +74,30 @@ OSErr readResourceFileHeader(const std::string& path, ResourceFileHeader* header
   return error != noErr ? error : readHeader(source, header);
 }
 
-OSErr readResourceFile(const std::string& path, ResourceFile* file) try {
-  Source source;
-  ResourceFileHeader header;
-  if (const OSErr error = source.open(path)) return error;
-  if (const OSErr error = readHeader(source, &header)) return error;
-  const std::uint64_t tableLength = std::uint64_t{header.count} * sizeof(ResourceFileEntry);
-  if (tableLength > source.length()) return eofErr;
-  std::vector<ResourceFileEntry> table(header.count);
-  if (const OSErr error = source.read(sizeof header, table.data(), tableLength)) return error;
+OSErr readResourceFile(const std::string& path, ResourceFile* file) {
+  return withoutExceptions([&]() -> OSErr {
+    Source source;
+    ResourceFileHeader header;
+    if (const OSErr error = source.open(path)) return error;
+    if (const OSErr error = readHeader(source, &header)) return error;
+    const std::uint64_t tableLength = std::uint64_t{header.count} * sizeof(ResourceFileEntry);
+    if (tableLength > source.length()) return eofErr;
+    std::vector<ResourceFileEntry> table(header.count);
+    if (const OSErr error = source.read(sizeof header, table.data(), tableLength)) return error;
 
-  *file = {header.type, header.creator, (header.flags & resourceFileHasFork) != 0, {}};
-  std::uint64_t left = source.length() - tableLength;
-  for (const ResourceFileEntry& entry : table) {
-    const std::uint64_t needed = std::uint64_t{entry.nameLength} + entry.length;
-    if (entry.nameLength > 255 || needed > left) return eofErr;
-    left -= needed;
-    Resource& resource =
-        file->resources.emplace_back(Resource{entry.type, entry.id, entry.attributes, {}, {}});
-    if (const OSErr error = source.read(entry.nameOffset, &resource.name, entry.nameLength)) return error;
-    if (const OSErr error = source.read(entry.offset, &resource.bytes, entry.length)) return error;
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    *file = {header.type, header.creator, (header.flags & resourceFileHasFork) != 0, {}};
+    std::uint64_t left = source.length() - tableLength;
+    for (const ResourceFileEntry& entry : table) {
+      const std::uint64_t needed = std::uint64_t{entry.nameLength} + entry.length;
+      if (entry.nameLength > 255 || needed > left) return eofErr;
+      left -= needed;
+      Resource& resource =
+          file->resources.emplace_back(Resource{entry.type, entry.id, entry.attributes, {}, {}});
+      if (const OSErr error = source.read(entry.nameOffset, &resource.name, entry.nameLength)) return error;
+      if (const OSErr error = source.read(entry.offset, &resource.bytes, entry.length)) return error;
+    }
+    return noErr;
+  });
 }
 
 OSErr resourceFileBytes(const ResourceFile& file, std::string* bytes) {

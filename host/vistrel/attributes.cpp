@@ -1,5 +1,4 @@
 // Wishes for buffers: whether several can be met at once, and whether a buffer meets them.
-#include <new>
 #include <vector>
 
 #include "host/mirel/array.h"
@@ -102,33 +101,33 @@ class Resolution {
 }  // namespace
 
 OSErr VIPixelBufferCreateResolvedAttributesDictionary(MRAllocatorRef allocator, MRArrayRef attributes,
-                                                      MRDictionaryRef* resolved) try {
-  if (!resolved) return paramErr;
-  *resolved = nullptr;
-  if (!attributes) return paramErr;
-  Resolution resolution;
-  for (MRIndex i = 0; i < MRArrayGetCount(attributes); ++i) {
-    const auto each = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(attributes, i));
-    if (const OSErr error = resolution.add(each)) return error;
-  }
-  *resolved = resolution.create(allocator);
-  return *resolved ? noErr : memFullErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                                      MRDictionaryRef* resolved) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!resolved) return paramErr;
+    *resolved = nullptr;
+    if (!attributes) return paramErr;
+    Resolution resolution;
+    for (MRIndex i = 0; i < MRArrayGetCount(attributes); ++i) {
+      const auto each = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(attributes, i));
+      if (const OSErr error = resolution.add(each)) return error;
+    }
+    *resolved = resolution.create(allocator);
+    return *resolved ? noErr : memFullErr;
+  });
 }
 
-bool VIPixelBufferIsCompatibleWithAttributes(VIPixelBufferRef buffer, MRDictionaryRef attributes) try {
-  if (!buffer || !attributes) return buffer != nullptr;
-  const PixelLayout& its = buffer->layout;
-  Numbers formats;
-  if (readFormats(attributes, &formats) && !contains(formats, its.format)) return false;
-  const PixelMargins wanted = marginsIn(attributes);
-  const std::int64_t alignment = numberIn(attributes, kVIPixelBufferBytesPerRowAlignmentKey, 1);
-  return numberIn(attributes, kVIPixelBufferWidthKey, its.width) == its.width &&
-         numberIn(attributes, kVIPixelBufferHeightKey, its.height) == its.height &&
-         wanted.left <= its.margins.left && wanted.top <= its.margins.top &&
-         wanted.right <= its.margins.right && wanted.bottom <= its.margins.bottom &&
-         (alignment <= 1 || static_cast<std::int64_t>(its.bytesPerRow) % alignment == 0);
-} catch (const std::bad_alloc&) {
-  return false;
+bool VIPixelBufferIsCompatibleWithAttributes(VIPixelBufferRef buffer, MRDictionaryRef attributes) {
+  return withoutExceptions([&]() -> bool {
+    if (!buffer || !attributes) return buffer != nullptr;
+    const PixelLayout& its = buffer->layout;
+    Numbers formats;
+    if (readFormats(attributes, &formats) && !contains(formats, its.format)) return false;
+    const PixelMargins wanted = marginsIn(attributes);
+    const std::int64_t alignment = numberIn(attributes, kVIPixelBufferBytesPerRowAlignmentKey, 1);
+    return numberIn(attributes, kVIPixelBufferWidthKey, its.width) == its.width &&
+           numberIn(attributes, kVIPixelBufferHeightKey, its.height) == its.height &&
+           wanted.left <= its.margins.left && wanted.top <= its.margins.top &&
+           wanted.right <= its.margins.right && wanted.bottom <= its.margins.bottom &&
+           (alignment <= 1 || static_cast<std::int64_t>(its.bytesPerRow) % alignment == 0);
+  });
 }

@@ -49,10 +49,7 @@ OSErr createPool(MRAllocatorRef allocator, const PixelLayout& layout, VIPixelBuf
   made->layout = layout;
   *pool = made;
   // Without room for unused memory the pool still works.
-  try {
-    made->unused.reserve(mostUnused);
-  } catch (const std::bad_alloc&) {
-  }
+  withoutExceptions([&] { made->unused.reserve(mostUnused); });
   return noErr;
 }
 

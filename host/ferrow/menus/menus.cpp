@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/menus/menu_bar.h"
@@ -91,14 +90,14 @@ void readMenu(OpaqueMenu& menu, Handle data) {
 
 }  // namespace
 
-MenuRef NewMenu(std::int16_t id, ConstStr255Param title) try {
-  auto menu = std::make_unique<OpaqueMenu>();
-  menu->id = id;
-  if (title) menu->title = textOf(title);
-  menus().push_back(menu.get());
-  return menu.release();
-} catch (const std::bad_alloc&) {
-  return nullptr;
+MenuRef NewMenu(std::int16_t id, ConstStr255Param title) {
+  return withoutExceptions([&]() -> MenuRef {
+    auto menu = std::make_unique<OpaqueMenu>();
+    menu->id = id;
+    if (title) menu->title = textOf(title);
+    menus().push_back(menu.get());
+    return menu.release();
+  });
 }
 
 MenuRef GetMenu(std::int16_t id) {

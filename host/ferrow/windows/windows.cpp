@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
