@@ -5,7 +5,8 @@
 
 #include "movie/records.h"
 
-// A client may dispose of the movie or of its tracks meanwhile. Their records stay for as long as this lives.
+// A client may dispose of the movie or of its tracks meanwhile, or leave the library, as programs do when the
+// user quits. The records stay for as long as this lives, and so does the library.
 class MovieInUse {
  public:
   explicit MovieInUse(Movie movie);

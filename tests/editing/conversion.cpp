@@ -1,6 +1,7 @@
 // Movies from other formats and to them, by exporters and importers that write down what they are asked.
 #include "kinemo/conversion.h"
 
+#include "foundation/app_globals.h"
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/scrap.h"
@@ -221,6 +222,12 @@ TEST(ExportedMovies, AreTheSameMovies) {
   EXPECT_EQ(GetMovieTrackCount(again.movie), 2);
 }
 
+static void hear(Movie movie, MovieProgressUPP procedure) {
+  SetMovieProgressProc(movie, procedure, nullptr);
+  (*movie)->progress.operation = progressFlatten;  // for so long that it is reported
+  (*movie)->progress.total = 1 << 20;
+}
+
 TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
   const StoppedClock clock;
   Film film("rgb");
@@ -243,11 +250,6 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
     if (property == 'mfid') *static_cast<TimeRecord*>(value) = {10, 600, nullptr};
     return property == 'mfrg' || property == 'mfid' ? OSErr{noErr} : flattenNotGiven;
   };
-  const auto hear = [](Movie movie, MovieProgressUPP procedure) {
-    SetMovieProgressProc(movie, procedure, nullptr);
-    (*movie)->progress.operation = progressFlatten;  // for so long that it is reported
-    (*movie)->progress.total = 1 << 20;
-  };
   for (const MovieProgressUPP procedure : procedures) {
     for (const bool hasFragments : {false, true}) {
       MovieIn source("in.mov");
@@ -268,6 +270,36 @@ TEST(ExportedMovies, AreWholeAlthoughTheClientDisposesOfTheOldOnes) {
   const MovieIn source("in.mov");
   hear(source.movie, takesMediaAway);
   EXPECT_EQ(FlattenMovieDataWithProc(source.movie, refOf("none.mov"), 'alis', inFragments, {}), invalidMedia);
+}
+
+// A program that ends leaves the library, whatever that is doing.
+TEST(ExportedMovies, AreWholeAlthoughTheUserQuits) {
+  const StoppedClock clock;
+  EnterMovies();
+  {
+    const Film film("rgb");
+    ASSERT_EQ(ConvertMovieToDataRef(film, nullptr, refOf("in.mov"), 'alis', 'MooV', 0, conversionReplacesFile,
+                                    exportAsWholeMovie),
+              noErr);
+  }
+  MovieIn source("in.mov");
+  static int entered;
+  entered = GetAppGlobals_priv()->enterCount;
+  hear(source.movie, [](Movie, std::int16_t, std::int16_t, Fixed, Word) {
+    for (; entered > 0; --entered) ExitMovies();
+    return OSErr{noErr};
+  });
+  EXPECT_EQ(ConvertMovieToDataRef(source.movie, nullptr, refOf("out.mov"), 'alis', 'MooV', 0,
+                                  conversionReplacesFile, nullptr),
+            noErr);
+  EXPECT_EQ(entered, 0);
+  EXPECT_EQ(GetAppGlobals_priv(), nullptr);
+
+  EnterMovies();
+  source.movie = nullptr;
+  const MovieIn saved("out.mov");
+  ASSERT_TRUE(saved.movie);
+  EXPECT_EQ(GetMovieDuration(saved.movie), 30);
 }
 
 namespace {
