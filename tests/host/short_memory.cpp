@@ -12,6 +12,8 @@
 #include "host/components.h"
 #include "host/dialogs.h"
 #include "host/displays.h"
+#include "host/ferrow/windows/window.h"
+#include "host/file_panels.h"
 #include "host/files.h"
 #include "host/grevel.h"
 #include "host/lists.h"
@@ -206,6 +208,26 @@ bool useDialog() {
   DisposeDialog(dialog);
   EXPECT_EQ(GetFrontWindowOfAll(), nullptr);
   EXPECT_FALSE(IsValidView(edit));
+  return isWhole;
+}
+
+// The name in the panel was changed at its end.
+bool useFilePanel() {
+  const Owned<MRStringRef> name(
+      MRStringCreateWithCString(nullptr, "a film with a longer name", encodingUTF8));
+  NavDialogRef panel = nullptr;
+  if (!name || NavCreatePutFileDialog(nullptr, nullptr, 0, 0, nullptr, {}, &panel) != noErr) return false;
+  const DialogRef dialog = GetDialogFromWindow(allWindows().front());
+  std::int16_t kind = 0, item = 1;
+  for (; kind != editTextItem && item <= CountDITL(dialog); ++item)
+    GetDialogItem(dialog, item, &kind, nullptr, nullptr);
+  ControlRef field = nullptr;
+  EXPECT_EQ(GetDialogItemAsControl(dialog, static_cast<std::int16_t>(item - 1), &field), noErr);
+  NavDialogSetSaveFileName(panel, name);
+  SetControlTitle(field, pascal("\31a film with a longer namE"));
+  const Owned<MRStringRef> typed(MRRetain(NavDialogGetSaveFileName(panel)));
+  const bool isWhole = typed && MRStringGetLength(typed) == 25;
+  NavDialogDispose(panel);
   return isWhole;
 }
 
@@ -435,6 +457,7 @@ INSTANTIATE_TEST_SUITE_P(In, ShortMemory,
                          testing::Values(Family{"Memory", useMemory}, Family{"Files", useFiles},
                                          Family{"Resources", useResources}, Family{"Mirel", useMirel},
                                          Family{"Grevel", useGrevel}, Family{"Dialogs", useDialog},
+                                         Family{"FilePanel", useFilePanel},
                                          Family{"ListsAndMenus", useListsAndMenus}, Family{"Text", useText},
                                          Family{"Quorel", useQuorel}, Family{"Sonivar", useSonivar},
                                          Family{"Vistrel", useVistrel}, Family{"Plavo", usePlavo},

@@ -148,8 +148,10 @@ struct OpaqueNavDialog {
   std::string shown;
   TypeSelectRecord typed{};
 
+  ~OpaqueNavDialog() { close(); }
   OSErr make();
   OSErr run();
+  void serve();
   void close();
   void goTo(const FSRef& place);
   void tellOwner(NavMessage message, EventRecord* record = nullptr);
@@ -165,6 +167,17 @@ struct OpaqueNavDialog {
 namespace {
 
 OpaqueNavDialog* running = nullptr;
+
+class Running {
+ public:
+  explicit Running(OpaqueNavDialog& panel) : outer_(std::exchange(running, &panel)) {}
+  ~Running() { running = outer_; }
+  Running(const Running&) = delete;
+  Running& operator=(const Running&) = delete;
+
+ private:
+  OpaqueNavDialog* const outer_;
+};
 
 void drawList(DialogPtr, std::int16_t) {
   if (!running || !running->list) return;
@@ -239,7 +252,7 @@ OSErr OpaqueNavDialog::make() {
                              false, {}, items, dialogIsMovableModal);
   if (!dialog) return memFullErr;
   const auto add = [&](std::int16_t kind, const Rect& rect, const std::string& text) {
-    InsertDialogItem(dialog, CountDITL(dialog), kind, nullptr, &rect);
+    if (InsertDialogItem(dialog, CountDITL(dialog), kind, nullptr, &rect) != noErr) throw std::bad_alloc();
     ControlRef control = nullptr;
     GetDialogItemAsControl(dialog, CountDITL(dialog), &control);
     Str255 label;
@@ -301,8 +314,10 @@ std::u16string OpaqueNavDialog::typedName() const {
   if (GetDialogItemAsControl(dialog, nameItem, &control) != noErr) return {};
   const std::string typedText = textOfControl(control);
   if (typedText == shown) return proposed;
-  std::u16string wanted = unitsOf(Owned<MRStringRef>(MRStringCreateWithBytes(
-      nullptr, typedText.data(), static_cast<MRIndex>(typedText.size()), encodingRoman, false)));
+  const Owned<MRStringRef> all(MRStringCreateWithBytes(
+      nullptr, typedText.data(), static_cast<MRIndex>(typedText.size()), encodingRoman, false));
+  if (!all) throw std::bad_alloc();
+  std::u16string wanted = unitsOf(all);
   if (proposed.size() != shown.size()) return wanted;
   const std::size_t most = std::min(shown.size(), typedText.size());
   std::size_t before = 0, behind = 0;
@@ -382,8 +397,9 @@ OSErr OpaqueNavDialog::find(FSRef* existing) {
   return error == noErr ? FSpMakeFSRef(&chosen, existing) : error;
 }
 
-OSErr OpaqueNavDialog::run() {
-  OpaqueNavDialog* const outer = std::exchange(running, this);
+// Until the user has chosen or given up.
+void OpaqueNavDialog::serve() {
+  const Running now(*this);
   ShowWindow(GetDialogWindow(dialog));
   LSetDrawingMode(true, list);
   tellOwner(navStartEvent);
@@ -409,14 +425,18 @@ OSErr OpaqueNavDialog::run() {
   if (action != navCancelled) lastFolder() = folder;
   tellOwner(navUserActionEvent);
   tellOwner(navTerminateEvent);
-  running = outer;
+}
+
+OSErr OpaqueNavDialog::run() {
+  serve();
   HideWindow(GetDialogWindow(dialog));
   return action == navCancelled ? userCanceledErr : OSErr{noErr};
 }
 
 void OpaqueNavDialog::close() {
-  LDispose(std::exchange(list, nullptr));
-  DisposeDialog(std::exchange(dialog, nullptr));
+  // The windows behind may lack the memory to draw what was covered.
+  withoutExceptions([&] { LDispose(std::exchange(list, nullptr)); });
+  withoutExceptions([&] { DisposeDialog(std::exchange(dialog, nullptr)); });
 }
 
 namespace {
@@ -539,10 +559,7 @@ OSErr NavCreatePutFileDialog(const VEDesc* location, const NavDialogOptions* opt
     goToLocation(*panel, location);
     panel->event = event;
     panel->data = data;
-    if (const OSErr error = panel->make()) {
-      panel->close();
-      return error;
-    }
+    if (const OSErr error = panel->make()) return error;
     *out = panel.release();
     return noErr;
   });
@@ -552,13 +569,7 @@ OSErr NavDialogRun(NavDialogRef panel) {
 }
 NavUserAction NavDialogGetUserAction(NavDialogRef panel) { return panel->action; }
 OSErr NavDialogGetReply(NavDialogRef panel, NavReplyRecord* out) { return reply(*panel, out); }
-void NavDialogDispose(NavDialogRef panel) {
-  withoutExceptions([&] {
-    if (!panel) return;
-    panel->close();
-    delete panel;
-  });
-}
+void NavDialogDispose(NavDialogRef panel) { delete panel; }
 MRStringRef NavDialogGetSaveFileName(NavDialogRef panel) {
   return withoutExceptions([&] {
     const std::u16string typed = panel->typedName();
