@@ -15,7 +15,10 @@ static void cut(const std::string& from, double start, double end, const std::st
 }
 
 int main(int count, char** arguments) {
-  if (count != 5) return std::fprintf(stderr, "cut FILE FROM TO NEW_FILE\n"), 2;
-  return easy::run(
-      [&] { cut(arguments[1], std::atof(arguments[2]), std::atof(arguments[3]), arguments[4]); });
+  double start = 0, end = 0;
+  if (count != 5 || std::sscanf(arguments[2], "%lf", &start) != 1 ||
+      std::sscanf(arguments[3], "%lf", &end) != 1) {
+    return std::fprintf(stderr, "cut FILE FROM TO NEW_FILE, for example: cut day.mov 0.5 1.5 part.mov\n"), 2;
+  }
+  return easy::run([&] { cut(arguments[1], start, end, arguments[4]); });
 }

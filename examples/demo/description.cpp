@@ -55,8 +55,10 @@ void printAtoms(ComponentInstance handler, std::int64_t fileSize) {
     const std::string type = codeOf(header.type);
     const bool isText = std::isprint(static_cast<unsigned char>(type[0])) &&
                         std::isprint(static_cast<unsigned char>(type[1]));
-    if (size < 8 || size > fileSize - offset || !isText) return;
-    std::printf("  %s  %" PRId64 " bytes at %" PRId64 "\n", type.c_str(), size, offset);
+    const bool isCutOff = size > fileSize - offset;
+    if (size < 8 || !isText || (isCutOff && i == 0)) return;
+    std::printf("  %s  %" PRId64 " bytes at %" PRId64 "%s\n", type.c_str(), size, offset,
+                isCutOff ? ", but the file ends before" : "");
     offset += size;
   }
 }

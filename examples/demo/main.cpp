@@ -10,8 +10,9 @@ namespace {
 int run(const char* name) {
   const std::string folder = DEMO_FOLDER;
   std::filesystem::create_directories(folder);
-  const std::string path = name ? std::filesystem::absolute(name).string() : folder + "/movie.mov";
-  if (std::filesystem::is_directory(path)) {
+  std::error_code ignored;  // there is no file without a name
+  const std::string path = name ? std::filesystem::absolute(name, ignored).string() : folder + "/movie.mov";
+  if (std::filesystem::is_directory(path, ignored)) {
     std::fprintf(stderr, "\u201c%s\u201d is a folder. Name a file in it.\n", path.c_str());
     return 1;
   }

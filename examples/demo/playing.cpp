@@ -200,7 +200,7 @@ class MovieWindow {
   void takePicture() {
     constexpr int pictures = 4;
     const TimeValue time = GetMovieTime(movie_, nullptr);
-    if (fullScreen_ || taken_ >= pictures ||
+    if (fullScreen_ || EmptyRect(&box_) || taken_ >= pictures ||
         time < std::int64_t{GetMovieDuration(movie_)} * taken_ / pictures)
       return;
     const std::string path = folder_ + "/frame-" + std::to_string(++taken_) + ".ppm";
@@ -208,7 +208,8 @@ class MovieWindow {
       error_ = ioErr;
       return;
     }
-    std::printf("%5.1f s  %s\n", static_cast<double>(time) / GetMovieTimeScale(movie_), path.c_str());
+    std::printf("  picture at %.1f seconds: %s\n", static_cast<double>(time) / GetMovieTimeScale(movie_),
+                path.c_str());
     std::fflush(stdout);
   }
   bool save(const std::string& path) const {

@@ -16,7 +16,7 @@ static void showInWindow(Movie movie) {
   UXViewSetFrame(view, &best);
   UXViewRelease(view);  // the window has it now
   ShowWindow(window);
-  RunApplicationEventLoop();  // until the window is closed
+  RunApplicationEventLoop();  // until the window is closed; without a display: until Ctrl-C
 }
 
 int main(int count, char** arguments) {
