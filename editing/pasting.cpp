@@ -8,6 +8,7 @@
 #include "host/scrap.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/clipboard.h"
+#include "kinemo/importers.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/track.h"
@@ -23,8 +24,7 @@ constexpr OSType unicodeText = 'utxt';
 OSType importedType(OSType type) { return type == unicodeText ? OSType{'TEXT'} : type; }
 
 ComponentDescription importerOf(OSType type, OSType manufacturer = 0) {
-  constexpr std::uint32_t takesHandles = 0x1;
-  return {'eat ', importedType(type), manufacturer, takesHandles, takesHandles};
+  return {'eat ', importedType(type), manufacturer, importsHandles, importsHandles};
 }
 
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }

@@ -12,15 +12,11 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/errors.h"
+#include "kinemo/importers.h"
 
 namespace {
 
-enum ImporterFlags : std::uint32_t {
-  isNeverChosen = 0x1,
-  canTellByData = 0x200,  // it validates whatever it gets
-  subtypeIsExtension = 0x1000,
-  declaresMIMETypes = 0x4000,
-};
+constexpr std::uint32_t isNeverChosen = 0x1;
 
 // A file may stand for another one, which may do the same.
 constexpr int longestWay = 8;
@@ -122,7 +118,7 @@ OSErr Search::tryDeclared(std::string_view extension) {
 }
 
 OSErr Search::tryAll() {
-  const ComponentDescription wanted{'grip', 0, 0, canTellByData, canTellByData | isNeverChosen};
+  const ComponentDescription wanted{'grip', 0, 0, validatesFiles, validatesFiles | isNeverChosen};
   OSErr refusal = noErr;
   for (Component next = nullptr; !importer_ && (next = FindNextComponent(next, &wanted));) {
     if (const OSErr error = attempt(next, false)) refusal = error;

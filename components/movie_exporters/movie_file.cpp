@@ -92,5 +92,11 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 ComponentRegistration movieFileExporter() {
-  return {{'spit', 'MooV', 'vlmr', 0x98010}, 1, "Kinemo Movie", operations, {}};
+  constexpr std::uint32_t isForMovieFiles = 0x8000;  // by which the export dialog knows it
+  return {
+      {'spit', 'MooV', 'vlmr', exportsMovies | exporterValidates | exporterNamesMediaType | isForMovieFiles},
+      1,
+      "Kinemo Movie",
+      operations,
+      {}};
 }

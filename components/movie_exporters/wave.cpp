@@ -193,5 +193,9 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 ComponentRegistration waveExporter() {
-  return {{'spit', 'WAVE', 'soun', 0x38}, 1, "Wave", operations, wavePresets()};
+  return {{'spit', 'WAVE', 'soun', exportsToHandles | exportsMovies | exporterHasDialog},
+          1,
+          "Wave",
+          operations,
+          wavePresets()};
 }

@@ -434,8 +434,6 @@ constexpr ComponentOperation mp4Operations[] = {
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
 };
 
-constexpr std::uint32_t importsDataRefs = 0x40000, canBeIdled = 0x100000, isIdledAnyway = 0x10;
-
 // What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
 using namespace std::string_view_literals;
 constexpr ComponentResource brands[] = {
@@ -444,18 +442,18 @@ constexpr ComponentResource brands[] = {
 }  // namespace
 
 ComponentRegistration mp4Importer(OSType subtype, std::uint32_t flags) {
-  constexpr std::uint32_t validates = 0x200000, inPlace = 0x800;
-  return {
-      {'eat ', subtype, 'vlmr',
-       flags | importsDataRefs | validates | inPlace | canBeIdled | isIdledAnyway | componentIsThreadSafe},
-      1,
-      "MP4",
-      mp4Operations,
-      brands};
+  return {{'eat ', subtype, 'vlmr',
+           flags | importsDataRefs | validatesDataRefs | importsInPlace | importsWhileIdled |
+               importsAlwaysIdled | componentIsThreadSafe},
+          1,
+          "MP4",
+          mp4Operations,
+          brands};
 }
 
 ComponentRegistration fragmentImporter() {
-  return {{'idlr', 'moof', 'vlmr', importsDataRefs | canBeIdled | isIdledAnyway | componentIsThreadSafe},
+  return {{'idlr', 'moof', 'vlmr',
+           importsDataRefs | importsWhileIdled | importsAlwaysIdled | componentIsThreadSafe},
           1,
           "Movie Fragments",
           operations,

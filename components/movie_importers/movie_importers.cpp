@@ -4,8 +4,9 @@
 
 namespace {
 
-constexpr std::uint32_t byType = 0x240802, byExtension = 0x241802, takesHandles = 0x1;
-constexpr std::uint32_t byBrand = 0x20008, usesFiles = 0x2, usesExtension = 0x1000;
+constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs | validatesDataRefs,
+                        byExtension = byType | subtypeIsExtension;
+constexpr std::uint32_t byBrand = importsFirst | declaresBrands;
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
@@ -31,14 +32,22 @@ constexpr auto& wave = operations<importWave, validateWave>;
 const ComponentRegistration registrations[] = {
     fragmentImporter(),
     mp4Importer('mpg4', byBrand),
-    mp4Importer('mpg4', usesFiles),
-    mp4Importer('MP4 ', usesFiles | usesExtension),
-    {{'eat ', 'TEXT', 'vlmr', byType | takesHandles}, 1, "Text", text, {}},
+    mp4Importer('mpg4', importsFiles),
+    mp4Importer('MP4 ', importsFiles | subtypeIsExtension),
+    {{'eat ', 'TEXT', 'vlmr', byType | importsHandles}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},
     {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},
-    {{'eat ', 'grip', 'vlmr', 0x40802}, 1, "Picture", imageOperations, {}},
-    {{'eat ', 'MOV ', 'vlmr', 0x201082}, 1, "Kinemo Movie", movieOperations, {}},
+    {{'eat ', 'grip', 'vlmr', importsFiles | importsInPlace | importsDataRefs},
+     1,
+     "Picture",
+     imageOperations,
+     {}},
+    {{'eat ', 'MOV ', 'vlmr', importsFiles | importsOnlyWhenNamed | subtypeIsExtension | validatesDataRefs},
+     1,
+     "Kinemo Movie",
+     movieOperations,
+     {}},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "host/components.h"
 #include "host/grevel/pictures.h"
 #include "kinemo/atoms.h"
+#include "kinemo/importers.h"
 #include "referenced_data.h"
 
 // Where in the data the file lies.

@@ -5,9 +5,8 @@
 
 namespace {
 
-constexpr std::uint32_t always = componentIsThreadSafe, canTellByData = 0x200, subtypeIsExtension = 0x1000,
-                        declaresMIMETypes = 0x4000;
-constexpr std::uint32_t byType = always | canTellByData | declaresMIMETypes,
+constexpr std::uint32_t always = componentIsThreadSafe;
+constexpr std::uint32_t byType = always | validatesFiles | declaresMIMETypes,
                         byExtension = always | subtypeIsExtension;
 
 }  // namespace

@@ -1,17 +1,10 @@
-// Movie exporters ('spit'): opening them, telling them what they are to export, and finding one.
+// Movie exporters ('spit'): opening them, telling them what they are to export, and finding one. What their
+// descriptions say is in kinemo/conversion.h.
 #pragma once
 
 #include "host/components.h"
+#include "kinemo/conversion.h"
 #include "movie/records.h"
-
-enum ExporterFlags : std::uint32_t {
-  exportsToHandles = 0x8,
-  exportsMovies = 0x10,
-  exporterHasDialog = 0x20,
-  exporterValidates = 0x10000,
-  exporterWantsResources = 0x20000,
-  exporterNamesMediaType = 0x80000,  // else its manufacturer is that, or 0
-};
 
 // An exporter, and not one of the choices that stand for a movie file.
 inline bool isExporter(ComponentInstance choice) { return Word(choice).to<std::uintptr_t>() > 3; }

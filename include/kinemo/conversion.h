@@ -21,6 +21,18 @@ enum ConversionFlags : std::uint32_t {
 inline const auto exportAsReferenceMovie = reinterpret_cast<ComponentInstance>(std::intptr_t{1});
 inline const auto exportAsWholeMovie = reinterpret_cast<ComponentInstance>(std::intptr_t{2});
 
+// What an exporter says of itself, in the flags of its description (host/components.h). Its subtype is the
+// type of the files that it writes, its manufacturer the only type of media that it takes, or 0. For
+// importers see kinemo/importers.h.
+enum ExporterFlags : std::uint32_t {
+  exportsToHandles = 0x8,
+  exportsMovies = 0x10,
+  exporterHasDialog = 0x20,
+  exporterValidates = 0x10000,
+  exporterWantsResources = 0x20000,
+  exporterNamesMediaType = 0x80000,  // else its manufacturer is that, or 0
+};
+
 extern "C" {
 
 // --- To movies. A file that is a movie already gives a movie that refers to it. The progress procedure may

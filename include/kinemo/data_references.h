@@ -43,7 +43,8 @@ OSErr KMNewDataReferenceFromURLUnicode(const UniChar* url, std::uint32_t length,
 OSErr KMNewDataReferenceFromURLMRString(MRStringRef url, std::uint32_t flags, Handle* dataRef, OSType* type);
 OSErr KMNewDataReferenceFromMRURL(MRURLRef url, std::uint32_t flags, Handle* dataRef, OSType* type);
 
-// Here and below, bytes are in the encoding of the application (GetApplicationTextEncoding).
+// The whole path, from the root on; paramErr for any other. Here and below, bytes are in the encoding of the
+// application (GetApplicationTextEncoding).
 OSErr KMNewDataReferenceFromFullPath(const char* path, std::uint32_t length, std::int32_t style,
                                      std::uint32_t flags, Handle* dataRef, OSType* type);
 OSErr KMNewDataReferenceFromFullPathUnicode(const UniChar* path, std::uint32_t length, std::int32_t style,

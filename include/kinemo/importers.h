@@ -16,6 +16,39 @@ enum CanOpenFlags : std::uint32_t {
   canOpenByAggressiveImporters = 0x10,
 };
 
+// --- What an importer says of itself, in the flags of its description (host/components.h)
+//
+// A movie importer is a component of type 'eat '. Its subtype is the type of the files that it reads, or the
+// extension of their names in capitals, filled up with blanks: 'WAV '. Files of other programs have no type,
+// so most importers are there under both. It needs MovieImportDataRef (kinemo/calls/movie_importer.h) and the
+// flags importsFiles, importsDataRefs and importsInPlace; without an operation to validate data it gets all
+// that is named so.
+//
+// The movie's default data reference is the imported data, into which nothing can be written. Samples that
+// lie there are added by reference (AddMediaSampleReferences64); new ones need a media with a data reference
+// of its own, which can be memory: type 'hndl', the address of a handle.
+//
+// Graphics importers ('grip') have of these flags those for extensions and MIME types, importsAggressively,
+// and validatesFiles when they can tell by the data alone.
+enum ImporterFlags : std::uint32_t {
+  importsHandles = 0x1,  // from the clipboard, for example
+  importsFiles = 0x2,
+  importsFirst = 0x8,          // is asked before the library looks for a movie itself
+  importsAlwaysIdled = 0x10,   // with importsWhileIdled: also for clients that have not asked for it
+  importsXML = 0x20,           // of the MIME types that it declares
+  importsAggressively = 0x40,  // takes data that others would read better
+  importsOnlyWhenNamed = 0x80,
+  validatesFiles = 0x200,
+  importsInPlace = 0x800,  // makes no new file
+  subtypeIsExtension = 0x1000,
+  declaresMIMETypes = 0x4000,  // in its resource 'mime' 1
+  importsWithoutBlocking = 0x8000,
+  declaresBrands = 0x20000,  // of atoms 'ftyp', in its resource 'ftyp' 1
+  importsDataRefs = 0x40000,
+  importsWhileIdled = 0x100000,  // bit by bit while the movie plays
+  validatesDataRefs = 0x200000,
+};
+
 extern "C" {
 
 // Whether a file, or what a data reference names, is a still image, a movie, and, if it is both, better shown

@@ -30,7 +30,9 @@ OSErr SetMediaDataRefAttributes(Media media, std::int16_t index, std::uint32_t a
 // one that there is not.
 OSErr SetMediaDefaultDataRefIndex(Media media, std::int16_t index);
 
-// --- Adding data: only in between does the media take samples with their data.
+// --- Adding data: only in between does the media take samples with their data. noMovieFound where that would
+// be written into a file of another format, such as the WAVE file that the movie was made of: insert what it
+// plays into a new movie (InsertMovieSegment), or give the new media a data reference of its own.
 
 OSErr BeginMediaEdits(Media media);
 OSErr EndMediaEdits(Media media);

@@ -92,7 +92,7 @@ class Question {
     return subtype != 0 && FindNextComponent(nullptr, &wanted);
   }
   static bool imageIsRead(OSType subtype, std::uint32_t flags, bool aggressively) {
-    return isRead('grip', subtype, flags, subtypeIsExtension | (aggressively ? 0u : isAggressive));
+    return isRead('grip', subtype, flags, subtypeIsExtension | (aggressively ? 0u : importsAggressively));
   }
   // True when nothing is left to find out.
   bool judgeImageBy(OSType subtype, std::uint32_t flags) {
@@ -113,15 +113,15 @@ class Question {
     }
     isImage_ = true;
     const ComponentInstance instance = importer;
-    imageIsMovie_ =
-        imagesAreMovies_ && (has(canOpenByAggressiveImporters) || !(importerFlags(instance) & isAggressive));
+    imageIsMovie_ = imagesAreMovies_ &&
+                    (has(canOpenByAggressiveImporters) || !(importerFlags(instance) & importsAggressively));
     return noErr;
   }
 
   bool movieIsRead(OSType subtype, std::uint32_t flags) const {
     std::uint32_t wanted = flags, mask = subtypeIsExtension;
     if (!has(canOpenMayMakeFiles)) wanted |= importsInPlace;
-    if (!has(canOpenByAggressiveImporters)) mask |= isAggressive;
+    if (!has(canOpenByAggressiveImporters)) mask |= importsAggressively;
     return file_ && isRead('eat ', subtype, wanted, mask | wanted);
   }
   OSErr judgeMovie(bool* asMovie) {

@@ -29,7 +29,7 @@ class Search {
       : dataRefType_(dataRefType), dataRef_(dataRef), flags_(flags) {
     required_ =
         (flags & choiceMayMakeFiles ? 0u : importsInPlace) | (flags & choiceOfFirst ? importsFirst : 0u);
-    mask_ = required_ | (flags & choiceIsAutomatic ? isAggressive : 0u) | isNeverChosen;
+    mask_ = required_ | (flags & choiceIsAutomatic ? importsAggressively : 0u) | importsOnlyWhenNamed;
   }
 
   OSErr run(Component* importer) {
@@ -151,7 +151,7 @@ class Search {
     if (flags & validatesDataRefs) {
       OwnedInstance instance;
       OSErr error = OpenAComponent(importer, instance.out());
-      if (error == noErr && flags_ & choiceDoesNotBlock && flags & canAvoidBlocking) {
+      if (error == noErr && flags_ & choiceDoesNotBlock && flags & importsWithoutBlocking) {
         MovieImportSetDontBlock(instance, true);
       }
       if (error == noErr) {
@@ -177,8 +177,8 @@ class Search {
     const OSErr error = GetGraphicsImporterForDataRefWithFlags(dataRef_, dataRefType_, image.out(), how);
     if (error != noErr) return error == componentNotThreadSafeErr ? error : OSErr{noErr};
     const std::uint32_t inPlace = flags_ & choiceMayMakeFiles ? 0u : importsInPlace;
-    const ComponentDescription wanted =
-        importerDescription('grip', inPlace, inPlace | (flags_ & choiceIsAutomatic ? isAggressive : 0u));
+    const ComponentDescription wanted = importerDescription(
+        'grip', inPlace, inPlace | (flags_ & choiceIsAutomatic ? importsAggressively : 0u));
     best_ = FindNextComponent(nullptr, &wanted);
     return noErr;
   }

@@ -1,28 +1,11 @@
-// Movie importers ('eat '): what their descriptions say, and finding them.
+// Finding movie importers ('eat '). What their descriptions say is in kinemo/importers.h.
 #pragma once
 
 #include <vector>
 
 #include "host/components.h"
 #include "host/memory.h"
-
-enum ImporterFlags : std::uint32_t {
-  importsFiles = 0x2,
-  importsFirst = 0x8,  // is asked before the library looks for a movie itself
-  isIdledAnyway = 0x10,
-  importsXML = 0x20,    // of the MIME types that it declares
-  isAggressive = 0x40,  // takes data that others would read better
-  isNeverChosen = 0x80,
-  validatesFiles = 0x200,
-  importsInPlace = 0x800,  // makes no new file
-  subtypeIsExtension = 0x1000,
-  declaresMIMETypes = 0x4000,
-  canAvoidBlocking = 0x8000,
-  declaresBrands = 0x20000,
-  importsDataRefs = 0x40000,
-  canBeIdled = 0x100000,  // imports bit by bit while the movie plays
-  validatesDataRefs = 0x200000,
-};
+#include "kinemo/importers.h"
 
 ComponentDescription importerDescription(OSType subtype, std::uint32_t flags, std::uint32_t mask);
 bool hasImporter(OSType subtype, std::uint32_t flags, std::uint32_t mask);

@@ -58,8 +58,8 @@ class Target {
 };
 
 std::uint32_t howToImport(std::uint32_t importer, std::uint32_t flags) {
-  const bool isWanted = importer & isIdledAnyway || flags & (newMovieIdleImportOK | newMovieAsyncOK);
-  return importer & canBeIdled && isWanted ? importWhileIdled : 0;
+  const bool isWanted = importer & importsAlwaysIdled || flags & (newMovieIdleImportOK | newMovieAsyncOK);
+  return importer & importsWhileIdled && isWanted ? importWhileIdled : 0;
 }
 
 void tellFlags(ComponentInstance importer, OSType subtype, std::uint32_t flags) {
@@ -90,7 +90,7 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType);
 
   tellFlags(importer, description.subtype, flags);
-  if (description.flags & canAvoidBlocking && flags & newMovieDontBlock) {
+  if (description.flags & importsWithoutBlocking && flags & newMovieDontBlock) {
     MovieImportSetDontBlock(importer, true);
   }
   setMovieImportPropertiesFromMovieContext(options, importer);
