@@ -172,6 +172,9 @@ TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
     EXPECT_NE(AddMovieToStorage(opened.movie, storage), noErr) << name;
     EXPECT_NE(UpdateMovieInStorage(opened.movie, storage), noErr) << name;
     CloseMovieStorage(storage);
+    EXPECT_FALSE(FlattenMovieDataToDataRef(opened.movie, flattenAddMovieToDataFork, refOf(name), 'alis',
+                                           'TEST', 0, 0));
+    EXPECT_EQ(GetMoviesError(), noMovieFound) << name;
     EXPECT_EQ(read(name), bytes) << name;
   }
 }
