@@ -15,7 +15,8 @@ bool isRootSound(const AtomView& view) {
 
 bool canSearch(const AtomView& view, KMAtom parent) { return parent != rootAtom || isRootSound(view); }
 
-// Lists are read by asking for one child after the other, so a search begins where the last one ended.
+// Lists are read by asking for one child after the other, so a search begins where the last one ended. For
+// the first child it begins anew: clients may also write other atoms into the handle, which no count tells.
 struct FoundChild {
   KMAtomContainer container = nullptr;
   std::uint32_t changesSeen = 0;
@@ -27,7 +28,6 @@ struct FoundChild {
   std::int16_t index = 0;   // among the children of its type
   std::int32_t before = 0;  // of any type
 
-  // Clients may also write other atoms into the handle, which no count tells.
   bool isStillIn(KMAtomContainer in, const AtomView& view, KMAtom of) const {
     return container == in && parent == of && changesSeen == changesOf(in) && size == view.size() &&
            view.holds(parent) && view.at(parent) == parentHeader && view.holds(child) &&
@@ -129,8 +129,8 @@ KMAtom KMFindChildByIndex_priv(KMAtomContainer container, KMAtom parent, KMAtomT
                                KMAtomID* id) {
   const AtomView view(container);
   if (index == 0 || !canSearch(view, parent)) return 0;
-  const FoundChild start = lastFound.isStillIn(container, view, parent) && lastFound.header.type == type &&
-                                   lastFound.index <= index
+  const FoundChild start = index > 1 && lastFound.index <= index && lastFound.header.type == type &&
+                                   lastFound.isStillIn(container, view, parent)
                                ? lastFound
                                : FoundChild{};
   std::int16_t found = start.child ? static_cast<std::int16_t>(start.index - 1) : std::int16_t{0};

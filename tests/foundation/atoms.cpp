@@ -234,6 +234,20 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   ASSERT_EQ(QRMemPtrToXHand(other.data(), container, static_cast<Size>(other.size())), 0);
   for (KMAtomType type : {'A', 'B'}) add(0, type, 2);
   EXPECT_EQ(children(0), "A1 A2 B1 B2 ");
+
+  // As when one sample after the other is read into the same handle.
+  KMRemoveChildren_priv(container, 0);
+  add(0, 'B', 2);
+  add(0, 'B', 1);
+  const std::string next = bytes();
+  KMRemoveChildren_priv(container, 0);
+  add(0, 'A', 1);
+  add(0, 'B', 1);
+  KMAtomID id = 0;
+  KMFindChildByIndex_priv(container, 0, 'B', 1, &id);
+  std::copy(next.begin(), next.end(), *container);
+  KMFindChildByIndex_priv(container, 0, 'B', 1, &id);
+  EXPECT_EQ(id, 2);
 }
 
 TEST_F(Atoms, DamagedContainersEndTheSearch) {
