@@ -269,10 +269,9 @@ Frame EffectPanel::preview(int width, int height, double progress) const {
   for (int i = 0; i < sources; ++i)
     from.push_back(samplePicture(reinterpret_cast<PicHandle>(pictures[i].get()), i, width, height));
   Frame shown = from[0];
-  KMAtomContainer now = nullptr;
-  if (KMNewAtomContainer(&now) != noErr) return shown;
+  OwnedHandle now;
+  if (KMNewAtomContainer(now.out()) != noErr) return shown;
   if (store(now) == noErr) renderEffect(type, now, from, progress, &shown);
-  KMDisposeAtomContainer(now);
   return shown;
 }
 

@@ -424,6 +424,39 @@ TEST_F(ParameterDialogs, MayBeDismissedInTheirCallouts) {
   }
 }
 
+TEST_F(ParameterDialogs, AreThereOrNotWhenMemoryIsShort) {
+  choose('blur');
+  KMAtomContainer effects = nullptr;
+  ASSERT_EQ(KMGetEffectsList(&effects, -1, -1, 0), noErr);
+  bool isShort = true;
+  for (int n = 1; isShort; ++n) {
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(n);
+      error = KMCreateStandardParameterDialog(effects, parameters, 0, &dialog);
+      isShort = failure.happened();
+    }
+    EXPECT_EQ(error == noErr, dialog != nullptr) << n;
+    if (dialog) KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+  }
+  KMDisposeAtomContainer(effects);
+}
+
+TEST_F(ParameterDialogs, ChangeAllValuesOrNone) {
+  choose('blnd');
+  bool isShort = true;
+  for (int n = 1; isShort; ++n) {
+    ASSERT_EQ(open(), noErr);
+    dialog->lastItemHit = okButton;
+    const MemoryFailure failure(n);
+    const OSErr error = KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+    isShort = failure.happened();
+    ASSERT_EQ(KMCountChildrenOfType(parameters, rootAtom, 'valu'), error == noErr ? 3 : 0) << n;
+    while (const KMAtom value = KMFindChildByIndex(parameters, rootAtom, 'valu', 1, nullptr))
+      KMRemoveAtom(parameters, value);
+  }
+}
+
 TEST_F(ParameterDialogs, AreNotThereAfterTheirEnd) {
   ASSERT_EQ(open(), noErr);
   KMDismissStandardParameterDialog(dialog);

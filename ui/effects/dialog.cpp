@@ -335,7 +335,8 @@ OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {
       const OSErr ended = closeEffect(record);
       if (ended != noErr) error = ended;
     }
-    if (isAccepted) {
+    // Memory was short for some of the values: the old ones are better than half of the new ones.
+    if (isAccepted && error != memFullErr) {
       const OSErr copied = replaceContainer(record.callersParameters.get(), record.parameters);
       if (copied != noErr) error = copied;
     }

@@ -193,6 +193,7 @@ class EditText : public ControlState {
   void setText(const std::string& text) { TESetText(text.data(), static_cast<Size>(text.size()), edit_); }
   std::string text() const { return {*(*edit_)->text, static_cast<std::size_t>((*edit_)->length)}; }
   void select(std::int32_t start, std::int32_t end) {
+    if (!edit_) return;  // there was no memory for it
     (*edit_)->isActive = hasFocus;
     TESetSelect(start, end, edit_);
   }
