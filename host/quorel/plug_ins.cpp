@@ -48,6 +48,10 @@ bool isWhole(const std::filesystem::path& file) {
 
 PlugIn load(const std::filesystem::path& file) {
   PlugIn plugIn;
+  const std::filesystem::path folder = file.parent_path();
+  if (folder == userComponentsFolder() && !isPrivateFolder(folder)) {
+    return {nullptr, 0, "others may enter its folder: chmod 700 " + folder.string()};
+  }
   if (!isWhole(file)) return {nullptr, 0, "the file is not complete"};
   void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   void* function = library ? dlsym(library, "haldenComponents") : nullptr;
@@ -75,13 +79,19 @@ void addFiles(const std::filesystem::path& folder, FilesByName* files) {
   }
 }
 
-// A plug-in of the user's takes the place of the host's of the same name. A program with special rights runs
-// nothing that its user has put there.
+// A plug-in of the user's takes the place of the host's of the same name, unless others may have put it
+// there; then it is only named as one that does not load. A program with special rights runs nothing that its
+// user has put there.
 std::vector<std::filesystem::path> filesToLoad() {
   FilesByName byName;
   addFiles(hostRoot() / "Components", &byName);
   const std::filesystem::path own = userComponentsFolder();
-  if (getauxval(AT_SECURE) == 0 && !own.empty() && isPrivateFolder(own)) addFiles(own, &byName);
+  if (getauxval(AT_SECURE) == 0 && !own.empty()) {
+    FilesByName users;
+    addFiles(own, &users);
+    if (isPrivateFolder(own)) users.swap(byName);
+    byName.merge(users);
+  }
   std::vector<std::filesystem::path> files;
   for (const auto& [name, file] : byName) files.push_back(file);
   return files;

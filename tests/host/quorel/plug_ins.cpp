@@ -21,6 +21,12 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
   fs::copy(TEST_PLUG_IN, folder / "a-cut.so");
   fs::resize_file(folder / "a-cut.so", 2000);
   std::ofstream(folder / "read me.txt") << "nor this";
+  const fs::path home = scratchFolder() / "home", own = home / ".local/lib/halden/Components";
+  fs::create_directories(own);
+  fs::permissions(own, fs::perms(0755));
+  fs::copy(TEST_PLUG_IN, own / "b.so", fs::copy_options::overwrite_existing);
+  fs::copy(TEST_PLUG_IN, own / "open.so", fs::copy_options::overwrite_existing);
+  setenv("HOME", home.c_str(), 1);
 
   const LogRecorder log;
   const ComponentDescription any{'test'};
@@ -34,7 +40,8 @@ TEST(PlugIns, LoadInOrderOfNamesAndBrokenOnesArePassedOver) {
   EXPECT_EQ(CountComponents(&any), 4);
   EXPECT_TRUE(log.contains("a-broken.so"));
   EXPECT_TRUE(log.contains("a-cut.so"));
-  EXPECT_EQ(log.lines().size(), 2u);
+  EXPECT_TRUE(log.contains("open.so: others may enter its folder"));
+  EXPECT_EQ(log.lines().size(), 3u);
 
   const Component adder = FindNextComponent(nullptr, &any);
   ComponentDescription description;
