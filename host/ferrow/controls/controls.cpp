@@ -143,7 +143,8 @@ std::int16_t GetControlMaximum(ControlRef control) { return cutTo16(GetControl32
 void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32BitMaximum(control, maximum); }
 
 void GetControlTitle(ControlRef control, Str255 title) {
-  withoutExceptions([&] { copyText(getField(control, &ControlState::title), title); });
+  title[0] = 0;
+  if (const ControlState* const state = stateOf(control)) copyText(state->title, title);
 }
 void SetControlTitle(ControlRef control, ConstStr255Param title) {
   ControlState* const state = stateOf(control);
