@@ -132,7 +132,7 @@ std::string bytesOf(const Display& display) {
 
   constexpr OSType colorTags[] = {'rXYZ', 'gXYZ', 'bXYZ'}, curveTags[] = {'rTRC', 'gTRC', 'bTRC'};
   std::pair<OSType, std::string> tags[9] = {{'desc', descriptionTag(display.name)},
-                                            {'cprt', std::string("text\0\0\0\0", 9)},
+                                            {'cprt', std::string("text\0\0\0\0\0", 9)},
                                             {'wtpt', colorTag(white)}};
   for (int i = 0; i < 3; ++i) {
     Vector color;

@@ -1,6 +1,7 @@
 #include "host/sonivar/simulated_driver.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "host/clock.h"
@@ -73,13 +74,13 @@ class SimulatedDriver : public AudioDriver {
  private:
   // Samples whose time has come since the start. Whole seconds apart, so that the product stays exact.
   std::uint64_t due(std::uint64_t time) const {
-    const std::uint64_t passed = time - startTime_;
-    return static_cast<std::uint64_t>(static_cast<double>(passed / second) * sampleRate_ +
+    const std::uint64_t passed = time - startTime_, wholeSeconds = passed / second;
+    return static_cast<std::uint64_t>(static_cast<double>(wholeSeconds) * sampleRate_ +
                                       static_cast<double>(passed % second) * sampleRate_ / second);
   }
   std::uint64_t timeOf(std::uint64_t sample) const {
     const double seconds = static_cast<double>(sample) / sampleRate_;
-    return startTime_ + static_cast<std::uint64_t>(seconds * second + 0.5);
+    return startTime_ + static_cast<std::uint64_t>(std::llround(seconds * second));
   }
 
   void takeAll(std::unique_lock<std::mutex>& lock) {

@@ -140,7 +140,7 @@ std::int16_t TruncString(std::int16_t width, Str255 text, TruncationPlace place)
     }
     const std::string cut = front + dots + back;
     text[0] = static_cast<unsigned char>(cut.size());
-    std::memcpy(text + 1, cut.data(), cut.size());
+    std::copy(cut.begin(), cut.end(), text + 1);
     return 1;
   });
 }

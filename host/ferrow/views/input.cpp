@@ -93,12 +93,12 @@ OSErr OpaqueControl::answer(Event& event) {
 }
 
 UXViewRef UXViewFindAt(WindowRef window, Point local, std::int16_t* part) {
-  return withoutExceptions([&]() -> UXViewRef {
-    std::int16_t ignored = 0;
-    if (!part) part = &ignored;
-    *part = 0;
-    return IsValidWindow(window) && window->root ? findAt(window->root, local, part) : nullptr;
+  std::int16_t found = 0;
+  const UXViewRef view = withoutExceptions([&]() -> UXViewRef {
+    return IsValidWindow(window) && window->root ? findAt(window->root, local, &found) : nullptr;
   });
+  if (part) *part = view ? found : std::int16_t{0};
+  return view;
 }
 
 std::int16_t UXViewTrack(UXViewRef view, Point local, std::uint32_t modifiers) {
