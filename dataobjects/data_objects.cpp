@@ -313,6 +313,7 @@ OSErr GetDataProperty(KMDataObjectPropertyItem* item, OSType type, const void* d
 
 OSErr SetDataProperty(KMDataObjectPropertyItem* item, void* data, std::uint32_t dataSize, bool,
                       std::int32_t typeCount, ...) {
+  if (!item) return paramErr;
   if (item->flags & propertyHandled) return noErr;
   bool isAllowed = typeCount == 0;
   va_list types;

@@ -150,6 +150,7 @@ std::int32_t GetComponentPropertyAsType(ComponentInstance instance, Word context
 
 OSErr SetComponentPropertiesBulk(ComponentInstance instance, Word context, ComponentPropertyEntry* entries,
                                  std::int32_t count) {
+  if (!entries && count > 0) return paramErr;
   for (ComponentPropertyEntry* e = entries; e < entries + count; ++e) {
     e->result = SetComponentPropertyAsType(instance, context, e->propertyClass, e->property, e->type, e->size,
                                            e->value, e->flags);
@@ -159,6 +160,7 @@ OSErr SetComponentPropertiesBulk(ComponentInstance instance, Word context, Compo
 
 OSErr GetComponentPropertiesBulk(ComponentInstance instance, Word context, ComponentPropertyEntry* entries,
                                  std::int32_t count) {
+  if (!entries && count > 0) return paramErr;
   for (ComponentPropertyEntry* e = entries; e < entries + count; ++e) {
     e->result = GetComponentPropertyAsType(instance, context, e->propertyClass, e->property, e->type, e->size,
                                            e->value, &e->type, &e->size, e->flags);

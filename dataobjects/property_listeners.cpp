@@ -350,5 +350,9 @@ OSErr KMComponentPropertyListenerCollectionDispatchDeferredIfNeeded(
   return noErr;
 }
 
-void KMMLAtomicSet(std::uint32_t* word) { std::atomic_ref(*word).fetch_or(1); }
-void KMMLAtomicClear(std::uint32_t* word) { std::atomic_ref(*word).fetch_and(0); }
+void KMMLAtomicSet(std::uint32_t* word) {
+  if (word) std::atomic_ref(*word).fetch_or(1);
+}
+void KMMLAtomicClear(std::uint32_t* word) {
+  if (word) std::atomic_ref(*word).fetch_and(0);
+}

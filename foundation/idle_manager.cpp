@@ -7,6 +7,7 @@
 
 #include "foundation/app_globals.h"
 #include "foundation/debug_keys.h"
+#include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "host/clock.h"
 #include "host/fixed.h"
@@ -23,6 +24,9 @@ struct KMIdleManagerRecord {
 };
 
 namespace {
+
+// Clients keep managers for longer than they live.
+constinit LiveSet<KMIdleManagerRecord> managers;
 
 constexpr TimeScale milliseconds = 1000;
 constexpr wide now = 0;
@@ -125,15 +129,21 @@ void raiseScale(TimeRecord* time) {
 
 }  // namespace
 
+bool isIdleManager(KMIdleManager manager) { return managers.has(manager); }
+
 KMIdleManager KMIdleManagerOpen_priv() {
   if (idleManagersAreDisabled()) return nullptr;
   auto* manager = new (std::nothrow) KMIdleManagerRecord;
-  if (manager) manager->nextTime = manager->ownTime = {now, milliseconds, wallClock()};
-  return manager;
+  if (!manager) return nullptr;
+  manager->nextTime = manager->ownTime = {now, milliseconds, wallClock()};
+  if (managers.add(manager)) return manager;
+  delete manager;
+  return nullptr;
 }
 
 OSErr KMIdleManagerClose_priv(KMIdleManager manager) {
   if (!manager) return noErr;
+  managers.remove(manager);
   MutexHold hold(threadState()->mutex);
   if (manager->parent) YouAreNoLongerMyParent(manager->parent, manager);
   for (KMIdleManager child : manager->children) child->parent = nullptr;

@@ -4,6 +4,9 @@
 #include "foundation/thread_storage.h"
 #include "kinemo/types.h"
 
+// The other calls take managers that are there.
+bool isIdleManager(KMIdleManager manager);
+
 KMIdleManager KMIdleManagerOpen_priv();
 OSErr KMIdleManagerClose_priv(KMIdleManager manager);
 OSErr KMIdleManagerSetParent_priv(KMIdleManager manager, KMIdleManager parent);

@@ -92,6 +92,7 @@ std::int32_t rContigSpace() {
 std::int32_t rContigSysSpace() { return rContigSpace(); }
 
 std::int16_t rRelStringFT(ConstStr255Param a, ConstStr255Param b) {
+  if (!a || !b) return 0;
   return static_cast<std::int16_t>(RelString(a, b, false, false));
 }
 
@@ -109,7 +110,9 @@ std::uint32_t MicroSeconds() {
   return static_cast<std::uint32_t>(time);
 }
 
-std::int16_t rTrimRect(RgnHandle region, Rect* rect, bool option) { return TrimRect(region, rect, option); }
+std::int16_t rTrimRect(RgnHandle region, Rect* rect, bool option) {
+  return rect ? TrimRect(region, rect, option) : std::int16_t{0};
+}
 
 namespace {
 bool keyIsDown(int key) {

@@ -41,14 +41,16 @@ struct KMMLMutex {
 KMMLMutex* KMMLCreateMutex() { return new (std::nothrow) KMMLMutex; }
 void KMMLDestroyMutex(KMMLMutex* mutex) { delete mutex; }
 
-bool KMMLTryGrabMutex(KMMLMutex* mutex) { return mutex->takeWithoutWaiting(&thisThread); }
+bool KMMLTryGrabMutex(KMMLMutex* mutex) { return mutex && mutex->takeWithoutWaiting(&thisThread); }
 
 void KMMLGrabMutex(KMMLMutex* mutex) {
+  if (!mutex) return;
   const char* self = &thisThread;
   if (!mutex->takeWithoutWaiting(self)) mutex->wait(self);
 }
 
 void KMMLReturnMutex(KMMLMutex* mutex) {
+  if (!mutex) return;
   if (mutex->recursion > 0) {
     --mutex->recursion;
     return;

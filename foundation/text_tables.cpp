@@ -102,6 +102,7 @@ TextEncoding GetDefaultNativeEncoding() { return encodingWindowsLatin1; }
 
 Size ReEncodeTextBuff(const void* source, void* destination, Size length, Size room, TextEncoding from,
                       TextEncoding to) {
+  if (!source) return 0;
   const TranslationTable table(from, to);
   const auto* in = static_cast<const std::uint8_t*>(source);
   auto* out = static_cast<std::uint8_t*>(destination);

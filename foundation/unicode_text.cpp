@@ -43,7 +43,7 @@ constexpr std::uint32_t firstOfNextLength[] = {0x80, 0x800, 0x10000, 0x200000, 0
 
 OSErr KMCountUTF8BytesForCharacters(const void* text, std::uint32_t skip, std::uint32_t characters,
                                     std::uint32_t* bytes) {
-  if (!bytes) return paramErr;
+  if (!text || !bytes) return paramErr;
   const auto* start = static_cast<const std::uint8_t*>(text);
   for (std::int32_t i = limited(skip); i > 0; --i) start += utf8Length(*start);
   const std::uint8_t* end = start;
@@ -54,7 +54,7 @@ OSErr KMCountUTF8BytesForCharacters(const void* text, std::uint32_t skip, std::u
 
 OSErr KMCountCharactersForUTF8Bytes(const void* text, std::uint32_t offset, std::uint32_t bytes,
                                     std::uint32_t* characters) {
-  if (!characters) return paramErr;
+  if (!text || !characters) return paramErr;
   const auto* start = static_cast<const std::uint8_t*>(text) + offset;
   *characters = 0;
   for (std::int64_t passed = 0; passed < limited(bytes); ++*characters) passed += utf8Length(start[passed]);
@@ -63,6 +63,7 @@ OSErr KMCountCharactersForUTF8Bytes(const void* text, std::uint32_t offset, std:
 
 OSErr KMConvertUnicodeCharacterToUTF8Bytes(std::uint32_t character, void* buffer, std::uint32_t size,
                                            std::uint32_t* bytes) {
+  if (!buffer || !bytes) return paramErr;
   std::uint32_t length = 1;
   while (length <= std::size(firstOfNextLength) && character >= firstOfNextLength[length - 1]) ++length;
   if (size < length) return paramErr;
@@ -76,7 +77,7 @@ OSErr KMConvertUnicodeCharacterToUTF8Bytes(std::uint32_t character, void* buffer
 OSErr KMConvertUTF8BytesToUnicodeCharacter(const void* bytes, std::uint32_t length,
                                            std::uint32_t* character) {
   const auto* in = static_cast<const std::uint8_t*>(bytes);
-  if (length == 0) return paramErr;
+  if (!bytes || !character || length == 0) return paramErr;
   const int trailing = trailingBytesForUTF8(*in);
   if (length < static_cast<std::uint32_t>(trailing) + 1) return paramErr;
   std::uint32_t sum = 0;
@@ -130,6 +131,8 @@ OSErr KMConvertBytesToCharacter(const void* bytes, std::uint32_t length, TextEnc
 
 void KMIdentifyTextBufferFormat(const void* buffer, std::uint32_t length, std::uint32_t* format,
                                 const void** text, std::uint32_t* textLength) {
+  if (!format || !text || !textLength) return;
+  if (!buffer) length = 0;
   const auto* bytes = static_cast<const std::uint8_t*>(buffer);
   const auto begins = [&](std::initializer_list<std::uint8_t> mark) {
     if (length < mark.size()) return false;

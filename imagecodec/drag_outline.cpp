@@ -109,6 +109,7 @@ struct Follow {
 std::int32_t DragAlignedGrayRgn(RgnHandle region, Point start, const Rect* limits, const Rect* slop,
                                 std::int16_t axis, void (*action)(), const Rect* alignmentRect,
                                 const ICMAlignmentProcRecord* alignment) {
+  if (!region || !limits || !slop) return 0;
   InitCodecManager();
   const OwnedRgn limitRgn(NewRgn()), slopRgn(NewRgn());
   if (!limitRgn || !slopRgn) return 0;

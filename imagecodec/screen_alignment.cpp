@@ -97,6 +97,7 @@ OSErr WindowAlignOriginChange(EventHandlerCallRef next, EventRef event, Word dat
 }  // namespace
 
 void AlignScreenRect(Rect* rect, const ICMAlignmentProcRecord* alignment) {
+  if (!rect) return;
   InitCodecManager();
   const Covered covered = screensUnder(*rect);
   if (covered.mask) OffsetRect(rect, static_cast<std::int16_t>(moveToAlign(*rect, covered)), 0);
@@ -105,6 +106,7 @@ void AlignScreenRect(Rect* rect, const ICMAlignmentProcRecord* alignment) {
 
 void AlignWindow(WindowPtr window, bool toFront, const Rect* alignmentRect,
                  const ICMAlignmentProcRecord* alignment) {
+  if (!IsValidWindow(window)) return;
   InitCodecManager();
   const SavedWorld before;
   SetPortWindowPort(window);
@@ -124,6 +126,7 @@ void AlignWindow(WindowPtr window, bool toFront, const Rect* alignmentRect,
 
 void DragAlignedWindow(WindowPtr window, Point start, const Rect* limits, const Rect* alignmentRect,
                        const ICMAlignmentProcRecord* alignment) {
+  if (!IsValidWindow(window) || !limits) return;
   InitCodecManager();
   Drag drag{alignmentRectOf(window, alignmentRect), alignment};
   EventHandlerRef handler = nullptr;

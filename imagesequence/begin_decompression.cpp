@@ -144,6 +144,7 @@ OSErr DecompressSequenceBeginPrivate2(ICMSequence* out, const DecompressionStart
   InitCodecManager();
   if (prepared) *prepared = noErr;
   if (!isImageDescription(wanted.description) || !out) return paramErr;
+  if (wanted.port && !IsValidPort(wanted.port)) return paramErr;
   *out = nullptr;
   const SavedWorld before;
   DecompressionStart start = wanted;

@@ -6,6 +6,7 @@
 #include "host/grevel/errors.h"
 #include "host/mirel/allocator.h"
 #include "imagecodec/attachments.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagesession/buffer_attachments.h"
 #include "imagesession/buffer_attributes.h"
 #include "imagesession/numbers.h"
@@ -106,7 +107,7 @@ OSErr ICMCreateVIPixelBufferForImageData(MRAllocatorRef allocator, ImageDescript
                                          VIPixelBufferReleaseBytesCallback release, void* releaseData,
                                          MRDictionaryRef attributes, VIPixelBufferRef* buffer) {
   if (buffer) *buffer = nullptr;
-  if (!description || (data && (dataSize == 0 || !buffer))) return paramErr;
+  if (!isImageDescription(description) || (data && (dataSize == 0 || !buffer))) return paramErr;
   const OSType codec = (*description)->codec;
   const OSType format = codec == 'raw ' ? static_cast<OSType>(+(*description)->depth) : codec;
   if (!icmAndVistrelBothKnowPixelFormat(format)) return depthErr;

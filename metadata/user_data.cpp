@@ -90,7 +90,7 @@ OSErr add(UserData userData, Handle data, OSType type) {
 
 OSErr set(UserData userData, const void* data, std::int32_t size, OSType type, std::int32_t index) {
   if (!isUserData(userData)) return userDataItemNotFound;
-  if (size < 0) return paramErr;
+  if (size < 0 || (!data && size > 0)) return paramErr;
   index = index ? index : 1;
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) {

@@ -113,6 +113,7 @@ UserDataItem* findUserDataString_priv(UserData userData, OSType type, std::int32
 
 OSErr AddUserDataTextPriv(UserData userData, Handle text, OSType type, std::int32_t index,
                           std::int16_t language, std::uint32_t isExact) {
+  if (!text) return recorded(paramErr);
   return recorded(add(userData, text, type, index, language, isExact & 1));
 }
 OSErr AddUserDataText_priv(UserData userData, Handle text, OSType type, std::int32_t index,

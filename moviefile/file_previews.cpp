@@ -246,7 +246,8 @@ void StandardGetFilePreview(FileFilter filter, std::int16_t typeCount, const OST
   if (!reply) return;
   reply->good = false;
   FSSpec file;
-  if (!ChooseFileToOpen(std::max<std::int16_t>(typeCount, 0), types, filter, &file)) return;
+  if (!ChooseFileToOpen(types ? std::max<std::int16_t>(typeCount, 0) : std::int16_t{0}, types, filter, &file))
+    return;
   FilewellInfo info{};
   FSpGetFInfo(&file, &info);
   reply->good = true;

@@ -303,6 +303,7 @@ OSErr KMSLogWriteNum(KMSLogRef log, std::int32_t number, std::uint32_t flags) {
   });
 }
 OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length, std::uint32_t flags) {
+  if (!bytes && length > 0) return paramErr;
   return withoutExceptions([&]() -> OSErr {
     return write(log, hexDump(static_cast<const unsigned char*>(bytes), length), flags);
   });

@@ -92,7 +92,7 @@ OSErr KMSBase64EncodeToBuffer(const void* bytes, std::uint32_t length, char* tex
   return length == 0 ? noErr : paramErr;
 }
 OSErr KMSBase64Encode(const void* bytes, std::uint32_t length, Handle* text) {
-  if (!text) return paramErr;
+  if (!text || (!bytes && length > 0)) return paramErr;
   OSErr error = noErr;
   std::uint32_t size = KMSGetBase64MaxEncodeLength(length);
   OwnedHandle made(QRMemNewHandle(static_cast<Size>(size), &error));
@@ -119,7 +119,7 @@ OSErr KMSBase64DecodeToBuffer(const char* text, std::uint32_t* length, void* byt
 }
 OSErr KMSBase64Decode(const char* text, std::uint32_t length, Handle* bytes) {
   return withoutExceptions([&]() -> OSErr {
-    if (!bytes) return paramErr;
+    if (!bytes || (!text && length > 0)) return paramErr;
     std::string decoded;
     decode({text, length}, [&](std::string_view part) {
       decoded += part;

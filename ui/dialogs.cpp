@@ -103,6 +103,7 @@ DialogRef KMGetNewDialog_priv(std::int16_t id, void* storage, WindowRef, std::ui
 void KMCloseDialog_priv(DialogRef dialog) { DisposeDialog(dialog); }
 
 bool KMStdDialogFilterProc_priv(DialogRef dialog, EventRecord* event, std::int16_t* item) {
+  if (!event || !item) return false;
   ModalFilter standard = nullptr;
   const bool isHandled = GetStdFilterProc(&standard) == noErr && standard(dialog, event, item);
   const WindowRef window = GetDialogWindow(dialog);
@@ -119,7 +120,7 @@ bool KMStdDialogFilterProc_priv(DialogRef dialog, EventRecord* event, std::int16
 
 void KMFrameGrayRect_priv(const Rect* rect) {
   const OwnedRgn clip(NewRgn()), band(NewRgn()), inside(NewRgn());
-  if (!clip || !band || !inside) return;
+  if (!rect || !clip || !band || !inside) return;
   GetClip(clip.get());
   Rect outer = *rect, inner = *rect;
   InsetRect(&outer, -2, -2);

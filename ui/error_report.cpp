@@ -99,6 +99,7 @@ void PerformStandardReplacements(Str255 text, ConstStr255Param fileName, std::in
 
 OSErr KMDrawErrorIntoGWorld_priv(CGrafPtr port, const Rect* rect, Component component, std::int32_t number,
                                  const ErrorReplacements* replacements) {
+  if (!IsValidPort(port)) return paramErr;
   CGrafPtr before = nullptr;
   GDHandle device = nullptr;
   GetGWorld(&before, &device);

@@ -329,6 +329,7 @@ class Drawing {
 }  // namespace
 
 OSErr drawImage(Word, CodecDecompressParams* parameters) try {
+  if (!parameters->data) return paramErr;
   return Drawing(*parameters).draw();
 } catch (const std::bad_alloc&) {
   return memFullErr;

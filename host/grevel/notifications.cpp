@@ -91,6 +91,7 @@ struct PortNotifications {
 DrawingNotification RegisterDrawingNotification(CGrafPtr port, const Rect* rect,
                                                 DrawingNotificationProcedure procedure, std::uint32_t,
                                                 Word reference) {
+  if (!IsValidPort(port)) return {};
   return withoutExceptions([&]() -> DrawingNotification {
     if (!port->notifications) port->notifications = std::make_shared<PortNotifications>(port);
     Watch watch{port, 0, 0, 0, 0, procedure, reference};
@@ -113,6 +114,7 @@ void UnregisterDrawingNotification(DrawingNotification notification) {
 }
 
 void CallDrawingNotifications(CGrafPtr port, const Rect* rect, std::uint32_t kind) {
+  if (!IsValidPort(port)) return;
   withoutExceptions([&] {
     if (port->notifications) call(*port, SpanList(*rect), kind);
   });

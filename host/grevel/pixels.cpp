@@ -71,6 +71,7 @@ PixMapHandle NewPixMap() {
 }
 
 void CopyPixMap(PixMapHandle from, PixMapHandle to) {
+  if (!from || !*from || !to || !*to) return;
   PixMap copy = **from;
   if (copy.packType != compressedPixels) {
     const CTabHandle colors = newColorTable(copy.colorTable, copy.pixelSize);

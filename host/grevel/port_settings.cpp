@@ -16,8 +16,13 @@ void GetForeColor(RGBColor* color) { *color = currentPort()->foreground; }
 void GetBackColor(RGBColor* color) { *color = currentPort()->background; }
 void ForeColor(std::int32_t number) { currentPort()->foreground = colorOfNumber(number); }
 void BackColor(std::int32_t number) { currentPort()->background = colorOfNumber(number); }
-void GetPortOpColor(CGrafPtr port, RGBColor* color) { *color = port->operation; }
-void SetPortOpColor(CGrafPtr port, const RGBColor* color) { port->operation = *color; }
+void GetPortOpColor(CGrafPtr port, RGBColor* color) {
+  *color = IsValidPort(port) ? port->operation : RGBColor{};
+}
+void SetPortOpColor(CGrafPtr port, const RGBColor* color) {
+  if (!IsValidPort(port)) return;
+  port->operation = *color;
+}
 
 void BackPat(const Pattern* pattern) { currentPort()->backPattern = *pattern; }
 
@@ -27,12 +32,18 @@ PixPatHandle NewPixPat() {
   setDrawingError(error);
   return pattern;
 }
-void CopyPixPat(PixPatHandle from, PixPatHandle to) { **to = **from; }
+void CopyPixPat(PixPatHandle from, PixPatHandle to) {
+  if (from && *from && to && *to) **to = **from;
+}
 void DisposePixPat(PixPatHandle pattern) {
   if (pattern) QRMemDisposeHandle(reinterpret_cast<Handle>(pattern));
 }
-void GetPortBackPixPat(CGrafPtr port, PixPatHandle copy) { (**copy).pattern = port->backPattern; }
-void SetPortBackPixPat(CGrafPtr port, PixPatHandle pattern) { port->backPattern = (**pattern).pattern; }
+void GetPortBackPixPat(CGrafPtr port, PixPatHandle copy) {
+  if (IsValidPort(port) && copy && *copy) (**copy).pattern = port->backPattern;
+}
+void SetPortBackPixPat(CGrafPtr port, PixPatHandle pattern) {
+  if (IsValidPort(port) && pattern && *pattern) port->backPattern = (**pattern).pattern;
+}
 
 void GetPenState(PenState* pen) { *pen = currentPort()->pen; }
 void SetPenState(const PenState* pen) { currentPort()->pen = *pen; }
@@ -40,5 +51,11 @@ void ResetPen() {
   PenState& pen = currentPort()->pen;
   pen = {pen.location, {1, 1}, penCopy, solidPattern};
 }
-std::int16_t GetPortPenLevel(CGrafPtr port) { return port->penLevel; }
-void SetPortPenLevel(CGrafPtr port, std::int16_t level) { port->penLevel = level; }
+std::int16_t GetPortPenLevel(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->penLevel;
+}
+void SetPortPenLevel(CGrafPtr port, std::int16_t level) {
+  if (!IsValidPort(port)) return;
+  port->penLevel = level;
+}

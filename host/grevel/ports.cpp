@@ -72,6 +72,12 @@ GrevelPort* newPort() {
   });
 }
 
+bool IsValidPort(CGrafPtr port) {
+  AllPorts& all = allPorts();
+  const std::lock_guard lock(all.mutex);
+  return all.ports.contains(port);
+}
+
 void deletePort(GrevelPort* port) {
   if (!port) return;
   leave(port);
@@ -90,6 +96,7 @@ void ClosePort(CGrafPtr port) {
   constexpr std::size_t most = 10'000;
   static GrevelPort *first, *last;
   static std::size_t count;
+  if (IsPortClosed(port)) return;
   leave(port);
   {
     const ScreenChange change;
@@ -112,7 +119,7 @@ void ClosePort(CGrafPtr port) {
   }
   deletePort(oldest);
 }
-bool IsPortClosed(CGrafPtr port) { return port->isClosed; }
+bool IsPortClosed(CGrafPtr port) { return !IsValidPort(port) || port->isClosed; }
 CGrafPtr GetClosedPort() {
   return withoutExceptions([] {
     static const CGrafPtr port = [] {
@@ -162,7 +169,7 @@ CGrafPtr NewScreenPort(const Rect* global) {
 void DisposePort(CGrafPtr port) { DisposeGWorld(port); }
 
 void GetPort(CGrafPtr* port) { *port = currentPort(); }
-void SetPort(CGrafPtr port) { threadState().port = port ? port : startingPort(); }
+void SetPort(CGrafPtr port) { threadState().port = IsValidPort(port) ? port : startingPort(); }
 
 void GetGWorld(CGrafPtr* port, GDHandle* device) {
   const ThreadState& state = threadState();
@@ -172,7 +179,7 @@ void GetGWorld(CGrafPtr* port, GDHandle* device) {
 
 void SetGWorld(CGrafPtr port, GDHandle device) {
   ThreadState& state = threadState();
-  state.port = port ? port : startingPort();
+  state.port = IsValidPort(port) ? port : startingPort();
   const GDHandle own = state.port->itsDevice();
   // A world may have the device of another one, which is gone by now.
   state.device = own ? own : device ? device : GetMainDevice();
@@ -181,16 +188,27 @@ void SetGWorld(CGrafPtr port, GDHandle device) {
 // Nothing is kept that was worked out from a port's records.
 void PortChanged(CGrafPtr) {}
 
-void GetPortBounds(CGrafPtr port, Rect* bounds) { *bounds = port->bounds; }
-void SetPortBounds(CGrafPtr port, const Rect* bounds) { port->bounds = *bounds; }
-PixMapHandle GetPortPixMap(CGrafPtr port) { return port->pixMap; }
-void SetPortPixMap(CGrafPtr port, PixMapHandle map) { port->pixMap = map; }
+void GetPortBounds(CGrafPtr port, Rect* bounds) { *bounds = IsValidPort(port) ? port->bounds : Rect{}; }
+void SetPortBounds(CGrafPtr port, const Rect* bounds) {
+  if (!IsValidPort(port)) return;
+  port->bounds = *bounds;
+}
+PixMapHandle GetPortPixMap(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->pixMap;
+}
+void SetPortPixMap(CGrafPtr port, PixMapHandle map) {
+  if (!IsValidPort(port)) return;
+  port->pixMap = map;
+}
 
 void GetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   const ScreenUse use;
   setDrawingError(writeRegion(port->visible, region));
 }
 void SetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   withoutExceptions(
       [&] {
         SpanList visible;
@@ -200,8 +218,12 @@ void SetPortVisRgn(CGrafPtr port, RgnHandle region) {
       },
       tellShortMemory);
 }
-void GetPortClipRgn(CGrafPtr port, RgnHandle region) { setDrawingError(writeRegion(port->clip, region)); }
+void GetPortClipRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  setDrawingError(writeRegion(port->clip, region));
+}
 void SetPortClipRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   withoutExceptions(
       [&] {
         SpanList clip;
@@ -242,17 +264,34 @@ void GlobalToLocal(Point* point) {
   *point = {cut(point->v + pixels.top), cut(point->h + pixels.left)};
 }
 
-Word GetPortOwner(CGrafPtr port) { return port->owner; }
-void SetPortOwner(CGrafPtr port, Word owner) { port->owner = owner; }
-GVProcs* GetPortProcs(CGrafPtr port) { return port->procedures; }
-void SetPortProcs(CGrafPtr port, GVProcs* procedures) { port->procedures = procedures; }
+Word GetPortOwner(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->owner;
+}
+void SetPortOwner(CGrafPtr port, Word owner) {
+  if (!IsValidPort(port)) return;
+  port->owner = owner;
+}
+GVProcs* GetPortProcs(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->procedures;
+}
+void SetPortProcs(CGrafPtr port, GVProcs* procedures) {
+  if (!IsValidPort(port)) return;
+  port->procedures = procedures;
+}
 
-bool IsPortOffscreen(CGrafPtr port) { return !screenOf(*port->pixMap); }
+bool IsPortOffscreen(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return !screenOf(*port->pixMap);
+}
 OSErr LockPortBits(CGrafPtr port) {
+  if (!IsValidPort(port)) return paramErr;
   if (!IsPortOffscreen(port)) beginScreenUse();
   return noErr;
 }
 OSErr UnlockPortBits(CGrafPtr port) {
+  if (!IsValidPort(port)) return paramErr;
   if (!IsPortOffscreen(port)) endScreenUse();
   return noErr;
 }
@@ -260,10 +299,12 @@ bool GVDone(CGrafPtr) { return true; }
 
 // Those who draw past Grevel say so here, before or after: the screen shows it without being asked.
 void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   const ScreenUse use;
   setDrawingError(writeRegion(port->dirty, region));
 }
 void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   withoutExceptions(
       [&] {
         SpanList dirty;
@@ -275,6 +316,7 @@ void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
       tellShortMemory);
 }
 void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
   const ScreenUse use;
   ++port->flushes;
   noteDrawing(port, port->dirty.bounds());
@@ -288,4 +330,7 @@ void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
       },
       tellShortMemory);
 }
-std::uint32_t GetPortFlushCount(CGrafPtr port) { return port->flushes; }
+std::uint32_t GetPortFlushCount(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->flushes;
+}

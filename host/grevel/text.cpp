@@ -16,8 +16,13 @@ std::int16_t measure(std::int16_t count, const void* text, FontMetrics* metrics)
 
 }  // namespace
 
-void GetPortText(CGrafPtr port, TextSettings* settings) { *settings = port->text; }
-void SetPortText(CGrafPtr port, const TextSettings* settings) { port->text = *settings; }
+void GetPortText(CGrafPtr port, TextSettings* settings) {
+  *settings = IsValidPort(port) ? port->text : TextSettings{};
+}
+void SetPortText(CGrafPtr port, const TextSettings* settings) {
+  if (!IsValidPort(port)) return;
+  port->text = *settings;
+}
 
 void DrawText(const void* text, std::int16_t first, std::int16_t count) {
   if (count <= 0) return;

@@ -94,7 +94,7 @@ OSErr NewGWorld(GWorldPtr* out, std::int16_t depth, const Rect* bounds, CTabHand
 
 OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTabHandle colors,
                    GDHandle device, std::uint32_t flags) {
-  if (!world || !*world || !(**world).itsDevice()) return setDrawingError(paramErr);
+  if (!world || !IsValidPort(*world) || !(**world).itsDevice()) return setDrawingError(paramErr);
   GrevelPort& port = **world;
   const int known = depthOf(depth);
   if (known && bounds && isInForm(port, known, *bounds, colors, device, flags)) return setDrawingError(noErr);
@@ -117,11 +117,11 @@ OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTa
 }
 
 void DisposeGWorld(GWorldPtr world) {
-  if (!world || world == startingPort()) return;
+  if (!IsValidPort(world) || world == startingPort()) return;
   const PixMapHandle map = world->ownPixMap;
   const bool ownsPixels = map && *map && (**map).version & pixelsInHandle && (**map).baseAddr;
   if (ownsPixels) QRMemDisposeHandle(reinterpret_cast<Handle>((**map).baseAddr));
   deletePort(world);
 }
 
-GDHandle GetGWorldDevice(GWorldPtr world) { return world ? world->itsDevice() : nullptr; }
+GDHandle GetGWorldDevice(GWorldPtr world) { return IsValidPort(world) ? world->itsDevice() : nullptr; }

@@ -41,7 +41,7 @@ OSErr replace(Handle handle, Size offset, Size oldSize, std::string_view with) {
 }  // namespace
 
 OSErr QRMemPtrToHand(const void* bytes, Handle* handle, Size size) {
-  if (!handle) return paramErr;
+  if (!handle || (!bytes && size > 0)) return paramErr;
   OSErr error = noErr;
   *handle = QRMemNewHandle(size, &error);
   if (*handle) copyBytes(**handle, bytes, size);
@@ -66,6 +66,7 @@ OSErr QRMemHandToHand(Handle* handle) {
 OSErr QRMemPtrToXHand(const void* bytes, Handle handle, Size size) {
   const Master* master = masterOf(handle);
   if (!master) return nilHandleErr;
+  if (!bytes && size > 0) return paramErr;
   const bool grows = size > master->size || !master->block;
   if (grows) {
     const OSErr error = QRMemSetHandleSize(handle, size);
@@ -78,6 +79,7 @@ OSErr QRMemPtrToXHand(const void* bytes, Handle handle, Size size) {
 OSErr QRMemPtrAndHand(const void* bytes, Handle handle, Size size) {
   const Master* master = masterOf(handle);
   if (!master) return nilHandleErr;
+  if (!bytes && size > 0) return paramErr;
   const Size end = master->size;
   if (size < 0 || size > std::numeric_limits<Size>::max() - end) return memFullErr;
   const Size own = placeInBlock(master, bytes);

@@ -288,6 +288,7 @@ void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, cons
 
 OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                     std::int16_t mode, RgnHandle mask) {
+  if (!from || !to || !fromRect || !toRect) return paramErr;
   InitCodecManager();
   LMSetGVErr(noErr);
   BitMap screen;

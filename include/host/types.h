@@ -1,4 +1,8 @@
 // The basic types that the host and everything on it share.
+//
+// What holds for all calls of the host: records, texts and room for answers must be there, unless the call
+// says what it does without. A handle, port, window, control, list or the like may be missing, or gone by
+// now: the call then answers an error, NULL or zero, or does nothing.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,6 @@
 // Exact arithmetic on 64-bit and fixed-point numbers. Where a result does not fit it is limited, and division
 // by zero has an answer; stored times and the geometry of images depend on how each call rounds.
+// Every address must be there.
 #pragma once
 
 #include "host/types.h"

@@ -1,4 +1,5 @@
-// Single facts about the sound of a media or of a description, and texts about sound for developers.
+// Single facts about the sound of a media or of a description, and texts about sound for developers. For
+// those texts, every address must be there.
 #pragma once
 
 #include <cstdio>

@@ -1,4 +1,5 @@
-// Numbers and texts in the items of dialogs. All of it is for the main thread.
+// Numbers and texts in the items of dialogs. All of it is for the main thread. Every address must be
+// there.
 #pragma once
 
 #include "host/dialogs.h"

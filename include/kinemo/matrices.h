@@ -1,6 +1,6 @@
 // The matrices that place pictures: host/matrix.h says what their nine values are. A NULL matrix stands for
-// the identity wherever it is only read. A matrix and its multiples map points alike, and where a result does
-// not fit otherwise, a call may answer such a multiple.
+// the identity wherever it is only read; otherwise every address must be there. A matrix and its multiples
+// map points alike, and where a result does not fit otherwise, a call may answer such a multiple.
 #pragma once
 
 #include "host/grevel/regions.h"

@@ -1,4 +1,5 @@
 // Blocks of one size without an allocation for each, and lists whose links lie in their nodes.
+// For the lists, every address must be there.
 #pragma once
 
 #include "host/mirel/allocator.h"

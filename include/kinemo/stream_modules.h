@@ -2,7 +2,8 @@
 //
 // Modules are joined by pairs of link ends, one at each module. What a module sends through its end of a pair
 // arrives at the module with the other end. All these calls belong to the thread that drives the stream, and
-// answer -5402 for a link end or a module that they do not know.
+// answer -5402 for a link end or a module that they do not know. Every address must be there that is not said
+// to be NULL.
 #pragma once
 
 #include "host/components.h"

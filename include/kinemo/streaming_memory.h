@@ -1,7 +1,7 @@
 // Memory for media data on its way through streaming components, and the messages that it travels in.
 //
 // All calls may be made on any thread. A message belongs to one thread at a time; copies that share its data
-// may be elsewhere.
+// may be elsewhere. Every address must be there.
 #pragma once
 
 #include "host/types.h"

@@ -3,6 +3,7 @@
 // A TimeRecord with a time base is a point in time; without one it is a duration, or a point that has no time
 // base yet. Times that change their scale are cut off toward zero, and one is added when the new scale is
 // finer and something remained: 1 at scale 600 is 2 at scale 1000. A time before 0 stays before 0.
+// Every address must be there.
 #pragma once
 
 #include "kinemo/types.h"

@@ -73,8 +73,11 @@ bool rValidateMedia(Media media) { return isMedia(media); }
 OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer) {
   if (!answer || owner == Word()) return paramErr;
   if (selector == 'omgr') return answerRequest(*owner.to<const MoviePrivateRequest*>(), answer);
-  if (!*owner.to<Handle>()) return paramErr;
-  if (selector == 'altg') return put(answer, (*owner.to<Track>())->alternateGroup);
+  if (selector == 'altg') {
+    const auto track = owner.to<Track>();
+    return isTrack(track) ? put(answer, (*track)->alternateGroup) : OSErr{paramErr};
+  }
+  if (!isMovie(owner.to<Movie>())) return paramErr;
   const MovieType& movie = **owner.to<Movie>();
   switch (selector) {
     case 'mctx':
@@ -98,7 +101,7 @@ OSErr KMGetMoviePrivateInfo_priv(OSType selector, Word owner, void* answer) {
 
 OSErr KMSetMoviePrivateInfo_priv(OSType selector, Word owner, std::uint32_t value) {
   const auto handle = owner.to<Movie>();
-  if (!handle || !*handle) return paramErr;
+  if (!isMovie(handle)) return paramErr;
   MovieType& movie = **handle;
   const auto byte = static_cast<std::uint8_t>(value);
   switch (selector) {

@@ -66,9 +66,9 @@ void setRateWithOffsetSlaves(TimeBase base, Fixed rate) {
 }
 
 OSErr SetTimeBaseOffsetTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* offset) {
-  if (!base || !offset) return paramErr;
+  const Kept<TimeBaseRecord> keepMaster = liveTimeBase(master);
+  if (!base || !offset || (master && !keepMaster)) return paramErr;
   const Kept keep(*base);
-  const Kept<TimeBaseRecord> keepMaster(master);
   base->startOffset = {offset->value, offset->scale, nullptr};
   if (master && master != base->offsetTree.master) {
     if (isOrDependsOn(master, base)) return paramErr;

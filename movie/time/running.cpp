@@ -2,6 +2,7 @@
 #include "foundation/idle_manager.h"
 #include "foundation/thread_storage.h"
 #include "movie/time/callbacks.h"
+#include "movie/time_base.h"
 
 namespace {
 
@@ -172,8 +173,10 @@ void KMDoCallBacks_priv() { callBackTask_priv(MoviesGetPerThreadStorage(), 0); }
 OSErr QueueSyncTask_priv(KMSyncTask task) { return queueTask(task, MoviesGetPerThreadStorage()); }
 OSErr DequeueSyncTask_priv(KMSyncTask task) { return dequeueTask(task, MoviesGetPerThreadStorage()); }
 OSErr QueueSyncTaskOnTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
-  return queueTask(task, base ? threadOf(base) : nullptr);
+  const Kept<TimeBaseRecord> held = liveTimeBase(base);
+  return queueTask(task, held ? threadOf(base) : nullptr);
 }
 OSErr DequeueSyncTaskFromTimeBaseThread_priv(KMSyncTask task, TimeBase base) {
-  return dequeueTask(task, base ? threadOf(base) : nullptr);
+  const Kept<TimeBaseRecord> held = liveTimeBase(base);
+  return dequeueTask(task, held ? threadOf(base) : nullptr);
 }

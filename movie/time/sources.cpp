@@ -147,7 +147,8 @@ void SetTimeBaseMasterClock_priv(TimeBase base, ComponentInstance clock, const T
 }
 
 void SetTimeBaseMasterTimeBase_priv(TimeBase base, TimeBase master, const TimeRecord* slaveZero) {
-  if (!master || !threadOf(base) || threadOf(base) != threadOf(master)) return;
+  const Kept<TimeBaseRecord> keepMaster = liveTimeBase(master);
+  if (!keepMaster || !threadOf(base) || threadOf(base) != threadOf(master)) return;
   if (isOrDependsOn(master, base)) return;
   int chain = 2;
   for (TimeBase above = master->tree.master; above; above = above->tree.master) ++chain;

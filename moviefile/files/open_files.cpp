@@ -88,5 +88,6 @@ bool IsFileOpenForWriteSomewhere_priv(const FSSpec* file, bool resourceFork) {
 }
 
 bool FSSpecEqual_priv(const FSSpec* a, const FSSpec* b) {
+  if (!a || !b) return a == b;
   return a->volume == b->volume && a->folder == b->folder && RelString(a->name, b->name, false, true) == 0;
 }

@@ -47,7 +47,9 @@ Point OpaqueSpriteWorld::corner() const {
 
 OSErr NewSpriteWorld_priv(SpriteWorld* out, GWorldPtr destination, GWorldPtr spriteLayer,
                           const RGBColor* backgroundColor, GWorldPtr background) {
-  if (!out || !destination || !spriteLayer || (!backgroundColor && !background)) return paramErr;
+  if (!out || (!backgroundColor && !background)) return paramErr;
+  if (!IsValidPort(destination) || !IsValidPort(spriteLayer)) return paramErr;
+  if (background && !IsValidPort(background)) return paramErr;
   *out = nullptr;
   if (background && !areAlike(background, spriteLayer)) return otherBackground;
   auto world = std::make_unique<OpaqueSpriteWorld>();

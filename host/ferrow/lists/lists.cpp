@@ -42,6 +42,13 @@ namespace {
 
 constexpr int barWidth = 15;
 
+// For the main thread.
+std::vector<const OpaqueList*>& allLists() {
+  static auto& all = *new std::vector<const OpaqueList*>;
+  return all;
+}
+bool isList(ListHandle list) { return std::ranges::count(allLists(), list) > 0; }
+
 class ListPort {
  public:
   explicit ListPort(const OpaqueList& list) : port_(GetWindowPort(list.window)), clip_(*currentPort()) {
@@ -197,11 +204,13 @@ OSErr CreateCustomList(const Rect* view, const Rect* dataBounds, Point cellSize,
   const OSErr error = withoutExceptions([&]() -> OSErr {
     if (!view || !dataBounds || !out || !IsValidWindow(window)) return paramErr;
     *out = nullptr;
+    allLists().reserve(allLists().size() + 1);
     list = new OpaqueList{.view = *view,
                           .cellSize = cellSize,
                           .procedure = definition ? definition->procedure : nullptr,
                           .window = window,
                           .draws = draws};
+    allLists().push_back(list);
     if (list->cellSize.v <= 0) list->cellSize.v = 16;
     const int columns = std::max(dataBounds->right - dataBounds->left, 1);
     if (list->cellSize.h <= 0) list->cellSize.h = at((view->right - view->left) / columns);
@@ -228,19 +237,21 @@ OSErr CreateCustomList(const Rect* view, const Rect* dataBounds, Point cellSize,
 }
 
 void LDispose(ListHandle list) {
-  if (!list) return;
+  if (!isList(list)) return;
   if (list->procedure) list->procedure(closeList, false, nullptr, {0, 0}, 0, 0, list);
   if (IsValidWindow(list->window)) {
     DisposeControl(list->upAndDown);
     DisposeControl(list->sideways);
   }
   if (list->data) DisposeHandle(list->data);
+  std::erase(allLists(), list);
   delete list;
 }
 
 // --- Rows, columns and cells
 
 std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list) {
+  if (!isList(list)) return {};
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
     const int first = std::clamp<int>(before, 0, list->rows), added = std::max<int>(count, 0);
     reshape(*list, list->rows + added, list->columns,
@@ -249,6 +260,7 @@ std::int16_t LAddRow(std::int16_t count, std::int16_t before, ListHandle list) {
   });
 }
 void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->rows);
     const int gone = count == 0 ? list->rows : std::clamp<int>(count, 0, list->rows - from);
@@ -258,6 +270,7 @@ void LDelRow(std::int16_t count, std::int16_t first, ListHandle list) {
   });
 }
 std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list) {
+  if (!isList(list)) return {};
   return withoutExceptionsOr<std::int16_t>(0, [&]() -> std::int16_t {
     const int first = std::clamp<int>(before, 0, list->columns), added = std::max<int>(count, 0);
     reshape(*list, list->rows, list->columns + added,
@@ -266,6 +279,7 @@ std::int16_t LAddColumn(std::int16_t count, std::int16_t before, ListHandle list
   });
 }
 void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     const int from = count == 0 ? 0 : std::clamp<int>(first, 0, list->columns);
     const int gone = count == 0 ? list->columns : std::clamp<int>(count, 0, list->columns - from);
@@ -276,6 +290,7 @@ void LDelColumn(std::int16_t count, std::int16_t first, ListHandle list) {
 }
 
 void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     if (!list->has(cell)) return;
     list->cells[list->at(cell)].assign(static_cast<const char*>(data),
@@ -285,19 +300,21 @@ void LSetCell(const void* data, std::int16_t length, Cell cell, ListHandle list)
   });
 }
 void LGetCell(void* data, std::int16_t* length, Cell cell, ListHandle list) {
-  const std::string_view bytes = list->has(cell) ? list->cells[list->at(cell)] : std::string_view();
+  const std::string_view bytes =
+      isList(list) && list->has(cell) ? list->cells[list->at(cell)] : std::string_view();
   *length = at(static_cast<int>(std::min(bytes.size(), static_cast<std::size_t>(std::max<int>(*length, 0)))));
   std::copy_n(bytes.data(), *length, static_cast<char*>(data));
 }
 void LGetCellDataLocation(std::int16_t* offset, std::int16_t* length, Cell cell, ListHandle list) {
   *offset = *length = -1;
-  if (!list->has(cell)) return;
+  if (!isList(list) || !list->has(cell)) return;
   std::size_t place = 0;
   for (std::size_t i = 0; i < list->at(cell); ++i) place += list->cells[i].size();
   *offset = at(static_cast<int>(std::min<std::size_t>(place, INT16_MAX)));
   *length = at(static_cast<int>(list->cells[list->at(cell)].size()));
 }
 Handle GetListDataHandle(ListHandle list) {
+  if (!isList(list)) return {};
   return withoutExceptions([&] {
     if (list->isDataOld) {
       std::string all;
@@ -308,9 +325,13 @@ Handle GetListDataHandle(ListHandle list) {
   });
 }
 
-void GetListDataBounds(ListHandle list, Rect* bounds) { *bounds = {0, 0, at(list->rows), at(list->columns)}; }
-void GetListViewBounds(ListHandle list, Rect* bounds) { *bounds = list->view; }
+void GetListDataBounds(ListHandle list, Rect* bounds) {
+  *bounds = isList(list) ? Rect{0, 0, at(list->rows), at(list->columns)} : Rect{};
+}
+void GetListViewBounds(ListHandle list, Rect* bounds) { *bounds = isList(list) ? list->view : Rect{}; }
 void GetListVisibleCells(ListHandle list, Rect* cells) {
+  *cells = {};
+  if (!isList(list)) return;
   const auto end = [](int first, int length, int size, int all) {
     return at(std::min(first + (length + size - 1) / std::max(size, 1), all));
   };
@@ -318,19 +339,30 @@ void GetListVisibleCells(ListHandle list, Rect* cells) {
             end(list->first.v, list->view.bottom - list->view.top, list->cellSize.v, list->rows),
             end(list->first.h, list->view.right - list->view.left, list->cellSize.h, list->columns)};
 }
-void GetListCellSize(ListHandle list, Point* size) { *size = list->cellSize; }
-CGrafPtr GetListPort(ListHandle list) { return GetWindowPort(list->window); }
-ControlRef GetListVerticalScrollBar(ListHandle list) { return list->upAndDown; }
+void GetListCellSize(ListHandle list, Point* size) { *size = isList(list) ? list->cellSize : Point{}; }
+CGrafPtr GetListPort(ListHandle list) {
+  if (!isList(list)) return {};
+  return GetWindowPort(list->window);
+}
+ControlRef GetListVerticalScrollBar(ListHandle list) {
+  if (!isList(list)) return {};
+  return list->upAndDown;
+}
 
 // --- The selection
 
-void SetListSelectionFlags(ListHandle list, std::uint8_t flags) { list->selectionFlags = flags; }
+void SetListSelectionFlags(ListHandle list, std::uint8_t flags) {
+  if (!isList(list)) return;
+  list->selectionFlags = flags;
+}
 void LSetSelect(bool selected, Cell cell, ListHandle list) {
+  if (!isList(list)) return;
   if (!list->has(cell) || list->selected[list->at(cell)] == selected) return;
   list->selected[list->at(cell)] = selected;
   LDraw(cell, list);
 }
 bool LGetSelect(bool next, Cell* cell, ListHandle list) {
+  if (!isList(list)) return {};
   if (!next) return list->has(*cell) && list->selected[list->at(*cell)];
   if (list->columns == 0) return false;
   const std::int64_t start = std::int64_t{cell->v} * list->columns + std::min<int>(cell->h, list->columns);
@@ -342,6 +374,7 @@ bool LGetSelect(bool next, Cell* cell, ListHandle list) {
   return false;
 }
 bool LNextCell(bool acrossColumns, bool downRows, Cell* cell, ListHandle list) {
+  if (!isList(list)) return {};
   if (acrossColumns && cell->h + 1 < list->columns) {
     ++cell->h;
     return true;
@@ -352,6 +385,7 @@ bool LNextCell(bool acrossColumns, bool downRows, Cell* cell, ListHandle list) {
   return true;
 }
 void LAutoScroll(ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     Cell cell{0, 0};
     if (!LGetSelect(true, &cell, list)) return;
@@ -363,6 +397,7 @@ void LAutoScroll(ListHandle list) {
   });
 }
 void LScroll(std::int16_t columns, std::int16_t rows, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] { scrollTo(*list, list->first.v + rows, list->first.h + columns); });
 }
 
@@ -374,6 +409,7 @@ static void selectBetween(OpaqueList& list, Cell a, Cell b) {
 }
 
 bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
+  if (!isList(list)) return {};
   return withoutExceptions([&]() -> bool {
     for (const ControlRef bar : {list->upAndDown, list->sideways}) {
       Rect bounds{};
@@ -428,20 +464,26 @@ bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
     return isDouble;
   });
 }
-Cell LLastClick(ListHandle list) { return list->lastClick; }
+Cell LLastClick(ListHandle list) {
+  if (!isList(list)) return {};
+  return list->lastClick;
+}
 
 // --- Looks
 
 void LSetDrawingMode(bool draws, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     list->draws = draws;
     draw(*list);
   });
 }
 void LUpdate(RgnHandle, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] { draw(*list); });
 }
 void LDraw(Cell cell, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     if (!list->draws || !list->has(cell) || !IsValidWindow(list->window)) return;
     const ListPort port(*list);
@@ -449,10 +491,13 @@ void LDraw(Cell cell, ListHandle list) {
   });
 }
 void LRect(Rect* rect, Cell cell, ListHandle list) {
+  *rect = {};
+  if (!isList(list)) return;
   const Rect whole = wholeCell(*list, cell);
   if (!list->has(cell) || !SectRect(&whole, &list->view, rect)) *rect = {};
 }
 void LSize(std::int16_t width, std::int16_t height, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     list->view.right = at(list->view.left + width);
     list->view.bottom = at(list->view.top + height);
@@ -471,6 +516,7 @@ void LSize(std::int16_t width, std::int16_t height, ListHandle list) {
   });
 }
 void LCellSize(Point size, ListHandle list) {
+  if (!isList(list)) return;
   withoutExceptions([&] {
     list->cellSize = size;
     updateBars(*list);
@@ -478,13 +524,23 @@ void LCellSize(Point size, ListHandle list) {
   });
 }
 void LActivate(bool active, ListHandle list) {
+  if (!isList(list)) return;
   list->isActive = active;
   for (const ControlRef bar : {list->upAndDown, list->sideways}) {
     if (bar) HiliteControl(bar, active ? std::int16_t{0} : std::int16_t{inactivePart});
   }
   draw(*list);
 }
-bool GetListActive(ListHandle list) { return list->isActive; }
+bool GetListActive(ListHandle list) {
+  if (!isList(list)) return {};
+  return list->isActive;
+}
 
-Word GetListRefCon(ListHandle list) { return list->refCon; }
-void SetListRefCon(ListHandle list, Word value) { list->refCon = value; }
+Word GetListRefCon(ListHandle list) {
+  if (!isList(list)) return {};
+  return list->refCon;
+}
+void SetListRefCon(ListHandle list, Word value) {
+  if (!isList(list)) return;
+  list->refCon = value;
+}

@@ -530,7 +530,7 @@ OSErr NavGetFile(const VEDesc* location, NavReplyRecord* reply, const NavDialogO
                  NavEventProcedure event, NavFilterProcedure filter, NavTypeListHandle types, Word data) {
   return withoutExceptions([&] {
     const auto panel = newPanel(false, options);
-    for (std::int16_t i = 0; types && i < (*types)->count; ++i)
+    for (std::int16_t i = 0; types && *types && i < (*types)->count; ++i)
       panel->wishes.types.push_back((*types)->types[i]);
     panel->wishes.navFilter = filter;
     panel->wishes.data = panel->data = data;

@@ -151,6 +151,10 @@ int offsetInOtherLine(const TERec& edit, int step) {
   return offset;
 }
 
+bool isTextEdit(TEHandle edit) {
+  return edit && *edit && GetHandleSize(reinterpret_cast<Handle>(edit)) == sizeof(TERec);
+}
+
 }  // namespace
 
 TEHandle TENew(const Rect* destination, const Rect* view) {
@@ -172,12 +176,14 @@ TEHandle TENew(const Rect* destination, const Rect* view) {
   return handle;
 }
 void TEDispose(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   if (!edit) return;
   DisposeHandle((*edit)->text);
   DisposeHandle(reinterpret_cast<Handle>(edit));
 }
 
 void TESetText(const void* text, Size length, TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   TERec& edit = **handle;
   length = std::clamp<Size>(length, 0, mostText);
   if (QRMemPtrToXHand(text, edit.text, length) != noErr) return;
@@ -185,9 +191,13 @@ void TESetText(const void* text, Size length, TEHandle handle) {
   edit.selectionStart = edit.selectionEnd = edit.length;
   TECalText(handle);
 }
-Handle TEGetText(TEHandle edit) { return (*edit)->text; }
+Handle TEGetText(TEHandle edit) {
+  if (!isTextEdit(edit)) return {};
+  return (*edit)->text;
+}
 
 void TECalText(TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     TERec& edit = **handle;
     const EditPort port(edit);
@@ -199,22 +209,26 @@ void TECalText(TEHandle handle) {
   });
 }
 void TESetAlignment(TextJustification justification, TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   (*edit)->justification = justification;
 }
 
 void TEActivate(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     (*edit)->isActive = true;
     draw(**edit, (*edit)->view);
   });
 }
 void TEDeactivate(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     (*edit)->isActive = false;
     draw(**edit, (*edit)->view);
   });
 }
 void TEIdle(TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     const TERec& edit = **handle;
     if (!edit.isActive || edit.selectionStart != edit.selectionEnd) return;
@@ -224,16 +238,19 @@ void TEIdle(TEHandle handle) {
   });
 }
 void TEUpdate(const Rect* rect, TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] { draw(**edit, *rect); });
 }
 
 void TEScroll(std::int16_t dh, std::int16_t dv, TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     OffsetRect(&(*edit)->destination, dh, dv);
     draw(**edit, (*edit)->view);
   });
 }
 void TESelView(TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     const TERec& edit = **handle;
     const Point place = pointOf(edit, edit.selectionEnd);
@@ -247,6 +264,7 @@ void TESelView(TEHandle handle) {
 }
 
 void TEKey(char character, TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     enum : char {
       home = 1,
@@ -300,6 +318,7 @@ void TEKey(char character, TEHandle handle) {
 }
 
 void TEClick(Point local, bool extends, TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   const std::int16_t offset = TEGetOffset(local, edit);
   if (extends) {
     TESetSelect(std::min(offset, (*edit)->selectionStart), std::max(offset, (*edit)->selectionEnd), edit);
@@ -308,6 +327,7 @@ void TEClick(Point local, bool extends, TEHandle edit) {
   }
 }
 void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     TERec& edit = **handle;
     edit.selectionStart = static_cast<std::int16_t>(std::clamp<std::int32_t>(start, 0, edit.length));
@@ -318,6 +338,7 @@ void TESetSelect(std::int32_t start, std::int32_t end, TEHandle handle) {
 }
 
 void TEInsert(const void* text, Size length, TEHandle handle) {
+  if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
     TERec& edit = **handle;
     edit.selectionEnd = edit.selectionStart;
@@ -325,6 +346,7 @@ void TEInsert(const void* text, Size length, TEHandle handle) {
   });
 }
 void TEDelete(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] { replaceSelection(edit, nullptr, 0); });
 }
 static OSErr copySelection(TEHandle handle) {
@@ -335,11 +357,16 @@ static OSErr copySelection(TEHandle handle) {
     return error == noErr ? TEToScrap() : error;
   });
 }
-void TECopy(TEHandle edit) { copySelection(edit); }
+void TECopy(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
+  copySelection(edit);
+}
 void TECut(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   if (copySelection(edit) == noErr) TEDelete(edit);
 }
 void TEPaste(TEHandle edit) {
+  if (!isTextEdit(edit)) return;
   withoutExceptions([&] {
     TEFromScrap();
     const std::string text(*cutText(), static_cast<std::size_t>(GetHandleSize(cutText())));
@@ -348,10 +375,12 @@ void TEPaste(TEHandle edit) {
 }
 
 std::int32_t TEGetHeight(std::int32_t last, std::int32_t first, TEHandle edit) {
+  if (!isTextEdit(edit)) return {};
   return (std::clamp<std::int32_t>(last, 0, (*edit)->lineCount) - std::max(first, 1) + 1) *
          (*edit)->lineHeight;
 }
 std::int16_t TEGetOffset(Point local, TEHandle handle) {
+  if (!isTextEdit(handle)) return {};
   return withoutExceptionsOr<std::int16_t>(0, [&] {
     const TERec& edit = **handle;
     const EditPort port(edit);
@@ -369,6 +398,7 @@ std::int16_t TEGetOffset(Point local, TEHandle handle) {
   });
 }
 Point TEGetPoint(std::int16_t offset, TEHandle edit) {
+  if (!isTextEdit(edit)) return {};
   return withoutExceptions([&] { return pointOf(**edit, offset); });
 }
 

@@ -119,39 +119,59 @@ void DisposeWindow(WindowRef window) {
 }
 
 std::int16_t GetWVariant(WindowRef window) {
+  if (!IsValidWindow(window)) return {};
   return window->definition & 15 ? static_cast<std::int16_t>(window->definition & 15)
                                  : variantOf(window->windowClass);
 }
 
-CGrafPtr GetWindowPort(WindowRef window) { return window ? window->port : nullptr; }
+CGrafPtr GetWindowPort(WindowRef window) { return IsValidWindow(window) ? window->port : nullptr; }
 void SetPortWindowPort(WindowRef window) { SetPort(GetWindowPort(window)); }
 WindowRef GetWindowFromPort(CGrafPtr port) {
   const WindowRef window = port ? GetPortOwner(port).to<WindowRef>() : nullptr;
   return IsValidWindow(window) ? window : nullptr;
 }
-EventTargetRef GetWindowEventTarget(WindowRef window) { return window; }
+EventTargetRef GetWindowEventTarget(WindowRef window) {
+  if (!IsValidWindow(window)) return {};
+  return window;
+}
 bool IsValidWindow(WindowRef window) { return std::ranges::count(allWindows(), window) > 0; }
 
 void SetWTitle(WindowRef window, ConstStr255Param title) {
+  if (!IsValidWindow(window)) return;
   withoutExceptions([&] {
     window->title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
     drawFrame(*window, window->shownStructure);
   });
 }
 void GetWTitle(WindowRef window, Str255 title) {
+  title[0] = 0;
+  if (!IsValidWindow(window)) return;
   title[0] = static_cast<unsigned char>(window->title.size());
   std::memcpy(title + 1, window->title.data(), title[0]);
 }
 void SetWindowTitleWithMRString(WindowRef window, MRStringRef title) {
+  if (!IsValidWindow(window)) return;
   Str255 text;
   if (MRStringGetPString(title, text, sizeof text, encodingRoman)) SetWTitle(window, text);
 }
 
-Word GetWRefCon(WindowRef window) { return window->refCon; }
-void SetWRefCon(WindowRef window, Word value) { window->refCon = value; }
+Word GetWRefCon(WindowRef window) {
+  if (!IsValidWindow(window)) return {};
+  return window->refCon;
+}
+void SetWRefCon(WindowRef window, Word value) {
+  if (!IsValidWindow(window)) return;
+  window->refCon = value;
+}
 
-WindowClass GetWindowClass(WindowRef window) { return window->windowClass; }
-std::uint32_t GetWindowAttributes(WindowRef window) { return window->attributes; }
+WindowClass GetWindowClass(WindowRef window) {
+  if (!IsValidWindow(window)) return {};
+  return window->windowClass;
+}
+std::uint32_t GetWindowAttributes(WindowRef window) {
+  if (!IsValidWindow(window)) return {};
+  return window->attributes;
+}
 OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t clear) {
   if (!IsValidWindow(window)) return paramErr;
   window->attributes = (window->attributes & ~clear) | set;

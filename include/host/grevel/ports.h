@@ -1,7 +1,7 @@
 // Ports: where drawing goes, and how.
 //
 // Every thread has a current port and a current device. It starts with a port over the main screen, which
-// becomes current again when the current port is disposed of.
+// becomes current again when the current port is disposed of, or when one that is gone is made current.
 #pragma once
 
 #include "host/grevel/pixels.h"
@@ -18,6 +18,7 @@ struct GVProcs;
 // short.
 CGrafPtr CreateNewPort();
 void DisposePort(CGrafPtr port);
+bool IsValidPort(CGrafPtr port);  // also for one that may be gone
 
 // Ends the port of a window while other threads, or movies, may still draw there: nothing of it is seen from
 // now on. The record goes much later, so that whoever keeps the port can find out.

@@ -34,6 +34,7 @@ using MRLocaleRef = const struct MRLocale*;
 //   answers belongs to the object that was asked; retain it to keep it.
 // - An allocator of NULL is the default one.
 // - A value that cannot be made is NULL.
+// - The objects that a call works on must be there, unless it says what it does without.
 // - Objects that are not mutable may be read by all threads at once; a mutable one belongs to one thread at a
 //   time. Any thread may retain and release.
 extern "C" {
