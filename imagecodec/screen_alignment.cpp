@@ -126,7 +126,7 @@ void AlignWindow(WindowPtr window, bool toFront, const Rect* alignmentRect,
 
 void DragAlignedWindow(WindowPtr window, Point start, const Rect* limits, const Rect* alignmentRect,
                        const ICMAlignmentProcRecord* alignment) {
-  if (!IsValidWindow(window) || !limits) return;
+  if (!IsValidWindow(window)) return;
   InitCodecManager();
   Drag drag{alignmentRectOf(window, alignmentRect), alignment};
   EventHandlerRef handler = nullptr;

@@ -83,7 +83,7 @@ OSErr add(UserData userData, Handle data, OSType type) {
   char* const place = *asHandle(userData) + items.place();
   const UserDataItem head{static_cast<std::uint32_t>(itemSize), type};
   std::memcpy(place, &head, sizeof head);
-  std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
+  if (dataSize > 0) std::memcpy(place + sizeof head, *data, static_cast<std::size_t>(dataSize));
   userDataChanged(userData, type);
   return noErr;
 }

@@ -87,7 +87,7 @@ OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::
   const UserDataText head{length, static_cast<std::uint16_t>(language)};
   char* const at = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place)->data();
   std::memcpy(at, &head, sizeof head);
-  std::memcpy(at + sizeof head, *text, length);
+  if (length > 0) std::memcpy(at + sizeof head, *text, length);
   userDataChanged(userData, type);
   return noErr;
 }

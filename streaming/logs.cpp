@@ -309,6 +309,7 @@ OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length,
   });
 }
 OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
+  if (!text) return paramErr;
   char buffer[2048];
   std::va_list arguments;
   va_start(arguments, text);

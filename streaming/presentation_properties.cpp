@@ -272,6 +272,7 @@ OSErr KMSPresSetFlags(KMSPresentation id, std::uint32_t flags, std::uint32_t mas
   return noErr;
 }
 OSErr KMSPresGetFlags(KMSPresentation id, std::uint32_t* flags) {
+  if (!flags) return paramErr;
   PresentationRef presentation;
   const OSErr error = findWithConductor(id, &presentation);
   if (error == noErr) *flags = presentation->flags;
@@ -287,7 +288,7 @@ OSErr KMSPresSetNotificationProc(KMSPresentation id, KMSNotificationUPP procedur
 }
 OSErr KMSPresGetNotificationProc(KMSPresentation id, KMSNotificationUPP* procedure, Word* refCon) {
   const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
+  if (!presentation || !procedure || !refCon) return paramErr;
   *procedure = presentation->notification;
   *refCon = presentation->refCon;
   return noErr;
@@ -393,7 +394,7 @@ OSErr KMSPresGetIndSourcer(KMSPresentation id, KMSStream stream, std::int32_t in
 
 OSErr KMSPresGetStatusHandler(KMSPresentation id, KMSStatusHandler* handler) {
   const PresentationRef presentation = findPresentation(id);
-  if (!presentation) return paramErr;
+  if (!presentation || !handler) return paramErr;
   *handler = presentation->statusHandler;
   return noErr;
 }

@@ -32,6 +32,7 @@ OSErr request(KMSPresentation id, KMSStream stream, Transport wanted, OSType ans
 
 OSErr KMSPresPreview(KMSPresentation id, KMSStream stream, const std::int64_t* time, Fixed rate,
                      std::uint32_t flags) {
+  if (!time) return paramErr;
   return withoutExceptions([&]() -> OSErr {
     return request(id, stream, Transport::previewing, 'pvak', [&](Presentation& presentation) {
       KMSStatusHPreviewNotification(presentation.statusHandler, time, rate, flags);
@@ -42,6 +43,7 @@ OSErr KMSPresPreview(KMSPresentation id, KMSStream stream, const std::int64_t* t
 
 OSErr KMSPresPreroll64(KMSPresentation id, KMSStream stream, const std::int64_t* time, Fixed rate,
                        std::uint32_t flags) {
+  if (!time) return paramErr;
   return withoutExceptions([&]() -> OSErr {
     return request(id, stream, Transport::prerolling, 'pack', [&](Presentation& presentation) {
       KMSStatusHPrerollNotification(presentation.statusHandler, time, rate, flags);
@@ -109,12 +111,14 @@ OSErr KMSPresSkipTo(KMSPresentation id, std::uint32_t time) {
 }
 
 OSErr KMSPresGetTimeBase(KMSPresentation id, TimeBase* base) {
+  if (!base) return paramErr;
   PresentationRef presentation;
   const OSErr error = findWithConductor(id, &presentation);
   if (error == noErr) *base = presentation->timeBase;
   return error;
 }
 OSErr KMSPresGetTimeScale(KMSPresentation id, TimeScale* scale) {
+  if (!scale) return paramErr;
   PresentationRef presentation;
   const OSErr error = findWithConductor(id, &presentation);
   if (error == noErr) *scale = presentation->timeScale;
@@ -131,6 +135,7 @@ OSErr KMSPresSetPreferredRate(KMSPresentation id, Fixed rate, std::uint32_t flag
   return error;
 }
 OSErr KMSPresGetPreferredRate(KMSPresentation id, Fixed* rate) {
+  if (!rate) return paramErr;
   PresentationRef presentation;
   const OSErr error = findWithConductor(id, &presentation);
   if (error == noErr) *rate = presentation->preferredRate;

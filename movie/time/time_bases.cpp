@@ -80,7 +80,8 @@ OSErr KMGetWallClockTimeBase_priv(TimeBase* base) {
 }
 
 OSErr GetTimeBaseTimesForLastChange(TimeBase base, TimeScale scale, TimeRecord* time, wide* hostTime) {
-  if (!base) return paramErr;
+  const Kept<TimeBaseRecord> held = liveTimeBase(base);
+  if (!held) return paramErr;
   const Kept<TimeBaseRecord> master = masterOf(base);
   if (!master && !base->clock) return paramErr;
   if (scale == 0) scale = base->scale;

@@ -6,6 +6,7 @@
 
 #include "foundation/live_set.h"
 #include "host/grevel/shapes.h"
+#include "imagecodec/image_descriptions.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
 #include "kinemo/sequence_parameters.h"
@@ -91,6 +92,7 @@ void OpaqueSprite::updateBackground() const {
 OSErr NewSprite_priv(Sprite* out, SpriteWorld world, ImageDescriptionHandle description, const void* data,
                      const MatrixRecord* matrix, bool visible, std::int16_t layer) {
   if (!out || !isThere(world) || !description != !data) return paramErr;
+  if (description && !isImageDescription(description)) return paramErr;
   *out = nullptr;
   auto sprite = std::make_unique<OpaqueSprite>(world);
   sprite->setDescription(description);

@@ -132,7 +132,7 @@ bool IsMenuBarVisible() { return bar().hidden == 0; }
 void InsertMenu(MenuRef menu, std::int16_t before) {
   withoutExceptions([&] {
     constexpr std::int16_t popsUp = -1;
-    if (!menu) return;
+    if (!GetMenuEventTarget(menu)) return;  // there is no such menu
     DeleteMenu(menu->id);
     if (before == popsUp) {
       bar().popups.push_back(menu);

@@ -1,0 +1,14 @@
+// References for calls to be tried with: live ones, and those that lead to nothing.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+struct ReferenceKind {
+  const char* type;                 // as headers spell it
+  std::uintptr_t (*make)();         // a new one; 0: this machine has none
+  void (*dispose)(std::uintptr_t);  // NULL: a disposed one is the caller's own fault
+  bool isMarked = true;             // one can be told from other handles
+};
+
+std::span<const ReferenceKind> referenceKinds();
