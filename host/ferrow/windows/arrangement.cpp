@@ -1,5 +1,6 @@
 // Which window is seen where.
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "host/ferrow/menus/menu_bar.h"
@@ -20,6 +21,9 @@ namespace {
 
 constexpr RGBColor desktopColor{0xFFFF, 0xFFFF, 0xFFFF};
 constexpr std::uint32_t windowsMove = 0x20;  // the kind of these notifications
+
+// Only the main thread changes the list, but any thread may ask whether a window is there.
+std::recursive_mutex changingWindows;  // the level of a sheet depends on whether its parent is there
 
 std::vector<WindowRef>& windows() {
   static Lasting<std::vector<WindowRef>> all;
@@ -210,6 +214,10 @@ void setActive(WindowRef window) {
 }  // namespace
 
 const std::vector<WindowRef>& allWindows() { return windows(); }
+bool IsValidWindow(WindowRef window) {
+  const std::lock_guard lock(changingWindows);
+  return std::ranges::count(windows(), window) > 0;
+}
 
 std::int32_t levelOf(const OpaqueWindow& window) {
   if (window.level) return window.level;
@@ -234,11 +242,15 @@ std::int32_t levelOf(const OpaqueWindow& window) {
 }
 
 void addWindow(WindowRef window, WindowRef behind) {
-  windows().push_back(window);
+  {
+    const std::lock_guard lock(changingWindows);
+    windows().push_back(window);
+  }
   placeWindow(window, behind);
 }
 
 void placeWindow(WindowRef window, WindowRef behind) {
+  const std::lock_guard lock(changingWindows);
   auto& all = windows();
   const auto own = std::ranges::find(all, window), last = all.end() - 1;
   std::rotate(own, own + 1, all.end());
@@ -249,7 +261,10 @@ void placeWindow(WindowRef window, WindowRef behind) {
 }
 
 void removeWindow(WindowRef window) {
-  std::erase(windows(), window);
+  {
+    const std::lock_guard lock(changingWindows);
+    std::erase(windows(), window);
+  }
   if (activation.told == window) activation.told = nullptr;
   if (activation.active == window) activation.active = nullptr;
 }

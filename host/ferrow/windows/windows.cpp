@@ -134,7 +134,6 @@ EventTargetRef GetWindowEventTarget(WindowRef window) {
   if (!IsValidWindow(window)) return {};
   return window;
 }
-bool IsValidWindow(WindowRef window) { return std::ranges::count(allWindows(), window) > 0; }
 
 void SetWTitle(WindowRef window, ConstStr255Param title) {
   if (!IsValidWindow(window)) return;
