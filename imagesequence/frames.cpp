@@ -6,11 +6,11 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
-#include "imagesequence/completion.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/frame_times.h"
-#include "imagesequence/own_clock.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
+#include "imagesequence/timing/own_clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "movie/port_state.h"

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"

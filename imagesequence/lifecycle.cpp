@@ -4,13 +4,13 @@
 
 #include "foundation/mutexes.h"
 #include "imagesequence/chain/building.h"
-#include "imagesequence/completion.h"
-#include "imagesequence/frame_compression.h"
-#include "imagesequence/image_buffer.h"
-#include "imagesequence/previous_frame.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/compression/frame_compression.h"
+#include "imagesequence/compression/previous_frame.h"
+#include "imagesequence/decompression/image_buffer.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
+#include "imagesequence/timing/completion.h"
 #include "imagesequence/trace.h"
 #include "movie/owned_rgn.h"
 

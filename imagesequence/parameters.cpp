@@ -1,7 +1,7 @@
 // What clients set between two frames.
 #include <utility>
 
-#include "imagesequence/image_buffer.h"
+#include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"

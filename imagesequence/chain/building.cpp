@@ -11,7 +11,7 @@
 #include "imagesequence/chain/gamma.h"
 #include "imagesequence/chain/search.h"
 #include "imagesequence/chain/stage_description.h"
-#include "imagesequence/image_buffer.h"
+#include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"

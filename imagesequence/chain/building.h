@@ -1,7 +1,7 @@
 // Making the stages of a sequence that run its frames through a chain of codecs.
 #pragma once
 
-#include "imagesequence/decompression.h"
+#include "imagesequence/decompression/decompression.h"
 
 // Finds the cheapest chain for the sequence as it is, and prepares it. A part of the old one that still fits
 // stays, with its pixels. With `keepsImage` the first stage stays as it is, since its image is to be shown

@@ -1,4 +1,4 @@
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 
 #include "halves.h"
 #include "host/clock.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/mutexes.h"
 #include "host/grevel/cursor.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 
 void SetDAsync(ICMSequence sequence, bool shields) {
   SequenceShared& shared = *sequence->shared;

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
-#include "imagesequence/completion.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/times.h"
 
 struct FrameBlock {

@@ -1,12 +1,12 @@
-#include "imagesequence/own_clock.h"
+#include "imagesequence/timing/own_clock.h"
 
 #include <cstddef>
 #include <utility>
 
 #include "foundation/movies_error.h"
 #include "foundation/mutexes.h"
-#include "imagesequence/completion.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/time_bases.h"

@@ -1,5 +1,5 @@
 // What codecs are told about a frame.
-#include "imagesequence/decompression.h"
+#include "imagesequence/decompression/decompression.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 

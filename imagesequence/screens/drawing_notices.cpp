@@ -1,9 +1,9 @@
 // Noticing that somebody else draws where a sequence does.
 #include "foundation/mutexes.h"
 #include "host/grevel/notifications.h"
-#include "imagesequence/completion.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 
 namespace {
 

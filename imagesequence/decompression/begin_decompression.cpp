@@ -7,7 +7,7 @@
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagesequence/device_loop.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/trace.h"
 #include "kinemo/errors.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "foundation/mutexes.h"
-#include "imagesequence/completion.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/errors.h"
 #include "kinemo/times.h"
 

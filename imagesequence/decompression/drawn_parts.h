@@ -4,7 +4,7 @@
 // on with all pixels, and the last one leaves out those that were never drawn.
 #pragma once
 
-#include "imagesequence/decompression.h"
+#include "imagesequence/decompression/decompression.h"
 #include "movie/owned_rgn.h"
 
 // Asks for it, and keeps the answer.

@@ -1,4 +1,4 @@
-#include "imagesequence/previous_frame.h"
+#include "imagesequence/compression/previous_frame.h"
 
 #include <utility>
 

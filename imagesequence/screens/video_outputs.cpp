@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "kinemo/calls/video_output.h"
 #include "kinemo/errors.h"
 #include "movie/handles.h"

@@ -1,11 +1,11 @@
-#include "imagesequence/image_buffer.h"
+#include "imagesequence/decompression/image_buffer.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "host/grevel/shapes.h"
 #include "imagecodec/pixel_formats.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"

@@ -1,4 +1,4 @@
-#include "imagesequence/drawn_parts.h"
+#include "imagesequence/decompression/drawn_parts.h"
 
 #include "host/grevel/regions.h"
 #include "host/grevel/shapes.h"

@@ -1,4 +1,4 @@
-#include "imagesequence/session_output.h"
+#include "imagesequence/sessions/session_output.h"
 
 #include <utility>
 

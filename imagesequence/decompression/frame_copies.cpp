@@ -1,11 +1,11 @@
-#include "imagesequence/frame_copies.h"
+#include "imagesequence/decompression/frame_copies.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "host/grevel/shapes.h"
-#include "imagesequence/drawn_parts.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/decompression/drawn_parts.h"
+#include "imagesequence/screens/screen_access.h"
 #include "kinemo/matrices.h"
 #include "movie/owned_rgn.h"
 

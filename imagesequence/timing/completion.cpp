@@ -1,4 +1,4 @@
-#include "imagesequence/completion.h"
+#include "imagesequence/timing/completion.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/image_codec.h"

@@ -7,10 +7,10 @@
 
 #include "foundation/mutexes.h"
 #include "imagecodec/single_images.h"
-#include "imagesequence/completion.h"
-#include "imagesequence/image_buffer.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/decompression/image_buffer.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/calls/image_codec.h"
 #include "movie/port_state.h"
 

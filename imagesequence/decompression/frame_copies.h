@@ -2,7 +2,7 @@
 // there before.
 #pragma once
 
-#include "imagesequence/decompression.h"
+#include "imagesequence/decompression/decompression.h"
 
 // For a codec that draws upon what is there.
 void copyFromDestination(ICMSequence root, const PixMap& pixels);

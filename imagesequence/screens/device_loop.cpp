@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "host/grevel/errors.h"
-#include "imagesequence/completion.h"
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/errors.h"
 #include "movie/port_state.h"
 

@@ -1,12 +1,12 @@
-#include "imagesequence/codec_cache.h"
+#include "imagesequence/compression/codec_cache.h"
 
 #include <algorithm>
 #include <new>
 #include <span>
 
 #include "imagecodec/codec_lookup.h"
-#include "imagesequence/completion.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 

@@ -1,4 +1,4 @@
-#include "imagesequence/frame_compression.h"
+#include "imagesequence/compression/frame_compression.h"
 
 #include <new>
 #include <utility>

@@ -1,8 +1,8 @@
-#include "imagesequence/screen_access.h"
+#include "imagesequence/screens/screen_access.h"
 
 #include "foundation/mutexes.h"
 #include "host/windows.h"
-#include "imagesequence/image_buffer.h"
+#include "imagesequence/decompression/image_buffer.h"
 #include "kinemo/calls/image_codec.h"
 #include "movie/owned_rgn.h"
 

@@ -1,11 +1,11 @@
 // What the device loop does on each device.
 #include <utility>
 
-#include "imagesequence/completion.h"
 #include "imagesequence/compression.h"
-#include "imagesequence/decompression.h"
+#include "imagesequence/decompression/decompression.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/errors.h"
 
 namespace {
