@@ -36,23 +36,23 @@ using KMSyncTask = KMSyncTaskRecord*;
 KINEMO_CALLBACK(ImageCodecTimeTriggerUPP,             ComponentResult, Word)
 KINEMO_CALLBACK(ImageCodecDrawBandCompleteUPP,        ComponentResult, Word, Word, Word)
 KINEMO_CALLBACK(ImageCodecMPDrawBandUPP,              ComponentResult, Word, Word)
-KINEMO_CALLBACK(ICMDataUPP,                           ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(ICMFlushUPP,                          ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(ICMCompletionUPP,                     ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(ICMProgressUPP,                       ComponentResult, Word, Word, Word)
+KINEMO_CALLBACK(ICMDataUPP,                           ComponentResult, Word, Word, Word)  // &reading position, bytes needed, reference constant; other than 0 ends the frame
+KINEMO_CALLBACK(ICMFlushUPP,                          ComponentResult, Word, Word, Word)  // data, size, reference constant; other than 0 ends the frame
+KINEMO_CALLBACK(ICMCompletionUPP,                     ComponentResult, Word, Word, Word)  // error, CompletionFlags, reference constant
+KINEMO_CALLBACK(ICMProgressUPP,                       ComponentResult, Word, Word, Word)  // message (0 open, 1 update, 2 close), part done, reference constant; other than 0 stops
 KINEMO_CALLBACK(StdPixUPP,                            ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALLBACK(GVPixUPP,                             ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALLBACK(ICMAlignmentUPP,                      void, Rect*, Word)  // may move the rectangle
 KINEMO_CALLBACK(ICMCursorShieldedUPP,                 ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(ICMMemoryDisposedUPP,                 ComponentResult, Word, Word)
-KINEMO_CALLBACK(ICMConvertDataFormatUPP,              ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALLBACK(ICMMemoryDisposedUPP,                 ComponentResult, Word, Word)  // memory, reference constant
+KINEMO_CALLBACK(ICMConvertDataFormatUPP,              ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)  // reference constant, flags, wanted description, description, data, size, &new data, &new size
 KINEMO_CALLBACK(KMComponentPropertyListenerUPP,       void, Word, OSType, OSType, Word)  // notifier, class, property, reference constant
 KINEMO_CALLBACK(KMComponentPropertyListenerFilterUPP, bool, const void*, void*, Word, OSType, OSType, KMComponentPropertyListenerUPP, Word, Word)  // listeners, *context, notifier, class, property, listener, its reference constant, filter data; true: call it
 
 // ---- Movie toolbox
 KINEMO_CALLBACK(PrePrerollCompleteUPP,             void, Movie, OSErr, Word)  // the movie is ready to preroll
 KINEMO_CALLBACK(CancelledDataUPP,                  ComponentResult, Word, Word)
-KINEMO_CALLBACK(KMCallBackUPP,                     void, KMCallBack, Word)
+KINEMO_CALLBACK(KMCallBackUPP,                     void, KMCallBack, Word)  // the callback, reference constant
 KINEMO_CALLBACK(KMSyncTaskUPP,                     void, KMSyncTask)
 KINEMO_CALLBACK(MovieRgnCoverUPP,                  OSErr, Movie, Region**, Word)  // the region to cover or uncover
 KINEMO_CALLBACK(MovieProgressUPP,                  OSErr, Movie, std::int16_t, std::int16_t, Fixed, Word)  // message (0 open, 1 update, 2 close), operation, part done, reference constant
@@ -66,11 +66,11 @@ KINEMO_CALLBACK(DoMCActionUPP,                     ComponentResult, Word, Word, 
 KINEMO_CALLBACK(MovieExecuteWiredActionsUPP,       OSErr, Movie, Word, std::int32_t, KMAtomContainer)  // movie, reference constant, flags, actions
 KINEMO_CALLBACK(MoviePrePrerollCompleteUPP,        void, ComponentInstance, OSErr, Word)  // a media handler tells its movie that it is ready
 KINEMO_CALLBACK(KMNextTaskNeededSoonerCallbackUPP, void, TimeValue, std::uint32_t, Word)  // time left, flags, reference constant
-KINEMO_CALLBACK(MoviesErrorUPP,                    void, OSErr, Word)
-KINEMO_CALLBACK(TweenerDataUPP,                    ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)
-KINEMO_CALLBACK(KMEffectListFilterUPP,             ComponentResult, Word, Word, Word, Word, Word, Word)
-KINEMO_CALLBACK(MCActionFilterUPP,                 ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(MCActionFilterWithRefConUPP,       ComponentResult, Word, Word, Word, Word)
+KINEMO_CALLBACK(MoviesErrorUPP,                    void, OSErr, Word)  // the error that was recorded
+KINEMO_CALLBACK(TweenerDataUPP,                    ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)  // *KMTweenRecord, value, its size, 1, 0, 0, 0, 0
+KINEMO_CALLBACK(KMEffectListFilterUPP,             ComponentResult, Word, Word, Word, Word, Word, Word)  // component, its number of sources, the same, major class, minor class, reference constant; 0: not listed
+KINEMO_CALLBACK(MCActionFilterUPP,                 ComponentResult, Word, Word, Word)  // controller, action, parameter; other than 0: the action is done
+KINEMO_CALLBACK(MCActionFilterWithRefConUPP,       ComponentResult, Word, Word, Word, Word)  // controller, action, parameter, reference constant
 KINEMO_CALLBACK(MCActionNotificationUPP,           ComponentResult, Word, Word, Word, Word, Word, Word)
 KINEMO_CALLBACK(KMMoviePropertyListenerUPP,        void, Word, OSType, OSType, Word)  // as for components; the notifier is the movie
 KINEMO_CALLBACK(KMTrackPropertyListenerUPP,        void, Word, OSType, OSType, Word)  // the notifier is the track
@@ -92,9 +92,9 @@ KINEMO_CALLBACK(PutPatchLongUPP,                  OSErr, PublicMovieWriteState*,
 KINEMO_CALLBACK(KMDataStashValueDisposeUPP,       ComponentResult, Word, Word, Word, Word, Word)
 KINEMO_CALLBACK(KMDataDoneCompleteUPP,            ComponentResult, Word, Word, Word, Word)
 KINEMO_CALLBACK(KMAllDataDoneCompleteUPP,         ComponentResult, Word, Word)
-KINEMO_CALLBACK(KMMissingSoftwareCallbackUPP,     ComponentResult, Word, Word, Word, Word, Word, Word)
+KINEMO_CALLBACK(KMMissingSoftwareCallbackUPP,     ComponentResult, Word, Word, Word, Word, Word, Word)  // 'done', 0, 0, &nothing, 0, reference constant
 KINEMO_CALLBACK(KMProcessPropertyListenerUPP,     void, OSType, OSType, Word)  // class, property, reference constant
-KINEMO_CALLBACK(KMMovieStatusPropertyListenerUPP, void, Word, OSType, OSType, Word)
+KINEMO_CALLBACK(KMMovieStatusPropertyListenerUPP, void, Word, OSType, OSType, Word)  // as for movies; the notifier is the status
 KINEMO_CALLBACK(KMFlattenCallBackUPP,             OSErr, OSType, OSType, std::uint32_t, void*, Word, Word)  // class, property, size, &value, NULL, reference constant; an error: not given
 KINEMO_CALLBACK(KMWorkContextDataReleaseUPP,      void, Word, Word)  // value, reference constant
 
@@ -126,7 +126,7 @@ KINEMO_CALLBACK(VdigIntUPP,                      ComponentResult, Word, Word)
 KINEMO_CALLBACK(StartDocumentHandlerUPP,         ComponentResult, Word)  // what the parser calls: an error stops it
 KINEMO_CALLBACK(EndDocumentHandlerUPP,           ComponentResult, Word)
 KINEMO_CALLBACK(StartElementHandlerUPP,          ComponentResult, const char*, const char**, Word)  // name; names and values of the attributes, then NULL
-KINEMO_CALLBACK(EndElementHandlerUPP,            ComponentResult, const char*, Word)
+KINEMO_CALLBACK(EndElementHandlerUPP,            ComponentResult, const char*, Word)  // name
 KINEMO_CALLBACK(CharDataHandlerUPP,              ComponentResult, const char*, Word)
 KINEMO_CALLBACK(PreprocessInstructionHandlerUPP, ComponentResult, const char*, const char**, Word)
 KINEMO_CALLBACK(CommentHandlerUPP,               ComponentResult, const char*, Word)
@@ -179,5 +179,5 @@ KINEMO_CALLBACK(KMSModalFilterUPP,        ComponentResult, Word, Word, Word, Wor
 KINEMO_CALLBACK(KMSDataDispatchFilterUPP, ComponentResult, Word, Word, Word, Word, Word, Word, Word)
 KINEMO_CALLBACK(SHChunkDataReleaseUPP,    ComponentResult, Word, Word, Word)
 KINEMO_CALLBACK(SHNotificationUPP,        ComponentResult, Word, Word, Word)
-KINEMO_CALLBACK(SHSendDataUPP,            ComponentResult, Word, Word)
+KINEMO_CALLBACK(SHSendDataUPP,            ComponentResult, Word, Word)  // *KMSStatusFrame, reference constant
 // clang-format on

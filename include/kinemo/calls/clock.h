@@ -26,4 +26,4 @@ KINEMO_CALL( 1032, ClockGetFastDispatchInfo,            Word)
 // ---- The clock of image sequences (subtype 'icm ')
 KINEMO_CALL(  257, KMCodecClockSetTime, Word)  // *time
 KINEMO_CALL(  258, KMCodecClockSetRate, Word)  // rate
-KINEMO_CALL(  259, KMCodecClockGetRate, Word)
+KINEMO_CALL(  259, KMCodecClockGetRate, Word)  // &rate

@@ -70,7 +70,7 @@ KINEMO_CALL(   60, DataHSetDataRefExtension,             Word, Word)
 KINEMO_CALL(   61, DataHGetDataRefExtension,             Word, Word)
 KINEMO_CALL(   62, DataHGetMovieWithFlags,               Word, Word, std::int16_t)          // &movie, &resource ID, flags
 KINEMO_CALL(   63, DataHSetInfo,                         Word, Word)                        // what, value
-KINEMO_CALL(   64, DataHGetFileTypeOrdering,             Word)
+KINEMO_CALL(   64, DataHGetFileTypeOrdering,             Word)                              // &handle with the keys 'ftyp', 'fext', 'mime' in their order
 KINEMO_CALL(   65, DataHCreateFileWithFlags,             Word, bool, Word)                  // creator, replace an existing one, flags
 KINEMO_CALL(   66, DataHGetMIMETypeAsync,                Word, Word, Word)                  // &type, completion, reference constant
 KINEMO_CALL(   67, DataHGetInfo,                         Word, Word)

@@ -9,12 +9,12 @@ KINEMO_CALL(    3, GraphicsExportDoTranscode)
 KINEMO_CALL(    4, GraphicsExportCanUseCompressor,             Word, Word)
 KINEMO_CALL(    5, GraphicsExportDoUseCompressor,              Word, Word)
 KINEMO_CALL(    6, GraphicsExportDoStandaloneExport)
-KINEMO_CALL(    7, GraphicsExportGetDefaultFileTypeAndCreator, Word, Word)
+KINEMO_CALL(    7, GraphicsExportGetDefaultFileTypeAndCreator, Word, Word)  // &type, &creator
 KINEMO_CALL(    8, GraphicsExportGetDefaultFileNameExtension,  Word)        // &extension, a four-character code
-KINEMO_CALL(    9, GraphicsExportGetMIMETypeList,              Word)
+KINEMO_CALL(    9, GraphicsExportGetMIMETypeList,              Word)        // &list
 KINEMO_CALL(   11, GraphicsExportRequestSettings,              Word, Word)  // filter, reference constant
-KINEMO_CALL(   12, GraphicsExportSetSettingsFromAtomContainer, Word)
-KINEMO_CALL(   13, GraphicsExportGetSettingsAsAtomContainer,   Word)
+KINEMO_CALL(   12, GraphicsExportSetSettingsFromAtomContainer, Word)        // settings
+KINEMO_CALL(   13, GraphicsExportGetSettingsAsAtomContainer,   Word)        // &settings
 KINEMO_CALL(   14, GraphicsExportGetSettingsAsText,            Word)
 KINEMO_CALL(   15, GraphicsExportSetDontRecompress,            bool)
 KINEMO_CALL(   16, GraphicsExportGetDontRecompress,            Word)
@@ -67,7 +67,7 @@ KINEMO_CALL(   62, GraphicsExportSetOutputDataReference,       Word, Word)  // d
 KINEMO_CALL(   63, GraphicsExportGetOutputDataReference,       Word, Word)
 KINEMO_CALL(   64, GraphicsExportSetOutputFile,                Word)
 KINEMO_CALL(   65, GraphicsExportGetOutputFile,                Word)
-KINEMO_CALL(   66, GraphicsExportSetOutputHandle,              Word)
+KINEMO_CALL(   66, GraphicsExportSetOutputHandle,              Word)        // handle
 KINEMO_CALL(   67, GraphicsExportGetOutputHandle,              Word)
 KINEMO_CALL(   68, GraphicsExportSetOutputOffsetAndMaxSize,    Word, Word, bool)
 KINEMO_CALL(   69, GraphicsExportGetOutputOffsetAndMaxSize,    Word, Word, Word)

@@ -4,16 +4,16 @@
 #include "kinemo/calls/call.h"
 
 KINEMO_CALL(    0, ImageCodecGetCodecInfo,                        Word)                     // &description
-KINEMO_CALL(    1, ImageCodecGetCompressionTime,                  Word, Word, std::int16_t, Word, Word, Word)
+KINEMO_CALL(    1, ImageCodecGetCompressionTime,                  Word, Word, std::int16_t, Word, Word, Word)  // pixel map, *source rectangle, depth, &spatial quality, &temporal quality, &time
 KINEMO_CALL(    2, ImageCodecGetMaxCompressionSize,               Word, Word, std::int16_t, Word, Word)  // pixel map, *rectangle, depth, quality, &size
 KINEMO_CALL(    3, ImageCodecPreCompress,                         Word)                     // *parameters
 KINEMO_CALL(    4, ImageCodecBandCompress,                        Word)                     // *parameters
 KINEMO_CALL(    5, ImageCodecPreDecompress,                       Word)                     // *parameters
 KINEMO_CALL(    6, ImageCodecBandDecompress,                      Word)                     // *parameters
 KINEMO_CALL(    7, ImageCodecBusy,                                Word)                     // sequence; answers above 0 while busy
-KINEMO_CALL(    8, ImageCodecGetCompressedImageSize,              Word, Word, Word, Word, Word)
-KINEMO_CALL(    9, ImageCodecGetSimilarity,                       Word, Word, Word, Word, Word)
-KINEMO_CALL(   10, ImageCodecTrimImage,                           Word, Word, Word, Word, Word, Word, Word, Word, Word)
+KINEMO_CALL(    8, ImageCodecGetCompressedImageSize,              Word, Word, Word, Word, Word)  // description, *data, size, *data procedure, &size of the image
+KINEMO_CALL(    9, ImageCodecGetSimilarity,                       Word, Word, Word, Word, Word)  // pixel map, *source rectangle, description, *data, &similarity
+KINEMO_CALL(   10, ImageCodecTrimImage,                           Word, Word, Word, Word, Word, Word, Word, Word, Word)  // description, *data, size, *data procedure, *out, its size, *flush procedure, *rectangle, *progress procedure
 KINEMO_CALL(   11, ImageCodecRequestSettings,                     Word, Word, Word)
 KINEMO_CALL(   12, ImageCodecGetSettings,                         Word)
 KINEMO_CALL(   13, ImageCodecSetSettings,                         Word)                     // settings
@@ -23,9 +23,9 @@ KINEMO_CALL(   16, ImageCodecIsImageDescriptionEquivalent,        Word, Word)   
 KINEMO_CALL(   17, ImageCodecNewMemory,                           Word, Word, Word, Word, Word)  // &memory, size, use, procedure when it goes, reference constant
 KINEMO_CALL(   18, ImageCodecDisposeMemory,                       Word)                     // memory
 KINEMO_CALL(   19, ImageCodecHitTestData,                         Word, Word, Word, Word, Word)  // description, data, size, where, &hit
-KINEMO_CALL(   20, ImageCodecNewImageBufferMemory,                Word, Word, Word, Word)
+KINEMO_CALL(   20, ImageCodecNewImageBufferMemory,                Word, Word, Word, Word)        // *decompress parameters, flags, memory-gone procedure, refCon
 KINEMO_CALL(   21, ImageCodecExtractAndCombineFields,             Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // flags, data, size, description, second data, size, description, destination, &size, description
-KINEMO_CALL(   22, ImageCodecGetMaxCompressionSizeWithSources,    Word, Word, std::int16_t, Word, Word, Word)
+KINEMO_CALL(   22, ImageCodecGetMaxCompressionSizeWithSources,    Word, Word, std::int16_t, Word, Word, Word)                  // pixel map, *source rectangle, depth, quality, *sources, &size
 KINEMO_CALL(   23, ImageCodecSetTimeBase,                         Word)                     // time base
 KINEMO_CALL(   24, ImageCodecSourceChanged,                       Word, Word, Word, Word)   // major seed, minor seed, first source, &flags
 KINEMO_CALL(   25, ImageCodecFlushFrame,                          Word)                     // flags
@@ -55,7 +55,7 @@ KINEMO_CALL(   48, ImageCodecDITLEvent,                           Word, std::int
 KINEMO_CALL(   49, ImageCodecDITLItem,                            Word, std::int16_t, std::int16_t)
 KINEMO_CALL(   50, ImageCodecDITLRemove,                          Word, std::int16_t)
 KINEMO_CALL(   51, ImageCodecDITLValidateInput,                   Word)
-KINEMO_CALL(   52, ImageCodecTriggerExtraDecompress,              Word, Word)
+KINEMO_CALL(   52, ImageCodecTriggerExtraDecompress,              Word, Word)               // *time, 0
 KINEMO_CALL(   53, ImageCodecFlushFrameAtTime,                    Word, Word)               // *time, flags
 KINEMO_CALL(   54, ImageCodecGetPreferredChunkSizeAndAlignment,   Word, Word, Word, Word, Word)
 KINEMO_CALL(   55, ImageCodecPrepareToCompressFrames,             Word, Word, Word, Word, Word)  // session, options, description, NULL, &attributes of its pixel buffers

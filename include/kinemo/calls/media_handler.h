@@ -48,7 +48,7 @@ KINEMO_CALL(   41, MediaChangeDataHandler,                        std::int16_t, 
 KINEMO_CALL(   42, MediaMediaTimeScaleChanged,                    Word)                     // new time scale
 KINEMO_CALL(   43, MediaTrackEditedAtTime,                        Word, Word)               // track time, duration
 KINEMO_CALL(   44, MediaGetMovieComplete,                         Word)                     // *record
-KINEMO_CALL(   45, MediaGetPreRollTime,                           Word)
+KINEMO_CALL(   45, MediaGetPreRollTime,                           Word)                     // &time
 KINEMO_CALL(   46, MediaGetStatus,                                Word)                     // &status
 KINEMO_CALL(   47, MediaMovieTimeScaleChanged,                    Word)                     // new time scale
 KINEMO_CALL(   48, MediaCompareForCopy,                           Word, Word, Word)         // &can be merged, other media, its handler
@@ -66,7 +66,7 @@ KINEMO_CALL(   59, MediaSetDataScheduleMode,                      bool)
 KINEMO_CALL(   60, MediaGetCurrentSampleTrackTime,                Word)
 KINEMO_CALL(   61, MediaSetShadowSync,                            Word, Word)               // sample, sync sample
 KINEMO_CALL(   62, MediaGetShadowSync,                            Word, Word)               // sample, &sync sample
-KINEMO_CALL(   63, MediaMovieDataRefChanged,                      Word, Word)
+KINEMO_CALL(   63, MediaMovieDataRefChanged,                      Word, Word)               // type, data reference or NULL: where the movie is being stored
 KINEMO_CALL(   64, MediaSetMatteReference,                        Word)                     // matte
 KINEMO_CALL(   65, MediaPreRollComplete)
 KINEMO_CALL(   66, MediaGetNextSpatialChange,                     Word)                     // &movie time, -1 for none
@@ -101,9 +101,9 @@ KINEMO_CALL(   94, MediaCloneMedia,                               Word, Word)   
 KINEMO_CALL(   95, MediaGetIdleManager,                           Word)
 KINEMO_CALL(   96, MediaSetIdleManager,                           Word)                     // idle manager
 KINEMO_CALL(   99, MediaSetVisualContext,                         Word)                     // visual context or NULL
-KINEMO_CALL(  100, MediaGetVisualContext,                         Word)
+KINEMO_CALL(  100, MediaGetVisualContext,                         Word)                     // &context
 KINEMO_CALL(  101, MediaSetParentAudioContext,                    Word)                     // audio context or NULL
-KINEMO_CALL(  102, MediaGetAudioContext,                          Word)
+KINEMO_CALL(  102, MediaGetAudioContext,                          Word)                     // &context
 KINEMO_CALL(  103, MediaSampleNumToDecodeTime,                    Word, Word, Word)         // sample, &time (64 bits), &duration
 KINEMO_CALL(  104, MediaMediaDecodeTimeToSampleNum,               Word, Word, Word, Word)   // *time, &sample (32 bits), &time of the sample, &duration
 KINEMO_CALL(  105, MediaSampleNumToDisplayTime,                   Word, Word, Word)         // sample, &time (64 bits), &duration

@@ -60,21 +60,21 @@ KINEMO_CALL(  274, TCFrameNumberToTimeCodeTime,     Word, Word, Word)
 KINEMO_CALL(  275, TCFrameNumberToTimeCodeCounter,  Word, Word, Word)
 
 // ---- Sprites
-KINEMO_CALL(  257, SpriteMediaSetProperty,                std::int16_t, Word, Word)
-KINEMO_CALL(  258, SpriteMediaGetProperty,                std::int16_t, Word, Word)
-KINEMO_CALL(  259, SpriteMediaHitTestSprites,             Word, Word, Word)
+KINEMO_CALL(  257, SpriteMediaSetProperty,                std::int16_t, Word, Word)            // index, property, value
+KINEMO_CALL(  258, SpriteMediaGetProperty,                std::int16_t, Word, Word)            // index, property, &value
+KINEMO_CALL(  259, SpriteMediaHitTestSprites,             Word, Word, Word)                    // flags, where, &index
 KINEMO_CALL(  260, SpriteMediaCountSprites,               Word)  // &count
-KINEMO_CALL(  261, SpriteMediaCountImages,                Word)
-KINEMO_CALL(  262, SpriteMediaGetIndImageDescription,     std::int16_t, Word)
-KINEMO_CALL(  263, SpriteMediaGetDisplayedSampleNumber,   Word)
-KINEMO_CALL(  264, SpriteMediaGetSpriteName,              Word, Word)
-KINEMO_CALL(  265, SpriteMediaGetImageName,               std::int16_t, Word)
-KINEMO_CALL(  266, SpriteMediaSetSpriteProperty,          Word, Word, Word)
-KINEMO_CALL(  267, SpriteMediaGetSpriteProperty,          Word, Word, Word)
-KINEMO_CALL(  268, SpriteMediaHitTestAllSprites,          Word, Word, Word)
-KINEMO_CALL(  269, SpriteMediaHitTestOneSprite,           Word, Word, Word, Word)
-KINEMO_CALL(  270, SpriteMediaSpriteIndexToID,            std::int16_t, Word)
-KINEMO_CALL(  271, SpriteMediaSpriteIDToIndex,            Word, Word)
+KINEMO_CALL(  261, SpriteMediaCountImages,                Word)                                // &count
+KINEMO_CALL(  262, SpriteMediaGetIndImageDescription,     std::int16_t, Word)                  // index, description
+KINEMO_CALL(  263, SpriteMediaGetDisplayedSampleNumber,   Word)                                // &number
+KINEMO_CALL(  264, SpriteMediaGetSpriteName,              Word, Word)                          // ID, name
+KINEMO_CALL(  265, SpriteMediaGetImageName,               std::int16_t, Word)                  // index, name
+KINEMO_CALL(  266, SpriteMediaSetSpriteProperty,          Word, Word, Word)                    // ID, property, value
+KINEMO_CALL(  267, SpriteMediaGetSpriteProperty,          Word, Word, Word)                    // ID, property, &value
+KINEMO_CALL(  268, SpriteMediaHitTestAllSprites,          Word, Word, Word)                    // flags, where, &ID
+KINEMO_CALL(  269, SpriteMediaHitTestOneSprite,           Word, Word, Word, Word)              // ID, flags, where, &isHit
+KINEMO_CALL(  270, SpriteMediaSpriteIndexToID,            std::int16_t, Word)                  // index, &ID
+KINEMO_CALL(  271, SpriteMediaSpriteIDToIndex,            Word, Word)                          // ID, &index
 KINEMO_CALL(  272, SpriteMediaGetSpriteActionsForKMEvent, Word, Word, Word, Word)
 KINEMO_CALL(  273, SpriteMediaSetActionVariable,          Word, Word)
 KINEMO_CALL(  274, SpriteMediaGetActionVariable,          Word, Word)
@@ -85,8 +85,8 @@ KINEMO_CALL(  278, SpriteMediaSetActionVariableToString,  Word, Word)
 KINEMO_CALL(  279, SpriteMediaGetActionVariableAsString,  Word, Word)
 KINEMO_CALL(  283, SpriteMediaNewImage,                   Word, Word, Word)
 KINEMO_CALL(  284, SpriteMediaDisposeImage,               std::int16_t)
-KINEMO_CALL(  285, SpriteMediaImageIndexToID,             std::int16_t, Word)
-KINEMO_CALL(  286, SpriteMediaImageIDToIndex,             Word, Word)
+KINEMO_CALL(  285, SpriteMediaImageIndexToID,             std::int16_t, Word)                  // index, &ID
+KINEMO_CALL(  286, SpriteMediaImageIDToIndex,             Word, Word)                          // ID, &index
 
 // ---- Flash
 KINEMO_CALL(  257, FlashMediaSetPan,                  std::int16_t, std::int16_t)

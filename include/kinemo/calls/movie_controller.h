@@ -10,7 +10,7 @@ KINEMO_CALL(    5, MCGetIndMovie,                       std::int16_t)           
 KINEMO_CALL(    6, MCRemoveAllMovies)
 KINEMO_CALL(    6, MCRemoveMovie)
 KINEMO_CALL(    7, MCIsPlayerEvent,                     Word)                     // *event; answers whether it was the controller's
-KINEMO_CALL(    8, MCSetActionFilter,                   Word)
+KINEMO_CALL(    8, MCSetActionFilter,                   Word)                     // filter
 KINEMO_CALL(    9, MCDoAction,                          std::int16_t, Word)       // action, its parameter
 KINEMO_CALL(   10, MCSetControllerAttached,             bool)                     // attached
 KINEMO_CALL(   11, MCIsControllerAttached)
@@ -47,7 +47,7 @@ KINEMO_CALL(   41, MCGetClip,                           Word, Word)
 KINEMO_CALL(   42, MCDrawBadge,                         Word, Word)
 KINEMO_CALL(   43, MCSetUpEditMenu,                     Word, Word)
 KINEMO_CALL(   44, MCGetMenuString,                     Word, std::int16_t, Word)
-KINEMO_CALL(   45, MCSetActionFilterWithRefCon,         Word, Word)
+KINEMO_CALL(   45, MCSetActionFilterWithRefCon,         Word, Word)               // filter, refCon
 KINEMO_CALL(   46, MCPtInController,                    Word, Word)
 KINEMO_CALL(   47, MCInvalidate,                        Word, Word)
 KINEMO_CALL(   48, MCAdjustCursor,                      Word, Word, Word)

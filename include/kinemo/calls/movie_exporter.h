@@ -17,7 +17,7 @@ KINEMO_CALL(  139, MovieExportValidate,                         Word, Word, Word
 KINEMO_CALL(  140, MovieExportGetSettingsAsAtomContainer,       Word)                       // &atom container
 KINEMO_CALL(  141, MovieExportSetSettingsFromAtomContainer,     Word)                       // atom container
 KINEMO_CALL(  142, MovieExportGetFileNameExtension,             Word)                       // &extension, a four-character code
-KINEMO_CALL(  143, MovieExportGetShortFileTypeString,           Word)
+KINEMO_CALL(  143, MovieExportGetShortFileTypeString,           Word)                       // &string
 KINEMO_CALL(  144, MovieExportGetSourceMediaType,               Word)                       // &type
 KINEMO_CALL(  145, MovieExportSetGetMoviePropertyProc,          Word, Word)
 KINEMO_CALL(  256, MovieExportNewGetDataAndPropertiesProcs,     Word, Word, Word, Word, Word, Word, Word, Word, Word)

@@ -7,7 +7,7 @@ KINEMO_CALL(    1, MovieImportHandle,                       Word, Word, Word, Wo
 KINEMO_CALL(    2, MovieImportFile,                         Word, Word, Word, Word, Word, Word, Word, Word)  // *file, movie, track, &used track, start, &duration, flags, &what it did
 KINEMO_CALL(    3, MovieImportSetSampleDuration,            Word, Word)                     // duration, time scale
 KINEMO_CALL(    4, MovieImportSetSampleDescription,         Word, Word)
-KINEMO_CALL(    5, MovieImportSetMediaFile,                 Word)
+KINEMO_CALL(    5, MovieImportSetMediaFile,                 Word)                           // alias
 KINEMO_CALL(    6, MovieImportSetDimensions,                Word, Word)
 KINEMO_CALL(    7, MovieImportSetChunkSize,                 Word)
 KINEMO_CALL(    8, MovieImportSetProgressProc,              Word, Word)                     // procedure, reference constant
@@ -17,7 +17,7 @@ KINEMO_CALL(   11, MovieImportDoUserDialog,                 Word, Word, Word)   
 KINEMO_CALL(   12, MovieImportSetDuration,                  Word)                           // duration
 KINEMO_CALL(   13, MovieImportGetAuxiliaryDataType,         Word)
 KINEMO_CALL(   14, MovieImportValidate,                     Word, Word, Word)               // *file, data, &valid
-KINEMO_CALL(   15, MovieImportGetFileType,                  Word)
+KINEMO_CALL(   15, MovieImportGetFileType,                  Word)                           // &type
 KINEMO_CALL(   16, MovieImportDataRef,                      Word, Word, Word, Word, Word, Word, Word, Word, Word)  // data reference, type, movie, track, &used track, start, &duration, flags, &what it did
 KINEMO_CALL(   17, MovieImportGetSampleDescription,         Word, Word)
 KINEMO_CALL(   18, MovieImportGetMIMETypeList,              Word)                           // &atom container
@@ -36,7 +36,7 @@ KINEMO_CALL(   30, MovieImportSetIdleManager,               Word)               
 KINEMO_CALL(   31, MovieImportSetNewMovieFlags,             Word)                           // flags
 KINEMO_CALL(   32, MovieImportGetDestinationMediaType,      Word)
 KINEMO_CALL(   33, MovieImportSetMediaDataRef,              Word, Word)
-KINEMO_CALL(   34, MovieImportDoUserDialogDataRef,          Word, Word, Word)
+KINEMO_CALL(   34, MovieImportDoUserDialogDataRef,          Word, Word, Word)               // data reference, type, &isCancelled
 
 // ---- MIDI
 KINEMO_CALL(  256, MIDIImportGetSettings, Word)

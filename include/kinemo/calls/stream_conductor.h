@@ -33,42 +33,42 @@ KINEMO_CALL( 1300, KMSCondGetInfo,                    Word, Word, Word)         
 KINEMO_CALL( 1301, KMSCondHasCharacteristic,          Word, Word, Word)                    // stream, characteristic, &answer
 KINEMO_CALL( 1302, KMSCondReset,                      Word)                                // flags
 KINEMO_CALL( 1303, KMSCondAboutToClose,               Word)                                // flags
-KINEMO_CALL( 1304, KMSCondInvalidateRegion,           Word)
-KINEMO_CALL( 1305, KMSCondGetPicture,                 Word, Word)
-KINEMO_CALL( 1306, KMSCondSetEnable,                  Word, bool)
-KINEMO_CALL( 1307, KMSCondGetEnable,                  Word, Word)
-KINEMO_CALL( 1308, KMSCondSetPresenting,              Word, bool)
-KINEMO_CALL( 1309, KMSCondGetPresenting,              Word, Word)
+KINEMO_CALL( 1304, KMSCondInvalidateRegion,           Word)                                // region
+KINEMO_CALL( 1305, KMSCondGetPicture,                 Word, Word)                          // stream, &picture
+KINEMO_CALL( 1306, KMSCondSetEnable,                  Word, bool)                          // stream, isEnabled
+KINEMO_CALL( 1307, KMSCondGetEnable,                  Word, Word)                          // stream, &isEnabled
+KINEMO_CALL( 1308, KMSCondSetPresenting,              Word, bool)                          // stream, isPresenting
+KINEMO_CALL( 1309, KMSCondGetPresenting,              Word, Word)                          // stream, &isPresenting
 KINEMO_CALL( 1310, KMSCondGetNumStreams,              Word)
 KINEMO_CALL( 1311, KMSCondGetIndStream,               Word, Word)
 KINEMO_CALL( 1312, KMSCondGetStreamMediaComponent,    Word, Word)
-KINEMO_CALL( 1313, KMSCondSetPlayHints,               Word, Word, Word)
-KINEMO_CALL( 1314, KMSCondGetPlayHints,               Word, Word)
-KINEMO_CALL( 1315, KMSCondSetActiveSegment,           Word, Word, Word)
-KINEMO_CALL( 1316, KMSCondGetActiveSegment,           Word, Word, Word)
-KINEMO_CALL( 1317, KMSCondGetPropertyInfo,            Word, Word, Word, Word, Word, Word)
-KINEMO_CALL( 1318, KMSCondGetProperty,                Word, Word, Word, Word, Word, Word)
-KINEMO_CALL( 1319, KMSCondSetProperty,                Word, Word, Word, Word, Word)
-KINEMO_CALL( 1792, KMSCondSetGWorld,                  Word, Word, Word)
-KINEMO_CALL( 1793, KMSCondGetGWorld,                  Word, Word, Word)
-KINEMO_CALL( 1794, KMSCondSetClip,                    Word, Word)
-KINEMO_CALL( 1795, KMSCondGetClip,                    Word, Word)
-KINEMO_CALL( 1796, KMSCondSetMatrix,                  Word, Word)
-KINEMO_CALL( 1797, KMSCondGetMatrix,                  Word, Word)
-KINEMO_CALL( 1798, KMSCondSetDimensions,              Word, Word, Word)
-KINEMO_CALL( 1799, KMSCondGetDimensions,              Word, Word, Word)
+KINEMO_CALL( 1313, KMSCondSetPlayHints,               Word, Word, Word)                    // stream, hints, mask
+KINEMO_CALL( 1314, KMSCondGetPlayHints,               Word, Word)                          // stream, &hints
+KINEMO_CALL( 1315, KMSCondSetActiveSegment,           Word, Word, Word)                    // stream, *start, *duration
+KINEMO_CALL( 1316, KMSCondGetActiveSegment,           Word, Word, Word)                    // stream, &start, &duration
+KINEMO_CALL( 1317, KMSCondGetPropertyInfo,            Word, Word, Word, Word, Word, Word)  // stream, class, property, &type, &size, &flags
+KINEMO_CALL( 1318, KMSCondGetProperty,                Word, Word, Word, Word, Word, Word)  // stream, class, property, size, *value, &size used
+KINEMO_CALL( 1319, KMSCondSetProperty,                Word, Word, Word, Word, Word)        // stream, class, property, size, *value
+KINEMO_CALL( 1792, KMSCondSetGWorld,                  Word, Word, Word)                    // stream, port, device
+KINEMO_CALL( 1793, KMSCondGetGWorld,                  Word, Word, Word)                    // stream, &port, &device
+KINEMO_CALL( 1794, KMSCondSetClip,                    Word, Word)                          // stream, region
+KINEMO_CALL( 1795, KMSCondGetClip,                    Word, Word)                          // stream, &region
+KINEMO_CALL( 1796, KMSCondSetMatrix,                  Word, Word)                          // stream, *matrix
+KINEMO_CALL( 1797, KMSCondGetMatrix,                  Word, Word)                          // stream, &matrix
+KINEMO_CALL( 1798, KMSCondSetDimensions,              Word, Word, Word)                    // stream, width, height
+KINEMO_CALL( 1799, KMSCondGetDimensions,              Word, Word, Word)                    // stream, &width, &height
 KINEMO_CALL( 1800, KMSCondSetGraphicsMode,            Word, std::int16_t, Word)            // stream, mode, *colour
-KINEMO_CALL( 1801, KMSCondGetGraphicsMode,            Word, Word, Word)
-KINEMO_CALL( 1802, KMSCondSetVisualContext,           Word, Word)
-KINEMO_CALL( 1803, KMSCondGetVisualContext,           Word, Word)
+KINEMO_CALL( 1801, KMSCondGetGraphicsMode,            Word, Word, Word)                    // stream, &mode, &colour
+KINEMO_CALL( 1802, KMSCondSetVisualContext,           Word, Word)                          // stream, context
+KINEMO_CALL( 1803, KMSCondGetVisualContext,           Word, Word)                          // stream, &context
 KINEMO_CALL( 2048, KMSCondSetVolumes,                 Word, std::int16_t, std::int16_t)    // stream, left, right
-KINEMO_CALL( 2049, KMSCondGetVolumes,                 Word, Word, Word)
-KINEMO_CALL( 2304, KMSCondAddSourcer,                 Word, Word, Word)
-KINEMO_CALL( 2305, KMSCondRemoveSourcer,              Word, Word, Word)
-KINEMO_CALL( 2306, KMSCondGetNumSourcers,             Word)
-KINEMO_CALL( 2307, KMSCondGetIndSourcer,              Word, Word, Word)
+KINEMO_CALL( 2049, KMSCondGetVolumes,                 Word, Word, Word)                    // stream, &left, &right
+KINEMO_CALL( 2304, KMSCondAddSourcer,                 Word, Word, Word)                    // stream, sourcer, flags
+KINEMO_CALL( 2305, KMSCondRemoveSourcer,              Word, Word, Word)                    // stream, sourcer, flags
+KINEMO_CALL( 2306, KMSCondGetNumSourcers,             Word)                                // stream; answers the number
+KINEMO_CALL( 2307, KMSCondGetIndSourcer,              Word, Word, Word)                    // stream, index, &sourcer
 KINEMO_CALL( 2308, KMSCondSettingsDialog,             Word, Word, Word, Word, Word, Word)  // stream, three dialog arguments, filter, reference constant
-KINEMO_CALL( 2309, KMSCondSetSettings,                Word, Word, Word)
+KINEMO_CALL( 2309, KMSCondSetSettings,                Word, Word, Word)                    // stream, settings, flags
 KINEMO_CALL( 2310, KMSCondGetSettings,                Word, Word, Word)                    // stream, &atom container, flags
 KINEMO_CALL( 2311, KMSCondSetLeafSettings,            Word, Word, Word, Word)
 KINEMO_CALL( 2312, KMSCondAddLeafSettings,            Word, Word, Word, Word)

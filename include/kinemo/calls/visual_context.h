@@ -6,7 +6,7 @@
 // ---- Visual contexts
 KINEMO_CALL(    0, KMVCInitialize,                          Word)                    // the context that it stands behind
 KINEMO_CALL(    1, KMVCCopyDescription,                     Word)                    // &text
-KINEMO_CALL(    2, KMVCCopyPixelBufferOptions,              Word, Word)
+KINEMO_CALL(    2, KMVCCopyPixelBufferOptions,              Word, Word)              // allocator, &options
 KINEMO_CALL(    3, KMVCGetExpectedReadAhead,                Word)                    // &seconds (float)
 KINEMO_CALL(    4, KMVCNewImageAvailable,                   Word)                    // *time
 KINEMO_CALL(    5, KMVCSetIsNewImageAvailableCallback,      Word, Word)              // procedure, reference constant
@@ -36,18 +36,18 @@ KINEMO_CALL(    4, KMVUGrabProcessingMutex)
 KINEMO_CALL(    5, KMVUReturnProcessingMutex)
 KINEMO_CALL(    6, KMVUGrabConfiguringMutex)
 KINEMO_CALL(    7, KMVUReturnConfiguringMutex)
-KINEMO_CALL(    8, KMVUIsNewImageAvailable,         Word, Word)
-KINEMO_CALL(    9, KMVUGenerateImage,               Word, Word, Word)
-KINEMO_CALL(   10, KMVUNewImageAvailable,           Word)
-KINEMO_CALL(   11, KMVUGetOutputVisualContext,      Word)
+KINEMO_CALL(    8, KMVUIsNewImageAvailable,         Word, Word)                    // *time, &isAvailable
+KINEMO_CALL(    9, KMVUGenerateImage,               Word, Word, Word)              // 0, *time, &buffer
+KINEMO_CALL(   10, KMVUNewImageAvailable,           Word)                          // *time or NULL
+KINEMO_CALL(   11, KMVUGetOutputVisualContext,      Word)                          // &context
 KINEMO_CALL(   12, KMVUPortAddPropertyListener,     Word, Word, Word, Word, Word)
 KINEMO_CALL(   13, KMVUPortRemovePropertyListener,  Word, Word, Word, Word, Word)
 KINEMO_CALL(   14, KMVUPortGetPropertyInfo,         Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(   15, KMVUPortGetProperty,             Word, Word, Word, Word, Word, Word)
 KINEMO_CALL(   16, KMVUPortSetProperty,             Word, Word, Word, Word, Word)  // port, class, property, size, *value
 KINEMO_CALL(   17, KMVUSetPassThruVisualContext,    Word)
-KINEMO_CALL(   18, KMVUAttributeChanged,            Word)
-KINEMO_CALL(   19, KMVUGetAttribute,                Word, Word)
+KINEMO_CALL(   18, KMVUAttributeChanged,            Word)                          // key
+KINEMO_CALL(   19, KMVUGetAttribute,                Word, Word)                    // key, &value
 KINEMO_CALL(   20, KMVUSetTrackingCallback,         Word, Word)                    // procedure, reference constant
 KINEMO_CALL(   21, KMVUGetTrackingCallback,         Word, Word)                    // &procedure, &reference constant
 KINEMO_CALL(   23, KMVUSetAttributeChangedCallback, Word, Word)
