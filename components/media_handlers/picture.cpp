@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "host/errors.h"
+#include "host/fast_loop.h"
 #include "host/grevel/errors.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/matrices.h"
@@ -38,6 +39,13 @@ constexpr Fixed center = 0x8000;
 // enough to tell without some room.
 constexpr Fixed matteCenter = center - 0x400;
 
+// The pixels along a line that does not leave the picture.
+FAST_LOOP void copyAlong(const std::uint8_t* pixels, std::ptrdiff_t rowBytes, std::int64_t x, std::int64_t y,
+                         std::int64_t stepX, std::int64_t stepY, std::int64_t count, std::uint8_t* to) {
+  for (std::int64_t i = 0; i < count; ++i, x += stepX, y += stepY)
+    std::memcpy(to + 4 * i, pixels + (y >> 16) * rowBytes + 4 * (x >> 16), 4);
+}
+
 // The part of a turned picture inside these bounds, each pixel taken from where its centre comes from.
 OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Picture* turned,
            Fixed middle = center) {
@@ -61,9 +69,22 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
     std::uint8_t* const to = turned->row(v);
     const std::int64_t left = part.left * 0x10000 + middle, top = (part.top + v) * 0x10000 + middle;
     if (hasConstantSteps) {
-      std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
-      std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
-      for (int h = 0; h < width; ++h, x += back.a, y += back.b) copy(x, y, to + 4 * h);
+      const std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
+      const std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
+      const auto isInside = [&](std::int64_t h, int margin) {
+        const std::int64_t column = (x + h * back.a) >> 16, row = (y + h * back.b) >> 16;
+        return column >= -margin && column < bounds.right + margin && row >= -margin &&
+               row < bounds.bottom + margin;
+      };
+      const auto copyEdge = [&](std::int64_t h) { copy(x + h * back.a, y + h * back.b, to + 4 * h); };
+      // The outline through which this is seen is rounded, and may go around pixels beside the picture.
+      std::int64_t first = 0, end = width;
+      while (first < end && !isInside(first, 2)) ++first;
+      while (first < end && !isInside(end - 1, 2)) --end;
+      for (; first < end && !isInside(first, 0); ++first) copyEdge(first);
+      for (; first < end && !isInside(end - 1, 0); --end) copyEdge(end - 1);
+      copyAlong(pixels, rowBytes, x + first * back.a, y + first * back.b, back.a, back.b, end - first,
+                to + 4 * first);
       continue;
     }
     for (int h = 0; h < width; ++h) {
