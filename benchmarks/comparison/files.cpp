@@ -276,6 +276,7 @@ double copyFile(int samples) {
     for (ssize_t size = 0; (size = read(from, bytes, sizeof bytes)) > 0;) {
       use(write(to, bytes, static_cast<std::size_t>(size)));
     }
+    fdatasync(to);  // as safe as a flattened film
     close(from);
     close(to);
   });
