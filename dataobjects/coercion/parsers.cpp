@@ -8,14 +8,16 @@
 #include "dataobjects/text/strings.h"
 #include "host/text.h"
 
-OSErr parseWhole(std::int64_t* result, const char* text, std::uint32_t length, const char** end) {
+namespace coercion {
+
+OSErr readWhole(std::int64_t* result, const char* text, std::uint32_t length, const char** end) {
   const char* at = text;
   *result = scanWhole(at, text + length).value();
   if (end) *end = at;
   return at != text ? noErr : unsupportedConversion;
 }
 
-OSErr parseFixed(Fixed* result, const char* text, std::uint32_t length, const char** end) {
+OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, const char** end) {
   *result = 0;
   const char* at = SkipCharBuffWhite(text, &length);
   const bool isNegative = length > 0 && *at == '-';
@@ -28,7 +30,7 @@ OSErr parseFixed(Fixed* result, const char* text, std::uint32_t length, const ch
   return noErr;
 }
 
-OSErr parseDouble(double* result, const char* text, std::uint32_t length, const char** end) {
+OSErr CharBuff2Float64(double* result, const char* text, std::uint32_t length, const char** end) {
   const char* at = SkipCharBuffWhite(text, &length);
   Size used = 0;
   double value = 0;
@@ -47,23 +49,23 @@ OSErr parseDouble(double* result, const char* text, std::uint32_t length, const 
   return noErr;
 }
 
-OSErr parseBoolean(bool* result, const char* text, std::uint32_t length) {
+OSErr CharBuff2Boolean(bool* result, const char* text, std::uint32_t length) {
   std::uint32_t rest = length;
-  if (CharBuff2Boolean(result, text, &rest) == noErr) return noErr;
+  if (::CharBuff2Boolean(result, text, &rest) == noErr) return noErr;
   const char *const last = text + length, *at = last - rest;
   std::int64_t number = 0;
-  if (parseWhole(&number, at, rest, &at) != noErr) return unsupportedConversion;
+  if (readWhole(&number, at, rest, &at) != noErr) return unsupportedConversion;
   if (std::find_if_not(at, last, isBlank) != last) return unsupportedConversion;
   *result = number != 0;
   return noErr;
 }
 
-OSErr parseCode(OSType* result, const char* text, std::uint32_t length, const char** end) {
+OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, const char** end) {
   *result = 0;
   const char* at = SkipCharBuffWhite(text, &length);
   if (length > 0 && (isDigit(*at) || *at == '+' || *at == '-')) {
     std::int64_t number = 0;
-    const OSErr error = parseWhole(&number, at, length, end);
+    const OSErr error = readWhole(&number, at, length, end);
     *result = static_cast<OSType>(std::clamp<std::int64_t>(number, INT32_MIN, UINT32_MAX));
     return error;
   }
@@ -88,16 +90,16 @@ static bool readHexColor(RGBColor* result, const char* digits, const char* last,
   return true;
 }
 
-OSErr parseColor(RGBColor* result, const char* text, std::uint32_t length, const char** end) {
+OSErr CharBuff2RGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end) {
   const char *at = text, *const last = text + length;
   if (length > 1 && *text == '#' && readHexColor(result, text + 1, last, end)) return noErr;
-  if (parseColorName(result, text, length, end) == noErr) return noErr;
+  if (ColorNameToRGBColor(result, text, length, end) == noErr) return noErr;
 
   const bool hasPrefix = length >= 4 && kmstrncasecmp(text, "rgb(", 4) == 0;
   if (hasPrefix) at += 4;
   for (std::uint16_t* component : {&result->red, &result->green, &result->blue}) {
     std::int64_t number = 0;
-    if (parseWhole(&number, at, static_cast<std::uint32_t>(last - at), &at) != noErr)
+    if (readWhole(&number, at, static_cast<std::uint32_t>(last - at), &at) != noErr)
       return unsupportedConversion;
     *component = static_cast<std::uint16_t>(std::clamp<std::int64_t>(number, 0, 65535));
     at = std::find_if_not(at, last, isBlank);
@@ -108,7 +110,7 @@ OSErr parseColor(RGBColor* result, const char* text, std::uint32_t length, const
   return noErr;
 }
 
-OSErr parseColorName(RGBColor* result, const char* text, std::uint32_t length, const char** end) {
+OSErr ColorNameToRGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end) {
   if (length == 0 || length > 7) return paramErr;
   OSErr error = paramErr;
   for (const ColorName& color : colorNames) {
@@ -134,28 +136,31 @@ static OSErr readList(Number* numbers, int count, const char*& at, const char* e
   return noErr;
 }
 
-OSErr parseFixedList(Fixed* numbers, int count, const char*& at, const char* end) {
-  return readList(numbers, count, at, end, bufferTooSmall, parseFixed);
+OSErr readFixedList(Fixed* numbers, int count, const char*& at, const char* end) {
+  return readList(numbers, count, at, end, bufferTooSmall, CharBuff2Fixed);
 }
 
-static OSErr parseFloat(float* result, const char* text, std::uint32_t length, const char** end) {
+static OSErr ConvertCharBuffToFloat32(float* result, const char* text, std::uint32_t length,
+                                      const char** end) {
   double value = 0;
-  const OSErr error = parseDouble(&value, text, length, end);
+  const OSErr error = CharBuff2Float64(&value, text, length, end);
   if (error == noErr) *result = static_cast<float>(value);
   return error;
 }
 
-OSErr parseFloatList(float* numbers, int count, const char* at, const char* end) {
-  return readList(numbers, count, at, end, bufferTooSmall, parseFloat);
+OSErr readFloatList(float* numbers, int count, const char* at, const char* end) {
+  return readList(numbers, count, at, end, bufferTooSmall, ConvertCharBuffToFloat32);
 }
 
-OSErr parseShortList(std::int16_t* numbers, int count, const char* at, const char* end) {
+OSErr readShortList(std::int16_t* numbers, int count, const char* at, const char* end) {
   const auto readShort = [](std::int16_t* result, const char* text, std::uint32_t length,
                             const char** behind) {
     std::int64_t value = 0;
-    const OSErr error = parseWhole(&value, text, length, behind);
+    const OSErr error = readWhole(&value, text, length, behind);
     *result = static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
     return error;
   };
   return readList(numbers, count, at, end, unsupportedConversion, readShort);
 }
+
+}  // namespace coercion

@@ -79,7 +79,7 @@ static OSErr wholeNumber(OSType destinationType, OSType type, std::uint32_t size
   if (!isTextType(type)) return unsupportedConversion;
   const SourceText text(type, size, source, 80);
   if (text.error() != noErr) return text.error();
-  const OSErr error = parseWhole(number, text.begin(), text.length(), nullptr);
+  const OSErr error = coercion::readWhole(number, text.begin(), text.length(), nullptr);
   const auto range = rangeOf(destinationType);
   *number = std::clamp(*number, range.low, range.high);
   return error;
@@ -117,7 +117,7 @@ OSErr CoerceValue2Code(OSType, std::uint32_t, void* destination, OSType sourceTy
   if (!isTextType(sourceType)) return unsupportedConversion;
   const SourceText text(sourceType, sourceSize, source, 32);
   if (text.error() != noErr) return text.error();
-  const OSErr error = parseCode(&code, text.begin(), text.length(), nullptr);
+  const OSErr error = coercion::CharBuff2OSType(&code, text.begin(), text.length(), nullptr);
   return error != noErr ? error : storeValue(destination, code, actualSize);
 }
 
@@ -146,7 +146,7 @@ static OSErr readTruth(OSType type, std::uint32_t size, const void* source, bool
   if (!isTextType(type)) return unsupportedConversion;
   const SourceText text(type, size, source, 32);
   if (text.error() != noErr) return text.error();
-  return parseBoolean(truth, text.begin(), text.length());
+  return coercion::CharBuff2Boolean(truth, text.begin(), text.length());
 }
 
 OSErr CoerceValue2Bool(OSType, std::uint32_t, void* destination, OSType sourceType, std::uint32_t sourceSize,
@@ -195,7 +195,7 @@ static OSErr readFixed(OSType type, std::uint32_t size, const void* source, Fixe
   if (isTextType(type)) {
     const SourceText text(type, size, source, 80);
     if (text.error() != noErr) return text.error();
-    return parseFixed(result, text.begin(), text.length(), nullptr);
+    return coercion::CharBuff2Fixed(result, text.begin(), text.length(), nullptr);
   }
   std::int64_t number = 0;
   const OSErr error = wholeNumber('ui32', type, size, source, &number);
@@ -250,7 +250,7 @@ static OSErr readDouble(OSType type, std::uint32_t size, const void* source, dou
   if (!isTextType(type)) return unsupportedConversion;
   const SourceText text(type, size, source, 80);
   if (text.error() != noErr) return text.error();
-  return parseDouble(result, text.begin(), text.length(), nullptr);
+  return coercion::CharBuff2Float64(result, text.begin(), text.length(), nullptr);
 }
 
 OSErr CoerceValue2Float64(OSType, std::uint32_t, void* destination, OSType sourceType,

@@ -104,7 +104,7 @@ OSErr CoerceValue2MRNumber(OSType, std::uint32_t, void* destination, OSType sour
       const SourceText text(sourceType, sourceSize, source, 80);
       if (text.error() != noErr) return text.error();
       double value = 0;
-      const OSErr error = parseDouble(&value, text.begin(), text.length(), nullptr);
+      const OSErr error = coercion::CharBuff2Float64(&value, text.begin(), text.length(), nullptr);
       if (error != noErr) return error;
       number = newNumber(kMRNumberFloat64, value);
     }

@@ -4,6 +4,10 @@
 #include "dataobjects/text/scan.h"
 #include "host/fixed.h"
 
+using coercion::readFixedList;
+using coercion::readFloatList;
+using coercion::readShortList;
+
 // Hands the characters of a text source to `read`, as two addresses; unsupportedConversion for other sources.
 template <typename Read>
 static OSErr readText(OSType type, std::uint32_t size, const void* source, std::uint32_t room, Read read) {
@@ -40,7 +44,7 @@ OSErr CoerceValue2FixedPoint(OSType, std::uint32_t, void* destination, OSType so
   } else {
     error = readText(sourceType, sourceSize, source, 128, [&](const char* text, const char* end) {
       Fixed numbers[2] = {};
-      const OSErr result = parseFixedList(numbers, 2, text, end);
+      const OSErr result = readFixedList(numbers, 2, text, end);
       point = {numbers[0], numbers[1]};
       return result;
     });
@@ -62,7 +66,7 @@ OSErr CoerceValue2GVPoint(OSType, std::uint32_t, void* destination, OSType sourc
   } else {
     std::int16_t numbers[2];
     const OSErr error = readText(sourceType, sourceSize, source, 128, [&](const char* text, const char* end) {
-      return parseShortList(numbers, 2, text, end);
+      return readShortList(numbers, 2, text, end);
     });
     if (error != noErr) return error;
     point = {numbers[0], numbers[1]};
@@ -85,7 +89,7 @@ OSErr CoerceValue2GVRect(OSType, std::uint32_t, void* destination, OSType source
   } else {
     std::int16_t numbers[4];
     const OSErr error = readText(sourceType, sourceSize, source, 128, [&](const char* text, const char* end) {
-      return parseShortList(numbers, 4, text, end);
+      return readShortList(numbers, 4, text, end);
     });
     if (error != noErr) return error;
     rect = {numbers[0], numbers[1], numbers[2], numbers[3]};
@@ -104,7 +108,7 @@ OSErr CoerceValue2PVPoint(OSType, std::uint32_t, void* destination, OSType sourc
   } else {
     float numbers[2];
     const OSErr error = readText(sourceType, sourceSize, source, 256, [&](const char* text, const char* end) {
-      return parseFloatList(numbers, 2, text, end);
+      return readFloatList(numbers, 2, text, end);
     });
     if (error != noErr) return error;
     point = {numbers[0], numbers[1]};
@@ -125,7 +129,7 @@ OSErr CoerceValue2PVRect(OSType, std::uint32_t, void* destination, OSType source
   } else {
     float numbers[4];
     const OSErr error = readText(sourceType, sourceSize, source, 128, [&](const char* text, const char* end) {
-      return parseFloatList(numbers, 4, text, end);
+      return readFloatList(numbers, 4, text, end);
     });
     if (error != noErr) return error;
     rect = {{numbers[0], numbers[1]}, numbers[2], numbers[3]};
@@ -140,7 +144,7 @@ OSErr CoerceValue2RGBColor(OSType, std::uint32_t, void* destination, OSType sour
     color = readValue<RGBColor>(source);
   } else {
     const OSErr error = readText(sourceType, sourceSize, source, 128, [&](const char* text, const char* end) {
-      return parseColor(&color, text, static_cast<std::uint32_t>(end - text), nullptr);
+      return coercion::CharBuff2RGBColor(&color, text, static_cast<std::uint32_t>(end - text), nullptr);
     });
     if (error != noErr) return error;
   }
@@ -151,7 +155,7 @@ OSErr CoerceValue2RGBColor(OSType, std::uint32_t, void* destination, OSType sour
 static OSErr readMatrix(MatrixRecord* matrix, const char* text, const char* end) {
   Fixed rows[3][3];
   for (auto& row : rows) {
-    const OSErr error = parseFixedList(row, 3, text, end);
+    const OSErr error = readFixedList(row, 3, text, end);
     if (error != noErr) return error;
     if (text < end && *text == '\r') ++text;
     row[2] = fixedToFract(row[2]);
