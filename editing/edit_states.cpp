@@ -11,6 +11,7 @@
 #include "editing/alternates.h"
 #include "editing/edit_list.h"
 #include "editing/editing.h"
+#include "host/lasting.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
 #include "movie/edits.h"
@@ -45,7 +46,7 @@ struct EditState {
 // Clients may keep a reference too long, so none is followed that is not in here.
 std::mutex statesMutex;
 std::map<const void*, std::unique_ptr<EditState>>& states() {
-  static auto* all = new std::map<const void*, std::unique_ptr<EditState>>;
+  static Lasting<std::map<const void*, std::unique_ptr<EditState>>> all;
   return *all;
 }
 
@@ -82,9 +83,10 @@ EditState* find(const void* reference, bool isOfTrack) {
 }
 
 void letGoOfTracks(EditState& state) {
-  for (const TrackSnapshot& snapshot : state.tracks) InternalDisposeTrack_priv(snapshot.track);
-  state.tracks.clear();
   state.movie = nullptr;
+  const std::vector<TrackSnapshot> tracks = std::move(state.tracks);
+  state.tracks.clear();
+  for (const TrackSnapshot& snapshot : tracks) InternalDisposeTrack_priv(snapshot.track);
 }
 
 OSErr dispose(const void* reference) {
@@ -235,12 +237,11 @@ OSErr UseMovieEditState_priv(Movie movie, MovieEditState reference) {
 OSErr DisposeMovieEditState_priv(MovieEditState state) { return dispose(state); }
 
 void forgetEditStates(Movie movie) {
-  std::vector<EditState*> own;
-  {
+  const auto next = [&]() -> EditState* {
     const std::lock_guard lock(statesMutex);
-    for (const auto& [address, state] : states()) {
-      if (state->movie == movie) own.push_back(state.get());
-    }
-  }
-  for (EditState* state : own) letGoOfTracks(*state);
+    const auto found =
+        std::ranges::find_if(states(), [&](const auto& each) { return each.second->movie == movie; });
+    return found == states().end() ? nullptr : found->second.get();
+  };
+  while (EditState* const state = next()) letGoOfTracks(*state);
 }

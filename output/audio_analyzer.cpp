@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/errors.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "output/audio_engine.h"
@@ -148,12 +149,14 @@ OSErr AudioAnalyzerCreate(KMAudioContext context, const AudioChannelLayout* layo
 }
 
 OSErr AudioAnalyzerCreateForTrack(ComponentInstance mediaHandler, AudioAnalyzer** analyzer) {
-  if (!analyzer) return paramErr;
-  *analyzer = nullptr;
-  if (!mediaHandler) return paramErr;
-  *analyzer = new AudioAnalyzer;
-  (*analyzer)->mediaHandler = mediaHandler;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!analyzer) return paramErr;
+    *analyzer = nullptr;
+    if (!mediaHandler) return paramErr;
+    *analyzer = new AudioAnalyzer;
+    (*analyzer)->mediaHandler = mediaHandler;
+    return noErr;
+  });
 }
 
 OSErr AudioAnalyzerDispose(AudioAnalyzer* analyzer) {

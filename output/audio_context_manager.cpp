@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
 #include "output/audio_engine.h"
@@ -52,13 +53,16 @@ OSErr AudioContextManager::RegisterContext(ComponentInstance context, const Comp
   std::lock_guard lock(mutex_);
   if (parent && !isKnown(parent)) return paramErr;
   const AudioProcessorDescription wanted = processor ? *processor : kAudioContextProcessorNone;
-  contexts_.push_back(std::make_unique<AudioContextProxy>(
-      AudioContextProxy{context, parent, {}, wanted, Owned<MRStringRef>::retained(wanted.identifier)}));
-  AudioContextProxy* const proxy = contexts_.back().get();
-  if (parent) parent->children.insert(parent->children.begin(), proxy);
-  const auto error = static_cast<OSErr>(AudioContextPrivateInitializeContext(context, description, proxy));
+  AudioContextProxy* proxy = nullptr;
+  const OSErr error = withoutExceptions([&]() -> OSErr {
+    contexts_.push_back(std::make_unique<AudioContextProxy>(
+        AudioContextProxy{context, parent, {}, wanted, Owned<MRStringRef>::retained(wanted.identifier)}));
+    proxy = contexts_.back().get();
+    if (parent) parent->children.insert(parent->children.begin(), proxy);
+    return static_cast<OSErr>(AudioContextPrivateInitializeContext(context, description, proxy));
+  });
   // One that does not know of its place would never take itself out.
-  if (error != noErr) UnregisterContext(proxy);
+  if (error != noErr && proxy) UnregisterContext(proxy);
   return error;
 }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "foundation/app_globals.h"
+#include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "kinemo/audio_trace.h"
 #include "kinemo/calls/standard.h"
@@ -62,15 +63,17 @@ OSErr initializeAudioEngine() {
 }
 
 OSErr AudioEngineCreate(AudioEngine** engine) {
-  if (!engine) return paramErr;
-  std::lock_guard lock(engineMutex);
-  if (theEngine) {
-    ++theEngine.load()->holds;
-  } else {
-    theEngine = new AudioEngine;
-  }
-  *engine = theEngine;
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!engine) return paramErr;
+    std::lock_guard lock(engineMutex);
+    if (theEngine) {
+      ++theEngine.load()->holds;
+    } else {
+      theEngine = new AudioEngine;
+    }
+    *engine = theEngine;
+    return noErr;
+  });
 }
 
 OSErr AudioEngineInitialize(AudioEngine* engine) {
@@ -121,10 +124,12 @@ OSErr AudioEngineCreateContextWithDeviceDescription(AudioEngine* engine,
                                                     const ComponentDescription* description,
                                                     const AudioProcessorDescription* device,
                                                     ComponentInstance* context) {
-  if (!context) return paramErr;
-  *context = nullptr;
-  if (!isEngine(engine)) return paramErr;
-  return AudioContextManager::instance().createContext(description, device, context);
+  return withoutExceptions([&]() -> OSErr {
+    if (!context) return paramErr;
+    *context = nullptr;
+    if (!isEngine(engine)) return paramErr;
+    return AudioContextManager::instance().createContext(description, device, context);
+  });
 }
 
 OSErr AudioEngineCreateContextWithPlist(AudioEngine*, MRTypeRef, ComponentInstance* context) {

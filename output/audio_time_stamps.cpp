@@ -55,7 +55,9 @@ class Generator {
 struct AudioPushTimeStampGenerator : Generator {};
 struct AudioPullTimeStampGenerator : Generator {};
 
-AudioPushTimeStampGenerator* AudioPushTimeStampGeneratorCreate() { return new AudioPushTimeStampGenerator; }
+AudioPushTimeStampGenerator* AudioPushTimeStampGeneratorCreate() {
+  return new (std::nothrow) AudioPushTimeStampGenerator;
+}
 void AudioPushTimeStampGeneratorDispose(AudioPushTimeStampGenerator* generator) { delete generator; }
 void AudioPushTimeStampGeneratorReset(AudioPushTimeStampGenerator* generator) {
   if (generator) generator->reset();
@@ -80,7 +82,9 @@ void AudioPushTimeStampGeneratorAdvanceOutputTime(AudioPushTimeStampGenerator* g
   if (generator) generator->advance(frames);
 }
 
-AudioPullTimeStampGenerator* AudioPullTimeStampGeneratorCreate() { return new AudioPullTimeStampGenerator; }
+AudioPullTimeStampGenerator* AudioPullTimeStampGeneratorCreate() {
+  return new (std::nothrow) AudioPullTimeStampGenerator;
+}
 void AudioPullTimeStampGeneratorDispose(AudioPullTimeStampGenerator* generator) { delete generator; }
 void AudioPullTimeStampGeneratorReset(AudioPullTimeStampGenerator* generator) {
   if (generator) generator->reset();

@@ -3,6 +3,7 @@
 #include <new>
 #include <vector>
 
+#include "host/errors.h"
 #include "kinemo/errors.h"
 #include "output/channel_layouts.h"
 #include "output/expanded_layout.h"
@@ -103,11 +104,13 @@ std::uint32_t ChannelLayoutAccumulatorGetNumChannels(const ChannelLayoutAccumula
 }
 
 bool ChannelLayoutAccumulatorsAreEquivalent(ChannelLayoutAccumulator* a, ChannelLayoutAccumulator* b) {
-  if (!a || !b) return a == b;
-  if (ChannelLayoutAccumulatorGetLayoutSize(a) != ChannelLayoutAccumulatorGetLayoutSize(b)) return false;
-  const std::vector<std::uint8_t> first = a->layout(), second = b->layout();
-  return AudioChannelLayoutsAreEquivalent(reinterpret_cast<const AudioChannelLayout*>(first.data()),
-                                          reinterpret_cast<const AudioChannelLayout*>(second.data()));
+  return withoutExceptions([&]() -> bool {
+    if (!a || !b) return a == b;
+    if (ChannelLayoutAccumulatorGetLayoutSize(a) != ChannelLayoutAccumulatorGetLayoutSize(b)) return false;
+    const std::vector<std::uint8_t> first = a->layout(), second = b->layout();
+    return AudioChannelLayoutsAreEquivalent(reinterpret_cast<const AudioChannelLayout*>(first.data()),
+                                            reinterpret_cast<const AudioChannelLayout*>(second.data()));
+  });
 }
 
 OSErr ChannelLayoutAccumulatorRemapMonoIfPossible(ChannelLayoutAccumulator* accumulator) {

@@ -7,7 +7,9 @@
 #include <string>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/files.h"
+#include "host/lasting.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "streaming/network_interfaces.h"
@@ -277,7 +279,7 @@ class Cache {
 };
 
 Cache& cache() {
-  static auto* const one = new Cache;
+  static Lasting<Cache> one;
   return *one;
 }
 
@@ -286,12 +288,14 @@ Cache& cache() {
 OSErr KMSBandwidthCacheInitialize() { return noErr; }
 
 OSErr KMSBandwidthCacheLookup(const char* server, std::int32_t* bandwidth) {
-  if (!server) return paramErr;
-  std::int32_t found = 0;
-  const std::lock_guard hold(cache().mutex);
-  const OSErr error = cache().lookUp(server, &found);
-  if (bandwidth) *bandwidth = found;
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (!server) return paramErr;
+    std::int32_t found = 0;
+    const std::lock_guard hold(cache().mutex);
+    const OSErr error = cache().lookUp(server, &found);
+    if (bandwidth) *bandwidth = found;
+    return error;
+  });
 }
 OSErr KMSBandwidthCacheUpdate(const char* server, const char* localAddress, std::int32_t bandwidth) {
   return withoutExceptions([&]() -> OSErr {
@@ -301,12 +305,16 @@ OSErr KMSBandwidthCacheUpdate(const char* server, const char* localAddress, std:
   });
 }
 OSErr KMSBandwidthCacheSave() {
-  const std::lock_guard hold(cache().mutex);
-  return cache().save();
+  return withoutExceptions([&]() -> OSErr {
+    const std::lock_guard hold(cache().mutex);
+    return cache().save();
+  });
 }
 OSErr KMSBandwidthCacheReset() {
-  const std::lock_guard hold(cache().mutex);
-  return cache().reset();
+  return withoutExceptions([&]() -> OSErr {
+    const std::lock_guard hold(cache().mutex);
+    return cache().reset();
+  });
 }
 void KMSBandwidthCacheDispose() {
   const std::lock_guard hold(cache().mutex);

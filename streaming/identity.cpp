@@ -8,6 +8,8 @@
 
 #include "foundation/atoms.h"
 #include "foundation/resource_file.h"
+#include "host/errors.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/system.h"
 
@@ -109,20 +111,20 @@ OSErr intoBuffer(const std::string& text, std::uint32_t size, char* buffer) {
   return noErr;
 }
 
-auto& networkName = *new std::optional<std::string>;
-auto& taggedHandles = *new std::map<std::uint32_t, Handle>;
+Lasting<std::optional<std::string>> networkName;
+Lasting<std::map<std::uint32_t, Handle>> taggedHandles;
 
 constexpr OSErr notSupported = -5405, notThere = -5402;
 
 }  // namespace
 
 OSErr networkAppName(std::string* name) {
-  if (!networkName) {
+  if (!*networkName) {
     std::string made;
     if (const OSErr error = fullName(nullptr, &made)) return error;
-    networkName = made;
+    *networkName = made;
   }
-  *name = *networkName;
+  *name = **networkName;
   return noErr;
 }
 
@@ -144,7 +146,7 @@ OSErr KMSSetNetworkAppName(const char* name, std::uint32_t flags) {
     } else if (const OSErr error = fullName(name, &text)) {
       return error;
     }
-    networkName = text;
+    *networkName = text;
     return noErr;
   });
 }
@@ -170,17 +172,19 @@ OSErr KMSVersionToString(std::uint32_t version, std::uint32_t size, char* buffer
 }
 
 OSErr KMSSetTaggedHandle(std::uint32_t tag, Handle handle) {
-  if (handle) {
-    taggedHandles[tag] = handle;
-  } else {
-    taggedHandles.erase(tag);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (handle) {
+      (*taggedHandles)[tag] = handle;
+    } else {
+      taggedHandles->erase(tag);
+    }
+    return noErr;
+  });
 }
 OSErr KMSGetTaggedHandle(std::uint32_t tag, Handle* handle) {
-  if (taggedHandles.empty()) return memFullErr;
-  const auto found = taggedHandles.find(tag);
-  if (!handle || found == taggedHandles.end()) return paramErr;
+  if (taggedHandles->empty()) return memFullErr;
+  const auto found = taggedHandles->find(tag);
+  if (!handle || found == taggedHandles->end()) return paramErr;
   *handle = found->second;
   return noErr;
 }

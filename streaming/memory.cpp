@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "host/clock.h"
+#include "host/errors.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
@@ -98,6 +100,7 @@ class Memory {
       from.free.pop_back();
       if (flags & kmsAllocCleared) std::memset(static_cast<void*>(head + 1), 0, size);
     } else if (makesNew) {
+      from.free.reserve(from.blocks + 1);  // so that giving back needs no memory
       head = static_cast<Head*>(std::calloc(1, sizeof(Head) + from.size));
       if (!head) return nullptr;
       ++from.blocks;
@@ -120,7 +123,7 @@ class Memory {
 
 // Lives to the end of the process: components may release memory while it ends.
 Memory& memory() {
-  static auto* const one = new Memory;
+  static Lasting<Memory> one;
   return *one;
 }
 
@@ -128,7 +131,9 @@ constexpr OSErr unknownSelector = -5400;
 
 }  // namespace
 
-void* KMSAllocMemPtr(std::uint32_t size, std::uint32_t flags) { return memory().allocate(size, flags); }
+void* KMSAllocMemPtr(std::uint32_t size, std::uint32_t flags) {
+  return withoutExceptions([&] { return memory().allocate(size, flags); });
+}
 void KMSReleaseMemPtr(void* block) {
   if (block) memory().release(block);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/errors.h"
+#include "host/lasting.h"
 #include "host/mirel/mirel.h"
 #include "host/system.h"
 #include "kinemo/errors.h"
@@ -98,7 +99,7 @@ class NetworkThread {
 };
 
 NetworkThread& networkThread() {
-  static auto* const thread = new NetworkThread;
+  static Lasting<NetworkThread> thread;
   return *thread;
 }
 

@@ -2,6 +2,8 @@
 #include <cstdlib>
 
 #include "host/clock.h"
+#include "host/errors.h"
+#include "host/lasting.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming.h"
@@ -16,25 +18,25 @@
 
 namespace {
 
-auto& presentations = *new std::vector<PresentationRef>;  // the newest one last
+Lasting<std::vector<PresentationRef>> presentations;  // the newest one last
 
 // Conductors hear when the process ends, and may report something even then; but clients are told nothing
 // more. It is asked for with the first presentation, when the plug-ins are there, and so it comes before they
 // go.
 void endPresentations() {
-  while (!presentations.empty()) {
-    const PresentationRef last = presentations.back();
+  while (!presentations->empty()) {
+    const PresentationRef last = presentations->back();
     last->notification = nullptr;
     if (last->conductor) KMSCondAboutToClose(last->conductor, 0);
-    std::erase(presentations, last);
+    std::erase(*presentations, last);
   }
 }
 
 template <typename Test>
 PresentationRef findIf(Test test) {
-  const auto found = std::find_if(presentations.rbegin(), presentations.rend(),
+  const auto found = std::find_if(presentations->rbegin(), presentations->rend(),
                                   [&](const PresentationRef& one) { return test(*one); });
-  return found == presentations.rend() ? nullptr : *found;
+  return found == presentations->rend() ? nullptr : *found;
 }
 
 auto findStream(Presentation& presentation, KMSStream stream) {
@@ -44,8 +46,8 @@ auto findStream(Presentation& presentation, KMSStream stream) {
 
 void forget(const PresentationRef& presentation) {
   presentation->notification = nullptr;  // somebody further up may still hold it
-  std::erase(presentations, presentation);
-  if (presentations.empty()) KMSMemAllocDisposeFreePtrs();
+  std::erase(*presentations, presentation);
+  if (presentations->empty()) KMSMemAllocDisposeFreePtrs();
 }
 
 OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::int64_t length,
@@ -63,7 +65,7 @@ OSErr takeOver(const PresentationRef& made, OSType type, const void* data, std::
     error = KMSCopyMediaParams(params.mediaParams, &presentation.mediaParams);
   }
   if (error != noErr) return error;
-  presentations.push_back(made);
+  presentations->push_back(made);
 
   if (params.version >= firstWithStartMode && params.startMode) {
     KMSStartMode_AddRef(params.startMode);
@@ -182,19 +184,21 @@ OSErr KMSDisposePresentation(KMSPresentation id, std::uint32_t flags) {
 
 OSErr KMSPresNewStreamInternal(KMSPresentation id, OSType type, const void* data, std::uint32_t length,
                                ComponentInstance component, std::uint32_t flags, KMSStream* stream) {
-  if (stream) *stream = 0;
-  PresentationRef presentation;
-  if (const OSErr error = findWithConductor(id, &presentation)) return error;
-  const KMSStream made = KMSGetLocalUniqueID();
-  presentation->streams.push_back({made, nullptr});
-  const OSErr error = static_cast<OSErr>(
-      KMSCondNewStream(component ? component : presentation->conductor, made, type, data, length, flags));
-  if (error != noErr) {
-    std::erase_if(presentation->streams, [&](const Presentation::Stream& one) { return one.id == made; });
-  } else if (stream) {
-    *stream = made;
-  }
-  return error;
+  return withoutExceptions([&]() -> OSErr {
+    if (stream) *stream = 0;
+    PresentationRef presentation;
+    if (const OSErr error = findWithConductor(id, &presentation)) return error;
+    const KMSStream made = KMSGetLocalUniqueID();
+    presentation->streams.push_back({made, nullptr});
+    const OSErr error = static_cast<OSErr>(
+        KMSCondNewStream(component ? component : presentation->conductor, made, type, data, length, flags));
+    if (error != noErr) {
+      std::erase_if(presentation->streams, [&](const Presentation::Stream& one) { return one.id == made; });
+    } else if (stream) {
+      *stream = made;
+    }
+    return error;
+  });
 }
 OSErr KMSPresNewStream(KMSPresentation id, OSType type, const void* data, std::uint32_t length,
                        std::uint32_t flags, KMSStream* stream) {
@@ -237,7 +241,7 @@ void KMSPresIdle(KMSPresentation id, KMSIdleParams* params) {
   withoutExceptions([&] {
     std::vector<PresentationRef> all;  // clients may add and remove some meanwhile
     if (id == 0) {
-      all.assign(presentations.rbegin(), presentations.rend());
+      all.assign(presentations->rbegin(), presentations->rend());
     } else if (const PresentationRef one = findPresentation(id)) {
       all.push_back(one);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/atoms.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "streaming/memory.h"
 
@@ -30,10 +31,12 @@ OSErr describe(KMAtomContainer container, KMAtom statistic, OSType type, Big<OST
 }  // namespace
 
 OSErr KMSGetOrMakeStatAtomForStream(KMAtomContainer container, KMSStream stream, KMAtom* atom) {
-  if (!atom) return paramErr;
-  const KMAtomID id = static_cast<KMAtomID>(stream);
-  *atom = KMFindChildByID_priv(container, rootAtom, 'strm', id, nullptr);
-  return *atom ? noErr : KMInsertChild_priv(container, rootAtom, 'strm', id, 0, 0, nullptr, atom);
+  return withoutExceptions([&]() -> OSErr {
+    if (!atom) return paramErr;
+    const KMAtomID id = static_cast<KMAtomID>(stream);
+    *atom = KMFindChildByID_priv(container, rootAtom, 'strm', id, nullptr);
+    return *atom ? noErr : KMInsertChild_priv(container, rootAtom, 'strm', id, 0, 0, nullptr, atom);
+  });
 }
 
 OSErr KMSInsertStatistic(KMAtomContainer container, KMAtom parent, OSType type, const void* data,

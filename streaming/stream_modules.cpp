@@ -5,6 +5,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "host/errors.h"
+#include "host/lasting.h"
 #include "kinemo/calls/streaming.h"
 
 namespace {
@@ -22,11 +24,11 @@ struct LinkEnd {
 
 // Components that are called may change everything here, so nothing is kept across a call but numbers.
 using Ends = std::vector<KMSLinkEndID>;  // the newest one last
-auto& modules = *new std::unordered_map<ComponentInstance, Ends>;
+Lasting<std::unordered_map<ComponentInstance, Ends>> modules;
 
 const Ends* endsOf(ComponentInstance module) {
-  const auto found = modules.find(module);
-  return found == modules.end() ? nullptr : &found->second;
+  const auto found = modules->find(module);
+  return found == modules->end() ? nullptr : &found->second;
 }
 
 // The low half of an identifier is the place in the table, the high half changes with every new end.
@@ -50,7 +52,7 @@ class LinkEnds {
     *id = static_cast<KMSLinkEndID>(place) | serial_;
     serial_ += 0x10000;
     slots_[place] = {{*id, type, 0}, 0, module};
-    modules[module].push_back(*id);
+    (*modules)[module].push_back(*id);
     introduce(*id);
     return noErr;
   }
@@ -78,19 +80,19 @@ class LinkEnds {
     if (!stillThere) return;
     *stillThere = {};
     if (LinkEnd* const other = find(end.other)) other->other = 0;
-    const auto module = modules.find(end.module);
-    if (module != modules.end()) std::erase(module->second, id);
+    const auto module = modules->find(end.module);
+    if (module != modules->end()) std::erase(module->second, id);
   }
 
  private:
   std::vector<LinkEnd> slots_;
   std::uint32_t serial_ = 0;
 };
-auto& linkEnds = *new LinkEnds;
+Lasting<LinkEnds> linkEnds;
 
 // Where something arrives that is sent through an end; NULL also when the module there was closed.
 const LinkEnd* receiverOf(KMSLinkEndID id) {
-  const LinkEnd* const other = linkEnds.otherOf(id);
+  const LinkEnd* const other = linkEnds->otherOf(id);
   return other && isOpenInstance(other->module) ? other : nullptr;
 }
 
@@ -102,12 +104,12 @@ OSErr makeModule(KMSModSpec* spec) {
     return noSuchEnd;
   }
   if (!spec->component) return paramErr;
-  spec->module = &*modules.try_emplace(spec->component).first;
+  spec->module = &*modules->try_emplace(spec->component).first;
   return noErr;
 }
 
 void forget(ComponentInstance module, std::uint32_t flags) {
-  modules.erase(module);
+  modules->erase(module);
   if (flags & closesModule) CloseComponent(module);
 }
 
@@ -123,10 +125,10 @@ void closeDown(ComponentInstance first, std::uint32_t flags, std::unordered_set<
     const Ends* const ends = endsOf(module);
     if (ends && !ends->empty()) {
       const KMSLinkEndID end = ends->back();
-      const LinkEnd* const other = linkEnds.otherOf(end);
+      const LinkEnd* const other = linkEnds->otherOf(end);
       const ComponentInstance next = other ? other->module : nullptr;
-      if (other) linkEnds.remove(other->info.id);
-      linkEnds.remove(end);
+      if (other) linkEnds->remove(other->info.id);
+      linkEnds->remove(end);
       enter(next);
     } else {
       path.pop_back();
@@ -138,7 +140,7 @@ void closeDown(ComponentInstance first, std::uint32_t flags, std::unordered_set<
 Ends endsOfType(const Ends& ends, std::uint32_t type) {
   Ends found;
   std::copy_if(ends.rbegin(), ends.rend(), std::back_inserter(found),
-               [&](KMSLinkEndID id) { return linkEnds.find(id)->info.type == type; });
+               [&](KMSLinkEndID id) { return linkEnds->find(id)->info.type == type; });
   return found;
 }
 
@@ -169,54 +171,63 @@ bool canBeJoined(const KMSSMPH* helper) { return helper && helper->component && 
 }  // namespace
 
 OSErr KMSModCreateStream(KMSModSpec* specs, std::uint32_t count) {
-  if (!specs) return paramErr;
-  for (KMSModSpec* spec = specs; spec != specs + count; ++spec) {
-    spec->receivingEnd = spec->sendingEnd = 0;
-    if (const OSErr error = makeModule(spec)) return error;
-  }
-  for (KMSModSpec* spec = specs; count > 1 && spec != specs + count - 1; ++spec) {
-    OSErr error = linkEnds.add(spec->component, kmsSendingEnd, &spec->sendingEnd);
-    if (error == noErr) error = linkEnds.add(spec[1].component, kmsReceivingEnd, &spec[1].receivingEnd);
-    if (error != noErr) return error;
-    linkEnds.pair(spec->sendingEnd, spec[1].receivingEnd);
-  }
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!specs) return paramErr;
+    for (KMSModSpec* spec = specs; spec != specs + count; ++spec) {
+      spec->receivingEnd = spec->sendingEnd = 0;
+      if (const OSErr error = makeModule(spec)) return error;
+    }
+    for (KMSModSpec* spec = specs; count > 1 && spec != specs + count - 1; ++spec) {
+      OSErr error = linkEnds->add(spec->component, kmsSendingEnd, &spec->sendingEnd);
+      if (error == noErr) error = linkEnds->add(spec[1].component, kmsReceivingEnd, &spec[1].receivingEnd);
+      if (error != noErr) return error;
+      linkEnds->pair(spec->sendingEnd, spec[1].receivingEnd);
+    }
+    return noErr;
+  });
 }
 
 OSErr KMSSMCreateStreamII(ComponentInstance from, ComponentInstance to, KMSLinkEndID* sendingEnd,
                           KMSLinkEndID* receivingEnd) {
-  return createPair(instance(from), instance(to), sendingEnd, receivingEnd);
+  return withoutExceptions(
+      [&]() -> OSErr { return createPair(instance(from), instance(to), sendingEnd, receivingEnd); });
 }
 OSErr KMSSMCreateStreamIT(ComponentInstance from, OSType type, OSType subtype, KMSLinkEndID* sendingEnd,
                           KMSLinkEndID* receivingEnd) {
-  return createPair(instance(from), defaultOf(type, subtype), sendingEnd, receivingEnd);
+  return withoutExceptions([&]() -> OSErr {
+    return createPair(instance(from), defaultOf(type, subtype), sendingEnd, receivingEnd);
+  });
 }
 OSErr KMSSMCreateStreamTI(OSType type, OSType subtype, ComponentInstance to, KMSLinkEndID* sendingEnd,
                           KMSLinkEndID* receivingEnd) {
-  return createPair(defaultOf(type, subtype), instance(to), sendingEnd, receivingEnd);
+  return withoutExceptions([&]() -> OSErr {
+    return createPair(defaultOf(type, subtype), instance(to), sendingEnd, receivingEnd);
+  });
 }
 
 OSErr KMSModInsertModule(KMSModSpec* spec, KMSLinkEndID id) {
-  if (!spec) return paramErr;
-  const LinkEnd* const other = linkEnds.otherOf(id);
-  if (!other) return noSuchEnd;
-  const KMSLinkEndInfo far = other->info;
-  if (const OSErr error = makeModule(spec)) return error;
-  const bool sends = far.type == kmsReceivingEnd;  // the end that was given
-  KMSLinkEndID* const towardsFar = sends ? &spec->sendingEnd : &spec->receivingEnd;
-  KMSLinkEndID* const towardsNear = sends ? &spec->receivingEnd : &spec->sendingEnd;
-  OSErr error = linkEnds.add(spec->component, opposite(far.type), towardsFar);
-  if (error == noErr) {
-    error = linkEnds.add(spec->component, far.type, towardsNear);
-    if (error != noErr) linkEnds.remove(*towardsFar);
-  }
-  if (error != noErr) {
-    if (spec->kind == KMSModSpec::isType) forget(spec->component, closesModule);
-    return error;
-  }
-  linkEnds.pair(id, *towardsNear);
-  linkEnds.pair(far.id, *towardsFar);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    if (!spec) return paramErr;
+    const LinkEnd* const other = linkEnds->otherOf(id);
+    if (!other) return noSuchEnd;
+    const KMSLinkEndInfo far = other->info;
+    if (const OSErr error = makeModule(spec)) return error;
+    const bool sends = far.type == kmsReceivingEnd;  // the end that was given
+    KMSLinkEndID* const towardsFar = sends ? &spec->sendingEnd : &spec->receivingEnd;
+    KMSLinkEndID* const towardsNear = sends ? &spec->receivingEnd : &spec->sendingEnd;
+    OSErr error = linkEnds->add(spec->component, opposite(far.type), towardsFar);
+    if (error == noErr) {
+      error = linkEnds->add(spec->component, far.type, towardsNear);
+      if (error != noErr) linkEnds->remove(*towardsFar);
+    }
+    if (error != noErr) {
+      if (spec->kind == KMSModSpec::isType) forget(spec->component, closesModule);
+      return error;
+    }
+    linkEnds->pair(id, *towardsNear);
+    linkEnds->pair(far.id, *towardsFar);
+    return noErr;
+  });
 }
 
 OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
@@ -226,8 +237,8 @@ OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
     const Ends ends = *found;
     if (ends.size() < 2) {
       for (KMSLinkEndID end : ends) {
-        if (const LinkEnd* const other = linkEnds.otherOf(end)) linkEnds.remove(other->info.id);
-        linkEnds.remove(end);
+        if (const LinkEnd* const other = linkEnds->otherOf(end)) linkEnds->remove(other->info.id);
+        linkEnds->remove(end);
       }
       forget(module, flags);
       return noErr;
@@ -235,21 +246,21 @@ OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
     ComponentInstance replacement = nullptr;
     if (const OSErr error = OpenADefaultComponent('strm', 'gnrc', &replacement)) return error;
     for (KMSLinkEndID id : ends) {
-      const LinkEnd* const end = linkEnds.find(id);
+      const LinkEnd* const end = linkEnds->find(id);
       if (!end) continue;
       const KMSLinkEndInfo info = end->info;
       KMSSMRemoveLinkEnd(module, &info);
     }
-    modules.erase(module);
-    Ends& moved = modules[replacement];
+    modules->erase(module);
+    Ends& moved = (*modules)[replacement];
     for (KMSLinkEndID id : ends) {
-      if (LinkEnd* const end = linkEnds.find(id)) {
+      if (LinkEnd* const end = linkEnds->find(id)) {
         end->module = replacement;
         moved.push_back(id);
       }
     }
     for (KMSLinkEndID id : ends) {
-      if (linkEnds.find(id)) linkEnds.introduce(id);
+      if (linkEnds->find(id)) linkEnds->introduce(id);
     }
     return noErr;
   });
@@ -257,34 +268,36 @@ OSErr KMSModRemoveModule(ComponentInstance module, std::uint32_t flags) {
 
 void KMSModDestroyStream(KMSLinkEndID id, std::uint32_t flags) {
   withoutExceptions([&] {
-    const LinkEnd* const end = linkEnds.find(id);
+    const LinkEnd* const end = linkEnds->find(id);
     if (!end) return;
     const ComponentInstance module = end->module;
     if (flags & closesModule) return closeDown(module, flags, {});
-    const LinkEnd* const other = linkEnds.otherOf(id);
+    const LinkEnd* const other = linkEnds->otherOf(id);
     const ComponentInstance next = other ? other->module : nullptr;
-    if (other) linkEnds.remove(other->info.id);
-    linkEnds.remove(id);
+    if (other) linkEnds->remove(other->info.id);
+    linkEnds->remove(id);
     if (next) closeDown(next, closesModule, {module});
   });
 }
 
 void KMSModIdleStream(ComponentInstance first) {
-  std::unordered_set<ComponentInstance> visited;
-  std::vector<ComponentInstance> waiting;
-  if (endsOf(first)) waiting.push_back(first);
-  while (!waiting.empty()) {
-    const ComponentInstance module = waiting.back();
-    waiting.pop_back();
-    if (!visited.insert(module).second) continue;
-    KMSSMIdle(module);
-    const Ends* const ends = endsOf(module);
-    if (!ends) continue;
-    // The newest end is followed first.
-    for (KMSLinkEndID end : *ends) {
-      if (const LinkEnd* const other = linkEnds.otherOf(end)) waiting.push_back(other->module);
+  withoutExceptions([&] {
+    std::unordered_set<ComponentInstance> visited;
+    std::vector<ComponentInstance> waiting;
+    if (endsOf(first)) waiting.push_back(first);
+    while (!waiting.empty()) {
+      const ComponentInstance module = waiting.back();
+      waiting.pop_back();
+      if (!visited.insert(module).second) continue;
+      KMSSMIdle(module);
+      const Ends* const ends = endsOf(module);
+      if (!ends) continue;
+      // The newest end is followed first.
+      for (KMSLinkEndID end : *ends) {
+        if (const LinkEnd* const other = linkEnds->otherOf(end)) waiting.push_back(other->module);
+      }
     }
-  }
+  });
 }
 
 OSErr KMSModSendData(KMSLinkEndID id, KMSStreamBuffer* message) {
@@ -305,31 +318,35 @@ OSErr KMSModSendControl(KMSLinkEndID id, OSType what, Word parameters, std::uint
 }
 
 OSErr KMSModSendDataToLinkEndType(ComponentInstance module, std::uint32_t type, KMSStreamBuffer* message) {
-  const Ends* const all = endsOf(module);
-  const Ends ends = all ? endsOfType(*all, type) : Ends{};
-  if (ends.empty()) KMSFreeMessage(message);
-  OSErr result = all ? noErr : noSuchEnd;
-  for (std::size_t i = 0; i < ends.size(); ++i) {
-    // A receiver may free the message at once, so the copy for the next one is made before.
-    KMSStreamBuffer* copy = nullptr;
-    OSErr error = noErr;
-    if (i + 1 < ends.size()) error = KMSDuplicateMessage(message, 0, &copy);
-    result = KMSModSendData(ends[i], message);
-    if (error != noErr) return error;
-    message = copy;
-  }
-  return result;
+  return withoutExceptions([&]() -> OSErr {
+    const Ends* const all = endsOf(module);
+    const Ends ends = all ? endsOfType(*all, type) : Ends{};
+    if (ends.empty()) KMSFreeMessage(message);
+    OSErr result = all ? noErr : noSuchEnd;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      // A receiver may free the message at once, so the copy for the next one is made before.
+      KMSStreamBuffer* copy = nullptr;
+      OSErr error = noErr;
+      if (i + 1 < ends.size()) error = KMSDuplicateMessage(message, 0, &copy);
+      result = KMSModSendData(ends[i], message);
+      if (error != noErr) return error;
+      message = copy;
+    }
+    return result;
+  });
 }
 
 OSErr KMSModSendControlToLinkEndType(ComponentInstance module, std::uint32_t type, OSType what,
                                      Word parameters, std::uint32_t flags) {
-  const Ends* const all = endsOf(module);
-  if (!all) return noSuchEnd;
-  OSErr result = noEndOfType;
-  for (KMSLinkEndID end : endsOfType(*all, type)) {
-    if (linkEnds.otherOf(end)) result = KMSModSendControl(end, what, parameters, flags);
-  }
-  return result;
+  return withoutExceptions([&]() -> OSErr {
+    const Ends* const all = endsOf(module);
+    if (!all) return noSuchEnd;
+    OSErr result = noEndOfType;
+    for (KMSLinkEndID end : endsOfType(*all, type)) {
+      if (linkEnds->otherOf(end)) result = KMSModSendControl(end, what, parameters, flags);
+    }
+    return result;
+  });
 }
 
 OSErr KMSStreamModDefault_RcvData(ComponentInstance module, const KMSLinkEndInfo* end,
@@ -360,27 +377,27 @@ OSErr KMSStreamModDefault_RcvControl(ComponentInstance module, const KMSLinkEndI
 
 OSErr KMSModGetComponent(KMSLinkEndID id, ComponentInstance* module) {
   if (!module) return paramErr;
-  const LinkEnd* const end = linkEnds.find(id);
+  const LinkEnd* const end = linkEnds->find(id);
   if (!end) return noSuchEnd;
   *module = end->module;
   return noErr;
 }
 OSErr KMSModGetLinkEndRefCon(KMSLinkEndID id, Word* refCon) {
   if (!refCon) return paramErr;
-  const LinkEnd* const end = linkEnds.find(id);
+  const LinkEnd* const end = linkEnds->find(id);
   if (!end) return noSuchEnd;
   *refCon = end->info.refCon;
   return noErr;
 }
 OSErr KMSModSetLinkEndRefCon(KMSLinkEndID id, Word refCon) {
-  LinkEnd* const end = linkEnds.find(id);
+  LinkEnd* const end = linkEnds->find(id);
   if (!end) return noSuchEnd;
   end->info.refCon = refCon;
   return noErr;
 }
 OSErr KMSModGetOtherLinkEnd(KMSLinkEndID id, KMSLinkEndInfo* info) {
   if (!info) return paramErr;
-  const LinkEnd* const other = linkEnds.otherOf(id);
+  const LinkEnd* const other = linkEnds->otherOf(id);
   if (!other) return noSuchEnd;
   *info = other->info;
   return noErr;
@@ -395,7 +412,7 @@ OSErr KMSModGetNextLinkEnd(ComponentInstance module, KMSLinkEndID id, KMSLinkEnd
     if (place != ends->rend()) ++place;
   }
   if (place == ends->rend()) return paramErr;
-  *next = linkEnds.find(*place)->info;
+  *next = linkEnds->find(*place)->info;
   return noErr;
 }
 std::int32_t KMSModGetNumLinkEnds(ComponentInstance module, std::uint32_t type) {

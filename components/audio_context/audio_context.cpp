@@ -17,7 +17,6 @@ OSErr open(Word, ComponentInstance instance) {
   auto context = std::make_unique<AudioContext>();
   context->self = instance;
   if (opensChild) {
-    ++opensChild->references;
     context->parent = opensChild->self;
     context->tree = opensChild->tree;
     context->channel.parent = &opensChild->channel;
@@ -25,6 +24,7 @@ OSErr open(Word, ComponentInstance instance) {
     context->tree = std::make_shared<SoundTree>();
   }
   context->tree->add(&context->channel);
+  if (opensChild) ++opensChild->references;
   SetComponentInstanceStorage(instance, context.release());
   return noErr;
 }

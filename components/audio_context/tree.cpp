@@ -206,7 +206,7 @@ MovieMix SoundTree::mixOf(Channel& movie) {
   return mix;
 }
 
-void SoundTree::publish() {
+std::unique_ptr<const Mix> SoundTree::makeMix() {
   auto mix = std::make_unique<Mix>();
   mix->sampleRate = sampleRate_;
   mix->channels = channels_;
@@ -214,6 +214,14 @@ void SoundTree::publish() {
     const bool isMovie = each->parent && !each->parent->parent;
     if (isMovie && (!owner_ || owner_ == each)) mix->movies.push_back(mixOf(*each));
   }
+  return mix;
+}
+
+// The old mix may call somebody who goes now. When memory is too short for a new one there is silence until
+// the next change, or until task() finds memory.
+void SoundTree::publish() {
+  auto mix = withoutExceptions([&] { return makeMix(); });
+  isSilenced_ = !mix;
   mix_.replace(std::move(mix));
   runOrStop();
 }
@@ -503,6 +511,10 @@ void SoundTree::tell(OSType notification) {
 }
 
 void SoundTree::task() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (isSilenced_) publish();
+  }
   const std::lock_guard lock(telling_);
   const std::uint32_t late = late_;
   if (std::exchange(toldLate_, late) != late) tell('ovct');

@@ -101,6 +101,7 @@ class SoundTree {
   void follow(const AudioTimeStamp& time, double sampleRate);
   void followDevice();
   void readDevice();
+  std::unique_ptr<const Mix> makeMix();
   void publish();
   void runOrStop();
   void tell(OSType notification);
@@ -122,6 +123,7 @@ class SoundTree {
   std::vector<std::uint8_t> layout_;
 
   Published<Mix> mix_;
+  bool isSilenced_ = false;  // memory was too short for a mix
   std::atomic<std::uint32_t> late_ = 0;
   ChannelBuffers buffers_{0, 0};  // of the device's thread; made anew only while it stands
 

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "handler.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
@@ -28,7 +29,7 @@ constexpr MediaKind kinds[] = {
 
 // Every open handler, for those that share their samples with another one's.
 std::mutex openHandlersMutex;
-auto& openHandlers = *new std::map<ComponentInstance, std::unique_ptr<MediaHandler>>;
+Lasting<std::map<ComponentInstance, std::unique_ptr<MediaHandler>>> openHandlers;
 
 OSErr open(Word, ComponentInstance instance) {
   ComponentDescription description{};
@@ -39,17 +40,17 @@ OSErr open(Word, ComponentInstance instance) {
   if (handler->kind->type == 'soun') handler->samples().setHoldSound();
   SetComponentInstanceStorage(instance, handler.get());
   const std::lock_guard lock(openHandlersMutex);
-  openHandlers[instance] = std::move(handler);
+  (*openHandlers)[instance] = std::move(handler);
   return noErr;
 }
 
 OSErr close(Word, ComponentInstance instance) {
   std::unique_ptr<MediaHandler> handler;
   const std::lock_guard lock(openHandlersMutex);
-  const auto found = openHandlers.find(instance);
-  if (found == openHandlers.end()) return noErr;
+  const auto found = openHandlers->find(instance);
+  if (found == openHandlers->end()) return noErr;
   handler = std::move(found->second);
-  openHandlers.erase(found);
+  openHandlers->erase(found);
   return noErr;
 }
 
@@ -99,8 +100,8 @@ std::vector<ComponentOperation> allOperations(Operations ofKind) {
 
 MediaHandler* mediaHandler(ComponentInstance instance) {
   const std::lock_guard lock(openHandlersMutex);
-  const auto found = openHandlers.find(instance);
-  return found == openHandlers.end() ? nullptr : found->second.get();
+  const auto found = openHandlers->find(instance);
+  return found == openHandlers->end() ? nullptr : found->second.get();
 }
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {

@@ -1,4 +1,5 @@
 #include "unit.h"
+#include "host/lasting.h"
 
 #include <algorithm>
 #include <map>
@@ -10,7 +11,7 @@
 namespace {
 
 std::mutex unitsMutex;
-auto& units = *new std::map<ComponentInstance, std::shared_ptr<Unit>>;
+Lasting<std::map<ComponentInstance, std::shared_ptr<Unit>>> units;
 
 // What contexts call. Their reference constant is the unit's number.
 
@@ -57,22 +58,22 @@ void setInputCallbacks(KMVisualContext context, ComponentInstance unit, bool are
 
 std::shared_ptr<Unit> findUnit(ComponentInstance instance) {
   const std::lock_guard lock(unitsMutex);
-  const auto found = units.find(instance);
-  return found == units.end() ? nullptr : found->second;
+  const auto found = units->find(instance);
+  return found == units->end() ? nullptr : found->second;
 }
 
 void addUnit(ComponentInstance instance, std::shared_ptr<Unit> unit) {
   const std::lock_guard lock(unitsMutex);
-  units[instance] = std::move(unit);
+  (*units)[instance] = std::move(unit);
 }
 
 void removeUnit(ComponentInstance instance) {
   std::shared_ptr<Unit> unit;  // goes after the lock
   const std::lock_guard lock(unitsMutex);
-  const auto found = units.find(instance);
-  if (found == units.end()) return;
+  const auto found = units->find(instance);
+  if (found == units->end()) return;
   unit = std::move(found->second);
-  units.erase(found);
+  units->erase(found);
 }
 
 // --- Contexts

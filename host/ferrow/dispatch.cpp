@@ -18,12 +18,17 @@ namespace {
 
 constexpr char tabKey = '\t';
 
+// It is there also when memory was short at its first use.
 struct Application : EventTarget {
+  Application() : EventTarget(std::shared_ptr<EventTarget*>(std::shared_ptr<void>(), &always)) {}
   OSErr answer(Event& event) override;
+  EventTarget* always = this;
   bool hasStandardHandler = false;
 };
-auto& theApplication = *new Application;
-Application& application() { return theApplication; }
+Application& application() {
+  static Lasting<Application> one;
+  return *one;
+}
 
 InputLoop* innermost = nullptr;
 

@@ -55,7 +55,8 @@ using Handlers = std::pmr::vector<std::shared_ptr<EventHandler>>;
 
 // Windows, views, menus and the program. A target may go while one of its handlers runs.
 struct EventTarget {
-  EventTarget() = default;
+  EventTarget() : EventTarget(std::make_shared<EventTarget*>(this)) {}
+  explicit EventTarget(std::shared_ptr<EventTarget*> self) : self(std::move(self)) {}
   EventTarget(const EventTarget&) = delete;
   EventTarget& operator=(const EventTarget&) = delete;
   virtual ~EventTarget();
@@ -67,8 +68,8 @@ struct EventTarget {
   // Where input and commands go that nobody here takes; NULL: nowhere.
   virtual EventTarget* around() { return nullptr; }
 
-  Handlers handlers;                                                                // the newest first
-  const std::shared_ptr<EventTarget*> self = std::make_shared<EventTarget*>(this);  // NULL when it is gone
+  Handlers handlers;                         // the newest first
+  const std::shared_ptr<EventTarget*> self;  // NULL when it is gone
 };
 
 // None of these throws: memFullErr.

@@ -1,24 +1,33 @@
 #include "host/files/host_root.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
+#include <climits>
 #include <cstdlib>
 
 namespace {
 
-// Found while the library is loaded: its name may count from the folder in which the program was started, and
-// that may leave it later.
-const auto& besideLibrary = *new std::filesystem::path([] {
+// The folder in which the program was started: the library's name may count from there, and the program may
+// leave it later.
+struct StartFolder {
+  char path[PATH_MAX];
+  StartFolder() {
+    if (!getcwd(path, sizeof path)) *path = 0;
+  }
+};
+const StartFolder startFolder;
+
+std::filesystem::path besideLibrary() {
   Dl_info library{};
   dladdr(reinterpret_cast<const void*>(&hostRoot), &library);
   const std::filesystem::path file = library.dli_fname ? library.dli_fname : "";
-  std::error_code error;  // nothing catches an exception here
-  return std::filesystem::absolute(file, error).parent_path() / "halden";
-}());
+  return (startFolder.path / file).parent_path() / "halden";
+}
 
 std::filesystem::path findHostRoot() {
   const char* named = secure_getenv("HALDEN_ROOT");
-  return named && *named ? std::filesystem::absolute(named) : besideLibrary;
+  return named && *named ? std::filesystem::absolute(named) : besideLibrary();
 }
 
 }  // namespace

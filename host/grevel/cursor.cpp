@@ -7,12 +7,13 @@
 #include "host/errors.h"
 #include "host/grevel/cursor_shapes.h"
 #include "host/grevel/mapping.h"
+#include "host/lasting.h"
 
 namespace {
 
 std::mutex guard;
-auto& hidden = *new std::vector<std::optional<Rect>>;  // with the rectangle where it was shielded
-auto& kept = *new std::map<std::uint32_t, Rect>;
+Lasting<std::vector<std::optional<Rect>>> hidden;  // with the rectangle where it was shielded
+Lasting<std::map<std::uint32_t, Rect>> kept;
 std::uint32_t lastToken;
 int needed = 0;
 
@@ -30,25 +31,25 @@ CursorIsNeeded::~CursorIsNeeded() {
 void InitCursor() {
   showArrow();
   const std::lock_guard hold(guard);
-  hidden.clear();
+  hidden->clear();
 }
 
 void HideCursor() {
   withoutExceptions([&] {
     const std::lock_guard hold(guard);
-    hidden.emplace_back();
+    hidden->emplace_back();
   });
 }
 
 void ShowCursor() {
   const std::lock_guard hold(guard);
-  if (!hidden.empty()) hidden.pop_back();
+  if (!hidden->empty()) hidden->pop_back();
 }
 
 void ShieldCursor(const Rect* rect, Point offset) {
   withoutExceptions([&] {
     const std::lock_guard hold(guard);
-    hidden.push_back(moved(*rect, -offset.h, -offset.v));
+    hidden->push_back(moved(*rect, -offset.h, -offset.v));
   });
 }
 
@@ -57,25 +58,25 @@ std::uint32_t ProtectCursor(const Rect* rect) {
     const std::lock_guard hold(guard);
     do {
       ++lastToken;
-    } while (lastToken == 0 || kept.contains(lastToken));
-    kept.emplace(lastToken, *rect);
+    } while (lastToken == 0 || kept->contains(lastToken));
+    kept->emplace(lastToken, *rect);
     return lastToken;
   });
 }
 
 void UnprotectCursor(std::uint32_t token) {
   const std::lock_guard hold(guard);
-  kept.erase(token);
+  kept->erase(token);
 }
 
 CursorState GetCursorState() {
   return withoutExceptions([&] {
     const std::lock_guard hold(guard);
-    CursorState state{needed ? 0 : static_cast<int>(hidden.size()), {}, {}};
-    for (const auto& rect : hidden) {
+    CursorState state{needed ? 0 : static_cast<int>(hidden->size()), {}, {}};
+    for (const auto& rect : *hidden) {
       if (rect) state.shielded.push_back(*rect);
     }
-    for (const auto& [token, rect] : kept) state.keptOutOf.push_back(rect);
+    for (const auto& [token, rect] : *kept) state.keptOutOf.push_back(rect);
     return state;
   });
 }

@@ -5,6 +5,7 @@
 
 #include "host/errors.h"
 #include "host/internet.h"
+#include "host/lasting.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ std::string nameOf(OSType protocol) {
 
 std::mutex testMutex;
 TestKeychain* testKeychain;
-auto& testAccounts = *new std::map<OSType, InternetAccount>;
+Lasting<std::map<OSType, InternetAccount>> testAccounts;
 
 }  // namespace
 
@@ -98,7 +99,7 @@ TestKeychain::TestKeychain() {
 TestKeychain::~TestKeychain() {
   const std::lock_guard hold(testMutex);
   testKeychain = nullptr;
-  testAccounts.clear();
+  testAccounts->clear();
 }
 
 OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account) {
@@ -107,8 +108,8 @@ OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account
     {
       const std::lock_guard hold(testMutex);
       if (testKeychain) {
-        const auto found = testAccounts.find(protocol);
-        if (found == testAccounts.end()) return keychainItemNotFound;
+        const auto found = testAccounts->find(protocol);
+        if (found == testAccounts->end()) return keychainItemNotFound;
         *account = found->second;
         if (!testKeychain->isLocked || mayAsk) return noErr;
         account->password.clear();
@@ -144,7 +145,7 @@ OSErr FindInternetAccount(OSType protocol, bool mayAsk, InternetAccount* account
 OSErr RemoveInternetAccount(OSType protocol) {
   {
     const std::lock_guard hold(testMutex);
-    if (testKeychain) return testAccounts.erase(protocol) ? noErr : keychainItemNotFound;
+    if (testKeychain) return testAccounts->erase(protocol) ? noErr : keychainItemNotFound;
   }
   const SecretService& secrets = service();
   if (!secrets.isThere) return keychainNotAvailable;
@@ -160,7 +161,7 @@ OSErr SetInternetAccount(OSType protocol, const InternetAccount& account) {
     {
       const std::lock_guard hold(testMutex);
       if (testKeychain) {
-        testAccounts[protocol] = account;
+        (*testAccounts)[protocol] = account;
         return noErr;
       }
     }

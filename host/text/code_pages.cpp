@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <mutex>
 
+#include "host/lasting.h"
 #include "host/text.h"
 
 namespace {
@@ -97,22 +98,14 @@ struct LibraryPage {
   bool isThere = false;
 };
 
-auto& libraryPages = *new std::array<LibraryPage, 14>{{
-    {0x501, "CP1250"},
-    {0x502, "CP1251"},
-    {0x503, "CP1253"},
-    {0x504, "CP1254"},
-    {0x505, "CP1255"},
-    {0x506, "CP1256"},
-    {0x507, "CP1257"},
-    {0x508, "CP1258"},
-    {0x416, "CP861"},
-    {0x41D, "CP874"},
-    {0x420, "CP932"},
-    {0x421, "CP936"},
-    {0x422, "CP949"},
-    {0x423, "CP950"},
-}};
+struct LibraryPages {
+  LibraryPage all[14] = {
+      {0x501, "CP1250"}, {0x502, "CP1251"}, {0x503, "CP1253"}, {0x504, "CP1254"}, {0x505, "CP1255"},
+      {0x506, "CP1256"}, {0x507, "CP1257"}, {0x508, "CP1258"}, {0x416, "CP861"},  {0x41D, "CP874"},
+      {0x420, "CP932"},  {0x421, "CP936"},  {0x422, "CP949"},  {0x423, "CP950"},
+  };
+};
+Lasting<LibraryPages> libraryPages;
 
 // Classic encodings from 1 on are taken for the Windows encoding of the same languages; 0: there is none.
 constexpr std::uint16_t classic[] = {
@@ -138,7 +131,7 @@ const CodePage* findCodePage(TextEncoding encoding) {
     static const auto* const page = new CodePage(makePage(asciiUnit));
     return page;
   }
-  for (LibraryPage& each : libraryPages) {
+  for (LibraryPage& each : libraryPages->all) {
     if (each.encoding != encoding) continue;
     std::call_once(each.once, [&] { each.isThere = readPage(each.name, each.page); });
     return each.isThere ? &each.page : nullptr;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "host/lasting.h"
 #include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/clock.h"
@@ -78,7 +79,7 @@ class Completing {
     Completing** link = &first;
     while (*link != this) link = &(*link)->next_;
     *link = next_;
-    hasEnded.notify_all();
+    hasEnded().notify_all();
   }
   Completing(const Completing&) = delete;
   Completing& operator=(const Completing&) = delete;
@@ -86,7 +87,7 @@ class Completing {
 
   static void waitForOthers(ICMSequence sequence) {
     std::unique_lock lock(mutex);
-    hasEnded.wait(lock, [&] {
+    hasEnded().wait(lock, [&] {
       const Completing* each = first;
       while (each && (each->sequence_ != sequence || each->thread_ == std::this_thread::get_id())) {
         each = each->next_;
@@ -96,8 +97,12 @@ class Completing {
   }
 
  private:
+  static std::condition_variable& hasEnded() {
+    static Lasting<std::condition_variable> condition;
+    return *condition;
+  }
+
   inline static std::mutex mutex;
-  inline static auto& hasEnded = *new std::condition_variable;
   inline static Completing* first = nullptr;
 
   ICMSequence sequence_;

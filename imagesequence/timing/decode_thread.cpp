@@ -3,6 +3,7 @@
 
 #include "host/clock.h"
 #include "host/errors.h"
+#include "host/lasting.h"
 #include "kinemo/decode_tasks.h"
 
 namespace {
@@ -11,7 +12,7 @@ namespace {
 class DecodeThread {
  public:
   static DecodeThread& get() {
-    static auto* thread = new DecodeThread;
+    static Lasting<DecodeThread> thread;
     return *thread;
   }
 

@@ -4,6 +4,7 @@
 
 #include "foundation/resource_file.h"
 #include "host/clock.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
 #include "kinemo/streaming.h"
@@ -18,7 +19,7 @@ namespace {
 constexpr OSErr unknownSelector = -5400, noEntry = -5402;
 constexpr std::int32_t statusPlays = 13, statusStopped = 14;
 
-auto& handlers = *new std::vector<StatusHandlerRef>;
+Lasting<std::vector<StatusHandlerRef>> handlers;
 
 // Does something with a handler that is there.
 template <typename Use>
@@ -79,13 +80,13 @@ bool isShownAt(Handle editList, std::int64_t time) {
 }  // namespace
 
 StatusHandlerRef findStatusHandler(KMSStatusHandler id) {
-  const auto found = std::find_if(handlers.begin(), handlers.end(),
+  const auto found = std::find_if(handlers->begin(), handlers->end(),
                                   [&](const StatusHandlerRef& one) { return one->id == id; });
-  return found == handlers.end() ? nullptr : *found;
+  return found == handlers->end() ? nullptr : *found;
 }
 
 void leaveStatusHandlers(KMSPresentation presentation) {
-  for (const StatusHandlerRef& handler : handlers) forget(*handler, presentation);
+  for (const StatusHandlerRef& handler : *handlers) forget(*handler, presentation);
 }
 
 // --- Making them
@@ -97,7 +98,7 @@ OSErr KMSStatusHNewHandler(std::uint32_t flags, KMSStatusHandler* id) {
     const auto handler = std::make_shared<StatusHandler>();
     // Without its movie it still has its texts.
     handler->setFlags(flags, 0xFFFFFFFF);
-    handlers.push_back(handler);
+    handlers->push_back(handler);
     *id = handler->id;
     return noErr;
   });
@@ -120,7 +121,7 @@ OSErr KMSStatusHNewHandlerWithPres(KMSPresentation presentation, Handle editList
 }
 
 OSErr KMSStatusHDisposeHandler(KMSStatusHandler id) {
-  std::erase_if(handlers, [&](const StatusHandlerRef& one) { return one->id == id; });
+  std::erase_if(*handlers, [&](const StatusHandlerRef& one) { return one->id == id; });
   return noErr;
 }
 

@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/word.h"
 
 struct Parameter {
@@ -67,9 +68,14 @@ constexpr Parameter::Form formOf() {
   }
 }
 
-template <typename... Types, std::size_t... indices>
+template <typename Result, typename... Types, std::size_t... indices>
 void make(auto* function, const std::uintptr_t* arguments, std::index_sequence<indices...>) {
-  function(argument<Types>(arguments[indices])...);
+  const auto call = [&] { function(argument<Types>(arguments[indices])...); };
+  if constexpr (requires(Result result) { result.begin(); }) {
+    withoutExceptions(call);  // an empty container would be a wrong answer
+  } else {
+    call();
+  }
 }
 
 template <typename... Types>
@@ -86,8 +92,8 @@ Call describe(const char* name, bool isTrusting, Result (*function)(Types...),
               std::initializer_list<const char*> types) {
   return {name, isTrusting, detail::parametersOf<Types...>(types), reinterpret_cast<void (*)()>(function),
           [](void (*untyped)(), const std::uintptr_t* arguments) {
-            detail::make<Types...>(reinterpret_cast<Result (*)(Types...)>(untyped), arguments,
-                                   std::index_sequence_for<Types...>{});
+            detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types...)>(untyped), arguments,
+                                           std::index_sequence_for<Types...>{});
           }};
 }
 // Some take further parameters of any kind, and get none.
@@ -96,8 +102,8 @@ Call describe(const char* name, bool isTrusting, Result (*function)(Types..., ..
               std::initializer_list<const char*> types) {
   return {name, isTrusting, detail::parametersOf<Types...>(types), reinterpret_cast<void (*)()>(function),
           [](void (*untyped)(), const std::uintptr_t* arguments) {
-            detail::make<Types...>(reinterpret_cast<Result (*)(Types..., ...)>(untyped), arguments,
-                                   std::index_sequence_for<Types...>{});
+            detail::make<Result, Types...>(reinterpret_cast<Result (*)(Types..., ...)>(untyped), arguments,
+                                           std::index_sequence_for<Types...>{});
           }};
 }
 

@@ -1,5 +1,5 @@
 // Every call of the library and of the host, with references and addresses that are missing, gone or of
-// another kind.
+// another kind, and with each request for memory refused once.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -21,8 +21,9 @@
 
 namespace {
 
-enum Wrong { nothingIsWrong, allIsMissing, isMissing, isGone, isOfAnotherKind };
-constexpr std::string_view names[] = {"all right", "all missing", "missing", "disposed", "of another kind"};
+enum Wrong { nothingIsWrong, memoryIsShort, allIsMissing, isMissing, isGone, isOfAnotherKind };
+constexpr std::string_view names[] = {"all right", "short memory", "all missing",
+                                      "missing",   "disposed",     "of another kind"};
 
 // One way to make a call.
 struct Attempt {
@@ -49,6 +50,8 @@ bool mayBeMissing(const Call& call, const Parameter& parameter) {
 const std::set<std::string_view> leftOut = {
     // They end the program.
     "DbgAssert", "DbgBreakPoint",
+    // It takes from a plug-in what that keeps there.
+    "SetComponentRefcon",
     // They run until the program or the user ends them.
     "MRRunLoopRun", "RunApplicationEventLoop", "RunAppModalLoopForWindow", "WaitOnWord",
     // They take only what the memory manager, or the list, has made, and mostly free it.
@@ -119,7 +122,7 @@ std::uintptr_t wrongArgument(const Parameter& parameter, Wrong wrong) {
   return reference;
 }
 
-void make(const Call& call, const Attempt& attempt) {
+bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
   std::array<std::uintptr_t, 24> arguments{};
   for (std::size_t i = 0; i < call.parameters.size(); ++i) {
     const Parameter& parameter = call.parameters[i];
@@ -127,13 +130,21 @@ void make(const Call& call, const Attempt& attempt) {
       const bool mustBeThere =
           call.isTrusting && parameter.form != Parameter::number && !mayBeMissing(call, parameter);
       arguments[i] = mustBeThere ? goodArgument(parameter) : 0;
-    } else if (attempt.wrong != nothingIsWrong && i == attempt.parameter) {
+    } else if (attempt.wrong > allIsMissing && i == attempt.parameter) {
       arguments[i] = wrongArgument(parameter, attempt.wrong);
     } else {
       arguments[i] = goodArgument(parameter);
     }
   }
+  const MemoryFailure failure(requestToFail);
   call.make(call.function, arguments.data());
+  return failure.happened();
+}
+
+void make(const Call& call, const Attempt& attempt) noexcept {
+  constexpr int mostRequests = 300;
+  int request = attempt.wrong == memoryIsShort ? 1 : 0;
+  while (makeOnce(call, attempt, request) && request > 0 && request < mostRequests) ++request;
 }
 
 struct Step {
@@ -172,20 +183,13 @@ std::size_t makeInChild(std::span<const Step> steps, int* status) {
   return *done;
 }
 
-}  // namespace
-
-TEST(Borders, ReferencesOfEveryKindAreTried) {
-  ASSERT_EQ(EnterMovies(), noErr);
-  for (const ReferenceKind& kind : referenceKinds()) EXPECT_NE(kind.make(), 0u) << kind.type;
-}
-
-TEST(Borders, NoWrongReferenceEndsAProgram) {
+void tryAll(std::vector<Attempt> (*attempts)(const Call& call)) {
   ASSERT_GT(allCalls().size(), 3000u);
   ASSERT_EQ(EnterMovies(), noErr);
   const StoppedClock clock;
   std::vector<Step> steps;
   for (const Call& call : allCalls()) {
-    for (const Attempt& attempt : attemptsOf(call)) steps.push_back({&call, attempt});
+    for (const Attempt& attempt : attempts(call)) steps.push_back({&call, attempt});
   }
   constexpr std::size_t most = 400;
   for (std::size_t next = 0; next < steps.size();) {
@@ -198,5 +202,43 @@ TEST(Borders, NoWrongReferenceEndsAProgram) {
     makeInChild(batch.subspan(done, 1), &alone);
     ADD_FAILURE() << describe(batch[done]) << "  " << status << (alone ? "" : " after others");
     ++next;
+  }
+}
+
+}  // namespace
+
+TEST(Borders, ReferencesOfEveryKindAreTried) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const ReferenceKind& kind : referenceKinds()) EXPECT_NE(kind.make(), 0u) << kind.type;
+}
+
+TEST(Borders, NoWrongReferenceEndsAProgram) {
+  tryAll([](const Call& call) { return attemptsOf(call); });
+}
+
+TEST(Borders, NoShortMemoryEndsAProgram) {
+  tryAll([](const Call& call) {
+    return canBeMade(call) ? std::vector<Attempt>{{memoryIsShort, 0}} : std::vector<Attempt>{};
+  });
+}
+
+// What was begun to go is not there half.
+TEST(Borders, DisposingNeedsNoMemory) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  for (const ReferenceKind& kind : referenceKinds()) {
+    if (!kind.dispose) continue;
+    SCOPED_TRACE(kind.type);
+    bool happened = true;
+    const auto leftOver = [&](int requestToFail) {
+      const std::ptrdiff_t before = HandlesInUse();
+      const std::uintptr_t reference = kind.make();
+      const MemoryFailure failure(requestToFail);
+      kind.dispose(reference);
+      happened = failure.happened();
+      return HandlesInUse() - before;
+    };
+    leftOver(0);
+    const std::ptrdiff_t usual = leftOver(0);
+    for (int i = 1; happened && i < 300; ++i) EXPECT_LE(leftOver(i), usual) << "request " << i;
   }
 }

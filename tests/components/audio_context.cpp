@@ -5,6 +5,7 @@
 
 #include "host/clock.h"
 #include "host/components.h"
+#include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/calls/clock.h"
@@ -68,6 +69,51 @@ TEST(AudioContext, KeepsTheTreeAboveIt) {
   AudioContextRelease(track, &left);
   EXPECT_EQ(left, 0u);
   for (ComponentInstance each : {track, movie, device}) EXPECT_FALSE(isOpenInstance(each));
+}
+
+TEST(AudioContext, CallsNobodyWhoHasGoneAlsoWhenMemoryIsShort) {
+  const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
+  const OwnedInstance root(OpenDefaultComponent('acca', 'chnl'));
+  ComponentInstance movie = nullptr;
+  ASSERT_EQ(AudioContextCreateChildContext(root, &channel, &movie), noErr);
+  AudioSupplier renderer{};
+  ASSERT_EQ(send(root, 'supp', getsAudioValue, &renderer), noErr);
+
+  int calls = 0;
+  const auto supply = [](Word refCon, std::uint32_t* flags, const AudioTimeStamp*, std::uint32_t,
+                         std::uint32_t, AudioBufferList*) {
+    ++*refCon.to<int*>();
+    *flags = audioIsSilent;
+    return std::int32_t{0};
+  };
+  AudioSupplier supplier{sizeof supplier, 0, supply, &calls};
+  const auto render = [&] {
+    struct {
+      AudioBufferList list;
+      AudioBuffer second;
+    } sound{};
+    float left[64], right[64];
+    sound.list = {2, {{1, sizeof left, left}}};
+    sound.second = {1, sizeof right, right};
+    std::uint32_t flags = 0;
+    const AudioTimeStamp start{};
+    renderer.procedure(renderer.refCon, &flags, &start, 0, 64, &sound.list);
+    return std::exchange(calls, 0);
+  };
+  bool happened = true;
+  for (int n = 1; happened; ++n) {
+    ComponentInstance track = nullptr;
+    ASSERT_EQ(AudioContextCreateChildContext(movie, &channel, &track), noErr);
+    ASSERT_EQ(send(track, 'supp', setsAudioValue, &supplier), noErr);
+    EXPECT_GT(render(), 0);
+    {
+      const MemoryFailure failure(n);
+      AudioContextRelease(track, nullptr);
+      happened = failure.happened();
+    }
+    EXPECT_EQ(render(), 0) << "request " << n;
+  }
+  AudioContextRelease(movie, nullptr);
 }
 
 TEST(AudioContext, IsSharedByAllWhoAskForTheDevice) {

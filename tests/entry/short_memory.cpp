@@ -1,4 +1,4 @@
-// Nothing ends a program because memory is short: each request for it is refused once.
+// Nothing ends a program because memory is short, or is left behind: each request for it is refused once.
 #include <gtest/gtest.h>
 
 #include "host/aliases.h"
@@ -46,8 +46,8 @@ const Operation operations[] = {
        MovieEditState before = NewMovieEditState(movie);
        InsertEmptyMovieSegment(movie, 0, 600);
        UseMovieEditState(movie, before);
+       DisposeMovie(movie);  // which takes the tracks back from its states
        DisposeMovieEditState(before);
-       DisposeMovie(movie);
      }},
     {"a movie with a controller",
      [] {
@@ -70,17 +70,22 @@ const Operation operations[] = {
 
 }  // namespace
 
-TEST(ShortMemory, EndsNoProgram) {
+TEST(ShortMemory, EndsNoProgramAndLeavesNothingBehind) {
   ASSERT_EQ(EnterMovies(), noErr);
   for (const Operation& operation : operations) {
     SCOPED_TRACE(operation.name);
     operation.run();
+    std::ptrdiff_t handles = HandlesInUse();
+    operation.run();
+    const std::ptrdiff_t usual = HandlesInUse() - handles;
     constexpr int most = 20000;
     int n = 1;
     for (bool happened = true; happened && n < most; ++n) {
       const MemoryFailure failure(n);
+      handles = HandlesInUse();
       operation.run();
       happened = failure.happened();
+      EXPECT_LE(HandlesInUse() - handles, usual) << "request " << n;
     }
     EXPECT_LT(n, most);
     EXPECT_GT(n, 2);

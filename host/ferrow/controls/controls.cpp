@@ -256,6 +256,7 @@ OSErr AutoEmbedControl(ControlRef control, WindowRef window) {
            place.left <= wanted.left && place.bottom >= wanted.bottom && place.right >= wanted.right;
   };
   UXViewRef container = UXViewGetRoot(window);
+  if (!container) return memFullErr;
   for (bool isDeeper = true; isDeeper;) {
     isDeeper = false;
     for (const UXViewRef each : container->subviews) {
