@@ -218,7 +218,7 @@ std::unique_ptr<const Mix> SoundTree::makeMix() {
 }
 
 // The old mix may call somebody who goes now. When memory is too short for a new one there is silence until
-// the next change, or until task() finds memory.
+// endSilence() finds some.
 void SoundTree::publish() {
   auto mix = withoutExceptions([&] { return makeMix(); });
   isSilenced_ = !mix;
@@ -467,6 +467,7 @@ void SoundTree::playFrame(Word reference, const AudioTimeStamp* time, void* fram
 std::int32_t SoundTree::render(Word reference, std::uint32_t*, const AudioTimeStamp* time, std::uint32_t,
                                std::uint32_t frames, AudioBufferList* buffers) {
   auto& tree = *reference.to<SoundTree*>();
+  tree.endSilence();
   const Published<Mix>::Reading mix(tree.mix_);
   if (!mix || buffers->count != mix->channels) return paramErr;
   std::vector<float*> to(buffers->count);
@@ -510,11 +511,14 @@ void SoundTree::tell(OSType notification) {
   }
 }
 
+void SoundTree::endSilence() {
+  if (!isSilenced_) return;
+  const std::lock_guard lock(mutex_);
+  publish();
+}
+
 void SoundTree::task() {
-  {
-    const std::lock_guard lock(mutex_);
-    if (isSilenced_) publish();
-  }
+  endSilence();
   const std::lock_guard lock(telling_);
   const std::uint32_t late = late_;
   if (std::exchange(toldLate_, late) != late) tell('ovct');

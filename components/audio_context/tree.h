@@ -4,6 +4,7 @@
 // the device's thread reads that without waiting.
 #pragma once
 
+#include <atomic>
 #include <functional>
 
 #include "host/mirel/owned.h"
@@ -103,6 +104,7 @@ class SoundTree {
   void readDevice();
   std::unique_ptr<const Mix> makeMix();
   void publish();
+  void endSilence();
   void runOrStop();
   void tell(OSType notification);
   MovieMix mixOf(Channel& movie);
@@ -123,7 +125,7 @@ class SoundTree {
   std::vector<std::uint8_t> layout_;
 
   Published<Mix> mix_;
-  bool isSilenced_ = false;  // memory was too short for a mix
+  std::atomic<bool> isSilenced_ = false;  // memory was too short for a mix
   std::atomic<std::uint32_t> late_ = 0;
   ChannelBuffers buffers_{0, 0};  // of the device's thread; made anew only while it stands
 
