@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/string_handles.h"
+#include "foundation/text/string_handles.h"
 #include "tests/foundation/strings.h"
 
 TEST(FileNames, HaveTheirExtensionAsACode) {

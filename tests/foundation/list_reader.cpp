@@ -1,5 +1,5 @@
 // Reading lists needs the XML parser: without expat this file is left out.
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 #include "kinemo/xml_document.h"
 #include "tests/foundation/list_support.h"
 

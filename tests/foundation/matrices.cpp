@@ -1,4 +1,4 @@
-#include "foundation/matrices.h"
+#include "foundation/arithmetic/matrices.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "foundation/atom_changes.h"
 #include "foundation/atom_view.h"
+#include "foundation/atoms/atom_changes.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Lists as XML. Lines end with a carriage return, and each level is indented by a tab.
 #include <cmath>
 
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 #include "host/text.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <cstring>
 #include <string>
 
-#include "foundation/atom_changes.h"
 #include "foundation/atom_view.h"
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
+#include "foundation/atoms/atom_changes.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <string>
 
 #include "foundation/alias_conversions.h"
-#include "foundation/data_reference_text.h"
 #include "foundation/data_references.h"
+#include "foundation/data_references/data_reference_text.h"
 #include "foundation/file_names.h"
-#include "foundation/string_handles.h"
+#include "foundation/text/string_handles.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 

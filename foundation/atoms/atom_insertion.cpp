@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/atom_changes.h"
 #include "foundation/atom_writer.h"
 #include "foundation/atoms.h"
+#include "foundation/atoms/atom_changes.h"
 #include "host/thread_owned.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "foundation/string_handles.h"
+#include "foundation/text/string_handles.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
 // Building, combining and inverting matrices. Mapping with them is in transforms.cpp.
-#include "foundation/matrices.h"
+#include "foundation/arithmetic/matrices.h"
 
 #include <algorithm>
 #include <bit>

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "foundation/atoms.h"
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 #include "host/components.h"
 #include "kinemo/calls/xml_parser.h"
 #include "kinemo/xml_document.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "foundation/file_names.h"
-#include "foundation/string_handles.h"
+#include "foundation/text/string_handles.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"

@@ -1,8 +1,8 @@
-#include "foundation/data_reference_text.h"
+#include "foundation/data_references/data_reference_text.h"
 
 #include <vector>
 
-#include "foundation/string_handles.h"
+#include "foundation/text/string_handles.h"
 #include "host/text.h"
 
 Owned<MRStringRef> textOfURLReference(Handle dataRef) {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/matrices.h"
+#include "foundation/arithmetic/matrices.h"
 #include "host/errors.h"
 #include "host/fixed.h"
 #include "host/grevel.h"

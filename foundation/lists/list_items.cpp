@@ -1,4 +1,4 @@
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "foundation/atoms.h"
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 
 OSErr KMListNew_priv(KMList* list, const char* name, std::uint32_t flags, KMListElementRef* root) {
   if (!list) return paramErr;

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "foundation/atoms.h"
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 
 OSErr KMListAttributeRefNew_priv(KMListElementRef element, KMListAttributeRef* attribute) {
   if (!attribute) return paramErr;

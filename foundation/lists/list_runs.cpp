@@ -3,7 +3,7 @@
 #include <unordered_set>
 
 #include "foundation/atoms.h"
-#include "foundation/list_items.h"
+#include "foundation/lists/list_items.h"
 
 namespace {
 
