@@ -1,6 +1,6 @@
 #include "host/grevel/pixels.h"
 
-#include "host/grevel/color_tables.h"
+#include "host/grevel/colors/color_tables.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/thread_state.h"

@@ -5,9 +5,9 @@
 #include <memory>
 #include <vector>
 
-#include "host/grevel/outline.h"
 #include "host/grevel/ports.h"
 #include "host/grevel/procedures.h"
+#include "host/grevel/shapes/outline.h"
 #include "host/grevel/spans.h"
 #include "host/grevel/text.h"
 #include "host/grevel/thread_state.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "host/grevel/color_tables.h"
+#include "host/grevel/colors/color_tables.h"
 #include "host/grevel/pixel.h"
 #include "host/grevel/pixels.h"
 

@@ -1,4 +1,4 @@
-#include "host/grevel/fill.h"
+#include "host/grevel/shapes/fill.h"
 
 #include <gtest/gtest.h>
 

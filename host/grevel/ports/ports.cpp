@@ -1,0 +1,336 @@
+#include "host/grevel/ports.h"
+
+#include "host/grevel/closed_port.h"
+
+#include <mutex>
+#include <new>
+#include <unordered_set>
+#include <utility>
+
+#include "host/grevel/mapping.h"
+#include "host/grevel/pixel_maps.h"
+#include "host/grevel/port.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/screen_use.h"
+#include "host/grevel/screens.h"
+#include "host/grevel/screens/new_device.h"
+#include "host/grevel/simulatedscreen.h"
+#include "host/grevel/worlds.h"
+#include "host/lasting.h"
+#include "host/memory.h"
+
+namespace {
+
+// Every port there is, for when a screen changes its mode.
+struct AllPorts {
+  std::mutex mutex;
+  std::unordered_set<GrevelPort*> ports;
+};
+AllPorts& allPorts() {
+  static Lasting<AllPorts> all;  // threads may end after the library's own data
+  return *all;
+}
+
+PixMapHandle newScreenPixMap() {
+  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  const PixMapHandle map = newPixMap(screen.pixelSize, screen.bounds, screen.colorTable);
+  if (!map) return nullptr;
+  (**map).baseAddr = screen.baseAddr;
+  (**map).rowBytes = screen.rowBytes;
+  return map;
+}
+
+void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
+  if (!map || !*map || !screenOf(*map)) return;
+  PixMap& record = **map;
+  const CTabHandle colors = newColorTable(screen.colorTable, screen.pixelSize);
+  if (!colors) return;
+  if (record.colorTable) QRMemDisposeHandle(reinterpret_cast<Handle>(record.colorTable));
+  setDepth(record, screen.pixelSize, colors);
+  record.rowBytes = screen.rowBytes;
+  record.bounds.right = cut(record.bounds.left + screen.bounds.right);
+  record.bounds.bottom = cut(record.bounds.top + screen.bounds.bottom);
+}
+
+// Sums that must come out the same on the way back.
+std::int16_t wrapped(int value) { return static_cast<std::int16_t>(value); }
+void moveBack(Rect& rect, int dh, int dv) {
+  rect = {wrapped(rect.top + dv), wrapped(rect.left + dh), wrapped(rect.bottom + dv),
+          wrapped(rect.right + dh)};
+}
+
+}  // namespace
+
+GrevelPort* newPort() {
+  return withoutExceptions([&]() -> GrevelPort* {
+    auto port = std::make_unique<GrevelPort>();
+    port->clip.setRect(wholePlane);
+    AllPorts& all = allPorts();
+    const std::lock_guard lock(all.mutex);
+    all.ports.insert(port.get());
+    return port.release();
+  });
+}
+
+bool IsValidPort(CGrafPtr port) {
+  AllPorts& all = allPorts();
+  const std::lock_guard lock(all.mutex);
+  return all.ports.contains(port);
+}
+
+void deletePort(GrevelPort* port) {
+  if (!port) return;
+  leave(port);
+  {
+    AllPorts& all = allPorts();
+    const std::lock_guard lock(all.mutex);
+    all.ports.erase(port);
+  }
+  if (port->ownsDevice) disposeDevice(port->itsDevice());
+  DisposePixMap(port->ownPixMap);
+  delete port;
+}
+
+void ClosePort(CGrafPtr port) {
+  // So many windows later nobody draws there any more.
+  constexpr std::size_t most = 10'000;
+  static GrevelPort *first, *last;
+  static std::size_t count;
+  if (IsPortClosed(port)) return;
+  leave(port);
+  {
+    const ScreenChange change;
+    port->isClosed = true;
+    port->visible.clear();
+    port->dirty.clear();
+    port->owner = {};
+  }
+  port->notifications.reset();
+  AllPorts& all = allPorts();
+  GrevelPort* oldest = nullptr;
+  {
+    const std::lock_guard lock(all.mutex);
+    (first ? last->closedNext : first) = port;
+    last = port;
+    if (++count > most) {
+      --count;
+      oldest = std::exchange(first, first->closedNext);
+    }
+  }
+  deletePort(oldest);
+}
+bool IsPortClosed(CGrafPtr port) { return !IsValidPort(port) || port->isClosed; }
+CGrafPtr GetClosedPort() {
+  return withoutExceptions([] {
+    static const CGrafPtr port = [] {
+      const CGrafPtr made = CreateNewPort();
+      if (!made) throw std::bad_alloc();
+      made->visible.clear();
+      return made;
+    }();
+    return port;
+  });
+}
+
+void updateScreenPorts() {
+  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  AllPorts& all = allPorts();
+  const std::lock_guard lock(all.mutex);
+  for (GrevelPort* port : all.ports) {
+    updateScreenPixMap(port->pixMap, screen);
+    if (port->ownPixMap != port->pixMap) updateScreenPixMap(port->ownPixMap, screen);
+  }
+}
+
+CGrafPtr CreateNewPort() {
+  GrevelPort* port = newPort();
+  if (port) port->pixMap = port->ownPixMap = newScreenPixMap();
+  if (!port || !port->pixMap) {
+    deletePort(port);
+    setDrawingError(memFullErr);
+    return nullptr;
+  }
+  port->bounds = (**port->pixMap).bounds;
+  port->visible.setRect(port->bounds);
+  setDrawingError(noErr);
+  return port;
+}
+
+CGrafPtr NewScreenPort(const Rect* global) {
+  const CGrafPtr port = CreateNewPort();
+  if (!port) return nullptr;
+  moveBack((**port->pixMap).bounds, -global->left, -global->top);
+  port->bounds = *global;
+  moveBack(port->bounds, -global->left, -global->top);
+  port->visible.setRect(port->bounds);
+  return port;
+}
+
+void DisposePort(CGrafPtr port) { DisposeGWorld(port); }
+
+void GetPort(CGrafPtr* port) { *port = currentPort(); }
+void SetPort(CGrafPtr port) { threadState().port = IsValidPort(port) ? port : startingPort(); }
+
+void GetGWorld(CGrafPtr* port, GDHandle* device) {
+  const ThreadState& state = threadState();
+  *port = state.port;
+  *device = state.device;
+}
+
+void SetGWorld(CGrafPtr port, GDHandle device) {
+  ThreadState& state = threadState();
+  state.port = IsValidPort(port) ? port : startingPort();
+  const GDHandle own = state.port->itsDevice();
+  // A world may have the device of another one, which is gone by now.
+  state.device = own ? own : device ? device : GetMainDevice();
+}
+
+// Nothing is kept that was worked out from a port's records.
+void PortChanged(CGrafPtr) {}
+
+void GetPortBounds(CGrafPtr port, Rect* bounds) { *bounds = IsValidPort(port) ? port->bounds : Rect{}; }
+void SetPortBounds(CGrafPtr port, const Rect* bounds) {
+  if (!IsValidPort(port)) return;
+  port->bounds = *bounds;
+}
+PixMapHandle GetPortPixMap(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->pixMap;
+}
+void SetPortPixMap(CGrafPtr port, PixMapHandle map) {
+  if (!IsValidPort(port)) return;
+  port->pixMap = map;
+}
+
+void GetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  const ScreenUse use;
+  setDrawingError(writeRegion(port->visible, region));
+}
+void SetPortVisRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  withoutExceptions(
+      [&] {
+        SpanList visible;
+        readRegion(region, visible);
+        const ScreenChange change;
+        port->visible = std::move(visible);
+      },
+      tellShortMemory);
+}
+void GetPortClipRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  setDrawingError(writeRegion(port->clip, region));
+}
+void SetPortClipRgn(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  withoutExceptions(
+      [&] {
+        SpanList clip;
+        readRegion(region, clip);
+        port->clip = std::move(clip);
+      },
+      tellShortMemory);
+}
+void GetClip(RgnHandle region) { GetPortClipRgn(currentPort(), region); }
+void SetClip(RgnHandle region) { SetPortClipRgn(currentPort(), region); }
+void ClipRect(const Rect* rect) { currentPort()->clip.setRect(*rect); }
+
+void SetOrigin(std::int16_t h, std::int16_t v) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const ScreenChange change;
+        const int dh = h - port.bounds.left, dv = v - port.bounds.top;
+        SpanList visible = port.visible, dirty = port.dirty;
+        offset(visible, dh, dv);
+        offset(dirty, dh, dv);
+        port.visible = std::move(visible);
+        port.dirty = std::move(dirty);
+        moveBack(port.bounds, dh, dv);
+        moveBack((**port.pixMap).bounds, dh, dv);
+      },
+      tellShortMemory);
+}
+
+void LocalToGlobal(Point* point) {
+  const ScreenUse use;
+  const Rect& pixels = (**currentPort()->pixMap).bounds;
+  *point = {cut(point->v - pixels.top), cut(point->h - pixels.left)};
+}
+void GlobalToLocal(Point* point) {
+  const ScreenUse use;
+  const Rect& pixels = (**currentPort()->pixMap).bounds;
+  *point = {cut(point->v + pixels.top), cut(point->h + pixels.left)};
+}
+
+Word GetPortOwner(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->owner;
+}
+void SetPortOwner(CGrafPtr port, Word owner) {
+  if (!IsValidPort(port)) return;
+  port->owner = owner;
+}
+GVProcs* GetPortProcs(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->procedures;
+}
+void SetPortProcs(CGrafPtr port, GVProcs* procedures) {
+  if (!IsValidPort(port)) return;
+  port->procedures = procedures;
+}
+
+bool IsPortOffscreen(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return !screenOf(*port->pixMap);
+}
+OSErr LockPortBits(CGrafPtr port) {
+  if (!IsValidPort(port)) return paramErr;
+  if (!IsPortOffscreen(port)) beginScreenUse();
+  return noErr;
+}
+OSErr UnlockPortBits(CGrafPtr port) {
+  if (!IsValidPort(port)) return paramErr;
+  if (!IsPortOffscreen(port)) endScreenUse();
+  return noErr;
+}
+bool GVDone(CGrafPtr) { return true; }
+
+// Those who draw past Grevel say so here, before or after: the screen shows it without being asked.
+void GVGetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  const ScreenUse use;
+  setDrawingError(writeRegion(port->dirty, region));
+}
+void GVSetDirtyRegion(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  withoutExceptions(
+      [&] {
+        SpanList dirty;
+        readRegion(region, dirty);
+        const ScreenUse use;
+        port->dirty = std::move(dirty);
+        noteDrawing(port, port->dirty.bounds());
+      },
+      tellShortMemory);
+}
+void GVFlushPortBuffer(CGrafPtr port, RgnHandle region) {
+  if (!IsValidPort(port)) return;
+  const ScreenUse use;
+  ++port->flushes;
+  noteDrawing(port, port->dirty.bounds());
+  if (!region) return port->dirty.clear();
+  withoutExceptions(
+      [&] {
+        SpanList flushed;
+        readRegion(region, flushed);
+        noteDrawing(port, flushed.bounds());
+        combine(port->dirty, flushed, SetOperation::subtract, port->dirty);
+      },
+      tellShortMemory);
+}
+std::uint32_t GetPortFlushCount(CGrafPtr port) {
+  if (!IsValidPort(port)) return {};
+  return port->flushes;
+}

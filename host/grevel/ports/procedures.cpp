@@ -1,0 +1,237 @@
+#include <atomic>
+
+#include "host/grevel/copying/copy.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/pictures/picture_recorder.h"
+#include "host/grevel/pictures/picture_stream.h"
+#include "host/grevel/ports/dispatch.h"
+#include "host/grevel/region_storage.h"
+#include "host/grevel/shapes/fill.h"
+#include "host/grevel/shapes/shape_spans.h"
+#include "host/grevel/text/face.h"
+
+namespace {
+
+std::atomic<PixelProcedure> pixelHook;
+std::atomic<OpcodeProcedure> opcodeHook;
+
+void fill(GrevelPort& port, std::int8_t verb, const SpanList& shape) {
+  if (verb == eraseVerb) {
+    fillSpans(port, shape, port.backPattern, penCopy);
+  } else {
+    fillSpans(port, shape, port.pen.pattern, port.pen.mode);
+  }
+}
+
+// Nothing is drawn outside of it.
+Rect limitsOf(const GrevelPort& port) {
+  Rect limits;
+  SectRect(&port.visible.bounds(), &port.clip.bounds(), &limits);
+  return limits;
+}
+
+// Where a shape goes: into the outline that is open, where only frames count and as what they enclose, or
+// into the picture, or into the pixels. `make` fills in the shape, as a frame or whole.
+template <typename Make, typename Record>
+void standardShape(std::int8_t verb, Make make, Record record) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        SpanList shape;
+        if (port.outline) {
+          if (verb != frameVerb) return;
+          make(false, shape);
+          port.outline->add(shape);
+        } else if (port.picture) {
+          record(port);
+        } else if (port.penLevel >= 0) {
+          make(verb == frameVerb, shape);
+          fill(port, verb, shape);
+        }
+      },
+      tellShortMemory);
+}
+
+void standardRound(std::int8_t verb, const RoundRect& shape, auto record) {
+  const auto make = [&](bool frame, SpanList& out) {
+    frame ? makeFrame(shape, currentPort()->pen.size, out) : makeRoundRect(shape, out);
+  };
+  standardShape(verb, make, record);
+}
+
+void standardRect(std::int8_t verb, const Rect* rect) {
+  standardRound(verb, plainRect(*rect), [&](GrevelPort& port) { recordRect(port, verb, *rect); });
+}
+
+void standardOval(std::int8_t verb, const Rect* rect) {
+  standardRound(verb, ovalIn(*rect), [&](GrevelPort& port) { recordOval(port, verb, *rect); });
+}
+
+void standardRRect(std::int8_t verb, const Rect* rect, std::int16_t ovalWidth, std::int16_t ovalHeight) {
+  standardRound(verb, {*rect, ovalWidth, ovalHeight},
+                [&](GrevelPort& port) { recordRRect(port, verb, *rect, ovalWidth, ovalHeight); });
+}
+
+void standardArc(std::int8_t verb, const Rect* rect, std::int16_t start, std::int16_t angle) {
+  const auto make = [&](bool frame, SpanList& out) {
+    frame ? makeFrame(ovalIn(*rect), currentPort()->pen.size, out) : makeRoundRect(ovalIn(*rect), out);
+    cutToSector(*rect, start, angle, out);
+  };
+  standardShape(verb, make, [&](GrevelPort& port) { recordArc(port, verb, *rect, start, angle); });
+}
+
+void standardRgn(std::int8_t verb, RgnHandle region) {
+  const auto make = [&](bool frame, SpanList& out) {
+    readRegion(region, out);
+    if (frame) makeFrame(SpanList(out), currentPort()->pen.size, out);
+  };
+  standardShape(verb, make, [&](GrevelPort& port) {
+    SpanList shape;
+    readRegion(region, shape);
+    recordRgn(port, verb, shape);
+  });
+}
+
+void standardPoly(std::int8_t verb, PolyHandle polygon) {
+  const auto make = [&](bool frame, SpanList& out) {
+    const GrevelPort& port = *currentPort();
+    const auto corners = cornersOf(polygon);
+    // What goes into an outline may be larger than the port.
+    const Rect limits = port.outline ? wholePlane : limitsOf(port);
+    frame ? makeLines(corners, port.pen.size, limits, out) : makePolygon(corners, limits, out);
+  };
+  standardShape(verb, make, [&](GrevelPort& port) { recordPoly(port, verb, polygon); });
+}
+
+void standardLine(Point to) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const Point from = port.pen.location;
+        if (port.polygon) {
+          if (port.polygon->empty() || port.polygon->back() != from) port.polygon->push_back(from);
+          port.polygon->push_back(to);
+        } else if (port.outline) {
+          port.outline->add(from, to);
+        } else if (port.picture) {
+          recordLine(port, to);
+        } else if (port.penLevel >= 0) {
+          SpanList line;
+          makeLine(from, to, port.pen.size, limitsOf(port), line);
+          fill(port, paintVerb, line);
+        }
+        port.pen.location = to;
+      },
+      tellShortMemory);
+}
+
+void standardText(std::int16_t count, const void* text, Point numerator, Point denominator) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const auto* bytes = static_cast<const unsigned char*>(text);
+        const TextScale scale(port.text, numerator, denominator);
+        const Point at = port.pen.location;
+        const std::int16_t end = cut(at.h + widthOfText(bytes, count, scale));
+        if (port.picture && !port.outline) {
+          recordText(port, bytes, count, {numerator, denominator});
+        } else if (port.penLevel >= 0) {
+          if (port.text.mode == 0) {
+            const FontMetrics metrics = metricsOfText(scale);
+            const Rect line{cut(at.v - metrics.ascent), at.h, cut(at.v + metrics.descent), end};
+            fillSpans(port, SpanList(line), plainPattern, penCopy);
+          }
+          SpanList letters;
+          makeText(bytes, count, scale, at, limitsOf(port), letters);
+          fillSpans(port, letters, solidPattern, penCopy);
+        }
+        port.pen.location.h = end;
+      },
+      tellShortMemory);
+}
+
+std::int16_t standardTextMeasure(std::int16_t count, const void* text, Point numerator, Point denominator,
+                                 FontMetrics* metrics) {
+  const TextScale scale(currentPort()->text, numerator, denominator);
+  if (metrics) *metrics = metricsOfText(scale);
+  return cut(widthOfText(static_cast<const unsigned char*>(text), count, scale));
+}
+
+void standardComment(std::int16_t kind, std::int16_t size, Handle data) {
+  if (currentPort()->picture) recordComment(kind, size, data);
+}
+
+void standardOpcode(const Rect* frame, const Rect* to, std::uint16_t opcode) {
+  if (const OpcodeProcedure hook = opcodeHook) hook(frame, to, opcode);
+}
+
+void standardPixel(const PixMap* source, const Rect* from, const MatrixRecord* matrix, std::int16_t mode,
+                   RgnHandle mask, const PixMap* matte, const Rect* matteRect, std::int16_t flags) {
+  if (const PixelProcedure hook = pixelHook) hook(source, from, matrix, mode, mask, matte, matteRect, flags);
+}
+
+// One coordinate of the matrix that maps a rectangle onto another.
+void mapSide(int from, int fromEnd, int to, int toEnd, Fixed& scale, Fixed& offset) {
+  const std::int64_t s = nearestQuotient(std::int64_t{toEnd - to} << 16, fromEnd - from);
+  scale = static_cast<Fixed>(std::min<std::int64_t>(s, 0x7FFFFFFF));
+  const std::int64_t o = (std::int64_t{to} << 16) - from * std::int64_t{scale};
+  offset = static_cast<Fixed>(std::clamp<std::int64_t>(o, -0x7FFFFFFF, 0x7FFFFFFF));
+}
+
+void drawCompressed(const PixMap* source, const Rect& from, const Rect& to, std::int16_t mode,
+                    RgnHandle mask) {
+  if (EmptyRect(&from) || EmptyRect(&to)) return;
+  MatrixRecord matrix = identityMatrix;
+  mapSide(from.left, from.right, to.left, to.right, matrix.a, matrix.tx);
+  mapSide(from.top, from.bottom, to.top, to.bottom, matrix.d, matrix.ty);
+  constexpr std::int16_t throughBitsProcedure = 1;
+  callProcedure<&GVProcs::pixel>(source, &from, &matrix, mode, mask, nullptr, nullptr, throughBitsProcedure);
+}
+
+}  // namespace
+
+void StdBits(const BitMap* source, const Rect* from, const Rect* to, std::int16_t mode, RgnHandle mask) {
+  withoutExceptions(
+      [&] {
+        GrevelPort& port = *currentPort();
+        const auto* map = source->rowBytes & pixelMapMark ? static_cast<const PixMap*>(source) : nullptr;
+        if (map && map->packType == compressedPixels) {
+          drawCompressed(map, *from, *to, mode, mask);
+        } else if (port.picture && !port.outline) {
+          recordBits(port, source, *from, *to, mode, mask);
+        } else {
+          copyIntoPort(port, {source, *from, *to, mode, mask});
+        }
+      },
+      tellShortMemory);
+}
+
+constexpr GVProcs standardProcedures{
+    .text = standardText,
+    .line = standardLine,
+    .rect = standardRect,
+    .rRect = standardRRect,
+    .oval = standardOval,
+    .arc = standardArc,
+    .poly = standardPoly,
+    .rgn = standardRgn,
+    .bits = StdBits,
+    .comment = standardComment,
+    .textMeasure = standardTextMeasure,
+    .getPic = getPictureBytes,
+    .putPic = putPictureBytes,
+    .opcode = standardOpcode,
+    .pixel = standardPixel,
+    .reserved = {},
+};
+
+void SetStdCProcs(GVProcs* procedures) { *procedures = standardProcedures; }
+
+void PicComment(std::int16_t kind, std::int16_t size, Handle data) {
+  callProcedure<&GVProcs::comment>(kind, size, data);
+}
+
+void NGVMisc(std::int32_t selector, Word procedure) {
+  if (selector == 25) pixelHook = procedure.to<PixelProcedure>();
+  if (selector == 26) opcodeHook = procedure.to<OpcodeProcedure>();
+}
