@@ -1,8 +1,8 @@
 // The root of all objects. It is made when somebody first asks for an object, and stays.
 #pragma once
 
-#include "objectmodel/generic_object.h"
-#include "objectmodel/token_table.h"
+#include "objectmodel/tree/generic_object.h"
+#include "objectmodel/tree/token_table.h"
 
 class KMOExporterObject;
 class KMOImageObject;

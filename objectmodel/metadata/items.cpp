@@ -6,7 +6,7 @@
 #include "foundation/atoms.h"
 #include "foundation/preferences.h"
 #include "kinemo/text_encodings.h"
-#include "objectmodel/preferences.h"
+#include "objectmodel/settings/preferences.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "objectmodel/movie_object.h"
+#include "objectmodel/movies/movie_object.h"
 
 struct MovieCommand {
   OSType id;

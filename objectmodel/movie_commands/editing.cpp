@@ -14,8 +14,8 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "objectmodel/movie_commands/command.h"
-#include "objectmodel/movie_lookups.h"
-#include "objectmodel/movie_times.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_times.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 #include "objectmodel/movie_commands/command.h"
-#include "objectmodel/movie_lookups.h"
+#include "objectmodel/movies/movie_lookups.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_time.h"
 #include "movie/tasking.h"
-#include "objectmodel/chapters.h"
 #include "objectmodel/movie_commands/command.h"
-#include "objectmodel/movie_lookups.h"
-#include "objectmodel/movie_times.h"
+#include "objectmodel/movies/chapters.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_times.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "movie/movie_time.h"
 #include "movie/text_search.h"
 #include "objectmodel/movie_commands/command.h"
-#include "objectmodel/movie_lookups.h"
+#include "objectmodel/movies/movie_lookups.h"
 
 namespace {
 

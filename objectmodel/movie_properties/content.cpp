@@ -2,9 +2,9 @@
 #include "kinemo/movies.h"
 #include "movie/movie.h"
 #include "moviefile/movie_status.h"
-#include "objectmodel/chapters.h"
-#include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_properties/property.h"
+#include "objectmodel/movies/chapters.h"
+#include "objectmodel/movies/movie_lookups.h"
 
 namespace {
 

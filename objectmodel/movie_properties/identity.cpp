@@ -14,12 +14,12 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_time.h"
 #include "moviefile/movie_files.h"
-#include "objectmodel/chapters.h"
-#include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_properties/property.h"
+#include "objectmodel/movies/chapters.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/plug_in_settings.h"
 #include "objectmodel/pascal_text.h"
-#include "objectmodel/plug_in_settings.h"
-#include "objectmodel/preferences.h"
+#include "objectmodel/settings/preferences.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "kinemo/panoramas.h"
 #include "objectmodel/movie_commands/command.h"
 #include "objectmodel/movie_properties/property.h"
-#include "objectmodel/panorama_world.h"
+#include "objectmodel/panoramas/panorama_world.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "host/grevel/geometry.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
-#include "objectmodel/location_parameters.h"
+#include "objectmodel/messages/location_parameters.h"
 #include "objectmodel/movie_properties/property.h"
 
 namespace {

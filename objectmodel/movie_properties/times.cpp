@@ -11,9 +11,9 @@
 #include "movie/movie_time.h"
 #include "movie/track.h"
 #include "moviefile/movie_status.h"
-#include "objectmodel/movie_lookups.h"
 #include "objectmodel/movie_properties/property.h"
-#include "objectmodel/movie_times.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_times.h"
 
 namespace {
 

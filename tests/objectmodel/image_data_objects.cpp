@@ -6,7 +6,7 @@
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
-#include "objectmodel/image_object.h"
+#include "objectmodel/images/image_object.h"
 
 TEST(ImageDataObjects, AreChildrenOfTheRootForAsLongAsTheyLive) {
   EnterMovies();

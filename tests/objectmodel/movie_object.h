@@ -5,7 +5,7 @@
 #include "kinemo/library.h"
 #include "kinemo/movies.h"
 #include "objectmodel/kinemo_object.h"
-#include "objectmodel/movie_object.h"
+#include "objectmodel/movies/movie_object.h"
 
 constexpr Fixed normal = 0x10000;
 

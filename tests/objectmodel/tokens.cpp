@@ -1,7 +1,7 @@
 #include "host/components.h"
-#include "objectmodel/component_objects.h"
 #include "objectmodel/kinemo_object.h"
-#include "objectmodel/token_table.h"
+#include "objectmodel/tree/component_objects.h"
+#include "objectmodel/tree/token_table.h"
 #include "tests/objectmodel/objects.h"
 
 namespace {

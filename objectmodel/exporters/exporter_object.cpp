@@ -1,0 +1,483 @@
+#include "objectmodel/exporters/exporter_object.h"
+
+#include <ctime>
+
+#include "dataobjects/text_output.h"
+#include "editing/conversion.h"
+#include "editing/conversion/movie_export.h"
+#include "editing/editing.h"
+#include "editing/progress.h"
+#include "foundation/atoms.h"
+#include "foundation/data_references.h"
+#include "foundation/movies_error.h"
+#include "host/clock.h"
+#include "host/grevel/pictures.h"
+#include "host/memory.h"
+#include "host/mirel/mirel.h"
+#include "host/text.h"
+#include "kinemo/calls/graphics_exporter.h"
+#include "kinemo/calls/graphics_importer.h"
+#include "kinemo/calls/movie_exporter.h"
+#include "kinemo/calls/progress.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/codecs.h"
+#include "kinemo/data_references.h"
+#include "movie/movie.h"
+#include "movie/movie_pictures.h"
+#include "movie/movie_properties.h"
+#include "movie/movie_settings.h"
+#include "movie/movie_time.h"
+#include "objectmodel/core_values.h"
+#include "objectmodel/kinemo_object.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_object.h"
+#include "objectmodel/pascal_text.h"
+
+namespace {
+
+constexpr std::uint32_t reference = sizeof(void*);
+constexpr std::uint32_t readable = propertyIsReadable, readWrite = propertyIsReadable | propertyIsWritable,
+                        object = readWrite | propertyIsRetained | propertyIsObject;
+
+using Entry = InterfaceEntry;
+constexpr Entry properties[] = {
+    {"DataSource", 'nrml', 'sorc', 'mobj'},
+    {"EndTime", 'nrml', 'endt', 'trcd'},
+    {"Name", 'nrml', 'name', 'pstr'},
+    {"Settings", 'nrml', 'setn', 'kmat', Entry::isReleased},
+    {"StartTime", 'nrml', 'strt', 'trcd'},
+    {"Type", 'nrml', 'type', 'ui32'},
+    {"UniqueID", 'nrml', 'ID  ', 'ui32', Entry::isReadOnly},
+    {"ShowProgressDialog", 'expt', 'dlog', 'bool'},
+};
+constexpr InterfaceParameter pathParameters[] = {{"Path", 'file', 'mrst', InterfaceParameter::optional}};
+constexpr Entry messages[] = {{"ShowSettingsDialog", 'cmd ', 'shos'},
+                              {"DoExport", 'cmd ', 'expt', 0, 0, pathParameters},
+                              {"ShowExportDialog", 'cmd ', 'shoe', 0, 0, pathParameters}};
+constexpr InterfaceParameter progressParameters[] = {{"PercentComplete", 'amnt', 'sing'}};
+constexpr Entry notifications[] = {{"ExportProgress", 'prgs', 'expt', 0, 0, progressParameters},
+                                   {"InterfaceChanged", 'intf', 'chng'}};
+
+// The movie of a token, or the track and its movie.
+OSErr findTrack(KMObjectToken token, Movie* movie, Track* track) {
+  KMOKinemoObject* root = nullptr;
+  if (const OSErr error = GetKinemoObject(&root); error != noErr) return error;
+  for (*movie = FindNextMovie(nullptr); *movie; *movie = FindNextMovie(*movie)) {
+    std::shared_ptr<KMOMovieObject> candidate;
+    if (root->GetMovieObject(*movie, &candidate) == noErr && (*track = candidate->trackOf(token)))
+      return noErr;
+  }
+  return paramErr;
+}
+
+// The movie toolbox has a number of its own for what the user has stopped.
+OSErr errorForClient(OSErr error) {
+  constexpr OSErr stoppedByUser = -2019;
+  return error == stoppedByUser ? OSErr{userCanceledErr} : error;
+}
+
+struct OwnedPicture {
+  ~OwnedPicture() {
+    if (picture) KillPicture(picture);
+  }
+  PicHandle picture;
+};
+
+}  // namespace
+
+std::vector<ComponentPropertyInfo> KMOExporterObject::ownProperties() const {
+  return {{'expt', 'sorc', 'mobj', 4, readWrite},
+          {'time', 'endt', 'trcd', sizeof(TimeRecord), readWrite},
+          {'nrml', 'nam1', 'pstr', 256, readWrite},
+          {'expt', 'setn', 'mrdr', reference, object},
+          {'time', 'strt', 'trcd', sizeof(TimeRecord), readWrite},
+          {'nrml', 'type', 'ui32', 4, readWrite},
+          {'nrml', 'ID  ', 'ui32', 4, readable},
+          {'expt', 'file', 'mrst', reference, object},
+          {'expt', 'dlog', 'bool', 1, readWrite}};
+}
+
+Owned<ComponentInterfaceDictionary> KMOExporterObject::ownInterface() const {
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, notifications, messages}));
+  return interface;
+}
+
+// ---- The component
+
+OSErr KMOExporterObject::open() {
+  if (!exporter_) return noExporterChosen;
+  if (instance_) return noErr;
+  const OSErr error = OpenAComponent(exporter_->component, instance_.out());
+  if (error != noErr) return error;
+  const bool isOn = true;
+  if (!exporter_->isForImages) KMSetComponentProperty(instance_, 'spit', 'hrau', sizeof isOn, &isOn);
+  return noErr;
+}
+
+// The source may be gone.
+void KMOExporterObject::checkSource() {
+  ObjectRecord record;
+  if (!ValidateMovie(source_.movie) || KMGetObjectTokenPriv(source_.token, &record) != noErr) source_ = {};
+}
+
+OSErr KMOExporterObject::ChooseExporter(OSType format, const std::string& name) {
+  checkSource();
+  std::optional<ExportComponent> chosen;
+  if (format != 0 || !name.empty()) {
+    CallForEachExportComponent(source_.movie, source_.track, format, name,
+                               [&](const ExportComponent& exporter) {
+                                 chosen = exporter;
+                                 return false;
+                               });
+    if (!chosen) return noHandlerFound;
+  }
+  instance_.reset();
+  exporter_ = chosen;
+  componentChanged();
+  return noErr;
+}
+
+// ---- The source
+
+OSErr KMOExporterObject::SetDataSource(KMObjectToken token) {
+  Source source{token};
+  if (token != noObject && getMovieOfObject(token, &source.movie) != noErr) {
+    const OSErr error = findTrack(token, &source.movie, &source.track);
+    if (error != noErr) return error;
+  }
+  if (source.movie && exporter_) {
+    bool can = false;
+    const OSErr error = CanExportFromMovie(exporter_->component, source.movie, source.track, &can);
+    if (error != noErr || !can) return error != noErr ? error : OSErr{paramErr};
+  }
+  source_ = source;
+  return noErr;
+}
+
+TimeValue KMOExporterObject::duration() const {
+  const TimeValue end = end_ != -1 ? end_ : source_.movie ? GetMovieDuration_priv(source_.movie) : 0;
+  return std::max(end - start_, 0);
+}
+
+// ---- Settings
+
+OSErr KMOExporterObject::GetSettings(Owned<MRDictionaryRef>* settings) {
+  if (!exporter_) return paramErr;
+  OSErr error = open();
+  if (error != noErr) return error;
+  Handle container = nullptr;
+  error = static_cast<OSErr>(exporter_->isForImages
+                                 ? GraphicsExportGetSettingsAsAtomContainer(instance_, &container)
+                                 : MovieExportGetSettingsAsAtomContainer(instance_, &container));
+  const OwnedHandle owned(container);
+  if (error != noErr) return error;
+  if (!container) return paramErr;
+  const Owned<MRDataRef> data(
+      MRDataCreate(nullptr, *container, static_cast<MRIndex>(QRMemGetHandleSize(container))));
+  const auto seconds = static_cast<std::time_t>(WallClock());
+  std::tm local{};
+  char date[32] = "";
+  std::strftime(date, sizeof date, "%a %b %e %H:%M:%S %Y\n", localtime_r(&seconds, &local));
+  const auto type = coreString(exporter_->isForImages ? "Image" : "Movie"), text = coreString(date),
+             format = coreString(fourCharacters(exporter_->description.subtype)), named = coreString(name());
+  if (!data || !type || !format || !text || !named) return memFullErr;
+  const void* keys[] = {MRLiteral("Type"), MRLiteral("Format"), MRLiteral("Date"), MRLiteral("SettingsData"),
+                        MRLiteral("Name")};
+  const void* values[] = {type.get(), format.get(), text.get(), data.get(), named.get()};
+  settings->reset(MRDictionaryCreate(nullptr, keys, values, 5, &kMRObjectElements, &kMRObjectElements));
+  return *settings ? noErr : memFullErr;
+}
+
+OSErr KMOExporterObject::SetSettings(MRDictionaryRef settings) {
+  if (!exporter_ || !settings) return paramErr;
+  OSErr error = open();
+  if (error != noErr) return error;
+  MRTypeRef data = MRDictionaryGetValue(settings, MRLiteral("SettingsData"));
+  if (MRGetTypeID(data) != MRDataGetTypeID()) return paramErr;
+  const auto bytes = static_cast<MRDataRef>(data);
+  OwnedHandle container;
+  error = QRMemPtrToHand(MRDataGetBytes(bytes), container.out(), static_cast<Size>(MRDataGetLength(bytes)));
+  if (error != noErr) return error;
+  return static_cast<OSErr>(exporter_->isForImages
+                                ? GraphicsExportSetSettingsFromAtomContainer(instance_, container)
+                                : MovieExportSetSettingsFromAtomContainer(instance_, container));
+}
+
+OSErr KMOExporterObject::ShowSettingsDialog() {
+  const OSErr error = open();
+  if (error != noErr) return error;
+  if (!exporter_->isForImages) {
+    bool isCancelled = false;
+    const ComponentResult result =
+        MovieExportDoUserDialog(instance_, source_.movie, source_.track, start_, duration(), &isCancelled);
+    return isCancelled ? OSErr{userCanceledErr} : static_cast<OSErr>(result);
+  }
+  OwnedPicture shown{
+      source_.movie ? GetMoviePict_priv(source_.movie, GetMovieTime_priv(source_.movie, nullptr)) : nullptr};
+  if (shown.picture) {
+    const auto result = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+    if (result != noErr) return result;
+  }
+  return static_cast<OSErr>(GraphicsExportRequestSettings(instance_, nullptr, nullptr));
+}
+
+// ---- Exporting
+
+OSErr KMOExporterObject::getTarget(ComponentMessage message, OwnedHandle* dataRef, OSType* type) {
+  Owned<MRStringRef> path;
+  OSErr error = getParameter(message, 'file', 'mrst', &path);
+  if (error == noSuchParameter) {
+    path.reset(MRStringCreateWithCString(nullptr, path_.c_str(), encodingUTF8));
+    error = noErr;
+  }
+  if (error != noErr) return error;
+  if (!path || MRStringGetLength(path) == 0) return noErr;
+  return KMNewDataReferenceFromFullPathMRString_priv(path, colonPathStyle, 0, dataRef->out(), type);
+}
+
+OSErr KMOExporterObject::RunExport(ComponentMessage message) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  OSErr error = getTarget(message, &dataRef, &type);
+  if (error == noErr && !Handle{dataRef}) error = fnfErr;
+  if (error != noErr) return error;
+  checkSource();
+  if (!exporter_) return noExporterChosen;
+  if (!source_.movie) return noMovieFound;
+  error = open();
+  if (error != noErr) return error;
+  isStopped_ = false;
+  return exporter_->isForImages ? exportImage(dataRef, type) : exportMovie(dataRef, type);
+}
+
+OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
+  MovieExport request{source_.movie,          source_.track,           instance_, dataRef, type, 0, 0,
+                      conversionReplacesFile, MovieExportProgressProc, this};
+  request.start = start_;
+  request.duration = duration();
+  return errorForClient(runMovieExport(&request));
+}
+
+// ---- With a dialog
+
+OSErr KMOExporterObject::ShowExportDialog(ComponentMessage message) {
+  checkSource();
+  if (!source_.movie) return noMovieFound;
+  OwnedHandle dataRef;
+  OSType type = 0;
+  OSErr error = getTarget(message, &dataRef, &type);
+  if (error == noErr && exporter_) error = open();
+  if (error == noErr && !Handle{dataRef}) error = GetDataRefForMovie(source_.movie, dataRef.out(), &type);
+  if (error != noErr) return error;
+  isStopped_ = false;
+  return exporter_ && exporter_->isForImages ? showImageDialog(dataRef, type)
+                                             : showMovieDialog(dataRef, type);
+}
+
+OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
+  const MoviesErrorScope steps;
+  if (!copy->make()) return steps.error();
+  OSErr error = SetMovieTimeScale_priv(*copy, GetMovieTimeScale_priv(source_.movie));
+  if (error == noErr)
+    error = PrivateInsertMovieSegment_priv(source_.movie, *copy, start_, duration(), 0, true);
+  return error == noErr ? CopyMovieSettings_priv(source_.movie, *copy) : error;
+}
+
+OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
+  OwnMovie copy;
+  Movie movie = source_.movie;
+  Track track = source_.track;
+  if (start_ != 0 || end_ != -1) {
+    if (const OSErr error = copySegment(&copy); error != noErr) return error;
+    movie = copy;
+    if (track) track = PrivateGetMovieTrack_priv(movie, (*track)->trackID);
+  }
+  GetMovieProgressProc_priv(source_.movie, &clientProc_, &clientRefCon_);
+  SetMovieProgressProc_priv(movie, MovieExportProgressProc, this);
+  const OSErr error = ConvertMovieToDataRef_priv(movie, track, dataRef, type, 0, 0,
+                                                 conversionReplacesFile | conversionShowsDialog, instance_);
+  if (rValidateMovie(movie)) SetMovieProgressProc_priv(movie, clientProc_, clientRefCon_);
+  clientProc_ = nullptr;
+  return errorForClient(error);
+}
+
+// An importer of pictures has the dialog for them.
+OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
+  const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
+  const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
+                                         : GetMoviePict_priv(source_.movie, now)};
+  if (!shown.picture) return paramErr;
+  auto error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+  // As it would lie in a file, which begins with room for a program's own data.
+  constexpr Size fileHead = 512;
+  const OwnedHandle file(QRMemNewHandleClear(fileHead));
+  if (error == noErr && !Handle{file}) error = memFullErr;
+  if (error == noErr) error = QRMemHandAndHand(reinterpret_cast<Handle>(shown.picture), file);
+  OwnedInstance importer;
+  OwnedContainer settings;
+  if (error == noErr) error = OpenADefaultComponent('grip', 'PICT', importer.out());
+  if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetDataHandle(importer, Handle{file}));
+  if (error == noErr)
+    error = static_cast<OSErr>(GraphicsExportGetSettingsAsAtomContainer(instance_, settings.out()));
+  if (error == noErr) {
+    error = static_cast<OSErr>(
+        GraphicsImportSetExportSettingsFromAtomContainer(importer, KMAtomContainer{settings}));
+  }
+  if (error != noErr) return error;
+  return static_cast<OSErr>(GraphicsImportDoExportImageFileToDataRefDialog(
+      importer, dataRef, type, nullptr, nullptr, nullptr, nullptr, nullptr));
+}
+
+OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
+  const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
+  const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
+                                         : GetMoviePict_priv(source_.movie, now)};
+  if (!shown.picture) return paramErr;
+  OSErr error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+  if (error == noErr)
+    error = static_cast<OSErr>(GraphicsExportSetOutputDataReference(instance_, dataRef, type));
+  if (error != noErr) return error;
+  ICMProgressProcRecord progress{ImageExportProgressProc, this};
+  GraphicsExportSetProgressProc(instance_, &progress);
+  error = static_cast<OSErr>(GraphicsExportDoExport(instance_, nullptr));
+  constexpr std::intptr_t usualProgress = -1;
+  GraphicsExportSetProgressProc(instance_, usualProgress);
+  return error;
+}
+
+// ---- Progress
+
+OSErr KMOExporterObject::MovieExportProgressProc(Movie, std::int16_t message, std::int16_t operation,
+                                                 Fixed done, Word object) {
+  return object.to<KMOExporterObject*>()->reportProgress(message, operation, done);
+}
+ComponentResult KMOExporterObject::ImageExportProgressProc(Word message, Word done, Word object) {
+  constexpr std::int16_t exportingImage = 12;
+  return object.to<KMOExporterObject*>()->reportProgress(message.to<std::int16_t>(), exportingImage,
+                                                         done.to<Fixed>());
+}
+
+OSErr KMOExporterObject::reportProgress(std::int16_t message, std::int16_t operation, Fixed done) {
+  enum Message : std::int16_t { begins, goesOn, ends };
+  if (isStopped_) return userCanceledErr;
+  if (message == begins && showsProgress_ && OpenADefaultComponent('prog', 0, progress_.out()) == noErr &&
+      ProgressGetMovieProc(progress_, &progressProc_) != noErr) {
+    progressProc_ = nullptr;
+  }
+  OSErr result = noErr;
+  if (progressProc_) {
+    result = progressProc_(source_.movie, message, operation, done, progress_);
+  } else if (!showsProgress_ && clientProc_ && clientProc_ != defaultMovieProgress) {
+    result = clientProc_(source_.movie, message, operation, done, clientRefCon_);
+  }
+  if (result == noErr && message == goesOn) {
+    const float percent = static_cast<float>(done) / 65536 * 100;
+    result = SendNotification('prgs', 'expt', messageIsCancelable,
+                              {{'amnt', 'sing', sizeof percent, 0, &percent}});
+    if (result == noErr && isStopped_) result = userCanceledErr;
+  } else if (message == ends) {
+    progress_.reset();
+    progressProc_ = nullptr;
+  }
+  return errorForClient(result);
+}
+
+// ---- Requests
+
+OSErr KMOExporterObject::getOwnProperty(OSType property, ComponentMessage message) {
+  switch (property) {
+    case 'nam1': {
+      const PascalText text(name());
+      return SetNamedComponentMessageParameter(message, 0, 'rslt', 'pstr', text.size(),
+                                               ConstStr255Param(text), replyParameter);
+    }
+    case 'type':
+      return setResult(message, 'code', exporter_ ? exporter_->description.subtype : OSType{0});
+    case 'sorc':
+      checkSource();
+      return setResult(message, 'mobj', source_.token);
+    case 'strt':
+      return setResult(message, 'long', start_);
+    case 'endt':
+      checkSource();
+      return setResult(message, 'long', end_ != -1 ? end_ : start_ + duration());
+    case 'file': {
+      if (path_.empty()) return setResult(message, std::string());
+      const Owned<MRStringRef> path(MRStringCreateWithCString(nullptr, path_.c_str(), encodingUTF8));
+      return setResult(message, 'mrst', path);
+    }
+    case 'setn': {
+      Owned<MRDictionaryRef> settings;
+      const OSErr error = GetSettings(&settings);
+      return error != noErr ? error : setResult(message, 'mrdr', settings);
+    }
+    case 'dlog':
+      return setResult(message, 'bool', showsProgress_);
+    case 'ID  ':
+      return setResult(message, 'ui32', static_cast<std::uint32_t>(GetToken()));
+    default:
+      return noSuchProperty;
+  }
+}
+
+OSErr KMOExporterObject::setOwnProperty(OSType property, ComponentMessage message) {
+  switch (property) {
+    case 'nam1': {
+      Str255 wanted{};
+      const OSErr error = getParameter(message, 'data', 'pstr', &wanted);
+      return error != noErr ? error : ChooseExporter(0, stringOf(wanted));
+    }
+    case 'type': {
+      OSType format = 0;
+      const OSErr error = getParameter(message, 'data', 'code', &format);
+      return error != noErr ? error : ChooseExporter(format, {});
+    }
+    case 'sorc': {
+      KMObjectToken token{};
+      const OSErr error = getParameter(message, 'data', 'mobj', &token);
+      return error != noErr ? error : SetDataSource(token);
+    }
+    case 'strt':
+      return getParameter(message, 'data', 'long', &start_);
+    case 'endt':
+      return getParameter(message, 'data', 'long', &end_);
+    case 'file': {
+      Owned<MRStringRef> path;
+      const OSErr error = getParameter(message, 'data', 'mrst', &path);
+      if (error != noErr) return error;
+      std::string text(static_cast<std::size_t>(MRStringGetMaximumSizeForEncoding(
+                           path ? MRStringGetLength(path) : 0, encodingUTF8)) +
+                           1,
+                       '\0');
+      if (path) MRStringGetCString(path, text.data(), static_cast<MRIndex>(text.size()), encodingUTF8);
+      path_ = text.c_str();
+      return noErr;
+    }
+    case 'setn': {
+      Owned<MRDictionaryRef> settings;
+      const OSErr error = getParameter(message, 'data', 'mrdr', &settings);
+      return error != noErr ? error : SetSettings(settings);
+    }
+    case 'dlog':
+      return getParameter(message, 'data', 'bool', &showsProgress_);
+    default:
+      return noSuchProperty;
+  }
+}
+
+OSErr KMOExporterObject::carryOut(OSType command, ComponentMessage message) {
+  switch (command) {
+    case 'shos':
+      checkSource();
+      return ShowSettingsDialog();
+    case 'expt':
+      return RunExport(message);
+    case 'shoe':
+      return ShowExportDialog(message);
+    case 'stop':
+      isStopped_ = true;
+      return noErr;
+    default:
+      return unknownCommand;
+  }
+}

@@ -1,0 +1,125 @@
+// Images as data objects, of the class 'imag'.
+#include <cstring>
+#include <new>
+
+#include "kinemo/object_navigation.h"
+#include "objectmodel/images/image_object.h"
+#include "objectmodel/kinemo_object.h"
+
+namespace {
+
+using Data = std::shared_ptr<KMOImageObject>;
+
+std::uint32_t sizeOfValue(OSType kind) {
+  switch (kind) {
+    case 'dref':
+      return sizeof(ImageFromDataRef);
+    case 'data':
+      return sizeof(ImageFromData);
+    case 'grip':
+      return sizeof(ImageFromImporter);
+    default:
+      return 0;
+  }
+}
+
+// What cannot be opened has no effect.
+OSErr applyItem(KMOImageObject& image, const KMDataObjectPropertyItem& item) {
+  if (item.property == 'path') return noErr;
+  const std::uint32_t size = sizeOfValue(item.property);
+  if (size == 0 || !item.value || item.size < size) return paramErr;
+  if (item.property == 'dref') {
+    const auto& from = *static_cast<const ImageFromDataRef*>(item.value);
+    image.SetDataRefAndOffset(from.dataRef, from.type, from.offset, from.limit);
+  } else if (item.property == 'data') {
+    const auto& from = *static_cast<const ImageFromData*>(item.value);
+    image.SetDataHandle(from.data, from.subtype);
+  } else {
+    const auto& from = *static_cast<const ImageFromImporter*>(item.value);
+    image.SetImportComponent(from.importer, from.isOwned);
+  }
+  return noErr;
+}
+
+std::int32_t KMOImageObjectCreateInstance(KMDataObject, void* data, KMDataObjectPropertyItemSet* items,
+                                          Word) try {
+  KMOKinemoObject* root = nullptr;
+  OSErr error = GetKinemoObject(&root);
+  if (error != noErr) return error;
+  const auto image = std::make_shared<KMOImageObject>();
+  for (std::uint32_t i = 0; items && i < items->count && error == noErr; ++i) {
+    error = applyItem(*image, items->items[i]);
+  }
+  if (error == noErr) error = root->AddImage(image);
+  if (error == noErr) new (data) Data(image);
+  return error;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+// The data is all zero when no image was made, which is an empty pointer too.
+void KMOImageObjectFinalize(KMDataObject, void* data, Word) {
+  auto& image = *static_cast<Data*>(data);
+  KMOKinemoObject* root = nullptr;
+  if (image && GetKinemoObject(&root) == noErr) root->RemoveImage(image);
+  image.~Data();
+}
+
+OSErr access(const KMOImageObject& image, OSType id, KMDataObjectPropertyItem& item) {
+  if (id == 'set ') {
+    return KMSetObjectProperty(image.token(), item.propertyClass, item.property, item.type, item.value,
+                               item.size, 0, nullptr, 0);
+  }
+  return KMGetObjectProperty(image.token(), item.propertyClass, item.property, item.type, item.value,
+                             item.size, &item.size, nullptr, 0);
+}
+
+std::int32_t KMOImageObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id,
+                                    void* parameters, bool*, Word) {
+  const Data image = *static_cast<Data*>(data);
+  if (messageClass == 'cmd ') {
+    return id == 'draw' || id == 'thmb'
+               ? KMSendToObject(image->token(), 0, nullptr, 'cmd ', id, nullptr, 0, 0)
+               : OSErr{unknownCommand};
+  }
+  if (messageClass != 'prop' || (id != 'get ' && id != 'set ')) return noSuchProperty;
+  auto* items = static_cast<KMDataObjectPropertyItemSet*>(parameters);
+  if (!items) return id == 'get ' ? OSErr{paramErr} : OSErr{noErr};
+  OSErr result = noErr;
+  for (std::uint32_t i = 0; i < items->count; ++i) {
+    KMDataObjectPropertyItem& item = items->items[i];
+    if (item.flags & propertyHandled) continue;
+    item.result = access(*image, id, item);
+    if (item.result == noErr) {
+      item.flags |= propertyHandled;
+    } else {
+      result = item.result;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+OSErr KMRegisterImageDataObject() {
+  constexpr char name[] = "KMOImageObject";
+  KMDataObjectClassCallbacks callbacks{};
+  callbacks.create = KMOImageObjectCreateInstance;
+  callbacks.finalize = KMOImageObjectFinalize;
+  callbacks.instanceSize = [](KMDataObjectPropertyItemSet*, Word) { return std::uint32_t{sizeof(Data)}; };
+  callbacks.dispatch = KMOImageObjectDispatch;
+  KMDataObjectClass registered = nullptr;
+  return KMDataObjectRegisterClass(&registered, nullptr, 0, 'imag', name, sizeof name - 1, 0, &callbacks, 0);
+}
+
+std::int32_t KMImageObjectCreate(KMDataObject* object, MRAllocatorRef allocator, OSType kind,
+                                 const void* value) {
+  const std::uint32_t size = sizeOfValue(kind);
+  if (!object || size == 0 || !value) return paramErr;
+  // The class is registered when the object model starts.
+  KMOKinemoObject* root = nullptr;
+  if (const OSErr error = GetKinemoObject(&root)) return error;
+  KMDataObjectPropertyItem item{'imag', kind, kind, size, const_cast<void*>(value), noErr, 0};
+  KMDataObjectPropertyItemSet items{1, &item};
+  return KMDataObjectCreateInstance(object, 'imag', allocator, &items);
+}

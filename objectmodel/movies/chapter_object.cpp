@@ -1,0 +1,80 @@
+#include "objectmodel/movies/chapter_object.h"
+
+#include <algorithm>
+
+#include "movie/movie.h"
+#include "objectmodel/movies/chapters.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_object.h"
+
+namespace {
+
+constexpr ComponentPropertyInfo rows[] = {{'time', 'dura', 'trcd', sizeof(TimeRecord), propertyIsReadable},
+                                          {'time', 'endt', 'trcd', sizeof(TimeRecord), propertyIsReadable},
+                                          {'nrml', 'nam1', 'pstr', 256, propertyIsReadable},
+                                          {'nrml', 'numb', 'long', 4, propertyIsReadable},
+                                          {'time', 'strt', 'trcd', sizeof(TimeRecord), propertyIsReadable}};
+
+constexpr InterfaceEntry properties[] = {
+    {"Duration", 'time', 'dura', 'trcd', InterfaceEntry::isReadOnly},
+    {"EndTime", 'time', 'endt', 'trcd', InterfaceEntry::isReadOnly},
+    {"Name", 'nrml', 'name', 'pstr', InterfaceEntry::isReadOnly},
+    {"Number", 'nrml', 'numb', 'long', InterfaceEntry::isReadOnly},
+    {"StartTime", 'time', 'strt', 'trcd', InterfaceEntry::isReadOnly},
+};
+
+bool isOwn(OSType property) {
+  return std::any_of(std::begin(rows), std::end(rows),
+                     [&](const auto& row) { return row.property == property; });
+}
+
+}  // namespace
+
+KMOChapterObject::KMOChapterObject(std::int32_t number, KMOMovieObject& movie)
+    : KMOGenericObject('chap', movie.token()), number_(number), movie_(movie.weak_from_this()) {}
+
+std::vector<ComponentPropertyInfo> KMOChapterObject::GetPropertiesArray() const {
+  return {std::begin(rows), std::end(rows)};
+}
+Owned<ComponentInterfaceDictionary> KMOChapterObject::GetInterfacePListDict() const {
+  static const auto& interface = *new auto(createInterfaceDictionary({properties, {}, {}}));
+  return interface;
+}
+
+OSErr KMOChapterObject::GetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
+  if (!isOwn(property)) return KMOGenericObject::GetProperty(propertyClass, property, message);
+  // While a message is on its way to the chapter, its movie may be closed.
+  const auto held = movie_.lock();
+  if (!held) return noSuchObject;
+  auto& object = static_cast<KMOMovieObject&>(*held);
+  Movie movie = object.movie();
+  ComponentInstance controller = object.GetController();
+  MovieChapter chapter, next;
+  const OSErr error = FindTrackChapterByIndex(controller, number_, &chapter);
+  if (error != noErr) return error;
+  // A chapter ends before the next one begins.
+  const TimeValue end = FindTrackChapterByIndex(controller, number_ + 1, &next) == noErr
+                            ? next.start - 1
+                            : GetMovieDuration_priv(movie);
+  const auto answer = [&](TimeValue time) { return setResult(message, 'trcd', timeOfMovie(movie, time)); };
+  switch (property) {
+    case 'strt':
+      return answer(chapter.start);
+    case 'dura':
+      return answer(end - chapter.start);
+    case 'endt':
+      return answer(end);
+    case 'numb':
+      return setResult(message, 'ui32', number_);
+    default: {
+      const std::string name = static_cast<char>(chapter.name.size()) + chapter.name;
+      return SetNamedComponentMessageParameter(
+          message, 0, 'rslt', 'pstr', static_cast<std::uint32_t>(name.size()), name.data(), replyParameter);
+    }
+  }
+}
+
+OSErr KMOChapterObject::SetProperty(OSType propertyClass, OSType property, ComponentMessage message) {
+  return isOwn(property) ? propertyIsReadOnly
+                         : KMOGenericObject::SetProperty(propertyClass, property, message);
+}

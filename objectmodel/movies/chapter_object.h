@@ -1,0 +1,22 @@
+// A chapter of a movie as an object.
+#pragma once
+
+#include "objectmodel/tree/generic_object.h"
+
+class KMOMovieObject;
+
+class KMOChapterObject : public KMOGenericObject {
+ public:
+  KMOChapterObject(std::int32_t number, KMOMovieObject& movie);
+
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+
+ protected:
+  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+
+ private:
+  std::int32_t number_;  // from 1
+  std::weak_ptr<KMOGenericObject> movie_;
+};

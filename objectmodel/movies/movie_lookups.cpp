@@ -1,0 +1,83 @@
+#include "objectmodel/movies/movie_lookups.h"
+
+#include <algorithm>
+#include <random>
+
+#include "host/clock.h"
+#include "host/memory.h"
+#include "metadata/user_data.h"
+#include "movie/media.h"
+#include "movie/movie.h"
+#include "movie/movie_properties.h"
+#include "movie/track.h"
+
+namespace {
+
+template <typename T>
+T askAboutMovie(OSType selector, Movie movie) {
+  const MoviePrivateRequest request{selector, movie};
+  T answer{};
+  return KMGetMoviePrivateInfo_priv('omgr', &request, &answer) == noErr ? answer : T{};
+}
+
+}  // namespace
+
+bool ValidateMovie(Movie movie) { return askAboutMovie<bool>('vlid', movie); }
+Movie FindNextMovie(Movie movie) { return askAboutMovie<Movie>('next', movie); }
+ComponentInstance GetMovieController(Movie movie) { return askAboutMovie<ComponentInstance>('cont', movie); }
+
+std::int32_t resolveIndex(std::int32_t index, std::int32_t count) {
+  switch (index) {
+    case 'firs':
+      return 1;
+    case 'last':
+      return count;
+    case 'midd':
+      return (count + 1) / 2;
+    case 'any ':
+      return static_cast<std::int32_t>(RangedRandom(static_cast<std::uint32_t>(count)));
+    default:
+      return index;
+  }
+}
+
+std::uint32_t RangedRandom(std::uint32_t count) {
+  static std::minstd_rand random(TickCount());
+  return count == 0 ? 0 : static_cast<std::uint32_t>(random()) % count + 1;
+}
+
+std::int32_t GetTrackIndex(Movie movie, Track track) {
+  const std::int32_t count = GetMovieTrackCount_priv(movie);
+  for (std::int32_t i = 1; i <= count; ++i) {
+    if (GetMovieIndTrack_priv(movie, i) == track) return i;
+  }
+  return count + 1;
+}
+
+void GetMovieTrackName(Track track, Str255 name) {
+  name[0] = 0;
+  OwnedHandle text(QRMemNewEmptyHandle());
+  if (!text || GetUserData_priv(GetTrackUserData_priv(track), text, 'name', 1) != noErr) return;
+  const Size length = std::min<Size>(QRMemGetHandleSize(text), 255);
+  name[0] = static_cast<unsigned char>(length);
+  std::copy_n(*text, length, name + 1);
+}
+
+std::optional<std::int16_t> GetMovieLanguage(Movie movie) {
+  const std::int32_t count = GetMovieTrackCount_priv(movie);
+  for (std::int32_t i = 1; i <= count; ++i) {
+    Track track = GetMovieIndTrack_priv(movie, i);
+    const std::int16_t group = (*track)->alternateGroup;
+    if (group == 0 || !GetTrackEnabled_priv(track)) continue;
+    for (std::int32_t j = 1; j <= count; ++j) {
+      Track other = GetMovieIndTrack_priv(movie, j);
+      if (other != track && (*other)->alternateGroup == group)
+        return GetMediaLanguage_priv(GetTrackMedia_priv(track));
+    }
+  }
+  return std::nullopt;
+}
+
+TimeRecord timeOfMovie(Movie movie, TimeValue value) {
+  return {value, movie ? GetMovieTimeScale_priv(movie) : 600, nullptr};
+}

@@ -1,0 +1,246 @@
+// What happens to a movie, as notifications of its object.
+#include <algorithm>
+#include <utility>
+
+#include "kinemo/movie_status.h"
+#include "movie/load_state.h"
+#include "movie/movie.h"
+#include "movie/movie_regions.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_object.h"
+#include "objectmodel/movies/plug_in_settings.h"
+#include "objectmodel/pascal_text.h"
+#include "output/movie_sound.h"
+
+namespace {
+
+constexpr std::uint32_t cancelable = messageBubbles | messageIsCancelable;
+
+template <typename T>
+ComponentMsgParam parameter(OSType name, OSType type, const T& value) {
+  return {name, type, sizeof value, 0, &value};
+}
+
+// A notification whose handlers change the rate or the time again brings no second one.
+class Guard {
+ public:
+  explicit Guard(bool* isBusy) : isBusy_(isBusy), wasBusy_(std::exchange(*isBusy, true)) {}
+  ~Guard() { *isBusy_ = wasBusy_; }
+  Guard(const Guard&) = delete;
+  Guard& operator=(const Guard&) = delete;
+  explicit operator bool() const { return !wasBusy_; }
+
+ private:
+  bool* isBusy_;
+  bool wasBusy_;
+};
+bool gRateWillChange, gTimeWillChange, gRateDidChange, gTimeDidChange;
+
+// What a filter answers: whether the action is to be left out.
+ComponentResult preventIf(OSErr result, Word outFlags) {
+  if (result != userCanceledErr) return false;
+  *outFlags.to<std::uint32_t*>() |= actionIsPrevented;
+  return true;
+}
+
+}  // namespace
+
+ComponentResult KMOMovieObject::PreControllerNotificationFilter(Word, Word action, Word parameter, Word,
+                                                                Word outFlags, Word object) {
+  // A handler may close the movie.
+  const auto held = object.to<KMOMovieObject*>()->weak_from_this().lock();
+  if (!held) return false;
+  auto& self = static_cast<KMOMovieObject&>(*held);
+  return preventIf(self.announceAction(action.to<ControllerAction>(), parameter), outFlags);
+}
+
+ComponentResult KMOMovieObject::PostControllerNotificationFilter(Word, Word action, Word parameter, Word,
+                                                                 Word outFlags, Word object) {
+  const auto held = object.to<KMOMovieObject*>()->weak_from_this().lock();
+  if (!held) return false;
+  auto& self = static_cast<KMOMovieObject&>(*held);
+  return preventIf(self.reportAction(action.to<ControllerAction>(), parameter), outFlags);
+}
+
+// ---- Before the controller acts
+
+OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
+  switch (action) {
+    case controllerPlay: {
+      const Guard guard(&gRateWillChange);
+      const auto rate = value.to<Fixed>();
+      return guard ? SendNotification('stat', 'rate', cancelable, {parameter('rate', 'fixd', rate)}) : noErr;
+    }
+    case controllerGoToTime: {
+      const Guard guard(&gTimeWillChange);
+      const auto& time = *value.to<const TimeRecord*>();
+      return guard ? SendNotification('time', 'ctim', cancelable, {parameter('time', 'trcd', time)}) : noErr;
+    }
+    case controllerShowBalloon:
+      *value.to<bool*>() = !hidesBalloonHelp;
+      return noErr;
+    case controllerLinkToURL:
+    case controllerNextURL: {
+      const auto url = value.to<Handle>();
+      return SendNotification('vlmr', action == controllerLinkToURL ? 'lurl' : 'next', cancelable,
+                              {parameter('url_', 'text', url)});
+    }
+    case controllerShowMessage: {
+      const auto text = value.to<ConstStr255Param>();
+      return SendNotification('vlmr', 'smsg', messageBubbles, {{'mstr', 'pstr', text[0] + 1u, 0, text}});
+    }
+    case controllerShowStatus:
+      return showStatus(*value.to<const ControllerStatus*>());
+    case controllerFindMovie:
+      answerQuery(*value.to<const ControllerMovieQuery*>());
+      return noErr;
+    case controllerWindowEvent:
+      switch (value.to<std::int32_t>()) {
+        case 3:
+          return SendNotification('vlmr', 'clos', cancelable);
+        case 4:
+          return SendNotification('vlmr', 'fsex', cancelable);
+        case 6:
+          return SendNotification('vlmr', 'fsgo', cancelable);
+        default:
+          return noErr;
+      }
+    default:
+      return noErr;
+  }
+}
+
+OSErr KMOMovieObject::showStatus(const ControllerStatus& status) {
+  constexpr std::uint16_t hasCode = 0x18;
+  statusCode = (status.flags & hasCode) == hasCode ? status.code : std::int16_t{0};
+  statusText = status.text ? status.text : "";
+  const std::string text = statusText;  // a handler may cause another status
+  const std::uint32_t flags = status.flags;
+  return SendNotification('vlmr', 'stts', cancelable,
+                          {{'stus', 'cbuf', static_cast<std::uint32_t>(text.size()), 0, text.data()},
+                           parameter('scod', 'shor', statusCode),
+                           parameter('flag', 'ui32', flags)});
+}
+
+void KMOMovieObject::answerQuery(const ControllerMovieQuery& query) {
+  bool isThisOne = false;
+  if (query.by == 'moid') {
+    std::uint32_t id = 0;
+    isThisOne = GetMovieID(&id) == noErr && id == query.id;
+  } else if (query.by == 'mona') {
+    std::string text;
+    isThisOne = GetPluginUserDataItem(movie_, "moviename", &text) == noErr &&
+                EqualString(PascalText(text), query.name, false, true);
+  }
+  if (!isThisOne) return;
+  *query.movie = movie_;
+  *query.controller = controller_;
+}
+
+// ---- After it has acted
+
+OSErr KMOMovieObject::reportAction(ControllerAction action, Word value) {
+  switch (action) {
+    case controllerIdle:
+      states_.checkLoading();
+      return noErr;
+    case controllerPlay:
+      return rateChanged(value.to<Fixed>());
+    case controllerGoToTime:
+      return timeChanged(*value.to<const TimeRecord*>());
+    case controllerSizeChanged: {
+      Rect box{};
+      GetMovieBox_priv(movie_, &box);
+      return SendNotification('spce', 'size', messageBubbles, {parameter('size', 'gvrt', box)});
+    }
+    case controllerSelectDuration: {
+      TimeValue start = 0;
+      GetMovieSelection_priv(movie_, &start, nullptr);
+      const TimeRecord time = timeOfMovie(movie_, start);
+      const TimeRecord duration = *value.to<const TimeRecord*>();
+      return SendNotification('stat', 'sech', messageBubbles,
+                              {parameter('sels', 'trcd', time), parameter('seld', 'trcd', duration)});
+    }
+    case controllerMovieEdited:
+      return movieEdited();
+    case controllerWaiting:
+      states_.ProcessStateChangeEvent('wait');
+      return noErr;
+    case controllerMovieEnded:
+      return SendNotification('stat', 'mend');
+    case controllerChaptersChanged:
+      return SendNotification('stat', 'chap');
+    case controllerLoadStateChanged: {
+      const auto state = value.to<std::int32_t>();
+      const OSErr result =
+          SendNotification('stat', 'load', messageBubbles, {parameter('load', 'long', state)});
+      states_.CheckMovieLoadState(state);
+      return result;
+    }
+    case controllerEditStateChanged: {
+      const bool state = value.to<std::uint8_t>() != 0;
+      return SendNotification('stat', 'edch', messageBubbles, {parameter('edch', 'bool', state)});
+    }
+    case controllerChapterChanged: {
+      const auto number = value.to<std::int32_t>();
+      return SendNotification('stat', 'cnum', messageBubbles, {parameter('numb', 'long', number)});
+    }
+    default:
+      return noErr;
+  }
+}
+
+OSErr KMOMovieObject::rateChanged(Fixed rate) {
+  lastTime_ = -1;
+  const Fixed old = std::exchange(lastRate_, rate);
+  if (old == rate) return noErr;
+  const Guard guard(&gRateDidChange);
+  if (!guard) return noErr;
+  const OSErr result = SendNotification('stat', 'ratd', messageBubbles, {parameter('rate', 'fixd', rate)});
+  if (rate == 0) SendNotification('stat', 'paus');
+  if (old == 0) SendNotification('stat', 'play');
+  return result;
+}
+
+OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
+  const auto value = static_cast<TimeValue>(time.value);
+  if (std::exchange(lastTime_, value) == value) return noErr;
+  const Guard guard(&gTimeDidChange);
+  const OSErr result =
+      guard ? SendNotification('time', 'dtim', messageBubbles, {parameter('time', 'trcd', time)}) : noErr;
+  states_.CheckMovieLoadState(GetMovieLoadState_priv(movie_));
+  return result;
+}
+
+OSErr KMOMovieObject::movieEdited() {
+  const OSErr result = SendNotification('stat', 'edit');
+  const TimeValue duration = GetMovieDuration_priv(movie_);
+  if (std::exchange(lastDuration_, duration) != duration) SendNotification('stat', 'dura');
+  return result;
+}
+
+// ---- Sound
+
+void KMOMovieObject::MoviePropertyChangeCallback(Word notifier, OSType, OSType property, Word object) {
+  const auto held = object.to<KMOMovieObject*>()->weak_from_this().lock();
+  if (!held) return;
+  const auto movie = notifier.to<Movie>();
+  float value = 0;
+  bool isMute = false;
+  switch (property) {
+    case 'gain':
+      GetMovieAudioGain_priv(movie, &value, 0);
+      held->SendNotification('audi', 'cvol', messageBubbles, {parameter('volm', 'sing', value)});
+      break;
+    case 'mute':
+      GetMovieAudioMute_priv(movie, &isMute, 0);
+      held->SendNotification('audi', 'mute', messageBubbles, {parameter('mute', 'bool', isMute)});
+      break;
+    case 'bala':
+      GetMovieAudioBalance_priv(movie, &value, 0);
+      held->SendNotification('audi', 'bals', messageBubbles, {parameter('bals', 'sing', value)});
+      break;
+    default:
+      break;
+  }
+}

@@ -1,0 +1,122 @@
+// A movie as an object, together with the controller that it has at the moment.
+//
+// Most of what a client wants goes through the controller when there is one, so that its display follows; the
+// controller's own doings come back as notifications.
+#pragma once
+
+#include <optional>
+
+#include "foundation/atoms.h"
+#include "kinemo/controller_actions.h"
+#include "kinemo/panoramas.h"
+#include "objectmodel/movies/movie_states.h"
+#include "objectmodel/movies/timed_callbacks.h"
+#include "objectmodel/tree/generic_object.h"
+
+inline constexpr OSErr noMovieController = -2080;
+
+class KMOMovieObject : public KMOGenericObject {
+ public:
+  explicit KMOMovieObject(KMObjectToken parent) : KMOGenericObject('moov', parent), states_(*this) {}
+  ~KMOMovieObject() override { ForgetOldMovie(); }
+
+  // A movie that it had is let go of first.
+  OSErr SetupForNewMovie(Movie movie);
+  void ForgetOldMovie();
+
+  Movie movie() const { return movie_; }
+  // The movie's controller, or NULL.
+  ComponentInstance GetController();
+  std::shared_ptr<KMMovieTimedCallbacks> callbacks();
+  // The panorama that the controller plays, and its nodes; NULL for other movies.
+  KMVRInstance GetVRInstance();
+  KMAtomContainer GetVRWorld();
+
+  // noMovieController without one. What the controller answers beyond an error counts as success.
+  OSErr MyMCDoAction(ControllerAction action, Word parameter);
+
+  Fixed MyGetMovieRate();
+  OSErr Play(Fixed rate);
+  bool IsPlaying();
+  OSErr GoToTime(const TimeRecord& time);
+  OSErr GoToTime(TimeValue time);
+  std::int16_t GetOurMovieVolume();
+  void SetOurMovieVolume(std::int16_t volume);
+
+  void SetMovieChanged(bool changed);
+  // For whoever has changed the movie without its controller.
+  void TellMovieItHasBeenChanged(bool isEdited);
+
+  std::uint32_t controllerInfo();  // ControllerInfo; 0 without a controller
+  MovieStates& states() { return states_; }
+
+  // What is left out stays as it is, except that a duration counts from the start. An end before the start
+  // changes nothing.
+  void SetSelection(std::optional<TimeValue> start, std::optional<TimeValue> end,
+                    std::optional<TimeValue> duration);
+
+  // The pictures in a second, as the movie expects ('frte') or as it runs ('rrte').
+  OSErr GetFrameRate(OSType property, Fixed* rate) const;
+  OSErr GetMovieID(std::uint32_t* id) const;
+
+  // The object of a track, and the track of an object, or NULL.
+  OSErr tokenOf(Track track, KMObjectToken* token);
+  Track trackOf(KMObjectToken token);
+
+  // What clients have set, and what the controller last said of its doings.
+  bool hidesBalloonHelp = false;
+  std::uint32_t findTextFlags = 0;
+  std::string statusText;
+  std::int16_t statusCode = 0;
+
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SendCommand(OSType command, ComponentMessage message) override;
+  OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass) override;
+  OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child) override;
+  OSErr ResolveChild(KMObjectToken* child, const ChildKey& key) override;
+
+ protected:
+  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+  Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const override;
+
+ private:
+  void SetupForNewController(ComponentInstance controller);
+  void ForgetOldController();
+
+  OSErr ResolveTrack(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveController(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveChapter(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveNode(KMObjectToken* child, const ChildKey& key);
+  OSErr ResolveAnyChild(KMObjectToken* child, const ChildKey& key);
+
+  // ---- Notifications
+  static ComponentResult PreControllerNotificationFilter(Word controller, Word action, Word parameter,
+                                                         Word flags, Word outFlags, Word object);
+  static ComponentResult PostControllerNotificationFilter(Word controller, Word action, Word parameter,
+                                                          Word flags, Word outFlags, Word object);
+  static void MoviePropertyChangeCallback(Word movie, OSType propertyClass, OSType property, Word object);
+  OSErr announceAction(ControllerAction action, Word parameter);
+  OSErr reportAction(ControllerAction action, Word parameter);
+  OSErr showStatus(const ControllerStatus& status);
+  void answerQuery(const ControllerMovieQuery& query);
+  OSErr rateChanged(Fixed rate);
+  OSErr timeChanged(const TimeRecord& time);
+  OSErr movieEdited();
+
+  Movie movie_ = nullptr;
+  ComponentInstance controller_ = nullptr;
+  MovieStates states_;
+  std::shared_ptr<KMMovieTimedCallbacks> callbacks_;
+  std::vector<std::shared_ptr<KMOGenericObject>> chapters_, nodes_;  // those that were looked up
+  KMVRInstance panorama_ = nullptr;
+  OwnedContainer world_;
+  Fixed lastRate_ = 0;  // what the controller last reported
+  TimeValue lastTime_ = 0, lastDuration_ = 0;
+};
+
+// Lets movie objects be made as data objects too.
+OSErr KMRegisterMovieDataObject();
+
+// The movie of an object; paramErr when it is no movie.
+OSErr getMovieOfObject(KMObjectToken object, Movie* movie);

@@ -1,0 +1,111 @@
+// Where a movie's data lies, and of what kind it is.
+#include <algorithm>
+
+#include "foundation/atoms.h"
+#include "foundation/data_handlers.h"
+#include "host/components.h"
+#include "host/memory.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/graphics_importer.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/errors.h"
+#include "kinemo/graphics_importers.h"
+#include "movie/media_data.h"
+#include "movie/movie.h"
+#include "movie/track.h"
+#include "moviefile/movie_references.h"
+#include "moviefile/open/importer_choice.h"
+#include "moviefile/security_policy.h"
+#include "objectmodel/movies/movie_lookups.h"
+
+namespace {
+
+constexpr OSErr movieHasNoDataRef = -2051;
+
+void assign(Str255 text, std::string_view characters) {
+  const std::size_t length = std::min<std::size_t>(characters.size(), 255);
+  text[0] = static_cast<unsigned char>(length);
+  std::copy_n(characters.data(), length, text + 1);
+}
+
+// The first type of a list.
+void readMIMETypeList(KMAtomContainer list, Str255 type) {
+  const KMAtom atom = list ? KMFindChildByIndex_priv(list, rootAtom, 'mime', 1, nullptr) : 0;
+  std::int32_t size = 0;
+  void* data = nullptr;
+  if (atom && KMGetAtomDataPtr_priv(list, atom, &size, &data) == noErr) {
+    assign(type, {static_cast<const char*>(data), static_cast<std::size_t>(size)});
+  }
+}
+
+OSErr askImageImporter(Handle dataRef, OSType dataRefType, Str255 type) {
+  OwnedInstance importer;
+  OSErr error = GetGraphicsImporterForDataRefWithFlags(dataRef, dataRefType, importer.out(), 1);
+  if (error != noErr) error = GetGraphicsImporterForDataRefWithFlags(dataRef, dataRefType, importer.out(), 0);
+  if (error != noErr) return error;
+  OwnedContainer list;
+  error = static_cast<OSErr>(GraphicsImportGetMIMETypeList(importer, list.out()));
+  if (error == noErr) readMIMETypeList(list, type);
+  return error;
+}
+
+OSErr askImporter(Handle dataRef, OSType dataRefType, Str255 type) {
+  Component component = nullptr;
+  OSErr error = GetMovieImporterForDataRef_priv(dataRefType, dataRef, 0, &component);
+  if (error != noErr) return error;
+  ComponentDescription description{};
+  GetComponentInfo(component, &description, nullptr);
+  if (description.subtype == 'grip') return askImageImporter(dataRef, dataRefType, type);
+  if (description.subtype == 'MOV ') {
+    assign(type, "video/kinemo");
+    return noErr;
+  }
+  OwnedInstance importer;
+  error = OpenAComponent(component, importer.out());
+  if (error != noErr) return error;
+  OwnedContainer list;
+  error = static_cast<OSErr>(MovieImportGetMIMETypeList(importer, list.out()));
+  if (error == noErr) readMIMETypeList(list, type);
+  return error;
+}
+
+}  // namespace
+
+OSErr GetDataRefForMovie(Movie movie, Handle* dataRef, OSType* type) {
+  *dataRef = nullptr;
+  if (GetMovieDefaultDataRef_priv(movie, dataRef, type) == noErr && *dataRef) return noErr;
+  if (GetMovieAnchorDataRef_priv(movie, dataRef, type, nullptr) == noErr && *dataRef) return noErr;
+  const std::int32_t tracks = GetMovieTrackCount_priv(movie);
+  for (std::int32_t i = 1; i <= tracks; ++i) {
+    Media media = GetTrackMedia_priv(GetMovieIndTrack_priv(movie, i));
+    std::int16_t count = 0;
+    GetMediaDataRefCount_priv(media, &count);
+    for (std::int16_t index = 1; index <= count; ++index) {
+      if (GetMediaDataRef_priv(media, index, dataRef, type, nullptr) == noErr && *dataRef) return noErr;
+    }
+  }
+  return movieHasNoDataRef;
+}
+
+OSErr GetMovieMIMEType(Movie movie, Str255 type) {
+  type[0] = 0;
+  OwnedHandle dataRef;
+  OSType dataRefType = 0;
+  OSErr error = GetDataRefForMovie(movie, dataRef.out(), &dataRefType);
+  if (error != noErr) return error;
+  std::int32_t status = 0;
+  if (!KMSecurityPolicyCanUseDataRef(KMGetMovieSecurityPolicy(movie, nullptr), dataRef, dataRefType,
+                                     &status)) {
+    return static_cast<OSErr>(status);
+  }
+  constexpr std::uint32_t forReading = 1;
+  OwnedInstance handler;
+  Component component = nullptr;
+  error = chooseDataHandler(dataRef, dataRefType, forReading, &component);
+  if (error == noErr) error = OpenAComponent(component, handler.out());
+  if (error == noErr) error = static_cast<OSErr>(DataHSetDataRef(handler, dataRef));
+  if (error != noErr) return error;
+  if (DataHGetMIMEType(handler, type) == noErr && type[0] > 0) return noErr;
+  type[0] = 0;
+  return askImporter(dataRef, dataRefType, type);
+}

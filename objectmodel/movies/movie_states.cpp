@@ -1,0 +1,176 @@
+#include "objectmodel/movies/movie_states.h"
+
+#include <utility>
+
+#include "host/clock.h"
+#include "kinemo/interesting_times.h"
+#include "kinemo/movie_status.h"
+#include "movie/interesting_times.h"
+#include "movie/load_state.h"
+#include "movie/movie_time.h"
+#include "moviefile/movie_status.h"
+#include "objectmodel/movies/movie_object.h"
+
+namespace {
+
+constexpr std::uint32_t ticksBetweenChecks = 21, ticksUntilStall = 180;
+
+// The step of the movie at or before a time, or -1.
+TimeValue stepBefore(Movie movie, std::int16_t flags, TimeValue time, TimeValue* duration) {
+  constexpr OSType step = 'step';
+  TimeValue found = -1;
+  GetMovieNextInterestingTime_priv(movie, flags, 1, &step, time, -0x10000, &found, duration);
+  return found;
+}
+
+}  // namespace
+
+MovieStates::MovieStates(KMOMovieObject& object)
+    : object_(object), nextCheck_(TickCount() + ticksBetweenChecks), lastProgress_(TickCount()) {}
+
+OSErr MovieStates::PostDOMEvent(OSType id) const {
+  return areAnnounced_ ? object_.SendNotification('stat', id) : noErr;
+}
+
+void MovieStates::setAnnounced(bool announced) {
+  areAnnounced_ = announced;
+  if (!announced || std::exchange(haveStarted_, true)) return;
+  ready_ = waits;
+  network_ = notLoading;
+  lastLoadState_ = 0;
+  CheckMovieLoadState(GetMovieLoadState_priv(object_.movie()));
+}
+
+OSErr MovieStates::SetReadyState(std::int32_t state) {
+  if (state == ready_ || network_ == notLoading) return noErr;
+  ready_ = state;
+  switch (state) {
+    case showsFrame:
+      return PostDOMEvent('fsho');
+    case canPlay:
+      return PostDOMEvent('cply');
+    case canPlayThrough:
+      return PostDOMEvent('thru');
+    default:
+      return noErr;
+  }
+}
+
+// States that are passed on the way are announced too.
+OSErr MovieStates::SetNetworkState(std::int32_t state) {
+  if (state == network_) return noErr;
+  const std::int32_t old = std::exchange(network_, state);
+  const auto reaches = [&](std::int32_t other) { return state >= other && old < other; };
+  OSErr error = noErr;
+  if (reaches(loading)) error = PostDOMEvent('lod2');
+  if (reaches(hasDescription)) {
+    error = PostDOMEvent('lodm');
+    if (error == noErr) error = PostDOMEvent('dura');
+  }
+  if (reaches(hasFirstFrame)) {
+    error = PostDOMEvent('lodf');
+    if (error == noErr) error = SetReadyState(showsFrame);
+  }
+  if (!reaches(hasEverything) || (ready_ > showsFrame && error != noErr)) return error;
+  error = ready_ < canPlay ? SetReadyState(canPlay) : noErr;
+  if (error == noErr && ready_ < canPlayThrough) error = SetReadyState(canPlayThrough);
+  return error == noErr ? PostDOMEvent('lode') : error;
+}
+
+void MovieStates::ProcessStateChangeEvent(OSType event) {
+  switch (event) {
+    case 'lod2':
+      SetNetworkState(loading);
+      ready_ = waits;
+      break;
+    case 'lodm':
+      SetNetworkState(hasDescription);
+      break;
+    case 'lodf':
+      SetNetworkState(hasFirstFrame);
+      break;
+    case 'lode':
+      SetNetworkState(hasEverything);
+      break;
+    case 'lerr':
+      if (network_ > notLoading && PostDOMEvent('lerr') == noErr) network_ = notLoading;
+      break;
+    case 'cply':
+      SetNetworkState(hasFirstFrame);
+      SetReadyState(canPlay);
+      break;
+    case 'thru':
+      SetReadyState(canPlayThrough);
+      break;
+    case 'wait':
+      if (network_ != notLoading) ready_ = waits;
+      PostDOMEvent('wait');
+      break;
+    default:
+      break;
+  }
+}
+
+// The movie is playable in parts: how much can be shown from where it is?
+void MovieStates::CheckPlayableState() {
+  if (network_ <= loading) ProcessStateChangeEvent('lodm');
+  if (ready_ > showsFrame) return;
+  Movie movie = object_.movie();
+  const TimeValue now = GetMovieTime_priv(movie, nullptr);
+  TimeValue duration = 0;
+  constexpr auto firstStep =
+      static_cast<std::int16_t>(nextTimeStep | nextTimeEdgeOK | nextTimeIgnoreActiveSegment);
+  const TimeValue first = stepBefore(movie, firstStep, 1, &duration);
+  if (network_ <= hasDescription && (first == -1 || first >= now)) ProcessStateChangeEvent('lodf');
+  if (first != -1) {
+    constexpr auto sample = static_cast<std::int16_t>(nextTimeMediaSample | nextTimeIgnoreActiveSegment);
+    const TimeValue next = stepBefore(movie, sample, first + duration, nullptr);
+    if (next != -1 && next < now) return;
+  }
+  ProcessStateChangeEvent('cply');
+}
+
+void MovieStates::CheckMovieLoadState(std::int32_t loadState) {
+  OSType event = 0;
+  switch (loadState) {
+    case loadStatePlayable:
+      return CheckPlayableState();
+    case loadStateError:
+      event = 'lerr';
+      break;
+    case loadStateLoading:
+      event = 'lod2';
+      break;
+    case loadStatePlaythroughOK:
+      event = 'thru';
+      break;
+    case loadStateComplete:
+      event = 'lode';
+      break;
+    default:
+      return;
+  }
+  if (std::exchange(lastLoadState_, loadState) != loadState) ProcessStateChangeEvent(event);
+}
+
+void MovieStates::checkLoading() {
+  const std::uint32_t now = TickCount();
+  if (!areAnnounced_ || lastLoadState_ >= loadStateComplete || now < nextCheck_) return;
+  Movie movie = object_.movie();
+  CheckMovieLoadState(GetMovieLoadState_priv(movie));
+  TimeValue loaded = 0;
+  GetMaxLoadedTimeInMovie_priv(movie, &loaded);
+  if (std::exchange(lastLoadedTime_, loaded) != loaded) {
+    isStalled_ = false;
+    object_.SendNotification('dsta', 'down');
+    lastProgress_ = now;
+  } else if (!isStalled_ && now - lastProgress_ > ticksUntilStall) {
+    isStalled_ = true;
+    object_.SendNotification('dsta', 'stal');
+  }
+  nextCheck_ = now + ticksBetweenChecks;
+}
+
+void MovieStates::abort() {
+  if (areAnnounced_ && GetMovieLoadState_priv(object_.movie()) < loadStateComplete) PostDOMEvent('abrt');
+}

@@ -1,0 +1,182 @@
+#include "objectmodel/movies/timed_callbacks.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "movie/movie.h"
+#include "movie/movie_time.h"
+#include "movie/time/callbacks.h"
+#include "movie/time_callbacks.h"
+#include "objectmodel/movies/movie_lookups.h"
+#include "objectmodel/movies/movie_object.h"
+
+void KMMovieTimedCallbacks::Finalize() {
+  // A movie that is gone has taken them with it.
+  const bool areThere = ValidateMovie(object_.movie());
+  for (KMCallBack* callBack : {&rateChange_, &timeJump_, &next_.callBack}) {
+    KMCallBack old = std::exchange(*callBack, nullptr);
+    if (areThere) DisposeCallBack_priv(old);
+  }
+  entries_.clear();
+}
+
+// ---- What the time base tells
+
+template <void (KMMovieTimedCallbacks::*event)()>
+void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
+  auto* self = callbacks.to<KMMovieTimedCallbacks*>();
+  // Whoever gets a notification may close the movie, and with it these callbacks.
+  const auto object = self->object_.weak_from_this().lock();
+  const auto held = object ? self->object_.callbacks() : nullptr;
+  if (held) (self->*event)();
+}
+
+void KMMovieTimedCallbacks::timeChanged() {
+  AllocateCallbacks();
+  RescheduleCallBacks();
+}
+
+void KMMovieTimedCallbacks::timeReached() {
+  const TimeValue time = std::exchange(next_.time, -1);
+  // When the movie pauses here, the next change of its rate sets the alarm again. Otherwise it goes on from
+  // this time: a busy program hears late of it, and the movie may have passed others since.
+  if (!IssueCallbacks(time)) RescheduleCallBacks(time);
+}
+
+// ---- Alarms
+
+OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
+  TimeBase base = GetMovieTimeBase_priv(object_.movie());
+  if (!base) return noErr;
+  const struct {
+    KMCallBack* callBack;
+    std::int16_t type;
+  } callBacks[] = {{&rateChange_, callBackAtRateChange},
+                   {&timeJump_, callBackAtTimeJump},
+                   {&next_.callBack, callBackAtTime}};
+  for (const auto& c : callBacks) {
+    if (!*c.callBack) *c.callBack = NewCallBack_priv(base, c.type);
+    if (!*c.callBack) return memFullErr;
+  }
+  // An error says that they are armed already.
+  CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::timeChanged>, this, 0, 0, 0);
+  CallMeWhen_priv(timeJump_, call<&KMMovieTimedCallbacks::timeChanged>, this, 0, 0, 0);
+  return noErr;
+}
+
+TimeValue KMMovieTimedCallbacks::nextTime(TimeValue now, Fixed rate) const {
+  TimeValue next = -1;
+  for (const Entry& entry : entries_) {
+    if (rate > 0 && entry.time > now) return entry.time;
+    if (rate < 0 && entry.time < now) next = entry.time;
+  }
+  return next;
+}
+
+bool KMMovieTimedCallbacks::pausesAt(TimeValue time) const {
+  return std::any_of(entries_.begin(), entries_.end(),
+                     [&](const Entry& entry) { return entry.time == time && entry.pauses; });
+}
+
+void KMMovieTimedCallbacks::set(TimeValue time, Fixed rate) {
+  if (next_.time != -1) CancelCallBack_priv(next_.callBack);
+  next_.time = time;
+  if (time == -1) return;
+  CallMeWhen_priv(next_.callBack, call<&KMMovieTimedCallbacks::timeReached>, this,
+                  rate > 0 ? callBackForward : callBackBackward, time,
+                  GetMovieTimeScale_priv(object_.movie()));
+}
+
+void KMMovieTimedCallbacks::RescheduleCallBacks(TimeValue told) {
+  Movie movie = object_.movie();
+  if (!ValidateMovie(movie) || !next_.callBack) return;
+  const Fixed rate = GetMovieRate_priv(movie);
+  // Behind a jump only what comes from now on counts.
+  const bool hasJumped = recordOf(timeJump_)->has(callBackHasFired);
+  TimeValue next = nextTime(told != -1 && !hasJumped ? told : GetMovieTime_priv(movie, nullptr), rate);
+  // What the movie passes meanwhile is told late rather than never, up to the first pause.
+  const TimeValue now = GetMovieTime_priv(movie, nullptr);
+  std::vector<TimeValue> passed;
+  while (next != -1 && (rate > 0 ? next <= now : next >= now)) {
+    passed.push_back(next);
+    next = pausesAt(next) ? -1 : nextTime(next, rate);
+  }
+  set(next, rate);
+  if (entries_.empty()) {
+    CancelCallBack_priv(rateChange_);
+    CancelCallBack_priv(timeJump_);
+  }
+  for (const TimeValue time : passed) IssueCallbacks(time);
+}
+
+bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
+  std::vector<Entry> due;
+  for (const Entry& entry : entries_) {
+    if (entry.time == time) due.push_back(entry);
+  }
+  bool isPaused = false;
+  for (const Entry& entry : due) {
+    if (entry.pauses && !std::exchange(isPaused, true)) object_.Play(0);
+    MRStringRef info = entry.info;
+    const ComponentMsgParam timeParameter{'time', 'long', sizeof entry.time, 0, &entry.time};
+    if (info) {
+      object_.SendNotification('time', 'tmcb', messageBubbles,
+                               {timeParameter, {'user', 'mrst', sizeof info, coreObjectParameter, &info}});
+    } else {
+      object_.SendNotification('time', 'tmcb', messageBubbles, {timeParameter});
+    }
+  }
+  return isPaused;
+}
+
+// ---- Entries
+
+void KMMovieTimedCallbacks::insert(Entry entry) {
+  const auto place = std::upper_bound(entries_.begin(), entries_.end(), entry.time,
+                                      [](TimeValue time, const Entry& other) { return time < other.time; });
+  entries_.insert(place, std::move(entry));
+}
+
+OSErr KMMovieTimedCallbacks::AddCallbackTime(TimeValue time, bool pauses, MRStringRef info) {
+  if (const OSErr error = AllocateCallbacks(); error != noErr) return error;
+  insert({time, pauses, Owned<MRStringRef>::retained(info)});
+  RescheduleCallBacks();
+  return noErr;
+}
+
+void KMMovieTimedCallbacks::RemoveCallbackTime(TimeValue time, MRStringRef info) {
+  for (const bool pauses : {false, true}) {
+    const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) {
+      return entry.time == time && entry.pauses == pauses && MREqual(entry.info, info);
+    });
+    if (found == entries_.end()) continue;
+    entries_.erase(found);
+    return RescheduleCallBacks();
+  }
+}
+
+OSErr KMMovieTimedCallbacks::SetCallbackTimes(MRArrayRef times) {
+  entries_.clear();
+  OSErr error = AllocateCallbacks();
+  for (MRIndex i = 0; error == noErr && times && i < MRArrayGetCount(times); ++i) {
+    MRTypeRef number = MRArrayGetValueAtIndex(times, i);
+    TimeValue time = 0;
+    if (MRGetTypeID(number) == MRNumberGetTypeID() &&
+        MRNumberGetValue(static_cast<MRNumberRef>(number), kMRNumberSInt32, &time)) {
+      insert({time, false, {}});
+    } else {
+      error = paramErr;
+    }
+  }
+  RescheduleCallBacks();
+  return error;
+}
+
+Owned<MRMutableArrayRef> KMMovieTimedCallbacks::GetCallbackTimes() const {
+  Owned<MRMutableArrayRef> times(MRArrayCreateMutable(nullptr, 0, &kMRObjectElements));
+  for (const Entry& entry : entries_) {
+    const Owned<MRNumberRef> number(MRNumberCreate(nullptr, kMRNumberSInt32, &entry.time));
+    if (times && number) MRArrayAppendValue(times, number);
+  }
+  return times;
+}

@@ -1,0 +1,16 @@
+// The user's playback preferences as an object.
+#pragma once
+
+#include "objectmodel/tree/generic_object.h"
+
+class KMOSettingsObject : public KMOGenericObject {
+ public:
+  KMOSettingsObject() : KMOGenericObject('pref', rootObject) {}
+
+  OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message) override;
+  OSErr SendCommand(OSType command, ComponentMessage message) override;
+
+ protected:
+  std::vector<ComponentPropertyInfo> GetPropertiesArray() const override;
+};

@@ -1,0 +1,61 @@
+#include "objectmodel/tree/component_objects.h"
+
+#include <utility>
+
+#include "kinemo/calls/standard.h"
+#include "kinemo/properties.h"
+#include "objectmodel/kinemo_object.h"
+
+namespace {
+
+KMObjectToken gCurrMovieToken = noObject;
+
+OSErr setObjectProperty(ComponentInstance component, OSType property, KMObjectToken token) {
+  return static_cast<OSErr>(KMSetComponentProperty(component, 'objt', property, sizeof token, &token));
+}
+
+// The component gets a token below the movie and is told both.
+OSErr makeObject(ComponentInstance component, KMObjectToken movie, KMObjectToken* token) {
+  std::uint32_t flags = 0;
+  auto error =
+      static_cast<OSErr>(KMGetComponentPropertyInfo(component, 'objt', 'tokn', nullptr, nullptr, &flags));
+  if (error != noErr) return error;
+  if (!(flags & propertyIsWritable)) return noSuchProperty;
+  KMObjectPrivateRef owner{};
+  error = KMAllocateObjectTokenForComponent(token, &owner, movie, 0, component, nullptr, 0);
+  if (error != noErr) return error;
+  error = setObjectProperty(component, 'momy', movie);
+  if (error == noErr) error = setObjectProperty(component, 'tokn', *token);
+  if (error != noErr) {
+    KMDisposeObjectToken(owner);
+    *token = noObject;
+  }
+  return error;
+}
+
+}  // namespace
+
+ComponentsJoinMovie::ComponentsJoinMovie(KMObjectToken movie)
+    : before_(std::exchange(gCurrMovieToken, movie)) {}
+ComponentsJoinMovie::~ComponentsJoinMovie() { gCurrMovieToken = before_; }
+
+OSErr KMGetObjectTokenForComponent(KMObjectToken* token, ComponentInstance component) {
+  if (!token) return paramErr;
+  auto error =
+      static_cast<OSErr>(KMGetComponentProperty(component, 'objt', 'tokn', sizeof *token, token, nullptr));
+  if (error != noErr) {
+    error = static_cast<OSErr>(GetComponentPropertyAsType(component, 0, 'objt', 'tokn', 'mobj', sizeof *token,
+                                                          token, nullptr, nullptr, 0));
+    if (error != noErr && *token != KMObjectToken{}) return error;
+  }
+  if (*token == noObject) return noErr;
+  if (*token != KMObjectToken{}) {
+    ObjectRecord record;
+    const OSErr found = KMGetObjectTokenPriv(*token, &record);
+    // The component may have been opened anew since.
+    if (found == noErr && record->isComponent()) record->refCon = component;
+    // A controller, say, may outlive the movie that it was an object of, and join another.
+    if (found != invalidObject || gCurrMovieToken == noObject) return found;
+  }
+  return gCurrMovieToken == noObject ? error : makeObject(component, gCurrMovieToken, token);
+}

@@ -1,0 +1,226 @@
+#include "objectmodel/tree/generic_object.h"
+
+#include <algorithm>
+
+#include "host/mirel/mirel.h"
+#include "objectmodel/kinemo_object.h"
+
+namespace {
+
+constexpr std::uint32_t reference = sizeof(void*);
+constexpr std::uint32_t readable = propertyIsReadable;
+constexpr std::uint32_t readableObject = propertyIsReadable | propertyIsRetained | propertyIsObject;
+
+constexpr ComponentPropertyInfo everyObject[] = {
+    {'objt', 'tokn', 'mobj', 4, readable},
+    {'objt', 'momy', 'mobj', 4, readable},
+    {'objt', 'clas', 'code', 4, readable},
+    {'objt', 'scls', 'code', 4, readable},
+    {'pnfo', 'list', 'mrdt', reference, readableObject},
+    {'pnfo', 'flgs', 'ui32', 4, readable},
+    {'pnfo', 'seed', 'ui32', 4, readable},
+    {'intf', 'iall', 'mrdr', reference, readableObject},
+    {'intf', 'iprp', 'mrdr', reference, readableObject},
+};
+
+template <typename Rows>
+auto find(Rows& rows, OSType propertyClass, OSType property) {
+  return std::find_if(std::begin(rows), std::end(rows), [&](const ComponentPropertyInfo& row) {
+    return row.propertyClass == propertyClass && row.property == property;
+  });
+}
+
+}  // namespace
+
+// ---- The token
+
+OSErr KMOGenericObject::AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested) {
+  const ObjectDescription description{parent_, DispatchKMMsg, this};
+  if (requested == noObject) return table->NewToken(&token_, &owner_, description);
+  const OSErr error = table->RegisterToken(requested, &owner_, description);
+  if (error == noErr) token_ = requested;
+  return error;
+}
+
+void KMOGenericObject::DisposeObjectToken() {
+  if (token_ != noObject) KMDisposeObjectToken(owner_);
+  token_ = noObject;
+  owner_ = {};
+}
+
+KMObjectToken KMOGenericObject::GetToken() {
+  KMOKinemoObject* root = nullptr;
+  if (token_ == noObject && GetKinemoObject(&root) == noErr) AllocateObjectToken(&root->tokens());
+  return token_;
+}
+
+OSErr KMOGenericObject::SendNotification(OSType notificationClass, OSType id, std::uint32_t flags,
+                                         std::initializer_list<ComponentMsgParam> parameters) {
+  return KMPostNotification(owner_, 0, nullptr, notificationClass, id, parameters.begin(),
+                            static_cast<std::int32_t>(parameters.size()), flags);
+}
+
+// ---- Messages
+
+std::int32_t KMOGenericObject::DispatchKMMsg(ComponentMessage message, OSType messageClass, OSType id,
+                                             std::uint32_t, Word object) {
+  // Nothing to hold means that the object is on its way out, and only its last notifications still travel.
+  const auto held = object.to<KMOGenericObject*>()->weak_from_this().lock();
+  const OSErr result = held ? held->answer(message, messageClass, id) : paramErr;
+  ReplyComponentMessage(message, 0, result);
+  return result;
+}
+
+OSErr KMOGenericObject::answer(ComponentMessage message, OSType messageClass, OSType id) {
+  switch (messageClass) {
+    case 'kids':
+      return answerAboutChildren(message, id);
+    case 'prop':
+      return answerAboutProperty(message, id);
+    case 'cmd ':
+      return SendCommand(id, message);
+    default:
+      return paramErr;
+  }
+}
+
+OSErr KMOGenericObject::answerAboutChildren(ComponentMessage message, OSType id) {
+  OSType childClass = 0, subclass = 0;
+  KMObjectToken child = noObject;
+  switch (id) {
+    case 'indx':
+    case 'ID  ':
+    case 'name':
+    case 'next':
+    case 'prev':
+    case 'rele':
+      return ResolveChildObject(message, id);
+    case 'cont':
+      getParameter(message, 'clas', 'code', &childClass);
+      getParameter(message, 'modi', 'code', &subclass);
+      return CountChildren(message, childClass, subclass);
+    case 'brth':
+      getParameter(message, 'clas', 'code', &childClass);
+      return CreateChildObject(message, childClass);
+    case 'deth':
+      getParameter(message, 'reft', 'mobj', &child);
+      return DeleteChildObject(message, child);
+    default:
+      return paramErr;
+  }
+}
+
+OSErr KMOGenericObject::answerAboutProperty(ComponentMessage message, OSType id) {
+  struct {
+    OSType propertyClass, property;
+  } name{};
+  const OSErr error = getParameter(message, 'pspc', 'pspc', &name);
+  if (error != noErr) return error;
+  if (id == 'get ') return GetProperty(name.propertyClass, name.property, message);
+  return id == 'set ' ? SetProperty(name.propertyClass, name.property, message) : noErr;
+}
+
+// ---- Children
+
+OSErr KMOGenericObject::CountChildren(ComponentMessage message, OSType, OSType) {
+  return setResult(message, 'long', std::int32_t{0});
+}
+OSErr KMOGenericObject::CreateChildObject(ComponentMessage, OSType) { return paramErr; }
+OSErr KMOGenericObject::DeleteChildObject(ComponentMessage, KMObjectToken) { return paramErr; }
+
+OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form) {
+  ChildKey key{};
+  key.form = form;
+  getParameter(message, 'clas', 'code', &key.childClass);
+  getParameter(message, 'modi', 'code', &key.subclass);
+  OSErr error = noErr;
+  switch (form) {
+    case 'name':
+      error = getParameter(message, 'valu', 'pstr', &key.name);
+      break;
+    case 'indx':
+    case 'ID  ':
+    case 'rele':
+      error = getParameter(message, 'valu', 'long', &key.value);
+      break;
+    default:
+      error = unknownChildForm;
+  }
+  KMObjectToken child = noObject;
+  if (error == noErr) error = ResolveChild(&child, key);
+  return error == noErr ? setResult(message, 'mobj', child) : error;
+}
+OSErr KMOGenericObject::ResolveChild(KMObjectToken*, const ChildKey&) { return noSuchObject; }
+
+// ---- Commands
+
+OSErr KMOGenericObject::SendCommand(OSType, ComponentMessage) { return unknownCommand; }
+
+// ---- Properties
+
+std::vector<ComponentPropertyInfo> KMOGenericObject::CopyObjectPropertiesMetaData() const {
+  std::vector<ComponentPropertyInfo> rows = GetPropertiesArray();
+  for (const ComponentPropertyInfo& row : everyObject) {
+    const auto own = find(rows, row.propertyClass, row.property);
+    if (own == rows.end()) {
+      rows.push_back(row);
+    } else {
+      *own = row;
+    }
+  }
+  return rows;
+}
+
+Owned<ComponentInterfaceDictionary> KMOGenericObject::GetInterfacePListDict() const {
+  static const auto& interface = *new auto(createInterfaceDictionary({}));
+  return interface;
+}
+
+// NULL stands for all kinds.
+OSErr KMOGenericObject::getInterface(ComponentMessage message, MRStringRef kind) const {
+  const auto whole = GetInterfacePListDict();
+  if (!whole) return memFullErr;
+  if (!kind) return setResult(message, 'mrdr', whole);
+  const auto part = static_cast<MRDictionaryRef>(MRDictionaryGetValue(whole, kind));
+  return part ? setResult(message, 'mrdr', Owned<MRDictionaryRef>::retained(part)) : noSuchProperty;
+}
+
+OSErr KMOGenericObject::GetProperty(OSType, OSType property, ComponentMessage message) {
+  switch (property) {
+    case 'clas':
+      return setResult(message, 'code', objectClass());
+    case 'scls':
+      return setResult(message, 'code', GetObjectSubClass());
+    case 'flgs':
+      return setResult(message, 'ui32', InterfaceCacheFlags());
+    case 'seed':
+      return setResult(message, 'ui32', InterfaceVersion());
+    case 'tokn':
+      return setResult(message, 'mobj', token());
+    case 'momy':
+      return setResult(message, 'mobj', parent());
+    case 'list': {
+      const auto rows = CopyObjectPropertiesMetaData();
+      const Owned<MRDataRef> list(
+          MRDataCreate(nullptr, rows.data(), static_cast<MRIndex>(rows.size() * sizeof rows[0])));
+      return list ? setResult(message, 'mrdt', list) : memFullErr;
+    }
+    case 'iall':
+      return getInterface(message, nullptr);
+    case 'iprp':
+      return getInterface(message, MRLiteral("Properties"));
+    case 'imsg':
+      return getInterface(message, MRLiteral("Messages"));
+    case 'inti':
+      return getInterface(message, MRLiteral("Notifications"));
+    default:
+      return noSuchProperty;
+  }
+}
+
+OSErr KMOGenericObject::SetProperty(OSType, OSType property, ComponentMessage) {
+  for (const OSType readOnly : {'clas', 'tokn', 'momy', 'list', 'iprp', 'iall', 'imsg', 'inti'}) {
+    if (property == readOnly) return propertyIsReadOnly;
+  }
+  return noSuchProperty;
+}

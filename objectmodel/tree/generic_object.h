@@ -1,0 +1,80 @@
+// What all scriptable objects of the library have in common. A class of objects overrides what it knows, and
+// hands on the rest.
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <vector>
+
+#include "dataobjects/parameters.h"
+#include "kinemo/objects.h"
+#include "kinemo/properties.h"
+#include "objectmodel/tree/interface_description.h"
+
+class KMObjectTokenTable;
+
+// Which child is wanted.
+struct ChildKey {
+  OSType childClass, subclass;
+  OSType form;         // 'indx' 'ID  ' 'rele' 'name'
+  std::int32_t value;  // an index from 1, an identifier, a position such as 'firs'
+  Str255 name;
+};
+
+// Objects are made with std::make_shared: one that answers a message stays for as long as that takes.
+class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
+ public:
+  KMOGenericObject(OSType objectClass, KMObjectToken parent) : objectClass_(objectClass), parent_(parent) {}
+  virtual ~KMOGenericObject() { DisposeObjectToken(); }
+  KMOGenericObject(const KMOGenericObject&) = delete;
+  KMOGenericObject& operator=(const KMOGenericObject&) = delete;
+
+  OSType objectClass() const { return objectClass_; }
+  KMObjectToken parent() const { return parent_; }
+
+  // noObject until somebody asked GetToken, which makes one.
+  KMObjectToken token() const { return token_; }
+  KMObjectToken GetToken();
+  // Its handlers go too.
+  void DisposeObjectToken();
+
+  // Tells the handlers what happened. userCanceledErr when one of them prevents what is about to happen.
+  OSErr SendNotification(OSType notificationClass, OSType id, std::uint32_t flags = messageBubbles,
+                         std::initializer_list<ComponentMsgParam> parameters = {});
+
+  // All properties, also those that every object has.
+  std::vector<ComponentPropertyInfo> CopyObjectPropertiesMetaData() const;
+
+  // The answers to messages. Those that get the message put their result into it.
+  virtual OSErr GetProperty(OSType propertyClass, OSType property, ComponentMessage message);
+  virtual OSErr SetProperty(OSType propertyClass, OSType property, ComponentMessage message);
+  virtual OSErr SendCommand(OSType command, ComponentMessage message);
+  virtual OSErr CountChildren(ComponentMessage message, OSType childClass, OSType subclass);
+  virtual OSErr CreateChildObject(ComponentMessage message, OSType childClass);
+  virtual OSErr DeleteChildObject(ComponentMessage message, KMObjectToken child);
+  virtual OSErr ResolveChildObject(ComponentMessage message, OSType form);
+  virtual OSErr ResolveChild(KMObjectToken* child, const ChildKey& key);
+
+ protected:
+  // The class's own properties.
+  virtual std::vector<ComponentPropertyInfo> GetPropertiesArray() const { return {}; }
+  virtual Owned<ComponentInterfaceDictionary> GetInterfacePListDict() const;
+  virtual OSType GetObjectSubClass() const { return objectClass_; }
+  // 2: the description changes, and nobody should keep it. The version changes with it.
+  virtual std::uint32_t InterfaceCacheFlags() const { return 0; }
+  virtual std::uint32_t InterfaceVersion() const { return 0x04000000; }
+
+  OSErr AllocateObjectToken(KMObjectTokenTable* table, KMObjectToken requested = noObject);
+
+ private:
+  static std::int32_t DispatchKMMsg(ComponentMessage message, OSType messageClass, OSType id, std::uint32_t,
+                                    Word object);
+  OSErr answer(ComponentMessage message, OSType messageClass, OSType id);
+  OSErr answerAboutChildren(ComponentMessage message, OSType id);
+  OSErr answerAboutProperty(ComponentMessage message, OSType id);
+  OSErr getInterface(ComponentMessage message, MRStringRef kind) const;
+
+  OSType objectClass_;
+  KMObjectToken parent_, token_ = noObject;
+  KMObjectPrivateRef owner_{};
+};

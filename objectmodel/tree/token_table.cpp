@@ -1,0 +1,169 @@
+#include "objectmodel/tree/token_table.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+namespace {
+
+std::uint32_t number(KMObjectToken token) { return static_cast<std::uint32_t>(token); }
+const char* word(bool value) { return value ? "true" : "false"; }
+// What "%*s" takes: the width, and a blank to fill it from.
+int widthOf(int indent) { return 4 * indent; }
+
+}  // namespace
+
+std::int32_t ComponentMessageFilterDispatch(ComponentMessage message, OSType, OSType, std::uint32_t,
+                                            Word component) {
+  return SendComponentMessage(component.to<ComponentInstance>(), message, 0, nullptr, 0);
+}
+
+void KMOMessageHandlerPriv::print(const TextOutput& output, int indent) const {
+  const int width = widthOf(indent);
+  output.print("%*s      class    : %4.4s\n", width, " ", fourCharacters(spec.messageClass).c_str());
+  output.print("%*s      ID       : %4.4s\n", width, " ", spec.id ? fourCharacters(spec.id).c_str() : "0");
+  output.print("%*s      valid    : %s\n", width, " ", word(procedure));
+  output.print("%*s      bubbling : %s\n", width, " ", word(spec.flags == handlesBubbling));
+  output.print("%*s      capture  : %s\n", width, " ", word(spec.flags == handlesCapture));
+  output.print("\n");
+}
+
+bool KMObjectTokenPriv::isComponent() const { return dispatch == ComponentMessageFilterDispatch; }
+
+bool KMObjectTokenPriv::hasHandler(std::uint32_t direction, OSType messageClass, OSType messageID) const {
+  return std::any_of(handlers.begin(), handlers.end(),
+                     [&](const auto& handler) { return handler->isFor(direction, messageClass, messageID); });
+}
+
+ObjectRecord KMObjectTokenTable::find(KMObjectToken token) const {
+  const auto found = records_.find(token);
+  return found == records_.end() ? nullptr : found->second;
+}
+
+KMObjectPrivateRef KMObjectTokenTable::ownerOf(KMObjectToken token) const {
+  return KMObjectPrivateRef{token == KMObjectToken{} ? 0 : number(token) ^ mask_};
+}
+
+KMObjectToken KMObjectTokenTable::tokenOf(KMObjectPrivateRef owner) const {
+  return KMObjectToken{owner == KMObjectPrivateRef{} ? 0 : static_cast<std::uint32_t>(owner) ^ mask_};
+}
+
+OSErr KMObjectTokenTable::RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner,
+                                        const ObjectDescription& description) try {
+  const bool isRoot = token == rootObject;
+  const ObjectRecord parent = isRoot ? nullptr : find(description.parent);
+  if ((!isRoot && !parent) || !description.dispatch || find(token)) return paramErr;
+  const auto record = std::make_shared<KMObjectTokenPriv>();
+  record->id = token;
+  record->parent = parent;
+  record->dispatch = description.dispatch;
+  record->refCon = description.refCon;
+  records_.emplace(token, record);
+  *owner = ownerOf(token);
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+bool KMObjectTokenTable::findFreeToken() {
+  const KMObjectToken start = next_;
+  while (hasWrapped_ && records_.contains(next_)) {
+    next_ = KMObjectToken{number(next_) + 1};
+    if (next_ == noObject) next_ = firstToken;
+    if (next_ == start) return false;
+  }
+  return true;
+}
+
+OSErr KMObjectTokenTable::NewToken(KMObjectToken* token, KMObjectPrivateRef* owner,
+                                   const ObjectDescription& description) {
+  if (!findFreeToken()) return memFullErr;
+  const OSErr error = RegisterToken(next_, owner, description);
+  if (error != noErr) return error;
+  *token = next_;
+  next_ = KMObjectToken{number(next_) + 1};
+  if (next_ == noObject) {
+    next_ = firstToken;
+    hasWrapped_ = true;
+  }
+  return noErr;
+}
+
+OSErr KMObjectTokenTable::NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner,
+                                               KMObjectToken parent, ComponentInstance component,
+                                               const ComponentInstance* aliases,
+                                               std::int32_t aliasCount) try {
+  if (!component) return paramErr;
+  const auto known = components_.find(component);
+  if (known != components_.end() && find(known->second)) {
+    *token = known->second;
+    *owner = ownerOf(*token);
+  } else {
+    const OSErr error = NewToken(token, owner, {parent, ComponentMessageFilterDispatch, component});
+    if (error != noErr) return error;
+    components_[component] = *token;
+  }
+  for (std::int32_t i = 0; aliases && i < aliasCount; ++i) components_[aliases[i]] = *token;
+  return noErr;
+} catch (const std::bad_alloc&) {
+  return memFullErr;
+}
+
+void KMObjectTokenTable::invalidate(const ObjectRecord& record) {
+  records_.erase(record->id);
+  std::erase_if(components_, [&](const auto& entry) { return entry.second == record->id; });
+  // A message that is on its way may still hold the record and its handlers.
+  for (const auto& handler : record->handlers) handler->procedure = nullptr;
+  record->handlers.clear();
+  record->dispatch = nullptr;
+}
+
+OSErr KMObjectTokenTable::InvalidateToken(KMObjectPrivateRef owner) {
+  const ObjectRecord record = find(tokenOf(owner));
+  if (!record) return paramErr;
+  invalidate(record);
+  return noErr;
+}
+
+void KMObjectTokenTable::invalidateBelow(KMObjectToken token) {
+  const auto isBelow = [&](ObjectRecord record) {
+    while ((record = record->parent.lock())) {
+      if (record->id == token) return true;
+    }
+    return false;
+  };
+  // All of them are found before the first one goes, because the others are found through it.
+  std::vector<ObjectRecord> below;
+  for (const auto& [other, record] : records_) {
+    if (isBelow(record)) below.push_back(record);
+  }
+  for (const ObjectRecord& record : below) invalidate(record);
+}
+
+OSErr KMObjectTokenTable::removeHandler(KMMessageHandlerRef reference) {
+  // The reference may be an old one: it is compared, not followed.
+  for (const auto& [token, record] : records_) {
+    auto& handlers = record->handlers;
+    const auto found = std::find_if(handlers.begin(), handlers.end(),
+                                    [&](const auto& handler) { return handler->reference() == reference; });
+    if (found == handlers.end()) continue;
+    (*found)->procedure = nullptr;
+    handlers.erase(found);
+    return noErr;
+  }
+  return paramErr;
+}
+
+void KMObjectTokenTable::printTree(const KMObjectTokenPriv& record, const TextOutput& output,
+                                   int indent) const {
+  const int width = widthOf(indent);
+  output.print("%*s  Object ID %d\n", width, " ", static_cast<int>(record.id));
+  output.print("%*s    valid     : %s\n", width, " ", word(record.isValid()));
+  output.print("%*s    component : %s\n", width, " ", word(record.isComponent()));
+  if (!record.handlers.empty()) output.print("\n%*s    Message Handlers\n", width, " ");
+  for (const auto& handler : record.handlers) handler->print(output, indent);
+  output.print("\n");
+  for (const auto& [token, other] : records_) {
+    if (other->parent.lock().get() == &record) printTree(*other, output, indent + 1);
+  }
+}
