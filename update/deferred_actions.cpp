@@ -11,7 +11,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "update/other_applications.h"
-#include "update/package_list.h"
+#include "update/packages/package_list.h"
 #include "update/preference_atoms.h"
 #include "update/responses.h"
 #include "update/state.h"

@@ -4,7 +4,7 @@
 // (kind and bytes of the locator), 'prmt' and 'prmd' (those of the parameter).
 #pragma once
 
-#include "update/missing_list.h"
+#include "update/missing/missing_list.h"
 
 // The head of a locator. Behind it come the messages that the component understands.
 struct ComponentLocator {

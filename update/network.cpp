@@ -1,7 +1,7 @@
 // Whether the server can be reached.
 #include "update/deferred_actions.h"
-#include "update/dialogs.h"
-#include "update/install_package.h"
+#include "update/dialogs/dialogs.h"
+#include "update/installing/install_package.h"
 #include "update/log.h"
 #include "update/update_check.h"
 

@@ -9,7 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/library.h"
 #include "tests/update/server.h"
-#include "update/install_package.h"
+#include "update/installing/install_package.h"
 #include "update/texts.h"
 
 namespace {

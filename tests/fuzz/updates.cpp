@@ -7,10 +7,10 @@
 #include "host/files.h"
 #include "kinemo/calls/install_action.h"
 #include "kinemo/library.h"
-#include "update/announcements.h"
-#include "update/package_file.h"
-#include "update/package_list.h"
-#include "update/signature.h"
+#include "update/checks/announcements.h"
+#include "update/packages/package_file.h"
+#include "update/packages/package_list.h"
+#include "update/packages/signature.h"
 #include "update/texts.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "update/announcements.h"
+#include "update/checks/announcements.h"
 
 #include <gtest/gtest.h>
 

@@ -8,7 +8,7 @@
 #include "kinemo/calls/install_action.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
-#include "update/package_list.h"
+#include "update/packages/package_list.h"
 #include "update/texts.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Installing packages, with all that the user is asked and told on the way.
-#include "update/install_driver.h"
+#include "update/installing/install_driver.h"
 
 #include <grp.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "update/install_package.h"
+#include "update/installing/install_package.h"
 
 #include <gtest/gtest.h>
 

@@ -18,7 +18,7 @@
 #include "tests/update/server.h"
 #include "tests/update/user.h"
 #include "tests/update/vendor.h"
-#include "update/missing_list.h"
+#include "update/missing/missing_list.h"
 #include "update/preference_atoms.h"
 #include "update/state.h"
 #include "update/texts.h"

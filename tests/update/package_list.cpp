@@ -1,4 +1,4 @@
-#include "update/package_list.h"
+#include "update/packages/package_list.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include "host/resources.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
-#include "update/md5.h"
+#include "update/packages/md5.h"
 #include "update/texts.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "update/signature.h"
+#include "update/packages/signature.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
 #include "tests/update/vendor.h"
-#include "update/package_file.h"
+#include "update/packages/package_file.h"
 
 namespace {
 

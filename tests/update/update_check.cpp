@@ -9,7 +9,7 @@
 #include "tests/support/host_folder.h"
 #include "tests/update/server.h"
 #include "tests/update/vendor.h"
-#include "update/check_preferences.h"
+#include "update/checks/check_preferences.h"
 #include "update/preference_atoms.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "kinemo/calls/network_status.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/network_status.h"
-#include "update/md5.h"
+#include "update/packages/md5.h"
 
 std::string bigEndian(std::uint32_t value) {
   const Big<std::uint32_t> bytes = value;

@@ -1,0 +1,127 @@
+// The server's list of packages, and installing all that is newer there.
+#include "host/clock.h"
+#include "update/checks/check_preferences.h"
+#include "update/dialogs/dialogs.h"
+#include "update/installing/install_driver.h"
+#include "update/log.h"
+#include "update/packages/package_list.h"
+#include "update/texts.h"
+#include "update/update_check.h"
+
+namespace {
+
+using Request = KMMissingSoftwareRequest;
+
+// For a moment nobody is told; then there is a dialog, or an end.
+OSErr waitForList(KMInstallPackageList* packages, std::uint32_t flags) {
+  enum : std::int16_t { waitsText = 1, failedText = 12, lateText = 13 };
+  KMInstallPackage* const package = packages->current();
+  std::uint64_t start = HostNanoseconds();
+  bool isConnected = false;
+  for (bool isDone = false; !isDone;) {
+    OSErr error = KMInstallTask(package);
+    // What the connection itself takes does not count.
+    if (!isConnected && KMInstallGetConnectionStartTime(package) != 0) {
+      isConnected = true;
+      start = HostNanoseconds();
+    }
+    if (error == noErr) {
+      error = KMInstallPackageLoadDone(package, &isDone);
+      if (error == notEnoughDataYet) error = noErr;
+    }
+    if (error != noErr) {
+      UpdateLogFilePrintf("\tKMInstallTask FAILED (%d)\n", error);
+      displayMissingErrorDialog(updateTexts, failedText);
+      return transferFailed;
+    }
+    constexpr std::uint64_t second = 1'000'000'000;
+    const std::uint64_t waited = (HostNanoseconds() - start) / second;
+    if (flags & updateListMustComeSoon && waited > 15) {
+      UpdateLogFilePrintf("\tInstallTask timed out\n");
+      displayMissingErrorDialog(updateTexts, lateText);
+      return transferStalled;
+    }
+    if (!(flags & updateListMustComeSoon) && waited >= 2 && !isDone)
+      return displayPackageCheckDialog(packages, updateText(updateTexts, waitsText));
+    constexpr std::uint64_t moment = 5000;
+    if (!isDone) SleepMicroseconds(moment);
+  }
+  return noErr;
+}
+
+OSErr getList(Handle* text, Request* request, std::uint32_t flags) {
+  UpdateLogFilePrintf("getUpdateXML:\n");
+  bool connected = false;
+  OSErr error = GuaranteeConnectedToNetwork(&connected, request, 0, nullptr, 0);
+  if (error != noErr || !connected) {
+    UpdateLogFilePrintf(connected ? "\tGuaranteeConnectedToNetwork FAILED (%d)\n"
+                                  : "\tApparently we are not connected to the network\n",
+                        error);
+    return error;
+  }
+  OwnedHandle name;
+  KMInstallPackageList packages;
+  KMInstallPackage* package = nullptr;
+  error = makeTextHandle("full", name.out());
+  if (error == noErr) error = KMInstallNewPackage('list', name, request ? packageHasTimeHints : 0, &package);
+  if (error != noErr) {
+    UpdateLogFilePrintf("\tKMInstallNewPackage:list FAILED (%d)\n", error);
+    return error;
+  }
+  packages.packages.push_back(package);
+  error = waitForList(&packages, flags);
+  if (error != noErr) return error;
+  error = KMInstallGetPackageData(package, text);
+  if (error != noErr) UpdateLogFilePrintf("\tKMInstallGetPackageData FAILED (%d)\n", error);
+  return error;
+}
+
+// What the server does not say in its own words.
+OSErr addTexts(KMAtomContainer packages) {
+  constexpr struct {
+    KMAtomType atom;
+    std::int16_t text;
+  } texts[] = {{'mesg', 5}, {'oktl', 2}, {'cltl', 3}, {'cxtl', 4}};
+  OSErr error = noErr;
+  for (const auto& each : texts) {
+    if (error != noErr || KMFindChildByID_priv(packages, rootAtom, each.atom, 1, nullptr)) continue;
+    const std::string text = updateText(updateTexts, each.text);
+    error = KMInsertChild_priv(packages, rootAtom, each.atom, 1, 0, static_cast<std::int32_t>(text.size()),
+                               text.data(), nullptr);
+  }
+  return error;
+}
+
+OSErr update(bool* dontNotify, Request* request) {
+  OwnedHandle list;
+  OwnedContainer packages;
+  OSErr error = getUpdateXML(list.out(), nullptr, 0);
+  if (error != noErr || !Handle{list}) return error;
+  error = getPackageTagsAsAtomContainer(textOf(Handle{list}), packages.out());
+  if (error != noErr) return error;
+  bool own = userWantsNoNews();
+  if (!dontNotify) dontNotify = &own;
+  constexpr std::uint32_t installedFilesOnly = 0;
+  error = removePackagesNotNeeded(packages, installedFilesOnly);
+  if (error == noErr && KMCountChildrenOfType_priv(packages, rootAtom, 'pckg') > 0) {
+    bool wantsNews = !*dontNotify;
+    error = addTexts(packages);
+    if (error == noErr)
+      error = downloadAndInstallNecessarySoftware(packages, rootAtom, &wantsNews, warnsOfRestart, request);
+    *dontNotify = !wantsNews;
+  }
+  setDontUpdateNotify(*dontNotify);
+  if (error == noErr) setNextCheckUpdateTime(secondsNow() + oneWeek);
+  return error;
+}
+
+}  // namespace
+
+OSErr getUpdateXML(Handle* text, Request* request, std::uint32_t flags) {
+  *text = nullptr;
+  return withoutExceptions([&] { return getList(text, request, flags); });
+}
+
+OSErr performFullUpdateFromServer(bool* dontNotify, Request* request) {
+  return withoutExceptions([&] { return update(dontNotify, request); });
+}

@@ -1,0 +1,260 @@
+#include "update/update_check.h"
+
+#include <optional>
+#include <utility>
+
+#include "foundation/app_globals.h"
+#include "foundation/movie_list.h"
+#include "foundation/preferences.h"
+#include "host/grevel.h"
+#include "kinemo/calls/data_handler.h"
+#include "movie/records.h"
+#include "movie/tasking.h"
+#include "ui/interaction.h"
+#include "update/checks/announcements.h"
+#include "update/checks/check_preferences.h"
+#include "update/dialogs/dialogs.h"
+#include "update/links.h"
+#include "update/log.h"
+#include "update/responses.h"
+#include "update/texts.h"
+
+namespace {
+
+enum : std::int16_t { firstButton = 1, secondButton = 2, messageItem = 3, notifyItem = 4, logoItem = 5 };
+constexpr std::int16_t announcementDialog = -19090;
+
+// --- The check that goes on while movies play
+
+// The first movie of the program that may, when none is at it.
+Movie chooseMovie() {
+  const AppGlobals* const application = GetAppGlobals_priv();
+  if (!application || application->isBeingDestroyed) return nullptr;
+  Movie chosen = nullptr;
+  for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
+    const MovieListEntry entry = movieListEntry(i);
+    if (!entry.movie || !*entry.movie || (*entry.movie)->disposing ||
+        !(*entry.movie)->info.updateCheckAllowed)
+      continue;
+    if ((*entry.movie)->tasking.updateCheck.state != UpdateCheckState::none) return nullptr;
+    if (entry.applicationID == application->applicationID) chosen = entry.movie;
+  }
+  return chosen;
+}
+
+// A check that fails comes again in five minutes.
+void sendQuestion(Movie movie) {
+  constexpr std::uint32_t soon = 300;
+  const std::uint32_t due = nextCheckTime(), now = secondsNow();
+  const std::uint32_t lastCheck = due == 0 ? 0 : due - oneWeek;
+  auto& check = (*movie)->tasking.updateCheck;
+  check.state = UpdateCheckState::none;
+  OwnedHandle info, url;
+  OwnedInstance handler;
+  OSErr error = setNextCheckUpdateTime(now + soon);
+  if (error == noErr)
+    error = makeTextHandle(createUpdateCheckInfo("updatecheck", &lastCheck, false), info.out());
+  if (error == noErr) error = KMInstallGetURL('news', info, url.out());
+  if (error == noErr) error = dataHOpenForReadByURL(url, 0, handler.out());
+  if (error != noErr) return;
+  check = {UpdateCheckState::waitsForServer, handler.release(), now};
+}
+
+// The whole text, or notEnoughDataYet.
+OSErr readAnswer(ComponentInstance handler, Handle* text) {
+  constexpr std::int64_t longest = 16 << 20;
+  std::int64_t size = 0, available = 0;
+  DataHTask(handler);
+  auto error = static_cast<OSErr>(DataHGetAvailableFileSize64(handler, &available));
+  if (error == noErr && available > longest) error = memFullErr;  // it may have no end
+  if (error == noErr) error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
+  if (error != noErr) return error;
+  if (size > longest) return memFullErr;
+  if (available < size) return notEnoughDataYet;
+  OwnedHandle made(QRMemNewHandle(static_cast<Size>(size)));
+  if (!made) return memFullErr;
+  error = static_cast<OSErr>(DataHGetData(handler, Handle{made}, 0, 0, static_cast<Size>(size)));
+  if (error == noErr) *text = made.release();
+  return error;
+}
+
+struct Answer {
+  bool wasShown = false, opensLink = false;
+};
+// `wantsNews` is what the user has said about it, before and afterwards.
+Answer showAnnouncement(const AnnouncementResult& news, bool* wantsNews) {
+  KMUpdateCheckDialogState state;
+  state.message = news.message;
+  ServiceDialog dialog(announcementDialog, dialogHasDefaultItem | dialogHasCancelItem, &state);
+  if (!dialog.isThere()) return {};
+  dialog.setTitle(firstButton, news.firstButton);
+  dialog.setTitle(secondButton, news.secondButton);
+  dialog.setDrawing(messageItem, updateCheckDrawMessage);
+  dialog.setDrawing(logoItem, updateCheckDrawKMPict);
+  dialog.setCheck(notifyItem, *wantsNews);
+  dialog.show();
+  for (;;) {
+    const std::int16_t item = dialog.run();
+    if (item == notifyItem) {
+      *wantsNews = !*wantsNews;
+      dialog.setCheck(notifyItem, *wantsNews);
+    }
+    if (item == firstButton || item == secondButton || item == 0) return {true, item == firstButton};
+  }
+}
+
+void takeAnswer(Handle text) {
+  SetKinemoPreference_priv('inin', nullptr);
+  bool wantsNews = !userWantsNoNews();
+  AnnouncementResult news;
+  if (parseKMAnnouncementXML(text, &news) == noErr && news.announces && lastAnnouncementID() < news.checkID) {
+    const Answer answer = showAnnouncement(news, &wantsNews);
+    if (answer.wasShown) setLastKMAnnounceCheckID(news.checkID);
+    if (answer.opensLink) openLink(news.link);
+  }
+  setDontUpdateNotify(!wantsNews);
+  setNextCheckUpdateTime(secondsNow() + oneWeek);
+}
+
+void waitForAnswer(Movie movie) {
+  constexpr std::uint32_t patience = 15;
+  const auto& check = (*movie)->tasking.updateCheck;
+  OwnedHandle text;
+  OSErr error = memFullErr;
+  if (secondsNow() - check.start <= patience) error = readAnswer(check.handler, text.out());
+  if (error == notEnoughDataYet) return;
+  // The dialog runs events, and the movie may go with one of them.
+  endUpdateCheck(movie);
+  setupNextTaskMovieTime_priv(movie);
+  if (error == noErr) takeAnswer(text);
+}
+
+void arm() {
+  if (secondsNow() < nextCheckTime()) return;
+  const Movie movie = chooseMovie();
+  if (!movie) return;
+  (*movie)->tasking.updateCheck.state = UpdateCheckState::isDue;
+  setupNextTaskMovieTime_priv(movie);
+}
+
+void takeStep(Movie movie) {
+  if (userWantsNoNews() || !KMIsUserInteractionAllowed_priv()) {
+    if (movie) endUpdateCheck(movie);
+  } else if (!movie) {
+    arm();
+  } else if ((*movie)->tasking.updateCheck.state == UpdateCheckState::isDue) {
+    sendQuestion(movie);
+    setupNextTaskMovieTime_priv(movie);
+  } else if ((*movie)->tasking.updateCheck.state == UpdateCheckState::waitsForServer) {
+    waitForAnswer(movie);
+  }
+}
+
+// --- The check that the user asks for
+
+class SynchronousCheck {
+ public:
+  explicit SynchronousCheck(KMMissingSoftwareRequest* request) : request_(request) {}
+
+  void run() {
+    UpdateLogFileCheck_priv();
+    UpdateLogFilePrintf("\n=======================================================\nKM Update Check Begun\n");
+    wantsNews_ = !userWantsNoNews();
+    if (isConnected()) ask();
+    setDontUpdateNotify(!wantsNews_);
+    setNextCheckUpdateTime(secondsNow() + oneWeek);
+    if (state_.showsWatch) InitCursor();
+    if (news_.announces) setLastKMAnnounceCheckID(news_.checkID);
+    if (opensLink_) openLink(news_.link);
+  }
+
+ private:
+  bool isConnected() {
+    bool connected = false;
+    const OSErr error = GuaranteeConnectedToNetwork(&connected, request_, 'cuss', nullptr, 0);
+    if (!connected) {
+      UpdateLogFilePrintf("\tApparently we are not connected to the network\n");
+    } else if (error != noErr) {
+      UpdateLogFilePrintf("\tGuaranteeConnectedToNetwork FAILED (%d)\n", error);
+    }
+    return connected && error == noErr;
+  }
+
+  void ask() {
+    ServiceDialog dialog(announcementDialog, dialogHasDefaultItem | dialogHasCancelItem, &state_);
+    if (!dialog.isThere()) return;
+    OwnedHandle info;
+    OSErr error = makeTextHandle(createUpdateCheckInfo("full", nullptr, !wantsNews_), info.out());
+    if (error == noErr) error = KMInstallNewPackage('news', info, 0, package_.out());
+    if (error != noErr) {
+      UpdateLogFilePrintf("\tKMInstallNewPackage:news FAILED (%d)\n", error);
+      return;
+    }
+    state_.package = package_;
+    enum : std::int16_t { looksForNews = 1, hasNoNews = 2 };
+    state_.message = updateText(checkTexts, looksForNews);
+    dialog.setDrawing(messageItem, updateCheckDrawMessage);
+    dialog.setDrawing(logoItem, updateCheckDrawKMPict);
+    dialog.setCheck(notifyItem, wantsNews_);
+    enableButton(dialog, firstButton, false);
+    dialog.show();
+    bool wasTold = false;
+    for (;;) {
+      const std::int16_t item = dialog.run(updateCheckSyncFilterProc);
+      if (item == notifyItem) {
+        wantsNews_ = !wantsNews_;
+        dialog.setCheck(notifyItem, wantsNews_);
+      }
+      if (state_.isLoaded && !wasTold) {
+        wasTold = true;
+        if (!takeNews()) return;
+        state_.message = news_.announces ? news_.message : updateText(checkTexts, hasNoNews);
+        dialog.setTitle(firstButton, news_.firstButton);
+        dialog.setTitle(secondButton, news_.secondButton);
+        enableButton(dialog, firstButton, !news_.announces || !news_.firstButton.empty());
+        DrawDialog(dialog);
+      }
+      if (state_.error != 0 || item == firstButton || item == secondButton || item == 0) {
+        opensLink_ = news_.announces && item == firstButton;
+        return;
+      }
+    }
+  }
+
+  bool takeNews() {
+    OwnedHandle text;
+    if (KMInstallGetPackageData(package_, text.out()) != noErr) return false;
+    UpdateLogFilePrintf("\tKM update check complete, parse announcement...\n");
+    parseKMAnnouncementXML(text, &news_);
+    return true;
+  }
+
+  KMMissingSoftwareRequest* request_;
+  KMUpdateCheckDialogState state_;
+  OwnedPackage package_;
+  AnnouncementResult news_;
+  bool wantsNews_ = true, opensLink_ = false;
+};
+
+}  // namespace
+
+void DoMovieUpdateCheck_priv(Movie movie, std::uint32_t flags) {
+  if (!isUpdateThread()) return;
+  constexpr std::uint32_t atOnce = 0x1;
+  if (flags & atOnce) {
+    doMovieUpdateCheckSync(nullptr);
+  } else if (!movie || isMovie(movie)) {
+    withoutExceptions([&] { takeStep(movie); });
+  }
+}
+
+void endUpdateCheck(Movie movie) {
+  const auto check = std::exchange((*movie)->tasking.updateCheck, {});
+  if (!check.handler) return;
+  DataHCloseForRead(check.handler);
+  CloseComponent(check.handler);
+}
+
+void doMovieUpdateCheckSync(KMMissingSoftwareRequest* request) {
+  withoutExceptions([&] { SynchronousCheck(request).run(); });
+}

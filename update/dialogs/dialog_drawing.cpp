@@ -1,0 +1,224 @@
+// What the update service draws into its dialogs.
+#include <algorithm>
+
+#include "foundation/resource_file.h"
+#include "host/grevel.h"
+#include "host/grevel/pictures.h"
+#include "host/grevel/worlds.h"
+#include "host/system.h"
+#include "host/text_edit.h"
+#include "host/theme.h"
+#include "movie/owned_rgn.h"
+#include "update/dialogs/dialogs.h"
+#include "update/texts.h"
+
+namespace {
+
+template <typename State>
+const State* stateOf(DialogRef dialog) {
+  return GetWRefCon(GetDialogWindow(dialog)).to<const State*>();
+}
+
+Rect boundsOf(DialogRef dialog, std::int16_t item) {
+  Rect bounds{};
+  GetDialogItem(dialog, item, nullptr, nullptr, &bounds);
+  return bounds;
+}
+
+bool hasThemes() {
+  std::uint32_t appearance = 0;
+  return Gestalt('appr', &appearance) == noErr && appearance & 1;
+}
+
+// Draws in the dialog's port, and leaves all as it was.
+class DrawingInDialog {
+ public:
+  explicit DrawingInDialog(DialogRef dialog) {
+    GetGWorld(&port_, &device_);
+    SetGWorld(GetDialogPort(dialog), nullptr);
+    GetPortText(GetDialogPort(dialog), &text_);
+    GetForeColor(&fore_);
+    GetBackColor(&back_);
+    GetClip(clip_.get());
+  }
+  ~DrawingInDialog() {
+    CGrafPtr own;
+    GetPort(&own);
+    SetPortText(own, &text_);
+    RGBForeColor(&fore_);
+    RGBBackColor(&back_);
+    SetClip(clip_.get());
+    SetGWorld(port_, device_);
+  }
+  DrawingInDialog(const DrawingInDialog&) = delete;
+  DrawingInDialog& operator=(const DrawingInDialog&) = delete;
+
+ private:
+  CGrafPtr port_ = nullptr;
+  GDHandle device_ = nullptr;
+  TextSettings text_{};
+  RGBColor fore_{}, back_{};
+  const OwnedRgn clip_{NewRgn()};
+};
+
+void drawText(DialogRef dialog, std::int16_t item, const std::string& text) {
+  if (text.empty()) return;
+  const DrawingInDialog drawing(dialog);
+  const Rect bounds = boundsOf(dialog, item);
+  TETextBox(text.data(), static_cast<Size>(text.size()), &bounds, flushLeft);
+}
+
+void drawFrame(Rect bounds, std::int16_t inset, bool isActive) {
+  if (!hasThemes()) {
+    FrameRect(&bounds);
+    return;
+  }
+  InsetRect(&bounds, inset, inset);
+  DrawThemeListBoxFrame(&bounds, isActive ? themeActive : themeInactive);
+}
+
+const BitMap* pixelsOf(CGrafPtr port) { return reinterpret_cast<const BitMap*>(*GetPortPixMap(port)); }
+
+// Into the current world.
+void drawLibraryPicture(const Rect& bounds) {
+  constexpr std::int16_t libraryPicture = -19090;
+  const OwnedHandle picture(KMGetDorvikResource_priv('PICT', libraryPicture, 0, nullptr));
+  EraseRect(&bounds);
+  drawFrame(bounds, 2, true);
+  if (!picture || QRMemGetHandleSize(picture) < static_cast<Size>(sizeof(Picture))) return;
+  Rect frame = reinterpret_cast<Picture*>(*Handle{picture})->frame;
+  const auto middle = [](std::int16_t low, std::int16_t high) { return (high - low) / 2; };
+  OffsetRect(&frame,
+             static_cast<std::int16_t>(bounds.left + middle(bounds.left, bounds.right) - frame.left -
+                                       middle(frame.left, frame.right)),
+             static_cast<std::int16_t>(bounds.top + middle(bounds.top, bounds.bottom) - frame.top -
+                                       middle(frame.top, frame.bottom)));
+  DrawPicture(reinterpret_cast<PicHandle>(Handle{picture}), &frame);
+}
+
+}  // namespace
+
+void updateCheckDrawKMPict(DialogRef dialog, std::int16_t item) {
+  const Rect place = boundsOf(dialog, item);
+  Rect bounds = place;
+  OffsetRect(&bounds, static_cast<std::int16_t>(-place.left), static_cast<std::int16_t>(-place.top));
+  GWorldPtr world = nullptr;
+  constexpr std::int16_t depth = 32;
+  if (NewGWorld(&world, depth, &bounds, nullptr, nullptr, 0) != noErr) return;
+  {
+    CGrafPtr port;
+    GDHandle device;
+    GetGWorld(&port, &device);
+    SetGWorld(world, nullptr);
+    drawLibraryPicture(bounds);
+    SetGWorld(port, device);
+  }
+  {
+    const DrawingInDialog drawing(dialog);
+    ForeColor(blackColor);
+    BackColor(whiteColor);
+    CopyBits(pixelsOf(world), pixelsOf(GetDialogPort(dialog)), &bounds, &place, 0, nullptr);
+  }
+  DisposeGWorld(world);
+}
+
+void updateCheckDrawMessage(DialogRef dialog, std::int16_t item) {
+  if (const auto* state = stateOf<KMUpdateCheckDialogState>(dialog)) drawText(dialog, item, state->message);
+}
+void packageInstallDrawPackageListTitle(DialogRef dialog, std::int16_t item) {
+  if (const auto* state = stateOf<KMUpdateDialogState>(dialog)) drawText(dialog, item, state->text);
+}
+
+void packageInstallDrawPackageListBox(DialogRef dialog, std::int16_t item) {
+  const auto* const state = stateOf<KMUpdateDialogState>(dialog);
+  if (!state || !state->list) return;
+  const DrawingInDialog drawing(dialog);
+  drawFrame(boundsOf(dialog, item), 1, GetListActive(state->list));
+  Rect view;
+  GetListViewBounds(state->list, &view);
+  BackColor(whiteColor);
+  EraseRect(&view);
+  constexpr TextSettings listText{applicationFont, plainFace, 12, 1};
+  SetPortText(GetDialogPort(dialog), &listText);
+  const OwnedRgn visible(NewRgn());
+  GetPortVisRgn(GetDialogPort(dialog), visible.get());
+  LUpdate(visible.get(), state->list);
+}
+
+void packageInstallDrawProgress(DialogRef dialog, std::int16_t item) {
+  packageInstallDrawProgressBar(dialog, item, false);
+}
+
+void packageInstallDrawProgressBar(DialogRef dialog, std::int16_t item, bool barOnly) {
+  const auto* const state = stateOf<KMUpdateDialogState>(dialog);
+  if (!state) return;
+  const DrawingInDialog drawing(dialog);
+  const Rect bounds = boundsOf(dialog, item);
+  Rect inside = bounds, onScreen = bounds;
+  InsetRect(&inside, 1, 1);
+  const auto globally = [](Rect* rect) {
+    Point corner{rect->top, rect->left}, other{rect->bottom, rect->right};
+    LocalToGlobal(&corner);
+    LocalToGlobal(&other);
+    *rect = {corner.v, corner.h, other.v, other.h};
+  };
+  globally(&onScreen);
+  for (GDHandle device = GetDeviceList(); device; device = GetNextDevice(device)) {
+    Rect common;
+    if (!SectRect(&(**device).rect, &onScreen, &common)) continue;
+    OffsetRect(&common, static_cast<std::int16_t>(bounds.left - onScreen.left),
+               static_cast<std::int16_t>(bounds.top - onScreen.top));
+    ClipRect(&common);
+    constexpr std::int16_t deepEnough = 8;
+    const bool hasColors = (**(**device).pixMap).pixelSize >= deepEnough;
+    const RGBColor bar = hasColors ? RGBColor{0x4000, 0x4000, 0x4000} : RGBColor{0, 0, 0};
+    const RGBColor ground = hasColors ? RGBColor{0xCCCC, 0xCCCC, 0xFFFF} : RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
+    if (!barOnly) {
+      ForeColor(blackColor);
+      FrameRect(&bounds);
+      RGBBackColor(&ground);
+      EraseRect(&inside);
+    }
+    constexpr Fixed all = 0x10000;
+    if (state->progress <= 0 || state->progress > all) continue;
+    const std::int64_t width = bounds.right - bounds.left;
+    Rect done = bounds;
+    done.right = static_cast<std::int16_t>(bounds.left + width * state->progress / all);
+    RGBForeColor(&bar);
+    PaintRect(&done);
+  }
+}
+
+void packageLicenseDrawTextBox(DialogRef dialog, std::int16_t item) {
+  constexpr std::int16_t scrollBarItem = 5;
+  ControlRef scroll = nullptr;
+  if (GetDialogItemAsControl(dialog, scrollBarItem, &scroll) != noErr) return;
+  const auto text = GetControlReference(scroll).to<TEHandle>();
+  if (!text) return;
+  const DrawingInDialog drawing(dialog);
+  Rect bounds = boundsOf(dialog, item);
+  if (hasThemes()) {
+    Rect frame = bounds;
+    InsetRect(&frame, 1, 1);
+    constexpr std::int16_t scrollBarWidth = 15;
+    frame.right = static_cast<std::int16_t>(frame.right + scrollBarWidth);
+    DrawThemeEditTextFrame(&frame, themeActive);
+  } else {
+    FrameRect(&bounds);
+  }
+  InsetRect(&bounds, 1, 1);
+  BackColor(whiteColor);
+  EraseRect(&bounds);
+  const Rect view = (*text)->view;
+  TEUpdate(&view, text);
+}
+
+void addProgressBar(DialogRef dialog, std::int16_t item, bool isIndeterminate, KMUpdateDialogState* state) {
+  constexpr std::int32_t most = 5000;
+  const Rect bounds = boundsOf(dialog, item);
+  if (hasThemes() && CreateProgressBarControl(GetDialogWindow(dialog), &bounds, 0, 0, most, isIndeterminate,
+                                              &state->progressBar) == noErr)
+    return;
+  state->progressBar = nullptr;
+  SetDialogItemDrawProc(dialog, item, packageInstallDrawProgress);
+}

@@ -1,0 +1,133 @@
+// A license agreement to read and to agree to.
+#include <algorithm>
+
+#include "host/grevel.h"
+#include "host/grevel/text.h"
+#include "host/text_edit.h"
+#include "update/dialogs/dialogs.h"
+#include "update/installing/installation.h"
+
+namespace {
+
+constexpr std::int16_t textItem = 4, scrollItem = 5;
+
+TEHandle textOfBar(ControlRef bar) { return GetControlReference(bar).to<TEHandle>(); }
+
+void rTEScroll(std::int16_t horizontal, std::int16_t vertical, TEHandle text) {
+  CGrafPtr port;
+  GetPort(&port);
+  SetPort((*text)->port);
+  RGBColor background;
+  GetBackColor(&background);
+  BackColor(whiteColor);
+  TEScroll(horizontal, vertical, text);
+  RGBBackColor(&background);
+  SetPort(port);
+}
+
+// By how many lines each part of the bar scrolls.
+int linesOf(std::int16_t part) {
+  constexpr int page = 5;
+  return part == upPart         ? -1
+         : part == downPart     ? 1
+         : part == pageUpPart   ? -page
+         : part == pageDownPart ? page
+                                : 0;
+}
+
+void packageLicenseScrollBarAction(ControlRef bar, std::int16_t part) {
+  const int value = GetControlValue(bar);
+  const int next = std::clamp<int>(value + linesOf(part), GetControlMinimum(bar), GetControlMaximum(bar));
+  if (next == value) return;
+  const TEHandle text = textOfBar(bar);
+  rTEScroll(0, static_cast<std::int16_t>((value - next) * (*text)->lineHeight), text);
+  SetControlValue(bar, static_cast<std::int16_t>(next));
+}
+
+void followThumb(ControlRef bar, Point start) {
+  if (TrackControl(bar, start) == 0) return;
+  const TEHandle text = textOfBar(bar);
+  const int height = (*text)->lineHeight;
+  const int line = ((*text)->view.top - (*text)->destination.top) / height;
+  rTEScroll(0, static_cast<std::int16_t>(height * (line - GetControlValue(bar))), text);
+}
+
+bool packageLicenseDialogFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {
+  const bool isHandled = KMStdDialogFilterProc_priv(dialog, event, item);
+  if (isHandled || event->what != eventMouseDown) return isHandled;
+  CGrafPtr port;
+  GetPort(&port);
+  SetPort(GetDialogPort(dialog));
+  Point where = event->where;
+  GlobalToLocal(&where);
+  ControlRef own = nullptr, hit = nullptr;
+  GetDialogItemAsControl(dialog, scrollItem, &own);
+  const std::int16_t part = FindControl(where, GetDialogWindow(dialog), &hit);
+  if (hit && hit == own) {
+    if (part == thumbPart) {
+      followThumb(hit, where);
+    } else if (linesOf(part) != 0) {
+      HandleControlClick(hit, where, event->modifiers, packageLicenseScrollBarAction);
+    }
+  }
+  SetPort(port);
+  return isHandled;
+}
+
+struct DisposesText {
+  void operator()(TEHandle text) const { TEDispose(text); }
+};
+
+// The text in the item's place, with room around it.
+TEHandle makeText(DialogRef dialog, const std::string& contents) {
+  CGrafPtr port;
+  GetPort(&port);
+  SetPort(GetDialogPort(dialog));
+  TextSettings before;
+  GetPortText(GetDialogPort(dialog), &before);
+  constexpr TextSettings readable{applicationFont, plainFace, 12, 1};
+  SetPortText(GetDialogPort(dialog), &readable);
+  Rect bounds;
+  GetDialogItem(dialog, textItem, nullptr, nullptr, &bounds);
+  constexpr std::int16_t margin = 4;
+  InsetRect(&bounds, margin, margin);
+  const TEHandle text = TENew(&bounds, &bounds);
+  if (text) {
+    FontMetrics metrics;
+    GetFontMetrics(&metrics);
+    (*text)->lineHeight = static_cast<std::int16_t>(metrics.ascent + metrics.descent);
+    TESetText(contents.data(), static_cast<Size>(contents.size()), text);
+    TECalText(text);
+  }
+  SetPortText(GetDialogPort(dialog), &before);
+  SetPort(port);
+  return text;
+}
+
+}  // namespace
+
+OSErr displayLicenseDialog(const LicenseAgreement& license, bool* agrees) {
+  constexpr std::int16_t id = -19085, logoItem = 3, agreeButton = 1, disagreeButton = 2;
+  *agrees = false;
+  ServiceDialog dialog(id, dialogHasCancelItem | dialogTracksCursor);
+  if (!dialog.isThere()) return resNotFound;
+  const std::unique_ptr<TERec*, DisposesText> text(makeText(dialog, license.text));
+  if (!text) return memFullErr;
+  const TERec& record = **text;
+  const int height = std::max<int>(1, record.lineHeight), room = record.view.bottom - record.view.top;
+  const int beyond = std::max(0, record.lineCount * height - room);
+  Rect place;
+  GetDialogItem(dialog, scrollItem, nullptr, nullptr, &place);
+  const ControlRef bar =
+      NewControl(GetDialogWindow(dialog), &place, nullptr, true, 0, 0,
+                 static_cast<std::int16_t>((beyond + height - 1) / height), scrollBar, text.get());
+  if (!bar) return memFullErr;
+  SetDialogItem(dialog, scrollItem, controlItem | disabledItem, bar, &place);
+  dialog.setDrawing(logoItem, updateCheckDrawKMPict);
+  dialog.setDrawing(textItem, packageLicenseDrawTextBox);
+  dialog.setTitle(agreeButton, license.agreeTitle);
+  dialog.setTitle(disagreeButton, license.disagreeTitle);
+  dialog.show();
+  *agrees = dialog.runToButton(packageLicenseDialogFilterProc) == agreeButton;
+  return noErr;
+}
