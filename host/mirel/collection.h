@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/mirel/elements.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 // The procedures of a collection with its allocator. Each of them may change the very collection that it is
 // called for, so callers hold no address into it across a call, and look again at what they found before.

@@ -6,7 +6,7 @@
 #include "host/mirel/instance.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 struct MRLocale : MRObject {
   MRStringRef identifier, language, country;  // the last two may be NULL

@@ -8,7 +8,7 @@
 
 #include "host/mirel/instance.h"
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 // The whole kinds keep their value in `whole`, the others in `real`.
 struct MRNumber : MRObject {

@@ -6,11 +6,11 @@
 #include "host/files/items.h"
 #include "host/mirel/array.h"
 #include "host/mirel/bundle.h"
+#include "host/mirel/bundles/info_file.h"
 #include "host/mirel/dictionary.h"
-#include "host/mirel/info_file.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/url_path.h"
-#include "host/mirel/utf8.h"
+#include "host/mirel/strings/utf8.h"
+#include "host/mirel/urls/url_path.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "host/mirel/instance.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 struct MRUUID : MRObject {
   MRUUIDBytes bytes;

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "host/mirel/bundle_files.h"
+#include "host/mirel/bundles/bundle_files.h"
 #include "tests/host/mirel/support.h"
 #include "tests/support/host_folder.h"
 

@@ -7,7 +7,7 @@
 #include <iterator>
 
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include <filesystem>
 
 #include "host/errors.h"
-#include "host/mirel/file_url.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/runtime.h"
-#include "host/mirel/url_path.h"
-#include "host/mirel/url_text.h"
-#include "host/mirel/utf8.h"
+#include "host/mirel/strings/utf8.h"
+#include "host/mirel/urls/file_url.h"
+#include "host/mirel/urls/url_path.h"
+#include "host/mirel/urls/url_text.h"
 
 struct MRURL : MRObject {
   MRStringRef text;

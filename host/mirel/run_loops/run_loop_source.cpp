@@ -3,7 +3,7 @@
 #include "host/errors.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/run_loop_items.h"
+#include "host/mirel/run_loops/run_loop_items.h"
 
 namespace {
 

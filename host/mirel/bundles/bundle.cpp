@@ -14,12 +14,12 @@
 #include "host/files/host_root.h"
 #include "host/files/items.h"
 #include "host/lasting.h"
-#include "host/mirel/bundle_files.h"
+#include "host/mirel/bundles/bundle_files.h"
+#include "host/mirel/bundles/info_file.h"
 #include "host/mirel/fields.h"
-#include "host/mirel/file_url.h"
-#include "host/mirel/info_file.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/utf8.h"
+#include "host/mirel/strings/utf8.h"
+#include "host/mirel/urls/file_url.h"
 #include "host/text.h"
 
 namespace fs = std::filesystem;

@@ -8,7 +8,7 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory/block.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 #include "host/text.h"
 
 namespace {

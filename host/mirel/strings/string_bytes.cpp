@@ -8,7 +8,7 @@
 #include "host/mirel/data.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 #include "host/text.h"
 #include "host/text/encodings.h"
 

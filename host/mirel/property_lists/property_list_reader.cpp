@@ -12,8 +12,8 @@
 #include "host/mirel/dictionary.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/property_list_values.h"
-#include "host/mirel/utf8.h"
+#include "host/mirel/property_lists/property_list_values.h"
+#include "host/mirel/strings/utf8.h"
 
 namespace {
 

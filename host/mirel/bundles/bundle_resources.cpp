@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "host/files.h"
-#include "host/mirel/bundle_files.h"
+#include "host/mirel/bundles/bundle_files.h"
 #include "host/resources.h"
 #include "host/resources/thread_files.h"
 #include "host/thread_owned.h"

@@ -9,7 +9,7 @@
 #include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 #include "host/text/plain_locale.h"
 
 namespace {

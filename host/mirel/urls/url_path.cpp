@@ -1,4 +1,4 @@
-#include "host/mirel/url_path.h"
+#include "host/mirel/urls/url_path.h"
 
 #include <algorithm>
 

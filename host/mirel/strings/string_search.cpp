@@ -7,7 +7,7 @@
 #include "host/mirel/array.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
-#include "host/mirel/text.h"
+#include "host/mirel/strings/text.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // URLs and the host's file references.
 #include "host/errors.h"
 #include "host/files.h"
-#include "host/mirel/file_url.h"
+#include "host/mirel/urls/file_url.h"
 
 bool MRURLGetFSRef(MRURLRef url, FSRef* out) {
   return withoutExceptions([&]() -> bool {

@@ -1,11 +1,11 @@
-#include "host/mirel/info_file.h"
+#include "host/mirel/bundles/info_file.h"
 
 #include <fstream>
 #include <string>
 
 #include "host/mirel/dictionary.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/utf8.h"
+#include "host/mirel/strings/utf8.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "host/mirel/utf8.h"
+#include "host/mirel/strings/utf8.h"
 
 #include <climits>
 

@@ -4,7 +4,7 @@
 #include "host/ferrow/event_loop.h"
 #include "host/mirel/fields.h"
 #include "host/mirel/owned.h"
-#include "host/mirel/run_loop_items.h"
+#include "host/mirel/run_loops/run_loop_items.h"
 #include "host/system.h"
 #include "host/thread_owned.h"
 

@@ -1,4 +1,4 @@
-#include "host/mirel/url_text.h"
+#include "host/mirel/urls/url_text.h"
 
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "host/mirel/property_list_values.h"
+#include "host/mirel/property_lists/property_list_values.h"
 
 #include <charconv>
 #include <chrono>
