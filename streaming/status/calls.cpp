@@ -9,8 +9,8 @@
 #include "kinemo/errors.h"
 #include "kinemo/streaming.h"
 #include "output/visual_context.h"
-#include "streaming/media_parameters.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/media_parameters.h"
+#include "streaming/presentations/presentation.h"
 #include "streaming/status/handler.h"
 #include "streaming/toolkit/texts.h"
 

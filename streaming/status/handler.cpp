@@ -11,7 +11,7 @@
 #include "movie/port_state.h"
 #include "movie/time_base.h"
 #include "output/visual_context.h"
-#include "streaming/media_parameters.h"
+#include "streaming/presentations/media_parameters.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "moviefile/open/from_properties.h"
 #include "output/movie_sound.h"
 #include "output/visual_context.h"
-#include "streaming/media_parameters.h"
+#include "streaming/presentations/media_parameters.h"
 
 namespace {
 

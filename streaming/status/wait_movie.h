@@ -19,7 +19,7 @@ class WaitMovie {
   OSErr setInstantOn(bool isInstantOn);
   void setFlushesVideo(bool flushes);
 
-  // What the record of presentations says; see streaming/media_parameters.h.
+  // What the record of presentations says; see streaming/presentations/media_parameters.h.
   void setDimensions(Fixed width, Fixed height);
   void setMatrix(const MatrixRecord& matrix);
   void setGWorld(CGrafPtr port, GDHandle device);  // in place of a visual context

@@ -9,7 +9,7 @@
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_logs.h"
-#include "streaming/network_interfaces.h"
+#include "streaming/network/network_interfaces.h"
 #include "tests/support/host_folder.h"
 
 namespace {

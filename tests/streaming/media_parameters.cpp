@@ -1,4 +1,4 @@
-#include "streaming/media_parameters.h"
+#include "streaming/presentations/media_parameters.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "host/internet.h"
-#include "streaming/preference_atoms.h"
+#include "streaming/network/preference_atoms.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "streaming/start_modes.h"
+#include "streaming/presentations/start_modes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/library.h"
-#include "streaming/edit_times.h"
+#include "streaming/presentations/edit_times.h"
 
 namespace {
 

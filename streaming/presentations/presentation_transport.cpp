@@ -2,7 +2,7 @@
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/status_handlers.h"
 #include "movie/time_base.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/presentation.h"
 
 namespace {
 

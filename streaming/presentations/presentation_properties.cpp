@@ -1,9 +1,9 @@
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/status_handlers.h"
 #include "output/visual_context.h"
-#include "streaming/media_parameters.h"
-#include "streaming/presentation.h"
-#include "streaming/start_modes.h"
+#include "streaming/presentations/media_parameters.h"
+#include "streaming/presentations/presentation.h"
+#include "streaming/presentations/start_modes.h"
 
 namespace {
 

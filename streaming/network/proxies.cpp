@@ -7,7 +7,7 @@
 #include "host/internet.h"
 #include "host/text.h"
 #include "kinemo/streaming.h"
-#include "streaming/preference_atoms.h"
+#include "streaming/network/preference_atoms.h"
 #include "streaming/toolkit/internet_texts.h"
 #include "streaming/toolkit/texts.h"
 #include "ui/interaction.h"

@@ -12,7 +12,7 @@
 #include "host/lasting.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
-#include "streaming/network_interfaces.h"
+#include "streaming/network/network_interfaces.h"
 #include "streaming/toolkit/internet_texts.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "host/system.h"
 #include "kinemo/calls/stream_conductor.h"
 #include "streaming/identity.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/presentation.h"
 
 namespace {
 

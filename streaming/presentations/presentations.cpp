@@ -10,10 +10,10 @@
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "output/visual_context.h"
-#include "streaming/media_parameters.h"
 #include "streaming/memory.h"
-#include "streaming/presentation.h"
-#include "streaming/start_modes.h"
+#include "streaming/presentations/media_parameters.h"
+#include "streaming/presentations/presentation.h"
+#include "streaming/presentations/start_modes.h"
 #include "streaming/status/handler.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "kinemo/calls/streaming.h"
 #include "kinemo/status_handlers.h"
 #include "streaming/components.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/presentation.h"
 #include "streaming/toolkit/files.h"
 
 namespace {

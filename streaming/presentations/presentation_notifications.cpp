@@ -9,7 +9,7 @@
 #include "kinemo/status_handlers.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/presentation.h"
 #include "streaming/toolkit/texts.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "kinemo/calls/stream_conductor.h"
 #include "kinemo/calls/streaming.h"
 #include "streaming/components.h"
-#include "streaming/presentation.h"
+#include "streaming/presentations/presentation.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "streaming/start_modes.h"
+#include "streaming/presentations/start_modes.h"
 
 #include "foundation/debug_keys.h"
 #include "kinemo/streaming_memory.h"

@@ -1,4 +1,4 @@
-#include "streaming/edit_times.h"
+#include "streaming/presentations/edit_times.h"
 
 #include <algorithm>
 #include <span>

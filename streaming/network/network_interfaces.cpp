@@ -1,4 +1,4 @@
-#include "streaming/network_interfaces.h"
+#include "streaming/network/network_interfaces.h"
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>

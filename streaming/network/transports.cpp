@@ -1,6 +1,6 @@
 #include <vector>
 
-#include "streaming/preference_atoms.h"
+#include "streaming/network/preference_atoms.h"
 
 OSErr KMSPrefsAddConnectionSetting(OSType protocol, std::int32_t port, std::uint32_t flags,
                                    std::int32_t seed) {

@@ -1,4 +1,4 @@
-#include "streaming/log_files.h"
+#include "streaming/logs/log_files.h"
 
 #include <algorithm>
 

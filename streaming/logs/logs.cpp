@@ -15,7 +15,7 @@
 #include "host/clock.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"
-#include "streaming/log_files.h"
+#include "streaming/logs/log_files.h"
 
 namespace {
 

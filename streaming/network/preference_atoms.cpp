@@ -1,4 +1,4 @@
-#include "streaming/preference_atoms.h"
+#include "streaming/network/preference_atoms.h"
 
 #include <algorithm>
 #include <cstring>
