@@ -1,5 +1,5 @@
 // ICC profiles of images.
-#include "imagecodec/image_profile.h"
+#include "imagecodec/descriptions/image_profile.h"
 
 #include <cstring>
 #include <new>

@@ -1,5 +1,5 @@
 // What an image is, in words for the user.
-#include "imagecodec/image_summary.h"
+#include "imagecodec/descriptions/image_summary.h"
 
 #include "host/memory.h"
 #include "host/mirel/owned.h"

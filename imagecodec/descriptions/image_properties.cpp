@@ -7,11 +7,11 @@
 
 #include "host/fixed.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/descriptions/image_profile.h"
+#include "imagecodec/descriptions/image_summary.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagecodec/image_geometry.h"
-#include "imagecodec/image_profile.h"
-#include "imagecodec/image_summary.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 
