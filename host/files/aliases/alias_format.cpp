@@ -1,4 +1,4 @@
-#include "host/files/alias_format.h"
+#include "host/files/aliases/alias_format.h"
 
 #include "host/memory.h"
 

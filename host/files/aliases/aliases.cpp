@@ -8,8 +8,8 @@
 #include <cstring>
 #include <filesystem>
 
-#include "host/files/alias_format.h"
-#include "host/files/alias_places.h"
+#include "host/files/aliases/alias_format.h"
+#include "host/files/aliases/alias_places.h"
 #include "host/files/catalog_record.h"
 #include "host/files/host_root.h"
 #include "host/files/items.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "host/aliases.h"
-#include "host/files/alias_format.h"
+#include "host/files/aliases/alias_format.h"
 
 // The recorded path as it leads today, and that from a file; empty when the folder is gone, or without a
 // file.

@@ -1,4 +1,4 @@
-#include "host/files/alias_places.h"
+#include "host/files/aliases/alias_places.h"
 
 #include <sys/stat.h>
 
