@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <future>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -192,13 +193,15 @@ bool hasDisplay() {
 bool start() {
   if (!hasDisplay()) return false;
   std::promise<bool> started;
-  {
+  try {
     const SignalsBlocked blocked;
     displayThread() = std::thread([&started] {
       const bool isReady = startPart(SDL_INIT_VIDEO);
       started.set_value(isReady);
       if (isReady) Display().run();
     });
+  } catch (const std::system_error&) {
+    return false;  // the system makes no more threads
   }
   if (!started.get_future().get()) {
     displayThread().join();

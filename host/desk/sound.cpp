@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
-#include <thread>
 
 #include "host/clock.h"
 #include "host/desk/library.h"
 #include "host/lasting.h"
 #include "host/sound_drivers.h"
+#include "host/system.h"
 
 namespace {
 
@@ -94,7 +94,8 @@ std::vector<SoundCard*>& cards() {
 int SDLCALL watch(void*, SDL_Event* event) {
   if (event->type != SDL_AUDIODEVICEREMOVED || event->adevice.iscapture) return 0;
   for (SoundCard* each : cards()) {
-    if (each->isOpenAs(event->adevice.which)) std::thread(RemoveAudioDevice, each->id()).detach();
+    if (!each->isOpenAs(event->adevice.which)) continue;
+    StartServiceThread([](Word device) { RemoveAudioDevice(device.to<AudioDeviceID>()); }, each->id());
   }
   return 0;
 }

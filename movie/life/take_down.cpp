@@ -89,6 +89,7 @@ void disposeHandles(const MovieType& movie) {
 }  // namespace
 
 void takeDownMovie(Movie movie) {
+  ++(*movie)->users;  // a client that hears of the end may dispose of the movie once more
   if ((*movie)->info.objectToken != 0) KMNotifyMovieHasClosed(movie);
   closeImporters(movie);
   endUpdateCheck(movie);

@@ -31,7 +31,7 @@ void ShowMoviePoster_priv(Movie movie) {
     PrivateSetMovieMatrix_priv(movie, nullptr, movieMatrixWasEdited | keepsMovieUnchanged);
   }
   MoviesTask_priv(movie, 0);
-  if (!*movie) return;
+  if (!isMovie(movie)) return;
 
   (*movie)->playMode = playMode;
   SetMovieActiveSegment_priv(movie, segment.start, segment.end - segment.start);

@@ -116,7 +116,7 @@ OSErr UpdateMovie_priv(Movie movie) {
 OSErr PreflightMovie_priv(Movie movie, Track track, std::int32_t, std::uint32_t* outFlags) {
   if (outFlags) *outFlags = 0;
   if (track) {
-    if (!*track) return record(isMovie(movie) ? invalidTrack : invalidMovie);
+    if (!isTrack(track)) return record(isMovie(movie) ? invalidTrack : invalidMovie);
     return movie && (*track)->movie != movie ? record(trackNotInMovie) : OSErr{noErr};
   }
   if (!isValid(movie)) return invalidMovie;

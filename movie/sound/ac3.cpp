@@ -185,7 +185,7 @@ OSErr switchPlayThrough(Movie movie, double sampleRate) {
   const Fixed rate = GetMovieRate_priv(movie);
   if (rate != 0) SetMovieRate_priv(movie, 0);
   OSErr error = shouldBeOn ? engage(movie, sampleRate) : disengage(movie);
-  if (error != noErr || !*movie) return error;
+  if (error != noErr || !isMovie(movie)) return error;
   error = updateAudioSummary(movie);
   if (rate != 0 && *movie) SetMovieRate_priv(movie, rate);
   return error;
@@ -235,7 +235,7 @@ OSErr setDevice(Movie movie, MRStringRef device) {
   if (kept && MRStringCompare(kept, device, 0) == 0) return noErr;
   OSErr error = asError(validateAudioDeviceForAC3PlayThrough(device, nullptr));
   if (error == noErr && (*movie)->sound.preferAC3PlayThrough) error = prefer(movie, false);
-  if (error != noErr || !*movie) return error;
+  if (error != noErr || !isMovie(movie)) return error;
   MRRelease(std::exchange((*movie)->sound.ac3DeviceUID, MRRetain(device)));
   return prefer(movie, true);
 }
@@ -293,7 +293,7 @@ std::int32_t configureAudioDeviceForAC3PlayThrough(Movie movie) {
     labelOnlyPair(layout.get(), firstChannel);
   }
   error = setLayout(movie, size, layout.get());
-  if (!mirrors || error != noErr || !*movie) return error;
+  if (!mirrors || error != noErr || !isMovie(movie)) return error;
   error = tell(movie, 'dlay', std::uint8_t{1});
   if (error != noErr) setLayout(movie, size, nullptr);
   return error;

@@ -64,7 +64,7 @@ void DoCoverProcs_priv(Movie movie) {
   OSErr error = noErr;
   if (const OwnedRgn left = difference(previous.get(), (*movie)->space.displayRgn)) {
     error = uncover(movie, left.get());
-    if (!*movie) return;
+    if (!isMovie(movie)) return;
   }
   const MovieCoverage& coverage = (*movie)->coverage;
   if (coverage.coverProc) {

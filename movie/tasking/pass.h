@@ -26,12 +26,9 @@ struct MoviePass {
   }
 };
 
-// Client procedures and media handlers may dispose of tracks, and even of the movie. The handle is empty
-// then.
-template <typename Record>
-bool isGone(Record** handle) {
-  return !*handle;
-}
+// Client procedures and media handlers may dispose of tracks, and even of the movie.
+inline bool isGone(Movie movie) { return !isMovie(movie); }
+inline bool isGone(Track track) { return !isTrack(track); }
 
 // The track behind this one in the order of drawing; none behind one that is gone.
 inline Track nextDrawn(Track track) { return isGone(track) ? nullptr : (*track)->compositing.next; }

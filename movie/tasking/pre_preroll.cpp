@@ -59,7 +59,7 @@ void keepOutcome(Movie, OSErr error, Word outcome) { *outcome.to<Outcome*>() = {
 
 // Begins with every media. It ends early when one fails at once, since that ends all of them.
 void beginAll(Movie movie, Handle list, TimeValue time, Fixed rate) {
-  const auto isOver = [=] { return !*movie || (*movie)->preroll.waitingMedia != list; };
+  const auto isOver = [=] { return !isMovie(movie) || (*movie)->preroll.waitingMedia != list; };
   for (std::int32_t i = 0; !isOver() && i < (*movie)->trackCount; ++i) {
     Track track = (*movie)->tracks[i];
     ComponentInstance handler = GetTrackMediaComponent_priv(track);
@@ -71,7 +71,7 @@ void beginAll(Movie movie, Handle list, TimeValue time, Fixed rate) {
 
 // An inactive movie, and one in the middle of a pass, is not served: its media would wait for ever.
 void serveWaiting(Movie movie) {
-  if (!*movie || ((*movie)->active && !(*movie)->tasking.inTask)) return;
+  if (!isMovie(movie) || ((*movie)->active && !(*movie)->tasking.inTask)) return;
   MoviePass pass{.movie = movie, .flags = 0, .outFlags = nullptr};
   pass.readTime();
   for (std::int32_t i = 0; *movie && i < (*movie)->trackCount; ++i) {
@@ -91,7 +91,7 @@ OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCo
                            Word refCon) {
   if (!isValid(movie)) return invalidMovie;
   AbortPrePrerollMovie_priv(movie, wasReplaced);
-  if (!*movie) return invalidMovie;
+  if (!isMovie(movie)) return invalidMovie;
   Outcome outcome;
   MoviePreroll& preroll = (*movie)->preroll;
   preroll.completionProc = completion ? completion : keepOutcome;

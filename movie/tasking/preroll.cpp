@@ -77,7 +77,7 @@ OSErr waitForDevice(Movie movie) {
     } else {
       SleepMicroseconds(2);
     }
-    if (!*movie || !(*movie)->audioContext || askWhetherDeviceRuns(movie, &runs) != noErr) break;
+    if (!isMovie(movie) || !(*movie)->audioContext || askWhetherDeviceRuns(movie, &runs) != noErr) break;
     Microseconds(&now);
   } while (!runs && now < end);
   return noErr;
@@ -106,13 +106,13 @@ OSErr PrivatePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate) {
     error = prerollAll(movie, &start);
     prerollAll(movie, nullptr);
   }
-  if (!*movie) return error;
+  if (!isMovie(movie)) return error;
   if ((*movie)->sound.summaryPending) PrivateUpdateMovieAudioSummaryInfo(movie);
-  if (!*movie) return error;
+  if (!isMovie(movie)) return error;
   if (startedSound) {
     const OSErr ofDevice = waitForDevice(movie);
     if (error == noErr) error = ofDevice;
-    if (!*movie) return error;
+    if (!isMovie(movie)) return error;
   }
   coverageWasFoundFor(movie, time);
   (*movie)->preroll.rate = rate;

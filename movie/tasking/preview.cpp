@@ -48,9 +48,9 @@ void play(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon) {
   if (!hasFailed()) SetMovieRate_priv(movie, normalSpeed);
   while (!hasFailed()) {
     MoviesTask_priv(movie, 0);
-    if (!*movie || hasFailed() || IsMovieDone_priv(movie)) return;
+    if (!isMovie(movie) || hasFailed() || IsMovieDone_priv(movie)) return;
     if (callOut && callOut(refCon)) return;
-    if (!*movie) return;
+    if (!isMovie(movie)) return;
   }
 }
 
@@ -65,7 +65,7 @@ void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word ref
   const MovieSegment segment = (*movie)->activeSegment;
   if (!wasPreview) showPreview(movie, true);
   play(movie, callOut, refCon);
-  if (!*movie) return;
+  if (!isMovie(movie)) return;
   if (rate != 0) SetMovieTimeValue_priv(movie, time);
   SetMovieRate_priv(movie, rate);
   if (((*movie)->playMode == playsPreview) != wasPreview) showPreview(movie, wasPreview);

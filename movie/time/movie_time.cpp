@@ -1,4 +1,5 @@
-// Movie time and rate. What the movie does when they change is in movie_callbacks.cpp.
+// Movie time and rate. What the movie does when they change is in movie_callbacks.cpp. Procedures of clients
+// hear of each change and may dispose of the movie.
 #include "movie/movie_time.h"
 
 #include "kinemo/time_bases.h"
@@ -42,8 +43,8 @@ void StartMovie_priv(Movie movie) {
     SetMovieActive_priv(movie, true);
     if (steps.error() != noErr) return;
   }
-  PrivatePrerollMovie_priv(movie, currentTime(movie), 0);
-  SetMovieRate_priv(movie, (*movie)->preferredRate);
+  if (isMovie(movie)) PrivatePrerollMovie_priv(movie, currentTime(movie), 0);
+  if (isMovie(movie)) SetMovieRate_priv(movie, (*movie)->preferredRate);
 }
 
 void StopMovie_priv(Movie movie) { SetMovieRate_priv(movie, 0); }
@@ -64,14 +65,15 @@ void SetMovieRate_priv(Movie movie, Fixed rate) {
   if (oldRate == 0) {
     const Fixed prerolled = (*movie)->preroll.rate;
     if (prerolled == 0 || prerolled != rate) PrerollMovie_priv(movie, currentTime(movie), rate);
+    if (!isMovie(movie)) return;
     (*movie)->preroll.forget();
   }
   // The movie follows its time base here, once, and not through its callback.
   KMCallBack callBack = (*movie)->clock.rateCallBack;
   if (callBack) CancelCallBack_priv(callBack);
   SetTimeBaseRate_priv((*movie)->timeBase, rate);
-  movieRateCallBackProc(callBack, movie);
-  if (rate == 0) moveToShownPicture(movie, oldRate);
+  if (isMovie(movie)) movieRateCallBackProc(callBack, movie);
+  if (rate == 0 && isMovie(movie)) moveToShownPicture(movie, oldRate);
 }
 
 TimeValue GetMovieTime_priv(Movie movie, TimeRecord* time) {
@@ -84,6 +86,7 @@ void SetMovieTime_priv(Movie movie, const TimeRecord* time) {
   if (KMCallBack callBack = (*movie)->clock.timeCallBack) CancelCallBack_priv(callBack);
   const TimeValue before = currentTime(movie);
   SetTimeBaseTime_priv((*movie)->timeBase, time);
+  if (!isMovie(movie)) return;  // a callback has ended it
   const TimeValue after = currentTime(movie), prerolled = (*movie)->preroll.time;
   if (before != prerolled || after != prerolled) (*movie)->preroll.forget();
   coverageTimeChanged(movie, before, after);

@@ -22,7 +22,7 @@ void tellHandler(Track track, ComponentInstance handler, bool enabled) {
       MediaSetParentAudioContext(handler, context);
       if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
     }
-    if (!*movie) return;
+    if (!isMovie(movie)) return;
   }
   if (enabled) MediaRateChanged(handler, (*movie)->effectiveRate);
   MediaEnable(handler, enabled);
@@ -50,7 +50,7 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
   invalidateMovieTimeTableValidityInfo(movie);
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     if ((*movie)->active) tellHandler(track, handler, enabled);
-    if (!*movie) return;
+    if (!isMovie(movie)) return;
     if (!enabled) leaveDisplay(track);
   }
   noteReferencesChanged(movie);

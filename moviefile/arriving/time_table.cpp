@@ -10,6 +10,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "movie/ask_handler.h"
+#include "movie/in_use.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
 #include "movie/track.h"
@@ -115,7 +116,8 @@ void createMovieTimeTable(Movie movie, MovieArrival& arrival) {
   for (TimeTableEntry& entry : table.entries) {
     if (entry.tellsAvailable) entry.slots.resize(static_cast<std::size_t>(slots.count));
   }
-  for (std::size_t i = 0; i < table.entryOfDataRef.size(); ++i) {
+  const auto tracks = static_cast<std::size_t>((*movie)->trackCount);
+  for (std::size_t i = 0; i < std::min(tracks, table.entryOfDataRef.size()); ++i) {
     addTrack((*movie)->tracks[i], table.entryOfDataRef[i], slots, &table);
   }
   const float seconds = static_cast<float>((*movie)->duration) / static_cast<float>((*movie)->timeScale);
@@ -157,18 +159,25 @@ void invalidateMovieTimeTableValidityInfo(Movie movie) {
 
 OSErr knowTimeTable(Movie movie) {
   MovieArrival& arrival = arrivalOf(movie);
-  if (!arrival.isKnown) createMovieTimeTable(movie, arrival);
-  return noErr;
+  if (arrival.isKnown) return noErr;
+  {
+    const MovieInUse inUse(movie);  // its client is asked about each track
+    createMovieTimeTable(movie, arrival);
+  }
+  return isMovie(movie) ? noErr : invalidMovie;
 }
 
 OSErr knowExtentTable(Movie movie) {
   MovieArrival& arrival = arrivalOf(movie);
   if (arrival.extentsAreKnown) return noErr;
-  arrival.extentTable = (*movie)->duration > 0 ? listDataRefs(movie, Kind::extents) : TimeTable{};
-  arrival.needsExtents = !arrival.extentTable.entries.empty();
-  // Without one, a data handler may begin to keep parts at any time.
-  arrival.extentsAreKnown = arrival.needsExtents || (*movie)->duration <= 0;
-  return noErr;
+  {
+    const MovieInUse inUse(movie);
+    arrival.extentTable = (*movie)->duration > 0 ? listDataRefs(movie, Kind::extents) : TimeTable{};
+    arrival.needsExtents = !arrival.extentTable.entries.empty();
+    // Without one, a data handler may begin to keep parts at any time.
+    arrival.extentsAreKnown = arrival.needsExtents || (*movie)->duration <= 0;
+  }
+  return isMovie(movie) ? noErr : invalidMovie;
 }
 
 SlotScale slotsOf(Movie movie) {

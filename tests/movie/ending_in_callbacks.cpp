@@ -1,0 +1,190 @@
+// Whatever the library calls may end what it is called for, and all that belongs to it.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "host/clock.h"
+#include "tests/movie/video.h"
+#include "tests/support/sound_movie.h"
+
+namespace {
+
+constexpr Rect place{0, 0, 20, 40}, besideIt{0, 40, 20, 60};
+
+// A film with picture and sound in a window, as a player has it, and an old state of it.
+struct Film {
+  Film() {
+    const Rect all{50, 50, 90, 150};
+    CreateNewWindow(documentWindow, 0, &all, &window);
+    ShowWindow(window);
+    world = GetWindowPort(window);
+    SetGWorld(world, nullptr);
+    movie = NewMovie(newMovieActive);
+    auto& video = *new MemoryTrack(movie, 'vide', place);  // its data are needed to the end
+    video.add({red, blue}, 300);
+    video.add({green, white}, 300);
+    track = video.track;
+    (new MemoryTrack(movie, 'vide', besideIt))->add({white}, 600);
+    addSoundTrack(movie, 8000, 1, 8000, tone(440, 8000));
+    controller = NewMovieController(movie, &place, 0);
+    state = NewMovieEditState(movie);
+  }
+
+  WindowRef window = nullptr;
+  CGrafPtr world = nullptr;
+  Movie movie = nullptr;
+  Track track = nullptr;
+  ComponentInstance controller = nullptr;
+  MovieEditState state = nullptr;
+};
+Film* film;
+
+// --- What a procedure of the client's does when it is called first
+
+struct End {
+  const char* name;
+  void (*come)();
+};
+constexpr End ends[] = {
+    {"its track", [] { DisposeMovieTrack(film->track); }},
+    {"its media", [] { DisposeTrackMedia(GetTrackMedia(film->track)); }},
+    {"its controller", [] { DisposeMovieController(film->controller); }},
+    {"the movie", [] { DisposeMovie(film->movie); }},
+    {"the window", [] { DisposeWindow(film->window); }},
+    {"everything",
+     [] {
+       DisposeMovieController(film->controller);
+       DisposeMovie(film->movie);
+       DisposeMovieEditState(film->state);
+       DisposeWindow(film->window);
+     }},
+};
+const End* end;
+bool wasCalled;
+
+template <typename Procedure>
+struct Ending;
+template <typename Result, typename... Parameters>
+struct Ending<Result (*)(Parameters...)> {
+  static Result call(Parameters...) {
+    if (!std::exchange(wasCalled, true)) end->come();
+    return Result();
+  }
+};
+template <typename Procedure>
+constexpr Procedure ending = Ending<Procedure>::call;
+
+// --- Where the library calls
+
+void listen(OSType propertyClass, OSType property) {
+  KMAddMoviePropertyListener(film->movie, propertyClass, property, ending<KMMoviePropertyListenerUPP>, 0);
+}
+
+void callAt(std::int16_t type, Word first = 0, Word second = 0, Word third = 0) {
+  CallMeWhen(NewCallBack(GetMovieTimeBase(film->movie), type), ending<KMCallBackUPP>, 0, first, second,
+             third);
+}
+
+struct Caller {
+  const char* name;
+  void (*install)();
+};
+constexpr Caller callers[] = {
+    {"drawing", [] { SetMovieDrawingCompleteProc(film->movie, 1, ending<MovieDrawingCompleteUPP>, 0); }},
+    {"uncover", [] { SetMovieCoverProcs(film->movie, ending<MovieRgnCoverUPP>, nullptr, 0); }},
+    {"cover", [] { SetMovieCoverProcs(film->movie, nullptr, ending<MovieRgnCoverUPP>, 0); }},
+    {"transfer",
+     [] {
+       GWorldPtr world = nullptr;
+       KMNewGWorld(&world, 32, &place, nullptr, nullptr, 0);
+       SetTrackGWorld(film->track, world, nullptr, ending<TrackTransferUPP>, 0);
+     }},
+    {"preparing", [] { PrePrerollMovie(film->movie, 0, 1 << 16, ending<PrePrerollCompleteUPP>, 0); }},
+    {"preview",
+     [] {
+       SetMoviePreviewTime(film->movie, 0, 60);
+       PlayMoviePreview(film->movie, ending<MoviePreviewCallOutUPP>, 0);
+     }},
+    {"volume", [] { listen('audi', 'gain'); }},
+    {"error", [] { SetMoviesErrorProc(ending<MoviesErrorUPP>, 0); }},
+    {"time", [] { callAt(callBackAtTime, 1, 200, 600); }},
+    {"time at once", [] { callAt(callBackAtTime | callBackAtOnce, 1, 200, 600); }},
+    {"rate", [] { callAt(callBackAtRateChange | callBackAtOnce); }},
+    {"jump", [] { callAt(callBackAtTimeJump | callBackAtOnce); }},
+    {"stop", [] { callAt(callBackAtExtremes, callBackAtStop); }},
+    {"disposal", [] { callAt(callBackAtDisposal | callBackAtOnce); }},
+    {"action", [] { MCSetActionFilterWithRefCon(film->controller, ending<MCActionFilterWithRefConUPP>, 0); }},
+    {"time table",
+     [] { SetMovieUseTrackForTimeTableCallBack(film->movie, ending<UseThisTrackForTimeTableUPP>, 0); }},
+    {"task",
+     [] { KMInstallNextTaskNeededSoonerCallback(ending<KMNextTaskNeededSoonerCallbackUPP>, 600, 0, 0); }},
+};
+
+// --- What players and editors do with a film, whether it is there or not
+
+void useFilm() {
+  StoppedClock clock;
+  const Movie movie = film->movie;
+  const auto play = [&] {
+    for (int i = 0; i < 8; ++i) {
+      clock.advance(0.1);
+      MoviesTask(nullptr, 0);
+      MCIdle(film->controller);
+    }
+  };
+  float gain = 0.5;
+  KMSetMovieProperty(movie, 'audi', 'gain', sizeof gain, &gain);
+  PrerollMovie(movie, 0, 1 << 16);
+  MCDoAction(film->controller, controllerPlay, Word(1 << 16));
+  StartMovie(movie);
+  play();
+  SetMovieTimeValue(movie, 100);
+  SetTrackEnabled(film->track, false);
+  play();
+  SetTrackEnabled(film->track, true);
+  play();
+  const Rect other{10, 10, 30, 50};
+  SetMovieBox(movie, &other);
+  play();
+  UpdateMovie(movie);
+  StopMovie(movie);
+  GoToEndOfMovie(movie);
+
+  SetMovieSelection(movie, 100, 200);
+  const Movie part = CutMovieSelection(movie);
+  PasteMovieSelection(movie, part);
+  UseMovieEditState(movie, film->state);
+  DisposeMovie(part);
+  const Handle data = NewHandle(0);
+  Handle reference = nullptr;
+  PtrToHand(&data, &reference, sizeof data);
+  DisposeMovie(FlattenMovieDataToDataRef(movie, 0, reference, 'hndl', 'TVOD', 0, 0));
+  KillPicture(GetMoviePict(movie, 100));
+  SetMovieTime(movie, nullptr);
+  DisposeMovieController(film->controller);
+  DisposeMovie(movie);
+}
+
+}  // namespace
+
+TEST(ProceduresOfClients, MayEndWhatTheyAreCalledFor) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  enum { fine, notCalled };
+  for (const Caller& caller : callers) {
+    for (const End& each : ends) {
+      const pid_t child = fork();
+      if (child == 0) {
+        constexpr unsigned patience = 20;
+        alarm(patience);
+        film = new Film;
+        end = &each;
+        caller.install();
+        useFilm();
+        _exit(wasCalled ? fine : notCalled);
+      }
+      int status = 0;
+      ASSERT_EQ(waitpid(child, &status, 0), child);
+      EXPECT_EQ(status, fine) << caller.name << " ends " << each.name;
+    }
+  }
+}
