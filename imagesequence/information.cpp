@@ -41,9 +41,9 @@ PixMapHandle drawnPixels(ICMSequence sequence) {
 OSErr getOfStage(ICMSequence stage, OSType selector, void* out) {
   if (!stage) return noErr;
   switch (selector) {
-    case 'iovl':
+    case sequenceOverlayIsInUse:
       return answer(out, stage->overlayIsInUse);
-    case 'ipci':
+    case sequenceBufferIsPCI:
       return answer(out, stage->imageBufferFlags[0]);
     default:
       return answer(out, stage->imageBufferFlags[1]);
@@ -66,14 +66,14 @@ OSErr setPreferredCodecs(ICMSequence sequence, Handle codecs) {
 OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
   const CodecManager& manager = *InitCodecManager();
   if (!out) return paramErr;
-  if (selector == 'icm?') return answer(out, OSType{'icm2'});
+  if (selector == sequenceManager) return answer(out, OSType{'icm2'});
   if (!sequence) {
     switch (selector) {
-      case 'next':
+      case sequenceNext:
         return answer(out, nextSequence(nullptr));
-      case 'ftrp':
+      case sequenceFrameTrace:
         return answer(out, manager.frameTrace);
-      case 'ftrr':
+      case sequenceFrameTraceRefCon:
         return answer(out, manager.frameTraceRefCon);
       default:
         return paramErr;
@@ -81,72 +81,72 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
   }
   if (!isValid(sequence)) return paramErr;
   switch (selector) {
-    case 'next':
+    case sequenceNext:
       return answer(out, nextSequence(sequence));
-    case 'ftrp':
+    case sequenceFrameTrace:
       return answer(out, sequence->frameTrace);
-    case 'ftrr':
+    case sequenceFrameTraceRefCon:
       return answer(out, sequence->frameTraceRefCon);
-    case 'pixm':
+    case sequenceDrawnPixels:
       return answer(out, drawnPixels(sequence));
-    case 'lclp':
+    case sequenceLastClip:
       return answer(out, sequence->last.clip);
-    case 'ipci':
-    case 'iovl':
-    case 'iagp':
+    case sequenceBufferIsPCI:
+    case sequenceOverlayIsInUse:
+    case sequenceBufferIsAGP:
       return getOfStage(sequence->nextStage, selector, out);
-    case 'ovrl':
+    case sequenceShowsOverlay:
       return answer(out, lastStage(sequence)->showsOverlay);
-    case 'lbuf':
+    case sequenceScreenAccess:
       return answer(out, sequence->last.access);
-    case 'mtrx':
+    case sequenceMatrix:
       return answer(out, sequence->matrix);
-    case 'lgam':
+    case sequenceLastGamma:
       return answer(out, sequence->last.gamma);
-    case 'twei':
+    case sequenceWeight:
       return answer(out, sequence->weight);
-    case 'tnam':
+    case sequenceTypeName:
       return answer(out, sequence->typeName);
-    case 'srcg':
+    case sequenceSourceGamma:
       return answer(out, sequence->gamma.source);
-    case 'dstg':
+    case sequenceDestinationGamma:
       return answer(out, sequence->gamma.destination);
-    case 'srcl':
+    case sequenceSources:
       return answer(out, firstSource(sequence));
-    case 'srct':
+    case sequenceSourceRect:
       return answer(out, sequence->sourceRect);
-    case 'uuid':
+    case sequenceUUID:
       return answer(out, sequence->shared->uuid);
-    case 'punt':
+    case sequencePreferredCodecs:
       return copyPreferredCodecs(sequence, out);
-    case 'port':
+    case sequencePort:
       return answer(out, sequence->port);
-    case 'dlte':
+    case sequenceDecodeLatency:
       if (!sequence->codec) return codecNotOpened;
       return static_cast<OSErr>(ImageCodecGetDecompressLatency(sequence->codec, out));
-    case 'cflg':
+    case sequenceFrameFlags:
       return answer(out, sequence->flags);
-    case 'bwrl':
+    case sequenceImageBuffer:
       return answer(out, sequence->imageBuffer);
-    case 'ccap':
+    case sequenceCodecCapabilities:
       return answer(out, &sequence->capabilities);
-    case 'budt':
+    case sequenceBuddyTag:
       return answer(out, sequence->shared->buddyTag);
-    case 'csts':
+    case sequenceChanges:
       return answer(out, sequence->changes.load());
-    case 'codc':
+    case sequenceCodec:
       return answer(out, sequence->codec);
-    case 'ctyp':
+    case sequenceCodecType:
       return answer(out, sequence->codecType);
-    case 'desc':
+    case sequenceDescription:
       return answer(out, sequence->description);
-    case 'fncn':
+    case sequenceKind:
       return answer(out, sequence->kind);
-    case 'frnm':
+    case sequenceFrameNumber:
       return answer(out, sequence->frameNumber);
-    case 'ffid':
+    case sequenceIdentifiesFrames:
       return answer(out, sequence->codec && sequence->capabilities.moreFlags & codecIdentifiesFrames);
-    case 'dndf':
+    case sequenceDecodesAhead:
       return answer(out,
                     sequence->codec && CallComponentCanDo(sequence->codec, ImageCodecDecodeBandSelector));
     default:
@@ -156,7 +156,7 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
 
 OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data, std::int32_t size) {
   CodecManager& manager = *InitCodecManager();
-  if (selector == 'uuid') {
+  if (selector == sequenceUUID) {
     if (!isValid(sequence)) return paramErr;
     sequence->shared->uuid = data ? *static_cast<const KMUUID*>(data) : KMUUID{};
     return noErr;
@@ -168,33 +168,33 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
   };
   if (!data) return paramErr;
   if (!sequence) {
-    if (selector == 'ovst') {
+    if (selector == sequenceOverlays) {
       CGrafPtr port = nullptr;
       if (size != sizeof port) return paramErr;
       std::memcpy(&port, data, sizeof port);
       drawOverlaysForPort(port);
       return noErr;
     }
-    if (selector == 'ftrp') return set(manager.frameTrace);
-    return selector == 'ftrr' ? set(manager.frameTraceRefCon) : paramErr;
+    if (selector == sequenceFrameTrace) return set(manager.frameTrace);
+    return selector == sequenceFrameTraceRefCon ? set(manager.frameTraceRefCon) : paramErr;
   }
   if (!isValid(sequence)) return paramErr;
   switch (selector) {
-    case 'punt': {
+    case sequencePreferredCodecs: {
       if (size != sizeof(Handle)) return paramErr;
       Handle codecs;
       std::memcpy(&codecs, data, sizeof codecs);
       return setPreferredCodecs(sequence, codecs);
     }
-    case 'ftrp':
+    case sequenceFrameTrace:
       return set(sequence->frameTrace);
-    case 'ftrr':
+    case sequenceFrameTraceRefCon:
       return set(sequence->frameTraceRefCon);
-    case 'budt':
+    case sequenceBuddyTag:
       return set(sequence->shared->buddyTag);
-    case 'twei':
+    case sequenceWeight:
       return set(sequence->weight);
-    case 'tnam':
+    case sequenceTypeName:
       return set(sequence->typeName);
     default:
       return paramErr;

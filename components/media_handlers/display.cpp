@@ -7,6 +7,7 @@
 #include "handler.h"
 #include "host/grevel/transfer.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
 #include "kinemo/coverage.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/layers.h"
@@ -14,6 +15,7 @@
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/tracks.h"
+#include "render.h"
 
 void Display::lookAgain() {
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
@@ -127,6 +129,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     if (shown.number == 0 || handler->kind->render(handler, shown, &display.picture) != noErr) {
       display.picture.clear();
     }
+    display.frames.frameIsShown();
   }
   display.isStale = false;
   waitForChange(*handler, shown, time);
@@ -197,6 +200,7 @@ OSErr dimensionChanged(MediaHandler* handler, Fixed, Fixed) {
 OSErr rateChanged(MediaHandler* handler, Fixed rate) {
   Display& display = handler->display;
   const bool turnsRound = (rate < 0) != (display.rate < 0);
+  if (rate == 0 || display.rate == 0) display.frames.start();
   display.rate = rate;
   display.lookAgain();
   // Whoever has the picture hears of its time in this direction.
@@ -264,6 +268,8 @@ OSErr setForceSrcCopy(MediaHandler* handler, bool isForced) {
 constexpr ComponentOperation videoOperationsOnly[] = {
     {MediaSetVisualContextSelector, receiveCall<setVisualContext>},
     {MediaGetVisualContextSelector, receiveCall<getVisualContext>},
+    {KMGetComponentPropertyInfoSelector, receiveCall<getVideoPropertyInfo>},
+    {KMGetComponentPropertySelector, receiveCall<getVideoProperty>},
 };
 
 constexpr ComponentOperation operations[] = {

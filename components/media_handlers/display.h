@@ -2,6 +2,7 @@
 #pragma once
 
 #include "context_output.h"
+#include "frame_rate.h"
 #include "host/components.h"
 #include "kinemo/types.h"
 #include "kinemo/visual_units.h"
@@ -34,6 +35,7 @@ struct Display {
   std::int64_t sample = 0;  // its number; 0: none
   TimeValue64 passed = 0;   // of the sample, when the picture was made
   bool isStale = true;      // it must be drawn again, wherever it is
+  RunningFrameRate frames;
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();

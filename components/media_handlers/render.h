@@ -23,6 +23,12 @@ OSErr getTextPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType pr
 OSErr getTextProperty(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
                       void* value, std::uint32_t* used);
 
+// Properties of video, with its frame rate: 'time' 'frte', and 'rrte' as it plays now.
+OSErr getVideoPropertyInfo(MediaHandler* handler, OSType propertyClass, OSType property, OSType* type,
+                           std::uint32_t* size, std::uint32_t* flags);
+OSErr getVideoProperty(MediaHandler* handler, OSType propertyClass, OSType property, std::uint32_t size,
+                       void* value, std::uint32_t* used);
+
 OSErr renderVideo(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture);
 OSErr renderSprites(MediaHandler* handler, const ShownSample& shown, Picture* picture);

@@ -68,6 +68,8 @@ OSErr importText(const ImportCall& call);
 OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                            TimeValue* added, Word, std::uint32_t* did);
 std::uint8_t validateText(const Input& input);
+OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
+                            TimeValue* added, std::uint32_t flags, std::uint32_t* did);
 OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(const Input& input);
 OSErr importImage(const ImportCall& call);

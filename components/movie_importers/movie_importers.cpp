@@ -27,6 +27,7 @@ constexpr ComponentOperation text[] = {
     {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>}};
+constexpr ComponentOperation movie[] = {{MovieImportHandleSelector, receiveCall<importMovieFromHandle>}};
 constexpr auto& wave = operations<importWave, validateWave>;
 
 const ComponentRegistration registrations[] = {
@@ -34,6 +35,7 @@ const ComponentRegistration registrations[] = {
     mp4Importer('mpg4', byBrand),
     mp4Importer('mpg4', importsFiles),
     mp4Importer('MP4 ', importsFiles | subtypeIsExtension),
+    {{'eat ', 'moov', 'vlmr', importsHandles}, 1, "Movie", movie, {}},
     {{'eat ', 'TEXT', 'vlmr', byType | importsHandles}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},

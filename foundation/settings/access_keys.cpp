@@ -6,6 +6,7 @@
 
 #include "foundation/app_globals.h"
 #include "foundation/atoms.h"
+#include "foundation/mutexes.h"
 #include "foundation/preferences.h"
 #include "host/errors.h"
 #include "host/memory.h"
@@ -130,6 +131,7 @@ OSErr KMRegisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Handl
   if (const OSErr error = checkArguments(type, key); error != noErr) return error;
   if (flags & accessKeyIsSystemWide) return changeSystemKeys(type, key, addKey);
   AppGlobals* globals = GetAppGlobals_priv();
+  const MutexHold hold(globals->debugKeyMutex);
   if (!globals->accessKeys) {
     if (const OSErr error = KMNewAtomContainer_priv(&globals->accessKeys); error != noErr) return error;
   }
@@ -140,6 +142,7 @@ OSErr KMUnregisterAccessKey_priv(ConstStr255Param type, std::uint32_t flags, Han
   if (const OSErr error = checkArguments(type, key); error != noErr) return error;
   if (flags & accessKeyIsSystemWide) return changeSystemKeys(type, key, removeKey);
   AppGlobals* globals = GetAppGlobals_priv();
+  const MutexHold hold(globals->debugKeyMutex);
   return globals->accessKeys ? removeKey(globals->accessKeys, rootAtom, type, key) : noErr;
 }
 
@@ -149,7 +152,10 @@ OSErr KMGetAccessKeys_priv(ConstStr255Param type, std::uint32_t, KMAtomContainer
   if (!globals) return noMoviesOnThread;
   if (!type || !keys) return paramErr;
   OSErr error = KMNewAtomContainer_priv(keys);
-  if (error == noErr) error = copyKeys(globals->accessKeys, rootAtom, type, *keys);
+  if (error == noErr) {
+    const MutexHold hold(globals->debugKeyMutex);
+    error = copyKeys(globals->accessKeys, rootAtom, type, *keys);
+  }
   if (error != noErr) return error;
   const Preferences preferences;
   if (preferences.error != noErr) return preferences.error;

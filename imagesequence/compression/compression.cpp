@@ -302,6 +302,7 @@ OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int
     progress.port = sequence_->port;
     progress.device = GetGDevice();
     progress.startTime = TickCount();
+    progress.opensAtOnce = sequence_->flags & frameReportsAtOnce;
     parameters_.progress = {SmartProgressProc, &progress};
   }
   if (codecCompletes() && isLast) parameters_.completion = {SmartAsyncProc, sequence_};

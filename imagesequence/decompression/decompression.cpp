@@ -306,6 +306,7 @@ OSErr Decompression::drawBand(ICMSequence stage, const StageBand& band) {
     progress.port = sequence_->port;
     progress.device = GetGDevice();
     progress.startTime = TickCount();
+    progress.opensAtOnce = sequence_->flags & frameReportsAtOnce;
     record.progress = {SmartProgressProc, &progress};
   }
   if (stage == sequence_ && (stage->timeCodeFormat || stage->timeCode)) {

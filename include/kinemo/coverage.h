@@ -20,7 +20,8 @@ extern "C" {
 
 OSErr SetMovieCompositeBufferFlags(Movie movie, std::uint32_t flags);
 OSErr GetMovieCompositeBufferFlags(Movie movie, std::uint32_t* flags);
-// A buffer of the client's in its place, which must live until another one, or NULL, is set.
+// A buffer of the client's in its place, which must live until another one, or NULL, is set. Its pixels lie
+// where they are shown: its bounds are a part of the port that holds the movie's box.
 void SetMovieBufferGWorld(Movie movie, GWorldPtr world, GDHandle device);
 
 // Lets a track draw into a world of the client's, which must live as long; NULL ends that. After each drawing

@@ -91,7 +91,8 @@ enum FrameFlags : std::uint16_t {
   frameOnlyUpdatesScreen = 0x100,         // show again what was decompressed
   frameIsAsynchronous = 0x200,            // compression
   frameIsDifference = 0x200,              // decompression: it builds on the one before
-  frameKeepsCodecs = 0x400,  // decompression: cannotShowAgain if other codecs or buffers would be needed
+  frameKeepsCodecs = 0x400,     // decompression: cannotShowAgain if other codecs or buffers would be needed
+  frameReportsAtOnce = 0x8000,  // its progress is told from the first moment, not only when it takes long
 };
 // What is answered of a frame.
 enum FrameAnswers : std::uint16_t {

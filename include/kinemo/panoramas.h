@@ -7,6 +7,9 @@
 // Angles are degrees, or with KMVRSetAngularUnits radians; the limits of KMVRGetConstraints and the three
 // calls beside it are always radians. Calls that answer an error answer badPanorama for what is no instance;
 // those that answer a value answer 0 then, and the controller's own errors are lost.
+//
+// A panorama controller says that it is there with SetGestaltValue (host/system.h): 'kmvr' with bit 0 set,
+// and its version as 'kmvv'. Without both, movies as objects have no panoramas.
 #pragma once
 
 #include "host/component_call.h"

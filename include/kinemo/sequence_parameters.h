@@ -22,6 +22,47 @@ enum SequenceFlags : std::uint32_t {
 
 enum ChainMember : std::uint32_t { firstMember = 0, memberBefore = 1, nextMember = 2, lastMember = 3 };
 
+// What ICMSequenceGetInfo tells, and the type of `value`. ICMSequenceSetInfo changes those with a star.
+enum SequenceInfo : OSType {
+  sequenceManager = 'icm?',            // OSType: 'icm2'; also without a sequence
+  sequenceNext = 'next',               // ICMSequence: the one made after it; the first without a sequence
+  sequenceFrameTrace = 'ftrp',         // * Word: a procedure that codecs may tell of frames
+  sequenceFrameTraceRefCon = 'ftrr',   // * Word: its reference constant
+  sequencePort = 'port',               // CGrafPtr
+  sequenceDescription = 'desc',        // ImageDescriptionHandle, of the sequence
+  sequenceSourceRect = 'srct',         // Rect
+  sequenceMatrix = 'mtrx',             // MatrixRecord, fitted to whole pixels
+  sequenceSources = 'srcl',            // the first data source
+  sequenceKind = 'fncn',               // std::int16_t: 10 compresses, 13 decompresses
+  sequenceFrameNumber = 'frnm',        // std::int32_t
+  sequenceFrameFlags = 'cflg',         // std::uint16_t: FrameFlags of the last frame
+  sequenceChanges = 'csts',            // std::uint32_t: what the next frame has to take into account
+  sequenceCodecType = 'ctyp',          // OSType
+  sequenceCodec = 'codc',              // ComponentInstance, NULL before the first frame
+  sequenceCodecCapabilities = 'ccap',  // const CodecCapabilities*
+  sequencePreferredCodecs = 'punt',    // * Handle of Components, or NULL; the caller owns the copy
+  sequenceDecodeLatency = 'dlte',      // TimeRecord
+  sequenceIdentifiesFrames = 'ffid',   // bool: the codec knows the numbers of frames
+  sequenceDecodesAhead = 'dndf',       // bool: the codec decodes frames without displaying them
+  sequenceImageBuffer = 'bwrl',        // GWorldPtr, or NULL
+  sequenceScreenAccess =
+      'lbuf',                    // std::int16_t: the last frame came 1: through the image buffer, 3: directly
+  sequenceDrawnPixels = 'pixm',  // PixMapHandle: what the last frame was drawn into
+  sequenceLastClip = 'lclp',     // RgnHandle, of the sequence
+  sequenceShowsOverlay = 'ovrl',      // bool
+  sequenceOverlayIsInUse = 'iovl',    // bool, of the next codec. Without one nothing is written, as for
+  sequenceBufferIsPCI = 'ipci',       // bool: these two
+  sequenceBufferIsAGP = 'iagp',       // bool
+  sequenceSourceGamma = 'srcg',       // Fixed
+  sequenceDestinationGamma = 'dstg',  // Fixed
+  sequenceLastGamma = 'lgam',         // Fixed: of the pixels that the last frame was drawn into
+  sequenceUUID = 'uuid',              // * KMUUID
+  sequenceBuddyTag = 'budt',          // * std::uint32_t: the same for sequences that belong together
+  sequenceWeight = 'twei',            // * std::uint32_t
+  sequenceTypeName = 'tnam',          // * OSType: the codec type, unless it was set
+  sequenceOverlays = 'ovst',          // only set, without a sequence: draws the overlays of a CGrafPtr
+};
+
 extern "C" {
 
 // --- Decompression
@@ -89,7 +130,7 @@ OSErr GetCSequencePrevBuffer(ICMSequence sequence, GWorldPtr* world);
 // NULL for none, or `defaultProgress`: the host's own window.
 OSErr SetSequenceProgressProc(ICMSequence sequence, const ICMProgressProcRecord* procedure);
 
-// Facts by four-character selector; `value` has the type that belongs to it. paramErr for an unknown one.
+// Facts by selector, see SequenceInfo. paramErr for an unknown one.
 OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* value);
 OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* value, std::int32_t size);
 

@@ -4,6 +4,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/audio_engine.h"
 #include "kinemo/properties.h"
+#include "movie/load_state.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
 #include "movie/valid.h"
@@ -76,7 +77,6 @@ void releaseListenersIfEmpty(Movie movie) {
   MRRelease(listeners);
 }
 
-// The next state that is worked out differs from these, and is announced.
 void forgetPlayability(MovieLoading& loading) {
   loading.notifiedPlayabilityState = loading.currentPlayabilityState = 0;
 }
@@ -115,7 +115,11 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
   if (propertyClass == 'moov' && property == 'ply?') {
     MovieLoading& loading = (*movie)->loading;
     ++loading.playabilityListenerCount;
-    if (isFirst) forgetPlayability(loading);
+    if (isFirst) {
+      KMGetMoviePlayabilityState_priv(movie);  // is worked out from now on
+      loading.notifiedPlayabilityState =
+          loading.currentPlayabilityState - 1;  // so that the listener hears it
+    }
   }
   return noErr;
 }

@@ -92,6 +92,19 @@ GWorldPtr takeWorld(Movie movie) {
 
 void tellMedia(Movie movie) { ForEachMedia_priv(movie, CallMediaGWorldChanged, movie); }
 
+// The client's buffer in place of one of the movie's own. It stays the client's.
+void useClientsBuffer(Movie movie) {
+  MovieCoverage& coverage = (*movie)->coverage;
+  coverage.bufferInUse = true;
+  if (coverage.compositeGWorld == coverage.bufferGWorld) return;
+  GWorldPtr old = takeWorld(movie);
+  endSequence(movie);
+  coverage.compositeGWorld = coverage.bufferGWorld;
+  coverage.compositeDevice = coverage.bufferGDevice;
+  tellMedia(movie);
+  if (old) DisposeGWorld(old);
+}
+
 OSErr giveBuffer(Media media, Word) {
   const MovieCoverage& coverage = (*(*(*media)->track)->movie)->coverage;
   if ((*media)->handler) {
@@ -104,7 +117,10 @@ OSErr giveBuffer(Media media, Word) {
 
 OSErr MakeCompositeBuffer_priv(Movie movie) {
   if (!isValid(movie)) return invalidMovie;
-  if ((*movie)->coverage.bufferGWorld) return noErr;
+  if ((*movie)->coverage.bufferGWorld) {
+    useClientsBuffer(movie);
+    return noErr;
+  }
   Format format;
   if (!chooseFormat(movie, &format)) {
     DisposeCompositeBuffer_priv(movie, true);
@@ -134,11 +150,14 @@ OSErr MakeCompositeBuffer_priv(Movie movie) {
 
 void DisposeCompositeBuffer2(Movie movie, bool tellsMedia, GWorldPtr* keep) {
   if (keep) *keep = nullptr;
-  if (!isValid(movie) || (*movie)->coverage.bufferGWorld) return;
+  if (!isValid(movie)) return;
   if (GWorldPtr world = takeWorld(movie)) {
+    const bool isClients = world == (*movie)->coverage.bufferGWorld;
     (*movie)->coverage.bufferInUse = false;
     if (tellsMedia) tellMedia(movie);
-    if (keep) {
+    if (isClients) {
+      // It may serve again.
+    } else if (keep) {
       *keep = world;
     } else {
       DisposeGWorld(world);
@@ -185,11 +204,17 @@ OSErr GetMovieCompositeBufferFlags_priv(Movie movie, std::uint32_t* flags) {
 void SetMovieBufferGWorld_priv(Movie movie, GWorldPtr world, GDHandle device) {
   if (!isValid(movie)) return;
   MovieCoverage& coverage = (*movie)->coverage;
+  const GWorldPtr oldOfClient = coverage.bufferGWorld;
   GWorldPtr old = takeWorld(movie);
   endSequence(movie);
   coverage.bufferGWorld = world;
   coverage.bufferGDevice = device;
-  if (coverage.bufferInUse) tellMedia(movie);
-  if (old) DisposeGWorld(old);
+  if (coverage.bufferInUse) {
+    coverage.compositeGWorld = world;
+    coverage.compositeDevice = device;
+    tellMedia(movie);
+  }
+  if (old && old != oldOfClient) DisposeGWorld(old);
+  coverageChanged(movie);  // the new one is empty
   ForEachMedia_priv(movie, giveBuffer, nullptr);
 }

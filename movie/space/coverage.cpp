@@ -107,7 +107,7 @@ void check(Movie movie, TimeValue time) {
   CoverageBlock block{(*movie)->rate, time, never, (*movie)->duration, (*movie)->playMode, false};
   {
     MovieCoverage& coverage = (*movie)->coverage;
-    if (coverage.bufferWanted && !coverage.compositeGWorld && !coverage.bufferGWorld) coverage.dirty = true;
+    if (coverage.bufferWanted && !coverage.compositeGWorld) coverage.dirty = true;
   }
   if ((*movie)->coverage.dirty) {
     askAllTracks(movie, &block);
@@ -160,7 +160,7 @@ void coverageTimeChanged(Movie movie, TimeValue before, TimeValue after) {
 }
 
 void coverageWasFoundFor(Movie movie, TimeValue time) {
-  (*movie)->coverage.dirty = time != GetMovieTime_priv(movie, nullptr);
+  if (time != GetMovieTime_priv(movie, nullptr)) coverageChanged(movie);
 }
 
 void drawingPlaceChanged(Track track) {

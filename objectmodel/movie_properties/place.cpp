@@ -1,5 +1,6 @@
 // Where a movie is shown.
 #include "host/grevel/geometry.h"
+#include "kinemo/matrices.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "objectmodel/messages/location_parameters.h"
@@ -7,10 +8,21 @@
 
 namespace {
 
+// One that was made flat or narrow to nothing still has its place and its other side.
 Rect boxOf(KMOMovieObject& object) {
   Rect box{};
   GetMovieBox_priv(object.movie(), &box);
+  if (!EmptyRect(&box)) return box;
+  MatrixRecord matrix{};
+  GetMovieNaturalBoundsRect_priv(object.movie(), &box);
+  GetMovieMatrix_priv(object.movie(), &matrix);
+  TransformRect(&matrix, &box, nullptr);
   return box;
+}
+bool hasPictures(KMOMovieObject& object) {
+  Rect bounds{};
+  GetMovieNaturalBoundsRect_priv(object.movie(), &bounds);
+  return !EmptyRect(&bounds);
 }
 
 OSErr getPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
@@ -18,8 +30,8 @@ OSErr getPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
 }
 // A movie without pictures is nowhere.
 OSErr setPlace(KMOMovieObject& object, OSType id, ComponentMessage message) {
+  if (!hasPictures(object)) return noErr;
   Rect box = boxOf(object);
-  if (EmptyRect(&box)) return noErr;
   const OSErr error = KMMessageSetLocationProperty(message, 'data', &box, id);
   if (error != noErr) return error;
   SetMovieBox_priv(object.movie(), &box);
@@ -33,8 +45,7 @@ OSErr getMatrix(KMOMovieObject& object, OSType, ComponentMessage message) {
   return setResult(message, 'matr', matrix);
 }
 OSErr setMatrix(KMOMovieObject& object, OSType, ComponentMessage message) {
-  const Rect box = boxOf(object);
-  if (EmptyRect(&box)) return noErr;
+  if (!hasPictures(object)) return noErr;
   return change<MatrixRecord>(message, 'matr', [&](const MatrixRecord& matrix) {
     SetMovieMatrix_priv(object.movie(), &matrix);
     object.TellMovieItHasBeenChanged(false);

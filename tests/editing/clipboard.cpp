@@ -158,3 +158,21 @@ TEST(Clipboard, IsPastedByImporters) {
   EXPECT_EQ(GetMoviesError(), noHandlerFound);
   DisposeMovieTrack(GetMovieIndTrack(film, 3));
 }
+
+TEST(Clipboard, MoviesArePastedAsDataToo) {
+  const Film source("gb");
+  PutMovieOnScrap(source, movieScrapOnlyPutMovie);
+  EXPECT_NE(IsScrapMovie(nullptr), nullptr);
+  for (const std::uint32_t flags : {0u, std::uint32_t{pasteInParallel}}) {
+    const Film film("rrrr");
+    SetMovieSelection(film, 10, 10);
+    PasteHandleIntoMovie(nullptr, 0, film, flags, nullptr);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    EXPECT_EQ(GetMovieTrackCount(film), flags ? 2 : 1);
+    EXPECT_EQ(GetMovieDuration(film), flags ? 40 : 50);
+    EXPECT_EQ(selectionOf(film), flags ? "10+10" : "10+20");
+    if (!flags) {
+      EXPECT_EQ(film.plays(), "rgbrr");
+    }
+  }
+}

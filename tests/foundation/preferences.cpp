@@ -10,6 +10,8 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <thread>
+#include <vector>
 
 #include "foundation/access_keys.h"
 #include "foundation/atoms.h"
@@ -170,6 +172,22 @@ TEST(AccessKeys, OfTheProgramComeBeforeThoseOfTheUser) {
   EXPECT_EQ(KMCountChildrenOfType_priv(stored, KMFindChildByID_priv(stored, 0, 'akey', 1, nullptr), 0), 0);
   ExitMovies();
   EXPECT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), -2020);
+}
+
+TEST(AccessKeyThreads, RegisterTogether) {
+  EnterMovies();
+  constexpr int threadCount = 4, keyCount = 50;
+  std::vector<std::thread> threads;
+  for (int t = 0; t < threadCount; ++t) {
+    threads.emplace_back([t] {
+      for (int k = 0; k < keyCount; ++k)
+        registerKey("movies", std::to_string(t * keyCount + k).c_str(), false);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  OwnedContainer keys;
+  ASSERT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), 0);
+  EXPECT_EQ(KMCountChildrenOfType_priv(keys, 0, 'acky'), threadCount * keyCount);
 }
 
 TEST(DebugKeys, AreOffUntilUnlocked) {

@@ -243,6 +243,9 @@ TEST(Decompression, ReportsProgressOfLongWork) {
   SetSequenceProgressProc(sequence, &progress);
   EXPECT_EQ(sequence.draw(red, blue), noErr);
   EXPECT_EQ(client.heard, "2");
+  client.heard.clear();
+  EXPECT_EQ(sequence.draw(red, blue, frameReportsAtOnce), noErr);
+  EXPECT_EQ(client.heard, "0112");
   codec.seconds = 3;
   client.heard.clear();
   EXPECT_EQ(sequence.draw(red, blue), noErr);

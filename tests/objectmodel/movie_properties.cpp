@@ -95,6 +95,8 @@ TEST_F(MovieProperties, AreReadAndSet) {
       {'area', 'botm', "80", "80"},
       {'area', 'widt', "200", "200"},
       {'area', 'loc ', "0, 0", "0, 0"},
+      {'area', 'hght', "0", "0"},
+      {'area', 'hght', "50", "50"},
       {'area', 'dims', nullptr, "50, 200"},
       {'audi', 'gain', "0.5", "0.5"},
       {'audi', 'volu', "64", "64"},

@@ -355,7 +355,8 @@ TEST(MovieListeners, OfThePlayabilityAreCounted) {
   loading.notifiedPlayabilityState = loading.currentPlayabilityState = 5;
   {
     Listener first(movie, 'moov', 'ply?');
-    EXPECT_EQ(loading.notifiedPlayabilityState, 0) << "so that the state is announced";
+    for (int pass = 0; pass < 3; ++pass) TaskMovie(movie, 0, nullptr);
+    EXPECT_EQ(first.heard(), 1) << "of the present state, once";
     loading.notifiedPlayabilityState = 7;
     Listener second(movie, 'moov', 'ply?');
     EXPECT_EQ(loading.playabilityListenerCount, 2);

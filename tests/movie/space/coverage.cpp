@@ -173,8 +173,7 @@ TEST(CompositeBuffer, GivesWayToTheClients) {
   NewGWorld(&own, 32, &square, nullptr, nullptr, 0);
   NewGWorld(&ofTrack, 8, &square, nullptr, nullptr, 0);
   SetMovieBufferGWorld(movie, own, nullptr);
-  EXPECT_EQ((*movie.movie)->coverage.compositeGWorld, nullptr);
-  EXPECT_EQ(movie.scene(track).port, movie.port);
+  EXPECT_EQ(movie.scene(track).port, own);
   SetTrackGWorld(track, ofTrack, nullptr, nullptr, nullptr);
   EXPECT_EQ(movie.scene(track).port, ofTrack);
   GDHandle device = nullptr;

@@ -3,8 +3,11 @@
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/grevel/simulatedscreen.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
 #include "movie/owned_rgn.h"
+#include "movie/port_state.h"
 #include "tests/movie/video.h"
 
 namespace {
@@ -212,4 +215,70 @@ TEST(Drawing, LetsClientsBringPicturesFromTheirOwnWorld) {
             "..rrbb.\n");
   SetTrackGWorld(track, nullptr, nullptr, nullptr, nullptr);
   DisposeGWorld(world);
+}
+
+TEST(Drawing, PutsTracksTogetherInTheClientsBuffer) {
+  GWorldPtr own = nullptr;
+  const Rect bounds{0, 0, 1, 4}, elsewhere{0, 0, 1, 3};
+  ASSERT_EQ(NewGWorld(&own, 32, &bounds, nullptr, nullptr, 0), noErr);
+  {
+    const PictureMovie movie;
+    const MemoryTrack back(movie, 'vide', {0, 0, 1, 3}), front(movie, 'vide', {0, 1, 1, 3}, -1);
+    back.add(std::vector{red}, 100);
+    front.add({green, blue}, 100);
+    const auto look = [&](const char* expected) {
+      const SavedWorld saved;
+      SetPort(movie.port);
+      EraseRect(&elsewhere);
+      UpdateMovie(movie);
+      for (int pass = 0; pass < 2; ++pass) MoviesTask(movie, 0);
+      EXPECT_EQ(screen(movie.port, 4, 1), expected);
+    };
+    const auto inOwn = [&](std::int16_t h) {
+      RGBColor color{};
+      GetPixel(*GetPortPixMap(own), h, 0, &color);
+      return color;
+    };
+    setMode(front, transparentMode, green);
+    look("rrb.\n");
+    SetMovieBufferGWorld(movie, own, nullptr);
+    look("rrb.\n");
+    EXPECT_EQ(inOwn(1), red);
+    EXPECT_EQ(inOwn(2), blue);
+    EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
+    setMode(front, copyMode, green);
+    look("rgb.\n");
+    EXPECT_EQ(inOwn(1), red) << "it is not needed now";
+    setMode(front, transparentMode, blue);
+    look("rgr.\n");
+    EXPECT_EQ(inOwn(1), green);
+    SetMovieBufferGWorld(movie, nullptr, nullptr);
+    setMode(front, transparentMode, green);
+    look("rrb.\n");
+    EXPECT_EQ(inOwn(1), green) << "it is the client's again";
+    SetMovieBufferGWorld(movie, own, nullptr);
+    look("rrb.\n");
+  }
+  DisposeGWorld(own);  // the movie has left it alone
+}
+
+TEST(Drawing, CountsThePicturesOfASecond) {
+  StoppedClock clock;
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  for (int i = 0; i < 30; ++i) track.add(std::vector{i % 2 ? red : green}, 60);
+  const auto rate = [&](OSType which) {
+    Fixed value = -1;
+    EXPECT_EQ(
+        KMGetComponentProperty(GetMediaHandler(track.media), 'time', which, sizeof value, &value, nullptr),
+        noErr);
+    return value / 65536.0;
+  };
+  EXPECT_EQ(rate('frte'), 10);
+  EXPECT_EQ(rate('rrte'), 0);
+  StartMovie(movie);
+  for (int i = 0; i < 12; ++i, clock.advance(0.2)) MoviesTask(movie, 0);  // a slow machine
+  EXPECT_NEAR(rate('rrte'), 5, 1);
+  StopMovie(movie);
+  EXPECT_EQ(rate('rrte'), 0);
 }
