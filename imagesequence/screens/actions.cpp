@@ -43,6 +43,7 @@ class KeyFrames {
   }
   bool mustBeKeyFrame(std::uint8_t similarity) const;
   OSErr compressAgain();
+  void reportRefusal() const;
 
   ICMSequence sequence_;
   const CompressionWork& work_;
@@ -65,6 +66,13 @@ OSErr KeyFrames::compressAgain() {
   return error;
 }
 
+// Whoever waits for the frame would wait for ever.
+void KeyFrames::reportRefusal() const {
+  const ICMCompletionProcRecord* const completion = work_.completion;
+  if (!completion || completion == completeSilently || !completion->procedure) return;
+  completion->procedure(frameMustStandAlone, sourceIsDone | destinationIsDone, completion->refCon);
+}
+
 OSErr KeyFrames::compress() {
   if (chooses() && isAsynchronous()) {
     if (sequence_->compression.framesSinceKey < sequence_->compression.keyFrameRate &&
@@ -77,6 +85,7 @@ OSErr KeyFrames::compress() {
   }
   if (sequence_->codecType == 'avc1' && sequence_->compression.temporalQuality != 0 &&
       !(sequence_->flags & frameIsKeyFrame) && sequence_->frameNumber > 0) {
+    reportRefusal();
     return frameMustStandAlone;
   }
   SequenceShared& shared = *sequence_->shared;

@@ -3,6 +3,7 @@
 
 #include "foundation/atoms.h"
 #include "foundation/data_handlers.h"
+#include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
@@ -14,6 +15,7 @@
 #include "movie/movie.h"
 #include "movie/track.h"
 #include "moviefile/movie_references.h"
+#include "moviefile/open/can_open.h"
 #include "moviefile/open/importer_choice.h"
 #include "moviefile/security_policy.h"
 #include "objectmodel/movies/movie_lookups.h"
@@ -49,9 +51,23 @@ OSErr askImageImporter(Handle dataRef, OSType dataRefType, Str255 type) {
   return error;
 }
 
+// Whether the library reads the data itself.
+bool isMovieFile(Handle dataRef, OSType dataRefType) {
+  bool isMovie = false;
+  return CanKinemoOpenDataRef_priv(dataRef, dataRefType, nullptr, &isMovie, nullptr, canOpenWithoutReading) ==
+             noErr &&
+         isMovie;
+}
+
 OSErr askImporter(Handle dataRef, OSType dataRefType, Str255 type) {
+  MoviesErrorScope steps;
   Component component = nullptr;
   OSErr error = GetMovieImporterForDataRef_priv(dataRefType, dataRef, 0, &component);
+  if (error == noHandlerFound && isMovieFile(dataRef, dataRefType)) {
+    steps.forget();
+    assign(type, "video/kinemo");
+    return noErr;
+  }
   if (error != noErr) return error;
   ComponentDescription description{};
   GetComponentInfo(component, &description, nullptr);

@@ -162,6 +162,24 @@ TEST_F(Compression, PutsKeyFramesWhereLittleIsAlike) {
   EXPECT_EQ(std::count(keyFrames.begin(), keyFrames.end(), true), 1);
 }
 
+TEST_F(Compression, TellsOfAFrameThatMustStandAlone) {
+  RegisterComponent({{'imco', 'avc1', 'test', temporal, 0}, 1, "Frames", operations, {}});
+  ASSERT_EQ(CompressSequenceBegin(&sequence, GetPortPixMap(canvas.world), nullptr, nullptr, nullptr, 0,
+                                  'avc1', anyCodec, 0x200, 0x200, 10, nullptr, 0, description),
+            noErr);
+  std::vector<OSErr> told;
+  ICMCompletionProcRecord completion{[](Word error, Word, Word refCon) -> ComponentResult {
+                                       refCon.to<std::vector<OSErr>*>()->push_back(error.to<OSErr>());
+                                       return noErr;
+                                     },
+                                     &told};
+  for (const std::uint16_t flags : {std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{frameIsKeyFrame}}) {
+    CompressSequenceFrame(sequence, GetPortPixMap(canvas.world), nullptr, flags, &data, &dataSize, &answer,
+                          &completion);
+  }
+  EXPECT_EQ(told, (std::vector<OSErr>{noErr, frameMustStandAlone, noErr}));
+}
+
 TEST_F(Compression, LeavesCompressedImagesToTheCompressorThatKnowsThem) {
   ASSERT_EQ(begin(0, 0), noErr);
   EXPECT_EQ(add(wasCompressedBefore), noErr) << "any will do";

@@ -11,6 +11,7 @@
 #include "kinemo/tracks.h"
 #include "kinemo/user_data.h"
 #include "movie/records.h"
+#include "tests/editing/files.h"
 #include "tests/objectmodel/controller.h"
 #include "tests/objectmodel/movie_object.h"
 #include "tests/objectmodel/objects.h"
@@ -169,6 +170,20 @@ TEST_F(MovieProperties, SayWhereTheMovieIsFrom) {
             noErr);
   EXPECT_GT(QRMemGetHandleSize(stored), 100);
   QRMemDisposeHandle(stored);
+}
+
+TEST_F(MovieProperties, SayOfWhatKindItsFileIs) {
+  const struct {
+    const char* name;
+    OSType type;
+    const char* expected;
+  } cases[] = {{"film", 'MooV', "video/kinemo"}, {"film.mov", 0, "video/kinemo"}, {"notes", 0, "-2003"}};
+  for (const auto& c : cases) {
+    const FSSpec file = specOf(c.name);
+    ASSERT_EQ(FSpCreate(&file, 'TEST', c.type, 0), noErr);
+    EXPECT_EQ(SetMovieDefaultDataRef(movie, refOf(c.name), 'alis'), noErr);
+    EXPECT_EQ(read('nrml', 'mime'), c.expected) << c.name;
+  }
 }
 
 TEST_F(MovieProperties, ChildrenAreTracksControllerAndChapters) {
