@@ -155,6 +155,29 @@ TEST_F(SoundRoad, KeepsTheLevelsOfEachTrack) {
   EXPECT_EQ(gain, 2);
 }
 
+TEST_F(SoundRoad, TellsWhichFrequencyIsLoudest) {
+  constexpr std::uint32_t bandCount = 16;
+  addSoundTrack(movie, 44100, 2, 2 * 44100, tone(2000, 44100));
+  for (const OSType kind : {'clay', 'dcly', 'momx'}) {
+    std::uint32_t bands = bandCount;
+    EXPECT_EQ(SetMovieAudioFrequencyMeteringNumBands(movie, kind, &bands), noErr);
+    float middles[bandCount] = {};
+    EXPECT_EQ(GetMovieAudioFrequencyMeteringBandFrequencies(movie, kind, bandCount, middles), noErr);
+    StartMovie(movie);
+    play(0.25);
+    struct {
+      AudioFrequencyLevels levels{1, bandCount, {}};
+      float others[bandCount] = {};
+    } found;
+    EXPECT_EQ(GetMovieAudioFrequencyLevels(movie, kind, &found.levels), noErr);
+    const float* const first = found.levels.levels;
+    const auto loudest = std::max_element(first, first + bandCount) - first;
+    EXPECT_NEAR(middles[loudest] / 2000, 1, 0.3) << loudest;
+    bands = 0;
+    EXPECT_EQ(SetMovieAudioFrequencyMeteringNumBands(movie, kind, &bands), noErr);
+  }
+}
+
 TEST_F(SoundRoad, GoesOnWithoutItsDevice) {
   addSoundTrack(movie, 48000, 1, 4 * 48000, tone(440, 48000));
   StartMovie(movie);
