@@ -154,7 +154,7 @@ OSErr DataFile::getSize(std::int64_t* size) {
 
 OSErr DataFile::setSize(std::int64_t size) {
   if (!writer_) return errForkNotOpen;
-  const OSErr error = DKFlush(writer_);
+  const OSErr error = DKWrite64(writer_, 0, "", 0, nullptr);  // what was appended goes into the file first
   return error != noErr ? error : FSSetForkSize(writer_, fromStart, size);
 }
 

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <list>
 #include <mutex>
@@ -24,7 +25,16 @@ class DataFork : public OpenFile {
         number_(status.st_ino),
         right_(std::move(right)) {}
 
-  OSErr flush() override { return fdatasync(*file) == 0 ? noErr : errorFromErrno(errno); }
+  // Who may write is the only one, and need not wait again for what the disk has. The first time always
+  // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
+  OSErr flush() override {
+    const unsigned changes = changes_;
+    if (writable && changes == flushedChanges_) return noErr;
+    if (fdatasync(*file) != 0) return errorFromErrno(errno);
+    flushedChanges_ = changes;
+    return noErr;
+  }
+  void noteChange() { ++changes_; }
   std::string path() const override {
     const std::string known = itemPath(item);
     return isAt(known) ? known : pathOfOpenFile(*file, known);
@@ -42,6 +52,7 @@ class DataFork : public OpenFile {
   const dev_t device_;
   const ino_t number_;
   WritingRight right_;
+  std::atomic<unsigned> changes_ = 1, flushedChanges_ = 0;
 };
 
 std::shared_ptr<DataFork> findFork(std::int16_t reference) {
@@ -114,6 +125,7 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
       error = errorFromErrno(errno);
     }
   }
+  if (writes && done > 0) fork->noteChange();
   fork->mark = place + done;
   if (actual) *actual = done;
   return error;
@@ -195,7 +207,9 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
   const std::lock_guard lock(fork->mutex);
   std::int64_t size;
   if (const OSErr error = placeIn(*fork, mode, offset, &size)) return error;
-  return ftruncate(*fork->file, size) == 0 ? noErr : errorFromErrno(errno);
+  if (ftruncate(*fork->file, size) != 0) return errorFromErrno(errno);
+  fork->noteChange();
+  return noErr;
 }
 
 OSErr FSReserveForkRoom(std::int16_t reference, std::int64_t offset, std::int64_t size) {
