@@ -19,6 +19,13 @@ std::int64_t bufferEnd(const OpenFileRecord& record) {
   return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
 }
 
+// How much is written at once. It ends at a multiple of the buffer's size in the file: the host keeps files in
+// pages, and writes that cut them take it half as long again.
+std::uint32_t roomInBuffer(const OpenFileRecord& record) {
+  return record.writeBufferSize -
+         static_cast<std::uint32_t>(record.writeBufferOffset % record.writeBufferSize);
+}
+
 // Whether a read goes as far as what waits. Behind it the fork has no data, only room.
 bool reachesBuffer(const OpenFileRecord* record, std::int64_t offset, Size count) {
   return record && record->writeBufferFill > 0 && offset + count > record->writeBufferOffset;
@@ -44,17 +51,17 @@ OSErr writeAtEnd(std::int16_t reference, const char* bytes, Size count, Size* wr
 OSErr appendToBuffer(std::int16_t reference, OpenFileRecord& record, const char* bytes, Size count,
                      Size* written) {
   while (count > 0) {
-    if (record.writeBufferFill == record.writeBufferSize) {
+    if (record.writeBufferFill == roomInBuffer(record)) {
       if (const OSErr error = flushWriteBuffer(record)) return error;
     }
     if (record.writeBufferFill == 0) {
-      // The whole buffer finds its place now, so that a full disk is noticed before the data is gone.
-      if (FSReserveForkRoom(reference, record.writeBufferOffset, record.writeBufferSize) != noErr) {
+      // All of it finds its place now, so that a full disk is noticed before the data is gone.
+      if (FSReserveForkRoom(reference, record.writeBufferOffset, roomInBuffer(record)) != noErr) {
         dropWriteBuffer(record);
         return writeAtEnd(reference, bytes, count, written);
       }
     }
-    const Size part = std::min(count, static_cast<Size>(record.writeBufferSize - record.writeBufferFill));
+    const Size part = std::min(count, static_cast<Size>(roomInBuffer(record) - record.writeBufferFill));
     std::memcpy(*record.writeBuffer + record.writeBufferFill, bytes, static_cast<std::size_t>(part));
     record.writeBufferFill += static_cast<std::uint32_t>(part);
     *written += part;
@@ -92,7 +99,7 @@ OSErr start(ForkRequest* request, OSErr (*begin)(ForkRequest*), std::int16_t ref
 OSErr flushWriteBuffer(OpenFileRecord& record) {
   if (!record.writeBuffer || record.writeBufferFill == 0) return noErr;
   const std::int16_t reference = record.dataWrite.reference;
-  const bool isFull = record.writeBufferFill == record.writeBufferSize;
+  const bool isFull = record.writeBufferFill == roomInBuffer(record);
   const OSErr error = FSWriteFork(reference, fromStart | notCached, record.writeBufferOffset,
                                   static_cast<Size>(record.writeBufferFill), *record.writeBuffer, nullptr);
   if (error != noErr) return error;
