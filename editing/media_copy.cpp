@@ -15,7 +15,7 @@
 namespace {
 
 constexpr OSErr stoppedByClient = -2019;
-constexpr std::int32_t mostEntries = 4096;
+constexpr std::int32_t mostEntries = 1024;  // a larger table would not stay in the processor's cache
 constexpr Size largestBuffer = 0x20000, smallestBuffer = 0x800;
 
 // What the flags of added tables mean is the media handler's own affair: the data is new, and more follows.

@@ -4,6 +4,7 @@
 
 #include "handler.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
@@ -161,20 +162,20 @@ OSErr addSampleTable(MediaHandler* handler, SampleDescriptionHandle description,
                      std::int64_t* time, std::int32_t* index, std::uint32_t first, std::uint32_t last,
                      KMSampleTable table, std::int32_t* added) {
   if (!table || first < 1 || last < first || last > KMSampleTableGetNumberOfEntries(table)) return paramErr;
-  // A copy, so that times can be converted and a table can be added to its own media.
-  KMSampleTable copy = nullptr;
-  OSErr error =
-      KMSampleTableCreateMutableCopyFromRange(nullptr, table, nullptr, first, last - first + 1, &copy);
-  if (error) return error;
+  const std::uint32_t count = last - first + 1;
   const TimeScale scale = KMSampleTableGetTimeScale(handler->samples().table());
-  if (KMSampleTableGetTimeScale(copy) != scale) error = KMSampleTableSetTimeScale(copy, scale);
-  if (!error) {
-    const KMSampleTableEntry* runs = KMSampleTableGetEntriesPtr(copy, nullptr);
-    error = addRuns(handler, description, {runs, runs + (last - first + 1)}, time);
+  const KMSampleTableEntry* runs = KMSampleTableGetEntriesPtr(table, nullptr) + (first - 1);
+  Owned<KMSampleTable> converted;
+  if (KMSampleTableGetTimeScale(table) != scale) {
+    OSErr error =
+        KMSampleTableCreateMutableCopyFromRange(nullptr, table, nullptr, first, count, converted.out());
+    if (!error) error = KMSampleTableSetTimeScale(converted, scale);
+    if (error) return error;
+    runs = KMSampleTableGetEntriesPtr(converted, nullptr);
   }
-  KMSampleTableRelease(copy);
-  if (error) return error;
-  store(added, last - first + 1);
+  // Copies the runs first, so that a table can be added to its own media.
+  if (const OSErr error = addRuns(handler, description, {runs, runs + count}, time)) return error;
+  store(added, count);
   return index ? addDescription(handler, description, index) : noErr;
 }
 

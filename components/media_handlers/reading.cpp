@@ -177,7 +177,8 @@ std::vector<KMSampleTableEntry> takeRuns(Samples& samples, Run run, const Limits
     if (limits.duration > 0) {
       wanted = std::min(wanted, durationLeft / duration + (durationLeft % duration != 0));
     }
-    const std::int64_t count = std::min(run.samplesLeft(), roundedUp(wanted, samples.quantaOf(*run.entry)));
+    std::int64_t count = run.samplesLeft();
+    if (wanted < count) count = std::min(count, roundedUp(wanted, samples.quantaOf(*run.entry)));
     taken.push_back(*run.entry);
     if (count < run.entry->numberOfSamples) {
       KMSampleTableEntry& entry = taken.back();
@@ -291,7 +292,10 @@ OSErr getSizeOfSamples(MediaHandler* handler, std::int32_t first, std::int32_t c
 }
 
 // --- Into memory: reads the data once, so that the host has it at hand when it is wanted.
-OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, Word) {
+OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, std::uint32_t flags) {
+  // Whoever copies the data reads all of it next, and in pieces as large as these.
+  constexpr std::uint32_t isCopied = 0x80000000;
+  if (flags & isCopied) return noErr;
   constexpr std::int64_t piece = 1 << 17;
   std::vector<char> buffer(piece);
   const std::int64_t end = std::int64_t{time} + duration;

@@ -34,7 +34,7 @@ OSErr Samples::copyFrom(const Samples& source) {
   if (!table_) return memFullErr;
   setTimeScale(KMSampleTableGetTimeScale(source.table_));
   const OSErr error = add(source.entries(), nullptr);
-  times_ = source.times_;
+  totals_ = source.totals_;
   return error;
 }
 
@@ -61,7 +61,7 @@ OSErr Samples::add(std::span<const KMSampleTableEntry> runs, std::int64_t* decod
   const auto added = static_cast<std::uint32_t>(runs.size());
   if (const OSErr error = KMSampleTableAddEntries(table_, added, runs.data(), &first)) return error;
   entriesChange();
-  if (decodeTime) *decodeTime = times_.decodeDuration;
+  if (decodeTime) *decodeTime = totals_.decodeDuration;
   for (const KMSampleTableEntry& entry : entries().last(added)) count(entry);
   return noErr;
 }
@@ -71,22 +71,24 @@ void Samples::entriesChange() {
   syncEntries_.reset();
 }
 
-// Lets the times take in one more entry, in the order of the table.
+// Lets the totals take in one more entry, in the order of the table.
 void Samples::count(const KMSampleTableEntry& entry) {
+  totals_.dataSize += entry.dataSize;
+  if (::isSync(entry)) totals_.syncSamples += entry.numberOfSamples;
   const std::int64_t toLast = limitedProduct(entry.numberOfSamples - std::int64_t{1}, entry.decodeDuration);
   const std::int64_t firstAppears = limitedSum(entry.firstDecodeTime, entry.displayOffset);
   const std::int64_t lastAppears = limitedSum(firstAppears, toLast);
   const std::int64_t offset = entry.displayOffset;
   const bool isFirst = entry.firstSampleNum == 1;
-  if (isFirst || lastAppears >= times_.maxDisplayTime) {
-    times_.maxDisplayTime = lastAppears;
-    times_.displayEnd = limitedSum(lastAppears, entry.decodeDuration);
+  if (isFirst || lastAppears >= totals_.maxDisplayTime) {
+    totals_.maxDisplayTime = lastAppears;
+    totals_.displayEnd = limitedSum(lastAppears, entry.decodeDuration);
   }
-  times_.minDisplayTime = isFirst ? firstAppears : std::min(times_.minDisplayTime, firstAppears);
-  times_.minDisplayOffset = isFirst ? offset : std::min(times_.minDisplayOffset, offset);
-  times_.maxDisplayOffset = isFirst ? offset : std::max(times_.maxDisplayOffset, offset);
-  times_.displayOffsets |= offset != 0;
-  times_.decodeDuration =
+  totals_.minDisplayTime = isFirst ? firstAppears : std::min(totals_.minDisplayTime, firstAppears);
+  totals_.minDisplayOffset = isFirst ? offset : std::min(totals_.minDisplayOffset, offset);
+  totals_.maxDisplayOffset = isFirst ? offset : std::max(totals_.maxDisplayOffset, offset);
+  totals_.displayOffsets |= offset != 0;
+  totals_.decodeDuration =
       limitedSum(entry.firstDecodeTime, limitedProduct(entry.numberOfSamples, entry.decodeDuration));
 }
 
@@ -95,12 +97,12 @@ OSErr Samples::updateSearch(void* samples, bool* displayOffsets, std::int64_t* d
                             std::int64_t* minDisplayOffset, std::int64_t* maxDisplayOffset,
                             std::uint32_t* sampleCount) {
   const auto& self = *static_cast<Samples*>(samples);
-  *displayOffsets = self.times_.displayOffsets;
-  *decodeDuration = self.times_.decodeDuration;
-  *minDisplayTime = self.times_.minDisplayTime;
-  *maxDisplayTime = self.times_.maxDisplayTime;
-  *minDisplayOffset = self.times_.minDisplayOffset;
-  *maxDisplayOffset = self.times_.maxDisplayOffset;
+  *displayOffsets = self.totals_.displayOffsets;
+  *decodeDuration = self.totals_.decodeDuration;
+  *minDisplayTime = self.totals_.minDisplayTime;
+  *maxDisplayTime = self.totals_.maxDisplayTime;
+  *minDisplayOffset = self.totals_.minDisplayOffset;
+  *maxDisplayOffset = self.totals_.maxDisplayOffset;
   *sampleCount = static_cast<std::uint32_t>(std::min<std::int64_t>(self.count(), UINT32_MAX));
   return noErr;
 }
@@ -116,8 +118,8 @@ OSErr Samples::find(std::int64_t sampleNum, Run* run) const {
 
 // A search in the order of display finds nothing after the last sample has appeared, though that one stays.
 std::int64_t Samples::searchTime(std::int64_t displayTime) const {
-  const bool isShown = times_.displayOffsets && displayTime < times_.displayEnd;
-  return isShown ? std::min(displayTime, times_.maxDisplayTime) : displayTime;
+  const bool isShown = totals_.displayOffsets && displayTime < totals_.displayEnd;
+  return isShown ? std::min(displayTime, totals_.maxDisplayTime) : displayTime;
 }
 
 OSErr Samples::findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears,
@@ -176,15 +178,8 @@ std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {
   return before.firstSampleNum + before.numberOfSamples - 1;
 }
 
-std::int64_t Samples::syncSampleCount() const {
-  std::int64_t count = 0;
-  for (const KMSampleTableEntry& entry : entries()) {
-    if (::isSync(entry)) count += entry.numberOfSamples;
-  }
-  return count;
-}
-
 std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const {
+  if (firstSample == 1 && sampleCount >= count()) return totals_.dataSize;
   std::int64_t size = 0;
   Run run;
   if (sampleCount < 1 || find(firstSample, &run)) return 0;
@@ -198,12 +193,12 @@ std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount)
 }
 
 std::int64_t Samples::advanceDecodeTime() const {
-  return std::max<std::int64_t>(0, limitedDifference(0, times_.minDisplayOffset));
+  return std::max<std::int64_t>(0, limitedDifference(0, totals_.minDisplayOffset));
 }
 
 OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   *changed = false;
-  const std::int64_t missing = limitedDifference(times_.displayEnd, times_.decodeDuration);
+  const std::int64_t missing = limitedDifference(totals_.displayEnd, totals_.decodeDuration);
   const std::int64_t last = count();
   if (missing <= 0 || last == 0) return noErr;
   Run run;
@@ -215,19 +210,19 @@ OSErr Samples::extendDecodeDurationToDisplayEnd(bool* changed) {
   longer.numberOfSamples = 1;
   longer.decodeDuration = limitedSum(longer.decodeDuration, missing);
   // The last sample becomes a run of its own; when it is shown does not change.
-  const Times before = times_;
+  const Totals before = totals_;
   error = KMSampleTableReplaceRange(table_, last, 1, nullptr, 0, 0);
   if (!error) error = add({&longer, 1}, nullptr);
   entriesChange();
-  times_ = before;
-  times_.decodeDuration = times_.displayEnd;
+  totals_ = before;
+  totals_.decodeDuration = totals_.displayEnd;
   *changed = !error;
   return error;
 }
 
 bool Samples::endDisplayWithDecoding() {
-  if (times_.displayEnd == times_.decodeDuration) return false;
-  times_.displayEnd = times_.decodeDuration;
+  if (totals_.displayEnd == totals_.decodeDuration) return false;
+  totals_.displayEnd = totals_.decodeDuration;
   return true;
 }
 
@@ -239,7 +234,7 @@ void Samples::setPreferredChunkSize(std::int32_t size) {
 const std::vector<Chunk>& Samples::chunks() {
   if (!chunks_.empty()) return chunks_;
   // However much data there is, there are not more than some million chunks.
-  const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, sizeOf(1, count()) >> 20);
+  const std::int64_t limit = std::max<std::int64_t>(preferredChunkSize_, totals_.dataSize >> 20);
   bool wasWhole = false;
   for (const KMSampleTableEntry& entry : entries()) {
     Run run{&entry, 0};
@@ -255,9 +250,11 @@ const std::vector<Chunk>& Samples::chunks() {
         chunks_.push_back({entry.firstSampleNum + run.position, 0, entry.descriptionID, run.offset(), 0});
       }
       Chunk& chunk = chunks_.back();
-      // At least one sample, however large.
-      const std::int64_t room = size ? std::max<std::int64_t>(1, (limit - chunk.size) / size) : INT32_MAX;
-      const std::int64_t taken = std::min(room * quanta, run.samplesLeft());
+      std::int64_t taken = run.samplesLeft();
+      if (taken > quanta && size > 0) {
+        // At least one sample, however large.
+        taken = std::min(taken, std::max<std::int64_t>(1, (limit - chunk.size) / size) * quanta);
+      }
       chunk.sampleCount += taken;
       chunk.size += run.size(taken);
       run.position += taken;

@@ -85,22 +85,22 @@ class Samples {
   // The nearest sync sample at this one or before it, and at it or behind it; 0 for none.
   std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) { return syncSampleNear(sampleNum, false); }
   std::int64_t syncSampleAtOrBehind(std::int64_t sampleNum) { return syncSampleNear(sampleNum, true); }
-  std::int64_t syncSampleCount() const;
+  std::int64_t syncSampleCount() const { return totals_.syncSamples; }
   std::int64_t sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const;
 
   // --- How long all samples are
-  std::int64_t decodeDuration() const { return times_.decodeDuration; }
-  std::int64_t displayStart() const { return times_.minDisplayTime; }
-  std::int64_t displayEnd() const { return times_.displayEnd; }
+  std::int64_t decodeDuration() const { return totals_.decodeDuration; }
+  std::int64_t displayStart() const { return totals_.minDisplayTime; }
+  std::int64_t displayEnd() const { return totals_.displayEnd; }
   // How much earlier than it is shown a sample may have to be decoded.
   std::int64_t advanceDecodeTime() const;
-  bool haveDisplayOffsets() const { return times_.displayOffsets; }
+  bool haveDisplayOffsets() const { return totals_.displayOffsets; }
 
   // Each answers whether there was anything to do.
   OSErr extendDecodeDurationToDisplayEnd(bool* changed);
   bool endDisplayWithDecoding();
   // As it was stored; adding samples works it out anew.
-  void setDisplayEnd(std::int64_t time) { times_.displayEnd = time; }
+  void setDisplayEnd(std::int64_t time) { totals_.displayEnd = time; }
 
   // --- Chunks, from 1
   const std::vector<Chunk>& chunks();
@@ -110,7 +110,9 @@ class Samples {
   void setPreferredChunkSize(std::int32_t size);
 
  private:
-  struct Times {
+  // What all entries amount to.
+  struct Totals {
+    std::int64_t dataSize, syncSamples;
     std::int64_t decodeDuration;
     std::int64_t minDisplayTime, maxDisplayTime, displayEnd;  // the second: when the last sample appears
     std::int64_t minDisplayOffset, maxDisplayOffset;
@@ -127,7 +129,7 @@ class Samples {
                             std::uint32_t* sampleCount);
 
   KMSampleTable table_ = nullptr;
-  Times times_{};
+  Totals totals_{};
   STContext search_;
   std::vector<Chunk> chunks_;                              // empty until somebody asks
   std::optional<std::vector<std::uint32_t>> syncEntries_;  // the same

@@ -136,8 +136,6 @@ std::vector<Big<std::uint32_t>> numbersOf(const Samples& samples, std::uint32_t 
   return numbers;
 }
 
-bool isEven(const KMSampleTableEntry& run) { return run.dataSize % run.numberOfSamples == 0; }
-
 // Whether the sizes of all samples follow from the packets that their descriptions tell of.
 bool areInPackets(const Samples& samples) {
   const auto entries = samples.entries();
@@ -153,13 +151,12 @@ bool areInPackets(const Samples& samples) {
 }
 
 void putSizes(AtomBuilder& out, const Samples& samples) {
-  const auto sizeOf = [](const KMSampleTableEntry& entry) { return entry.dataSize / entry.numberOfSamples; };
   const auto entries = samples.entries();
   const bool inPackets = areInPackets(samples);
-  const std::uint32_t first = inPackets ? sizeInPackets : entries.empty() ? 0 : sizeOf(entries.front());
+  const std::uint32_t first = inPackets ? sizeInPackets : entries.empty() ? 0 : evenSize(entries.front());
   const bool allAlike =
       inPackets || (first != 0 && std::all_of(entries.begin(), entries.end(), [&](const auto& entry) {
-                      return isEven(entry) && sizeOf(entry) == first;
+                      return isEven(entry) && evenSize(entry) == first;
                     }));
   out.fullAtom('stsz', 0, [&] {
     out.putNumber(allAlike ? first : 0);
@@ -169,7 +166,7 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
     sizes.reserve(static_cast<std::size_t>(samples.count()));
     for (const KMSampleTableEntry& entry : entries) {
       if (isEven(entry)) {
-        sizes.insert(sizes.end(), entry.numberOfSamples, sizeOf(entry));
+        for (std::uint32_t i = 0; i < entry.numberOfSamples; ++i) sizes.push_back(evenSize(entry));
         continue;
       }
       // Of samples that can only be taken together, the first one has all bytes.

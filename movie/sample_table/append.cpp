@@ -45,7 +45,7 @@ OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::u
                             std::uint32_t numberOfSamples, std::uint32_t sampleFlags,
                             std::uint32_t* entryIndex) {
   if (!table) return paramErr;
-  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{table->entryCount} + 1)) return error;
+  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{table->entryCount} + 1)) return error;
   KMSampleTableEntry& entry = table->end()[-1];
   entry = {.dataOffset = dataOffset,
            .dataSize = dataSize,
@@ -64,7 +64,7 @@ OSErr KMSampleTableAddEntries(KMSampleTable table, std::uint32_t count, const KM
                               std::uint32_t* firstEntry) {
   if (!table || (count > 0 && !entries)) return paramErr;
   const std::uint32_t before = table->entryCount;
-  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{before} + count)) return error;
+  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{before} + count)) return error;
   KMSampleTableEntry* const added = table->entries + before;
   std::copy_n(entries, count, added);
   table->anyNonZeroDisplayOffsets |=
@@ -102,7 +102,7 @@ OSErr KMSampleTableAddEntriesFromSampleRefs(KMSampleTable table, std::uint32_t c
   if (count == 0) return noErr;
   if (!references) return paramErr;
   const std::uint32_t before = table->entryCount;
-  if (const OSErr error = kmResizeSampleTable(table, std::uint64_t{before} + count)) return error;
+  if (const OSErr error = resizeWithoutClearing(table, std::uint64_t{before} + count)) return error;
   KMSampleTableEntry* added = table->entries + before;
   for (std::uint32_t i = 0; i < count; ++i) added[i] = entryFor(references[i]);
   numberFrom(*table, added);

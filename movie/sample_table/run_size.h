@@ -12,3 +12,11 @@ inline std::uint32_t bytesOfFirst(const KMSampleTableEntry& run, std::int64_t sa
   return static_cast<std::uint32_t>(std::uint64_t{run.dataSize} * static_cast<std::uint64_t>(samples) /
                                     run.numberOfSamples);
 }
+
+// Whether all samples of a run have the same size, and which. Most runs of data that vary are single samples.
+inline bool isEven(const KMSampleTableEntry& run) {
+  return run.numberOfSamples == 1 || run.dataSize % run.numberOfSamples == 0;
+}
+inline std::uint32_t evenSize(const KMSampleTableEntry& run) {
+  return run.numberOfSamples == 1 ? run.dataSize : run.dataSize / run.numberOfSamples;
+}

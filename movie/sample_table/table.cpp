@@ -104,6 +104,13 @@ OSErr KMSampleTableSetTimeScale(KMSampleTable table, TimeScale scale) {
 TimeScale KMSampleTableGetTimeScale(KMSampleTable table) { return table ? table->timeScale : 0; }
 
 OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count) {
+  const std::uint64_t before = table ? table->entryCount : 0;
+  const OSErr error = resizeWithoutClearing(table, count);
+  if (!error && count > before) std::fill(table->entries + before, table->end(), KMSampleTableEntry{});
+  return error;
+}
+
+OSErr resizeWithoutClearing(KMSampleTable table, std::uint64_t count) {
   if (!table) return paramErr;
   const std::uint64_t capacity = std::max<std::uint64_t>(capacityFor(count), table->reservedEntries);
   const std::uint32_t kept = static_cast<std::uint32_t>(std::min<std::uint64_t>(table->entryCount, count));
@@ -120,7 +127,6 @@ OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count) {
     table->entries = entries;
     table->entryCapacity = static_cast<std::uint32_t>(capacity);
   }
-  std::fill(table->entries + kept, table->entries + count, KMSampleTableEntry{});
   table->entryCount = static_cast<std::uint32_t>(count);
   table->lastEntryIndex = 0;
   return noErr;

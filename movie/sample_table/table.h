@@ -62,6 +62,8 @@ void KMSampleTableSetMetaData(KMSampleTable table, KMMetaDataContext metaData);
 
 // Gives the table that many entries; new ones are all 0. After an error the table is as it was.
 OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count);
+// The same for a caller who sets all new ones at once.
+OSErr resizeWithoutClearing(KMSampleTable table, std::uint64_t count);
 
 // Brings up to date what is derived.
 void renumber(OpaqueKMSampleTable& table);
