@@ -9,4 +9,4 @@
     return procedure(NAMES(__VA_ARGS__));                                            \
   }
 
-#include "glue/internal_callbacks.h"
+#include "kinemo/callbacks.h"

@@ -1,7 +1,6 @@
 // The destination while a sequence draws there: the cursor, and others who draw there too.
 #pragma once
 
-#include "glue/internal_callbacks.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/sequence_screens.h"
 
@@ -14,9 +13,6 @@ void watchDestination(ICMSequence sequence);
 void endWatching(SequenceShared* shared);
 // Tells the other sequences of the port that this one draws over its place.
 void tellOverlappingSequences(ICMSequence sequence);
-
-// Hears (sequence, port, 0, reference constant) when frames were dropped for that reason. Always answers 0.
-extern "C" OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP procedure, Word refCon);
 
 // Asks the video outputs of a new sequence which codecs they prefer.
 void askVideoOutputs(ICMSequence sequence);

@@ -45,6 +45,7 @@ KINEMO_CALLBACK(GVPixUPP,                             ComponentResult, Word, Wor
 KINEMO_CALLBACK(ICMAlignmentUPP,                      void, Rect*, Word)  // may move the rectangle
 KINEMO_CALLBACK(ICMCursorShieldedUPP,                 ComponentResult, Word, Word, Word)
 KINEMO_CALLBACK(ICMMemoryDisposedUPP,                 ComponentResult, Word, Word)  // memory, reference constant
+KINEMO_CALLBACK(ICMSequenceOverdrawnCallbackUPP,      ComponentResult, Word, Word, Word, Word)  // sequence, port, 0, reference constant
 KINEMO_CALLBACK(ICMConvertDataFormatUPP,              ComponentResult, Word, Word, Word, Word, Word, Word, Word, Word)  // reference constant, flags, wanted description, description, data, size, &new data, &new size
 KINEMO_CALLBACK(KMComponentPropertyListenerUPP,       void, Word, OSType, OSType, Word)  // notifier, class, property, reference constant
 KINEMO_CALLBACK(KMComponentPropertyListenerFilterUPP, bool, const void*, void*, Word, OSType, OSType, KMComponentPropertyListenerUPP, Word, Word)  // listeners, *context, notifier, class, property, listener, its reference constant, filter data; true: call it

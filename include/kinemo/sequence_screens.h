@@ -1,6 +1,7 @@
 // Image sequences and the place on the screen where they draw.
 #pragma once
 
+#include "kinemo/callbacks.h"
 #include "kinemo/image_sequences.h"
 
 enum SequenceLockFlags : std::uint32_t {
@@ -23,6 +24,10 @@ OSErr ICMShieldSequenceCursor(ICMSequence sequence);
 // Lets frames be put together in memory of the client's own, where the codec allows that. The memory must
 // live until there is another one, or the sequence ends. Always answers 0.
 OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t rowBytes);
+
+// When others draw over the place of a sequence, its frames that still wait for their time are dropped. The
+// one procedure that is told of it hears this for all sequences; NULL: nobody is told. Always answers 0.
+OSErr ICMSetSequenceOverdrawnCallback(ICMSequenceOverdrawnCallbackUPP procedure, Word refCon);
 
 // Draws in its window's next update what codecs show beside the window's own pixels: call it when the window
 // of the port was moved. Always answers 0.

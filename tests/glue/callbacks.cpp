@@ -72,7 +72,7 @@ bool add(const char* type, int (*check)()) { return checks().emplace(type, check
   extern "C" result Invoke##type(__VA_ARGS__ __VA_OPT__(, ) type procedure); \
   static const bool type##Added = add(                                       \
       #type, [] { return Check<type>::run(New##type, Dispose##type, Invoke##type, Check<type>::numbers); });
-#include "glue/internal_callbacks.h"
+#include "kinemo/callbacks.h"
 
 TEST(Callbacks, EveryTypeCallsItsProcedureWithAllParameters) {
   const std::map<std::string, int> parameters = {
