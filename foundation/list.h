@@ -1,8 +1,12 @@
 // Lists inside the library: the same operations, which leave the thread's movies error alone. They are
-// described in kinemo/lists.h.
+// described in kinemo/lists.h. References may also be records on the stack here, except when disposed of.
 #pragma once
 
 #include "kinemo/lists.h"
+
+// Whether it was made by a call, and not yet disposed of.
+bool isReference(KMListElementRef element);
+bool isReference(KMListAttributeRef attribute);
 
 OSErr KMListNew_priv(KMList* list, const char* name, std::uint32_t flags, KMListElementRef* root);
 OSErr KMListDispose_priv(KMList list);

@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <vector>
 
+#include "foundation/live_set.h"
 #include "host/errors.h"
 #include "kinemo/errors.h"
 #include "output/channel_layouts.h"
@@ -24,6 +26,8 @@ struct ChannelLayoutAccumulator {
 };
 
 namespace {
+
+constinit LiveSet<ChannelLayoutAccumulator> accumulators;
 
 bool isMono(const AudioChannelDescription& channel) { return channel.label == audioChannelMono; }
 
@@ -55,21 +59,30 @@ void foldIntoTag(ChannelLayoutAccumulator* accumulator) {
   findTag(accumulator);
 }
 
+bool isGone(const ChannelLayoutAccumulator* accumulator) {
+  return accumulator && !accumulators.has(accumulator);
+}
+
 }  // namespace
 
 OSErr ChannelLayoutAccumulatorCreate(ChannelLayoutAccumulator** accumulator) {
   if (!accumulator) return paramErr;
-  *accumulator = new (std::nothrow) ChannelLayoutAccumulator;
-  return *accumulator ? noErr : memFullErr;
+  *accumulator = nullptr;
+  std::unique_ptr<ChannelLayoutAccumulator> made(new (std::nothrow) ChannelLayoutAccumulator);
+  if (!made || !accumulators.add(made.get())) return memFullErr;
+  *accumulator = made.release();
+  return noErr;
 }
 
 OSErr ChannelLayoutAccumulatorDispose(ChannelLayoutAccumulator* accumulator) {
+  if (!accumulator) return noErr;
+  if (!accumulators.remove(accumulator)) return paramErr;
   delete accumulator;
   return noErr;
 }
 
 void ChannelLayoutAccumulatorAppend(ChannelLayoutAccumulator* accumulator, const AudioChannelLayout* layout) {
-  if (!accumulator) return;
+  if (!accumulators.has(accumulator)) return;
   auto& channels = accumulator->channels;
   const ExpandedLayout expanded(layout);
   for (const AudioChannelDescription& added : expanded.channels()) {
@@ -84,14 +97,14 @@ void ChannelLayoutAccumulatorAppend(ChannelLayoutAccumulator* accumulator, const
 }
 
 std::uint32_t ChannelLayoutAccumulatorGetLayoutSize(ChannelLayoutAccumulator* accumulator) {
-  if (!accumulator) return 0;
+  if (!accumulators.has(accumulator)) return 0;
   foldIntoTag(accumulator);
   return static_cast<std::uint32_t>(audioChannelLayoutSize(accumulator->channels.size()));
 }
 
 OSErr ChannelLayoutAccumulatorGetLayout(ChannelLayoutAccumulator* accumulator, std::uint32_t* size,
                                         AudioChannelLayout* layout) {
-  if (!size) return paramErr;
+  if (!size || isGone(accumulator)) return paramErr;
   const std::uint32_t layoutSize = ChannelLayoutAccumulatorGetLayoutSize(accumulator);
   if (layoutSize > *size) return bufferTooSmall;
   *size = layoutSize;
@@ -100,12 +113,12 @@ OSErr ChannelLayoutAccumulatorGetLayout(ChannelLayoutAccumulator* accumulator, s
 }
 
 std::uint32_t ChannelLayoutAccumulatorGetNumChannels(const ChannelLayoutAccumulator* accumulator) {
-  return accumulator ? static_cast<std::uint32_t>(accumulator->channels.size()) : 0;
+  return accumulators.has(accumulator) ? static_cast<std::uint32_t>(accumulator->channels.size()) : 0;
 }
 
 bool ChannelLayoutAccumulatorsAreEquivalent(ChannelLayoutAccumulator* a, ChannelLayoutAccumulator* b) {
   return withoutExceptions([&]() -> bool {
-    if (!a || !b) return a == b;
+    if (!accumulators.has(a) || !accumulators.has(b)) return !a && !b;
     if (ChannelLayoutAccumulatorGetLayoutSize(a) != ChannelLayoutAccumulatorGetLayoutSize(b)) return false;
     const std::vector<std::uint8_t> first = a->layout(), second = b->layout();
     return AudioChannelLayoutsAreEquivalent(reinterpret_cast<const AudioChannelLayout*>(first.data()),
@@ -114,6 +127,7 @@ bool ChannelLayoutAccumulatorsAreEquivalent(ChannelLayoutAccumulator* a, Channel
 }
 
 OSErr ChannelLayoutAccumulatorRemapMonoIfPossible(ChannelLayoutAccumulator* accumulator) {
+  if (isGone(accumulator)) return paramErr;
   if (!accumulator) return noErr;
   foldIntoTag(accumulator);
   auto& channels = accumulator->channels;

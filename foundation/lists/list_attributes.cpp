@@ -1,22 +1,30 @@
 // The attributes of a list's elements.
-#include <cstdlib>
+#include <memory>
+#include <new>
 
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
+#include "foundation/live_set.h"
+
+namespace {
+constinit LiveSet<KMListAttribute> references;
+}
+
+bool isReference(KMListAttributeRef attribute) { return references.has(attribute); }
 
 OSErr KMListAttributeRefNew_priv(KMListElementRef element, KMListAttributeRef* attribute) {
   if (!attribute) return paramErr;
   *attribute = nullptr;
   if (!element || !element->list) return paramErr;
-  *attribute = static_cast<KMListAttributeRef>(std::malloc(sizeof(KMListAttribute)));
-  if (!*attribute) return memFullErr;
-  **attribute = {element->list, 0};
+  std::unique_ptr<KMListAttribute> made(new (std::nothrow) KMListAttribute{element->list, 0});
+  if (!made || !references.add(made.get())) return memFullErr;
+  *attribute = made.release();
   return noErr;
 }
 
 OSErr KMListAttributeRefDispose_priv(KMListAttributeRef attribute) {
-  if (!attribute) return paramErr;
-  std::free(attribute);
+  if (!references.remove(attribute)) return paramErr;
+  delete attribute;
   return noErr;
 }
 

@@ -1,8 +1,16 @@
 // Lists, references to their elements, and single elements.
-#include <cstdlib>
+#include <memory>
+#include <new>
 
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
+#include "foundation/live_set.h"
+
+namespace {
+constinit LiveSet<KMListElement> references;
+}
+
+bool isReference(KMListElementRef element) { return references.has(element); }
 
 OSErr KMListNew_priv(KMList* list, const char* name, std::uint32_t flags, KMListElementRef* root) {
   if (!list) return paramErr;
@@ -28,15 +36,15 @@ OSErr KMListElementRefNew_priv(KMList list, KMListElementRef* element, std::uint
   if (!element) return paramErr;
   *element = nullptr;
   if (!list) return paramErr;
-  *element = static_cast<KMListElementRef>(std::malloc(sizeof(KMListElement)));
-  if (!*element) return memFullErr;
-  **element = {list, rootAtom};
+  std::unique_ptr<KMListElement> made(new (std::nothrow) KMListElement{list, rootAtom});
+  if (!made || !references.add(made.get())) return memFullErr;
+  *element = made.release();
   return noErr;
 }
 
 OSErr KMListElementRefDispose_priv(KMListElementRef element) {
-  if (!element) return paramErr;
-  std::free(element);
+  if (!references.remove(element)) return paramErr;
+  delete element;
   return noErr;
 }
 

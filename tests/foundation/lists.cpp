@@ -169,12 +169,14 @@ TEST_F(ElementLists, AFailedPasteChangesNothing) {
   for (const char* name : {"a", "b"}) add(root, name, "some text");
   OwnedContainer other;
   ASSERT_EQ(KMListCopySublist_priv(&root, 1, 2, other.out()), 0);
-  KMListElement source{other, 0}, target = add(root, "target");
+  KMListElementRef source = nullptr, target = nullptr;
+  ASSERT_EQ(KMListElementRefNew(other, &source, 0), 0);  // makes what a thread needs once, too
+  ASSERT_EQ(KMListElementRefNew(list, &target, 0), 0);
+  *target = add(root, "target");
   const std::string before = textOf(list);
-  KMListCountChildElements(&root);  // makes what a thread needs once
   for (int n = 1;; ++n) {
     MemoryFailure failure(n);
-    const OSErr error = KMListPasteSublist(&source, &target, 1);
+    const OSErr error = KMListPasteSublist(source, target, 1);
     if (!failure.happened()) {
       EXPECT_EQ(error, 0);
       break;
@@ -182,10 +184,12 @@ TEST_F(ElementLists, AFailedPasteChangesNothing) {
     EXPECT_EQ(error, -108);
     ASSERT_EQ(textOf(list), before);
   }
-  EXPECT_EQ(KMListCountChildElements_priv(&target), 2);
+  EXPECT_EQ(KMListCountChildElements_priv(target), 2);
   ASSERT_EQ(KMLockContainer_priv(list), 0);
-  EXPECT_EQ(KMListPasteSublist_priv(&source, &root, 1), -117);
+  EXPECT_EQ(KMListPasteSublist_priv(source, &root, 1), -117);
   EXPECT_EQ(KMListCountChildElements_priv(&root), 3);
+  EXPECT_EQ(KMListElementRefDispose(source), 0);
+  EXPECT_EQ(KMListElementRefDispose(target), 0);
 }
 
 TEST_F(ElementLists, ValuesAreCopiedToTheSamePaths) {
