@@ -75,6 +75,7 @@ void Samples::entriesChange() {
 void Samples::count(const KMSampleTableEntry& entry) {
   totals_.dataSize += entry.dataSize;
   if (::isSync(entry)) totals_.syncSamples += entry.numberOfSamples;
+  if (entry.sampleFlags & sampleIsPartialSync) totals_.partialSyncSamples += entry.numberOfSamples;
   const std::int64_t toLast = limitedProduct(entry.numberOfSamples - std::int64_t{1}, entry.decodeDuration);
   const std::int64_t firstAppears = limitedSum(entry.firstDecodeTime, entry.displayOffset);
   const std::int64_t lastAppears = limitedSum(firstAppears, toLast);

@@ -86,6 +86,7 @@ class Samples {
   std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) { return syncSampleNear(sampleNum, false); }
   std::int64_t syncSampleAtOrBehind(std::int64_t sampleNum) { return syncSampleNear(sampleNum, true); }
   std::int64_t syncSampleCount() const { return totals_.syncSamples; }
+  std::int64_t partialSyncSampleCount() const { return totals_.partialSyncSamples; }
   std::int64_t sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const;
 
   // --- How long all samples are
@@ -112,7 +113,7 @@ class Samples {
  private:
   // What all entries amount to.
   struct Totals {
-    std::int64_t dataSize, syncSamples;
+    std::int64_t dataSize, syncSamples, partialSyncSamples;
     std::int64_t decodeDuration;
     std::int64_t minDisplayTime, maxDisplayTime, displayEnd;  // the second: when the last sample appears
     std::int64_t minDisplayOffset, maxDisplayOffset;

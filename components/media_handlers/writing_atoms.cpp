@@ -141,7 +141,7 @@ bool areInPackets(const Samples& samples) {
   const auto entries = samples.entries();
   std::int32_t description = 0;
   std::optional<Packet> packet;
-  return !std::all_of(entries.begin(), entries.end(), isEven) &&
+  return samples.holdSound() && !std::all_of(entries.begin(), entries.end(), isEven) &&
          std::all_of(entries.begin(), entries.end(), [&](const KMSampleTableEntry& run) {
            if (run.descriptionID != std::exchange(description, run.descriptionID)) {
              packet = samples.packetOf(description);
@@ -222,8 +222,9 @@ OSErr putSamples(AtomBuilder& out, Samples& samples, const MediaData& data) {
     if (samples.syncSampleCount() != samples.count()) {
       out.listAtom('stss', numbersOf(samples, sampleIsNotSync, false));
     }
-    const auto partial = numbersOf(samples, sampleIsPartialSync, true);
-    if (!partial.empty()) out.listAtom('stps', partial);
+    if (samples.partialSyncSampleCount() > 0) {
+      out.listAtom('stps', numbersOf(samples, sampleIsPartialSync, true));
+    }
     putSizes(out, samples);
     putChunks(out, samples, data);
   });

@@ -19,8 +19,8 @@ std::int64_t bufferEnd(const OpenFileRecord& record) {
   return record.writeBufferOffset + std::int64_t{record.writeBufferFill};
 }
 
-// How much is written at once. It ends at a multiple of the buffer's size in the file: the host keeps files in
-// pages, and writes that cut them take it half as long again.
+// How much is written at once. It ends at a multiple of the buffer's size in the file: the host keeps files
+// in pages, and writes that cut them take it half as long again.
 std::uint32_t roomInBuffer(const OpenFileRecord& record) {
   return record.writeBufferSize -
          static_cast<std::uint32_t>(record.writeBufferOffset % record.writeBufferSize);
