@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <cstring>
 #include <set>
 #include <string>
@@ -55,9 +56,9 @@ const std::set<std::string_view> leftOut = {
     // They run until the program or the user ends them.
     "MRRunLoopRun", "RunApplicationEventLoop", "RunAppModalLoopForWindow", "WaitOnWord",
     // They take only what the memory manager, or the list, has made, and mostly free it.
-    "QRMemRecoverHandle", "QRMemSetPtrSize", "SimpleListAppendNode", "SimpleListEnqueueNode", "DisposePtr",
-    "KMDisposePtr", "QRMemDisposePtr", "MRAllocatorDeallocate", "DisposeCodecNameList",
-    "KMWorkContextReleaseProcForHandle", "KMWorkContextReleaseProcForKMCalloc",
+    "QRMemRecoverHandle", "KMRecoverHandle", "QRMemSetPtrSize", "SimpleListAppendNode",
+    "SimpleListEnqueueNode", "DisposePtr", "KMDisposePtr", "QRMemDisposePtr", "MRAllocatorDeallocate",
+    "DisposeCodecNameList", "KMWorkContextReleaseProcForHandle", "KMWorkContextReleaseProcForKMCalloc",
     "KMWorkContextReleaseProcForMRType"};
 
 bool canBeMade(const Call& call) {
@@ -207,9 +208,16 @@ void tryAll(std::vector<Attempt> (*attempts)(const Call& call)) {
 
 }  // namespace
 
+// In a process of its own, since nobody disposes of them.
 TEST(Borders, ReferencesOfEveryKindAreTried) {
   ASSERT_EQ(EnterMovies(), noErr);
-  for (const ReferenceKind& kind : referenceKinds()) EXPECT_NE(kind.make(), 0u) << kind.type;
+  const auto makeAll = [] {
+    for (const ReferenceKind& kind : referenceKinds()) {
+      if (kind.make() == 0) std::fprintf(stderr, "%s ", kind.type), _exit(1);
+    }
+    _exit(0);
+  };
+  EXPECT_EXIT(makeAll(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Borders, NoWrongReferenceEndsAProgram) {

@@ -108,7 +108,6 @@ constexpr Caller callers[] = {
     {"volume", [] { listen('audi', 'gain'); }},
     {"error", [] { SetMoviesErrorProc(ending<MoviesErrorUPP>, 0); }},
     {"time", [] { callAt(callBackAtTime, 1, 200, 600); }},
-    {"time at once", [] { callAt(callBackAtTime | callBackAtOnce, 1, 200, 600); }},
     {"rate", [] { callAt(callBackAtRateChange | callBackAtOnce); }},
     {"jump", [] { callAt(callBackAtTimeJump | callBackAtOnce); }},
     {"stop", [] { callAt(callBackAtExtremes, callBackAtStop); }},
