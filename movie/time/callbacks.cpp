@@ -19,7 +19,7 @@ bool queueToThread(CallBackRecord* record) {
   std::lock_guard lock(timeBaseLinks);
   if (record->type & callBackAtOnce && !isHeld(record->base)) return false;
   record->flags |= callBackIsArmed | callBackHasFired;
-  if (record->base->owner) Enqueue(&record->inThread, &record->base->owner->firedCallBacks);
+  if (record->base->owner) Enqueue(&record->inThread, &record->base->owner.load()->firedCallBacks);
   return true;
 }
 
@@ -89,7 +89,7 @@ void disarm(CallBackRecord* record) {
   record->flags &= ~(callBackIsArmed | callBackHasFired);
   if (hadFired) {
     std::lock_guard lock(timeBaseLinks);
-    if (record->base->owner) Dequeue(&record->inThread, &record->base->owner->firedCallBacks);
+    if (record->base->owner) Dequeue(&record->inThread, &record->base->owner.load()->firedCallBacks);
   } else if (!record->has(callBackNeedsNoClock)) {
     ClockCancelCallBack(record->clock, record->clockCallBack);
   }

@@ -57,8 +57,8 @@ struct TimeBaseRecord : KeptRecord {
   std::uint64_t lastChangeHostTime = 0;  // the same moment in microseconds of the host; 0: not known
   KMUUID uuid{};
 
-  // Guarded by timeBaseLinks.
-  MoviesPerThreadStorage* owner = nullptr;
+  // Guarded by timeBaseLinks; the owner may be read without it.
+  std::atomic<MoviesPerThreadStorage*> owner{nullptr};
   TimeBase nextInThread = nullptr;
   QueueHeader callBacks{};
   std::uint64_t lastCallBackNumber = 0;

@@ -1,4 +1,6 @@
 // Running the callbacks that have fired, and sync tasks, on their thread.
+#include <atomic>
+
 #include "foundation/idle_manager.h"
 #include "foundation/thread_storage.h"
 #include "movie/time/callbacks.h"
@@ -10,6 +12,9 @@ constexpr std::uint32_t afterChange = 0x1, inDeferredTask = 0x2;  // passes of c
 constexpr std::int16_t runsSoon = 0x4000;
 
 bool deferredTaskIsInstalled = false;  // guarded by timeBaseLinks
+
+// Without the lock, for which all threads with movies would wait in each pass.
+bool isEmpty(QueueHeader& queue) { return !std::atomic_ref(queue.head).load(); }
 
 template <typename Procedure>
 void forEachFired(MoviesPerThreadStorage* thread, Procedure procedure) {
@@ -147,7 +152,7 @@ OSErr dequeueTask(KMSyncTask task, MoviesPerThreadStorage* thread) {
 }  // namespace
 
 void callBackTask_priv(MoviesPerThreadStorage* thread, std::uint32_t pass) {
-  if (!thread) return;
+  if (!thread || (isEmpty(thread->firedCallBacks) && isEmpty(thread->syncTasks))) return;
   if (pass == 0) runSyncTasks(thread);
   chooseCallBacks(thread, pass);
   bool ranOne = false;

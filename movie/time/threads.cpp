@@ -95,10 +95,7 @@ bool CallbacksAreSafeToMigrate(TimeBase base) {
 
 }  // namespace
 
-MoviesPerThreadStorage* threadOf(TimeBase base) {
-  std::lock_guard lock(timeBaseLinks);
-  return base->owner;
-}
+MoviesPerThreadStorage* threadOf(TimeBase base) { return base->owner; }
 
 void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
   std::lock_guard lock(timeBaseLinks);
@@ -111,7 +108,7 @@ void addToThread(TimeBase base, MoviesPerThreadStorage* thread) {
 void removeFromThread(TimeBase base) {
   std::lock_guard lock(timeBaseLinks);
   if (!base->owner) return;
-  TimeBase* place = &base->owner->timeBases;
+  TimeBase* place = &base->owner.load()->timeBases;
   while (*place != base) place = &(*place)->nextInThread;
   *place = base->nextInThread;
   base->nextInThread = nullptr;

@@ -2,6 +2,7 @@
 
 #include "host/grevel/closed_port.h"
 
+#include <atomic>
 #include <mutex>
 #include <new>
 #include <unordered_set>
@@ -25,6 +26,7 @@ namespace {
 struct AllPorts {
   std::mutex mutex;
   std::unordered_set<GrevelPort*> ports;
+  std::atomic<std::uint32_t> goneCount{0};  // of those that were taken out
 };
 AllPorts& allPorts() {
   static Lasting<AllPorts> all;  // threads may end after the library's own data
@@ -72,10 +74,21 @@ GrevelPort* newPort() {
   });
 }
 
+// Nearly every call asks this, on all threads at once: what was there stays there until the next port goes.
 bool IsValidPort(CGrafPtr port) {
+  struct Known {
+    CGrafPtr port;
+    std::uint32_t goneCount;
+  };
+  static constinit thread_local Known recent[8];
+  Known& known = recent[reinterpret_cast<std::uintptr_t>(port) / sizeof(GrevelPort) % std::size(recent)];
   AllPorts& all = allPorts();
+  const std::uint32_t goneCount = all.goneCount;
+  if (port && known.port == port && known.goneCount == goneCount) return true;
   const std::lock_guard lock(all.mutex);
-  return all.ports.contains(port);
+  if (!all.ports.contains(port)) return false;
+  known = {port, goneCount};
+  return true;
 }
 
 void deletePort(GrevelPort* port) {
@@ -84,6 +97,7 @@ void deletePort(GrevelPort* port) {
   {
     AllPorts& all = allPorts();
     const std::lock_guard lock(all.mutex);
+    ++all.goneCount;
     all.ports.erase(port);
   }
   if (port->ownsDevice) disposeDevice(port->itsDevice());
