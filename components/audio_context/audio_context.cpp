@@ -7,6 +7,7 @@
 #include "host/errors.h"
 #include "kinemo/calls/audio_context.h"
 #include "kinemo/calls/standard.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -114,6 +115,7 @@ auto find(std::vector<AudioProcessorDescription>& all, const AudioProcessorDescr
 // Each can be there once: that is how a client learns that a context is set up already. Only one of them can
 // change the speed, so another one takes its place.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
+  if (count > 0 && !added) return paramErr;
   auto& all = context->processors;
   for (std::uint32_t i = 0; i < count; ++i) {
     if (find(all, added[i]) != all.end()) return paramErr;
@@ -152,7 +154,7 @@ ComponentResult accept(ComponentCallBlock*, Word) { return noErr; }
 constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
-    {AudioContextCreateChildContextSelector, receiveCall<createChild>},
+    {AudioContextCreateChildContextSelector, receiveWhole<createChild>},
     {AudioContextInitializeSelector, accept},
     {AudioContextUninitializeSelector, accept},
     {AudioContextStartSelector, receiveCall<startContext>},
@@ -162,15 +164,15 @@ constexpr ComponentOperation operations[] = {
     {AudioContextFinishStoppingSelector, accept},
     {AudioContextProtectedResetSelector, receiveCall<resetTo>},
     {AudioContextDeferredStartSelector, receiveCall<startAt>},
-    {AudioContextGetParentContextCountSelector, receiveCall<getParentCount>},
-    {AudioContextGetParentContextWithIndexSelector, receiveCall<getParent>},
-    {AudioContextGetRootContextCountSelector, receiveCall<getRootCount>},
-    {AudioContextGetRootContextWithIndexSelector, receiveCall<getRoot>},
+    {AudioContextGetParentContextCountSelector, receiveWhole<getParentCount>},
+    {AudioContextGetParentContextWithIndexSelector, receiveWhole<getParent>},
+    {AudioContextGetRootContextCountSelector, receiveWhole<getRootCount>},
+    {AudioContextGetRootContextWithIndexSelector, receiveWhole<getRoot>},
     {AudioContextRetainSelector, receiveCall<retain>},
     {AudioContextReleaseSelector, receiveCall<release>},
     {AudioContextAddProcessorSelector, receiveCall<addProcessors>},
     {AudioContextRemoveProcessorSelector, receiveCall<removeProcessors>},
-    {AudioContextGetProcessorCountSelector, receiveCall<getProcessorCount>},
+    {AudioContextGetProcessorCountSelector, receiveWhole<getProcessorCount>},
     {AudioContextPrivateInitializeContextSelector, receiveCall<initializePrivately>},
     {AudioContextPrivateUninitializeContextSelector, accept},
     {KMDispatchComponentMessageSelector, receiveCall<answerMessage>},

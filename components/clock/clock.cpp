@@ -10,6 +10,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -131,17 +132,17 @@ OSErr getRateChangeConstraints(Word, TimeRecord* shortest, TimeRecord* longest) 
 }
 
 constexpr ComponentOperation operations[] = {
-    {ClockGetTimeSelector, receiveCall<getTime>},
+    {ClockGetTimeSelector, receiveWhole<getTime>},
     {ClockNewCallBackSelector, receiveCall<newCallBack>},
     {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
-    {ClockCallMeWhenSelector, receiveCall<callMeWhen>},
-    {ClockCancelCallBackSelector, receiveCall<cancelCallBack>},
-    {ClockRateChangedSelector, receiveCall<rateChanged>},
-    {ClockTimeChangedSelector, receiveCall<timeChanged>},
+    {ClockCallMeWhenSelector, receiveWhole<callMeWhen>},
+    {ClockCancelCallBackSelector, receiveWhole<cancelCallBack>},
+    {ClockRateChangedSelector, receiveWhole<rateChanged>},
+    {ClockTimeChangedSelector, receiveWhole<timeChanged>},
     {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
-    {ClockStartStopChangedSelector, receiveCall<startStopChanged>},
-    {ClockGetRateSelector, receiveCall<getRate>},
-    {ClockGetTimesForRateChangeSelector, receiveCall<getTimesForRateChange>},
+    {ClockStartStopChangedSelector, receiveWhole<startStopChanged>},
+    {ClockGetRateSelector, receiveWhole<getRate>},
+    {ClockGetTimesForRateChangeSelector, receiveWhole<getTimesForRateChange>},
     {ClockGetRateChangeConstraintsSelector, receiveCall<getRateChangeConstraints>},
     {KMSetComponentPropertySelector, setProperty},
 };

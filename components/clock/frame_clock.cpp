@@ -8,6 +8,7 @@
 #include "kinemo/calls/clock.h"
 #include "kinemo/time_bases.h"
 #include "schedule.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -140,19 +141,19 @@ OSErr setTimeBase(FrameClock*, TimeBase) { return noErr; }
 constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
-    {ClockGetTimeSelector, receiveCall<getTime>},
+    {ClockGetTimeSelector, receiveWhole<getTime>},
     {ClockNewCallBackSelector, receiveCall<newCallBack>},
     {ClockDisposeCallBackSelector, receiveCall<disposeCallBack>},
-    {ClockCallMeWhenSelector, receiveCall<callMeWhen>},
-    {ClockCancelCallBackSelector, receiveCall<cancelCallBack>},
-    {ClockRateChangedSelector, receiveCall<baseChanged>},
-    {ClockTimeChangedSelector, receiveCall<baseChanged>},
+    {ClockCallMeWhenSelector, receiveWhole<callMeWhen>},
+    {ClockCancelCallBackSelector, receiveWhole<cancelCallBack>},
+    {ClockRateChangedSelector, receiveWhole<baseChanged>},
+    {ClockTimeChangedSelector, receiveWhole<baseChanged>},
     {ClockSetTimeBaseSelector, receiveCall<setTimeBase>},
     {ClockStartStopChangedSelector, receiveCall<endsChanged>},
-    {ClockGetRateSelector, receiveCall<getRate>},
-    {KMCodecClockSetTimeSelector, receiveCall<setTime>},
+    {ClockGetRateSelector, receiveWhole<getRate>},
+    {KMCodecClockSetTimeSelector, receiveWhole<setTime>},
     {KMCodecClockSetRateSelector, receiveCall<setRate>},
-    {KMCodecClockGetRateSelector, receiveCall<getRate>},
+    {KMCodecClockGetRateSelector, receiveWhole<getRate>},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "host/components.h"
 #include "kinemo/calls/data_codec.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ OSErr getRoomNeeded(Word, std::uint32_t size, std::uint32_t* room) {
 // `slop` is what decompressing takes beyond the size of the data, which is nothing.
 OSErr compress(Word, const Bytef* data, std::uint32_t size, Bytef* destination, std::uint32_t room,
                std::uint32_t* written, std::uint32_t* slop) {
+  if (!written) return paramErr;
   uLongf count = room;
   const int result = compress2(destination, &count, data, size, Z_BEST_COMPRESSION);
   *written = result == Z_OK ? static_cast<std::uint32_t>(count) : 0;
@@ -47,7 +49,7 @@ OSErr compress(Word, const Bytef* data, std::uint32_t size, Bytef* destination, 
 
 constexpr ComponentOperation decompressing[] = {{DataCodecDecompressSelector, receiveCall<decompress>}};
 constexpr ComponentOperation compressing[] = {
-    {DataCodecGetCompressBufferSizeSelector, receiveCall<getRoomNeeded>},
+    {DataCodecGetCompressBufferSizeSelector, receiveWhole<getRoomNeeded>},
     {DataCodecCompressSelector, receiveCall<compress>},
 };
 

@@ -14,6 +14,7 @@
 #include "kinemo/single_images.h"
 #include "panel.h"
 #include "pixels.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -131,6 +132,7 @@ OSErr getParameterList(Word, KMAtomContainer* description) {
 
 OSErr createPanel(Word, KMAtomContainer description, KMAtomContainer parameters, std::uint32_t options,
                   DialogRef dialog, std::int16_t item, EffectPanel** panel) {
+  if (!panel) return paramErr;
   return makePanel(description, parameters, options, dialog, item, panel);
 }
 OSErr isPanelEvent(Word, EventRecord* event, EffectPanel* panel) { return handlePanelEvent(event, panel); }
@@ -143,11 +145,11 @@ OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return no
 
 template <const EffectKind& kind>
 constexpr ComponentOperation operations[] = {
-    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
-    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
-    {ImageCodecBandDecompressSelector, receiveCall<draw<kind>>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
+    {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
+    {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
     {ImageCodecGetParameterListHandleSelector, receiveCall<getDescription<kind>>},
-    {ImageCodecGetParameterListSelector, receiveCall<getParameterList<kind>>},
+    {ImageCodecGetParameterListSelector, receiveWhole<getParameterList<kind>>},
     {ImageCodecCreateStandardParameterDialogSelector, receiveCall<createPanel>},
     {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<isPanelEvent>},
     {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismissPanel>},

@@ -20,6 +20,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/multi_pass_storage.h"
 #include "rate.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -326,6 +327,7 @@ OSErr closeInstance(Compressor* self, ComponentInstance) {
 }
 OSErr prepare(Compressor* self, ICMCompressorSessionRef session, ICMCompressionSessionOptionsRef options,
               ImageDescriptionHandle description, Word, MRDictionaryRef* attributes) {
+  if (!description || !*description || !attributes) return paramErr;
   return withoutExceptions([&] { return self->prepare(session, options, description, attributes); });
 }
 OSErr encode(Compressor* self, ICMCompressorSourceFrameRef frame, std::uint32_t) {
@@ -341,6 +343,7 @@ OSErr endPass(Compressor* self) {
   return withoutExceptions([&] { return self->endPass(); });
 }
 OSErr think(Compressor* self, ICMMultiPassStorageRef storage, bool* isDone, std::uint32_t* mode) {
+  if (!isDone || !mode) return paramErr;
   return withoutExceptions([&] { return self->think(storage, isDone, mode); });
 }
 
@@ -350,7 +353,7 @@ std::span<const ComponentOperation> compressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<openInstance>},
       {closeComponentSelector, receiveCall<closeInstance>},
-      {ImageCodecGetCodecInfoSelector, receiveCall<describeCodec>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
       {ImageCodecPrepareToCompressFramesSelector, receiveCall<prepare>},
       {ImageCodecEncodeFrameSelector, receiveCall<encode>},
       {ImageCodecCompleteFrameSelector, receiveCall<complete>},

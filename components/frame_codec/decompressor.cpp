@@ -7,6 +7,7 @@
 #include "kinemo/codec_parameters.h"
 #include "kinemo/errors.h"
 #include "kinemo/offscreen_worlds.h"
+#include "shared/whole_call.h"
 #include "waiting_frames.h"
 
 namespace {
@@ -109,9 +110,9 @@ std::span<const ComponentOperation> decompressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<openInstance>},
       {closeComponentSelector, receiveCall<closeInstance>},
-      {ImageCodecGetCodecInfoSelector, receiveCall<describeCodec>},
-      {ImageCodecPreDecompressSelector, receiveCall<prepare>},
-      {ImageCodecBandDecompressSelector, receiveCall<draw>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
+      {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
+      {ImageCodecBandDecompressSelector, receiveWhole<draw>},
       {ImageCodecFlushSelector, receiveCall<flush>},
   };
   return operations;

@@ -5,6 +5,7 @@
 #include "kinds.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ OSErr getInfo(Word, CodecInfo* info) {
 template <const ImageKind& kind>
 OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t depth, std::uint32_t,
                    std::int32_t* size) {
+  if (!rect || !size || (depth == 0 && (!source || !*source))) return paramErr;
   if (depth == 0) depth = (*source)->pixelSize;
   if (!hasDepth(kind, depth)) return codecCannotDoIt;
   const auto coder = makeCoder(kind, depth, 0);
@@ -124,10 +126,10 @@ std::span<const ComponentOperation> compressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<openInstance>},
       {closeComponentSelector, receiveCall<closeInstance>},
-      {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
       {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes<kind>>},
-      {ImageCodecPreCompressSelector, receiveCall<prepare<kind>>},
-      {ImageCodecBandCompressSelector, receiveCall<compress<kind>>},
+      {ImageCodecPreCompressSelector, receiveWhole<prepare<kind>>},
+      {ImageCodecBandCompressSelector, receiveWhole<compress<kind>>},
   };
   return operations;
 }

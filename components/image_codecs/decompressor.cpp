@@ -4,6 +4,7 @@
 #include "kinds.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ OSErr draw(Decompressor* self, CodecDecompressParams* parameters) {
 template <const ImageKind& kind>
 OSErr getSize(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
               const ICMDataProcRecord* dataProc, std::int32_t* size) {
+  if (!description || !*description || !size) return paramErr;
   const ImageDescription& image = **description;
   if (!hasDepth(kind, image.depth)) return codecCannotDoIt;
   // With a procedure the size is only that of the buffer.
@@ -115,9 +117,9 @@ std::span<const ComponentOperation> decompressorOperations() {
   static constexpr ComponentOperation operations[] = {
       {openComponentSelector, receiveCall<openInstance>},
       {closeComponentSelector, receiveCall<closeInstance>},
-      {ImageCodecGetCodecInfoSelector, receiveCall<getInfo<kind>>},
-      {ImageCodecPreDecompressSelector, receiveCall<prepare<kind>>},
-      {ImageCodecBandDecompressSelector, receiveCall<draw<kind>>},
+      {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo<kind>>},
+      {ImageCodecPreDecompressSelector, receiveWhole<prepare<kind>>},
+      {ImageCodecBandDecompressSelector, receiveWhole<draw<kind>>},
       {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSize<kind>>},
   };
   return operations;

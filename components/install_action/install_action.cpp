@@ -10,6 +10,7 @@
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/install_action.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -193,7 +194,7 @@ constexpr ComponentOperation operations[] = {
     {InstallActionInstallSelector, receiveCall<install>},
     {InstallActionPostInstallSelector, receiveCall<postInstall>},
     {InstallActionGetInfoSelector, receiveCall<getInfo>},
-    {InstallActionUninstallSelector, receiveCall<uninstall>},
+    {InstallActionUninstallSelector, receiveWhole<uninstall>},
 };
 
 }  // namespace

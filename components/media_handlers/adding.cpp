@@ -89,7 +89,7 @@ OSErr addSample(MediaHandler* handler, Handle data, Size offset, Size size, Time
 OSErr addSampleB(MediaHandler* handler, const void* data, Size size, const std::int64_t* duration,
                  const std::int64_t* displayOffset, SampleDescriptionHandle description, std::uint32_t count,
                  std::uint32_t sampleFlags, std::int16_t, std::int64_t* time) {
-  if (!data && size != 0) return paramErr;
+  if (!duration || (!data && size != 0)) return paramErr;
   return addWithData(handler, data, size, description,
                      {.decodeDuration = *duration,
                       .displayOffset = displayOffset ? *displayOffset : 0,

@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_copies.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ OSErr addDataRef(MediaHandler* handler, std::int16_t* index, Handle dataRef, OST
 }
 
 OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type, bool* same) {
+  if (!same) return paramErr;
   return handler->data().isSame(index, dataRef, type, same);
 }
 
@@ -136,15 +138,15 @@ constexpr ComponentOperation operations[] = {
     {MediaBeginEditsSelector, receiveCall<beginEdits>},
     {MediaEndEditsSelector, receiveCall<endEdits>},
     {MediaCompareDataRefBlobSelector, receiveCall<compareDataRef>},
-    {MediaGetDataHandlerSelector, receiveCall<getDataHandler>},
+    {MediaGetDataHandlerSelector, receiveWhole<getDataHandler>},
     {MediaChangeDataHandlerSelector, receiveCall<changeDataHandler>},
     {MediaGetDataHandlerDescriptionSelector, receiveCall<getDataHandlerDescription>},
     {MediaGetPreferredChunkSizeSelector, receiveCall<getPreferredChunkSize>},
     {MediaAddDataRefBlobSelector, receiveCall<addDataRef>},
     {MediaSTGetNumChunksSelector, receiveCall<getChunkCount>},
-    {MediaSTSampleNumToChunkInfoSelector, receiveCall<getChunkInfoOfSample>},
-    {MediaSTChunkNumToChunkInfoSelector, receiveCall<getChunkInfo>},
-    {MediaSTGetChunkDataHandlerSelector, receiveCall<getChunkDataHandler>},
+    {MediaSTSampleNumToChunkInfoSelector, receiveWhole<getChunkInfoOfSample>},
+    {MediaSTChunkNumToChunkInfoSelector, receiveWhole<getChunkInfo>},
+    {MediaSTGetChunkDataHandlerSelector, receiveWhole<getChunkDataHandler>},
     {MediaSTGetChunkOffset64SizeSelector, receiveCall<getChunkOffset>},
 };
 

@@ -16,6 +16,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/tracks.h"
 #include "render.h"
+#include "shared/whole_call.h"
 
 void Display::lookAgain() {
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
@@ -267,7 +268,7 @@ OSErr setForceSrcCopy(MediaHandler* handler, bool isForced) {
 
 constexpr ComponentOperation videoOperationsOnly[] = {
     {MediaSetVisualContextSelector, receiveCall<setVisualContext>},
-    {MediaGetVisualContextSelector, receiveCall<getVisualContext>},
+    {MediaGetVisualContextSelector, receiveWhole<getVisualContext>},
     {KMGetComponentPropertyInfoSelector, receiveCall<getVideoPropertyInfo>},
     {KMGetComponentPropertySelector, receiveCall<getVideoProperty>},
 };
@@ -276,7 +277,7 @@ constexpr ComponentOperation operations[] = {
     {MediaSetDidDrawCallbackSelector, receiveCall<setDidDrawCallback>},
     {MediaSetForceSrcCopyTransferModeSelector, receiveCall<setForceSrcCopy>},
     {MediaMoviesTaskSelector, receiveCall<task>},
-    {MediaShowSampleSelector, receiveCall<showSample>},
+    {MediaShowSampleSelector, receiveWhole<showSample>},
     {MediaUpdateMovieSelector, drawAgain},
     {MediaEnableSelector, drawAgain},
     {MediaTimeChangedSelector, lookAgain},
@@ -284,12 +285,12 @@ constexpr ComponentOperation operations[] = {
     {MediaDimensionChangedSelector, receiveCall<dimensionChanged>},
     {MediaClipChangedSelector, receiveCall<clipChanged>},
     {MediaSetMatteReferenceSelector, receiveCall<setMatte>},
-    {MediaMatrixChangedSelector, receiveCall<matrixChanged>},
+    {MediaMatrixChangedSelector, receiveWhole<matrixChanged>},
     {MediaGWorldChangedSelector, receiveCall<worldChanged>},
     {MediaTrackEditedAtTimeSelector, lookAgain},
     {MediaMovieTimeScaleChangedSelector, receiveCall<movieTimeScaleChanged>},
     {MediaSetActiveSegmentSelector, lookAgain},
-    {MediaIsTrackOpaqueSelector, receiveCall<isTrackOpaque>},
+    {MediaIsTrackOpaqueSelector, receiveWhole<isTrackOpaque>},
     {MediaSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MediaSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
 };

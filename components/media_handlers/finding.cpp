@@ -4,6 +4,7 @@
 #include "handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ OSErr displayTimeOf(MediaHandler* handler, std::int32_t sampleNum, std::int64_t*
 
 OSErr sampleAtDecodeTime(MediaHandler* handler, const std::int64_t* time, std::int32_t* sampleNum,
                          std::int64_t* sampleTime, std::int64_t* duration) {
+  if (!time) return paramErr;
   STSampleInfo info{};
   const OSErr error = STContextDecodeTimeToSampleNum(handler->samples().search(), time, &info);
   if (error) return error;
@@ -40,6 +42,7 @@ OSErr sampleAtDecodeTime(MediaHandler* handler, const std::int64_t* time, std::i
 
 OSErr sampleAtDisplayTime(MediaHandler* handler, const std::int64_t* time, std::int32_t* sampleNum,
                           std::int64_t* sampleTime, std::int64_t* duration) {
+  if (!time) return paramErr;
   STSampleInfo info{};
   const OSErr error = handler->samples().findShown(*time, &info, sampleTime, duration);
   if (!error) store(sampleNum, info.sampleNum);
@@ -80,6 +83,7 @@ OSErr stSampleNumToDecodeTime(MediaHandler* handler, std::uint32_t sampleNum, ST
 
 OSErr stDisplayTimeToSampleNum(MediaHandler* handler, const std::int64_t* time, STSampleInfo* info,
                                std::int64_t* sampleTime, std::int64_t* duration) {
+  if (!time) return paramErr;
   return handler->samples().findShown(*time, info, sampleTime, duration);
 }
 
@@ -97,6 +101,7 @@ OSErr stSampleNumToNextDisplayTime(MediaHandler* handler, std::uint32_t sampleNu
 OSErr stDisplayTimeRangeToSampleNumRange(MediaHandler* handler, const std::int64_t* start,
                                          const std::int64_t* duration, std::uint32_t* first,
                                          std::uint32_t* last) {
+  if (!start || !duration) return paramErr;
   return handler->samples().findShownRange(*start, *duration, first, last);
 }
 
@@ -130,6 +135,7 @@ OSErr findFirstKeySampleTime(MediaHandler* handler, TimeValue time, TimeValue* k
 
 OSErr previousCopyBoundaryDecodeTime(MediaHandler* handler, const std::int64_t* time,
                                      std::int64_t* boundary) {
+  if (!time) return paramErr;
   STSampleInfo sync{};
   const OSErr error = findSyncAt(handler, false, *time, &sync);
   if (!error) store(boundary, sync.decodeTime);
@@ -138,6 +144,7 @@ OSErr previousCopyBoundaryDecodeTime(MediaHandler* handler, const std::int64_t* 
 
 OSErr previousCopyBoundaryDisplayTime(MediaHandler* handler, const std::int64_t* time,
                                       std::int64_t* boundary) {
+  if (!time) return paramErr;
   STSampleInfo sync{};
   const OSErr error = findSyncAt(handler, true, *time, &sync);
   if (!error) store(boundary, sync.decodeTime + sync.displayOffset);
@@ -155,6 +162,7 @@ std::pair<std::int64_t, std::int64_t> othersInPacket(const Samples& samples, std
 // Everything from the sync sample that the first sample needs up to the last sample.
 OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
                         std::int64_t* decodeStart, std::int64_t* decodeDuration) {
+  if (!start || !duration) return paramErr;
   Samples& samples = handler->samples();
   std::uint32_t first = 0, last = 0;
   OSErr error = samples.findShownRange(*start, *duration, &first, &last);
@@ -247,6 +255,7 @@ std::int64_t nextInterestingTime(Samples& samples, bool byDisplay, std::int16_t 
 
 OSErr nextInterestingTime64(MediaHandler* handler, std::uint8_t timeLine, std::int16_t flags,
                             const std::int64_t* time, Fixed rate, std::int64_t* next, Word, Word, Word) {
+  if (!time) return paramErr;
   store(next, nextInterestingTime(handler->samples(), timeLine == 1, flags, *time, rate));
   return noErr;
 }
@@ -294,7 +303,7 @@ constexpr ComponentOperation operations[] = {
     {MediaSTNumSyncSamplesSelector, receiveCall<getSyncSampleCount>},
     {MediaSTGetSampleCountSelector, receiveCall<getSampleCount>},
     {MediaSTGetSampleQuantaSelector, receiveCall<getSampleQuanta>},
-    {MediaSTDecodeTimeToSampleNumSelector, receiveCall<stDecodeTimeToSampleNum>},
+    {MediaSTDecodeTimeToSampleNumSelector, receiveWhole<stDecodeTimeToSampleNum>},
     {MediaSTSampleNumToDecodeTimeSelector, receiveCall<stSampleNumToDecodeTime>},
     {MediaSTDisplayTimeToSampleNumSelector, receiveCall<stDisplayTimeToSampleNum>},
     {MediaSTSampleNumToDisplayTimeSelector, receiveCall<stSampleNumToDisplayTime>},

@@ -7,6 +7,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
 #include "kinemo/movies.h"
+#include "shared/whole_call.h"
 
 void Store::samplesChanged() {
   for (Media each : media) {
@@ -127,6 +128,7 @@ OSErr copySettings(MediaHandler* handler, Media, ComponentInstance from) {
 }
 
 OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInstance otherHandler) {
+  if (!canMerge) return paramErr;
   const MediaHandler* other = mediaHandler(otherHandler);
   *canMerge = other && other->kind == handler->kind;
   return noErr;
@@ -143,13 +145,13 @@ constexpr ComponentOperation operations[] = {
     {MediaSetVolumeSelector, hear},
     {MediaLoadIntoRamCompleteSelector, hear},
     {MediaMediaTimeScaleChangedSelector, receiveCall<mediaTimeScaleChanged>},
-    {MediaGetMovieCompleteSelector, receiveCall<movieIsComplete>},
+    {MediaGetMovieCompleteSelector, receiveWhole<movieIsComplete>},
     {MediaCompareForCopySelector, receiveCall<compareForCopy>},
     {MediaCopySettingsFromComponentSelector, receiveCall<copySettings>},
     {MediaMovieDataRefChangedSelector, hear},
     {MediaPreRollCompleteSelector, hear},
     {MediaSetPlayHintsSelector, hear},
-    {MediaGetPropertyAtomSelector, receiveCall<getProperties>},
+    {MediaGetPropertyAtomSelector, receiveWhole<getProperties>},
     {MediaSetPropertyAtomSelector, receiveCall<setProperties>},
     {MediaSetOffScreenBufferSelector, hear},
     {MediaTrackInputMapChangedSelector, hear},
@@ -159,7 +161,7 @@ constexpr ComponentOperation operations[] = {
     {MediaGetGraphicsModeSelector, receiveCall<getGraphicsMode>},
     {MediaSetSoundBalanceSelector, receiveCall<setSoundBalance>},
     {MediaGetSoundBalanceSelector, receiveCall<getSoundBalance>},
-    {MediaHasCharacteristicSelector, receiveCall<hasCharacteristic>},
+    {MediaHasCharacteristicSelector, receiveWhole<hasCharacteristic>},
     {MediaSetScreenLockSelector, hear},
     {MediaTimeBaseChangedSelector, hear},
     {MediaVideoOutputChangedSelector, hear},

@@ -11,6 +11,7 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/sample_table_filling.h"
 #include "render.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -113,6 +114,7 @@ OSErr getSampleB(MediaHandler* handler, void* data, Size room, Size* size, const
                  std::int64_t* sampleTime, std::int64_t* duration, std::int64_t* displayOffset,
                  SampleDescriptionHandle description, std::int32_t* descriptionIndex, std::int32_t most,
                  std::int32_t* count, std::uint32_t* flags) {
+  if (!time) return paramErr;
   Found found;
   OSErr error = findAt(handler, *time, most, &found);
   // Without a caller's limit, as many samples as fit.
@@ -132,6 +134,7 @@ OSErr getSampleBAsHandle(MediaHandler* handler, Handle data, Size maxSize, Size*
                          std::int64_t* displayOffset, SampleDescriptionHandle description,
                          std::int32_t* descriptionIndex, std::int32_t most, std::int32_t* count,
                          std::uint32_t* flags) {
+  if (!time) return paramErr;
   Found found;
   OSErr error = findAt(handler, *time, most, &found);
   if (!error) error = readIntoHandle(handler, found, data, maxSize);
@@ -235,6 +238,7 @@ OSErr copySampleTable(MediaHandler* handler, const std::int64_t* time, std::int6
                       KMSampleTable* table) {
   if (!table) return paramErr;
   *table = nullptr;
+  if (!time) return paramErr;
   STSampleInfo first{};
   std::vector<KMSampleTableEntry> runs;
   const Limits limits{mostSamples, longest ? *longest : 0,
@@ -339,10 +343,10 @@ constexpr ComponentOperation operations[] = {
     {MediaGetSampleSelector, receiveCall<getSample>},
     {MediaGetSampleReferenceSelector, receiveCall<getSampleReference>},
     {MediaGetSampleReferencesSSelector, receiveCall<getReferences<SampleRef32Record>>},
-    {MediaGetDataSize64Selector, receiveCall<getDataSize64>},
+    {MediaGetDataSize64Selector, receiveWhole<getDataSize64>},
     {MediaGetSampleReferencesS64Selector, receiveCall<getReferences<SampleRefRecord>>},
     {MediaCopyMutableSampleTableSelector, receiveCall<copySampleTable>},
-    {MediaGetDisplayDataSize64Selector, receiveCall<getDisplaySize>},
+    {MediaGetDisplayDataSize64Selector, receiveWhole<getDisplaySize>},
     {MediaGetSampleBSelector, receiveCall<getSampleB>},
     {MediaGetSampleBAsHandleSelector, receiveCall<getSampleBAsHandle>},
     {MediaSTGetSizeOfSamples64Selector, receiveCall<getSizeOfSamples>},

@@ -13,6 +13,7 @@
 #include "kinemo/media_samples.h"
 #include "kinemo/sample_table_filling.h"
 #include "kinemo/stored_movies.h"
+#include "shared/whole_call.h"
 #include "storing.h"
 
 namespace {
@@ -334,4 +335,5 @@ OSErr getMediaInfo(MediaHandler* handler, PublicMovieReadState* state, Media med
 
 }  // namespace
 
-constinit const ComponentOperation readMediaInfo = {MediaGetMediaInfoAtomSelector, receiveCall<getMediaInfo>};
+constinit const ComponentOperation readMediaInfo = {MediaGetMediaInfoAtomSelector,
+                                                    receiveWhole<getMediaInfo>};

@@ -6,6 +6,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -212,7 +213,7 @@ OSErr setProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
 
 constexpr ComponentOperation operations[] = {
     {MediaSetParentAudioContextSelector, receiveCall<setParentContext>},
-    {MediaGetAudioContextSelector, receiveCall<getContext>},
+    {MediaGetAudioContextSelector, receiveWhole<getContext>},
     {MediaPreRollSelector, receiveCall<preroll>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaTimeChangedSelector, receiveCall<timeChanged>},

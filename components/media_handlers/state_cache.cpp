@@ -3,6 +3,7 @@
 
 #include "handler.h"
 #include "kinemo/calls/media_handler.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -44,7 +45,7 @@ OSErr mediaTimeToSampleNum(MediaHandler*, StateCache* cache, const std::int64_t*
 }
 
 constexpr ComponentOperation operations[] = {
-    {MediaNewMediaStateCacheSelector, receiveCall<newCache>},
+    {MediaNewMediaStateCacheSelector, receiveWhole<newCache>},
     {MediaDisposeMediaStateCacheSelector, receiveCall<disposeCache>},
     {MediaRefreshMediaStateCacheSelector, receiveCall<refreshCache>},
     {MediaMediaStateCacheMediaTimeToSampleNumSelector, receiveCall<mediaTimeToSampleNum>},

@@ -10,6 +10,7 @@ OSErr TrackMatte::set(PixMapHandle matte) {
   pixels_.clear();
   whole_.clear();
   if (!matte) return noErr;
+  if (!*matte) return paramErr;
   place_ = (*matte)->bounds;
   const OSErr error = pixels_.create(static_cast<std::int16_t>(place_.right - place_.left),
                                      static_cast<std::int16_t>(place_.bottom - place_.top));

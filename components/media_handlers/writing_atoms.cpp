@@ -9,6 +9,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/stored_movies.h"
+#include "shared/whole_call.h"
 #include "storing.h"
 
 namespace {
@@ -250,4 +251,4 @@ OSErr putMediaInfo(MediaHandler* handler, PublicMovieWriteState* state) {
 }  // namespace
 
 constinit const ComponentOperation writeMediaInfo = {MediaPutMediaInfoAtomSelector,
-                                                     receiveCall<putMediaInfo>};
+                                                     receiveWhole<putMediaInfo>};

@@ -18,6 +18,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/objects.h"
 #include "kinemo/properties.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -224,6 +225,7 @@ bool getVisible(Controller* controller) { return controller->isVisible; }
 // The movie keeps its size. Where there is room it stands in the middle, unless the top left corner is
 // wanted.
 OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint32_t flags) {
+  if (!place) return paramErr;
   Movie movie = controller->player.movie();
   if (!movie) return paramErr;
   controller->place = *place;
@@ -353,6 +355,7 @@ bool key(Controller* controller, std::uint8_t character, Word) {
 
 // Updates are drawn, but the program still has to end them.
 bool isPlayerEvent(Controller* controller, const EventRecord* event) {
+  if (!event) return false;
   const Kept hold(controller);
   const bool isOwn = event->message.to<WindowRef>() == controller->window;
   if (event->what == eventMouseDown || event->what == eventKeyDown)
@@ -427,7 +430,7 @@ constexpr ComponentOperation operations[] = {
     {MCRemoveAllMoviesSelector, receiveCall<removeAllMovies>},
     {MCDoActionSelector, receiveCall<doAction>},
     {MCIdleSelector, receiveCall<idle>},
-    {MCGetControllerInfoSelector, receiveCall<getInfo>},
+    {MCGetControllerInfoSelector, receiveWhole<getInfo>},
     {MCMovieChangedSelector, receiveCall<movieChanged>},
     {MCEnableEditingSelector, receiveCall<enableEditing>},
     {MCIsEditingEnabledSelector, receiveCall<isEditingEnabled>},
@@ -448,8 +451,8 @@ constexpr ComponentOperation operations[] = {
     {MCGetVisibleSelector, receiveCall<getVisible>},
     {MCPositionControllerSelector, receiveCall<position>},
     {MCSetIdleManagerSelector, receiveCall<setIdleManager>},
-    {MCGetControllerBoundsRectSelector, receiveCall<getBounds>},
-    {MCSetControllerBoundsRectSelector, receiveCall<setBounds>},
+    {MCGetControllerBoundsRectSelector, receiveWhole<getBounds>},
+    {MCSetControllerBoundsRectSelector, receiveWhole<setBounds>},
     {MCSetControllerPortSelector, receiveCall<setPort>},
     {MCGetControllerPortSelector, receiveCall<getPort>},
     {MCSetClipSelector, receiveCall<setClip>},

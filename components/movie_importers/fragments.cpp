@@ -225,6 +225,7 @@ class FragmentImporter {
 
   // Adds the fragments that have come.
   OSErr goOn() {
+    if (!input_) return paramErr;  // it has not begun
     // Whoever asks whether the user has changed the movie does not mean this.
     const bool wasChanged = HasMovieChanged(movie_);
     const TimeValue end = GetMovieDuration(movie_), time = GetMovieTime(movie_, nullptr);

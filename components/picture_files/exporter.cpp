@@ -3,6 +3,7 @@
 #include "kinemo/sequence_parameters.h"
 #include "picture_file.h"
 #include "referenced_data.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -82,8 +83,8 @@ std::span<const ComponentOperation> exporterOperations() {
       {GraphicsExportSetProgressProcSelector, receiveCall<setProgress>},
       {GraphicsExportDoExportSelector, receiveCall<doExport>},
       {GraphicsExportGetDefaultFileTypeAndCreatorSelector, receiveCall<getTypeAndCreator>},
-      {GraphicsExportGetDefaultFileNameExtensionSelector, receiveCall<getExtension>},
-      {GraphicsExportGetMIMETypeListSelector, receiveCall<getTypes>},
+      {GraphicsExportGetDefaultFileNameExtensionSelector, receiveWhole<getExtension>},
+      {GraphicsExportGetMIMETypeListSelector, receiveWhole<getTypes>},
       {GraphicsExportRequestSettingsSelector, receiveCall<requestSettings>},
       {GraphicsExportSetSettingsFromAtomContainerSelector, receiveCall<setSettings>},
       {GraphicsExportGetSettingsAsAtomContainerSelector, receiveCall<getSettings>},

@@ -8,6 +8,7 @@
 #include "kinemo/picture_files.h"
 #include "picture_file.h"
 #include "referenced_data.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -195,21 +196,21 @@ std::span<const ComponentOperation> importerOperations() {
       {GraphicsImportGetDataReferenceSelector, receiveCall<getDataReference>},
       {GraphicsImportSetDataHandleSelector, receiveCall<setDataHandle>},
       {GraphicsImportSetDataReferenceOffsetAndLimit64Selector, receiveCall<setOffsetAndLimit>},
-      {GraphicsImportValidateSelector, receiveCall<validate>},
-      {GraphicsImportGetMIMETypeListSelector, receiveCall<getTypes>},
-      {GraphicsImportGetNaturalBoundsSelector, receiveCall<getNaturalBounds>},
+      {GraphicsImportValidateSelector, receiveWhole<validate>},
+      {GraphicsImportGetMIMETypeListSelector, receiveWhole<getTypes>},
+      {GraphicsImportGetNaturalBoundsSelector, receiveWhole<getNaturalBounds>},
       {GraphicsImportSetBoundsRectSelector, receiveCall<setBoundsRect>},
-      {GraphicsImportGetBoundsRectSelector, receiveCall<getBoundsRect>},
+      {GraphicsImportGetBoundsRectSelector, receiveWhole<getBoundsRect>},
       {GraphicsImportSetMatrixSelector, receiveCall<setMatrix>},
       {GraphicsImportGetMatrixSelector, receiveCall<getMatrix>},
       {GraphicsImportSetGWorldSelector, receiveCall<setWorld>},
       {GraphicsImportGetGWorldSelector, receiveCall<getWorld>},
       {GraphicsImportSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
       {GraphicsImportDrawSelector, receiveCall<draw>},
-      {GraphicsImportGetAsPictureSelector, receiveCall<getAsPicture>},
-      {GraphicsImportGetImageCountSelector, receiveCall<getImageCount>},
+      {GraphicsImportGetAsPictureSelector, receiveWhole<getAsPicture>},
+      {GraphicsImportGetImageCountSelector, receiveWhole<getImageCount>},
       {GraphicsImportSetImageIndexSelector, receiveCall<setImageIndex>},
-      {GraphicsImportGetImageIndexSelector, receiveCall<getImageIndex>},
+      {GraphicsImportGetImageIndexSelector, receiveWhole<getImageIndex>},
   };
   return operations;
 }

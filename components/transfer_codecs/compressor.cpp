@@ -30,6 +30,7 @@ constexpr std::int16_t pixelsFor(std::int16_t depth) { return depth == 24 ? std:
 
 OSErr getMostBytes(Word, PixMapHandle source, const Rect* rect, std::int16_t depth, std::uint32_t,
                    std::int32_t* size) {
+  if (!rect || !size || (depth == 0 && (!source || !*source))) return paramErr;
   if (depth == 0) depth = (*source)->pixelSize;
   if (!isRawDepth(depth)) return codecCannotDoIt;
   const std::int64_t most = bytesInRow(depth, rect->right - rect->left) * (rect->bottom - rect->top);
@@ -90,6 +91,7 @@ OSErr compressImage(Word, CodecCompressParams* parameters) try {
 OSErr trimImage(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
                 const ICMDataProcRecord* dataProc, char* out, std::int32_t outSize,
                 const ICMFlushProcRecord* flushProc, Rect* part, const ICMProgressProcRecord*) try {
+  if (!description || !*description || !part) return paramErr;
   const ImageDescription& image = **description;
   const Rect all{0, 0, image.height, image.width};
   Rect kept;

@@ -11,6 +11,7 @@
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/pixel_formats.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -99,24 +100,24 @@ OSErr flushFrameAtTime(Word, Word, Word) { return noErr; }
 
 constexpr ComponentOperation readingOperations[] = {
     {openComponentSelector, receiveCall<openInstance>},
-    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
-    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
-    {ImageCodecBandDecompressSelector, receiveCall<drawImage>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo>},
+    {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
+    {ImageCodecBandDecompressSelector, receiveWhole<drawImage>},
     {ImageCodecTrimImageSelector, receiveCall<trimImage>},
     {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation tileOperations[] = {
     {openComponentSelector, receiveCall<openInstance>},
-    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
-    {ImageCodecPreDecompressSelector, receiveCall<prepare>},
-    {ImageCodecBandDecompressSelector, receiveCall<drawTiles>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo>},
+    {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
+    {ImageCodecBandDecompressSelector, receiveWhole<drawTiles>},
     {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation writingOperations[] = {
-    {ImageCodecGetCodecInfoSelector, receiveCall<getInfo>},
+    {ImageCodecGetCodecInfoSelector, receiveWhole<getInfo>},
     {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes>},
-    {ImageCodecPreCompressSelector, receiveCall<prepareCompression>},
-    {ImageCodecBandCompressSelector, receiveCall<compressImage>},
+    {ImageCodecPreCompressSelector, receiveWhole<prepareCompression>},
+    {ImageCodecBandCompressSelector, receiveWhole<compressImage>},
 };
 
 class Codecs {

@@ -4,6 +4,7 @@
 #include "host/errors.h"
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ Object attribute(VisualContext* context, MRStringRef key, MRTypeID type) {
 }
 
 OSErr copyOptions(VisualContext* context, MRAllocatorRef allocator, MRDictionaryRef* options) {
+  if (!options) return paramErr;
   const auto attributes =
       attribute<MRDictionaryRef>(context, kKMVisualContextPixelBufferAttributesKey, MRDictionaryGetTypeID());
   *options = attributes ? MRDictionaryCreateCopy(allocator, attributes) : nullptr;
@@ -62,12 +64,14 @@ OSErr newImageAvailable(VisualContext* context, const VITimeStamp* time) {
 }
 
 OSErr isNewImageAvailable(VisualContext* context, const VITimeStamp* time, bool* answer) {
+  if (!answer) return paramErr;
   *answer = context->isNewImageAvailable(time);
   return noErr;
 }
 
 OSErr copyImage(VisualContext* context, MRAllocatorRef allocator, const VITimeStamp* time,
                 VIPixelBufferRef* image) {
+  if (!image) return paramErr;
   return context->copyImage(allocator, time, image);
 }
 
@@ -85,6 +89,7 @@ OSErr setGraph(VisualContext* context, KMVisualGraph graph) {
 }
 
 OSErr getAttribute(VisualContext* context, MRStringRef key, MRTypeRef* value) {
+  if (!value) return paramErr;
   return context->getAttribute(key, value);
 }
 
@@ -113,9 +118,9 @@ constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
     {KMVCInitializeSelector, receiveCall<initialize>},
-    {KMVCCopyDescriptionSelector, receiveCall<copyDescription>},
+    {KMVCCopyDescriptionSelector, receiveWhole<copyDescription>},
     {KMVCCopyPixelBufferOptionsSelector, receiveCall<copyOptions>},
-    {KMVCGetExpectedReadAheadSelector, receiveCall<getReadAhead>},
+    {KMVCGetExpectedReadAheadSelector, receiveWhole<getReadAhead>},
     {KMVCNewImageAvailableSelector, receiveCall<newImageAvailable>},
     {KMVCSetIsNewImageAvailableCallbackSelector, setCallback<&VisualContext::isNewImage>},
     {KMVCSetGenerateImageCallbackSelector, setCallback<&VisualContext::generateImage>},
@@ -123,7 +128,7 @@ constexpr ComponentOperation operations[] = {
     {KMVCIsNewImageAvailableSelector, receiveCall<isNewImageAvailable>},
     {KMVCCopyImageForTimeSelector, receiveCall<copyImage>},
     {KMVCTaskSelector, receiveCall<task>},
-    {KMVCGetVisualGraphSelector, receiveCall<getGraph>},
+    {KMVCGetVisualGraphSelector, receiveWhole<getGraph>},
     {KMVCSetVisualGraphSelector, receiveCall<setGraph>},
     {KMVCSetGetAttributeCallbackSelector, setCallback<&VisualContext::getsAttribute>},
     {KMVCGetAttributeSelector, receiveCall<getAttribute>},

@@ -13,6 +13,7 @@
 #include "host/mirel/number.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/offscreen_worlds.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -257,8 +258,8 @@ constexpr ComponentOperation imageQueueOperations[] = {
 };
 
 constexpr ComponentOperation worldQueueOperations[] = {
-    {GRAdoduQueueVUInitializeOffscreenSelector, receiveCall<initializeOffscreen>},
-    {GRAdoduQueueVUGetGWorldSelector, receiveCall<getWorld>},
+    {GRAdoduQueueVUInitializeOffscreenSelector, receiveWhole<initializeOffscreen>},
+    {GRAdoduQueueVUGetGWorldSelector, receiveWhole<getWorld>},
     {GRAdoduQueueVUCopyAndEnqueueSelector, receiveCall<copyAndEnqueue>},
     {GRAdoduQueueVUFlushSelector, receiveCall<flush>},
     {GRAdoduQueueVUReleasePreviousOffscreenSelector, receiveCall<releasePrevious>},

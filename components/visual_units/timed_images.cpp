@@ -19,6 +19,8 @@ VITimeStamp stampOf(std::uint64_t hostTime) {
   return stamp;
 }
 
+std::uint64_t hostTimeOf(const VITimeStamp* time) { return time ? time->hostTime : VIGetCurrentHostTime(); }
+
 // The image tells the movie time that it belongs to, or none.
 void setMovieTime(VIPixelBufferRef image, const TimeRecord* time) {
   if (!time) {
@@ -98,7 +100,7 @@ VITimeStamp TimedImages::add(VIPixelBufferRef image, const TimeRecord* time, boo
 }
 
 Image TimedImages::take(const VITimeStamp* time, Fates* fates) {
-  const Position position = positionAt(base(), time->hostTime);
+  const Position position = positionAt(base(), hostTimeOf(time));
   Image old;  // goes after the lock
   const std::lock_guard lock(mutex_);
   if (const std::size_t count = countDue(position)) {
@@ -111,7 +113,7 @@ Image TimedImages::take(const VITimeStamp* time, Fates* fates) {
 }
 
 bool TimedImages::hasNew(const VITimeStamp* time) const {
-  const Position position = positionAt(base(), time->hostTime);
+  const Position position = positionAt(base(), hostTimeOf(time));
   const std::lock_guard lock(mutex_);
   return !isTaken_ || countDue(position) > 0;
 }

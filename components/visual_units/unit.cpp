@@ -136,6 +136,7 @@ void Unit::tellOfImage(const VITimeStamp* time) {
 }
 
 OSErr Unit::getAttribute(MRStringRef key, MRTypeRef* value) const {
+  if (!value) return paramErr;
   *value = nullptr;
   const Owned<KMVisualContext> context = output();
   return context ? KMVisualContextGetAttribute(context, key, value) : OSErr{noErr};

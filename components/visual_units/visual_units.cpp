@@ -5,6 +5,7 @@
 #include "kinds.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/calls/visual_context.h"
+#include "shared/whole_call.h"
 
 namespace {
 
@@ -41,10 +42,12 @@ OSErr getOutput(Unit* unit, KMVisualContext* context) {
   return noErr;
 }
 OSErr isNewImageAvailable(Unit* unit, const VITimeStamp* time, bool* answer) {
+  if (!answer) return paramErr;
   *answer = unit->hasNewImage(time);
   return noErr;
 }
 OSErr generateImage(Unit* unit, Word, const VITimeStamp* time, VIPixelBufferRef* image) {
+  if (!image) return paramErr;
   Image made;
   const OSErr error = unit->makeImage(time, &made);
   *image = made.give();
@@ -76,12 +79,12 @@ constexpr ComponentOperation operations[] = {
     {closeComponentSelector, receiveCall<close>},
     {KMVUInitializeSelector, receiveCall<initialize>},
     {KMVUSetOutputVisualContextSelector, receiveCall<setOutput>},
-    {KMVUCreateInputVisualContextSelector, receiveCall<createInput>},
+    {KMVUCreateInputVisualContextSelector, receiveWhole<createInput>},
     {KMVUReleaseInputVisualContextSelector, receiveCall<releaseInput>},
     {KMVUIsNewImageAvailableSelector, receiveCall<isNewImageAvailable>},
     {KMVUGenerateImageSelector, receiveCall<generateImage>},
     {KMVUNewImageAvailableSelector, receiveCall<newImageAvailable>},
-    {KMVUGetOutputVisualContextSelector, receiveCall<getOutput>},
+    {KMVUGetOutputVisualContextSelector, receiveWhole<getOutput>},
     {KMVUPortSetPropertySelector, receiveCall<setPortProperty>},
     {KMVUAttributeChangedSelector, receiveCall<attributeChanged>},
     {KMVUGetAttributeSelector, receiveCall<getAttribute>},

@@ -3,6 +3,8 @@
 //
 // The first call asks whether and how the codec can do it: it fills in the capabilities, and changes nothing
 // else. It comes again whenever something changes. The second one does it.
+//
+// Whoever calls a codec fills in the whole record: only what may be NULL below may be missing.
 #pragma once
 
 #include "host/grevel/regions.h"

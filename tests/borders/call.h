@@ -1,4 +1,4 @@
-// One call of the library or of the host, with types that are known at run time only.
+// One call of the library, of the host or to a plug-in, with types that are known at run time only.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "host/errors.h"
-#include "host/word.h"
+#include "host/components.h"
 
 struct Parameter {
   // place: room that the call reads or fills; unknown: only the library, or C++, knows how to make one
@@ -22,6 +21,8 @@ struct Call {
   std::vector<Parameter> parameters;
   void (*function)();
   void (*make)(void (*function)(), const std::uintptr_t* arguments);
+  Component component = nullptr;  // that it goes to: the first argument is an instance of it
+  ComponentInstance (*open)(Component) = nullptr;
 };
 
 // All calls of the table.

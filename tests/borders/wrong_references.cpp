@@ -1,5 +1,5 @@
-// Every call of the library and of the host, with references and addresses that are missing, gone or of
-// another kind, and with each request for memory refused once.
+// Every call of the library, of the host and to the delivered plug-ins, with references and addresses that
+// are missing, gone or of another kind, and with each request for memory refused once.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -14,7 +14,7 @@
 #include <string>
 #include <string_view>
 
-#include "call.h"
+#include "component_calls.h"
 #include "host/clock.h"
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
@@ -137,6 +137,7 @@ bool makeOnce(const Call& call, const Attempt& attempt, int requestToFail) {
       arguments[i] = goodArgument(parameter);
     }
   }
+  if (call.component) arguments[0] = reinterpret_cast<std::uintptr_t>(call.open(call.component));
   const MemoryFailure failure(requestToFail);
   call.make(call.function, arguments.data());
   return failure.happened();
@@ -155,6 +156,12 @@ struct Step {
 
 std::string describe(const Step& step) {
   std::string text = step.call->name;
+  if (step.call->component) {
+    ComponentDescription component{};
+    GetComponentInfo(step.call->component, &component, nullptr);
+    const Big<OSType> codes[] = {component.type, component.subtype};
+    text += " of " + std::string(reinterpret_cast<const char*>(codes), sizeof codes);
+  }
   text += ": ";
   if (step.attempt.wrong > allIsMissing) {
     text += step.call->parameters[step.attempt.parameter].type;
@@ -184,12 +191,10 @@ std::size_t makeInChild(std::span<const Step> steps, int* status) {
   return *done;
 }
 
-void tryAll(std::vector<Attempt> (*attempts)(const Call& call)) {
-  ASSERT_GT(allCalls().size(), 3000u);
-  ASSERT_EQ(EnterMovies(), noErr);
+void tryAll(std::span<const Call> calls, std::vector<Attempt> (*attempts)(const Call& call)) {
   const StoppedClock clock;
   std::vector<Step> steps;
-  for (const Call& call : allCalls()) {
+  for (const Call& call : calls) {
     for (const Attempt& attempt : attempts(call)) steps.push_back({&call, attempt});
   }
   constexpr std::size_t most = 400;
@@ -221,11 +226,21 @@ TEST(Borders, ReferencesOfEveryKindAreTried) {
 }
 
 TEST(Borders, NoWrongReferenceEndsAProgram) {
-  tryAll([](const Call& call) { return attemptsOf(call); });
+  ASSERT_EQ(EnterMovies(), noErr);
+  ASSERT_GT(allCalls().size(), 3000u);
+  tryAll(allCalls(), attemptsOf);
+}
+
+TEST(Borders, NoWrongReferenceEndsAPlugIn) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  const std::vector<Call> calls = callsOfPlugIns();
+  ASSERT_GT(calls.size(), 1000u);
+  tryAll(calls, attemptsOf);
 }
 
 TEST(Borders, NoShortMemoryEndsAProgram) {
-  tryAll([](const Call& call) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  tryAll(allCalls(), [](const Call& call) {
     return canBeMade(call) ? std::vector<Attempt>{{memoryIsShort, 0}} : std::vector<Attempt>{};
   });
 }

@@ -114,7 +114,7 @@ KINEMO_CALL(  109, MediaAddSampleTable,                           Word, std::int
 KINEMO_CALL(  110, MediaGrout,                                    Word, Word)
 KINEMO_CALL(  111, MediaAddSampleB,                               Word, Word, Word, Word, Word, Word, Word, std::int16_t, Word)  // data, size, *duration, *display offset, description, count, sample flags, flags, &time
 KINEMO_CALL(  112, MediaGetDecodeDataSize64,                      Word, Word, Word)
-KINEMO_CALL(  113, MediaGetDisplayDataSize64,                     Word, Word, Word)         // start, duration, &size
+KINEMO_CALL(  113, MediaGetDisplayDataSize64,                     Word, Word, Word)         // *start, *duration, &size
 KINEMO_CALL(  114, MediaGetSampleB,                               Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // buffer or NULL, its size, &size, *time, &time of the sample, &duration, &display offset, description handle or NULL, &its index, most samples or 0, &count, &flags
 KINEMO_CALL(  115, MediaGetSampleBAsHandle,                       Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word, Word)  // data handle, largest size or 0, then as MediaGetSampleB
 KINEMO_CALL(  116, MediaSetForceSrcCopyTransferMode,              bool)                     // forced
