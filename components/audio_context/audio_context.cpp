@@ -130,6 +130,7 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
 }
 
 OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* removed) {
+  if (count > 0 && !removed) return paramErr;
   for (std::uint32_t i = 0; i < count; ++i) {
     const auto found = find(context->processors, removed[i]);
     if (found == context->processors.end()) return paramErr;
