@@ -56,7 +56,7 @@ const std::set<std::string_view> leftOut = {
     // They run until the program or the user ends them.
     "MRRunLoopRun", "RunApplicationEventLoop", "RunAppModalLoopForWindow", "WaitOnWord",
     // They take only what the memory manager, or the list, has made, and mostly free it.
-    "QRMemRecoverHandle", "KMRecoverHandle", "QRMemSetPtrSize", "SimpleListAppendNode",
+    "QRMemRecoverHandle", "KMRecoverHandle", "QRMemSetPtrSize", "KMSetPtrSize", "SimpleListAppendNode",
     "SimpleListEnqueueNode", "DisposePtr", "KMDisposePtr", "QRMemDisposePtr", "MRAllocatorDeallocate",
     "DisposeCodecNameList", "KMWorkContextReleaseProcForHandle", "KMWorkContextReleaseProcForKMCalloc",
     "KMWorkContextReleaseProcForMRType"};

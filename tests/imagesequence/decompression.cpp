@@ -253,4 +253,12 @@ TEST(Decompression, ReportsProgressOfLongWork) {
   client = {"", true};
   EXPECT_EQ(sequence.draw(red, blue), codecAborted);
   EXPECT_EQ(client.heard, "012");
+
+  // Who hears of it may end the sequence.
+  const ICMProgressProcRecord ending{
+      [](Word, Word, Word ended) -> ComponentResult { return CDSequenceEnd(ended.to<ICMSequence>()); },
+      ICMSequence(sequence)};
+  SetSequenceProgressProc(sequence, &ending);
+  sequence.draw(red, blue);
+  EXPECT_EQ(sequence.draw(red, blue), paramErr);
 }

@@ -6,18 +6,28 @@
 #include <cstdlib>
 #include <thread>
 
-#include "kinemo/kinemo.h"
+#include "tests/movie/video.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
 // What a program has under way when its user ends it.
 void work(std::atomic<int>* rounds) {
+  constexpr Rect place{0, 0, 10, 20};
   EnterMoviesOnThread(0);
+  GWorldPtr world = nullptr;
+  KMNewGWorld(&world, 32, &place, nullptr, nullptr, 0);
+  SetGWorld(world, nullptr);
   for (;; ++*rounds) {
     Movie movie = NewMovie(newMovieActive);
-    NewTrackMedia(NewMovieTrack(movie, 40 << 16, 30 << 16, 0), 'vide', 600, nullptr, 0);
+    const MemoryTrack video(movie, 'vide', place);
+    video.add({red, blue}, 300);
+    addSoundTrack(movie, 8000, 1, 4000, tone(440, 8000));
     StartMovie(movie);
-    MoviesTask(movie, 0);
+    for (int i = 0; i < 5; ++i) MoviesTask(movie, 0);
+    const Handle stored = NewHandle(0);
+    PutMovieIntoHandle(movie, stored);
+    DisposeHandle(stored);
     DisposeMovie(movie);
   }
 }
