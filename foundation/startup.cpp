@@ -10,6 +10,7 @@
 #include "foundation/resource_file.h"
 #include "foundation/thread_storage.h"
 #include "host/controls.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "imagecodec/codec_manager.h"
@@ -18,7 +19,6 @@
 
 namespace {
 
-std::atomic<OSErr> startResult{noErr};
 thread_local bool isStartingHere = false;
 
 constexpr std::uint32_t versionWithoutResource = 0x02102001;
@@ -91,19 +91,22 @@ ProcessRecord& processRecord() {
 
 OSErr INIT_KinemoLib() {
   // The start itself comes back here when it opens the resource file.
-  if (isStartingHere) return startResult;
-  static std::once_flag once;
-  std::call_once(once, [] {
-    isStartingHere = true;
-    ZeroOutMoviesError();
-    const std::int16_t currentFile = CurResFile();
-    const OSErr result = startUp();
-    _INIT_KinemoStreamingLib(0);
-    UseResFile(currentFile);
-    startResult = result;
-    isStartingHere = false;
-  });
-  return startResult;
+  if (isStartingHere) return noErr;
+  // What failed, for want of memory perhaps, is tried again with the next call.
+  static std::mutex starting;
+  static std::atomic<bool> hasStarted;
+  if (hasStarted) return noErr;
+  const std::lock_guard hold(starting);
+  if (hasStarted) return noErr;
+  isStartingHere = true;
+  ZeroOutMoviesError();
+  const std::int16_t currentFile = CurResFile();
+  const OSErr result = withoutExceptions(startUp);
+  _INIT_KinemoStreamingLib(0);
+  UseResFile(currentFile);
+  isStartingHere = false;
+  hasStarted = result == noErr;
+  return result;
 }
 
 void TERM_KinemoLib() { CloseCodecManager(); }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/movie_list.h"
+#include "host/errors.h"
 #include "kinemo/calls/movie_controller.h"
 #include "movie/next_task.h"
 
@@ -12,15 +13,15 @@ bool ControllerIdler::has(ComponentInstance controller) const {
   return std::ranges::find(controllers_, controller) != controllers_.end();
 }
 
-OSErr ControllerIdler::add(ComponentInstance controller) try {
-  if (has(controller)) return noErr;
-  controllers_.reserve(controllers_.size() + 1);
-  if (const OSErr error = begin()) return error;
-  controllers_.push_back(controller);
-  if (controllers_.size() == 1) wakeAfter(0);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr ControllerIdler::add(ComponentInstance controller) {
+  return withoutExceptions([&]() -> OSErr {
+    if (has(controller)) return noErr;
+    controllers_.reserve(controllers_.size() + 1);
+    if (const OSErr error = begin()) return error;
+    controllers_.push_back(controller);
+    if (controllers_.size() == 1) wakeAfter(0);
+    return noErr;
+  });
 }
 
 void ControllerIdler::remove(ComponentInstance controller) { std::erase(controllers_, controller); }

@@ -5,6 +5,7 @@
 
 #include "effect.h"
 #include "host/components.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
@@ -87,32 +88,32 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
 }
 
 template <const EffectKind& kind>
-OSErr draw(Word, CodecDecompressParams* frame) try {
-  const Rect place = frame->destinationRect;
-  const int width = place.right - place.left, height = place.bottom - place.top;
-  Rect inside;
-  if (frame->destination.pixelSize != 32 || !SectRect(&place, &frame->destination.bounds, &inside) ||
-      !(inside == place)) {
-    return codecCannot;
-  }
-  std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
-  std::size_t found = 0;
-  for (auto* source = frame->sources; source && found < from.size(); source = source->next) {
-    if (const OSErr error = readSource(*source, width, height, &from[found++])) return error;
-  }
-  const Parameters parameters(frame->data, frame->dataSize);
-  Frame picture = emptyPicture(width, height);
-  kind.render(from, {parameters.get(), kind.parameters, progressOf(parameters, frame->time)}, &picture);
-  for (int v = 0; v < height; ++v) {
-    auto* row = reinterpret_cast<Big<std::uint32_t>*>(frame->destination.baseAddr +
-                                                      (place.top - frame->destination.bounds.top + v) *
-                                                          KMGetPixMapPtrRowBytes(&frame->destination));
-    std::copy_n(&picture.pixels[static_cast<std::size_t>(v) * static_cast<std::size_t>(width)], width,
-                row + (place.left - frame->destination.bounds.left));
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr draw(Word, CodecDecompressParams* frame) {
+  return withoutExceptions([&]() -> OSErr {
+    const Rect place = frame->destinationRect;
+    const int width = place.right - place.left, height = place.bottom - place.top;
+    Rect inside;
+    if (frame->destination.pixelSize != 32 || !SectRect(&place, &frame->destination.bounds, &inside) ||
+        !(inside == place)) {
+      return codecCannot;
+    }
+    std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
+    std::size_t found = 0;
+    for (auto* source = frame->sources; source && found < from.size(); source = source->next) {
+      if (const OSErr error = readSource(*source, width, height, &from[found++])) return error;
+    }
+    const Parameters parameters(frame->data, frame->dataSize);
+    Frame picture = emptyPicture(width, height);
+    kind.render(from, {parameters.get(), kind.parameters, progressOf(parameters, frame->time)}, &picture);
+    for (int v = 0; v < height; ++v) {
+      auto* row = reinterpret_cast<Big<std::uint32_t>*>(frame->destination.baseAddr +
+                                                        (place.top - frame->destination.bounds.top + v) *
+                                                            KMGetPixMapPtrRowBytes(&frame->destination));
+      std::copy_n(&picture.pixels[static_cast<std::size_t>(v) * static_cast<std::size_t>(width)], width,
+                  row + (place.left - frame->destination.bounds.left));
+    }
+    return noErr;
+  });
 }
 
 // ---- What they say of themselves

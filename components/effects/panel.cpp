@@ -275,29 +275,30 @@ Frame EffectPanel::preview(int width, int height, double progress) const {
   return shown;
 }
 
-void EffectPanel::drawPreviewItem() try {
-  Rect place{};
-  GetDialogItem(dialog, previewItem, nullptr, nullptr, &place);
-  const int width = place.right - place.left, height = place.bottom - place.top;
-  shownStep = stepNow();
-  if (width > 0 && height > 0)
-    drawPixels(preview(width, height, shownStep / 30.0), GetDialogPort(dialog), place);
-} catch (const std::bad_alloc&) {
+void EffectPanel::drawPreviewItem() {
+  withoutExceptions([&] {
+    Rect place{};
+    GetDialogItem(dialog, previewItem, nullptr, nullptr, &place);
+    const int width = place.right - place.left, height = place.bottom - place.top;
+    shownStep = stepNow();
+    if (width > 0 && height > 0)
+      drawPixels(preview(width, height, shownStep / 30.0), GetDialogPort(dialog), place);
+  });
 }
 
 OSErr makePanel(KMAtomContainer description, KMAtomContainer parameters, std::uint32_t, DialogRef dialog,
-                std::int16_t item, EffectPanel** out) try {
-  *out = nullptr;
-  if (!description || !parameters || !dialog) return paramErr;
-  Rect area{};
-  GetDialogItem(dialog, item, nullptr, nullptr, &area);
-  const auto panel = std::make_shared<EffectPanel>(Description(description, rootAtom), dialog, parameters);
-  panel->build(description, area);
-  panels().push_back(panel);
-  *out = panel.get();
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                std::int16_t item, EffectPanel** out) {
+  return withoutExceptions([&]() -> OSErr {
+    *out = nullptr;
+    if (!description || !parameters || !dialog) return paramErr;
+    Rect area{};
+    GetDialogItem(dialog, item, nullptr, nullptr, &area);
+    const auto panel = std::make_shared<EffectPanel>(Description(description, rootAtom), dialog, parameters);
+    panel->build(description, area);
+    panels().push_back(panel);
+    *out = panel.get();
+    return noErr;
+  });
 }
 
 OSErr endPanel(EffectPanel* panel) {
@@ -359,45 +360,45 @@ OSErr handlePanelEvent(EventRecord* event, EffectPanel* panel) {
   return notForUs;
 }
 
-OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) try {
-  if (!panel) return codecCannot;
-  switch (action) {
-    case confirm:
-      return panel->store(panel->parameters);
-    case getValues:
-      return panel->store(parameter.to<KMAtomContainer>());
-    case setPreviewItem:
-      panel->previewItem = at(std::abs(parameter.to<std::int32_t>()));
-      SetDialogItemDrawProc(panel->dialog, panel->previewItem, drawPreviewOf);
-      return noErr;
-    case setSourcePicture: {
-      const auto& given = *parameter.to<const SourcePicture*>();
-      if (given.source == 1 || given.source == 2)
-        panel->pictures[given.source - 1] = LentHandle(reinterpret_cast<Handle>(given.picture));
-      return noErr;
+OSErr doAction(EffectPanel* panel, std::int32_t action, Word parameter) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!panel) return codecCannot;
+    switch (action) {
+      case confirm:
+        return panel->store(panel->parameters);
+      case getValues:
+        return panel->store(parameter.to<KMAtomContainer>());
+      case setPreviewItem:
+        panel->previewItem = at(std::abs(parameter.to<std::int32_t>()));
+        SetDialogItemDrawProc(panel->dialog, panel->previewItem, drawPreviewOf);
+        return noErr;
+      case setSourcePicture: {
+        const auto& given = *parameter.to<const SourcePicture*>();
+        if (given.source == 1 || given.source == 2)
+          panel->pictures[given.source - 1] = LentHandle(reinterpret_cast<Handle>(given.picture));
+        return noErr;
+      }
+      case setUpdateProcedure:
+      case setEditCallout:
+      case setSampleTime:
+        return noErr;  // nothing here runs events or edits texts
+      case setSecondMenu:
+      case setEditMenu:
+      case setTitle:
+      case restoreLayout:
+      case storeLayout:
+        return noErr;  // the dialog has done it
+      case drawPreview: {
+        const auto& wanted = *parameter.to<const PreviewRequest*>();
+        Rect bounds{};
+        GetPortBounds(wanted.world, &bounds);
+        drawPixels(
+            panel->preview(bounds.right - bounds.left, bounds.bottom - bounds.top, wanted.progress / 65536.0),
+            wanted.world, bounds);
+        return noErr;
+      }
+      default:
+        return codecCannot;
     }
-    case setUpdateProcedure:
-    case setEditCallout:
-    case setSampleTime:
-      return noErr;  // nothing here runs events or edits texts
-    case setSecondMenu:
-    case setEditMenu:
-    case setTitle:
-    case restoreLayout:
-    case storeLayout:
-      return noErr;  // the dialog has done it
-    case drawPreview: {
-      const auto& wanted = *parameter.to<const PreviewRequest*>();
-      Rect bounds{};
-      GetPortBounds(wanted.world, &bounds);
-      drawPixels(
-          panel->preview(bounds.right - bounds.left, bounds.bottom - bounds.top, wanted.progress / 65536.0),
-          wanted.world, bounds);
-      return noErr;
-    }
-    default:
-      return codecCannot;
-  }
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+  });
 }

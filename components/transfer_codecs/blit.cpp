@@ -156,8 +156,6 @@ class Blit {
 
 }  // namespace
 
-OSErr drawTiles(Word, CodecDecompressParams* parameters) try {
-  return Blit(*parameters).draw();
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr drawTiles(Word, CodecDecompressParams* parameters) {
+  return withoutExceptions([&]() -> OSErr { return Blit(*parameters).draw(); });
 }

@@ -328,9 +328,9 @@ class Drawing {
 
 }  // namespace
 
-OSErr drawImage(Word, CodecDecompressParams* parameters) try {
-  if (!parameters->data) return paramErr;
-  return Drawing(*parameters).draw();
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr drawImage(Word, CodecDecompressParams* parameters) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!parameters->data) return paramErr;
+    return Drawing(*parameters).draw();
+  });
 }

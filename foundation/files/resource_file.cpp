@@ -1,12 +1,16 @@
 #include "foundation/resource_file.h"
 
+#include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
 #include "host/files.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 #include "host/mirel/mirel.h"
 #include "host/resources.h"
@@ -25,20 +29,28 @@ void openBundleFile(MRBundleRef bundle, MRStringRef name, ResourceReader* reader
   if (url && MRURLGetFSRef(url, &file)) reader->open(file);
 }
 
+void openAll(LibraryResources* files) {
+  const MRBundleRef bundle = GetKinemoBundleRef();
+  const auto executable = static_cast<MRStringRef>(
+      bundle ? MRDictionaryGetValue(MRBundleGetInfoDictionary(bundle), MRLiteral("executable")) : nullptr);
+  if (!executable) return;
+  openBundleFile(bundle, executable, &files->main);
+  openBundleFile(bundle, MRLiteral("Localized"), &files->localized);
+  if (!files->main.isOpen()) std::swap(files->main, files->localized);
+}
+
+// As long as there are none, memory may have been too short for them, and the next call tries again.
 const LibraryResources& libraryResources() {
-  static const LibraryResources* resources = [] {
-    auto* files = new LibraryResources;
-    MRBundleRef bundle = GetKinemoBundleRef();
-    if (!bundle) return files;
-    const auto executable = static_cast<MRStringRef>(
-        MRDictionaryGetValue(MRBundleGetInfoDictionary(bundle), MRLiteral("executable")));
-    if (!executable) return files;
-    openBundleFile(bundle, executable, &files->main);
-    openBundleFile(bundle, MRLiteral("Localized"), &files->localized);
-    if (!files->main.isOpen()) std::swap(files->main, files->localized);
-    return files;
-  }();
-  return *resources;
+  static std::mutex lock;
+  static std::atomic<const LibraryResources*> opened;
+  static Lasting<LibraryResources> none;
+  if (const LibraryResources* const files = opened) return *files;
+  const std::lock_guard hold(lock);
+  if (const LibraryResources* const files = opened) return *files;
+  auto files = std::make_unique<LibraryResources>();
+  openAll(files.get());
+  if (!files->main.isOpen()) return *none;
+  return *(opened = files.release());
 }
 
 Handle handleWith(const std::optional<std::string_view>& bytes, OSErr* error) {
@@ -64,17 +76,17 @@ std::optional<std::string_view> find(OSType type, std::int16_t id) {
 }  // namespace
 
 MRBundleRef GetKinemoBundleRef() {
-  static const MRBundleRef bundle = []() -> MRBundleRef {
-    if (MRBundleRef found = MRBundleFind(MRLiteral("velmar.Kinemo"))) {
-      MRRetain(found);
-      return found;
-    }
-    const Owned<MRURLRef> url(MRURLCreateWithFileSystemPath(
-        nullptr, MRLiteral("/System/Library/Frameworks/Kinemo.framework"), kMRURLPOSIXPathStyle, false));
-    MRBundleRef made = url ? MRBundleCreate(nullptr, url) : nullptr;
-    if (!made) SystemLog(3, "Kinemo was unable to locate the velmar.Kinemo bundle.");
-    return made;
-  }();
+  static std::mutex lock;
+  static MRBundleRef bundle = nullptr;
+  const std::lock_guard hold(lock);
+  if (bundle) return bundle;
+  if (const MRBundleRef found = MRBundleFind(MRLiteral("velmar.Kinemo"))) return bundle = MRRetain(found);
+  const Owned<MRURLRef> url(MRURLCreateWithFileSystemPath(
+      nullptr, MRLiteral("/System/Library/Frameworks/Kinemo.framework"), kMRURLPOSIXPathStyle, false));
+  if (url) bundle = MRBundleCreate(nullptr, url);
+  static bool isTold = false;
+  if (!bundle && !std::exchange(isTold, true))
+    SystemLog(3, "Kinemo was unable to locate the velmar.Kinemo bundle.");
   return bundle;
 }
 

@@ -8,6 +8,7 @@
 #include "foundation/atoms.h"
 #include "foundation/data_handlers.h"
 #include "foundation/text.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/memory.h"
@@ -239,14 +240,12 @@ OSErr parse(std::string_view text, KMAtomContainer parameters, KMAtomContainer* 
 OSErr KMParseTextHREF_priv(const char* text, std::int32_t length, KMAtomContainer parameters,
                            KMAtomContainer* result) {
   if (length < 0) return paramErr;
-  try {
+  return withoutExceptions([&]() -> OSErr {
     if (text) return length == 0 ? noErr : parse({text, static_cast<std::size_t>(length)}, parameters, result);
     if (!parameters) return length == 0 ? parse({}, nullptr, result) : paramErr;
     const std::string stored = upToZero(parameter(parameters, 'text').value_or(""));
     return stored.empty() ? noErr : parse(stored, parameters, result);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr FormatHREF(const char* text, Size length, bool hasA, const char* target, Size targetLength,
@@ -254,7 +253,7 @@ OSErr FormatHREF(const char* text, Size length, bool hasA, const char* target, S
   const auto part = [](const char* bytes, Size size) {
     return bytes && size > 0 ? std::string(bytes, static_cast<std::size_t>(size)) : std::string();
   };
-  try {
+  return withoutExceptions([&]() -> OSErr {
     Link parts;
     parts.url = part(text, length);
     parts.hasA = hasA;
@@ -263,9 +262,7 @@ OSErr FormatHREF(const char* text, Size length, bool hasA, const char* target, S
     const std::string whole = linkText(parts);
     *linkLength = static_cast<Size>(whole.size());
     return DupString(whole.data(), *linkLength, 0, link);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr DupString(const void* bytes, Size length, Size extraRoom, char** copy) {

@@ -10,6 +10,7 @@
 #include "foundation/live_set.h"
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "host/errors.h"
 #include "host/fixed.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
@@ -93,14 +94,12 @@ bool standsAbove(KMIdleManager manager, KMIdleManager other) {
 
 OSErr AdoptMePlease(KMIdleManager parent, KMIdleManager child) {
   if (!parent || standsAbove(child, parent)) return paramErr;
-  try {
+  return withoutExceptions([&]() -> OSErr {
     parent->children.push_back(child);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
-  child->parent = parent;
-  RecomputeAndPropagateNextIdleTime(parent);
-  return noErr;
+    child->parent = parent;
+    RecomputeAndPropagateNextIdleTime(parent);
+    return noErr;
+  });
 }
 
 void YouAreNoLongerMyParent(KMIdleManager parent, KMIdleManager child) {

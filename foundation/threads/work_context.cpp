@@ -124,12 +124,10 @@ OSErr KMWorkContextSetValue(KMWorkContext reference, OSType propertyClass, OSTyp
     value.letGo();
     return noErr;
   }
-  try {
+  return withoutExceptions([&]() -> OSErr {
     context->values.push_back(value);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
-  return noErr;
+    return noErr;
+  });
 }
 
 OSErr KMWorkContextGetValue(KMWorkContext context, OSType propertyClass, OSType property, std::uint32_t size,

@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
@@ -58,34 +59,34 @@ ConstStr255Param sortName(const CodecNameSpec& spec, bool showsAll) {
 
 }  // namespace
 
-OSErr GetCodecNameList(CodecNameSpecList** list, std::int16_t showAll) try {
-  InitCodecManager();
-  if (!list) return paramErr;
-  *list = nullptr;
-  const bool showsAll = showAll != 0;
-  std::vector<CodecNameSpec> found = findCompressors(showsAll);
-  const std::size_t count = std::min<std::size_t>(found.size(), INT16_MAX);
-  found.resize(count);
-  OSErr error = noErr;
-  *list = reinterpret_cast<CodecNameSpecList*>(QRMemNewPtrClear(
-      static_cast<Size>(offsetof(CodecNameSpecList, list) + count * sizeof(CodecNameSpec)), &error));
-  if (!*list) return error;
-  for (CodecNameSpec& spec : found) {
-    setTypeName(spec);
-    if (showsAll) {
-      spec.name = copyName(spec.codec);
-    } else {
-      spec.codec = nullptr;
+OSErr GetCodecNameList(CodecNameSpecList** list, std::int16_t showAll) {
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!list) return paramErr;
+    *list = nullptr;
+    const bool showsAll = showAll != 0;
+    std::vector<CodecNameSpec> found = findCompressors(showsAll);
+    const std::size_t count = std::min<std::size_t>(found.size(), INT16_MAX);
+    found.resize(count);
+    OSErr error = noErr;
+    *list = reinterpret_cast<CodecNameSpecList*>(QRMemNewPtrClear(
+        static_cast<Size>(offsetof(CodecNameSpecList, list) + count * sizeof(CodecNameSpec)), &error));
+    if (!*list) return error;
+    for (CodecNameSpec& spec : found) {
+      setTypeName(spec);
+      if (showsAll) {
+        spec.name = copyName(spec.codec);
+      } else {
+        spec.codec = nullptr;
+      }
     }
-  }
-  std::stable_sort(found.begin(), found.end(), [&](const CodecNameSpec& a, const CodecNameSpec& b) {
-    return rRelStringFT(sortName(a, showsAll), sortName(b, showsAll)) < 0;
+    std::stable_sort(found.begin(), found.end(), [&](const CodecNameSpec& a, const CodecNameSpec& b) {
+      return rRelStringFT(sortName(a, showsAll), sortName(b, showsAll)) < 0;
+    });
+    (*list)->count = static_cast<std::int16_t>(count);
+    std::copy(found.begin(), found.end(), (*list)->list);
+    return noErr;
   });
-  (*list)->count = static_cast<std::int16_t>(count);
-  std::copy(found.begin(), found.end(), (*list)->list);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
 }
 
 OSErr DisposeCodecNameList(CodecNameSpecList* list) {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/uuid.h"
 #include "imagecodec/codec_manager.h"
@@ -166,22 +167,22 @@ OSErr CountImageDescriptionExtensionType(ImageDescriptionHandle description, OST
   return noErr;
 }
 
-OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, OSType* type) try {
-  InitCodecManager();
-  if (!isImageDescription(description) || !type) return paramErr;
-  std::vector<OSType> types;  // each once
-  for (ExtensionWalk walk(description); walk.next();) {
-    if (std::find(types.begin(), types.end(), walk.type()) == types.end()) types.push_back(walk.type());
-  }
-  auto next = types.begin();
-  if (*type != 0) {
-    next = std::find(types.begin(), types.end(), *type);
-    if (next != types.end()) ++next;
-  }
-  *type = next == types.end() ? 0 : *next;
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr GetNextImageDescriptionExtensionType(ImageDescriptionHandle description, OSType* type) {
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!isImageDescription(description) || !type) return paramErr;
+    std::vector<OSType> types;  // each once
+    for (ExtensionWalk walk(description); walk.next();) {
+      if (std::find(types.begin(), types.end(), walk.type()) == types.end()) types.push_back(walk.type());
+    }
+    auto next = types.begin();
+    if (*type != 0) {
+      next = std::find(types.begin(), types.end(), *type);
+      if (next != types.end()) ++next;
+    }
+    *type = next == types.end() ? 0 : *next;
+    return noErr;
+  });
 }
 
 OSErr GetImageDescriptionGammaLevel(ImageDescriptionHandle description, Fixed* gamma) {

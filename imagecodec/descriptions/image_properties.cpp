@@ -5,6 +5,7 @@
 #include <new>
 #include <string>
 
+#include "host/errors.h"
 #include "host/fixed.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/descriptions/image_profile.h"
@@ -308,13 +309,13 @@ OSErr ICMImageDescriptionGetProperty(Description description, OSType propertyCla
 }
 
 OSErr ICMImageDescriptionSetProperty(Description description, OSType propertyClass, OSType id,
-                                     std::uint32_t size, const void* value) try {
-  InitCodecManager();
-  if (!value) return paramErr;
-  const Property* property;
-  if (const OSErr error = find(description, propertyClass, id, &property)) return error;
-  if (size != property->size) return badPropertySize;
-  return property->set ? property->set(description, value) : propertyIsReadOnly;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                     std::uint32_t size, const void* value) {
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!value) return paramErr;
+    const Property* property;
+    if (const OSErr error = find(description, propertyClass, id, &property)) return error;
+    if (size != property->size) return badPropertySize;
+    return property->set ? property->set(description, value) : propertyIsReadOnly;
+  });
 }

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "host/components.h"
+#include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "host/mirel/array.h"
 #include "host/mirel/dictionary.h"
@@ -121,18 +122,18 @@ void TERM_PixelFormatInfo() {
   registry().formats.clear();
 }
 
-OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info) try {
-  InitCodecManager();
-  if (!info || info->size < Size{sizeof info->size} || isRefused(format)) return paramErr;
-  const std::lock_guard lock(registry().mutex);
-  const auto [place, isNew] = registry().formats.try_emplace(format);
-  if (!isNew) return paramErr;
-  const std::int32_t size = std::min<std::int32_t>(info->size, sizeof *info);
-  std::memcpy(&place->second, info, static_cast<std::size_t>(size));
-  place->second.size = size;
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr ICMSetPixelFormatInfo(OSType format, const ICMPixelFormatInfo* info) {
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!info || info->size < Size{sizeof info->size} || isRefused(format)) return paramErr;
+    const std::lock_guard lock(registry().mutex);
+    const auto [place, isNew] = registry().formats.try_emplace(format);
+    if (!isNew) return paramErr;
+    const std::int32_t size = std::min<std::int32_t>(info->size, sizeof *info);
+    std::memcpy(&place->second, info, static_cast<std::size_t>(size));
+    place->second.size = size;
+    return noErr;
+  });
 }
 
 OSErr ICMGetPixelFormatInfo(OSType format, ICMPixelFormatInfo* info) {

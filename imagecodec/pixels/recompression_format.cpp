@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/system.h"
 #include "imagecodec/codec_lookup.h"
@@ -144,30 +145,30 @@ OSErr SuggestIntermediatePixelFormatForRecompression(ImageDescriptionHandle desc
                                                      OSType compressorType, std::int32_t width,
                                                      std::int32_t height, OSType formatHint,
                                                      bool lowerQuality, Word, OSType* format,
-                                                     std::uint32_t* quality, bool* halfHeight) try {
-  InitCodecManager();
-  if (!isImageDescription(description) || (!compressor && !compressorType)) return paramErr;
-  if (!format && !quality && !halfHeight) return paramErr;
-  Advice advice{lowerQuality ? normalQuality : highQuality, false, (*description)->width,
-                (*description)->height};
-  useSmallerDV(description, width, height, &advice);
-  const bool isOpen = formatHint == 0 || formatHint == 16 || formatHint == 24 ||
-                      (formatHint == 32 && (*description)->depth != 32);
-  OSType chosen = formatHint;
-  if (isOpen) {
-    ComponentDescription about{};
-    if (!compressorType && GetComponentInfo(compressor, &about, nullptr) == noErr)
-      compressorType = about.subtype;
-    const bool mustScale = width && height && (width != advice.width || height != advice.height);
-    if (!takesHintOnly(compressor, compressorType)) {
-      const OSErr error = chooseFormat(description, compressor, compressorType, mustScale, &chosen);
-      if (error != noErr) return error;
+                                                     std::uint32_t* quality, bool* halfHeight) {
+  return withoutExceptions([&]() -> OSErr {
+    InitCodecManager();
+    if (!isImageDescription(description) || (!compressor && !compressorType)) return paramErr;
+    if (!format && !quality && !halfHeight) return paramErr;
+    Advice advice{lowerQuality ? normalQuality : highQuality, false, (*description)->width,
+                  (*description)->height};
+    useSmallerDV(description, width, height, &advice);
+    const bool isOpen = formatHint == 0 || formatHint == 16 || formatHint == 24 ||
+                        (formatHint == 32 && (*description)->depth != 32);
+    OSType chosen = formatHint;
+    if (isOpen) {
+      ComponentDescription about{};
+      if (!compressorType && GetComponentInfo(compressor, &about, nullptr) == noErr)
+        compressorType = about.subtype;
+      const bool mustScale = width && height && (width != advice.width || height != advice.height);
+      if (!takesHintOnly(compressor, compressorType)) {
+        const OSErr error = chooseFormat(description, compressor, compressorType, mustScale, &chosen);
+        if (error != noErr) return error;
+      }
     }
-  }
-  if (format) *format = chosen;
-  if (quality) *quality = advice.quality;
-  if (halfHeight) *halfHeight = advice.halfHeight;
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    if (format) *format = chosen;
+    if (quality) *quality = advice.quality;
+    if (halfHeight) *halfHeight = advice.halfHeight;
+    return noErr;
+  });
 }

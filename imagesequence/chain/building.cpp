@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "host/errors.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
@@ -509,10 +510,8 @@ bool ChainBuilder::takeCodecsBuffer(ICMSequence stage, const ChainStage& step) {
 
 }  // namespace
 
-OSErr buildCodecChain(ICMSequence root, const FrameWork& work, bool keepsImage) try {
-  return ChainBuilder(root, work, keepsImage).run();
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr buildCodecChain(ICMSequence root, const FrameWork& work, bool keepsImage) {
+  return withoutExceptions([&]() -> OSErr { return ChainBuilder(root, work, keepsImage).run(); });
 }
 
 OSErr openFirstCodec(ICMSequence root) {
@@ -531,12 +530,12 @@ OSErr openFirstCodec(ICMSequence root) {
 void reportFailure(ICMSequence stage) {
   SequenceShared& shared = *stage->shared;
   if (!shared.search || !shared.chain) return;
-  try {
-    shared.search->blackList(stage->codecComponent);
-    shared.search->chainFailed(shared.chain, stage->depthInChain + 1);
-  } catch (const std::bad_alloc&) {
-    disposeChainSearch(&shared);
-  }
+  withoutExceptions(
+      [&] {
+        shared.search->blackList(stage->codecComponent);
+        shared.search->chainFailed(shared.chain, stage->depthInChain + 1);
+      },
+      [&] { disposeChainSearch(&shared); });
   shared.chain = nullptr;
 }
 

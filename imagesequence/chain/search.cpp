@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "host/system.h"
 #include "imagecodec/pixel_formats.h"
@@ -148,34 +149,34 @@ bool ChainSearch::isUsable(const ChainStep* chain) const {
   return chain == nullptr;
 }
 
-OSErr ChainSearch::findBest(const ChainStep** chain) try {
-  *chain = nullptr;
-  if (error_ != noErr && error_ != componentNotThreadSafeErr) return error_;
-  if (!abilities_) abilities_ = startUsingCachedCodecCharacterizations();
-  if (!std::exchange(hasBegun_, true)) {
-    if (const OSErr error = StepMaker(*this, nullptr).insertPossibleChains()) return error;
-  }
-  int budget = mostExtended;
-  while (ChainStep* best = queue_.takeBest()) {
-    if (!isUsable(best)) continue;
-    if (best->isComplete) {
-      if (hasLeftOutPreferred_ && !hasPreferredCodec(wish_.sequence, best)) continue;
-      *chain = best;
-      return noErr;
+OSErr ChainSearch::findBest(const ChainStep** chain) {
+  return withoutExceptions([&]() -> OSErr {
+    *chain = nullptr;
+    if (error_ != noErr && error_ != componentNotThreadSafeErr) return error_;
+    if (!abilities_) abilities_ = startUsingCachedCodecCharacterizations();
+    if (!std::exchange(hasBegun_, true)) {
+      if (const OSErr error = StepMaker(*this, nullptr).insertPossibleChains()) return error;
     }
-    if (wish_.flags & chainHasOneStep) {
-      hasLeftOutPreferred_ |= hasPreferredCodec(wish_.sequence, best);
-      continue;
+    int budget = mostExtended;
+    while (ChainStep* best = queue_.takeBest()) {
+      if (!isUsable(best)) continue;
+      if (best->isComplete) {
+        if (hasLeftOutPreferred_ && !hasPreferredCodec(wish_.sequence, best)) continue;
+        *chain = best;
+        return noErr;
+      }
+      if (wish_.flags & chainHasOneStep) {
+        hasLeftOutPreferred_ |= hasPreferredCodec(wish_.sequence, best);
+        continue;
+      }
+      // What is missing is the session's work.
+      if (budget == 0 || wish_.flags & chainFillsBuffers) continue;
+      --budget;
+      if (best->count > longestExtended || isRedundant(best)) continue;
+      if (const OSErr error = StepMaker(*this, best).insertPossibleChains()) return error;
     }
-    // What is missing is the session's work.
-    if (budget == 0 || wish_.flags & chainFillsBuffers) continue;
-    --budget;
-    if (best->count > longestExtended || isRedundant(best)) continue;
-    if (const OSErr error = StepMaker(*this, best).insertPossibleChains()) return error;
-  }
-  return error_;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    return error_;
+  });
 }
 
 // Only the cheapest way to each state is followed; it comes first.

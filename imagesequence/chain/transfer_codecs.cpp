@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <new>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagesequence/chain/abilities.h"
@@ -27,19 +28,19 @@ bool lists(Component codec, OSType format) {
 
 }  // namespace
 
-bool transferCodecAvailable(OSType source, OSType wanted, bool scaling) try {
-  const auto all = startUsingCachedCodecCharacterizations();
-  for (Component codec = FindNextCodecComponent(nullptr, source, false, installedCodecs); codec;
-       codec = FindNextCodecComponent(codec, source, false, installedCodecs)) {
-    const auto known = all->find(codec);
-    if (known != all->end() && known->second) {
-      for (const CodecAbilities& way : *known->second) {
-        if (writes(way, wanted, scaling)) return true;
+bool transferCodecAvailable(OSType source, OSType wanted, bool scaling) {
+  return withoutExceptions([&]() -> bool {
+    const auto all = startUsingCachedCodecCharacterizations();
+    for (Component codec = FindNextCodecComponent(nullptr, source, false, installedCodecs); codec;
+         codec = FindNextCodecComponent(codec, source, false, installedCodecs)) {
+      const auto known = all->find(codec);
+      if (known != all->end() && known->second) {
+        for (const CodecAbilities& way : *known->second) {
+          if (writes(way, wanted, scaling)) return true;
+        }
       }
+      if (!scaling && lists(codec, wanted)) return true;
     }
-    if (!scaling && lists(codec, wanted)) return true;
-  }
-  return false;
-} catch (const std::bad_alloc&) {
-  return false;
+    return false;
+  });
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
+#include "host/errors.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/screens/screen_access.h"
@@ -55,19 +56,20 @@ void drawOverlayOntoScreen(ICMSequence root) {
   shared.isDrawingOverlay = false;
 }
 
-void drawOverlaysForPort(CGrafPtr port) try {
-  std::vector<ICMSequence> roots;
-  {
-    const CodecManager& manager = *InitCodecManager();
-    const MutexHold hold(manager.sequenceLock);
-    for (ICMSequence each = manager.firstSequence; each; each = each->next) {
-      if (!each->parent && each->kind == decompressionSequence && each->port == port) roots.push_back(each);
+void drawOverlaysForPort(CGrafPtr port) {
+  withoutExceptions([&] {
+    std::vector<ICMSequence> roots;
+    {
+      const CodecManager& manager = *InitCodecManager();
+      const MutexHold hold(manager.sequenceLock);
+      for (ICMSequence each = manager.firstSequence; each; each = each->next) {
+        if (!each->parent && each->kind == decompressionSequence && each->port == port) roots.push_back(each);
+      }
     }
-  }
-  for (const ICMSequence root : roots) {
-    if (isValid(root)) drawOverlayOntoScreen(root);
-  }
-} catch (const std::bad_alloc&) {
+    for (const ICMSequence root : roots) {
+      if (isValid(root)) drawOverlayOntoScreen(root);
+    }
+  });
 }
 
 // Somebody has drawn where the overlay lies, which would hide it.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
+#include "host/errors.h"
 #include "imagesequence/screens/screen_access.h"
 #include "kinemo/calls/video_output.h"
 #include "kinemo/errors.h"
@@ -62,51 +63,51 @@ void dropCodecs(const VideoOutput& output) {
 
 }  // namespace
 
-void askVideoOutputs(ICMSequence sequence) try {
-  std::vector<ComponentInstance> outputs;
-  {
-    const CodecManager& manager = *InitCodecManager();
-    const MutexHold hold(manager.videoOutputLock);
-    for (const VideoOutput* output = manager.videoOutputs; output; output = output->next) {
-      if (output->serves(sequence)) outputs.push_back(output->output);
+void askVideoOutputs(ICMSequence sequence) {
+  withoutExceptions([&] {
+    std::vector<ComponentInstance> outputs;
+    {
+      const CodecManager& manager = *InitCodecManager();
+      const MutexHold hold(manager.videoOutputLock);
+      for (const VideoOutput* output = manager.videoOutputs; output; output = output->next) {
+        if (output->serves(sequence)) outputs.push_back(output->output);
+      }
     }
-  }
-  for (const ComponentInstance output : outputs) ask(output, sequence);
-} catch (const std::bad_alloc&) {
-  // Other codecs do it too.
+    for (const ComponentInstance output : outputs) ask(output, sequence);
+  });
 }
 
 OSErr ICMInstallVideoOutput(ComponentInstance instance, std::uint32_t device, CGrafPtr port,
-                            ICMSequence sequence) try {
-  constexpr OSErr isTaken = -2090;
-  CodecManager& manager = *InitCodecManager();
-  MutexHold hold(manager.videoOutputLock);
-  VideoOutput* output = nullptr;
-  for (VideoOutput* other = manager.videoOutputs; other; other = other->next) {
-    if (other->output == instance) {
-      output = other;
-    } else if ((device && other->device == device) || (port && other->port == port) ||
-               (sequence && other->sequence == sequence)) {
-      return isTaken;
+                            ICMSequence sequence) {
+  return withoutExceptions([&]() -> OSErr {
+    constexpr OSErr isTaken = -2090;
+    CodecManager& manager = *InitCodecManager();
+    MutexHold hold(manager.videoOutputLock);
+    VideoOutput* output = nullptr;
+    for (VideoOutput* other = manager.videoOutputs; other; other = other->next) {
+      if (other->output == instance) {
+        output = other;
+      } else if ((device && other->device == device) || (port && other->port == port) ||
+                 (sequence && other->sequence == sequence)) {
+        return isTaken;
+      }
     }
-  }
-  if (output) {
-    dropCodecs(*output);
-  } else {
-    output = new (std::nothrow) VideoOutput{manager.videoOutputs, instance, 0, nullptr, nullptr};
-    if (!output) return memFullErr;
-    manager.videoOutputs = output;
-  }
-  output->device = device;
-  output->port = port;
-  output->sequence = sequence;
-  std::vector<ICMSequence> all;
-  forEachServed(*output, [&](ICMSequence served) { all.push_back(served); });
-  hold.release();
-  for (const ICMSequence served : all) ask(instance, served);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    if (output) {
+      dropCodecs(*output);
+    } else {
+      output = new (std::nothrow) VideoOutput{manager.videoOutputs, instance, 0, nullptr, nullptr};
+      if (!output) return memFullErr;
+      manager.videoOutputs = output;
+    }
+    output->device = device;
+    output->port = port;
+    output->sequence = sequence;
+    std::vector<ICMSequence> all;
+    forEachServed(*output, [&](ICMSequence served) { all.push_back(served); });
+    hold.release();
+    for (const ICMSequence served : all) ask(instance, served);
+    return noErr;
+  });
 }
 
 OSErr ICMRemoveVideoOutput(ComponentInstance instance) {

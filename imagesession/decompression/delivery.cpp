@@ -2,6 +2,7 @@
 #include <new>
 #include <optional>
 
+#include "host/errors.h"
 #include "imagecodec/attachments.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagesequence/sequence.h"
@@ -79,24 +80,24 @@ class Picture {
   Picture(SessionFrame& frame, VIPixelBufferRef decoded)
       : frame_(frame), duct_(*frame.duct), buffer_(Owned<VIPixelBufferRef>::retained(decoded)) {}
 
-  OSErr prepare() try {
-    const std::lock_guard lock(duct_.conversionLock);
-    const bool isKept = buffer_;
-    if (!buffer_) {
-      if (const OSErr error = takeFromImageBuffer()) return error;
-    }
-    attachColors(buffer_, frame_);
-    attachShape(buffer_, frame_);
-    const bool suits =
-        frame_.isForGraphics || (isKept && !frame_.outputPool &&
-                                 VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes));
-    if (suits) return noErr;
-    const OSErr error = convert();
-    // Another frame will be drawn into the memory of the image buffer.
-    if (error != noErr && world_.buffer() && buffer_.get() == world_.buffer()) return error;
-    return noErr;
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
+  OSErr prepare() {
+    return withoutExceptions([&]() -> OSErr {
+      const std::lock_guard lock(duct_.conversionLock);
+      const bool isKept = buffer_;
+      if (!buffer_) {
+        if (const OSErr error = takeFromImageBuffer()) return error;
+      }
+      attachColors(buffer_, frame_);
+      attachShape(buffer_, frame_);
+      const bool suits =
+          frame_.isForGraphics || (isKept && !frame_.outputPool &&
+                                   VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes));
+      if (suits) return noErr;
+      const OSErr error = convert();
+      // Another frame will be drawn into the memory of the image buffer.
+      if (error != noErr && world_.buffer() && buffer_.get() == world_.buffer()) return error;
+      return noErr;
+    });
   }
   VIPixelBufferRef buffer() const { return buffer_; }
 

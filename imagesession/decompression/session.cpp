@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "host/errors.h"
 #include "host/mirel/string.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
@@ -62,14 +63,14 @@ Owned<MRDictionaryRef> withoutNonsense(MRDictionaryRef attributes) {
   return sound;
 }
 
-OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle description) try {
-  std::unique_ptr<DecompressionDuct> duct;
-  if (const OSErr error = icmDecompressionDuctCreate(session, description, &duct)) return error;
-  session->ducts.push_back(std::move(duct));
-  trace(TraceEvent::linked, session, session->ducts.back()->sequence);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr addDuct(ICMDecompressionSessionRef session, ImageDescriptionHandle description) {
+  return withoutExceptions([&]() -> OSErr {
+    std::unique_ptr<DecompressionDuct> duct;
+    if (const OSErr error = icmDecompressionDuctCreate(session, description, &duct)) return error;
+    session->ducts.push_back(std::move(duct));
+    trace(TraceEvent::linked, session, session->ducts.back()->sequence);
+    return noErr;
+  });
 }
 
 // The one that is left behind makes new pools when it is needed again.

@@ -24,11 +24,7 @@ constexpr ICMMultiPassStorageCallbacks fileCallbacks{
     1,
     nullptr,
     [](void* file, std::int64_t time, std::int32_t index, MRDataRef data) -> OSErr {
-      try {
-        return fileOf(file).set(time, index, data);
-      } catch (const std::bad_alloc&) {
-        return memFullErr;
-      }
+      return withoutExceptions([&] { return fileOf(file).set(time, index, data); });
     },
     [](void* file, std::int64_t from, ICMMultiPassStorageStep step, std::int64_t* time) -> OSErr {
       return fileOf(file).find(from, step, time);
@@ -121,25 +117,25 @@ OSErr ICMMultiPassStorageCreateWithCallbacks(MRAllocatorRef allocator,
 
 OSErr ICMMultiPassStorageCreateWithTemporaryFile(MRAllocatorRef allocator, const FSRef* folder,
                                                  MRStringRef name, std::uint32_t flags,
-                                                 ICMMultiPassStorageRef* storage) try {
-  if (!storage) return paramErr;
-  *storage = nullptr;
-  FSRef temporary;
-  if (!folder) {
-    if (const OSErr error = FSFindFolder(userDomain, 'temp', true, &temporary)) return error;
-    folder = &temporary;
-  }
-  auto file = std::make_unique<StorageFile>(allocator, flags & keepsStorageFile);
-  OSErr error =
-      name ? makeNamed(*file, *folder, name, flags & opensOldStorageFile) : makeUnnamed(*file, *folder);
-  if (error != noErr) return error;
-  ICMMultiPassStorageCallbacks callbacks = fileCallbacks;
-  callbacks.storageRefCon = file.get();
-  error = ICMMultiPassStorageCreateWithCallbacks(allocator, &callbacks, storage);
-  if (error == noErr) file.release();
-  return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                                 ICMMultiPassStorageRef* storage) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!storage) return paramErr;
+    *storage = nullptr;
+    FSRef temporary;
+    if (!folder) {
+      if (const OSErr error = FSFindFolder(userDomain, 'temp', true, &temporary)) return error;
+      folder = &temporary;
+    }
+    auto file = std::make_unique<StorageFile>(allocator, flags & keepsStorageFile);
+    OSErr error =
+        name ? makeNamed(*file, *folder, name, flags & opensOldStorageFile) : makeUnnamed(*file, *folder);
+    if (error != noErr) return error;
+    ICMMultiPassStorageCallbacks callbacks = fileCallbacks;
+    callbacks.storageRefCon = file.get();
+    error = ICMMultiPassStorageCreateWithCallbacks(allocator, &callbacks, storage);
+    if (error == noErr) file.release();
+    return error;
+  });
 }
 
 OSErr ICMMultiPassStorageSetDataAtTimeStamp(ICMMultiPassStorageRef storage, std::int64_t time,

@@ -43,41 +43,41 @@ void noteHalvedColors(VIPixelBufferRef buffer) {
 }  // namespace
 
 OSErr icmCopyUsingRastra(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
-                         const TransferSide& from, const TransferSide& to, std::uint32_t flags) try {
-  const Propagation propagation(source, destination);
-  const LockedPair locked(source, destination);
-  if (locked.error() != noErr) return locked.error();
-  const bool sourceIs709 = has709Matrix(source);
-  const bool destinationIs709 = propagation.includesMatrix() ? sourceIs709 : has709Matrix(destination);
-  if (!isPrepared(conversion, from, to, sourceIs709, destinationIs709)) {
-    prepare(conversion, from, to, sourceIs709, destinationIs709);
-  }
+                         const TransferSide& from, const TransferSide& to, std::uint32_t flags) {
+  const auto copy = [&]() -> OSErr {
+    const Propagation propagation(source, destination);
+    const LockedPair locked(source, destination);
+    if (locked.error() != noErr) return locked.error();
+    const bool sourceIs709 = has709Matrix(source);
+    const bool destinationIs709 = propagation.includesMatrix() ? sourceIs709 : has709Matrix(destination);
+    if (!isPrepared(conversion, from, to, sourceIs709, destinationIs709)) {
+      prepare(conversion, from, to, sourceIs709, destinationIs709);
+    }
 
-  double sourceGamma = gammaOf(source);
-  const double destinationGamma = gammaOf(destination);
-  if (flags & assumeUsualGamma && destinationGamma != 0 && sourceGamma == 0) {
-    sourceGamma = usualGammaOf(from.format);
-  }
-  const double a = effectiveGamma(sourceGamma), b = effectiveGamma(destinationGamma);
-  conversion.gamma.update(a, areNear(a, b) ? a : b, to.format);
+    double sourceGamma = gammaOf(source);
+    const double destinationGamma = gammaOf(destination);
+    if (flags & assumeUsualGamma && destinationGamma != 0 && sourceGamma == 0) {
+      sourceGamma = usualGammaOf(from.format);
+    }
+    const double a = effectiveGamma(sourceGamma), b = effectiveGamma(destinationGamma);
+    conversion.gamma.update(a, areNear(a, b) ? a : b, to.format);
 
-  std::int32_t fields = 0;
-  const MRTypeRef count = VIBufferGetAttachment(source, kVIImageBufferFieldCountKey, nullptr);
-  if (const MRNumberRef number = asNumber(count)) fields = wholeNumber(number);
-  conversion.hasTwoFields = fields == 2;
+    std::int32_t fields = 0;
+    const MRTypeRef count = VIBufferGetAttachment(source, kVIImageBufferFieldCountKey, nullptr);
+    if (const MRNumberRef number = asNumber(count)) fields = wholeNumber(number);
+    conversion.hasTwoFields = fields == 2;
 
-  const OSErr error = conversion.converter(viewOf(source, from), viewOf(destination, to), conversion);
-  if (error != noErr) return error;
-  const bool isSameSize = from.cleanWidth == to.cleanWidth && from.cleanHeight == to.cleanHeight;
-  if (from.format == 32 && to.format != 32 && (isSameSize || to.format == 'a2vy'))
-    noteHalvedColors(destination);
-  icmFillUncleanPixels(destination, to);
-  const bool isOnly709 = sourceIs709 && propagation.includesMatrix() &&
-                         icmGammaLevelHas709YCbCrMatrixDouble(sourceGamma) &&
-                         areNear(destinationGamma, static_cast<double>(2.2f));
-  propagation.carryOut(destinationGamma == 0 || isOnly709);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  conversion.toss();
-  return memFullErr;
+    const OSErr error = conversion.converter(viewOf(source, from), viewOf(destination, to), conversion);
+    if (error != noErr) return error;
+    const bool isSameSize = from.cleanWidth == to.cleanWidth && from.cleanHeight == to.cleanHeight;
+    if (from.format == 32 && to.format != 32 && (isSameSize || to.format == 'a2vy'))
+      noteHalvedColors(destination);
+    icmFillUncleanPixels(destination, to);
+    const bool isOnly709 = sourceIs709 && propagation.includesMatrix() &&
+                           icmGammaLevelHas709YCbCrMatrixDouble(sourceGamma) &&
+                           areNear(destinationGamma, static_cast<double>(2.2f));
+    propagation.carryOut(destinationGamma == 0 || isOnly709);
+    return noErr;
+  };
+  return withoutExceptions(copy, [&] { conversion.toss(); });
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/mutexes.h"
+#include "host/errors.h"
 #include "host/mirel/runtime.h"
 #include "host/mirel/string.h"
 #include "kinemo/arithmetic.h"
@@ -95,11 +96,11 @@ OSErr TrackState::refreshSamples() {
 OSErr TrackState::refreshEdits() {
   editsAreValid = false;
   edits.clear();
-  try {
+  const OSErr error = withoutExceptions([&]() -> OSErr {
     edits.reserve(static_cast<std::size_t>((*track)->edits.count));
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+    return noErr;
+  });
+  if (error != noErr) return error;
   TimeValue64 start = 0;
   for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
     const TrackEditEntry edit = trackEdits(track)[i];

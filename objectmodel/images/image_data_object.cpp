@@ -2,6 +2,7 @@
 #include <cstring>
 #include <new>
 
+#include "host/errors.h"
 #include "kinemo/object_navigation.h"
 #include "objectmodel/images/image_object.h"
 #include "objectmodel/kinemo_object.h"
@@ -42,19 +43,19 @@ OSErr applyItem(KMOImageObject& image, const KMDataObjectPropertyItem& item) {
 }
 
 std::int32_t KMOImageObjectCreateInstance(KMDataObject, void* data, KMDataObjectPropertyItemSet* items,
-                                          Word) try {
-  KMOKinemoObject* root = nullptr;
-  OSErr error = GetKinemoObject(&root);
-  if (error != noErr) return error;
-  const auto image = std::make_shared<KMOImageObject>();
-  for (std::uint32_t i = 0; items && i < items->count && error == noErr; ++i) {
-    error = applyItem(*image, items->items[i]);
-  }
-  if (error == noErr) error = root->AddImage(image);
-  if (error == noErr) new (data) Data(image);
-  return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                          Word) {
+  return withoutExceptions([&]() -> std::int32_t {
+    KMOKinemoObject* root = nullptr;
+    OSErr error = GetKinemoObject(&root);
+    if (error != noErr) return error;
+    const auto image = std::make_shared<KMOImageObject>();
+    for (std::uint32_t i = 0; items && i < items->count && error == noErr; ++i) {
+      error = applyItem(*image, items->items[i]);
+    }
+    if (error == noErr) error = root->AddImage(image);
+    if (error == noErr) new (data) Data(image);
+    return error;
+  });
 }
 
 // The data is all zero when no image was made, which is an empty pointer too.

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "objectmodel/messages/message_attributes.h"
 
@@ -132,19 +133,19 @@ class Journey {
 
 }  // namespace
 
-OSErr DispatchMessage(const ObjectRecord& target, ComponentMessage message, std::uint32_t flags) try {
-  Journey journey(target, flags);
-  const OSErr error = journey.take(message);
-  return error != noErr ? error : journey.travel();
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr DispatchMessage(const ObjectRecord& target, ComponentMessage message, std::uint32_t flags) {
+  return withoutExceptions([&]() -> OSErr {
+    Journey journey(target, flags);
+    const OSErr error = journey.take(message);
+    return error != noErr ? error : journey.travel();
+  });
 }
 
 OSErr DispatchMessage(const ObjectRecord& target, const MessageDescription& description,
-                      std::uint32_t flags) try {
-  Journey journey(target, flags);
-  journey.take(description);
-  return journey.travel();
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                      std::uint32_t flags) {
+  return withoutExceptions([&]() -> OSErr {
+    Journey journey(target, flags);
+    journey.take(description);
+    return journey.travel();
+  });
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dataobjects/parameters.h"
+#include "host/errors.h"
 #include "objectmodel/kinemo_object.h"
 
 namespace {
@@ -63,52 +64,51 @@ OSErr findChild(KMObjectToken* child, KMObjectToken object, const ChildQuery& qu
   return askForObject(object, 'kids', query.form, parameters, child);
 }
 
-OSErr KMGetObjectParent(KMObjectToken* parent, KMObjectToken object) try {
-  if (!parent) return paramErr;
-  *parent = noObject;
-  if (!isObject(object)) return paramErr;
-  return askForObject(object, 'prop', 'get ', aboutProperty({'objt', 'momy'}, nullptr, 0), parent);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr KMGetObjectParent(KMObjectToken* parent, KMObjectToken object) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!parent) return paramErr;
+    *parent = noObject;
+    if (!isObject(object)) return paramErr;
+    return askForObject(object, 'prop', 'get ', aboutProperty({'objt', 'momy'}, nullptr, 0), parent);
+  });
 }
 
 OSErr KMGetObjectChild(KMObjectToken* child, KMObjectToken object, OSType childClass, OSType subclass,
-                       OSType form, Word value) try {
-  if (!child) return paramErr;
-  *child = noObject;
-  ChildQuery query{childClass, subclass, form, value.to<std::uint32_t>(), nullptr, 0};
-  if (form == 'name') {
-    query.name = value.to<const char*>();
-    if (!query.name) return paramErr;
-    query.nameLength = static_cast<std::uint32_t>(std::strlen(query.name));
-  }
-  return findChild(child, object, query);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                       OSType form, Word value) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!child) return paramErr;
+    *child = noObject;
+    ChildQuery query{childClass, subclass, form, value.to<std::uint32_t>(), nullptr, 0};
+    if (form == 'name') {
+      query.name = value.to<const char*>();
+      if (!query.name) return paramErr;
+      query.nameLength = static_cast<std::uint32_t>(std::strlen(query.name));
+    }
+    return findChild(child, object, query);
+  });
 }
 
-OSErr KMGetObjectChildCount(std::uint32_t* count, KMObjectToken object, OSType childClass,
-                            OSType subclass) try {
-  if (!count) return paramErr;
-  *count = 0;
-  Parameters parameters{{'clas', 'code', sizeof childClass, 0, &childClass}};
-  addCode(&parameters, 'modi', subclass);
-  Owned<ComponentMessage> message;
-  const OSErr error = ask(object, 'kids', 'cont', parameters, &message);
-  return error != noErr ? error : getParameter(message, 'rslt', 'ui32', count);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr KMGetObjectChildCount(std::uint32_t* count, KMObjectToken object, OSType childClass, OSType subclass) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!count) return paramErr;
+    *count = 0;
+    Parameters parameters{{'clas', 'code', sizeof childClass, 0, &childClass}};
+    addCode(&parameters, 'modi', subclass);
+    Owned<ComponentMessage> message;
+    const OSErr error = ask(object, 'kids', 'cont', parameters, &message);
+    return error != noErr ? error : getParameter(message, 'rslt', 'ui32', count);
+  });
 }
 
-OSErr KMGetObjectSibling(KMObjectToken* sibling, KMObjectToken object, OSType form) try {
-  if (!sibling) return paramErr;
-  *sibling = noObject;
-  KMObjectToken parent = noObject;
-  if (const OSErr error = KMGetObjectParent(&parent, object); error != noErr) return error;
-  if (!isObject(parent)) return noSuchObject;
-  return askForObject(parent, 'kids', form, {{'reff', 'mobj', sizeof object, 0, &object}}, sibling);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr KMGetObjectSibling(KMObjectToken* sibling, KMObjectToken object, OSType form) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!sibling) return paramErr;
+    *sibling = noObject;
+    KMObjectToken parent = noObject;
+    if (const OSErr error = KMGetObjectParent(&parent, object); error != noErr) return error;
+    if (!isObject(parent)) return noSuchObject;
+    return askForObject(parent, 'kids', form, {{'reff', 'mobj', sizeof object, 0, &object}}, sibling);
+  });
 }
 
 OSErr KMGetObjectToken(Word, KMObjectToken object) {
@@ -119,28 +119,28 @@ OSErr KMGetObjectToken(Word, KMObjectToken object) {
 
 OSErr KMGetObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
                           void* buffer, std::uint32_t bufferSize, std::uint32_t* actualSize,
-                          const ComponentMsgParam* parameters, std::int32_t parameterCount) try {
-  if (!buffer || bufferSize == 0 || !isObject(object)) return paramErr;
-  Owned<ComponentMessage> message;
-  const PropertyName name{propertyClass, property};
-  OSErr error = ask(object, 'prop', 'get ', aboutProperty(name, parameters, parameterCount), &message);
-  if (error != noErr) return error;
-  error =
-      GetNamedComponentMessageParameter(message, 0, 'rslt', type, bufferSize, buffer, nullptr, actualSize, 0);
-  return error == noSuchParameter ? unknownCommand : error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                          const ComponentMsgParam* parameters, std::int32_t parameterCount) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!buffer || bufferSize == 0 || !isObject(object)) return paramErr;
+    Owned<ComponentMessage> message;
+    const PropertyName name{propertyClass, property};
+    OSErr error = ask(object, 'prop', 'get ', aboutProperty(name, parameters, parameterCount), &message);
+    if (error != noErr) return error;
+    error = GetNamedComponentMessageParameter(message, 0, 'rslt', type, bufferSize, buffer, nullptr,
+                                              actualSize, 0);
+    return error == noSuchParameter ? unknownCommand : error;
+  });
 }
 
 OSErr KMSetObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
                           const void* value, std::uint32_t size, std::uint32_t valueFlags,
-                          const ComponentMsgParam* parameters, std::int32_t parameterCount) try {
-  if (!isObject(object)) return paramErr;
-  const PropertyName name{propertyClass, property};
-  Parameters all = aboutProperty(name, parameters, parameterCount);
-  if (value) all.push_back({'data', type, size, valueFlags, value});
-  Owned<ComponentMessage> message;
-  return ask(object, 'prop', 'set ', all, &message);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                          const ComponentMsgParam* parameters, std::int32_t parameterCount) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!isObject(object)) return paramErr;
+    const PropertyName name{propertyClass, property};
+    Parameters all = aboutProperty(name, parameters, parameterCount);
+    if (value) all.push_back({'data', type, size, valueFlags, value});
+    Owned<ComponentMessage> message;
+    return ask(object, 'prop', 'set ', all, &message);
+  });
 }

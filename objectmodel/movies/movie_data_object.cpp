@@ -1,6 +1,7 @@
 // Movies as data objects, of the class 'movq': made from a movie ('moov') and the object that it is to lie
 // below
 // ('momy').
+#include "host/errors.h"
 #include "kinemo/data_objects.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_object.h"
@@ -16,19 +17,19 @@ T valueOf(const KMDataObjectPropertyItem& item) {
   return value;
 }
 
-std::int32_t KMOMovieObjectCreate(KMDataObject, void* data, KMDataObjectPropertyItemSet* items, Word) try {
-  KMObjectToken parent = noObject;
-  Movie movie = nullptr;
-  for (std::uint32_t i = 0; items && i < items->count; ++i) {
-    const KMDataObjectPropertyItem& item = items->items[i];
-    if (item.property == 'momy') parent = valueOf<KMObjectToken>(item);
-    if (item.property == 'moov') movie = valueOf<Movie>(item);
-  }
-  if (!movie || parent == noObject) return paramErr;
-  auto* object = new (data) Data(std::make_shared<KMOMovieObject>(parent));
-  return (*object)->SetupForNewMovie(movie);
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+std::int32_t KMOMovieObjectCreate(KMDataObject, void* data, KMDataObjectPropertyItemSet* items, Word) {
+  return withoutExceptions([&]() -> std::int32_t {
+    KMObjectToken parent = noObject;
+    Movie movie = nullptr;
+    for (std::uint32_t i = 0; items && i < items->count; ++i) {
+      const KMDataObjectPropertyItem& item = items->items[i];
+      if (item.property == 'momy') parent = valueOf<KMObjectToken>(item);
+      if (item.property == 'moov') movie = valueOf<Movie>(item);
+    }
+    if (!movie || parent == noObject) return paramErr;
+    auto* object = new (data) Data(std::make_shared<KMOMovieObject>(parent));
+    return (*object)->SetupForNewMovie(movie);
+  });
 }
 
 // The data is all zero when there was no movie to begin with, which is an empty pointer too.

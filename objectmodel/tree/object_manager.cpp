@@ -1,7 +1,9 @@
 // Starting the object model, and the calls that look an object up by its token.
-#include <new>
+#include <mutex>
 
 #include "foundation/library_dialog.h"
+#include "host/errors.h"
+#include "host/lasting.h"
 #include "objectmodel/images/image_object.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/messages/dispatch.h"
@@ -10,22 +12,18 @@
 
 namespace {
 
-struct ObjectManager {
-  std::shared_ptr<KMOKinemoObject> root;
-  OSErr error = noErr;
-};
-
-ObjectManager InitObjectMgrGlobals() try {
+OSErr start(std::shared_ptr<KMOKinemoObject>* root) {
   // Objects describe themselves with the library's resources.
   const LibraryResourcesInUse resources;
-  if (!resources.areOpen()) return {nullptr, resources.error()};
-  const auto root = std::make_shared<KMOKinemoObject>();
-  OSErr error = root->Init();
-  if (error == noErr) error = KMRegisterMovieDataObject();
-  if (error == noErr) error = KMRegisterImageDataObject();
-  return {error == noErr ? root : nullptr, error};
-} catch (const std::bad_alloc&) {
-  return {nullptr, memFullErr};
+  if (!resources.areOpen()) return resources.error();
+  const auto made = std::make_shared<KMOKinemoObject>();
+  OSErr error = made->Init();
+  for (const auto registerClass : {KMRegisterMovieDataObject, KMRegisterImageDataObject}) {
+    if (error == noErr) error = registerClass();
+    if (error == dataObjectClassExists) error = noErr;  // from an earlier start, that came only so far
+  }
+  if (error == noErr) *root = made;
+  return error;
 }
 
 // The table of tokens, once the object model has started.
@@ -38,11 +36,23 @@ OSErr getTokens(KMObjectTokenTable** tokens) {
 
 }  // namespace
 
+// What failed, for want of memory perhaps, is tried again with the next call.
 OSErr GetKinemoObject(KMOKinemoObject** object) {
   // Never freed: objects may outlive the end of the program's main function.
-  static const ObjectManager& manager = *new ObjectManager(InitObjectMgrGlobals());
-  *object = manager.root.get();
-  return manager.error;
+  static Lasting<std::shared_ptr<KMOKinemoObject>> root;
+  static std::recursive_mutex mutex;
+  static bool isStarting = false;
+  const std::lock_guard lock(mutex);
+  if (!*root) {
+    // Objects of a start that fails look for the root when they go.
+    if (isStarting) return invalidObject;
+    isStarting = true;
+    const OSErr error = withoutExceptions([] { return start(&*root); });
+    isStarting = false;
+    if (error != noErr) return error;
+  }
+  *object = root->get();
+  return noErr;
 }
 
 OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record) {
@@ -54,16 +64,16 @@ OSErr KMGetObjectTokenPriv(KMObjectToken token, ObjectRecord* record) {
 
 // ---- Objects
 
-OSErr KMGetMovieObjectToken(KMObjectToken* token, Movie movie) try {
-  if (!token) return paramErr;
-  KMOKinemoObject* root = nullptr;
-  OSErr error = GetKinemoObject(&root);
-  std::shared_ptr<KMOMovieObject> object;
-  if (error == noErr) error = root->GetMovieObject(movie, &object);
-  if (error == noErr) *token = object->token();
-  return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr KMGetMovieObjectToken(KMObjectToken* token, Movie movie) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!token) return paramErr;
+    KMOKinemoObject* root = nullptr;
+    OSErr error = GetKinemoObject(&root);
+    std::shared_ptr<KMOMovieObject> object;
+    if (error == noErr) error = root->GetMovieObject(movie, &object);
+    if (error == noErr) *token = object->token();
+    return error;
+  });
 }
 
 OSErr KMNotifyMovieHasClosed(Movie movie) {
@@ -164,22 +174,22 @@ OSErr KMPostNotificationMessage(ComponentMessage message, KMObjectPrivateRef own
 // ---- Handlers
 
 OSErr KMInstallMessageHandler(KMMessageHandlerRef* result, const KMMessageHandlerSpec* spec,
-                              KMMessageDispatchUPP procedure, Word refCon, std::uint32_t) try {
-  if (!result || !spec || !procedure) return paramErr;
-  *result = nullptr;
-  KMMessageHandlerSpec checked = *spec;
-  checked.flags &= handlesBubbling | handlesCapture;
-  ObjectRecord record;
-  if (const OSErr error = KMGetObjectTokenPriv(spec->object, &record); error != noErr) return error;
-  if (spec->messageClass == 0 || (checked.flags != handlesBubbling && checked.flags != handlesCapture)) {
-    return paramErr;
-  }
-  record->handlers.push_back(
-      std::make_shared<KMOMessageHandlerPriv>(KMOMessageHandlerPriv{checked, procedure, refCon}));
-  *result = record->handlers.back()->reference();
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                              KMMessageDispatchUPP procedure, Word refCon, std::uint32_t) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!result || !spec || !procedure) return paramErr;
+    *result = nullptr;
+    KMMessageHandlerSpec checked = *spec;
+    checked.flags &= handlesBubbling | handlesCapture;
+    ObjectRecord record;
+    if (const OSErr error = KMGetObjectTokenPriv(spec->object, &record); error != noErr) return error;
+    if (spec->messageClass == 0 || (checked.flags != handlesBubbling && checked.flags != handlesCapture)) {
+      return paramErr;
+    }
+    record->handlers.push_back(
+        std::make_shared<KMOMessageHandlerPriv>(KMOMessageHandlerPriv{checked, procedure, refCon}));
+    *result = record->handlers.back()->reference();
+    return noErr;
+  });
 }
 
 OSErr KMInstallMessageHandlerForComponent(KMMessageHandlerRef* handler, const KMMessageHandlerSpec* spec,

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <new>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "objectmodel/messages/navigation.h"
 
@@ -138,19 +139,15 @@ OSErr KMGetLeafFromObjectSpecifier(KMObjectSpecifier specifier, std::int32_t ind
   return noErr;
 }
 
-OSErr KMResolveObjectSpecifier(KMObjectToken* object, KMObjectToken start, KMObjectSpecifier specifier) try {
+OSErr KMResolveObjectSpecifier(KMObjectToken* object, KMObjectToken start, KMObjectSpecifier specifier) {
   if (!object) return paramErr;
   *object = noObject;
   if (KMRetainObjectSpecifier(specifier, nullptr) != noErr) return paramErr;
-  OSErr error = noErr;
-  {
+  const OSErr error = withoutExceptions([&] {
     // Names are read where they lie while the messages are on their way.
     const HandleLock lock(handleOf(specifier));
-    error = resolve(object, start, specifier);
-  }
+    return resolve(object, start, specifier);
+  });
   KMReleaseObjectSpecifier(specifier, nullptr);
   return error;
-} catch (const std::bad_alloc&) {
-  KMReleaseObjectSpecifier(specifier, nullptr);
-  return memFullErr;
 }

@@ -1,5 +1,7 @@
 #include "objectmodel/tree/token_table.h"
 
+#include "host/errors.h"
+
 #include <algorithm>
 #include <new>
 #include <utility>
@@ -49,20 +51,20 @@ KMObjectToken KMObjectTokenTable::tokenOf(KMObjectPrivateRef owner) const {
 }
 
 OSErr KMObjectTokenTable::RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner,
-                                        const ObjectDescription& description) try {
-  const bool isRoot = token == rootObject;
-  const ObjectRecord parent = isRoot ? nullptr : find(description.parent);
-  if ((!isRoot && !parent) || !description.dispatch || find(token)) return paramErr;
-  const auto record = std::make_shared<KMObjectTokenPriv>();
-  record->id = token;
-  record->parent = parent;
-  record->dispatch = description.dispatch;
-  record->refCon = description.refCon;
-  records_.emplace(token, record);
-  *owner = ownerOf(token);
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                        const ObjectDescription& description) {
+  return withoutExceptions([&]() -> OSErr {
+    const bool isRoot = token == rootObject;
+    const ObjectRecord parent = isRoot ? nullptr : find(description.parent);
+    if ((!isRoot && !parent) || !description.dispatch || find(token)) return paramErr;
+    const auto record = std::make_shared<KMObjectTokenPriv>();
+    record->id = token;
+    record->parent = parent;
+    record->dispatch = description.dispatch;
+    record->refCon = description.refCon;
+    records_.emplace(token, record);
+    *owner = ownerOf(token);
+    return noErr;
+  });
 }
 
 bool KMObjectTokenTable::findFreeToken() {
@@ -91,22 +93,21 @@ OSErr KMObjectTokenTable::NewToken(KMObjectToken* token, KMObjectPrivateRef* own
 
 OSErr KMObjectTokenTable::NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner,
                                                KMObjectToken parent, ComponentInstance component,
-                                               const ComponentInstance* aliases,
-                                               std::int32_t aliasCount) try {
-  if (!component) return paramErr;
-  const auto known = components_.find(component);
-  if (known != components_.end() && find(known->second)) {
-    *token = known->second;
-    *owner = ownerOf(*token);
-  } else {
-    const OSErr error = NewToken(token, owner, {parent, ComponentMessageFilterDispatch, component});
-    if (error != noErr) return error;
-    components_[component] = *token;
-  }
-  for (std::int32_t i = 0; aliases && i < aliasCount; ++i) components_[aliases[i]] = *token;
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+                                               const ComponentInstance* aliases, std::int32_t aliasCount) {
+  return withoutExceptions([&]() -> OSErr {
+    if (!component) return paramErr;
+    const auto known = components_.find(component);
+    if (known != components_.end() && find(known->second)) {
+      *token = known->second;
+      *owner = ownerOf(*token);
+    } else {
+      const OSErr error = NewToken(token, owner, {parent, ComponentMessageFilterDispatch, component});
+      if (error != noErr) return error;
+      components_[component] = *token;
+    }
+    for (std::int32_t i = 0; aliases && i < aliasCount; ++i) components_[aliases[i]] = *token;
+    return noErr;
+  });
 }
 
 void KMObjectTokenTable::invalidate(const ObjectRecord& record) {

@@ -224,15 +224,13 @@ OSErr OpaqueKMTween::value(TimeValue time, KMTweenRecord& record) {
 OSErr KMNewTween_priv(KMTween* tween, KMAtomContainer container, KMAtom tweenAtom, TimeValue duration) {
   if (tween) *tween = nullptr;
   if (!tween || !container) return paramErr;
-  try {
+  return withoutExceptions([&]() -> OSErr {
     std::unique_ptr<OpaqueKMTween> made(new OpaqueKMTween{container, tweenAtom});
     if (const OSErr error = made->create(duration)) return error;
     if (!tweens.add(made.get())) return memFullErr;
     *tween = made.release();
     return noErr;
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr KMDisposeTween_priv(KMTween tween) {
@@ -251,11 +249,7 @@ OSErr KMDoTween_priv(KMTween tween, TimeValue time, Handle result, std::int32_t*
   if (result) SetHandleSize(result, 0);
   KMTweenRecord& record = dataProc && dataRef ? *static_cast<KMTweenRecord*>(dataRef) : own;
   record.dataProc = dataProc ? dataProc : intoHandle;
-  try {
-    return tween->value(time, record);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  return withoutExceptions([&]() -> OSErr { return tween->value(time, record); });
 }
 
 OSErr KMDoTweenPtr_priv(KMTween tween, TimeValue time, void* result, std::int32_t room) {

@@ -2,6 +2,7 @@
 #include <new>
 #include <string>
 
+#include "host/errors.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
 #include "streaming/toolkit/files.h"
@@ -34,7 +35,7 @@ OSErr empty(const FSRef& folder) {
 
 OSErr KMSFileUtil_GetFSRefWithMRString(const FSRef* parent, MRStringRef name, std::uint32_t flags,
                                        FSRef* item) {
-  try {
+  return withoutExceptions([&]() -> OSErr {
     std::u16string characters(static_cast<std::size_t>(MRStringGetLength(name)), 0);
     MRStringGetCharacters(name, {0, MRStringGetLength(name)}, characters.data());
     const auto* const text = reinterpret_cast<const UniChar*>(characters.data());
@@ -47,9 +48,7 @@ OSErr KMSFileUtil_GetFSRefWithMRString(const FSRef* parent, MRStringRef name, st
     if (!(flags & fileItemIsMade)) return fnfErr;
     return flags & fileItemIsFolder ? FSCreateDirectoryUnicode(parent, characters.size(), text, item)
                                     : FSCreateFileUnicode(parent, characters.size(), text, 0, nullptr, item);
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr KMSFileUtil_GetFSRefWithPath(const char* path, std::uint32_t flags, FSRef* item) {

@@ -1,6 +1,7 @@
 #include <new>
 #include <utility>
 
+#include "host/errors.h"
 #include "streaming/toolkit/files.h"
 
 namespace {
@@ -14,14 +15,12 @@ void close(KMSFolderIterator& iterator) {
 }  // namespace
 
 OSErr KMSFolderIterItems_Init(KMSFolderIterItems* items, std::uint32_t capacity) {
-  try {
+  *items = {};
+  return withoutExceptions([&]() -> OSErr {
     *items = {capacity, 0, std::vector<FSCatalogInfo>(capacity), std::vector<HFSUniStr255>(capacity),
               std::vector<KMSFileItem>(capacity)};
     return noErr;
-  } catch (const std::bad_alloc&) {
-    *items = {};
-    return memFullErr;
-  }
+  });
 }
 
 void KMSFolderIterItems_Dispose(KMSFolderIterItems* items) { *items = {}; }
@@ -68,12 +67,10 @@ bool KMSFolderIterator_GetNext(KMSFolderIterator* iterator, KMSFolderIterItems* 
 }
 
 OSErr KMSFolderIterator_AddPending(KMSFolderIterator* iterator, const KMSFileItem* folder) {
-  try {
+  return withoutExceptions([&]() -> OSErr {
     iterator->pending.push_back(*folder);
     return noErr;
-  } catch (const std::bad_alloc&) {
-    return memFullErr;
-  }
+  });
 }
 
 OSErr KMSFolderIterator_AddPendingWithItemsIndex(KMSFolderIterator* iterator, const KMSFolderIterItems* items,

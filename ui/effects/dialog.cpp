@@ -6,6 +6,7 @@
 #include "foundation/library_dialog.h"
 #include "foundation/live_set.h"
 #include "host/cursors.h"
+#include "host/errors.h"
 #include "host/system.h"
 #include "kinemo/calls/image_codec.h"
 #include "ui/dialog_drawing.h"
@@ -271,38 +272,38 @@ void takeDown(StandardParameterDialogRecord* record) {
 }
 
 OSErr KMCreateStandardParameterDialog_priv(KMAtomContainer effects, KMAtomContainer parameters,
-                                           std::uint32_t options, KMParameterDialog* out) try {
-  constexpr OSErr notThreadSafe = -2098, noCodecs = -8961;
-  if (QRGetComponentsThreadMode() != 0) return notThreadSafe;
-  if (!out) return paramErr;
-  *out = nullptr;
-  if (!parameters) return paramErr;
-  const BusyCursor busy;
-  constexpr std::uint32_t optionWasDown = 0x2;
-  if (isOptionDown()) options |= optionWasDown;
-  OwnedContainer installed;
-  if (!effects) {
-    KMGetEffectsListExtended_priv(installed.out(), -1, -1, 0, 0, 0, nullptr, nullptr);
-    effects = installed;
-  }
-  checkCommonEffect();
-  if (!effects || KMCountChildrenOfType_priv(effects, rootAtom, 'name') < 1) return noCodecs;
+                                           std::uint32_t options, KMParameterDialog* out) {
+  return withoutExceptions([&]() -> OSErr {
+    constexpr OSErr notThreadSafe = -2098, noCodecs = -8961;
+    if (QRGetComponentsThreadMode() != 0) return notThreadSafe;
+    if (!out) return paramErr;
+    *out = nullptr;
+    if (!parameters) return paramErr;
+    const BusyCursor busy;
+    constexpr std::uint32_t optionWasDown = 0x2;
+    if (isOptionDown()) options |= optionWasDown;
+    OwnedContainer installed;
+    if (!effects) {
+      KMGetEffectsListExtended_priv(installed.out(), -1, -1, 0, 0, 0, nullptr, nullptr);
+      effects = installed;
+    }
+    checkCommonEffect();
+    if (!effects || KMCountChildrenOfType_priv(effects, rootAtom, 'name') < 1) return noCodecs;
 
-  auto owned = std::make_unique<StandardParameterDialogRecord>();
-  owned->options = options;
-  owned->callersParameters = LentHandle(parameters);
-  if (const OSErr error = KMCopyAtom_priv(parameters, rootAtom, owned->parameters.out())) return error;
-  TypeSelectClear(&owned->typed);
-  const DialogResources before(*owned);
-  std::unique_ptr<StandardParameterDialogRecord, void (*)(StandardParameterDialogRecord*)> record(
-      owned.release(), takeDown);
-  OSErr error = StartUsingDorvikResFile_priv(&record->resourceFile);
-  if (error == noErr) error = build(*record, effects);
-  if (error == noErr && !dialogs.add(record.get())) error = memFullErr;
-  if (error == noErr) *out = record.release();
-  return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    auto owned = std::make_unique<StandardParameterDialogRecord>();
+    owned->options = options;
+    owned->callersParameters = LentHandle(parameters);
+    if (const OSErr error = KMCopyAtom_priv(parameters, rootAtom, owned->parameters.out())) return error;
+    TypeSelectClear(&owned->typed);
+    const DialogResources before(*owned);
+    std::unique_ptr<StandardParameterDialogRecord, void (*)(StandardParameterDialogRecord*)> record(
+        owned.release(), takeDown);
+    OSErr error = StartUsingDorvikResFile_priv(&record->resourceFile);
+    if (error == noErr) error = build(*record, effects);
+    if (error == noErr && !dialogs.add(record.get())) error = memFullErr;
+    if (error == noErr) *out = record.release();
+    return error;
+  });
 }
 
 OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog) {

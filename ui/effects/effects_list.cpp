@@ -6,6 +6,7 @@
 #include "foundation/atoms.h"
 #include "foundation/library_dialog.h"
 #include "host/big.h"
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "host/text.h"
@@ -147,18 +148,18 @@ Component findEffect(OSType type, OSType manufacturer) {
   return FindNextComponent(nullptr, &wanted);
 }
 
-OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects) try {
-  effects->clear();
-  const ComponentDescription wanted = effectDescription(0, 0);
-  for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
-    EffectCacheEntry entry;
-    const OSErr error = read(each, &entry);
-    if (error == memFullErr) return error;
-    if (error == noErr) effects->push_back(entry);
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr CheckAndUpdateEffectCache(std::vector<EffectCacheEntry>* effects) {
+  return withoutExceptions([&]() -> OSErr {
+    effects->clear();
+    const ComponentDescription wanted = effectDescription(0, 0);
+    for (Component each = nullptr; (each = FindNextComponent(each, &wanted));) {
+      EffectCacheEntry entry;
+      const OSErr error = read(each, &entry);
+      if (error == memFullErr) return error;
+      if (error == noErr) effects->push_back(entry);
+    }
+    return noErr;
+  });
 }
 
 OSErr KMGetEffectsListExtended_priv(KMAtomContainer* out, std::int32_t leastSources, std::int32_t mostSources,

@@ -4,6 +4,7 @@
 
 #include "foundation/library_dialog.h"
 #include "host/big.h"
+#include "host/errors.h"
 #include "host/resources.h"
 #include "host/text.h"
 #include "ui/effects/effects_list.h"
@@ -57,50 +58,50 @@ OSType effectOf(KMAtomContainer parameters) {
   return type;
 }
 
-OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer list) try {
-  std::vector<EffectCacheEntry> effects;
-  if (const OSErr error = CheckAndUpdateEffectCache(&effects)) return error;
-  std::vector<EffectListEntry> headers, rows;
-  const std::int16_t count = KMCountChildrenOfType_priv(list, rootAtom, 'name');
-  for (std::int16_t i = 1; i <= count; ++i) {
-    EffectListEntry entry;
-    entry.name = textOf(list, i);
-    entry.type = codeOf(list, 'type', i);
-    entry.manufacturer = codeOf(list, 'manu', i);
-    if (entry.type == 0) {
-      record.hasNoEffectEntry = true;
-      record.entries.push_back(entry);
-      continue;
+OSErr buildEntries(StandardParameterDialogRecord& record, KMAtomContainer list) {
+  return withoutExceptions([&]() -> OSErr {
+    std::vector<EffectCacheEntry> effects;
+    if (const OSErr error = CheckAndUpdateEffectCache(&effects)) return error;
+    std::vector<EffectListEntry> headers, rows;
+    const std::int16_t count = KMCountChildrenOfType_priv(list, rootAtom, 'name');
+    for (std::int16_t i = 1; i <= count; ++i) {
+      EffectListEntry entry;
+      entry.name = textOf(list, i);
+      entry.type = codeOf(list, 'type', i);
+      entry.manufacturer = codeOf(list, 'manu', i);
+      if (entry.type == 0) {
+        record.hasNoEffectEntry = true;
+        record.entries.push_back(entry);
+        continue;
+      }
+      const auto known = std::ranges::find(effects, entry.type, &EffectCacheEntry::type);
+      entry.effectClass = known == effects.end() ? OSType{'misc'} : known->minorClass;
+      entry.kind = entry.drawnKind = effectEntry;
+      if (std::ranges::find(headers, entry.effectClass, &EffectListEntry::effectClass) == headers.end()) {
+        headers.push_back({0, 0, entry.effectClass, 0, closedHeader, closedHeader,
+                           nameOfClass(entry.effectClass, effects)});
+      }
+      rows.push_back(entry);
     }
-    const auto known = std::ranges::find(effects, entry.type, &EffectCacheEntry::type);
-    entry.effectClass = known == effects.end() ? OSType{'misc'} : known->minorClass;
-    entry.kind = entry.drawnKind = effectEntry;
-    if (std::ranges::find(headers, entry.effectClass, &EffectListEntry::effectClass) == headers.end()) {
-      headers.push_back(
-          {0, 0, entry.effectClass, 0, closedHeader, closedHeader, nameOfClass(entry.effectClass, effects)});
+    const auto byName = [](const EffectListEntry& a, const EffectListEntry& b) {
+      return isBefore(a.name, b.name);
+    };
+    std::ranges::stable_sort(headers, byName);
+    std::ranges::stable_sort(rows, byName);
+    std::int32_t group = 0;
+    for (EffectListEntry& header : headers) {
+      const std::size_t place = record.entries.size();
+      record.entries.push_back(header);
+      for (EffectListEntry& row : rows) {
+        if (row.effectClass != header.effectClass) continue;
+        row.group = group;
+        record.entries.push_back(row);
+      }
+      record.entries[place].group = static_cast<std::int32_t>(record.entries.size() - place - 1);
+      ++group;
     }
-    rows.push_back(entry);
-  }
-  const auto byName = [](const EffectListEntry& a, const EffectListEntry& b) {
-    return isBefore(a.name, b.name);
-  };
-  std::ranges::stable_sort(headers, byName);
-  std::ranges::stable_sort(rows, byName);
-  std::int32_t group = 0;
-  for (EffectListEntry& header : headers) {
-    const std::size_t place = record.entries.size();
-    record.entries.push_back(header);
-    for (EffectListEntry& row : rows) {
-      if (row.effectClass != header.effectClass) continue;
-      row.group = group;
-      record.entries.push_back(row);
-    }
-    record.entries[place].group = static_cast<std::int32_t>(record.entries.size() - place - 1);
-    ++group;
-  }
-  return noErr;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+    return noErr;
+  });
 }
 
 void showEntries(StandardParameterDialogRecord& record) {

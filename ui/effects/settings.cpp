@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/errors.h"
 #include "host/file_panels.h"
 #include "host/mirel/owned.h"
 #include "host/resources.h"
@@ -114,34 +115,34 @@ void appendPreview(const StandardParameterDialogRecord& record, std::string* fil
   KillPicture(picture);
 }
 
-OSErr write(const StandardParameterDialogRecord& record, const FSSpec& file) try {
-  OwnedContainer values;
-  OSErr error = KMNewAtomContainer_priv(values.out());
-  if (error != noErr) return error;
-  if (record.effect) {
-    error = tellEffect(record, effectGetValues, values.operator KMAtomContainer());
-  } else {
-    const Big<OSType> none = 0;
-    error = KMInsertChild_priv(values, rootAtom, 'what', 1, 0, sizeof none, &none, nullptr);
-  }
-  if (error != noErr) return error;
-  std::string bytes;
-  appendPreview(record, &bytes);
-  append(&bytes, settingsType, *KMAtomContainer{values}, QRMemGetHandleSize(values));
-  error = FSpCreate(&file, settingsCreator, settingsType, 0);
-  const bool isNew = error == noErr;
-  if (error != noErr && error != dupFNErr) return error;
-  error = FSReplaceData(&file, bytes.data(), static_cast<Size>(bytes.size()), false);
-  if (error != noErr && isNew) FSpDelete(&file);
-  FilewellInfo info{};
-  if (error == noErr && !isNew && FSpGetFInfo(&file, &info) == noErr && info.type != settingsType) {
-    info.type = settingsType;  // or it would not be offered to open
-    info.creator = settingsCreator;
-    error = FSpSetFInfo(&file, &info);
-  }
-  return error;
-} catch (const std::bad_alloc&) {
-  return memFullErr;
+OSErr write(const StandardParameterDialogRecord& record, const FSSpec& file) {
+  return withoutExceptions([&]() -> OSErr {
+    OwnedContainer values;
+    OSErr error = KMNewAtomContainer_priv(values.out());
+    if (error != noErr) return error;
+    if (record.effect) {
+      error = tellEffect(record, effectGetValues, values.operator KMAtomContainer());
+    } else {
+      const Big<OSType> none = 0;
+      error = KMInsertChild_priv(values, rootAtom, 'what', 1, 0, sizeof none, &none, nullptr);
+    }
+    if (error != noErr) return error;
+    std::string bytes;
+    appendPreview(record, &bytes);
+    append(&bytes, settingsType, *KMAtomContainer{values}, QRMemGetHandleSize(values));
+    error = FSpCreate(&file, settingsCreator, settingsType, 0);
+    const bool isNew = error == noErr;
+    if (error != noErr && error != dupFNErr) return error;
+    error = FSReplaceData(&file, bytes.data(), static_cast<Size>(bytes.size()), false);
+    if (error != noErr && isNew) FSpDelete(&file);
+    FilewellInfo info{};
+    if (error == noErr && !isNew && FSpGetFInfo(&file, &info) == noErr && info.type != settingsType) {
+      info.type = settingsType;  // or it would not be offered to open
+      info.creator = settingsCreator;
+      error = FSpSetFInfo(&file, &info);
+    }
+    return error;
+  });
 }
 
 }  // namespace
