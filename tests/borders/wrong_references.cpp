@@ -88,12 +88,14 @@ std::vector<Attempt> attemptsOf(const Call& call) {
 
 std::intptr_t doNothing() { return 0; }
 
+// Some calls look before the data of a block.
 std::uintptr_t roomForAnything() {
+  constexpr std::size_t before = 64;
   static std::array<std::array<char, 1 << 16>, 24> rooms;
   static std::size_t next = 0;
   auto& room = rooms[next++ % rooms.size()];
   room.fill(0);
-  return reinterpret_cast<std::uintptr_t>(room.data());
+  return reinterpret_cast<std::uintptr_t>(room.data() + before);
 }
 
 std::uintptr_t goodArgument(const Parameter& parameter) {
