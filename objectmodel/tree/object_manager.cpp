@@ -12,7 +12,7 @@
 
 namespace {
 
-OSErr start(std::shared_ptr<KMOKinemoObject>* root) {
+OSErr InitObjectMgrGlobals(std::shared_ptr<KMOKinemoObject>* root) {
   // Objects describe themselves with the library's resources.
   const LibraryResourcesInUse resources;
   if (!resources.areOpen()) return resources.error();
@@ -47,7 +47,7 @@ OSErr GetKinemoObject(KMOKinemoObject** object) {
     // Objects of a start that fails look for the root when they go.
     if (isStarting) return invalidObject;
     isStarting = true;
-    const OSErr error = withoutExceptions([] { return start(&*root); });
+    const OSErr error = withoutExceptions([] { return InitObjectMgrGlobals(&*root); });
     isStarting = false;
     if (error != noErr) return error;
   }

@@ -80,7 +80,7 @@ bool IsValidPort(CGrafPtr port) {
     CGrafPtr port;
     std::uint32_t goneCount;
   };
-  static constinit thread_local Known recent[8];
+  static constinit thread_local Known recent[8]{};
   Known& known = recent[reinterpret_cast<std::uintptr_t>(port) / sizeof(GrevelPort) % std::size(recent)];
   AllPorts& all = allPorts();
   const std::uint32_t goneCount = all.goneCount;
