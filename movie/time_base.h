@@ -10,6 +10,8 @@ struct MoviesPerThreadStorage;
 
 TimeBase NewTimeBase_priv();
 void DisposeTimeBase_priv(TimeBase base);
+// Whose time it is: its media hear of other clocks. NULL when the movie goes.
+void setMovieOfTimeBase(TimeBase base, Movie movie);
 
 // Its own scale, in which it counts.
 TimeScale timeBaseScale(TimeBase base);

@@ -116,6 +116,7 @@ auto find(std::vector<AudioProcessorDescription>& all, const AudioProcessorDescr
 // change the speed, so another one takes its place.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
   if (count > 0 && !added) return paramErr;
+  const std::lock_guard lock(context->processorsMutex);
   auto& all = context->processors;
   for (std::uint32_t i = 0; i < count; ++i) {
     if (find(all, added[i]) != all.end()) return paramErr;
@@ -131,6 +132,7 @@ OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProce
 
 OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* removed) {
   if (count > 0 && !removed) return paramErr;
+  const std::lock_guard lock(context->processorsMutex);
   for (std::uint32_t i = 0; i < count; ++i) {
     const auto found = find(context->processors, removed[i]);
     if (found == context->processors.end()) return paramErr;
@@ -140,6 +142,7 @@ OSErr removeProcessors(AudioContext* context, std::uint32_t count, const AudioPr
 }
 
 OSErr getProcessorCount(AudioContext* context, std::uint32_t* count) {
+  const std::lock_guard lock(context->processorsMutex);
   *count = static_cast<std::uint32_t>(context->processors.size());
   return noErr;
 }

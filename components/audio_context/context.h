@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <vector>
 
 #include "host/components.h"
@@ -16,6 +17,7 @@ struct AudioContext {
   ComponentInstance parent = nullptr;
   std::atomic<std::uint32_t> references{1};
   AudioContextProxy* proxy = nullptr;  // its place among all contexts, when the library has entered it
+  std::mutex processorsMutex;
   std::vector<AudioProcessorDescription> processors;
 
   std::shared_ptr<SoundTree> tree;  // all contexts from the root on share it

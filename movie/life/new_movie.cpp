@@ -179,6 +179,7 @@ OSErr build(Movie movie, PublicMovieReadState* readState, const MovieCreationOpt
   const MoviesErrorScope steps;
   (*movie)->timeBase = NewTimeBase_priv();
   if (!(*movie)->timeBase) return memFullErr;
+  setMovieOfTimeBase((*movie)->timeBase, movie);
   OSErr error = identify(movie, options);
   if (error != noErr) return error;
   openIdleManager(movie);

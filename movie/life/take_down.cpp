@@ -115,6 +115,7 @@ void takeDownMovie(Movie movie) {
   if (record.controller.kmList) KMListDispose_priv(record.controller.kmList);
   if (record.coverage.eraseBackPixPat) DisposePixPat(record.coverage.eraseBackPixPat);
   if (record.info.ownedComponent) CloseComponent(record.info.ownedComponent);
+  if (record.timeBase) setMovieOfTimeBase(record.timeBase, nullptr);
   DisposeTimeBase_priv(record.timeBase);
   leaveController(record);
   KMIdleManagerClose_priv(record.idleManager);

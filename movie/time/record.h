@@ -57,6 +57,8 @@ struct TimeBaseRecord : KeptRecord {
   std::uint64_t lastChangeHostTime = 0;  // the same moment in microseconds of the host; 0: not known
   KMUUID uuid{};
 
+  std::atomic<Movie> movie{nullptr};  // whose time it is, if any's
+
   // Guarded by timeBaseLinks; the owner may be read without it.
   std::atomic<MoviesPerThreadStorage*> owner{nullptr};
   TimeBase nextInThread = nullptr;

@@ -1,5 +1,4 @@
 // What drives a time base: a clock, or another time base.
-#include "foundation/movie_list.h"
 #include "host/fixed.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/media_handler.h"
@@ -72,16 +71,15 @@ void changeSource(TimeBase base, const TimeRecord* slaveZero, Exchange exchange)
   MasterWakeUpTimeBase(base);
 }
 
-// Tells the media of all movies that follow the time base.
+// Tells the media of all movies that follow the time base. Others, which it does not touch, may be at work on
+// other threads.
 void MovieToolboxTimeBaseChanged_priv(TimeBase base) {
-  for (std::int32_t i = GetNumMoviesInGlobals_priv() - 1; i >= 0; --i) {
-    const Movie movie = movieListEntry(i).movie;
-    if (!isMovie(movie) || !isOrFollows((*movie)->timeBase, base, bySource)) continue;
-    for (std::int32_t t = 0; *movie && t < (*movie)->trackCount; ++t) {
-      const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
-      if (handler) MediaTimeBaseChanged(handler);
-    }
+  const Movie movie = base->movie;
+  for (std::int32_t t = 0; isMovie(movie) && t < (*movie)->trackCount; ++t) {
+    const ComponentInstance handler = GetTrackMediaComponent_priv((*movie)->tracks[t]);
+    if (handler) MediaTimeBaseChanged(handler);
   }
+  forEachSlave(base, bySource, MovieToolboxTimeBaseChanged_priv);
 }
 
 }  // namespace

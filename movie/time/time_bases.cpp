@@ -45,6 +45,8 @@ OSErr checkProperty(TimeBase base, OSType propertyClass, OSType property) {
 
 TimeBase NewTimeBase_priv() { return makeTimeBase(MoviesGetPerThreadStorage()); }
 
+void setMovieOfTimeBase(TimeBase base, Movie movie) { base->movie = movie; }
+
 void DisposeTimeBase_priv(TimeBase base) {
   // Those of a thread go with its movies, and the client's own disposal may come after that.
   if (!timeBases.remove(base)) return;

@@ -17,6 +17,7 @@
 #include "kinemo/threads.h"
 #include "movie/owned_rgn.h"
 #include "tests/movie/test_handler.h"
+#include "tests/support/sound_movie.h"
 
 namespace {
 
@@ -230,6 +231,27 @@ TEST(SharedMoviesThreads, SeveralThreadsMakeMoviesAtOnce) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
   EXPECT_EQ(GetAppGlobals_priv()->frequentTimer, nullptr);
+  ExitMovies();
+}
+
+// They also share the root of all sound, whose clock the movies follow.
+TEST(SharedMoviesThreads, SeveralThreadsPlaySoundAtOnce) {
+  EnterMovies();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      for (int round = 0; round < 10; ++round) {
+        const Movie movie = NewMovie(newMovieActive);
+        if (!movie) continue;  // an error of another thread
+        addSoundTrack(movie, 8000, 1, 800, tone(440, 8000));
+        StartMovie(movie);
+        MoviesTask(movie, 0);
+        DisposeMovie(movie);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(GetNumMoviesInGlobals_priv(), 0);
   ExitMovies();
 }
 
