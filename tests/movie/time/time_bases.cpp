@@ -1,9 +1,9 @@
 #include "kinemo/time_bases.h"
 
-#include "foundation/movie_list.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/records.h"
+#include "movie/time_base.h"
 #include "tests/movie/test_clock.h"
 
 namespace {
@@ -318,7 +318,7 @@ TEST(TimeBases, TellTheMediaOfTheirMovies) {
   const OwnedInstance handler(OpenComponent(component));
   (*(*track)->media)->tag = 'mdia';
   (*(*track)->media)->handler = handler;
-  ASSERT_EQ(AddMovieToGlobals_priv(movie), 0);
+  setMovieOfTimeBase(slave, movie);
 
   SetTimeBaseMasterTimeBase(slave, master, nullptr);
   EXPECT_EQ(told, 1);
@@ -326,7 +326,6 @@ TEST(TimeBases, TellTheMediaOfTheirMovies) {
   EXPECT_EQ(told, 2) << "the movie follows a slave of it";
   SetTimeBaseMasterClock(other, nullptr, nullptr);
   EXPECT_EQ(told, 2);
-  RemoveMovieFromGlobals_priv(movie);
 }
 
 TEST(TimeBases, HaveAName) {
