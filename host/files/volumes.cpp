@@ -1,14 +1,17 @@
 #include "host/files/volumes.h"
 
+#include <mntent.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <system_error>
 
@@ -82,9 +85,32 @@ bool isNetwork(long fileSystem) {
          std::end(network);
 }
 
+bool isAtOrBelow(const std::string& path, const std::string& folder) {
+  return path == folder || liesBelow(path, folder);
+}
+
+// Whether an item of the folder `Volumes` stands for a server on which the path does not lie. Only names are
+// compared: a server that does not answer holds up whoever looks at it.
+bool isOtherServer(const fs::path& item, const std::string& path) {
+  constexpr std::string_view kinds[] = {"nfs", "nfs4", "cifs", "smb3", "afs", "ceph", "coda", "lustre"};
+  std::error_code isNoLink;
+  const fs::path target = fs::read_symlink(item, isNoLink);
+  const std::string place = (isNoLink ? item : item.parent_path() / target).lexically_normal();
+  const std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "r"), endmntent);
+  mntent mount;
+  char text[4096];
+  while (table && getmntent_r(table.get(), &mount, text, sizeof text)) {
+    if (std::ranges::find(kinds, mount.mnt_type) != std::end(kinds) && isAtOrBelow(place, mount.mnt_dir) &&
+        !isAtOrBelow(path, mount.mnt_dir)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
-std::vector<Volume> allVolumes() {
+std::vector<Volume> allVolumes(const std::string& around) {
   std::vector<Volume> volumes{{-1, bootVolumeName, "/"}};
   const VolumesFolder folder;
   if (folder.isKnownToBeEmpty()) return volumes;
@@ -94,6 +120,7 @@ std::vector<Volume> allVolumes() {
   if (names.isOpen() && !each) folder.rememberAsEmpty();
   for (; each; each = names.next()) {
     const std::string name = each;
+    if (!around.empty() && isOtherServer(all / name, around)) continue;
     std::error_code unreachable;
     const std::string root = fs::canonical(all / name, unreachable);
     if (unreachable || !fs::is_directory(root, unreachable) || name == bootVolumeName || name[0] == '.')
@@ -117,11 +144,10 @@ std::vector<Volume> allVolumes() {
 }
 
 Volume volumeOfPath(const std::string& canonical) {
-  const std::vector<Volume> volumes = allVolumes();
+  const std::vector<Volume> volumes = allVolumes(canonical);
   const Volume* innermost = &volumes.front();
   for (const Volume& volume : volumes) {
-    if ((canonical == volume.root || liesBelow(canonical, volume.root)) &&
-        volume.root.size() > innermost->root.size())
+    if (isAtOrBelow(canonical, volume.root) && volume.root.size() > innermost->root.size())
       innermost = &volume;
   }
   return *innermost;

@@ -14,8 +14,8 @@ struct Volume {
 inline constexpr const char* bootVolumeName = "Halden";
 
 // All that are there now, the boot volume first, then by name. A volume keeps its reference while the process
-// lives.
-std::vector<Volume> allVolumes();
+// lives. With a path, servers are left out on which that does not lie.
+std::vector<Volume> allVolumes(const std::string& around = {});
 
 // The volume that a canonical path lies on: the one with the innermost root.
 Volume volumeOfPath(const std::string& canonical);
