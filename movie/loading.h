@@ -7,7 +7,12 @@
 
 // Beside the client's flags: which pass of a load this is, and that a track neither reports progress nor ends
 // the loading.
-enum : std::uint32_t { firstLoadPass = 0x20000000, laterLoadPass = 0x10000000, loadPartOnly = 0x40000000 };
+enum : std::uint32_t {
+  laterLoadPass = 0x10000000,
+  firstLoadPass = 0x20000000,
+  loadPartOnly = 0x40000000,
+  loadForCopying = 0x80000000,  // whoever asks reads all of the data next
+};
 
 OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std::uint32_t flags);
 OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);

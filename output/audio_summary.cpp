@@ -214,7 +214,7 @@ OSErr updateOnce(Movie movie) {
       {'mssz', summary.sampleSize != old.sampleSize},
   };
   for (const auto& each : properties) {
-    if (each.hasChanged && *movie) notifyMovieListeners(movie, 'audi', each.property);
+    if (each.hasChanged && isMovie(movie)) notifyMovieListeners(movie, 'audi', each.property);
   }
   return error;
 }
@@ -262,7 +262,7 @@ OSErr PrivateUpdateMovieAudioSummaryInfo(Movie movie) {
     ++(*movie)->sound.summaryDeferral;
     (*movie)->sound.summaryPending = false;
     error = updateOnce(movie);
-  } while (*movie && (*movie)->sound.summaryPending);
+  } while (isMovie(movie) && (*movie)->sound.summaryPending);
   return error;
 }
 
@@ -276,5 +276,5 @@ DeferredAudioSummary::DeferredAudioSummary(Movie movie) : movie_(movie) {
   ++(*movie_)->sound.summaryDeferral;
 }
 DeferredAudioSummary::~DeferredAudioSummary() {
-  if (*movie_) --(*movie_)->sound.summaryDeferral;
+  if (isMovie(movie_)) --(*movie_)->sound.summaryDeferral;
 }

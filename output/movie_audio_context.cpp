@@ -134,8 +134,8 @@ void giveToMedia(Movie movie) {
       const DeferredAudioSummary deferred(movie);
       ForEachTrack_priv(movie, setupTrackAudioSubContext, nullptr);
     }
-    if (*movie) updateAudioSummary(movie);
-    if (!*movie) return;
+    if (isMovie(movie)) updateAudioSummary(movie);
+    if (!isMovie(movie)) return;
   }
   const MovieClock& clock = (*movie)->clock;
   if ((isNeeded || clock.usesDefaultClock) && !clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
@@ -191,7 +191,7 @@ OSErr attach(Movie movie, KMAudioContext context, bool addsProcessors) {
   }
   giveToMedia(movie);
   // Whoever heard of the new summary may have ended the movie, or given it another context.
-  if (!*movie || (*movie)->audioContext != context) return noErr;
+  if (!isMovie(movie) || (*movie)->audioContext != context) return noErr;
   if (bands) SetMovieAudioFrequencyMeteringNumBands_priv(movie, frequencyKind, &bands);
   for (std::size_t i = 0; i < std::size(metersVolume); ++i) {
     if (metersVolume[i]) SetMovieAudioVolumeMeteringEnabled_priv(movie, volumeMeteringKinds[i], true);
@@ -268,6 +268,6 @@ void AudioContextReconfigCallback(OSType, OSType notification, Movie movie) {
     ChannelLayoutAccumulatorDispose(std::exchange((*movie)->sound.channelLayoutAccumulator, nullptr));
   }
   updateAudioSummary(movie);
-  if (restarts && *movie) RestartAudioContextAtCurrentTime(movie, 0x31);
-  if (*movie) notifyMovieListeners(movie, 'audi', 'dcly');
+  if (restarts && isMovie(movie)) RestartAudioContextAtCurrentTime(movie, 0x31);
+  if (isMovie(movie)) notifyMovieListeners(movie, 'audi', 'dcly');
 }

@@ -97,7 +97,7 @@ void SetMovieVolume_priv(Movie movie, std::int16_t volume) {
   // Silence comes first and goes last, so that nothing is heard in between.
   if (isMute) SetMovieAudioMute_priv(movie, true, 0);
   SetMovieAudioGain_priv(movie, gain, 0);
-  if (!isMute && *movie) SetMovieAudioMute_priv(movie, false, 0);
+  if (!isMute && isMovie(movie)) SetMovieAudioMute_priv(movie, false, 0);
 }
 
 std::int16_t GetMoviePreferredVolume_priv(Movie movie) {

@@ -121,6 +121,7 @@ std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, Com
       state = std::min<std::int32_t>(state, loadStatePlayable);
     }
   }
+  if (!isMovie(movie)) return state;  // its client was asked about the tracks
   if (!(flags & loadStateWithoutMedia)) state = std::min(state, stateOfMedia(movie, except));
   if (state == loadStatePlayable) {
     if (!arrival.isKnown) arrival.look();

@@ -77,7 +77,7 @@ void PictureCapture::giveMovieWorld() {
 
 void PictureCapture::restoreClip() {
   if (!savedClip_) return;
-  if (!*movie_) return DisposeRgn(std::exchange(savedClip_, nullptr));
+  if (!isMovie(movie_)) return DisposeRgn(std::exchange(savedClip_, nullptr));
   replaceRegion(&(*movie_)->space.displayClipRgn, std::exchange(savedClip_, nullptr));
   const auto tellClip = [](Media media, Word) {
     CallMediaMatrixChanged_priv(media, false, true);

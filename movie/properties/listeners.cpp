@@ -113,10 +113,11 @@ OSErr KMAddMoviePropertyListener_priv(Movie movie, OSType propertyClass, OSType 
   }
   if (isOfDevice(propertyClass, property) && isFirst) return tellDevice(movie, addsListener, property);
   if (propertyClass == 'moov' && property == 'ply?') {
-    MovieLoading& loading = (*movie)->loading;
-    ++loading.playabilityListenerCount;
+    ++(*movie)->loading.playabilityListenerCount;
     if (isFirst) {
       KMGetMoviePlayabilityState_priv(movie);  // is worked out from now on
+      if (!isMovie(movie)) return invalidMovie;
+      MovieLoading& loading = (*movie)->loading;
       loading.notifiedPlayabilityState =
           loading.currentPlayabilityState - 1;  // so that the listener hears it
     }

@@ -184,10 +184,11 @@ OSErr switchPlayThrough(Movie movie, double sampleRate) {
   if (isOn && shouldBeOn) return cannotPlayThrough;
   const Fixed rate = GetMovieRate_priv(movie);
   if (rate != 0) SetMovieRate_priv(movie, 0);
+  if (!isMovie(movie)) return invalidMovie;
   OSErr error = shouldBeOn ? engage(movie, sampleRate) : disengage(movie);
   if (error != noErr || !isMovie(movie)) return error;
   error = updateAudioSummary(movie);
-  if (rate != 0 && *movie) SetMovieRate_priv(movie, rate);
+  if (rate != 0 && isMovie(movie)) SetMovieRate_priv(movie, rate);
   return error;
 }
 
@@ -197,9 +198,10 @@ OSErr setPreference(Movie movie, bool isPreferred) {
   if (isPreferred == (*movie)->sound.preferAC3PlayThrough) return noErr;
   const Fixed rate = GetMovieRate_priv(movie);
   if (rate != 0) SetMovieRate_priv(movie, 0);
+  if (!isMovie(movie)) return invalidMovie;
   (*movie)->sound.preferAC3PlayThrough = isPreferred;
   notifyMovieListeners(movie, 'audi', 'ac3p');
-  if (rate != 0 && *movie) SetMovieRate_priv(movie, rate);
+  if (rate != 0 && isMovie(movie)) SetMovieRate_priv(movie, rate);
   return noErr;
 }
 

@@ -105,7 +105,7 @@ OSErr PrePrerollMovie_priv(Movie movie, TimeValue time, Fixed rate, PrePrerollCo
   beginAll(movie, list, time, rate);
   if (*movie && (*movie)->preroll.waitingMedia == list) myPrePrerollComplete(nullptr, noErr, movie);
   if (completion) return *movie && (*movie)->preroll.waitingMedia == list ? stillRuns : OSErr{noErr};
-  while (!outcome.isKnown && *movie) {
+  while (!outcome.isKnown && isMovie(movie)) {
     TaskMovie_priv(movie, 0, nullptr);
     serveWaiting(movie);
   }

@@ -230,6 +230,7 @@ void tellListeners(Movie movie) {
     if (isGone(movie)) return;
   }
   reevaluatePlayabilityIfNecessaryFromTaskMovie(movie);
+  if (isGone(movie)) return;
   MovieLoading& loading = (*movie)->loading;
   if (loading.playabilityListenerCount != 0 &&
       loading.notifiedPlayabilityState != loading.currentPlayabilityState) {

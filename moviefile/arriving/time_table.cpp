@@ -227,9 +227,9 @@ OSErr KMMovieNeedsTimeToExtentTable_priv(Movie movie, bool* needs) {
   if (!needs) return recorded(paramErr);
   *needs = false;
   if (!isValid(movie)) return invalidMovie;
-  const OSErr error = knowExtentTable(movie);
+  if (const OSErr error = knowExtentTable(movie)) return recorded(error);
   *needs = arrivalOf(movie).needsExtents;
-  return recorded(error);
+  return noErr;
 }
 
 OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uint32_t flags,

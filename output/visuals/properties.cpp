@@ -118,7 +118,7 @@ OSErr change(Movie movie, const Row& row, const void* value) {
 // A change of what covers the box is told as well.
 OSErr tell(Movie movie, OSType property) {
   notifyMovieListeners(movie, 'visu', property);
-  if (!*movie || !isOfBackground(property)) return noErr;
+  if (!isMovie(movie) || !isOfBackground(property)) return noErr;
   const bool isOpaque = isBoxOpaque(movie);
   if (std::exchange(visualsOf(movie)->wasOpaque, isOpaque) != isOpaque) {
     notifyMovieListeners(movie, 'visu', 'mbxo');
@@ -179,10 +179,10 @@ OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType pr
   const bool isCompared = property == 'vuci' || property == 'cmpf';
   if (isNew || !isCompared) {
     if (const OSErr error = change(movie, *row, value)) return error;
-    if (!*movie) return noErr;
+    if (!isMovie(movie)) return noErr;
   }
   if (const OSErr error = tell(movie, property)) return error;
-  return property == 'cmpf' && isNew && *movie ? movieVisualContextRecalc(movie) : OSErr{noErr};
+  return property == 'cmpf' && isNew && isMovie(movie) ? movieVisualContextRecalc(movie) : OSErr{noErr};
 }
 
 // --- Tracks

@@ -97,7 +97,7 @@ MovieVisualUse::MovieVisualUse(Movie movie) : movie_(movie) {
 }
 
 MovieVisualUse::~MovieVisualUse() {
-  MovieVisualState* const state = *movie_ ? visualsOf(movie_) : nullptr;
+  MovieVisualState* const state = isMovie(movie_) ? visualsOf(movie_) : nullptr;
   if (state && state->pass == &retired_) {
     state->pass = nullptr;
     if (state->binding) releasePreviousWorld(state->binding->portQueue);

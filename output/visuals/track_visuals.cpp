@@ -214,7 +214,7 @@ void trackVisualContextRelease(Track track) {
     movieVisualContextBeginDelayRecalc(movie, false);
     hideTrack(movie, track);
     movieVisualContextEndDelayRecalc(movie);
-    if (!*movie) return;
+    if (!isMovie(movie)) return;
   }
   state->activeStates.erase(track);
 }
