@@ -103,27 +103,25 @@ void PasteMovieSelection_priv(Movie movie, Movie source) {
 
 // --- Movies on the clipboard
 
-void PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
-  if (!isValid(movie)) return;
-  if (!mayUseClipboard()) {
-    recorded(needsThreadSafeComponent);
-    return;
-  }
+OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags) {
+  if (!isValid(movie)) return invalidMovie;
+  if (!mayUseClipboard()) return recorded(needsThreadSafeComponent);
   OSErr error = noErr;
   const OwnedHandle stored(QRMemNewHandle(0, &error));
   if (error == noErr) error = PutMovieIntoHandle_priv(movie, stored);
-  if (recorded(error) != noErr) return;
+  if (error != noErr) return recorded(error);
   if (!(flags & movieScrapDontZeroScrap)) ClearScrap();
-  PutScrapFlavor('moov', *Handle{stored}, QRMemGetHandleSize(stored));
-  if (flags & movieScrapOnlyPutMovie) return;
+  error = recorded(PutScrapFlavor('moov', *Handle{stored}, QRMemGetHandleSize(stored)));
+  if (error != noErr || flags & movieScrapOnlyPutMovie) return error;
   const TimeValue time = GetMovieTime_priv(movie, nullptr);
   const OwnedRgn shown(GetMovieSegmentDisplayBoundsRgn_priv(movie, time, 0));
-  if (!shown || EmptyRgn(shown.get())) return;
+  if (!shown || EmptyRgn(shown.get())) return noErr;
   if (const PicHandle picture = GetMoviePict_priv(movie, time)) {
     const auto handle = reinterpret_cast<Handle>(picture);
     PutScrapFlavor('PICT', *handle, QRMemGetHandleSize(handle));
     KillPicture(picture);
   }
+  return noErr;
 }
 
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options) {

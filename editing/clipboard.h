@@ -15,7 +15,7 @@ OSErr ClearMovieSelection_priv(Movie movie);
 // Disposes of tracks that play nothing at all.
 void removeUnusedTracks_priv(Movie movie);
 
-void PutMovieOnScrap_priv(Movie movie, std::uint32_t flags);
+OSErr PutMovieOnScrap_priv(Movie movie, std::uint32_t flags);
 // -102 when there is no movie on the clipboard.
 OSErr NewMovieFromScrapPriv(Movie* movie, std::uint32_t flags, const MovieCreationOptions* options);
 Movie NewMovieFromScrap_priv(std::uint32_t flags);

@@ -39,9 +39,9 @@ OSErr updateItem(ComponentInstance controller, const CommandRecord& command) {
 
 OSErr putOnClipboard(Movie part) {
   if (!part) return eventNotHandledErr;
-  PutMovieOnScrap_priv(part, 0);
+  const OSErr error = PutMovieOnScrap_priv(part, 0);
   DisposeMovie_priv(part);
-  return noErr;
+  return error;
 }
 
 OSErr selectAll(ComponentInstance controller) {

@@ -31,9 +31,9 @@ void ClearScrap() {
   flavors().clear();
 }
 
-void PutScrapFlavor(OSType type, const void* bytes, Size size) {
+OSErr PutScrapFlavor(OSType type, const void* bytes, Size size) {
   const auto first = static_cast<const char*>(bytes);
-  withoutExceptions([&] {
+  return withoutExceptions([&]() -> OSErr {
     Flavor flavor{type, {first, first + size}};
     const std::lock_guard lock(scrapMutex);
     const auto known = find(type);
@@ -42,6 +42,7 @@ void PutScrapFlavor(OSType type, const void* bytes, Size size) {
     } else {
       *known = std::move(flavor);
     }
+    return noErr;
   });
 }
 

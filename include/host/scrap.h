@@ -10,8 +10,8 @@
 inline constexpr OSErr noTypeErr = -102;  // the clipboard has no such flavour
 
 void ClearScrap();
-// Adds a flavour, or replaces it.
-void PutScrapFlavor(OSType type, const void* bytes, Size size);
+// Adds a flavour, or replaces it: memFullErr.
+OSErr PutScrapFlavor(OSType type, const void* bytes, Size size);
 // In the order in which they were added.
 std::vector<OSType> GetScrapFlavors();
 OSErr GetScrapFlavorSize(OSType type, Size* size);

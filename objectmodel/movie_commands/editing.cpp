@@ -102,9 +102,9 @@ OSErr copyOrCut(KMOMovieObject& object, OSType id, ComponentMessage message) {
   const auto part = isAddress(answer) ? Word(answer).to<Movie>() : nullptr;
   if (isCut) selectNothing(object, id, message);
   if (!part || !ValidateMovie(part)) return noMovieFound;
-  PutMovieOnScrap_priv(part, 0);
+  const OSErr kept = PutMovieOnScrap_priv(part, 0);
   DisposeMovie_priv(part);
-  return noErr;
+  return kept;
 }
 
 // The selection, or the part that the message names.

@@ -177,7 +177,6 @@ TEHandle TENew(const Rect* destination, const Rect* view) {
 }
 void TEDispose(TEHandle edit) {
   if (!isTextEdit(edit)) return;
-  if (!edit) return;
   DisposeHandle((*edit)->text);
   DisposeHandle(reinterpret_cast<Handle>(edit));
 }
@@ -415,9 +414,7 @@ void TETextBox(const void* text, Size length, const Rect* box, TextJustification
 OSErr TEToScrap() {
   return withoutExceptions([&] {
     ClearScrap();
-    PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
-    Size size = 0;
-    return GetScrapFlavorSize('TEXT', &size) == noErr ? OSErr{noErr} : OSErr{memFullErr};
+    return PutScrapFlavor('TEXT', *cutText(), GetHandleSize(cutText()));
   });
 }
 OSErr TEFromScrap() {
