@@ -156,8 +156,9 @@ std::vector<std::shared_ptr<EffectPanel>>& panels() {
   static auto& all = *new std::vector<std::shared_ptr<EffectPanel>>;
   return all;
 }
-void drawPreviewOf(DialogRef dialog, std::int16_t) {
-  const auto found = std::ranges::find_if(panels(), [&](const auto& each) { return each->dialog == dialog; });
+void drawPreviewOf(DialogRef dialog, std::int16_t item) {
+  const auto found = std::ranges::find_if(
+      panels(), [&](const auto& each) { return each->dialog == dialog && each->previewItem == item; });
   if (found == panels().end()) return;
   const std::shared_ptr<EffectPanel> panel = *found;
   panel->drawPreviewItem();

@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "host/errors.h"
@@ -65,22 +66,26 @@ OSErr turn(const Picture& from, const MatrixRecord& matrix, const Rect& part, Pi
     std::memcpy(to, pixels + row * rowBytes + 4 * column, 4);
   };
   const bool hasConstantSteps = GetMatrixType(&back) <= linearTranslateMatrixType;
+  // The outline through which this is seen is rounded to the port's pixels, and may go around some beside the
+  // picture. Each of them is as large as this in the picture.
+  const std::int64_t across = std::abs(std::int64_t{back.a}) + std::abs(std::int64_t{back.c});
+  const std::int64_t down = std::abs(std::int64_t{back.b}) + std::abs(std::int64_t{back.d});
+  const std::int64_t edge = 2 + (std::max(across, down) >> 16);
   for (int v = 0; v < height; ++v) {
     std::uint8_t* const to = turned->row(v);
     const std::int64_t left = part.left * 0x10000 + middle, top = (part.top + v) * 0x10000 + middle;
     if (hasConstantSteps) {
       const std::int64_t x = ((back.a * left + back.c * top) >> 16) + back.tx;
       const std::int64_t y = ((back.b * left + back.d * top) >> 16) + back.ty;
-      const auto isInside = [&](std::int64_t h, int margin) {
+      const auto isInside = [&](std::int64_t h, std::int64_t margin) {
         const std::int64_t column = (x + h * back.a) >> 16, row = (y + h * back.b) >> 16;
         return column >= -margin && column < bounds.right + margin && row >= -margin &&
                row < bounds.bottom + margin;
       };
       const auto copyEdge = [&](std::int64_t h) { copy(x + h * back.a, y + h * back.b, to + 4 * h); };
-      // The outline through which this is seen is rounded, and may go around pixels beside the picture.
       std::int64_t first = 0, end = width;
-      while (first < end && !isInside(first, 2)) ++first;
-      while (first < end && !isInside(end - 1, 2)) --end;
+      while (first < end && !isInside(first, edge)) ++first;
+      while (first < end && !isInside(end - 1, edge)) --end;
       for (; first < end && !isInside(first, 0); ++first) copyEdge(first);
       for (; first < end && !isInside(end - 1, 0); --end) copyEdge(end - 1);
       copyAlong(pixels, rowBytes, x + first * back.a, y + first * back.b, back.a, back.b, end - first,
