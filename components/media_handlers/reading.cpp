@@ -10,6 +10,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_samples.h"
 #include "kinemo/sample_table_filling.h"
+#include "movie/loading.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -297,9 +298,7 @@ OSErr getSizeOfSamples(MediaHandler* handler, std::int32_t first, std::int32_t c
 
 // --- Into memory: reads the data once, so that the host has it at hand when it is wanted.
 OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, std::uint32_t flags) {
-  // Whoever copies the data reads all of it next, and in pieces as large as these.
-  constexpr std::uint32_t isCopied = 0x80000000;
-  if (flags & isCopied) return noErr;
+  if (flags & loadForCopying) return noErr;  // it is read next, and in pieces as large as these
   constexpr std::int64_t piece = 1 << 17;
   std::vector<char> buffer(piece);
   const std::int64_t end = std::int64_t{time} + duration;

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t loadsOnly = 0x80000000;
 constexpr std::int64_t smallTrack = 0x9FFFFF;
 
 class Copying {
@@ -88,7 +87,7 @@ class Copying {
     const auto from = static_cast<TimeValue>(std::clamp<std::int64_t>(start, 0, (*one.source)->duration));
     PrivateLoadTrackIntoRam_priv(one.source, from,
                                  static_cast<TimeValue>(std::min<std::int64_t>(duration, INT32_MAX - from)),
-                                 loadsOnly);
+                                 loadForCopying);
     if (Media media = (*one.source)->media) LoadMediaIntoRamComplete_priv(media);
   }
 
