@@ -19,7 +19,10 @@ OSErr enterManager(OSErr (*operation)(KMIdleManager, Parameters...), KMIdleManag
 KMIdleManager KMIdleManagerOpen() { return enter(KMIdleManagerOpen_priv); }
 OSErr KMIdleManagerClose(KMIdleManager manager) { return enterManager(KMIdleManagerClose_priv, manager); }
 OSErr KMIdleManagerSetParent(KMIdleManager manager, KMIdleManager parent) {
-  if (parent && !isIdleManager(parent)) return paramErr;
+  if (parent && !isIdleManager(parent)) {
+    ZeroOutMoviesError();
+    return paramErr;
+  }
   return enterManager(KMIdleManagerSetParent_priv, manager, parent);
 }
 OSErr KMIdleManagerSetNextIdleTime(KMIdleManager manager, const TimeRecord* time) {

@@ -125,7 +125,12 @@ EventLoop::End EventLoop::takeTurns(const Run& run) {
   for (;;) {
     // What memory is too short for comes in a later turn.
     withoutExceptions([&] { fireTimers(run.mode); });
-    const bool served = withoutExceptions([&] { return serveSources(run.mode); });
+    bool served = false;
+    const bool isAsked = withoutExceptions([&] {
+      served = serveSources(run.mode);
+      return true;
+    });
+    if (!isAsked) wake();
     {
       std::lock_guard lock(mutex_);
       if (std::exchange(stopped_, false)) return End::stopped;

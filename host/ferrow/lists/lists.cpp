@@ -11,6 +11,7 @@
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/port.h"
+#include "host/lasting.h"
 #include "host/memory.h"
 
 struct OpaqueList {
@@ -44,8 +45,8 @@ constexpr int barWidth = 15;
 
 // For the main thread.
 std::vector<const OpaqueList*>& allLists() {
-  static auto& all = *new std::vector<const OpaqueList*>;
-  return all;
+  static Lasting<std::vector<const OpaqueList*>> all;
+  return *all;
 }
 bool isList(ListHandle list) { return std::ranges::count(allLists(), list) > 0; }
 

@@ -32,7 +32,7 @@ std::vector<WindowRef>& windows() {
 
 // What the screens show outside of windows and menu bar.
 SpanList& shownDesktop() {
-  static auto* desktop = new SpanList(screenArea());
+  static Lasting<SpanList> desktop(screenArea());
   return *desktop;
 }
 
@@ -273,12 +273,13 @@ void removeWindow(WindowRef window) {
 static bool areScreensOld = false;
 
 void updateScreens() {
-  areScreensOld = true;
-  withoutExceptions([] {
+  areScreensOld = false;  // whoever is told may wait for events
+  const bool isDone = withoutExceptions([] {
     tellOfLosses();
     bringScreensUpToDate();
-    areScreensOld = false;
+    return true;
   });
+  if (!isDone) areScreensOld = true;
   setActive(FrontWindow());
 }
 

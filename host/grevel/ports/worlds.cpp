@@ -117,7 +117,7 @@ OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTa
 }
 
 void DisposeGWorld(GWorldPtr world) {
-  if (!IsValidPort(world) || world == startingPort()) return;
+  if (IsPortClosed(world) || world == startingPort()) return;  // ClosePort frees those of windows
   const PixMapHandle map = world->ownPixMap;
   const bool ownsPixels = map && *map && (**map).version & pixelsInHandle && (**map).baseAddr;
   if (ownsPixels) QRMemDisposeHandle(reinterpret_cast<Handle>((**map).baseAddr));

@@ -81,11 +81,12 @@ void MRRunLoopRun() {
 }
 
 std::int32_t MRRunLoopRunFor(MRStringRef mode, double seconds, bool endAfterOneSource) {
-  return withoutExceptions([&]() -> std::int32_t {
-    const EventLoop::End end =
-        EventLoop::current()->run({.mode = findMode(MRRunLoopGetCurrent(), mode).value_or(nullptr),
-                                   .until = timeAfter(seconds),
-                                   .endAfterSource = endAfterOneSource});
+  return withoutExceptionsOr<std::int32_t>(kMRRunLoopTimedOut, [&]() -> std::int32_t {
+    const MRRunLoopRef loop = MRRunLoopGetCurrent();
+    if (!loop) return kMRRunLoopTimedOut;
+    const EventLoop::End end = EventLoop::current()->run({.mode = findMode(loop, mode).value_or(nullptr),
+                                                          .until = timeAfter(seconds),
+                                                          .endAfterSource = endAfterOneSource});
     switch (end) {
       case EventLoop::End::stopped:
         return kMRRunLoopStopped;

@@ -152,14 +152,13 @@ MRIndex MRStringGetMaximumSizeForEncoding(MRIndex length, TextEncoding encoding)
 
 TextEncoding MRStringGetSmallestEncoding(MRStringRef string) {
   const std::u16string_view units = string->view();
-  TextEncoding smallest = encodingUTF16;
-  withoutExceptions([&] {
+  return withoutExceptionsOr<TextEncoding>(encodingUTF16, [&]() -> TextEncoding {
+    if (convertsTo(encodingASCII, units)) return encodingASCII;
+    if (convertsTo(encodingRoman, units)) return encodingRoman;
     const Conversion utf8 = encodeText(encodingUTF8, units.data(), units.size(), nullptr, 0);
-    if (utf8.end == Conversion::finished && utf8.produced < units.size() * 2) smallest = encodingUTF8;
-    if (convertsTo(encodingRoman, units)) smallest = encodingRoman;
-    if (convertsTo(encodingASCII, units)) smallest = encodingASCII;
+    const bool isShorter = utf8.end == Conversion::finished && utf8.produced < units.size() * 2;
+    return isShorter ? encodingUTF8 : encodingUTF16;
   });
-  return smallest;
 }
 
 MRDataRef MRStringCreateExternalRepresentation(MRAllocatorRef allocator, MRStringRef string,
