@@ -190,6 +190,19 @@ TEST(Windows, FindTheirPlaceOnTheScreen) {
   DisposeWindow(parent);
 }
 
+// Programs may dispose of the port of a closed window, which the host keeps for a while.
+TEST(Windows, PortsOutliveThem) {
+  const Rect place{100, 100, 150, 150};
+  for (int i = 0; i < 3; ++i) {
+    const WindowRef window = NewWindow(&place);
+    const CGrafPtr port = GetWindowPort(window);
+    DisposeWindow(window);
+    DisposePort(port);
+    EXPECT_TRUE(IsPortClosed(port));
+    EXPECT_TRUE(IsValidPort(port));
+  }
+}
+
 // Movies on other threads go on while the user moves windows and closes them.
 TEST(WindowsAndThreads, DrawingNeverLeavesItsWindow) {
   const Rect place{100, 100, 150, 150};
