@@ -1,4 +1,10 @@
 # Sourced by ./test and ./demo: installs what is missing and sets up the compiler cache.
+
+# What the library itself is built with. Without the packages of curl and OpenSSL it would open nothing from
+# servers, without those of SDL show nothing.
+library_packages=(cmake ninja-build g++ python3 libexpat1-dev zlib1g-dev libsdl2-dev libssl-dev
+                  libcurl4-openssl-dev)
+
 prepare() {
   local missing=()
   for package in "$@"; do

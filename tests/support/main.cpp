@@ -8,8 +8,10 @@
 #include <filesystem>
 #include <new>
 #include <system_error>
+#include <vector>
 
 #include "host/memory/block.h"
+#include "tests/support/each_alone.h"
 #include "tests/support/host_folder.h"
 
 namespace fs = std::filesystem;
@@ -53,8 +55,11 @@ void operator delete(void* block, const std::nothrow_t&) noexcept { std::free(bl
 const fs::path& scratchFolder() { return scratchPath; }
 
 int main(int argc, char** argv) {
+  const int count = argc;
+  std::vector<char*> arguments(argv, argv + argc);  // the next line takes out what it knows
   testing::InitGoogleTest(&argc, argv);
   if (GTEST_FLAG_GET(list_tests)) return RUN_ALL_TESTS();
+  if (!choosesOneTest(count, arguments.data())) return runEachAlone(count, arguments.data());
   scratchPath = makeScratch();
   layOutHost(scratchPath / "halden");
   for (const char* name : {"home", "tmp", "config"}) fs::create_directories(scratchPath / name);
