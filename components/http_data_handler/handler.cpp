@@ -184,7 +184,10 @@ OSErr getSizeAsync(RemoteData* data, std::int64_t* size, DataHCompletionUPP comp
   if (!size) return paramErr;
   const Transfer transfer{Transfer::size, size, 0, 0};
   if (completion) return Calls::start(data, transfer, completion, refCon);
-  return data->isReady(transfer) ? data->getSize(size) : notEnoughData;
+  if (!data->isReady(transfer)) return notEnoughData;
+  // Whoever does not wait asks whether more will come.
+  const OSErr error = data->download ? data->download->progress().error : OSErr{noErr};
+  return error != noErr ? error : data->getSize(size);
 }
 
 OSErr getAvailable64(RemoteData* data, std::int64_t* bytes) {

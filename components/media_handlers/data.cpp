@@ -4,10 +4,12 @@
 #include <cstring>
 #include <string_view>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
 #include "kinemo/media_data.h"
 #include "kinemo/movie_properties.h"
@@ -67,8 +69,7 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   const OSErr error = KMSampleTableSetDataRef(table_, std::max<std::int16_t>(index, 1), dataRef, type);
   if (error) return error;
   found->attributes &= ~dataRefWasNotResolved;
-  found->handler.reset();
-  found->isRead = false;
+  serve(*found, nullptr);
   return noErr;
 }
 
@@ -160,6 +161,12 @@ OSErr MediaData::usableHandler(std::int16_t index, ComponentInstance* instance) 
   return handler(index, instance);
 }
 
+void MediaData::serve(Place& place, ComponentInstance instance) {
+  place.handler.reset(instance);
+  place.isRead = false;
+  place.arrived = 0;
+}
+
 OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
@@ -167,8 +174,7 @@ OSErr MediaData::setHandler(std::int16_t index, ComponentInstance instance) {
   OSErr error = get(index, dataRef.out(), nullptr, nullptr);
   if (!error) error = static_cast<OSErr>(DataHSetDataRef(instance, dataRef));
   if (error && error != unresolvedDataRef) return error;  // it can be asked to look for the data
-  found->handler.reset(instance);
-  found->isRead = false;
+  serve(*found, instance);
   return noErr;
 }
 
@@ -214,15 +220,59 @@ OSErr MediaData::append(std::int16_t index, const void* bytes, std::uint32_t siz
   return error ? error : static_cast<OSErr>(DataHAppend64(instance, bytes, offset, size));
 }
 
-OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
-  ComponentInstance instance;
-  OSErr error = usableHandler(index, &instance);
+OSErr MediaData::readableHandler(std::int16_t index, ComponentInstance* instance) {
+  OSErr error = usableHandler(index, instance);
   if (error) return error;
   Place& found = *place(index);
-  if (!found.isRead) error = static_cast<OSErr>(DataHOpenForRead(instance));
-  if (error) return error;
-  found.isRead = true;
+  if (!found.isRead) error = static_cast<OSErr>(DataHOpenForRead(*instance));
+  if (!error) found.isRead = true;
+  return error;
+}
+
+OSErr MediaData::read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size) {
+  ComponentInstance instance;
+  if (const OSErr error = readableHandler(index, &instance)) return error;
   const ComponentResult result = DataHScheduleData64(instance, bytes, &offset, size, 0, nullptr, nullptr);
   if (!notImplemented(result) || offset > INT32_MAX) return static_cast<OSErr>(result);
   return static_cast<OSErr>(DataHScheduleData(instance, bytes, offset, size, 0, nullptr, nullptr));
+}
+
+namespace {
+
+// How much has come so far.
+ComponentResult getArrived(ComponentInstance handler, std::int64_t* size) {
+  const ComponentResult result = DataHGetAvailableFileSize64(handler, size);
+  if (!notImplemented(result)) return result;
+  std::uint32_t shortSize = 0;
+  const ComponentResult shortResult = DataHGetAvailableFileSize(handler, &shortSize);
+  *size = shortSize;
+  return shortResult;
+}
+
+// How much there will be; dataStillArriving while nobody knows.
+ComponentResult getWholeSize(ComponentInstance handler, std::int64_t* size) {
+  const ComponentResult result = DataHGetFileSizeAsync(handler, size, nullptr, 0);
+  return notImplemented(result) ? DataHGetFileSize64(handler, size) : result;
+}
+
+}  // namespace
+
+OSErr MediaData::availability(std::int16_t index, std::int64_t offset, std::int64_t size) {
+  std::int64_t end = 0, whole = 0;
+  if (offset < 0 || size < 0 || __builtin_add_overflow(offset, size, &end)) return eofErr;
+  ComponentInstance instance;
+  if (const OSErr error = readableHandler(index, &instance)) return error;
+  std::int64_t& arrived = place(index)->arrived;
+  if (end <= arrived) return noErr;
+  ComponentResult result = getArrived(instance, &arrived);
+  if (result == noErr && end > arrived) {
+    result = getWholeSize(instance, &whole);
+    if (result == noErr) return end > whole ? eofErr : dataStillArriving;
+  }
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+OSErr MediaData::willCome(std::int16_t index, std::int64_t offset, std::int64_t size) {
+  const OSErr error = availability(index, offset, size);
+  return error == dataStillArriving ? OSErr{noErr} : error;
 }

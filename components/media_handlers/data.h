@@ -42,19 +42,29 @@ class MediaData {
   OSErr beginEdits(std::int16_t index);
   OSErr endEdits(std::int16_t index);
   OSErr append(std::int16_t index, const void* bytes, std::uint32_t size, std::int64_t* offset);
+  // Waits until the data is there.
   OSErr read(std::int16_t index, std::int64_t offset, void* bytes, std::uint32_t size);
+  // Whether a stretch is here, without waiting: noErr; dataStillArriving while it is on its way; any other
+  // error when it will never come. Whoever plays asks before reading. Handlers that cannot tell have it.
+  OSErr availability(std::int16_t index, std::int64_t offset, std::int64_t size);
+  // For whoever makes room for it and waits: only what will never come is an error.
+  OSErr willCome(std::int16_t index, std::int64_t offset, std::int64_t size);
 
  private:
   struct Place {
     std::uint32_t attributes = 0;
     OwnedInstance handler;
     bool isRead = false;
+    std::int64_t arrived = 0;  // so many bytes are known to be there
     std::optional<std::int64_t> copy;
   };
   // Data that was not found, or that a policy refused, is left alone.
   OSErr usableHandler(std::int16_t index, ComponentInstance* instance);
+  OSErr readableHandler(std::int16_t index, ComponentInstance* instance);
   OSErr openFound(Handle dataRef, OSType type, ComponentInstance* instance) const;
   OSErr open(Handle dataRef, OSType type, ComponentInstance* instance) const;
+  // Another handler: nothing is known of its data.
+  static void serve(Place& place, ComponentInstance instance);
   // NULL for a place that there is not. 0 counts as the first.
   const Place* place(std::int16_t index) const;
   Place* place(std::int16_t index) { return const_cast<Place*>(std::as_const(*this).place(index)); }

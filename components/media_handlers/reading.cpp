@@ -16,6 +16,10 @@
 
 namespace {
 
+std::int16_t dataRefOf(Handle description) {
+  return (*reinterpret_cast<SampleDescriptionHandle>(description))->dataRefIndex;
+}
+
 // Copies a description into the caller's handle.
 OSErr copyDescription(MediaHandler* handler, std::int32_t index, SampleDescriptionHandle to) {
   if (!to) return noErr;
@@ -62,15 +66,19 @@ OSErr findAt(MediaHandler* handler, std::int64_t decodeTime, std::int64_t most, 
   return noErr;
 }
 
+OSErr findDataRef(MediaHandler* handler, const Found& found, std::int16_t* index) {
+  OwnedHandle description;
+  const OSErr error = copySampleDescription(handler, found.info.sampleNum, description.out());
+  if (!error) *index = dataRefOf(description);
+  return error;
+}
+
 // Reads so many bytes of the samples, from the offset on.
 OSErr readPiece(MediaHandler* handler, const Found& found, std::int64_t offset, void* bytes,
                 std::uint32_t size) {
-  SampleDescriptionHandle description = nullptr;
-  const OSErr error = KMSampleTableCopySampleDescription(
-      handler->samples().table(), found.run.entry->descriptionID, nullptr, &description);
-  if (error) return error;
-  const OwnedHandle owned(reinterpret_cast<Handle>(description));
-  return handler->data().read((*description)->dataRefIndex, found.run.offset() + offset, bytes, size);
+  std::int16_t dataRef = 0;
+  const OSErr error = findDataRef(handler, found, &dataRef);
+  return error ? error : handler->data().read(dataRef, found.run.offset() + offset, bytes, size);
 }
 OSErr readData(MediaHandler* handler, const Found& found, void* bytes) {
   return readPiece(handler, found, 0, bytes, static_cast<std::uint32_t>(found.size()));
@@ -81,7 +89,11 @@ OSErr readIntoHandle(MediaHandler* handler, const Found& found, Handle data, Siz
   if (!data) return noErr;
   const auto size = static_cast<Size>(found.size());
   if (maxSize > 0 && size > maxSize) return bufferTooSmall;
-  if (const OSErr error = QRMemSetHandleSize(data, size)) return error;
+  std::int16_t dataRef = 0;
+  OSErr error = findDataRef(handler, found, &dataRef);
+  if (!error) error = handler->data().willCome(dataRef, found.run.offset(), found.size());
+  if (!error) error = QRMemSetHandleSize(data, size);
+  if (error) return error;
   const HandleLock lock(data);
   return readData(handler, found, *data);
 }
@@ -373,13 +385,15 @@ OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description
   if (size < 0 || size > INT32_MAX) return paramErr;
   error = copySampleDescription(handler, number, description);
   if (error) return error;
+  const std::int16_t reference = dataRefOf(*description);
+  error = handler->data().willCome(reference, offset, size);
+  if (error) return error;
   if (*data) {
     error = QRMemSetHandleSize(*data, static_cast<Size>(size));
   } else {
     *data = QRMemNewHandle(static_cast<Size>(size), &error);
   }
   if (error) return error;
-  const std::int16_t reference = (*reinterpret_cast<SampleDescriptionHandle>(*description))->dataRefIndex;
   const HandleLock lock(*data);
   return handler->data().read(reference, offset, **data, static_cast<std::uint32_t>(size));
 }
@@ -391,6 +405,5 @@ OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, st
   const std::int64_t offset = run.offset();
   OwnedHandle description;
   if (const OSErr error = copySampleDescription(handler, number, description.out())) return error;
-  const std::int16_t reference = reinterpret_cast<SampleDescription*>(*Handle{description})->dataRefIndex;
-  return handler->data().read(reference, offset, data, static_cast<std::uint32_t>(size));
+  return handler->data().read(dataRefOf(description), offset, data, static_cast<std::uint32_t>(size));
 }

@@ -278,6 +278,24 @@ TEST(MediaSamples, CanReferToDataThatIsThere) {
   EXPECT_EQ(GetMediaSampleReferences(media, 35, &time, nullptr, nullptr, 3, &count, found), needs64BitCall);
 }
 
+TEST(MediaSamples, TakeNoMemoryForDataThatWillNeverCome) {
+  const MemoryData data;
+  const TestMovie movie;
+  const Media media = NewTrackMedia(movie.addTrack(), 'vide', 600, data, 'hndl');
+  addSamples(media, {{"abc", 10, 0, 0}});
+  const SampleRefRecord claims[] = {{0, 1'700'000'000, 10, 1, 0}, {std::int64_t{1} << 62, 3, 10, 1, 0}};
+  ASSERT_EQ(AddMediaSampleReferences64(media, Description(), 2, claims, nullptr), noErr);
+  const OwnedHandle sample(QRMemNewHandle(0));
+  const auto read = [&](TimeValue time) {
+    return GetMediaSample(media, sample, 0, nullptr, time, nullptr, nullptr, nullptr, nullptr, 1, nullptr,
+                          nullptr);
+  };
+  EXPECT_EQ(read(0), noErr);
+  EXPECT_EQ(read(10), eofErr);
+  EXPECT_EQ(read(20), eofErr);
+  EXPECT_EQ(QRMemGetHandleSize(sample), 3);
+}
+
 TEST(MediaSamples, GoThroughTheDataHandlerThatIsChosen) {
   const MemoryData data;
   const TestMovie movie;
