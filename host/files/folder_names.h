@@ -2,6 +2,8 @@
 #pragma once
 
 #include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <string>
@@ -12,6 +14,12 @@
 class FolderNames {
  public:
   explicit FolderNames(const std::string& path) : folder_(opendir(path.c_str())) {}
+  // Of a folder that is open, and stays so.
+  explicit FolderNames(int folder) {
+    const int again = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    folder_ = again < 0 ? nullptr : fdopendir(again);
+    if (!folder_ && again >= 0) close(again);
+  }
   ~FolderNames() {
     if (folder_) closedir(folder_);
   }
@@ -30,5 +38,5 @@ class FolderNames {
   }
 
  private:
-  DIR* const folder_;
+  DIR* folder_;
 };

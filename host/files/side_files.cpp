@@ -1,6 +1,6 @@
 #include "host/files/side_files.h"
 
-#include <sys/stat.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -32,31 +32,22 @@ std::string fileOfSideFile(const std::string& sidePath) {
   return joinPath(folderOfPath(folder), lastPart(sidePath));
 }
 
-OSErr makeSideFolder(const std::string& sidePath) {
+bool isShutOut(const std::string& sidePath) {
   const std::string folder = folderOfPath(sidePath);
-  struct stat above;
-  if (mkdir(folder.c_str(), 0777) != 0) {
-    if (errno != EEXIST) return errorFromErrno(errno);
-    // A link could have been put there by somebody else, to have us write elsewhere.
-    return isFolder(folder) ? noErr : permErr;
-  }
-  const bool given =
-      stat(folderOfPath(folder).c_str(), &above) == 0 && chmod(folder.c_str(), above.st_mode & 07777) == 0;
-  return given ? noErr : errorFromErrno(errno);
+  return isFolder(folder) && faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0 &&
+         !itemExists(sidePath);
 }
 
 OSErr removeSideFile(const std::string& sidePath) {
   if (!isFolder(folderOfPath(sidePath))) return noErr;
   SideFolderLock lock;
   const OSErr error = lock.take(sidePath);
-  return error ? error : removeLockedSideFile(sidePath);
+  if (error) return isShutOut(sidePath) ? OSErr{noErr} : error;
+  return removeLockedSideFile(sidePath);
 }
 
 OSErr removeLockedSideFile(const std::string& sidePath) {
-  const std::string folder = folderOfPath(sidePath);
-  const OSErr error = unlink(sidePath.c_str()) == 0 || errno == ENOENT ? OSErr{noErr} : errorFromErrno(errno);
-  rmdir(folder.c_str());  // fails when others are left
-  return error;
+  return unlink(sidePath.c_str()) == 0 || errno == ENOENT ? OSErr{noErr} : errorFromErrno(errno);
 }
 
 std::string resourceFilePath(const std::string& path) {

@@ -20,11 +20,10 @@ std::string fileOfSideFile(const std::string& sidePath);
 // resource file. No link.
 std::string resourceFilePath(const std::string& path);
 
-// Makes the folder that this side file lies in, when it is missing. Whoever may write beside the file may
-// write there. permErr when something else has its name.
-OSErr makeSideFolder(const std::string& sidePath);
+// Whether somebody else's folder keeps this user from having a side file, and there is none.
+bool isShutOut(const std::string& sidePath);
 
-// Removes a side file, and its folder when it was the last one there. No error when there is none.
+// Removes a side file. No error when there is none.
 OSErr removeSideFile(const std::string& sidePath);
 // The same for who has the SideFolderLock.
 OSErr removeLockedSideFile(const std::string& sidePath);

@@ -1,25 +1,108 @@
 #include "host/files/side_folder_lock.h"
 
 #include <fcntl.h>
+#include <stdlib.h>
 #include <sys/file.h>
 
 #include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <thread>
 
+#include "host/files/changes/moving.h"
+#include "host/files/folder_names.h"
 #include "host/files/items.h"
+#include "host/files/permissions.h"
 #include "host/files/side_files.h"
 
+namespace {
+
+// Others may write where it was made, and can put a private folder there, or a link to one, to have it
+// opened.
+bool isOwnAndEmpty(int folder) {
+  struct stat status;
+  FolderNames names(folder);
+  return fstat(folder, &status) == 0 && status.st_uid == geteuid() && names.isOpen() && !names.next();
+}
+
+// Who could not be given a group of his own is one of all the others there.
+OSErr shareLike(const struct stat& like, int made) {
+  return takePermissions(made, like, (like.st_mode & S_IRWXO) << 3);
+}
+
+OSErr shareFolder(const std::string& path, const struct stat& like) {
+  const Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  return folder && isOwnAndEmpty(*folder) ? shareLike(like, *folder) : OSErr{permErr};
+}
+
+// Folder and lock get their names when they are ready, so that nobody meets them while he may not use them
+// yet.
+OSErr makeSideFolder(const std::string& path) {
+  struct stat there, above;
+  // A link could lead us to write elsewhere.
+  if (lstat(path.c_str(), &there) == 0) return S_ISDIR(there.st_mode) ? noErr : permErr;
+  std::string made = path + "-XXXXXX";
+  if (stat(folderOfPath(path).c_str(), &above) != 0 || !mkdtemp(made.data())) return errorFromErrno(errno);
+  OSErr error = shareFolder(made, above);
+  if (!error && std::rename(made.c_str(), path.c_str()) == 0) return noErr;
+  if (!error) error = errorFromErrno(errno == ENOTEMPTY ? EEXIST : errno);
+  rmdir(made.c_str());
+  // Somebody else was faster, and his folder may be gone again.
+  return error == dupFNErr || isFolder(path) ? OSErr{noErr} : error;
+}
+
+OSErr makeLockFile(const std::string& folder, const std::string& path) {
+  struct stat like;
+  std::string made = path + "-XXXXXX";
+  if (stat(folder.c_str(), &like) != 0) return errorFromErrno(errno);
+  const Descriptor file(mkostemp(made.data(), O_CLOEXEC));
+  if (!file) return errorFromErrno(errno);
+  const mode_t writers = like.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH);
+  like.st_mode = writers | writers << 1;  // they may read it too
+  OSErr error = shareLike(like, *file);
+  if (!error) error = moveWithoutReplacing(made, path);
+  if (error) unlink(made.c_str());
+  return error;
+}
+
+// The lock's file belongs to who has it, and may be closed to the owner of a folder that is shared with a
+// group of others. It goes when they are done.
+bool canWaitFor(const std::string& folder, int* tries) {
+  constexpr int longest = 2000;
+  if (faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0 || ++*tries > longest) return false;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return true;
+}
+
+}  // namespace
+
 OSErr SideFolderLock::take(const std::string& sidePath) {
-  const std::string path = folderOfPath(sidePath);
-  for (;;) {
-    if (const OSErr error = makeSideFolder(sidePath)) return error;
-    Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!folder && errno != ENOENT) return errorFromErrno(errno);
-    while (folder && flock(*folder, LOCK_EX) != 0 && errno == EINTR) {
-    }  // some servers have no such locks: better than not to save at all
-    // Whoever had it may have taken the folder away.
-    if (folder && isFileAt(*folder, path)) {
-      folder_ = std::move(folder);
-      return noErr;
+  folder_ = folderOfPath(sidePath);
+  path_ =
+      joinPath(folder_, sideFolderName);  // no file's side file: it would have to be called like the folder
+  for (int tries = 0;;) {
+    if (const OSErr error = makeSideFolder(folder_)) return error;
+    Descriptor file(open(path_.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!file && errno == ENOENT) {
+      // The folder may go at any moment, and others may make the lock too.
+      const OSErr error = makeLockFile(folder_, path_);
+      if (error && error != fnfErr && error != dupFNErr) return error;
+    } else if (!file) {
+      const OSErr error = errorFromErrno(errno);
+      if (error != permErr || !canWaitFor(folder_, &tries)) return error;
+    } else {
+      while (flock(*file, LOCK_EX) != 0 && errno == EINTR) {
+      }  // some servers have no such locks: better than not to save at all
+      if (isFileAt(*file, path_)) {
+        file_ = std::move(file);
+        return noErr;
+      }
     }
   }
+}
+
+SideFolderLock::~SideFolderLock() {
+  if (!file_) return;
+  unlink(path_.c_str());
+  rmdir(folder_.c_str());  // fails when others are left
 }

@@ -7,12 +7,20 @@
 #include "host/errors.h"
 #include "host/files/descriptor.h"
 
+// What is locked is a file in the folder, which lies there only meanwhile. Who may write in the folder can
+// open it, and nobody else: who may only read must not be able to stop the others.
 class SideFolderLock {
  public:
-  // Waits for the folder of this side file, which is made when it is missing. No thread may take a folder
-  // twice.
+  SideFolderLock() = default;
+  ~SideFolderLock();
+  SideFolderLock(const SideFolderLock&) = delete;
+  SideFolderLock& operator=(const SideFolderLock&) = delete;
+
+  // Waits for the folder of this side file, which is made when it is missing: whoever may write beside the
+  // file may write there. permErr when something else has its name. No thread may take a folder twice.
   OSErr take(const std::string& sidePath);
 
  private:
-  Descriptor folder_;
+  std::string folder_, path_;
+  Descriptor file_;
 };

@@ -13,12 +13,7 @@
 
 namespace {
 
-OSErr createFork(const std::string& path, OSType creator, OSType type) {
-  // An existing file is as good as a new one, which has no part in what another file of that name left.
-  const bool isNew = !itemExists(path);
-  const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, 0666));
-  if (!file) return errorFromErrno(errno);
-  if (isNew) removeSideFile(sideFilePath(path));
+OSErr addFork(const std::string& path, OSType creator, OSType type) {
   const std::string kept = resourceFilePath(path);
   SideFolderLock lock;
   if (!fileOfSideFile(kept).empty()) {
@@ -32,6 +27,22 @@ OSErr createFork(const std::string& path, OSType creator, OSType type) {
   if (fork.type == 0) fork.type = type;
   if (fork.creator == 0) fork.creator = creator;
   return writeResourceFile(kept, fork);
+}
+
+// An existing file is as good as a new one, which has no part in what another file of that name left.
+OSErr createFork(const std::string& path, OSType creator, OSType type) {
+  constexpr int forWriting = O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+  const Descriptor made(open(path.c_str(), forWriting | O_EXCL, 0666));
+  if (!made) {
+    const Descriptor file(open(path.c_str(), forWriting, 0666));
+    return file ? addFork(path, creator, type) : errorFromErrno(errno);
+  }
+  const OSErr error = withoutExceptions([&] {
+    const OSErr failure = removeSideFile(sideFilePath(path));
+    return failure ? failure : addFork(path, creator, type);
+  });
+  if (error) unlink(path.c_str());
+  return error;
 }
 
 }  // namespace

@@ -13,6 +13,8 @@
 #include <string>
 #include <utility>
 
+#include "host/lasting.h"
+
 namespace {
 
 constexpr off_t sector = 512;  // arrives whole or not at all
@@ -33,8 +35,8 @@ struct Disk {
   std::map<std::pair<dev_t, ino_t>, KnownFile> files;
 };
 Disk& disk() {
-  static auto& disk = *new Disk;
-  return disk;
+  static Lasting<Disk> disk;  // the calls below cannot tell that memory is short
+  return *disk;
 }
 
 template <typename Function>
@@ -216,6 +218,7 @@ int fallocate(int file, int mode, off_t start, off_t size) {
 int fsync(int file) {
   static auto* const next = real(fsync, "fsync");
   if (beforeFlush) beforeFlush();
+  if (lacking & cannotFlush) return 0;
   return watchFlush(file, [=] { return next(file); });
 }
 int fdatasync(int file) {

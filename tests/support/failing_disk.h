@@ -24,8 +24,9 @@ const std::string& diskOperations();
 // Called before each flush, while it is set.
 extern void (*beforeFlush)();
 
-// What the volume or the sandbox lacks from now on, in this process.
-enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannotGrow = 8 };
+// What the volume or the sandbox lacks from now on, in this process. One in memory has nothing to flush, and
+// is fast.
+enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannotGrow = 8, cannotFlush = 16 };
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
 void limitDisk(unsigned lacks);

@@ -10,6 +10,7 @@
 #include "host/files/folder_names.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
+#include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
 
 namespace {
@@ -19,8 +20,12 @@ OSErr createFile(const std::string& path, OSType type, OSType creator) {
   if (!made) return errorFromErrno(errno);
   // Another program may have deleted a file of that name and left its side file.
   const OSErr error = withoutExceptions([&] {
-    const OSErr failure = removeSideFile(sideFilePath(path));
-    return !failure && (type || creator) ? keepTypes(path, type, creator) : failure;
+    const std::string side = sideFilePath(path);
+    const OSErr failure = removeSideFile(side);
+    if (failure || (!type && !creator)) return failure;
+    const OSErr refused = keepTypes(path, type, creator);
+    return refused && isShutOut(side) ? OSErr{noErr}
+                                      : refused;  // a film without its type is one all the same
   });
   if (error) unlink(path.c_str());
   return error;
@@ -39,16 +44,24 @@ bool holdsOnlySideFiles(const std::string& folder) {
   return names.isOpen();
 }
 
+OSErr removeSideFiles(const std::string& folder) {
+  const std::string sideFolder = joinPath(folder, sideFolderName);
+  SideFolderLock lock;
+  if (const OSErr error = lock.take(joinPath(sideFolder, {}))) return error;
+  // Somebody may have made a file meanwhile, whose type is to stay.
+  if (!holdsOnlySideFiles(folder)) return noErr;
+  FolderNames names(sideFolder);
+  while (const char* const name = names.next()) {
+    if (std::strcmp(name, sideFolderName) != 0) unlink(joinPath(sideFolder, name).c_str());
+  }
+  return noErr;
+}
+
 OSErr removeFolder(const std::string& path) {
   if (rmdir(path.c_str()) == 0) return noErr;
-  if (errno == ENOTEMPTY && holdsOnlySideFiles(path)) {
-    const std::string sideFolder = joinPath(path, sideFolderName);
-    FolderNames names(sideFolder);
-    while (const char* const name = names.next()) unlink(joinPath(sideFolder, name).c_str());
-    rmdir(sideFolder.c_str());
-    if (rmdir(path.c_str()) == 0) return noErr;
-  }
-  return errorFromErrno(errno);
+  if (errno != ENOTEMPTY || !holdsOnlySideFiles(path)) return errorFromErrno(errno);
+  if (const OSErr error = removeSideFiles(path)) return error;
+  return rmdir(path.c_str()) == 0 ? noErr : errorFromErrno(errno);
 }
 
 OSErr removeItem(const std::string& path) {

@@ -77,8 +77,6 @@ OSErr exchangeSideFiles(const std::string& a, const std::string& b) {
   } else if (hasA != hasB && std::rename((hasA ? a : b).c_str(), (hasA ? b : a).c_str()) != 0) {
     error = errorFromErrno(errno);
   }
-  rmdir(folderA.c_str());  // these fail when others are left
-  rmdir(folderB.c_str());
   return error;
 }
 

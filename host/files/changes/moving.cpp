@@ -6,15 +6,13 @@
 #include <cstdio>
 
 #include "host/file_moves.h"
+#include "host/files/changes/moving.h"
 #include "host/files/descriptor.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
 
-namespace {
-
-// Nothing that is there may go for it, also on volumes that know no such request.
 OSErr moveWithoutReplacing(const std::string& from, const std::string& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return noErr;
   if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return errorFromErrno(errno);
@@ -24,6 +22,8 @@ OSErr moveWithoutReplacing(const std::string& from, const std::string& to) {
   return std::rename(from.c_str(), to.c_str()) == 0 ? OSErr{noErr} : errorFromErrno(errno);
 }
 
+namespace {
+
 // Type and resources go with the file. Those that somebody's deleted file has left there do not count.
 OSErr moveSideFile(const std::string& from, const std::string& to) {
   if (!itemExists(from)) return removeSideFile(to);
@@ -32,7 +32,6 @@ OSErr moveSideFile(const std::string& from, const std::string& to) {
   OSErr error = first.take(std::min(from, to));
   if (!error && folderFrom != folderTo) error = second.take(std::max(from, to));
   if (!error && std::rename(from.c_str(), to.c_str()) != 0) error = errorFromErrno(errno);
-  rmdir(folderFrom.c_str());  // fails when others are left
   return error;
 }
 

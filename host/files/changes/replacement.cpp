@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <random>
 
+#include "host/files/permissions.h"
+
 namespace {
 
 // Created exclusively, so that nobody can have put something else there.
@@ -40,14 +42,7 @@ OSErr Replacement::begin(const std::string& path, bool followLink) {
 OSErr Replacement::takePermissionsOf(const std::string& path) {
   struct stat old;
   if (lstat(path.c_str(), &old) != 0 || !S_ISREG(old.st_mode)) return noErr;
-  // Only root can give a file away, and in a sandbox nobody. What the old group might do is no right of
-  // another one.
-  constexpr auto sameOwner = static_cast<uid_t>(-1);
-  mode_t mode = old.st_mode & 07777;
-  if (fchown(*file_, old.st_uid, old.st_gid) != 0 && fchown(*file_, sameOwner, old.st_gid) != 0) {
-    mode &= ~mode_t{S_ISUID | S_ISGID | S_IRWXG};
-  }
-  return fchmod(*file_, mode) == 0 ? noErr : errorFromErrno(errno);
+  return takePermissions(*file_, old);
 }
 
 OSErr Replacement::write(std::string_view bytes) {

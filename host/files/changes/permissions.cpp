@@ -1,0 +1,16 @@
+#include "host/files/permissions.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
+  // Only root can give a file away, and in a sandbox nobody. What the old group might do is no right of
+  // another one.
+  constexpr auto sameOwner = static_cast<uid_t>(-1);
+  mode_t mode = from.st_mode & 07777;
+  if (fchown(file, from.st_uid, from.st_gid) != 0 && fchown(file, sameOwner, from.st_gid) != 0) {
+    mode = (mode & ~mode_t{S_ISUID | S_ISGID | S_IRWXG}) | ownGroup;
+  }
+  return fchmod(file, mode) == 0 ? noErr : errorFromErrno(errno);
+}
