@@ -7,6 +7,7 @@
 #include <chrono>
 #include <thread>
 
+#include "host/files/descriptor.h"
 #include "host/files/items.h"
 #include "host/files/open_references.h"
 
@@ -27,7 +28,7 @@ ContentsLock::~ContentsLock() {
 }
 
 void ContentsLock::takeForReading(const FSRef& file) {
-  file_ = open(itemPath(file).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+  file_ = openFile(itemPath(file), O_RDONLY).release();
   constexpr int longest = 2000;
   for (int waited = 0; file_ >= 0 && !take(file_, F_RDLCK) && waited < longest; ++waited) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -35,6 +36,6 @@ void ContentsLock::takeForReading(const FSRef& file) {
 }
 
 bool ContentsLock::takeForWriting(const FSRef& file) {
-  file_ = open(itemPath(file).c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+  file_ = openFile(itemPath(file), O_RDWR).release();
   return file_ < 0 || take(file_, F_WRLCK);
 }

@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <string>
 #include <utility>
 
 class Descriptor {
@@ -19,7 +20,14 @@ class Descriptor {
 
   explicit operator bool() const { return number_ >= 0; }
   int operator*() const { return number_; }
+  // From now on the caller closes it.
+  int release() { return std::exchange(number_, -1); }
 
  private:
   int number_;
 };
+
+// Opens what is a file, if only at the end of a link, and nothing else: whoever names the path may be a
+// stranger. Opening a pipe ends the program that waits there, and opening a device can do something. `errno`
+// is EINVAL for these, and for folders.
+Descriptor openFile(const std::string& path, int flags, unsigned permissions = 0666);

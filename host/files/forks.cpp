@@ -62,12 +62,9 @@ std::shared_ptr<DataFork> findFork(std::int16_t reference) {
 OSErr openData(const FSRef& item, bool writable, std::int16_t* reference) {
   const std::string& path = itemPath(item);
   if (path.empty()) return paramErr;
-  // Nothing but plain files: opening a pipe or a device could wait or do something.
-  Descriptor file(open(path.c_str(), (writable ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  if (!file) return errno == EISDIR ? paramErr : errorFromErrno(errno);
+  Descriptor file = openFile(path, writable ? O_RDWR : O_RDONLY);
   struct stat status;
-  if (fstat(*file, &status) != 0) return errorFromErrno(errno);
-  if (!S_ISREG(status.st_mode)) return paramErr;
+  if (!file || fstat(*file, &status) != 0) return errorFromErrno(errno);
   WritingRight right;
   if (writable) {
     if (const OSErr error = WritingRight::take(path, false, &right)) return error;

@@ -82,7 +82,7 @@ WritingRight::~WritingRight() {
 }
 
 OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRight* right) {
-  Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  Descriptor file = openFile(path, O_RDWR);
   if (!file) return errorFromErrno(errno);
   struct flock lock = rightOf(resourceFork);
   // A file system without locks leaves the user as the only guard.
@@ -92,7 +92,7 @@ OSErr WritingRight::take(const std::string& path, bool resourceFork, WritingRigh
 }
 
 bool WritingRight::isTaken(const std::string& path, bool resourceFork) {
-  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  const Descriptor file = openFile(path, O_RDONLY);
   struct flock lock = rightOf(resourceFork);
   return file && fcntl(*file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }

@@ -31,10 +31,9 @@ OSErr addFork(const std::string& path, OSType creator, OSType type) {
 
 // An existing file is as good as a new one, which has no part in what another file of that name left.
 OSErr createFork(const std::string& path, OSType creator, OSType type) {
-  constexpr int forWriting = O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
-  const Descriptor made(open(path.c_str(), forWriting | O_EXCL, 0666));
+  const Descriptor made = openFile(path, O_WRONLY | O_CREAT | O_EXCL);
   if (!made) {
-    const Descriptor file(open(path.c_str(), forWriting, 0666));
+    const Descriptor file = openFile(path, O_WRONLY | O_CREAT);
     return file ? addFork(path, creator, type) : errorFromErrno(errno);
   }
   const OSErr error = withoutExceptions([&] {

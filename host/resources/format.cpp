@@ -20,10 +20,10 @@ constexpr std::uint32_t version = 1;
 class Source {
  public:
   OSErr open(const std::string& path) {
-    file_ = Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    file_ = openFile(path, O_RDONLY);
     struct stat info;
+    if (!file_ && errno == EINVAL) return eofErr;  // a pipe or a folder
     if (!file_ || fstat(*file_, &info) != 0) return errorFromErrno(errno);
-    if (!S_ISREG(info.st_mode)) return eofErr;
     length_ = static_cast<std::uint64_t>(info.st_size);
     return noErr;
   }

@@ -81,7 +81,7 @@ OSErr exchangeSideFiles(const std::string& a, const std::string& b) {
 }
 
 OSErr putOnDisk(const std::string& path) {
-  const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  const Descriptor file = openFile(path, O_RDONLY);
   return file && fsync(*file) == 0 ? noErr : errorFromErrno(errno);
 }
 

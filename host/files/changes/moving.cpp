@@ -47,7 +47,7 @@ OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t le
     if (error) return error;
     if (isFolder(from)) return paramErr;
     {
-      const Descriptor opened(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+      const Descriptor opened = openFile(from, O_RDONLY);
       if (!opened || fsync(*opened) != 0) return errorFromErrno(errno);
     }
     const std::string sideFrom = sideFilePath(from), sideTo = sideFilePath(to);

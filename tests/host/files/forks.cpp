@@ -1,3 +1,5 @@
+#include <sys/inotify.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -5,6 +7,9 @@
 #include <set>
 #include <thread>
 
+#include "host/contents_lock.h"
+#include "host/file_moves.h"
+#include "host/resources.h"
 #include "tests/host/files/items.h"
 
 namespace {
@@ -142,12 +147,37 @@ TEST(Forks, OnlyFilesHaveForks) {
   std::int16_t reference;
   const FSRef folder = refOf(scratchFolder());
   EXPECT_EQ(FSOpenFork(&folder, openForReading, &reference), paramErr);
-  ASSERT_EQ(mkfifo((scratchFolder() / "pipe").c_str(), 0600), 0);
-  const FSRef pipe = refOf(scratchFolder() / "pipe");  // opening it plainly would wait for ever
-  EXPECT_EQ(FSOpenFork(&pipe, openForReading, &reference), paramErr);
-  EXPECT_EQ(reference, 0);
   const FSSpec missing = specOf(scratchFolder() / "missing");
   EXPECT_EQ(FSpOpenDF(&missing, openBestAllowed, &reference), fnfErr);
+}
+
+// Opened and closed again, a pipe ends the program that waits there to write.
+TEST(Forks, APipeIsNeverOpened) {
+  const fs::path path = scratchFolder() / "pipe", link = scratchFolder() / "link";
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  fs::create_symlink(path, link);
+  const int watch = inotify_init1(IN_NONBLOCK);
+  ASSERT_GE(inotify_add_watch(watch, path.c_str(), IN_OPEN), 0);
+  for (const fs::path& name : {path, link}) {
+    const FSRef pipe = refOf(name), file = refOf(writeFile(scratchFolder() / "file")),
+                folder = refOf(scratchFolder());
+    const FSSpec spec = specOf(name);
+    std::int16_t reference = -1;
+    EXPECT_EQ(FSOpenFork(&pipe, openForReading, &reference), paramErr);
+    EXPECT_EQ(reference, 0);
+    EXPECT_EQ(FSOpenFork(&pipe, openBestAllowed, &reference), paramErr);
+    EXPECT_EQ(FSOpenResFile(&pipe, openForReading), -1);
+    EXPECT_NE(FSpCreateResFile(&spec, 'TVOD', 'MooV', 0), noErr);
+    EXPECT_EQ(infoOf(pipe).resourceSize, 0);
+    EXPECT_FALSE(IsForkOpenForWriting(&pipe, false));
+    EXPECT_NE(FSExchangeObjects(&pipe, &file), noErr);
+    EXPECT_NE(FSMoveObjectUnicode(&pipe, &folder, 5, u"moved", nullptr), noErr);
+    ContentsLock().takeForReading(pipe);
+    ContentsLock().takeForWriting(pipe);
+    char event[200];
+    EXPECT_LT(read(watch, event, sizeof event), 0) << name;
+  }
+  close(watch);
 }
 
 TEST(Forks, RequestsEndWithTheirCompletion) {
