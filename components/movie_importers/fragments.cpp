@@ -1,212 +1,22 @@
 // Movies in fragments: what follows the part of the movie that its atom describes. Each fragment is an atom
 // 'moof', which lists samples of some tracks; the data is there when the atom is.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <new>
-#include <optional>
-#include <span>
 #include <utility>
-#include <vector>
 
+#include "atoms.h"
+#include "growing_track.h"
 #include "importer.h"
+#include "mp4.h"
 
 namespace {
 
-using Number = Big<std::uint32_t>;
-using Bytes = std::span<const char>;
-
 constexpr OSErr notAFragment = invalidDataRef;
-constexpr std::int64_t largestPlace = std::int64_t{1} << 61;  // what is beyond no file reaches
-
-struct AtomHead {
-  Number size, type;
-};
-
-// Numbers one after the other. Behind the end there are only zeros, and it is no longer valid.
-class Fields {
- public:
-  explicit Fields(Bytes bytes) : bytes_(bytes) {}
-  template <typename T = std::uint32_t>
-  T next() {
-    Big<T> value{};
-    isValid_ = isValid_ && bytes_.size() >= sizeof value;
-    if (!isValid_) return 0;
-    std::copy_n(bytes_.data(), sizeof value, reinterpret_cast<char*>(&value));
-    bytes_ = bytes_.subspan(sizeof value);
-    return value;
-  }
-  bool isValid() const { return isValid_; }
-
- private:
-  Bytes bytes_;
-  bool isValid_ = true;
-};
-
-// Calls see(type, contents) for each atom, until it answers false. The last atom may be there in part. False
-// when an atom is none.
-template <typename See>
-bool forEachAtom(Bytes bytes, See see) {
-  while (bytes.size() >= sizeof(AtomHead)) {
-    Fields head(bytes);
-    const std::size_t size = head.next();
-    if (size < sizeof(AtomHead)) return false;
-    const std::size_t there = std::min(size, bytes.size());
-    if (!see(OSType{head.next()}, bytes.subspan(sizeof(AtomHead), there - sizeof(AtomHead)))) return false;
-    bytes = bytes.subspan(there);
-  }
-  return true;
-}
-
-struct Defaults {
-  std::uint32_t description, duration, size, flags;
-};
-
-enum HeaderFlags : std::uint32_t {
-  hasBase = 0x1,
-  hasDescription = 0x2,
-  hasDuration = 0x8,
-  hasSize = 0x10,
-  hasFlags = 0x20,
-  isNothing = 0x10000,
-  beginsAtFragment = 0x20000,
-};
-enum RunFlags : std::uint32_t {
-  runHasOffset = 0x1,
-  runHasFirstFlags = 0x4,
-  runHasDurations = 0x100,
-  runHasSizes = 0x200,
-  runHasFlags = 0x400,
-  runHasDisplayOffsets = 0x800,
-};
-
-// Samples that are alike and lie together.
-struct Run {
-  std::int64_t place;
-  std::uint32_t size, duration, flags;  // of each
-  std::int32_t displayOffset;
-  std::int64_t count;
-
-  // Whether the data can lie in a file, and the samples in a media.
-  bool isPossible() const {
-    return place >= 0 && place <= largestPlace && count <= largestPlace / std::max(size, 1u) &&
-           count <= INT32_MAX / std::max<std::int64_t>(duration, 1);
-  }
-  std::int64_t end() const { return place + count * size; }
-  bool goesOnWith(const Run& next) const {
-    return end() == next.place && size == next.size && duration == next.duration && flags == next.flags &&
-           displayOffset == next.displayOffset;
-  }
-};
-
-struct TrackPart {
-  Track track = nullptr;
-  std::uint32_t description = 0;
-  TimeValue64 pause = 0;  // instead of samples, in the time scale of the movie
-  std::vector<Run> runs;
-};
-
-class FragmentReader {
- public:
-  FragmentReader(Movie movie, const std::map<std::uint32_t, Defaults>& defaults, std::int64_t start)
-      : movie_(movie), defaults_(defaults), start_(start), dataEnd_(start) {}
-
-  bool read(Bytes fragment) {
-    return forEachAtom(fragment,
-                       [&](OSType type, Bytes contents) { return type != 'traf' || readTrack(contents); });
-  }
-  std::vector<TrackPart> parts;
-  std::int64_t end = 0;  // of all data
-
- private:
-  bool readTrack(Bytes atoms) {
-    TrackPart part;
-    Defaults defaults{};
-    std::int64_t base = dataEnd_;
-    const bool isRead = forEachAtom(atoms, [&](OSType type, Bytes contents) {
-      Fields fields(contents);
-      if (type == 'tfhd') return readHeader(fields, &part, &defaults, &base);
-      return type != 'trun' || readRun(fields, defaults, base, &part.runs);
-    });
-    if (part.track) parts.push_back(std::move(part));
-    return isRead;
-  }
-
-  bool readHeader(Fields& fields, TrackPart* part, Defaults* defaults, std::int64_t* base) {
-    const std::uint32_t flags = fields.next(), trackID = fields.next();
-    part->track = GetMovieTrack(movie_, static_cast<std::int32_t>(trackID));
-    if (const auto found = defaults_.find(trackID); found != defaults_.end()) *defaults = found->second;
-    if (flags & beginsAtFragment) *base = start_;
-    if (flags & hasBase) *base = fields.next<std::int64_t>();
-    if (flags & hasDescription) defaults->description = fields.next();
-    if (flags & hasDuration) defaults->duration = fields.next();
-    if (flags & hasSize) defaults->size = fields.next();
-    if (flags & hasFlags) defaults->flags = fields.next();
-    dataEnd_ = *base;
-    part->description = defaults->description;
-    if (flags & isNothing) part->pause = defaults->duration;
-    return fields.isValid() && *base >= 0 && *base <= largestPlace;
-  }
-
-  bool readRun(Fields& fields, const Defaults& defaults, std::int64_t base, std::vector<Run>* runs) {
-    constexpr int flagsShift = 16;  // they are the upper half of a number
-    constexpr std::uint32_t eachHas = runHasDurations | runHasSizes | runHasFlags | runHasDisplayOffsets;
-    const std::uint32_t flags = fields.next();
-    std::uint32_t left = fields.next();
-    if (flags & runHasOffset) dataEnd_ = base + fields.next<std::int32_t>();
-    std::optional<std::uint32_t> firstFlags;
-    if (flags & runHasFirstFlags) firstFlags = fields.next();
-    while (left > 0 && fields.isValid()) {
-      Run run{dataEnd_, defaults.size, defaults.duration, defaults.flags, 0, 1};
-      if (flags & runHasDurations) run.duration = fields.next();
-      if (flags & runHasSizes) run.size = fields.next();
-      if (flags & runHasFlags) run.flags = fields.next();
-      if (flags & runHasDisplayOffsets) run.displayOffset = fields.next<std::int32_t>();
-      if (firstFlags) {
-        run.flags = *firstFlags;
-        firstFlags.reset();
-      } else if (!(flags & eachHas)) {
-        run.count = left;
-      }
-      run.flags = run.flags >> flagsShift & (sampleIsNotSync | sampleIsPartialSync);
-      left -= static_cast<std::uint32_t>(run.count);
-      if (!run.isPossible()) return false;
-      dataEnd_ = run.end();
-      end = std::max(end, dataEnd_);
-      if (!runs->empty() && runs->back().goesOnWith(run)) {
-        runs->back().count += run.count;
-      } else {
-        runs->push_back(run);
-      }
-    }
-    return fields.isValid();
-  }
-
-  const Movie movie_;
-  const std::map<std::uint32_t, Defaults>& defaults_;
-  const std::int64_t start_;
-  std::int64_t dataEnd_;  // of the samples before, where the next ones lie if nothing else is said
-};
-
-struct TableRelease {
-  void operator()(KMSampleTable table) const { KMSampleTableRelease(table); }
-};
-using OwnedTable = std::unique_ptr<std::remove_pointer_t<KMSampleTable>, TableRelease>;
-
-OSErr addRuns(KMSampleTable table, const std::vector<Run>& runs) {
-  for (Run run : runs) {
-    if (run.duration == 0) continue;  // is never shown
-    while (run.count > 0) {
-      const std::int64_t count = std::min<std::int64_t>(run.count, UINT32_MAX / std::max(run.size, 1u));
-      const OSErr error = KMSampleTableAddSampleReferences(table, run.place, run.size, run.duration,
-                                                           run.displayOffset, count, run.flags, 0, nullptr);
-      if (error != noErr) return error;
-      run.place += count * run.size;
-      run.count -= count;
-    }
-  }
-  return noErr;
-}
+constexpr std::uint32_t mayGoOn = 0x10;                     // how an importer is called
+constexpr std::uint32_t goesOn = 0x20, hasFinished = 0x40;  // what it answers
 
 class FragmentImporter {
  public:
@@ -219,7 +29,7 @@ class FragmentImporter {
     const OSErr error = KMGetMovieProperty(movie, 'moov', 'mvex', sizeof atom, &atom, nullptr);
     if (error != noErr || !atom) return error;
     const HandleLock lock(atom);
-    readExtends({*atom, static_cast<std::size_t>(GetHandleSize(atom))});
+    defaults_ = readFragmentDefaults({*atom, static_cast<std::size_t>(GetHandleSize(atom))});
     return noErr;
   }
 
@@ -231,18 +41,28 @@ class FragmentImporter {
     const TimeValue end = GetMovieDuration(movie_), time = GetMovieTime(movie_, nullptr);
     const bool waits = GetMovieRate(movie_) > 0 && IsMovieDone(movie_);
     const std::int64_t before = next_;
-    const OSErr error = readFragments();
+    OSErr error = readFragments();
     looksInVain_ = next_ == before ? looksInVain_ + 1 : 0;
+    // Who opens a film that is whole gets it so at once. In one that grows, the last sample waits.
+    if (!isArriving() && (std::exchange(isOpening_, false) || isComplete())) {
+      for (auto& [id, track] : tracks_) {
+        if (error == noErr && GetMovieTrack(movie_, static_cast<std::int32_t>(id))) error = track.finish();
+      }
+    }
     if (!wasChanged) ClearMovieChanged(movie_);
     // A movie that has played all there was goes on there, however long the next fragment took.
     if (waits && GetMovieDuration(movie_) > end) SetMovieTimeValue(movie_, time);
     return error;
   }
-  // A unit can be missing for good, since times are rounded; a sample that short would come soon.
+
+  // Few files say how long they will be. A unit can be missing for good, since times are rounded; a sample
+  // that short would come soon.
   bool isComplete() const {
-    constexpr int looksForAUnit = 10;
-    const TimeValue64 missing = duration_ - GetMovieDuration(movie_);
-    return missing <= 0 || (missing == 1 && looksInVain_ >= looksForAUnit);
+    constexpr int looksForMore = 10;
+    const TimeValue64 missing = TimeValue64{defaults_.movieDuration} - GetMovieDuration(movie_);
+    const bool isOver = looksInVain_ >= looksForMore && !isArriving();
+    if (defaults_.movieDuration == 0) return isOver;
+    return missing <= 0 || (missing == 1 && isOver);
   }
   // Looks again later.
   void wait() const {
@@ -253,102 +73,80 @@ class FragmentImporter {
 
   KMIdleManager idleManager = nullptr;
   std::uint32_t movieFlags = 0;  // with which the movie is opened
+  OpenEdits openEdits;           // of tracks that have no samples yet
 
  private:
-  void readExtends(Bytes atoms) {
-    forEachAtom(atoms, [&](OSType type, Bytes contents) {
-      Fields fields(contents);
-      fields.next();
-      if (type == 'moov' || type == 'mvex') readExtends(contents);
-      if (type == 'mehd') duration_ = fields.next();
-      if (type == 'trex') {
-        Defaults& track = defaults_[fields.next()];
-        for (std::uint32_t* field : {&track.description, &track.duration, &track.size, &track.flags}) {
-          *field = fields.next();
-        }
-      }
-      return true;
-    });
-  }
-
   // What lies behind the last fragment may still become one: the writer keeps room for it.
   OSErr readFragments() {
     if (const OSErr error = input_->measure()) return error;
     std::int64_t place = next_;
-    AtomHead head;
-    while (place <= input_->available() - std::int64_t{sizeof head} && input_->read(place, &head)) {
-      std::int64_t size = head.size;
-      if (size == 1) {
-        Big<std::int64_t> longSize;
-        if (!input_->read(place + std::int64_t{sizeof head}, &longSize)) break;
-        size = longSize;
-      }
-      if (size < std::int64_t{sizeof head} || size > input_->size() - place) break;
-      if (head.type == 'moof') {
-        if (place + size > input_->available()) break;
+    AtomPlace atom;
+    while (place <= input_->available() - std::int64_t{atomHeadSize} && findAtom(*input_, place, &atom)) {
+      if (atom.type == 'moof') {
+        if (atom.end() > input_->available()) break;
         bool isThere = true;
-        const OSErr error = readFragment(place, size, &isThere);
+        const OSErr error = addFragment(atom, &isThere);
         if (error != noErr || !isThere) return error;
-        next_ = place + size;
+        next_ = atom.end();
       }
-      place += size;
+      place = atom.end();
     }
     return noErr;
   }
 
-  OSErr readFragment(std::int64_t place, std::int64_t size, bool* isThere) {
-    std::vector<char> bytes(static_cast<std::size_t>(size));
-    if (!input_->read(place, bytes.data(), size)) return eofErr;
-    FragmentReader fragment(movie_, defaults_, place);
-    if (!fragment.read(Bytes(bytes).subspan(sizeof(AtomHead)))) return notAFragment;
-    *isThere = fragment.end <= input_->size();
+  OSErr addFragment(const AtomPlace& atom, bool* isThere) {
+    std::string contents;
+    if (!readContents(*input_, atom, &contents)) return eofErr;
+    Fragment fragment;
+    if (!readFragment(contents, atom.start, defaults_, &fragment)) return notAFragment;
+    *isThere = fragment.dataEnd <= input_->size();
     if (!*isThere) return noErr;
-    for (const TrackPart& part : fragment.parts) {
-      if (const OSErr error = add(part)) return error;
+    if (tracks_.empty()) findOrigin(fragment);
+    for (const TrackFragment& part : fragment.tracks) {
+      GrowingTrack* const track = trackWith(part.trackID);
+      const OSErr error = track ? track->add(part) : OSErr{noErr};
+      if (error != noErr) return error;
     }
     return noErr;
   }
 
-  OSErr add(const TrackPart& part) {
-    pauses_[part.track] += part.pause;
-    const Media media = GetTrackMedia(part.track);
-    if (!media || part.runs.empty()) return noErr;
-    KMSampleTable made = nullptr;
-    OSErr error = KMSampleTableCreateMutable(nullptr, GetMediaTimeScale(media), nullptr, &made);
-    const OwnedTable table(made);
-    if (error == noErr) error = addRuns(made, part.runs);
-    if (error != noErr) return error;
-    const std::uint32_t entries = KMSampleTableGetNumberOfEntries(made);
-    const TimeValue64 start = GetMediaDisplayEndTime(media);
-    if (entries == 0) return noErr;
-    if (KMSampleTableGetTotalDecodeDuration(made, nullptr) > INT32_MAX - start) return notAFragment;
+  // Whoever joins a broadcast gets its times, which began long ago. The movie begins where its fragments do.
+  void findOrigin(const Fragment& first) {
+    for (std::int32_t i = GetMovieTrackCount(movie_); i > 0; --i) {
+      if (GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie_, i))) > 0) return;
+    }
+    double origin = INT32_MAX;
+    for (const TrackFragment& part : first.tracks) {
+      const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
+      const TimeScale scale = track ? GetMediaTimeScale(GetTrackMedia(track)) : 0;
+      if (scale <= 0 || part.runs.empty()) continue;
+      origin = std::min(origin, static_cast<double>(part.time.value_or(0)) / scale);
+    }
+    origin_ = origin < INT32_MAX ? origin : 0;
+  }
 
-    const OwnedHandle description(NewHandle(0));
-    if (!Handle{description}) return memFullErr;
-    const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
-    error = GetMediaSampleDescription(media, static_cast<std::int32_t>(part.description), of);
-    if (error == noErr) error = AddSampleTableEntriesToMedia(media, of, made, 1, entries, nullptr);
-    const TimeValue64 added = GetMediaDisplayEndTime(media) - start;
-    if (error != noErr || added <= 0) return error;
-    const TimeValue64 pause = std::exchange(pauses_[part.track], 0);
-    const TimeValue64 trackStart = pause > 0 ? GetTrackDuration(part.track) + pause : -1;
-    if (trackStart > INT32_MAX) return notAFragment;
-    return InsertMediaIntoTrack(part.track, static_cast<TimeValue>(trackStart), static_cast<TimeValue>(start),
-                                static_cast<TimeValue>(added), 0x10000);
+  // NULL for a track that the client has taken away.
+  GrowingTrack* trackWith(std::uint32_t id) {
+    const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(id));
+    const auto found = tracks_.find(id);
+    if (!track) return nullptr;
+    if (found != tracks_.end()) return &found->second;
+    const auto edit = openEdits.find(id);
+    const double origin = origin_ * GetMediaTimeScale(GetTrackMedia(track));
+    const auto open = edit == openEdits.end() ? std::nullopt : std::optional(edit->second);
+    return &tracks_.try_emplace(id, track, open, std::llround(origin)).first->second;
   }
 
   Movie movie_ = nullptr;
   OwnedHandle dataRef_;
   std::unique_ptr<Input> input_;
-  std::map<std::uint32_t, Defaults> defaults_;  // by track ID
-  TimeValue64 duration_ = 0;                    // of the movie with all fragments
-  std::int64_t next_ = 0;                       // behind the last fragment
-  int looksInVain_ = 0;                         // since it came
-  std::map<Track, TimeValue64> pauses_;         // before what comes next, a track plays nothing so long
+  FragmentDefaults defaults_;
+  std::map<std::uint32_t, GrowingTrack> tracks_;  // by ID
+  double origin_ = 0;                             // the file's time at which the movie begins, in seconds
+  std::int64_t next_ = 0;                         // behind the last fragment
+  int looksInVain_ = 0;                           // since it came
+  bool isOpening_ = true;
 };
-
-constexpr std::uint32_t mayGoOn = 0x10;
-constexpr std::uint32_t goesOn = 0x20, hasFinished = 0x40;
 
 OSErr open(Word, ComponentInstance instance) {
   auto* const importer = new (std::nothrow) FragmentImporter;
@@ -383,7 +181,7 @@ OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie m
   if (!dataRef || !movie || !did) return paramErr;
   *did = 0;
   const TimeValue before = GetMovieDuration(movie);
-  OSErr error = readMP4(dataRef, type, movie, importer->movieFlags);
+  OSErr error = readMP4(dataRef, type, movie, importer->movieFlags, &importer->openEdits);
   if (error == noErr && hasFragments(movie)) {
     error = import(importer, dataRef, type, movie, track, used, start, nullptr, flags, did);
   }
@@ -415,6 +213,18 @@ OSErr getLoadState(FragmentImporter* importer, std::int32_t* state) {
   return noErr;
 }
 
+template <ValidateFunction validate>
+constexpr ComponentOperation movieOperations[] = {
+    {openComponentSelector, receiveCall<open>},
+    {closeComponentSelector, receiveCall<close>},
+    {MovieImportDataRefSelector, receiveCall<importMP4>},
+    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>},
+    {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
+    {MovieImportIdleSelector, receiveCall<idle>},
+    {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
+    {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
+};
+
 constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
@@ -424,39 +234,8 @@ constexpr ComponentOperation operations[] = {
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
 };
 
-constexpr ComponentOperation mp4Operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
-    {MovieImportDataRefSelector, receiveCall<importMP4>},
-    {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateMP4>>},
-    {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
-    {MovieImportIdleSelector, receiveCall<idle>},
-    {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
-    {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},
-};
-
-// What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
-using namespace std::string_view_literals;
-constexpr ComponentResource brands[] = {
-    {'ftyp', 1, "isomiso2iso3iso4iso5iso6iso7iso8iso9mp41mp42avc1dash3gp43gp53gp6"sv}};
-
 }  // namespace
 
-ComponentRegistration mp4Importer(OSType subtype, std::uint32_t flags) {
-  return {{'eat ', subtype, 'vlmr',
-           flags | importsDataRefs | validatesDataRefs | importsInPlace | importsWhileIdled |
-               importsAlwaysIdled | componentIsThreadSafe},
-          1,
-          "MP4",
-          mp4Operations,
-          brands};
-}
-
-ComponentRegistration fragmentImporter() {
-  return {{'idlr', 'moof', 'vlmr',
-           importsDataRefs | importsWhileIdled | importsAlwaysIdled | componentIsThreadSafe},
-          1,
-          "Movie Fragments",
-          operations,
-          {}};
-}
+std::span<const ComponentOperation> mp4Operations() { return movieOperations<validateMP4>; }
+std::span<const ComponentOperation> namedMP4Operations() { return movieOperations<validateNamedMP4>; }
+std::span<const ComponentOperation> fragmentOperations() { return operations; }

@@ -1,34 +1,92 @@
-// A picture is a movie of one frame, which plays from where the picture is.
+// A picture is a movie of one frame, which plays from where the picture is if a codec can read it there.
+#include "host/grevel/worlds.h"
 #include "importer.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/graphics_importers.h"
+#include "made_samples.h"
 
-OSErr importImage(const ImportCall& call) {
-  constexpr TimeScale timeScale = 600;
-  constexpr TimeValue second = timeScale;
-  OwnedInstance image;
-  OSErr error = GetGraphicsImporterForDataRef(call.dataRef, call.dataRefType, image.out());
-  if (error != noErr) return error;
+namespace {
+
+constexpr TimeScale timeScale = 600;
+constexpr TimeValue duration = timeScale;
+
+struct StoredFrame {
   OwnedHandle description;
   std::int64_t start = 0, size = 0;
-  error = static_cast<OSErr>(GraphicsImportGetImageDescription(image, description.out()));
-  if (error == noErr) error = static_cast<OSErr>(GraphicsImportGetDataOffsetAndSize64(image, &start, &size));
-  if (error == noErr && (!Handle{description} || size <= 0 || size > INT32_MAX)) error = noMovieFound;
-  if (error != noErr) return error;
-  const auto& picture = *reinterpret_cast<const ImageDescription*>(*Handle{description});
+
+  bool find(ComponentInstance image) {
+    return GraphicsImportGetImageDescription(image, description.out()) == noErr && Handle{description} &&
+           GraphicsImportGetDataOffsetAndSize64(image, &start, &size) == noErr && size > 0 &&
+           size <= INT32_MAX;
+  }
+};
+
+OSErr referToFrame(const ImportCall& call, const StoredFrame& frame) {
+  const auto& picture = *reinterpret_cast<const ImageDescription*>(*Handle{frame.description});
   const Track track = NewMovieTrack(call.movie, picture.width << 16, picture.height << 16, 0);
   if (!track) return GetMoviesError();
   const Media media = NewTrackMedia(track, 'vide', timeScale, call.dataRef, call.dataRefType);
-  if (media) {
-    SampleRefRecord sample{};
-    sample.dataOffset = start;
-    sample.dataSize = static_cast<std::uint32_t>(size);
-    sample.durationPerSample = second;
-    sample.numberOfSamples = 1;
-    error = AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
-                                       1, &sample, nullptr);
-  } else {
-    error = GetMoviesError();
-  }
-  return finishTrack(call, track, error);
+  if (!media) return finishTrack(call, track, GetMoviesError());
+  SampleRefRecord sample{};
+  sample.dataOffset = frame.start;
+  sample.dataSize = static_cast<std::uint32_t>(frame.size);
+  sample.durationPerSample = duration;
+  sample.numberOfSamples = 1;
+  const auto description = reinterpret_cast<SampleDescriptionHandle>(Handle{frame.description});
+  return finishTrack(call, track, AddMediaSampleReferences64(media, description, 1, &sample, nullptr));
+}
+
+// Of 32 bits, on white.
+OSErr drawPixels(ComponentInstance image, const Rect& bounds, std::string* pixels) {
+  GWorldPtr world = nullptr;
+  OSErr error = NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  const PixMapHandle map = GetPortPixMap(world);
+  LockPixels(map);
+  CGrafPtr port = nullptr;
+  GDHandle device = nullptr;
+  GetGWorld(&port, &device);
+  SetGWorld(world, nullptr);
+  EraseRect(&bounds);
+  SetGWorld(port, device);
+  error = static_cast<OSErr>(GraphicsImportSetGWorld(image, world, nullptr));
+  if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetBoundsRect(image, &bounds));
+  if (error == noErr) error = static_cast<OSErr>(GraphicsImportDraw(image));
+  const std::size_t rowSize = std::size_t{4} * static_cast<std::size_t>(bounds.right);
+  for (std::int32_t y = 0; y < bounds.bottom && error == noErr; ++y)
+    pixels->append(GetPixBaseAddr(map) + y * KMGetPixMapHandleRowBytes(map), rowSize);
+  DisposeGWorld(world);
+  return error;
+}
+
+OSErr addDrawnFrame(const ImportCall& call, ComponentInstance image) {
+  Rect bounds;
+  OSErr error = static_cast<OSErr>(GraphicsImportGetNaturalBounds(image, &bounds));
+  if (error != noErr) return error;
+  OffsetRect(&bounds, static_cast<std::int16_t>(-bounds.left), static_cast<std::int16_t>(-bounds.top));
+  if (EmptyRect(&bounds) || std::int64_t{4} * bounds.right * bounds.bottom > INT32_MAX) return noMovieFound;
+  ImageDescription frame{};
+  frame.size = sizeof frame;
+  frame.codec = 'raw ';
+  frame.width = bounds.right;
+  frame.height = bounds.bottom;
+  frame.hRes = frame.vRes = 72 << 16;
+  frame.frameCount = 1;
+  frame.depth = 32;
+  frame.colorTableID = -1;
+  OwnedHandle description;
+  error = PtrToHand(&frame, description.out(), sizeof frame);
+  MadeTrack made{'vide', bounds.right, bounds.bottom, description, std::vector<std::string>(1), duration};
+  if (error == noErr) error = drawPixels(image, bounds, &made.samples[0]);
+  return error == noErr ? addMadeTrack(call, made) : error;
+}
+
+}  // namespace
+
+OSErr importImage(const ImportCall& call) {
+  OwnedInstance image;
+  const OSErr error = GetGraphicsImporterForDataRef(call.dataRef, call.dataRefType, image.out());
+  if (error != noErr) return error;
+  StoredFrame frame;
+  return frame.find(image) ? referToFrame(call, frame) : addDrawnFrame(call, image);
 }

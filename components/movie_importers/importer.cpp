@@ -19,12 +19,23 @@ bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {
          DataHScheduleData64(handler_, bytes, &place, static_cast<Size>(count), 0, nullptr, nullptr) == noErr;
 }
 
-bool Input::isDefaultOf(Movie movie) const {
-  OwnedHandle other;
-  OSType otherType = 0;
-  bool isSame = false;
-  return GetMovieDefaultDataRef(movie, other.out(), &otherType) == noErr && Handle{other} &&
-         otherType == type && DataHCompareDataRef(handler_, Handle{other}, &isSame) == noErr && isSame;
+bool findAtom(const Input& input, std::int64_t place, AtomPlace* atom) {
+  Big<std::uint32_t> head[2];
+  Big<std::int64_t> longSize;
+  if (!input.read(place, &head)) return false;
+  *atom = {head[1], place, head[0], sizeof head};
+  if (atom->size == 0) atom->size = input.size() - place;
+  if (atom->size == 1) {
+    if (!input.read(place + atom->headSize, &longSize)) return false;
+    atom->headSize += sizeof longSize;
+    atom->size = longSize;
+  }
+  return atom->size >= atom->headSize && atom->size <= input.size() - place;
+}
+
+bool readContents(const Input& input, const AtomPlace& atom, std::string* contents) {
+  contents->resize(static_cast<std::size_t>(atom.size - atom.headSize));
+  return input.read(atom.start + atom.headSize, contents->data(), atom.size - atom.headSize);
 }
 
 OSErr finishTrack(const ImportCall& call, Track track, OSErr error) {

@@ -1,6 +1,7 @@
 // What the importers here have in common: reading the data, and putting a media into the movie.
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "kinemo/kinemo.h"
@@ -21,8 +22,6 @@ class Input {
   bool read(std::int64_t place, Record* record) const {
     return read(place, record, sizeof *record);
   }
-  // Whether new samples of the movie would be written into this very data.
-  bool isDefaultOf(Movie movie) const;
 
   const Handle dataRef;
   const OSType type;
@@ -31,6 +30,16 @@ class Input {
   OwnedInstance handler_;
   std::int64_t size_ = 0, available_ = 0;
 };
+
+// An atom of the data; it may reach to the end without saying so.
+struct AtomPlace {
+  OSType type = 0;
+  std::int64_t start = 0, size = 0, headSize = 0;
+  std::int64_t end() const { return start + size; }
+};
+// False when none begins there that ends within the data.
+bool findAtom(const Input& input, std::int64_t place, AtomPlace* atom);
+bool readContents(const Input& input, const AtomPlace& atom, std::string* contents);
 
 // What an importer gets, and what it answers: the track, and how much longer that is.
 struct ImportCall {
@@ -74,10 +83,7 @@ OSErr importWave(const ImportCall& call);
 std::uint8_t validateWave(const Input& input);
 OSErr importImage(const ImportCall& call);
 
-std::uint8_t validateMP4(const Input& input);
-// Reads the movie without the fragments that may follow it. The flags are those of new movies.
-OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags);
-
-ComponentRegistration fragmentImporter();
-// For MP4 files, with their fragments. The flags go with those that every importer of such files has.
-ComponentRegistration mp4Importer(OSType subtype, std::uint32_t flags);
+// Movies of other programs, with their fragments, and the fragments of the library's own.
+std::span<const ComponentOperation> mp4Operations();
+std::span<const ComponentOperation> namedMP4Operations();  // takes only what names its family
+std::span<const ComponentOperation> fragmentOperations();

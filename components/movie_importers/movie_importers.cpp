@@ -4,22 +4,15 @@
 
 namespace {
 
-constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs | validatesDataRefs,
+constexpr std::uint32_t always = componentIsThreadSafe;
+constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs | validatesDataRefs | always,
                         byExtension = byType | subtypeIsExtension;
-constexpr std::uint32_t byBrand = importsFirst | declaresBrands;
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
     {MovieImportDataRefSelector, receiveCall<importDataRef<import>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>}};
 
-// Takes nothing. That it is there tells that files with this extension are movies.
-OSErr takeNothing(Word, Word, Word, std::uint8_t* sureness) {
-  if (sureness) *sureness = 0;
-  return noErr;
-}
-constexpr ComponentOperation movieOperations[] = {
-    {MovieImportValidateDataRefSelector, receiveCall<takeNothing>}};
 constexpr ComponentOperation imageOperations[] = {
     {MovieImportDataRefSelector, receiveCall<importDataRef<importImage>>}};
 
@@ -30,25 +23,46 @@ constexpr ComponentOperation text[] = {
 constexpr ComponentOperation movie[] = {{MovieImportHandleSelector, receiveCall<importMovieFromHandle>}};
 constexpr auto& wave = operations<importWave, validateWave>;
 
+// What an atom 'ftyp' may say. Files of other programs name one of these too, beside brands of their own.
+using namespace std::string_view_literals;
+constexpr ComponentResource brands[] = {
+    {'ftyp', 1, "isomiso2iso3iso4iso5iso6iso7iso8iso9mp41mp42avc1dash3gp43gp53gp6"sv}};
+
+constexpr std::uint32_t whileItPlays = importsDataRefs | importsWhileIdled | importsAlwaysIdled;
+
+// Movies that may go on in fragments.
+ComponentRegistration ofMovies(OSType subtype, std::uint32_t flags,
+                               std::span<const ComponentOperation> operations) {
+  return {{'eat ', subtype, 'vlmr', flags | importsInPlace | validatesDataRefs | whileItPlays | always},
+          1,
+          "MP4",
+          operations,
+          brands};
+}
+ComponentRegistration byMovieExtension(OSType extension) {
+  return ofMovies(extension, importsFiles | subtypeIsExtension, mp4Operations());
+}
+
 const ComponentRegistration registrations[] = {
-    fragmentImporter(),
-    mp4Importer('mpg4', byBrand),
-    mp4Importer('mpg4', importsFiles),
-    mp4Importer('MP4 ', importsFiles | subtypeIsExtension),
-    {{'eat ', 'moov', 'vlmr', importsHandles}, 1, "Movie", movie, {}},
+    {{'idlr', 'moof', 'vlmr', whileItPlays | always}, 1, "Movie Fragments", fragmentOperations(), {}},
+    ofMovies('mpg4', importsFirst | declaresBrands, mp4Operations()),
+    ofMovies('mpg4', importsFiles, mp4Operations()),
+    byMovieExtension('MP4 '),
+    byMovieExtension('M4V '),
+    byMovieExtension('M4A '),
+    byMovieExtension('3GP '),
+    ofMovies('MOV ', importsFiles | subtypeIsExtension, namedMP4Operations()),
+    ofMovies('MooV', importsFiles, namedMP4Operations()),
+    ofMovies('????', importsFiles, namedMP4Operations()),
+    {{'eat ', 'moov', 'vlmr', importsHandles | always}, 1, "Movie", movie, {}},
     {{'eat ', 'TEXT', 'vlmr', byType | importsHandles}, 1, "Text", text, {}},
     {{'eat ', 'TXT ', 'vlmr', byExtension}, 1, "Text", text, {}},
     {{'eat ', 'WAVE', 'vlmr', byType}, 1, "Wave", wave, {}},
     {{'eat ', 'WAV ', 'vlmr', byExtension}, 1, "Wave", wave, {}},
-    {{'eat ', 'grip', 'vlmr', importsFiles | importsInPlace | importsDataRefs},
+    {{'eat ', 'grip', 'vlmr', importsFiles | importsInPlace | importsDataRefs | always},
      1,
      "Picture",
      imageOperations,
-     {}},
-    {{'eat ', 'MOV ', 'vlmr', importsFiles | importsOnlyWhenNamed | subtypeIsExtension | validatesDataRefs},
-     1,
-     "Kinemo Movie",
-     movieOperations,
      {}},
 };
 

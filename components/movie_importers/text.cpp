@@ -7,11 +7,11 @@
 #include "host/text.h"
 #include "importer.h"
 #include "kinemo/text_descriptions.h"
+#include "made_samples.h"
 
 namespace {
 
-constexpr TimeScale timeScale = 600;
-constexpr TimeValue lineDuration = 2 * timeScale;
+constexpr TimeValue lineDuration = 2 * 600;
 constexpr std::int64_t longestText = 16 << 20;
 constexpr std::int16_t width = 320, height = 48;
 
@@ -41,7 +41,7 @@ std::vector<std::string> linesOf(const std::string& text) {
   return lines;
 }
 
-OSErr addLines(Media media, const std::vector<std::string>& lines) {
+OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
   const OwnedHandle description(NewHandleClear(sizeof(TextDescription)));
   if (!Handle{description}) return memFullErr;
   auto& look = *reinterpret_cast<TextDescription*>(*Handle{description});
@@ -51,37 +51,12 @@ OSErr addLines(Media media, const std::vector<std::string>& lines) {
   look.alignment = alignTextCenter;
   look.fontSize = 18;
   look.color = RGBColor{0xFFFF, 0xFFFF, 0xFFFF};
-  OSErr error = BeginMediaEdits(media);
-  if (error != noErr) return error;
+  MadeTrack made{'text', width, height, description, {}, lineDuration};
   for (const std::string& line : lines) {
     const Big<std::uint16_t> length = static_cast<std::uint16_t>(line.size());
-    const std::string sample = std::string(reinterpret_cast<const char*>(&length), sizeof length) + line;
-    error = AddMediaSample2(media, sample.data(), static_cast<Size>(sample.size()), lineDuration, 0,
-                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr);
-    if (error != noErr) break;
+    made.samples.push_back(std::string(reinterpret_cast<const char*>(&length), sizeof length) + line);
   }
-  const OSErr ended = EndMediaEdits(media);
-  return error == noErr ? ended : error;
-}
-
-// Samples that must not go into the text itself. They stay for as long as the program runs: others may use
-// them when the movie is gone.
-OSErr makeMemoryReference(OwnedHandle* dataRef) {
-  const Handle data = NewHandle(0);
-  return data ? PtrToHand(&data, dataRef->out(), sizeof data) : OSErr{memFullErr};
-}
-
-// In the movie's own file, or in memory. The track goes again after an error.
-OSErr addTrack(const ImportCall& call, const std::vector<std::string>& lines, bool inMemory) {
-  OwnedHandle memory;
-  OSErr error = inMemory ? makeMemoryReference(&memory) : OSErr{noErr};
-  if (error != noErr) return error;
-  const Track track = NewMovieTrack(call.movie, width << 16, height << 16, 0);
-  if (!track) return GetMoviesError();
-  const Handle dataRef = memory;
-  const Media media = NewTrackMedia(track, 'text', timeScale, dataRef, dataRef ? 'hndl' : 0);
-  error = media ? addLines(media, lines) : GetMoviesError();
-  return finishTrack(call, track, error);
+  return addMadeTrack(call, made);
 }
 
 }  // namespace
@@ -103,18 +78,15 @@ OSErr importText(const ImportCall& call) {
   std::string bytes(static_cast<std::size_t>(std::min(input.size(), longestText)), '\0');
   if (!input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()))) return eofErr;
   const std::vector<std::string> lines = linesOf(convert(bytes));
-  return lines.empty() ? OSErr{noMovieFound} : addTrack(call, lines, input.isDefaultOf(call.movie));
+  return lines.empty() ? OSErr{noMovieFound} : addLines(call, lines);
 }
 
-// Text from the clipboard, for example. It is kept in memory only when the movie has no file to write to.
+// Text from the clipboard, for example.
 OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                            TimeValue* added, Word, std::uint32_t* did) {
   if (did) *did = 0;
   if (!data || !movie) return paramErr;
   const auto size = static_cast<std::size_t>(std::min<std::int64_t>(GetHandleSize(data), longestText));
   const std::vector<std::string> lines = linesOf(convert({*data, size}));
-  if (lines.empty()) return noMovieFound;
-  const ImportCall call{nullptr, 0, movie, usedTrack, start, added};
-  const OSErr error = addTrack(call, lines, false);
-  return error == noErr ? error : addTrack(call, lines, true);
+  return lines.empty() ? OSErr{noMovieFound} : addLines({nullptr, 0, movie, usedTrack, start, added}, lines);
 }

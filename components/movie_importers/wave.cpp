@@ -71,6 +71,16 @@ OSErr findSamples(const Input& input, Wave* wave) {
   return noMovieFound;
 }
 
+// Bits of the loudspeakers, in the order in which their channels come. What a file says of other than its
+// channels does not count.
+std::uint32_t loudspeakersOf(const Format& format) {
+  constexpr std::uint32_t usual[] = {0x0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x13F, 0x63F};
+  const std::uint16_t channels = format.channels;
+  const std::uint32_t named = format.kind == extensible ? std::uint32_t{format.loudspeakers} : 0u;
+  if (std::popcount(named) == channels) return named;
+  return channels < std::size(usual) ? usual[channels] : 0;
+}
+
 OSErr describe(const Wave& wave, OwnedHandle* description) {
   const std::uint32_t frame = wave.format.bytesPerFrame;
   std::uint32_t flags = audioIsPacked;
@@ -85,8 +95,12 @@ OSErr describe(const Wave& wave, OwnedHandle* description) {
                                            wave.format.channels,
                                            wave.format.bits,
                                            0};
+  // Mono and stereo need no layout.
+  const AudioChannelLayout layout{audioLayoutByBitmap, loudspeakersOf(wave.format), 0};
+  const bool hasLayout = wave.format.channels > 2 && layout.bitmap != 0;
   SoundDescriptionHandle made = nullptr;
-  const OSErr error = KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvlo', &made);
+  const OSErr error = KMSoundDescriptionCreate(&format, hasLayout ? &layout : nullptr,
+                                               hasLayout ? sizeof layout : 0, nullptr, 0, 'mvlo', &made);
   description->reset(reinterpret_cast<Handle>(made));
   return error;
 }
@@ -111,6 +125,9 @@ OSErr importWave(const ImportCall& call) {
   const std::int64_t frames = std::min<std::int64_t>(wave.size / wave.format.bytesPerFrame, INT32_MAX);
   if (frames == 0) return noMovieFound;
 
+  // So that no frame is lost to rounding.
+  if (GetMovieTrackCount(call.movie) == 0)
+    SetMovieTimeScale(call.movie, static_cast<TimeScale>(std::uint32_t{wave.format.rate}));
   constexpr std::int16_t fullVolume = 0x100;
   const Track track = NewMovieTrack(call.movie, 0, 0, fullVolume);
   if (!track) return GetMoviesError();

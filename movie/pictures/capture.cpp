@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/movies_error.h"
 #include "host/errors.h"
 #include "host/grevel/errors.h"
 #include "kinemo/calls/media_handler.h"
@@ -50,6 +51,7 @@ WholeMovieActive::WholeMovieActive(Movie movie)
   SetMovieActive_priv(movie, true);
 }
 WholeMovieActive::~WholeMovieActive() {
+  const MoviesErrorKeeper keeper;  // the client wants to know why there is no picture
   SetMovieActiveSegment_priv(movie_, segment_.start, segment_.end - segment_.start);
   SetMovieActive_priv(movie_, wasActive_);
 }

@@ -1,23 +1,19 @@
 #include "moviefile/open/from_data_ref.h"
 
-#include <string_view>
-
 #include "editing/editing.h"
 #include "foundation/data_handlers.h"
 #include "foundation/debug_keys.h"
 #include "foundation/movies_error.h"
 #include "host/contents_lock.h"
-#include "host/text.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
-#include "movie/process_properties.h"
 #include "moviefile/files/film_version.h"
-#include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/open/arriving_data.h"
@@ -26,6 +22,7 @@
 #include "moviefile/open/importer_choice.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/importing.h"
+#include "moviefile/open/known_data.h"
 #include "moviefile/open/movie_handler.h"
 #include "moviefile/open/movie_search.h"
 #include "moviefile/open/opened_movie.h"
@@ -36,12 +33,6 @@
 namespace {
 
 constexpr OSErr importsNoData = -32766;
-
-bool processHas(OSType property) {
-  bool value = false;
-  KMGetProcessProperty_priv('kges', property, sizeof value, &value, nullptr);
-  return value;
-}
 
 // Lets a data handler load what comes next before it is asked for, while the atoms are looked through.
 class ReadAhead {
@@ -66,7 +57,22 @@ class ReadAhead {
   bool isKnown_, before_ = false;
 };
 
-// Each step answers notAMovieFile when the next one is to be tried.
+// What comes of a step: a movie, an error that is the answer, or the next step's turn.
+struct Outcome {
+  enum Kind { opened, imported, failed, next } kind;  // imported: an importer made the movie
+  OSErr error = noErr;
+};
+constexpr Outcome tryNext{Outcome::next};
+constexpr Outcome failure(OSErr error) { return {Outcome::failed, error}; }
+
+// Few errors of an importer end the steps.
+constexpr Outcome unlessFinal(OSErr error) {
+  return error == componentNotThreadSafeErr ? failure(error) : tryNext;
+}
+constexpr Outcome after(OSErr error, Outcome::Kind success) {
+  return error == noErr ? Outcome{success} : unlessFinal(error);
+}
+
 class Opening {
  public:
   Opening(Movie* movie, std::uint32_t flags, std::int16_t* id, Handle dataRef, OSType dataRefType,
@@ -79,19 +85,20 @@ class Opening {
         options_(options) {}
 
   OSErr run() {
-    OSErr error =
-        openMovieHandler(dataRef_, dataRefType_, options_, isInPlace() ? *movie_ : nullptr, &handler_);
-    if (error == noErr) error = takeMovieOfHandler();
-    if (error == notAMovieFile && dataRefType_ == 'alis') return openFile();
-    if (error == notAMovieFile) error = openData();
-    if (error == noErr && id_) *id_ = 0;
-    if (error == noErr && dataRefType_ == 'url ' && processHas('aupd')) {
-      (**movie_)->info.updateCheckAllowed = true;
+    if (const OSErr error =
+            openMovieHandler(dataRef_, dataRefType_, options_, isInPlace() ? *movie_ : nullptr, &handler_)) {
+      return error;
     }
-    if (error == noErr && !isImported_) {
-      error = importFragments(movie_, dataRef_, dataRefType_, flags_, options_);
+    Outcome outcome = takeMovieOfHandler();
+    if (outcome.kind == Outcome::next) {
+      if (dataRefType_ == 'alis') return openFile();
+      outcome = openData();
     }
-    return error == notAMovieFile ? noMovieFound : error;
+    if (outcome.kind == Outcome::failed) return outcome.error == notAMovieFile ? noMovieFound : outcome.error;
+    if (id_) *id_ = 0;
+    if (dataRefType_ == 'url ' && processHas('aupd')) (**movie_)->info.updateCheckAllowed = true;
+    if (outcome.kind == Outcome::imported) return noErr;
+    return importFragments(movie_, dataRef_, dataRefType_, flags_, options_);
   }
 
  private:
@@ -99,14 +106,13 @@ class Opening {
   bool mayArriveLate() const { return flags_ & newMovieAsyncOK; }
 
   // A handler for something that is no file may make the movie itself.
-  OSErr takeMovieOfHandler() {
+  Outcome takeMovieOfHandler() {
     Movie made = isInPlace() ? *movie_ : nullptr;
     std::int16_t id = id_ ? *id_ : std::int16_t{0};
     ComponentResult result = DataHGetMovieWithFlags(handler_, &made, &id, static_cast<std::int16_t>(flags_));
     if (notImplemented(result)) result = DataHGetMovie(handler_, &made, &id);
-    if (notImplemented(result)) return notAMovieFile;
-    if (result != noErr) return static_cast<OSErr>(result);
-    if (!made) return notAMovieFile;
+    if (notImplemented(result) || (result == noErr && !made)) return tryNext;
+    if (result != noErr) return failure(static_cast<OSErr>(result));
     if (isInPlace() && made != *movie_) {
       moveInto(*movie_, made);
       installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
@@ -114,7 +120,7 @@ class Opening {
       *movie_ = made;
     }
     ClearMovieChanged_priv(*movie_);
-    return noErr;
+    return {Outcome::opened};
   }
 
   static void moveInto(Movie movie, Movie from) {
@@ -139,108 +145,54 @@ class Opening {
     return error;
   }
 
-  OSErr openData() {
-    bool firstFailed = false, isIncomplete = false;
-    OSErr error = askFirstImporters(&firstFailed);
-    if (error == notAMovieFile && mayArriveLate()) error = importWhatArrived(&isIncomplete);
-    if (error != notAMovieFile) return error;
-
-    bool isMovieFile = false;
-    bool lacksData = false;  // so that it could not be told what it is, or by whom it is read
-    error = classify(&isMovieFile, &lacksData);
-    if (error == notAMovieFile && isMovieFile) {
-      const bool triesAgain =
-          flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete;
-      error = openAtoms(!firstFailed || triesAgain, &lacksData);
+  Outcome openData() {
+    for (const auto step : {&Opening::askFirstImporters, &Opening::importWhatArrived, &Opening::openAtoms,
+                            &Opening::askAllImporters, &Opening::askImportersOfMovies}) {
+      const Outcome outcome = (this->*step)();
+      if (outcome.kind != Outcome::next) return outcome;
     }
-    if (error != notAMovieFile) return error;
-    error = askAllImporters();
-    return lacksData && error == noMovieFound ? OSErr{notEnoughData} : error;
+    return failure(lacksData_ ? OSErr{notEnoughData} : OSErr{noMovieFound});
   }
 
   OSErr import(Component importer) {
     const OSErr error =
         newMovieFromDataRefFromComponent(movie_, importer, dataRef_, dataRefType_, flags_, options_);
-    if (error != noErr) return error == importsNoData ? noMovieFound : error;
-    isImported_ = true;
-    return noErr;
+    return error == importsNoData ? OSErr{noMovieFound} : error;
   }
 
   // Some importers want data before the library looks at it.
-  OSErr askFirstImporters(bool* failed) {
+  Outcome askFirstImporters() {
     constexpr std::uint32_t wanted = importsInPlace | importsFirst;
-    if (!hasImporter(0, wanted, wanted)) return notAMovieFile;
+    if (!hasImporter(0, wanted, wanted)) return tryNext;
     Component importer = nullptr;
-    OSErr error = GetMovieImporterForDataRef_priv(
+    const OSErr error = GetMovieImporterForDataRef_priv(
         dataRefType_, dataRef_, choiceOfFirst | (mayArriveLate() ? choiceDoesNotBlock : 0u), &importer);
-    if (error == notEnoughData && mayArriveLate() && flags_ & newMovieNoPartialImport) return error;
-    if (error == noErr) {
-      error = import(importer);
-      if (error == noErr) return error;
-      *failed = true;
-    }
-    return error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
-  }
-
-  // Whether the data is worth looking through; answers notAMovieFile or why it cannot be read.
-  OSErr classify(bool* isMovieFile, bool* lacksData) {
-    *isMovieFile = true;
-    OSType type = 0;
-    if (DataHGetHaldenOSFileType(handler_, &type) == noErr && type == 'MooV') return notAMovieFile;
-    if (extension() == 'MOV ' || extension() == 'KML ') return notAMovieFile;
-    if (hasMIMETypeOfMovies()) return notAMovieFile;
-    Big<OSType> start[2];
-    const OSErr error = HandlerStorage(handler_).read(0, start, sizeof start);
-    *lacksData = error == notEnoughData && mayArriveLate();
-    *isMovieFile = error == noErr && isStartOfMovieFile(start);
-    const bool canBeRead = error == noErr || error == notEnoughData || error == eofErr;
-    return canBeRead || mayArriveLate() ? OSErr{notAMovieFile} : error;
-  }
-  bool hasMIMETypeOfMovies() {
-    Str255 type = {};
-    ComponentResult result = noErr;
-    if (mayArriveLate()) result = DataHGetMIMETypeAsync(handler_, type, nullptr, 0);
-    if (!mayArriveLate() || notImplemented(result)) result = DataHGetMIMEType(handler_, type);
-    UpperString(type, false);
-    const std::string_view text(reinterpret_cast<const char*>(type + 1), type[0]);
-    return result == noErr && text.find("KINEMO") != text.npos;
-  }
-  static bool isStartOfMovieFile(const Big<OSType>* start) {
-    return isFirstInMovieFile(start[1]) || isStartOfXML(start);
-  }
-
-  OSType extension() {
-    OSType extension = 0;
-    KMGetDataHandlerTargetNameExtension(handler_, 'TEXT', &extension);
-    return extension;
+    if (error == notEnoughData && mayArriveLate() && flags_ & newMovieNoPartialImport) return failure(error);
+    if (error != noErr) return unlessFinal(error);
+    firstFailed_ = true;
+    return after(import(importer), Outcome::imported);
   }
 
   // Data that is not all there can become a movie that grows.
-  OSErr importWhatArrived(bool* isIncomplete) {
-    std::int64_t size = 0, available = 0;
-    const ComponentResult result = DataHGetFileSizeAsync(handler_, &size, nullptr, 0);
-    if (result == notEnoughData) {
-      *isIncomplete = true;
-    } else if (result == noErr) {
-      *isIncomplete = getAvailableFileSize(handler_, &available) == noErr && available < size;
-    } else if (notImplemented(result)) {
-      constexpr std::uint32_t loadsLater = 0x10;
-      std::uint32_t info = 0;
-      *isIncomplete = DataHGetInfoFlags(handler_, &info) == noErr && info & loadsLater && processHas('alht');
-    } else {
-      return static_cast<OSErr>(result);
-    }
-    if (!*isIncomplete || flags_ & newMovieNoPartialImport) return notAMovieFile;
+  Outcome importWhatArrived() {
+    if (!mayArriveLate()) return tryNext;
+    if (const OSErr error = askWhetherIncomplete(handler_, &isIncomplete_)) return failure(error);
+    if (!isIncomplete_ || flags_ & newMovieNoPartialImport) return tryNext;
     const ComponentDescription wanted{'idlr', 'hmov', 0, 0, 0};
     const Component importer = FindNextComponent(nullptr, &wanted);
-    if (!importer) return notAMovieFile;
-    const OSErr error =
-        newMovieFromDataRefFromComponent(movie_, importer, dataRef_, dataRefType_, flags_, options_);
-    return error == noErr ? error : OSErr{notAMovieFile};
+    if (!importer) return tryNext;
+    const OSErr error = import(importer);
+    return error == noErr ? Outcome{Outcome::opened} : tryNext;
   }
 
-  // `takesBrands`: the importers for related formats have a chance.
-  OSErr openAtoms(bool takesBrands, bool* lacksData) {
+  // Looks through the data for a movie atom.
+  Outcome openAtoms() {
+    const KnownData known = learnOf(handler_, mayArriveLate());
+    lacksData_ = known.error == notEnoughData && mayArriveLate();
+    const bool canBeRead = known.error == noErr || known.error == notEnoughData || known.error == eofErr;
+    if (!canBeRead && !mayArriveLate()) return failure(known.error);
+    if (!known.mayHoldMovie) return tryNext;
+
     const ReadAhead readsAhead(handler_);
     ContentsLock reading;  // or another program could save while half of the movie is read
     FSRef file;
@@ -248,72 +200,97 @@ class Opening {
     if (isFile) {
       DataHOpenForRead(handler_);
       reading.takeForReading(file);
-      if (isReplaced(handler_)) return fnfErr;  // then the lock is that of the other file
+      if (isReplaced(handler_)) return failure(fnfErr);  // then the lock is that of the other file
     }
     ArrivingStorage storage(handler_, !mayArriveLate());
-    std::int64_t end = 0;
-    if (const OSErr error = storage.getSize(&end)) return error;
-    char start[8];
-    if (end >= std::int64_t{sizeof start}) {
-      OSErr error = storage.read(0, start, sizeof start);
-      if (error != noErr) return error == eofErr ? OSErr{notAMovieFile} : error;
-      if (isStartOfXML(start)) {
-        error = NewXMLMovieFromDataRef(movie_, flags_, dataRef_, dataRefType_, options_);
-        if (error == noErr || error == componentNotThreadSafeErr) return error;
-      }
-    }
+    const Outcome asXML = openXML(storage);
+    if (asXML.kind != Outcome::next) return asXML;
     FoundAtom found{};
     const OSErr error = findMovieAtom(storage, &found);
-    if (error != noErr) return error == unsuitableAtom ? OSErr{notAMovieFile} : error;
-    if (found.atom.type == 'text') {
-      if (end == openSize) {
-        if (const OSErr failed = HandlerStorage(handler_).getSize(&end)) return failed;
-      }
-      return importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
-                        options_);
+    if (error == unsuitableAtom || error == notAMovieFile) return tryNext;
+    if (error != noErr) return failure(error);
+    if (found.atom.type == 'text') return openText(storage, found);
+    if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return tryNext;
+    if (!found.fileType && known.extension == 'MP4 ') return failure(noMovieFound);
+    if (found.fileType && !isOwnFileType(found.fileType)) return importByBrands(storage, found);
+    return openMovieAtom(storage, found, isFile);
+  }
+
+  Outcome openXML(ArrivingStorage& storage) {
+    std::int64_t end = 0;
+    char start[8];
+    if (const OSErr error = storage.getSize(&end)) return failure(error);
+    if (end < std::int64_t{sizeof start}) return tryNext;
+    const OSErr error = storage.read(0, start, sizeof start);
+    if (error != noErr && error != eofErr) return failure(error);
+    if (error == eofErr || !isStartOfXML(start)) return tryNext;
+    return after(NewXMLMovieFromDataRef(movie_, flags_, dataRef_, dataRefType_, options_), Outcome::opened);
+  }
+
+  Outcome openText(ArrivingStorage& storage, const FoundAtom& found) {
+    std::int64_t end = 0;
+    OSErr error = storage.getSize(&end);
+    if (error == noErr && end == openSize) error = HandlerStorage(handler_).getSize(&end);
+    if (error == noErr) {
+      error = importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
+                         options_);
     }
-    if (found.atom.headSize > 8 || found.atom.size > UINT32_MAX) return notAMovieFile;
-    if (!found.fileType && extension() == 'MP4 ') return noMovieFound;
-    if (found.fileType && !isOwnFileType(found.fileType)) {
-      return takesBrands ? importByBrands(storage, found, lacksData) : OSErr{notAMovieFile};
-    }
+    return error == noErr ? Outcome{Outcome::opened} : failure(error);
+  }
+
+  Outcome openMovieAtom(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     FilmVersion version(storage);
     if (isFile) version.read(storage, found.atom);
     const StoragePlace place{handler_, found.atom.start, size};
-    const OSErr opened = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
-                                                  &place, dataRef_, dataRefType_, options_);
-    if (opened != noErr || !isFile) return opened;
+    const OSErr error = NewMovieFromUserProcPriv(movie_, flags_, nullptr, newMovieFromDataRef64GetProc,
+                                                 &place, dataRef_, dataRefType_, options_);
+    if (error != noErr) return failure(error);
+    if (!isFile) return {Outcome::opened};
     rememberVersion(*movie_, version);
-    if (isInPlace() || !isReplaced(handler_)) return opened;
+    if (isInPlace() || !isReplaced(handler_)) return {Outcome::opened};
     // The media may have found the data of the new file, which the movie is not about.
     DisposeMovie_priv(*movie_);
     *movie_ = nullptr;
-    return fnfErr;
+    return failure(fnfErr);
   }
 
   // The file is of a related format, whose importers know more of it than the movie atom says.
-  OSErr importByBrands(const ArrivingStorage& storage, const FoundAtom& found, bool* lacksData) {
+  Outcome importByBrands(const ArrivingStorage& storage, const FoundAtom& found) {
+    const bool triesAgain =
+        flags_ & newMovieNoPartialImport ? !(flags_ & newMovieNoBrandImport) : !isIncomplete_;
+    if (firstFailed_ && !triesAgain) return tryNext;
     if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) {
-      *lacksData = true;
-      return notAMovieFile;
+      lacksData_ = true;
+      return tryNext;
     }
-    const OSErr error =
-        NewMovieFromDataRefWithFileTypeAtom(movie_, flags_, dataRef_, dataRefType_, found.fileType, options_);
-    return error == noErr || error == componentNotThreadSafeErr ? error : OSErr{notAMovieFile};
+    isOtherMovie_ = true;
+    return after(
+        NewMovieFromDataRefWithFileTypeAtom(movie_, flags_, dataRef_, dataRefType_, found.fileType, options_),
+        Outcome::imported);
   }
 
-  OSErr askAllImporters() {
+  Outcome askAllImporters() {
     Component importer = nullptr;
     OSErr error = GetMovieImporterForDataRef_priv(dataRefType_, dataRef_,
                                                   mayArriveLate() ? choiceDoesNotBlock : 0u, &importer);
-    const bool isFinal = error == componentNotThreadSafeErr || (error == notEnoughData && mayArriveLate());
-    if (error == noErr) {
-      error = import(importer);
-    } else if (!isFinal) {
-      error = noMovieFound;
+    if (error == notEnoughData && mayArriveLate()) return failure(error);
+    if (error != noErr) return unlessFinal(error);
+    error = import(importer);
+    if (error == noErr) return {Outcome::imported};
+    return error == noMovieFound ? tryNext : failure(error);
+  }
+
+  // Movies with brands that no importer names have no type either when they lie in memory.
+  Outcome askImportersOfMovies() {
+    constexpr std::uint32_t wanted = importsDataRefs | importsInPlace | validatesDataRefs;
+    if (!isOtherMovie_) return tryNext;
+    for (const Component importer : findImporters('????', wanted, wanted | subtypeIsExtension)) {
+      std::uint8_t sureness = 0;
+      MovieImportValidateDataRef(importer, dataRef_, dataRefType_, &sureness);
+      if (sureness > 0 && import(importer) == noErr) return {Outcome::imported};
     }
-    return error;
+    return tryNext;
   }
 
   Movie* const movie_;
@@ -323,7 +300,10 @@ class Opening {
   const OSType dataRefType_;
   const MovieCreationOptions* const options_;
   OwnedInstance handler_;
-  bool isImported_ = false;
+  bool firstFailed_ = false;   // an importer that wanted to be asked first
+  bool isIncomplete_ = false;  // more data is on its way
+  bool lacksData_ = false;     // so that it could not be told what it is, or by whom it is read
+  bool isOtherMovie_ = false;  // with a movie atom that is not for the library's own reader
 };
 
 }  // namespace

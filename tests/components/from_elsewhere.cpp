@@ -1,21 +1,287 @@
 // Films that another program made open as that program describes them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
+#include "host/grevel.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"
+
+namespace {
+
+struct StreamTimes {
+  std::string kind;           // with the size as displayed, of pictures
+  std::vector<double> times;  // at which the samples are shown or heard, in seconds
+};
+using Times = std::vector<StreamTimes>;
+
+Times timesByOther(const std::string& file) {
+  Times all;
+  for (const std::string& line :
+       ffprobe(file, "stream=codec_type,width,height,sample_aspect_ratio:packet=stream_index,pts_time")) {
+    int width = 0, height = 0, across = 1, down = 1, index = 0;
+    double time = 0;
+    if (std::sscanf(line.c_str(), "%d,%lf", &index, &time) == 2) {
+      all.resize(std::max(all.size(), static_cast<std::size_t>(index) + 1));
+      all[static_cast<std::size_t>(index)].times.push_back(time);
+      continue;
+    }
+    // The streams come last.
+    StreamTimes& stream = all[static_cast<std::size_t>(
+        std::find_if(all.begin(), all.end(), [](const StreamTimes& one) { return one.kind.empty(); }) -
+        all.begin())];
+    stream.kind = line.substr(0, line.find(','));
+    if (std::sscanf(line.c_str(), "video,%d,%d,%d:%d", &width, &height, &across, &down) >= 2)
+      stream.kind += ' ' + std::to_string(width * across / down) + 'x' + std::to_string(height);
+    std::sort(stream.times.begin(), stream.times.end());
+  }
+  return all;
+}
+
+// Where the track plays this moment of its media, also when no edit does.
+double trackSeconds(Track track, TimeValue64 mediaTime) {
+  TimeValue start = 0, duration = 0, mediaStart = 0, mediaDuration = 0;
+  for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
+    GetTrackEditInfo(track, i, &start, &duration, &mediaStart, &mediaDuration, nullptr);
+    if (mediaStart >= 0 && mediaTime < mediaStart + mediaDuration) break;
+  }
+  return static_cast<double>(start) / GetMovieTimeScale(GetTrackMovie(track)) +
+         static_cast<double>(mediaTime - mediaStart) / GetMediaTimeScale(GetTrackMedia(track));
+}
+
+Times timesByUs(Movie movie) {
+  Times all;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    const Track track = GetMovieIndTrack(movie, i);
+    const Media media = GetTrackMedia(track);
+    OSType type = 0;
+    GetMediaHandlerDescription(media, &type, nullptr, nullptr);
+    StreamTimes stream{type == 'vide' ? "video" : type == 'soun' ? "audio" : "subtitle", {}};
+    Fixed width = 0, height = 0;
+    GetTrackDimensions(track, &width, &height);
+    if (type == 'vide') stream.kind += ' ' + std::to_string(width >> 16) + 'x' + std::to_string(height >> 16);
+    for (std::int64_t sample = 1; sample <= GetMediaSampleCount(media); ++sample) {
+      TimeValue64 time = 0;
+      SampleNumToMediaDisplayTime(media, sample, &time, nullptr);
+      const double seconds = trackSeconds(track, time);
+      const double end = static_cast<double>(GetTrackDuration(track)) / GetMovieTimeScale(movie);
+      if (seconds < end) stream.times.push_back(seconds);  // a last empty text lies behind it
+    }
+    std::sort(stream.times.begin(), stream.times.end());
+    all.push_back(stream);
+  }
+  return all;
+}
+
+void expectSame(const Times& ours, const Times& theirs, double tolerance) {
+  ASSERT_EQ(ours.size(), theirs.size());
+  for (std::size_t i = 0; i < ours.size(); ++i) {
+    EXPECT_EQ(ours[i].kind, theirs[i].kind);
+    ASSERT_EQ(ours[i].times.size(), theirs[i].times.size()) << ours[i].kind;
+    for (std::size_t sample = 0; sample < ours[i].times.size(); ++sample)
+      ASSERT_NEAR(ours[i].times[sample], theirs[i].times[sample], tolerance) << ours[i].kind << ' ' << sample;
+  }
+}
+
+// The film as a file, by its URL, and from memory.
+struct Way {
+  const char* name;
+  OSType type;
+  OwnedHandle (*makeRef)(const std::string& file);
+} const ways[] = {
+    {"file", 'alis', [](const std::string& file) { return refOf(file.c_str()); }},
+    {"url", 'url ',
+     [](const std::string& file) {
+       const std::string url = "file://" + pathOf(file.c_str()).string();
+       OwnedHandle ref;
+       PtrToHand(url.c_str(), ref.out(), static_cast<Size>(url.size()) + 1);
+       return ref;
+     }},
+    {"memory", 'hndl',
+     [](const std::string& file) {
+       const std::string bytes = read(file.c_str());
+       Handle data = nullptr;
+       PtrToHand(bytes.data(), &data, static_cast<Size>(bytes.size()));
+       OwnedHandle ref;
+       PtrToHand(&data, ref.out(), sizeof data);
+       return ref;
+     }},
+};
+
+// Takes a part out of the middle, as when a segment of a broadcast was lost.
+void loseASegment(const std::string& file) {
+  std::string bytes = read(file.c_str());
+  std::vector<std::size_t> fragments;
+  for (std::size_t at = 0; (at = bytes.find("moof", at)) != bytes.npos; ++at) fragments.push_back(at - 4);
+  ASSERT_GT(fragments.size(), 3u);
+  bytes.erase(fragments[1], fragments[2] - fragments[1]);
+  write(file.c_str(), bytes);
+}
+
+}  // namespace
 
 struct FilmsFromElsewhere : testing::Test {
   FilmsFromElsewhere() { EnterMovies(); }
   ~FilmsFromElsewhere() override { ExitMovies(); }
 };
 
-TEST_F(FilmsFromElsewhere, HaveTheirSamples) {
+TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
   if (!hasFFmpeg()) GTEST_SKIP();
-  ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=64x48:rate=10 -t 1 -c:v mjpeg film.mp4"));
+  write("text.srt", "1\n00:00:00,500 --> 00:00:01,000\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\nTwo\n\n");
+  const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 ",
+                    sound = "-f lavfi -i sine=440:b=4:r=44100 ",
+                    both = pictures + sound + "-t 3 -c:v libx264 -g 15 -bf 2 -c:a aac ";
+  const struct {
+    const char* file;
+    std::string options;
+    double tolerance = 0.0015;  // most files count a thousand in a second
+    void (*change)(const std::string& file) = nullptr;
+  } cases[] = {
+      {"film.mov", both},
+      {"film.mp4", both},
+      {"film.m4v", both},
+      {"mp3.mp4", sound + "-t 1 -c:a libmp3lame"},
+      {"six.mov", sound + "-t 1 -af aformat=channel_layouts=5.1 -c:a aac"},
+      {"wide.mp4", both + "-vf setsar=8/9"},
+      {"wide.mov", both + "-vf setsar=8/9"},
+      {"subtitles.mp4", pictures + "-i text.srt -t 3 -c:v mjpeg -c:s mov_text"},
+      {"subtitles.mov", pictures + "-i text.srt -t 3 -c:v mjpeg -c:s mov_text"},
+      {"fragments.mp4", both + "-movflags frag_keyframe"},
+      {"fragments.mov", both + "-movflags frag_keyframe"},
+      {"delayed.mp4", both + "-movflags frag_keyframe+delay_moov"},
+      {"frames.mp4", both + "-movflags empty_moov+frag_every_frame", 0.024},
+      {"broadcast.mp4", both + "-movflags empty_moov+frag_keyframe+default_base_moof", 0.0015, loseASegment},
+  };
+  for (const auto& one : cases) {
+    ASSERT_TRUE(ffmpeg(one.options + ' ' + one.file));
+    if (one.change) one.change(one.file);
+    const Times expected = timesByOther(one.file);
+    for (const Way& way : ways) {
+      SCOPED_TRACE(std::string(one.file) + " from " + way.name);
+      const OwnedHandle ref = way.makeRef(one.file);
+      Movie movie = nullptr;
+      EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, ref, way.type), noErr);
+      if (!movie) continue;
+      EXPECT_TRUE(GetMovieActive(movie));
+      expectSame(timesByUs(movie), expected, one.tolerance);
+      DisposeMovie(movie);
+    }
+  }
+}
+
+// Nobody here can read such sound. A file of zeros would look like a success, and the film might be deleted.
+TEST_F(FilmsFromElsewhere, AreNotExportedAsSilence) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=64x48 -f lavfi -i sine -t 1 -c:v libx264 -c:a aac film.mp4"));
   const MovieIn film("film.mp4");
-  ASSERT_TRUE(film.movie) << GetMoviesStickyError();
-  const Media pictures = GetTrackMedia(GetMovieTrack(film.movie, 1));
-  const std::vector<std::string> found = ffprobe("film.mp4", "stream=nb_frames");
-  EXPECT_EQ(found, std::vector{std::to_string(GetMediaSampleCount(pictures))});
+  ASSERT_TRUE(film.movie);
+  constexpr OSErr noCodec = -8961;
+  EXPECT_EQ(ConvertMovieToDataRef(film.movie, nullptr, refOf("film.wav"), 'alis', 'WAVE', 0,
+                                  conversionReplacesFile, nullptr),
+            noCodec);
+  EXPECT_FALSE(std::filesystem::exists(pathOf("film.wav")));
+  // Its pictures need a decoder too, and the movie is not active.
+  EXPECT_FALSE(GetMoviePict(film.movie, 0));
+  EXPECT_NE(GetMoviesError(), noErr);
+}
+
+TEST_F(FilmsFromElsewhere, ConvertToMovies) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* name : {"film.mov", "film.mp4", "film.m4v", "film.m4a", "film.3gp"}) {
+    const bool hasPictures = std::string_view(name) != "film.m4a";
+    ASSERT_TRUE(
+        ffmpeg("-f lavfi -i sine=440:r=44100 " +
+               std::string(hasPictures ? "-f lavfi -i testsrc=size=176x144:rate=10 -c:v libx264 " : "") +
+               "-t 1 -c:a aac " + name));
+    bool isMovie = false;
+    const FSSpec input = specOf(name), output = specOf("converted.mov");
+    EXPECT_EQ(CanKinemoOpenFile(&input, 0, 0, nullptr, &isMovie, nullptr, canOpenWithoutReading), noErr);
+    EXPECT_TRUE(isMovie) << name;
+    EXPECT_EQ(ConvertFileToMovieFile(&input, &output, 0, 0, nullptr, conversionReplacesFile, nullptr, nullptr,
+                                     nullptr),
+              noErr)
+        << name;
+    const MovieIn converted("converted.mov");
+    ASSERT_TRUE(converted.movie) << name;
+    EXPECT_EQ(GetMovieTrackCount(converted.movie), hasPictures ? 2 : 1) << name;
+    ConvertDataRefToMovieDataRef(refOf(name), 'alis', refOf("converted.mov"), 'alis', 0,
+                                 conversionReplacesFile, nullptr, nullptr, nullptr);
+    EXPECT_EQ(GetMoviesError(), noErr) << name;
+  }
+}
+
+// What a decoder gets that somebody installs.
+TEST_F(FilmsFromElsewhere, DescribeTheirSound) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char *file, *options;
+    OSType format;
+    std::uint32_t channels, framesPerPacket;
+    bool hasSettings, hasLayout;
+  } cases[] = {
+      {"mono.mp4", "-ac 1 -c:a aac", 'aac ', 1, 1024, true, false},
+      {"mp3.mp4", "-ac 2 -c:a libmp3lame", '.mp3', 2, 1152, false, false},
+      {"low.mp4", "-ac 2 -ar 16000 -c:a libmp3lame", '.mp3', 2, 576, false, false},
+      {"six.mov", "-af aformat=channel_layouts=5.1 -c:a pcm_s16le", 'lpcm', 6, 1, false, true},
+  };
+  for (const auto& one : cases) {
+    ASSERT_TRUE(ffmpeg(std::string("-f lavfi -i sine=440:r=44100 -t 1 ") + one.options + ' ' + one.file));
+    const MovieIn film(one.file);
+    ASSERT_TRUE(film.movie) << one.file;
+    const OwnedHandle handle(NewHandle(0));
+    GetMediaSampleDescription(GetTrackMedia(GetMovieIndTrack(film.movie, 1)), 1,
+                              reinterpret_cast<SampleDescriptionHandle>(Handle{handle}));
+    const auto description = reinterpret_cast<SoundDescriptionHandle>(Handle{handle});
+    AudioStreamBasicDescription format{};
+    EXPECT_EQ(KMSoundDescriptionGetProperty(description, 'sdes', 'asbd', sizeof format, &format, nullptr),
+              noErr);
+    EXPECT_EQ(format.format, one.format) << one.file;
+    EXPECT_EQ(format.channelsPerFrame, one.channels) << one.file;
+    EXPECT_EQ(format.framesPerPacket, one.framesPerPacket) << one.file;
+    const auto has = [&](OSType property) {
+      std::uint32_t size = 0;
+      return KMSoundDescriptionGetPropertyInfo(description, 'sdes', property, nullptr, &size, nullptr) ==
+                 noErr &&
+             size > 0;
+    };
+    EXPECT_EQ(has('kuki'), one.hasSettings) << one.file;
+    EXPECT_EQ(has('clay'), one.hasLayout) << one.file;
+  }
+}
+
+TEST_F(FilmsFromElsewhere, MayBeOnePicture) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i color=red:size=40x30 -frames:v 1 -pix_fmt rgb24 -compression_algo raw slide.tiff"));
+  bool isMovie = false;
+  EXPECT_EQ(
+      CanKinemoOpenDataRef(refOf("slide.tiff"), 'alis', nullptr, &isMovie, nullptr, canOpenImageAsMovie),
+      noErr);
+  EXPECT_TRUE(isMovie);
+  const FSSpec input = specOf("slide.tiff"), output = specOf("slide.mov");
+  EXPECT_EQ(ConvertFileToMovieFile(&input, &output, 0, 0, nullptr, conversionReplacesFile, nullptr, nullptr,
+                                   nullptr),
+            noErr);
+  for (const char* name : {"slide.tiff", "slide.mov"}) {
+    const MovieIn film(name);
+    ASSERT_TRUE(film.movie) << name;
+    Rect box;
+    GetMovieBox(film.movie, &box);
+    EXPECT_EQ(box, (Rect{0, 0, 30, 40})) << name;
+    EXPECT_EQ(GetMovieDuration(film.movie), GetMovieTimeScale(film.movie)) << name;
+    GWorldPtr world = nullptr;
+    ASSERT_EQ(NewGWorld(&world, 32, &box, nullptr, nullptr, 0), noErr);
+    SetMovieGWorld(film.movie, world, nullptr);
+    SetMovieActive(film.movie, true);
+    UpdateMovie(film.movie);
+    MoviesTask(film.movie, 0);
+    RGBColor color{};
+    GetPixel(*GetPortPixMap(world), 20, 15, &color);
+    EXPECT_GT(color.red, 0xF000) << name;
+    EXPECT_LT(color.green, 0x1000) << name;
+    SetMovieGWorld(film.movie, nullptr, nullptr);
+    DisposeGWorld(world);
+  }
 }

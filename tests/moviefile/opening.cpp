@@ -29,7 +29,6 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
       {"a.mov", 0, fileType("xxxx1234yyyykm  ") + movie, "", noErr},
       {"a.mov", 0, number(0) + movie.substr(4), "", noErr},
       {"b.mov", 0, fileType("xxxx1234br02") + movie, "b", noErr},
-      {"b.mov", 0, fileType("xxxx1234yyyy") + movie, "", noMovieFound},
       {"d.mov", 0, "WORDtext and more", "w", noErr},
       {"e.dat", 'TST1', "anything at all", "t", noErr},
       {"e.ext", 'TST2', "anything at all", "e", noErr},
@@ -48,6 +47,15 @@ TEST_F(Opening, FindsTheReaderByWhatTheDataIs) {
     }
     FSpDelete(&file);
   }
+  // Nobody asked for these brands, but the importer of other programs' films takes them.
+  OwnedHandle alias;
+  std::int16_t id = -1;
+  Movie other = nullptr;
+  const FSSpec file = fileWith("b.mov", fileType("xxxx1234yyyy") + movie);
+  EXPECT_EQ(NewAliasMinimal(&file, alias.out()), noErr);
+  EXPECT_EQ(NewMovieFromDataRef(&other, 0, &id, alias, 'alis'), noErr);
+  EXPECT_EQ(id, 0);
+  if (other) DisposeMovie(other);
   // Such a movie is not the library's own. In a file its importer gets it.
   OSErr error = noErr;
   EXPECT_EQ(open(fileWith("c.mp4", movie), true, &error), "");

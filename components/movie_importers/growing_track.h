@@ -1,0 +1,42 @@
+// A track that gets its samples bit by bit, at the times that their file names.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "fragment_reader.h"
+#include "kinemo/kinemo.h"
+
+// The last edit of a track that goes on for as long as there are samples.
+struct OpenEdit {
+  TimeValue64 trackStart = 0, mediaStart = 0;  // in the time scales of the movie and of the media
+};
+
+class GrowingTrack {
+ public:
+  // `origin`: the file's time at which the movie begins, in the time scale of the media.
+  GrowingTrack(Track track, const std::optional<OpenEdit>& edit, TimeValue64 origin);
+
+  OSErr add(const TrackFragment& fragment);
+  // A last sample without a duration waits for the next fragment. This adds it when none follows.
+  OSErr finish();
+  // Plays what the media has got since the last time.
+  OSErr play();
+
+ private:
+  OSErr addWhole(const TrackFragment& fragment);
+  OSErr addSamples(const std::vector<SampleRun>& runs, std::uint32_t description);
+  OSErr addWaiting(const std::optional<std::int64_t>& nextTime);
+  void leaveGapUntil(TimeValue64 fileTime);
+  TimeValue64 toMovie(TimeValue64 mediaTime) const;
+  TimeValue64 toMedia(TimeValue64 movieTime) const;
+
+  const Track track_;
+  const Media media_;
+  const TimeValue64 mediaScale_, movieScale_;
+  std::optional<TrackFragment> waiting_;
+  TimeValue64 played_ = 0;   // the media time until which the track plays
+  TimeValue64 start_ = -1;   // where the track plays what comes next; -1: where it ends
+  TimeValue64 missing_ = 0;  // how far the file's time is ahead of the media's, which has no gaps
+  TimeValue64 ahead_ = 0;    // how far the file's time is ahead of the track's
+};

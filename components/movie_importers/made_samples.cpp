@@ -1,0 +1,104 @@
+#include "made_samples.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <map>
+#include <mutex>
+
+#include "host/lasting.h"
+#include "mp4.h"
+
+namespace {
+
+constexpr TimeScale timeScale = 600;
+
+SampleDescriptionHandle descriptionOf(const MadeTrack& made) {
+  return reinterpret_cast<SampleDescriptionHandle>(made.description);
+}
+
+// What is imported is the default of a movie that is made of it. The library writes to movie files only, but
+// cannot tell those of other programs.
+bool hasOwnFile(Movie movie) {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  if (GetMovieDefaultDataRef(movie, dataRef.out(), &type) != noErr || !Handle{dataRef}) return false;
+  Input input(dataRef, type);
+  return input.open() != noErr || validateNamedMP4(input) == 0;
+}
+
+OSErr writeSamples(Media media, const MadeTrack& made) {
+  OSErr error = BeginMediaEdits(media);
+  if (error != noErr) return error;
+  for (const std::string& sample : made.samples) {
+    error = AddMediaSample2(media, sample.data(), static_cast<Size>(sample.size()), made.sampleDuration, 0,
+                            descriptionOf(made), 1, 0, nullptr);
+    if (error != noErr) break;
+  }
+  const OSErr ended = EndMediaEdits(media);
+  return error == noErr ? ended : error;
+}
+
+// Data in memory stays until the program ends, since copies of the movie and the clipboard may use it. So the
+// same data lies there once, however often it is opened.
+class DataInMemory {
+ public:
+  Handle holding(const std::string& bytes) {
+    const std::size_t hash = std::hash<std::string>()(bytes);
+    const std::lock_guard lock(mutex_);
+    const auto [first, last] = all_.equal_range(hash);
+    const auto found = std::find_if(first, last, [&](const auto& one) { return begins(one.second, bytes); });
+    if (found != last) return found->second;
+    Handle data = nullptr;
+    if (PtrToHand(bytes.data(), &data, static_cast<Size>(bytes.size())) == noErr) all_.emplace(hash, data);
+    return data;
+  }
+
+ private:
+  // Behind them may lie samples that were added since.
+  static bool begins(Handle data, const std::string& bytes) {
+    return GetHandleSize(data) >= static_cast<Size>(bytes.size()) &&
+           std::memcmp(*data, bytes.data(), bytes.size()) == 0;
+  }
+  std::mutex mutex_;
+  std::multimap<std::size_t, Handle> all_;
+};
+Lasting<DataInMemory> dataInMemory;
+
+OSErr referToSamples(Media media, const MadeTrack& made) {
+  std::int64_t place = 0;
+  OSErr error = noErr;
+  for (const std::string& sample : made.samples) {
+    SampleRefRecord reference{};
+    reference.dataOffset = place;
+    reference.dataSize = static_cast<std::uint32_t>(sample.size());
+    reference.durationPerSample = made.sampleDuration;
+    reference.numberOfSamples = 1;
+    if (error == noErr)
+      error = AddMediaSampleReferences64(media, descriptionOf(made), 1, &reference, nullptr);
+    place += reference.dataSize;
+  }
+  return error;
+}
+
+OSErr addTrack(const ImportCall& call, const MadeTrack& made, Handle memory) {
+  const Track track = NewMovieTrack(call.movie, made.width << 16, made.height << 16, 0);
+  if (!track) return GetMoviesError();
+  const Media media = NewTrackMedia(track, made.mediaType, timeScale, memory, memory ? 'hndl' : 0);
+  const OSErr error = !media   ? GetMoviesError()
+                      : memory ? referToSamples(media, made)
+                               : writeSamples(media, made);
+  return finishTrack(call, track, error);
+}
+
+}  // namespace
+
+OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made) {
+  if (hasOwnFile(call.movie) && addTrack(call, made, nullptr) == noErr) return noErr;
+  std::string bytes;
+  for (const std::string& sample : made.samples) bytes += sample;
+  const Handle data = dataInMemory->holding(bytes);
+  OwnedHandle reference;
+  const OSErr error = data ? PtrToHand(&data, reference.out(), sizeof data) : OSErr{memFullErr};
+  return error == noErr ? addTrack(call, made, reference) : error;
+}

@@ -1,0 +1,19 @@
+// Samples that an importer makes itself, from text or pictures.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "importer.h"
+
+struct MadeTrack {
+  OSType mediaType;
+  std::int16_t width, height;
+  Handle description;  // of all samples
+  std::vector<std::string> samples;
+  TimeValue sampleDuration;  // of each, in 600ths of a second
+};
+
+// They go into the movie's own file if it has one that may be written, else into memory; never into a file
+// that was imported.
+OSErr addMadeTrack(const ImportCall& call, const MadeTrack& made);

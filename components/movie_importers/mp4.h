@@ -1,0 +1,19 @@
+// Files of the family that MP4 belongs to.
+#pragma once
+
+#include <map>
+
+#include "growing_track.h"
+#include "importer.h"
+
+// What such a file may say of a track and the library's own form cannot hold, by track ID.
+using OpenEdits = std::map<std::uint32_t, OpenEdit>;
+
+std::uint8_t validateMP4(const Input& input);
+// Only what names its family in an atom 'ftyp', and is no file of the library's own: those that are damaged
+// would open as if they were whole.
+std::uint8_t validateNamedMP4(const Input& input);
+
+// Reads the movie without the fragments that may follow it. The flags are those of new movies. What remains
+// in `openEdits` is still without samples.
+OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, OpenEdits* openEdits);

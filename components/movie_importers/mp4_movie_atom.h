@@ -1,0 +1,14 @@
+// The movie atom of an MP4 file, in the form that the library reads itself.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "mp4.h"
+
+// From the contents of the atom 'moov'. The edits that it cannot hold go into `openEdits`.
+std::string convertMovieAtom(std::string_view contents, OpenEdits* openEdits);
+
+// Sound descriptions of version 0, in which the library finds no settings, become those of version 1. Takes
+// and answers the contents of an atom 'stsd'.
+std::string convertSoundDescriptions(std::string_view contents);
