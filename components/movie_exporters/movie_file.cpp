@@ -94,7 +94,8 @@ constexpr ComponentOperation operations[] = {
 ComponentRegistration movieFileExporter() {
   constexpr std::uint32_t isForMovieFiles = 0x8000;  // by which the export dialog knows it
   return {
-      {'spit', 'MooV', 'vlmr', exportsMovies | exporterValidates | exporterNamesMediaType | isForMovieFiles},
+      {'spit', 'MooV', 'vlmr',
+       exportsMovies | exporterValidates | exporterNamesMediaType | isForMovieFiles | componentIsThreadSafe},
       1,
       "Kinemo Movie",
       operations,

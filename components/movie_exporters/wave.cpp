@@ -43,12 +43,56 @@ std::string headOf(const AudioStreamBasicDescription& format, std::uint32_t data
   return head;
 }
 
+// Calls see(track) for each that is heard, until it answers false.
+template <typename See>
+void forEachSound(Movie movie, Track onlyTrack, See see) {
+  if (onlyTrack) {
+    see(onlyTrack);
+    return;
+  }
+  for (std::int32_t i = 1;; ++i) {
+    const Track track = GetMovieIndTrackType(movie, i, 'soun', matchesMediaType | onlyEnabledTracks);
+    if (!track || !see(track)) return;
+  }
+}
+
+// Sound without its decoder would become silence, and nobody would notice before the film is gone.
+OSErr findMissingDecoder(Movie movie, Track onlyTrack) {
+  OSErr error = noErr;
+  forEachSound(movie, onlyTrack, [&](Track track) {
+    error = static_cast<OSErr>(GetTrackStatus(track));
+    return error == noErr;
+  });
+  return error;
+}
+
+// Whether no track that is heard has more than one channel.
+bool isMono(Movie movie, Track onlyTrack) {
+  std::uint32_t most = 0;
+  forEachSound(movie, onlyTrack, [&](Track track) {
+    const Media media = GetTrackMedia(track);
+    for (std::int32_t i = GetMediaSampleDescriptionCount(media); i > 0; --i) {
+      const OwnedHandle description(NewHandle(0));
+      AudioStreamBasicDescription format{};
+      const auto of = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
+      if (!of || GetMediaSampleDescription(media, i, of) != noErr) continue;
+      KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(Handle{description}), 'sdes',
+                                    'asbd', sizeof format, &format, nullptr);
+      most = std::max(most, format.channelsPerFrame);
+    }
+    return true;
+  });
+  return most == 1;
+}
+
 class Extraction {
  public:
   ~Extraction() { MovieAudioExtractionEnd(extraction_); }
 
-  OSErr begin(Movie movie, Track onlyTrack, TimeValue start, const WaveSettings& settings) {
-    OSErr error = MovieAudioExtractionBegin(movie, 0, &extraction_);
+  OSErr begin(Movie movie, Track onlyTrack, TimeValue start, WaveSettings settings) {
+    if (settings.channels == 0 && isMono(movie, onlyTrack)) settings.channels = 1;
+    OSErr error = findMissingDecoder(movie, onlyTrack);
+    if (error == noErr) error = MovieAudioExtractionBegin(movie, 0, &extraction_);
     if (error == noErr && onlyTrack) error = set('xmov', '1trk', onlyTrack);
     if (error == noErr)
       error = MovieAudioExtractionGetProperty(extraction_, 'xaud', 'asbd', sizeof format, &format, nullptr);
@@ -193,9 +237,10 @@ constexpr ComponentOperation operations[] = {
 }  // namespace
 
 ComponentRegistration waveExporter() {
-  return {{'spit', 'WAVE', 'soun', exportsToHandles | exportsMovies | exporterHasDialog},
-          1,
-          "Wave",
-          operations,
-          wavePresets()};
+  return {
+      {'spit', 'WAVE', 'soun', exportsToHandles | exportsMovies | exporterHasDialog | componentIsThreadSafe},
+      1,
+      "Wave",
+      operations,
+      wavePresets()};
 }

@@ -84,6 +84,49 @@ TEST_F(MovieFormats, WaveSettingsAreKeptAndHavePresets) {
   DisposeMovie(movie);
 }
 
+// With the voices, which six channels have in the centre alone.
+TEST_F(MovieFormats, AllChannelsOfAWaveFileAreHeard) {
+  const std::string format("fmt \x10\0\0\0\1\0\6\0\x44\xAC\0\0\x10\x13\x08\0\14\0\x10\0", 24);
+  std::string samples;
+  for (int i = 0; i < 4410; ++i) samples += std::string("\0\0\0\0\0\x20\0\0\0\0\0\0", 12);
+  const std::string data = std::string("data\xB8\xCE\0\0", 8) + samples;
+  write("six.wav", std::string("RIFF\0\0\0\0WAVE", 12) + format + data);
+  const MovieIn opened("six.wav");
+  ASSERT_TRUE(opened.movie);
+  EXPECT_GT(soundOf(opened.movie, 6, 2000)[6002], 8000);
+
+  const OwnedInstance exporter(OpenDefaultComponent('spit', 'WAVE'));
+  OwnedHandle inStereo;
+  EXPECT_EQ(GetComponentPublicResource(exporter, 'sttg', 1, inStereo.out()), noErr);
+  EXPECT_EQ(MovieExportSetSettingsFromAtomContainer(exporter, Handle{inStereo}), noErr);
+  EXPECT_EQ(ConvertMovieToDataRef(opened.movie, nullptr, refOf("two.wav"), 'alis', 0, 0,
+                                  conversionReplacesFile, exporter),
+            noErr);
+  const std::string two = read("two.wav");
+  ASSERT_EQ(two.size(), 44u + 4 * 4410);
+  for (const std::size_t channel : {0, 1}) EXPECT_GT(two[44 + 4 * 2000 + 2 * channel + 1], 0x10) << channel;
+}
+
+// Neither the last moments nor the number of channels change on the way through a movie.
+TEST_F(MovieFormats, SoundKeepsItsLengthAndChannels) {
+  const Movie movie = NewMovie(0);
+  SetMovieTimeScale(movie, 44100);
+  addSoundTrack(movie, 44100, 1, 54441, tone(441, 44100));
+  const auto exported = [](Movie from, const char* name) {
+    EXPECT_EQ(
+        ConvertMovieToDataRef(from, nullptr, refOf(name), 'alis', 'WAVE', 0, conversionReplacesFile, nullptr),
+        noErr);
+    return read(name);
+  };
+  exported(movie, "first.wav");
+  DisposeMovie(movie);
+  const MovieIn first("first.wav");
+  ASSERT_TRUE(first.movie);
+  const std::string second = exported(first.movie, "second.wav");
+  EXPECT_EQ(second.size(), 44u + 2 * 54441) << "of one channel";
+  EXPECT_TRUE(second == read("first.wav"));
+}
+
 TEST_F(MovieFormats, TextIsShownLineByLine) {
   write("notes.txt", "One\r\nTwo \xC3\xA9\n\nFour");
   write("notes.unknown", "One");
@@ -164,7 +207,7 @@ TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
     PtrToHand("Title", text.out(), 5);
     const TimeValue before = GetMovieDuration(opened.movie);
     PasteHandleIntoMovie(text, 'TEXT', opened.movie, 0, nullptr);
-    EXPECT_EQ(GetMovieDuration(opened.movie), before + 1200) << name;
+    EXPECT_EQ(GetMovieDuration(opened.movie), before + 2 * GetMovieTimeScale(opened.movie)) << name;
 
     ComponentInstance storage = nullptr;
     constexpr std::uint32_t forReadingAndWriting = 9;
