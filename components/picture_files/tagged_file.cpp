@@ -22,6 +22,7 @@ enum Field : std::uint16_t {
   compressionField,
   colorsField = 262,
   stripOffsetsField = 273,
+  orientationField,
   samplesField = 277,
   rowsInStripField,
   layoutField = 284,
@@ -91,20 +92,45 @@ class Fields {
   std::vector<std::uint8_t> entries_;
 };
 
+// How cameras store what they held upright, or turned. Numbers from 1 to 8 name the side of the picture that
+// the first row is, and the one that the first column is.
+class Orientation {
+ public:
+  explicit Orientation(std::uint32_t number = 1)
+      : isTurned(number >= 5 && number <= 8),
+        startsRight_(number == 2 || number == 3 || number == 7 || number == 8),
+        startsBelow_(number == 3 || number == 4 || number == 6 || number == 7) {}
+
+  // Where a stored pixel is seen.
+  Point place(std::int32_t h, std::int32_t v, std::int32_t columns, std::int32_t rows) const {
+    const auto across = static_cast<std::int16_t>(startsRight_ ? columns - 1 - h : h);
+    const auto down = static_cast<std::int16_t>(startsBelow_ ? rows - 1 - v : v);
+    return isTurned ? Point{across, down} : Point{down, across};
+  }
+  bool isTurned;  // rows are columns
+
+ private:
+  bool startsRight_, startsBelow_;
+};
+
 class Image {
  public:
   explicit Image(const FilePart& file) : file_(file), fields_(file) {}
 
   OSErr open();
   OSErr decode(GWorldPtr world) const;
-
-  std::int16_t width = 0, height = 0;
+  // As it is seen.
+  Rect frame() const {
+    return orientation_.isTurned ? Rect{0, 0, columns_, rows_} : Rect{0, 0, rows_, columns_};
+  }
 
  private:
   std::uint32_t colorAt(const std::uint8_t* row, std::size_t h) const;
 
   const FilePart& file_;
   Fields fields_;
+  std::int16_t columns_ = 0, rows_ = 0;
+  Orientation orientation_;
   std::uint32_t bits_ = 1, samples_ = 1, colors_ = zeroIsBlack, rowsInStrip_ = 0;
   std::vector<std::uint32_t> strips_, palette_;
 };
@@ -113,8 +139,9 @@ OSErr Image::open() {
   if (const OSErr error = fields_.open()) return error;
   const std::uint32_t columns = fields_.get(widthField, 0), rows = fields_.get(heightField, 0);
   if (columns == 0 || columns > longestSide || rows == 0 || rows > longestSide) return Fields::badFile;
-  width = static_cast<std::int16_t>(columns);
-  height = static_cast<std::int16_t>(rows);
+  columns_ = static_cast<std::int16_t>(columns);
+  rows_ = static_cast<std::int16_t>(rows);
+  orientation_ = Orientation(fields_.get(orientationField, 1));
   samples_ = fields_.get(samplesField, 1);
   colors_ = fields_.get(colorsField, zeroIsBlack);
   rowsInStrip_ = std::clamp<std::uint32_t>(fields_.get(rowsInStripField, rows), 1, rows);
@@ -153,15 +180,19 @@ std::uint32_t Image::colorAt(const std::uint8_t* row, std::size_t h) const {
 
 OSErr Image::decode(GWorldPtr world) const {
   const PixMapHandle pixels = GetPortPixMap(world);
-  const std::size_t columns = static_cast<std::size_t>(width);
-  std::vector<std::uint8_t> row((columns * bits_ * samples_ + 7) / 8);
-  for (std::uint32_t v = 0; v < static_cast<std::uint32_t>(height); ++v) {
-    const std::int64_t place = strips_[v / rowsInStrip_] + v % rowsInStrip_ * std::int64_t(row.size());
+  const auto pixelAt = [&](Point place) -> Big<std::uint32_t>& {
+    char* const row = GetPixBaseAddr(pixels) + std::ptrdiff_t{place.v} * KMGetPixMapHandleRowBytes(pixels);
+    return reinterpret_cast<Big<std::uint32_t>*>(row)[place.h];
+  };
+  std::vector<std::uint8_t> row((static_cast<std::size_t>(columns_) * bits_ * samples_ + 7) / 8);
+  for (std::int16_t v = 0; v < rows_; ++v) {
+    const auto number = static_cast<std::uint32_t>(v);
+    const std::int64_t place =
+        strips_[number / rowsInStrip_] + number % rowsInStrip_ * static_cast<std::int64_t>(row.size());
     if (const OSErr error = file_.read(place, row.data(), static_cast<std::int64_t>(row.size())))
       return error;
-    auto* to = reinterpret_cast<Big<std::uint32_t>*>(
-        GetPixBaseAddr(pixels) + static_cast<std::ptrdiff_t>(v) * KMGetPixMapHandleRowBytes(pixels));
-    for (std::size_t h = 0; h < columns; ++h) to[h] = colorAt(row.data(), h);
+    for (std::int16_t h = 0; h < columns_; ++h)
+      pixelAt(orientation_.place(h, v, columns_, rows_)) = colorAt(row.data(), static_cast<std::size_t>(h));
   }
   return noErr;
 }
@@ -169,7 +200,7 @@ OSErr Image::decode(GWorldPtr world) const {
 OSErr getFrame(const FilePart& file, Rect* frame) {
   Image image(file);
   const OSErr error = image.open();
-  *frame = {0, 0, image.height, image.width};
+  *frame = image.frame();
   return error;
 }
 
@@ -194,7 +225,7 @@ OSErr record(GWorldPtr world, const Rect& frame, OwnedHandle* picture) {
 OSErr read(const FilePart& file, OwnedHandle* picture) {
   Image image(file);
   if (const OSErr error = image.open()) return error;
-  const Rect frame{0, 0, image.height, image.width};
+  const Rect frame = image.frame();
   GWorldPtr world = nullptr;
   OSErr error = NewGWorld(&world, 32, &frame, nullptr, nullptr, 0);
   if (error != noErr) return error;

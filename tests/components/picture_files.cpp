@@ -205,3 +205,36 @@ TEST_F(PictureFiles, MayBeUncompressedImages) {
     }
   }
 }
+
+// Cameras store a photograph as it came, and say how they were held.
+TEST_F(PictureFiles, StandUpright) {
+  // Where the first pixel of three columns and two rows is seen.
+  const struct {
+    Rect natural;
+    Point first;
+  } cases[] = {{{0, 0, 2, 3}, {0, 0}}, {{0, 0, 2, 3}, {0, 2}}, {{0, 0, 2, 3}, {1, 2}},
+               {{0, 0, 2, 3}, {1, 0}}, {{0, 0, 3, 2}, {0, 0}}, {{0, 0, 3, 2}, {0, 1}},
+               {{0, 0, 3, 2}, {2, 1}}, {{0, 0, 3, 2}, {2, 0}}};
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    std::string bytes("MM\0*\0\0\0\10\0\6", 10);
+    const std::uint32_t fields[][2] = {{256, 3}, {257, 2},  {258, 8},
+                                       {262, 1}, {273, 86}, {274, static_cast<std::uint32_t>(i + 1)}};
+    for (const auto& [field, value] : fields) {
+      const Big<std::uint16_t> entry[] = {static_cast<std::uint16_t>(field), 3, 0, 1,
+                                          static_cast<std::uint16_t>(value), 0};
+      bytes.append(reinterpret_cast<const char*>(entry), sizeof entry);
+    }
+    bytes += std::string("\0\0\0\0\0\xFF\xFF\xFF\xFF\xFF", 10);
+    OwnedHandle data;
+    PtrToHand(bytes.data(), data.out(), static_cast<Size>(bytes.size()));
+    OwnedInstance importer;
+    ASSERT_EQ(OpenADefaultComponent('grip', 'TIFF', importer.out()), noErr);
+    ASSERT_EQ(GraphicsImportSetDataHandle(importer, Handle{data}), noErr);
+    Rect natural;
+    EXPECT_EQ(GraphicsImportGetNaturalBounds(importer, &natural), noErr);
+    EXPECT_EQ(natural, cases[i].natural) << i + 1;
+    EraseRect(&bounds);
+    EXPECT_EQ(GraphicsImportDraw(importer), noErr);
+    EXPECT_EQ(at(cases[i].first.h, cases[i].first.v), RGBColor{}) << i + 1;
+  }
+}
