@@ -55,6 +55,7 @@ struct MediaHandler {
   OwnedHandle frameData;  // of the last frame, for the next one
   SpriteScene scene;
   TextMark mark;
+  bool showsCleanAperture = false;
   Sound sound{*this};
 
   // Settings that are stored with the media, whatever its kind makes of them.
@@ -93,4 +94,5 @@ extern const Operations timeTableOperations;
 extern const Operations stateCacheOperations;
 extern const Operations missingOperations;  // what the media needs and does not have
 // What these have besides.
-extern const Operations videoOperations, textOperations, soundOperations, spriteOperations;
+extern const Operations videoOperations, apertureOperations, textOperations, soundOperations,
+    spriteOperations;

@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "apertures.h"
 #include "handler.h"
 #include "host/lasting.h"
 #include "host/memory.h"
@@ -21,9 +22,10 @@ constexpr OSType textCharacteristics[] = {'eyes', 'text'};
 constexpr OSType spriteCharacteristics[] = {'eyes'};
 constexpr MediaKind kinds[] = {
     {'gnrc', {}},
-    {'vide', videoCharacteristics, renderVideo},
+    {'vide', videoCharacteristics, renderAperture},
     {'soun', soundCharacteristics},
     {'text', textCharacteristics, renderText},
+    {'sbtl', textCharacteristics, renderText},
     {'sprt', spriteCharacteristics, renderSprites, spritesMove},
 };
 
@@ -67,6 +69,9 @@ OSErr getName(Word storage, unsigned char* name, Word, std::int32_t* language) {
     case 'text':
       text = "Text";
       break;
+    case 'sbtl':
+      text = "Subtitles";
+      break;
     case 'sprt':
       text = "Sprites";
       break;
@@ -86,9 +91,9 @@ constexpr ComponentOperation lifeOperations[] = {
     {MediaGetNameSelector, receiveCall<getName>},
 };
 
-std::vector<ComponentOperation> allOperations(Operations ofKind) {
+std::vector<ComponentOperation> allOperations(Operations ofKind, Operations more = {}) {
   std::vector<ComponentOperation> all = {readMediaInfo, writeMediaInfo};
-  for (Operations table : {ofKind, Operations{lifeOperations}, mediaOperations, displayOperations,
+  for (Operations table : {ofKind, more, Operations{lifeOperations}, mediaOperations, displayOperations,
                            dataOperations, findingOperations, addingOperations, readingOperations,
                            stateCacheOperations, timeTableOperations, missingOperations}) {
     all.insert(all.end(), table.begin(), table.end());
@@ -107,7 +112,7 @@ MediaHandler* mediaHandler(ComponentInstance instance) {
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   using Operations = std::vector<ComponentOperation>;
   static const auto& operations = *new Operations(allOperations({}));
-  static const auto& ofVideo = *new Operations(allOperations(videoOperations));
+  static const auto& ofVideo = *new Operations(allOperations(videoOperations, apertureOperations));
   static const auto& ofText = *new Operations(allOperations(textOperations));
   static const auto& ofSound = *new Operations(allOperations(soundOperations));
   static const auto& ofSprites = *new Operations(allOperations(spriteOperations));
@@ -120,6 +125,8 @@ const ComponentRegistration* haldenComponents(std::size_t* count) {
           {'mhlr', 'soun', 'vlmr', componentIsThreadSafe, 0}, 1, "Sound Media Handler", ofSound, {}},
       ComponentRegistration{
           {'mhlr', 'text', 'vlmr', componentIsThreadSafe, 0}, 1, "Text Media Handler", ofText, {}},
+      ComponentRegistration{
+          {'mhlr', 'sbtl', 'vlmr', componentIsThreadSafe, 0}, 1, "Subtitle Media Handler", ofText, {}},
       ComponentRegistration{
           {'mhlr', 'sprt', 'vlmr', componentIsThreadSafe, 0}, 1, "Sprite Media Handler", ofSprites, {}},
   };

@@ -1,33 +1,24 @@
 // Text: drawing it, marking a part of it, and finding words.
 #include <algorithm>
-#include <climits>
 #include <string_view>
 
 #include "handler.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_kinds.h"
 #include "kinemo/calls/standard.h"
-#include "kinemo/media.h"
 #include "kinemo/text_descriptions.h"
-#include "kinemo/text_encodings.h"
 #include "kinemo/tracks.h"
 #include "movie/port_state.h"
 #include "render.h"
+#include "text_samples.h"
 
 namespace {
 
 constexpr RGBColor usualMark{0xB5B5, 0xD5D5, 0xFFFF};
-
-// The text of a sample: behind its length there may be more that is none.
-std::string_view textIn(Handle data) {
-  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(data));
-  if (size < 2) return {};
-  const std::size_t length = *reinterpret_cast<const Big<std::uint16_t>*>(*data);
-  return {*data + 2, std::min({length, size - 2, std::size_t{SHRT_MAX}})};
-}
 
 std::int16_t widthOf(std::string_view text, std::size_t first, std::size_t count) {
   return TextWidth(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(count));
@@ -211,30 +202,18 @@ constexpr ComponentOperation operations[] = {
 
 constinit const Operations textOperations = operations;
 
-OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text) {
-  OwnedHandle description, data;
-  const OSErr error = readSample(handler, shown.number, description.out(), data.out());
-  if (error != noErr) return error;
-  std::uint32_t encoding = 0;
-  KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding,
-                                nullptr, nullptr);
-  const HandleLock lock(data);
-  const std::string_view bytes = textIn(data);
-  *text = MRStringCreateWithBytes(nullptr, bytes.data(), static_cast<MRIndex>(bytes.size()), encoding, false);
-  return *text ? OSErr{noErr} : paramErr;
-}
-
 OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* picture) {
-  OwnedHandle handle, data;
-  if (const OSErr error = readSample(handler, shown.number, handle.out(), data.out())) return error;
-  if (QRMemGetHandleSize(handle) < static_cast<Size>(sizeof(TextDescription))) return paramErr;
-  const TextDescription description = *reinterpret_cast<const TextDescription*>(*Handle{handle});
+  OwnedHandle stored;
+  TextDescription description;
+  Owned<MRStringRef> text;
+  OSErr error = copySampleDescription(handler, shown.number, stored.out());
+  if (error == noErr && !readTextLook(stored, &description)) error = paramErr;
+  if (error == noErr) error = copyTextOf(handler, shown, text.out());
+  if (error != noErr) return error;
   Fixed width = 0, height = 0;
   GetTrackDimensions(handler->display.track, &width, &height);
-  const OSErr error =
-      picture->create(static_cast<std::int16_t>(width >> 16), static_cast<std::int16_t>(height >> 16));
+  error = picture->create(static_cast<std::int16_t>(width >> 16), static_cast<std::int16_t>(height >> 16));
   if (error != noErr) return error;
-  const HandleLock lock(data);
   const SavedWorld saved;
   SetGWorld(picture->world(), nullptr);
   const RGBColor background = description.background;
@@ -242,6 +221,6 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   const Rect all = picture->bounds();
   EraseRect(&all);
   const bool isMarked = handler->mark.time >= shown.start && handler->mark.time < shown.end;
-  Page(description, isMarked ? handler->mark : TextMark{}, all).draw(textIn(data));
+  Page(description, isMarked ? handler->mark : TextMark{}, all).draw(drawnLetters(text));
   return noErr;
 }

@@ -226,7 +226,11 @@ void Player::getChapter(ControllerChapter* chapter) const {
   const auto name = static_cast<MRStringRef>(MRDictionaryGetValue(found, MRLiteral("Name")));
   if (start) MRNumberGetValue(start, kMRNumberSInt32, &chapter->start);
   chapter->name[0] = 0;
-  if (name) MRStringGetPString(name, chapter->name, sizeof chapter->name, encodingRoman);
+  if (!name) return;
+  MRIndex length = 0;
+  MRStringGetBytes(name, {0, MRStringGetLength(name)}, encodingRoman, '?', false,
+                   reinterpret_cast<char*>(chapter->name + 1), sizeof chapter->name - 1, &length);
+  chapter->name[0] = static_cast<unsigned char>(length);
 }
 
 void Player::applySwitch(ControllerAction setter) {

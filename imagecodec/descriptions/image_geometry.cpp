@@ -103,8 +103,8 @@ FixedRect cleanApertureRectOf(ImageDescriptionHandle description) {
   const std::int64_t top = (std::int64_t{fullHeight} * 0x10000 - height) / 2 + down;
   std::int64_t end = left + width;
   if (storesFewerColumns(description, dvFormatOf(description))) {
-    left = left * encodedWidth / fullWidth;
-    end = end * encodedWidth / fullWidth;
+    left = left * fullWidth / encodedWidth;
+    end = end * fullWidth / encodedWidth;
   }
   return {limited(left), limited(top), limited(end), limited(top + height)};
 }

@@ -67,6 +67,68 @@ TEST(TextMedia, ListsChaptersForTheController) {
   DisposeMovieController(controller);
 }
 
+// Other programs write Unicode, whatever language they name.
+TEST(TextMedia, ReadsUnicodeAndTheClassicEncoding) {
+  constexpr std::int16_t english = 0, unknown = 0x55C4;  // 'und'
+  const struct {
+    const char *text, *letters;
+    std::int16_t language;
+  } cases[] = {{"Caf\xE9", "Caf\xE9", english},
+               {"Caf\xC3\xA9", "Caf\xE9", english},
+               {"Caf\xC3\xA9", "Caf\xE9", unknown},
+               {"Cafe", "Cafe", unknown},
+               {"\xCF\x80!", "?!", english}};
+  for (const auto& one : cases) {
+    const auto shown = [](const char* text, std::int16_t language) {
+      const PictureMovie movie;
+      const MemoryTrack track(movie, 'text', {0, 0, 20, 60});
+      SetMediaLanguage(track.media, language);
+      addText(track, text, 100);
+      MoviesTask(movie, 0);
+      return screen(movie.port, 60, 20);
+    };
+    EXPECT_EQ(shown(one.text, one.language), shown(one.letters, english)) << one.text << one.language;
+
+    const PictureMovie movie;
+    const MemoryTrack video(movie, 'vide', {0, 0, 1, 3}), titles(movie, 'text', {0, 0, 10, 50});
+    video.add({red}, 100);
+    SetMediaLanguage(titles.media, one.language);
+    addText(titles, one.text, 100);
+    AddTrackReference(video, titles, 'chap', nullptr);
+    const Rect place{0, 0, 20, 100};
+    ComponentInstance controller = NewMovieController(movie, &place, 0);
+    ControllerChapter chapter{1, 7, {}};
+    EXPECT_EQ(MCDoAction(controller, controllerGetChapter, &chapter), 1);
+    EXPECT_EQ(std::string(chapter.name + 1, chapter.name + 1 + chapter.name[0]), one.letters) << one.language;
+    DisposeMovieController(controller);
+  }
+}
+
+// Their descriptions are laid out as those of MP4 files.
+TEST(TextMedia, ShowsSubtitles) {
+  const auto shown = [](OSType mediaType, OSType type, bool hasFonts) {
+    const PictureMovie movie;
+    const MemoryTrack track(movie, mediaType, {0, 0, 20, 60});
+    std::string description(
+        "\0\0\0\0....\0\0\0\0\0\0\0\1\0\0\0\0\0\0\xFF\0\0\xFF\0\0\0\0\0\0\0\0"
+        "\0\0\0\0\0\1\0\14\0\0\xFF\xFF\0\0\0\22ftab\0\1\0\1\5Plain",
+        64);
+    if (!hasFonts) description.resize(46);
+    description[3] = static_cast<char>(description.size());
+    const Big<OSType> stored = type;
+    description.replace(4, 4, reinterpret_cast<const char*>(&stored), 4);
+    OwnedHandle handle;
+    PtrToHand(description.data(), handle.out(), static_cast<Size>(description.size()));
+    track.add(handle, std::string("\0\2Hi", 4), 100);
+    MoviesTask(movie, 0);
+    return screen(movie.port, 60, 20);
+  };
+  const std::string subtitles = shown('sbtl', 'tx3g', false);
+  EXPECT_NE(subtitles.find('b'), subtitles.npos) << "blue letters";
+  EXPECT_NE(subtitles.find('r'), subtitles.npos) << "on red";
+  EXPECT_EQ(shown('text', 'text', true), subtitles);
+}
+
 TEST(TextMedia, DrawsLinesWhereTheyBelong) {
   const PictureMovie movie;
   const auto ink = [&](const std::string& text, TextAlignment alignment) {

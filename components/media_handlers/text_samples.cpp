@@ -1,0 +1,102 @@
+// Two layouts of descriptions say how text looks: the library's own, and that of subtitles in MP4 files,
+// which other programs write under the type 'text' too. Samples have one form: the length of the text, then
+// the text, in UTF-8 or in the classic encoding of the media's language.
+#include "text_samples.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <string_view>
+
+#include "handler.h"
+#include "host/grevel/text.h"
+#include "host/memory.h"
+#include "host/text.h"
+#include "kinemo/media.h"
+#include "kinemo/text_encodings.h"
+
+namespace {
+
+struct SmallColor {
+  std::uint8_t red, green, blue, alpha;
+  operator BigColor() const {
+    const auto whole = [](std::uint8_t part) { return static_cast<std::uint16_t>(part * 0x101); };
+    return RGBColor{whole(red), whole(green), whole(blue)};
+  }
+};
+
+struct SubtitleDescription {
+  Big<std::int32_t> size;
+  Big<OSType> type;
+  std::uint8_t reserved[6];
+  Big<std::int16_t> dataRefIndex;
+  Big<std::uint32_t> displayFlags;
+  std::int8_t alignment, verticalAlignment;
+  SmallColor background;
+  BigRect box;
+  Big<std::uint16_t> firstCharacter, endCharacter, font;
+  std::uint8_t face, fontSize;
+  SmallColor color;
+  // The fonts, by the numbers that samples and this description use.
+  Big<std::uint32_t> fontsSize;
+  Big<OSType> fontsType;  // 'ftab'
+};
+static_assert(sizeof(SubtitleDescription) == 54);
+
+void convert(const SubtitleDescription& from, TextDescription* look) {
+  look->alignment = from.alignment;
+  look->background = from.background;
+  look->box = from.box;
+  look->face = from.face;
+  look->fontSize = from.fontSize;
+  look->color = from.color;
+}
+
+// Behind the length there may be more that is no text.
+std::string_view textIn(Handle data) {
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(data));
+  if (size < 2) return {};
+  const std::size_t length = *reinterpret_cast<const Big<std::uint16_t>*>(*data);
+  return {*data + 2, std::min({length, size - 2, std::size_t{SHRT_MAX}})};
+}
+
+}  // namespace
+
+bool readTextLook(Handle description, TextDescription* look) {
+  const auto size = static_cast<std::size_t>(QRMemGetHandleSize(description));
+  SubtitleDescription subtitles{};
+  std::memcpy(&subtitles, *description, std::min(size, sizeof subtitles));
+  *look = {};
+  if (subtitles.type == 'tx3g' || subtitles.fontsType == 'ftab') {
+    convert(subtitles, look);
+    return size >= offsetof(SubtitleDescription, fontsSize);
+  }
+  std::memcpy(look, *description, std::min(size, sizeof *look));
+  return size >= sizeof *look;
+}
+
+std::string drawnLetters(MRStringRef text) {
+  const MRRange all{0, MRStringGetLength(text)};
+  MRIndex size = 0;
+  MRStringGetBytes(text, all, encodingRoman, '?', false, nullptr, 0, &size);
+  std::string letters(static_cast<std::size_t>(size), '\0');
+  MRStringGetBytes(text, all, encodingRoman, '?', false, letters.data(), size, &size);
+  return letters;
+}
+
+OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text) {
+  OwnedHandle description, data;
+  const OSErr error = readSample(handler, shown.number, description.out(), data.out());
+  if (error != noErr) return error;
+  const HandleLock lock(data);
+  const std::string_view bytes = textIn(data);
+  const auto size = static_cast<MRIndex>(bytes.size());
+  // Who writes Unicode names no language that says so.
+  *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encodingUTF8, false);
+  if (*text) return noErr;
+  std::uint32_t encoding = 0;
+  KMGetTextEncodingFromLangCode(static_cast<std::uint16_t>(GetMediaLanguage(handler->media)), &encoding,
+                                nullptr, nullptr);
+  *text = MRStringCreateWithBytes(nullptr, bytes.data(), size, encoding, false);
+  return *text ? OSErr{noErr} : paramErr;
+}

@@ -1,0 +1,14 @@
+// What the samples of text media and their descriptions say.
+#pragma once
+
+#include <string>
+
+#include "host/mirel/string.h"
+#include "kinemo/text_descriptions.h"
+#include "render.h"
+
+// How a text looks, also when another program's description of subtitles tells it. False for neither.
+bool readTextLook(Handle description, TextDescription* look);
+
+// The letters of the text as the host draws them. What the face lacks is "?".
+std::string drawnLetters(MRStringRef text);
