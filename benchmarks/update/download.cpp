@@ -8,7 +8,7 @@
 
 #include "host/memory.h"
 #include "kinemo/library.h"
-#include "tests/update/server.h"
+#include "tests/support/server.h"
 #include "update/installing/install_package.h"
 #include "update/texts.h"
 

@@ -7,8 +7,8 @@
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
-#include "tests/update/server.h"
 #include "tests/update/vendor.h"
 #include "update/texts.h"
 
@@ -54,7 +54,8 @@ void finish(Word, Word refCon, OSErr error) {
 }  // namespace
 
 TEST_F(HTTPData, ArrivesWhileItIsRead) {
-  server.answer("/dir/a%20clip.mov", {std::string(1000, 'a') + "tail", "video/x; a=b", 200, "", 500, true});
+  server.answer("/dir/a%20clip.mov",
+                {std::string(1000, 'a') + "tail", "video/x; a=b", 200, "", {sendBytes(500), standStill()}});
   const OwnedInstance handler = open("/dir/a%20clip.mov");
   std::string start(500, 0), more(10, 0);
   EXPECT_EQ(read(handler, 0, &start), noErr);
@@ -80,7 +81,7 @@ TEST_F(HTTPData, ArrivesWhileItIsRead) {
 
 TEST_F(HTTPData, TheSizeIsKnownAtTheEndAtTheLatest) {
   Page page{"0123456789", "text/plain"};
-  page.hasLength = false;
+  page.length = noLength;
   server.answer("/open", page);
   const OwnedInstance handler = open("/open");
   std::int64_t size = 0;
@@ -103,7 +104,8 @@ TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
   const auto serve = [&](const std::string& path, const std::string& tag, bool hasChanged) {
     server.answer(path, [=](const std::string& request) {
       const std::size_t range = request.find("Range: bytes=1500-");
-      if (range == request.npos) return Page{body, "text/plain", 200, "ETag: " + tag + "\r\n", 1500};
+      if (range == request.npos)
+        return Page{body, "text/plain", 200, "ETag: " + tag + "\r\n", {sendBytes(1500), cutConnection()}};
       EXPECT_NE(request.find("If-Range: " + tag), request.npos) << request;
       if (hasChanged) return Page{std::string(4000, 'x'), "text/plain"};
       return Page{body.substr(1500), "text/plain", 206, "Content-Range: bytes 1500-3999/4000\r\n"};
@@ -221,7 +223,7 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
   // Without a word of how long it is, behind data that takes its time.
   constexpr int gap = 20'000'000;
   Page late{bigEndian(gap) + "free" + std::string(gap - 8, 0) + readFile(path), "video/x-kinemo"};
-  late.hasLength = false;
+  late.length = noLength;
   server.answer("/late.mov", late);
   ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/late.mov"), 'url '), noErr);
   DisposeMovie(movie);

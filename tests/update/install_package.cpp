@@ -6,7 +6,7 @@
 #include "host/system.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
-#include "tests/update/server.h"
+#include "tests/support/server.h"
 #include "tests/update/vendor.h"
 #include "update/preference_atoms.h"
 #include "update/texts.h"
@@ -110,7 +110,7 @@ TEST_F(InstallPackage, ATextIsWhole) {
   server.answer("/long", {std::string((16 << 20) + 1, 'k'), "text/plain"});
   ASSERT_EQ(make("/long", &package), noErr);
   EXPECT_EQ(finish(package), memFullErr);
-  server.answer("/updates", {std::string(17 << 20, 'k'), "text/plain", 200, "", SIZE_MAX, true, false});
+  server.answer("/updates", {std::string(17 << 20, 'k'), "text/plain", 200, "", {}, noLength});
   OwnedHandle name;
   makeTextHandle("full", name.out());
   ASSERT_EQ(KMInstallNewPackage('list', name, 0, package.out()), noErr);
@@ -155,8 +155,8 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
       {"an error", {text, "text/plain", 500}},
       {"no such page", {text, "text/plain", 404}},
       {"a type that nobody knows", {text, "video/x-unknown"}},
-      {"a connection that breaks at once", {text, "text/plain", 200, "", 0}},
-      {"... and in the middle", {text, "text/plain", 200, "", 30000}},
+      {"a connection that breaks at once", {text, "text/plain", 200, "", {cutConnection()}}},
+      {"... and in the middle", {text, "text/plain", 200, "", {sendBytes(30000), cutConnection()}}},
       {"a redirection in a circle", {"", "", 302, "Location: /page\r\n"}},
   };
   for (const auto& each : cases) {

@@ -15,7 +15,7 @@
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/saving.h"
-#include "tests/update/server.h"
+#include "tests/support/server.h"
 #include "tests/update/user.h"
 #include "tests/update/vendor.h"
 #include "update/missing/missing_list.h"

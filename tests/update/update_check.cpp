@@ -7,7 +7,7 @@
 #include "kinemo/kinemo.h"
 #include "movie/records.h"
 #include "tests/support/host_folder.h"
-#include "tests/update/server.h"
+#include "tests/support/server.h"
 #include "tests/update/vendor.h"
 #include "update/checks/check_preferences.h"
 #include "update/preference_atoms.h"
@@ -88,7 +88,7 @@ TEST_F(UpdateCheck, ComesAgainSoonWhenItFails) {
   play();
   EXPECT_EQ(lastAnnouncementID(), INT32_MIN);
 
-  server.answer("/updates", {news, "text/xml", 200, "", 10, true});
+  server.answer("/updates", {news, "text/xml", 200, "", {sendBytes(10), standStill()}});
   setNextCheckUpdateTime(0);
   allow();
   MoviesTask(movie, 0);
