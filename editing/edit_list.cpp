@@ -37,7 +37,7 @@ TrackEditEntry restOf(Track track, const TrackEditEntry& edit, TimeValue64 offse
   const TimeValue64 mediaTime = mediaTimeAfter(track, edit, offset);
   const Media media = (*track)->media;
   const bool isThere = !isMedia(media) || mediaTime <= (*media)->displayEndTime;
-  if (isThere) rest.mediaTime = limitedTimeValue(mediaTime);
+  if (isThere) rest.mediaTime = mediaTime;
   return rest;
 }
 
@@ -141,7 +141,8 @@ void consolidateLastEdits(Track track) {
   dropEmptyEnd(track);
 }
 
-OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue mediaTime, Fixed rate) {
+OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue64 mediaTime,
+                           Fixed rate) {
   if (!isValid(track)) return invalidTrack;
   const TimeValue64 newDuration = TimeValue64{std::max((*track)->duration, time)} + duration;
   OSErr error = noErr;

@@ -29,7 +29,8 @@ void consolidateLastEdits(Track track);
 
 // One edit more, with all three steps; a media time of -1 makes it an empty one. Behind the track's end the
 // time up to the edit is empty too.
-OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue mediaTime, Fixed rate);
+OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, TimeValue64 mediaTime,
+                           Fixed rate);
 
 // Lets a stretch of the track last longer or shorter, with all that plays there at another rate. Of a stretch
 // that reaches beyond the track's end only the part inside is there to be scaled.

@@ -19,8 +19,8 @@ std::int32_t GetTrackDataSize_priv(Track track, TimeValue start, TimeValue durat
 
 // --- Tracks
 
-OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue mediaTime,
-                                TimeValue mediaDuration, Fixed mediaRate);
+OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 mediaTime,
+                                TimeValue64 mediaDuration, Fixed mediaRate);
 OSErr InsertEmptyTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
 OSErr DeleteTrackSegment_priv(Track track, TimeValue time, TimeValue duration);
 OSErr ScaleTrackSegment_priv(Track track, TimeValue time, TimeValue oldDuration, TimeValue newDuration);

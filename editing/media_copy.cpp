@@ -75,7 +75,7 @@ OSErr setTimeScale(KMSampleTable table, TimeValue64 start, TimeScale scale) {
 
 }  // namespace
 
-OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
+OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime) {
   *mediaTime = -1;
   const ComponentInstance from = isMedia(from_) ? (*from_)->handler : nullptr,
                           to = isMedia(to_) ? (*to_)->handler : nullptr;
@@ -106,7 +106,7 @@ OSErr MediaCopy::add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime) {
   }
   if (error != noErr) return error;
   const TimeValue64 skipped = convertedToScale(start - shownTime, (*from_)->timeScale, (*to_)->timeScale);
-  *mediaTime = limitedTimeValue(thereTime + std::min(skipped, thereDuration - 1));
+  *mediaTime = thereTime + std::min(skipped, thereDuration - 1);
   return noErr;
 }
 

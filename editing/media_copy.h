@@ -20,7 +20,7 @@ class MediaCopy {
 
   // Sees that the destination has what the source shows from one time to another, and answers from when on
   // the destination shows it.
-  OSErr add(TimeValue64 start, TimeValue64 end, TimeValue* mediaTime);
+  OSErr add(TimeValue64 start, TimeValue64 end, TimeValue64* mediaTime);
 
  private:
   // Samples that the destination has already. Sample numbers count from 1.

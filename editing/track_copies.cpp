@@ -128,19 +128,28 @@ struct Place {
   }
 };
 
+// Files have 32 bits for a media's times. Pictures can begin a little earlier or later, but sound counts its
+// frames.
+TimeScale scaleOfCopy(Media source) {
+  TimeScale scale = (*source)->timeScale;
+  if ((*source)->mediaType == 'soun') return scale;
+  for (TimeValue64 end = (*source)->displayEndTime; end > INT32_MAX && scale >= 10; end /= 10) scale /= 10;
+  return scale;
+}
+
 OSErr makeMediaLike(Media source, Track track, const Place& place) {
-  const MediaType& record = **source;
+  const TimeScale scale = scaleOfCopy(source);
   OSErr error = noErr;
-  if (NewTrackMediaLocal_priv(track, record.mediaType, record.timeScale, place.dataRef, place.type, &error,
-                              nullptr, nullptr, 0)) {
+  if (NewTrackMediaLocal_priv(track, (*source)->mediaType, scale, place.dataRef, place.type, &error, nullptr,
+                              nullptr, 0)) {
     return noErr;
   }
   // Without the right handler the generic one can keep the media, when that one has allowed it.
   constexpr std::uint32_t canBeReplaced = 0x1;
   if (!((*source)->handlerDesc.flags & canBeReplaced)) return error;
   const HandlerDescription description = (*source)->handlerDesc;
-  const Media media = NewTrackMediaLocal_priv(track, 'gnrc', (*source)->timeScale, place.dataRef, place.type,
-                                              &error, &description, nullptr, 0);
+  const Media media = NewTrackMediaLocal_priv(track, 'gnrc', scale, place.dataRef, place.type, &error,
+                                              &description, nullptr, 0);
   return media ? copyHandle((*source)->substituteHandlerData, &(*media)->substituteHandlerData) : error;
 }
 
@@ -195,7 +204,8 @@ bool areAlike(Media a, Media b) {
   if (!a || !b || !(*b)->handler) return false;
   const MediaType &first = **a, &second = **b;
   bool canMerge = false;
-  return first.mediaType == second.mediaType && first.timeScale == second.timeScale &&
+  return first.mediaType == second.mediaType &&
+         (first.timeScale == second.timeScale || scaleOfCopy(a) == second.timeScale) &&
          first.quality == second.quality &&
          KMEquivalentLanguageCodes_priv(static_cast<std::uint16_t>(first.language), classicCode,
                                         static_cast<std::uint16_t>(second.language), classicCode) &&

@@ -52,7 +52,7 @@ OSErr CopyTrackMedia_priv(Track from, Track to, TimeValue start, TimeValue end, 
     const TimeValue64 duration = newEnd - newStart;
     if (duration == 0) continue;
     if (time + newEnd > INT32_MAX) return badDuration;
-    TimeValue mediaTime = -1;
+    TimeValue64 mediaTime = -1;
     OSErr error = noErr;
     if (piece.mediaTime >= 0) error = copy->add(piece.mediaTime, piece.mediaEnd, &mediaTime);
     if (error == noErr) {

@@ -23,7 +23,7 @@ TimeValue64 mediaInMovieUnit(Media media, Fixed rate) {
 
 // Media that goes on where the last edit ends makes that one longer. Adding the media as a whole avoids that
 // the rounded durations of many short pieces drift away from it. False when there is no such edit.
-bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, Fixed rate, OSErr* error) {
+bool extendLastEdit(Track track, TimeValue64 mediaTime, TimeValue64 mediaDuration, Fixed rate, OSErr* error) {
   const std::int32_t count = (*track)->edits.count;
   if (count == 0) return false;
   const Media media = (*track)->media;
@@ -31,12 +31,12 @@ bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, F
   if (last.mediaTime < 0 || last.mediaRate != rate || mediaTime <= last.mediaTime) return false;
   const TimeValue64 end = last.mediaTime + trackToMediaTime(track, last.trackDuration, rate);
   if (std::abs(mediaTime - end) >= mediaInMovieUnit(media, rate)) return false;
-  const TimeValue64 length = TimeValue64{mediaTime} - last.mediaTime + mediaDuration;
-  const TimeValue duration = MediaTimeScaleToMovieTimeScale_priv(media, limitedTimeValue(length), rate);
-  const TimeValue added = std::max(duration - last.trackDuration, 0);
+  const TimeValue64 duration = mediaToTrackTime(media, mediaTime - last.mediaTime + mediaDuration, rate);
+  const TimeValue64 longer = std::max<TimeValue64>(duration - last.trackDuration, 0);
   const TimeValue old = (*track)->duration;
   *error = badDuration;
-  if (added > INT32_MAX - old) return true;
+  if (longer > INT32_MAX - old) return true;
+  const auto added = static_cast<TimeValue>(longer);
   last.trackDuration += added;
   (*track)->duration += added;
   *error = editedTrackSegment_priv(track, old, added);
@@ -45,8 +45,8 @@ bool extendLastEdit(Track track, TimeValue mediaTime, TimeValue mediaDuration, F
 
 }  // namespace
 
-OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue mediaTime,
-                                TimeValue mediaDuration, Fixed mediaRate) {
+OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue64 mediaTime,
+                                TimeValue64 mediaDuration, Fixed mediaRate) {
   if (!isValid(track)) return invalidTrack;
   if (!isValid((*track)->media)) return invalidMedia;
   const Media media = (*track)->media;
@@ -54,17 +54,18 @@ OSErr InsertMediaIntoTrack_priv(Track track, TimeValue trackStart, TimeValue med
   if (mediaRate <= 0 || mediaDuration <= 0) return recorded(badDuration);
   if (mediaTime >= mediaEnd) return noErr;
   if (trackStart < -1 || mediaTime < 0) return recorded(noSampleAtTime);
-  if (TimeValue64{mediaTime} + mediaDuration > mediaEnd) return recorded(badDuration);
+  if (mediaDuration > mediaEnd - mediaTime) return recorded(badDuration);
 
   if (trackStart == -1) {
     OSErr error = noErr;
     if (extendLastEdit(track, mediaTime, mediaDuration, mediaRate, &error)) return recorded(error);
     trackStart = (*track)->duration;
   }
-  const TimeValue duration =
-      std::max(MediaTimeScaleToMovieTimeScale_priv(media, mediaDuration, mediaRate), 1);
+  const TimeValue64 duration = std::max<TimeValue64>(mediaToTrackTime(media, mediaDuration, mediaRate), 1);
+  if (duration > INT32_MAX) return recorded(badDuration);
   const std::int32_t countBefore = (*track)->edits.count;
-  const OSErr error = InsertIntoTrack_priv(track, trackStart, duration, mediaTime, mediaRate);
+  const OSErr error =
+      InsertIntoTrack_priv(track, trackStart, static_cast<TimeValue>(duration), mediaTime, mediaRate);
   if ((*track)->edits.count == countBefore + 1) {
     consolidateLastEdits(track);
   } else {

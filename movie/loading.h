@@ -20,7 +20,7 @@ OSErr LoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std
 
 // A part of the track or media, without reporting progress.
 OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std::uint32_t flags);
-OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags);
+OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue64 time, TimeValue64 duration, std::uint32_t flags);
 // Tells the media that all of its parts have been asked for.
 OSErr LoadMediaIntoRamComplete_priv(Media media);
 

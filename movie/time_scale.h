@@ -8,8 +8,10 @@
 // keeps its number.
 wide convertedToScale(wide value, TimeScale from, TimeScale to);
 
-// A time as a TimeValue: one that needs more than 32 bits is limited.
+// The nearest time that a TimeValue can tell.
 TimeValue limitedTimeValue(wide time);
+// A time as the calls for time bases answer it: what fits into 32 bits without a sign keeps them.
+TimeValue unsignedTimeValue(wide time);
 
 void ConvertTimeScale_priv(TimeRecord* time, TimeScale scale);
 void ConvertTime_priv(TimeRecord* time, TimeBase base);

@@ -15,6 +15,7 @@
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/tracks.h"
+#include "played_edit.h"
 #include "render.h"
 #include "shared/whole_call.h"
 
@@ -24,13 +25,11 @@ void Display::lookAgain() {
 
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
   const Display& display = handler->display;
-  TimeValue start = 0, duration = 0, mediaStart = 0;
-  Fixed rate = 0;
-  const std::int32_t edit = GetTrackEditIndex(display.track, time);
-  if (GetTrackEditInfo(display.track, edit, &start, &duration, &mediaStart, nullptr, &rate) != noErr) {
+  PlayedEdit edit;
+  if (!playedEditAt(display, time, &edit)) {
     return {0, std::min(time, GetTrackDuration(display.track)), INT64_MAX};
   }
-  ShownSample shown{0, start, TimeValue64{start} + duration};
+  ShownSample shown{0, edit.start, TimeValue64{edit.start} + edit.duration};
   const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime(time, display.track);
   STSampleInfo info{};
   TimeValue64 appears = 0, stays = 0;
@@ -38,9 +37,10 @@ ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
     return shown;
   }
   // What the edit shows of the sample. Where times do not divide, it ends with the first moment behind it.
-  const double speed = (rate == 0 ? 1.0 : rate / 65536.0) * display.mediaScale / display.movieScale;
+  const double speed = (edit.rate == 0 ? 1.0 : edit.rate / 65536.0) * display.mediaScale / display.movieScale;
   const auto inTrack = [&](TimeValue64 at) {
-    return start + static_cast<TimeValue64>(std::ceil(static_cast<double>(at - mediaStart) / speed - 1e-6));
+    const auto passed = static_cast<double>(at - edit.mediaStart);
+    return edit.start + static_cast<TimeValue64>(std::ceil(passed / speed - 1e-6));
   };
   shown.number = info.sampleNum;
   shown.start = std::max(shown.start, inTrack(appears));
@@ -150,13 +150,16 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
 }
 
 // Shows a sample in the current port. What is on the screen stays as it is.
-OSErr showSample(MediaHandler* handler, Word, TimeValue time, const TimeRecord* movieTime) {
+OSErr showSample(MediaHandler* handler, Word, TimeValue mediaTime, const TimeRecord* movieTime) {
   if (!handler->kind->render || !handler->display.track) return noErr;
+  const TimeValue64 now = movieTime->value;
+  // The largest time stands for all that are too large for the call.
+  const TimeValue64 time =
+      mediaTime == INT32_MAX ? TrackTimeToMediaDisplayTime(now, handler->display.track) : mediaTime;
   STSampleInfo info{};
   TimeValue64 appears = 0;
   OSErr error = handler->samples().findShown(time, &info, &appears, nullptr);
   if (error != noErr) return error;
-  const TimeValue64 now = movieTime->value;
   Picture picture;
   error = handler->kind->render(handler, {info.sampleNum, now, now + 1, time - appears}, &picture);
   if (error != noErr) return error;

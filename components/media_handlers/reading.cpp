@@ -309,7 +309,7 @@ OSErr getSizeOfSamples(MediaHandler* handler, std::int32_t first, std::int32_t c
 }
 
 // --- Into memory: reads the data once, so that the host has it at hand when it is wanted.
-OSErr loadIntoRam(MediaHandler* handler, TimeValue time, TimeValue duration, std::uint32_t flags) {
+OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t duration, std::uint32_t flags) {
   if (flags & loadForCopying) return noErr;  // it is read next, and in pieces as large as these
   constexpr std::int64_t piece = 1 << 17;
   std::vector<char> buffer(piece);

@@ -296,7 +296,9 @@ OSErr readSamples(std::string_view stbl, MediaHandler* handler, const std::vecto
   SampleReader reader(stbl, samples, descriptions);
   error = reader.isCredible() ? reader.read() : badAtom;
   if (!error && !find(stbl, 'cslg').empty()) {
-    samples.setDisplayEnd(findFull(stbl, 'cslg').take<DisplayRange>().displayEnd);
+    const std::int32_t displayEnd = findFull(stbl, 'cslg').take<DisplayRange>().displayEnd;
+    // The largest number stands for all that are too large for the atom.
+    if (displayEnd != INT32_MAX) samples.setDisplayEnd(displayEnd);
   }
   return error;
 }

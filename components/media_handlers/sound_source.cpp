@@ -7,7 +7,7 @@
 #include "handler.h"
 #include "host/memory.h"
 #include "kinemo/sound_descriptions.h"
-#include "kinemo/tracks.h"
+#include "played_edit.h"
 
 // Whatever is missing because memory is short is looked for again.
 void SoundSource::learn() {
@@ -63,20 +63,18 @@ bool SoundSource::isReadable() {
 
 // False behind the end of the track.
 bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
-  const Track track = handler_.display.track;
   const double rate = format().sampleRate, movieScale = handler_.display.movieScale;
   const double time = std::floor(static_cast<double>(frame) * movieScale / rate + 1e-6);
-  if (!track || time > INT32_MAX) return false;
-  TimeValue start = 0, duration = 0, mediaStart = 0;
-  Fixed speed = 0;
-  const std::int32_t edit = GetTrackEditIndex(track, static_cast<TimeValue>(time));
-  if (GetTrackEditInfo(track, edit, &start, &duration, &mediaStart, nullptr, &speed) != noErr) return false;
-  const double end = static_cast<double>(start) + duration;
+  if (!handler_.display.track || time > INT32_MAX) return false;
+  PlayedEdit edit;
+  if (!playedEditAt(handler_.display, static_cast<TimeValue>(time), &edit)) return false;
+  const double end = static_cast<double>(edit.start) + edit.duration;
   stretch->first = frame;
   stretch->end = std::max(frame + 1, static_cast<std::int64_t>(std::ceil(end * rate / movieScale - 1e-6)));
-  stretch->start = start / movieScale;
-  stretch->speed = speed == 0 ? 1 : speed / 65536.0;
-  stretch->mediaStart = mediaStart < 0 ? -1 : static_cast<double>(mediaStart) / handler_.display.mediaScale;
+  stretch->start = edit.start / movieScale;
+  stretch->speed = edit.rate == 0 ? 1 : edit.rate / 65536.0;
+  const double mediaScale = handler_.display.mediaScale;
+  stretch->mediaStart = edit.mediaStart < 0 ? -1 : static_cast<double>(edit.mediaStart) / mediaScale;
   return true;
 }
 

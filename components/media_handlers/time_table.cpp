@@ -22,14 +22,14 @@ std::vector<std::int16_t> dataRefsOfDescriptions(KMSampleTable table) {
 // Fills the handle with a row for each data reference, and in it for each step of time with where the data
 // ends that is needed until then. `skew` is the length of a row.
 template <typename Offset>
-OSErr makeTimeTable(MediaHandler* handler, Handle offsets, TimeValue start, TimeValue end,
-                    TimeValue increment, std::int16_t firstDataRef, std::int16_t lastDataRef,
+OSErr makeTimeTable(MediaHandler* handler, Handle offsets, std::intptr_t start, std::intptr_t end,
+                    std::intptr_t increment, std::int16_t firstDataRef, std::int16_t lastDataRef,
                     std::int32_t* skew) {
   if (!offsets || start < 0 || end < start || increment < 1 || firstDataRef < 1 ||
       lastDataRef < firstDataRef) {
     return paramErr;
   }
-  const std::int64_t count = (std::int64_t{end} - start + increment - 1) / increment;
+  const std::int64_t count = (std::int64_t{end} - start + (increment - 1)) / increment;
   const std::int64_t rows = lastDataRef - firstDataRef + 1;
   const std::int64_t bytes = count * rows * std::int64_t{sizeof(Offset)};
   if (bytes > INTPTR_MAX) return memFullErr;

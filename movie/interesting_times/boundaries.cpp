@@ -11,13 +11,6 @@ namespace {
 
 constexpr Fixed normalSpeed = 0x10000;
 
-struct Edit {
-  TimeValue start, duration, mediaStart, mediaDuration;
-  Fixed rate;
-  TimeValue64 end() const { return TimeValue64{start} + duration; }
-  TimeValue64 mediaEnd() const { return TimeValue64{mediaStart} + std::max(mediaDuration, 1); }
-};
-
 std::int32_t sampleAt(ComponentInstance handler, TimeValue64 mediaTime) {
   std::int32_t sample = 0;
   const ComponentResult error =
@@ -32,16 +25,16 @@ class Boundaries {
   TimeValue next(TimeValue time);
 
  private:
-  TimeValue next(const Edit& edit, TimeValue from, bool edgeOK);
-  TimeValue nextSampleForward(const Edit& edit, TimeValue from, bool edgeOK);
-  TimeValue nextSampleBackward(const Edit& edit, TimeValue from, bool edgeOK);
+  TimeValue next(const TrackEdit& edit, TimeValue from, bool edgeOK);
+  TimeValue nextSampleForward(const TrackEdit& edit, TimeValue from, bool edgeOK);
+  TimeValue nextSampleBackward(const TrackEdit& edit, TimeValue from, bool edgeOK);
 
   TimeValue64 ask(TimeValue64 mediaTime, bool forward, bool edgeOK);
-  bool beginsWith(const Edit& edit, TimeValue64 boundary) const;
-  TimeValue64 mediaTimeAt(const Edit& edit, TimeValue64 time) const {
-    return edit.mediaStart + trackToMediaTime(track_, time - edit.start, edit.rate);
+  bool beginsWith(const TrackEdit& edit, TimeValue64 boundary) const;
+  TimeValue64 mediaTimeAt(const TrackEdit& edit, TimeValue64 time) const {
+    return edit.mediaTime + trackToMediaTime(track_, time - edit.start, edit.rate);
   }
-  TimeValue64 firstMomentOf(const Edit& edit, TimeValue64 mediaTime) const;
+  TimeValue64 firstMomentOf(const TrackEdit& edit, TimeValue64 mediaTime) const;
 
   Track track_;
   ComponentInstance handler_;
@@ -62,34 +55,35 @@ TimeValue64 Boundaries::ask(TimeValue64 mediaTime, bool forward, bool edgeOK) {
 
 // Whether what begins at the boundary is what the edit shows first. It may have been cut, but an edit that
 // only goes on with it begins nothing.
-bool Boundaries::beginsWith(const Edit& edit, TimeValue64 boundary) const {
-  if (boundary == edit.mediaStart) return true;
+bool Boundaries::beginsWith(const TrackEdit& edit, TimeValue64 boundary) const {
+  if (boundary == edit.mediaTime) return true;
   const std::int32_t sample = boundary >= 0 ? sampleAt(handler_, boundary) : 0;
-  if (sample == 0 || sample != sampleAt(handler_, edit.mediaStart)) return false;
+  if (sample == 0 || sample != sampleAt(handler_, edit.mediaTime)) return false;
   return edit.start == 0 || sample != sampleShownAt(track_, edit.start - 1);
 }
 
-TimeValue64 Boundaries::firstMomentOf(const Edit& edit, TimeValue64 mediaTime) const {
-  const auto inEdit = static_cast<TimeValue>(mediaTime - edit.mediaStart);
+TimeValue64 Boundaries::firstMomentOf(const TrackEdit& edit, TimeValue64 mediaTime) const {
   const TimeValue64 time =
-      TimeValue64{edit.start} + MediaTimeScaleToMovieTimeScale_priv((*track_)->media, inEdit, edit.rate);
+      edit.start + mediaToTrackTime((*track_)->media, mediaTime - edit.mediaTime, edit.rate);
   return mediaTimeAt(edit, time) < mediaTime ? time + 1 : time;  // where the scales do not divide
 }
 
-TimeValue Boundaries::nextSampleForward(const Edit& edit, TimeValue from, bool edgeOK) {
-  if (edgeOK && from == edit.start && beginsWith(edit, ask(edit.mediaStart, false, true))) return from;
+TimeValue Boundaries::nextSampleForward(const TrackEdit& edit, TimeValue from, bool edgeOK) {
+  if (edgeOK && from == edit.start && beginsWith(edit, ask(edit.mediaTime, false, true))) return from;
   const TimeValue64 mediaTime = mediaTimeAt(edit, from);
   TimeValue64 boundary = ask(mediaTime, true, edgeOK);
   // Several moments can show the same time of the media.
   if (edgeOK && boundary >= 0 && firstMomentOf(edit, boundary) < from) boundary = ask(mediaTime, true, false);
-  if (boundary < 0 || boundary > edit.mediaEnd()) return -1;  // slow motion may just reach the end
+  // Slow motion may just reach the end.
+  const TimeValue64 mediaEnd = edit.mediaTime + std::max<TimeValue64>(edit.mediaDuration, 1);
+  if (boundary < 0 || boundary > mediaEnd) return -1;
   const TimeValue64 time = firstMomentOf(edit, boundary);
   return time < edit.end() ? static_cast<TimeValue>(time) : -1;
 }
 
-TimeValue Boundaries::nextSampleBackward(const Edit& edit, TimeValue from, bool edgeOK) {
+TimeValue Boundaries::nextSampleBackward(const TrackEdit& edit, TimeValue from, bool edgeOK) {
   TimeValue64 boundary = ask(mediaTimeAt(edit, from), false, true);
-  while (boundary > edit.mediaStart) {
+  while (boundary > edit.mediaTime) {
     const TimeValue64 time = firstMomentOf(edit, boundary);
     if (time < from || (edgeOK && time == from)) return static_cast<TimeValue>(time);
     const TimeValue64 earlier = ask(boundary, false, false);
@@ -99,13 +93,13 @@ TimeValue Boundaries::nextSampleBackward(const Edit& edit, TimeValue from, bool 
   return (edit.start < from || edgeOK) && beginsWith(edit, boundary) ? edit.start : -1;
 }
 
-TimeValue Boundaries::next(const Edit& edit, TimeValue from, bool edgeOK) {
+TimeValue Boundaries::next(const TrackEdit& edit, TimeValue from, bool edgeOK) {
   if (flags_ & nextTimeTrackEdit) {
     const bool startCounts = forward_ ? edgeOK && from == edit.start : edgeOK || edit.start < from;
     if (startCounts) return edit.start;
     return forward_ ? static_cast<TimeValue>(edit.end()) : -1;
   }
-  if (edit.mediaStart < 0 || edit.duration <= 0) return -1;
+  if (edit.mediaTime < 0 || edit.duration <= 0) return -1;
   return forward_ ? nextSampleForward(edit, from, edgeOK) : nextSampleBackward(edit, from, edgeOK);
 }
 
@@ -119,10 +113,8 @@ TimeValue Boundaries::next(TimeValue time) {
     --time;
     edgeOK = true;
   }
-  Edit edit{};
-  for (std::int32_t index = GetTrackEditIndex_priv(track_, time);
-       GetTrackEditInfo_priv(track_, index, &edit.start, &edit.duration, &edit.mediaStart,
-                             &edit.mediaDuration, &edit.rate) == noErr;
+  TrackEdit edit{};
+  for (std::int32_t index = GetTrackEditIndex_priv(track_, time); getTrackEdit(track_, index, &edit) == noErr;
        index += forward_ ? 1 : -1) {
     const TimeValue found = next(edit, time, edgeOK);
     if (failed_) return -1;
@@ -140,7 +132,6 @@ TimeValue getTrackNextCoolTime_priv(Track track, std::int16_t flags, TimeValue t
 }
 
 std::int32_t sampleShownAt(Track track, TimeValue time) {
-  constexpr std::int32_t ignoresActiveSegment = 0x1;
-  const TimeValue mediaTime = TrackTimeToMediaTimePriv_priv(time, track, ignoresActiveSegment);
+  const TimeValue64 mediaTime = mediaTimeInWholeTrack(track, time);
   return mediaTime < 0 ? 0 : sampleAt(GetTrackMediaComponent_priv(track), mediaTime);
 }

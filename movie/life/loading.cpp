@@ -62,11 +62,11 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
     const std::int64_t editEnd = editStart + edit.trackDuration;
     const std::int64_t from = std::max(start, editStart), to = std::min(end, editEnd);
     if (edit.mediaTime >= 0 && from < to) {
-      const auto toMedia = [&](std::int64_t trackTime) {
-        return TrackTimeScaleToMediaTimeScale_priv(track, static_cast<TimeValue>(trackTime), edit.mediaRate);
+      const auto toMedia = [&](TimeValue64 trackTime) {
+        return trackToMediaTime(track, trackTime, edit.mediaRate);
       };
-      const TimeValue before = toMedia(from - editStart), after = toMedia(editEnd - to);
-      const TimeValue mediaDuration = toMedia(edit.trackDuration) - before - after;
+      const TimeValue64 before = toMedia(from - editStart), after = toMedia(editEnd - to);
+      const TimeValue64 mediaDuration = toMedia(edit.trackDuration) - before - after;
       const OSErr error = PrivateLoadMediaIntoRam_priv(media, edit.mediaTime + before, mediaDuration, flags);
       if (result == noErr) result = error;
       flags &= ~firstLoadPass;
@@ -91,9 +91,13 @@ OSErr LoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue duration, std
 
 // --- Media
 
-OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue time, TimeValue duration, std::uint32_t flags) {
+OSErr PrivateLoadMediaIntoRam_priv(Media media, TimeValue64 time, TimeValue64 duration, std::uint32_t flags) {
   if (!isMedia(media) || !(*media)->handler) return noErr;
-  return static_cast<OSErr>(MediaLoadIntoRam((*media)->handler, time, duration, flags));
+  // A call can tell times as wide as an address.
+  const auto told = [](TimeValue64 value) {
+    return static_cast<std::intptr_t>(std::clamp<TimeValue64>(value, INTPTR_MIN, INTPTR_MAX));
+  };
+  return static_cast<OSErr>(MediaLoadIntoRam((*media)->handler, told(time), told(duration), flags));
 }
 
 OSErr LoadMediaIntoRamComplete_priv(Media media) {

@@ -8,6 +8,7 @@
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "moviefile/security_policy.h"
@@ -33,7 +34,7 @@ MediaMovieCompleteRecord describe(Movie movie, Track track, Media media, std::ui
           .mediaTimeScale = (*media)->timeScale,
           .movieDuration = (*movie)->duration,
           .trackDuration = (*track)->duration,
-          .mediaDuration = static_cast<TimeValue>((*media)->displayEndTime),
+          .mediaDuration = limitedTimeValue((*media)->displayEndTime),
           .rate = (*movie)->effectiveRate,
           .timeBase = GetMovieTimeBase_priv(movie),
           .volume = std::max<std::int16_t>((*track)->volume, 0),

@@ -14,6 +14,7 @@
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
 #include "movie/tasking.h"
+#include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
@@ -116,11 +117,10 @@ OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request) {
   }
   Movie movie = (*track)->movie;
   Media media = (*track)->media;
-  TimeValue mediaTime = TrackTimeToMediaTime_priv(request.time, track);
+  const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime_priv(request.time, track);
   if (std::exchange((*track)->coverage.gworldChangePending, false)) TellMediaGWorldChanged_priv(media, movie);
   const bool isVisual = (*track)->width != 0 && (*track)->height != 0;
   if (mediaTime < 0 || (!isVisual && !(*track)->compositing.first)) return noErr;
-  mediaTime = static_cast<TimeValue>(std::min<TimeValue64>(mediaTime, (*media)->displayEndTime - 1));
 
   constexpr Rect all{-32767, -32767, 32767, 32767};
   const OwnedRgn everything(NewRgn());
@@ -131,7 +131,7 @@ OSErr doOneTrackShowSample_priv(Track track, const ShowSampleRequest& request) {
   CallMediaMatrixChanged_priv(media, true, !request.isAlone);
   if (request.isAlone) tellWholeArea(track, (*media)->handler);
   const TimeRecord time{request.time, (*movie)->timeScale, (*movie)->timeBase};
-  const ComponentResult result = MediaShowSample((*media)->handler, 0, mediaTime, &time);
+  const ComponentResult result = MediaShowSample((*media)->handler, 0, limitedTimeValue(mediaTime), &time);
   MediaUpdateMovie((*media)->handler, everything.get());
   return static_cast<OSErr>(result);
 }

@@ -188,7 +188,7 @@ TimeValue GetTimeBaseTime_priv(TimeBase base, TimeScale scale, TimeRecord* time)
     now.scale = scale;
   }
   if (time) *time = now;
-  return limitedTimeValue(now.value);
+  return unsignedTimeValue(now.value);
 }
 
 std::int32_t GetTimeBaseStatus_priv(TimeBase base, TimeRecord* unpinned) {

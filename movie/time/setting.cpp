@@ -71,7 +71,7 @@ TimeValue answerTime(TimeBase base, TimeField field, TimeScale scale, TimeRecord
   if (scale == 0) scale = base->scale;
   const wide value = convertedToScale(base->*field, base->scale, scale);
   if (time) *time = {value, scale, base};
-  return limitedTimeValue(value);
+  return unsignedTimeValue(value);
 }
 
 }  // namespace

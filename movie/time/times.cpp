@@ -1,4 +1,6 @@
 // Moving points in time from one time base to another.
+#include <algorithm>
+
 #include "foundation/arithmetic.h"
 #include "host/fixed.h"
 #include "movie/time/record.h"
@@ -66,8 +68,12 @@ void placeByPresent(TimeRecord* time, TimeBase base, bool atRate1) {
 }  // namespace
 
 TimeValue limitedTimeValue(wide time) {
-  if (time >= -0x100000000 && time < 0x100000000) return static_cast<TimeValue>(time);
-  return time < 0 ? INT32_MIN : INT32_MAX;
+  return static_cast<TimeValue>(std::clamp<wide>(time, INT32_MIN, INT32_MAX));
+}
+
+TimeValue unsignedTimeValue(wide time) {
+  const bool fits = time >= -0x100000000 && time < 0x100000000;
+  return fits ? static_cast<TimeValue>(time) : limitedTimeValue(time);
 }
 
 void ConvertTime_priv(TimeRecord* time, TimeBase base) {

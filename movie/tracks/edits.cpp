@@ -92,6 +92,9 @@ TrackEditEntry* trackEdits(Track track) {
   return reinterpret_cast<TrackEditEntry*>(*(*track)->edits.list) + 1;
 }
 
+TimeValue64 mediaTimeInWholeTrack(Track track, TimeValue64 time) {
+  return mediaTimeAt(track, time, ignoresActiveSegment);
+}
 TimeValue TrackTimeToMediaTimePriv_priv(TimeValue time, Track track, std::int32_t flags) {
   return limitedTimeValue(mediaTimeAt(track, time, flags));
 }
@@ -113,18 +116,23 @@ std::int32_t GetTrackEditIndex_priv(Track track, TimeValue time) {
 
 OSErr GetTrackEditInfo_priv(Track track, std::int32_t index, TimeValue* start, TimeValue* duration,
                             TimeValue* mediaTime, TimeValue* mediaDuration, Fixed* rate) {
+  TrackEdit edit{};
+  if (const OSErr error = getTrackEdit(track, index, &edit)) return error;
+  if (start) *start = edit.start;
+  if (duration) *duration = edit.duration;
+  if (mediaTime) *mediaTime = limitedTimeValue(edit.mediaTime);
+  if (mediaDuration) *mediaDuration = limitedTimeValue(edit.mediaDuration);
+  if (rate) *rate = edit.rate;
+  return noErr;
+}
+
+OSErr getTrackEdit(Track track, std::int32_t index, TrackEdit* edit) {
   if (!isTrack(track)) return invalidTrack;
   if (index < 1 || index > (*track)->edits.count) return noSuchEdit;
-  const TrackEditEntry* edits = trackEdits(track);
-  const TrackEditEntry edit = edits[index - 1];
-  if (start) *start = startOfEdit(track, index);
-  if (duration) *duration = edit.trackDuration;
-  if (mediaTime) *mediaTime = edit.mediaTime;
-  if (mediaDuration) {
-    *mediaDuration =
-        (*track)->media ? TrackTimeScaleToMediaTimeScale_priv(track, edit.trackDuration, edit.mediaRate) : 0;
-  }
-  if (rate) *rate = edit.mediaRate;
+  const TrackEditEntry stored = trackEdits(track)[index - 1];
+  const TimeValue64 inMedia =
+      (*track)->media ? trackToMediaTime(track, stored.trackDuration, stored.mediaRate) : 0;
+  *edit = {startOfEdit(track, index), stored.trackDuration, stored.mediaTime, inMedia, stored.mediaRate};
   return noErr;
 }
 
@@ -188,31 +196,27 @@ OSErr FindTrackSampleID_priv(Track track, std::int32_t sampleID, TimeValue track
   if (!isMedia(media)) return answer(invalidMedia);
 
   std::int32_t sample = 0;
-  TimeValue sampleStart = 0, sampleDuration = 0;
+  TimeValue64 sampleStart = 0, sampleDuration = 0;
   ComponentInstance handler = (*media)->handler;
   ComponentResult error = MediaSampleIDToSampleNumber(handler, sampleID, &sample);
-  if (error == noErr) error = MediaSampleNumToMediaTime(handler, sample, &sampleStart, &sampleDuration);
+  if (error == noErr) error = MediaSampleNumToDisplayTime(handler, sample, &sampleStart, &sampleDuration);
   if (error != noErr) return answer(static_cast<OSErr>(error));
-  const TimeValue64 sampleEnd = TimeValue64{sampleStart} + sampleDuration;
+  const TimeValue64 sampleEnd = sampleStart + sampleDuration;
 
   if (trackTime > 0 && trackTime == (*track)->duration) --trackTime;
   const std::int32_t step = direction < 0 ? -1 : 1;
-  std::int32_t index = GetTrackEditIndex_priv(track, trackTime);
-  TimeValue start = 0, mediaTime = 0, mediaDuration = 0;
-  Fixed rate = 0;
-  for (; GetTrackEditInfo_priv(track, index, &start, nullptr, &mediaTime, &mediaDuration, &rate) == noErr;
-       index += step) {
-    const TimeValue64 mediaEnd = TimeValue64{mediaTime} + mediaDuration;
+  TrackEdit edit{};
+  for (std::int32_t index = GetTrackEditIndex_priv(track, trackTime);
+       getTrackEdit(track, index, &edit) == noErr; index += step) {
+    const TimeValue64 mediaEnd = edit.mediaTime + edit.mediaDuration;
     TimeValue64 point = -1;
-    if (sampleStart >= mediaTime && sampleStart < mediaEnd) {
+    if (sampleStart >= edit.mediaTime && sampleStart < mediaEnd) {
       point = sampleStart;
-    } else if (sampleEnd > mediaTime && sampleEnd < mediaEnd) {
+    } else if (sampleEnd > edit.mediaTime && sampleEnd < mediaEnd) {
       point = sampleEnd;
     }
-    if (point == -1 || mediaTime < 0) continue;
-    *foundTime =
-        limitedTimeValue(TimeValue64{start} + MediaTimeScaleToMovieTimeScale_priv(
-                                                  media, static_cast<TimeValue>(point - mediaTime), rate));
+    if (point == -1 || edit.mediaTime < 0) continue;
+    *foundTime = limitedTimeValue(edit.start + mediaToTrackTime(media, point - edit.mediaTime, edit.rate));
     break;
   }
   return noErr;

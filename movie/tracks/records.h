@@ -6,16 +6,15 @@
 // One edit: `trackDuration` of track time shows the media from `mediaTime` on; -1 shows nothing.
 struct TrackEditEntry {
   TimeValue trackDuration;
-  TimeValue mediaTime;
+  TimeValue64 mediaTime;
   Fixed mediaRate;
 };
-static_assert(sizeof(TrackEditEntry) == 12);
 
 // The edit list.
 struct TrackEdits {
   std::uint32_t versionFlags;  // as stored
   std::int32_t count;
-  Handle list;              // a 12-byte first slot, then `count` TrackEditEntry
+  Handle list;              // an unused first one, then `count` TrackEditEntry
   std::int32_t cacheIndex;  // the edit that was found last, with its start and end
   TimeValue cacheStart, cacheEnd;
 

@@ -25,14 +25,10 @@ TimeValue64 trackToMediaTime(Track track, TimeValue64 value, Fixed rate) {
   return time;
 }
 
-TimeValue TrackTimeScaleToMediaTimeScale_priv(Track track, TimeValue value, Fixed rate) {
-  return static_cast<TimeValue>(trackToMediaTime(track, value, rate));
-}
-
-TimeValue MediaTimeScaleToMovieTimeScale_priv(Media media, TimeValue value, Fixed rate) {
+TimeValue64 mediaToTrackTime(Media media, TimeValue64 value, Fixed rate) {
   wide time = value;
   if (changesTimes(rate)) CompMulDiv(&time, normalRate, rate);
-  return static_cast<TimeValue>(convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale));
+  return convertedToScale(time, (*media)->timeScale, (*movieOf(media))->timeScale);
 }
 
 TimeValue MediaTimeScaleToMediaTimeScale_priv(Media from, Media to, TimeValue value) {

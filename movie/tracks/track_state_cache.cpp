@@ -20,7 +20,7 @@ namespace {
 
 struct Edit {
   TimeValue64 start;
-  TimeValue mediaTime;  // -1: nothing plays
+  TimeValue64 mediaTime;  // -1: nothing plays
   Fixed rate;
 };
 
@@ -34,7 +34,7 @@ struct TrackState {
   TimeBase timeBase = nullptr;
   TimeValue movieDuration = 0;
   TimeScale movieTimeScale = 0, mediaTimeScale = 0;
-  TimeValue mediaDisplayEnd = 0;
+  TimeValue64 mediaDisplayEnd = 0;
   MovieSegment segment{-1, 0};
 
   // These are looked at anew when the track has changed since.
@@ -72,7 +72,7 @@ OSErr TrackState::refresh() {
   movieTimeScale = (*movie)->timeScale;
   timeBase = GetMovieTimeBase_priv(movie);
   mediaTimeScale = media ? (*media)->timeScale : 0;
-  mediaDisplayEnd = media ? static_cast<TimeValue>((*media)->displayEndTime) : 0;
+  mediaDisplayEnd = media ? (*media)->displayEndTime : 0;
   segment = (*movie)->activeSegment;
   if (isCurrent && trackSeed == (*track)->seed) return noErr;
 
@@ -123,7 +123,7 @@ TimeValue64 TrackState::mediaTimeAt(TimeValue64 time) const {
   wide offset = convertedToScale(time - edit.start, movieTimeScale, mediaTimeScale);
   std::uint32_t remainder = 0;
   if (edit.rate != 0 && edit.rate != normalRate) CompMulDivTrunc(&offset, edit.rate, normalRate, &remainder);
-  return std::min<TimeValue64>(edit.mediaTime + offset, mediaDisplayEnd - TimeValue64{1});
+  return std::min(edit.mediaTime + offset, mediaDisplayEnd - 1);
 }
 
 }  // namespace

@@ -72,46 +72,40 @@ class TrackRange {
   bool hasFailed() const { return hasFailed_; }
 
  private:
-  struct Edit {
-    TimeValue start, duration, mediaTime, mediaDuration;
-    Fixed rate;
-  };
-  Edit editOf(std::int32_t index) const {
-    Edit edit{};
-    GetTrackEditInfo_priv(track_, index, &edit.start, &edit.duration, &edit.mediaTime, &edit.mediaDuration,
-                          &edit.rate);
+  TrackEdit editOf(std::int32_t index) const {
+    TrackEdit edit{};
+    getTrackEdit(track_, index, &edit);
     return edit;
   }
 
   // Asks for the loaded part of the edit's media. The answer is whether it may go on in the edits beside.
-  bool ask(const Edit& edit, std::int32_t mode, const TimeValue64* time, std::int64_t* start,
+  bool ask(const TrackEdit& edit, std::int32_t mode, const TimeValue64* time, std::int64_t* start,
            std::int64_t* duration) {
-    const std::int64_t wholeStart = edit.mediaTime, wholeDuration = edit.mediaDuration;
     std::int32_t flags = 1;
     const ComponentResult error = MediaSTDisplayTimeRangeToContainedDisplayTimeRange(
-        (*(*track_)->media)->handler, &wholeStart, &wholeDuration, &extents_, mode, time, start, duration,
-        &flags);
+        (*(*track_)->media)->handler, &edit.mediaTime, &edit.mediaDuration, &extents_, mode, time, start,
+        duration, &flags);
     if (error == noErr) return flags & 1;
     if (!notImplemented(error)) recorded(static_cast<OSErr>(error));
     hasFailed_ = true;
     return false;
   }
   bool goesOn(std::int32_t index, std::int32_t mode) {
-    const Edit edit = editOf(index);
+    const TrackEdit edit = editOf(index);
     std::int64_t start = 0, duration = 0;
     return edit.mediaTime < 0 || ask(edit, mode, nullptr, &start, &duration);
   }
 
   Range inEdit(std::int32_t index, TimeValue time, bool* goesOnBeyond, const Range& all) {
-    const Edit edit = editOf(index);
-    const std::int64_t editEnd = std::int64_t{edit.start} + edit.duration;
+    const TrackEdit edit = editOf(index);
+    const std::int64_t editEnd = edit.end();
     if (edit.mediaTime < 0) return {edit.start, editEnd};
     const TimeValue64 mediaTime = TrackTimeToMediaDisplayTime_priv(time, track_);
     std::int64_t start = edit.mediaTime, duration = 0;
     *goesOnBeyond = ask(edit, loadedAroundTime, &mediaTime, &start, &duration);
     if (duration <= 0) return all;
     const auto inMovie = [&](std::int64_t value) {
-      return MediaTimeScaleToMovieTimeScale_priv((*track_)->media, static_cast<TimeValue>(value), edit.rate);
+      return mediaToTrackTime((*track_)->media, value, edit.rate);
     };
     const std::int64_t from = edit.start + (start == edit.mediaTime ? 0 : inMovie(start - edit.mediaTime));
     const std::int64_t length = duration == edit.mediaDuration ? edit.duration : inMovie(duration);

@@ -39,7 +39,7 @@ OSErr take(Handle table, std::int32_t rowLength, std::size_t rows, MediaTable* r
   return noErr;
 }
 
-OSErr askHandler(ComponentInstance handler, TimeValue duration, std::int16_t first, std::int16_t last,
+OSErr askHandler(ComponentInstance handler, std::intptr_t duration, std::int16_t first, std::int16_t last,
                  MediaTable* result) {
   const OwnedHandle table(QRMemNewHandle(0));
   if (!table) return memFullErr;
@@ -93,7 +93,9 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
 
   Movie movie = (*track)->movie;
   MediaTable table{};
-  const auto duration = static_cast<TimeValue>(GetMediaDecodeDuration_priv(media));
+  // A call can tell times as wide as an address.
+  const auto duration =
+      static_cast<std::intptr_t>(std::min<TimeValue64>(GetMediaDecodeDuration_priv(media), INTPTR_MAX));
   constexpr TimeValue endless = 0x7FFFFFFF;
   table.increment =
       duration == endless
@@ -118,9 +120,7 @@ OSErr makeTrackSlots(Track track, TimeValue start, TimeValue end, TimeValue incr
       const std::int64_t mediaStart = mediaTimeAt(from), mediaEnd = mediaTimeAt(editEnd - 1);
       const std::int64_t step = std::max<std::int64_t>(table.increment * edit.mediaRate >> 16, 1);
       for (std::int64_t time = mediaStart; time <= mediaEnd; time += step) {
-        const std::int64_t inMovie =
-            from + MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(time - mediaStart),
-                                                       edit.mediaRate);
+        const std::int64_t inMovie = from + mediaToTrackTime(media, time - mediaStart, edit.mediaRate);
         if (inMovie < from || inMovie >= editEnd) break;
         for (std::size_t row = 0; row < rows.size(); ++row) {
           rows[row].put((inMovie - start) / increment, table.largest(row, time, time + step));

@@ -12,10 +12,11 @@ struct EditListHead {
   Big<std::uint32_t> versionFlags, count;
 };
 struct StoredEdit {
-  Big<TimeValue> trackDuration, mediaTime;
+  Big<TimeValue> trackDuration;
+  Big<std::uint32_t> mediaTime;
   Big<Fixed> mediaRate;
 };
-static_assert(sizeof(StoredEdit) == sizeof(TrackEditEntry));
+constexpr std::uint32_t playsNothing = 0xFFFFFFFF;
 
 OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
   const Track track = refCon.to<Track>();
@@ -29,13 +30,16 @@ OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
   const std::uint32_t room = (end - state->offset - std::uint32_t{sizeof *head}) / sizeof(StoredEdit);
   if (head->versionFlags >> 24 != 0 || count > room) return badAtom;
   // The list begins with a place that editing uses.
-  error = QRMemSetHandleSize((*track)->edits.list, Size{sizeof(StoredEdit)} * (static_cast<Size>(count) + 1));
+  constexpr Size sizeInMemory{sizeof(TrackEditEntry)};
+  if (count >= INTPTR_MAX / sizeInMemory) return memFullErr;
+  error = QRMemSetHandleSize((*track)->edits.list, sizeInMemory * (static_cast<Size>(count) + 1));
   if (error != noErr) return error;
   (*track)->edits.versionFlags = head->versionFlags;
   (*track)->edits.count = static_cast<std::int32_t>(count);
   const auto stored = reinterpret_cast<const StoredEdit*>(head + 1);
   std::transform(stored, stored + count, trackEdits(track), [](const StoredEdit& edit) {
-    return TrackEditEntry{edit.trackDuration, edit.mediaTime, edit.mediaRate};
+    const TimeValue64 mediaTime = edit.mediaTime == playsNothing ? -1 : TimeValue64{edit.mediaTime};
+    return TrackEditEntry{edit.trackDuration, mediaTime, edit.mediaRate};
   });
   state->offset = end;
   return noErr;
@@ -48,7 +52,10 @@ OSErr PutEditListAtom_priv(PublicMovieWriteState* state, Track track) {
     OSErr error = putRecord(state, EditListHead{(*track)->edits.versionFlags, count});
     for (std::uint32_t i = 0; i < count && error == noErr; ++i) {
       const TrackEditEntry edit = trackEdits(track)[i];
-      error = putRecord(state, StoredEdit{edit.trackDuration, edit.mediaTime, edit.mediaRate});
+      if (edit.mediaTime >= playsNothing) return OSErr{badDuration};
+      const std::uint32_t mediaTime =
+          edit.mediaTime < 0 ? playsNothing : static_cast<std::uint32_t>(edit.mediaTime);
+      error = putRecord(state, StoredEdit{edit.trackDuration, mediaTime, edit.mediaRate});
     }
     return error;
   });

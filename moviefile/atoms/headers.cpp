@@ -1,5 +1,6 @@
 #include "moviefile/atoms/headers.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -103,7 +104,7 @@ MediaHeader headerOf(const MediaType& media) {
       .creationTime = static_cast<std::int32_t>(media.creationTime),
       .modificationTime = static_cast<std::int32_t>(media.modificationTime),
       .timeScale = media.timeScale,
-      .duration = static_cast<TimeValue>(media.duration),
+      .duration = static_cast<std::uint32_t>(std::clamp<TimeValue64>(media.duration, 0, UINT32_MAX)),
       .language = media.language,
       .quality = media.quality,
   };

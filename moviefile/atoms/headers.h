@@ -39,7 +39,7 @@ struct MediaHeader {
   Big<std::uint32_t> versionFlags;
   Big<std::int32_t> creationTime, modificationTime;
   Big<TimeScale> timeScale;
-  Big<TimeValue> duration;
+  Big<std::uint32_t> duration;
   Big<std::int16_t> language, quality;
 };
 static_assert(sizeof(MediaHeader) == 24);

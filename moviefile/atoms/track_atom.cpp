@@ -6,6 +6,7 @@
 //         the user                    edts  edits, see edit_list.cpp       meta, udta  what describes it
 //   tapt  sizes, see apertures.cpp
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <iterator>
 
@@ -42,19 +43,23 @@ void correctDuration(Track track, MovieReading& reading) {
   (*track)->tedmFlag = reading.correctedDurations = true;
 }
 
+// Both are cut to what fits, which leaves them exact enough.
+Fixed ratio(TimeValue64 larger, TimeValue64 smaller) {
+  const int excess = std::max(static_cast<int>(std::bit_width(static_cast<std::uint64_t>(larger))) - 31, 0);
+  return FixDiv(static_cast<Fixed>(larger >> excess), static_cast<Fixed>(smaller >> excess));
+}
+
 // A track without edits plays its whole media, faster when that is longer than the track.
 OSErr insertWholeMedia(Track track) {
   Media media = (*track)->media;
   if (!media) return noErr;
-  const auto inMedia = static_cast<TimeValue>(
-      std::clamp<TimeValue64>(GetMediaDisplayDuration_priv(media), INT32_MIN, INT32_MAX));
+  const TimeValue64 inMedia = GetMediaDisplayDuration_priv(media);
   if (inMedia == 0) return noErr;
   const TimeValue duration = (*track)->duration;
-  const TimeValue inMovie = MediaTimeScaleToMovieTimeScale_priv(media, inMedia, 0);
-  if (std::min(duration, inMovie) <= 0) return noErr;
+  const TimeValue64 inMovie = mediaToTrackTime(media, inMedia, 0);
+  if (std::min<TimeValue64>(duration, inMovie) <= 0) return noErr;
   const bool isSqueezed = inMovie > duration;
-  const Fixed rate =
-      isSqueezed ? FixDiv(inMedia, TrackTimeScaleToMediaTimeScale_priv(track, duration, 0)) : normalSpeed;
+  const Fixed rate = isSqueezed ? ratio(inMedia, trackToMediaTime(track, duration, 0)) : normalSpeed;
   (*track)->duration = 0;
   return InsertMediaIntoTrack_priv(track, 0, 0, inMedia, rate);
 }

@@ -96,6 +96,10 @@ class Flattening {
         TrackCopy& one = copy.tracks()[i];
         one.end = tracks_[i].initialEnd();
         settings.end = std::max(settings.end, one.end);
+        // The fragments count as the source does.
+        if (const Media source = (*one.source)->media) {
+          SetMediaTimeScale_priv((*one.target)->media, (*source)->timeScale);
+        }
         error = tracks_[i].addDescriptions((*one.target)->media);
       }
     }

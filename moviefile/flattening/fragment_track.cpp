@@ -5,6 +5,7 @@
 
 #include "editing/edit_list.h"
 #include "host/memory.h"
+#include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
@@ -58,22 +59,26 @@ void FragmentTrack::findDefaults() {
 // The samples from the one on that is decoded at a time.
 OSErr FragmentTrack::getSamples(TimeValue64 time, TimeValue64 longest, Samples* samples) const {
   *samples = {};
-  std::int32_t count = 0;
-  const auto error = static_cast<OSErr>(MediaGetSampleReferencesS64(
-      (*media_)->handler, limitedTimeValue(time), &samples->start, nullptr, &samples->description, 0,
-      limitedTimeValue(longest), 1, &samples->run, &count));
+  Owned<KMSampleTable> table;
+  const auto error =
+      static_cast<OSErr>(MediaCopyMutableSampleTable((*media_)->handler, &time, &samples->start, nullptr,
+                                                     &samples->description, 0, &longest, 1, table.out()));
   if (error != noErr) return error;
-  // A sample without duration would never end.
-  if (samples->run.durationPerSample <= 0) return badDuration;
-  // Samples that can only be taken together count as one: fragments cannot tell of less than a byte.
+  if (KMSampleTableGetNumberOfEntries(table) != 1) return noSuchSample;
+  const KMSampleTableEntry& entry = *KMSampleTableGetEntriesPtr(table, nullptr);
+  // A sample without duration would never end, and fragments have 32 bits for it.
+  if (entry.decodeDuration <= 0 || entry.decodeDuration > INT32_MAX) return badDuration;
   SampleRefRecord& run = samples->run;
+  run = {entry.dataOffset, entry.dataSize, static_cast<std::int32_t>(entry.decodeDuration),
+         entry.numberOfSamples, static_cast<std::uint16_t>(entry.sampleFlags)};
+  // Samples that can only be taken together count as one: fragments cannot tell of less than a byte.
   std::int32_t quanta = 1;
-  if (MediaSTGetSampleQuanta((*media_)->handler, samples->start, &quanta) == noErr && quanta > 1 &&
-      run.numberOfSamples % static_cast<std::uint32_t>(quanta) == 0) {
+  if (MediaSTGetSampleQuanta((*media_)->handler, limitedTimeValue(samples->start), &quanta) == noErr &&
+      quanta > 1 && run.numberOfSamples % static_cast<std::uint32_t>(quanta) == 0) {
     run.numberOfSamples /= static_cast<std::uint32_t>(quanta);
     run.durationPerSample *= quanta;
   }
-  const bool isThere = count == 1 && samples->run.numberOfSamples > 0 && samples->start <= time;
+  const bool isThere = run.numberOfSamples > 0 && samples->start <= time;
   return isThere && time < samples->firstEnd() ? OSErr{noErr} : OSErr{noSuchSample};
 }
 
@@ -95,7 +100,7 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
   while (!all.empty() && all.back().isEmpty()) all.pop_back();
   std::size_t next = 0;
   while (next < all.size() && all[next].end <= initialDuration) ++next;
-  if (next == all.size()) return true;
+  if (next == all.size()) return initialPartFits();
 
   bool goesOn = false;
   if (all[next].start < initialDuration && !all[next].isEmpty()) {
@@ -109,6 +114,7 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
     initialEnd_ = static_cast<TimeValue>(all[next].start);
     while (next > 0 && all[next - 1].isEmpty()) initialEnd_ = static_cast<TimeValue>(all[--next].start);
   }
+  if (!initialPartFits()) return false;
   for (std::size_t i = next; i < all.size(); ++i) {
     const Piece* before = i > next ? &all[i - 1] : nullptr;
     if (!all[i].isEmpty() && !canBeTold(all[i], before, goesOn && i == next)) return false;
@@ -116,6 +122,12 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
   pieces_.assign(all.begin() + static_cast<std::ptrdiff_t>(next), all.end());
   goTo(0);
   return true;
+}
+
+// The initial part has edits, whose media times are short. Without fragments the media can have another
+// scale.
+bool FragmentTrack::initialPartFits() const {
+  return !media_ || trackToMediaTime(track_, initialEnd_, 0) <= INT32_MAX;
 }
 
 // Samples are shown when they are decoded, and as long as they last.
@@ -153,7 +165,17 @@ bool FragmentTrack::canBeTold(Piece& piece, const Piece* before, bool goesOn) co
   Samples samples;
   if (piece.mediaStart >= piece.mediaEnd || getSamples(piece.mediaStart, 1, &samples) != noErr) return false;
   const bool follows = before && before->mediaEnd == piece.mediaStart && samples.start == piece.mediaStart;
-  return goesOn || follows || samples.run.flags == 0;
+  return (goesOn || follows || samples.run.flags == 0) && !hasTooLongSample(piece);
+}
+
+bool FragmentTrack::hasTooLongSample(const Piece& piece) const {
+  if ((*media_)->decodeDuration <= INT32_MAX) return false;
+  Samples samples;
+  for (TimeValue64 time = piece.mediaStart; time < piece.mediaEnd;
+       time = samples.start + samples.run.numberOfSamples * TimeValue64{samples.run.durationPerSample}) {
+    if (getSamples(time, 0, &samples) != noErr) return true;
+  }
+  return false;
 }
 
 // --- Sample descriptions

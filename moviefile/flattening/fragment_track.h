@@ -99,9 +99,9 @@ class FragmentTrack {
   };
   struct Samples {
     SampleRefRecord run;
-    TimeValue start;
+    TimeValue64 start;
     std::int32_t description;
-    TimeValue64 firstEnd() const { return TimeValue64{start} + run.durationPerSample; }
+    TimeValue64 firstEnd() const { return start + run.durationPerSample; }
   };
   struct Description {
     std::int32_t newIndex;
@@ -110,9 +110,11 @@ class FragmentTrack {
 
   void findDefaults();
   OSErr getSamples(TimeValue64 time, TimeValue64 longest, Samples* samples) const;
+  bool initialPartFits() const;
   bool isPlain(const Piece& piece) const;
   bool endInitialPart(TimeValue initialDuration, std::vector<Piece>& pieces, std::size_t* next);
   bool canBeTold(Piece& piece, const Piece* before, bool goesOn) const;
+  bool hasTooLongSample(const Piece& piece) const;
   void goTo(std::size_t piece);
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
   OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);

@@ -9,6 +9,7 @@
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
 #include "movie/loading.h"
+#include "movie/time_scale.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ class Copying {
     TimeRecord preroll{};
     Media media = (*one.source)->media;
     if (settings_.honoursPreroll && media && MediaGetPreRollTime((*media)->handler, &preroll) == noErr) {
-      one.preroll = MediaTimeScaleToMovieTimeScale_priv(media, static_cast<TimeValue>(preroll.value), 0);
+      one.preroll = limitedTimeValue(mediaToTrackTime(media, preroll.value, 0));
     }
   }
 

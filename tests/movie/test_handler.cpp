@@ -59,7 +59,7 @@ OSErr sampleOfID(Word, std::int32_t id, std::int32_t* sample) {
   *sample = 1;
   return id == 7 ? noErr : noSuchSample;
 }
-OSErr timeOfSample(Word, std::int32_t, TimeValue* time, TimeValue* duration) {
+OSErr timeOfSample(Word, std::int32_t, TimeValue64* time, TimeValue64* duration) {
   *time = handler_->sampleStart;
   *duration = handler_->sampleDuration;
   return noErr;
@@ -115,7 +115,7 @@ constexpr ComponentOperation operations[] = {
     {MediaSetActiveSegmentSelector, receiveCall<setActiveSegment>},
     {MediaGetMovieCompleteSelector, receiveCall<getMovieComplete>},
     {MediaSampleIDToSampleNumberSelector, receiveCall<sampleOfID>},
-    {MediaSampleNumToMediaTimeSelector, receiveCall<timeOfSample>},
+    {MediaSampleNumToDisplayTimeSelector, receiveCall<timeOfSample>},
 };
 
 }  // namespace

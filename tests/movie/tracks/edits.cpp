@@ -128,9 +128,9 @@ TEST_F(Edits, SayWhenASampleIsPresented) {
 TEST_F(Edits, ConvertBetweenScales) {
   Track track = movie.addMedia(1000);
   Media media = GetTrackMedia(track);
-  EXPECT_EQ(TrackTimeScaleToMediaTimeScale_priv(track, 300, normalSpeed / 2), 250);
-  EXPECT_EQ(MediaTimeScaleToMovieTimeScale_priv(media, 250, normalSpeed / 2), 300);
-  EXPECT_EQ(MediaTimeScaleToMovieTimeScale_priv(media, -250, 0), -150);
+  EXPECT_EQ(trackToMediaTime(track, 300, normalSpeed / 2), 250);
+  EXPECT_EQ(mediaToTrackTime(media, 250, normalSpeed / 2), 300);
+  EXPECT_EQ(mediaToTrackTime(media, -250, 0), -150);
   EXPECT_EQ(MovieTimeScaleToMediaTimeScale(movie, media, 1), 2) << "a finer scale rounds up";
   EXPECT_EQ(MediaTimeScaleToMediaTimeScale_priv(media, GetTrackMedia(movie.addMedia(10)), 999), 9);
 }
