@@ -185,6 +185,34 @@ OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, Tim
   return noErr;
 }
 
+TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to) {
+  return std::max<TimeValue64>(convertedToScale(duration, from, to), duration > 0 ? 1 : 0);
+}
+
+std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to) {
+  TimeValue oldEnd = 0;
+  TimeValue64 newEnd = 0;
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < edits.size(); ++i) {
+    const TrackEditEntry edit = edits[i];
+    oldEnd += edit.trackDuration;
+    const bool isLast = i + 1 == edits.size();
+    const TimeValue64 end = isLast ? durationInScale(oldEnd, from, to) : convertedToScale(oldEnd, from, to);
+    const TimeValue64 start = std::exchange(newEnd, end);
+    if (start == end) continue;
+    edits[count] = edit;
+    edits[count++].trackDuration = static_cast<TimeValue>(end - start);
+  }
+  return static_cast<std::int32_t>(count);
+}
+
+void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to) {
+  constexpr TimeValue wholeTrack = -1;
+  if (preload->time == wholeTrack) return;
+  preload->time = limitedTimeValue(convertedToScale(preload->time, from, to));
+  preload->duration = limitedTimeValue(convertedToScale(preload->duration, from, to));
+}
+
 std::vector<EditPiece> editsBetween(Track track, TimeValue64 start, TimeValue64 end) {
   std::vector<EditPiece> pieces;
   TimeValue64 editStart = 0;

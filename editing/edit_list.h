@@ -4,6 +4,7 @@
 // which cannot fail any more; and tell everybody, with editedTrackSegment_priv.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "movie/records.h"
@@ -35,6 +36,14 @@ OSErr InsertIntoTrack_priv(Track track, TimeValue time, TimeValue duration, Time
 // Lets a stretch of the track last longer or shorter, with all that plays there at another rate. Of a stretch
 // that reaches beyond the track's end only the part inside is there to be scaled.
 OSErr ScaleTrackEdits_priv(Track track, TimeValue start, TimeValue duration, TimeValue newDuration);
+
+// How long a track is in another time scale of its movie. Nothing that plays is too short for a scale.
+TimeValue64 durationInScale(TimeValue duration, TimeScale from, TimeScale to);
+// Converts edits whose duration fits there. Each ends where its old end moves to, so that what is rounded
+// does not add up. Answers how many are left: single ones may be too short.
+std::int32_t convertEdits(std::span<TrackEditEntry> edits, TimeScale from, TimeScale to);
+// The same for the part that is loaded beforehand.
+void convertPreload(TrackPreload* preload, TimeScale from, TimeScale to);
 
 // What plays between two times of a track: the edits, cut to that.
 struct EditPiece : TrackEditEntry {

@@ -128,13 +128,10 @@ OSErr convertToMovie(EditState* state) {
   if (scale == old) return noErr;
   const auto convert = [&](TimeValue& time) { time = limitedTimeValue(convertedToScale(time, old, scale)); };
   for (TrackSnapshot& snapshot : state->tracks) {
-    TimeValue64 duration = 0;
-    for (TrackEditEntry& edit : snapshot.edits) {
-      convert(edit.trackDuration);
-      duration += edit.trackDuration;
-    }
+    const TimeValue64 duration = durationInScale(snapshot.duration, old, scale);
     if (duration > INT32_MAX) return badDuration;
     snapshot.duration = static_cast<TimeValue>(duration);
+    snapshot.edits.resize(static_cast<std::size_t>(convertEdits(snapshot.edits, old, scale)));
   }
   for (TimeValue* time : {&state->selectionTime, &state->selectionDuration, &state->currentTime}) {
     convert(*time);

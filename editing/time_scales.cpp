@@ -32,24 +32,18 @@ bool hasTracksOfOtherScale(const MovieType& movie) {
   });
 }
 
-TimeValue64 durationInScale(Track track, TimeScale scale) {
-  TimeValue64 duration = 0;
-  for (std::int32_t i = 0; i < (*track)->edits.count; ++i) {
-    duration += convertedToScale(trackEdits(track)[i].trackDuration, scaleOfEdits(track), scale);
-  }
-  return duration;
+TimeValue64 durationOf(Track track, TimeScale scale) {
+  return durationInScale((*track)->duration, scaleOfEdits(track), scale);
 }
 
 OSErr adjustTrackTimeScale(Track track, Word newScale) {
   const auto scale = newScale.to<TimeScale>();
   const TimeScale old = scaleOfEdits(track);
   if (scale == old) return noErr;
-  (*track)->duration = static_cast<TimeValue>(durationInScale(track, scale));
-  TrackEditEntry* const edits = trackEdits(track);
-  std::for_each(edits, edits + (*track)->edits.count, [&](TrackEditEntry& edit) {
-    edit.trackDuration = static_cast<TimeValue>(convertedToScale(edit.trackDuration, old, scale));
-  });
-  (*track)->edits.changed();
+  (*track)->duration = static_cast<TimeValue>(durationOf(track, scale));
+  TrackEdits& edits = (*track)->edits;
+  edits.count = convertEdits({trackEdits(track), static_cast<std::size_t>(edits.count)}, old, scale);
+  edits.changed();
   BumpTrackSeed_priv(track);
   const ComponentInstance handler = GetTrackMediaComponent_priv(track);
   if (!handler) return noErr;
@@ -92,7 +86,7 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
   if (scale == old && !hasTracksOfOtherScale(**movie)) return noErr;
   if (scale < 1) return recorded(paramErr);
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    if (durationInScale((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
+    if (durationOf((*movie)->tracks[i], scale) > INT32_MAX) return recorded(badDuration);
   }
   const OSErr error = ForEachTrack_priv(movie, adjustTrackTimeScale, scale);
 
@@ -106,7 +100,10 @@ OSErr SetMovieTimeScale_priv(Movie movie, TimeScale scale) {
     convert(record.activeSegment.start);
     convert(record.activeSegment.end);
   }
-  for (std::int32_t i = 0; i < record.trackCount; ++i) convert((*record.tracks[i])->timeOffset);
+  for (std::int32_t i = 0; i < record.trackCount; ++i) {
+    convert((*record.tracks[i])->timeOffset);
+    convertPreload(&(*record.tracks[i])->preload, old, scale);
+  }
   record.timeScale = scale;
   ForEachTrack_priv(movie, adjustTrackMovieTimeScale, 0);
   AdjustMovieDuration_priv(movie);

@@ -93,6 +93,7 @@ OSErr copyMediaSettings(Media from, Media to) {
 
 OSErr copySettings(Track from, Track to) {
   (*to)->preload = (*from)->preload;
+  convertPreload(&(*to)->preload, (*(*from)->movie)->timeScale, (*(*to)->movie)->timeScale);
   (*to)->originalEnabled = (*from)->originalEnabled;
   (*to)->originalEnabledKnown = (*from)->originalEnabledKnown;
   (*to)->matrix = (*from)->matrix;

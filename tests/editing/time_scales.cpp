@@ -29,6 +29,38 @@ TEST(TimeScales, OfAMovieConvertItsTimes) {
   EXPECT_EQ(editsOf(track), "2@- 1000@7");
 }
 
+// Cuts whose times do not divide, in one of two tracks that play together.
+TEST(TimeScales, KeepTracksTogether) {
+  TestHandler handler;
+  TestMovie movie;
+  Track cut = movie.addMedia(), whole = movie.addMedia(), shots = movie.addMedia(),
+        shortest = movie.addMedia();
+  setEdits(cut, std::vector<TrackEditEntry>(200, {1111, 50, 0x10000}));
+  setEdits(whole, {{200 * 1111, 0, 0x10000}});
+  setEdits(shots, std::vector<TrackEditEntry>(600, {10, 50, 0x10000}));
+  setEdits(shortest, {{10, 0, 0x10000}});
+  SetTrackLoadSettings(whole, 600, 1200, 1, 0);
+  SetTrackLoadSettings(cut, -1, 0, 1, 0);
+  const MovieEditState before = NewMovieEditState(movie);
+  ASSERT_EQ(SetMovieTimeScale(movie, 25), noErr);
+  EXPECT_EQ(GetTrackDuration(whole), 9258);
+  EXPECT_EQ(GetTrackDuration(cut), 9258);
+  EXPECT_EQ(editsOf(shots).substr(0, 10), "1@50 1@50 ") << "those that are too short for the scale go";
+  EXPECT_EQ(GetTrackDuration(shots), 250);
+  EXPECT_EQ(editsOf(shortest), "1@0") << "a track does not vanish";
+  TimeValue time = 0, duration = 0;
+  GetTrackLoadSettings(whole, &time, &duration, nullptr, nullptr);
+  EXPECT_EQ(time, 25);
+  EXPECT_EQ(duration, 50);
+  GetTrackLoadSettings(cut, &time, nullptr, nullptr, nullptr);
+  EXPECT_EQ(time, -1);
+
+  ASSERT_EQ(UseMovieEditState(movie, before), noErr);
+  EXPECT_EQ(GetTrackDuration(cut), 9258);
+  EXPECT_EQ(GetTrackDuration(shots), 250);
+  DisposeMovieEditState(before);
+}
+
 // The tracks of old files may each count in their own scale, and wait for a time of the movie.
 TEST(TimeScales, OfOldTracksBecomeThatOfTheMovie) {
   TestHandler handler;
