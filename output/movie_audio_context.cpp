@@ -9,6 +9,7 @@
 #include "host/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
+#include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
@@ -221,7 +222,7 @@ void stopRootSound(Movie movie) {
 
 OSErr GetMovieAudioContext_priv(Movie movie, KMAudioContext* context) {
   if (!isValid(movie)) return invalidMovie;
-  if (!context) return static_cast<OSErr>(RSetMoviesError_priv(paramErr));
+  if (!context) return recorded(paramErr);
   *context = (*movie)->audioContext;
   return noErr;
 }
@@ -240,7 +241,7 @@ OSErr PrivateSetMovieAudioContext_priv(Movie movie, KMAudioContext context, std:
     error = initializeAudioEngine();
     if (error == noErr) error = attach(movie, context, !(flags & leavesProcessorsOut));
   }
-  return static_cast<OSErr>(RSetMoviesError_priv(error));
+  return recorded(error);
 }
 
 void RestartAudioContextAtCurrentTime(Movie movie, std::uint32_t flags) {

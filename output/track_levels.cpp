@@ -1,11 +1,11 @@
 // How loud a track is, and where it is heard.
 #include <algorithm>
 
-#include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "movie/ask_handler.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
@@ -62,13 +62,13 @@ OSErr SetTrackAudioMute_priv(Track track, bool isMute, std::uint32_t) {
 
 OSErr GetTrackSoundLocalizationSettings_priv(Track track, Handle* settings) {
   if (!isValid(track)) return invalidTrack;
-  if (!settings) return static_cast<OSErr>(RSetMoviesError_priv(paramErr));
+  if (!settings) return recorded(paramErr);
   *settings = nullptr;
   Handle copy = (*track)->sound.localization;
   if (!copy) return noErr;
   const OSErr error = QRMemHandToHand(&copy);
   if (error == noErr) *settings = copy;
-  return static_cast<OSErr>(RSetMoviesError_priv(error));
+  return recorded(error);
 }
 
 OSErr SetTrackSoundLocalizationSettings_priv(Track track, Handle settings) {
@@ -84,7 +84,7 @@ OSErr SetTrackSoundLocalizationSettings_priv(Track track, Handle settings) {
   ComponentInstance const handler = GetTrackMediaComponent_priv(track);
   if (handler && error == noErr) MediaSetSoundLocalization(handler, (*track)->sound.localization);
   BumpTrackSeed_priv(track);
-  return static_cast<OSErr>(RSetMoviesError_priv(error));
+  return recorded(error);
 }
 
 OSErr KMSndNewChannel_priv(SndChannel** channel, std::int16_t synthesizer, std::int32_t options,

@@ -182,7 +182,6 @@ class Import {
       movie->take(opened);
       return error;
     }
-    const MoviesErrorKeeper keeper;
     const ComponentProgress progress(MovieImportSetProgressProc, importer, progress_, refCon_);
     Track used = nullptr;
     TimeValue added = 0;

@@ -116,7 +116,6 @@ class Run {
     tellExporter(exporter, request_.movie, request_.onlyTrack);
     const TimeValue duration =
         request_.duration >= 0 ? request_.duration : GetMovieDuration_priv(request_.movie) - request_.start;
-    const MoviesErrorKeeper own;
     const ComponentProgress progress(MovieExportSetProgressProc, exporter, request_.progress,
                                      request_.progressRefCon);
     const auto toDataRef = [&] {

@@ -65,7 +65,6 @@ OSErr put(Movie movie, Track track, OSType type, Handle data, TimeValue start, T
     MovieProgressUPP procedure = nullptr;
     Word refCon;
     GetMovieProgressProc_priv(movie, &procedure, &refCon);
-    const MoviesErrorKeeper keeper;
     const ComponentProgress progress(MovieExportSetProgressProc, exporter, procedure, refCon);
     error = static_cast<OSErr>(MovieExportToHandle(exporter, data, movie, track, start, duration));
   }

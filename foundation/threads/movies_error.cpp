@@ -2,39 +2,59 @@
 
 #include "foundation/app_globals.h"
 #include "foundation/thread_storage.h"
+#include "host/component_frame.h"
+#include "host/service_role.h"
 
 namespace {
+// The library's own threads share the block of clients that never entered, and would hide their error.
+constinit thread_local std::atomic<OSErr> errorOfServiceThread = noErr;
+
+std::atomic<OSErr>& currentError() {
+  return IsServiceThread() ? errorOfServiceThread : MoviesGetPerThreadStorage()->currentError;
+}
+
 // The first failure wins, also when two threads that share the block fail at once.
 void keepFirst(std::atomic<OSErr>& place, OSErr error) {
   OSErr none = 0;
   place.compare_exchange_strong(none, error);
 }
+
+// Plug-ins call the library as clients do, and each such call forgets the error: so what was recorded before
+// is put away while a plug-in runs. Without an error, which is nearly always, this costs one look.
+Word putErrorAway() {
+  std::atomic<OSErr>& current = currentError();
+  return current == noErr ? noErr : current.exchange(noErr);
+}
+void putErrorBack(Word before) {
+  if (before != Word(noErr)) currentError() = before.to<OSErr>();
+}
+constexpr ComponentCallFrame frameOfCalls{putErrorAway, putErrorBack};
+[[maybe_unused]] const bool isFramed = (SetComponentCallFrame(&frameOfCalls), true);
 }  // namespace
 
 std::int32_t RSetMoviesError_priv(OSErr error) {
-  MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
+  std::atomic<OSErr>& current = currentError();
   if (error != noErr) {
-    keepFirst(block->currentError, error);
+    keepFirst(current, error);
     if (GetAppGlobals_priv()) {
+      MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
       keepFirst(block->stickyError, error);
       if (MoviesErrorUPP procedure = block->errorProc) procedure(error, block->errorRefCon);
     }
   }
-  return block->currentError;
+  return current;
 }
 
-MoviesErrorKeeper::~MoviesErrorKeeper() {
-  if (error_ != noErr) keepFirst(MoviesGetPerThreadStorage()->currentError, error_);
-}
+// What failed in a client's own procedure is its own matter.
+MoviesErrorKeeper::~MoviesErrorKeeper() { currentError() = error_; }
 
 MoviesErrorScope::MoviesErrorScope() {
-  MoviesPerThreadStorage* block = MoviesGetPerThreadStorage();
-  stickyBefore_ = block->stickyError;
-  before_ = block->currentError.exchange(noErr);
+  stickyBefore_ = MoviesGetPerThreadStorage()->stickyError;
+  before_ = currentError().exchange(noErr);
 }
 
 MoviesErrorScope::~MoviesErrorScope() {
-  if (before_ != noErr) MoviesGetPerThreadStorage()->currentError = before_;
+  if (before_ != noErr) currentError() = before_;
 }
 
 void MoviesErrorScope::forget() {
@@ -46,9 +66,9 @@ void RSetInvalidMovie_priv() { RSetMoviesError_priv(invalidMovie); }
 void RSetInvalidTrack_priv() { RSetMoviesError_priv(invalidTrack); }
 void RSetInvalidMedia_priv() { RSetMoviesError_priv(invalidMedia); }
 
-void ZeroOutMoviesError() { MoviesGetPerThreadStorage()->currentError = 0; }
-std::int32_t RGetMoviesError_priv() { return MoviesGetPerThreadStorage()->currentError; }
-OSErr GetMoviesError_priv() { return MoviesGetPerThreadStorage()->currentError.exchange(0); }
+void ZeroOutMoviesError() { currentError() = 0; }
+std::int32_t RGetMoviesError_priv() { return currentError(); }
+OSErr GetMoviesError_priv() { return currentError().exchange(0); }
 
 OSErr GetMoviesStickyError_priv() {
   return GetAppGlobals_priv() ? MoviesGetPerThreadStorage()->stickyError.load() : noMoviesOnThread;

@@ -1,12 +1,29 @@
 // Opening, calling and closing.
+#include <atomic>
 #include <cstring>
 
+#include "host/component_frame.h"
 #include "host/quorel/record.h"
 #include "host/quorel/slots.h"
 
 namespace {
 
 constinit thread_local std::int32_t threadMode = 0;
+constinit std::atomic<const ComponentCallFrame*> callFrame = nullptr;
+
+class FramedCall {
+ public:
+  FramedCall() : before_(frame_ ? frame_->before() : Word()) {}
+  ~FramedCall() {
+    if (frame_) frame_->after(before_);
+  }
+  FramedCall(const FramedCall&) = delete;
+  FramedCall& operator=(const FramedCall&) = delete;
+
+ private:
+  const ComponentCallFrame* const frame_ = callFrame.load(std::memory_order_acquire);
+  const Word before_;
+};
 
 // Asked of every component, and answered for those that have no function of their own for it.
 constexpr std::int16_t canDoSelector = -3;
@@ -49,7 +66,13 @@ ComponentResult CallComponentDispatch(ComponentCallBlock* block) {
   if (!target.record) return badInstance;
   if (target.record->number == instance) return callThroughNewInstance(instance, block, place);
   const ComponentFunction function = target.record->operations.find(block->selector);
-  return function ? function(block, target.storage) : answerForComponent(target.record, block);
+  if (!function) return answerForComponent(target.record, block);
+  const FramedCall frame;
+  return function(block, target.storage);
+}
+
+void SetComponentCallFrame(const ComponentCallFrame* frame) {
+  callFrame.store(frame, std::memory_order_release);
 }
 
 OSErr OpenAComponent(Component component, ComponentInstance* instance) {

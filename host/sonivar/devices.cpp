@@ -6,6 +6,7 @@
 
 #include "host/desk/desk.h"
 #include "host/lasting.h"
+#include "host/service_role.h"
 #include "host/sonivar/device_registry.h"
 #include "host/sonivar/simulated_driver.h"
 
@@ -284,6 +285,7 @@ void renderFrames(AudioOutput& output, std::uint32_t index, const AudioTimeStamp
 }  // namespace
 
 void RenderAudio(AudioOutput* output, const AudioTimeStamp& time, std::uint32_t frames, float* samples) {
+  const ServiceThreadRole role;  // a sound card calls on a thread of its own
   std::fill_n(samples, std::size_t{frames} * output->channels, 0.0f);
   {
     const Published<std::vector<AudioPlayer>>::Reading players(output->playing);

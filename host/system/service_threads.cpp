@@ -3,8 +3,10 @@
 #include <csignal>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "host/errors.h"
+#include "host/service_role.h"
 #include "host/system.h"
 #include "host/system/waiting.h"
 
@@ -21,6 +23,7 @@ struct ServiceThread {
 std::mutex threadsLock;
 constinit ServiceThread* threads = nullptr;
 constinit thread_local const ServiceThread* own = nullptr;
+constinit thread_local bool hasServiceRole = false;
 
 void forget(ServiceThread* thread) {
   {
@@ -35,6 +38,7 @@ void forget(ServiceThread* thread) {
 void* runThread(void* argument) {
   auto* thread = static_cast<ServiceThread*>(argument);
   own = thread;
+  const ServiceThreadRole role;
   thread->run(thread->parameter);
   own = nullptr;
   forget(thread);
@@ -96,3 +100,7 @@ OSErr StartServiceThread(void (*run)(Word), Word parameter, void (*renew)(Word))
   forget(thread);
   return memFullErr;
 }
+
+bool IsServiceThread() { return hasServiceRole; }
+ServiceThreadRole::ServiceThreadRole() : before_(std::exchange(hasServiceRole, true)) {}
+ServiceThreadRole::~ServiceThreadRole() { hasServiceRole = before_; }

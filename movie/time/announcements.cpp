@@ -1,5 +1,4 @@
 // Telling clocks what has changed on a time base, so that they fire the callbacks which wait for that.
-#include "foundation/movies_error.h"
 #include "kinemo/calls/clock.h"
 #include "movie/time/callbacks.h"
 
@@ -8,7 +7,6 @@ namespace {
 // Calls the procedure for each listed callback whose clock wants to hear of such a change.
 template <typename Tell>
 void tellClocks(TimeBase base, std::uintptr_t change, Tell tell) {
-  const MoviesErrorKeeper keep;
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
     const CallBackLock lock(record.get());

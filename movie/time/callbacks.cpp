@@ -2,7 +2,6 @@
 #include "movie/time/callbacks.h"
 
 #include "foundation/live_set.h"
-#include "foundation/movies_error.h"
 #include "foundation/thread_storage.h"
 #include "kinemo/calls/clock.h"
 
@@ -34,7 +33,6 @@ OSErr arm(CallBackRecord* record) {
   record->flags |= callBackIsArmed;
   record->flags &= ~(callBackHasFired | callBackIsChosen);
   if (record->has(callBackNeedsNoClock)) return noErr;
-  const MoviesErrorKeeper keep;
   const ComponentResult error =
       ClockCallMeWhen(record->clock, record->clockCallBack, record->param1, record->param2, record->param3);
   if (error != noErr) record->flags &= ~callBackIsArmed;

@@ -1,5 +1,6 @@
 // Finding text in a movie.
 #include "dataobjects/message.h"
+#include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "kinemo/text_search.h"
 #include "movie/movie.h"
@@ -55,6 +56,7 @@ OSErr FindTextCommand(KMOMovieObject& object, OSType, ComponentMessage message) 
   if (!text) return paramErr;
   {
     const HandleLock lock(text);
+    const MoviesErrorScope steps;  // the answer tells of an earlier failure too
     error = MovieSearchText_priv(object.movie(), *text, QRMemGetHandleSize(text), getFlags(object, message),
                                  &track, &time, &offset);
   }

@@ -53,6 +53,8 @@ const std::set<std::string_view> leftOut = {
     "DbgAssert", "DbgBreakPoint",
     // It takes from a plug-in what that keeps there.
     "SetComponentRefcon",
+    // What it is given stands around all calls of components from then on.
+    "SetComponentCallFrame",
     // They run until the program or the user ends them.
     "MRRunLoopRun", "RunApplicationEventLoop", "RunAppModalLoopForWindow", "WaitOnWord",
     // They take only what the memory manager, or the list, has made, and mostly free it.

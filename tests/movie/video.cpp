@@ -13,11 +13,13 @@ Handle memoryReference(Handle data) {
 
 }  // namespace
 
-MemoryTrack::MemoryTrack(Movie movie, OSType type, const Rect& rect, std::int16_t layer)
+MemoryTrack::MemoryTrack(Movie movie, OSType type, const Rect& rect, std::int16_t layer, Handle dataRef,
+                         OSType dataRefType)
     : track(NewMovieTrack(movie, (rect.right - rect.left) << 16, (rect.bottom - rect.top) << 16, 0)),
       data_(QRMemNewHandle(0)) {
   const OwnedHandle reference(memoryReference(data_));
-  media = NewTrackMedia(track, type, GetMovieTimeScale(movie), reference, 'hndl');
+  media = NewTrackMedia(track, type, GetMovieTimeScale(movie), dataRef ? dataRef : Handle{reference},
+                        dataRef ? dataRefType : 'hndl');
   EXPECT_NE(media, nullptr) << GetMoviesError();
   MatrixRecord matrix = identityMatrix;
   TranslateMatrix(&matrix, rect.left * 0x10000, rect.top * 0x10000);

@@ -8,10 +8,11 @@
 #include "kinemo/kinemo.h"
 #include "tests/movie/pictures.h"
 
-// A media whose data lie in memory.
+// A media whose data lie in memory, or wherever the reference says.
 class MemoryTrack {
  public:
-  MemoryTrack(Movie movie, OSType type, const Rect& rect, std::int16_t layer = 0);
+  MemoryTrack(Movie movie, OSType type, const Rect& rect, std::int16_t layer = 0, Handle dataRef = nullptr,
+              OSType dataRefType = 0);
   operator Track() const { return track; }
   // One more sample, and the edit that plays it.
   void add(Handle description, const std::string& data, TimeValue duration) const;
