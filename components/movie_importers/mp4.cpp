@@ -20,16 +20,21 @@ bool findMovie(const Input& input, AtomPlace* movie) {
 }
 
 // A track whose last edit goes on for as long as there are samples plays those of the movie atom.
-OSErr playOpenEdits(Movie movie, OpenEdits* edits) {
-  for (auto next = edits->begin(); next != edits->end();) {
-    const auto one = next++;
-    const Track track = GetMovieTrack(movie, static_cast<std::int32_t>(one->first));
-    const Media media = track ? GetTrackMedia(track) : nullptr;
+OSErr completeEdits(Movie movie, OpenEdits* openEdits) {
+  OSErr error = noErr;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie) && error == noErr; ++i) {
+    const Track track = GetMovieIndTrack(movie, i);
+    const Media media = GetTrackMedia(track);
     if (!media || GetMediaSampleCount(media) == 0) continue;
-    if (const OSErr error = GrowingTrack(track, one->second, 0).play()) return error;
-    edits->erase(one);
+    const auto open = openEdits->find(static_cast<std::uint32_t>(GetTrackID(track)));
+    if (open == openEdits->end()) {
+      error = waitForFirstPicture(track);
+    } else {
+      error = GrowingTrack(track, open->second, 0).play();
+      openEdits->erase(open);
+    }
   }
-  return noErr;
+  return error;
 }
 
 }  // namespace
@@ -71,5 +76,5 @@ OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, Ope
                                        dataRef, type);
   if (error != noErr) return error;
   layOutTracks(movie);
-  return playOpenEdits(movie, openEdits);
+  return completeEdits(movie, openEdits);
 }

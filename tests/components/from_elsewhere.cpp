@@ -40,6 +40,12 @@ Times timesByOther(const std::string& file) {
   return all;
 }
 
+// Without the packets that come before the beginning, for the decoder alone.
+Times played(Times all) {
+  for (StreamTimes& stream : all) std::erase_if(stream.times, [](double time) { return time < -0.001; });
+  return all;
+}
+
 // Where the track plays this moment of its media, also when no edit does.
 double trackSeconds(Track track, TimeValue64 mediaTime) {
   TimeValue start = 0, duration = 0, mediaStart = 0, mediaDuration = 0;
@@ -168,6 +174,66 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       expectSame(timesByUs(movie), expected, one.tolerance);
       DisposeMovie(movie);
     }
+  }
+}
+
+// What another program finds in the film when it has gone through a movie of ours.
+TEST_F(FilmsFromElsewhere, GoBackAsTheyCame) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const std::string both = "-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:b=4:r=44100 -t 2 ";
+  const struct {
+    const char* file;
+    std::string options;
+  } cases[] = {
+      {"film.mov", both + "-c:v libx264 -g 15 -bf 2 -c:a aac"},
+      {"film.mp4", both + "-c:v libx264 -g 15 -bf 2 -c:a aac"},
+      {"mp3.mp4", both + "-c:v mjpeg -c:a libmp3lame"},
+      {"wide.mp4", both + "-vf setsar=8/9 -c:v mjpeg -c:a aac"},
+      {"fragments.mp4", both + "-c:v libx264 -g 15 -bf 2 -c:a aac -movflags frag_keyframe"},
+      {"late.mp4", both + "-c:v libx264 -g 15 -bf 2 -r 30000/1001 -c:a aac -use_editlist 0"},
+  };
+  const auto inFragments = [](OSType, OSType property, std::uint32_t, void* value, Word, Word) -> OSErr {
+    if (property == 'mfid' || property == 'mffd') {
+      *static_cast<TimeRecord*>(value) = {1, 2, nullptr};
+      return noErr;
+    }
+    if (property == 'mfrg') *static_cast<std::uint8_t*>(value) = true;
+    return property == 'mfrg' ? OSErr{noErr} : flattenNotGiven;
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.file);
+    ASSERT_TRUE(ffmpeg(one.options + ' ' + one.file));
+    const Times expected = played(timesByOther(one.file));
+    const MovieIn film(one.file);
+    ASSERT_TRUE(film.movie);
+    const Movie flat =
+        FlattenMovieDataToDataRef(film.movie, flattenAddMovieToDataFork, refOf("flat.mov"), 'alis', 0, 0,
+                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+    EXPECT_EQ(GetMoviesError(), noErr);
+    if (flat) DisposeMovie(flat);
+    expectSame(played(timesByOther("flat.mov")), expected, 0.0015);
+    EXPECT_EQ(FlattenMovieDataWithProc(film.movie, refOf("parts.mov"), 'alis', inFragments, nullptr), noErr);
+    expectSame(played(timesByOther("parts.mov")), expected, 0.0015);
+  }
+}
+
+TEST_F(FilmsFromElsewhere, KeepTheirColoursAndSounds) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=5 -f lavfi -i sine=440:r=44100 -t 1 "
+             "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_s16le film.mov"));
+  const MovieIn film("film.mov");
+  ASSERT_TRUE(film.movie);
+  for (const char* output : {"out.mov", "out.wav"}) {
+    const bool isSound = std::string_view(output) == "out.wav";
+    EXPECT_EQ(ConvertMovieToDataRef(film.movie, nullptr, refOf(output), 'alis', isSound ? 'WAVE' : 'MooV', 0,
+                                    conversionReplacesFile, nullptr),
+              noErr);
+    const std::string what = isSound ? " -map 0:a -f s16le " : " -map 0:v -pix_fmt rgb24 -f rawvideo ";
+    ASSERT_TRUE(ffmpeg("-i film.mov" + what + "before.raw"));
+    ASSERT_TRUE(ffmpeg("-i " + std::string(output) + what + "after.raw"));
+    EXPECT_GT(read("before.raw").size(), 50'000u);
+    EXPECT_TRUE(read("after.raw") == read("before.raw")) << output;
   }
 }
 
