@@ -47,6 +47,16 @@ bool forEachAtom(std::string_view atoms, See see) {
   return true;
 }
 
+// The contents of the first atom of this type; empty without one.
+inline std::string_view contentsOf(std::string_view atoms, OSType wanted) {
+  std::string_view found;
+  forEachAtom(atoms, [&](OSType type, std::string_view contents) {
+    if (type == wanted) found = contents;
+    return type != wanted;
+  });
+  return found;
+}
+
 inline std::string bytesOf(std::uint64_t number, int size = 4) {
   std::string bytes;
   for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);

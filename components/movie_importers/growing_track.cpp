@@ -45,27 +45,6 @@ bool isSound(Media media) {
 
 }  // namespace
 
-OSErr waitForFirstPicture(Track track) {
-  const Media media = GetTrackMedia(track);
-  const TimeValue64 first = media ? GetMediaDisplayStartTime(media) : 0;
-  for (std::int32_t i = 1; i <= GetTrackEditCount(track); ++i) {
-    TimeValue start = 0, duration = 0, mediaStart = 0, mediaDuration = 0;
-    GetTrackEditInfo(track, i, &start, &duration, &mediaStart, &mediaDuration, nullptr);
-    const TimeValue64 left = TimeValue64{mediaStart} + mediaDuration - first;
-    if (mediaStart < 0 || mediaStart >= first || left <= 0) continue;
-    const TimeValue64 wait =
-        convert(first - mediaStart, GetMediaTimeScale(media), GetMovieTimeScale(GetTrackMovie(track)));
-    // Its media begins with the picture: others leave out one that begins before the edit.
-    OSErr error = DeleteTrackSegment(track, start, duration);
-    if (error == noErr) {
-      error = InsertMediaIntoTrack(track, start, static_cast<TimeValue>(first), static_cast<TimeValue>(left),
-                                   0x10000);
-    }
-    return error == noErr ? InsertEmptyTrackSegment(track, start, static_cast<TimeValue>(wait)) : error;
-  }
-  return noErr;
-}
-
 GrowingTrack::GrowingTrack(Track track, const std::optional<OpenEdit>& edit, TimeValue64 origin)
     : track_(track),
       media_(GetTrackMedia(track)),
@@ -163,14 +142,18 @@ OSErr GrowingTrack::addSamples(const std::vector<SampleRun>& runs, std::uint32_t
 
 OSErr GrowingTrack::play() {
   const TimeValue64 end = GetMediaDisplayEndTime(media_);
-  const bool isFirst = played_ < GetMediaDisplayStartTime(media_);
   if (end <= played_) return noErr;
+  // Until its first picture is shown the media has nothing, and could not be copied.
+  if (const TimeValue64 first = GetMediaDisplayStartTime(media_); played_ < first) {
+    start_ = std::max<TimeValue64>(start_, GetTrackDuration(track_)) +
+             toMovie(first - std::exchange(played_, first));
+  }
   if (start_ > INT32_MAX) return badDuration;
   const OSErr error =
       InsertMediaIntoTrack(track_, static_cast<TimeValue>(std::exchange(start_, -1)),
                            static_cast<TimeValue>(played_), static_cast<TimeValue>(end - played_), 0x10000);
   played_ = end;
-  return error == noErr && isFirst ? waitForFirstPicture(track_) : error;
+  return error;
 }
 
 TimeValue64 GrowingTrack::toMovie(TimeValue64 mediaTime) const {

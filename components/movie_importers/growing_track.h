@@ -12,10 +12,6 @@ struct OpenEdit {
   TimeValue64 trackStart = 0, mediaStart = 0;  // in the time scales of the movie and of the media
 };
 
-// Pictures that are decoded in another order are shown later than the first one is decoded. Until then the
-// track plays nothing, and no media either, since nobody could copy a stretch of it without samples.
-OSErr waitForFirstPicture(Track track);
-
 class GrowingTrack {
  public:
   // `origin`: the file's time at which the movie begins, in the time scale of the media.

@@ -19,24 +19,6 @@ bool findMovie(const Input& input, AtomPlace* movie) {
   return false;
 }
 
-// A track whose last edit goes on for as long as there are samples plays those of the movie atom.
-OSErr completeEdits(Movie movie, OpenEdits* openEdits) {
-  OSErr error = noErr;
-  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie) && error == noErr; ++i) {
-    const Track track = GetMovieIndTrack(movie, i);
-    const Media media = GetTrackMedia(track);
-    if (!media || GetMediaSampleCount(media) == 0) continue;
-    const auto open = openEdits->find(static_cast<std::uint32_t>(GetTrackID(track)));
-    if (open == openEdits->end()) {
-      error = waitForFirstPicture(track);
-    } else {
-      error = GrowingTrack(track, open->second, 0).play();
-      openEdits->erase(open);
-    }
-  }
-  return error;
-}
-
 }  // namespace
 
 std::uint8_t validateMP4(const Input& input) {
@@ -74,7 +56,6 @@ OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, Ope
                                       newMovieWithoutUser;
   error = NewMovieForDataRefFromHandle(&movie, handle, (flags & howToRead) | newMovieInPlaceOfThis, nullptr,
                                        dataRef, type);
-  if (error != noErr) return error;
-  layOutTracks(movie);
-  return completeEdits(movie, openEdits);
+  if (error == noErr) layOutTracks(movie);
+  return error;
 }

@@ -6,7 +6,7 @@
 #include "growing_track.h"
 #include "importer.h"
 
-// What such a file may say of a track and the library's own form cannot hold, by track ID.
+// Of tracks without samples, which the library's own form cannot hold; by track ID.
 using OpenEdits = std::map<std::uint32_t, OpenEdit>;
 
 std::uint8_t validateMP4(const Input& input);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "atoms.h"
+#include "mp4_times.h"
 
 namespace {
 
@@ -13,53 +14,6 @@ constexpr struct {
   OSType type;
   std::string_view fields;
 } timedAtoms[] = {{'mvhd', "ddsm"}, {'tkhd', "ddnnm"}, {'mdhd', "ddnt"}, {'mehd', "m"}};
-
-struct Versioned {
-  explicit Versioned(std::string_view contents) : fields(contents) {
-    const std::uint32_t word = fields.next();
-    flags = word & 0xFFFFFF;
-    timeSize = word >> 24 == 1 ? 8 : 4;
-  }
-  std::uint64_t time() { return fields.next(timeSize); }
-  // All bits say that it is not known.
-  std::uint64_t duration() {
-    const std::uint64_t value = time();
-    return value == (timeSize == 8 ? UINT64_MAX : UINT32_MAX) ? 0 : value;
-  }
-  Fields fields;
-  std::uint32_t flags;
-  std::size_t timeSize;
-};
-
-std::string_view find(std::string_view atoms, OSType wanted) {
-  std::string_view found;
-  forEachAtom(atoms, [&](OSType type, std::string_view contents) {
-    if (type == wanted) found = contents;
-    return type != wanted;
-  });
-  return found;
-}
-
-// Durations have 31 bits in the library. Movies that count too finely for that get a coarser scale.
-class MovieScale {
- public:
-  explicit MovieScale(std::string_view movie) {
-    Versioned header(find(movie, 'mvhd'));
-    header.time();
-    header.time();
-    old_ = std::max(header.fields.next(), 1u);
-    std::uint64_t longest = header.duration();
-    constexpr std::uint64_t aDay = 24 * 60 * 60;  // fragments may bring as much
-    if (!find(movie, 'mvex').empty()) longest = std::max(longest, aDay * old_);
-    new_ = old_;
-    while (new_ > 1 && convert(longest) > INT32_MAX) new_ = std::max(new_ / 10, std::uint64_t{1});
-  }
-  std::uint64_t convert(std::uint64_t time) const { return time / old_ * new_ + time % old_ * new_ / old_; }
-  std::uint64_t scale() const { return new_; }
-
- private:
-  std::uint64_t old_ = 1, new_ = 1;
-};
 
 std::string limitedDuration(std::uint64_t value) {
   return bytesOf(std::min<std::uint64_t>(value, INT32_MAX));
@@ -75,6 +29,7 @@ class Conversion {
     std::string made;
     if (depth == deepestAtoms) return made;
     forEachAtom(atoms, [&](OSType type, std::string_view contents) {
+      if (type == 'edts') return true;  // see convertTrack
       made += makeAtom(type == 'stz2' ? OSType{'stsz'} : type, convert(type, contents, depth));
       return true;
     });
@@ -88,18 +43,14 @@ class Conversion {
     }
     switch (type) {
       case 'trak':
-        beginTrack(contents);
-        return convertAtoms(contents, depth + 1);
+        return convertTrack(contents, depth);
       case 'mdia':
-        handler_ = subtypeOf(find(contents, 'hdlr'));
+        handler_ = subtypeOf(contentsOf(contents, 'hdlr'));
         return convertAtoms(contents, depth + 1);
-      case 'edts':
       case 'minf':
       case 'stbl':
       case 'mvex':
         return convertAtoms(contents, depth + 1);
-      case 'elst':
-        return convertEdits(contents);
       case 'hdlr':
         return convertHandler(contents);
       case 'stz2':
@@ -112,8 +63,8 @@ class Conversion {
   }
 
   std::string convertTimes(OSType type, std::string_view fields, std::string_view contents) {
-    constexpr std::uint32_t inMovieAndPreview =
-        0x6;  // most files do not say that a track is meant to be played
+    // Most files do not say that a track is meant to be played.
+    constexpr std::uint32_t inMovieAndPreview = 0x6;
     Versioned from(contents);
     if (type == 'tkhd' && !(from.flags & inMovieAndPreview)) from.flags |= inMovieAndPreview;
     std::string made = bytesOf(from.flags);
@@ -124,51 +75,20 @@ class Conversion {
       if (field == 't') made += limitedDuration(from.duration());
       if (field != 'm') continue;
       const std::uint64_t duration = scale_.convert(from.duration());
-      made += limitedDuration(type == 'tkhd' && isOpen_ ? 0 : duration);
+      made += limitedDuration(type == 'tkhd' ? trackDuration_ : duration);
     }
     return made.append(from.fields.rest());
   }
 
-  // A track without edits plays all that comes, as does a last edit without a length.
-  void beginTrack(std::string_view track) {
-    Versioned header(find(track, 'tkhd'));
+  std::string convertTrack(std::string_view contents, int depth) {
+    const TrackEdits edits(contents, scale_);
+    Versioned header(contentsOf(contents, 'tkhd'));
     header.time();
     header.time();
-    const std::uint32_t id = header.fields.next();
-    OpenEdit open;
-    isOpen_ = true;
-    std::uint64_t start = 0;
-    forEachEdit(find(find(track, 'edts'), 'elst'),
-                [&](std::uint64_t length, TimeValue64 mediaTime, std::uint32_t) {
-                  open = {static_cast<TimeValue64>(scale_.convert(start)), mediaTime};
-                  isOpen_ = length == 0 && mediaTime >= 0;
-                  start += length;
-                });
-    if (isOpen_) (*openEdits_)[id] = open;
-  }
-
-  template <typename See>
-  static void forEachEdit(std::string_view contents, See see) {
-    Versioned from(contents);
-    for (std::uint32_t left = from.fields.next(); left > 0 && !from.fields.rest().empty(); --left) {
-      const std::uint64_t length = from.duration(), mediaTime = from.time();
-      const bool isEmpty = mediaTime == (from.timeSize == 8 ? UINT64_MAX : UINT32_MAX);
-      see(length, isEmpty ? -1 : static_cast<TimeValue64>(mediaTime), from.fields.next());
-    }
-  }
-
-  // Each lasts until its own end, so that rounded lengths do not add up.
-  std::string convertEdits(std::string_view contents) const {
-    std::string made;
-    std::uint32_t count = 0;
-    std::uint64_t end = 0;
-    forEachEdit(contents, [&](std::uint64_t length, TimeValue64 mediaTime, std::uint32_t rate) {
-      const std::uint64_t start = scale_.convert(end), duration = scale_.convert(end += length) - start;
-      if (duration == 0) return;
-      made += limitedDuration(duration) + bytesOf(static_cast<std::uint64_t>(mediaTime)) + bytesOf(rate);
-      ++count;
-    });
-    return bytesOf(0) + bytesOf(count) + made;
+    if (edits.open) (*openEdits_)[header.fields.next()] = *edits.open;
+    trackDuration_ = edits.duration();
+    const std::string list = edits.stored();
+    return convertAtoms(contents, depth + 1) + (list.empty() ? "" : makeAtom('edts', makeAtom('elst', list)));
   }
 
   static OSType subtypeOf(std::string_view handler) {
@@ -209,7 +129,7 @@ class Conversion {
 
   const MovieScale scale_;
   OpenEdits* const openEdits_;
-  bool isOpen_ = false;  // of the track that is being converted
+  std::uint64_t trackDuration_ = 0;  // of the track that is being converted
   OSType handler_ = 0;
 };
 

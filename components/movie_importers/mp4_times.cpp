@@ -1,0 +1,118 @@
+#include "mp4_times.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint32_t normalRate = 0x10000;
+
+std::string_view sampleTables(std::string_view track) {
+  return contentsOf(contentsOf(contentsOf(track, 'mdia'), 'minf'), 'stbl');
+}
+
+// The sum of all samples.
+TimeValue64 decodeDuration(std::string_view track) {
+  Fields times(contentsOf(sampleTables(track), 'stts'));
+  times.next(8);
+  TimeValue64 sum = 0;
+  while (times.rest().size() >= 8) {
+    const TimeValue64 count = times.next();
+    sum += count * times.next();
+  }
+  return sum;
+}
+
+// How much later than decoded the first sample is shown. Those that are decoded in another order are shown
+// that much later at the end, too.
+TimeValue64 firstOffset(std::string_view track) {
+  Fields offsets(contentsOf(sampleTables(track), 'ctts'));
+  offsets.next(12);
+  return std::max(static_cast<std::int32_t>(offsets.next()), 0);
+}
+
+}  // namespace
+
+Versioned::Versioned(std::string_view contents) : fields(contents) {
+  const std::uint32_t word = fields.next();
+  flags = word & 0xFFFFFF;
+  timeSize = word >> 24 == 1 ? 8 : 4;
+}
+
+std::uint64_t Versioned::duration() {
+  const std::uint64_t value = time();
+  return value == (timeSize == 8 ? UINT64_MAX : UINT32_MAX) ? 0 : value;
+}
+
+MovieScale::MovieScale(std::string_view movie) {
+  Versioned header(contentsOf(movie, 'mvhd'));
+  header.time();
+  header.time();
+  old_ = std::max(header.fields.next(), 1u);
+  std::uint64_t longest = header.duration();
+  constexpr std::uint64_t aDay = 24 * 60 * 60;  // fragments may bring as much
+  if (!contentsOf(movie, 'mvex').empty()) longest = std::max(longest, aDay * old_);
+  new_ = old_;
+  while (new_ > 1 && convert(longest) > INT32_MAX) new_ = std::max(new_ / 10, std::uint64_t{1});
+}
+
+TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieScale_(scale.scale()) {
+  Versioned header(contentsOf(contentsOf(track, 'mdia'), 'mdhd'));
+  header.time();
+  header.time();
+  mediaScale_ = std::max(header.fields.next(), 1u);
+  firstShown_ = firstOffset(track);
+  mediaEnd_ = decodeDuration(track);
+  const bool hasSamples = mediaEnd_ > 0;
+  mediaEnd_ += firstShown_;
+
+  Versioned list(contentsOf(contentsOf(track, 'edts'), 'elst'));
+  std::uint32_t left = list.fields.next();
+  std::uint64_t end = 0;  // in the file's scale: what is rounded must not add up
+  do {
+    // A track without edits plays all that there is, as does a last edit without a length.
+    const bool isLast = left <= 1;
+    const std::uint64_t length = list.duration(), start = list.time();
+    const std::uint32_t rate = left > 0 ? list.fields.next() : normalRate;
+    const bool isEmpty = start == (list.timeSize == 8 ? UINT64_MAX : UINT32_MAX);
+    const TimeValue64 mediaTime = isEmpty ? -1 : static_cast<TimeValue64>(start);
+    if (length == 0 && isLast && !isEmpty) {
+      if (hasSamples) add(toMovie(mediaEnd_ - mediaTime), mediaTime, rate);
+      if (!hasSamples) open = OpenEdit{static_cast<TimeValue64>(duration()), mediaTime};
+    }
+    const std::uint64_t before = scale.convert(end);
+    add(scale.convert(end += length) - before, mediaTime, rate);
+  } while (left-- > 1 && list.fields.isValid());
+}
+
+// Until its first picture is shown the media has nothing, and could not be copied.
+void TrackEdits::add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_t rate) {
+  if (mediaTime >= 0 && mediaTime < firstShown_ && mediaEnd_ > firstShown_) {
+    const std::uint64_t wait = std::min(toMovie(firstShown_ - mediaTime), duration);
+    add(wait, -1, normalRate);
+    duration -= wait;
+    mediaTime = firstShown_;
+  }
+  if (duration > 0) edits_.push_back({duration, mediaTime, rate});
+}
+
+std::uint64_t TrackEdits::toMovie(TimeValue64 mediaTime) const {
+  const auto time = static_cast<std::uint64_t>(std::max<TimeValue64>(mediaTime, 0));
+  return time / mediaScale_ * movieScale_ +
+         (time % mediaScale_ * movieScale_ + mediaScale_ / 2) / mediaScale_;
+}
+
+std::uint64_t TrackEdits::duration() const {
+  std::uint64_t sum = 0;
+  for (const Edit& edit : edits_) sum += edit.duration;
+  return sum;
+}
+
+std::string TrackEdits::stored() const {
+  if (edits_.empty()) return {};
+  std::string list = bytesOf(0) + bytesOf(edits_.size());
+  for (const Edit& edit : edits_) {
+    list += bytesOf(std::min<std::uint64_t>(edit.duration, INT32_MAX)) +
+            bytesOf(static_cast<std::uint64_t>(edit.mediaTime)) + bytesOf(edit.rate);
+  }
+  return list;
+}

@@ -1,0 +1,57 @@
+// Times in the movie atom of an MP4 file.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "atoms.h"
+#include "growing_track.h"
+
+// An atom with a version: from version 1 on its times have 64 bits.
+struct Versioned {
+  explicit Versioned(std::string_view contents);
+  std::uint64_t time() { return fields.next(timeSize); }
+  std::uint64_t duration();  // 0 when the file does not know it
+  Fields fields;
+  std::uint32_t flags;
+  std::size_t timeSize;
+};
+
+// Durations have 31 bits in the library. Movies that count too finely for that get a coarser scale.
+class MovieScale {
+ public:
+  explicit MovieScale(std::string_view movie);
+  std::uint64_t convert(std::uint64_t time) const { return time / old_ * new_ + time % old_ * new_ / old_; }
+  std::uint64_t scale() const { return new_; }
+
+ private:
+  std::uint64_t old_ = 1, new_ = 1;
+};
+
+// What a track plays of its media.
+class TrackEdits {
+ public:
+  // From the contents of 'trak'.
+  TrackEdits(std::string_view track, const MovieScale& scale);
+
+  // The contents of 'elst' in the library's form; empty without an edit.
+  std::string stored() const;
+  std::uint64_t duration() const;
+  // The last edit of a track that has no samples yet may go on for as long as some come.
+  std::optional<OpenEdit> open;
+
+ private:
+  struct Edit {
+    std::uint64_t duration;  // in the movie's new scale
+    TimeValue64 mediaTime;   // -1: none
+    std::uint32_t rate;
+  };
+  void add(std::uint64_t duration, TimeValue64 mediaTime, std::uint32_t rate);
+
+  std::vector<Edit> edits_;
+  // Of the media: when it shows its first sample and ends, in its scale, and how that becomes the movie's.
+  TimeValue64 firstShown_ = 0, mediaEnd_ = 0;
+  std::uint64_t mediaScale_ = 1, movieScale_ = 1;
+  std::uint64_t toMovie(TimeValue64 mediaTime) const;
+};
