@@ -193,7 +193,7 @@ OSErr setSampleDescription(MediaHandler* handler, std::int32_t index, SampleDesc
   if (const OSErr error = copyDescription(description, &copy)) return error;
   const OSErr error = KMSampleTableSetSampleDescription(
       handler->samples().table(), index, reinterpret_cast<SampleDescriptionHandle>(Handle{copy}), 0);
-  handler->sound.contentsChanged();
+  if (error == noErr) handler->store->framesChanged();
   return error;
 }
 

@@ -18,7 +18,9 @@ OSErr getDataRef(MediaHandler* handler, std::int16_t index, Handle* dataRef, OST
 }
 
 OSErr setDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, OSType type) {
-  return handler->data().set(index, dataRef, type);
+  const OSErr error = handler->data().set(index, dataRef, type);
+  if (error == noErr) handler->store->framesChanged();
+  return error;
 }
 
 OSErr setDataRefAttributes(MediaHandler* handler, std::int16_t index, std::uint32_t attributes) {
@@ -55,7 +57,9 @@ OSErr getDataHandler(MediaHandler* handler, std::int16_t index, ComponentInstanc
 }
 
 OSErr changeDataHandler(MediaHandler* handler, std::int16_t index, ComponentInstance instance) {
-  return handler->data().setHandler(index, instance);
+  const OSErr error = handler->data().setHandler(index, instance);
+  if (error == noErr) handler->store->framesChanged();
+  return error;
 }
 
 OSErr getDataHandlerDescription(MediaHandler* handler, std::int16_t index, OSType* type, unsigned char* name,

@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/coverage.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/layers.h"
 #include "kinemo/matrices.h"
@@ -102,6 +103,28 @@ bool draw(MediaHandler* handler, const Picture& sample, CGrafPtr port, GDHandle 
   return sample.draw(place) == noErr;
 }
 
+// Makes the picture of a sample. False while its data is on its way: then the last one stays.
+bool takeSample(MediaHandler* handler, ShownSample shown) {
+  Display& display = handler->display;
+  shown.waits = false;
+  // The next picture mostly has the size of this one, and takes over its memory.
+  const OSErr error =
+      shown.number == 0 ? OSErr{noErr} : handler->kind->render(handler, shown, &display.picture);
+  if (error == dataStillArriving) return false;
+  display.sample = shown.number;
+  display.passed = shown.passed;
+  display.error = error;
+  if (shown.number == 0 || error != noErr) display.picture.clear();
+  display.frames.frameIsShown();
+  return true;
+}
+
+// Looks again soon, also when the movie stands still.
+void waitForData(const Display& display) {
+  constexpr TimeScale timesASecond = 20;
+  if (display.idleManager) KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, timesASecond);
+}
+
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
            const TimeRecord*) {
   store(did, 0);
@@ -123,17 +146,14 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     waitForChange(*handler, shown, time);
     return noErr;
   }
-  if (isOther) {
-    display.sample = shown.number;
-    display.passed = shown.passed;
-    // The next picture mostly has the size of this one, and takes over its memory.
-    if (shown.number == 0 || handler->kind->render(handler, shown, &display.picture) != noErr) {
-      display.picture.clear();
-    }
-    display.frames.frameIsShown();
+  if (isOther && !takeSample(handler, shown)) {
+    waitForData(display);
+    const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
+    if (!mustDraw || display.output.context()) return noErr;
+  } else {
+    waitForChange(*handler, shown, time);
   }
   display.isStale = false;
-  waitForChange(*handler, shown, time);
   // Whoever hears of the picture may dispose of the movie: nothing comes after that.
   if (display.output.context()) {
     store(did, mediaTaskDrew);

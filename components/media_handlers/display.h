@@ -34,6 +34,7 @@ struct Display {
   Picture picture;          // of the sample that is shown
   std::int64_t sample = 0;  // its number; 0: none
   TimeValue64 passed = 0;   // of the sample, when the picture was made
+  OSErr error = noErr;      // why there is none
   bool isStale = true;      // it must be drawn again, wherever it is
   RunningFrameRate frames;
 
@@ -55,6 +56,7 @@ struct ShownSample {
   std::int64_t number = 0;         // 0: nothing is shown
   TimeValue64 start = 0, end = 0;  // in the movie's time
   TimeValue64 passed = 0;          // since the sample began, in the media's time
+  bool waits = true;               // for data that is still on its way
 };
 // What an edit of the track shows of a stretch of the media.
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time);

@@ -167,9 +167,11 @@ OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const 
   std::uint32_t first = 0, last = 0;
   OSErr error = samples.findShownRange(*start, *duration, &first, &last);
   if (error) return error;
-  const auto sync = static_cast<std::uint32_t>(samples.syncSampleAtOrBefore(first));
-  STSampleInfo from{}, to{};
-  error = STContextSampleNumToDecodeTime(samples.search(), sync ? sync : first, &from);
+  STSampleInfo shown{}, from{}, to{};
+  error = samples.findShown(*start, &shown, nullptr, nullptr);
+  const std::int64_t time = error ? samples.displayStart() : samples.displayTimeOf(shown.sampleNum);
+  error = STContextSampleNumToDecodeTime(
+      samples.search(), static_cast<std::uint32_t>(samples.decodingStart(first, time)), &from);
   if (!error) error = STContextSampleNumToDecodeTime(samples.search(), last, &to);
   if (error) return error;
   from.decodeTime -= othersInPacket(samples, from.sampleNum).first * from.decodeDuration;

@@ -5,6 +5,7 @@
 // adds. Addresses for answers may be NULL.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -26,6 +27,8 @@ struct Store {
 
   // Tells the media how long they are now.
   void samplesChanged();
+  // Samples that were there are other ones now, or their data is.
+  void framesChanged();
 };
 
 // What makes one kind of media different from the others.
@@ -51,8 +54,8 @@ struct MediaHandler {
   std::shared_ptr<Store> store = std::make_shared<Store>();
   KMAtomContainer properties = nullptr;
   Display display;
-  VideoDecoder decoder;
-  OwnedHandle frameData;  // of the last frame, for the next one
+  VideoDecoder decoder{*this};
+  std::map<std::int32_t, bool> codecAnswers;  // whether it takes the first frame of each description
   SpriteScene scene;
   TextMark mark;
   bool showsCleanAperture = false;

@@ -21,6 +21,17 @@ void Store::samplesChanged() {
   }
 }
 
+void Store::framesChanged() {
+  for (Media each : media) {
+    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    if (!handler) continue;
+    handler->decoder.forget();
+    handler->codecAnswers.clear();
+    handler->display.renderAgain();
+    handler->sound.contentsChanged();
+  }
+}
+
 void MediaHandler::leaveStore() { std::erase(store->media, media); }
 
 MediaHandler::~MediaHandler() {
@@ -77,6 +88,7 @@ OSErr cloneMedia(MediaHandler* handler, Media source, Word) {
   handler->leaveStore();
   handler->store = std::move(store);
   handler->store->media.push_back(handler->media);
+  handler->store->framesChanged();
   return noErr;
 }
 

@@ -1,13 +1,16 @@
 // What a media lacks to be seen or heard: the files with its data, and software that reads its samples.
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "handler.h"
 #include "host/mirel/data.h"
+#include "kinemo/calls/image_codec.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/loading.h"
 #include "kinemo/sound_descriptions.h"
+#include "render.h"
 
 namespace {
 
@@ -39,11 +42,39 @@ std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
   return missing;
 }
 
+// Whether the codec knows the layout of the frames: a type can stand for another one than the codec's.
+bool accepts(Handle description, Handle data) {
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
+  const OwnedInstance codec(OpenDefaultComponent('imdc', (*image)->codec));
+  const HandleLock lock(data);
+  std::int32_t size = 0;
+  const ComponentResult result =
+      ImageCodecGetCompressedImageSize(codec, image, *data, QRMemGetHandleSize(data), nullptr, &size);
+  return result == noErr || notImplemented(result);
+}
+
+// Asks the codec about the first frame of each description, once, as soon as it is there.
+bool codecsAccept(MediaHandler* handler) {
+  if (handler->kind->type != 'vide') return true;
+  auto& answers = handler->codecAnswers;
+  std::int32_t last = 0;
+  for (const KMSampleTableEntry& entry : handler->samples().entries()) {
+    if (std::exchange(last, entry.descriptionID) == entry.descriptionID) continue;
+    OwnedHandle description, data;
+    if (!answers.contains(last) &&
+        readSample(handler, entry.firstSampleNum, description.out(), data.out(), false) == noErr) {
+      answers[last] = accepts(description, data);
+    }
+    if (const auto answer = answers.find(last); answer != answers.end() && !answer->second) return false;
+  }
+  return true;
+}
+
 OSErr getStatus(MediaHandler* handler, std::int32_t* status) {
-  OSErr problem = noErr;
+  OSErr problem = handler->display.error;
   if (!handler->data().allWereResolved()) {
     problem = unresolvedDataRef;
-  } else if (!missingCodecs(handler).empty()) {
+  } else if (!missingCodecs(handler).empty() || !codecsAccept(handler)) {
     problem = noCodec;
   }
   store(status, problem);

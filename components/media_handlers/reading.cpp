@@ -377,33 +377,33 @@ OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* 
   return error;
 }
 
-OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data) {
+OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found) {
   Run run;
   OSErr error = handler->samples().find(number, &run);
   if (error) return error;
-  const std::int64_t size = run.size(1), offset = run.offset();
-  if (size < 0 || size > INT32_MAX) return paramErr;
-  error = copySampleDescription(handler, number, description);
+  found->offset = run.offset();
+  found->size = run.size(1);
+  if (found->size < 0 || found->size > INT32_MAX) return paramErr;
+  error = copySampleDescription(handler, number, found->description.out());
   if (error) return error;
-  const std::int16_t reference = dataRefOf(*description);
-  error = handler->data().willCome(reference, offset, size);
+  found->dataRef = dataRefOf(found->description);
+  MediaData& data = handler->data();
+  return waits ? data.willCome(found->dataRef, found->offset, found->size)
+               : data.availability(found->dataRef, found->offset, found->size);
+}
+
+OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data, bool waits) {
+  StoredSample found;
+  OSErr error = findSample(handler, number, waits, &found);
+  *description = found.description.release();
   if (error) return error;
+  const auto size = static_cast<Size>(found.size);
   if (*data) {
-    error = QRMemSetHandleSize(*data, static_cast<Size>(size));
+    error = QRMemSetHandleSize(*data, size);
   } else {
-    *data = QRMemNewHandle(static_cast<Size>(size), &error);
+    *data = QRMemNewHandle(size, &error);
   }
   if (error) return error;
   const HandleLock lock(*data);
-  return handler->data().read(reference, offset, **data, static_cast<std::uint32_t>(size));
-}
-
-OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, std::int64_t size) {
-  Run run;
-  if (const OSErr error = handler->samples().find(number, &run)) return error;
-  if (run.size(1) != size) return paramErr;
-  const std::int64_t offset = run.offset();
-  OwnedHandle description;
-  if (const OSErr error = copySampleDescription(handler, number, description.out())) return error;
-  return handler->data().read(dataRefOf(description), offset, data, static_cast<std::uint32_t>(size));
+  return handler->data().read(found.dataRef, found.offset, **data, static_cast<std::uint32_t>(size));
 }

@@ -4,16 +4,25 @@
 #include <cstdint>
 
 #include "display.h"
+#include "host/memory.h"
 #include "host/mirel/string.h"
+
+// Where the data of a sample lies.
+struct StoredSample {
+  OwnedHandle description;
+  std::int16_t dataRef = 0;
+  std::int64_t offset = 0, size = 0;
+};
+// Finds a sample whose data is here. Where it is on its way, the answer is dataStillArriving, unless the
+// caller waits for it in reading.
+OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found);
 
 // The caller disposes of the copy.
 OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);
 // The same, and the sample's data, in a new handle unless there is one to use again. The caller disposes of
 // both, also after an error.
-OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data);
-// The data of a sample of exactly this size, straight to where it is needed. paramErr when it has another
-// one.
-OSErr readWholeSample(MediaHandler* handler, std::int64_t number, void* data, std::int64_t size);
+OSErr readSample(MediaHandler* handler, std::int64_t number, Handle* description, Handle* data,
+                 bool waits = true);
 
 // The text of a sample; the caller releases it.
 OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text);

@@ -179,6 +179,23 @@ std::int64_t Samples::syncSampleNear(std::int64_t sampleNum, bool forward) {
   return before.firstSampleNum + before.numberOfSamples - 1;
 }
 
+std::int64_t Samples::displayTimeOf(std::int64_t sampleNum) const {
+  Run run;
+  if (find(sampleNum, &run)) return 0;
+  const std::int64_t inRun = limitedProduct(run.position, run.entry->decodeDuration);
+  return limitedSum(limitedSum(run.entry->firstDecodeTime, inRun), run.entry->displayOffset);
+}
+
+std::int64_t Samples::decodingStart(std::int64_t sampleNum, std::int64_t displayTime) {
+  std::int64_t start = syncSampleAtOrBefore(sampleNum);
+  while (start > 1 && displayTimeOf(start) > displayTime) {
+    const std::int64_t earlier = syncSampleAtOrBefore(start - 1);
+    if (earlier == 0) break;
+    start = earlier;
+  }
+  return std::max<std::int64_t>(start, 1);
+}
+
 std::int64_t Samples::sizeOf(std::int64_t firstSample, std::int64_t sampleCount) const {
   if (firstSample == 1 && sampleCount >= count()) return totals_.dataSize;
   std::int64_t size = 0;

@@ -82,6 +82,12 @@ class Samples {
   OSErr findShown(std::int64_t displayTime, STSampleInfo* info, std::int64_t* appears, std::int64_t* stays);
   OSErr findShownRange(std::int64_t start, std::int64_t duration, std::uint32_t* first, std::uint32_t* last);
 
+  // When a sample appears.
+  std::int64_t displayTimeOf(std::int64_t sampleNum) const;
+  // The sync sample with which decoding has to begin for this one and what is shown from that time on: not
+  // one that is shown later, since what is stored behind that may build on samples before it.
+  std::int64_t decodingStart(std::int64_t sampleNum, std::int64_t displayTime);
+
   // The nearest sync sample at this one or before it, and at it or behind it; 0 for none.
   std::int64_t syncSampleAtOrBefore(std::int64_t sampleNum) { return syncSampleNear(sampleNum, false); }
   std::int64_t syncSampleAtOrBehind(std::int64_t sampleNum) { return syncSampleNear(sampleNum, true); }

@@ -18,7 +18,7 @@ OSErr loadScene(MediaHandler* handler, const ShownSample& shown) {
   SpriteScene& scene = handler->scene;
   if (!scene.shows(shown.number, columns, rows)) {
     OwnedHandle description, data;
-    OSErr error = readSample(handler, shown.number, description.out(), data.out());
+    OSErr error = readSample(handler, shown.number, description.out(), data.out(), shown.waits);
     if (error == noErr) error = scene.load(shown.number, std::move(data), columns, rows);
     if (error != noErr) return error;
   }

@@ -86,7 +86,7 @@ std::string drawnLetters(MRStringRef text) {
 
 OSErr copyTextOf(MediaHandler* handler, const ShownSample& shown, MRStringRef* text) {
   OwnedHandle description, data;
-  const OSErr error = readSample(handler, shown.number, description.out(), data.out());
+  const OSErr error = readSample(handler, shown.number, description.out(), data.out(), shown.waits);
   if (error != noErr) return error;
   const HandleLock lock(data);
   const std::string_view bytes = textIn(data);

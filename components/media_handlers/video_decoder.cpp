@@ -1,42 +1,140 @@
 #include "video_decoder.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
 #include <utility>
 
-#include "host/errors.h"
+#include "handler.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/handles.h"
+#include "render.h"
 
-OSErr VideoDecoder::begin(Handle description) {
-  end();
-  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
-  const std::int16_t width = (*image)->width, height = (*image)->height;
-  if (width <= 0 || height <= 0) return paramErr;
-  if (const OSErr error = frame_.create(width, height)) return error;
-  constexpr std::uint32_t usualQuality = 0x200;
-  const OSErr error = DecompressSequenceBegin(&sequence_, image, frame_.world(), nullptr, nullptr, nullptr, 0,
-                                              nullptr, 0, usualQuality, anyCodec);
-  if (error != noErr) return error;
-  Handle copy = description;
-  if (QRMemHandToHand(&copy) == noErr) description_.reset(copy);
+namespace {
+
+// No format lets a frame wait for more than 16 others.
+constexpr int mostKept = 16;
+
+// The frame itself may be all right: it is tried once more.
+bool comesAgain(OSErr error) { return error == dataStillArriving || error == memFullErr; }
+
+}  // namespace
+
+std::int64_t VideoDecoder::timeOf(std::int64_t sample) const {
+  return handler_.samples().displayTimeOf(sample);
+}
+
+OSErr VideoDecoder::render(std::int64_t sample, bool waits, Picture* picture) {
+  const std::int64_t time = timeOf(sample);
+  const bool goesBack = wanted_ != 0 && time < timeOf(wanted_);
+  if (findKept(sample) == kept_.end() && last_.sample != sample) {
+    goTo(sample);
+    if (const OSErr error = decodeUpTo(sample, waits, goesBack)) return error;
+  }
+  wanted_ = sample;
+  if (!goesBack) dropBefore(time);
+  const auto kept = findKept(sample);
+  return (kept != kept_.end() ? *kept : last_).copyTo(picture);
+}
+// Goes on where that leads to the sample, or begins at a key frame.
+void VideoDecoder::goTo(std::int64_t sample) {
+  const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
+  if (start_ != 0 && start_ <= start && next_ >= start && next_ <= sample) return;
+  start_ = next_ = start;
+}
+
+// A frame that is damaged does not take those behind it along; many of them do.
+OSErr VideoDecoder::decodeUpTo(std::int64_t wanted, bool waits, bool goesBack) {
+  const std::int64_t time = timeOf(wanted), startTime = timeOf(start_);
+  int failures = 0;
+  for (; next_ <= wanted; ++next_) {
+    // What is shown before the first frame builds on others before that.
+    if (timeOf(next_) < startTime && startTime <= time) continue;
+    const OSErr error = decode(next_, waits);
+    failures = error == noErr ? 0 : failures + 1;
+    if (comesAgain(error) || failures > mostKept) return error;
+    last_.sample = next_;
+    last_.error = error;
+    if (next_ != wanted && (timeOf(next_) > time || (goesBack && next_ > wanted - mostKept))) keepLast(time);
+  }
   return noErr;
 }
 
-void VideoDecoder::end() {
-  if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
-  description_.reset();
-  frame_.clear();
-  last_ = 0;
+OSErr VideoDecoder::decode(std::int64_t sample, bool waits) {
+  OwnedHandle description;
+  Handle data = data_.release();
+  const OSErr error = readSample(&handler_, sample, description.out(), &data, waits);
+  data_.reset(data);
+  if (error != noErr) return error;
+  last_.sample = 0;
+  return decompress(description);
 }
 
-OSErr VideoDecoder::decode(std::int64_t number, Handle description, Handle data) {
-  if (!description_ || !EqualHandles(description_, description)) {
+OSErr VideoDecoder::decompress(Handle description) {
+  if (!sequence_ || !description_ || !EqualHandles(description_, description)) {
     if (const OSErr error = begin(description)) return error;
   }
-  const HandleLock lock(data);
-  last_ = 0;
-  const OSErr error = DecompressSequenceFrameS(
-      sequence_, *data, static_cast<std::int32_t>(QRMemGetHandleSize(data)), 0, nullptr, nullptr);
-  if (error == noErr) last_ = number;
-  return error;
+  const HandleLock lock(data_);
+  return DecompressSequenceFrameS(sequence_, *Handle{data_},
+                                  static_cast<std::int32_t>(QRMemGetHandleSize(data_)), 0, nullptr, nullptr);
 }
 
-OSErr VideoDecoder::copyTo(Picture* picture) const { return picture->copy(frame_); }
+OSErr VideoDecoder::begin(Handle description) {
+  if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
+  const std::int16_t width = (*image)->width, height = (*image)->height;
+  if (width <= 0 || height <= 0) return paramErr;
+  if (const OSErr error = last_.picture.create(width, height)) return error;
+  constexpr std::uint32_t usualQuality = 0x200;
+  const OSErr error = DecompressSequenceBegin(&sequence_, image, last_.picture.world(), nullptr, nullptr,
+                                              nullptr, 0, nullptr, 0, usualQuality, anyCodec);
+  if (error != noErr) return error;
+  Handle copy = description;
+  description_.reset(QRMemHandToHand(&copy) == noErr ? copy : nullptr);
+  return noErr;
+}
+
+void VideoDecoder::forget() {
+  if (sequence_) CDSequenceEnd(std::exchange(sequence_, nullptr));
+  description_.reset();
+  kept_.clear();
+  spare_.clear();
+  last_.picture.clear();
+  start_ = next_ = last_.sample = wanted_ = 0;
+}
+
+// --- Frames that were made on the way
+
+VideoDecoder::Frames::iterator VideoDecoder::findKept(std::int64_t sample) {
+  return std::find_if(kept_.begin(), kept_.end(),
+                      [sample](const Frame& frame) { return frame.sample == sample; });
+}
+
+// Where there are too many, the one that is farthest in time goes. Without the memory for it, a frame is
+// decompressed again.
+void VideoDecoder::keepLast(std::int64_t wantedTime) {
+  if (findKept(last_.sample) != kept_.end()) return;
+  const auto isNearer = [&](const Frame& a, const Frame& b) {
+    return std::abs(timeOf(a.sample) - wantedTime) < std::abs(timeOf(b.sample) - wantedTime);
+  };
+  if (std::ssize(kept_) == mostKept) drop(std::max_element(kept_.begin(), kept_.end(), isNearer));
+  if (spare_.empty()) spare_.emplace_back();
+  Frame& copy = spare_.front();
+  if (last_.error == noErr && copy.picture.copy(last_.picture) != noErr) return;
+  copy.sample = last_.sample;
+  copy.error = last_.error;
+  kept_.splice(kept_.end(), spare_, spare_.begin());
+}
+
+void VideoDecoder::drop(Frames::iterator frame) {
+  spare_.clear();
+  spare_.splice(spare_.begin(), kept_, frame);
+}
+
+void VideoDecoder::dropBefore(std::int64_t time) {
+  for (auto frame = kept_.begin(); frame != kept_.end();) {
+    const auto next = std::next(frame);
+    if (timeOf(frame->sample) < time) drop(frame);
+    frame = next;
+  }
+}

@@ -1,31 +1,59 @@
-// Decompressing the frames of a video media.
+// The pictures of a video media. Frames build on others, and may lie in another order than they are shown in.
 #pragma once
 
 #include <cstdint>
+#include <list>
 
+#include "host/errors.h"
 #include "host/memory.h"
 #include "kinemo/image_sequences.h"
 #include "picture.h"
 
+struct MediaHandler;
+
 class VideoDecoder {
  public:
-  VideoDecoder() = default;
-  ~VideoDecoder() { end(); }
+  explicit VideoDecoder(MediaHandler& handler) : handler_(handler) {}
+  ~VideoDecoder() { forget(); }
   VideoDecoder(const VideoDecoder&) = delete;
   VideoDecoder& operator=(const VideoDecoder&) = delete;
 
-  // Frames may build on those before them: after one sample comes the next, or one that stands for itself.
-  OSErr decode(std::int64_t number, Handle description, Handle data);
-  // The number of the last sample that was decompressed; 0 for none.
-  std::int64_t last() const { return last_; }
-  OSErr copyTo(Picture* picture) const;
+  // Decompresses what the sample builds on, as far as that has not been done, and the sample.
+  // Without waiting the answer is dataStillArriving where not all of it is there, and the next call goes on.
+  OSErr render(std::int64_t sample, bool waits, Picture* picture);
+  // The samples are other ones now. New ones behind the last change nothing.
+  void forget();
 
  private:
-  OSErr begin(Handle description);
-  void end();
+  // What a sample became. Only without an error there is a picture.
+  struct Frame {
+    std::int64_t sample = 0;
+    OSErr error = noErr;
+    Picture picture;
+    OSErr copyTo(Picture* copy) const { return error != noErr ? error : copy->copy(picture); }
+  };
+  using Frames = std::list<Frame>;
 
-  OwnedHandle description_;
-  Picture frame_;
+  void goTo(std::int64_t sample);
+  OSErr decodeUpTo(std::int64_t wanted, bool waits, bool goesBack);
+  OSErr decode(std::int64_t sample, bool waits);
+  OSErr decompress(Handle description);
+  OSErr begin(Handle description);
+  std::int64_t timeOf(std::int64_t sample) const;
+
+  Frames::iterator findKept(std::int64_t sample);
+  void keepLast(std::int64_t wantedTime);
+  void drop(Frames::iterator frame);
+  void dropBefore(std::int64_t time);
+
+  MediaHandler& handler_;
+  OwnedHandle description_;  // of the sequence
   ICMSequence sequence_ = nullptr;
-  std::int64_t last_ = 0;
+  OwnedHandle data_;  // of the last frame, for the next one: pages of a new block have to be cleared first
+  std::int64_t start_ = 0,
+               next_ = 0;  // what was decompressed without a break, and where it goes on; 0: nothing
+  Frame last_;
+  std::int64_t wanted_ = 0;  // the last one that was asked for
+  Frames kept_;              // from the way to the last one
+  Frames spare_;             // the memory of one that has gone
 };

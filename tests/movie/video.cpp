@@ -52,16 +52,27 @@ void MemoryTrack::add(const std::vector<RGBColor>& colors, TimeValue duration) c
   add(description, pixels, duration);
 }
 
-std::string screen(CGrafPtr port, int width, int height) {
+namespace {
+
+RGBColor pixel(CGrafPtr port, int h, int v) {
   const SavedWorld saved;
   SetGWorld(port, nullptr);
+  Point point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
+  LocalToGlobal(&point);
+  RGBColor color;
+  GetPixel(*(*GetMainDevice())->pixMap, point.h, point.v, &color);
+  return color;
+}
+
+}  // namespace
+
+RGBColor pixel(CGrafPtr port) { return pixel(port, 0, 0); }
+
+std::string screen(CGrafPtr port, int width, int height) {
   std::string all;
   for (int v = 0; v < height; ++v) {
     for (int h = 0; h < width; ++h) {
-      Point point{static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
-      LocalToGlobal(&point);
-      RGBColor color;
-      GetPixel(*(*GetMainDevice())->pixMap, point.h, point.v, &color);
+      const RGBColor color = pixel(port, h, v);
       all += color == white   ? '.'
              : color == black ? 'k'
              : color == red   ? 'r'

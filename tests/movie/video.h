@@ -29,5 +29,7 @@ class MemoryTrack {
 constexpr RGBColor black{}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0}, green{0, 0xFFFF, 0},
     blue{0, 0, 0xFFFF};
 
+// What is seen at the port's corner.
+RGBColor pixel(CGrafPtr port);
 // The screen where the port is, a letter for each pixel: r, g, b, k for black, '.' for white, '?' for others.
 std::string screen(CGrafPtr port, int width, int height);
