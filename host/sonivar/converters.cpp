@@ -7,10 +7,13 @@
 #include "host/sound_codecs.h"
 
 struct AudioConverter {
-  OwnedInstance codec;
-  // Between uncompressed formats there is no codec.
+  OwnedInstance codec;  // none between uncompressed formats
+  // From samples to the form that the client wants; none for an encoder.
   std::unique_ptr<SampleConverter> samples;
-  AudioStreamBasicDescription to{};
+  AudioStreamBasicDescription from{}, to{};
+  // What the decoder made of the last packet, and how many floats of it have been taken.
+  std::vector<float> decoded;
+  std::size_t taken = 0;
 };
 
 namespace {
@@ -21,8 +24,72 @@ std::int32_t resultOf(ComponentResult result) {
 
 // The layouts of what goes in and comes out; NULL for another property.
 std::vector<std::uint8_t>* layoutOf(AudioConverter* converter, OSType property) {
+  if (!converter->samples) return nullptr;
   if (property == 'icl ') return &converter->samples->layouts[0];
   return property == 'ocl ' ? &converter->samples->layouts[1] : nullptr;
+}
+
+bool isUsable(const AudioStreamBasicDescription& samples) {
+  return AudioSamplesAreReadable(samples) && samples.sampleRate > 0;
+}
+
+// What a decoder makes of this format.
+AudioStreamBasicDescription decodedForm(const AudioStreamBasicDescription& format) {
+  const std::uint32_t frame = format.channelsPerFrame * std::uint32_t{sizeof(float)};
+  return {format.sampleRate,
+          'lpcm',
+          audioIsFloat | audioIsPacked | audioIsNativeEndian,
+          frame,
+          1,
+          frame,
+          format.channelsPerFrame,
+          32,
+          0};
+}
+
+std::unique_ptr<SampleConverter> makeSampleConverter(const AudioStreamBasicDescription& from,
+                                                     const AudioStreamBasicDescription& to) {
+  constexpr std::uint32_t mostChannels = 1024;
+  const AudioStreamBasicDescription samples = from.format == 'lpcm' ? from : decodedForm(from);
+  if (from.channelsPerFrame > mostChannels || !isUsable(samples) || !isUsable(to)) return nullptr;
+  return std::make_unique<SampleConverter>(samples, to);
+}
+
+std::int32_t decode(AudioConverter* converter, const AudioBuffer& data,
+                    const AudioStreamPacketDescription* packet) {
+  constexpr std::uint32_t usualFrames = 8192;
+  const AudioStreamBasicDescription& from = converter->from;
+  const std::int64_t start = packet ? packet->start : 0, size = packet ? packet->size : data.size;
+  if (!data.data || start < 0 || start > data.size || size > data.size - start) return badAudioSpecifierSize;
+  const std::uint32_t frames = std::clamp(from.framesPerPacket, usualFrames, usualFrames * 8);
+  converter->decoded.resize(std::size_t{frames} * from.channelsPerFrame);
+  const auto room = static_cast<std::uint32_t>(converter->decoded.size() * sizeof(float));
+  std::uint32_t made = room;
+  const ComponentResult result = callComponent<audioCodecDecodeSelector, Word, Word, Word, Word>(
+      converter->codec, static_cast<const char*>(data.data) + start, size, converter->decoded.data(), &made);
+  converter->decoded.resize(result == 0 ? std::min(made, room) / sizeof(float) : 0);
+  converter->taken = 0;
+  return notImplemented(result) ? std::int32_t{unknownAudioFormat} : static_cast<std::int32_t>(result);
+}
+
+// Hands on what is left of the last packet, and fetches the next one when that is nothing.
+std::int32_t takeDecoded(AudioConverter* converter, AudioConverterInputProcedure input, Word refCon,
+                         std::uint32_t* frames, AudioBufferList* data) {
+  const std::uint32_t channels = converter->from.channelsPerFrame;
+  while (converter->decoded.size() - converter->taken < channels) {
+    std::uint32_t packets = 1;
+    AudioBufferList source{1, {{channels, 0, nullptr}}};
+    AudioStreamPacketDescription* descriptions = nullptr;
+    const std::int32_t error = input(converter, &packets, &source, &descriptions, refCon);
+    if (error != 0 || packets == 0) return *frames = 0, error;
+    if (const std::int32_t failure = decode(converter, source.buffers[0], descriptions)) return failure;
+  }
+  const auto left = static_cast<std::uint32_t>((converter->decoded.size() - converter->taken) / channels);
+  *frames = std::min(*frames, left);
+  data->buffers[0] = {channels, *frames * channels * std::uint32_t{sizeof(float)},
+                      converter->decoded.data() + converter->taken};
+  converter->taken += std::size_t{*frames} * channels;
+  return 0;
 }
 
 }  // namespace
@@ -31,21 +98,22 @@ std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const Au
                                AudioConverter** converter) {
   return withoutExceptions([&]() -> std::int32_t {
     *converter = nullptr;
+    const bool encodes = from->format == 'lpcm' && to->format != 'lpcm';
+    auto made = std::make_unique<AudioConverter>();
+    made->from = *from;
+    made->to = *to;
+    if (!encodes) made->samples = makeSampleConverter(*from, *to);
     if (from->format == 'lpcm' && to->format == 'lpcm') {
-      if (!AudioSamplesAreReadable(*from) || !AudioSamplesAreReadable(*to) || !(from->sampleRate > 0) ||
-          !(to->sampleRate > 0)) {
-        return unknownAudioFormat;
-      }
-      *converter = new AudioConverter{{}, std::make_unique<SampleConverter>(*from, *to), *to};
-      return 0;
+      if (!made->samples) return unknownAudioFormat;
+    } else {
+      made->codec.reset(OpenDefaultComponent(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format));
+      if (!made->codec) return unknownAudioFormat;
+      const std::int32_t error =
+          resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(made->codec, from, to));
+      if (error != 0) return error;
     }
-    const bool encodes = from->format == 'lpcm';
-    OwnedInstance codec(OpenDefaultComponent(encodes ? 'aenc' : 'adec', encodes ? to->format : from->format));
-    if (!codec) return unknownAudioFormat;
-    const std::int32_t error =
-        resultOf(callComponent<audioCodecInitializeSelector, Word, Word>(codec, from, to));
-    if (error == 0) *converter = new AudioConverter{std::move(codec), nullptr, *to};
-    return error;
+    *converter = made.release();
+    return 0;
   });
 }
 
@@ -54,6 +122,9 @@ void AudioConverterDispose(AudioConverter* converter) { delete converter; }
 std::int32_t AudioConverterReset(AudioConverter* converter) {
   return withoutExceptions([&] {
     if (converter->samples) converter->samples->reset();
+    converter->decoded.clear();
+    converter->taken = 0;
+    if (converter->codec) callComponent<audioCodecResetSelector>(converter->codec);
     return 0;
   });
 }
@@ -73,7 +144,8 @@ std::int32_t AudioConverterFillComplexBuffer(AudioConverter* converter, AudioCon
     *packets = std::min(wanted, room);
     return converter->samples->fill(
         [&](std::uint32_t* frames, AudioBufferList* data) {
-          return input(converter, frames, data, nullptr, refCon);
+          return converter->codec ? takeDecoded(converter, input, refCon, frames, data)
+                                  : input(converter, frames, data, nullptr, refCon);
         },
         packets, output);
   });
@@ -81,11 +153,11 @@ std::int32_t AudioConverterFillComplexBuffer(AudioConverter* converter, AudioCon
 
 std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType property, std::uint32_t* size,
                                        void* value) {
-  if (!converter->samples) {
+  const auto* const layout = layoutOf(converter, property);
+  if (!layout && converter->codec) {
     return resultOf(callComponent<audioCodecGetPropertySelector, Word, Word, Word>(converter->codec, property,
                                                                                    size, value));
   }
-  const auto* const layout = layoutOf(converter, property);
   if (!layout || layout->empty()) return unsupportedAudioProperty;
   if (*size < layout->size()) return badAudioSpecifierSize;
   std::memcpy(value, layout->data(), layout->size());
@@ -96,11 +168,11 @@ std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType propert
 std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType property, std::uint32_t size,
                                        const void* value) {
   return withoutExceptions([&]() -> std::int32_t {
-    if (!converter->samples) {
+    auto* const layout = layoutOf(converter, property);
+    if (!layout && converter->codec) {
       return resultOf(callComponent<audioCodecSetPropertySelector, Word, Word, Word>(converter->codec,
                                                                                      property, size, value));
     }
-    auto* const layout = layoutOf(converter, property);
     if (!layout) return unsupportedAudioProperty;
     if (size < sizeof(AudioChannelLayout)) return badAudioSpecifierSize;
     AudioChannelLayout header;

@@ -32,9 +32,9 @@ inline OSErr SoundComponentSetInfo(ComponentInstance codec, OSType selector, Wor
 }
 
 // --- Converters. Between two forms of 'lpcm' the host converts by itself: numbers of any size, rates, and
-// channels. Other formats take a decoder ('adec') or an encoder ('aenc') with the compressed format as its
-// subtype, and are not converted here: their converter only tells about the codec. All calls answer 0 or a
-// four-character code; 'fmt?' when the format is not known.
+// channels. From another format it takes a decoder, a component of type 'adec' with the compressed format as
+// its subtype. An encoder ('aenc') only tells about itself: nothing is converted to other formats here. All
+// calls answer 0 or a four-character code; 'fmt?' when the format is not known.
 
 struct AudioConverter;
 std::int32_t AudioConverterNew(const AudioStreamBasicDescription* from, const AudioStreamBasicDescription* to,
@@ -50,7 +50,8 @@ struct AudioStreamPacketDescription {
 };
 
 // Hands the converter what goes in: sets `*packets` and lets the buffers point to the data, which stays until
-// the next call. 0 packets end the stream. An error ends the call that needs them.
+// the next call. 0 packets end the stream. An error ends the call that needs them. A decoder is given one
+// packet at a time, as long as its buffer.
 using AudioConverterInputProcedure = std::int32_t (*)(AudioConverter* converter, std::uint32_t* packets,
                                                       AudioBufferList* data,
                                                       AudioStreamPacketDescription** descriptions,
@@ -68,9 +69,14 @@ std::int32_t AudioConverterGetProperty(AudioConverter* converter, OSType propert
 std::int32_t AudioConverterSetProperty(AudioConverter* converter, OSType property, std::uint32_t size,
                                        const void* value);
 
-// What a codec gets for the calls above. It answers the same codes.
+// What a codec gets for the calls above, in this order: the formats, settings ('dmgc'), then packets. It
+// answers the same codes. A decoder makes interleaved native floats, in the rate and the channels of its
+// format: whatever else a client wants is made of them.
 enum : std::int16_t {
   audioCodecInitializeSelector = 1,   // *from, *to
   audioCodecGetPropertySelector = 2,  // property, &size, *value
   audioCodecSetPropertySelector = 3,  // property, size, *value
+  // A decoder needs this one: *packet, its size, *samples, &the size there: first the room, then what came.
+  audioCodecDecodeSelector = 4,
+  audioCodecResetSelector = 5,  // the next packet follows none
 };

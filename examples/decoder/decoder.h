@@ -1,0 +1,49 @@
+// What the two halves of this plug-in share.
+#pragma once
+
+#include <host/components.h>
+
+#include <memory>
+#include <span>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+template <auto destroy>
+struct Destroy {
+  void operator()(auto* object) const { destroy(&object); }
+};
+using Frame = std::unique_ptr<AVFrame, Destroy<av_frame_free>>;
+using Packet = std::unique_ptr<AVPacket, Destroy<av_packet_free>>;
+
+// A decoder with the settings of a film. Where these lie in an MPEG-4 descriptor, they are taken out.
+class Decoder {
+ public:
+  Decoder() : packet_(av_packet_alloc()), frame_(av_frame_alloc()) {}
+
+  OSErr open(AVCodecID codec, std::span<const std::uint8_t> settings, void (*prepare)(AVCodecContext*, void*),
+             void* refCon);
+  bool isOpen() const { return context_ != nullptr; }
+  AVCodecContext* context() const { return context_.get(); }
+  // Hands over a packet, and each frame that comes of it to `take`.
+  template <typename Take>
+  OSErr decode(const void* data, int size, Take take);
+
+ private:
+  bool send(const void* data, int size);
+
+  std::unique_ptr<AVCodecContext, Destroy<avcodec_free_context>> context_;
+  Packet packet_;
+  Frame frame_;
+};
+
+template <typename Take>
+OSErr Decoder::decode(const void* data, int size, Take take) {
+  if (!send(data, size)) return paramErr;
+  while (avcodec_receive_frame(context_.get(), frame_.get()) >= 0) take(*frame_);
+  return noErr;
+}
+
+std::span<const ComponentOperation> videoOperations();
+std::span<const ComponentOperation> soundOperations();

@@ -1,0 +1,109 @@
+// Decompresses frames. The library hands them over in the order in which they are stored, and wants the
+// picture of each at once; libavcodec gives pictures back when they are to be shown. So this one draws from
+// the buffer that the decoder asked for last.
+#include <host/grevel.h>
+#include <host/memory.h>
+#include <kinemo/calls/image_codec.h>
+#include <kinemo/codec_parameters.h>
+#include <kinemo/image_descriptions.h>
+#include <kinemo/offscreen_worlds.h>
+
+#include "decoder.h"
+
+extern "C" {
+#include <libswscale/swscale.h>
+}
+
+namespace {
+
+class Video {
+ public:
+  ~Video() { sws_freeContext(scaler_); }
+
+  OSErr draw(const CodecDecompressParams& parameters) {
+    if (!decoder_.isOpen()) {
+      if (const OSErr error = open(parameters.description)) return error;
+    }
+    av_frame_unref(picture_.get());
+    const OSErr error = decoder_.decode(parameters.data, parameters.dataSize, [](const AVFrame&) {});
+    if (error != noErr) return error;
+    if (picture_->buf[0]) return show(parameters);
+    return noErr;  // a frame that says "as before"
+  }
+
+ private:
+  OSErr open(ImageDescriptionHandle description) {
+    const bool isH264 = (*description)->codec == 'avc1';
+    Handle settings = nullptr;
+    const OSErr error = GetImageDescriptionExtension(description, &settings, isH264 ? 'avcC' : 'esds', 1);
+    if (error != noErr) return error;
+    const OwnedHandle owned(settings);
+    constexpr std::size_t versionAndFlags = 4;
+    const std::span all(reinterpret_cast<const std::uint8_t*>(*settings),
+                        static_cast<std::size_t>(QRMemGetHandleSize(settings)));
+    const std::size_t header = isH264 ? 0 : std::min(versionAndFlags, all.size());
+    return decoder_.open(isH264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_MPEG4, all.subspan(header), prepare, this);
+  }
+
+  // Threads for whole frames would finish them later.
+  static void prepare(AVCodecContext* context, void* video) {
+    context->opaque = video;
+    context->get_buffer2 = getBuffer;
+    context->thread_type = FF_THREAD_SLICE;
+    context->thread_count = 0;
+  }
+  static int getBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
+    const int result = avcodec_default_get_buffer2(context, frame, flags);
+    AVFrame* const picture = static_cast<Video*>(context->opaque)->picture_.get();
+    av_frame_unref(picture);
+    return result < 0 ? result : av_frame_ref(picture, frame);
+  }
+
+  OSErr show(const CodecDecompressParams& parameters) {
+    const AVFrame& from = *picture_;  // of whole blocks: it may be larger than what is seen
+    const AVCodecContext& seen = *decoder_.context();
+    const Rect& to = parameters.destinationRect;
+    const int width = to.right - to.left, height = to.bottom - to.top;
+    scaler_ = sws_getCachedContext(scaler_, seen.width, seen.height, static_cast<AVPixelFormat>(from.format),
+                                   width, height, AV_PIX_FMT_ARGB, SWS_BICUBIC, nullptr, nullptr, nullptr);
+    if (!scaler_) return memFullErr;
+    const PixMap& pixels = parameters.destination;
+    const int rowBytes = KMGetPixMapPtrRowBytes(&pixels);
+    std::uint8_t* const rows[] = {reinterpret_cast<std::uint8_t*>(pixels.baseAddr) +
+                                  std::ptrdiff_t{rowBytes} * (to.top - pixels.bounds.top) +
+                                  4 * (to.left - pixels.bounds.left)};
+    sws_scale(scaler_, from.data, from.linesize, 0, seen.height, rows, &rowBytes);
+    return noErr;
+  }
+
+  Decoder decoder_;
+  Frame picture_{av_frame_alloc()};
+  SwsContext* scaler_ = nullptr;
+};
+
+OSErr open(Word, ComponentInstance instance) {
+  SetComponentInstanceStorage(instance, new (std::nothrow) Video);
+  return noErr;
+}
+OSErr close(Video* video, ComponentInstance) {
+  delete video;
+  return noErr;
+}
+
+// Before the first picture: what the codec draws into.
+OSErr prepareToDraw(Video*, CodecDecompressParams* parameters) {
+  parameters->capabilities->wantedPixelSize = 32;
+  return noErr;
+}
+OSErr draw(Video* video, CodecDecompressParams* parameters) {
+  return video ? video->draw(*parameters) : memFullErr;
+}
+
+constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall<open>},
+                                             {closeComponentSelector, receiveCall<close>},
+                                             {ImageCodecPreDecompressSelector, receiveCall<prepareToDraw>},
+                                             {ImageCodecBandDecompressSelector, receiveCall<draw>}};
+
+}  // namespace
+
+std::span<const ComponentOperation> videoOperations() { return operations; }

@@ -1,0 +1,113 @@
+// Films with the example's decoders show and play what ffmpeg finds in them.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/support/ffmpeg.h"
+
+#ifdef DECODER
+
+namespace {
+
+class Decoders : public testing::Test {
+ protected:
+  // The registry looks for plug-ins with the first call.
+  Decoders() {
+    std::filesystem::create_symlink(DECODER, scratchFolder() / "halden/Components/decoder.so");
+    EnterMovies();
+  }
+  ~Decoders() override { ExitMovies(); }
+};
+
+using Pixels = std::string;  // alpha, red, green and blue of each
+
+std::vector<Pixels> decodedByFFmpeg(const std::string& film, int width, int height) {
+  EXPECT_TRUE(ffmpeg("-i " + film + " -fps_mode passthrough -pix_fmt argb -f rawvideo pictures"));
+  const std::string all = read("pictures");
+  const std::size_t size = std::size_t{4} * static_cast<std::size_t>(width * height);
+  std::vector<Pixels> pictures;
+  for (std::size_t at = 0; at + size <= all.size(); at += size) pictures.push_back(all.substr(at, size));
+  return pictures;
+}
+
+double difference(const Pixels& a, const Pixels& b) {
+  double sum = 0;
+  constexpr std::size_t step = 61;  // every so many bytes are enough
+  for (std::size_t i = 1; i < a.size(); i += step)
+    sum += i % 4 ? std::abs(static_cast<std::uint8_t>(a[i]) - static_cast<std::uint8_t>(b[i])) : 0;
+  return sum / static_cast<double>(a.size() / step);
+}
+
+class Screen {
+ public:
+  Screen(Movie movie, int width, int height) : movie_(movie), width_(width), height_(height) {
+    const Rect bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
+    LockPixels(GetPortPixMap(world_));
+    SetMovieGWorld(movie, world_, nullptr);
+    SetMovieActive(movie, true);
+  }
+  ~Screen() {
+    SetMovieGWorld(movie_, nullptr, nullptr);
+    DisposeGWorld(world_);
+  }
+  Screen(const Screen&) = delete;
+  Screen& operator=(const Screen&) = delete;
+
+  Pixels at(TimeValue time) const {
+    SetMovieTimeValue(movie_, time);
+    MoviesTask(movie_, 0);
+    const PixMapHandle map = GetPortPixMap(world_);
+    Pixels pixels;
+    for (int y = 0; y < height_; ++y) {
+      pixels.append(GetPixBaseAddr(map) + std::ptrdiff_t{y} * KMGetPixMapHandleRowBytes(map),
+                    static_cast<std::size_t>(4 * width_));
+    }
+    return pixels;
+  }
+
+ private:
+  Movie movie_;
+  int width_, height_;
+  GWorldPtr world_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const struct {
+    const char* options;
+    int width, height;
+  } cases[] = {
+      {"-c:v libx264 -bf 3 -g 25", 854, 480},
+      {"-c:v libx264 -bf 3 -x264-params open-gop=1:keyint=12:min-keyint=12", 320, 240},
+      {"-c:v mpeg4 -bf 2 -g 12 -q:v 3", 320, 240},
+  };
+  for (const auto& [options, width, height] : cases) {
+    SCOPED_TRACE(options);
+    const std::string size = std::to_string(width) + 'x' + std::to_string(height);
+    ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc2=size=" + size + ":rate=25 -t 2 " + options +
+                       " -pix_fmt yuv420p film.mp4"));
+    const std::vector<Pixels> pictures = decodedByFFmpeg("film.mp4", width, height);
+    ASSERT_EQ(pictures.size(), 50u);
+    ASSERT_GT(difference(pictures[20], pictures[21]), 2.0) << "neighbours must differ";
+    const MovieIn film("film.mp4");
+    ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+    ASSERT_EQ(GetMovieStatus(film.movie, nullptr), noErr);
+    const Screen screen(film.movie, width, height);
+    std::vector<int> order;
+    for (int i = 0; i < 50; ++i) order.push_back(i);
+    for (int i = 49; i >= 0; --i) order.push_back(i);
+    for (int i = 0; i < 50; ++i) order.push_back(i * 37 % 50);
+    for (const int i : order) {
+      const TimeValue time = static_cast<TimeValue>((i + 0.5) / 25 * GetMovieTimeScale(film.movie));
+      ASSERT_LT(difference(screen.at(time), pictures[static_cast<std::size_t>(i)]), 1.0) << i;
+    }
+  }
+}
+
+#endif
