@@ -1,33 +1,24 @@
 // What a server sends for one address, received on a thread of its own into a file that has no name.
 #pragma once
 
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <string>
 
-#include "host/errors.h"
+#include "http_request.h"
+#include "speed.h"
 
-// How the server is reached.
-struct Route {
-  std::string proxy;        // "name:port"; empty: none
-  std::string credentials;  // "name:password" at the proxy
-};
+struct Arrival;
 
-// All calls may be made on any thread.
+// One reader's part in it. All calls may be made on any thread.
 class Download {
  public:
-  // One that is under way, or whose data is still held by somebody, serves all that want the same address.
-  // NULL when it cannot be begun.
-  static std::shared_ptr<Download> of(const std::string& url, const Route& route);
-  ~Download();  // ends it
+  // Those who want the same address at the same time, or soon after a download was left halfway, share it.
+  static OSErr begin(const std::string& url, const Route& route, std::unique_ptr<Download>* begun);
+  ~Download();
+  Download(const Download&) = delete;
+  Download& operator=(const Download&) = delete;
 
-  // How many bytes of finished downloads are kept on the disk, for those that want the same address again:
-  // the server is then asked whether they still count. 0 at first.
-  static void setCacheSize(std::int64_t bytes);
-  static std::int64_t cacheSize();
-
-  // What is known so far. After an error only what arrived before can be read.
+  // What is known so far. After an error what arrived before can still be read.
   struct Progress {
     std::int64_t received = 0;
     std::int64_t size = -1;    // -1: not known before the end
@@ -39,19 +30,27 @@ class Download {
   };
   Progress progress() const;
 
-  // Waits until so many bytes are there, or the server has answered, or told the size. The download ends by
-  // its own time limits at the latest.
+  // How fast it is, as far as it can be told.
+  struct Measurement {
+    Speed::Measured speed;
+    std::uint64_t sinceBegin;    // nanoseconds
+    std::uint32_t localAddress;  // 0: not known
+    bool hasEnded;
+  };
+  Measurement measure() const;
+
+  // Waits until the server has answered, or told the size. The download ends by its own time limits at the
+  // latest.
   enum Event { answer, sizeIsKnown };
   void waitFor(Event event) const;
-  void waitForBytes(std::int64_t count) const;
 
-  // Only what has arrived: eofErr beyond that.
+  // Whether the first so many bytes are there: noErr, dataStillArriving while they are on their way, or why
+  // they never come.
+  OSErr has(std::int64_t count) const;
+  // Waits for them.
   OSErr read(std::int64_t offset, void* bytes, std::int64_t count) const;
 
  private:
-  friend class Receiver;
-  friend struct Downloads;
-  struct Shared;
-  explicit Download(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
-  std::shared_ptr<Shared> shared_;
+  explicit Download(std::shared_ptr<Arrival> arrival) : arrival_(std::move(arrival)) {}
+  const std::shared_ptr<Arrival> arrival_;
 };

@@ -8,11 +8,14 @@
 #include <cstring>
 #include <new>
 
+#include "bandwidth_test.h"
 #include "download.h"
+#include "download_cache.h"
 #include "host/mirel/mirel.h"
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/errors.h"
 #include "kinemo/handles.h"
 #include "kinemo/streaming_preferences.h"
@@ -20,7 +23,6 @@
 
 namespace {
 
-constexpr OSErr notEnoughData = -2149;
 using URL = Owned<MRURLRef>;
 
 bool isOnThisMachine(const std::string& text) {
@@ -61,16 +63,11 @@ struct RemoteData {
   // Reading begins the download by itself.
   OSErr begin() {
     if (url.empty()) return invalidDataRef;
-    if (!download) download = Download::of(url, routeTo(url));
-    return download ? OSErr{noErr} : memFullErr;
+    return download ? OSErr{noErr} : Download::begin(url, routeTo(url), &download);
   }
-  // The size is told first, so that nobody waits for bytes that will never come.
   OSErr read(std::int64_t offset, void* bytes, Size count) {
-    if (const OSErr error = begin(); error != noErr) return error;
-    download->waitForBytes(offset + count);
-    const Download::Progress now = download->progress();
-    if (now.received >= offset + count) return download->read(offset, bytes, count);
-    return now.error != noErr ? now.error : eofErr;
+    const OSErr error = begin();
+    return error != noErr ? error : download->read(offset, bytes, count);
   }
   OSErr write(std::int64_t, const void*, Size) { return permErr; }
   OSErr append(const void*, Size, std::int64_t*) { return permErr; }
@@ -79,7 +76,7 @@ struct RemoteData {
     if (const OSErr error = begin(); error != noErr) return error;
     download->waitFor(Download::sizeIsKnown);
     const Download::Progress now = download->progress();
-    if (now.size < 0) return now.error != noErr ? now.error : ioErr;
+    if (now.error != noErr) return now.error;  // what is missing will never come
     *size = now.size;
     return noErr;
   }
@@ -87,15 +84,19 @@ struct RemoteData {
   // Whether the request can be answered without waiting.
   bool isReady(const Transfer& transfer) {
     if (begin() != noErr) return true;
+    if (transfer.kind != Transfer::size) {
+      std::int64_t end = 0;
+      return __builtin_add_overflow(transfer.offset, transfer.count, &end) ||
+             download->has(end) != dataStillArriving;
+    }
     const Download::Progress now = download->progress();
-    return now.hasEnded ||
-           (transfer.kind == Transfer::size ? now.size >= 0
-                                            : now.received - transfer.count >= transfer.offset);
+    return now.hasEnded || now.size >= 0;
   }
 
   std::string url;
-  std::shared_ptr<Download> download;
+  std::unique_ptr<Download> download;
   Requests requests;
+  BandwidthTest bandwidthTest;
 };
 using Calls = Transfers<RemoteData>;
 
@@ -174,7 +175,9 @@ OSErr closeForRead(RemoteData* data) {
   return noErr;
 }
 
+// Whoever is called back may have closed the handler.
 OSErr task(RemoteData* data) {
+  if (data->download && data->bandwidthTest.tell(*data->download)) return noErr;
   data->requests.serve([&](const Transfer& transfer) { return data->isReady(transfer); },
                        [&](const Transfer& transfer) { return Calls::run(data, transfer); });
   return noErr;
@@ -184,10 +187,7 @@ OSErr getSizeAsync(RemoteData* data, std::int64_t* size, DataHCompletionUPP comp
   if (!size) return paramErr;
   const Transfer transfer{Transfer::size, size, 0, 0};
   if (completion) return Calls::start(data, transfer, completion, refCon);
-  if (!data->isReady(transfer)) return notEnoughData;
-  // Whoever does not wait asks whether more will come.
-  const OSErr error = data->download ? data->download->progress().error : OSErr{noErr};
-  return error != noErr ? error : data->getSize(size);
+  return data->isReady(transfer) ? data->getSize(size) : dataStillArriving;
 }
 
 OSErr getAvailable64(RemoteData* data, std::int64_t* bytes) {
@@ -224,7 +224,8 @@ OSErr getMIMEType(RemoteData* data, unsigned char* type) {
   return noErr;
 }
 OSErr getMIMETypeAsync(RemoteData* data, unsigned char* type, DataHCompletionUPP completion, Word refCon) {
-  if (!completion && data->begin() == noErr && !data->download->progress().hasAnswered) return notEnoughData;
+  if (!completion && data->begin() == noErr && !data->download->progress().hasAnswered)
+    return dataStillArriving;
   const OSErr error = getMIMEType(data, type);
   if (completion) completion(type, refCon, error);
   return completion ? OSErr{noErr} : error;
@@ -246,7 +247,7 @@ OSErr getFileName(RemoteData* data, unsigned char* name) {
 // The cache serves the whole process.
 OSErr getProperty(RemoteData*, OSType propertyClass, OSType property, Size room, void* value,
                   std::uint32_t* used) {
-  const std::int64_t size = Download::cacheSize();
+  const std::int64_t size = downloadCacheSize();
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (room < static_cast<Size>(sizeof size)) return bufferTooSmall;
   std::memcpy(value, &size, sizeof size);
@@ -258,8 +259,17 @@ OSErr setProperty(RemoteData*, OSType propertyClass, OSType property, Size given
   if (propertyClass != 'dhlr' || property != 'dcsm') return noSuchProperty;
   if (given != static_cast<Size>(sizeof size)) return badPropertySize;
   std::memcpy(&size, value, sizeof size);
-  Download::setCacheSize(size);
+  setDownloadCacheSize(size);
   return noErr;
+}
+
+OSErr setInfo(RemoteData* data, OSType what, const BandwidthTestParameters* parameters) {
+  if (what != 'bwti') return paramErr;
+  data->bandwidthTest.set(parameters);
+  if (!parameters) return noErr;
+  const OSErr error = data->begin();
+  if (error == noErr) data->bandwidthTest.tell(*data->download);
+  return error;
 }
 
 OSErr getInfoFlags(RemoteData*, std::uint32_t* flags) {
@@ -297,6 +307,7 @@ constexpr std::array ownOperations = {
     ComponentOperation{DataHGetMIMETypeAsyncSelector, receiveCall<getMIMETypeAsync>},
     ComponentOperation{DataHGetFileNameSelector, receiveCall<getFileName>},
     ComponentOperation{DataHGetFileNameMRStringSelector, receiveCall<getFileNameString>},
+    ComponentOperation{DataHSetInfoSelector, receiveCall<setInfo>},
     ComponentOperation{DataHGetInfoFlagsSelector, receiveCall<getInfoFlags>},
 };
 constexpr auto operations = joined(ownOperations, acceptedOperations);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "host/clock.h"
 #include "host/system.h"
 #include "kinemo/library.h"
@@ -36,13 +38,17 @@ class InstallPackage : public testing::Test {
     EXPECT_EQ(makeTextHandle(server.url(path), url.out()), noErr);
     return KMInstallNewPackage('url ', url, 0, package->out());
   }
-  static OSErr finish(KMInstallPackage* package) {
-    for (int i = 0; i < 2000; ++i) {
+  OSErr finish(KMInstallPackage* package) {
+    for (int i = 0; clock || i < 2000; ++i) {
       bool isDone = false;
       const OSErr error = KMInstallPackageLoadDone(package, &isDone);
       if (isDone || (error != noErr && error != notEnoughDataYet)) return error;
       if (KMInstallTask(package) != noErr) continue;
-      SleepMicroseconds(1000);
+      if (!clock) {
+        SleepMicroseconds(1000);
+      } else if (server.isLeftAlone()) {
+        clock->advance(0.5);  // it waits before it asks again
+      }
     }
     return notEnoughDataYet;
   }
@@ -54,6 +60,7 @@ class InstallPackage : public testing::Test {
   }
 
   Server server;
+  std::optional<StoppedClock> clock;
 };
 
 }  // namespace
@@ -147,6 +154,7 @@ TEST_F(InstallPackage, APackageNeedsItsChecksum) {
 }
 
 TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
+  clock.emplace();
   const std::string text(50000, 'k');
   const struct {
     const char* what;
@@ -170,6 +178,7 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
         << each.what;
 
     server.answer("/page", {text, "text/plain"});
+    clock->advance(1);  // the user reads what has happened
     KMInstallRetry(package);
     EXPECT_EQ(finish(package), noErr) << each.what;
     ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr) << each.what;

@@ -1,0 +1,90 @@
+#include "answer_meaning.h"
+
+#include <curl/curl.h>
+#include <strings.h>
+
+#include <memory>
+
+namespace {
+
+enum : int {
+  partialContent = 206,
+  firstRedirection = 300,
+  notModified = 304,
+  firstError = 400,
+  unauthorized = 401,
+  forbidden = 403,
+  notFound = 404,
+  gone = 410,
+  rangeNotSatisfiable = 416,
+  badGateway = 502,
+  gatewayTimeout = 504
+};
+
+AnswerMeaning refuse(OSErr error) { return {AnswerMeaning::refuse, 0, {}, error}; }
+
+bool isSecure(const std::string& url) { return strncasecmp(url.c_str(), "https:", 6) == 0; }
+
+// A redirection often names only a path.
+std::string resolved(const std::string& address, const std::string& base) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  char* text = nullptr;
+  if (!url || curl_url_set(url.get(), CURLUPART_URL, base.c_str(), 0) != CURLUE_OK ||
+      curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_ALLOW_SPACE) != CURLUE_OK ||
+      curl_url_get(url.get(), CURLUPART_URL, &text, 0) != CURLUE_OK)
+    return {};
+  const std::string whole = text;
+  curl_free(text);
+  return whole;
+}
+
+AnswerMeaning redirected(const AnswerHead& head, const std::string& from) {
+  const std::string to = head.address.empty() ? "" : resolved(head.address, from);
+  if (to.empty()) return refuse(ioErr);
+  // What was asked for safely is never fetched from where others can change it.
+  if (isSecure(from) && !isSecure(to)) return refuse(permErr);
+  return {AnswerMeaning::goElsewhere, 0, to, noErr};
+}
+
+AnswerMeaning failed(const AnswerHead& head, const KnownData& known) {
+  const int status = head.status;
+  if (status == rangeNotSatisfiable && known.received > 0 && head.fullSize == known.received)
+    return {AnswerMeaning::allIsThere};
+  if (status == notFound || status == gone) return refuse(fnfErr);
+  if (status >= unauthorized && status <= forbidden) return refuse(permErr);
+  if (status >= badGateway && status <= gatewayTimeout) return {AnswerMeaning::askLater, 0, {}, ioErr};
+  return refuse(ioErr);
+}
+
+// Whether the answer is about the data of which a part is there. A date says little by itself.
+bool isSameData(const AnswerHead& head, const KnownData& known) {
+  const std::string validator = validatorOf(head);
+  const std::int64_t size = sizeOf(head);
+  const bool hasSameSize = size == known.size;
+  if (head.status == partialContent)  // it may leave out what is as before
+    return (validator.empty() || validator == known.validator) && (size < 0 || known.size < 0 || hasSameSize);
+  return !validator.empty() && validator == known.validator && (!head.tag.empty() || hasSameSize);
+}
+
+}  // namespace
+
+std::string validatorOf(const AnswerHead& head) { return head.tag.empty() ? head.date : head.tag; }
+std::string ifStillTheSame(const std::string& validator) {
+  return (validator.front() == '"' ? "If-None-Match: " : "If-Modified-Since: ") + validator;
+}
+std::int64_t sizeOf(const AnswerHead& head) {
+  return head.status == partialContent ? head.fullSize : head.length;
+}
+
+AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known) {
+  if (head.status >= firstError) return failed(head, known);
+  if (head.status == notModified) {
+    const bool wasAsked = known.isKept && known.received == 0;
+    return wasAsked ? AnswerMeaning{AnswerMeaning::useKept} : refuse(ioErr);
+  }
+  if (head.status >= firstRedirection) return redirected(head, known.url);
+  const bool isPart = head.status == partialContent;
+  if (isPart && head.rangeStart != known.received) return refuse(ioErr);
+  if (known.received > 0 && !isSameData(head, known)) return refuse(ioErr);  // it has changed meanwhile
+  return {AnswerMeaning::take, isPart ? known.received : 0};
+}

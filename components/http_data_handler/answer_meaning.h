@@ -1,0 +1,36 @@
+// What the head of a server's answer means for data that is to be received.
+#pragma once
+
+#include "http_request.h"
+
+// What is known of the data before the server answers.
+struct KnownData {
+  std::string url;            // where it is asked for now
+  std::int64_t received = 0;  // the answer is asked for the rest
+  std::int64_t size = -1;     // -1: not known
+  std::string validator;      // tells this data from any other under its address; may be empty
+  bool isKept = false;        // the server was asked whether data of an earlier time still counts
+};
+
+struct AnswerMeaning {
+  enum Kind {
+    none,         // there was no answer
+    take,         // the bytes that follow belong to the place `start`
+    useKept,      // what was kept is still right
+    allIsThere,   // nothing is missing
+    goElsewhere,  // `address` has it
+    askLater,
+    refuse  // with this error
+  } kind;
+  std::int64_t start = 0;
+  std::string address;
+  OSErr error = noErr;
+};
+
+AnswerMeaning meaningOf(const AnswerHead& head, const KnownData& known);
+
+// The strong tag or else the date. Whole headers ask whether data with this one still counts.
+std::string validatorOf(const AnswerHead& head);
+std::string ifStillTheSame(const std::string& validator);
+// The size of all the data, which is more than follows when the answer is only a part.
+std::int64_t sizeOf(const AnswerHead& head);

@@ -1,0 +1,81 @@
+#include "arrival.h"
+
+#include <algorithm>
+#include <new>
+
+namespace {
+constexpr std::uint64_t second = 1'000'000'000, lifeWithoutReaders = 5 * second;
+}
+
+void Arrival::end(OSErr result) {
+  error = result;
+  hasEnded = hasAnswered = true;
+  if (error == noErr) size = received;
+  endedAt_ = HostNanoseconds();
+}
+
+OSErr Arrival::whetherHere(std::int64_t count) const {
+  if (received >= count) return noErr;
+  if (error != noErr) return error;
+  if (hasEnded || (size >= 0 && count > size)) return eofErr;
+  return count - received > file->room() ? dskFulErr : dataStillArriving;
+}
+
+std::uint64_t Arrival::wantedUntil() const {
+  if (isOver_) return 0;
+  if (error != noErr) return endedAt_ - begunAt < second ? 0 : endedAt_ + second;
+  if (readers_ > 0) return UINT64_MAX;
+  return livesOn_ ? leftAt_ + lifeWithoutReaders : 0;
+}
+
+bool Arrival::isWanted() {
+  const std::lock_guard hold(lock);
+  isOver_ = HostNanoseconds() >= wantedUntil();
+  return !isOver_;
+}
+
+bool Arrival::join() {
+  const std::lock_guard hold(lock);
+  const bool isFirst = readers_ == 0 && leftAt_ == 0;
+  if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
+  ++readers_;
+  return true;
+}
+
+void Arrival::leave() {
+  {
+    const std::lock_guard hold(lock);
+    if (--readers_ > 0) return;
+    leftAt_ = HostNanoseconds();
+    if (!hasEnded) livesOn_ = true;
+  }
+  readersChanged_.signal();
+}
+
+bool Arrival::waitUntil(std::uint64_t time) {
+  while (isWanted()) {
+    if (HostNanoseconds() >= time) return true;
+    std::uint64_t end = 0;
+    {
+      const std::lock_guard hold(lock);
+      end = wantedUntil();
+    }
+    readersChanged_.waitUntil(std::min(time, end));
+  }
+  return false;
+}
+
+void Arrival::linger() {
+  {
+    const std::lock_guard hold(lock);
+    if (error == noErr && !livesOn_) return;  // its readers hold it
+  }
+  waitUntil(UINT64_MAX);
+}
+
+void Arrival::renew() {
+  new (&lock) std::mutex;
+  new (&changed) std::condition_variable;
+  readersChanged_.renew();
+  isOver_ = true;
+}

@@ -1,0 +1,71 @@
+// What the thread that receives and those who read one download share, and how long it is wanted.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "arriving_file.h"
+#include "download_cache.h"
+#include "host/clock.h"
+#include "http_request.h"
+#include "kinemo/error_numbers.h"
+#include "speed.h"
+
+struct Arrival {
+  std::string url;
+  Route route;
+  std::shared_ptr<const KeptData> kept;  // of an earlier time
+  const std::uint64_t begunAt = HostNanoseconds();
+
+  // Guarded by the lock.
+  mutable std::mutex lock;
+  mutable std::condition_variable changed;
+  std::shared_ptr<const ArrivingFile> file;
+  std::int64_t received = 0, size = -1;  // -1: not known
+  std::string mimeType;
+  bool hasAnswered = false;  // the type is known, if there is one
+  bool hasEnded = false;
+  OSErr error = noErr;
+  Speed speed;
+  std::uint32_t localAddress = 0;
+
+  template <typename Change>
+  void change(Change make) {
+    {
+      const std::lock_guard hold(lock);
+      make();
+    }
+    changed.notify_all();
+  }
+
+  // --- These need the lock.
+  void end(OSErr result);
+  // noErr: so many bytes are there; dataStillArriving: they are on their way; else why they never come.
+  OSErr whetherHere(std::int64_t count) const;
+
+  // --- Readers
+
+  // False: it is too old, a new one must be begun.
+  bool join();
+  void leave();
+  // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
+  // was left before it had all lives on for some seconds, then and each time that it is left again. A failure
+  // that took its time is remembered for one second, since one call often asks several times.
+  bool isWanted();
+  // Returns at this time, or at once when it is not wanted any more: then false.
+  bool waitUntil(std::uint64_t time);
+  // For the thread when all has ended: returns when nobody will ask for it again.
+  void linger();
+  // In a child made by fork, which has to ask anew.
+  void renew();
+
+ private:
+  std::uint64_t wantedUntil() const;
+
+  int readers_ = 0;
+  bool livesOn_ = false, isOver_ = false;
+  std::uint64_t leftAt_ = 0, endedAt_ = 0;
+  Semaphore readersChanged_;
+};

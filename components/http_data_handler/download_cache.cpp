@@ -1,0 +1,52 @@
+#include "download_cache.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+
+namespace {
+
+struct Cache {
+  void makeRoom() {
+    std::int64_t used = 0;
+    for (const auto& each : kept) used += each->size;
+    for (; used > room; kept.pop_front()) used -= kept.front()->size;
+  }
+
+  std::mutex lock;
+  std::list<std::shared_ptr<const KeptData>> kept;  // the oldest first
+  std::int64_t room = 0;
+};
+Cache& cache() {
+  static auto& made = *new Cache;
+  return made;
+}
+
+}  // namespace
+
+void setDownloadCacheSize(std::int64_t bytes) {
+  const std::lock_guard hold(cache().lock);
+  cache().room = std::max<std::int64_t>(bytes, 0);
+  cache().makeRoom();
+}
+std::int64_t downloadCacheSize() {
+  const std::lock_guard hold(cache().lock);
+  return cache().room;
+}
+
+void keepDownload(KeptData data) {
+  if (data.validator.empty()) return;
+  const auto made = std::make_shared<const KeptData>(std::move(data));
+  const std::lock_guard hold(cache().lock);
+  if (made->size > cache().room) return;
+  std::erase_if(cache().kept, [&](const auto& each) { return each->url == made->url; });
+  cache().kept.push_back(made);
+  cache().makeRoom();
+}
+
+std::shared_ptr<const KeptData> findKeptDownload(const std::string& url) {
+  const std::lock_guard hold(cache().lock);
+  const auto found = std::find_if(cache().kept.begin(), cache().kept.end(),
+                                  [&](const auto& each) { return each->url == url; });
+  return found == cache().kept.end() ? nullptr : *found;
+}

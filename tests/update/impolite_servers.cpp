@@ -1,0 +1,249 @@
+// What arrives from servers that redirect, lie, pause and break off, is what they meant to send or an error.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <future>
+
+#include "host/clock.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
+#include "kinemo/errors.h"
+#include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/server.h"
+#include "tests/support/sound_movie.h"
+#include "tests/update/vendor.h"
+#include "update/installing/install_package.h"
+#include "update/texts.h"
+
+namespace {
+
+constexpr char tag[] = "\"1\"";
+
+// One long second of sound, so that there is something to cut.
+std::string makeFilm() {
+  const auto path = scratchFolder() / "film.mov";
+  const Movie made = NewMovie(0);
+  addSoundTrack(made, 8000, 1, 8000, tone(440, 8000));
+  const FSSpec file = specOf(path);
+  const Movie flat = FlattenMovieData(made, 1, &file, 'TVOD', 0, 0);
+  EXPECT_NE(flat, nullptr) << GetMoviesError();
+  DisposeMovie(flat);
+  DisposeMovie(made);
+  return readFile(path);
+}
+
+class ImpoliteServers : public testing::Test {
+ protected:
+  ImpoliteServers() {
+    writeVendorResources(server.url("/updates"));
+    EnterMovies();
+    setNetworkStatus(1);
+  }
+  ~ImpoliteServers() override { ExitMovies(); }
+
+  OwnedHandle reference(const std::string& path) const {
+    OwnedHandle made;
+    const std::string url = server.url(path);
+    EXPECT_EQ(QRMemPtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
+    return made;
+  }
+  OwnedInstance open(const std::string& path) const {
+    OwnedInstance handler;
+    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()),
+              noErr);
+    EXPECT_EQ(DataHOpenForRead(handler), noErr);
+    return handler;
+  }
+
+  // Makes the call on a thread of its own and turns the clock whenever the reader waits for it.
+  template <typename Call>
+  auto withClock(Call call) {
+    StoppedClock clock;
+    const std::uint64_t start = HostNanoseconds();
+    auto result = std::async(std::launch::async, call);
+    while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      if (server.isLeftAlone()) clock.advance(0.5);
+    }
+    seconds = static_cast<double>(HostNanoseconds() - start) / 1e9;
+    return result.get();
+  }
+
+  // What a reader gets of all there is; an error comes as its number.
+  std::string read(const std::string& path) {
+    return withClock([=, this] {
+      const OwnedInstance handler = open(path);
+      std::int64_t size = 0, start = 0;
+      OSErr error = static_cast<OSErr>(DataHGetFileSize64(handler, &size));
+      std::string bytes(static_cast<std::size_t>(size), 0);
+      if (error == noErr)
+        error = static_cast<OSErr>(
+            DataHScheduleData64(handler, bytes.data(), &start, static_cast<Size>(size), 0, nullptr, nullptr));
+      return error == noErr ? bytes : std::to_string(error);
+    });
+  }
+  std::string getPackage(const std::string& path) {
+    return withClock([=, this] {
+      OwnedHandle url, data;
+      OwnedPackage package;
+      EXPECT_EQ(makeTextHandle(server.url(path), url.out()), noErr);
+      EXPECT_EQ(KMInstallNewPackage('url ', url, 0, package.out()), noErr);
+      bool isDone = false;
+      OSErr error = notEnoughDataYet;
+      while (error == notEnoughDataYet || (error == noErr && !isDone)) {
+        KMInstallTask(package);
+        error = KMInstallPackageLoadDone(package, &isDone);
+        std::this_thread::yield();
+      }
+      if (error == noErr) error = KMInstallGetPackageData(package, data.out());
+      return error == noErr ? std::string(textOf(Handle{data})) : std::to_string(error);
+    });
+  }
+  std::string openFilm(const std::string& path) {
+    return withClock([=, this] {
+      EnterMoviesOnThread(0);
+      Movie movie = nullptr;
+      OSErr error = NewMovieFromDataRef(&movie, 1, nullptr, reference(path), 'url ');
+      OwnedHandle data;
+      if (error == noErr) error = getSound(movie, data.out());
+      std::string result = std::to_string(error);
+      if (error == noErr) result.assign(*Handle{data}, static_cast<std::size_t>(GetHandleSize(data)));
+      if (movie) DisposeMovie(movie);
+      ExitMoviesOnThread();
+      return result;
+    });
+  }
+  static OSErr getSound(Movie movie, Handle* data) {
+    *data = NewHandle(0);
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+    Size size = 0;
+    return GetMediaSample(media, *data, 0, &size, 0, nullptr, nullptr, nullptr, nullptr, 0, nullptr, nullptr);
+  }
+
+  std::atomic<int> asked = 0;  // by the present reader
+  Server server;
+  double seconds = 0;  // that the last call took by the host's clock
+};
+
+using Answer = std::function<Page(const std::string& data, const std::string& request)>;
+
+Page whole(const std::string& data) {
+  return {data, "text/plain", 200, std::string("ETag: ") + tag + "\r\n"};
+}
+Page with(Page page, std::vector<Step> steps) {
+  page.type = "text/plain";
+  page.steps = std::move(steps);
+  return page;
+}
+Page moved(const std::string& to, const std::string& text) {
+  return {text, "text/html", 302, to.empty() ? "" : "Location: " + to + "\r\n"};
+}
+
+}  // namespace
+
+TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
+  constexpr char bad[] = "-36", text[] = "<p>This page has moved, see there.</p>";
+  const struct {
+    const char* what;
+    Answer answer;
+    const char* error;  // NULL: all arrives
+  } cases[] = {
+      {"a redirection with a text", [=](auto&, auto&) { return moved("/there", text); }, nullptr},
+      {"... with a text that has no end",
+       [=](auto&, auto&) { return with(moved("there", text), {sendForever()}); }, nullptr},
+      {"... without an address", [=](auto&, auto&) { return moved("", text); }, bad},
+      {"... to itself", [=](auto&, auto&) { return moved("?again", ""); }, bad},
+      {"the middle, which nobody asked for",
+       [](auto& data, auto&) { return partOf(data, "Range: bytes=5-\r\nIf-Range: \"1\""); }, bad},
+      {"first the first part, then the others",
+       [](auto& data, auto& request) {
+         Page page = partOf(data, request);
+         if (startOf(request) > 0) return page;
+         const std::string size = std::to_string(data.size());
+         return Page{data.substr(0, 100), "text/plain", 206,
+                     "ETag: \"1\"\r\nContent-Range: bytes 0-99/" + size + "\r\n"};
+       },
+       nullptr},
+      {"ten cuts and more",
+       [](auto& data, auto& request) {
+         return with(partOf(data, request), {sendBytes(data.size() / 13), cutConnection()});
+       },
+       nullptr},
+      {"a cut, and ranges that are ignored",
+       [](auto& data, auto& request) {
+         return with(whole(data), startOf(request) ? std::vector<Step>{}
+                                                   : std::vector<Step>{sendBytes(200), cutConnection()});
+       },
+       nullptr},
+      {"... with other data",
+       [](auto& data, auto& request) {
+         if (startOf(request) == 0) return with(whole(data), {sendBytes(200), cutConnection()});
+         return Page{data, "text/plain", 200, "ETag: \"2\"\r\n"};
+       },
+       bad},
+      {"... or from the wrong place",
+       [](auto& data, auto& request) {
+         if (startOf(request) == 0) return with(whole(data), {sendBytes(200), cutConnection()});
+         return partOf(data, "Range: bytes=100-\r\nIf-Range: \"1\"");
+       },
+       bad},
+      {"nothing that tells this data from any other",
+       [](auto& data, auto& request) {
+         return with(partOf(data, request, ""), {sendBytes(200), cutConnection()});
+       },
+       bad},
+      {"a cut, and then three connections refused",
+       [](auto& data, auto& request) {
+         return with(partOf(data, request),
+                     startOf(request) ? std::vector<Step>{}
+                                      : std::vector<Step>{sendBytes(200), refuseNext(3), cutConnection()});
+       },
+       nullptr},
+      {"no answer at first, then an excuse",
+       [this](auto& data, auto&) {
+         if (++asked == 1) return with(whole(data), {cutConnection(), sendHead()});
+         return asked == 2 ? Page{"busy", "text/plain", 503} : with(whole(data), {});
+       },
+       nullptr},
+      {"chunks without a length, cut between two",
+       [](auto& data, auto& request) {
+         Page page = with(partOf(data, request), {sendBytes(200), cutConnection()});
+         if (startOf(request)) page.steps.clear();
+         page.length = inChunks;
+         return page;
+       },
+       nullptr},
+      {"a length that is too large",
+       [](auto& data, auto& request) {
+         Page page = with(partOf(data, request), {});
+         if (startOf(request) == 0) page.length = static_cast<std::int64_t>(data.size()) + 5;
+         return page;
+       },
+       bad},
+  };
+  const std::string page(1000, 'k'), film = makeFilm();
+  server.answer("/film.mov", {film, "video/x-kinemo"});
+  const std::string sound = openFilm("/film.mov");
+  ASSERT_EQ(sound.size(), 16000u);
+  int served = 0;
+  for (const auto& each : cases) {
+    const auto serve = [&](const std::string& data) {
+      asked = 0;
+      const std::string path = "/" + std::to_string(++served);
+      server.answer("/there", with(whole(data), {}));
+      server.answer(
+          path, [answer = each.answer, data](const std::string& request) { return answer(data, request); });
+      return path;
+    };
+    const auto outcome = [](const std::string& got, const std::string& wanted) {
+      return got == wanted ? "all" : got.substr(0, 9);
+    };
+    const std::string expected = each.error ? each.error : "all";
+    EXPECT_EQ(outcome(read(serve(page)), page), expected) << each.what;
+    EXPECT_EQ(outcome(getPackage(serve(page)), page), expected) << each.what << " (package)";
+    // What is missing may be behind all that a film needs.
+    const std::string opened = outcome(openFilm(serve(film)), sound);
+    EXPECT_TRUE(opened == "all" || (each.error && opened[0] == '-')) << each.what << " (film) " << opened;
+  }
+}
