@@ -88,17 +88,16 @@ class Reader {
     const std::uint32_t flags = fields.next();
     std::uint32_t left = fields.next();
     if (flags & runHasOffset) dataEnd_ = base + static_cast<std::int32_t>(fields.next());
-    std::optional<std::uint32_t> firstFlags;
-    if (flags & runHasFirstFlags) firstFlags = fields.next();
+    bool isSpecial = flags & runHasFirstFlags;  // the next sample has flags of its own
+    const std::uint32_t firstFlags = isSpecial ? fields.next() : 0;
     while (left > 0 && fields.isValid()) {
       SampleRun run{dataEnd_, defaults.size, defaults.duration, defaults.flags, 0, 1};
       if (flags & runHasDurations) run.duration = fields.next();
       if (flags & runHasSizes) run.size = fields.next();
       if (flags & runHasFlags) run.flags = fields.next();
       if (flags & runHasDisplayOffsets) run.displayOffset = static_cast<std::int32_t>(fields.next());
-      if (firstFlags) {
-        run.flags = *firstFlags;
-        firstFlags.reset();
+      if (std::exchange(isSpecial, false)) {
+        run.flags = firstFlags;
       } else if (!(flags & eachHas)) {
         run.count = left;
       }

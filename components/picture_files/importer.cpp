@@ -3,11 +3,13 @@
 #include "host/grevel/errors.h"
 #include "host/grevel/ports.h"
 #include "host/grevel/transfer.h"
+#include "kinemo/calls/graphics_exporter.h"
 #include "kinemo/calls/graphics_importer.h"
 #include "kinemo/matrices.h"
 #include "kinemo/picture_files.h"
 #include "picture_file.h"
 #include "referenced_data.h"
+#include "save_panel.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -23,6 +25,7 @@ struct Importer {
   bool hasBounds = false;
   Rect bounds{};  // where it is drawn
   std::int16_t dithering = ditherAsRecorded;
+  OwnedHandle exportSettings;  // an atom container
 };
 
 template <const PictureFormat& format>
@@ -163,6 +166,32 @@ OSErr getAsPicture(Importer* self, PicHandle* out) {
   if (error == noErr) *out = reinterpret_cast<PicHandle>(picture.release());
   return error;
 }
+// --- Exporting it
+
+OSErr setExportSettings(Importer* self, KMAtomContainer settings) {
+  Handle copy = settings;
+  const OSErr error = settings ? QRMemHandToHand(&copy) : OSErr{paramErr};
+  if (error == noErr) self->exportSettings.reset(copy);
+  return error;
+}
+
+OSErr exportWithDialog(Importer* self, Handle reference, OSType type, Word, Word, Word, Word, Word) {
+  OwnedHandle picture;
+  DataPlace place;
+  OwnedInstance exporter;
+  OSErr error = read(*self, &picture);
+  if (error == noErr) error = askWhereToSave(reference, type, &place);
+  if (error == noErr) error = OpenADefaultComponent('grex', 'PICT', exporter.out());
+  if (error != noErr) return error;
+  const KMAtomContainer settings = self->exportSettings;
+  ComponentResult result = settings ? GraphicsExportSetSettingsFromAtomContainer(exporter, settings) : noErr;
+  if (result == noErr)
+    result = GraphicsExportSetInputPicture(exporter, reinterpret_cast<PicHandle>(Handle{picture}));
+  if (result == noErr)
+    result = GraphicsExportSetOutputDataReference(exporter, Handle{place.reference}, place.type);
+  return static_cast<OSErr>(result == noErr ? GraphicsExportDoExport(exporter, nullptr) : result);
+}
+
 OSErr getImageCount(Importer*, std::uint32_t* count) {
   *count = 1;
   return noErr;
@@ -208,6 +237,8 @@ std::span<const ComponentOperation> importerOperations() {
       {GraphicsImportSetGraphicsModeSelector, receiveCall<setGraphicsMode>},
       {GraphicsImportDrawSelector, receiveCall<draw>},
       {GraphicsImportGetAsPictureSelector, receiveWhole<getAsPicture>},
+      {GraphicsImportSetExportSettingsFromAtomContainerSelector, receiveCall<setExportSettings>},
+      {GraphicsImportDoExportImageFileToDataRefDialogSelector, receiveCall<exportWithDialog>},
       {GraphicsImportGetImageCountSelector, receiveWhole<getImageCount>},
       {GraphicsImportSetImageIndexSelector, receiveCall<setImageIndex>},
       {GraphicsImportGetImageIndexSelector, receiveWhole<getImageIndex>},

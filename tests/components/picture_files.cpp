@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "host/events.h"
 #include "host/grevel.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/memory.h"
@@ -237,4 +238,30 @@ TEST_F(PictureFiles, StandUpright) {
     EXPECT_EQ(GraphicsImportDraw(importer), noErr);
     EXPECT_EQ(at(cases[i].first.h, cases[i].first.v), RGBColor{}) << i + 1;
   }
+}
+
+TEST_F(PictureFiles, AreSavedWhereTheUserSays) {
+  const std::string path = scratchFolder() / "frame.pict";
+  OwnedHandle reference, settings;
+  OSType type = 0;
+  ASSERT_EQ(KMNewDataReferenceFromFullPath(path.data(), static_cast<std::uint32_t>(path.size()),
+                                           posixPathStyle, 0, reference.out(), &type),
+            noErr);
+  OwnedHandle file(QRMemNewHandleClear(512));
+  ASSERT_EQ(QRMemHandAndHand(reinterpret_cast<Handle>(picture_), file), noErr);
+  OwnedInstance importer;
+  ASSERT_EQ(OpenADefaultComponent('grip', 'PICT', importer.out()), noErr);
+  ASSERT_EQ(GraphicsImportSetDataHandle(importer, Handle{file}), noErr);
+  ASSERT_EQ(KMNewAtomContainer(settings.out()), noErr);
+  EXPECT_EQ(GraphicsImportSetExportSettingsFromAtomContainer(importer, Handle{settings}), noErr);
+  const auto showDialog = [&] {
+    return GraphicsImportDoExportImageFileToDataRefDialog(importer, reference, type, nullptr, nullptr,
+                                                          nullptr, nullptr, nullptr);
+  };
+  EXPECT_EQ(showDialog(), userCanceledErr) << "nobody is there";
+  EXPECT_FALSE(std::filesystem::exists(path));
+  InputScript user;
+  user.type(keyReturn, '\r');
+  EXPECT_EQ(showDialog(), noErr);
+  EXPECT_EQ(std::filesystem::file_size(path), static_cast<std::uintmax_t>(GetHandleSize(file)));
 }
