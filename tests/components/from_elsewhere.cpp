@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/clock.h"
 #include "host/grevel.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
@@ -175,6 +176,47 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       DisposeMovie(movie);
     }
   }
+}
+
+// Its writer says neither how long the film will be, nor when it has ended.
+TEST_F(FilmsFromElsewhere, GrowWhileTheyAreWritten) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -f lavfi -i sine=440:b=4:r=44100 -t 3 -c:v libx264 "
+             "-g 15 -c:a aac -movflags empty_moov+frag_keyframe whole.mp4"));
+  const std::string whole = read("whole.mp4");
+  std::vector<std::size_t> fragments;
+  for (std::size_t at = 0; (at = whole.find("moof", at)) != whole.npos; ++at) fragments.push_back(at - 4);
+  ASSERT_EQ(fragments.size(), 5u);
+  constexpr ComponentDescription wanted{'eat ', 'mpg4', 0, 0, 0};
+  const auto readers = [&] {
+    int count = 0;
+    for (Component next = nullptr; (next = FindNextComponent(next, &wanted));)
+      count += CountComponentInstances(next);
+    return count;
+  };
+
+  StoppedClock clock;
+  write("film.mp4", whole.substr(0, fragments[1]));
+  const MovieIn film("film.mp4");
+  ASSERT_TRUE(film.movie);
+  const auto lookAgain = [&] {
+    clock.advance(1);
+    MoviesTask(film.movie, 0);
+  };
+  EXPECT_NEAR(GetMovieDuration(film.movie), 600, 100);
+  SetMovieActive(film.movie, true);
+  for (int pause = 0; pause < 5; ++pause) lookAgain();
+  // In the middle of a fragment, too.
+  for (const std::size_t size : {fragments[2] + 100, fragments[3], whole.size()}) {
+    write("film.mp4", whole.substr(0, size));
+    lookAgain();
+  }
+  EXPECT_EQ(readers(), 1);
+  for (int i = 0; i < 10; ++i) lookAgain();
+  EXPECT_EQ(readers(), 0) << "nothing more has come";
+  EXPECT_FALSE(HasMovieChanged(film.movie));
+  expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
 }
 
 // What another program finds in the film when it has gone through a movie of ours.

@@ -1,5 +1,6 @@
 // The exporters and importers that everybody has.
 #include "kinemo/calls/movie_exporter.h"
+#include "kinemo/calls/movie_importer.h"
 #include "kinemo/text_descriptions.h"
 #include "tests/editing/files.h"
 #include "tests/support/sound_movie.h"
@@ -185,6 +186,37 @@ TEST_F(MovieFormats, TextIsPasted) {
                            nullptr, nullptr, nullptr, 1, nullptr, nullptr),
             noErr);
   EXPECT_EQ(std::string(*sample, static_cast<std::size_t>(GetHandleSize(sample))), std::string("\0\3Two", 5));
+}
+
+// What an importer makes itself never goes into the data of somebody else, and lies in memory once.
+TEST_F(MovieFormats, TextAndPicturesGoIntoAnyMovie) {
+  write("notes.txt", "One");
+  write("sound.wav",
+        std::string(
+            "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0data\4\0\0\0abcd", 48));
+  const std::string before = read("sound.wav");
+  const MovieIn sound("sound.wav");
+  const Movie empty = NewMovie(0);
+  std::vector<Handle> places;
+  for (const Movie movie : {empty, sound.movie, sound.movie}) {
+    const OwnedInstance importer(OpenDefaultComponent('eat ', 'TEXT'));
+    Track track = nullptr;
+    TimeValue added = 0;
+    std::uint32_t did = 0;
+    EXPECT_EQ(
+        MovieImportDataRef(importer, refOf("notes.txt"), 'alis', movie, nullptr, &track, 0, &added, 0, &did),
+        noErr);
+    EXPECT_EQ(added, 2 * GetMovieTimeScale(movie));
+    OwnedHandle dataRef;
+    OSType type = 0;
+    ASSERT_EQ(GetMediaDataRef(GetTrackMedia(track), 1, dataRef.out(), &type, nullptr), noErr);
+    EXPECT_EQ(type, OSType{'hndl'});
+    places.push_back(*reinterpret_cast<Handle*>(*Handle{dataRef}));
+  }
+  EXPECT_EQ(places[0], places[1]);
+  EXPECT_EQ(places[1], places[2]);
+  EXPECT_TRUE(read("sound.wav") == before);
+  DisposeMovie(empty);
 }
 
 // Other programs read them: new samples and the movie itself have to go elsewhere.
