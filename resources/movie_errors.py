@@ -33,6 +33,7 @@ texts = [
     ([-2201], 1, "These settings cannot be kept.", "The format has none."),
     ([-8960, -8962, -8972], 3, "The installed software cannot do this with \u201c^FILE\u201d.", "Choose another format."),
     ([-8979], 3, "\u201c^FILE\u201d was not installed.", "Its signature is missing or wrong."),
+    ([-8990], 3, "\u201c^FILE\u201d was not installed.", "What is installed is newer."),
     ([-5401, -5402, -5405], 3, "\u201c^FILE\u201d cannot be played from the network.", "It is of a kind that is not supported."),
     ([-2098], 3, "\u201c^FILE\u201d cannot be opened in the background.", "The software for it does not allow that."),
     # What only a program can do wrong

@@ -49,6 +49,7 @@ resource("STR#", -19095, string_list(
     "There is nothing more to install.",
     "",
     "Nothing was installed (error ^3).",
+    "Nothing was installed: the software on this computer is newer.",
 ))
 
 resource("STR#", -19090, string_list(

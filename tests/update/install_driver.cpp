@@ -35,8 +35,9 @@ class InstallDriver : public testing::Test {
   }
 
   // A list with one package, which installs a file of this name.
-  void offer(const std::string& name, const std::string& attributes) {
-    const std::string package = signedPackage(fileAtom(name, "new"));
+  void offer(const std::string& name, const std::string& attributes, std::uint32_t version = 0x01008000,
+             const std::string& contents = "new") {
+    const std::string package = signedPackage(fileAtom(name, contents, version));
     server.answer("/a.pkg", {package});
     server.answer("/updates",
                   {"<package name=\"p\" display_name=\"A Codec\" target_os=\"haldenos\" checksum=\"" +
@@ -98,6 +99,23 @@ TEST_F(InstallDriver, ALicenseIsShownOnce) {
   });
   EXPECT_EQ(answer, "3OK: Some of the software was installed. Open the program again to use it.");
   EXPECT_EQ(installed("a.so") + installed("b.so") + "|" + installed("c.so"), "|new");
+}
+
+TEST_F(InstallDriver, OlderSoftwareNeverTakesThePlaceOfNewer) {
+  const auto install = [&](std::uint32_t version, const std::string& contents) {
+    offer("a.so", "", version, contents);
+    const std::string said = program([](User* user, LaunchRecorder* launched) {
+      installIt(user, launched);
+      return user->answered.back();
+    });
+    return said + " " + installed("a.so");
+  };
+  const std::string isDone = "OK: The software was installed. Open the program again to use it. ";
+  EXPECT_EQ(install(0x01508000, "first"), isDone + "first");
+  EXPECT_EQ(install(0x01508000, "again"), isDone + "again");
+  EXPECT_EQ(install(0x01506010, "a beta version of it"),
+            "OK: Nothing was installed: the software on this computer is newer. again");
+  EXPECT_EQ(install(0, "without a version"), isDone + "without a version");
 }
 
 TEST_F(InstallDriver, WhatNeedsARestartIsLeftToTheUpdater) {

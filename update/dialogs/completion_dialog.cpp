@@ -3,6 +3,7 @@
 #include "host/descriptors.h"
 #include "kinemo/missing_software.h"
 #include "update/dialogs/dialogs.h"
+#include "update/installing/installation.h"
 #include "update/log.h"
 #include "update/state.h"
 #include "update/texts.h"
@@ -38,10 +39,10 @@ struct Text {
   std::int16_t list, entry;
 };
 Text chooseText(const Results& results, std::uint32_t mode, OSErr error) {
-  enum : std::int16_t { all = 1, some = 4, none = 7, noneWithError = 12 };
+  enum : std::int16_t { all = 1, some = 4, none = 7, noneWithError = 12, noneIsNewer = 13 };
   Text text{completionTexts, all};
   if (results.installed == 0) {
-    text.entry = error == noErr ? none : noneWithError;
+    text.entry = error == noErr ? none : error == packageIsOlder ? noneIsNewer : noneWithError;
   } else {
     text.entry = results.installed == results.packages ? all : some;
     text.entry = static_cast<std::int16_t>(text.entry + (results.needRestart  ? 2

@@ -220,7 +220,9 @@ class InstallRun {
       logged("downloadAndInstallNecessarySoftware: authorization not granted = %d\n", authorization);
     } else {
       for (KMInstallPackage* package : packages_.packages) {
-        if (!package->isSkipped && install(package, &installFlags) == userCanceledErr) return userCanceledErr;
+        const OSErr error = package->isSkipped ? OSErr{noErr} : install(package, &installFlags);
+        if (error == userCanceledErr) return error;
+        if (error == packageIsOlder) lastError = error;
       }
     }
     if (isForSystem_) {

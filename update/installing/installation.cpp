@@ -8,6 +8,7 @@
 #include "kinemo/errors.h"
 #include "update/log.h"
 #include "update/packages/package_file.h"
+#include "update/packages/package_list.h"
 #include "update/packages/signature.h"
 #include "update/texts.h"
 
@@ -115,6 +116,22 @@ OSErr installFile(std::int16_t file, const FileAtom& atom, std::uint32_t* flags,
   if (result == noErr) result = InstallActionPostInstall(action, flags, &shared);
   if (result != noErr) return static_cast<OSErr>(result);
   return isScript || !script->empty() ? addToScript(action, isScript != 0, script) : OSErr{noErr};
+}
+
+// The server's list says what is needed, and nobody signs it. Whoever controls it must not bring back what
+// was mended since.
+OSErr checkVersion(std::int16_t file, const FileAtom& atom) {
+  std::uint32_t folder = 0, version = 0;
+  std::string name;
+  const OSErr error = visitFileAtoms(file, atom, [&](const FileAtom& part) {
+    constexpr std::int64_t longestName = 63;
+    if (part.type == 'loca') return readAtomNumber(file, part, &folder);
+    if (part.type == 'vers') return readAtomNumber(file, part, &version);
+    return part.type == 'fnam' ? readAtomContents(file, part, longestName, &name) : OSErr{noErr};
+  });
+  if (error != noErr || version == 0 || !isOlderThanInstalled(folder, name, version)) return error;
+  UpdateLogFilePrintf("	newer than the package: '%s' (%d)\n", name.c_str(), packageIsOlder);
+  return packageIsOlder;
 }
 
 OSErr runScript(const Script& script) {
@@ -228,7 +245,15 @@ OSErr KMInstallPackageInstall(KMInstallPackage* package, OSType* action, std::ui
   *action = packageNeedsReopen;
   return withoutExceptions([&] {
     Script script;
-    const OSErr error = visitContents(package, [&](const FileAtom& atom) {
+    OSErr error = noErr;
+    const bool isChosenByUser = package->kind == 'spec';
+    if (!isChosenByUser) {
+      error = visitContents(package, [&](const FileAtom& atom) {
+        return atom.type == 'file' ? checkVersion(package->checkedFile, atom) : OSErr{noErr};
+      });
+    }
+    if (error != noErr) return error;
+    error = visitContents(package, [&](const FileAtom& atom) {
       const std::int16_t file = package->checkedFile;
       OSErr failed = noErr;
       if (atom.type == 'pact') {

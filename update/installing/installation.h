@@ -19,6 +19,9 @@ struct LicenseAgreement {
 };
 OSErr KMInstallGetPackageLicenseAgreement(KMInstallPackage* package, LicenseAgreement* license);
 
-// Removes and installs the files, and runs the scripts among them. What was done before an error stays. Bit 0
-// of the flags: some package needs a restart.
+inline constexpr OSErr packageIsOlder = -8990;  // than what is installed
+
+// Removes and installs the files, and runs the scripts among them. What was done before an error stays. A
+// package from the server that has an older file than the one here changes nothing; one on this machine was
+// chosen by the user. Bit 0 of the flags: some package needs a restart.
 OSErr KMInstallPackageInstall(KMInstallPackage* package, OSType* action, std::uint32_t* installFlags);

@@ -146,6 +146,18 @@ OSErr getFileVersion(const FSSpec& file, std::uint32_t* version) {
   return noErr;
 }
 
+bool isOlderThanInstalled(OSType folderKind, const std::string& name, std::uint32_t version) {
+  std::int16_t volume = 0;
+  std::int32_t folder = 0;
+  Str255 fileName;
+  copyText(name, fileName);
+  FSSpec here;
+  std::uint32_t existing = 0;
+  return KMFindFolder_priv(onSystemDisk, folderKind, false, &volume, &folder) == noErr &&
+         FSMakeFSSpec(volume, folder, fileName, &here) == noErr && getFileVersion(here, &existing) == noErr &&
+         rank(version) < rank(existing);
+}
+
 bool doesThisPackageNeedToBeInstalled(KMAtomContainer packages, KMAtom package, std::uint32_t flags) {
   UpdateLogFilePrintf("\tChecking Package:\n");
   std::string system;

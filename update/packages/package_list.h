@@ -44,3 +44,5 @@ OSErr getVolumeFreeSpace(OSType folder, bool create, std::int16_t* volume, std::
 
 // The version of a file by its resource 'vers', or of a bundle. Failures are written into the log.
 OSErr getFileVersion(const FSSpec& file, std::uint32_t* version);
+// Whether a newer version of this file is installed. False when there is none that tells its version.
+bool isOlderThanInstalled(OSType folder, const std::string& name, std::uint32_t version);
