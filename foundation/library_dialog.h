@@ -3,8 +3,9 @@
 
 #include "foundation/resource_file.h"
 #include "host/grevel/devices.h"
+#include "host/resources.h"
 
-// The library's resources are current, for calls that read from there.
+// The library's resources are current, for calls that read from there. Then the client's file is it again.
 class LibraryResourcesInUse {
  public:
   LibraryResourcesInUse() : error_(StartUsingDorvikResFile_priv(&reference_)) {}
@@ -19,6 +20,7 @@ class LibraryResourcesInUse {
   OSErr error() const { return error_; }
 
  private:
+  const CurrentResourceFile clients_;
   std::int16_t reference_ = -1;
   OSErr error_;
 };

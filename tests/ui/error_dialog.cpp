@@ -1,11 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
+#include <utility>
 
 #include "host/clock.h"
 #include "host/dialogs.h"
+#include "host/files.h"
 #include "host/grevel.h"
+#include "host/resources.h"
 #include "kinemo/kinemo.h"
+#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -150,4 +155,38 @@ TEST_F(ErrorDialogs, MayBeDisposedOfWhileTheMouseIsDown) {
     EXPECT_EQ(answer(), 0) << item;
     EXPECT_EQ(FrontWindow(), nullptr);
   }
+}
+
+// What the program saves next goes into its own file.
+TEST_F(ErrorDialogs, LeaveTheProgramItsResourceFile) {
+  std::int16_t files[2] = {-1, -1};
+  for (std::int16_t& file : files) {
+    FSRef item;
+    const auto path = scratchFolder() / (&file == files ? "first" : "second");
+    std::ofstream(path) << "";
+    ASSERT_EQ(FSPathMakeRef(path.c_str(), &item, nullptr), noErr);
+    FSSpec spec;
+    FSGetCatalogInfo(&item, 0, nullptr, nullptr, &spec, nullptr);
+    FSpCreateResFile(&spec, 'test', 'test', 0);
+    file = FSOpenResFile(&item, openForReadingAndWriting);
+    ASSERT_NE(file, -1);
+  }
+  UseResFile(files[0]);
+  KMAtomContainer effects = nullptr;
+  KMGetEffectsList(&effects, -1, -1, effectListHasNoEffect);
+  KMDisposeAtomContainer(effects);
+  EXPECT_EQ(CurResFile(), files[0]);
+  GWorldPtr world = nullptr;
+  constexpr Rect bounds{0, 0, 100, 200};
+  KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+  KMDrawErrorIntoGWorld(world, nullptr, nullptr, -2000, nullptr);
+  DisposeGWorld(world);
+  EXPECT_EQ(CurResFile(), files[0]);
+  for (const std::int32_t number : {-2000, -54, -43}) add(number);
+  ASSERT_EQ(open(true, false), noErr);
+  answer();
+  EXPECT_EQ(CurResFile(), files[0]) << "behind the dialog";
+  DisposeKinemoErrorDialog(std::exchange(dialog, nullptr));
+  EXPECT_EQ(CurResFile(), files[0]);
+  for (const std::int16_t file : files) CloseResFile(file);
 }

@@ -67,7 +67,6 @@ class ServiceDialog {
   std::int16_t runWithOwnLoop(std::int16_t cancelItem, std::int16_t checkItem, bool* check);
 
  private:
-  const CurrentResourceFile current_;  // comes back when the library's are let go
   const LibraryResourcesInUse resources_;
   DialogRef dialog_ = nullptr;
 };
