@@ -61,6 +61,7 @@ void SpriteScene::clear() {
   actors_.clear();
   images_.clear();
   frame_.clear();
+  backdrop_.clear();
   sample_.reset();
   number_ = 0;
   wantsMore_ = false;
@@ -78,12 +79,13 @@ OSErr SpriteScene::load(std::int64_t number, OwnedHandle data, std::int16_t widt
   // Images are read where they lie.
   HLock(sample_);
   OSErr error = frame_.create(width, height);
+  if (error == noErr) error = backdrop_.create(width, height);
   if (error != noErr) return error;
   Big<std::uint16_t> stored[3] = {0xFFFF, 0xFFFF, 0xFFFF};
   read(sample(), child(sample(), 0, 'back'), &stored);
   const RGBColor background{stored[0], stored[1], stored[2]};
   // Only the sprite layer is wanted.
-  error = NewSpriteWorld(&world_, frame_.world(), frame_.world(), &background, nullptr);
+  error = NewSpriteWorld(&world_, frame_.world(), frame_.world(), &background, backdrop_.world());
   if (error == noErr) error = readImages();
   if (error == noErr) error = readActors();
   if (error == noErr) number_ = number;

@@ -64,7 +64,7 @@ class SpriteScene {
 
   std::int64_t number_ = 0;
   OwnedHandle sample_;
-  Picture frame_;
+  Picture frame_, backdrop_;
   SpriteWorld world_ = nullptr;
   std::vector<Image> images_;
   std::vector<Actor> actors_;

@@ -12,28 +12,33 @@ enum : std::uint16_t {
   spriteWantsAnother = 0x1200,
 };
 
-// What is seen through glass is bent, so it changes with what lies a little beside it.
-void markGlass(SpriteWorld world) {
-  constexpr int reach = 20;
-  for (const Sprite sprite : world->inOrder()) {
-    if (sprite->isGlass() && world->tiles.isMarked(sprite->box)) {
-      world->tiles.mark(world->tiles.box(sprite->place(reach)));
+// A sprite is always drawn whole. So what lies before and behind it must be drawn anew on all of its tiles,
+// which can bring in further sprites.
+void markWholeSprites(SpriteWorld world) {
+  // What is seen through glass is bent: it changes with what lies a little beside it.
+  constexpr int reachOfGlass = 20;
+  TileMap& tiles = world->tiles;
+  for (bool grows = true; grows;) {
+    grows = false;
+    for (const Sprite sprite : world->inOrder()) {
+      if (!sprite->isComposed() || !(sprite->hasChanged || tiles.isMarked(sprite->box))) continue;
+      grows |= tiles.mark(sprite->isGlass() ? tiles.box(sprite->place(reachOfGlass)) : sprite->box);
     }
   }
 }
 
 // Answers the first error, but draws everything that can be drawn.
 OSErr composeLayer(SpriteWorld world, bool* again) {
-  markGlass(world);
+  markWholeSprites(world);
+  world->toBeShown.mark(world->tiles);
   std::uint16_t answers = 0;
   OSErr error = world->background ? world->eraser.draw(world->background, tilesAsUsual, &answers)
                                   : world->eraser.fill(world->backgroundColor, &answers);
   *again |= (answers & backgroundWantsAnother) != 0;
   world->restless.clear();
   for (const Sprite sprite : world->inOrder()) {
-    if (!sprite->sequence || sprite->isBackground()) continue;
     if (!std::exchange(sprite->hasChanged, false) && !world->tiles.isMarked(sprite->box)) continue;
-    if (!sprite->isVisible || !sprite->data) continue;
+    if (!sprite->isComposed()) continue;
     answers = 0;
     const OSErr failed = sprite->drawFrame(&answers);
     if (error == noErr && failed != emptyImage) error = failed;
@@ -49,6 +54,7 @@ OSErr composeLayer(SpriteWorld world, bool* again) {
 }
 
 OSErr showLayer(SpriteWorld world, bool* again) {
+  if (world->mustShowAll) world->toBeShown.markAll();
   std::uint16_t answers = 0;
   const std::uint16_t flags = world->mustShowAll ? tilesAfterBuffer : tilesAsUsual;
   OSErr error = world->shower.draw(world->layer, flags, &answers);
@@ -76,18 +82,19 @@ const std::vector<Sprite>& OpaqueSpriteWorld::inOrder() {
 OSErr SpriteWorldIdle_priv(SpriteWorld world, std::uint32_t flags, std::uint32_t* answer) {
   if (!isThere(world)) return paramErr;
   if (answer) *answer = 0;
-  const bool isChanged = world->tiles.isMarked();
+  const bool mustCompose = world->tiles.isMarked(), mustShow = mustCompose || world->toBeShown.isMarked();
   if (flags & spriteWorldOnlyTells) {
-    if (answer && isChanged) *answer = spriteWorldNeedsDrawing;
+    if (answer && mustShow) *answer = spriteWorldNeedsDrawing;
     return noErr;
   }
-  if (!isChanged || world->flags & spriteWorldHidden) return noErr;
-  if (world->mustShowAll) world->tiles.markAll();
+  const bool onlyComposes = flags & spriteWorldOnlyComposes;
+  if (!(onlyComposes ? mustCompose : mustShow) || world->flags & spriteWorldHidden) return noErr;
   bool again = false;
-  OSErr error = composeLayer(world, &again);
-  if (!(flags & spriteWorldOnlyComposes)) {
+  OSErr error = mustCompose ? composeLayer(world, &again) : OSErr{noErr};
+  if (!onlyComposes) {
     const OSErr failed = showLayer(world, &again);
     if (error == noErr) error = failed;
+    world->toBeShown.clear();
   }
   world->tiles.clear();
   for (const Sprite sprite : world->restless) sprite->mark();

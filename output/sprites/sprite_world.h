@@ -35,6 +35,7 @@ struct OpaqueSprite {
 
   bool isBackground() const { return layer == backgroundSpriteLayer; }
   bool isGlass() const { return codec == 'glas'; }
+  bool isComposed() const { return sequence && data && isVisible && !isBackground(); }
   // The image's place in the sprite layer, counted from its corner; grown by some pixels of the image.
   Rect place(int margin = 0) const;
   void setDescription(ImageDescriptionHandle image);
@@ -56,7 +57,8 @@ struct OpaqueSpriteWorld {
   RGBColor opColor{0x8000, 0x8000, 0x8000};
   std::uint32_t flags = 0;
 
-  TileMap tiles;
+  TileMap tiles;        // of the sprite layer: what must be composed
+  TileMap toBeShown;    // what was composed and is not in the destination yet
   TileSequence eraser;  // draws the background into the sprite layer
   TileSequence shower;  // draws the sprite layer into the destination
   bool mustShowAll = false;

@@ -26,10 +26,18 @@ TileMap::Box TileMap::box(const Rect& rect) const {
           bits(part.top >> shift_, (part.bottom - 1) >> shift_)};
 }
 
-void TileMap::mark(const Box& box) {
+bool TileMap::mark(const Box& box) {
+  bool isNew = false;
   for (int row = 0; row < 32; ++row) {
-    if (box.rows & bits(row, row)) marks_[row] = marks_[row] | box.columns;
+    if (!(box.rows & bits(row, row))) continue;
+    isNew |= (box.columns & ~marks_[row]) != 0;
+    marks_[row] = marks_[row] | box.columns;
   }
+  return isNew;
+}
+
+void TileMap::mark(const TileMap& other) {
+  for (std::size_t row = 0; row < marks_.size(); ++row) marks_[row] = marks_[row] | other.marks_[row];
 }
 
 bool TileMap::isMarked() const {

@@ -20,7 +20,9 @@ class TileMap {
 
   // Rectangles count from the picture's corner. What lies beside it touches nothing.
   Box box(const Rect& rect) const;
-  void mark(const Box& box);
+  // Answers whether one of them was not marked yet.
+  bool mark(const Box& box);
+  void mark(const TileMap& other);  // of a picture of the same size
   void markAll() { mark(box({0, 0, height_, width_})); }
   void clear() { marks_ = {}; }
   bool isMarked() const;

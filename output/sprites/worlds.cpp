@@ -59,8 +59,9 @@ OSErr NewSpriteWorld_priv(SpriteWorld* out, GWorldPtr destination, GWorldPtr spr
   if (backgroundColor) world->backgroundColor = *backgroundColor;
   Rect bounds;
   GetPortBounds(spriteLayer, &bounds);
-  world->tiles.divide(bounds.right - bounds.left, bounds.bottom - bounds.top);
-  OSErr error = world->shower.begin(spriteLayer, destination, world->tiles);
+  for (TileMap* map : {&world->tiles, &world->toBeShown})
+    map->divide(bounds.right - bounds.left, bounds.bottom - bounds.top);
+  OSErr error = world->shower.begin(spriteLayer, destination, world->toBeShown);
   if (error == noErr) {
     error = world->eraser.begin(background ? background : spriteLayer, spriteLayer, world->tiles);
   }

@@ -110,6 +110,20 @@ TEST_F(SpriteMovies, ShowWhatTheirSamplesDescribe) {
   EXPECT_EQ(shownAt(60, 2), "bbbbbbbb\nbbbbbbgg\n");
 }
 
+TEST_F(SpriteMovies, MoveBeforeABackdrop) {
+  SpriteSample sample;
+  sample.addImage(1, red);
+  sample.addImage(2, green);
+  sample.addTween(1, spriteMatrix, tweenPoint, bytes<std::int16_t>({0, 0, 0, 6}), 60);
+  sample.setProperty(2, spriteMatrix, bytes(at(3, 0)));
+  sample.setProperty(2, spriteImageIndex, bytes<std::int16_t>({2}));
+  sample.setProperty(2, spriteLayer, bytes<std::int16_t>({backgroundSpriteLayer}));
+  add(sample, 100);
+  EXPECT_EQ(shownAt(0), "rr.gg...\n");
+  EXPECT_EQ(shownAt(20), "..rrg...\n");
+  EXPECT_EQ(shownAt(60), "...gg.rr\n");
+}
+
 TEST_F(SpriteMovies, TweensMoveEveryProperty) {
   SpriteSample sample;
   sample.addImage(1, red);

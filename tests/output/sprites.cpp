@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -55,6 +56,12 @@ class World {
                                   : '?';
     }
     return letters;
+  }
+  std::string pixels() const {
+    const PixMapHandle map = GetPortPixMap(world_);
+    const Rect& bounds = (*map)->bounds;
+    const auto size = KMGetPixMapHandleRowBytes(map) * (bounds.bottom - bounds.top);
+    return {GetPixBaseAddr(map), static_cast<std::size_t>(size)};
   }
 
  private:
@@ -231,6 +238,59 @@ TEST_F(Sprites, OnlyTouchedTilesAreDrawn) {
   InvalidateSpriteWorld(world, nullptr);
   idle(spriteWorldOnlyComposes);
   EXPECT_EQ(destination.row(20), "kkkkkkkkkkkkkkkk");
+  EXPECT_EQ(idle(spriteWorldOnlyTells), spriteWorldNeedsDrawing);
+  idle();
+  EXPECT_EQ(destination.row(20), "................");
+}
+
+// However they move, change and are shown, they look as if all of them had been drawn just now.
+TEST_F(Sprites, LeaveOthersAsTheyWere) {
+  std::minstd_rand random(35);
+  const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  const Image* const images[] = {&redImage, &greenImage};
+  struct Actor {
+    const Image* image;
+    MatrixRecord matrix;
+    std::int16_t layer;
+    bool isVisible, isTranslucent;
+    Sprite sprite;
+  };
+  const auto set = [](const Actor& actor, Sprite sprite) {
+    const TweenedMode mode{actor.isTranslucent ? blendMode : ditherMode, 0x8000, 0x8000, 0x8000};
+    SetSpriteProperty(sprite, spriteMatrix, &actor.matrix);
+    SetSpriteProperty(sprite, spriteLayer, actor.layer);
+    SetSpriteProperty(sprite, spriteVisible, actor.isVisible);
+    SetSpriteProperty(sprite, spriteGraphicsMode, &mode);
+  };
+  begin();
+  std::vector<Actor> actors;
+  for (int i = 0; i < 8; ++i) {
+    Actor actor{images[i % 2], at(0, 0), 0, true, i % 3 == 0, nullptr};
+    actor.sprite = add(*actor.image, actor.matrix);
+    set(actor, actor.sprite);
+    actors.push_back(actor);
+  }
+  for (int step = 0; step < 300; ++step) {
+    Actor& actor = actors[static_cast<std::size_t>(below(8))];
+    actor.matrix = at(below(60) - 4, below(44) - 4, below(3) == 0 ? 0x20000 : 0x10000);
+    actor.layer = static_cast<std::int16_t>(below(4));
+    actor.isVisible = below(4) != 0;
+    set(actor, actor.sprite);
+    idle(below(2) ? spriteWorldOnlyComposes : 0u);
+    if (below(4)) continue;
+    idle();
+    const World freshLayer{blue}, fresh{blue};
+    SpriteWorld all = nullptr;
+    ASSERT_EQ(NewSpriteWorld(&all, fresh, freshLayer, &white, nullptr), noErr);
+    for (const Actor& each : actors) {
+      Sprite sprite = nullptr;
+      NewSprite(&sprite, all, each.image->get(), each.image->data.data(), &each.matrix, true, 0);
+      set(each, sprite);
+    }
+    SpriteWorldIdle(all, 0, nullptr);
+    DisposeSpriteWorld(all);
+    ASSERT_EQ(destination.pixels(), fresh.pixels()) << "step " << step;
+  }
 }
 
 TEST_F(Sprites, DrawOverAPortThatHasSpritesOfItsOwn) {
