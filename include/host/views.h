@@ -119,6 +119,10 @@ OSErr UXViewSetNeedsDisplay(UXViewRef view, bool needed);
 OSErr UXViewSetNeedsDisplayInRect(UXViewRef view, const UXRect* rect, bool needed);
 // Draws it and the views in it, and those that lie in front of it, now.
 OSErr UXViewRender(UXViewRef view);
+// Where the view's content can be seen now: inside the views around it, and not behind the opaque parts of
+// those in front of it. In the port's coordinates. For views that draw also without being told to: whenever
+// something in front of a view comes, goes or moves, the view is drawn, and finds another region here.
+OSErr UXViewGetUncoveredRegion(UXViewRef view, RgnHandle region);
 // The structure, and with it the focus ring, has changed its form.
 OSErr UXViewReshapeStructure(UXViewRef view);
 
@@ -172,7 +176,7 @@ inline constexpr EventType
     // Somebody has clicked `partParameter`.
     controlHit{controlEvents, 1},
     // Sets `regionParameter` to the region of `partParameter`, in the view's coordinates. The bounds are all
-    // parts of a view that does not answer.
+    // parts of a view that does not answer; but one that only holds others has no opaque part.
     controlPartRegion{controlEvents, 101},
     // Data under a tag, see below.
     controlSetData{controlEvents, 103}, controlGetData{controlEvents, 104},

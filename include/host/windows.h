@@ -87,6 +87,7 @@ OSErr ChangeWindowAttributes(WindowRef window, std::uint32_t set, std::uint32_t 
 
 // What erases the content before it is drawn: a brush of host/theme.h. White at first.
 OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update);
+OSErr GetWindowBackground(WindowRef window, RGBColor* color);  // with which the content is erased
 
 // --- Order and looks. The front window is the first that is neither floating nor hidden; it looks active.
 

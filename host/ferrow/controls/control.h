@@ -16,6 +16,8 @@ struct ControlState {
 
   // Into the current port. The place has been erased.
   virtual void draw(const Rect& rect) = 0;
+  // Whether it fills its place. Others are seen through it.
+  virtual bool isOpaque() const { return true; }
   virtual std::int16_t partAt(const Rect& rect, Point local) { return PtInRect(local, &rect) ? ownPart : 0; }
   // Follows the mouse; the part in which the button was let go.
   virtual std::int16_t follow(Point start, std::uint32_t modifiers);

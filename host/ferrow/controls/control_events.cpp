@@ -10,9 +10,10 @@
 namespace {
 
 constexpr EventType handled[] = {
-    controlDraw,     controlHitTest,    controlTrack,   controlSetFocusPart,  controlGetFocusPart,
-    controlSetData,  controlGetData,    controlMessage, controlBoundsChanged, controlEnabledChanged,
-    controlActivate, controlDeactivate, textInput,      objectConstruct,      objectDestruct};
+    controlDraw,      controlHitTest,    controlTrack,   controlSetFocusPart,  controlGetFocusPart,
+    controlSetData,   controlGetData,    controlMessage, controlBoundsChanged, controlEnabledChanged,
+    controlActivate,  controlDeactivate, textInput,      objectConstruct,      objectDestruct,
+    controlPartRegion};
 
 // Keys do not say which view they come to.
 struct Instance {
@@ -83,6 +84,10 @@ OSErr handle(EventHandlerCallRef, EventRef event, Word data) {
     control->ending();
   } else if (type == textInput) {
     return typeText(*control, *event);
+  } else if (type == controlPartRegion) {
+    const bool isAsked = get<std::int16_t>(*event, partParameter, controlPartType) == opaquePart;
+    if (!isAsked || control->isOpaque()) return eventNotHandledErr;
+    SetEmptyRgn(get<RgnHandle>(*event, regionParameter, regionType));
   } else if (type == controlDraw) {
     control->draw(control->place());
   } else if (type == controlHitTest) {

@@ -13,6 +13,7 @@ constexpr OSType itemNumberTag = 'uidi', itemProcedureTag = 'uidp', drawProcedur
 class UserPane : public ControlState {
  public:
   explicit UserPane(UXViewRef view) : ControlState(view) {}
+  bool isOpaque() const override { return drawItem_ || drawPane_; }
   void draw(const Rect&) override {
     if (drawItem_) {
       drawItem_(GetDialogFromWindow(UXViewGetWindow(view)), item_);

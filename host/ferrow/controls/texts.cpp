@@ -204,6 +204,7 @@ class EditText : public ControlState {
 class GroupBox : public ControlState {
  public:
   explicit GroupBox(UXViewRef view) : ControlState(view) { view->features |= viewHoldsViews; }
+  bool isOpaque() const override { return false; }
   void draw(const Rect& rect) override {
     Rect group = rect;
     if (!title.empty()) {

@@ -30,17 +30,25 @@ Point inPort(const OpaqueDialog& dialog, Point where) {
   return where;
 }
 
-// The item that a press hits; 0: none that is enabled.
+std::int16_t itemAround(const OpaqueDialog& dialog, UXViewRef view) {
+  std::int16_t item = 0;
+  for (; view && !item; view = UXViewGetSuperview(view)) item = dialog.numberOf(view);
+  return item;
+}
+
+// The item that a press hits; 0: none that is enabled. Views follow the mouse by themselves, in an item or
+// beside all of them; controls that a program has put over an item are left to the program.
 std::int16_t press(OpaqueDialog& dialog, const EventRecord& event) {
   const Point local = inPort(dialog, event.where);
   ControlRef control = nullptr;
   std::int16_t part = FindControl(local, dialog.window, &control);
-  std::int16_t item = control ? dialog.numberOf(control) : std::int16_t{0};
-  if (!item) {
+  const std::int16_t item = itemAround(dialog, control);
+  const bool isPlainView = control && !control->control;
+  if (!item && !isPlainView) {
     // Texts to read and signs have no parts, but may be clicked.
-    item = static_cast<std::int16_t>(FindDialogItem(&dialog, local) + 1);
-    const DialogItem* const found = dialog.item(item);
-    return found && isEnabled(*found) ? item : std::int16_t{0};
+    const auto text = static_cast<std::int16_t>(FindDialogItem(&dialog, local) + 1);
+    const DialogItem* const found = dialog.item(text);
+    return found && isEnabled(*found) ? text : std::int16_t{0};
   }
   const WindowRef window = dialog.window;
   part = HandleControlClick(control, local, event.modifiers, GetControlAction(control));

@@ -197,6 +197,9 @@ bool nameOfEntry(std::int16_t item, Word panel, std::int16_t* script, ConstStr25
 // dialog.
 bool filterEvents(DialogRef dialog, EventRecord* event, std::int16_t* item) {
   OpaqueNavDialog& panel = *running;
+  const bool isDrawing = event->what == eventUpdate || event->what == eventActivate;
+  if (isDrawing && event->message.to<WindowRef>() != GetDialogWindow(dialog))
+    panel.tellOwner(navEvent, event);
   if (event->what == eventMouseDown) {
     Point local = event->where;
     CGrafPtr port;

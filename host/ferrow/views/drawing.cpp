@@ -44,7 +44,8 @@ class PortLooks {
   const KeptClip clip_;
 };
 
-// In the port's coordinates.
+}  // namespace
+
 void getPart(UXViewRef view, std::int16_t part, RgnHandle region) {
   const Rect place = wholePixels(placeOf(view));
   SetRectRgn(region, 0, 0, cut(widthOf(place)), cut(heightOf(place)));
@@ -55,6 +56,8 @@ void getPart(UXViewRef view, std::int16_t part, RgnHandle region) {
   sendTo(*view, event);
   OffsetRgn(region, place.left, place.top);
 }
+
+namespace {
 
 void sendDraw(UXViewRef view, RgnHandle part) {
   const UXRect place = placeOf(view);

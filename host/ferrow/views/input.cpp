@@ -85,6 +85,7 @@ std::int16_t followPress(UXViewRef view) {
 
 OSErr OpaqueControl::answer(Event& event) {
   if (event.type == objectInitialize) return noErr;
+  if (event.type == controlPartRegion) return answerPartRegion(this, event);
   if (event.type != controlHitTest) return eventNotHandledErr;
   const auto where = get<UXPoint>(event, mouseLocationParameter, floatPointType);
   const bool isIn = where.x >= 0 && where.y >= 0 && where.x < frame.width && where.y < frame.height;

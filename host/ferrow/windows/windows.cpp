@@ -189,6 +189,12 @@ OSErr SetThemeWindowBackground(WindowRef window, std::int16_t brush, bool update
   });
 }
 
+OSErr GetWindowBackground(WindowRef window, RGBColor* color) {
+  if (!IsValidWindow(window) || !color) return paramErr;
+  *color = window->background;
+  return noErr;
+}
+
 OSErr InstallWindowContentPaintProc(WindowRef window, WindowPaintProcedure procedure) {
   if (!IsValidWindow(window)) return paramErr;
   window->paint = procedure;
