@@ -18,10 +18,26 @@ void trackVisualContextRelease(Track track);
 void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device);
 // Addresses may be NULL. A movie with a visual context has a small world of its own here.
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device);
+// A movie whose window or offscreen world was closed plays on, and shows nothing. Whoever reads the movie's
+// port calls this before.
+void leaveClosedPort(Movie movie);
 // Lets the movie draw into a small world of its own, which nobody sees.
 OSErr usePlaceholder(Movie movie);
 OSErr SetMovieVisualContext_priv(Movie movie, KMVisualContext context);
 OSErr GetMovieVisualContext_priv(Movie movie, KMVisualContext* context);
+
+// Whoever shows a movie in a place of its own, such as a view.
+class MovieViewer {
+ public:
+  // Somebody else is to show the movie. Answers whether it belonged to the viewer, and now to the caller.
+  virtual bool giveUp() = 0;
+  virtual void movieEnds() = 0;
+
+ protected:
+  ~MovieViewer() = default;
+};
+MovieViewer* viewerOf(Movie movie);  // NULL: none
+void setViewer(Movie movie, MovieViewer* viewer);
 
 // In between, what the movie shows is not composed anew after each change, but once at the end.
 void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);
@@ -38,7 +54,7 @@ struct RetiredVisuals {
 };
 
 // Lives as long as a pass of movie tasking. What the movie drew into at its beginning stays until the end,
-// also when the movie gets another context meanwhile, or goes.
+// also when the movie gets another context meanwhile, or goes. Begin it while the client's port is current.
 class MovieVisualUse {
  public:
   explicit MovieVisualUse(Movie movie);
@@ -47,9 +63,16 @@ class MovieVisualUse {
   MovieVisualUse& operator=(const MovieVisualUse&) = delete;
 
  private:
+  friend void useClientPort();
   const Movie movie_;
   RetiredVisuals retired_;
+  CGrafPtr clientPort_ = nullptr;
+  GDHandle clientDevice_ = nullptr;
+  const MovieVisualUse* const outer_;  // of the same thread
 };
+// During a pass: makes the port current that was so before it, since a client that is called must not see
+// worlds of the library.
+void useClientPort();
 // After the drawing of each pass: shows what was drawn, if something was. The movie may be gone then.
 void movieVisualContextPostRender(Movie movie, bool drew);
 

@@ -43,7 +43,19 @@ OSErr getAttribute(KMVisualContext, MRStringRef key, MRTypeRef* value, Word unit
   return found ? found->getAttribute(key, value) : OSErr{noErr};
 }
 
+// A context shows what the unit sends that was connected to it last. The others leave it alone.
+bool isLastOf(KMVisualContext context, ComponentInstance unit, bool isConnected) {
+  static Lasting<std::map<KMVisualContext, ComponentInstance>> last;
+  const std::lock_guard lock(unitsMutex);
+  if (isConnected) return (*last)[context] = unit, true;
+  const auto found = last->find(context);
+  if (found == last->end() || found->second != unit) return false;
+  last->erase(found);
+  return true;
+}
+
 void setOutputCallbacks(KMVisualContext context, ComponentInstance unit, bool areSet) {
+  if (!isLastOf(context, unit, areSet)) return;
   KMVisualContextSetGenerateImageCallback(context, areSet ? generateImage : nullptr, unit);
   KMVisualContextSetIsNewImageAvailableCallback(context, areSet ? isNewImageAvailable : nullptr, unit);
   KMVisualContextSetAttributeChangedCallback(context, areSet ? attributeChanged : nullptr, unit);

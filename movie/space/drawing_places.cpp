@@ -7,6 +7,7 @@
 #include "movie/play_hints.h"
 #include "movie/tasking.h"
 #include "movie/valid.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -73,14 +74,17 @@ Depth depthOfTrack(const MovieType& movie, const TrackType& track) {
 }  // namespace
 
 std::int16_t depthOfMovie(Movie movie, GDHandle* device) {
-  const Depth depth = (*movie)->port ? depthWithin(**movie, (*movie)->space.movieBox) : Depth{};
+  CGrafPtr port = (*movie)->port;
+  const Depth depth = port && !IsPortClosed(port) ? depthWithin(**movie, (*movie)->space.movieBox) : Depth{};
   *device = depth.device;
   return depth.bits;
 }
 
 std::int16_t GetMovieMaxBitDepth_priv(Movie movie, Track track, GDHandle* device) {
   if (device) *device = nullptr;
-  if (!isValid(movie) || (track && !isValid(track)) || !(*movie)->port) return 0;
+  if (!isValid(movie) || (track && !isValid(track))) return 0;
+  leaveClosedPort(movie);
+  if (!(*movie)->port) return 0;
   GetMovieBox_priv(movie, nullptr);
   const Depth depth = track ? depthOfTrack(**movie, **track) : depthWithin(**movie, (*movie)->space.movieBox);
   if (device) *device = depth.device;

@@ -5,7 +5,6 @@
 #include "foundation/idle_manager.h"
 #include "foundation/movie_threads.h"
 #include "host/clock.h"
-#include "host/grevel/closed_port.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/tracks.h"
 #include "movie/coverage.h"
@@ -246,9 +245,7 @@ void tellListeners(Movie movie) {
 
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags) {
   if (!isValid(movie) || (*movie)->tasking.inTask) return;
-  // A movie whose window was closed plays on, and shows nothing.
-  if ((*movie)->port && IsPortClosed((*movie)->port) && GetClosedPort())
-    SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
+  leaveClosedPort(movie);
   MoviePass pass{movie, flags, outFlags};
   // When memory is short the next pass is to try again.
   withoutExceptions([&] { run(&pass); },

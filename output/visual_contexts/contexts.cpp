@@ -6,6 +6,8 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/calls/visual_context.h"
 #include "kinemo/visual_contexts.h"
+#include "movie/port_state.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -110,6 +112,8 @@ OSErr KMOpenGLTextureContextCreate(MRAllocatorRef allocator, void* openGLContext
 // --- Images
 
 OSErr KMVisualContextNewImageAvailable(KMVisualContext context, const VITimeStamp* time) {
+  const SavedWorld saved;
+  useClientPort();
   return pass(KMVCNewImageAvailable, context, Time(time));
 }
 

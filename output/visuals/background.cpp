@@ -3,6 +3,7 @@
 
 #include "host/grevel/shapes.h"
 #include "kinemo/calls/visual_context.h"
+#include "movie/handles.h"
 #include "movie/movie_properties.h"
 #include "movie/port_state.h"
 #include "output/visuals/state.h"
@@ -16,7 +17,9 @@ OwnedRgn emptyPart(Movie movie) {
   OwnedRgn part(NewRgn());
   if (!part) return nullptr;
   RectRgn(part.get(), &(*movie)->space.movieBox);
-  if (RgnHandle shown = visualsOf(movie)->displayBounds.get()) DiffRgn(part.get(), shown, part.get());
+  if (RgnHandle shown = visualsOf(movie)->background.displayBounds.get())
+    DiffRgn(part.get(), shown, part.get());
+  if (RgnHandle limit = (*movie)->space.displayClipRgn) SectRgn(part.get(), limit, part.get());
   return part;
 }
 
@@ -34,7 +37,7 @@ void eraseEmptyPart(Movie movie, const ARGBColor& background) {
 }  // namespace
 
 bool fillsBox(Movie movie) {
-  RgnHandle shown = visualsOf(movie)->displayBounds.get();
+  RgnHandle shown = visualsOf(movie)->background.displayBounds.get();
   if (!shown) return true;
   const OwnedRgn box(NewRgn());
   if (!box) return true;
@@ -44,8 +47,8 @@ bool fillsBox(Movie movie) {
 
 bool isBoxOpaque(Movie movie) {
   const MovieVisualState& state = *visualsOf(movie);
-  if (state.backgroundColor.alpha != opaque) return false;
-  return (state.drawsBox && state.boxColor.alpha == opaque) || fillsBox(movie);
+  if (state.background.color.alpha != opaque) return false;
+  return (state.background.drawsBox && state.background.boxColor.alpha == opaque) || fillsBox(movie);
 }
 
 void setPortBackground(Movie movie, const ARGBColor& color) {
@@ -58,20 +61,28 @@ void setPortBackground(Movie movie, const ARGBColor& color) {
 
 void movieVisualContextMovieBoxBackgroundRecalcRedraw(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
-  if (!state || !std::exchange(state->needsBackground, false)) return;
+  if (!state || !std::exchange(state->background.needsDrawing, false)) return;
   const MovieVisualBinding* const binding = activeBinding(movie);
   if (binding && binding->compositor) {
     const Owned<VIPixelBufferRef> mask = movieMask(movie);
     setUnitProperty(binding->compositor, 'vcom', 'mclp', mask.get());
     state->hasNewLayout = true;
-  } else if (state->drawsBox && !fillsBox(movie)) {
-    eraseEmptyPart(movie, state->boxColor);
+  } else if (state->background.drawsBox && !fillsBox(movie)) {
+    eraseEmptyPart(movie, state->background.boxColor);
   } else if (binding && binding->portQueue && !(*movie)->coverage.uncoverProc) {
     // In a world of its own nobody else erases what the movie has left there while it was not active.
-    eraseEmptyPart(movie, state->backgroundColor);
+    eraseEmptyPart(movie, state->background.color);
   }
   const bool isOpaque = isBoxOpaque(movie);
-  if (isOpaque == state->wasOpaque || !(*movie)->listeners) return;
-  state->wasOpaque = isOpaque;
+  if (isOpaque == state->background.wasOpaque || !(*movie)->listeners) return;
+  state->background.wasOpaque = isOpaque;
   notifyMovieListeners(movie, 'visu', 'mbxo');
+}
+
+void movieVisualContextDisplayBoundsRgnChanged(Movie movie) {
+  MovieVisualState* const state = visualsOf(movie);
+  RgnHandle bounds = (*movie)->space.displayBoundsRgn;
+  if (!state || AreRegionsEqual_priv(state->background.displayBounds.get(), bounds)) return;
+  state->background.displayBounds.reset(CloneRgn_priv(bounds));
+  state->background.needsDrawing = true;
 }

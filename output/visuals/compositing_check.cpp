@@ -59,54 +59,54 @@ class Check {
 
   bool mustDraw() {
     if (state_.binding && state_.binding->renderPath != RenderPath::automatic) return answer(false);
-    if (state_.forcedCompositor == 1 || state_.forcedCompositor == 2) {
-      return answer(state_.forcedCompositor == 2);
+    if (choice_.forcedCompositor == 1 || choice_.forcedCompositor == 2) {
+      return answer(choice_.forcedCompositor == 2);
     }
-    if (state_.forcedCompositor == 3) {
-      if (state_.reasonMask == 0) {
-        state_.reasonMask = state_.reasons = reasonContent | reasonUnavailable | reasonForced;
+    if (choice_.forcedCompositor == 3) {
+      if (choice_.reasonMask == 0) {
+        choice_.reasonMask = choice_.reasons = reasonContent | reasonUnavailable | reasonForced;
       }
       return true;
     }
-    if (state_.withoutCompositor) return true;
-    if (!state_.canAccelerate) {
-      state_.reasonMask = state_.reasons |= reasonUnavailable;
+    if (choice_.withoutCompositor) return true;
+    if (!choice_.canAccelerate) {
+      choice_.reasonMask = choice_.reasons |= reasonUnavailable;
       return true;
     }
-    if (std::exchange(state_.userDataChanged, false)) state_.isStillImage = isStillImage(movie_);
+    if (std::exchange(choice_.userDataChanged, false)) choice_.isStillImage = isStillImage(movie_);
     // A track that is gone is no reason any more.
-    state_.reasons = state_.isStillImage || isBoxTooLarge(movie_) ? std::uint32_t{reasonContent} : 0;
-    bool mustDraw = state_.isStillImage;
+    choice_.reasons = choice_.isStillImage || isBoxTooLarge(movie_) ? std::uint32_t{reasonContent} : 0;
+    bool mustDraw = choice_.isStillImage;
     for (std::int32_t i = 0; i < (*movie_)->trackCount; ++i) {
       if (isComposited((*movie_)->tracks[i]) && needsDrawing((*movie_)->tracks[i])) mustDraw = true;
     }
-    state_.reasonMask = state_.reasons;
+    choice_.reasonMask = choice_.reasons;
     return mustDraw;
   }
 
  private:
   // The client has decided, whatever the content.
   bool answer(bool mustDraw) {
-    if (state_.reasonMask != 0) state_.reasons = 0;
+    if (choice_.reasonMask != 0) choice_.reasons = 0;
     return mustDraw;
   }
 
   bool needsDrawing(Track track) {
     const std::int32_t largest = state_.binding ? state_.binding->largestTexture : 0;
     if (largest > 0 && ((*track)->width >> 16 > largest || (*track)->height >> 16 > largest)) {
-      state_.reasons |= reasonContent;
+      choice_.reasons |= reasonContent;
     }
     bool mustDraw = hasEnabledSource(track);
-    if (mustDraw) state_.reasons |= reasonContent;
+    if (mustDraw) choice_.reasons |= reasonContent;
     ComponentInstance handler = (*(*track)->media)->handler;
     const OSType type = (*(*track)->media)->mediaType;
     if (!has(handler, 'vcok') && type != 'kmz ') {
-      const bool isMPEG = has(handler, 'mpvd') && (state_.allowed.all || state_.allowed.mpeg);
+      const bool isMPEG = has(handler, 'mpvd') && (choice_.allowed.all || choice_.allowed.mpeg);
       if (isMPEG) {
         const std::int16_t matrix = GetMatrixType(&(*track)->matrix);
         if (matrix != identityMatrixType && matrix != scaleMatrixType) mustDraw = true;
-      } else if (!isAllowed(state_.allowed, type)) {
-        state_.reasons |= reasonContent;
+      } else if (!isAllowed(choice_.allowed, type)) {
+        choice_.reasons |= reasonContent;
         mustDraw = true;
       }
     }
@@ -119,11 +119,12 @@ class Check {
     if (MediaGetGraphicsMode(handler, &mode, &color) != noErr) return true;
     mode &= ~ditherMode;
     if (mode == 0 || (mode >= 256 && mode <= 258)) return true;
-    return isGrey(color) && (mode == blendMode || (mode == 260 && state_.usesPictora));
+    return isGrey(color) && (mode == blendMode || (mode == 260 && choice_.usesPictora));
   }
 
   const Movie movie_;
-  MovieVisualState& state_;
+  const MovieVisualState& state_;
+  CompositorChoice& choice_ = visualsOf(movie_)->compositing;
 };
 
 }  // namespace
@@ -148,7 +149,11 @@ bool movieVisualContextHardwareCompositingCheck(Movie movie) { return Check(movi
 
 void tellReasons(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
-  if (state->holds > 0 || state->reasonMask == state->toldReasons) return;
-  state->toldReasons = state->reasonMask;
+  if (state->compositing.holds > 0 || state->compositing.reasonMask == state->compositing.toldReasons) return;
+  state->compositing.toldReasons = state->compositing.reasonMask;
   notifyMovieListeners(movie, 'visu', 'yuck');
+}
+
+void movieVisualContextMovieUserDataChanged(Movie movie) {
+  if (isMovie(movie) && visualsOf(movie)) visualsOf(movie)->compositing.userDataChanged = true;
 }

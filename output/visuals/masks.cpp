@@ -70,7 +70,7 @@ Owned<VIPixelBufferRef> newMask(std::int32_t width, std::int32_t height, RgnHand
 
 Owned<VIPixelBufferRef> movieMask(Movie movie) {
   const Rect& box = (*movie)->space.movieBox;
-  RgnHandle shown = visualsOf(movie)->displayBounds.get();
+  RgnHandle shown = visualsOf(movie)->background.displayBounds.get();
   if (!shown || fillsBox(movie)) return {};
   return newMask(box.right - box.left, box.bottom - box.top, shown, nullptr, {box.top, box.left});
 }

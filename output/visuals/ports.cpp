@@ -1,5 +1,6 @@
 // The port and device that a movie draws into.
 #include "foundation/movie_threads.h"
+#include "host/grevel/closed_port.h"
 #include "imagecodec/pixel_transfer.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
@@ -100,8 +101,16 @@ void SetMovieGWorld_priv(Movie movie, CGrafPtr port, GDHandle device) {
     if (!isPlaceholder && leaveContext(movie) != noErr) return;
   }
   SetMovieGWorldPriv(movie, port, device);
-  if (!state || !state->hasBackgroundColor || !(*movie)->port) return;
-  setPortBackground(movie, state->backgroundColor);
+  if (!state || !state->background.isChosen || !(*movie)->port) return;
+  setPortBackground(movie, state->background.color);
+}
+
+void leaveClosedPort(Movie movie) {
+  if (!(*movie)->port || !IsPortClosed((*movie)->port)) return;
+  // At once, since the change updates the movie, which comes here again.
+  (*movie)->port = GetClosedPort();
+  (*movie)->gdevice = nullptr;
+  if ((*movie)->port) SetMovieGWorld_priv(movie, (*movie)->port, nullptr);
 }
 
 void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
@@ -112,6 +121,7 @@ void GetMovieGWorld_priv(Movie movie, CGrafPtr* port, GDHandle* device) {
     if (device) *device = world ? GetGWorldDevice(world) : nullptr;
     return;
   }
+  leaveClosedPort(movie);
   if (port) *port = (*movie)->port;
   if (device) *device = (*movie)->gdevice;
 }

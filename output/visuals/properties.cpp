@@ -39,23 +39,23 @@ const Row* find(OSType propertyClass, OSType property) {
 void* placeOf(MovieVisualState* state, OSType property) {
   switch (property) {
     case 'vbrt':
-      return &state->brightness;
+      return &state->adjustments.brightness;
     case 'vcon':
-      return &state->contrast;
+      return &state->adjustments.contrast;
     case 'vsat':
-      return &state->saturation;
+      return &state->adjustments.saturation;
     case 'vhue':
-      return &state->hue;
+      return &state->adjustments.hue;
     case 'bclr':
-      return &state->backgroundColor;
+      return &state->background.color;
     case 'mbxc':
-      return &state->boxColor;
+      return &state->background.boxColor;
     case 'mbxd':
-      return &state->drawsBox;
+      return &state->background.drawsBox;
     case 'vuci':
-      return &state->usesPictora;
+      return &state->compositing.usesPictora;
     case 'cmpf':
-      return &state->forcedCompositor;
+      return &state->compositing.forcedCompositor;
     default:
       return nullptr;
   }
@@ -104,11 +104,11 @@ bool isOfBackground(OSType property) {
 OSErr change(Movie movie, const Row& row, const void* value) {
   MovieVisualState* const state = visualsOf(movie);
   std::memcpy(placeOf(state, row.property), value, row.size);
-  if (isOfBackground(row.property)) state->needsBackground = true;
+  if (isOfBackground(row.property)) state->background.needsDrawing = true;
   if (row.property == 'bclr') {
-    state->hasBackgroundColor = true;
+    state->background.isChosen = true;
     const MovieVisualBinding* const binding = activeBinding(movie);
-    if ((!binding || binding->portQueue) && (*movie)->port) setPortBackground(movie, state->backgroundColor);
+    if ((!binding || binding->portQueue) && (*movie)->port) setPortBackground(movie, state->background.color);
     // In a world of its own nobody else has the movie drawn again.
     if (binding && binding->portQueue) UpdateMovie_priv(movie);
   }
@@ -120,7 +120,7 @@ OSErr tell(Movie movie, OSType property) {
   notifyMovieListeners(movie, 'visu', property);
   if (!isMovie(movie) || !isOfBackground(property)) return noErr;
   const bool isOpaque = isBoxOpaque(movie);
-  if (std::exchange(visualsOf(movie)->wasOpaque, isOpaque) != isOpaque) {
+  if (std::exchange(visualsOf(movie)->background.wasOpaque, isOpaque) != isOpaque) {
     notifyMovieListeners(movie, 'visu', 'mbxo');
   }
   return noErr;
@@ -155,7 +155,7 @@ OSErr movieVisualContextGetProperty(Movie movie, OSType propertyClass, OSType pr
     from = &number;
   } else if (property == 'yuck') {
     movieVisualContextHardwareCompositingCheck(movie);
-    from = &state->reasonMask;
+    from = &state->compositing.reasonMask;
   } else if (property == 'mbxo') {
     answer = isBoxOpaque(movie);
     from = &answer;
@@ -175,7 +175,7 @@ OSErr movieVisualContextSetProperty(Movie movie, OSType propertyClass, OSType pr
   MovieVisualState* const state = visualsOf(movie);
   if (!state) return noSuchProperty;
   const bool isNew = std::memcmp(placeOf(state, property), value, size) != 0;
-  if (property == 'vuci' && isNew && !state->hasPictora) return noSuchProperty;
+  if (property == 'vuci' && isNew && !state->compositing.hasPictora) return noSuchProperty;
   const bool isCompared = property == 'vuci' || property == 'cmpf';
   if (isNew || !isCompared) {
     if (const OSErr error = change(movie, *row, value)) return error;

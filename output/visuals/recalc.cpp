@@ -46,8 +46,8 @@ OSErr Recalc::run() {
   const OSErr error = binding_.adjustmentInput ? withoutExceptions([&] { return build(); }) : OSErr{noErr};
   binding_.isPending = binding_.isRunning = false;
   if (isOver()) return invalidMovie;
-  state_.needsBackground = true;
-  if (isBoxTooLarge(movie_)) state_.reasonMask = state_.reasons |= reasonContent;
+  state_.background.needsDrawing = true;
+  if (isBoxTooLarge(movie_)) state_.compositing.reasonMask = state_.compositing.reasons |= reasonContent;
   // Clients hear nothing while the movie finds out what its tracks cover, but after the next pass.
   if (!(*movie_)->space.inCheckCoverage) tellReasons(movie_);
   return error;
@@ -92,10 +92,10 @@ OSErr Recalc::openCompositor() {
   if (const OSErr error = openUnit('vcom', &unit)) return error;
   ++state_.counts.compositorsBuilt;
   setUnitProperty(unit, 'vunt', 'psth', state_.compositorPassesOn);
-  setUnitProperty(unit, 'visu', 'vuci', state_.usesPictora);
-  setUnitProperty(unit, 'visu', 'bclr', state_.backgroundColor);
-  setUnitProperty(unit, 'visu', 'mbxc', state_.boxColor);
-  setUnitProperty(unit, 'visu', 'mbxd', state_.drawsBox);
+  setUnitProperty(unit, 'visu', 'vuci', state_.compositing.usesPictora);
+  setUnitProperty(unit, 'visu', 'bclr', state_.background.color);
+  setUnitProperty(unit, 'visu', 'mbxc', state_.background.boxColor);
+  setUnitProperty(unit, 'visu', 'mbxd', state_.background.drawsBox);
   const Owned<VIPixelBufferRef> mask = movieMask(movie_);
   setUnitProperty(unit, 'vcom', 'mclp', mask.get());
   binding_.compositor = std::move(unit);
@@ -169,7 +169,7 @@ OSErr Recalc::drawInto(GWorldPtr world) {
   ++state_.counts.offscreenChanges;
   if (const OSErr error = SetMovieGWorldPriv(movie_, world, nullptr)) return error;
   binding_.isTargetTold = binding_.needsPlaceholder = false;
-  setPortBackground(movie_, state_.backgroundColor);
+  setPortBackground(movie_, state_.background.color);
   GRAdoduQueueVUEraseOffscreen(binding_.portQueue);
   if (!state_.pass) releasePreviousWorld(binding_.portQueue);
   return noErr;

@@ -24,11 +24,11 @@ bool processProperty(OSType property) {
 }
 
 void readDebugKeys(MovieVisualState* state) {
-  state->withoutCompositor = !debugKey("HardwareCompositor", true);
-  state->withoutMediaContexts = !debugKey("MediaVisualContexts", true);
+  state->compositing.withoutCompositor = !debugKey("HardwareCompositor", true);
+  state->compositing.withoutMediaContexts = !debugKey("MediaVisualContexts", true);
   state->compositorPassesOn = debugKey("VisualCompositorPassThrough", true);
   state->adjustmentPassesOn = debugKey("VisualAdjustmentPassThrough", true);
-  AllowedMedia& allowed = state->allowed;
+  AllowedMedia& allowed = state->compositing.allowed;
   const std::pair<const char*, bool*> keys[] = {
       {"AllowHardwareAllMedia", &allowed.all},     {"AllowHardwareVR", &allowed.panoramas},
       {"AllowHardwareText", &allowed.text},        {"AllowHardwareSprite", &allowed.sprites},
@@ -62,16 +62,22 @@ void retire(MovieVisualState* state, OwnedInstance unit) {
 OSErr movieVisualContextAllocateState(Movie movie) {
   if (visualsOf(movie)) return noErr;
   auto state = std::make_unique<MovieVisualState>();
-  state->hasPictora = state->usesPictora = processProperty('ciok');
-  state->canAccelerate = processProperty('vcac');
+  state->compositing.hasPictora = state->compositing.usesPictora = processProperty('ciok');
+  state->compositing.canAccelerate = processProperty('vcac');
   readDebugKeys(state.get());
   (*movie)->output.visualState = state.release();
   return noErr;
 }
 
+MovieViewer* viewerOf(Movie movie) { return visualsOf(movie) ? visualsOf(movie)->viewer : nullptr; }
+void setViewer(Movie movie, MovieViewer* viewer) {
+  if (visualsOf(movie)) visualsOf(movie)->viewer = viewer;
+}
+
 void movieVisualContextRelease(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
   if (!state) return;
+  if (MovieViewer* const viewer = std::exchange(state->viewer, nullptr)) viewer->movieEnds();
   if (state->binding) {
     ++state->binding->delays;
     disableVisuals(movie);
@@ -92,11 +98,17 @@ void movieVisualContextRelease(Movie movie) {
 
 // --- Passes
 
-MovieVisualUse::MovieVisualUse(Movie movie) : movie_(movie) {
+namespace {
+constinit thread_local const MovieVisualUse* passUnderWay = nullptr;
+}
+
+MovieVisualUse::MovieVisualUse(Movie movie) : movie_(movie), outer_(std::exchange(passUnderWay, this)) {
+  GetGWorld(&clientPort_, &clientDevice_);
   if (MovieVisualState* const state = visualsOf(movie)) state->pass = &retired_;
 }
 
 MovieVisualUse::~MovieVisualUse() {
+  passUnderWay = outer_;
   MovieVisualState* const state = isMovie(movie_) ? visualsOf(movie_) : nullptr;
   if (state && state->pass == &retired_) {
     state->pass = nullptr;
@@ -104,4 +116,8 @@ MovieVisualUse::~MovieVisualUse() {
     for (const auto& [track, visuals] : state->tracks) releasePreviousWorld(visuals->queue);
   }
   for (GWorldPtr world : retired_.worlds) DisposeGWorld(world);
+}
+
+void useClientPort() {
+  if (passUnderWay) SetGWorld(passUnderWay->clientPort_, passUnderWay->clientDevice_);
 }

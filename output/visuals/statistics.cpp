@@ -38,8 +38,8 @@ void printContext(Movie movie) {
   }
   const MovieVisualBinding& binding = *state->binding;
   const KMVisualContext context = state->context;
-  std::fprintf(stderr, "Pictora is%s available\n", state->hasPictora ? "" : " NOT");
-  std::fprintf(stderr, "UsePictora is %s\n", state->usesPictora ? "TRUE" : " FALSE");
+  std::fprintf(stderr, "Pictora is%s available\n", state->compositing.hasPictora ? "" : " NOT");
+  std::fprintf(stderr, "UsePictora is %s\n", state->compositing.usesPictora ? "TRUE" : " FALSE");
   if (binding.isSuspended) {
     std::fprintf(stderr, "Visual Context suspended:  context = %p\n", static_cast<void*>(context));
     printWorld(**movie);

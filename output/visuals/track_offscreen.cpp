@@ -180,7 +180,7 @@ OSErr trackMediaDidDraw(Word, Track track) {
 }
 
 void movieVisualContextPostRender(Movie movie, bool drew) {
-  const bool hasBackground = visualsOf(movie) && visualsOf(movie)->needsBackground;
+  const bool hasBackground = visualsOf(movie) && visualsOf(movie)->background.needsDrawing;
   movieVisualContextMovieBoxBackgroundRecalcRedraw(movie);
   if (isGone(movie) || !activeBinding(movie)) return;
   tellReasons(movie);
@@ -191,7 +191,7 @@ void movieVisualContextPostRender(Movie movie, bool drew) {
   const std::vector<ComponentInstance> queues = changedQueues(movie, drew, hasBackground);
   TimeRecord now{};
   GetMovieTime_priv(movie, &now);
-  visualsOf(movie)->lastTime = now;
+  visualsOf(movie)->pictureTime.lastTime = now;
   for (ComponentInstance queue : queues) {
     if (isOpenInstance(queue)) GRAdoduQueueVUCopyAndEnqueue(queue, &now, 0);
   }

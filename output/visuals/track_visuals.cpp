@@ -108,7 +108,8 @@ OSErr leadImages(MovieVisualState* state, Track track, TrackVisuals* visuals) {
   ComponentInstance handler = handlerOf(track);
   if (visuals->takesContexts) {
     if (visuals->reportsDrawing) MediaSetDidDrawCallback(handler, nullptr, nullptr);
-    if (!state->withoutMediaContexts && MediaSetVisualContext(handler, visuals->fieldInput.get()) == noErr) {
+    if (!state->compositing.withoutMediaContexts &&
+        MediaSetVisualContext(handler, visuals->fieldInput.get()) == noErr) {
       retire(state, std::move(visuals->queue));
       return noErr;
     }

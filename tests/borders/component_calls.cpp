@@ -79,3 +79,21 @@ std::vector<Call> callsOfPlugIns() {
   }
   return calls;
 }
+
+std::vector<Call> callsOfControllersWithoutPort() {
+  std::vector<Call> calls = callsOfPlugIns();
+  std::erase_if(calls, [](const Call& call) { return descriptionOf(call.component).type != 'play'; });
+  for (Call& call : calls) {
+    call.open = [](Component) {
+      const Rect place{0, 0, 30, 40};
+      const Movie movie = NewMovie(newMovieActive);
+      GWorldPtr world = nullptr;
+      KMNewGWorld(&world, 32, &place, nullptr, nullptr, 0);
+      SetMovieGWorld(movie, world, nullptr);
+      const ComponentInstance controller = NewMovieController(movie, &place, 0);
+      DisposeGWorld(world);
+      return controller;
+    };
+  }
+  return calls;
+}

@@ -14,3 +14,5 @@ std::span<const ComponentCall> componentCalls();
 
 // Those that the delivered plug-ins answer, once for each of them.
 std::vector<Call> callsOfPlugIns();
+// Those that movie controllers answer, for one whose movie draws in a world that was closed.
+std::vector<Call> callsOfControllersWithoutPort();

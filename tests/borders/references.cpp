@@ -343,3 +343,11 @@ const ReferenceKind kinds[] = {
 }  // namespace
 
 std::span<const ReferenceKind> referenceKinds() { return kinds; }
+
+std::uintptr_t makeMovieOfClosedWorld() {
+  const Movie movie = GetTrackMovie(GetMediaTrack(newMedia()));
+  const GWorldPtr world = newWorld();
+  SetMovieGWorld(movie, world, nullptr);
+  DisposeGWorld(world);
+  return answered(movie);
+}

@@ -12,3 +12,6 @@ struct ReferenceKind {
 };
 
 std::span<const ReferenceKind> referenceKinds();
+
+// A movie whose client has closed the world that it draws in.
+std::uintptr_t makeMovieOfClosedWorld();

@@ -22,9 +22,9 @@
 
 namespace {
 
-enum Wrong { nothingIsWrong, memoryIsShort, allIsMissing, isMissing, isGone, isOfAnotherKind };
-constexpr std::string_view names[] = {"all right", "short memory", "all missing",
-                                      "missing",   "disposed",     "of another kind"};
+enum Wrong { nothingIsWrong, memoryIsShort, allIsMissing, isMissing, isGone, isOfAnotherKind, hasNoPort };
+constexpr std::string_view names[] = {"all right", "short memory",    "all missing",      "missing",
+                                      "disposed",  "of another kind", "without its world"};
 
 // One way to make a call.
 struct Attempt {
@@ -121,6 +121,7 @@ std::uintptr_t wrongArgument(const Parameter& parameter, Wrong wrong) {
     std::memset(*other, 'x', 4096);
     return reinterpret_cast<std::uintptr_t>(other);
   }
+  if (wrong == hasNoPort) return makeMovieOfClosedWorld();
   const ReferenceKind& kind = *kindOf(parameter);
   const std::uintptr_t reference = kind.make();
   kind.dispose(reference);
@@ -247,6 +248,21 @@ TEST(Borders, NoShortMemoryEndsAProgram) {
   tryAll(allCalls(), [](const Call& call) {
     return canBeMade(call) ? std::vector<Attempt>{{memoryIsShort, 0}} : std::vector<Attempt>{};
   });
+}
+
+// Programs close the world that a movie draws in, and go on to use the movie.
+TEST(Borders, NoClosedWorldEndsAProgram) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  tryAll(allCalls(), [](const Call& call) {
+    std::vector<Attempt> attempts;
+    for (std::size_t i = 0; canBeMade(call) && i < call.parameters.size(); ++i) {
+      if (std::string_view(call.parameters[i].type) == "Movie") attempts.push_back({hasNoPort, i});
+    }
+    return attempts;
+  });
+  const std::vector<Call> calls = callsOfControllersWithoutPort();
+  ASSERT_GT(calls.size(), 50u);
+  tryAll(calls, [](const Call&) { return std::vector<Attempt>{{nothingIsWrong, 0}}; });
 }
 
 // What was begun to go is not there half.
