@@ -5,6 +5,7 @@
 
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/memory.h"
 #include "kinemo/arriving_movies.h"
 #include "kinemo/movie_sound.h"
 #include "kinemo/movie_tasking.h"
@@ -19,7 +20,7 @@ constexpr std::int16_t widthForAll = 200;
 constexpr std::int16_t fullVolume = 0x100;
 constexpr RGBColor ground{0xE800, 0xE800, 0xE800}, pressedGround{0xB800, 0xB800, 0xB800},
     line{0x8800, 0x8800, 0x8800}, ink{0x2800, 0x2800, 0x2800}, groove{0xD000, 0xD000, 0xD000},
-    loadedGroove{0xA800, 0xA800, 0xA800};
+    loadedGroove{0xA800, 0xA800, 0xA800}, selected{0x3800, 0x7000, 0xD800};
 
 void fill(const Rect& rect, const RGBColor& color) {
   RGBForeColor(&color);
@@ -33,9 +34,17 @@ Rect rectangle(int top, int left, int bottom, int right) {
 // Draws into the port and leaves it as it was.
 class Drawing {
  public:
-  explicit Drawing(CGrafPtr port) {
+  explicit Drawing(const BarSurface& surface) {
     GetGWorld(&port_, &device_);
-    SetGWorld(port, nullptr);
+    SetGWorld(surface.port, nullptr);
+    if (surface.clip) clip_.reset(reinterpret_cast<Handle>(NewRgn()));
+    if (clip_) {
+      GetClip(clip());
+      const OwnedHandle both(reinterpret_cast<Handle>(NewRgn()));
+      const auto limit = reinterpret_cast<RgnHandle>(both.operator Handle());
+      SectRgn(clip(), surface.clip, limit);
+      SetClip(limit);
+    }
     GetForeColor(&color_);
     GetPenState(&pen_);
     ResetPen();
@@ -43,14 +52,18 @@ class Drawing {
   ~Drawing() {
     SetPenState(&pen_);
     RGBForeColor(&color_);
+    if (clip_) SetClip(clip());
     SetGWorld(port_, device_);
   }
   Drawing(const Drawing&) = delete;
   Drawing& operator=(const Drawing&) = delete;
 
  private:
+  RgnHandle clip() const { return reinterpret_cast<RgnHandle>(clip_.operator Handle()); }
+
   CGrafPtr port_ = nullptr;
   GDHandle device_ = nullptr;
+  OwnedHandle clip_;
   RGBColor color_{};
   PenState pen_{};
 };
@@ -84,7 +97,7 @@ Point BarSurface::mouse() const {
     translate(translateMouse, &which, &mouse, translateData);
     return mouse;
   }
-  const Drawing use(port);
+  const Drawing use(*this);
   GetMouse(&mouse);
   return mouse;
 }
@@ -125,7 +138,13 @@ Bar::Look Bar::look() const {
   };
   now.isPlaying = GetMovieRate(movie) != 0;
   now.knob = placeOf(GetMovieTime(movie, nullptr), std::max(all.right - all.left - knobWidth, 0));
-  TimeValue loaded = 0;
+  TimeValue start = 0, length = 0, loaded = 0;
+  GetMovieSelection(movie, &start, &length);
+  if (player_.canBeEdited && length > 0) {
+    const int room = std::max(all.right - all.left, 0);
+    now.selectionStart = placeOf(start, room);
+    now.selectionEnd = placeOf(std::int64_t{start} + length, room);
+  }
   if (GetMaxLoadedTimeInMovie(movie, &loaded) != noErr) loaded = static_cast<TimeValue>(duration);
   now.loaded = placeOf(loaded, std::max(all.right - all.left, 0));
   now.hasSound = player_.info() & controllerHasSound;
@@ -160,6 +179,10 @@ void Bar::drawWay() const {
   const int middle = (all.top + all.bottom) / 2;
   fill(rectangle(middle - 2, all.left, middle + 2, all.right), groove);
   fill(rectangle(middle - 2, all.left, middle + 2, all.left + drawn_.loaded), loadedGroove);
+  if (drawn_.selectionEnd > 0) {
+    const int end = std::max<int>(drawn_.selectionEnd, drawn_.selectionStart + 1);
+    fill(rectangle(middle - 2, all.left + drawn_.selectionStart, middle + 2, all.left + end), selected);
+  }
   const int knob = all.left + drawn_.knob;
   fill(rectangle(all.top + 3, knob, all.bottom - 3, knob + knobWidth), ink);
   const Rect loudness = partPlace(volume);
@@ -173,9 +196,9 @@ void Bar::drawWay() const {
   }
 }
 
-void Bar::drawAt(CGrafPtr port, Point corner) {
-  if (!port || EmptyRect(&place_)) return;
-  const Drawing use(port);
+void Bar::drawAt(const BarSurface& surface, Point corner) {
+  if (!surface.port || EmptyRect(&place_)) return;
+  const Drawing use(surface);
   const Rect place = place_;
   OffsetRect(&place_, static_cast<std::int16_t>(corner.h - place.left),
              static_cast<std::int16_t>(corner.v - place.top));
@@ -197,7 +220,7 @@ void Bar::draw(const BarSurface& surface) {
     surface.needsDisplay(0, 0, static_cast<float>(place_.right - place_.left),
                          static_cast<float>(place_.bottom - place_.top), surface.needsDisplayData, true);
   } else {
-    drawAt(surface.port, {place_.top, place_.left});
+    drawAt(surface, {place_.top, place_.left});
   }
 }
 
@@ -221,21 +244,31 @@ void Bar::press(const BarSurface& surface, Part part) {
   follow(surface);
 }
 
-void Bar::drag(const BarSurface& surface, Point start) {
+TimeValue Bar::timeAt(Point mouse) const {
+  const Rect all = partPlace(way);
+  const int room = std::max(all.right - all.left - knobWidth, 1);
+  const int place = std::clamp(mouse.h - all.left - knobWidth / 2, 0, room);
+  return static_cast<TimeValue>(std::int64_t{GetMovieDuration(player_.movie())} * place / room);
+}
+
+// The film shows the time under the mouse. What was selected before is so no more in a film that can be
+// edited.
+void Bar::drag(const BarSurface& surface, Point start, bool selects) {
   Movie movie = player_.movie();
   if (!movie) return;
   const Fixed rate = GetMovieRate(movie);
   if (rate != 0) player_.act(controllerPlay, 0);
+  if (player_.movie() != movie) return;
+  const TimeValue first = timeAt(start);
   Point last{start.v, static_cast<std::int16_t>(start.h - 1)};
   followMouse(surface, [&](Point mouse) {
     if (mouse.h == last.h || player_.movie() != movie) return;
     last = mouse;
-    const Rect all = partPlace(way);
-    const int room = std::max(all.right - all.left - knobWidth, 1);
-    const int place = std::clamp(mouse.h - all.left - knobWidth / 2, 0, room);
     TimeRecord time{};
-    time.value = std::int64_t{GetMovieDuration(movie)} * place / room;
+    time.value = timeAt(mouse);
     time.scale = GetMovieTimeScale(movie);
+    if (player_.canBeEdited) player_.selectBetween(selects ? first : timeAt(mouse), timeAt(mouse));
+    if (player_.movie() != movie) return;
     player_.act(controllerGoToTime, &time);
     if (player_.movie() != movie) return;
     MoviesTask(movie, 0);
@@ -255,7 +288,7 @@ void Bar::dragVolume(const BarSurface& surface, Point start) {
   followMouse(surface, set);
 }
 
-void Bar::track(const BarSurface& surface, Point start) {
+void Bar::track(const BarSurface& surface, Point start, bool selects) {
   for (const Part part : {button, stepBack, stepForward}) {
     const Rect area = partPlace(part);
     if (PtInRect(start, &area)) return press(surface, part);
@@ -264,6 +297,6 @@ void Bar::track(const BarSurface& surface, Point start) {
   if (PtInRect(start, &loudness)) {
     if (look().hasSound) dragVolume(surface, start);
   } else {
-    drag(surface, start);
+    drag(surface, start, selects);
   }
 }

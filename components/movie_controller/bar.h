@@ -11,6 +11,7 @@
 // Where the bar is seen: in a port, or in a view that has it drawn.
 struct BarSurface {
   CGrafPtr port = nullptr;
+  RgnHandle clip = nullptr;  // in the port; NULL: no limit
   ControllerNeedsDisplayProcedure needsDisplay = nullptr;
   Word needsDisplayData;
   ControllerTranslationProcedure translate = nullptr;
@@ -22,8 +23,6 @@ struct BarSurface {
 
 class Bar {
  public:
-  static constexpr std::int16_t height = 16;
-
   explicit Bar(Player& player) : player_(player) {}
 
   // In the coordinates of the port or view. Empty: there is none to see.
@@ -34,10 +33,10 @@ class Bar {
   // Draws only when something looks different by now.
   void follow(const BarSurface& surface);
   // Draws it with its corner there.
-  void drawAt(CGrafPtr port, Point corner);
+  void drawAt(const BarSurface& surface, Point corner);
 
-  // From a press in the bar until the button is let go.
-  void track(const BarSurface& surface, Point start);
+  // From a press in the bar until the button is let go. On the way it selects, or moves the film's time.
+  void track(const BarSurface& surface, Point start, bool selects);
 
  private:
   enum Part { button, way, stepBack, stepForward, volume, partCount };
@@ -45,6 +44,7 @@ class Bar {
     bool isPlaying = false, hasSound = false;
     Part pressed = partCount;
     std::int16_t knob = 0, loaded = 0, volume = 0;
+    std::int16_t selectionStart = 0, selectionEnd = 0;  // on the way
     bool operator==(const Look&) const = default;
   };
   Look look() const;
@@ -52,7 +52,8 @@ class Bar {
   void drawButton(Part part) const;
   void drawWay() const;
   void press(const BarSurface& surface, Part part);
-  void drag(const BarSurface& surface, Point start);
+  void drag(const BarSurface& surface, Point start, bool selects);
+  TimeValue timeAt(Point mouse) const;
   void dragVolume(const BarSurface& surface, Point start);
 
   Player& player_;

@@ -1,73 +1,87 @@
-// The standard movie controller. It holds a movie, puts it into its place and plays it, with a bar under it.
-#include <algorithm>
+// The standard movie controller. It holds a film, puts it into its place and plays it, with a bar under it.
+#include "controller.h"
 
-#include "bar.h"
+#include <algorithm>
+#include <utility>
+
 #include "host/components.h"
-#include "host/event_handlers.h"
 #include "host/events.h"
 #include "host/grevel/geometry.h"
-#include "host/kept.h"
-#include "host/plavo.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/controllers.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
-#include "kinemo/movie_pictures.h"
 #include "kinemo/movie_regions.h"
 #include "kinemo/movie_time.h"
-#include "kinemo/objects.h"
+#include "kinemo/movies.h"
 #include "kinemo/properties.h"
 #include "shared/whole_call.h"
 
+CGrafPtr Controller::portInUse() const {
+  return port ? port : IsValidWindow(window) ? GetWindowPort(window) : nullptr;
+}
+
+BarSurface Controller::surface() const {
+  BarSurface surface = views;
+  surface.port = portInUse();
+  surface.clip = reinterpret_cast<RgnHandle>(barClip.operator Handle());
+  return surface;
+}
+
+void Controller::follow() {
+  Movie movie = player.movie();
+  Told now;
+  if (movie) GetMovieBox(movie, &now.film);
+  placement.setFilm(movie ? std::optional(now.film) : std::nullopt);
+  bar.setPlace(placement.bar());
+  now.bounds = placement.bounds();
+  if (now == told_ || !movie) return;
+  const Rect before = std::exchange(told_, now).bounds;
+  if (!views.needsDisplay && !EmptyRect(&before) && IsValidWindow(window)) {
+    for (const Rect& each : {before, now.bounds}) InvalWindowRect(window, &each);
+  }
+  player.act(controllerSizeChanged, &now.bounds);
+}
+
+void Controller::setNextIdleTime() const {
+  if (!idleManager) return;
+  if (player.movie() && GetMovieRate(player.movie()) != 0) {
+    KMIdleManagerSetNextIdleTimeDelta(idleManager, 100, 1000);
+  } else {
+    KMIdleManagerSetNextIdleTimeNever(idleManager);
+  }
+}
+
+RgnHandle Controller::newRegion() const {
+  const RgnHandle all = NewRgn();
+  if (!all) return nullptr;
+  if (player.movie()) {
+    const OwnedHandle film(reinterpret_cast<Handle>(GetMovieDisplayBoundsRgn(player.movie())));
+    if (film) CopyRgn(reinterpret_cast<RgnHandle>(film.operator Handle()), all);
+  }
+  const OwnedHandle rest(reinterpret_cast<Handle>(NewRgn()));
+  const auto under = reinterpret_cast<RgnHandle>(rest.operator Handle());
+  if (!under) return all;
+  RectRgn(under, &bar.place());
+  UnionRgn(all, under, all);
+  return all;
+}
+
+OSErr isPointInside(Controller* controller, Point where, bool* isInside) {
+  if (controller->views.translate) {
+    std::uint32_t which = inControllerBar;
+    controller->views.translate(translateFromWindow, &which, &where, controller->views.translateData);
+    *isInside = which != inNoControllerView;
+    return noErr;
+  }
+  const OwnedHandle region(reinterpret_cast<Handle>(controller->newRegion()));
+  if (!region) return memFullErr;
+  *isInside = PtInRgn(where, reinterpret_cast<RgnHandle>(region.operator Handle()));
+  return noErr;
+}
+
 namespace {
-
-struct Controller : KeptRecord {
-  CGrafPtr portInUse() const { return port ? port : IsValidWindow(window) ? GetWindowPort(window) : nullptr; }
-  BarSurface surface() const {
-    BarSurface surface = views;
-    surface.port = portInUse();
-    return surface;
-  }
-  // The bar hangs on the movie, as wide as that is, while the controller is seen. A movie without pictures
-  // leaves it the whole width. A detached one lies where it was put.
-  void placeBar() {
-    if (!isAttached) {
-      bar.setPlace(isVisible ? detachedPlace : Rect{});
-      return;
-    }
-    Rect box{};
-    if (player.movie()) GetMovieBox(player.movie(), &box);
-    if (EmptyRect(&box)) box = {place.top, place.left, place.top, place.right};
-    box = {box.bottom, box.left, static_cast<std::int16_t>(box.bottom + Bar::height), box.right};
-    bar.setPlace(player.movie() && isVisible ? box : Rect{});
-  }
-  // The movie with its bar, or a detached bar.
-  Rect bounds() const {
-    Rect bounds{};
-    if (isAttached && player.movie()) GetMovieBox(player.movie(), &bounds);
-    UnionRect(&bounds, &bar.place(), &bounds);
-    return bounds;
-  }
-  // Tells others when the bounds are no longer what they were told of.
-  void reportBounds() {
-    Rect now = bounds();
-    if (now == reported) return;
-    reported = now;
-    player.act(controllerSizeChanged, &now);
-  }
-
-  Player player;
-  Bar bar{player};
-  WindowRef window = nullptr;  // may be gone
-  CGrafPtr port = nullptr;     // NULL: the window's
-  Rect place{};                // that it was given
-  Rect detachedPlace{}, reported{};
-  BarSurface views;  // without the port
-  bool isAttached = true, isVisible = true;
-  KMIdleManager idleManager = nullptr;  // the movie's, for this controller
-  KMObjectToken token{}, parent{};
-};
 
 OSErr open(Word, ComponentInstance instance) {
   auto* controller = makeRecord<Controller>();
@@ -87,18 +101,29 @@ OSErr close(Controller* controller, ComponentInstance) {
   return noErr;
 }
 
+// ---- The film
+
 OSErr setMovie(Controller* controller, Movie movie, WindowRef window, Point) {
+  const Kept hold(controller);
   controller->player.setMovie(movie);
   controller->window = window;
-  controller->placeBar();
+  controller->follow();
   return noErr;
 }
+std::int32_t countMovies(Controller* controller) { return controller->player.movie() ? 1 : 0; }
 Movie getIndMovie(Controller* controller, std::int16_t index) {
   return index == 0 ? controller->player.movie() : nullptr;
 }
 OSErr removeAllMovies(Controller* controller) {
-  controller->player.setMovie(nullptr);
-  return noErr;
+  return setMovie(controller, nullptr, controller->window, {});
+}
+OSErr removeMovie(Controller* controller, Movie movie) {
+  return movie && movie == controller->player.movie() ? removeAllMovies(controller) : OSErr{paramErr};
+}
+TimeValue getCurrentTime(Controller* controller, TimeScale* scale) {
+  Movie movie = controller->player.movie();
+  if (scale) *scale = movie ? GetMovieTimeScale(movie) : 0;
+  return movie ? GetMovieTime(movie, nullptr) : 0;
 }
 
 OSErr setFilter(Controller* controller, MCActionFilterUPP filter) {
@@ -148,32 +173,22 @@ std::int32_t doAction(Controller* controller, std::int16_t action, Word paramete
   const Kept hold(controller);
   return controller->player.act(static_cast<ControllerAction>(action), parameter);
 }
-// While the movie plays the bar follows it, 10 times a second.
-void setNextIdleTime(const Controller& controller) {
-  if (!controller.idleManager) return;
-  if (controller.player.movie() && GetMovieRate(controller.player.movie()) != 0) {
-    KMIdleManagerSetNextIdleTimeDelta(controller.idleManager, 100, 1000);
-  } else {
-    KMIdleManagerSetNextIdleTimeNever(controller.idleManager);
-  }
-}
-
-OSErr idle(Controller* controller) {
-  const Kept hold(controller);
-  controller->player.act(controllerIdle, nullptr);
-  controller->bar.follow(controller->surface());
-  setNextIdleTime(*controller);
-  return noErr;
-}
 OSErr getInfo(Controller* controller, std::uint32_t* flags) {
   *flags = controller->player.info();
   return noErr;
 }
+
+// ---- Editing, after which the film may have another size
+
+template <typename Result>
+Result after(Controller* controller, Result result) {
+  controller->follow();
+  return result;
+}
+
 OSErr movieChanged(Controller* controller, Movie) {
   const Kept hold(controller);
-  controller->placeBar();
-  controller->reportBounds();
-  return noErr;
+  return after(controller, OSErr{noErr});
 }
 
 OSErr enableEditing(Controller* controller, bool isEnabled) {
@@ -184,94 +199,119 @@ bool isEditingEnabled(Controller* controller) { return controller->player.canBeE
 Movie copy(Controller* controller) { return controller->player.copy(); }
 Movie cut(Controller* controller) {
   const Kept hold(controller);
-  return controller->player.cut();
+  return after(controller, controller->player.cut());
 }
 OSErr paste(Controller* controller, Movie source) {
   const Kept hold(controller);
-  return controller->player.paste(source);
+  return after(controller, controller->player.paste(source));
+}
+OSErr addSegment(Controller* controller, Movie source, bool isScaled) {
+  const Kept hold(controller);
+  controller->player.editKeys = modifierOption | (isScaled ? modifierShift : 0);
+  return after(controller, controller->player.paste(source));
 }
 OSErr clear(Controller* controller) {
   const Kept hold(controller);
-  return controller->player.clear();
+  return after(controller, controller->player.clear());
 }
 OSErr trim(Controller* controller) {
   const Kept hold(controller);
-  return controller->player.trim();
+  return after(controller, controller->player.trim());
 }
 OSErr undo(Controller* controller) {
   const Kept hold(controller);
-  return controller->player.undo();
+  return after(controller, controller->player.undo());
 }
+
+// ---- Where film and bar lie
 
 OSErr setAttached(Controller* controller, bool isAttached) {
-  if (controller->isAttached && !isAttached) controller->detachedPlace = controller->bar.place();
-  controller->isAttached = isAttached;
-  controller->placeBar();
+  const Kept hold(controller);
+  if (isAttached) {
+    controller->placement.isAttached = true;
+  } else {
+    controller->placement.detach();
+  }
+  controller->follow();
   return noErr;
 }
-bool isAttached(Controller* controller) { return controller->isAttached; }
+bool isAttached(Controller* controller) { return controller->placement.isAttached; }
 OSErr setVisible(Controller* controller, bool isVisible) {
   const Kept hold(controller);
-  controller->isVisible = isVisible;
-  const Rect before = controller->bar.place();
-  controller->placeBar();
-  if (IsValidWindow(controller->window))
-    InvalWindowRect(controller->window, isVisible ? &controller->bar.place() : &before);
-  controller->reportBounds();
+  controller->placement.isVisible = isVisible;
+  controller->follow();
   return noErr;
 }
-bool getVisible(Controller* controller) { return controller->isVisible; }
+bool getVisible(Controller* controller) { return controller->placement.isVisible; }
 
-// The movie keeps its size. Where there is room it stands in the middle, unless the top left corner is
-// wanted.
-OSErr position(Controller* controller, const Rect* place, const Rect*, std::uint32_t flags) {
-  if (!place) return paramErr;
-  Movie movie = controller->player.movie();
-  if (!movie) return paramErr;
-  controller->place = *place;
-  if (flags & controllerHidden) controller->isVisible = false;
-  if (flags & controllerDetached) {
-    controller->isAttached = false;
-    controller->detachedPlace = {0, 0, Bar::height, static_cast<std::int16_t>(place->right - place->left)};
-    controller->placeBar();
-    controller->reported = controller->bounds();
-    return noErr;
-  }
+// The film keeps its size. Where there is room it stands in the middle, unless the top left corner is wanted.
+void placeFilm(Movie movie, const Rect& place, bool isAtTopLeft) {
   Rect box{};
   GetMovieBox(movie, &box);
-  OffsetRect(&box, static_cast<std::int16_t>(place->left - box.left),
-             static_cast<std::int16_t>(place->top - box.top));
-  if (!(flags & movieAtTopLeft)) {
-    OffsetRect(&box, static_cast<std::int16_t>(std::max(0, (place->right - box.right) / 2)),
-               static_cast<std::int16_t>(std::max(0, (place->bottom - box.bottom) / 2)));
+  const bool hasPictures = !EmptyRect(&box);
+  OffsetRect(&box, static_cast<std::int16_t>(place.left - box.left),
+             static_cast<std::int16_t>(place.top - box.top));
+  if (hasPictures && !isAtTopLeft) {
+    OffsetRect(&box, static_cast<std::int16_t>(std::max(0, (place.right - box.right) / 2)),
+               static_cast<std::int16_t>(std::max(0, (place.bottom - box.bottom) / 2)));
   }
-  if (!EmptyRect(&box)) SetMovieBox(movie, &box);
-  controller->placeBar();
-  controller->reported = controller->bounds();
+  SetMovieBox(movie, &box);
+}
+
+// A film without pictures leaves its bar as wide as the place, or else as `usualBar`.
+OSErr position(Controller* controller, const Rect* place, const Rect* usualBar, std::uint32_t flags) {
+  const Kept hold(controller);
+  Movie movie = controller->player.movie();
+  if (!place || !movie) return paramErr;
+  Rect box{}, room{place->top, place->left, place->top, place->right};
+  GetMovieBox(movie, &box);
+  if (room.right <= room.left && usualBar)
+    room.right = static_cast<std::int16_t>(room.left + usualBar->right - usualBar->left);
+  Placement& placement = controller->placement;
+  placement.setRoom(room);
+  if (flags & controllerHidden) placement.isVisible = false;
+  if (flags & controllerDetached) {
+    placement.isAttached = false;
+    placement.putDetachedBar({0, 0, Placement::barHeight, static_cast<std::int16_t>(room.right - room.left)});
+  } else {
+    placeFilm(movie, *place, flags & movieAtTopLeft);
+  }
+  controller->follow();
   return noErr;
+}
+
+OSErr setAttachedMovie(Controller* controller, Movie movie, WindowRef window, Point where) {
+  const Kept hold(controller);
+  controller->placement.isAttached = controller->placement.isVisible = true;
+  setMovie(controller, movie, window, where);
+  const Rect place{where.v, where.h, where.v, where.h};
+  constexpr Rect usualBar{0, 0, Placement::barHeight, 160};
+  return position(controller, &place, &usualBar, movieAtTopLeft);
 }
 
 OSErr getBounds(Controller* controller, Rect* bounds) {
-  *bounds = controller->bounds();
+  *bounds = controller->placement.bounds();
   return noErr;
 }
 OSErr setBounds(Controller* controller, const Rect* bounds) {
   const Kept hold(controller);
-  if (!controller->isAttached) {
-    controller->detachedPlace = *bounds;
-    controller->placeBar();
-    controller->reportBounds();
-    return noErr;
+  Placement& placement = controller->placement;
+  if (placement.isAttached) {
+    Movie movie = controller->player.movie();
+    if (!movie) return paramErr;
+    const Rect box = placement.filmWithin(*bounds);
+    placement.setRoom(box);
+    SetMovieBox(movie, &box);
+  } else {
+    placement.putDetachedBar(*bounds);
   }
-  Movie movie = controller->player.movie();
-  if (!movie) return paramErr;
-  Rect box = *bounds;
-  if (controller->isVisible && controller->isAttached)
-    box.bottom = static_cast<std::int16_t>(std::max<int>(box.top, box.bottom - Bar::height));
-  SetMovieBox(movie, &box);
-  controller->placeBar();
-  controller->reportBounds();
+  controller->follow();
   return noErr;
+}
+
+RgnHandle getBoundsRegion(Controller* controller) { return controller->newRegion(); }
+RgnHandle getWindowRegion(Controller* controller, WindowRef window) {
+  return window == controller->window ? controller->newRegion() : NewRgn();
 }
 
 OSErr setPort(Controller* controller, CGrafPtr port) {
@@ -280,11 +320,31 @@ OSErr setPort(Controller* controller, CGrafPtr port) {
 }
 CGrafPtr getPort(Controller* controller) { return controller->portInUse(); }
 
-// The bar is never wider than its place: only the movie is cut.
-OSErr setClip(Controller* controller, RgnHandle movieClip, RgnHandle) {
+OSErr setClip(Controller* controller, RgnHandle filmClip, RgnHandle barClip) {
   if (!controller->player.movie()) return paramErr;
-  SetMovieDisplayClipRgn(controller->player.movie(), movieClip);
+  OwnedHandle copy;
+  if (barClip) {
+    copy.reset(reinterpret_cast<Handle>(CloneRgn(barClip)));
+    if (!copy) return memFullErr;
+  }
+  controller->barClip = std::move(copy);
+  SetMovieDisplayClipRgn(controller->player.movie(), filmClip);
   return noErr;
+}
+OSErr getClip(Controller* controller, RgnHandle* filmClip, RgnHandle* barClip) {
+  if (!controller->player.movie()) return paramErr;
+  if (filmClip) *filmClip = GetMovieDisplayClipRgn(controller->player.movie());
+  if (barClip) *barClip = CloneRgn(controller->surface().clip);
+  return noErr;
+}
+
+// What of film and bar lies in the region is drawn with the window's next update.
+OSErr invalidate(Controller* controller, WindowRef window, RgnHandle region) {
+  const OwnedHandle own(reinterpret_cast<Handle>(controller->newRegion()));
+  if (!own) return memFullErr;
+  const auto area = reinterpret_cast<RgnHandle>(own.operator Handle());
+  if (region) SectRgn(area, region, area);
+  return InvalWindowRgn(window ? window : controller->window, area);
 }
 
 // ---- Bars in views
@@ -299,126 +359,10 @@ OSErr setTranslation(Controller* controller, ControllerTranslationProcedure proc
   controller->views.translateData = refCon;
   return noErr;
 }
-OSErr drawWithContext(Controller* controller, const PVRect*, PVContextRef context) {
-  const Kept hold(controller);
-  const Rect& place = controller->bar.place();
-  const PVRect all{
-      {0, 0}, static_cast<float>(place.right - place.left), static_cast<float>(place.bottom - place.top)};
-  const Rect there = PVContextConvertRectToPort(context, all);
-  controller->bar.drawAt(PVContextGetPort(context), {there.top, there.left});
-  return noErr;
-}
-
-// ---- What the user sees and does
-
-OSErr draw(Controller* controller, Word) {
-  const Kept hold(controller);
-  if (controller->player.movie()) UpdateMovie(controller->player.movie());
-  controller->bar.draw(controller->surface());
-  return noErr;
-}
-
-OSErr activate(Controller* controller, Word, bool isActive) {
-  const Kept hold(controller);
-  controller->player.act(isActive ? controllerActivate : controllerDeactivate, nullptr);
-  return noErr;
-}
-
-// The point is in the port.
-bool click(Controller* controller, Word, Point where, Word, Word) {
-  const Kept hold(controller);
-  if (!PtInRect(where, &controller->bar.place())) return false;
-  controller->bar.track(controller->surface(), where);
-  setNextIdleTime(*controller);
-  return true;
-}
-
-bool key(Controller* controller, std::uint8_t character, Word) {
-  const Kept hold(controller);
-  enum : std::uint8_t { enter = 3, returnKey = 13, left = 28, right = 29, up = 30, down = 31, space = ' ' };
-  if (!controller->player.isOn(controllerSetKeys)) return false;
-  if (character == space || character == returnKey || character == enter) {
-    controller->player.toggle();
-  } else if (character == left || character == right) {
-    controller->player.act(controllerStep, character == left ? -1 : 1);
-  } else if (character == up || character == down) {
-    std::int16_t volume = 0;
-    controller->player.act(controllerGetVolume, &volume);
-    controller->player.act(controllerSetVolume, std::clamp(volume + (character == up ? 32 : -32), 0, 256));
-  } else {
-    return false;
-  }
-  controller->bar.follow(controller->surface());
-  setNextIdleTime(*controller);
-  return true;
-}
-
-// Updates are drawn, but the program still has to end them.
-bool isPlayerEvent(Controller* controller, const EventRecord* event) {
-  if (!event) return false;
-  const Kept hold(controller);
-  const bool isOwn = event->message.to<WindowRef>() == controller->window;
-  if (event->what == eventMouseDown || event->what == eventKeyDown)
-    controller->player.editKeys = event->modifiers;
-  switch (event->what) {
-    case eventMouseDown: {
-      WindowRef hit = nullptr;
-      if (FindWindow(event->where, &hit) != inContent || hit != controller->window) return false;
-      CGrafPtr port = nullptr;
-      GetPort(&port);
-      SetPort(controller->portInUse());
-      Point local = event->where;
-      GlobalToLocal(&local);
-      SetPort(port);
-      return click(controller, controller->window, local, event->when, event->modifiers);
-    }
-    case eventKeyDown:
-    case eventAutoKey:
-      if (event->modifiers & modifierCommand) return false;
-      return key(controller, static_cast<std::uint8_t>(event->message.to<std::uint32_t>()), event->modifiers);
-    case eventUpdate:
-      if (isOwn) draw(controller, nullptr);
-      return false;
-    case eventActivate:
-      if (isOwn) activate(controller, nullptr, event->modifiers & modifierActive);
-      return false;
-    default:
-      idle(controller);
-      return false;
-  }
-}
-
-// An event for a view, `which` of a press being a ControllerView: presses in the bar, and keys. The movie
-// takes no presses.
-OSErr handleEvent(Controller* controller, OSType kind, EventRef event, std::uint32_t which) {
-  if (kind != eventRefType || !event) return paramErr;
-  const Kept hold(controller);
-  const EventType type = GetEventType(event);
-  if (type == mouseDown) {
-    Point where{};
-    if (GetEventParameter(event, mouseLocationParameter, pointType, sizeof where, &where) != noErr)
-      return eventNotHandledErr;
-    if (controller->views.translate) {
-      controller->views.translate(translateFromWindow, &which, &where, controller->views.translateData);
-      if (which != inControllerBar) return eventNotHandledErr;
-    }
-    return click(controller, nullptr, where, nullptr, nullptr) ? OSErr{noErr} : eventNotHandledErr;
-  }
-  if (type == rawKeyDown || type == rawKeyRepeat) {
-    std::uint8_t character = 0;
-    std::uint32_t modifiers = 0;
-    GetEventParameter(event, keyCharacterParameter, characterType, 1, &character);
-    GetEventParameter(event, modifiersParameter, unsignedType, sizeof modifiers, &modifiers);
-    if (modifiers & modifierCommand || !key(controller, character, modifiers)) return eventNotHandledErr;
-    return noErr;
-  }
-  return eventNotHandledErr;
-}
-
 // The movie has one of its own.
 OSErr setIdleManager(Controller* controller, KMIdleManager manager) {
   controller->idleManager = manager;
-  setNextIdleTime(*controller);
+  controller->setNextIdleTime();
   return noErr;
 }
 
@@ -426,7 +370,11 @@ constexpr ComponentOperation operations[] = {
     {openComponentSelector, receiveCall<open>},
     {closeComponentSelector, receiveCall<close>},
     {MCSetMovieSelector, receiveCall<setMovie>},
+    {MCNewAttachedControllerSelector, receiveCall<setAttachedMovie>},
+    {MCCountMoviesSelector, receiveCall<countMovies>},
     {MCGetIndMovieSelector, receiveCall<getIndMovie>},
+    {MCRemoveAMovieSelector, receiveCall<removeMovie>},
+    {MCGetCurrentTimeSelector, receiveCall<getCurrentTime>},
     {MCRemoveAllMoviesSelector, receiveCall<removeAllMovies>},
     {MCDoActionSelector, receiveCall<doAction>},
     {MCIdleSelector, receiveCall<idle>},
@@ -437,6 +385,7 @@ constexpr ComponentOperation operations[] = {
     {MCCopySelector, receiveCall<copy>},
     {MCCutSelector, receiveCall<cut>},
     {MCPasteSelector, receiveCall<paste>},
+    {MCAddMovieSegmentSelector, receiveCall<addSegment>},
     {MCClearSelector, receiveCall<clear>},
     {MCTrimMovieSegmentSelector, receiveCall<trim>},
     {MCSetActionFilterSelector, receiveCall<setFilter>},
@@ -453,9 +402,14 @@ constexpr ComponentOperation operations[] = {
     {MCSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MCGetControllerBoundsRectSelector, receiveWhole<getBounds>},
     {MCSetControllerBoundsRectSelector, receiveWhole<setBounds>},
+    {MCGetControllerBoundsRgnSelector, receiveCall<getBoundsRegion>},
+    {MCGetWindowRgnSelector, receiveCall<getWindowRegion>},
+    {MCPtInControllerSelector, receiveWhole<isPointInside>},
     {MCSetControllerPortSelector, receiveCall<setPort>},
     {MCGetControllerPortSelector, receiveCall<getPort>},
     {MCSetClipSelector, receiveCall<setClip>},
+    {MCGetClipSelector, receiveCall<getClip>},
+    {MCInvalidateSelector, receiveCall<invalidate>},
     {MCSetControllerNeedsDisplayCallbackSelector, receiveCall<setNeedsDisplay>},
     {MCSetViewTranslationCallbackSelector, receiveCall<setTranslation>},
     {MCDrawControllerWithPVContextSelector, receiveCall<drawWithContext>},
@@ -464,6 +418,9 @@ constexpr ComponentOperation operations[] = {
     {MCActivateSelector, receiveCall<activate>},
     {MCClickSelector, receiveCall<click>},
     {MCKeySelector, receiveCall<key>},
+    {MCAdjustCursorSelector, receiveCall<adjustCursor>},
+    {MCSetUpEditMenuSelector, receiveWhole<setUpEditMenu>},
+    {MCGetMenuStringSelector, receiveCall<getMenuString>},
     {MCIsPlayerEventSelector, receiveCall<isPlayerEvent>},
 };
 

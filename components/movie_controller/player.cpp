@@ -252,6 +252,16 @@ void Player::select(TimeValue start, TimeValue duration) {
   if (switches_[controllerSetPlaysSelection]) applySwitch(controllerSetPlaysSelection);
 }
 
+void Player::selectBetween(TimeValue one, TimeValue other) {
+  if (!movie()) return;
+  TimeRecord time{};
+  time.scale = GetMovieTimeScale(movie());
+  time.value = std::min(one, other);
+  act(controllerSelectFrom, &time);
+  time.value = std::abs(std::int64_t{one} - other);
+  act(controllerSelectDuration, &time);
+}
+
 void Player::step(std::int32_t count) {
   SetMovieRate(movie(), 0);
   constexpr OSType visual = 'eyes';

@@ -29,6 +29,7 @@ class Player {
   // Plays, from the start again when it has come to the end, or pauses.
   void toggle();
   bool isOn(ControllerAction setter) const;  // a switch
+  void selectBetween(TimeValue one, TimeValue other);
 
   // Asked before each action; one that answers `true` has carried it out instead. NULL: none.
   void setFilter(MCActionFilterUPP filter);

@@ -96,6 +96,17 @@ struct ControllerNotification {
 };
 inline constexpr std::uint32_t actionIsPrevented = 0x200;
 
+// The items that MCGetMenuString names, by their places in a usual edit menu, and the commands that
+// MCSetUpEditMenu knows them by.
+enum EditMenuItem : std::int16_t {
+  editMenuUndo = 1,       // 'undo'; a line follows
+  editMenuCut = 3,        // 'cut '
+  editMenuCopy = 4,       // 'copy'
+  editMenuPaste = 5,      // 'past'; with Option beside what is there
+  editMenuClear = 6,      // 'clea'
+  editMenuSelectAll = 8,  // 'sall', behind another line
+};
+
 // What MCGetControllerInfo answers.
 enum ControllerInfo : std::uint32_t {
   controllerCanUndo = 0x1,

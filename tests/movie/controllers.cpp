@@ -2,10 +2,12 @@
 
 #include <bit>
 
+#include "host/menus.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/calls/standard.h"
 #include "tests/movie/pictures.h"
+#include "tests/movie/video.h"
 
 namespace {
 
@@ -195,6 +197,87 @@ TEST(MovieControllers, TheStandardOneHoldsAndPlacesTheMovie) {
   TimeValue wait = -1;
   KMGetTimeUntilNextTask(&wait, 1000);
   EXPECT_EQ(wait, 0) << "the movie is served by itself again";
+}
+
+// What programs ask that leave a window to their controller.
+TEST(MovieControllers, ServeProgramsThatAskForEverything) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 40, 100});
+  track.add({red}, 60);
+  track.add({green}, 60);
+  constexpr Rect bounds{100, 100, 300, 400}, place{10, 20, 10, 20};
+  WindowRef window = nullptr;
+  CreateNewWindow(documentWindow, 0, &bounds, &window);
+  ShowWindow(window);
+  SetMovieGWorld(movie, GetWindowPort(window), nullptr);
+  ComponentInstance controller = NewMovieController(movie, &place, movieAtTopLeft);
+  const auto boundsOf = [](ComponentResult answer) {
+    const OwnedHandle region(Word(answer).to<Handle>());
+    Rect around{};
+    GetRegionBounds(reinterpret_cast<RgnHandle>(region.operator Handle()), &around);
+    return around;
+  };
+  constexpr Rect all{10, 20, 66, 120};
+  EXPECT_EQ(boundsOf(MCGetControllerBoundsRgn(controller)), all);
+  EXPECT_EQ(boundsOf(MCGetWindowRgn(controller, window)), all);
+  EXPECT_EQ(boundsOf(MCGetWindowRgn(controller, nullptr)), Rect{});
+  bool isInside = false;
+  EXPECT_EQ(MCPtInController(controller, {60, 30}, &isInside), noErr);
+  EXPECT_TRUE(isInside) << "the bar";
+  MCPtInController(controller, {70, 30}, &isInside);
+  EXPECT_FALSE(isInside);
+  EXPECT_EQ(MCAdjustCursor(controller, window, {60, 30}, 0), 1);
+  EXPECT_EQ(MCAdjustCursor(controller, window, {70, 30}, 0), 0);
+  ValidWindowRect(window, &bounds);
+  EXPECT_EQ(MCInvalidate(controller, window, nullptr), noErr);
+
+  SetMovieTimeValue(movie, 30);
+  TimeScale scale = 0;
+  EXPECT_EQ(MCGetCurrentTime(controller, &scale), 30);
+  EXPECT_EQ(scale, GetMovieTimeScale(movie));
+  RgnHandle clip = nullptr;
+  const OwnedHandle left(reinterpret_cast<Handle>(NewRgn()));
+  SetRectRgn(Word(left).to<RgnHandle>(), 20, 10, 50, 66);
+  EXPECT_EQ(MCSetClip(controller, left, nullptr), noErr);
+  EXPECT_EQ(MCGetClip(controller, &clip, nullptr), noErr);
+  EXPECT_TRUE(EqualRgn(clip, Word(left).to<RgnHandle>()));
+  DisposeRgn(clip);
+  MCSetClip(controller, nullptr, nullptr);
+
+  // The edit menu goes by what can be done.
+  const MenuRef menu = NewMenu(1, ConstStr255Param("\4Edit"));
+  AppendMenu(menu, ConstStr255Param("\12Copy;Paste"));
+  SetMenuItemCommandID(menu, 1, 'copy');
+  SetMenuItemCommandID(menu, 2, 'past');
+  MCEnableEditing(controller, true);
+  EXPECT_EQ(MCSetUpEditMenu(controller, 0, menu), noErr);
+  EXPECT_FALSE(IsMenuItemEnabled(menu, 1));
+  EXPECT_TRUE(IsMenuItemEnabled(menu, 2));
+  DisposeMenu(menu);
+  Str255 name{};
+  EXPECT_EQ(MCGetMenuString(controller, 0, editMenuCopy, name), 0);
+  EXPECT_EQ(std::string(name + 1, name + 1 + name[0]), "Copy");
+
+  // Beside what is there, as long as the selection: the movie keeps its length.
+  SetMovieSelection(movie, 0, 60);
+  const Movie part = Word(MCCopy(controller)).to<Movie>();
+  SetMovieSelection(movie, 60, 30);
+  const TimeValue whole = GetMovieDuration(movie);
+  EXPECT_EQ(MCAddMovieSegment(controller, part, true), noErr);
+  EXPECT_EQ(GetMovieDuration(movie), whole);
+  DisposeMovie(part);
+
+  EXPECT_EQ(MCCountMovies(controller), 1);
+  EXPECT_EQ(MCRemoveAMovie(controller, nullptr), paramErr);
+  EXPECT_EQ(MCRemoveAMovie(controller, movie.movie), noErr);
+  EXPECT_EQ(MCCountMovies(controller), 0);
+  EXPECT_EQ(MCNewAttachedController(controller, movie.movie, window, {30, 40}), noErr);
+  Rect box{};
+  GetMovieBox(movie, &box);
+  EXPECT_EQ(box, (Rect{30, 40, 70, 140}));
+  DisposeMovieController(controller);
+  SetMovieGWorld(movie, movie.port, nullptr);
+  DisposeWindow(window);
 }
 
 TEST_F(OwnController, IsSetUpInOrder) {

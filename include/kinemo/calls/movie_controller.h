@@ -1,11 +1,18 @@
 // Movie controllers ('play'): the playback interface of a movie.
+//
+// The standard controller holds one movie, which has the index 0. Points and rectangles are those of the movie's
+// port. A region that a call answers or stores is new, and the caller's. "Whether" is 1 or 0.
+//
+// It leaves alone what belongs to controllers of other kinds, and answers 0x80008002 ("no such operation") to:
+// MCSetDuration, MCNewControllerFromFile, MCSetBadgePict, MCDrawBadge, MCGetInterfaceElement, MCGetDoActionsProc,
+// MCSetControllerCapabilities, MCTranslatePointInView and MCSetMouseStateCallback.
 #pragma once
 
 #include "kinemo/calls/call.h"
 
 KINEMO_CALL(    2, MCSetMovie,                          Word, Word, Point)        // movie, window, where
-KINEMO_CALL(    3, MCRemoveAMovie,                      Word)
-KINEMO_CALL(    4, MCCountMovies)
+KINEMO_CALL(    3, MCRemoveAMovie,                      Word)                     // movie; paramErr for another one
+KINEMO_CALL(    4, MCCountMovies)                                                 // answers 0 or 1
 KINEMO_CALL(    5, MCGetIndMovie,                       std::int16_t)             // index from 0; answers the movie or NULL
 KINEMO_CALL(    6, MCRemoveAllMovies)
 KINEMO_CALL(    6, MCRemoveMovie)
@@ -20,12 +27,12 @@ KINEMO_CALL(   14, MCSetVisible,                        bool)                   
 KINEMO_CALL(   15, MCGetVisible)
 KINEMO_CALL(   16, MCGetControllerBoundsRect,           Word)                     // &rectangle
 KINEMO_CALL(   17, MCSetControllerBoundsRect,           Word)                     // *rectangle
-KINEMO_CALL(   18, MCGetControllerBoundsRgn)
-KINEMO_CALL(   19, MCGetWindowRgn,                      Word)
+KINEMO_CALL(   18, MCGetControllerBoundsRgn)                                      // answers the region of movie and bar
+KINEMO_CALL(   19, MCGetWindowRgn,                      Word)                     // window; answers the region of movie and bar there
 KINEMO_CALL(   20, MCMovieChanged,                      Word)                     // movie
 KINEMO_CALL(   21, MCSetDuration,                       Word)
-KINEMO_CALL(   22, MCGetCurrentTime,                    Word)
-KINEMO_CALL(   23, MCNewAttachedController,             Word, Word, Word)
+KINEMO_CALL(   22, MCGetCurrentTime,                    Word)                     // &time scale or NULL; answers the time
+KINEMO_CALL(   23, MCNewAttachedController,             Word, Word, Point)        // movie, window, its corner; the bar hangs on the movie
 KINEMO_CALL(   24, MCDraw,                              Word)                     // window
 KINEMO_CALL(   25, MCActivate,                          Word, bool)               // window, active
 KINEMO_CALL(   26, MCIdle)
@@ -43,17 +50,17 @@ KINEMO_CALL(   37, MCGetControllerInfo,                 Word)                   
 KINEMO_CALL(   38, MCNewControllerFromFile,             std::int16_t, std::int16_t, Word, Word)
 KINEMO_CALL(   39, MCSetBadgePict,                      Word)
 KINEMO_CALL(   40, MCSetClip,                           Word, Word)               // region of the movie, region of the controller
-KINEMO_CALL(   41, MCGetClip,                           Word, Word)
+KINEMO_CALL(   41, MCGetClip,                           Word, Word)               // &region of the movie, &region of the bar; NULL: no limit
 KINEMO_CALL(   42, MCDrawBadge,                         Word, Word)
-KINEMO_CALL(   43, MCSetUpEditMenu,                     Word, Word)
-KINEMO_CALL(   44, MCGetMenuString,                     Word, std::int16_t, Word)
+KINEMO_CALL(   43, MCSetUpEditMenu,                     Word, Word)               // modifiers, menu; enables the items of the commands below
+KINEMO_CALL(   44, MCGetMenuString,                     Word, std::int16_t, Word) // modifiers, EditMenuItem, &Str255; answers whether it can be chosen
 KINEMO_CALL(   45, MCSetActionFilterWithRefCon,         Word, Word)               // filter, refCon
-KINEMO_CALL(   46, MCPtInController,                    Word, Word)
-KINEMO_CALL(   47, MCInvalidate,                        Word, Word)
-KINEMO_CALL(   48, MCAdjustCursor,                      Word, Word, Word)
+KINEMO_CALL(   46, MCPtInController,                    Point, Word)              // point, &bool: it lies on the movie or the bar
+KINEMO_CALL(   47, MCInvalidate,                        Word, Word)               // window, region or NULL for all; drawn with the next update
+KINEMO_CALL(   48, MCAdjustCursor,                      Word, Point, Word)        // window, point, modifiers; answers whether it has set the arrow
 KINEMO_CALL(   49, MCGetInterfaceElement,               Word, Word)
 KINEMO_CALL(   50, MCGetDoActionsProc,                  Word, Word)
-KINEMO_CALL(   51, MCAddMovieSegment,                   Word, bool)
+KINEMO_CALL(   51, MCAddMovieSegment,                   Word, bool)               // movie, as long as the selection; NULL for the clipboard; it lies beside what is there
 KINEMO_CALL(   52, MCTrimMovieSegment)
 KINEMO_CALL(   53, MCSetIdleManager,                    Word)                     // idle manager
 KINEMO_CALL(   54, MCSetControllerCapabilities,         Word, Word)
