@@ -9,6 +9,7 @@
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/memory.h"
+#include "host/theme.h"
 #include "kinemo/dialog_items.h"
 #include "kinemo/library.h"
 #include "ui/controls/dialog_control.h"
@@ -126,6 +127,41 @@ TEST_F(DialogControls, MayGoWhileTheyAreMoved) {
   data.changed = [](ControlRef, Word dialog) { DisposeDialog(dialog.to<DialogRef>()); };
   drag({20, 100}, {20, 120});
   EXPECT_FALSE(IsValidView(control));
+}
+
+// The names of the values, the marks around the knob and the background are those of a control that was made
+// just now with the same values.
+TEST_F(DialogControls, LookLikeNewOnesAfterEveryChange) {
+  constexpr Rect place{10, 10, 54, 210};
+  SetThemeWindowBackground(GetDialogWindow(dialog), modelessDialogBackground, true);
+  const auto look = [&] {
+    std::string pixels;
+    for (std::int16_t v = place.top; v < place.bottom; ++v) {
+      for (std::int16_t h = place.left; h < place.right; ++h) {
+        RGBColor color{};
+        GetPixel(*(**GetMainDevice()).pixMap, static_cast<std::int16_t>(h + 100),
+                 static_cast<std::int16_t>(v + 100), &color);
+        for (const int part : {color.red, color.green, color.blue}) pixels += static_cast<char>(part >> 8);
+      }
+    }
+    return pixels;
+  };
+  for (const std::int16_t kind : {sliderKind, knobKind}) {
+    SCOPED_TRACE(kind);
+    make(kind, place, 0, 0, 100);
+    DrawDialog(dialog);
+    SetControlMaximum(control, 360);
+    if (kind == knobKind) dialogControlData(control)->maximum = 360;
+    drag({30, 30}, {45, 180});
+    const std::int32_t value = GetExtendedControlValue(control);
+    EXPECT_NE(value, 0);
+    const std::string changed = look();
+    DisposeControl(control);
+    make(kind, place, static_cast<std::int16_t>(value), 0, 360);
+    DrawDialog(dialog);
+    EXPECT_TRUE(changed == look());
+    DisposeControl(control);
+  }
 }
 
 TEST_F(DialogControls, DrawWithoutARange) {

@@ -2,6 +2,8 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "foundation/resource_file.h"
 #include "host/memory.h"
@@ -16,10 +18,13 @@ namespace {
 constexpr std::int16_t labelStrings = -19069, firstLabel = 3;
 constexpr std::int32_t labelCount = 5;
 
-// Names for the ends of the range and what lies evenly between them.
+std::int64_t rangeOf(const SliderCall& slider) {
+  return std::int64_t{GetExtendedControlMax(slider.control)} - GetExtendedControlMin(slider.control);
+}
+
+// Names for the ends of the range and what lies evenly between them. The range itself follows them.
 void makeLabels(const SliderCall& slider) {
-  const std::int32_t minimum = GetExtendedControlMin(slider.control);
-  const std::int64_t range = std::int64_t{GetExtendedControlMax(slider.control)} - minimum;
+  const std::int64_t range = rangeOf(slider);
   std::string bytes(reinterpret_cast<const char*>(&labelCount), sizeof labelCount);
   for (std::int16_t i = 0; i < labelCount; ++i) {
     const auto value = static_cast<std::int32_t>(i * range / (labelCount - 1));
@@ -28,26 +33,50 @@ void makeLabels(const SliderCall& slider) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     bytes.append(reinterpret_cast<const char*>(name), std::size_t{name[0]} + 1);
   }
+  const auto madeFor = static_cast<std::int32_t>(range);
+  bytes.append(reinterpret_cast<const char*>(&madeFor), sizeof madeFor);
+  if (slider.data->labels) QRMemDisposeHandle(std::exchange(slider.data->labels, nullptr));
   QRMemPtrToHand(bytes.data(), &slider.data->labels, static_cast<Size>(bytes.size()));
+}
+
+// Calls a function with each value and its text, until it answers true. Answers what follows the labels.
+template <typename Function>
+std::string_view forEachLabel(std::string_view bytes, Function isEnough) {
+  bytes.remove_prefix(std::min(sizeof labelCount, bytes.size()));
+  for (std::int32_t value = 0; bytes.size() > sizeof value;) {
+    std::memcpy(&value, bytes.data(), sizeof value);
+    bytes.remove_prefix(sizeof value);
+    const std::string_view text = bytes.substr(0, static_cast<std::uint8_t>(bytes[0]) + 1u);
+    if (isEnough(value, text)) break;
+    bytes.remove_prefix(text.size());
+  }
+  return bytes;
+}
+
+std::string_view labelsOf(const DialogControlData& data) {
+  if (!data.labels) return {};
+  return {*data.labels, static_cast<std::size_t>(QRMemGetHandleSize(data.labels))};
+}
+
+bool needsLabels(const SliderCall& slider) {
+  const std::string_view all = labelsOf(*slider.data);
+  if (all.empty()) return true;
+  const std::string_view rest = forEachLabel(all, [](std::int32_t, std::string_view) { return false; });
+  std::int32_t madeFor = 0;
+  if (rest.size() != sizeof madeFor) return false;  // a client's own
+  std::memcpy(&madeFor, rest.data(), sizeof madeFor);
+  return madeFor != static_cast<std::int32_t>(rangeOf(slider));
 }
 
 // False: the value has no name.
 bool findLabel(const DialogControlData& data, std::int32_t value, Str255 text) {
-  if (!data.labels) return false;
-  const std::string bytes(*data.labels, static_cast<std::size_t>(QRMemGetHandleSize(data.labels)));
-  for (std::size_t at = sizeof labelCount; at + 5 <= bytes.size();) {
-    std::int32_t labelled = 0;
-    std::memcpy(&labelled, &bytes[at], sizeof labelled);
-    at += sizeof labelled;
-    const std::size_t length =
-        std::min<std::size_t>(static_cast<std::uint8_t>(bytes[at]) + 1u, bytes.size() - at);
-    if (labelled == value && length > 1) {
-      std::memcpy(text, &bytes[at], length);
-      return true;
-    }
-    at += length;
-  }
-  return false;
+  bool isFound = false;
+  forEachLabel(labelsOf(data), [&](std::int32_t labelled, std::string_view name) {
+    isFound = labelled == value && name.size() > 1;
+    if (isFound) std::memcpy(text, name.data(), name.size());
+    return isFound;
+  });
+  return isFound;
 }
 
 struct ValueText {
@@ -60,7 +89,7 @@ ValueText textFor(const SliderCall& slider, std::int32_t value) {
   DialogControlData& data = *slider.data;
   const std::int32_t minimum = GetExtendedControlMin(slider.control),
                      maximum = GetExtendedControlMax(slider.control);
-  if (data.showsPercent && data.hasTickLabels && !data.labels) makeLabels(slider);
+  if (data.showsPercent && data.hasTickLabels && needsLabels(slider)) makeLabels(slider);
   ValueText result{{}, false, value};
   const double range = double{1} * maximum - minimum, scale = data.highPercent - data.lowPercent;
   if (data.isFixed) {
@@ -215,7 +244,8 @@ void show(const SliderCall& slider, GWorldPtr world) {
 void drawParts(const SliderCall& slider, bool showBalloon) {
   const OwnedRgn balloon{NewRgn()}, rest{NewRgn()};
   if (!balloon || !rest) return;
-  SetThemeBackground(dialogBackground, 32, true);
+  RGBColor background;
+  if (GetWindowBackground(GetControlOwner(slider.control), &background) == noErr) RGBBackColor(&background);
   slider.useValueFont();
   if (showBalloon) makeBalloon(slider, balloon.get());
   RectRgn(rest.get(), &slider.track);
