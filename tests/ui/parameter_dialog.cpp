@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <string>
 
@@ -42,6 +43,19 @@ class ParameterDialogs : public testing::Test {
     KMAtomContainer effects = nullptr;
     KMGetEffectsList(&effects, -1, -1, effectListHasNoEffect);
     const OSErr error = KMCreateStandardParameterDialog(effects, parameters, options, &dialog);
+    KMDisposeAtomContainer(effects);
+    return error;
+  }
+  // With one effect to choose, of somebody else.
+  OSErr openFor(OSType effect, const char* name) {
+    KMAtomContainer effects = nullptr;
+    KMNewAtomContainer(&effects);
+    const Big<std::uint32_t> codes[] = {effect, 'test'};
+    KMInsertChild(effects, rootAtom, 'name', 1, 0, static_cast<std::int32_t>(std::strlen(name)), name,
+                  nullptr);
+    KMInsertChild(effects, rootAtom, 'type', 1, 0, 4, &codes[0], nullptr);
+    KMInsertChild(effects, rootAtom, 'manu', 1, 0, 4, &codes[1], nullptr);
+    const OSErr error = KMCreateStandardParameterDialog(effects, parameters, 0, &dialog);
     KMDisposeAtomContainer(effects);
     return error;
   }
@@ -129,6 +143,57 @@ struct OtherEffect {
     if (refuses) std::copy_n("\4Why?", 5, text);
     return refuses ? OSErr{paramErr} : OSErr{noErr};
   }
+  static inline const ComponentOperation operations[] = {
+      {ImageCodecValidateParametersSelector, receiveCall<validate>},
+      {ImageCodecGetParameterListSelector, receiveCall<list>},
+      {ImageCodecCreateStandardParameterDialogSelector, receiveCall<create>},
+      {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<handle>},
+      {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismiss>},
+      {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<act>}};
+};
+
+// An effect with as many parameters as a test wants, of every kind, whose panel is the common one.
+struct LargeEffect {
+  static inline int count = 0;
+  static inline ComponentInstance common = nullptr;
+
+  static OSType kindOf(int id) { return id % 3 == 0 ? 'enum' : id % 3 == 1 ? 'fixd' : 'colr'; }
+  static OSErr list(Word, KMAtomContainer* description) {
+    KMNewAtomContainer(description);
+    const auto add = [&](KMAtom parent, OSType type, std::int32_t id, std::uint32_t value) {
+      const Big<std::uint32_t> stored = value;
+      KMInsertChild(*description, parent, type, id, 0, sizeof stored, &stored, nullptr);
+    };
+    add(rootAtom, 'what', 1, 'larg');
+    add(rootAtom, 'srcs', 1, 1);
+    for (int id = 1; id <= count; ++id) {
+      KMAtom parameter = 0;
+      KMInsertChild(*description, rootAtom, 'parm', id, 0, 0, nullptr, &parameter);
+      KMInsertChild(*description, parameter, 'name', 1, 0, 5, "\4Name", nullptr);
+      add(parameter, 'kind', 1, kindOf(id));
+      add(parameter, 'maxi', 1, 100 << 16);
+      for (int i = 1; kindOf(id) == 'enum' && i <= 2; ++i)
+        KMInsertChild(*description, parameter, 'list', i, 0, 4, "\3One", nullptr);
+    }
+    return noErr;
+  }
+  static ComponentResult create(Word, KMAtomContainer description, KMAtomContainer edited,
+                                std::uint32_t options, DialogRef dialog, std::int16_t item, Word* panel) {
+    OpenADefaultComponent('imdc', 'geff', &common);
+    return ImageCodecCreateStandardParameterDialog(common, description, edited, options, dialog, item, panel);
+  }
+  static ComponentResult handle(Word, EventRecord* event, Word panel) {
+    return ImageCodecIsStandardParameterDialogEvent(common, event, panel);
+  }
+  static ComponentResult dismiss(Word, Word panel) {
+    const ComponentResult result = ImageCodecDismissStandardParameterDialog(common, panel);
+    CloseComponent(common);
+    return result;
+  }
+  static ComponentResult act(Word, Word panel, std::int32_t action, Word parameter) {
+    return ImageCodecStandardParameterDialogDoAction(common, panel, action, parameter);
+  }
+  static OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return noErr; }
   static inline const ComponentOperation operations[] = {
       {ImageCodecValidateParametersSelector, receiveCall<validate>},
       {ImageCodecGetParameterListSelector, receiveCall<list>},
@@ -357,14 +422,8 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   OtherEffect::menu = NewMenu(700, reinterpret_cast<ConstStr255Param>("\6Panels"));
   AppendMenu(OtherEffect::menu, reinterpret_cast<ConstStr255Param>("\5First"));
   InsertMenu(OtherEffect::menu, -1);
-  KMAtomContainer effects = nullptr;
-  KMNewAtomContainer(&effects);
-  const Big<std::uint32_t> codes[] = {'othr', 'test'};
-  KMInsertChild(effects, rootAtom, 'name', 1, 0, 5, "Other", nullptr);
-  KMInsertChild(effects, rootAtom, 'type', 1, 0, 4, &codes[0], nullptr);
-  KMInsertChild(effects, rootAtom, 'manu', 1, 0, 4, &codes[1], nullptr);
   choose('othr');
-  ASSERT_EQ(KMCreateStandardParameterDialog(effects, parameters, 0, &dialog), noErr);
+  ASSERT_EQ(openFor('othr', "Other"), noErr);
   answer();
   EXPECT_GT(OtherEffect::updates, 0);
   // The menu lies on the panel's frame.
@@ -386,8 +445,7 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
   EXPECT_EQ(valueOf(1), -1 / 65536.0);
   OtherEffect::refuses = false;
-  ASSERT_EQ(KMCreateStandardParameterDialog(effects, parameters, 0, &dialog), noErr);
-  KMDisposeAtomContainer(effects);
+  ASSERT_EQ(openFor('othr', "Other"), noErr);
   answer();
   user.type(keyReturn, 13);
   EXPECT_EQ(answer(), parametersAccepted);
@@ -397,6 +455,54 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   DeleteMenu(700);
   DisposeMenu(OtherEffect::menu);
   UnregisterComponent(other);
+}
+
+// However many there are, all can be reached, and the buttons too.
+TEST_F(ParameterDialogs, ChangeOnlyWhatTheUserMoves) {
+  const Component large = RegisterComponent(
+      {{'imdc', 'larg', 'test', effectComponentFlag, 0}, 1, "Large", LargeEffect::operations, {}});
+  choose('larg');
+  for (int id = 1; id <= 30; ++id) {
+    const Big<std::int32_t> number = LargeEffect::kindOf(id) == 'enum' ? 1 << 16 : 0xC570A;  // 12.34
+    const Big<std::uint16_t> color[] = {0x8000, 1, 0xFFFF};
+    const bool isColor = LargeEffect::kindOf(id) == 'colr';
+    KMInsertChild(parameters, rootAtom, 'valu', id, 0, isColor ? sizeof color : sizeof number,
+                  isColor ? static_cast<const void*>(color) : &number, nullptr);
+  }
+  const auto bytes = [&] {
+    return std::string(*parameters, static_cast<std::size_t>(GetHandleSize(parameters)));
+  };
+  const std::string before = bytes();
+  for (const int count : {1, 30}) {
+    SCOPED_TRACE(count);
+    LargeEffect::count = count;
+    ASSERT_EQ(openFor('larg', "Large"), noErr);
+    answer();
+    std::int32_t shown = 0, panels = 0;
+    MenuRef menu = nullptr;
+    KMStandardParameterDialogDoAction(dialog, effectGetPanelMenu, &menu);
+    panels = menu ? CountMenuItems(menu) : 1;
+    EXPECT_EQ(panels > 1, count > 1);
+    for (std::int32_t panel = 1; panel <= panels; ++panel) {
+      KMStandardParameterDialogDoAction(dialog, effectShowPanel, panel);
+      EXPECT_EQ(KMStandardParameterDialogDoAction(dialog, effectGetShownPanel, &shown), noErr);
+      EXPECT_EQ(shown, panel);
+      answer();
+      for (const std::int16_t item : {okButton, cancelButton}) {
+        const Rect place = itemRect(dialog->dialog, item);
+        ControlRef button = nullptr, hit = nullptr;
+        GetDialogItemAsControl(dialog->dialog, item, &button);
+        FindControl({static_cast<std::int16_t>(place.top + 5), static_cast<std::int16_t>(place.left + 5)},
+                    dialog->window(), &hit);
+        EXPECT_EQ(hit, button);
+      }
+    }
+    user.type(keyReturn, 13);
+    EXPECT_EQ(answer(), parametersAccepted);
+    KMDismissStandardParameterDialog(std::exchange(dialog, nullptr));
+    EXPECT_TRUE(before == bytes());
+  }
+  UnregisterComponent(large);
 }
 
 TEST_F(ParameterDialogs, MayBeDismissedInTheirCallouts) {

@@ -159,7 +159,7 @@ OSErr build(StandardParameterDialogRecord& record, KMAtomContainer effects) {
   record.dialog =
       KMGetNewDialog_priv(dialogFor(record.options, &record.cornerGrows), nullptr, inFrontOfAll,
                           dialogHasDefaultItem | dialogHasCancelItem | dialogItemsHoldOthers | sheet);
-  if (!record.dialog) return memFullErr;
+  if (!record.dialog) return canUserAnswer() ? OSErr{memFullErr} : OSErr{userCanceledErr};
   SetPort(GetDialogPort(record.dialog));
   placePanel(record);
   if (record.options & parameterDialogForOneEffect) {
@@ -190,13 +190,7 @@ void showError(StandardParameterDialogRecord* record, ConstStr255Param text) {
   for (std::int16_t answer = 0; answer == 0;) {
     EventRecord event;
     WaitNextEvent(everyEvent, &event, 5);
-    const bool isForDialog = record && (event.what == eventUpdate || event.what == eventActivate) &&
-                             event.message.to<WindowRef>() == record->window();
-    if (isForDialog) {
-      KMIsStandardParameterDialogEvent_priv(&event, record);
-    } else {
-      answer = ProcessOneKinemoErrorDialogEvent_priv(alert, &event);
-    }
+    if (!handleBehind(record, &event)) answer = ProcessOneKinemoErrorDialogEvent_priv(alert, &event);
   }
   DisposeKinemoErrorDialog_priv(alert);
 }
@@ -255,6 +249,14 @@ std::int16_t menuNumber(Word menu) {
 }
 
 }  // namespace
+
+bool handleBehind(StandardParameterDialogRecord* record, EventRecord* event) {
+  const bool isDrawing = event->what == eventUpdate || event->what == eventActivate;
+  if (!isDrawing || !isParameterDialog(record) || event->message.to<WindowRef>() != record->window())
+    return false;
+  KMIsStandardParameterDialogEvent_priv(event, record);
+  return true;
+}
 
 bool isParameterDialog(const StandardParameterDialogRecord* record) { return dialogs.has(record); }
 

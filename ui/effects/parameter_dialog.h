@@ -10,6 +10,7 @@
 
 #include "foundation/atoms.h"
 #include "host/components.h"
+#include "host/files.h"
 #include "host/grevel.h"
 #include "host/lists.h"
 #include "host/memory.h"
@@ -103,6 +104,10 @@ OSErr KMIsStandardParameterDialogEvent_priv(EventRecord* event, KMParameterDialo
 OSErr KMStandardParameterDialogDoAction_priv(KMParameterDialog dialog, std::int32_t action, Word parameter);
 OSErr KMDismissStandardParameterDialog_priv(KMParameterDialog dialog);
 
+// Lets the dialog draw itself while another window is in front of it and has the events. False: the event is
+// not for it.
+bool handleBehind(StandardParameterDialogRecord* record, EventRecord* event);
+
 // The dialog whose events are handled, for procedures of the host that know only the window. NULL: none.
 extern StandardParameterDialogRecord* gInfo;
 
@@ -151,6 +156,10 @@ OSErr UpdateActivateEventProc(const EventRecord* event);  // never takes the eve
 void ChangeAndDrawCurrentSelectedArea(StandardParameterDialogRecord& record, bool inactive);
 void NoneEffectPreviewUserItem(DialogRef dialog, std::int16_t item);
 void drawPreviewPicture(const StandardParameterDialogRecord& record, const Rect& place);
+
+// --- file_panels.cpp. False when nothing was chosen.
+bool chooseSettingsToOpen(StandardParameterDialogRecord& record, OSType type, FSSpec* file);
+bool chooseSettingsToSave(StandardParameterDialogRecord& record, ConstStr255Param prompt, FSSpec* file);
 
 // --- settings.cpp
 // Gives one container the contents of another; after an error it has its own.

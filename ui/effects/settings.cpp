@@ -9,10 +9,8 @@
 
 #include "host/clock.h"
 #include "host/errors.h"
-#include "host/file_panels.h"
 #include "host/mirel/owned.h"
 #include "host/resources.h"
-#include "kinemo/file_previews.h"
 #include "kinemo/offscreen_worlds.h"
 #include "ui/effects/parameter_dialog.h"
 
@@ -157,11 +155,10 @@ OSErr replaceContainer(KMAtomContainer container, KMAtomContainer by) {
 }
 
 void openSettings(StandardParameterDialogRecord& record) {
-  StandardFileReply reply{};
-  StandardGetFilePreview(nullptr, 1, &settingsType, &reply);
-  if (!reply.good || !record.list) return;
+  FSSpec file{};
+  if (!chooseSettingsToOpen(record, settingsType, &file) || !record.list) return;
   // A file may hold anything: a copy has only what is sound.
-  const OwnedHandle stored = readSettings(reply.file);
+  const OwnedHandle stored = readSettings(file);
   OwnedContainer settings;
   if (!stored || KMCopyAtom_priv(stored, rootAtom, settings.out()) != noErr ||
       !KMFindChildByID_priv(settings, rootAtom, 'what', 1, nullptr)) {
@@ -183,7 +180,7 @@ void saveSettings(StandardParameterDialogRecord& record) {
   FSSpec file{};
   file.name[0] = static_cast<std::uint8_t>(std::min<std::size_t>(name.size(), sizeof file.name - 1));
   std::memcpy(file.name + 1, name.data(), file.name[0]);
-  if (!ChooseFileToSave(message, &file) || write(record, file) == noErr) return;
+  if (!chooseSettingsToSave(record, message, &file) || write(record, file) == noErr) return;
   const auto failed = reinterpret_cast<ConstStr255Param>("\44The settings could not be saved now.");
   KMStandardParameterDialogDoAction_priv(&record, dialogShowError, failed);
 }
