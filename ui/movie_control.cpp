@@ -1,6 +1,9 @@
 #include "ui/movie_control.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
+#include <iterator>
 #include <new>
 #include <utility>
 
@@ -11,17 +14,17 @@
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
 #include "movie/controllers.h"
-#include "movie/movie_regions.h"
 #include "movie/records.h"
 #include "output/visual_context.h"
 #include "ui/controller_idler.h"
 #include "ui/edit_commands.h"
+#include "ui/movie_place.h"
 
 namespace {
 
 // The control holds it, and whoever works with it meanwhile.
 struct MovieControlRecord : KeptRecord {
-  LentHandle movie;
+  MoviePlace place;
   ComponentInstance controller = nullptr;
   WindowRef window = nullptr;
   ControlRef control = nullptr;  // NULL before and behind its life
@@ -45,6 +48,21 @@ void endController(MovieControlRecord& record) {
   DisposeMovieController_priv(controller);
 }
 
+void loseMovie(Word data) {
+  const Kept record(data.to<MovieControlRecord*>());
+  endController(*record.get());
+  record->place.giveBack();
+  if (record->control) UXViewSetNeedsDisplay(record->control, true);
+}
+
+// Movie and bar are drawn where the control can be seen now.
+void followView(MovieControlRecord& record) {
+  record.place.usePort();
+  if (!record.place.followView()) return;
+  const RgnHandle seen = record.place.visibleRegion();
+  MCSetClip(record.controller, seen, seen);
+}
+
 OSErr initialize(EventRef event) {
   UXViewRef control = nullptr;
   Collection collection = nullptr;
@@ -61,20 +79,42 @@ OSErr initialize(EventRef event) {
     if (const OSErr full = idler().add(record->controller)) return full;
   }
   record->control = control;
+  record->place.lieIn(control);
   SetControlDataHandle(control, reinterpret_cast<Handle>(record));
   ++record->holders;
   return noErr;
 }
 
-OSErr dispose(MovieControlRecord& record) {
+OSErr dispose(MovieControlRecord& record, EventRef) {
   endController(record);
+  record.place.giveBack();
   SetControlDataHandle(record.control, nullptr);
   record.control = nullptr;
   letGo(&record);
   return noErr;
 }
 
-OSErr changeBounds(MovieControlRecord& record) {
+OSErr draw(MovieControlRecord& record, EventRef) {
+  followView(record);
+  MCDraw(record.controller, record.window);
+  return noErr;
+}
+
+OSErr hitTest(MovieControlRecord&, EventRef event) {
+  return SetEventParameter(event, partParameter, controlPartType, sizeof moviePart, &moviePart);
+}
+
+OSErr activate(MovieControlRecord& record, EventRef event) {
+  MCActivate(record.controller, record.window, GetEventType(event) == controlActivate);
+  return noErr;
+}
+
+OSErr changeVisibility(MovieControlRecord& record, EventRef) {
+  followView(record);
+  return eventNotHandledErr;
+}
+
+OSErr changeBounds(MovieControlRecord& record, EventRef) {
   Rect bounds{};
   UXViewGetPortRect(record.control, &bounds);
   CGrafPtr port = nullptr;
@@ -83,7 +123,9 @@ OSErr changeBounds(MovieControlRecord& record) {
   if (!(bounds == record.bounds)) {
     record.bounds = bounds;
     MCSetControllerBoundsRect(record.controller, &bounds);
+    record.place.noteBox();
   }
+  followView(record);
   if (IsValidWindow(record.window)) InvalWindowRect(record.window, &bounds);
   SetPort(port);
   return eventNotHandledErr;
@@ -104,7 +146,7 @@ OSErr track(MovieControlRecord& record, EventRef event) {
   return SetEventParameter(event, partParameter, controlPartType, sizeof part, &part);
 }
 
-OSErr takeKey(const MovieControlRecord& record, EventRef event) {
+OSErr takeKey(MovieControlRecord& record, EventRef event) {
   std::int32_t message = 0;
   const ControlKeyRecord* key = nullptr;
   GetEventParameter(event, messageParameter, integerType, sizeof message, &message);
@@ -147,7 +189,7 @@ OSErr handleData(MovieControlRecord& record, EventRef event) {
     if (buffer && valueSize <= size) std::memcpy(buffer, value, static_cast<std::size_t>(valueSize));
     return SetEventParameter(event, dataSizeParameter, sizeType, sizeof valueSize, &valueSize);
   };
-  const Handle movie = record.movie.get();
+  const Movie movie = record.place.movie();
   const std::uint8_t isManual = record.manuallyIdled;
   if (tag == movieControlController) return answer(&record.controller, sizeof record.controller);
   if (tag == movieControlMovie) return answer(&movie, sizeof movie);
@@ -155,27 +197,34 @@ OSErr handleData(MovieControlRecord& record, EventRef event) {
   return eventNotHandledErr;
 }
 
+constexpr struct {
+  EventType type;
+  OSErr (*handle)(MovieControlRecord& record, EventRef event);
+} handlers[] = {
+    {controlDispose, dispose},
+    {controlDraw, draw},
+    {controlHitTest, hitTest},
+    {controlActivate, activate},
+    {controlDeactivate, activate},
+    {controlTrack, track},
+    {controlBoundsChanged, changeBounds},
+    {controlPlaceChanged, changeBounds},
+    {controlVisibilityChanged, changeVisibility},
+    {controlMessage, takeKey},
+    {controlGetData, handleData},
+    {controlSetData, handleData},
+    {controlSetFocusPart, setFocus},
+};
+
 OSErr handleControl(EventHandlerCallRef, EventRef event, Word) {
   const EventType type = GetEventType(event);
   if (type == controlInitialize) return initialize(event);
   UXViewRef control = nullptr;
   if (const OSErr error = GetEventParameter(event, directObject, controlType, sizeof control, &control))
     return error;
-  auto* const found = reinterpret_cast<MovieControlRecord*>(GetControlDataHandle(control));
-  if (!found) return eventNotHandledErr;
-  const Kept record(found);
-  if (type == controlDispose) return dispose(*found);
-  if (type == controlDraw) return MCDraw(record->controller, record->window), noErr;
-  if (type == controlHitTest)
-    return SetEventParameter(event, partParameter, controlPartType, sizeof moviePart, &moviePart);
-  if (type == controlActivate || type == controlDeactivate)
-    return MCActivate(record->controller, record->window, type == controlActivate), noErr;
-  if (type == controlTrack) return track(*found, event);
-  if (type == controlBoundsChanged) return changeBounds(*found);
-  if (type == controlMessage) return takeKey(*found, event);
-  if (type == controlSetFocusPart) return setFocus(*found, event);
-  if (type == controlGetData || type == controlSetData) return handleData(*found, event);
-  return eventNotHandledErr;
+  const Kept record(reinterpret_cast<MovieControlRecord*>(GetControlDataHandle(control)));
+  const auto* const found = std::ranges::find(handlers, type, [](const auto& each) { return each.type; });
+  return record && found != std::end(handlers) ? found->handle(*record.get(), event) : eventNotHandledErr;
 }
 
 OSErr handleCommand(EventHandlerCallRef, EventRef event, Word data) {
@@ -189,6 +238,7 @@ ComponentResult followController(Word, Word action, Word, Word, Word, Word data)
   if (action.to<std::int16_t>() != controllerSizeChanged || !record->control) return false;
   Rect bounds{};
   MCGetControllerBoundsRect(record->controller, &bounds);
+  record->place.noteBox();
   if (!(bounds == record->bounds)) {
     record->bounds = bounds;
     SetControlBounds(record->control, &bounds);
@@ -198,10 +248,8 @@ ComponentResult followController(Word, Word action, Word, Word, Word, Word data)
 
 OSErr controlClass(UXObjectClassRef* made) {
   static UXObjectClassRef objectClass = nullptr;
-  constexpr EventType types[] = {
-      controlInitialize,    controlDispose,       controlDraw,    controlHitTest,      controlActivate,
-      controlDeactivate,    controlHiliteChanged, controlTrack,   controlTitleChanged, controlBoundsChanged,
-      controlWindowChanged, controlMessage,       controlGetData, controlSetData,      controlSetFocusPart};
+  std::array<EventType, std::size(handlers) + 1> types{controlInitialize};
+  std::ranges::transform(handlers, types.begin() + 1, [](const auto& each) { return each.type; });
   if (!objectClass) {
     const OSErr error = UXObjectRegisterClass(MRLiteral("KinemoMovieControl"), nullptr, 0, handleControl,
                                               types, nullptr, &objectClass);
@@ -212,10 +260,9 @@ OSErr controlClass(UXObjectClassRef* made) {
 }
 
 OSErr makeController(MovieControlRecord& record, const Rect* wanted, Movie movie, std::uint32_t options) {
-  SetMovieGWorld_priv(movie, GetWindowPort(record.window), nullptr);
-  Rect box{};
-  GetMovieBox_priv(movie, &box);
-  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
+  record.place.take(movie, false, {loseMovie, &record});
+  record.place.usePort(GetWindowPort(record.window));
+  Rect box = record.place.naturalBox();
   const bool hasSize = wanted && !EmptyRect(wanted);
   if (hasSize) {
     box = *wanted;
@@ -229,12 +276,13 @@ OSErr makeController(MovieControlRecord& record, const Rect* wanted, Movie movie
     const OSErr error = GetMoviesError_priv();
     return error != noErr ? error : OSErr{memFullErr};
   }
-  // The bar lies in the control too.
-  if (hasSize) MCSetControllerBoundsRect(record.controller, &box);
+  // The bar lies in the control too. A movie that only has its corner there keeps its size.
+  if (hasSize && !(options & movieControlLocateTopLeft)) MCSetControllerBoundsRect(record.controller, &box);
   MCEnableEditing(record.controller, record.editingEnabled);
   MCDoAction(record.controller, controllerSetDrag, record.editingEnabled);
   MCDoAction(record.controller, controllerSetKeys, record.keysEnabled);
   MCGetControllerBoundsRect(record.controller, &record.bounds);
+  record.place.noteBox();
   ControllerNotification notification{0, followController, &record, ControllerNotification::after};
   MCDoAction(record.controller, controllerAddNotification, &notification);
   return noErr;
@@ -264,7 +312,6 @@ OSErr CreateMovieControl_priv(WindowRef window, const Rect* bounds, Movie movie,
   CGrafPtr port = nullptr;
   GetPort(&port);
   SetPortWindowPort(window);
-  record->movie = LentHandle(reinterpret_cast<Handle>(movie));
   record->window = window;
   record->editingEnabled = options & (movieControlIsEditable | movieControlTakesEditCommands);
   record->keysEnabled = options & movieControlTakesKeys;
@@ -279,6 +326,7 @@ OSErr CreateMovieControl_priv(WindowRef window, const Rect* bounds, Movie movie,
     if (record->keysEnabled) SetKeyboardFocus(window, *control, moviePart);
   } else if (!record->control) {
     endController(*record);
+    record->place.giveBack();
   }
   SetPort(port);
   letGo(record);  // the control has it now

@@ -28,6 +28,7 @@ OSErr draw(UXMovieContentViewRecord& record) {
   if (const OSErr error = updateBox(record)) return error;
   // Each step can run the client's code, which may take the movie or the view away.
   if (!record.owner || !record.owner->movie()) return noErr;
+  if (!record.surface) record.owner->place.followView();
   if (const OSErr error = UpdateMovie_priv(record.owner->movie())) return error;
   if (record.owner && record.owner->movie()) MoviesTask_priv(record.owner->movie(), 0);
   if (record.surface) record.surface->render();

@@ -9,7 +9,6 @@
 #include "host/theme.h"
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/controller_views.h"
-#include "movie/activation.h"
 #include "ui/edit_commands.h"
 #include "ui/movie_views/content.h"
 #include "ui/movie_views/movie.h"
@@ -77,14 +76,13 @@ OSErr draw(const UXMovieViewRecord& record, EventRef event) {
 }
 
 OSErr changeVisibility(UXMovieViewRecord& record) {
-  const Movie movie = record.movie();
-  if (!movie) return noErr;
+  if (!record.movie()) return noErr;
   const bool isVisible = UXViewIsVisible(record.view);
   if (isVisible) {
     UXMovieViewUpdateMoviePort(record);
     UXMovieViewUpdateMovieBox(record);
   }
-  if (record.movie()) SetMovieActive_priv(record.movie(), isVisible);
+  record.place.setActive(isVisible);
   return noErr;
 }
 
@@ -107,7 +105,8 @@ OSErr setFocus(UXMovieViewRecord& record, EventRef event) {
 }
 
 OSErr getOptimalBounds(const UXMovieViewRecord& record, EventRef event) {
-  const std::int64_t width = record.naturalBox.right, height = record.naturalBox.bottom;
+  const Rect& natural = record.place.naturalBox();
+  const std::int64_t width = natural.right, height = natural.bottom;
   Rect bar{};
   if (record.controllerVisible && record.controller) MCGetControllerBoundsRect(record.controller, &bar);
   const std::int64_t barWidth = bar.right - bar.left, barHeight = bar.bottom - bar.top;

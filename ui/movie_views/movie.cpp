@@ -2,16 +2,13 @@
 
 #include <utility>
 
-#include "host/grevel/closed_port.h"
-#include "host/grevel/geometry.h"
 #include "kinemo/controller_actions.h"
 #include "kinemo/controllers.h"
-#include "movie/activation.h"
 #include "movie/controllers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
-#include "movie/movie_regions.h"
 #include "movie/movie_time.h"
+#include "movie/tasking.h"
 #include "moviefile/open/from_properties.h"
 #include "output/visual_context.h"
 #include "ui/movie_views/content.h"
@@ -19,36 +16,29 @@
 
 namespace {
 
-constinit UXMovieViewRecord* viewsWithMovies = nullptr;
-
-// A movie has one port and one place: it leaves the view that showed it.
-void takeFromOthers(UXMovieViewRecord& record, Movie movie) {
-  for (UXMovieViewRecord* each = viewsWithMovies; each; each = each->nextWithMovie) {
-    if (each->movie() != movie) continue;
-    if (std::exchange(each->ownsMovie, false)) record.ownsMovie = true;
-    const Kept hold(each);
-    UXMovieViewDisposeMovie(*each);
-    return;
-  }
+void loseMovie(Word data) {
+  UXMovieViewRecord& record = *data.to<UXMovieViewRecord*>();
+  const Kept hold(record);
+  UXMovieViewDisposeMovie(record);
 }
 
-// It plays on, but no longer draws over what is there now.
-void leaveWindow(Movie movie, WindowRef window) {
-  CGrafPtr port = nullptr;
-  GetMovieGWorld_priv(movie, &port, nullptr);
-  if (port && IsValidWindow(window) && port == GetWindowPort(window))
-    SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
-}
-
-void tellThatMovieIsThere(UXMovieViewRecord& record) {
+void tellThatMovieIsThere(const UXMovieViewRecord& record, const UXRect& best) {
   const EventRef event = CreateEvent(movieViewGotMovie, GetCurrentEventTime());
   if (!event) return;
-  UXRect bounds{};
-  UXViewGetOptimalBounds(record.view, &bounds);
   SetEventParameter(event, directObject, controlType, sizeof record.view, &record.view);
-  SetEventParameter(event, optimalBoundsParameter, floatRectType, sizeof bounds, &bounds);
+  SetEventParameter(event, optimalBoundsParameter, floatRectType, sizeof best, &best);
   SendEventToEventTargetOnly(event, GetControlEventTarget(record.view));
   ReleaseEvent(event);
+}
+
+// The bar was shown or hidden, or the movie has another size.
+ComponentResult followController(Word, Word action, Word, Word, Word, Word data) {
+  const Kept record(data.to<UXMovieViewRecord*>());
+  if (action.to<std::int16_t>() != controllerSizeChanged || !record->controller) return false;
+  const bool isBarVisible = MCGetVisible(record->controller);
+  if (isBarVisible != record->controllerVisible) showControllerView(*record.get(), isBarVisible);
+  if (record->place.findNewSize()) UXMovieViewUpdateMovieBox(*record.get());
+  return true;
 }
 
 OSErr setUpController(UXMovieViewRecord& record) {
@@ -63,25 +53,22 @@ OSErr setUpController(UXMovieViewRecord& record) {
   if (error == noErr) error = result(MCEnableEditing(controller, record.editable));
   if (error != noErr) return error;
   MCDoAction(controller, controllerSetKeys, record.keysEnabled);
+  ControllerNotification notification{0, followController, &record, ControllerNotification::after};
+  MCDoAction(controller, controllerAddNotification, &notification);
   return result(MCSetViewTranslationCallback(controller, UXMovieViewTranslationCallback, &record));
 }
 
 OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
-  if (!movie) {
+  const bool isOwn = !movie;
+  if (isOwn) {
     if (const OSErr error = NewMovieFromProperties_priv(0, nullptr, 0, nullptr, &movie)) return error;
-    record.ownsMovie = true;
   }
-  takeFromOthers(record, movie);
-  record.lentMovie = LentHandle(reinterpret_cast<Handle>(movie));
-  record.nextWithMovie = std::exchange(viewsWithMovies, &record);
+  record.place.take(movie, isOwn, {loseMovie, &record});
+  record.place.lieIn(record.contentView);
   OSErr error = KMAddMoviePropertyListener_priv(
       movie, 'visu', 'yuck', UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
   if (error != noErr) return error;
-  Rect box{};
-  GetMovieBox_priv(movie, &box);
-  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
-  if (!EmptyRect(&box)) SetMovieBox_priv(movie, &box);
-  record.naturalBox = box;
+  record.place.setBox(record.place.naturalBox());
   if (record.contentRecord) record.contentRecord->failed = false;
 
   const bool isVisible = UXViewIsVisible(record.view);
@@ -89,16 +76,27 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
     UXMovieViewUpdateMoviePort(record);
     if (const OSErr error = UXMovieViewUpdateMovieBox(record)) return error;
   }
-  SetMovieActive_priv(movie, isVisible);
+  record.place.setActive(isVisible);
 
   const std::uint32_t corner = record.locateTopLeft ? std::uint32_t{movieAtTopLeft} : 0;
-  record.controller = NewMovieController_priv(movie, &record.naturalBox, controllerDetached | corner);
+  record.controller = NewMovieController_priv(movie, &record.place.naturalBox(), controllerDetached | corner);
   if (!record.controller) return memFullErr;
   error = setUpController(record);
   if (error == noErr && record.contentRecord && record.contentRecord->surface)
     error = SetMovieVisualContext_priv(movie, record.contentRecord->surface->visualContext());
   if (error == noErr) error = UXMovieViewSetAutoIdling(record, record.autoIdle);
+  // The controller has taken the limit away.
+  record.place.showWhole();
+  if (record.contentRecord && !record.contentRecord->surface) record.place.followView();
   return error;
+}
+
+// What lies between the tracks is white in a view. Elsewhere nothing is drawn there.
+void fillMovieBox(Movie movie, bool isFilled) {
+  const std::int32_t color[] = {isFilled ? -1 : 0, isFilled ? -1 : 0};
+  const std::uint8_t on = isFilled;
+  KMSetMovieProperty_priv(movie, 'visu', 'mbxc', sizeof color, color);
+  KMSetMovieProperty_priv(movie, 'visu', 'mbxd', sizeof on, &on);
 }
 
 }  // namespace
@@ -110,14 +108,12 @@ OSErr UXMovieViewSetMoviePtr(UXMovieViewRecord& record, Movie movie) {
     UXMovieViewDisposeMovie(record);
     return error;
   }
+  UXRect best{};
+  UXViewGetOptimalBounds(record.view, &best);  // before the bar is as wide as the view
   layOutMovieView(record);
-  tellThatMovieIsThere(record);
+  tellThatMovieIsThere(record, best);
   if (const Movie shown = record.movie()) {
-    // Hints for pictures on surfaces; a movie without such properties needs none.
-    constexpr std::int32_t everything[] = {-1, -1};
-    constexpr std::uint8_t on = 1;
-    KMSetMovieProperty_priv(shown, 'visu', 'mbxc', sizeof everything, everything);
-    KMSetMovieProperty_priv(shown, 'visu', 'mbxd', sizeof on, &on);
+    fillMovieBox(shown, true);
     UXMovieContentViewCheckCompatabilityIssue(record);
   }
   return noErr;
@@ -128,24 +124,14 @@ void UXMovieViewDisposeMovie(UXMovieViewRecord& record) {
     stopServing(controller);
     CloseComponent(controller);
   }
-  const Movie movie = record.movie();
-  record.lentMovie = {};
-  for (UXMovieViewRecord** each = &viewsWithMovies; *each; each = &(*each)->nextWithMovie) {
-    if (*each != &record) continue;
-    *each = std::exchange(record.nextWithMovie, nullptr);
-    break;
-  }
-  if (movie) {
+  if (const Movie movie = record.movie()) {
     KMRemoveMoviePropertyListener_priv(movie, 'visu', 'yuck',
                                        UXMovieContentViewVisualContextStatusPropertyListenerProc, &record);
     if (record.contentRecord && record.contentRecord->surface) SetMovieVisualContext_priv(movie, nullptr);
+    fillMovieBox(movie, false);
   }
-  if (!movie) return;
-  if (std::exchange(record.ownsMovie, false)) {
-    DisposeMovie_priv(movie);
-  } else {
-    leaveWindow(movie, record.window);
-  }
+  record.place.giveBack();
+  UXViewSetNeedsDisplay(record.contentView, true);
 }
 
 OSErr controllerResult(Word answer) {
@@ -158,6 +144,12 @@ OSErr playMovie(ComponentInstance controller, Movie movie, bool toggles) {
   const Fixed preferred = GetMoviePreferredRate_priv(movie);
   Fixed rate = 0;
   MCDoAction(controller, controllerGetRate, &rate);
+  if (rate == 0 && preferred != 0 && IsMovieDone_priv(movie)) {
+    TimeRecord start{};
+    start.scale = GetMovieTimeScale_priv(movie);
+    start.value = preferred > 0 ? 0 : GetMovieDuration_priv(movie);
+    MCDoAction(controller, controllerGoToTime, &start);
+  }
   if (rate == 0 && preferred != 0)
     return controllerResult(MCDoAction(controller, controllerPrerollAndPlay, preferred));
   return controllerResult(MCDoAction(controller, controllerPlay, toggles ? 0 : preferred));

@@ -31,18 +31,11 @@ UXRect common(const UXRect& a, const UXRect& b) {
   return right > left && bottom > top ? UXRect{{left, top}, right - left, bottom - top} : UXRect{};
 }
 
-OSErr placeInPort(UXMovieViewRecord& record, UXRect frame, const UXRect& clip) {
+OSErr placeInPort(UXMovieViewRecord& record, UXRect frame) {
   UXViewConvertRect(&frame, record.contentView, nullptr);
-  const Rect box = wholePixels(frame), visible = wholePixels(clip);
-  if (!EmptyRect(&box)) {
-    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
-  }
-  const RgnHandle region = NewRgn();
-  if (!region) return memFullErr;
-  RectRgn(region, &visible);
-  SetMovieDisplayClipRgn_priv(record.movie(), region);
-  DisposeRgn(region);
-  return noErr;
+  const OSErr error = record.place.setBox(wholePixels(frame));
+  record.place.followView();
+  return error;
 }
 
 // From the content view's coordinates to those of a movie on a surface.
@@ -61,10 +54,8 @@ Point onSurface(const UXMovieViewRecord& record, UXPoint point) {
 OSErr placeOnSurface(UXMovieViewRecord& record, const UXRect& frame, const UXRect& clip) {
   const float scale = scaleFactor();
   const Rect box = wholePixels({{0, 0}, frame.width * scale, frame.height * scale});
-  if (!EmptyRect(&box)) {
-    if (const OSErr error = SetMovieBox_priv(record.movie(), &box)) return error;
-  }
-  SetMovieDisplayClipRgn_priv(record.movie(), nullptr);
+  if (const OSErr error = record.place.setBox(box)) return error;
+  record.place.showWhole();
   if (record.controller) MCSetClip(record.controller, nullptr, nullptr);
   Rect window{};
   if (IsValidWindow(record.window)) GetWindowBounds(record.window, contentRegion, &window);
@@ -95,6 +86,9 @@ void layOutMovieView(UXMovieViewRecord& record) {
   UXViewSetFrame(record.contentView, &content);
   UXViewSetVisible(record.contentView, content.width != 0 && content.height != 0);
   UXViewSetFrame(record.controllerView, &controller);
+  // The controller may be newer than the view's place, which is the same as before.
+  const Rect place = wholePixels({{0, 0}, bounds.width, barHeight});
+  if (record.controller && !EmptyRect(&place)) MCSetControllerBoundsRect(record.controller, &place);
 }
 
 void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record) {
@@ -103,7 +97,7 @@ void UXMovieViewUpdateMoviePort(UXMovieViewRecord& record) {
     record.contentRecord->surface->setWindow(record.window);
     return;
   }
-  SetMovieGWorld_priv(record.movie(), GetWindowPort(record.window), nullptr);
+  record.place.usePort(GetWindowPort(record.window));
   UpdateMovie_priv(record.movie());
 }
 
@@ -127,7 +121,7 @@ OSErr UXMovieViewUpdateMovieBox(UXMovieViewRecord& record) {
   UXRect clip = record.contentRecord->clipRect;
   UXViewConvertRect(&clip, record.contentView, nullptr);
   const OSErr error =
-      record.contentRecord->surface ? placeOnSurface(record, frame, clip) : placeInPort(record, frame, clip);
+      record.contentRecord->surface ? placeOnSurface(record, frame, clip) : placeInPort(record, frame);
   if (error != noErr) return error;
   for (const UXViewRef each : {record.view, record.contentView, record.controllerView})
     UXViewSetNeedsDisplay(each, true);

@@ -8,12 +8,13 @@
 #include "host/kept.h"
 #include "host/views.h"
 #include "kinemo/movie_views.h"
+#include "ui/movie_place.h"
 
 struct UXMovieContentViewRecord;
 struct UXMovieControllerViewRecord;
 
 struct UXMovieViewRecord : KeptRecord {
-  Movie movie() const { return reinterpret_cast<Movie>(lentMovie.get()); }
+  Movie movie() const { return place.movie(); }
 
   UXViewRef view = nullptr;
   UXViewRef contentView = nullptr, controllerView = nullptr;  // held
@@ -24,10 +25,7 @@ struct UXMovieViewRecord : KeptRecord {
   std::int16_t focusPart = 0;
   ComponentInstance controller = nullptr;
   UXSize controllerBarSize{0, 16};
-  LentHandle lentMovie;  // its client may dispose of it
-  UXMovieViewRecord* nextWithMovie = nullptr;
-  Rect naturalBox{};  // at the origin
-  bool ownsMovie = false;
+  MoviePlace place;
   bool controllerVisible = true, locateTopLeft = true, editable = false, handleEditingCommands = false,
        keysEnabled = true, autoIdle = true;
 };

@@ -15,8 +15,7 @@ OSErr setControllerVisible(UXMovieViewRecord& record, bool visible) {
   if (record.controller) {
     if (const auto error = static_cast<OSErr>(MCSetVisible(record.controller, visible))) return error;
   }
-  UXViewSetVisible(record.controllerView, visible);
-  layOutMovieView(record);
+  showControllerView(record, visible);
   return noErr;
 }
 OSErr setEditable(UXMovieViewRecord& record, bool editable) {
@@ -101,6 +100,12 @@ OSErr UXMovieViewManipulateData(EventRef event, UXMovieViewRecord& record) {
     error = GetEventParameter(event, dataSizeParameter, sizeType, sizeof request.size, &request.size);
   if (error != noErr) return error;
   return GetEventType(event) == controlGetData ? get(event, request, record) : set(request, record);
+}
+
+void showControllerView(UXMovieViewRecord& record, bool visible) {
+  record.controllerVisible = visible;
+  UXViewSetVisible(record.controllerView, visible);
+  layOutMovieView(record);
 }
 
 OSErr UXMovieViewSetAutoIdling(UXMovieViewRecord& record, bool served) {

@@ -6,6 +6,8 @@
 // Answers the requests `controlGetData` and `controlSetData`. Setting what is so already is "not handled".
 OSErr UXMovieViewManipulateData(EventRef event, UXMovieViewRecord& record);
 
+// The place of the bar, with or without it.
+void showControllerView(UXMovieViewRecord& record, bool visible);
 OSErr UXMovieViewSetAutoIdling(UXMovieViewRecord& record, bool served);
 void stopServing(ComponentInstance controller);
 void stopServingAll();

@@ -1,0 +1,133 @@
+#include "ui/movie_place.h"
+
+#include <utility>
+
+#include "host/grevel/closed_port.h"
+#include "host/grevel/geometry.h"
+#include "host/windows.h"
+#include "movie/activation.h"
+#include "movie/layers.h"
+#include "movie/movie.h"
+#include "movie/movie_regions.h"
+#include "movie/movie_time.h"
+
+void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
+  if (MovieViewer* const other = viewerOf(movie)) isOwn |= other->giveUp();
+  movie_ = LentHandle(reinterpret_cast<Handle>(movie));
+  owner_ = owner;
+  isOwn_ = isOwn;
+  cameActive_ = GetMovieActive_priv(movie);
+  setViewer(movie, this);
+  GetMovieMatrix_priv(movie, &cameWith_);
+  readNaturalBox();
+  noteBox();
+}
+
+void MoviePlace::giveBack() {
+  const Movie movie = this->movie();
+  const bool isOwn = std::exchange(isOwn_, false);
+  movie_ = {};
+  shown_ = nullptr;
+  if (!movie) return;
+  setViewer(movie, nullptr);
+  if (isOwn) return DisposeMovie_priv(movie);
+  CGrafPtr port = nullptr;
+  GetMovieGWorld_priv(movie, &port, nullptr);
+  if (port == std::exchange(givenPort_, nullptr)) SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
+  SetMovieDisplayClipRgn_priv(movie, nullptr);
+  MatrixRecord matrix{};
+  GetMovieMatrix_priv(movie, &matrix);
+  if (matrix == givenMatrix_) PrivateSetMovieMatrix_priv(movie, &cameWith_, keepsMovieUnchanged);
+  const bool isActive = GetMovieActive_priv(movie), isPlaying = GetMovieRate_priv(movie) != 0;
+  if (isActive == cameActive_ || (isActive && isPlaying)) return;
+  // Nobody has heard it play, and nobody expects it to begin now.
+  if (isPlaying) SetMovieRate_priv(movie, 0);
+  SetMovieActive_priv(movie, cameActive_);
+}
+
+bool MoviePlace::giveUp() {
+  const bool wasOwn = std::exchange(isOwn_, false);
+  owner_.loseMovie(owner_.record);
+  return wasOwn;
+}
+
+// Its last picture must not stay.
+void MoviePlace::movieEnds() {
+  isOwn_ = false;
+  movie_ = {};
+  UXViewSetNeedsDisplay(view_, true);
+}
+
+void MoviePlace::usePort() {
+  const WindowRef window = UXViewGetWindow(view_);
+  if (!window) return;
+  const bool isHidden = IsWindowVisible(window) && !UXViewIsVisible(view_);
+  usePort(isHidden ? GetClosedPort() : GetWindowPort(window));
+}
+
+void MoviePlace::usePort(CGrafPtr port) {
+  if (!movie() || !port) return;
+  CGrafPtr before = nullptr;
+  GetMovieGWorld_priv(movie(), &before, nullptr);
+  givenPort_ = port;
+  if (port != before) SetMovieGWorld_priv(movie(), port, nullptr);
+}
+
+void MoviePlace::setActive(bool isActive) {
+  if (movie()) SetMovieActive_priv(movie(), isActive);
+}
+
+bool MoviePlace::followView() {
+  OwnedRgn seen(NewRgn());
+  if (!movie() || !seen || UXViewGetUncoveredRegion(view_, seen.get()) != noErr) return false;
+  if (shown_ && EqualRgn(seen.get(), shown_.get())) return false;
+  SetMovieDisplayClipRgn_priv(movie(), seen.get());
+  shown_ = std::move(seen);
+  return true;
+}
+
+void MoviePlace::showWhole() {
+  if (movie()) SetMovieDisplayClipRgn_priv(movie(), nullptr);
+  shown_ = nullptr;
+}
+
+// --- Sizes
+
+OSErr MoviePlace::setBox(const Rect& box) {
+  if (EmptyRect(&box)) return noErr;
+  const OSErr error = SetMovieBox_priv(movie(), &box);
+  noteBox();
+  return error;
+}
+
+void MoviePlace::noteBox() {
+  const Movie movie = this->movie();
+  if (!movie) return;
+  GetMovieBox_priv(movie, &givenBox_);
+  GetMovieMatrix_priv(movie, &givenMatrix_);
+}
+
+void MoviePlace::readNaturalBox() {
+  naturalBox_ = {};
+  GetMovieBox_priv(movie(), &naturalBox_);
+  OffsetRect(&naturalBox_, static_cast<std::int16_t>(-naturalBox_.left),
+             static_cast<std::int16_t>(-naturalBox_.top));
+}
+
+bool MoviePlace::findNewSize() {
+  const Movie movie = this->movie();
+  if (!movie) return false;
+  Rect box{};
+  MatrixRecord matrix{};
+  GetMovieBox_priv(movie, &box);
+  GetMovieMatrix_priv(movie, &matrix);
+  if (box == givenBox_ && matrix == givenMatrix_) return false;
+  if (matrix == givenMatrix_) {
+    PrivateSetMovieMatrix_priv(movie, &cameWith_, keepsMovieUnchanged);
+  } else {
+    cameWith_ = matrix;
+  }
+  readNaturalBox();
+  noteBox();
+  return true;
+}

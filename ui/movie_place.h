@@ -1,0 +1,66 @@
+// A movie in a place of a window, which belongs to a control or to a movie view.
+//
+// The movie draws into the window's port, as far as that place can be seen. Whoever gets the movie afterwards
+// finds it as it came: as large, as active and without a limit.
+#pragma once
+
+#include "host/memory.h"
+#include "host/views.h"
+#include "kinemo/types.h"
+#include "movie/owned_rgn.h"
+#include "output/visual_context.h"
+
+class MoviePlace final : MovieViewer {
+ public:
+  // Whose place it is, and how that one gives the movie up when somebody else is to show it. That ends with
+  // `giveBack`.
+  struct Owner {
+    void (*loseMovie)(Word record) = nullptr;
+    Word record;
+  };
+
+  MoviePlace() = default;
+  ~MoviePlace() { giveBack(); }
+  MoviePlace(const MoviePlace&) = delete;
+  MoviePlace& operator=(const MoviePlace&) = delete;
+
+  // From the place that has it now, if there is one. A movie that is the place's own ends with it.
+  void take(Movie movie, bool isOwn, const Owner& owner);
+  void giveBack();
+
+  // NULL when there is none, and when it was disposed of.
+  Movie movie() const { return reinterpret_cast<Movie>(movie_.get()); }
+  // As large as the movie came, at the origin.
+  const Rect& naturalBox() const { return naturalBox_; }
+
+  // The view in which the movie is seen.
+  void lieIn(UXViewRef view) { view_ = view; }
+  // The port of the view's window, or none while the view is hidden: the movie plays on all the same.
+  void usePort();
+  void usePort(CGrafPtr port);
+  OSErr setBox(const Rect& box);
+  void setActive(bool isActive);
+  // Limits the movie to what can be seen of the view. Answers whether that is another region than before.
+  bool followView();
+  void showWhole();
+  RgnHandle visibleRegion() const { return shown_.get(); }  // NULL before `followView`
+
+  // The movie lies where its controller has put it.
+  void noteBox();
+  // Whether somebody else has changed the movie's size. Then the natural box is another one from now on.
+  bool findNewSize();
+
+ private:
+  bool giveUp() override;
+  void movieEnds() override;
+  void readNaturalBox();
+
+  LentHandle movie_;
+  bool isOwn_ = false, cameActive_ = false;
+  Owner owner_;
+  UXViewRef view_ = nullptr;
+  CGrafPtr givenPort_ = nullptr;
+  MatrixRecord cameWith_{}, givenMatrix_{};
+  Rect naturalBox_{}, givenBox_{};
+  OwnedRgn shown_;
+};
