@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "adding_texts.h"
 #include "handler.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
@@ -17,8 +18,6 @@
 #include "text_samples.h"
 
 namespace {
-
-constexpr RGBColor usualMark{0xB5B5, 0xD5D5, 0xFFFF};
 
 std::int16_t widthOf(std::string_view text, std::size_t first, std::size_t count) {
   return TextWidth(text.data(), static_cast<std::int16_t>(first), static_cast<std::int16_t>(count));
@@ -95,7 +94,7 @@ class Page {
 
 OSErr mark(MediaHandler* handler, TimeValue time, std::int16_t first, std::int16_t end,
            const RGBColor* color) {
-  handler->mark = {time, first, end, color ? *color : usualMark};
+  handler->mark = {time, first, end, color ? *color : usualTextMark};
   handler->display.renderAgain();
   return noErr;
 }
@@ -192,6 +191,7 @@ OSErr findNextText(MediaHandler* handler, MRStringRef text, std::int16_t flags, 
 }
 
 constexpr ComponentOperation operations[] = {
+    {TextMediaAddTextSampleSelector, receiveCall<addTextSample>},
     {TextMediaHiliteTextSampleSelector, receiveCall<mark>},
     {TextMediaFindNextTextMRStringSelector, receiveCall<findNextText>},
     {KMGetComponentPropertyInfoSelector, receiveCall<getTextPropertyInfo>},
@@ -221,6 +221,6 @@ OSErr renderText(MediaHandler* handler, const ShownSample& shown, Picture* pictu
   const Rect all = picture->bounds();
   EraseRect(&all);
   const bool isMarked = handler->mark.time >= shown.start && handler->mark.time < shown.end;
-  Page(description, isMarked ? handler->mark : TextMark{}, all).draw(drawnLetters(text));
+  Page(description, isMarked ? handler->mark : markIn(handler, shown), all).draw(drawnLetters(text));
   return noErr;
 }

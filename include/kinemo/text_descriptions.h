@@ -13,7 +13,8 @@ struct BigColor {
 enum TextAlignment : std::int32_t { alignTextLeft = 0, alignTextCenter = 1, alignTextRight = -1 };
 
 // As it lies in sample descriptions. The name of the font may follow, length byte first. A sample is the
-// length of its text in two bytes, then the text in the encoding of the media's language.
+// length of its text in two bytes, then the text in the encoding of the media's language, then perhaps a
+// mark.
 struct TextDescription {
   Big<std::int32_t> size;  // of all, in bytes
   Big<OSType> type;        // 'text'
@@ -33,3 +34,12 @@ struct TextDescription {
 };
 static_assert(sizeof(TextDescription) == 58 && alignof(TextDescription) == 1);
 using TextDescriptionHandle = TextDescription**;
+
+// The characters that a sample has marked, from the first to the one behind the last.
+struct TextMarkAtom {
+  Big<std::uint32_t> size;  // of the atom
+  Big<OSType> type;         // 'hlit'
+  Big<std::uint32_t> first, end;
+  BigColor color;
+};
+static_assert(sizeof(TextMarkAtom) == 22 && alignof(TextMarkAtom) == 1);

@@ -24,7 +24,9 @@ KINEMO_CALL(  272, VideoMediaGetCodecParameter,   Word, Word, Word)
 
 // ---- Text
 KINEMO_CALL(  257, TextMediaSetTextProc,          Word, Word)
-KINEMO_CALL(  258, TextMediaAddTextSample,        Word, Word, std::int16_t, std::int16_t, std::uint8_t, Word, Word, std::int16_t, Word, Word, Word, std::int16_t, std::int16_t, Word, Word, Word)
+// Between BeginMediaEdits and EndMediaEdits. NULL and 0 stand for what is usual; the mark ends before the last
+// character.
+KINEMO_CALL(  258, TextMediaAddTextSample,        Word, Word, std::int16_t, std::int16_t, std::uint8_t, Word, Word, std::int16_t, Word, Word, Word, std::int16_t, std::int16_t, Word, Word, Word)  // text, length, font, size, face, *colour, *background, alignment, *box, display flags, nothing, first character, last character, *colour of the mark, duration, &time of the sample
 KINEMO_CALL(  259, TextMediaAddTESample,          Word, Word, std::int16_t, Word, Word, Word, std::int16_t, std::int16_t, Word, Word, Word)
 KINEMO_CALL(  260, TextMediaAddHiliteSample,      std::int16_t, std::int16_t, Word, Word, Word)
 KINEMO_CALL(  261, TextMediaFindNextText,         Word, Word, std::int16_t, Word, Word, Word, Word)

@@ -3,6 +3,8 @@
 
 #include "host/clock.h"
 #include "host/grevel.h"
+#include "host/mirel/owned.h"
+#include "host/mirel/string.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
 #include "tests/movie/video.h"
@@ -168,6 +170,58 @@ TEST(TextMedia, MarksCharacters) {
   EXPECT_FALSE(isMarkedAt(60));
   TextMediaHiliteTextSample(handler, -1, -1, -1, nullptr);
   EXPECT_FALSE(isMarkedAt(0));
+}
+
+// A subtitle is one call, and stays one when the movie is stored.
+TEST(TextMedia, TakesTextsWithAllThatBelongsToThem) {
+  const PictureMovie movie;
+  const MemoryTrack track(movie, 'text', {0, 0, 30, 120});
+  const std::string text = "Some words";
+  constexpr Rect lower{10, 0, 30, 120};
+  TimeValue time = -1;
+  BeginMediaEdits(track.media);
+  const ComponentInstance handler = GetMediaHandler(track.media);
+  const auto add = [&](const Rect* box, std::int16_t marked) {
+    return TextMediaAddTextSample(handler, text.data(), text.size(), 0, 0, 0, &black, &white, alignTextRight,
+                                  box, 0, 0, 0, marked, &blue, 50, &time);
+  };
+  EXPECT_EQ(add(nullptr, 0), noErr);
+  EXPECT_EQ(add(&lower, 4), noErr);
+  EXPECT_EQ(time, 50);
+  EXPECT_NE(TextMediaAddTextSample(handler, nullptr, 5, 0, 0, 0, nullptr, nullptr, 0, nullptr, 0, 0, 0, 0,
+                                   nullptr, 50, nullptr),
+            noErr);
+  EndMediaEdits(track.media);
+  InsertMediaIntoTrack(track, 0, 0, 100, 0x10000);
+
+  Handle stored = nullptr;
+  ASSERT_EQ(PutMovieIntoHandle(movie, stored = NewHandle(0)), noErr);
+  const OwnedHandle owned(stored);
+  Movie again = nullptr;
+  ASSERT_EQ(NewMovieFromHandle(&again, stored, newMovieActive, nullptr), noErr);
+  SetMovieGWorld(again, movie.port, nullptr);
+  for (const Movie each : {movie.movie, again}) {
+    SetMovieActive(movie, each == movie.movie);
+    const auto inkAt = [&](TimeValue moment) {
+      SetMovieTimeValue(each, moment);
+      UpdateMovie(each);
+      MoviesTask(each, 0);
+      return inkOn(movie.port, 120, 30);
+    };
+    const Ink first = inkAt(0), second = inkAt(60);
+    EXPECT_GT(first.right, 115);
+    EXPECT_FALSE(first.isMarked);
+    EXPECT_TRUE(second.isMarked);
+    EXPECT_EQ(second.left, first.left) << "the same words, lower";
+    const Owned<MRStringRef> words(MRStringCreateWithCString(nullptr, "words", encodingUTF8));
+    const ComponentInstance finder = GetMediaHandler(GetTrackMedia(GetMovieIndTrack(each, 1)));
+    TimeValue found = -1, duration = 0;
+    std::int32_t offset = 0;
+    TextMediaFindNextTextMRString(finder, words.get(), 0x1, 60, &found, &duration, &offset);
+    EXPECT_EQ(found, 50);
+    EXPECT_EQ(offset, 5);
+  }
+  DisposeMovie(again);
 }
 
 TEST(TextMedia, FindsText) {
