@@ -112,17 +112,24 @@ auto find(std::vector<AudioProcessorDescription>& all, const AudioProcessorDescr
   return std::find_if(all.begin(), all.end(), [&](const auto& each) { return isSame(each, wanted); });
 }
 
-// Each can be there once: that is how a client learns that a context is set up already. Only one of them can
-// change the speed, so another one takes its place.
+// What this context does with sound. It changes the speed only together with the pitch.
+bool canProcess(const AudioProcessorDescription& wanted) {
+  constexpr AudioProcessorDescription known[] = {
+      kAudioContextProcessorMute, kAudioContextProcessorBalance, kAudioContextProcessorVolume,
+      kAudioContextProcessorInsertSubmix, kAudioContextProcessorVariSpeed};
+  return wanted.type == 'acio' ||
+         std::ranges::any_of(known, [&](const auto& each) { return isSame(each, wanted); });
+}
+
+// Each can be there once: that is how a client learns that a context is set up already.
 OSErr addProcessors(AudioContext* context, std::uint32_t count, const AudioProcessorDescription* added) {
   if (count > 0 && !added) return paramErr;
   const std::lock_guard lock(context->processorsMutex);
   auto& all = context->processors;
   for (std::uint32_t i = 0; i < count; ++i) {
-    if (find(all, added[i]) != all.end()) return paramErr;
+    if (!canProcess(added[i]) || find(all, added[i]) != all.end()) return paramErr;
   }
   for (std::uint32_t i = 0; i < count; ++i) {
-    if (added[i].type == 'accv') std::erase_if(all, [](const auto& each) { return each.type == 'accv'; });
     all.push_back(added[i]);
     if (!context->parent && added[i].type == 'acio' && added[i].subtype == 'acdv')
       context->tree->useDevice(added[i].identifier);

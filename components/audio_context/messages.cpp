@@ -228,6 +228,8 @@ OSErr setValue(AudioContext* context, OSType value, const AudioContextElement* e
     case 'reml':
       if (from) tree.removeListener(valueAt<AudioContextListener>(from));
       return noErr;
+    case 'vpit':
+      return noSuchProperty;  // the pitch follows the speed
     default:
       return noErr;  // what makes no difference here
   }

@@ -126,9 +126,11 @@ TEST(AudioContext, IsSharedByAllWhoAskForTheDevice) {
   const ComponentDescription channel{'acca', 'chnl', 'vlmr', 0, 0};
   const Component component = FindNextComponent(nullptr, &channel);
   EXPECT_EQ(CountComponentInstances(component), 3);
-  for (const auto* speed : {&kAudioContextProcessorVariSpeed, &kAudioContextProcessorVariSpeedCP,
-                            &kAudioContextProcessorVariSpeed}) {
-    EXPECT_EQ(KMAudioContextAddProcessor(first, 1, speed), noErr) << "each takes the place of the one before";
+  EXPECT_EQ(KMAudioContextAddProcessor(first, 1, &kAudioContextProcessorVariSpeed), noErr);
+  constexpr AudioProcessorDescription unknown{'acfx', 'none', 'vlmr', 0, 0, 0, nullptr};
+  for (const auto* cannot : {&kAudioContextProcessorVariSpeedCP, &kAudioContextProcessorTreble,
+                             &kAudioContextProcessorBass, &kAudioContextProcessorMultibandEQ, &unknown}) {
+    EXPECT_NE(KMAudioContextAddProcessor(first, 1, cannot), noErr) << "promises only what it does";
   }
   for (Context* each : {&device, &first, &second}) each->reset();
   EXPECT_EQ(CountComponentInstances(component), 0);
