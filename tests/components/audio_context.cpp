@@ -42,7 +42,7 @@ TEST(AudioContext, RunsAtOnceAndHasAClock) {
   EXPECT_EQ(ClockGetTime(clock, &time), noErr);
   EXPECT_NE(time.value, 0);
   float speed = 2;
-  EXPECT_EQ(send(context, 'vpit', setsAudioValue, &speed), noErr);
+  EXPECT_EQ(send(context, 'vpit', setsAudioValue, &speed), noSuchProperty) << "the pitch follows the speed";
   EXPECT_EQ(send(context, 'none', getsAudioValue, &speed), noSuchProperty);
 }
 
