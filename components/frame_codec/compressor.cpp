@@ -79,7 +79,8 @@ class Compressor {
   Owned<ICMMultiPassStorageRef> storage_;
   int passes_ = 0;
   int shift_ = 0;
-  double length_ = 0;  // of the film, in seconds
+  double length_ = 0;      // of the film, in seconds
+  bool isTooLow_ = false;  // the rate, for pictures as coarse as were tried
 };
 
 template <typename Value>
@@ -97,7 +98,7 @@ RateControl Compressor::newRate() const {
                                             static_cast<std::uint32_t>(limits.size() * sizeof limits[0]),
                                             limits.data(), nullptr);
   }
-  return {static_cast<double>(option<std::int32_t>('aver')), length_, std::move(limits)};
+  return {static_cast<double>(option<std::int32_t>('aver')), length_, isTooLow_, std::move(limits)};
 }
 
 OSErr Compressor::prepare(ICMCompressorSessionRef session, ICMCompressionSessionOptionsRef options,
@@ -308,6 +309,7 @@ OSErr Compressor::think(ICMMultiPassStorageRef storage, bool* isDone, std::uint3
   const double most = option<std::int32_t>('aver') * length;
   if (most <= 0) return noErr;
   // The second pass has noted the one size that counts.
+  isTooLow_ = sizes[mostShift] > most;
   while (shift_ < mostShift && sizes[static_cast<std::size_t>(shift_)] > most) {
     ++shift_;
     if (passes_ == 2) break;

@@ -7,8 +7,10 @@
 double RateControl::allowance(double duration, double least) const {
   double allowed = std::numeric_limits<double>::infinity();
   if (average_ > 0) {
-    // A film that is compressed in one pass may be a second ahead of its rate, for its first key frame.
-    const double until = length_ > 0 ? length_ : time_ + duration + 1;
+    // Where the film may not use what it likes, it may be a second ahead of its rate, for its first key
+    // frame. At a known end it must have kept the rate.
+    const double now = time_ + duration, lead = length_ > 0 ? std::max(1 - now / length_, 0.0) : 1;
+    const double until = length_ > 0 && !isTooLow_ ? length_ : now + lead;
     allowed = average_ * until - bytes_;
   }
   for (const ICMDataRateLimit& limit : limits_) {

@@ -181,6 +181,30 @@ TEST(EncodingFilms, KeepsItsRateInThreePasses) {
   EXPECT_LT(film.error(), 16);
 }
 
+TEST(EncodingFilms, GoesOnWhenItsRateIsTooLow) {
+  EncodedFilm film;
+  Owned<ICMMultiPassStorageRef> storage;
+  ASSERT_EQ(ICMMultiPassStorageCreateWithTemporaryFile(nullptr, nullptr, nullptr, 0, storage.out()), noErr);
+  constexpr int count = 60, rate = 1500;
+  film.set('imps', storage.get());
+  film.set('aver', std::int32_t{rate});
+  ASSERT_EQ(film.begin('kfrm', width, height), noErr);
+  int passes = 0;
+  ASSERT_EQ(encodeInPasses(film, picturesOf(count), &passes), noErr);
+  EXPECT_LE(film.size(), std::size_t{rate} * count / 10);
+  // A frame without anything of its own looks like the one before it.
+  std::size_t smallest = film.data[0].bytes.size();
+  for (const auto& each : film.data) smallest = std::min(smallest, each.bytes.size());
+  int stands = 0, longest = 0;
+  std::string sizes;
+  for (const auto& each : film.data) {
+    sizes += std::to_string(each.bytes.size()) + ' ';
+    stands = each.bytes.size() == smallest ? stands + 1 : 0;
+    longest = std::max(longest, stands);
+  }
+  EXPECT_LE(longest, 3) << sizes;
+}
+
 // Whatever pass it is in, the client hears that it has no film, also when it was the client who wanted no
 // more.
 TEST(EncodingFilms, EndInAnyPass) {
