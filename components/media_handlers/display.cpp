@@ -24,6 +24,11 @@ void Display::lookAgain() {
   if (idleManager) KMIdleManagerSetNextIdleTimeNow(idleManager);
 }
 
+void Display::lookSoon() const {
+  constexpr TimeScale timesASecond = 20;
+  if (idleManager) KMIdleManagerSetNextIdleTimeDelta(idleManager, 1, timesASecond);
+}
+
 ShownSample shownSampleAt(MediaHandler* handler, TimeValue time) {
   const Display& display = handler->display;
   PlayedEdit edit;
@@ -63,6 +68,7 @@ bool moves(const MediaHandler& handler) { return handler.kind->moves && handler.
 void waitForChange(const MediaHandler& handler, const ShownSample& shown, TimeValue time) {
   const Display& display = handler.display;
   if (!display.idleManager) return;
+  if (handler.preroll.isWaiting()) return display.lookSoon();
   if (display.rate == 0 || (display.rate > 0 && shown.end == INT64_MAX) ||
       IsMovieDone(GetTrackMovie(display.track))) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
@@ -119,15 +125,10 @@ bool takeSample(MediaHandler* handler, ShownSample shown) {
   return true;
 }
 
-// Looks again soon, also when the movie stands still.
-void waitForData(const Display& display) {
-  constexpr TimeScale timesASecond = 20;
-  if (display.idleManager) KMIdleManagerSetNextIdleTimeDelta(display.idleManager, 1, timesASecond);
-}
-
 OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeValue time,
            const TimeRecord*) {
   store(did, 0);
+  if (handler->preroll.finish()) return noErr;
   Display& display = handler->display;
   if (!handler->kind->render || !display.track) {
     if (display.idleManager) KMIdleManagerSetNextIdleTimeNever(display.idleManager);
@@ -147,7 +148,7 @@ OSErr task(MediaHandler* handler, std::uint32_t flags, std::uint32_t* did, TimeV
     return noErr;
   }
   if (isOther && !takeSample(handler, shown)) {
-    waitForData(display);
+    display.lookSoon();
     const bool mustDraw = display.isStale || flags & mediaTaskMustDraw;
     if (!mustDraw || display.output.context()) return noErr;
   } else {

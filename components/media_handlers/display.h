@@ -40,6 +40,8 @@ struct Display {
 
   // Something has changed: the media wants its next turn at once.
   void lookAgain();
+  // Data is on its way: it wants one soon, also when the movie stands still.
+  void lookSoon() const;
   void drawAgain() {
     isStale = true;
     lookAgain();

@@ -4,6 +4,7 @@
 #include "handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "render.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -159,28 +160,6 @@ std::pair<std::int64_t, std::int64_t> othersInPacket(const Samples& samples, std
   return {before, std::min(quanta - before, run.samplesLeft()) - 1};
 }
 
-// Everything from the sync sample that the first sample needs up to the last sample.
-OSErr copyBoundaryRange(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
-                        std::int64_t* decodeStart, std::int64_t* decodeDuration) {
-  if (!start || !duration) return paramErr;
-  Samples& samples = handler->samples();
-  std::uint32_t first = 0, last = 0;
-  OSErr error = samples.findShownRange(*start, *duration, &first, &last);
-  if (error) return error;
-  STSampleInfo shown{}, from{}, to{};
-  error = samples.findShown(*start, &shown, nullptr, nullptr);
-  const std::int64_t time = error ? samples.displayStart() : samples.displayTimeOf(shown.sampleNum);
-  error = STContextSampleNumToDecodeTime(
-      samples.search(), static_cast<std::uint32_t>(samples.decodingStart(first, time)), &from);
-  if (!error) error = STContextSampleNumToDecodeTime(samples.search(), last, &to);
-  if (error) return error;
-  from.decodeTime -= othersInPacket(samples, from.sampleNum).first * from.decodeDuration;
-  to.decodeTime += othersInPacket(samples, last).second * to.decodeDuration;
-  store(decodeStart, from.decodeTime);
-  store(decodeDuration, to.decodeTime + to.decodeDuration - from.decodeTime);
-  return noErr;
-}
-
 // --- The next interesting time
 
 enum : std::int16_t { sampleBoundaries = 0x1, syncSamples = 0x8, steps = 0x10, edgeAllowed = 0x4000 };
@@ -314,9 +293,35 @@ constexpr ComponentOperation operations[] = {
     {MediaSTSampleNumRangeToDisplayTimeRangeSelector, receiveCall<stSampleNumRangeToDisplayTimeRange>},
     {MediaSTFindPreviousCopyBoundarySampleDecodeTimeSelector, receiveCall<previousCopyBoundaryDecodeTime>},
     {MediaSTFindPreviousCopyBoundarySampleDisplayTimeSelector, receiveCall<previousCopyBoundaryDisplayTime>},
-    {MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRangeSelector, receiveCall<copyBoundaryRange>},
+    {MediaSTDisplayTimeRangeToCopyBoundaryDecodeTimeRangeSelector, receiveCall<findNeeded>},
 };
 
 }  // namespace
 
 constinit const Operations findingOperations = operations;
+
+OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
+                 std::int64_t* decodeStart, std::int64_t* decodeDuration) {
+  if (!start || !duration) return paramErr;
+  Samples& samples = handler->samples();
+  std::uint32_t first = 0, last = 0;
+  OSErr error = samples.findShownRange(*start, *duration, &first, &last);
+  if (error) return error;
+  STSampleInfo shown{}, from{}, to{};
+  error = samples.findShown(*start, &shown, nullptr, nullptr);
+  const std::int64_t time = error ? samples.displayStart() : samples.displayTimeOf(shown.sampleNum);
+  error = STContextSampleNumToDecodeTime(
+      samples.search(), static_cast<std::uint32_t>(samples.decodingStart(first, time)), &from);
+  if (!error) error = STContextSampleNumToDecodeTime(samples.search(), last, &to);
+  if (error) return error;
+  if (Run run; !samples.find(from.sampleNum, &run) && samples.areInPackets(run.entry->descriptionID)) {
+    const auto needed = static_cast<std::uint32_t>(samples.soundStart(from.sampleNum));
+    error = STContextSampleNumToDecodeTime(samples.search(), needed, &from);
+    if (error) return error;
+  }
+  from.decodeTime -= othersInPacket(samples, from.sampleNum).first * from.decodeDuration;
+  to.decodeTime += othersInPacket(samples, last).second * to.decodeDuration;
+  store(decodeStart, from.decodeTime);
+  store(decodeDuration, to.decodeTime + to.decodeDuration - from.decodeTime);
+  return noErr;
+}

@@ -14,6 +14,7 @@
 #include "display.h"
 #include "host/components.h"
 #include "kinemo/media_handlers.h"
+#include "preroll.h"
 #include "samples.h"
 #include "sound.h"
 #include "sprite_scene.h"
@@ -60,6 +61,7 @@ struct MediaHandler {
   TextMark mark;
   bool showsCleanAperture = false;
   Sound sound{*this};
+  Preroll preroll{*this};
 
   // Settings that are stored with the media, whatever its kind makes of them.
   std::int32_t graphicsMode = 0;

@@ -148,12 +148,25 @@ OSErr compareForCopy(MediaHandler* handler, bool* canMerge, Media, ComponentInst
 
 // --- What the movie does
 
+OSErr beginPrePreroll(MediaHandler* handler, TimeValue time, Fixed rate,
+                      MoviePrePrerollCompleteUPP completion, Word refCon) {
+  if (!completion) return paramErr;
+  handler->preroll.begin(time, rate, completion, refCon);
+  return noErr;
+}
+OSErr cancelPrePreroll(MediaHandler* handler, Word) {
+  handler->preroll.cancel();
+  return noErr;
+}
+
 // For what a media only has to know when it shows something.
 ComponentResult hear(ComponentCallBlock*, Word) { return noErr; }
 
 constexpr ComponentOperation operations[] = {
     {MediaHandlerInitSelector, receiveCall<initialize>},
     {MediaPreRollSelector, hear},
+    {MediaPrePrerollBeginSelector, receiveCall<beginPrePreroll>},
+    {MediaPrePrerollCancelSelector, receiveCall<cancelPrePreroll>},
     {MediaSetVolumeSelector, hear},
     {MediaLoadIntoRamCompleteSelector, hear},
     {MediaMediaTimeScaleChangedSelector, receiveCall<mediaTimeScaleChanged>},

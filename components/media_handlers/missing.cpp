@@ -19,11 +19,13 @@ bool isThere(OSType type, OSType subtype) {
   return FindNextComponent(nullptr, &wanted) != nullptr;
 }
 
-bool isReadableSound(SampleDescriptionHandle description) {
+// Which format has no decoder; 0 when the sound can be read.
+OSType missingSoundFormat(SampleDescriptionHandle description) {
   AudioStreamBasicDescription format{};
-  return KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description), 'sdes', 'asbd',
-                                       sizeof format, &format, nullptr) == noErr &&
-         AudioSamplesAreReadable(format);
+  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(description),
+                                                    'sdes', 'pbsd', sizeof format, &format, nullptr);
+  if (error != noErr) return (*description)->format;
+  return AudioSamplesAreReadable(format) || isThere('adec', format.format) ? OSType{0} : format.format;
 }
 
 // What decompresses the samples of each description and is not installed.
@@ -35,9 +37,10 @@ std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
   for (std::int32_t i = 1;
        KMSampleTableCopySampleDescription(handler->samples().table(), i, nullptr, &copy) == noErr; ++i) {
     const OwnedHandle owned(reinterpret_cast<Handle>(copy));
-    const OSType format = (*copy)->format;
-    if (kind == 'vide' ? format != 'raw ' && !isThere('imdc', format) : !isReadableSound(copy))
-      missing.push_back({kind == 'vide' ? OSType{'imdc'} : OSType{'sdec'}, format, 0, 0, 0});
+    const OSType format = (*copy)->format, sound = kind == 'soun' ? missingSoundFormat(copy) : OSType{0};
+    if (sound) missing.push_back({'adec', sound, 0, 0, 0});
+    if (kind == 'vide' && format != 'raw ' && !isThere('imdc', format))
+      missing.push_back({'imdc', format, 0, 0, 0});
   }
   return missing;
 }

@@ -378,13 +378,18 @@ OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* 
 }
 
 OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found) {
+  return findSamples(handler, number, 1, waits, found);
+}
+
+OSErr findSamples(MediaHandler* handler, std::int64_t first, std::int64_t count, bool waits,
+                  StoredSample* found) {
   Run run;
-  OSErr error = handler->samples().find(number, &run);
+  OSErr error = handler->samples().find(first, &run);
   if (error) return error;
   found->offset = run.offset();
-  found->size = run.size(1);
+  found->size = run.size(count);
   if (found->size < 0 || found->size > INT32_MAX) return paramErr;
-  error = copySampleDescription(handler, number, found->description.out());
+  error = copySampleDescription(handler, first, found->description.out());
   if (error) return error;
   found->dataRef = dataRefOf(found->description);
   MediaData& data = handler->data();

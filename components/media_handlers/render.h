@@ -16,6 +16,14 @@ struct StoredSample {
 // Finds a sample whose data is here. Where it is on its way, the answer is dataStillArriving, unless the
 // caller waits for it in reading.
 OSErr findSample(MediaHandler* handler, std::int64_t number, bool waits, StoredSample* found);
+// The same for samples of one run.
+OSErr findSamples(MediaHandler* handler, std::int64_t first, std::int64_t count, bool waits,
+                  StoredSample* found);
+
+// Everything that has to be decoded for a range of display times: from the sync sample, or the packets
+// before, that the first sample needs, up to the last sample.
+OSErr findNeeded(MediaHandler* handler, const std::int64_t* start, const std::int64_t* duration,
+                 std::int64_t* decodeStart, std::int64_t* decodeDuration);
 
 // The caller disposes of the copy.
 OSErr copySampleDescription(MediaHandler* handler, std::int64_t number, Handle* description);

@@ -137,18 +137,48 @@ OSErr Samples::findShownRange(std::int64_t start, std::int64_t duration, std::ui
   return STContextDisplayTimeRangeToSampleNumRange(&search_, &from, &length, first, last);
 }
 
-std::optional<Packet> Samples::packetOf(std::int32_t description) const {
-  if (!holdSound_) return std::nullopt;
+std::span<const KMSampleTableEntry> Samples::entriesFrom(std::int64_t decodeTime) const {
+  const auto all = entries();
+  const auto endsBefore = [](const KMSampleTableEntry& entry, std::int64_t time) {
+    return entry.firstDecodeTime + entry.numberOfSamples * entry.decodeDuration <= time;
+  };
+  return {std::lower_bound(all.begin(), all.end(), decodeTime, endsBefore), all.end()};
+}
+
+std::optional<AudioStreamBasicDescription> Samples::soundFormat(std::int32_t description) const {
   SampleDescriptionHandle copy = nullptr;
-  if (KMSampleTableCopySampleDescription(table_, description, nullptr, &copy)) return std::nullopt;
-  const OwnedHandle owned(reinterpret_cast<Handle>(copy));
-  AudioStreamBasicDescription format{};
-  if (KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(copy), 'sdes', 'asbd',
-                                    sizeof format, &format, nullptr) ||
-      format.framesPerPacket == 0 || format.bytesPerPacket == 0) {
+  if (!holdSound_ || KMSampleTableCopySampleDescription(table_, description, nullptr, &copy)) {
     return std::nullopt;
   }
-  return Packet{format.framesPerPacket, format.bytesPerPacket};
+  const OwnedHandle owned(reinterpret_cast<Handle>(copy));
+  AudioStreamBasicDescription format{};
+  const OSErr error = KMSoundDescriptionGetProperty(reinterpret_cast<SoundDescriptionHandle>(copy), 'sdes',
+                                                    'asbd', sizeof format, &format, nullptr);
+  return error ? std::nullopt : std::optional(format);
+}
+
+std::optional<Packet> Samples::packetOf(std::int32_t description) const {
+  const auto format = soundFormat(description);
+  if (!format || format->framesPerPacket == 0 || format->bytesPerPacket == 0) return std::nullopt;
+  return Packet{format->framesPerPacket, format->bytesPerPacket};
+}
+
+bool Samples::areInPackets(std::int32_t description) const {
+  const auto format = soundFormat(description);
+  return format && format->format != 'lpcm' && format->framesPerPacket != 1;
+}
+
+std::int64_t Samples::soundStart(std::int64_t sampleNum) const {
+  constexpr int packetsBefore = 10;
+  Run run;
+  if (find(sampleNum, &run)) return sampleNum;
+  const std::int32_t description = run.entry->descriptionID;
+  std::int64_t start = sampleNum - run.position % quantaOf(*run.entry);
+  for (int i = 0; i < packetsBefore; ++i) {
+    if (find(start - 1, &run) || run.entry->descriptionID != description) break;
+    start = start - 1 - run.position % quantaOf(*run.entry);
+  }
+  return start;
 }
 
 std::int64_t Samples::quantaOf(const KMSampleTableEntry& run) const {

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "host/audio_formats.h"
 #include "kinemo/sample_table.h"
 #include "movie/sample_table/display_search.h"
 #include "movie/sample_table/run_size.h"
@@ -65,6 +66,9 @@ class Samples {
     return run.numberOfSamples > 0 && run.numberOfSamples <= INT32_MAX && run.decodeDuration > 0;
   }
 
+  // From the run on that holds a decode time; none behind the last one.
+  std::span<const KMSampleTableEntry> entriesFrom(std::int64_t decodeTime) const;
+
   // For searches in the order of display.
   STContext* search() { return &search_; }
   OSErr find(std::int64_t sampleNum, Run* run) const;
@@ -74,6 +78,10 @@ class Samples {
   bool holdSound() const { return holdSound_; }
   // The packets that a description tells of, if it does.
   std::optional<Packet> packetOf(std::int32_t description) const;
+  // Whether the samples of a description are packets of more than one frame, as AAC and MP3 have them.
+  bool areInPackets(std::int32_t description) const;
+  // What such sound becomes depends on ten packets before it: the first sample that is needed.
+  std::int64_t soundStart(std::int64_t sampleNum) const;
   // How many samples of a run can only be taken together.
   std::int64_t quantaOf(const KMSampleTableEntry& run) const;
 
@@ -125,6 +133,7 @@ class Samples {
     std::int64_t minDisplayOffset, maxDisplayOffset;
     bool displayOffsets;
   };
+  std::optional<AudioStreamBasicDescription> soundFormat(std::int32_t description) const;
   std::int64_t searchTime(std::int64_t displayTime) const;
   // Forgets what was worked out from the entries.
   void entriesChange();

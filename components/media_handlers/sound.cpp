@@ -5,6 +5,7 @@
 
 #include "handler.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/idle_managers.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/track_properties.h"
@@ -59,13 +60,13 @@ void Sound::connect() {
     if (cache_) cache_->forget();
     if (frames_) frames_->forget();
   }
-  if (!isConnected_ && hasFrames()) {
+  if (isConnected_) return;
+  if (hasFrames()) {
     if (!frames_) frames_ = std::make_unique<SoundCache<std::uint8_t>>(1);
     AudioFrameSupplier supplier{sizeof supplier, 0, supplyFrame, this};
     isConnected_ = send('aelp', 'frms', setsAudioValue, &supplier) == noErr;
-    return;
   }
-  const std::uint32_t channels = isConnected_ ? 0 : source.channels();
+  const std::uint32_t channels = source.channels();
   if (channels == 0) return;
   const std::vector<std::uint8_t>& own = layout.empty() ? source.layout() : layout;
   AudioChannelLayout usual{channels == 1   ? std::uint32_t{audioLayoutMono}
@@ -116,11 +117,11 @@ void Sound::tellLevels() {
 // --- Reading ahead
 
 // The sound that is fetched always goes forward.
-bool Sound::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
-  if (!goesBack_) return source.read(first, frames, channels);
-  const bool isHeard = source.read(2 * turn_ - first - frames + 1, frames, channels);
+FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
+  if (!goesBack_) return source.read(first, frames, false, channels);
+  const FoundSound found = source.read(2 * turn_ - first - frames + 1, frames, false, channels);
   for (std::uint32_t i = 0; i < cache_->channels(); ++i) std::reverse(channels[i], channels[i] + frames);
-  return isHeard;
+  return found;
 }
 
 void Sound::readAheadFrom(std::int64_t movieFrame) {
@@ -131,8 +132,8 @@ void Sound::readAheadFrom(std::int64_t movieFrame) {
                       [this](std::int64_t first, std::uint32_t size, std::uint8_t* const* bytes) {
                         return readFrame(first / size, *bytes);
                       });
-    return;
   }
+  if (source.channels() == 0) return;
   cache_->fillFrom(goesBack_ ? 2 * turn_ - movieFrame : movieFrame,
                    [this](auto... stretch) { return read(stretch...); });
 }
@@ -143,13 +144,12 @@ void Sound::readAhead() {
   TimeRecord now{};
   GetMovieTime(GetTrackMovie(track), &now);
   if (now.scale > 0)
-    readAheadFrom(std::llround(static_cast<double>(now.value) / now.scale * source.format().sampleRate));
+    readAheadFrom(std::llround(static_cast<double>(now.value) / now.scale * source.frameRate()));
 }
 
 void Sound::preroll(TimeValue time, Fixed rate) {
   if ((rate < 0) != goesBack_) rateChanged(rate);
-  readAheadFrom(
-      std::llround(static_cast<double>(time) / handler_.display.movieScale * source.format().sampleRate));
+  readAheadFrom(std::llround(static_cast<double>(time) / handler_.display.movieScale * source.frameRate()));
 }
 
 void Sound::rateChanged(Fixed rate) {
@@ -180,7 +180,7 @@ void Sound::contentsChanged() {
 void Sound::task(TimeValue time) {
   const Display& display = handler_.display;
   if (context_ && display.rate != 0)
-    readAheadFrom(std::llround(static_cast<double>(time) / display.movieScale * source.format().sampleRate));
+    readAheadFrom(std::llround(static_cast<double>(time) / display.movieScale * source.frameRate()));
   if (!display.idleManager) return;
   if (!context_ || display.rate == 0) {
     KMIdleManagerSetNextIdleTimeNever(display.idleManager);
@@ -203,36 +203,38 @@ std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTime
   const auto first = static_cast<std::int64_t>(time->sampleTime);
   if (sound.isSynchronous) {
     if (std::exchange(sound.isStale_, false)) cache.forget();
-    const auto read = [&sound](auto... stretch) { return sound.source.read(stretch...); };
+    const auto read = [&sound](std::int64_t from, std::uint32_t count, float* const* to) {
+      return sound.source.read(from, count, true, to);
+    };
     for (std::int64_t at = first; at < first + frames; at += cache.chunkSize) cache.fillAt(at, read);
     cache.fillAt(first + frames - 1, read);
   }
   const auto found = cache.copy(first, frames, channels);
-  if (found != SoundCache<float>::Found::sound)
-    *flags |= audioIsSilent | (found == SoundCache<float>::Found::nothing ? std::uint32_t{audioIsLate} : 0);
+  if (found != FoundSound::sound)
+    *flags |= audioIsSilent | (found == FoundSound::nothing ? std::uint32_t{audioIsLate} : 0);
   return noErr;
 }
 
 // --- Frames for the wire. Two bytes before each say how long it is.
 
-bool Sound::readFrame(std::int64_t number, std::uint8_t* bytes) {
+FoundSound Sound::readFrame(std::int64_t number, std::uint8_t* bytes) {
   const Display& display = handler_.display;
-  const double time =
-      static_cast<double>(number * samplesInFrame) * display.movieScale / source.format().sampleRate;
+  const double time = static_cast<double>(number * samplesInFrame) * display.movieScale / source.frameRate();
   std::fill_n(bytes, 2, std::uint8_t{0});
-  if (number < 0 || time > INT32_MAX || !display.track) return false;
+  if (number < 0 || time > INT32_MAX || !display.track) return FoundSound::silence;
   // The middle of the frame, so that rounding does not lead to a neighbour.
-  const double half = samplesInFrame / 2 * display.movieScale / source.format().sampleRate;
+  const double half = samplesInFrame / 2 * display.movieScale / source.frameRate();
   const ShownSample shown = shownSampleAt(&handler_, static_cast<TimeValue>(time + half));
+  if (shown.number == 0) return FoundSound::silence;
   OwnedHandle description, data;
-  if (shown.number == 0 || readSample(&handler_, shown.number, description.out(), data.out()) != noErr)
-    return false;
+  const OSErr error = readSample(&handler_, shown.number, description.out(), data.out(), false);
+  if (error != noErr) return error == dataStillArriving ? FoundSound::nothing : FoundSound::silence;
   const Size size = QRMemGetHandleSize(data);
-  if (size + 2 > static_cast<Size>(frames_->chunkSize)) return false;
+  if (size + 2 > static_cast<Size>(frames_->chunkSize)) return FoundSound::silence;
   bytes[0] = static_cast<std::uint8_t>(size >> 8);
   bytes[1] = static_cast<std::uint8_t>(size);
   std::copy_n(*Handle(data), size, reinterpret_cast<char*>(bytes + 2));
-  return true;
+  return FoundSound::sound;
 }
 
 void Sound::supplyFrame(Word reference, std::int64_t number, void* frame, std::uint32_t* size) {
@@ -241,7 +243,7 @@ void Sound::supplyFrame(Word reference, std::int64_t number, void* frame, std::u
   std::uint8_t* const to = bytes;
   const auto found = frames.copy(number * frames.chunkSize, frames.chunkSize, &to);
   const std::uint32_t length = bytes[0] << 8 | bytes[1];
-  const bool isThere = found == SoundCache<std::uint8_t>::Found::sound && length <= *size;
+  const bool isThere = found == FoundSound::sound && length <= *size;
   *size = isThere ? length : 0;
   std::copy_n(bytes + 2, *size, static_cast<std::uint8_t*>(frame));
 }

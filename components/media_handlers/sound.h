@@ -47,14 +47,14 @@ class Sound {
   static void supplyFrame(Word sound, std::int64_t number, void* frame, std::uint32_t* size);
   // AC-3 can go over the wire as it is.
   bool hasFrames() { return source.format().format == 'ac-3' && source.format().sampleRate > 0; }
-  bool readFrame(std::int64_t number, std::uint8_t* bytes);
+  FoundSound readFrame(std::int64_t number, std::uint8_t* bytes);
   void leaveContext();
   // Lets the context know the format, and fetch the sound.
   void connect();
   void disconnect();
   void readAhead();
   void readAheadFrom(std::int64_t movieFrame);
-  bool read(std::int64_t first, std::uint32_t frames, float* const* channels);
+  FoundSound read(std::int64_t first, std::uint32_t frames, float* const* channels);
 
   MediaHandler& handler_;
   KMAudioContext context_ = nullptr;

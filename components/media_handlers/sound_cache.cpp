@@ -18,30 +18,33 @@ void SoundCache<Sample>::forget() {
   for (Chunk& each : chunks_) empty(each);
 }
 
+// False when there is nothing yet: the chunk stays empty, and is filled later.
 template <typename Sample>
-void SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
+bool SoundCache<Sample>::fill(std::int64_t number, const Read& read) {
   Chunk& chunk = place(number);
-  if (chunk.number == number) return;
+  if (chunk.number == number) return true;
   empty(chunk);
   chunk.samples.resize(std::size_t{channels_} * chunkSize);
   std::vector<Sample*> channels;
   for (std::uint32_t i = 0; i < channels_; ++i)
     channels.push_back(chunk.samples.data() + std::size_t{i} * chunkSize);
-  chunk.isSilent = !read(number * chunkSize, chunkSize, channels.data());
+  const FoundSound found = read(number * chunkSize, chunkSize, channels.data());
+  if (found == FoundSound::nothing) return false;
+  chunk.isSilent = found == FoundSound::silence;
   chunk.number = number;
+  return true;
 }
 
 // What was heard last stays a little: sound at another rate needs what lies before.
 template <typename Sample>
 void SoundCache<Sample>::fillFrom(std::int64_t frame, const Read& read) {
   const std::int64_t first = chunkOf(frame) - 1;
-  for (std::int64_t i = 0; i < chunkCount - 1; ++i) fill(first + i, read);
+  for (std::int64_t i = 0; i < chunkCount - 1 && fill(first + i, read); ++i) continue;
 }
 
 template <typename Sample>
-typename SoundCache<Sample>::Found SoundCache<Sample>::copy(std::int64_t first, std::uint32_t frames,
-                                                            Sample* const* channels) {
-  Found found = Found::silence;
+FoundSound SoundCache<Sample>::copy(std::int64_t first, std::uint32_t frames, Sample* const* channels) {
+  FoundSound found = FoundSound::silence;
   for (std::uint32_t done = 0; done < frames;) {
     const std::int64_t number = chunkOf(first + done);
     const auto offset = static_cast<std::uint32_t>(first + done - number * chunkSize);
@@ -52,10 +55,10 @@ typename SoundCache<Sample>::Found SoundCache<Sample>::copy(std::int64_t first, 
     if (isThere) {
       for (std::uint32_t i = 0; i < channels_; ++i)
         std::copy_n(chunk.samples.data() + std::size_t{i} * chunkSize + offset, count, channels[i] + done);
-      if (!chunk.isSilent) found = Found::sound;
+      if (!chunk.isSilent) found = FoundSound::sound;
     }
     copied_ = nullptr;
-    if (!isThere) return Found::nothing;
+    if (!isThere) return FoundSound::nothing;
     done += count;
   }
   return found;

@@ -7,6 +7,9 @@
 #include <functional>
 #include <vector>
 
+// What there is in a stretch of sound. Nothing: its data is still on its way.
+enum class FoundSound { nothing, silence, sound };
+
 template <typename Sample>
 class SoundCache {
  public:
@@ -15,18 +18,17 @@ class SoundCache {
   explicit SoundCache(std::uint32_t channels);
   std::uint32_t channels() const { return channels_; }
 
-  // Reads a stretch; answers false when it is silent.
-  using Read = std::function<bool(std::int64_t first, std::uint32_t frames, Sample* const* channels)>;
-  // --- On the movie's thread. All that lies there from this frame on, as far as there is room.
+  using Read = std::function<FoundSound(std::int64_t first, std::uint32_t frames, Sample* const* channels)>;
+  // --- On the movie's thread. All that is there from this frame on, as far as
+  // there is room.
   void fillFrom(std::int64_t frame, const Read& read);
   // One chunk, for a client that does not play but asks.
   void fillAt(std::int64_t frame, const Read& read) { fill(chunkOf(frame), read); }
   void forget();
 
   // --- On the device's thread
-  enum class Found { nothing, silence, sound };
   // Copies the frames. Where they are not there yet the buffers stay as they are.
-  Found copy(std::int64_t first, std::uint32_t frames, Sample* const* channels);
+  FoundSound copy(std::int64_t first, std::uint32_t frames, Sample* const* channels);
 
  private:
   static constexpr std::int64_t chunkCount = 32, none = INT64_MIN;
@@ -41,7 +43,7 @@ class SoundCache {
   Chunk& place(std::int64_t number) {
     return chunks_[static_cast<std::size_t>((number % chunkCount + chunkCount) % chunkCount)];
   }
-  void fill(std::int64_t number, const Read& read);
+  bool fill(std::int64_t number, const Read& read);
   void empty(Chunk& chunk);
 
   const std::uint32_t channels_;

@@ -46,7 +46,9 @@ OSErr movieTimeScaleChanged(MediaHandler* handler, TimeScale scale) {
 
 OSErr task(MediaHandler* handler, std::uint32_t, std::uint32_t* did, TimeValue time, const TimeRecord*) {
   store(did, 0);
+  if (handler->preroll.finish()) return noErr;
   handler->sound.task(time);
+  if (handler->preroll.isWaiting()) handler->display.lookSoon();
   return noErr;
 }
 

@@ -6,6 +6,7 @@
 
 #include "handler.h"
 #include "host/memory.h"
+#include "kinemo/error_numbers.h"
 #include "kinemo/sound_descriptions.h"
 #include "played_edit.h"
 
@@ -28,7 +29,11 @@ void SoundSource::learn() {
     made.dataRef = (*copy)->dataRefIndex;
     if (succeeds(KMSoundDescriptionGetProperty(sound, 'sdes', 'asbd', sizeof made.format, &made.format,
                                                nullptr))) {
-      made.isReadable = AudioSamplesAreReadable(made.format) && made.format.sampleRate > 0;
+      made.samples = made.format;
+      if (made.format.format != 'lpcm')
+        made.packets = SoundPackets::open(handler_, static_cast<std::int32_t>(all.size()), sound);
+      if (made.packets) made.samples = made.packets->format();
+      made.isReadable = AudioSamplesAreReadable(made.samples) && made.samples.sampleRate > 0;
     }
     std::uint32_t size = 0, flags = 0;
     if (succeeds(KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'clay', nullptr, &size, &flags)) &&
@@ -39,31 +44,26 @@ void SoundSource::learn() {
     }
     all.push_back(std::move(made));
   }
-  const std::uint32_t channels = all.size() > 1 ? all[1].format.channelsPerFrame : 0;
+  const std::uint32_t channels = all.size() > 1 ? all[1].samples.channelsPerFrame : 0;
   for (Description& each : all) {
-    if (each.isReadable && each.format.channelsPerFrame != channels)
-      each.gains = AudioMixingGains(nullptr, each.format.channelsPerFrame, nullptr, channels);
+    if (each.isReadable && each.samples.channelsPerFrame != channels)
+      each.gains = AudioMixingGains(nullptr, each.samples.channelsPerFrame, nullptr, channels);
   }
   descriptions_ = std::move(all);
   isKnown_ = !isShort;
 }
 
-const AudioStreamBasicDescription& SoundSource::format() {
+const SoundSource::Description& SoundSource::first() {
   learn();
-  return descriptions_[descriptions_.size() > 1 ? 1 : 0].format;
+  return descriptions_[descriptions_.size() > 1 ? 1 : 0];
 }
-const std::vector<std::uint8_t>& SoundSource::layout() {
-  learn();
-  return descriptions_[descriptions_.size() > 1 ? 1 : 0].layout;
-}
-bool SoundSource::isReadable() {
-  learn();
-  return descriptions_.size() > 1 && descriptions_[1].isReadable;
-}
+const AudioStreamBasicDescription& SoundSource::format() { return first().format; }
+const std::vector<std::uint8_t>& SoundSource::layout() { return first().layout; }
+bool SoundSource::isReadable() { return first().isReadable; }
 
 // False behind the end of the track.
 bool SoundSource::find(std::int64_t frame, Stretch* stretch) {
-  const double rate = format().sampleRate, movieScale = handler_.display.movieScale;
+  const double rate = frameRate(), movieScale = handler_.display.movieScale;
   const double time = std::floor(static_cast<double>(frame) * movieScale / rate + 1e-6);
   if (!handler_.display.track || time > INT32_MAX) return false;
   PlayedEdit edit;
@@ -97,27 +97,31 @@ const KMSampleTableEntry* SoundSource::entryAt(std::int64_t mediaTime, std::int6
   return found;
 }
 
-bool SoundSource::read(std::int64_t first, std::uint32_t frames, float* const* channels) {
+FoundSound SoundSource::read(std::int64_t first, std::uint32_t frames, bool waits, float* const* channels) {
+  waits_ = waits;
   for (std::uint32_t i = 0; i < this->channels(); ++i) std::fill_n(channels[i], frames, 0.0f);
-  if (!isReadable()) return false;
-  bool isHeard = false;
+  FoundSound all = FoundSound::silence;
+  if (!isReadable()) return all;
   Stretch stretch;
   std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
   while (done < frames && find(first + done, &stretch)) {
     const auto left =
         static_cast<std::uint32_t>(std::min<std::int64_t>(frames - done, stretch.end - stretch.first));
     std::uint32_t read = left;
-    if (stretch.mediaStart >= 0 && readStretch(stretch, first + done, left, done, channels, &read))
-      isHeard = true;
+    if (stretch.mediaStart >= 0) {
+      const FoundSound found = readStretch(stretch, first + done, left, done, channels, &read);
+      if (found == FoundSound::nothing) return found;
+      all = std::max(all, found);
+    }
     done += read;
   }
-  return isHeard;
+  return all;
 }
 
 // Reads what one description of the media has of a stretch, and says how many frames that were.
-bool SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
-                              std::uint32_t offset, float* const* channels, std::uint32_t* done) {
-  const double rate = format().sampleRate, mediaScale = handler_.display.mediaScale;
+FoundSound SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
+                                    std::uint32_t offset, float* const* channels, std::uint32_t* done) {
+  const double rate = frameRate(), mediaScale = handler_.display.mediaScale;
   const double seconds =
       stretch.mediaStart + (static_cast<double>(first) / rate - stretch.start) * stretch.speed;
   std::int64_t end = 0;
@@ -127,21 +131,22 @@ bool SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::u
   if (number >= descriptions_.size() || !descriptions_[number].isReadable) {
     // Looks again a little later.
     if (entry) *done = std::min(frames, 64u);
-    return false;
+    return FoundSound::silence;
   }
   const Description& description = descriptions_[number];
   const double untilEnd =
       std::ceil((static_cast<double>(end) / mediaScale - seconds) / stretch.speed * rate - 1e-6);
   *done = static_cast<std::uint32_t>(std::clamp(untilEnd, 1.0, static_cast<double>(frames)));
 
-  const double mediaRate = description.format.sampleRate, ratio = mediaRate / rate * stretch.speed;
+  const double mediaRate = description.samples.sampleRate, ratio = mediaRate / rate * stretch.speed;
   const auto add = [&](std::uint32_t channel, std::uint32_t from, float gain) {
     AudioAddSamples(channels[channel] + offset, samples_[from].data(), *done, gain);
   };
   if (ratio == 1) {
     // How far the media is shifted is the same for the whole edit, so that no sample is lost or heard twice.
     const std::int64_t shift = std::llround((stretch.mediaStart - stretch.start) * rate);
-    if (!readMedia(description, first + shift, *done, &samples_)) return false;
+    const FoundSound found = readMedia(description, first + shift, *done, &samples_);
+    if (found != FoundSound::sound) return found;
   } else {
     if (!interpolator_ || interpolated_ != ratio) interpolator_ = std::make_unique<AudioInterpolator>(ratio);
     interpolated_ = ratio;
@@ -153,7 +158,8 @@ bool SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::u
     const std::int64_t from = static_cast<std::int64_t>(std::floor(place(0))) - reach;
     const std::int64_t to = static_cast<std::int64_t>(std::floor(place(*done - 1))) + reach + 1;
     std::vector<std::vector<float>> all;
-    if (!readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all)) return false;
+    const FoundSound found = readMedia(description, from, static_cast<std::uint32_t>(to - from + 1), &all);
+    if (found != FoundSound::sound) return found;
     samples_.resize(all.size());
     for (std::size_t channel = 0; channel < all.size(); ++channel) {
       samples_[channel].resize(*done);
@@ -170,17 +176,21 @@ bool SoundSource::readStretch(const Stretch& stretch, std::int64_t first, std::u
     for (std::uint32_t from = 0; !description.gains.empty() && from < sources; ++from)
       add(channel, from, description.gains[channel * sources + from]);
   }
-  return true;
+  return FoundSound::sound;
 }
 
 // Reads frames of the media in their own rate, with silence where there are none of this description.
-bool SoundSource::readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
-                            std::vector<std::vector<float>>* samples) {
-  const AudioStreamBasicDescription& format = description.format;
+FoundSound SoundSource::readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
+                                  std::vector<std::vector<float>>* samples) {
+  const AudioStreamBasicDescription& format = description.samples;
   samples->resize(format.channelsPerFrame);
   for (auto& each : *samples) each.assign(frames, 0);
+  if (description.packets) {
+    const OSErr error = description.packets->read(first, frames, waits_, samples);
+    return error == dataStillArriving ? FoundSound::nothing : FoundSound::sound;
+  }
   const double mediaScale = handler_.display.mediaScale;
-  bool isHeard = false;
+  FoundSound all = FoundSound::silence;
   std::uint32_t done = first < 0 ? static_cast<std::uint32_t>(std::min<std::int64_t>(-first, frames)) : 0;
   while (done < frames) {
     std::int64_t end = 0;
@@ -201,17 +211,27 @@ bool SoundSource::readMedia(const Description& description, std::int64_t first, 
     const auto read = static_cast<std::uint32_t>(std::clamp<std::int64_t>(there, 0, count));
     const auto& own = descriptions_[static_cast<std::size_t>(entry->descriptionID)];
     if (&own == &description && read > 0) {
-      bytes_.resize(std::size_t{read} * format.bytesPerFrame);
-      if (handler_.data().read(description.dataRef, entry->dataOffset + inEntry * format.bytesPerFrame,
-                               bytes_.data(), static_cast<std::uint32_t>(bytes_.size())) == noErr) {
-        const void* const from = bytes_.data();
-        std::vector<float*> to;
-        for (auto& each : *samples) to.push_back(each.data() + done);
-        AudioReadSamples(format, &from, read, to.data());
-        isHeard = true;
-      }
+      std::vector<float*> to;
+      for (auto& each : *samples) to.push_back(each.data() + done);
+      const FoundSound found =
+          readSamples(description, entry->dataOffset + inEntry * format.bytesPerFrame, read, to);
+      if (found == FoundSound::nothing) return found;
+      all = std::max(all, found);
     }
     done += count;
   }
-  return isHeard;
+  return all;
+}
+
+FoundSound SoundSource::readSamples(const Description& description, std::int64_t offset, std::uint32_t frames,
+                                    const std::vector<float*>& to) {
+  const std::uint32_t size = frames * description.samples.bytesPerFrame;
+  MediaData& data = handler_.data();
+  if (!waits_ && data.availability(description.dataRef, offset, size) == dataStillArriving)
+    return FoundSound::nothing;
+  bytes_.resize(size);
+  const void* const from = bytes_.data();
+  if (data.read(description.dataRef, offset, bytes_.data(), size) != noErr) return FoundSound::silence;
+  AudioReadSamples(description.samples, &from, frames, to.data());
+  return FoundSound::sound;
 }

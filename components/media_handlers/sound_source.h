@@ -6,6 +6,8 @@
 
 #include "host/sound_samples.h"
 #include "kinemo/types.h"
+#include "sound_cache.h"
+#include "sound_packets.h"
 
 struct MediaHandler;
 struct KMSampleTableEntry;
@@ -21,20 +23,23 @@ class SoundSource {
   const AudioStreamBasicDescription& format();
   // The layout of its channels; empty when it says nothing.
   const std::vector<std::uint8_t>& layout();
-  // Of the samples that are read; 0 when they are compressed.
-  double sampleRate() { return isReadable() ? format().sampleRate : 0; }
-  std::uint32_t channels() { return isReadable() ? format().channelsPerFrame : 0; }
+  // Of the samples that are read; 0 when nobody decodes them.
+  double sampleRate() { return isReadable() ? first().samples.sampleRate : 0; }
+  std::uint32_t channels() { return isReadable() ? first().samples.channelsPerFrame : 0; }
+  // In which frames of this media are counted, also of those that nobody decodes.
+  double frameRate() { return isReadable() ? sampleRate() : format().sampleRate; }
 
   // Reads floats from this frame on, counted from the beginning of the movie. Where the track plays nothing
-  // there is silence. Answers whether there is anything else.
-  bool read(std::int64_t first, std::uint32_t frames, float* const* channels);
+  // there is silence. Without waiting there is nothing where the data is on its way.
+  FoundSound read(std::int64_t first, std::uint32_t frames, bool waits, float* const* channels);
 
  private:
   struct Description {
-    AudioStreamBasicDescription format{};
+    AudioStreamBasicDescription format{}, samples{};  // as stored, and as read
     std::vector<std::uint8_t> layout;
     std::int16_t dataRef = 0;
     bool isReadable = false;
+    std::unique_ptr<SoundPackets> packets;
     std::vector<float> gains;  // to the channels of the first one; none when they are the same
   };
   // What one edit plays: frames of the media and of the track lie side by side, at some speed.
@@ -45,16 +50,19 @@ class SoundSource {
   };
 
   void learn();
+  const Description& first();
   bool isReadable();
   bool find(std::int64_t frame, Stretch* stretch);
   const KMSampleTableEntry* entryAt(std::int64_t mediaTime, std::int64_t* end) const;
-  bool readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames, std::uint32_t offset,
-                   float* const* channels, std::uint32_t* done);
-  bool readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
-                 std::vector<std::vector<float>>* samples);
+  FoundSound readStretch(const Stretch& stretch, std::int64_t first, std::uint32_t frames,
+                         std::uint32_t offset, float* const* channels, std::uint32_t* done);
+  FoundSound readMedia(const Description& description, std::int64_t first, std::uint32_t frames,
+                       std::vector<std::vector<float>>* samples);
+  FoundSound readSamples(const Description& description, std::int64_t offset, std::uint32_t frames,
+                         const std::vector<float*>& to);
 
   MediaHandler& handler_;
-  bool isKnown_ = false;
+  bool isKnown_ = false, waits_ = true;
   std::vector<Description> descriptions_;  // by their numbers, from 1
   std::vector<std::uint8_t> bytes_;
   std::vector<std::vector<float>> samples_;

@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/support/extracted_sound.h"
 #include "tests/support/ffmpeg.h"
 
 #ifdef DECODER
@@ -106,6 +108,35 @@ TEST_F(Decoders, ShowTheRightPictureWhereverOneGoes) {
     for (const int i : order) {
       const TimeValue time = static_cast<TimeValue>((i + 0.5) / 25 * GetMovieTimeScale(film.movie));
       ASSERT_LT(difference(screen.at(time), pictures[static_cast<std::size_t>(i)]), 1.0) << i;
+    }
+  }
+}
+
+TEST_F(Decoders, PlayTheRightSoundFromWherever) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  for (const char* const options :
+       {"-c:a aac -b:a 128k film.mp4", "-c:a libmp3lame film.mp4", "-c:a libmp3lame film.mov"}) {
+    SCOPED_TRACE(options);
+    const std::string name = std::strrchr(options, ' ') + 1;
+    // A tone that rises, so that each moment is another one.
+    ASSERT_TRUE(
+        ffmpeg(std::string("-f lavfi -i aevalsrc='0.5*sin(2*PI*(300+100*t)*t)':s=44100 -t 4 ") + options));
+    ASSERT_TRUE(ffmpeg("-i " + name + " -f f32le sound"));
+    const std::string bytes = read("sound");
+    std::vector<float> decoded(bytes.size() / sizeof(float));
+    std::memcpy(decoded.data(), bytes.data(), decoded.size() * sizeof(float));
+    const MovieIn film(name.c_str());
+    ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+    ASSERT_EQ(GetMovieStatus(film.movie, nullptr), noErr);
+    for (const double second : {0.0, 2.0, 1.0}) {
+      const std::vector<float> sound =
+          extractSound(film.movie, static_cast<TimeValue>(second * GetMovieTimeScale(film.movie)), 20000);
+      ASSERT_EQ(sound.size(), 20000u);
+      const auto first = static_cast<std::size_t>(second * 44100);
+      float most = 0;
+      for (std::size_t i = 0; i < sound.size(); ++i)
+        most = std::max(most, std::abs(sound[i] - decoded[first + i]));
+      EXPECT_LT(most, 0.001) << second;
     }
   }
 }

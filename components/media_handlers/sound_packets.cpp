@@ -1,0 +1,182 @@
+#include "sound_packets.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "handler.h"
+#include "host/sound_samples.h"
+#include "kinemo/error_numbers.h"
+
+namespace {
+
+constexpr std::uint32_t someBefore = 20;       // more packets than are needed before the wanted one
+constexpr std::int32_t packetIsOver = 'over';  // in place of the next one
+
+std::vector<std::uint8_t> settingsOf(SoundDescriptionHandle sound) {
+  std::uint32_t size = 0;
+  if (KMSoundDescriptionGetPropertyInfo(sound, 'sdes', 'kuki', nullptr, &size, nullptr) != noErr) return {};
+  std::vector<std::uint8_t> settings(size);
+  if (size == 0 ||
+      KMSoundDescriptionGetProperty(sound, 'sdes', 'kuki', size, settings.data(), nullptr) != noErr)
+    return {};
+  return settings;
+}
+
+}  // namespace
+
+std::unique_ptr<SoundPackets> SoundPackets::open(MediaHandler& handler, std::int32_t description,
+                                                 SoundDescriptionHandle sound) {
+  AudioStreamBasicDescription stored{};
+  if (KMSoundDescriptionGetProperty(sound, 'sdes', 'pbsd', sizeof stored, &stored, nullptr) != noErr ||
+      stored.format == 'lpcm') {
+    return nullptr;
+  }
+  std::unique_ptr<SoundPackets> packets(new SoundPackets(handler, description, (*sound)->dataRefIndex));
+  const std::uint32_t frameSize = stored.channelsPerFrame * std::uint32_t{sizeof(float)};
+  packets->format_ = {stored.sampleRate,
+                      'lpcm',
+                      audioIsFloat | audioIsPacked | audioIsNativeEndian,
+                      frameSize,
+                      1,
+                      frameSize,
+                      stored.channelsPerFrame,
+                      32,
+                      0};
+  if (AudioConverterNew(&stored, &packets->format_, &packets->converter_) != 0) return nullptr;
+  const std::vector<std::uint8_t> settings = settingsOf(sound);
+  if (!settings.empty())
+    AudioConverterSetProperty(packets->converter_, 'dmgc', static_cast<std::uint32_t>(settings.size()),
+                              settings.data());
+  return packets;
+}
+
+// --- Where they lie
+
+bool SoundPackets::findPacket(std::int64_t sample, Packet* packet) const {
+  const Samples& samples = handler_.samples();
+  Run run;
+  if (samples.find(sample, &run) != noErr || run.entry->descriptionID != description_) return false;
+  const std::int64_t quanta = samples.quantaOf(*run.entry), inPacket = run.position % quanta;
+  run.position -= inPacket;
+  packet->firstSample = sample - inPacket;
+  packet->samples = std::min(quanta, run.samplesLeft());
+  packet->start = run.entry->firstDecodeTime + run.position * run.entry->decodeDuration;
+  packet->end = packet->start + packet->samples * run.entry->decodeDuration;
+  packet->offset = run.offset();
+  packet->size = run.size(packet->samples);
+  return true;
+}
+
+// The sample of this description that plays at a time, or the next one; 0 for none.
+std::int64_t SoundPackets::sampleAt(std::int64_t mediaTime) const {
+  for (const KMSampleTableEntry& entry : handler_.samples().entriesFrom(mediaTime)) {
+    if (entry.descriptionID != description_) continue;
+    const std::int64_t inEntry = std::max<std::int64_t>(mediaTime - entry.firstDecodeTime, 0) /
+                                 std::max<std::int64_t>(entry.decodeDuration, 1);
+    if (inEntry < entry.numberOfSamples) return entry.firstSampleNum + inEntry;
+  }
+  return 0;
+}
+
+std::int64_t SoundPackets::frameAt(std::int64_t mediaTime) const {
+  return std::llround(static_cast<double>(mediaTime) * format_.sampleRate / handler_.display.mediaScale);
+}
+
+// --- Decoding
+
+// Begins early enough for the frame.
+void SoundPackets::goTo(std::int64_t frame) {
+  const double time = static_cast<double>(frame) * handler_.display.mediaScale / format_.sampleRate;
+  AudioConverterReset(converter_);
+  decoded_.clear();
+  nextSample_ = sampleAt(static_cast<std::int64_t>(std::floor(time + 1e-6)));
+  nextSample_ = handler_.samples().soundStart(nextSample_);
+  Packet packet;
+  if (findPacket(nextSample_, &packet)) start_ = frameAt(packet.start);
+}
+
+std::int32_t SoundPackets::feed(AudioConverter*, std::uint32_t* packets, AudioBufferList* data,
+                                AudioStreamPacketDescription**, Word self) {
+  auto& own = *self.to<SoundPackets*>();
+  if (std::exchange(own.isFed_, true)) return packetIsOver;
+  *packets = 1;
+  data->buffers[0].data = own.packet_.data();
+  data->buffers[0].size = static_cast<std::uint32_t>(own.packet_.size());
+  return 0;
+}
+
+// Adds what the packet becomes. False when the decoder refuses it.
+bool SoundPackets::decode() {
+  constexpr std::uint32_t piece = 4096;
+  isFed_ = false;
+  for (;;) {
+    const std::size_t before = decoded_.size();
+    decoded_.resize(before + std::size_t{piece} * format_.channelsPerFrame);
+    AudioBufferList buffer{
+        1, {{format_.channelsPerFrame, piece * format_.bytesPerFrame, decoded_.data() + before}}};
+    std::uint32_t frames = piece;
+    const std::int32_t result =
+        AudioConverterFillComplexBuffer(converter_, feed, this, &frames, &buffer, nullptr);
+    decoded_.resize(before + std::size_t{frames} * format_.channelsPerFrame);
+    if (result != 0) return result == packetIsOver;
+  }
+}
+
+OSErr SoundPackets::decodeNext(bool waits) {
+  Packet packet;
+  if (!findPacket(nextSample_, &packet)) return noSampleAtTime;
+  MediaData& data = handler_.data();
+  const OSErr error = waits ? data.willCome(dataRef_, packet.offset, packet.size)
+                            : data.availability(dataRef_, packet.offset, packet.size);
+  if (error == dataStillArriving) return error;
+  nextSample_ = packet.firstSample + packet.samples;
+  bool isDecoded = false;
+  if (error == noErr) {
+    packet_.resize(static_cast<std::size_t>(packet.size));
+    isDecoded = data.read(dataRef_, packet.offset, packet_.data(), static_cast<std::uint32_t>(packet.size)) ==
+                    noErr &&
+                decode();
+  }
+  if (!isDecoded) beSilentUntil(frameAt(packet.end));
+  return noErr;
+}
+
+// In place of a packet that is damaged or missing.
+void SoundPackets::beSilentUntil(std::int64_t frame) {
+  constexpr std::int64_t longest = 1 << 16;
+  if (frame > end() + longest) {
+    decoded_.clear();
+    start_ = frame;
+  } else if (frame > end()) {
+    decoded_.resize(static_cast<std::size_t>(frame - start_) * format_.channelsPerFrame);
+  }
+}
+
+void SoundPackets::dropBefore(std::int64_t frame) {
+  const std::int64_t count = std::clamp<std::int64_t>(frame - start_, 0, end() - start_);
+  decoded_.erase(decoded_.begin(), decoded_.begin() + count * format_.channelsPerFrame);
+  start_ += count;
+}
+
+OSErr SoundPackets::read(std::int64_t first, std::uint32_t frames, bool waits,
+                         std::vector<std::vector<float>>* channels) {
+  if (nextSample_ == 0 || first < start_ || first > end()) goTo(first);
+  const std::int64_t last = first + frames;
+  // Each packet should become one frame at least.
+  for (std::uint32_t left = frames + someBefore; end() < last && left > 0; --left) {
+    const OSErr error = decodeNext(waits);
+    if (error == dataStillArriving) return error;
+    if (error != noErr) break;
+    dropBefore(first);
+  }
+  dropBefore(first);  // what lies behind is wanted again where edits play at
+                      // another speed
+  const std::int64_t from = std::max(first, start_), to = std::min(last, end());
+  if (from >= to) return noErr;
+  std::vector<float*> places;
+  for (auto& channel : *channels) places.push_back(channel.data() + (from - first));
+  const void* const samples = decoded_.data() + (from - start_) * format_.channelsPerFrame;
+  AudioReadSamples(format_, &samples, static_cast<std::uint32_t>(to - from), places.data());
+  return noErr;
+}

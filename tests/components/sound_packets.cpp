@@ -1,0 +1,171 @@
+// Sound in packets that build on those before them, decoded by a plug-in.
+#include <array>
+
+#include "host/sound_codecs.h"
+#include "tests/support/extracted_sound.h"
+#include "tests/support/sound_movie.h"
+
+namespace {
+
+constexpr std::uint32_t framesInPacket = 64;
+
+// A packet is a number, which the decoder makes a level. Without the packet before it comes out as -1.
+struct Decoder {
+  int last = -1;
+  std::uint32_t channels = 0;
+};
+
+OSErr open(Word, ComponentInstance instance) {
+  SetComponentInstanceStorage(instance, new Decoder);
+  return noErr;
+}
+OSErr close(Decoder* decoder, ComponentInstance) {
+  delete decoder;
+  return noErr;
+}
+std::int32_t initialize(Decoder* decoder, const AudioStreamBasicDescription* from, Word) {
+  decoder->channels = from->channelsPerFrame;
+  return 0;
+}
+std::int32_t decode(Decoder* decoder, const std::uint8_t* packet, std::uint32_t, float* samples,
+                    std::uint32_t* size) {
+  const std::uint32_t count = framesInPacket * decoder->channels;
+  if (*size < count * sizeof(float)) return paramErr;
+  const int number = *packet;
+  std::fill_n(samples, count,
+              number == 0 || number == decoder->last + 1 ? static_cast<float>(number) / 256 : -1.0f);
+  decoder->last = number;
+  *size = static_cast<std::uint32_t>(count * sizeof(float));
+  return 0;
+}
+std::int32_t reset(Decoder* decoder) {
+  decoder->last = -2;
+  return 0;
+}
+constexpr ComponentOperation operations[] = {{openComponentSelector, receiveCall<open>},
+                                             {closeComponentSelector, receiveCall<close>},
+                                             {audioCodecInitializeSelector, receiveCall<initialize>},
+                                             {audioCodecDecodeSelector, receiveCall<decode>},
+                                             {audioCodecResetSelector, receiveCall<reset>}};
+
+constexpr double rate = 32000;
+AudioStreamBasicDescription packed(double sampleRate, std::uint32_t channels) {
+  return {sampleRate, 'numb', 0, 0, framesInPacket, 0, channels, 0, 0};
+}
+
+class SoundPackets : public testing::Test {
+ protected:
+  SoundPackets() {
+    RegisterComponent({{'adec', 'numb', 'test', 0, 0}, 1, "Numbers", operations, {}});
+    EnterMovies();
+    movie = NewMovie(newMovieActive);
+    SetMovieTimeScale(movie, static_cast<TimeScale>(rate));
+    OwnedHandle reference;
+    const Handle data = NewHandle(0);
+    PtrToHand(&data, reference.out(), sizeof data);
+    track = NewMovieTrack(movie, 0, 0, 0x100);
+    media = NewTrackMedia(track, 'soun', static_cast<TimeScale>(rate), reference, 'hndl');
+  }
+  ~SoundPackets() override {
+    DisposeMovie(movie);
+    ExitMovies();
+  }
+
+  // Packets with these numbers.
+  void add(const AudioStreamBasicDescription& format, int first, int last) const {
+    SoundDescriptionHandle description = nullptr;
+    ASSERT_EQ(KMSoundDescriptionCreate(&format, nullptr, 0, nullptr, 0, 'mvny', &description), noErr);
+    const OwnedHandle owned(reinterpret_cast<Handle>(description));
+    ASSERT_EQ(BeginMediaEdits(media), noErr);
+    for (int number = first; number <= last; ++number) {
+      const auto packet = static_cast<std::uint8_t>(number);
+      const auto duration = static_cast<TimeValue64>(framesInPacket * rate / format.sampleRate);
+      ASSERT_EQ(AddMediaSample2(media, &packet, 1, duration, 0,
+                                reinterpret_cast<SampleDescriptionHandle>(description), 1, 0, nullptr),
+                noErr);
+    }
+    ASSERT_EQ(EndMediaEdits(media), noErr);
+  }
+  void play(TimeValue start, TimeValue mediaStart, TimeValue duration, Fixed speed) const {
+    ASSERT_EQ(InsertMediaIntoTrack(track, start, mediaStart, duration, speed), noErr);
+  }
+
+  Movie movie = nullptr;
+  Track track = nullptr;
+  Media media = nullptr;
+};
+
+constexpr TimeValue packet = framesInPacket;
+float levelOf(int number) { return static_cast<float>(number) / 256; }
+
+}  // namespace
+
+TEST_F(SoundPackets, AreRightFromWhereverSoundIsAsked) {
+  add(packed(rate, 1), 0, 199);
+  play(0, 0, 200 * packet, 0x10000);
+  EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
+  for (const int first : {0, 1, 100, 57, 3}) {
+    const std::vector<float> sound = extractSound(movie, first * packet, 20 * framesInPacket);
+    ASSERT_EQ(sound.size(), 20 * framesInPacket);
+    for (std::size_t i = 0; i < sound.size(); ++i)
+      ASSERT_FLOAT_EQ(sound[i], levelOf(first + static_cast<int>(i / framesInPacket))) << first << ' ' << i;
+  }
+}
+
+TEST_F(SoundPackets, PlayAtOtherSpeedsAndInOtherForms) {
+  add(packed(rate, 1), 0, 99);
+  add(packed(rate / 2, 1), 100, 149);  // lasts twice as long
+  play(0, 0, 100 * packet, 0x20000);
+  play(50 * packet, 100 * packet, 100 * packet, 0x10000);
+  const std::vector<float> sound = extractSound(movie, 0, 150 * framesInPacket);
+  ASSERT_EQ(sound.size(), 150 * framesInPacket);
+  // In the middle of each packet, since rates that are converted are smooth at the edges.
+  for (int number = 0; number < 99; ++number)
+    EXPECT_NEAR(sound[static_cast<std::size_t>(number * 32 + 16)], levelOf(number), 0.01) << number;
+  for (int number = 101; number < 149; ++number)
+    EXPECT_NEAR(sound[static_cast<std::size_t>(50 * 64 + (number - 100) * 128 + 64)], levelOf(number), 0.01)
+        << number;
+}
+
+TEST_F(SoundPackets, ComeAlongWhenACopyNeedsThem) {
+  add(packed(rate, 1), 0, 199);
+  play(0, 0, 200 * packet, 0x10000);
+  Movie const copy = NewMovie(newMovieActive);
+  SetMovieTimeScale(copy, static_cast<TimeScale>(rate));
+  ASSERT_EQ(InsertMovieSegment(movie, copy, 100 * packet, 50 * packet, 0), noErr);
+  const std::vector<float> sound = extractSound(copy, 0, 50 * framesInPacket);
+  ASSERT_EQ(sound.size(), 50 * framesInPacket);
+  for (std::size_t i = 0; i < sound.size(); ++i)
+    ASSERT_FLOAT_EQ(sound[i], levelOf(100 + static_cast<int>(i / framesInPacket))) << i;
+  DisposeMovie(copy);
+}
+
+TEST_F(SoundPackets, BecomeWholeNumbersForTheHostsConverter) {
+  const AudioStreamBasicDescription from = packed(rate, 1),
+                                    to{rate, 'lpcm', audioIsSigned | audioIsPacked | audioIsNativeEndian,
+                                       2,    1,      2,
+                                       1,    16,     0};
+  AudioConverter* converter = nullptr;
+  ASSERT_EQ(AudioConverterNew(&from, &to, &converter), 0);
+  std::uint8_t next = 0;
+  const auto feed = [](AudioConverter*, std::uint32_t* packets, AudioBufferList* data,
+                       AudioStreamPacketDescription**, Word refCon) -> std::int32_t {
+    static std::uint8_t packetNow;
+    packetNow = (*refCon.to<std::uint8_t*>())++;
+    *packets = packetNow < 10;
+    data->buffers[0] = {1, 1, &packetNow};
+    return 0;
+  };
+  // Pieces that end within a packet.
+  std::vector<std::int16_t> all;
+  for (std::uint32_t frames = 100; frames > 0;) {
+    std::array<std::int16_t, 100> samples{};
+    frames = 100;
+    AudioBufferList buffer{1, {{1, sizeof samples, samples.data()}}};
+    ASSERT_EQ(AudioConverterFillComplexBuffer(converter, feed, &next, &frames, &buffer, nullptr), 0);
+    all.insert(all.end(), samples.begin(), samples.begin() + frames);
+  }
+  ASSERT_EQ(all.size(), 10 * framesInPacket);
+  for (std::size_t i = 0; i < all.size(); ++i) ASSERT_EQ(all[i], i / framesInPacket * 128) << i;
+  AudioConverterDispose(converter);
+}
