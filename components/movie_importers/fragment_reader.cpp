@@ -38,6 +38,14 @@ bool goesOnWith(const SampleRun& run, const SampleRun& next) {
          run.flags == next.flags && run.displayOffset == next.displayOffset;
 }
 
+void append(const SampleRun& run, std::vector<SampleRun>* runs) {
+  if (!runs->empty() && goesOnWith(runs->back(), run)) {
+    runs->back().count += run.count;
+  } else {
+    runs->push_back(run);
+  }
+}
+
 class Reader {
  public:
   Reader(std::int64_t place, const FragmentDefaults& defaults, Fragment* fragment)
@@ -106,11 +114,7 @@ class Reader {
       if (!isPossible(run)) return false;
       dataEnd_ = run.end();
       fragment_->dataEnd = std::max(fragment_->dataEnd, dataEnd_);
-      if (!runs->empty() && goesOnWith(runs->back(), run)) {
-        runs->back().count += run.count;
-      } else {
-        runs->push_back(run);
-      }
+      append(run, runs);
     }
     return fields.isValid();
   }
@@ -149,4 +153,29 @@ bool readFragment(std::string_view atoms, std::int64_t place, const FragmentDefa
   return forEachAtom(atoms, [&](OSType type, std::string_view contents) {
     return type != 'traf' || reader.readTrack(contents);
   });
+}
+
+void changeTimeScale(TrackFragment* fragment, std::int64_t from, std::int64_t to) {
+  if (from == to) return;
+  const auto converted = [=](std::int64_t time) {
+    return time / from * to + (time % from * to + from / 2) / from;
+  };
+  constexpr std::int64_t mostSamples = 1 << 16;  // that are looked at one by one
+  std::int64_t time = fragment->time.value_or(0);
+  std::vector<SampleRun> runs;
+  for (const SampleRun& run : fragment->runs) {
+    const std::int64_t step = run.count / mostSamples + 1;
+    for (std::int64_t done = 0; done < run.count; done += step) {
+      SampleRun part = run;
+      part.place += done * run.size;
+      part.count = std::min(step, run.count - done);
+      const std::int64_t end = time + part.count * run.duration;
+      part.duration = static_cast<std::uint32_t>((converted(end) - converted(time)) / part.count);
+      part.displayOffset = static_cast<std::int32_t>(converted(time + run.displayOffset) - converted(time));
+      time = end;
+      append(part, &runs);
+    }
+  }
+  fragment->runs = std::move(runs);
+  if (fragment->time) fragment->time = converted(*fragment->time);
 }

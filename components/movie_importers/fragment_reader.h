@@ -35,6 +35,9 @@ struct TrackFragment {
   std::int64_t pause = 0;            // instead of samples, in the time scale of the movie
   std::vector<SampleRun> runs;
 };
+// Samples end where they did, so that what is rounded does not add up.
+void changeTimeScale(TrackFragment* fragment, std::int64_t from, std::int64_t to);
+
 struct Fragment {
   std::vector<TrackFragment> tracks;
   std::int64_t dataEnd = 0;

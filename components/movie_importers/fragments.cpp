@@ -101,6 +101,12 @@ class FragmentImporter {
     if (!readFragment(contents, atom.start, defaults_, &fragment)) return notAFragment;
     *isThere = fragment.dataEnd <= input_->size();
     if (!*isThere) return noErr;
+    for (TrackFragment& part : fragment.tracks) {
+      const auto edit = openEdits.find(part.trackID);
+      const Track track = GetMovieTrack(movie_, static_cast<std::int32_t>(part.trackID));
+      if (track && edit != openEdits.end() && edit->second.fileScale > 0)
+        changeTimeScale(&part, edit->second.fileScale, GetMediaTimeScale(GetTrackMedia(track)));
+    }
     if (tracks_.empty()) findOrigin(fragment);
     for (const TrackFragment& part : fragment.tracks) {
       GrowingTrack* const track = trackWith(part.trackID);

@@ -10,6 +10,7 @@
 // The last edit of a track that goes on for as long as there are samples.
 struct OpenEdit {
   TimeValue64 trackStart = 0, mediaStart = 0;  // in the time scales of the movie and of the media
+  TimeValue64 fileScale = 0;                   // in which fragments count, if not in that of the media
 };
 
 class GrowingTrack {

@@ -8,12 +8,13 @@
 namespace {
 
 // Atoms with a version, in which times have 64 bits from version 1 on. Each field is converted by its kind:
-//   d date    n number    s scale of the movie    m duration in it    t duration in the scale of the media
+//   d date    n number    s scale of the movie    m duration in it    c scale of the media    t duration in
+//   it
 // What follows stays as it is.
 constexpr struct {
   OSType type;
   std::string_view fields;
-} timedAtoms[] = {{'mvhd', "ddsm"}, {'tkhd', "ddnnm"}, {'mdhd', "ddnt"}, {'mehd', "m"}};
+} timedAtoms[] = {{'mvhd', "ddsm"}, {'tkhd', "ddnnm"}, {'mdhd', "ddct"}, {'mehd', "m"}};
 
 std::string limitedDuration(std::uint64_t value) {
   return bytesOf(std::min<std::uint64_t>(value, INT32_MAX));
@@ -72,6 +73,7 @@ class Conversion {
       if (field == 'd') made += bytesOf(from.time());
       if (field == 'n') made += bytesOf(from.fields.next());
       if (field == 's') made += bytesOf((from.fields.next(), scale_.scale()));
+      if (field == 'c') made += bytesOf((from.fields.next(), mediaScale_));
       if (field == 't') made += limitedDuration(from.duration());
       if (field != 'm') continue;
       const std::uint64_t duration = scale_.convert(from.duration());
@@ -87,6 +89,7 @@ class Conversion {
     header.time();
     if (edits.open) (*openEdits_)[header.fields.next()] = *edits.open;
     trackDuration_ = edits.duration();
+    mediaScale_ = edits.mediaScale();
     const std::string list = edits.stored();
     return convertAtoms(contents, depth + 1) + (list.empty() ? "" : makeAtom('edts', makeAtom('elst', list)));
   }
@@ -129,7 +132,7 @@ class Conversion {
 
   const MovieScale scale_;
   OpenEdits* const openEdits_;
-  std::uint64_t trackDuration_ = 0;  // of the track that is being converted
+  std::uint64_t trackDuration_ = 0, mediaScale_ = 0;  // of the track that is being converted
   OSType handler_ = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "mp4_times.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -28,6 +29,19 @@ TimeValue64 firstOffset(std::string_view track) {
   Fields offsets(contentsOf(sampleTables(track), 'ctts'));
   offsets.next(12);
   return std::max(static_cast<std::int32_t>(offsets.next()), 0);
+}
+
+// The rate of a sound. In the other scale all usual frame rates are whole, and films of ten hours have room.
+std::uint64_t coarserScale(std::string_view track) {
+  constexpr std::uint64_t usual = 60000;
+  Fields handler(contentsOf(contentsOf(track, 'mdia'), 'hdlr'));
+  handler.next(8);
+  if (handler.next() != 'soun') return usual;
+  Fields description(contentsOf(sampleTables(track), 'stsd'));
+  constexpr std::size_t ratePlace = 40;
+  for (std::size_t i = 0; i < ratePlace; i += 8) description.next(8);
+  const std::uint64_t rate = description.next(2);
+  return rate > 0 ? rate : usual;
 }
 
 }  // namespace
@@ -82,6 +96,11 @@ TrackEdits::TrackEdits(std::string_view track, const MovieScale& scale) : movieS
     const std::uint64_t before = scale.convert(end);
     add(scale.convert(end += length) - before, mediaTime, rate);
   } while (left-- > 1 && list.fields.isValid());
+
+  constexpr std::uint64_t finest = 100'000;
+  if (!open || mediaScale_ <= finest) return;
+  open->fileScale = static_cast<TimeValue64>(std::exchange(mediaScale_, coarserScale(track)));
+  open->mediaStart = open->mediaStart * static_cast<TimeValue64>(mediaScale_) / open->fileScale;
 }
 
 // Until its first picture is shown the media has nothing, and could not be copied.

@@ -40,6 +40,8 @@ class TrackEdits {
   std::uint64_t duration() const;
   // The last edit of a track that has no samples yet may go on for as long as some come.
   std::optional<OpenEdit> open;
+  // Of the media. Where such a track counts so finely that only minutes would fit, it gets a coarser one.
+  std::uint64_t mediaScale() const { return mediaScale_; }
 
  private:
   struct Edit {

@@ -20,6 +20,7 @@
 #include "moviefile/movie_references.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/opened_movie.h"
+#include "moviefile/opening.h"
 #include "moviefile/security_policy.h"
 
 namespace {
@@ -105,7 +106,11 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   error = static_cast<OSErr>(result);
   if (error != noErr) return target.keepAfter(error);
   if (flags & newMovieWithoutUser) (**movie)->importing.suppressInteraction = true;
-  if (did & goesOnLoading) error = addIdlingImporter(*movie, &importer);
+  if (did & goesOnLoading) {
+    error = addIdlingImporter(*movie, &importer);
+  } else {
+    callMovieStructureAvailableCallbackIfNecessary(*movie);
+  }
   updateFlashSecurityControlState(*movie);
   ClearMovieChanged_priv(*movie);
   return target.keepAfter(error);

@@ -76,3 +76,14 @@ TEST(FragmentReader, RefusesWhatCannotBe) {
     EXPECT_FALSE(readFragment(makeAtom('traf', contents), 1000, {}, &fragment)) << describe(fragment);
   }
 }
+
+// Three packets of sound are 64 ms.
+TEST(FragmentReader, KeepsTheEndsOfSamplesInAnotherTimeScale) {
+  TrackFragment fragment{1, 1, 10'000'000, 0, {{0, 10, 213'333, 0, 0, 2}, {20, 10, 213'334, 0, 400'000, 1}}};
+  changeTimeScale(&fragment, 10'000'000, 48'000);
+  EXPECT_EQ(describe({{fragment}, 0}),
+            "track 1 at 48000, 2 of 10 for 1024 from 0, 1 of 10 for 1024 from 20 shown 1920 later;");
+  fragment = {1, 1, {}, 0, {{0, 0, 2, 0, 0, 1 << 29}}};
+  changeTimeScale(&fragment, 48'000, 24'000);
+  EXPECT_EQ(describe({{fragment}, 0}), "track 1, 536870912 of 0 for 1 from 0;") << "which takes no long time";
+}
