@@ -4,7 +4,10 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "host/plain_locale.h"
+
 void TextOutput::print(const char* format, ...) const {
+  const PlainLocale plain;
   char text[512];
   va_list arguments;
   va_start(arguments, format);

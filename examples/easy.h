@@ -5,8 +5,14 @@
 // answers 1, as the result of main.
 #pragma once
 
+#include <host/files.h>
 #include <host/grevel.h>
 #include <host/memory.h>
+#include <host/mirel/array.h>
+#include <host/mirel/data.h>
+#include <host/mirel/dictionary.h>
+#include <host/mirel/owned.h>
+#include <host/mirel/string.h>
 #include <host/text.h>
 #include <kinemo/kinemo.h>
 
@@ -47,13 +53,42 @@ inline std::string convert(const std::string& text, TextEncoding from, TextEncod
   return made;
 }
 
+// Why a file is no movie. Most media files consist of atoms: a size, a type of four characters, and data.
+inline std::string whyNoMovie(const std::string& path) {
+  std::error_code ignored;
+  const std::uintmax_t size = std::filesystem::file_size(path, ignored);
+  if (ignored) return "";
+  if (size == 0) return "It is empty.";
+  std::ifstream file(path, std::ios::binary);
+  struct {
+    Big<std::uint32_t> size;
+    char type[4];
+    Big<std::uint64_t> largeSize;
+  } atom{};
+  for (std::uintmax_t place = 0; place < size;) {
+    file.seekg(static_cast<std::streamoff>(place)).read(reinterpret_cast<char*>(&atom), sizeof atom);
+    file.clear();
+    const std::uint64_t length = atom.size == 1 ? +atom.largeSize : +atom.size;
+    const bool isAtom = length >= 8 && std::all_of(atom.type, atom.type + 4, [](char c) { return c >= ' '; });
+    if (!isAtom) break;
+    if (length > size - place)
+      return place == 0 && length >> 40
+                 ? "It needs a plug-in that reads it."
+                 : "It ends too early: " + std::to_string(length - (size - place)) + " bytes are missing.";
+    place += length;
+  }
+  return "It needs a plug-in that reads it.";
+}
+
 // What went wrong, and what can be done, as users read it.
 inline std::string textOf(const Error& error) {
+  const std::string why = error.number == noMovieFound ? whyNoMovie(error.file) : "";
   std::string text;
   KMClearMovieErrorList(nullptr);
   KMAddMovieError(nullptr, nullptr, error.number, nullptr);
   const KMAtomContainer list = KMGetMovieErrorList(nullptr);
   for (const KMAtomType part : {'errs', 'erre'}) {
+    if (part == 'erre' && !why.empty()) break;
     unsigned char line[256] = {};
     const KMAtom atom = KMFindChildByIndex(list, rootAtom, part, 1, nullptr);
     if (atom) KMCopyAtomDataToPtr(list, atom, true, sizeof line, line, nullptr);
@@ -67,7 +102,7 @@ inline std::string textOf(const Error& error) {
     for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += meaning.size())
       text.replace(at, mark.size(), meaning);
   }
-  return text;
+  return why.empty() ? text : text + " " + why;
 }
 
 // Does the work with the library open.
@@ -79,6 +114,7 @@ int run(Work work) {
     work();
     result = 0;
   } catch (const Error& error) {
+    std::fflush(stdout);
     std::fprintf(stderr, "%s\n", textOf(error).c_str());
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
@@ -112,15 +148,53 @@ class File {
  public:
   explicit File(const std::string& path) {
     const std::string whole = std::filesystem::absolute(path).string();
-    check(KMNewDataReferenceFromFullPath(whole.data(), static_cast<std::uint32_t>(whole.size()),
-                                         posixPathStyle, 0, dataRef.out(), &type),
-          path);
+    OSErr error = KMNewDataReferenceFromFullPath(whole.data(), static_cast<std::uint32_t>(whole.size()),
+                                                 posixPathStyle, 0, dataRef.out(), &type);
+    if (error == memFullErr) error = refer(whole.c_str());
+    check(error, path);
   }
   OwnedHandle dataRef;
   OSType type = 0;
+
+ private:
+  // For names that are no UTF-8.
+  OSErr refer(const char* path) {
+    FSSpec file;
+    const OSErr error = NativePathNameToFSSpec(path, &file);
+    return error == noErr || error == fnfErr ? KMNewDataReferenceFromFSSpec(&file, 0, dataRef.out(), &type)
+                                             : error;
+  }
 };
 
-// Opens a movie, or anything else that an importer knows.
+// The formats that a film has and nothing here decodes, as in "'avc1', 'mp4a'".
+inline std::string missingFormats(Movie movie) {
+  Owned<MRArrayRef> tracks;
+  std::string names;
+  if (KMGetMovieMissingComponents(movie, nullptr, tracks.out()) != noErr || !tracks) return names;
+  for (MRIndex i = 0; i < MRArrayGetCount(tracks); ++i) {
+    const auto track = static_cast<MRDictionaryRef>(MRArrayGetValueAtIndex(tracks, i));
+    const auto data = static_cast<MRDataRef>(MRDictionaryGetValue(track, MRLiteral("MissingComponents")));
+    for (MRIndex at = 0; data && at < MRDataGetLength(data); at += MRIndex{sizeof(MissingComponent)}) {
+      MissingComponent missing;
+      std::memcpy(&missing, MRDataGetBytes(data) + at, sizeof missing);
+      const Big<OSType> format = missing.subtype;
+      names += (names.empty() ? "'" : ", '") + std::string(reinterpret_cast<const char*>(&format), 4) + "'";
+    }
+  }
+  return names;
+}
+
+// Says what of a film will not be seen or heard, and why.
+inline void tellWhatIsMissing(Movie movie, const std::string& path) {
+  const auto status = static_cast<OSErr>(GetMovieStatus(movie, nullptr));
+  if (status == noErr) return;
+  const std::string formats = status == noCodec ? missingFormats(movie) : "";
+  const std::string text = formats.empty() ? textOf({status, path})
+                                           : "\u201c" + path + "\u201d needs a decoder for " + formats + ".";
+  std::fprintf(stderr, "%s\n", text.c_str());
+}
+
+// Opens a movie, or anything else that an importer knows. What of it is missing is told on standard error.
 inline Film open(const std::string& path) {
   std::error_code ignored;
   if (!std::filesystem::exists(path, ignored) && !ignored) throw Error{fnfErr, path};
@@ -128,16 +202,63 @@ inline Film open(const std::string& path) {
   const File file(path);
   Movie movie = nullptr;
   check(NewMovieFromDataRef(&movie, newMovieActive, nullptr, file.dataRef, file.type), path);
-  return Film(movie);
+  Film film(movie);
+  tellWhatIsMissing(film, path);
+  return film;
 }
 
-// Saves a movie with all its data in one new file.
+// Where the data of a movie's first track lies.
+inline std::string sourceOf(Movie movie) {
+  OwnedHandle dataRef, path;
+  OSType type = 0;
+  const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+  if (GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr) != noErr ||
+      KMGetDataReferenceFullPath(dataRef, type, posixPathStyle, path.out()) != noErr)
+    return "the movie";
+  return std::string(*Handle{path}, static_cast<std::size_t>(GetHandleSize(path)));
+}
+
+// Saves a movie with all its data in one new file. When that fails, a film that was there stays.
 inline void save(Movie movie, const std::string& path) {
+  const bool isNew = !std::filesystem::exists(path);
   const File file(path);
   const Film saved(FlattenMovieDataToDataRef(movie, flattenAddMovieToDataFork, file.dataRef, file.type,
                                              'KMPL', 0, createMovieFileDeleteCurFile));
-  check(GetMoviesError(), path);
+  const OSErr error = GetMoviesError();
+  std::error_code ignored;
+  if (error != noErr && isNew) std::filesystem::remove(path, ignored);
+  check(error, error == eofErr ? sourceOf(movie) : path);  // only reading meets an end
 }
+
+// The place of a film that is being made. If there is one of that name already, the new one is made beside it
+// and takes its place when it is whole; what never became whole goes.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& path)
+      : path_(path), made_(std::filesystem::exists(path) ? path + ".new" : path) {}
+  ~NewFile() {
+    std::error_code ignored;
+    if (!isWhole_) std::filesystem::remove(made_, ignored);
+  }
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  const std::string& path() const { return made_; }  // where to make it
+  void isWhole() {
+    if (made_ != path_) {
+      FSRef made, old;
+      check(FSPathMakeRef(made_.c_str(), &made, nullptr), made_);
+      check(FSPathMakeRef(path_.c_str(), &old, nullptr), path_);
+      check(FSExchangeObjects(&made, &old), path_);
+      if (FSPathMakeRef(made_.c_str(), &old, nullptr) == noErr) FSDeleteObject(&old);
+    }
+    isWhole_ = true;
+  }
+
+ private:
+  const std::string path_, made_;
+  bool isWhole_ = false;
+};
 
 inline double secondsOf(Movie movie) { return double(GetMovieDuration(movie)) / GetMovieTimeScale(movie); }
 
@@ -186,11 +307,29 @@ class Canvas {
   GDHandle device_ = nullptr;
 };
 
-// What the movie shows at its present time.
+// What the movie shows at its present time. A turned film lies beside its origin, so it is moved there
+// meanwhile.
 inline void draw(Movie movie, const Canvas& canvas) {
+  MatrixRecord place;
+  Rect box;
+  GetMovieMatrix(movie, &place);
+  GetMovieBox(movie, &box);
+  OffsetRect(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
   SetMovieGWorld(movie, canvas.world(), nullptr);
+  SetMovieBox(movie, &box);
   UpdateMovie(movie);
   MoviesTask(movie, 0);
+  SetMovieMatrix(movie, &place);
+}
+
+// What the main screen has no room for gets smaller, in proportion.
+inline void fitOnScreen(UXRect& frame) {
+  constexpr float bars = 60;  // the window's title, and what the desktop has at its edges
+  const Rect screen = (*GetMainDevice())->rect;
+  const float scale = std::min({1.f, float(screen.right - screen.left) / std::max(frame.width, 1.f),
+                                (float(screen.bottom - screen.top) - bars) / std::max(frame.height, 1.f)});
+  frame.width = std::floor(frame.width * scale);
+  frame.height = std::floor(frame.height * scale);
 }
 
 inline void savePNG(const Canvas& canvas, const std::string& path) {
@@ -231,8 +370,8 @@ inline void savePNG(const Canvas& canvas, const std::string& path) {
 // A new movie in a file of its own. What is added follows what is there; sound begins at the start.
 class NewFilm {
  public:
-  NewFilm(const std::string& path, int width, int height) : path_(path), movie_(nullptr) {
-    const File file(path);
+  NewFilm(const std::string& path, int width, int height) : path_(path), place_(path), movie_(nullptr) {
+    const File file(place_.path());
     Movie movie = nullptr;
     check(CreateMovieStorage(file.dataRef, file.type, 'KMPL', 0,
                              createMovieFileDeleteCurFile | createMovieFileDontCreateResFile, &storage_,
@@ -301,6 +440,8 @@ class NewFilm {
   void save() {
     if (!chapters_.empty()) addChapterTrack();
     check(AddMovieToStorage(movie_, storage_), path_);
+    check(CloseMovieStorage(std::exchange(storage_, nullptr)), path_);
+    place_.isWhole();
   }
 
  private:
@@ -340,9 +481,11 @@ class NewFilm {
     TextDescription text{};
     text.size = sizeof text;
     text.type = 'text';
+    constexpr std::int16_t undetermined = 0x55C4;  // "und", packed: such texts are in UTF-8
+    SetMediaLanguage(GetTrackMedia(track), undetermined);
     for (std::size_t i = 0; i < chapters_.size(); ++i) {
       const TimeValue start = chapters_[i].start;
-      const std::string name = convert(chapters_[i].name, encodingUTF8, encodingRoman);
+      const std::string& name = chapters_[i].name;
       const std::string sample = std::string{char(name.size() >> 8), char(name.size())} + name;
       addSample(track, text, sample.data(), sample.size(),
                 (i + 1 < chapters_.size() ? chapters_[i + 1].start : end) - start, 1);
@@ -352,6 +495,7 @@ class NewFilm {
   }
 
   const std::string path_;
+  NewFile place_;
   ComponentInstance storage_ = nullptr;
   Film movie_;
   Track pictures_ = nullptr;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/errors.h"
+#include "host/plain_locale.h"
 #include "host/system.h"
 #include "kinemo/audio_info.h"
 
@@ -13,6 +14,7 @@ namespace {
 class Text {
  public:
   __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+    const PlainLocale plain;
     char part[512];
     std::va_list arguments;
     va_start(arguments, format);

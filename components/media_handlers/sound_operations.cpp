@@ -1,4 +1,5 @@
 // The calls that only media with sound answer, and their properties of class 'audi'.
+#include <algorithm>
 #include <cstring>
 
 #include "handler.h"

@@ -10,7 +10,7 @@
 #include <functional>
 #include <string>
 
-#include "../easy.h"
+#include "easy.h"
 
 namespace {
 
@@ -55,8 +55,10 @@ class Source {
 // The movie that is written: one track, with the frames as they come out of the compressor.
 class Target {
  public:
-  OSErr open(const std::string& path, TimeScale scale) {
-    const easy::File file(path);
+  explicit Target(const std::string& path) : place_(path) {}
+
+  OSErr open(TimeScale scale) {
+    const easy::File file(place_.path());
     constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile;
     const OSErr error = CreateMovieStorage(file.dataRef, file.type, 'demo', 0, flags, &storage_, &movie_);
     if (error == noErr) SetMovieTimeScale(movie_, scale);
@@ -83,7 +85,10 @@ class Target {
       error = InsertMediaIntoTrack(track_, 0, static_cast<TimeValue>(GetMediaDisplayStartTime(media_)),
                                    static_cast<TimeValue>(GetMediaDisplayDuration(media_)), one);
     }
-    return error == noErr ? AddMovieToStorage(movie_, storage_) : error;
+    if (error == noErr) error = AddMovieToStorage(movie_, storage_);
+    if (error == noErr) error = CloseMovieStorage(std::exchange(storage_, nullptr));
+    if (error == noErr) place_.isWhole();
+    return error;
   }
   void describe() const {
     const double seconds =
@@ -92,6 +97,7 @@ class Target {
   }
 
  private:
+  easy::NewFile place_;
   ComponentInstance storage_ = nullptr;
   Movie movie_ = nullptr;
   Track track_ = nullptr;
@@ -173,8 +179,8 @@ OSErr compress(const std::string& from, const std::string& to, std::int32_t byte
     height = VIPixelBufferGetHeight(picture);
     return isEnough;
   });
-  Target target;
-  OSErr error = target.open(to, source.scale());
+  Target target(to);
+  OSErr error = target.open(source.scale());
   if (error == noErr) error = target.begin(width, height);
   Compression compression(target);
   if (error == noErr) error = compression.begin(width, height, source.scale(), bytesPerSecond);

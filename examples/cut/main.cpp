@@ -1,5 +1,5 @@
 // Saves a part of a movie, given in seconds, as a new movie: cut FILE FROM TO NEW_FILE
-#include "../easy.h"
+#include "easy.h"
 
 static void cut(const std::string& from, double start, double end, const std::string& to) {
   const easy::Film movie = easy::open(from);

@@ -2,37 +2,45 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "../easy.h"
+#include "easy.h"
 #include "movie.h"
 
 namespace {
 
-int run(const char* name) {
-  const std::string folder = DEMO_FOLDER;
-  std::filesystem::create_directories(folder);
-  std::error_code ignored;  // there is no file without a name
-  const std::string path = name ? std::filesystem::absolute(name, ignored).string() : folder + "/movie.mov";
-  if (std::filesystem::is_directory(path, ignored)) {
-    std::fprintf(stderr, "\u201c%s\u201d is a folder. Name a file in it.\n", path.c_str());
-    return 1;
-  }
+namespace fs = std::filesystem;
+
+FSSpec specOf(const std::string& path) {
   FSSpec file;
-  OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
-  if (!name && (error == noErr || error == fnfErr)) error = makeMovie(file);
-  if (error == noErr) error = describe(file);
-  if (error == noErr) error = play(file, folder);
-  std::fflush(stdout);
-  if (error != noErr) std::fprintf(stderr, "%s\n", easy::textOf({error, name ? name : path}).c_str());
-  return error == noErr ? 0 : 1;
+  const OSErr error = NativePathNameToFSSpec(path.c_str(), &file);
+  easy::check(error == fnfErr ? OSErr{noErr} : error, path);
+  return file;
+}
+
+void make(const std::string& path) {
+  easy::NewFile movie(path);
+  easy::check(makeMovie(specOf(movie.path())), path);
+  movie.isWhole();
+}
+
+void show(const char* name) {
+  const std::string folder = DEMO_FOLDER;
+  fs::create_directories(folder);
+  std::error_code ignored;  // there is no file without a name
+  const std::string path = name ? fs::absolute(name, ignored).string() : folder + "/movie.mov";
+  if (fs::is_directory(path, ignored))
+    throw std::runtime_error("\u201c" + path + "\u201d is a folder. Name a file in it.");
+  if (!name) make(path);
+  const FSSpec file = specOf(path);
+  easy::check(describe(file), name ? name : path);
+  easy::check(play(file, folder), name ? name : path);
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (EnterMovies() != noErr) return 1;
-  const std::uint32_t version = GetDorvikVersion();
-  std::printf("Kinemo %x.%x\n", version >> 24, version >> 20 & 0xF);
-  const int result = run(argc > 1 ? argv[1] : nullptr);
-  ExitMovies();
-  return result;
+  return easy::run([&] {
+    const std::uint32_t version = GetDorvikVersion();
+    std::printf("Kinemo %x.%x\n", version >> 24, version >> 20 & 0xF);
+    show(argc > 1 ? argv[1] : nullptr);
+  });
 }

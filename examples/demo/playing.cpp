@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "easy.h"
 #include "movie.h"
 
 namespace {
@@ -74,8 +75,12 @@ struct Text {
 class MovieWindow {
  public:
   MovieWindow(Movie movie, const FSSpec& file, const std::string& folder) : movie_(movie), folder_(folder) {
-    GetMovieBox(movie, &box_);
-    OffsetRect(&box_, static_cast<std::int16_t>(-box_.left), static_cast<std::int16_t>(-box_.top));
+    Rect natural;
+    GetMovieBox(movie, &natural);
+    UXRect frame{{}, float(natural.right - natural.left), float(natural.bottom - natural.top + barHeight)};
+    easy::fitOnScreen(frame);
+    box_ = {0, 0, static_cast<std::int16_t>(frame.height - barHeight),
+            static_cast<std::int16_t>(frame.width)};
     const auto width = std::max<std::int16_t>(box_.right, 200);
     const Rect content{0, 0, static_cast<std::int16_t>(box_.bottom + barHeight), width};
     if (CreateNewWindow(documentWindow, windowHasStandardHandler | windowHasCloseBox, &content, &window_) !=

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "../easy.h"
+#include "easy.h"
 
 namespace {
 

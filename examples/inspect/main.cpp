@@ -1,5 +1,5 @@
 // Tells what is in a movie, and what is missing to play it: inspect FILE
-#include "../easy.h"
+#include "easy.h"
 
 #include <host/mirel/array.h>
 #include <host/mirel/dictionary.h>

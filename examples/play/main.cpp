@@ -1,5 +1,5 @@
 // Plays a movie in a window, with its controller under it: play FILE
-#include "../easy.h"
+#include "easy.h"
 
 static void showInWindow(Movie movie) {
   UXViewRef view = nullptr;
@@ -7,6 +7,7 @@ static void showInWindow(Movie movie) {
       UXMovieViewCreate(movie, movieViewShowsController | movieViewIsServed | movieViewTakesKeys, &view));
   UXRect best{};
   UXViewGetOptimalBounds(view, &best);
+  easy::fitOnScreen(best);
   const Rect content{0, 0, static_cast<std::int16_t>(best.height), static_cast<std::int16_t>(best.width)};
   WindowRef window = nullptr;
   easy::check(CreateNewWindow(
@@ -16,6 +17,7 @@ static void showInWindow(Movie movie) {
   UXViewSetFrame(view, &best);
   UXViewRelease(view);  // the window has it now
   ShowWindow(window);
+  UXMovieViewPlay(view);
   RunApplicationEventLoop();  // until the window is closed; without a display: until Ctrl-C
 }
 

@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "../easy.h"
+#include "easy.h"
 
 namespace {
 

@@ -13,8 +13,8 @@
 #include "host/errors.h"
 #include "host/lasting.h"
 #include "host/memory/block.h"
+#include "host/plain_locale.h"
 #include "host/system.h"
-#include "host/text/plain_locale.h"
 
 struct VslMessage {
   std::map<std::string, std::string> keys;

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "host/errors.h"
+#include "host/plain_locale.h"
 #include "host/text.h"
-#include "host/text/plain_locale.h"
 
 namespace {
 

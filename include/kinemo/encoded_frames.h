@@ -17,6 +17,11 @@ enum ICMFrameType : std::uint16_t {
   betweenFrameType = 'B',     // on earlier and on later ones
 };
 
+// A Word passes through C linkage well enough.
+#ifdef __clang__
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wreturn-type-c-linkage"
+#endif
 extern "C" {
 
 MRTypeID ICMEncodedFrameGetTypeID();
@@ -66,3 +71,6 @@ OSErr ICMEncodedFrameSetFrameType(ICMEncodedFrame frame, std::uint16_t type);
 OSErr ICMEncodedFrameSetSimilarity(ICMEncodedFrame frame, double similarity);
 
 }  // extern "C"
+#ifdef __clang__
+#pragma clang diagnostic pop
+#endif

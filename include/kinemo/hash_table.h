@@ -22,6 +22,11 @@ struct KMHashTableContext {
 inline constexpr OSErr hashKeyIsTaken = -31111;
 inline constexpr OSErr hashKeyNotFound = -31112;
 
+// A Word passes through C linkage well enough.
+#ifdef __clang__
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wreturn-type-c-linkage"
+#endif
 extern "C" {
 
 // A table with room for `capacity` entries; it grows when it must and never shrinks. `value` is the creator's
@@ -50,3 +55,6 @@ Word KMHashTableIteratorCurrent(KMHashTableIterator iterator);
 Word KMHashTableIteratorNext(KMHashTableIterator iterator);
 
 }  // extern "C"
+#ifdef __clang__
+#pragma clang diagnostic pop
+#endif

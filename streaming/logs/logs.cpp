@@ -13,6 +13,7 @@
 #include "foundation/debug_keys.h"
 #include "foundation/live_set.h"
 #include "host/clock.h"
+#include "host/plain_locale.h"
 #include "kinemo/streaming.h"
 #include "kinemo/streaming_logs.h"
 #include "streaming/logs/log_files.h"
@@ -310,6 +311,7 @@ OSErr KMSLogWriteHexData(KMSLogRef log, const void* bytes, std::uint32_t length,
 }
 OSErr KMSLogPrintf(KMSLogRef log, std::uint32_t flags, const char* text, ...) {
   if (!text) return paramErr;
+  const PlainLocale plain;
   char buffer[2048];
   std::va_list arguments;
   va_start(arguments, text);

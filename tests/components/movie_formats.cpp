@@ -1,4 +1,6 @@
 // The exporters and importers that everybody has.
+#include <algorithm>
+
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/text_descriptions.h"

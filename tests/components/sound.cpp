@@ -1,5 +1,6 @@
 // The whole road of sound: from a movie's data through its handler and its context into a device.
 #include <gtest/gtest.h>
+#include <algorithm>
 
 #include <cmath>
 

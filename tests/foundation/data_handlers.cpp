@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "kinemo/data_handlers.h"
 
 #include "foundation/data_handlers.h"

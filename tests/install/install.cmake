@@ -14,7 +14,7 @@ function(expect part)
   endif()
 endfunction()
 
-set(root ${BUILD}/install-test)
+set(root "${BUILD}/install test")
 file(REMOVE_RECURSE ${root})
 run(${CMAKE_COMMAND} --install ${BUILD} --prefix ${root}/first)
 # The installed tree works wherever it is moved to.
@@ -23,14 +23,16 @@ file(GLOB_RECURSE package ${root}/moved/*/kinemo.pc)
 get_filename_component(folder ${package} DIRECTORY)
 get_filename_component(libraries ${folder} DIRECTORY)
 
-# The README shows the first example.
+# The README shows the first example, to be put into a folder beside easy.h.
 file(READ ${EXAMPLES}/play/main.cpp text)
 set(example "${text}")
 file(READ ${EXAMPLES}/../README.md text)
 expect("${example}")
+file(WRITE ${root}/own/main.cpp "${example}")
+file(COPY ${EXAMPLES}/easy.h DESTINATION ${root}/own)
 
 function(build name compiler)
-  run(${CMAKE_COMMAND} -S ${CLIENT} -B ${root}/${name} -DCMAKE_CXX_COMPILER=${compiler}
+  run(${CMAKE_COMMAND} -G ${GENERATOR} -S ${CLIENT} -B ${root}/${name} -DCMAKE_CXX_COMPILER=${compiler}
       -DEXAMPLES=${EXAMPLES} -DCOMPONENTS=${libraries}/halden/Components -DCMAKE_TOOLCHAIN_FILE=${TOOLCHAIN}
       ${ARGN})
   run(${CMAKE_COMMAND} --build ${root}/${name} --parallel)
@@ -47,16 +49,16 @@ unset(ALLOW_FAILURE)
 expect("was not found")
 
 if(NOT TOOLCHAIN)
-  run(${CMAKE_COMMAND} -E env PKG_CONFIG_PATH=${folder} pkg-config --cflags kinemo)
-  string(STRIP "${text}" cflags)
-  run(${CMAKE_COMMAND} -E env PKG_CONFIG_PATH=${folder} pkg-config --libs kinemo)
-  string(STRIP "${text}" libs)
-  set(flags "-DCFLAGS=${cflags}" "-DLIBS=${libs} -Wl,-rpath,${libraries}")
-  build(pkg-config ${CXX} ${flags} -DCMAKE_CXX_STANDARD=23)
+  set(ENV{PKG_CONFIG_PATH} ${folder})
   find_program(CLANG clang++)
+  foreach(compiler ${CXX} ${CLANG})
+    get_filename_component(name ${compiler} NAME)
+    run(sh -c "cd '${root}/own' && eval ${compiler} -std=c++20 main.cpp -o play $(pkg-config --cflags --libs kinemo) \
+               -Wall -Wextra -Wpedantic -Werror")
+    build(${name} ${compiler} -DWITH_PKG_CONFIG=ON -DCMAKE_CXX_STANDARD=23)
+  endforeach()
   if(CLANG)
     build(clang ${CLANG} -DCMAKE_PREFIX_PATH=${root}/moved -DCMAKE_CXX_STANDARD=23)
-    build(clang-pkg-config ${CLANG} ${flags} -DCMAKE_CXX_STANDARD=20)
   endif()
 endif()
 file(REMOVE_RECURSE ${root})

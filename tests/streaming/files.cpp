@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <clocale>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -35,13 +36,15 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   EXPECT_EQ(KMSLogWriteString(log, "text", kmsLogLineEnd), noErr);
   EXPECT_EQ(KMSLogWriteNum(log, 255, 0), noErr);
   EXPECT_EQ(KMSLogWriteNum(log, 255, kmsLogHexadecimal | kmsLogLineEnd), noErr);
-  EXPECT_EQ(KMSLogPrintf(log, 0, "%s %d\n", "number", 7), noErr);
+  std::setlocale(LC_ALL, "de_DE.UTF-8");  // where it is installed, a decimal comma
+  EXPECT_EQ(KMSLogPrintf(log, 0, "%s %.1f\n", "number", 12.5), noErr);
+  std::setlocale(LC_ALL, "C");
   const unsigned char bytes[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 'A'};
   EXPECT_EQ(KMSLogWriteHexData(log, bytes, sizeof bytes, 0), noErr);
   const std::filesystem::path file = findFile("test.log");
   EXPECT_EQ(contentsOf(file), "");
   EXPECT_EQ(KMSLogFlush(log), noErr);
-  EXPECT_EQ(contentsOf(file), "text\n2550x000000FF\nnumber 7\n0001 0203 0405 0607  0841    *********A\n");
+  EXPECT_EQ(contentsOf(file), "text\n2550x000000FF\nnumber 12.5\n0001 0203 0405 0607  0841    *********A\n");
   KMSLogRelease(log);
   EXPECT_TRUE(std::filesystem::exists(file));
 

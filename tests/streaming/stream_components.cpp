@@ -1,6 +1,7 @@
 #include "kinemo/stream_components.h"
 
 #include <gtest/gtest.h>
+#include <algorithm>
 
 #include <string>
 #include <vector>

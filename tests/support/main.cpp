@@ -68,6 +68,8 @@ int main(int argc, char** argv) {
   setenv("HOME", (scratchPath / "home").c_str(), 1);
   setenv("XDG_CONFIG_HOME", (scratchPath / "config").c_str(), 1);
   setenv("TMPDIR", (scratchPath / "tmp").c_str(), 1);
+  for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES"}) unsetenv(name);
+  setenv("LANG", "en_US.UTF-8", 1);  // the tests expect the library's English texts
   const pid_t owner = getpid();
   const int result = RUN_ALL_TESTS();
   if (getpid() == owner) {

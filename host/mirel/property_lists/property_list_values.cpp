@@ -8,7 +8,7 @@
 
 #include "host/mirel/date.h"
 #include "host/mirel/number.h"
-#include "host/text/plain_locale.h"
+#include "host/plain_locale.h"
 
 namespace {
 

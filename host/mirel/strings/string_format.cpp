@@ -10,7 +10,7 @@
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/mirel/strings/text.h"
-#include "host/text/plain_locale.h"
+#include "host/plain_locale.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 // What movies show on the screen: tracks of the video handler, drawn by movie tasking.
+#include <algorithm>
 #include <functional>
 
 #include "host/clock.h"
