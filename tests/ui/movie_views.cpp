@@ -10,6 +10,7 @@
 
 #include "host/accessibility.h"
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/kept.h"
@@ -200,6 +201,73 @@ TEST_F(MovieViews, ShowAMovieInOnePlace) {
   EXPECT_EQ(colorAt(50, 20), 'k');
   UXViewRemoveFromSuperview(next);
   DisposeMovie(other);
+}
+
+TEST_F(MovieViews, FollowTheirControllers) {
+  static UXRect best;
+  const UXViewRef view = makeView();
+  const UXRect wide{{0, 0}, 200, 56};
+  UXViewSetFrame(view, &wide);
+  const EventHandlerProcedure hear = [](EventHandlerCallRef, EventRef event, Word) -> OSErr {
+    return GetEventParameter(event, optimalBoundsParameter, floatRectType, sizeof best, &best);
+  };
+  InstallEventHandler(GetControlEventTarget(view), hear, {&movieViewGotMovie, 1}, nullptr, nullptr);
+  UXMovieViewSetMovie(view, nullptr);
+  UXMovieViewSetMovie(view, movie);
+  EXPECT_EQ(best, (UXRect{{0, 0}, 100, 56})) << "what the movie wants, not what the view has";
+
+  const ComponentInstance controller = UXMovieViewGetMovieController(view);
+  EXPECT_EQ(MCSetVisible(controller, false), noErr);
+  EXPECT_FALSE(UXMovieViewGetAttributes(view) & movieViewShowsController);
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 50), 'r') << "the pictures have the place of the bar";
+  MCSetVisible(controller, true);
+  EXPECT_TRUE(UXMovieViewGetAttributes(view) & movieViewShowsController);
+
+  SetMovieTimeValue(movie, GetMovieDuration(movie));
+  EXPECT_EQ(UXMovieViewPlay(view), noErr);
+  EXPECT_LT(GetMovieTime(movie, nullptr), GetMovieDuration(movie) / 2) << "again from the start";
+  DisposeMovie(std::exchange(movie, nullptr));
+  wait(0.1);
+  EXPECT_EQ(colorAt(50, 20), '.') << "its last picture went with it";
+}
+
+TEST_F(MovieViews, LetTheUserSelectInTheBar) {
+  const UXViewRef view = makeView(movieViewShowsController | movieViewIsServed | movieViewIsEditable);
+  wait(0.1);
+  InputScript script;
+  script.press(keyShift).moveMouse({148, 140}).pressButton().at(0.1).moveMouse({148, 170});
+  script.at(0.2).releaseButton().release(keyShift);
+  wait(0.4);
+  TimeValue start = 0, duration = 0;
+  GetMovieSelection(movie, &start, &duration);
+  EXPECT_GT(start, 0);
+  EXPECT_GT(duration, 0);
+  std::uint32_t info = 0;
+  MCGetControllerInfo(UXMovieViewGetMovieController(view), &info);
+  EXPECT_TRUE(info & controllerCanCopy);
+  EXPECT_EQ(GetMovieTime(movie, nullptr), start + duration) << "the user sees where the selection ends";
+}
+
+TEST_F(MovieViews, TakeClicksInModalDialogs) {
+  const Big<std::int16_t> none = -1;
+  Handle items = nullptr;
+  PtrToHand(&none, &items, sizeof none);
+  InputScript script;  // dialogs for nobody are not made
+  const Rect bounds{100, 100, 250, 300}, button{100, 10, 120, 80};
+  const DialogRef dialog =
+      NewFeaturesDialog(nullptr, &bounds, nullptr, true, 1, inFrontOfAll, false, {}, items, 0);
+  InsertDialogItem(dialog, 0, buttonItem, nullptr, &button);
+  SetDialogDefaultItem(dialog, 1);
+  const UXViewRef view = makeView();
+  UXViewRetain(view);
+  UXViewAddSubview(UXViewGetRoot(GetDialogWindow(dialog)), view);
+  UXViewRelease(view);
+  script.at(0.2).moveMouse(playButton).pressButton().at(0.3).releaseButton().at(0.6).type(keyReturn, 13);
+  std::int16_t item = 0;
+  while (item != 1) ModalDialog(nullptr, &item);
+  EXPECT_NE(GetMovieRate(movie), 0);
+  DisposeDialog(dialog);
 }
 
 TEST_F(MovieViews, LoseWhatTheyShowAtAnyTime) {

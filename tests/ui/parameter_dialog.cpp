@@ -306,6 +306,51 @@ TEST_F(ParameterDialogs, KeepSettingsInFiles) {
   EXPECT_NEAR(valueOf(1), 9, 0.05);
 }
 
+// What the dialog draws itself comes back as its items do.
+TEST_F(ParameterDialogs, StayWholeBehindFilePanels) {
+  static struct {
+    WindowRef window;
+    Point frame;  // of the list, on the screen
+    RGBColor seen;
+    int step;
+  } probe;
+  choose('blur');
+  ASSERT_EQ(open(), noErr);
+  MoveWindow(dialog->window(), 0, 40, true);
+  answer();
+  Rect content{};
+  GetWindowBounds(dialog->window(), contentRegion, &content);
+  const Rect list = itemRect(dialog->dialog, effectListItem);
+  probe = {dialog->window(),
+           {static_cast<std::int16_t>(content.top + list.top + 20),
+            static_cast<std::int16_t>(content.left + list.left)},
+           {},
+           0};
+  const auto look = [] {
+    RGBColor color{};
+    GetPixel(*(**GetMainDevice()).pixMap, probe.frame.h, probe.frame.v, &color);
+    return color;
+  };
+  const RGBColor before = look();
+  EventLoopTimerRef timer = nullptr;
+  InstallEventLoopTimer(
+      GetMainEventLoop(), 0.3, 0.3,
+      [](EventLoopTimerRef, void*) {
+        if (++probe.step > 1)
+          return void(GetPixel(*(**GetMainDevice()).pixMap, probe.frame.h, probe.frame.v, &probe.seen));
+        Rect all{};
+        GetPortBounds(GetWindowPort(probe.window), &all);
+        InvalWindowRect(probe.window, &all);
+      },
+      nullptr, &timer);
+  clickItem(openButton);
+  user.at(1).type(keyEscape, 27);
+  answer();
+  RemoveEventLoopTimer(timer);
+  EXPECT_GT(probe.step, 1);
+  EXPECT_EQ(probe.seen, before);
+}
+
 TEST_F(ParameterDialogs, KeepOldSettingsWhenTheDiskFails) {
   setenv("HOME", scratchFolder().c_str(), 1);
   const auto path = scratchFolder() / "Blur.kfx";
@@ -752,4 +797,15 @@ TEST_F(ParameterDialogs, RefuseWhatCannotBeShown) {
   EXPECT_EQ(std::string(title + 1, title + 1 + title[0]),
             "Settings of \x93"
             "Blur\x94");
+}
+
+// As alerts do.
+TEST(ParameterDialogsForNobody, AreCancelled) {
+  EnterMovies();
+  KMAtomContainer parameters = nullptr;
+  KMNewAtomContainer(&parameters);
+  KMParameterDialog dialog = nullptr;
+  EXPECT_EQ(KMCreateStandardParameterDialog(nullptr, parameters, 0, &dialog), userCanceledErr);
+  KMDisposeAtomContainer(parameters);
+  ExitMovies();
 }

@@ -63,6 +63,7 @@ OSErr setMovie(UXMovieViewRecord& record, Movie movie) {
   if (isOwn) {
     if (const OSErr error = NewMovieFromProperties_priv(0, nullptr, 0, nullptr, &movie)) return error;
   }
+  if (!isMovie(movie)) return invalidMovie;
   record.place.take(movie, isOwn, {loseMovie, &record});
   record.place.lieIn(record.contentView);
   OSErr error = KMAddMoviePropertyListener_priv(
