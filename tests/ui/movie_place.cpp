@@ -258,6 +258,13 @@ TEST_F(MoviePlaces, FollowTheirMovies) {
             looks[isNew] = place->look();
           }
           EXPECT_EQ(differenceOf(looks[0], looks[1]), "");
+          const auto seenAt = [&](std::size_t h, std::size_t v) { return looks[0][v * 221 + h]; };
+          if (eventName == std::string("covered")) {
+            EXPECT_EQ(seenAt(46, 24), '?') << "the button";
+          }
+          if (eventName == std::string("hidden")) {
+            EXPECT_EQ(seenAt(46, 24), '.');
+          }
           if (!dynamic_cast<ViewedPlace*>(make().get())) break;
         }
       }
