@@ -26,10 +26,7 @@ TEST(MovieWindow, PlaysUntilItIsClosed) {
   }
   const StoppedClock clock;
   static std::string seen;
-  // A click on the movie gives it the keyboard, and the space bar plays it.
-  constexpr Point middle{384, 512};
   static InputScript user;
-  user.moveMouse(middle).at(0.2).pressButton().at(0.3).releaseButton().at(0.4).type(49, ' ');
   const auto look = [](EventLoopTimerRef, void*) {
     const WindowRef window = FrontWindow();
     seen += screen(GetWindowPort(window), 1, 1);
