@@ -11,6 +11,7 @@
 #include "growing_track.h"
 #include "importer.h"
 #include "mp4.h"
+#include "shared/declared_types.h"
 
 namespace {
 
@@ -99,7 +100,7 @@ class FragmentImporter {
     if (!readContents(*input_, atom, &contents)) return eofErr;
     Fragment fragment;
     if (!readFragment(contents, atom.start, defaults_, &fragment)) return notAFragment;
-    *isThere = fragment.dataEnd <= input_->size();
+    *isThere = fragment.dataEnd <= input_->knownEnd();
     if (!*isThere) return noErr;
     for (TrackFragment& part : fragment.tracks) {
       const auto edit = openEdits.find(part.trackID);
@@ -219,6 +220,13 @@ OSErr getLoadState(FragmentImporter* importer, std::int32_t* state) {
   return noErr;
 }
 
+// Servers name these, whatever the address looks like.
+OSErr getMIMETypes(Word, KMAtomContainer* list) {
+  constexpr DeclaredType types[] = {{'mime', "video/mp4"},   {'mime', "audio/mp4"},  {'mime', "video/x-m4v"},
+                                    {'mime', "audio/x-m4a"}, {'mime', "video/3gpp"}, {'mime', "audio/3gpp"}};
+  return list ? declareTypes(types, list) : OSErr{paramErr};
+}
+
 template <ValidateFunction validate>
 constexpr ComponentOperation movieOperations[] = {
     {openComponentSelector, receiveCall<open>},
@@ -226,6 +234,7 @@ constexpr ComponentOperation movieOperations[] = {
     {MovieImportDataRefSelector, receiveCall<importMP4>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>},
     {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
+    {MovieImportGetMIMETypeListSelector, receiveCall<getMIMETypes>},
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},
     {MovieImportGetLoadStateSelector, receiveCall<getLoadState>},

@@ -9,6 +9,13 @@ OSErr Input::open() {
 }
 
 OSErr Input::measure() {
+  constexpr OSErr notEnoughData = -2149;
+  if (DataHGetFileSizeAsync(handler_, &size_, nullptr, 0) != notEnoughData) return measureWhole();
+  size_ = INT64_MAX;
+  return static_cast<OSErr>(DataHGetAvailableFileSize64(handler_, &available_));
+}
+
+OSErr Input::measureWhole() {
   const auto error = static_cast<OSErr>(DataHGetFileSize64(handler_, &size_));
   if (DataHGetAvailableFileSize64(handler_, &available_) != noErr) available_ = size_;
   return error;

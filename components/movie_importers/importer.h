@@ -12,10 +12,15 @@ class Input {
   Input(Handle dataRef, OSType type) : dataRef(dataRef), type(type) {}
 
   OSErr open();
-  // How much there is, and how much of it has arrived. Both may grow until it is measured again.
+  // How much there is, and how much of it has arrived. Both may grow until it is measured again. The size is
+  // that of the largest file while a server has not told it.
   OSErr measure();
+  // Waits until the size is known.
+  OSErr measureWhole();
   std::int64_t size() const { return size_; }
   std::int64_t available() const { return available_; }
+  // Where the data ends, as far as anybody knows.
+  std::int64_t knownEnd() const { return size_ == INT64_MAX ? available_ : size_; }
   // False when there is not so much.
   bool read(std::int64_t place, void* bytes, std::int64_t count) const;
   template <typename Record>
@@ -64,7 +69,7 @@ OSErr importDataRef(Word, Handle dataRef, OSType type, Movie movie, Word, Track*
 }
 
 // How sure an importer is that the data is of its kind; 0: it is not.
-using ValidateFunction = std::uint8_t (*)(const Input& input);
+using ValidateFunction = std::uint8_t (*)(Input& input);
 template <ValidateFunction validate>
 OSErr validateDataRef(Word, Handle dataRef, OSType type, std::uint8_t* sureness) {
   if (!dataRef || !sureness) return paramErr;
@@ -76,11 +81,11 @@ OSErr validateDataRef(Word, Handle dataRef, OSType type, std::uint8_t* sureness)
 OSErr importText(const ImportCall& call);
 OSErr importTextFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                            TimeValue* added, Word, std::uint32_t* did);
-std::uint8_t validateText(const Input& input);
+std::uint8_t validateText(Input& input);
 OSErr importMovieFromHandle(Word, Handle data, Movie movie, Word, Track* usedTrack, TimeValue start,
                             TimeValue* added, std::uint32_t flags, std::uint32_t* did);
 OSErr importWave(const ImportCall& call);
-std::uint8_t validateWave(const Input& input);
+std::uint8_t validateWave(Input& input);
 OSErr importImage(const ImportCall& call);
 
 // Movies of other programs, with their fragments, and the fragments of the library's own.

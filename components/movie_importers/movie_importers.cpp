@@ -46,7 +46,7 @@ ComponentRegistration byMovieExtension(OSType extension) {
 const ComponentRegistration registrations[] = {
     {{'idlr', 'moof', 'vlmr', whileItPlays | always}, 1, "Movie Fragments", fragmentOperations(), {}},
     ofMovies('mpg4', importsFirst | declaresBrands, mp4Operations()),
-    ofMovies('mpg4', importsFiles, mp4Operations()),
+    ofMovies('mpg4', importsFiles | declaresMIMETypes, mp4Operations()),
     byMovieExtension('MP4 '),
     byMovieExtension('M4V '),
     byMovieExtension('M4A '),

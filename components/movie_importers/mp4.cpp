@@ -21,12 +21,12 @@ bool findMovie(const Input& input, AtomPlace* movie) {
 
 }  // namespace
 
-std::uint8_t validateMP4(const Input& input) {
+std::uint8_t validateMP4(Input& input) {
   AtomPlace movie;
   return findMovie(input, &movie);
 }
 
-std::uint8_t validateNamedMP4(const Input& input) {
+std::uint8_t validateNamedMP4(Input& input) {
   constexpr std::int64_t longestType = 0x10000;
   constexpr OSType ownBrand = 'km  ';
   AtomPlace atom;

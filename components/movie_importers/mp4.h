@@ -9,10 +9,10 @@
 // Of tracks without samples, which the library's own form cannot hold; by track ID.
 using OpenEdits = std::map<std::uint32_t, OpenEdit>;
 
-std::uint8_t validateMP4(const Input& input);
+std::uint8_t validateMP4(Input& input);
 // Only what names its family in an atom 'ftyp', and is no file of the library's own: those that are damaged
 // would open as if they were whole.
-std::uint8_t validateNamedMP4(const Input& input);
+std::uint8_t validateNamedMP4(Input& input);
 
 // Reads the movie without the fragments that may follow it. The flags are those of new movies. What remains
 // in `openEdits` is still without samples.

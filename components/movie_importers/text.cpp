@@ -61,8 +61,9 @@ OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
 
 }  // namespace
 
-std::uint8_t validateText(const Input& input) {
+std::uint8_t validateText(Input& input) {
   char start[1024];
+  if (input.measureWhole() != noErr) return 0;
   const auto size = std::min<std::int64_t>(input.size(), sizeof start);
   if (!input.read(0, start, size)) return 0;
   const std::string_view text(start, static_cast<std::size_t>(size));
@@ -74,6 +75,7 @@ std::uint8_t validateText(const Input& input) {
 OSErr importText(const ImportCall& call) {
   Input input(call.dataRef, call.dataRefType);
   OSErr error = input.open();
+  if (error == noErr) error = input.measureWhole();
   if (error != noErr) return error;
   std::string bytes(static_cast<std::size_t>(std::min(input.size(), longestText)), '\0');
   if (!input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()))) return eofErr;

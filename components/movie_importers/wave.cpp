@@ -107,7 +107,7 @@ OSErr describe(const Wave& wave, OwnedHandle* description) {
 
 }  // namespace
 
-std::uint8_t validateWave(const Input& input) {
+std::uint8_t validateWave(Input& input) {
   constexpr std::uint8_t sure = 200;
   Wave wave;
   return isWave(input) && findSamples(input, &wave) == noErr ? sure : std::uint8_t{0};
@@ -119,6 +119,7 @@ OSErr importWave(const ImportCall& call) {
   OwnedHandle description;
   OSErr error = input.open();
   if (error == noErr && !isWave(input)) error = noMovieFound;
+  if (error == noErr) error = input.measureWhole();
   if (error == noErr) error = findSamples(input, &wave);
   if (error == noErr) error = describe(wave, &description);
   if (error != noErr) return error;

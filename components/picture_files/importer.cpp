@@ -202,20 +202,6 @@ OSErr getTypes(Importer* self, KMAtomContainer* list) { return declareTypes(self
 
 }  // namespace
 
-OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list) {
-  OSErr error = KMNewAtomContainer(list);
-  for (const auto& [kind, text] : types) {
-    if (error != noErr) break;
-    error = KMInsertChild(*list, rootAtom, kind, 0, 0, static_cast<std::int32_t>(text.size()), text.data(),
-                          nullptr);
-  }
-  if (error != noErr && *list) {
-    KMDisposeAtomContainer(*list);
-    *list = nullptr;
-  }
-  return error;
-}
-
 template <const PictureFormat& format>
 std::span<const ComponentOperation> importerOperations() {
   static constexpr ComponentOperation operations[] = {

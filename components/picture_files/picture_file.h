@@ -6,9 +6,9 @@
 
 #include "host/components.h"
 #include "host/grevel/pictures.h"
-#include "kinemo/atoms.h"
 #include "kinemo/importers.h"
 #include "referenced_data.h"
+#include "shared/declared_types.h"
 
 // Where in the data the file lies.
 struct FilePart {
@@ -22,13 +22,6 @@ struct FilePart {
                : reader.read(start + offset, to, count);
   }
 };
-
-// What clients find such files by: 'mime', 'ext ' and 'desc'.
-struct DeclaredType {
-  OSType kind;
-  std::string_view text;
-};
-OSErr declareTypes(std::span<const DeclaredType> types, KMAtomContainer* list);
 
 struct PictureFormat {
   // Looks at the file's head. An error: this is none of its kind.

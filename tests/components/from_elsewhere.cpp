@@ -9,6 +9,7 @@
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
 #include "tests/support/ffmpeg.h"
+#include "tests/support/server.h"
 
 namespace {
 
@@ -217,6 +218,44 @@ TEST_F(FilmsFromElsewhere, GrowWhileTheyAreWritten) {
   EXPECT_EQ(readers(), 0) << "nothing more has come";
   EXPECT_FALSE(HasMovieChanged(film.movie));
   expectSame(timesByUs(film.movie), timesByOther("whole.mp4"), 0.0015);
+}
+
+// From a server that says neither what its film is called nor how long it is, and has sent its beginning
+// only.
+TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc=size=72x48:rate=25 -t 3 -c:v libx264 -g 15 -movflags "
+             "empty_moov+frag_keyframe film.mp4"));
+  const std::string whole = read("film.mp4");
+  const std::size_t third = whole.find("moof", whole.find("moof", whole.find("moof") + 4) + 4) - 4;
+  Server server;
+  server.answer("/stream", {whole, "video/mp4", 200, "", {sendBytes(third), standStill()}, noLength});
+  server.answer("/whole", {whole, "video/mp4"});
+  const auto refTo = [&](const char* path) {
+    const std::string url = server.url(path);
+    OwnedHandle ref;
+    PtrToHand(url.c_str(), ref.out(), static_cast<Size>(url.size()) + 1);
+    return ref;
+  };
+  Component importer = nullptr;
+  EXPECT_EQ(GetMovieImporterForDataRef('url ', refTo("/whole"), 0, &importer), noErr) << "by its MIME type";
+  Movie movie = nullptr;
+  StoppedClock clock;
+  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, refTo("/stream"), 'url '), noErr);
+  ASSERT_TRUE(movie);
+  EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie, 1))), 30);
+  server.goOn();
+  for (int looks = 0; looks < 30 && GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie, 1))) < 75;) {
+    // Time passes only when all has been sent.
+    if (server.isLeftAlone()) {
+      clock.advance(1);
+      ++looks;
+    }
+    MoviesTask(movie, 0);
+  }
+  expectSame(timesByUs(movie), timesByOther("film.mp4"), 0.0015);
+  DisposeMovie(movie);
 }
 
 // What another program finds in the film when it has gone through a movie of ours.

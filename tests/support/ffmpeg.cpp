@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -28,8 +29,10 @@ bool run(const std::string& command, std::string* output) {
 
 }  // namespace
 
+// The second machine is an emulated one, where films take minutes.
 bool hasFFmpeg() {
   static const bool isThere =
+      std::endian::native == std::endian::little &&
       std::system("command -v ffmpeg >/dev/null 2>&1 && command -v ffprobe >/dev/null 2>&1") == 0;
   return isThere;
 }
