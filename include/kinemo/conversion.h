@@ -22,8 +22,8 @@ inline const auto exportAsReferenceMovie = reinterpret_cast<ComponentInstance>(s
 inline const auto exportAsWholeMovie = reinterpret_cast<ComponentInstance>(std::intptr_t{2});
 
 // What an exporter says of itself, in the flags of its description (host/components.h). Its subtype is the
-// type of the files that it writes, its manufacturer the only type of media that it takes, or 0. For
-// importers see kinemo/importers.h.
+// type of the files that it writes, its manufacturer the only type of media that it takes; or 0, and then it
+// exports a single track only with exporterNamesMediaType. For importers see kinemo/importers.h.
 enum ExporterFlags : std::uint32_t {
   exportsToHandles = 0x8,
   exportsMovies = 0x10,
