@@ -59,21 +59,13 @@ std::string readAll(const fs::path& path) {
 
 class InstallAction : public testing::Test {
  protected:
-  InstallAction() {
-    FSRef folder;
-    char path[1024];
-    EXPECT_EQ(FSFindFolder(onSystemDisk, 'plug', false, &folder), noErr);
-    EXPECT_EQ(FSRefMakePath(&folder, path, sizeof path), noErr);
-    plugIns = path;
-  }
-
   OSErr install(const std::string& parts) {
     writePackage(parts);
     return installPackage(&installedPath);
   }
   std::string contents(const std::string& name) const { return readAll(plugIns / name); }
 
-  fs::path plugIns;
+  const fs::path plugIns = plugInFolder();
   std::string installedPath;
 };
 
@@ -117,7 +109,7 @@ TEST_F(InstallAction, WritesNowhereElse) {
   EXPECT_EQ(install(parts("link.so", "theirs")), noErr);
   EXPECT_EQ(contents("link.so"), "theirs");
   EXPECT_FALSE(fs::is_symlink(plugIns / "link.so"));
-  EXPECT_EQ(contents("../../outside"), "mine");
+  EXPECT_EQ(readAll(outside), "mine");
 }
 
 TEST_F(InstallAction, RefusesWhatIsDamaged) {
@@ -131,6 +123,7 @@ TEST_F(InstallAction, RefusesWhatIsDamaged) {
 
 // The folder for plug-ins is the one in which the disk fails.
 TEST(InstallActionOnAFailingDisk, LeavesTheOldFileOrTheNewOne) {
+  if (geteuid() != 0) GTEST_SKIP() << "a user's own folder may be no link to that disk";
   const fs::path plugIns = scratchFolder() / "halden/Components", own = "install_action.so";
   const fs::path plugIn = fs::canonical(plugIns / own);
   fs::remove_all(plugIns);

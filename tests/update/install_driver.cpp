@@ -7,6 +7,7 @@
 
 #include <fstream>
 
+#include "host/gardis.h"
 #include "host/launching.h"
 #include "host/system.h"
 #include "kinemo/kinemo.h"
@@ -29,6 +30,9 @@ std::string license(const std::string& text) {
 
 class InstallDriver : public testing::Test {
  protected:
+  void SetUp() override {
+    if (!IsAdministrator()) GTEST_SKIP() << "nobody else installs anything";
+  }
   InstallDriver() {
     writeVendorResources(server.url("/updates"));
     fs::create_directories(system / "Quorel/Patchwell.app/Contents/Resources");
@@ -71,8 +75,7 @@ class InstallDriver : public testing::Test {
                       "KMInstallTemporary1.pkg");
   }
 
-  const fs::path plugIns = scratchFolder() / "halden/Components",
-                 system = scratchFolder() / "halden/System/Library";
+  const fs::path plugIns = plugInFolder(), system = scratchFolder() / "halden/System/Library";
   Server server;
 };
 
@@ -176,6 +179,11 @@ TEST_F(InstallDriver, OnlyAdministratorsInstall) {
       return user.answered.back();
     });
   };
+  // He may not be able to read the tree in which this was built.
+  const fs::path components = scratchFolder() / "halden/Components", copies = scratchFolder() / "copies";
+  fs::copy(components, copies);
+  fs::remove_all(components);
+  fs::rename(copies, components);
   const fs::path own = scratchFolder() / "home/.local/lib/halden/Components/a.so";
   EXPECT_EQ(installAs(65534, true), "OK: You need the rights of an administrator to install software.");
   EXPECT_EQ(server.requests().size(), 1u) << "the list alone";

@@ -36,7 +36,7 @@ class Installation : public testing::Test {
     return KMInstallPackageInstall(package, action ? action : &own, &flags);
   }
 
-  const fs::path plugIns = scratchFolder() / "halden/Components";
+  const fs::path plugIns = plugInFolder();
   OwnedPackage package;
 };
 

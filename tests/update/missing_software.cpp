@@ -9,6 +9,7 @@
 #include "host/clock.h"
 #include "host/dialogs.h"
 #include "host/events.h"
+#include "host/gardis.h"
 #include "host/grevel.h"
 #include "host/grevel/worlds.h"
 #include "host/launching.h"
@@ -171,7 +172,7 @@ constexpr char plugInName[] = "image_codecs.so";
 class SoftwareFromServer : public testing::Test {
  protected:
   SoftwareFromServer() {
-    plugIn = fs::canonical(plugInPath);
+    plugIn = fs::canonical(delivered);
     package = signedPackage(atom('tos ', "haldenos") + fileAtom(plugInName, readFile(plugIn)));
     writeVendorResources(server.url("/updates"), "https://vendor.example/");
     server.answer("/codec.pkg", [this](const std::string&) {
@@ -293,7 +294,8 @@ class SoftwareFromServer : public testing::Test {
     return text + " " + std::to_string(error);
   }
 
-  const fs::path plugInPath = scratchFolder() / "halden/Components" / plugInName;
+  const fs::path delivered = scratchFolder() / "halden/Components" / plugInName,
+                 plugInPath = plugInFolder() / plugInName;
   const std::string moviePath = scratchFolder() / "picture.mov";
   fs::path plugIn;
   std::string package, checksum;
@@ -303,10 +305,11 @@ class SoftwareFromServer : public testing::Test {
 }  // namespace
 
 TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
+  if (!IsAdministrator()) GTEST_SKIP() << "nobody else installs anything";
   checksum = checksumOf(package);
   program([&] { return makeMovie(), std::string(); });
   EXPECT_EQ(program([&] { return showMovie(); }), "red");
-  fs::remove(plugInPath);
+  fs::remove(delivered);
   EXPECT_EQ(program([&] { return showMovie(); }), "nothing");
   EXPECT_EQ(program(install), "\5codec 0");
   EXPECT_TRUE(readFile(plugInPath) == readFile(plugIn));
@@ -316,7 +319,7 @@ TEST_F(SoftwareFromServer, IsInstalledAndTheMoviePlays) {
 
 TEST_F(SoftwareFromServer, NothingIsInstalledButWhatWasChecked) {
   program([&] { return makeMovie(), std::string(); });
-  fs::remove(plugInPath);
+  fs::remove(delivered);
   program([&] { return showMovie(); });
   const std::string good = package;
   const auto isInstalled = [&] {

@@ -29,8 +29,8 @@ std::string file(const std::string& name, const std::string& more, const std::st
 
 void installFile(const std::string& name, std::uint32_t version) {
   FSSpec spec;
-  std::ofstream(scratchFolder() / "halden/Components" / name) << "plug-in";
-  ASSERT_EQ(NativePathNameToFSSpec((scratchFolder() / "halden/Components" / name).c_str(), &spec), noErr);
+  std::ofstream(plugInFolder() / name) << "plug-in";
+  ASSERT_EQ(NativePathNameToFSSpec((plugInFolder() / name).c_str(), &spec), noErr);
   if (version == 0) return;
   ASSERT_EQ(FSpCreateResFile(&spec, 0, 0, 0), noErr);
   const std::int16_t resources = HOpenResFile(spec.volume, spec.folder, spec.name, openForReadingAndWriting);
@@ -95,7 +95,7 @@ TEST(PackageList, TellsWhatIsOlderHere) {
   EXPECT_TRUE(isNeeded(package("haldenos", file("plain.so", "", "ffffffff"))));
   FSRef item;
   FSCatalogInfo info;
-  ASSERT_EQ(FSPathMakeRef((scratchFolder() / "halden/Components/plain.so").c_str(), &item, nullptr), noErr);
+  ASSERT_EQ(FSPathMakeRef((plugInFolder() / "plain.so").c_str(), &item, nullptr), noErr);
   ASSERT_EQ(FSGetCatalogInfo(&item, 0, &info, nullptr, nullptr, nullptr), noErr);
   constexpr std::uint32_t day = 86400;
   const std::uint32_t now = info.contentModDate.lowSeconds;
