@@ -1,6 +1,7 @@
 #include "host/desk/desk.h"
 
 #include <dlfcn.h>
+#include <sys/auxv.h>
 
 #include <cstdlib>
 #include <string_view>
@@ -17,6 +18,11 @@ const Desk* load() {
   const auto file = hostRoot() / "desk.so";
   std::error_code error;
   if (!std::filesystem::exists(file, error)) return nullptr;
+  // What shows windows and plays sounds loads whatever the environment names, and that is the user's.
+  if (getauxval(AT_SECURE) != 0) {
+    SystemLog(5, "No display and no sound: this program runs with special rights");
+    return nullptr;
+  }
   void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   void* function = library ? dlsym(library, "haldenDesk") : nullptr;
   if (function) return reinterpret_cast<decltype(&haldenDesk)>(function)();
