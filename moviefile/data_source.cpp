@@ -2,11 +2,14 @@
 
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
+#include <string>
 
 #include "foundation/data_handlers.h"
 #include "host/memory.h"
+#include "host/system.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
@@ -67,6 +70,20 @@ void KMDataSourceRecord::dataSourceReadAsyncCompletionProc(Word, Word source, OS
   record.pieceIsThere = true;
 }
 
+namespace {
+
+// As people may read it, without a name and a password.
+std::string addressOf(Handle dataRef) {
+  std::string text(*dataRef, strnlen(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef))));
+  if (const std::size_t slashes = text.find("//"); slashes != text.npos) {
+    const std::size_t site = slashes + 2, user = text.rfind('@', text.find_first_of("/?#", site));
+    if (user != text.npos && user >= site) text.erase(site, user + 1 - site);
+  }
+  return WithoutControlCharacters(std::move(text));
+}
+
+}  // namespace
+
 OSErr KMDataSourceRecord::open() {
   Component component = nullptr;
   if (chooseDataHandler(dataRef, dataRefType, dataRefCanRead, &component) != noErr) return noHandlerFound;
@@ -77,8 +94,9 @@ OSErr KMDataSourceRecord::open() {
   }
   std::int32_t refusal = noErr;
   if (!KMSecurityPolicyCanUseDataRef(nullptr, dataRef, dataRefType, &refusal)) {
-    std::printf("dataSourceTask: Security policy violation for URL - %.*s\n",
-                static_cast<int>(QRMemGetHandleSize(dataRef)), *dataRef);
+    withoutExceptions([&] {
+      std::printf("dataSourceTask: Security policy violation for URL - %s\n", addressOf(dataRef).c_str());
+    });
     return static_cast<OSErr>(refusal);
   }
   ComponentResult result = DataHSetDataRef(handler, dataRef);

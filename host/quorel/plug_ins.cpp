@@ -103,7 +103,8 @@ void registerAll(const std::vector<std::filesystem::path>& files, const std::vec
   for (; file < files.size(); ++file, component = 0) {
     const PlugIn& plugIn = plugIns[file];
     if (!plugIn.failure.empty()) {
-      const std::string text = "Component not loaded: " + files[file].string() + ": " + plugIn.failure;
+      const std::string text =
+          WithoutControlCharacters("Component not loaded: " + files[file].string() + ": " + plugIn.failure);
       SystemLog(3, text.c_str());
       std::fprintf(stderr, "%s\n", text.c_str());  // nobody who writes a plug-in looks into the log first
     }

@@ -31,13 +31,15 @@ std::vector<LogRecorder::Line>& recorded() {
   return *lines;
 }
 
+bool isControl(unsigned char c) { return c < ' ' || c == 0x7F; }
+
 // Texts come from files and the network too: none of them may end the line and begin another.
 void writeLine(int level, std::string_view text) {
   // Of a fixed size, because what is wrong may be that memory is short.
   char line[4096];
   char* const end = std::replace_copy_if(
       text.begin(), text.begin() + static_cast<std::ptrdiff_t>(std::min(text.size(), sizeof line - 1)), line,
-      [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+      isControl, ' ');
   *end = '\0';
   {
     std::lock_guard lock(recorderMutex);
@@ -73,6 +75,15 @@ bool isBeingDebugged() {
 
 void SystemLog(int level, const char* text) {
   withoutExceptions([&] { writeLine(level, text); });
+}
+
+std::string WithoutControlCharacters(std::string text) {
+  std::replace_if(text.begin(), text.end(), isControl, ' ');
+  // UTF-8 writes the others, from 0x80 to 0x9F, with two bytes.
+  for (std::size_t i = 0; (i = text.find('\xC2', i)) != text.npos; ++i) {
+    if (i + 1 < text.size() && (text[i + 1] & 0xE0) == 0x80) text.replace(i, 2, "  ");
+  }
+  return text;
 }
 
 void TracePoint(std::uint32_t code, Word a, Word b, Word c, Word d) {

@@ -77,6 +77,9 @@ void SetGestaltValue(OSType selector, std::uint32_t value);
 
 // Writes one line as it stands; it is never used as a format.
 void SystemLog(int level, const char* text);
+// The text with blanks in the place of control characters. What strangers write, also names of files, is
+// shown in this form: it could begin lines of its own, or give orders to the user's terminal.
+std::string WithoutControlCharacters(std::string text);
 // A line at debug level: a code and up to four numbers or addresses.
 void TracePoint(std::uint32_t code, Word a = 0, Word b = 0, Word c = 0, Word d = 0);
 

@@ -1,5 +1,6 @@
 #include "kinemo/data_source.h"
 
+#include <algorithm>
 #include <fstream>
 
 #include "host/aliases.h"
@@ -68,20 +69,32 @@ TEST(DataSource, ObeysThePolicyOfTheProcess) {
   const std::uint32_t noLocalData = 1;
   KMSecurityPolicySetProperty(policy, 'fbi ', 'zone', sizeof noLocalData, &noLocalData);
   KMSetProcessProperty('ctxt', 'cops', sizeof policy, &policy);
-  OwnedHandle alias;
-  FSSpec file;
-  NativePathNameToFSSpec("/etc/passwd", &file);
-  NewAliasMinimal(&file, alias.out());
-  KMDataSource source = nullptr;
-  Received received;
-  ASSERT_EQ(KMDataSourceNew(&source, 7, 0, 'alis', alias, &received, takePiece, takeEnd), noErr);
-  bool finished = false;
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(KMDataSourceTask(source, &finished), refusedByPolicy);
-    EXPECT_TRUE(finished);
+  for (const bool isURL : {false, true}) {
+    OwnedHandle dataRef;
+    FSSpec file;
+    NativePathNameToFSSpec("/etc/passwd", &file);
+    const char url[] = "file://anna:secret@localhost/etc/passwd?to=ben@home";
+    if (isURL) {
+      PtrToHand(url, dataRef.out(), sizeof url);
+    } else {
+      NewAliasMinimal(&file, dataRef.out());
+    }
+    KMDataSource source = nullptr;
+    Received received;
+    ASSERT_EQ(KMDataSourceNew(&source, 7, 0, isURL ? 'url ' : 'alis', dataRef, &received, takePiece, takeEnd),
+              noErr);
+    bool finished = false;
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(KMDataSourceTask(source, &finished), refusedByPolicy);
+      EXPECT_TRUE(finished);
+    }
+    const std::string told = testing::internal::GetCapturedStdout();
+    EXPECT_TRUE(!isURL || told.ends_with(" file://localhost/etc/passwd?to=ben@home\n")) << told;
+    EXPECT_EQ(std::count_if(told.begin(), told.end(), [](unsigned char c) { return c < ' '; }), 1) << told;
+    EXPECT_EQ(received.ends, 0);
+    KMDataSourceDispose(source);
   }
-  EXPECT_EQ(received.ends, 0);
-  KMDataSourceDispose(source);
   KMSetProcessProperty('ctxt', 'cops', sizeof none, &none);
   KMSecurityPolicyRelease(policy);
 }

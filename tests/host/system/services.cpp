@@ -93,6 +93,12 @@ TEST(Gestalt, AnswersAndRegisters) {
   EXPECT_EQ(value, 0x07000000u);
 }
 
+TEST(Logs, TextsOfStrangersGiveTheTerminalNoOrders) {
+  EXPECT_EQ(WithoutControlCharacters("a\n\x1B[2Jb\x7F \xC2\x9B"
+                                     "2J \xC3\x9B \xC2\xA9 \xC2"),
+            "a  [2Jb    2J \xC3\x9B \xC2\xA9 \xC2");
+}
+
 TEST(Logs, LinesWithKeysAreFilteredAndStayOneLine) {
   LogRecorder log;
   SystemLog(3, "a %s\nb");
