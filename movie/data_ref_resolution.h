@@ -19,6 +19,7 @@ struct DataRefsFound {
 };
 
 // Resolves every data reference of every media. Those that are not found are marked (dataRefWasNotResolved),
-// and equal references share what comes out.
+// and equal references share what comes out. Those by which a stranger's movie names files of this machine
+// are taken out of it. The options may be NULL.
 DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
-                              KMSecurityPolicy policy);
+                              const MovieCreationOptions* options);

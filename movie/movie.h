@@ -20,6 +20,7 @@ struct MovieCreationOptions {
   CGrafPtr port = nullptr;
   GDHandle gdevice = nullptr;
   KMSecurityPolicy securityPolicy = nullptr;
+  bool policyIsClients = false;                            // it decides alone, also for movies of strangers
   KMMoviePropertyListenerUPP structureListener = nullptr;  // hears of it when the movie has its tracks
   Word structureRefCon;
 };

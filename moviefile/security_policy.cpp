@@ -358,6 +358,14 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
   return KMSecurityPolicyCanUseDataRefWithParentDataRef(policy, nullptr, 0, dataRef, type, status);
 }
 
+bool isFileForStranger(Handle movie, OSType movieType, Handle dataRef, OSType type) {
+  // Network drives of this machine count as remote too, but belong to the user.
+  const bool isFromServer = movie && movieType == 'url ' &&
+                            KMCopyResourceWhereabouts(movie, movieType).where == Whereabouts::remote;
+  if (!isFromServer || type != 'url ') return isFromServer && (type == 'alis' || type == 'rsrc');
+  return KMCopyResourceWhereabouts(dataRef, type).where == Whereabouts::local;
+}
+
 bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status) {
   return ask(policy, status, [&](const Policy& asked) {
     FSRef item;

@@ -47,6 +47,9 @@ bool KMSecurityPolicyCanUseDataRef(KMSecurityPolicy policy, Handle dataRef, OSTy
                                    std::int32_t* status);
 bool KMSecurityPolicyCanUseDataRefWithParentDataRef(KMSecurityPolicy policy, Handle parent, OSType parentType,
                                                     Handle dataRef, OSType type, std::int32_t* status);
+// Whether a movie names a file of this machine, but comes from a server, which knows nothing of those. That
+// is no data for it, unless the client says otherwise by a policy.
+bool isFileForStranger(Handle movie, OSType movieType, Handle dataRef, OSType type);
 bool KMSecurityPolicyCanUseFile(KMSecurityPolicy policy, const FSSpec* file, std::int32_t* status);
 
 }  // extern "C"

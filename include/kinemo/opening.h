@@ -5,6 +5,11 @@
 //
 // `changed`, which may be NULL, tells that the movie's data was found elsewhere than it says; save the movie
 // to keep the new places.
+//
+// A movie from a server knows nothing of this machine's files: data and movies that it names there count as
+// missing, and are not in what is saved of it. What is added to it later may lie anywhere. A client that
+// wants such files too opens the movie with a security policy of its own, which may be that of any other
+// movie: the property 'ctxt'/'cops' in kinemo/movie_properties.h and kinemo/movie_creation.h.
 #pragma once
 
 #include "host/components.h"

@@ -121,8 +121,7 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     }
   }
 
-  const DataRefsFound found =
-      resolveDataRefs(*movie, ownFlags, location, options ? options->securityPolicy : nullptr);
+  const DataRefsFound found = resolveDataRefs(*movie, ownFlags, location, options);
   OSErr error = found.error;
   if (error == noErr && found.hasReferences && !found.any && !(flags & newMovieDontResolveDataRefs)) {
     error = found.lastFailure == refusedByPolicy ? refusedByPolicy : unresolvedDataRef;

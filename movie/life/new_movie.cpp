@@ -62,8 +62,11 @@ OSErr identify(Movie movie, const MovieCreationOptions& options) {
     KMWorkContextSetProperty(options.workContext, 'kmim', 'uuid', sizeof uuid, &uuid);
     (*movie)->workContext = KMWorkContextRetain(options.workContext);
   }
-  KMSecurityPolicy policy = options.securityPolicy;
-  if (!policy) return noErr;
+  // Without one of its own, the rules of the process would not know where the movie lies.
+  KMSecurityPolicy policy = KMSecurityPolicyRetain(options.securityPolicy);
+  const OSErr error = policy ? OSErr{noErr} : KMSecurityPolicyCreate(nullptr, &policy);
+  if (error != noErr) return error;
+  const Owned<KMSecurityPolicy> held(policy);
   KMSecurityPolicySetProperty(policy, 'kmim', 'uuid', sizeof uuid, &uuid);
   return KMSetMovieProperty_priv(movie, 'ctxt', 'cops', sizeof policy, &policy);
 }

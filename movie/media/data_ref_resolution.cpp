@@ -41,8 +41,12 @@ OSErr countOf(Media media, std::int16_t* count) {
 
 class Search {
  public:
-  Search(Movie movie, std::uint32_t flags, MovieLocation location, KMSecurityPolicy policy)
-      : movie_(movie), flags_(flags), location_(location), policy_(policy) {
+  Search(Movie movie, std::uint32_t flags, MovieLocation location, const MovieCreationOptions* options)
+      : movie_(movie),
+        flags_(flags),
+        location_(location),
+        policyIsClients_(options && options->policyIsClients) {
+    const KMSecurityPolicy policy = options ? options->securityPolicy : nullptr;
     std::uint32_t zoneFlags = 0;
     constexpr std::uint32_t canBeSetNow = 0x2;
     if (policy &&
@@ -77,6 +81,11 @@ class Search {
       found_.any = true;
       return;
     }
+    if (!policyIsClients_ &&
+        isFileForStranger(location_.dataRef, location_.type, reference.dataRef, reference.type)) {
+      takeOut(reference);
+      return;
+    }
     if (reference.isAlias() && (resolvesNothing() || reference.attributes & dataRefWasNotResolved)) return;
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
@@ -88,12 +97,24 @@ class Search {
     if (error == noErr) {
       found_.any = true;
     } else {
-      if (!found_.firstFailure) found_.firstFailure = error;
-      found_.lastFailure = error;
+      noteFailure(error);
     }
     if (error == noErr && !changed) return;
     put(reference, reference, error != noErr);
     share(reference, before, error != noErr, trackPosition);
+  }
+
+  void noteFailure(OSErr error) {
+    if (!found_.firstFailure) found_.firstFailure = error;
+    found_.lastFailure = error;
+  }
+
+  // A mark alone would not do: whoever copies the media's data opens the file all the same.
+  void takeOut(Reference& reference) {
+    const OwnedHandle nothing(QRMemNewHandle(0));
+    MediaSetDataRefBlob(reference.handler(), reference.index, nothing, 'null');
+    reference.mark(true);
+    noteFailure(unresolvedDataRef);
   }
 
   static Handle copyOf(Handle handle) { return QRMemHandToHand(&handle) == noErr ? handle : nullptr; }
@@ -132,7 +153,7 @@ class Search {
     }
     if (error != noErr) return error == userCancelled ? error : unresolvedDataRef;
     const bool isAllowed =
-        !policy_ || KMSecurityPolicyCanUseDataRef(policy_, reference.dataRef, reference.type, nullptr);
+        KMSecurityPolicyCanUseDataRef((*movie_)->securityPolicy, reference.dataRef, reference.type, nullptr);
     return isAllowed ? OSErr{noErr} : refusedByPolicy;
   }
 
@@ -163,13 +184,13 @@ class Search {
   std::uint32_t flags_;
   std::uint32_t aliasFlags_ = 0;
   MovieLocation location_;
-  KMSecurityPolicy policy_;
+  const bool policyIsClients_;
   DataRefsFound found_;
 };
 
 }  // namespace
 
 DataRefsFound resolveDataRefs(Movie movie, std::uint32_t flags, MovieLocation location,
-                              KMSecurityPolicy policy) {
-  return Search(movie, flags, location, policy).run();
+                              const MovieCreationOptions* options) {
+  return Search(movie, flags, location, options).run();
 }

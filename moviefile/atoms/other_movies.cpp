@@ -128,8 +128,9 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
         readChoice(choices, KMFindChildByIndex_priv(choices, rootAtom, 'rdrf', i, nullptr), &dataRef, &type);
     if (error == noErr && dataRef) {
       resolve(*state, &dataRef, &type);
-      if (const OSErr refusal = askPolicy(*state, dataRef, type)) return refusal;
-      error = openChoice(state, reading, list, std::move(dataRef), type);
+      error = askPolicy(*state, dataRef, type);
+      if (error != noErr && error != unresolvedDataRef) return error;
+      if (error == noErr) error = openChoice(state, reading, list, std::move(dataRef), type);
     }
     if (error == noErr) break;
   }

@@ -281,7 +281,8 @@ class Creation {
     if (!KMWorkContextRetain(options_.workContext)) {
       error = KMWorkContextCreate(nullptr, &options_.workContext);
     }
-    if (!KMSecurityPolicyRetain(options_.securityPolicy) && error == noErr) {
+    options_.policyIsClients = KMSecurityPolicyRetain(options_.securityPolicy);
+    if (!options_.policyIsClients && error == noErr) {
       error = KMSecurityPolicyCreate(nullptr, &options_.securityPolicy);
     }
     if (error == noErr && wishes_.parentAudioContext) {

@@ -81,6 +81,10 @@ class LentAudioContext {
 }  // namespace
 
 OSErr askPolicy(const PublicMovieReadState& state, Handle dataRef, OSType type) {
+  const bool decidesAlone = state.options && state.options->policyIsClients;
+  if (!decidesAlone && isFileForStranger(state.parentDataRef, state.parentDataRefType, dataRef, type)) {
+    return unresolvedDataRef;
+  }
   const KMSecurityPolicy policy = state.options ? state.options->securityPolicy : nullptr;
   std::int32_t refusal = noErr;
   const bool isAllowed = KMSecurityPolicyCanUseDataRefWithParentDataRef(
