@@ -5,6 +5,7 @@
 
 #include "host/files.h"
 #include "host/files/items.h"
+#include "host/files/new_file.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
@@ -31,7 +32,7 @@ OSErr addFork(const std::string& path, OSType creator, OSType type) {
 
 // An existing file is as good as a new one, which has no part in what another file of that name left.
 OSErr createFork(const std::string& path, OSType creator, OSType type) {
-  const Descriptor made = openFile(path, O_WRONLY | O_CREAT | O_EXCL);
+  const Descriptor made = makeNewFile(path);
   if (!made) {
     const Descriptor file = openFile(path, O_WRONLY | O_CREAT);
     return file ? addFork(path, creator, type) : errorFromErrno(errno);

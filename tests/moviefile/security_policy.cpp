@@ -227,12 +227,13 @@ std::string pasted(Movie movie) {
 
 TEST(FilmsOfStrangers, ReadNoFilesOfTheUser) {
   const Library library;
+  Component handler = nullptr;
+  if (chooseDataHandler(url("http://localhost/").handle, 'url ', dataRefCanRead, &handler) != noErr) {
+    GTEST_SKIP() << "built without the network";
+  }
   fs::create_directory(scratchFolder() / "pages");
   const WebPages server(scratchFolder() / "pages");
   const auto page = [&](const char* name) { return url(server.url(name).c_str()); };
-  Component handler = nullptr;
-  if (chooseDataHandler(page("words").handle, 'url ', dataRefCanRead, &handler) != noErr) GTEST_SKIP();
-
   write(scratchFolder() / "pages" / "words", "words");
   write(file("diary"), "diary");
   ASSERT_EQ(mkfifo(file("pipe").c_str(), 0600), 0);

@@ -1,4 +1,3 @@
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,6 +8,7 @@
 #include "host/files/descriptor.h"
 #include "host/files/folder_names.h"
 #include "host/files/items.h"
+#include "host/files/new_file.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
@@ -16,7 +16,7 @@
 namespace {
 
 OSErr createFile(const std::string& path, OSType type, OSType creator) {
-  const Descriptor made(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  const Descriptor made = makeNewFile(path);
   if (!made) return errorFromErrno(errno);
   // Another program may have deleted a file of that name and left its side file.
   const OSErr error = withoutExceptions([&] {

@@ -154,6 +154,33 @@ TEST(SharedFolders, SomebodyElsesSideFolderKeepsOnlyTypesAway) {
   }
 }
 
+// An export is written under such a name, and then takes the film's place.
+TEST(SharedFolders, WhatIsWrittenBesideAFilmIsForThoseWhoHaveTheFilm) {
+  const fs::path folder = scratchFolder() / "exports";
+  const std::string longName(60, 'n'), cut = longName.substr(0, 40);
+  const struct {
+    std::string film;
+    mode_t mode;
+    std::string hidden;
+    mode_t expected;
+  } cases[] = {
+      {"clip.mov", 0600, ".clip 0123ABCD.mov", 0600},
+      {"clip.mov", 0664, ".clip 0123ABCD.mov", 0664},
+      {"clip.mov", 0440, ".clip 0123ABCD.mov", 0640},
+      {"clip", 0600, ".clip 0123ABCD", 0600},
+      {"other.mov", 0600, ".clip 0123ABCD.mov", 0644},
+      {longName + ".mov", 0600, "." + cut + " 0123ABCD.mov", 0600},
+  };
+  umask(022);
+  for (const auto& one : cases) {
+    chmod(writeFile(folder / one.film).c_str(), one.mode);
+    const FSSpec hidden = specOf(folder / one.hidden);
+    EXPECT_EQ(FSpCreate(&hidden, 0, 0, 0), noErr);
+    EXPECT_EQ(modeOf(folder / one.hidden), one.expected) << one.film << " " << one.mode;
+    fs::remove_all(folder);
+  }
+}
+
 // The last side file takes the folder with it, in the middle of what others do.
 TEST(SharedFolders, FilesAreMadeAndDeletedByManyThreads) {
   const fs::path folder = scratchFolder() / "busy";
