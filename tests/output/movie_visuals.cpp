@@ -435,6 +435,49 @@ TEST(MovieVisuals, APortSuspendsTheContext) {
   EXPECT_EQ(movie.image(), nullptr);
 }
 
+TEST(MovieVisuals, ShareAContextInTurns) {
+  const VisualMovie first;
+  const MemoryTrack track(first, 'vide', {0, 0, 1, 1});
+  track.add({red}, 10);
+  Movie second = NewMovie(newMovieActive);
+  const MemoryTrack other(second, 'vide', {0, 0, 1, 1});
+  other.add({green}, 10);
+  const auto seen = [&] {
+    MoviesTask(nullptr, 0);
+    return VisualMovie::pixelsOf(first.image());
+  };
+  SetMovieVisualContext(first, first.context);
+  EXPECT_EQ(seen(), (Pixels{255, 0, 0}));
+  SetMovieVisualContext(second, first.context);
+  EXPECT_EQ(seen(), (Pixels{0, 255, 0}));
+  SetMovieVisualContext(second, nullptr);
+  EXPECT_EQ(SetMovieVisualContext(first, first.context), noErr);
+  EXPECT_EQ(seen(), (Pixels{255, 0, 0}));
+  SetMovieVisualContext(second, first.context);
+  SetMovieVisualContext(first, nullptr);
+  EXPECT_EQ(seen(), (Pixels{0, 255, 0})) << "whoever leaves takes nothing from the next one";
+  DisposeMovie(second);
+}
+
+// A movie that is opened there must not draw into a world of the library.
+TEST(MovieVisuals, TellOfPicturesInTheClientsPort) {
+  static CGrafPtr port;
+  port = nullptr;
+  const VisualMovie movie;
+  const MemoryTrack track(movie, 'vide', {0, 0, 1, 1});
+  track.add({red}, 10);
+  KMVisualContextSetImageAvailableCallback(
+      movie.context, [](KMVisualContext, const VITimeStamp*, Word) { GetPort(&port); }, nullptr);
+  for (const std::uint32_t compositor : {byDrawing, fromImages}) {
+    movie.set('cmpf', compositor);
+    SetMovieVisualContext(movie, movie.context);
+    port = nullptr;
+    UpdateMovie(movie);
+    MoviesTask(movie, 0);
+    EXPECT_EQ(port, movie.port) << compositor;
+  }
+}
+
 // Text can't give its images away: the movie draws then, and says why.
 TEST(MovieVisuals, TracksDecideHowTheyArePutTogether) {
   const VisualMovie movie;
