@@ -35,10 +35,13 @@ bool Arrival::isWanted() {
 }
 
 bool Arrival::join() {
-  const std::lock_guard hold(lock);
-  const bool isFirst = readers_ == 0 && leftAt_ == 0;
-  if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
-  ++readers_;
+  {
+    const std::lock_guard hold(lock);
+    const bool isFirst = readers_ == 0 && leftAt_ == 0;
+    if (!isFirst && HostNanoseconds() >= wantedUntil()) return false;
+    ++readers_;
+  }
+  readersChanged_.signal();
   return true;
 }
 
@@ -47,6 +50,7 @@ void Arrival::leave() {
     const std::lock_guard hold(lock);
     if (--readers_ > 0) return;
     leftAt_ = HostNanoseconds();
+    receivedWhenLeft_ = received;
     if (!hasEnded) livesOn_ = true;
   }
   readersChanged_.signal();
@@ -63,6 +67,15 @@ bool Arrival::waitUntil(std::uint64_t time) {
     readersChanged_.waitUntil(std::min(time, end));
   }
   return false;
+}
+
+void Arrival::waitForReaders() {
+  constexpr std::int64_t most = 128 << 20;
+  const auto isTooMuch = [&] {
+    const std::lock_guard hold(lock);
+    return readers_ == 0 && received - receivedWhenLeft_ > most;
+  };
+  while (isWanted() && isTooMuch()) readersChanged_.waitUntil(HostNanoseconds() + second);
 }
 
 void Arrival::linger() {

@@ -56,6 +56,8 @@ struct Arrival {
   bool isWanted();
   // Returns at this time, or at once when it is not wanted any more: then false.
   bool waitUntil(std::uint64_t time);
+  // Lets what nobody reads not fill the disk: waits when much has come since the last reader left.
+  void waitForReaders();
   // For the thread when all has ended: returns when nobody will ask for it again.
   void linger();
   // In a child made by fork, which has to ask anew.
@@ -67,5 +69,6 @@ struct Arrival {
   int readers_ = 0;
   bool livesOn_ = false, isOver_ = false;
   std::uint64_t leftAt_ = 0, endedAt_ = 0;
+  std::int64_t receivedWhenLeft_ = 0;
   Semaphore readersChanged_;
 };

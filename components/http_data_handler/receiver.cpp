@@ -130,6 +130,7 @@ bool Receiver::take(const char* bytes, std::size_t size) {
     finish();
   } else {
     arrival_.change([&] { arrival_.received = known_.received; });
+    arrival_.waitForReaders();
   }
   return true;
 }

@@ -19,7 +19,7 @@ constexpr OSErr notAFragment = invalidDataRef;
 constexpr std::uint32_t mayGoOn = 0x10;                     // how an importer is called
 constexpr std::uint32_t goesOn = 0x20, hasFinished = 0x40;  // what it answers
 
-class FragmentImporter {
+class FragmentImporter : public ImporterState {
  public:
   OSErr begin(Handle dataRef, OSType type, Movie movie) {
     movie_ = movie;
@@ -155,16 +155,6 @@ class FragmentImporter {
   bool isOpening_ = true;
 };
 
-OSErr open(Word, ComponentInstance instance) {
-  auto* const importer = new (std::nothrow) FragmentImporter;
-  SetComponentInstanceStorage(instance, importer);
-  return importer ? noErr : memFullErr;
-}
-OSErr close(FragmentImporter* importer, ComponentInstance) {
-  delete importer;
-  return noErr;
-}
-
 OSErr import(FragmentImporter* importer, Handle dataRef, OSType type, Movie movie, Word, Word, Word,
              TimeValue* added, std::uint32_t flags, std::uint32_t* did) {
   if (!dataRef || !movie || !did) return paramErr;
@@ -188,7 +178,9 @@ OSErr importMP4(FragmentImporter* importer, Handle dataRef, OSType type, Movie m
   if (!dataRef || !movie || !did) return paramErr;
   *did = 0;
   const TimeValue before = GetMovieDuration(movie);
-  OSErr error = readMP4(dataRef, type, movie, importer->movieFlags, &importer->openEdits);
+  Input input(dataRef, type, importer->waits);
+  OSErr error = readMP4(input, movie, importer->movieFlags, &importer->openEdits);
+  if (input.isLate()) return dataStillArriving;
   if (error == noErr && hasFragments(movie)) {
     error = import(importer, dataRef, type, movie, track, used, start, nullptr, flags, did);
   }
@@ -229,8 +221,9 @@ OSErr getMIMETypes(Word, KMAtomContainer* list) {
 
 template <ValidateFunction validate>
 constexpr ComponentOperation movieOperations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<openImporter<FragmentImporter>>},
+    {closeComponentSelector, receiveCall<closeImporter<FragmentImporter>>},
+    {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importMP4>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>},
     {MovieImportSetNewMovieFlagsSelector, receiveCall<setMovieFlags>},
@@ -241,8 +234,8 @@ constexpr ComponentOperation movieOperations[] = {
 };
 
 constexpr ComponentOperation operations[] = {
-    {openComponentSelector, receiveCall<open>},
-    {closeComponentSelector, receiveCall<close>},
+    {openComponentSelector, receiveCall<openImporter<FragmentImporter>>},
+    {closeComponentSelector, receiveCall<closeImporter<FragmentImporter>>},
     {MovieImportDataRefSelector, receiveCall<import>},
     {MovieImportIdleSelector, receiveCall<idle>},
     {MovieImportSetIdleManagerSelector, receiveCall<setIdleManager>},

@@ -1,5 +1,7 @@
 #include "importer.h"
 
+#include <algorithm>
+
 #include "kinemo/data_handlers.h"
 
 OSErr Input::open() {
@@ -8,22 +10,49 @@ OSErr Input::open() {
   return error == noErr ? measure() : error;
 }
 
-OSErr Input::measure() {
-  constexpr OSErr notEnoughData = -2149;
-  if (DataHGetFileSizeAsync(handler_, &size_, nullptr, 0) != notEnoughData) return measureWhole();
-  size_ = INT64_MAX;
-  return static_cast<OSErr>(DataHGetAvailableFileSize64(handler_, &available_));
+ComponentResult Input::askSize() {
+  const ComponentResult result = DataHGetFileSizeAsync(handler_, &size_, nullptr, 0);
+  return notImplemented(result) ? DataHGetFileSize64(handler_, &size_) : result;
 }
 
-OSErr Input::measureWhole() {
-  const auto error = static_cast<OSErr>(DataHGetFileSize64(handler_, &size_));
-  if (DataHGetAvailableFileSize64(handler_, &available_) != noErr) available_ = size_;
-  return error;
+OSErr Input::measure() {
+  ComponentResult result = askSize();
+  if (result == dataStillArriving && waits_) {
+    // Servers tell it before the first byte, or not at all.
+    const std::int64_t start = 0;
+    char first;
+    DataHScheduleData64(handler_, &first, &start, sizeof first, 0, nullptr, nullptr);
+    result = askSize();
+  }
+  const bool tellsAvailable = DataHGetAvailableFileSize64(handler_, &available_) == noErr;
+  if (result == dataStillArriving && (waits_ || available_ > 0)) {
+    size_ = openSize;
+    result = noErr;
+  }
+  if (!tellsAvailable) available_ = size_;
+  return static_cast<OSErr>(result);
+}
+
+std::int64_t Input::sizeWithin(std::int64_t most) {
+  char last;
+  if (size_ == openSize && most > 0 && !read(most - 1, &last)) measure();
+  return std::min(size_, most);
 }
 
 bool Input::read(std::int64_t place, void* bytes, std::int64_t count) const {
-  return place >= 0 && count >= 0 && place <= size_ && count <= size_ - place &&
-         DataHScheduleData64(handler_, bytes, &place, static_cast<Size>(count), 0, nullptr, nullptr) == noErr;
+  if (place < 0 || count < 0 || place > size_ || count > size_ - place) return false;
+  std::int64_t available = available_;
+  if (!waits_ && place + count > available && DataHGetAvailableFileSize64(handler_, &available) == noErr &&
+      place + count > available) {
+    isLate_ = true;
+    return false;
+  }
+  return DataHScheduleData64(handler_, bytes, &place, static_cast<Size>(count), 0, nullptr, nullptr) == noErr;
+}
+
+OSErr setDontBlock(ImporterState* state, bool dontBlock) {
+  state->waits = !dontBlock;
+  return noErr;
 }
 
 bool findAtom(const Input& input, std::int64_t place, AtomPlace* atom) {

@@ -1,26 +1,31 @@
 // What the importers here have in common: reading the data, and putting a media into the movie.
 #pragma once
 
+#include <new>
 #include <span>
 #include <string>
 
 #include "kinemo/kinemo.h"
 
-// The data that is to be imported.
+// The size of data whose end nobody knows before it is there, as from servers that do not tell it.
+inline constexpr std::int64_t openSize = INT64_MAX;
+
+// The data that is to be imported. It may still be on its way; `waits`: reading waits for it.
 class Input {
  public:
-  Input(Handle dataRef, OSType type) : dataRef(dataRef), type(type) {}
+  Input(Handle dataRef, OSType type, bool waits = true) : dataRef(dataRef), type(type), waits_(waits) {}
 
   OSErr open();
-  // How much there is, and how much of it has arrived. Both may grow until it is measured again. The size is
-  // that of the largest file while a server has not told it.
+  // How much there is, and how much of it has arrived. Both may grow until it is measured again.
   OSErr measure();
-  // Waits until the size is known.
-  OSErr measureWhole();
   std::int64_t size() const { return size_; }
   std::int64_t available() const { return available_; }
   // Where the data ends, as far as anybody knows.
-  std::int64_t knownEnd() const { return size_ == INT64_MAX ? available_ : size_; }
+  std::int64_t knownEnd() const { return size_ == openSize ? available_ : size_; }
+  // How much of the first so many bytes there is, also where the size is open.
+  std::int64_t sizeWithin(std::int64_t most);
+  // Whether something was not read because it has not arrived.
+  bool isLate() const { return isLate_; }
   // False when there is not so much.
   bool read(std::int64_t place, void* bytes, std::int64_t count) const;
   template <typename Record>
@@ -32,8 +37,12 @@ class Input {
   const OSType type;
 
  private:
+  ComponentResult askSize();
+
+  const bool waits_;
   OwnedInstance handler_;
   std::int64_t size_ = 0, available_ = 0;
+  mutable bool isLate_ = false;
 };
 
 // An atom of the data; it may reach to the end without saying so.
@@ -46,6 +55,23 @@ struct AtomPlace {
 bool findAtom(const Input& input, std::int64_t place, AtomPlace* atom);
 bool readContents(const Input& input, const AtomPlace& atom, std::string* contents);
 
+// What an open importer keeps.
+struct ImporterState {
+  bool waits = true;
+};
+OSErr setDontBlock(ImporterState* state, bool dontBlock);
+template <typename State>
+OSErr openImporter(Word, ComponentInstance instance) {
+  auto* const state = new (std::nothrow) State;
+  SetComponentInstanceStorage(instance, state);
+  return state ? noErr : memFullErr;
+}
+template <typename State>
+OSErr closeImporter(State* state, ComponentInstance) {
+  delete state;
+  return noErr;
+}
+
 // What an importer gets, and what it answers: the track, and how much longer that is.
 struct ImportCall {
   Handle dataRef;
@@ -54,6 +80,7 @@ struct ImportCall {
   Track* usedTrack;
   TimeValue start;
   TimeValue* added;
+  bool waits = true;
 };
 
 // Plays the whole media from the start on. The track goes again after an error.
@@ -61,21 +88,22 @@ OSErr finishTrack(const ImportCall& call, Track track, OSErr error);
 
 using ImportFunction = OSErr (*)(const ImportCall& call);
 template <ImportFunction import>
-OSErr importDataRef(Word, Handle dataRef, OSType type, Movie movie, Word, Track* usedTrack, TimeValue start,
-                    TimeValue* added, Word, std::uint32_t* did) {
+OSErr importDataRef(ImporterState* state, Handle dataRef, OSType type, Movie movie, Word, Track* usedTrack,
+                    TimeValue start, TimeValue* added, Word, std::uint32_t* did) {
   if (did) *did = 0;
   if (!dataRef || !movie) return paramErr;
-  return import({dataRef, type, movie, usedTrack, start, added});
+  return import({dataRef, type, movie, usedTrack, start, added, state->waits});
 }
 
 // How sure an importer is that the data is of its kind; 0: it is not.
 using ValidateFunction = std::uint8_t (*)(Input& input);
 template <ValidateFunction validate>
-OSErr validateDataRef(Word, Handle dataRef, OSType type, std::uint8_t* sureness) {
+OSErr validateDataRef(ImporterState* state, Handle dataRef, OSType type, std::uint8_t* sureness) {
   if (!dataRef || !sureness) return paramErr;
-  Input input(dataRef, type);
-  *sureness = input.open() == noErr ? validate(input) : std::uint8_t{0};
-  return noErr;
+  Input input(dataRef, type, state->waits);
+  const OSErr error = input.open();
+  *sureness = error == noErr ? validate(input) : std::uint8_t{0};
+  return error == dataStillArriving || input.isLate() ? dataStillArriving : OSErr{noErr};
 }
 
 OSErr importText(const ImportCall& call);

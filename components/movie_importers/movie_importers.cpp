@@ -5,18 +5,28 @@
 namespace {
 
 constexpr std::uint32_t always = componentIsThreadSafe;
-constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs | validatesDataRefs | always,
+constexpr std::uint32_t byType = importsFiles | importsInPlace | importsDataRefs | validatesDataRefs |
+                                 importsWithoutBlocking | always,
                         byExtension = byType | subtypeIsExtension;
 
 template <ImportFunction import, ValidateFunction validate>
 constexpr ComponentOperation operations[] = {
+    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
+    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<import>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validate>>}};
 
 constexpr ComponentOperation imageOperations[] = {
+    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
+    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<importImage>>}};
 
 constexpr ComponentOperation text[] = {
+    {openComponentSelector, receiveCall<openImporter<ImporterState>>},
+    {closeComponentSelector, receiveCall<closeImporter<ImporterState>>},
+    {MovieImportSetDontBlockSelector, receiveCall<setDontBlock>},
     {MovieImportHandleSelector, receiveCall<importTextFromHandle>},
     {MovieImportDataRefSelector, receiveCall<importDataRef<importText>>},
     {MovieImportValidateDataRefSelector, receiveCall<validateDataRef<validateText>>}};
@@ -33,7 +43,8 @@ constexpr std::uint32_t whileItPlays = importsDataRefs | importsWhileIdled | imp
 // Movies that may go on in fragments.
 ComponentRegistration ofMovies(OSType subtype, std::uint32_t flags,
                                std::span<const ComponentOperation> operations) {
-  return {{'eat ', subtype, 'vlmr', flags | importsInPlace | validatesDataRefs | whileItPlays | always},
+  return {{'eat ', subtype, 'vlmr',
+           flags | importsInPlace | validatesDataRefs | importsWithoutBlocking | whileItPlays | always},
           1,
           "MP4",
           operations,

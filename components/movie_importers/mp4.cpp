@@ -40,8 +40,7 @@ std::uint8_t validateNamedMP4(Input& input) {
   return validateMP4(input);
 }
 
-OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, OpenEdits* openEdits) {
-  Input input(dataRef, type);
+OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdits) {
   if (const OSErr error = input.open()) return error;
   AtomPlace place;
   if (!findMovie(input, &place)) return noMovieFound;
@@ -55,7 +54,7 @@ OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, Ope
                                       newMovieDontAskUnresolvedDataRefs | newMovieDontAutoAlternates |
                                       newMovieWithoutUser;
   error = NewMovieForDataRefFromHandle(&movie, handle, (flags & howToRead) | newMovieInPlaceOfThis, nullptr,
-                                       dataRef, type);
+                                       input.dataRef, input.type);
   if (error == noErr) layOutTracks(movie);
   return error;
 }

@@ -16,4 +16,4 @@ std::uint8_t validateNamedMP4(Input& input);
 
 // Reads the movie without the fragments that may follow it. The flags are those of new movies. What remains
 // in `openEdits` is still without samples.
-OSErr readMP4(Handle dataRef, OSType type, Movie movie, std::uint32_t flags, OpenEdits* openEdits);
+OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdits);

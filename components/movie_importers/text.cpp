@@ -63,8 +63,7 @@ OSErr addLines(const ImportCall& call, const std::vector<std::string>& lines) {
 
 std::uint8_t validateText(Input& input) {
   char start[1024];
-  if (input.measureWhole() != noErr) return 0;
-  const auto size = std::min<std::int64_t>(input.size(), sizeof start);
+  const std::int64_t size = input.sizeWithin(sizeof start);
   if (!input.read(0, start, size)) return 0;
   const std::string_view text(start, static_cast<std::size_t>(size));
   if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE")) return 1;
@@ -73,12 +72,12 @@ std::uint8_t validateText(Input& input) {
 }
 
 OSErr importText(const ImportCall& call) {
-  Input input(call.dataRef, call.dataRefType);
+  Input input(call.dataRef, call.dataRefType, call.waits);
   OSErr error = input.open();
-  if (error == noErr) error = input.measureWhole();
   if (error != noErr) return error;
-  std::string bytes(static_cast<std::size_t>(std::min(input.size(), longestText)), '\0');
-  if (!input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()))) return eofErr;
+  std::string bytes(static_cast<std::size_t>(input.sizeWithin(longestText)), '\0');
+  const bool isRead = input.read(0, bytes.data(), static_cast<std::int64_t>(bytes.size()));
+  if (!isRead) return input.isLate() ? dataStillArriving : OSErr{eofErr};
   const std::vector<std::string> lines = linesOf(convert(bytes));
   return lines.empty() ? OSErr{noMovieFound} : addLines(call, lines);
 }

@@ -52,7 +52,7 @@ bool isWave(const Input& input) {
   return input.read(0, &head) && head[0] == 'RIFF' && head[2] == 'WAVE';
 }
 
-OSErr findSamples(const Input& input, Wave* wave) {
+OSErr findSamples(Input& input, Wave* wave) {
   constexpr std::int64_t firstChunk = 12;
   Chunk chunk;
   for (std::int64_t place = firstChunk; input.read(place, &chunk);) {
@@ -63,7 +63,9 @@ OSErr findSamples(const Input& input, Wave* wave) {
         return noMovieFound;
     } else if (chunk.type == 'data') {
       // A file that is still being written may not know its size yet.
-      *wave = {wave->format, data, std::min(size, input.size() - data)};
+      constexpr std::uint32_t unknownSize = UINT32_MAX;
+      const std::int64_t end = size == unknownSize ? input.sizeWithin(data + size) : input.size();
+      *wave = {wave->format, data, std::min(size, end - data)};
       return wave->isPlain() ? noErr : noMovieFound;
     }
     place = data + size + size % 2;
@@ -114,14 +116,14 @@ std::uint8_t validateWave(Input& input) {
 }
 
 OSErr importWave(const ImportCall& call) {
-  Input input(call.dataRef, call.dataRefType);
+  Input input(call.dataRef, call.dataRefType, call.waits);
   Wave wave;
   OwnedHandle description;
   OSErr error = input.open();
   if (error == noErr && !isWave(input)) error = noMovieFound;
-  if (error == noErr) error = input.measureWhole();
   if (error == noErr) error = findSamples(input, &wave);
   if (error == noErr) error = describe(wave, &description);
+  if (input.isLate()) error = dataStillArriving;
   if (error != noErr) return error;
   const std::int64_t frames = std::min<std::int64_t>(wave.size / wave.format.bytesPerFrame, INT32_MAX);
   if (frames == 0) return noMovieFound;

@@ -5,9 +5,14 @@
 
 namespace {
 
-bool askSize(ComponentInstance handler, std::int64_t* size) {
+ComponentResult askSize(ComponentInstance handler, std::int64_t* size) {
   *size = 0;
-  return DataHGetFileSizeAsync(handler, size, nullptr, 0) == noErr && *size != 0;
+  return DataHGetFileSizeAsync(handler, size, nullptr, 0);
+}
+
+void readFirstByte(ComponentInstance handler) {
+  char first;
+  DataHScheduleData(handler, &first, 0, sizeof first, 0, nullptr, nullptr);
 }
 
 }  // namespace
@@ -22,14 +27,14 @@ ComponentResult getAvailableFileSize(ComponentInstance dataHandler, std::int64_t
 }
 
 OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size) {
-  if (askSize(dataHandler, size)) return noErr;
+  const ComponentResult result = askSize(dataHandler, size);
+  if (result == notEnoughData || (result == noErr && *size != 0)) return static_cast<OSErr>(result);
   *size = 0;
   if (getAvailableFileSize(dataHandler, size) != noErr) return HandlerStorage(dataHandler).getSize(size);
   // So little is what a handler has that has not begun.
   if (*size >= 10) return noErr;
-  char first;
-  DataHScheduleData(dataHandler, &first, 0, sizeof first, 0, nullptr, nullptr);
-  if (askSize(dataHandler, size)) return noErr;
+  readFirstByte(dataHandler);
+  if (askSize(dataHandler, size) == noErr && *size != 0) return noErr;
   getAvailableFileSize(dataHandler, size);
   return noErr;
 }
@@ -50,25 +55,30 @@ OSErr updateFileSizeInfo(ComponentInstance dataHandler, FileSizeInfo* info, bool
   return error;
 }
 
-OSErr ArrivingStorage::getSize(std::int64_t* size) {
-  OSErr error = noErr;
-  if (!info_.sizeIsKnown) {
-    std::int64_t unused = 0;
-    const bool wasOpen = DataHGetFileSizeAsync(handler(), &unused, nullptr, 0) == notEnoughData;
-    error = updateFileSizeInfo(handler(), &info_, false, false);
-    // What has arrived is not all then.
-    if (error == noErr && wasOpen && !askSize(handler(), &info_.size)) info_.size = openSize;
+// Without a size the data may have any, once the server has begun to send.
+OSErr ArrivingStorage::look() {
+  OSErr error = updateFileSizeInfo(handler(), &info_, false, true);
+  if (error == notEnoughData && waits_ && info_.available == 0) {
+    readFirstByte(handler());
+    error = updateFileSizeInfo(handler(), &info_, false, true);
   }
+  if (error != notEnoughData) return error;
+  info_.size = openSize;
+  return waits_ || info_.available > 0 ? OSErr{noErr} : error;
+}
+
+OSErr ArrivingStorage::getSize(std::int64_t* size) {
+  const OSErr error = info_.sizeIsKnown ? OSErr{noErr} : look();
   *size = info_.size;
   return error;
 }
 
 OSErr ArrivingStorage::read(std::int64_t offset, void* bytes, Size count) {
   if (!waits_) {
-    updateFileSizeInfo(handler(), &info_, false, true);
     bool readsAhead = false;
     KMGetComponentProperty(handler(), 'inet', 'apra', sizeof readsAhead, &readsAhead, nullptr);
-    if (!readsAhead && offset > info_.available && info_.available < info_.size) return notEnoughData;
+    if (const OSErr error = look(); error == notEnoughData) return error;
+    if (!readsAhead && offset <= info_.size - count && lacks(offset + count)) return notEnoughData;
   }
   return HandlerStorage::read(offset, bytes, count);
 }

@@ -10,7 +10,8 @@ struct FileSizeInfo {
   bool sizeIsKnown, availableIsFresh;
 };
 
-// Some handlers only begin to load when something is read, and know no size before.
+// Some handlers only begin to load when something is read, and know no size before. notEnoughData: this one
+// has begun, and will tell later.
 OSErr carefullyGetFileSize(ComponentInstance dataHandler, std::int64_t* size);
 
 // How many bytes have arrived. The call's own result: the handler may not know.
@@ -33,6 +34,8 @@ class ArrivingStorage final : public HandlerStorage {
   bool lacks(std::int64_t end) const { return info_.available < end && info_.available < info_.size; }
 
  private:
+  OSErr look();
+
   const bool waits_;
   FileSizeInfo info_{};
 };

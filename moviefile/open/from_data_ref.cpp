@@ -230,6 +230,7 @@ class Opening {
   Outcome openText(ArrivingStorage& storage, const FoundAtom& found) {
     std::int64_t end = 0;
     OSErr error = storage.getSize(&end);
+    if (error == noErr && mayArriveLate() && storage.lacks(end)) error = notEnoughData;
     if (error == noErr && end == openSize) error = HandlerStorage(handler_).getSize(&end);
     if (error == noErr) {
       error = importText(movie_, found.subtype, found.atom.start + 8, end, dataRef_, dataRefType_, flags_,
@@ -239,6 +240,7 @@ class Opening {
   }
 
   Outcome openMovieAtom(ArrivingStorage& storage, const FoundAtom& found, bool isFile) {
+    if (mayArriveLate() && storage.lacks(found.atom.start + found.atom.size)) return failure(notEnoughData);
     const auto size = found.atom.isOpen ? static_cast<std::uint32_t>(found.atom.size) : 0u;
     FilmVersion version(storage);
     if (isFile) version.read(storage, found.atom);

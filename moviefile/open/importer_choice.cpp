@@ -11,7 +11,9 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/errors.h"
 #include "kinemo/graphics_importers.h"
+#include "moviefile/open/arriving_data.h"
 #include "moviefile/open/importers.h"
+#include "moviefile/open/known_data.h"
 #include "moviefile/open/mime_types.h"
 
 namespace {
@@ -35,6 +37,7 @@ class Search {
   OSErr run(Component* importer) {
     OSErr error = openHandler();
     if (error == noErr) error = searchByKeys();
+    if (error == noErr && !best_ && lacksData_) error = notEnoughData;
     if (error == noErr && !best_) error = searchForImage();
     if (error != noErr) return error;
     *importer = best_ ? best_ : textImporter_;
@@ -158,6 +161,10 @@ class Search {
         error = static_cast<OSErr>(MovieImportValidateDataRef(instance, dataRef_, dataRefType_, &confidence));
       }
       if (error == componentNotThreadSafeErr) return error;
+      if (error == notEnoughData) {
+        lacksData_ = true;
+        return noErr;
+      }
     }
     if (confidence > confidence_) {
       confidence_ = confidence;
@@ -169,6 +176,9 @@ class Search {
   // A still image is a movie of one picture when there is an importer that makes it one.
   OSErr searchForImage() {
     if (flags_ & (choiceOfFirst | choiceWithoutImages)) return noErr;
+    bool isIncomplete = false;
+    if (flags_ & choiceDoesNotBlock && askWhetherIncomplete(handler_, &isIncomplete) == noErr && isIncomplete)
+      return notEnoughData;  // pictures are read whole
     const std::uint32_t how = (flags_ & choiceTriesAllImages ? 0u : withoutTryingAll) |
                               (flags_ & choiceWithoutFileType ? withoutFileType : 0u) |
                               (flags_ & choiceWithoutExtension ? withoutExtension : 0u) |
@@ -192,6 +202,7 @@ class Search {
   std::string extensionText_;
   Component best_ = nullptr, textImporter_ = nullptr;
   std::uint8_t confidence_ = 0;
+  bool lacksData_ = false;  // so that an importer could not tell whether it is its own
 };
 
 }  // namespace

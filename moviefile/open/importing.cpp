@@ -91,7 +91,7 @@ OSErr runImporter(Movie* movie, Component component, Handle dataRef, OSType data
   SetMovieDefaultDataRef_priv(*movie, dataRef, dataRefType);
 
   tellFlags(importer, description.subtype, flags);
-  if (description.flags & importsWithoutBlocking && flags & newMovieDontBlock) {
+  if (description.flags & importsWithoutBlocking && flags & (newMovieDontBlock | newMovieAsyncOK)) {
     MovieImportSetDontBlock(importer, true);
   }
   setMovieImportPropertiesFromMovieContext(options, importer);

@@ -35,7 +35,7 @@ KnownData learnOf(ComponentInstance dataHandler, bool mayArriveLate) {
                        hasMIMETypeOfMovies(dataHandler, mayArriveLate);
   if (known.mayHoldMovie) return known;
   Big<OSType> start[2];
-  known.error = HandlerStorage(dataHandler).read(0, start, sizeof start);
+  known.error = ArrivingStorage(dataHandler, !mayArriveLate).read(0, start, sizeof start);
   known.mayHoldMovie = known.error == noErr && (isFirstInMovieFile(start[1]) || isStartOfXML(start));
   return known;
 }

@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::int64_t shortestFileType = 20;
 constexpr std::int64_t longestFileType = 0x10000;
+constexpr int mostAtoms = 10'000;  // far more than any film has before its movie
 
 OSErr readFileType(MovieStorage& storage, const FileAtom& atom, OwnedHandle* fileType) {
   if (atom.size < shortestFileType || atom.size > longestFileType || atom.headSize != 8) {
@@ -24,7 +25,8 @@ OSErr readFileType(MovieStorage& storage, const FileAtom& atom, OwnedHandle* fil
 
 OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found) {
   FileAtom& atom = found->atom;
-  for (std::int64_t place = 0;; place += atom.size) {
+  std::int64_t place = 0;
+  for (int i = 0; i < mostAtoms; ++i, place += atom.size) {
     OSErr error = getAtom(storage, place, &atom);
     if (error == eofErr) return notAMovieFile;
     if (error == noMovieFound && atom.headSize > 8) return notAMovieFile;
@@ -41,6 +43,7 @@ OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found) {
       if (error != noErr) return error;
     }
   }
+  return notAMovieFile;
 }
 
 bool isOwnFileType(Handle fileType) {

@@ -3,9 +3,11 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -26,6 +28,7 @@ struct KnownFile {
 };
 
 unsigned lacking = 0;
+std::atomic<std::int64_t> room = -1;  // -1: as much as there is
 
 struct Disk {
   bool isWatched = false;
@@ -174,6 +177,7 @@ int watchFlush(int file, Flush flush) {
 }  // namespace
 
 void limitDisk(unsigned lacks) { lacking = lacks; }
+void limitRoom(std::int64_t bytes) { room = bytes; }
 
 void (*beforeFlush)() = nullptr;
 
@@ -209,6 +213,15 @@ int ftruncate(int file, off_t size) noexcept {
   if (isRefused()) return refuse(EIO);
   const int result = cut(file, size);
   end({&known, 0, 0, true});
+  return result;
+}
+int fstatvfs(int file, struct statvfs* volume) noexcept {
+  static auto* const next = real(fstatvfs, "fstatvfs64");
+  const int result = next(file, volume);
+  struct stat status;
+  if (room < 0 || result != 0 || fstat(file, &status) != 0) return result;
+  volume->f_frsize = 1;
+  volume->f_bavail = static_cast<fsblkcnt_t>(std::max<std::int64_t>(room - status.st_size, 0));
   return result;
 }
 int fallocate(int file, int mode, off_t start, off_t size) {

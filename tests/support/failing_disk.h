@@ -1,6 +1,7 @@
 // A disk that fails: it takes the place of the system calls that change files, in the whole process.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 enum class DiskFailure {
@@ -30,6 +31,8 @@ enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannot
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
 void limitDisk(unsigned lacks);
+// How much room a volume says it has, less the file that is asked about.
+void limitRoom(std::int64_t bytes);
 
 // With what a process ends that such a failure ends.
 inline constexpr int endedByDisk = 77;

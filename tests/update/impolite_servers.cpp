@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <future>
 
 #include "host/clock.h"
@@ -10,6 +11,7 @@
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
+#include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
@@ -246,4 +248,36 @@ TEST_F(ImpoliteServers, SendWhatTheyMeantOrAnError) {
     const std::string opened = outcome(openFilm(serve(film)), sound);
     EXPECT_TRUE(opened == "all" || (each.error && opened[0] == '-')) << each.what << " (film) " << opened;
   }
+}
+
+TEST_F(ImpoliteServers, WithoutEndLeaveRoomOnTheDisk) {
+  constexpr std::int64_t megabyte = 1 << 20, farAway = std::int64_t{1} << 60;
+  const auto filesOfDownloads = [] {
+    int count = 0;
+    for (const auto& each : std::filesystem::directory_iterator("/proc/self/fd")) {
+      std::error_code gone;
+      count +=
+          std::filesystem::read_symlink(each.path(), gone).string().find("download-") != std::string::npos;
+    }
+    return count;
+  };
+  limitRoom(20 * megabyte);
+  Page page{std::string(65536, 'k'), "video/mp4", 200, "", {sendForever()}, noLength};
+  server.answer("/endless", page);
+  const std::string errors = withClock([&, this] {
+    const OwnedInstance handler = open("/endless");
+    std::string bytes(1000, 0);
+    std::string results;
+    for (const std::int64_t offset : {farAway, 19 * megabyte, 17 * megabyte}) {
+      results += std::to_string(static_cast<OSErr>(DataHScheduleData64(
+                     handler, bytes.data(), &offset, static_cast<Size>(bytes.size()), 0, nullptr, nullptr))) +
+                 " ";
+    }
+    return results + bytes[999];
+  });
+  EXPECT_EQ(errors, "-34 -34 0 k");
+  EXPECT_EQ(filesOfDownloads(), 1) << "as long as the failure is remembered";
+  StoppedClock clock;
+  for (int i = 0; i < 1000 && filesOfDownloads() > 0; ++i) clock.advance(1);
+  EXPECT_EQ(filesOfDownloads(), 0);
 }
