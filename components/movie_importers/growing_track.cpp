@@ -1,6 +1,7 @@
 #include "growing_track.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -100,7 +101,8 @@ OSErr GrowingTrack::addWaiting(const std::optional<std::int64_t>& nextTime) {
   const bool isLikeOthers = before > 0 && (untilNext <= 0 || isSound(media_));
   const TimeValue64 duration = isLikeOthers ? before : untilNext > 0 ? untilNext : mediaScale_;
   // Some writers name the time at which it ends.
-  if (nextTime && sample.time) sample.time = std::min<std::int64_t>(*sample.time, *nextTime - duration);
+  const TimeValue64 expected = missing_ + GetMediaDecodeDuration(media_);
+  if (sample.time && std::abs(*sample.time - duration - expected) <= 1) sample.time = expected;
   sample.runs[0].duration = static_cast<std::uint32_t>(std::min<TimeValue64>(duration, INT32_MAX));
   return addWhole(sample);
 }

@@ -83,6 +83,20 @@ Times timesByUs(Movie movie) {
   return all;
 }
 
+// Gaps in the middle of tracks, which are heard as clicks.
+int gapsIn(Movie movie) {
+  int gaps = 0;
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    const Track track = GetMovieIndTrack(movie, i);
+    for (std::int32_t edit = 2; edit <= GetTrackEditCount(track); ++edit) {
+      TimeValue mediaStart = 0;
+      GetTrackEditInfo(track, edit, nullptr, nullptr, &mediaStart, nullptr, nullptr);
+      gaps += mediaStart < 0;
+    }
+  }
+  return gaps;
+}
+
 void expectSame(const Times& ours, const Times& theirs, double tolerance) {
   ASSERT_EQ(ours.size(), theirs.size());
   for (std::size_t i = 0; i < ours.size(); ++i) {
@@ -174,6 +188,7 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       if (!movie) continue;
       EXPECT_TRUE(GetMovieActive(movie));
       expectSame(timesByUs(movie), expected, one.tolerance);
+      EXPECT_EQ(gapsIn(movie), one.change ? 2 : 0);
       DisposeMovie(movie);
     }
   }
