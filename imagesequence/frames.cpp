@@ -157,12 +157,37 @@ std::int32_t CDSequenceBusy(ICMSequence sequence) {
   return 0;
 }
 
+namespace {
+
+// A codec that is at work still writes into the buffer, so this never gives up. But some that reorder frames
+// also count those as work that they keep for the next ones, which would not come: they are told once that
+// nothing follows.
+template <typename IsBusy>
+void waitForCodec(ICMSequence sequence, IsBusy isBusy) {
+  bool mayKeepFrames = sequence->capabilities.moreFlags & codecReordersFrames;
+  std::uint32_t completed = sequence->queue.completed, start = TickCount();
+  while (isBusy()) {
+    if (const std::uint32_t now = sequence->queue.completed; now != completed) {
+      completed = now;
+      start = TickCount();
+    }
+    if (mayKeepFrames && TickCount() - start > longestWait) {
+      mayKeepFrames = false;
+      flushCodec(sequence);
+    }
+    waitABit();
+  }
+}
+
+}  // namespace
+
 void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsForFrames) {
   for (; sequence; sequence = sequence->nextStage, codec = nullptr) {
     if (codec && GetComponentInstanceError(codec) == noErr) {
-      while (ImageCodecBusy(codec, sequence) > 0) waitABit();
+      waitForCodec(sequence, [&] { return ImageCodecBusy(codec, sequence) > 0; });
     } else {
-      while (sequence->changes & codecMayBeBusy && CDSequenceBusy(sequence) > 0) waitABit();
+      waitForCodec(sequence,
+                   [&] { return sequence->changes & codecMayBeBusy && CDSequenceBusy(sequence) > 0; });
     }
     if (!waitsForFrames) continue;
     if (sequence->queue.scheduled && sequence->capabilities.flags & codecKeepsFrames) flushCodec(sequence);

@@ -129,16 +129,25 @@ void storeResults(ICMSequence sequence) {
   }
 }
 
+// Nobody waits for a codec that has done its last frame. The next one may be scheduled at this moment: it
+// must not be forgotten as well, or the sequence would end before it.
+bool forgetOutstanding(ICMSequence sequence) {
+  const MutexHold hold(sequence->queue.lock);
+  const bool wasLast = hasNoFrames(sequence);
+  if (wasLast) sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
+  return wasLast;
+}
+
 void completeStage(ICMSequence sequence, OSErr error, std::int16_t flags) {
   const bool compresses = sequence->kind == compressionSequence;
+  if (flags & destinationIsDone) ++sequence->queue.completed;
   if (sequence->changes & framesAreOutstanding) {
     if (compresses && flags & destinationIsDone && error == noErr) storeResults(sequence);
     const std::int16_t lastUse = compresses ? sourceIsDone : destinationIsDone;
     if (flags & lastUse && !(flags & keepsCursorShield)) SetDAsync(sequence, false);
   }
-  if (flags & destinationIsDone && hasNoFrames(sequence)) {
-    sequence->changes &= ~std::uint32_t{framesAreOutstanding | codecMayBeBusy};
-    if (!showsOverlay(sequence->shared->owner)) endWatching(sequence->shared);
+  if (flags & destinationIsDone && forgetOutstanding(sequence) && !showsOverlay(sequence->shared->owner)) {
+    endWatching(sequence->shared);
   }
   if (flags & frameIsNotShown) sequence->queue.wasNotShown = true;
 }

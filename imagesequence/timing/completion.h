@@ -35,7 +35,8 @@ struct FrameQueue {
   KMMLMutex* lock;
   ScheduledFrame *scheduled, *free;  // the last one first
   struct FrameBlock* blocks;
-  std::int32_t immediate;  // how many wait for nothing but their codec
+  std::int32_t immediate;                // how many wait for nothing but their codec
+  std::atomic<std::uint32_t> completed;  // how many frames have been
   KMMLMutex* flushLock;
   bool wasNotShown;
   OSErr pendingError;  // takes the place of what the codec reports next

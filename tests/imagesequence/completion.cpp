@@ -44,6 +44,15 @@ struct Completion : ::testing::Test {
 
 }  // namespace
 
+TEST_F(Completion, DoesNotWaitForEverForFramesThatACodecKeeps) {
+  codec.can.flags &= ~codecCompletesItself;
+  codec.can.moreFlags |= codecReordersFrames;
+  codec.holdsFrames = codec.holdsUntilFlushed = true;
+  Sequence sequence(description, canvas.world);
+  EXPECT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(codec.flushed, 1);
+}
+
 TEST_F(Completion, IsReportedOnceForSourceAndDestination) {
   Sequence sequence(description, canvas.world);
   ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr);

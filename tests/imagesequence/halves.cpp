@@ -85,6 +85,7 @@ template <std::size_t which>
 OSErr flush(Word) {
   HalvesCodec& codec = codecs[which];
   ++codec.flushed;
+  if (codec.holdsUntilFlushed) codec.holdsFrames = false;
   if (codec.last.time) {
     ICMDecompressComplete(codec.last.sequence, -1, sourceIsDone | destinationIsDone, &codec.last.completion);
   }
