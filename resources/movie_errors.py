@@ -19,6 +19,7 @@ texts = [
     ([-2002, -2001, -8969, -2166, -9406], 3, "\u201c^FILE\u201d is damaged.", "Try another copy of it."),
     ([-2003, -2004, -1856, -3000, -5403], 3, "Software that the movie \u201c^FILE\u201d needs is missing.", "No installed part reads such data."),
     ([-8961, -8973], 2, "Software that the movie \u201c^FILE\u201d needs is missing.", "No installed codec reads its pictures or its sound."),
+    ([-32766], 3, "Installed software cannot do what \u201c^FILE\u201d needs.", "Look for a newer version of the software that reads or writes such data."),
     ([-2048], 3, "\u201c^FILE\u201d is no movie that ^APPNAME can read.", "It may be damaged, or need further software."),
     ([-2149], 2, "\u201c^FILE\u201d has not arrived yet.", "Wait a little and try again."),
     ([-2129, -2131], 3, "\u201c^FILE\u201d could not be fetched.", "The server does not answer, or the network is not connected."),

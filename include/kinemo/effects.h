@@ -1,8 +1,23 @@
-// Visual effects: transitions and filters, which are decompressors that work on the frames of other tracks.
+// Visual effects: transitions and filters. They are decompressors (kinemo/calls/image_codec.h) with the flag
+// below, whose pictures are made of others: those of the data sources of an image sequence
+// (kinemo/sequence_sources.h).
 //
-// An effect describes itself in a public resource 'atms' 1, or answers the same bytes to
-// ImageCodecGetParameterListHandle. Parameters are an atom container; its atom 'what' 1 holds the effect's
-// type.
+// What such a sequence gets as a frame is an atom container with the parameters, all at its root:
+//   'what' 1            the effect's type
+//   'valu' N            the value of parameter N: a Fixed; a choice is its number, from 0 on; a colour is
+//   three
+//                       16-bit numbers. One that is missing is the usual one
+//   'strt' 1, 'endp' 1  how far a transition is when the frame begins and ends, from 0 to 1, as Fixed
+// ImageCodecGetParameterList answers what they are: 'what' 1, 'srcs' 1 the number of sources, and for each
+// parameter a 'parm' N with the children 'name' 1, 'kind' 1 ('fixd', 'colr', 'enum'), 'mini' 1, 'maxi' 1 and
+// 'dflt' 1, and 'list' N for the text of each choice. Texts begin with a length byte.
+//
+// An effect is in the lists below only if it describes itself, in a public resource 'atms' 1 or with the same
+// bytes as the answer to ImageCodecGetParameterListHandle: the number of atoms, and for each its type,
+// identifier, number of children and number of values, then these. A value is its type ('long', 'fixd',
+// 'osty', 'str ') and a text with a length byte. 'srcs' has the number of sources ('long'), 'clsa' and 'clsi'
+// the classes ('osty'), 'clsn' the name of the class ('str '), 'vers' the version ('long'). All numbers are
+// big-endian, and those without a text have four bytes.
 #pragma once
 
 #include "kinemo/atoms.h"

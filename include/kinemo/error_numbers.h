@@ -4,6 +4,7 @@
 
 #include "host/types.h"
 
+inline constexpr OSErr plugInLacksCall = -32766;    // it cannot do what is needed here
 inline constexpr OSErr workContextMismatch = -123;  // no such context, or a value of another size
 inline constexpr OSErr noScreen = -155;
 inline constexpr OSErr unknownPixelFormat = -157;    // or a depth that the screen does not have

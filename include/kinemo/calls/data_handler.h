@@ -3,6 +3,11 @@
 // Sizes and offsets behind an address have 64 bits where the name of the call ends in 64 or Async, and else 32.
 // Calls with a completion (a DataHCompletionUPP) work at once when it is NULL; otherwise a later DataHTask
 // finishes them and calls it.
+//
+// Who only reads needs DataHCanUseDataRef, DataHSetDataRef, DataHOpenForRead and DataHScheduleData64 (or
+// DataHScheduleData). The library also reads, and asks for the size, before DataHOpenForRead or without it. Where
+// data can be on its way, DataHGetAvailableFileSize64 says how much is there, and DataHGetFileSizeAsync how much
+// there will be: -2149 while that is not known, another error when no more will come.
 #pragma once
 
 #include "kinemo/calls/call.h"

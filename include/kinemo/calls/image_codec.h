@@ -1,4 +1,14 @@
 // Image compressors ('imco') and decompressors ('imdc'), and effects, which are decompressors as well.
+//
+// A decompressor needs ImageCodecPreDecompress, which says what it draws into, and ImageCodecBandDecompress, which
+// draws. What both get is in kinemo/codec_parameters.h. In movies frames come in the order in which they are
+// stored, without a completion record: the picture of each must be there when the call returns.
+// `wantedPixelFormats` adds to `wantedPixelSize`, so who wants only '2vuy' sets the size to 0.
+//
+// A compressor needs ImageCodecGetCodecInfo, or compressing answers -32766; then come ImageCodecPreCompress and,
+// for each frame, ImageCodecBandCompress. The bits of `formatFlags` in its information are the depths that it
+// takes: 0x1, 0x2, 0x4, 0x8, 0x10, 0x20 and 0x40 for 1, 2, 4, 8, 16, 32 and 24 bits, and from 0x80 on 1, 2, 4 and
+// 8 bits of grey. Without any the answer is -50.
 #pragma once
 
 #include "kinemo/calls/call.h"
@@ -10,7 +20,7 @@ KINEMO_CALL(    3, ImageCodecPreCompress,                         Word)         
 KINEMO_CALL(    4, ImageCodecBandCompress,                        Word)                     // *parameters
 KINEMO_CALL(    5, ImageCodecPreDecompress,                       Word)                     // *parameters
 KINEMO_CALL(    6, ImageCodecBandDecompress,                      Word)                     // *parameters
-KINEMO_CALL(    7, ImageCodecBusy,                                Word)                     // sequence; answers above 0 while busy
+KINEMO_CALL(    7, ImageCodecBusy,                                Word)                     // sequence; answers above 0 while it works. Frames that it keeps for the next ones do not count
 KINEMO_CALL(    8, ImageCodecGetCompressedImageSize,              Word, Word, Word, Word, Word)  // description, *data, size, *data procedure, &size of the image
 KINEMO_CALL(    9, ImageCodecGetSimilarity,                       Word, Word, Word, Word, Word)  // pixel map, *source rectangle, description, *data, &similarity
 KINEMO_CALL(   10, ImageCodecTrimImage,                           Word, Word, Word, Word, Word, Word, Word, Word, Word)  // description, *data, size, *data procedure, *out, its size, *flush procedure, *rectangle, *progress procedure

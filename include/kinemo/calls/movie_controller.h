@@ -1,5 +1,10 @@
 // Movie controllers ('play'): the playback interface of a movie.
 //
+// A movie asks for one by its user data 'ctyp', the subtype. NewMovieController needs MCSetMovie,
+// MCSetControllerAttached, MCSetVisible and MCPositionController, in this order, and silently takes the standard
+// controller in place of one without them. Movie views also need MCSetControllerPort, MCEnableEditing, MCSetClip,
+// MCSetControllerNeedsDisplayCallback, MCSetViewTranslationCallback, and MCDoAction with controllerAddNotification.
+//
 // The standard controller holds one movie, which has the index 0. Points and rectangles are those of the movie's
 // port. A region that a call answers or stores is new, and the caller's. "Whether" is 1 or 0.
 //

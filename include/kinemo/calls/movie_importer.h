@@ -1,4 +1,8 @@
 // Movie importers ('eat '): making movies of other formats.
+//
+// An importer needs MovieImportDataRef; what its description says about it is in kinemo/importers.h. Samples that
+// it puts into memory (data references 'hndl') stay until the program ends, since other movies may use them: a
+// whole film belongs in a file.
 #pragma once
 
 #include "kinemo/calls/call.h"

@@ -1,0 +1,188 @@
+// Plug-ins that answer only the calls that the heads of their tables ask for.
+#include <gtest/gtest.h>
+
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/calls/image_codec.h"
+#include "kinemo/calls/movie_controller.h"
+#include "kinemo/calls/movie_importer.h"
+#include "kinemo/codec_parameters.h"
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+
+namespace {
+
+constexpr std::int16_t side = 8;
+
+struct MinimalPlugIns : testing::Test {
+  MinimalPlugIns() {
+    EnterMovies();
+    const Rect bounds{0, 0, side, side};
+    NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+    LockPixels(GetPortPixMap(world));
+  }
+  ~MinimalPlugIns() override {
+    DisposeGWorld(world);
+    ExitMovies();
+  }
+  std::string pixel() const { return {GetPixBaseAddr(GetPortPixMap(world)) + 1, 3}; }
+
+  GWorldPtr world = nullptr;
+};
+
+OwnedHandle describe(OSType codec) {
+  OwnedHandle description;
+  ImageDescription image{};
+  image.size = sizeof image;
+  image.codec = codec;
+  image.width = image.height = side;
+  image.depth = 32;
+  image.colorTableID = -1;
+  PtrToHand(&image, description.out(), sizeof image);
+  return description;
+}
+
+// --- Pictures of one colour, three bytes
+
+OSErr describeCompressor(Word, CodecInfo* info) {
+  info->formatFlags = 0x20;
+  return noErr;
+}
+OSErr prepareToCompress(Word, CodecCompressParams* parameters) {
+  parameters->wantedPixelFormat = 32;
+  return noErr;
+}
+OSErr compress(Word, CodecCompressParams* parameters) {
+  std::memcpy(parameters->data, parameters->source.baseAddr + 1, 3);
+  parameters->dataSize = 3;
+  return noErr;
+}
+constexpr ComponentOperation compressor[] = {
+    {ImageCodecGetCodecInfoSelector, receiveCall<describeCompressor>},
+    {ImageCodecPreCompressSelector, receiveCall<prepareToCompress>},
+    {ImageCodecBandCompressSelector, receiveCall<compress>}};
+
+OSErr prepareToDraw(Word, CodecDecompressParams* parameters) {
+  parameters->capabilities->wantedPixelSize = 32;
+  return noErr;
+}
+OSErr draw(Word, CodecDecompressParams* parameters) {
+  const auto level = [&](int i) {
+    return static_cast<std::uint16_t>(static_cast<std::uint8_t>(parameters->data[i]) * 0x101);
+  };
+  const RGBColor color{level(0), level(1), level(2)};
+  RGBForeColor(&color);
+  PaintRect(&parameters->destinationRect);
+  return noErr;
+}
+constexpr ComponentOperation decompressor[] = {{ImageCodecPreDecompressSelector, receiveCall<prepareToDraw>},
+                                               {ImageCodecBandDecompressSelector, receiveCall<draw>}};
+
+// --- Data that is the same wherever one reads
+
+OSErr canUse(Word, Handle, std::uint32_t* abilities) {
+  *abilities = dataRefCanRead;
+  return noErr;
+}
+OSErr accept(Word, Handle) { return noErr; }
+OSErr openForRead(Word) { return noErr; }
+OSErr readData(Word, char* to, const std::int64_t*, Size count, Word, Word, DataHCompletionUPP) {
+  std::fill_n(to, count, 'x');
+  return noErr;
+}
+constexpr ComponentOperation dataHandler[] = {{DataHCanUseDataRefSelector, receiveCall<canUse>},
+                                              {DataHSetDataRefSelector, receiveCall<accept>},
+                                              {DataHOpenForReadSelector, receiveCall<openForRead>},
+                                              {DataHScheduleData64Selector, receiveCall<readData>}};
+
+// --- Movies of one frame that lies in the file
+
+OSErr import(Word, Handle dataRef, OSType type, Movie movie, Track, Track* used, TimeValue,
+             TimeValue* duration, std::uint32_t, std::uint32_t* did) {
+  *used = NewMovieTrack(movie, side << 16, side << 16, 0);
+  const Media media = NewTrackMedia(*used, 'vide', 600, dataRef, type);
+  const SampleRefRecord frame{0, 3, 600, 1, 0};
+  OSErr error = AddMediaSampleReferences64(
+      media, reinterpret_cast<SampleDescriptionHandle>(Handle{describe('plai')}), 1, &frame, nullptr);
+  if (error == noErr) error = InsertMediaIntoTrack(*used, 0, 0, 600, 0x10000);
+  *duration = GetTrackDuration(*used);
+  *did = 0;
+  return error;
+}
+constexpr ComponentOperation importer[] = {{MovieImportDataRefSelector, receiveCall<import>}};
+
+// --- A bar under the movie
+
+Movie controlled = nullptr;
+OSErr setMovie(Word, Movie movie, Word, Point) {
+  controlled = movie;
+  return noErr;
+}
+OSErr setFlag(Word, bool) { return noErr; }
+OSErr position(Word, const Rect*, const Rect*, std::uint32_t) { return noErr; }
+constexpr ComponentOperation controller[] = {{MCSetMovieSelector, receiveCall<setMovie>},
+                                             {MCSetControllerAttachedSelector, receiveCall<setFlag>},
+                                             {MCSetVisibleSelector, receiveCall<setFlag>},
+                                             {MCPositionControllerSelector, receiveCall<position>}};
+
+}  // namespace
+
+TEST_F(MinimalPlugIns, CompressAndDecompress) {
+  RegisterComponent({{'imco', 'plai', 'test', 0, 0}, 1, "Plain", compressor, {}});
+  RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
+  const Rect all{0, 0, side, side};
+  SetGWorld(world, nullptr);
+  std::memcpy(GetPixBaseAddr(GetPortPixMap(world)) + 1, "abc", 3);
+  const OwnedHandle description(NewHandle(4));
+  char data[100];
+  ASSERT_EQ(CompressImage(GetPortPixMap(world), &all, 0x200, 'plai',
+                          reinterpret_cast<ImageDescriptionHandle>(Handle{description}), data),
+            noErr);
+  std::memcpy(GetPixBaseAddr(GetPortPixMap(world)) + 1, "---", 3);
+  ASSERT_EQ(DecompressImage(data, reinterpret_cast<ImageDescriptionHandle>(Handle{description}),
+                            GetPortPixMap(world), &all, &all, copyMode, nullptr),
+            noErr);
+  EXPECT_EQ(pixel(), "abc");
+}
+
+TEST_F(MinimalPlugIns, ReadAndImport) {
+  RegisterComponent({{'imdc', 'plai', 'test', 0, 0}, 1, "Plain", decompressor, {}});
+  RegisterComponent({{'dhlr', 'same', 'test', 0, 0}, 1, "Same", dataHandler, {}});
+  RegisterComponent(
+      {{'eat ', 'MINI', 'test', subtypeIsExtension | importsFiles | importsDataRefs | importsInPlace, 0},
+       1,
+       "Mini",
+       importer,
+       {}});
+  write("film.mini", "abc");
+  const MovieIn film("film.mini");
+  ASSERT_TRUE(film.movie) << GetMoviesStickyError();
+  SetMovieGWorld(film.movie, world, nullptr);
+  SetMovieActive(film.movie, true);
+  MoviesTask(film.movie, 0);
+  EXPECT_EQ(pixel(), "abc");
+
+  const OwnedHandle reference(NewHandle(4));
+  const Track track = NewMovieTrack(film.movie, side << 16, side << 16, 0);
+  const Media media = NewTrackMedia(track, 'vide', 600, reference, 'same');
+  ASSERT_TRUE(media) << GetMoviesError();
+  const SampleRefRecord frame{7, 3, 600, 1, 0};
+  ASSERT_EQ(
+      AddMediaSampleReferences64(media, reinterpret_cast<SampleDescriptionHandle>(Handle{describe('plai')}),
+                                 1, &frame, nullptr),
+      noErr);
+  ASSERT_EQ(InsertMediaIntoTrack(track, 0, 0, 600, 0x10000), noErr);
+  MoviesTask(film.movie, 0);
+  EXPECT_EQ(pixel(), "xxx");
+}
+
+TEST_F(MinimalPlugIns, ControlAMovie) {
+  RegisterComponent({{'play', 'mini', 'test', 0, 0}, 1, "Mini", controller, {}});
+  const Movie movie = NewMovie(newMovieActive);
+  SetUserDataItem(GetMovieUserData(movie), "mini", 4, 'ctyp', 1);
+  const Rect place{0, 0, 40, 100};
+  const ComponentInstance own = NewMovieController(movie, &place, 0);
+  ASSERT_NE(own, nullptr);
+  EXPECT_EQ(controlled, movie);
+  DisposeMovieController(own);
+  DisposeMovie(movie);
+}
