@@ -1,0 +1,71 @@
+// An export over a film leaves it to those who had it before.
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "host/files.h"
+#include "tests/editing/film.h"
+#include "tests/moviefile/stored_movie.h"
+#include "tests/support/failing_disk.h"
+#include "tests/support/host_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+mode_t modeOf(const fs::path& path) {
+  struct stat status {};
+  EXPECT_EQ(lstat(path.c_str(), &status), 0) << path;
+  return status.st_mode & 0777;
+}
+
+fs::path folder;
+mode_t allowed = 0;
+int files = 0;
+
+// Others see what lies there while it is written.
+void lookAround() {
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    ++files;
+    EXPECT_EQ(modeOf(entry.path()) & ~allowed, 0u) << entry.path();
+  }
+}
+
+void exportOver(const fs::path& path) {
+  const Library library;
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  const Film movie("rgb");
+  const Movie flat = FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0,
+                                      createMovieFileDeleteCurFile | createMovieFileDontCreateResFile);
+  EXPECT_NE(flat, nullptr) << GetMoviesError();
+  if (flat) DisposeMovie(flat);
+}
+
+}  // namespace
+
+TEST(Permissions, StayThoseOfTheFilmThatIsReplaced) {
+  folder = scratchFolder() / "films";
+  fs::create_directory(folder);
+  umask(022);
+  const std::string longName(50, 'n');
+  for (const std::string& name : {std::string("clip.mov"), std::string("clip"), longName + ".mov"}) {
+    const fs::path path = folder / name;
+    exportOver(path);
+    EXPECT_EQ(modeOf(path), 0644u) << "a new film is like any new file";
+    fs::remove_all(folder / ".halden");  // its type is as open as it was
+    for (const mode_t mode : {0600u, 0640u, 0664u}) {
+      chmod(path.c_str(), mode);
+      allowed = mode;
+      files = 0;
+      beforeFlush = lookAround;
+      exportOver(path);
+      beforeFlush = nullptr;
+      EXPECT_GT(files, 1) << "the new film and the old one";
+      EXPECT_EQ(modeOf(path), mode) << name;
+    }
+    fs::remove_all(folder / ".halden");
+    fs::remove(path);
+  }
+}
