@@ -53,8 +53,9 @@ OSErr readMP4(Input& input, Movie movie, std::uint32_t flags, OpenEdits* openEdi
   constexpr std::uint32_t howToRead = newMovieActive | newMovieDontResolveDataRefs |
                                       newMovieDontAskUnresolvedDataRefs | newMovieDontAutoAlternates |
                                       newMovieWithoutUser;
+  const std::int32_t tracksBefore = GetMovieTrackCount(movie);
   error = NewMovieForDataRefFromHandle(&movie, handle, (flags & howToRead) | newMovieInPlaceOfThis, nullptr,
                                        input.dataRef, input.type);
-  if (error == noErr) layOutTracks(movie);
+  if (error == noErr) layOutTracks(movie, tracksBefore);
   return error;
 }
