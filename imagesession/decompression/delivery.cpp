@@ -1,6 +1,7 @@
 // Frames on their way to the client.
 #include <new>
 #include <optional>
+#include <utility>
 
 #include "host/errors.h"
 #include "imagecodec/attachments.h"
@@ -152,12 +153,40 @@ std::uint32_t trackingFlagsOf(std::int32_t flags) {
 
 }  // namespace
 
+namespace {
+
+// A report that is going on. It does not keep its session: whoever ends that on another thread waits for the
+// last reports, and hears nothing behind it.
+class Reporting {
+ public:
+  explicit Reporting(ICMDecompressionSessionRef session)
+      : session_(session), around_(std::exchange(innermost, this)) {}
+  ~Reporting() { innermost = around_; }
+  Reporting(const Reporting&) = delete;
+  Reporting& operator=(const Reporting&) = delete;
+
+  bool sessionIsThere() const { return session_ != nullptr; }
+  static void forget(ICMDecompressionSessionRef session) {
+    for (Reporting* each = innermost; each; each = each->around_) {
+      if (each->session_ == session) each->session_ = nullptr;
+    }
+  }
+
+ private:
+  inline static thread_local Reporting* innermost = nullptr;
+  ICMDecompressionSessionRef session_;
+  Reporting* const around_;
+};
+
+}  // namespace
+
+void forgetSessionInReports(ICMDecompressionSessionRef session) { Reporting::forget(session); }
+
 void icmCallDecompressionTrackingCallback(SessionFrame* frame, OSErr result, std::int16_t completionFlags,
                                           VIPixelBufferRef decoded) {
   DecompressionDuct& duct = *frame->duct;
   const ICMDecompressionSessionRef session = duct.session;
-  // The client may let go of the session. When that has happened already, its end waits for this.
-  const Owned<ICMDecompressionSessionRef> hold(MRTryRetain(session) ? session : nullptr);
+  const Reporting reporting(session);
   // The frame will come once more, to be shown at once.
   if (session->decodesWithoutScheduling && result == frameNotScheduled && !duct.cannotSchedule) return;
   std::int32_t flags = completionFlags;
@@ -181,5 +210,5 @@ void icmCallDecompressionTrackingCallback(SessionFrame* frame, OSErr result, std
     session->tracking.procedure(session->tracking.refCon, result, tracking, buffer, hasTime ? time.value : 0,
                                 hasTime ? time.duration : 0, valid, nullptr, frame->refCon.to<void*>());
   }
-  if (buffer) showInContext(session, *frame, buffer);
+  if (buffer && reporting.sessionIsThere()) showInContext(session, *frame, buffer);
 }

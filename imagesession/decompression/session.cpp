@@ -38,6 +38,7 @@ constexpr MRRuntimeClass sessionClass{
     .finalize =
         [](void* object) {
           auto* const session = static_cast<ICMDecompressionSession*>(object);
+          forgetSessionInReports(session);
           // Frames may still be reported while their sequence ends.
           for (auto& duct : session->ducts) duct.reset();
           if (session->queue) KMImageQueueDispose(session->queue);

@@ -58,6 +58,10 @@ ComponentInstance decompressorWithFrameOptions(ICMDecompressionSessionRef sessio
 // Lets the session go on with frames of another kind.
 OSErr changeDescription(ICMDecompressionSessionRef session, ImageDescriptionHandle description);
 
+// A session that its client lets go of in the middle of a report, on the thread of that, is not touched
+// behind it.
+void forgetSessionInReports(ICMDecompressionSessionRef session);
+
 // For a session that has a visual context.
 void showInContext(ICMDecompressionSessionRef session, const SessionFrame& frame, VIPixelBufferRef buffer);
 

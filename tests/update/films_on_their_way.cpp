@@ -99,6 +99,11 @@ class FilmsOnTheirWay : public testing::Test {
     LockPixels(GetPortPixMap(world));
     SetMovieGWorld(movie, world, nullptr);
     EXPECT_TRUE(server.hasPaused());
+    // What the server has sent may still be on its way.
+    EXPECT_TRUE(taskUntil([this] {
+      TimeValue loaded = 0;
+      return GetMaxLoadedTimeInMovie(movie, &loaded) == noErr && loaded >= GetMovieTimeScale(movie);
+    }));
   }
   ~FilmsOnTheirWay() override {
     DisposeMovie(movie);
