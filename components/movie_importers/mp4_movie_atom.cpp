@@ -100,14 +100,15 @@ class Conversion {
     return fields.next();
   }
 
-  // Those of other files name no kind of component, and no other one that would do.
+  // Those of other files seldom name a kind of component, and never another one that would do. A track that
+  // nobody here knows, such as a time code, must not keep the others from opening.
   static std::string convertHandler(std::string_view contents) {
     constexpr std::uint32_t mayBeReplaced = 1;
     Fields from(contents);
     const std::uint32_t versionFlags = from.next(), type = from.next(), subtype = from.next(),
                         manufacturer = from.next(), flags = from.next(), mask = from.next();
     std::string made = bytesOf(versionFlags) + bytesOf(type ? type : 'mhlr') + bytesOf(subtype) +
-                       bytesOf(manufacturer) + bytesOf(type ? flags : mayBeReplaced) + bytesOf(mask);
+                       bytesOf(manufacturer) + bytesOf(flags | mayBeReplaced) + bytesOf(mask);
     return made.append(from.rest());
   }
 

@@ -66,7 +66,11 @@ Times timesByUs(Movie movie) {
     const Media media = GetTrackMedia(track);
     OSType type = 0;
     GetMediaHandlerDescription(media, &type, nullptr, nullptr);
-    StreamTimes stream{type == 'vide' ? "video" : type == 'soun' ? "audio" : "subtitle", {}};
+    StreamTimes stream{type == 'vide'   ? "video"
+                       : type == 'soun' ? "audio"
+                       : type == 'tmcd' ? "data"
+                                        : "subtitle",
+                       {}};
     Fixed width = 0, height = 0;
     GetTrackDimensions(track, &width, &height);
     if (type == 'vide') stream.kind += ' ' + std::to_string(width >> 16) + 'x' + std::to_string(height >> 16);
@@ -170,6 +174,7 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       {"wide.mov", both + "-vf setsar=8/9"},
       {"subtitles.mp4", pictures + "-i text.srt -t 3 -c:v mjpeg -c:s mov_text"},
       {"subtitles.mov", pictures + "-i text.srt -t 3 -c:v mjpeg -c:s mov_text"},
+      {"timecode.mov", both + "-timecode 01:00:00:00"},
       {"fragments.mp4", both + "-movflags frag_keyframe"},
       {"fragments.mov", both + "-movflags frag_keyframe"},
       {"delayed.mp4", both + "-movflags frag_keyframe+delay_moov"},
