@@ -2,10 +2,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <algorithm>
 #include <cerrno>
 #include <list>
 #include <mutex>
+#include <utility>
 
 #include "host/files.h"
 #include "host/files/descriptor.h"
@@ -13,6 +14,7 @@
 #include "host/files/open_references.h"
 #include "host/files/specs.h"
 #include "host/files/volumes.h"
+#include "host/files/written_ranges.h"
 
 namespace {
 
@@ -28,16 +30,39 @@ class DataFork : public OpenFile {
   // Who may write is the only one, and need not wait again for what the disk has. The first time always
   // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
   OSErr flush() override {
-    const unsigned changes = changes_;
-    if (writable && changes == flushedChanges_) return noErr;
-    if (fdatasync(*file) != 0) return errorFromErrno(errno);
-    flushedChanges_ = changes;
-    return noErr;
+    if (!writable) return fdatasync(*file) == 0 ? OSErr{noErr} : errorFromErrno(errno);
+    const std::lock_guard oneByOne(flushing_);
+    WrittenRanges ranges;
+    {
+      const std::lock_guard lock(mutex);
+      if (!std::exchange(isChanged_, false)) return noErr;
+      ranges = std::exchange(written_, {});
+    }
+    OSErr error = std::exchange(hasLost_, false) ? writeAgain(ranges) : OSErr{noErr};
+    if (!error && fdatasync(*file) != 0) {
+      error = writeAgain(ranges);
+      if (!error && fdatasync(*file) != 0) error = errorFromErrno(errno);
+    }
+    if (!error) return noErr;
+    const std::lock_guard lock(mutex);
+    isChanged_ = hasLost_ = true;
+    ranges.forEach([&](off_t start, off_t end) { written_.add(start, end); });
+    return error;
   }
-  void noteChange() { ++changes_; }
+  // The caller holds the lock.
+  void noteChange(off_t start, off_t end) {
+    isChanged_ = true;
+    written_.add(start, end);
+  }
   std::string path() const override {
     const std::string known = itemPath(item);
     return isAt(known) ? known : pathOfOpenFile(*file, known);
+  }
+  bool wasDeleted() const override {
+    struct stat own, folder;
+    if (fstat(*file, &own) == 0 && own.st_nlink == 0) return true;
+    return path().empty() && stat(folderOfPath(itemPath(item)).c_str(), &folder) == 0 &&
+           folder.st_dev == device_;
   }
   bool isAt(const std::string& path) const override {
     struct stat there;
@@ -49,10 +74,34 @@ class DataFork : public OpenFile {
   std::int64_t mark = 0;
 
  private:
+  // The system tells of a disk that refused something once, and then takes the file for written.
+  OSErr writeAgain(const WrittenRanges& ranges) {
+    OSErr error = noErr;
+    ranges.forEach([&](off_t start, off_t end) {
+      char part[0x4000];
+      while (!error && start < end) {
+        const std::lock_guard lock(mutex);
+        const auto room = static_cast<std::size_t>(std::min<off_t>(end - start, sizeof part));
+        const ssize_t count = pread(*file, part, room, start);
+        if (count == 0) return;  // it was cut meanwhile
+        const bool isWritten =
+            count > 0 && pwrite(*file, part, static_cast<std::size_t>(count), start) == count;
+        if (isWritten) {
+          start += count;
+        } else if (errno != EINTR) {
+          error = count > 0 ? OSErr{dskFulErr} : errorFromErrno(errno);
+        }
+      }
+    });
+    return error;
+  }
+
   const dev_t device_;
   const ino_t number_;
   WritingRight right_;
-  std::atomic<unsigned> changes_ = 1, flushedChanges_ = 0;
+  std::mutex flushing_;
+  WrittenRanges written_;  // since the last flush
+  bool isChanged_ = true, hasLost_ = false;
 };
 
 std::shared_ptr<DataFork> findFork(std::int16_t reference) {
@@ -122,7 +171,7 @@ OSErr transfer(std::int16_t reference, std::uint16_t mode, std::int64_t offset, 
       error = errorFromErrno(errno);
     }
   }
-  if (writes && done > 0) fork->noteChange();
+  if (writes && done > 0) fork->noteChange(place, place + done);
   fork->mark = place + done;
   if (actual) *actual = done;
   return error;
@@ -205,7 +254,7 @@ OSErr FSSetForkSize(std::int16_t reference, std::uint16_t mode, std::int64_t off
   std::int64_t size;
   if (const OSErr error = placeIn(*fork, mode, offset, &size)) return error;
   if (ftruncate(*fork->file, size) != 0) return errorFromErrno(errno);
-  fork->noteChange();
+  fork->noteChange(size, size);
   return noErr;
 }
 
@@ -274,8 +323,10 @@ OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::ui
       if (spec) describePath(path, spec);
       if (item) *item = itemAt(path);
     }
-    if (flags)
-      *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
+    if (flags) {
+      *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0) |
+               (file->wasDeleted() ? openFileWasDeleted : 0);
+    }
     return noErr;
   });
 }

@@ -39,6 +39,10 @@ struct flock contentsLock(short type) {
   return lockOnByte(2, type);
 }
 
+struct flock temporaryLock() {
+  return lockOnByte(3, F_WRLCK);
+}
+
 std::int16_t addOpenFile(std::shared_ptr<OpenFile> file) {
   OpenFiles& table = openFiles();
   const std::lock_guard lock(table.mutex);

@@ -26,6 +26,8 @@ class OpenFile {
 
   // Where the file lies now; empty when it has no name any more.
   virtual std::string path() const { return itemPath(item); }
+  // Whether it lost its name, while the disk that it lies on is there.
+  virtual bool wasDeleted() const { return path().empty(); }
   // Whether it is the file that lies at a path now.
   virtual bool isAt(const std::string& path) const {
     const Descriptor own(open(itemPath(item).c_str(), O_PATH | O_CLOEXEC));
@@ -51,6 +53,8 @@ std::vector<std::shared_ptr<OpenFile>> allOpenFiles();
 
 // The lock on a file's contents, which like the rights below lies far behind its end.
 struct flock contentsLock(short type);
+// That of the program which writes a temporary file.
+struct flock temporaryLock();
 
 // The right to write one fork of a file, which one open file at a time has, in all processes. For both forks
 // it lies on the file itself, not on its side file, and ends when the object goes. It stays with the bytes:

@@ -7,3 +7,8 @@
 // its resources. dupFNErr when the name is taken; paramErr for a folder. `moved` may be NULL.
 OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t length, const UniChar* name,
                           FSRef* moved);
+
+// Turns a name into one for a file that is written beside it and is to take its place: ".clip 32 digits.mov"
+// for "clip.mov". Such a file belongs to the program that makes it, until it is renamed, exchanged or
+// deleted. What programs left there that were killed goes when the next one is made in the same folder.
+void FSMakeTemporaryName(HFSUniStr255* name);

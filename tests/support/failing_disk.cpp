@@ -11,20 +11,34 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
+
+#include "tests/support/host_folder.h"
 
 #include "host/lasting.h"
 
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr off_t sector = 512;  // arrives whole or not at all
 
-// A file that was changed, and what the disk has of it.
+// A file that was changed, what the disk has of it, and what it would get with the next flush.
 struct KnownFile {
   int file;
   std::string onDisk;
+  std::vector<std::pair<off_t, off_t>> waiting;
+};
+
+// A name that was changed in a folder which was not flushed since.
+struct ChangedName {
+  std::pair<dev_t, ino_t> folder;
+  std::function<void()> undo;
 };
 
 unsigned lacking = 0;
@@ -36,6 +50,7 @@ struct Disk {
   std::size_t wanted = 0;
   std::string operations;
   std::map<std::pair<dev_t, ino_t>, KnownFile> files;
+  std::vector<ChangedName> names;
 };
 Disk& disk() {
   static Lasting<Disk> disk;  // the calls below cannot tell that memory is short
@@ -87,11 +102,39 @@ KnownFile& know(int file) {
   return found->second;
 }
 
+std::pair<dev_t, ino_t> idOf(const std::string& path) {
+  struct stat status {};
+  stat(path.c_str(), &status);
+  return {status.st_dev, status.st_ino};
+}
+
+void noteName(const char* path, std::function<void()> undo) {
+  disk().names.push_back({idOf(fs::path(path).parent_path()), std::move(undo)});
+}
+
+// A second name for what is about to lose its own; empty when there is nothing.
+std::string keep(const char* path) {
+  static auto* const next = real(link, "link");
+  static int count = 0;
+  const std::string kept =
+      scratchFolder() / ("kept-" + std::to_string(getpid()) + '-' + std::to_string(++count));
+  return next(path, kept.c_str()) == 0 ? kept : std::string();
+}
+void putBack(const std::string& kept, const std::string& path) {
+  static auto* const next = real(rename, "rename");
+  if (!kept.empty()) next(kept.c_str(), path.c_str());
+}
+
+void loseNames() {
+  std::vector<ChangedName>& names = disk().names;
+  for (; !names.empty(); names.pop_back()) names.back().undo();
+}
+
 // Which bytes the last operation has changed, and how long it made the file at least or exactly.
 struct Change {
   KnownFile* file = nullptr;
   off_t start = 0, end = 0;
-  bool isCut = false;
+  bool isCut = false, isName = false;
 };
 
 [[noreturn]] void endWith(const Change& change) {
@@ -110,6 +153,7 @@ struct Change {
       onDisk.replace(from, to - from, now, from, to - from);
     }
   }
+  if (!change.isName) loseNames();
   for (const auto& [id, file] : disk().files) {
     cut(file.file, 0);
     writeAt(file.file, file.onDisk.data(), file.onDisk.size(), 0);
@@ -141,14 +185,18 @@ template <typename Write>
 ssize_t watchWrite(int file, std::size_t count, off_t place, Write write) {
   if (!disk().isWatched || !isFile(file)) return write(count);
   KnownFile& known = know(file);
+  const auto note = [&](ssize_t written) {
+    if (written > 0) known.waiting.emplace_back(place, place + written);
+    return written;
+  };
   const bool isShort = place / sector == (place + static_cast<off_t>(count) - 1) / sector;
-  if (!isHit(isShort ? 'w' : 'W')) return write(count);
+  if (!isHit(isShort ? 'w' : 'W')) return note(write(count));
   if (disk().failure == DiskFailure::refuses || (isRefused() && count < 2)) return refuse(ENOSPC);
   if (disk().failure == DiskFailure::cutsShort) {
     // The next call, which brings the rest, finds no room.
     ++disk().wanted;
     disk().failure = DiskFailure::refuses;
-    return write(count / 2);
+    return note(write(count / 2));
   }
   const ssize_t written = write(count);
   end({&known, place, place + written});
@@ -160,17 +208,39 @@ int watch(Operation operation) {
   if (!isHit('r')) return operation();
   if (isRefused()) return refuse(EIO);
   const int result = operation();
-  end();
+  end({.isName = true});
   return result;
 }
 
 template <typename Flush>
 int watchFlush(int file, Flush flush) {
-  if (!disk().isWatched) return flush();
-  if (isHit('f')) return isRefused() ? refuse(EIO) : (end(), 0);
-  if (!isFile(file)) return flush();
+  Disk& all = disk();
+  if (!all.isWatched) return flush();
+  const bool isHitNow = isHit('f');
+  if (isHitNow && !isRefused()) end();
+  if (isHitNow && all.failure == DiskFailure::refusesTwice) {
+    ++all.wanted;
+    all.failure = DiskFailure::refuses;
+  }
+  if (!isFile(file)) {
+    if (isHitNow) return refuse(EIO);
+    struct stat status {};
+    fstat(file, &status);
+    std::erase_if(all.names, [&](const ChangedName& name) {
+      return name.folder == std::pair(status.st_dev, status.st_ino);
+    });
+    return 0;
+  }
   KnownFile& known = know(file);
-  known.onDisk = contentsOf(known.file);
+  const auto waiting = std::exchange(known.waiting, {});
+  if (isHitNow) return refuse(EIO);
+  const std::string now = contentsOf(known.file);
+  known.onDisk.resize(now.size());
+  for (const auto& [start, end] : waiting) {
+    const auto from = std::min(static_cast<std::size_t>(start), now.size());
+    const std::size_t to = std::min(static_cast<std::size_t>(end), now.size());
+    known.onDisk.replace(from, to - from, now, from, to - from);
+  }
   return 0;  // nobody waits for the real disk
 }
 
@@ -240,17 +310,40 @@ int fdatasync(int file) {
 }
 int rename(const char* from, const char* to) noexcept {
   static auto* const next = real(rename, "rename");
-  return watch([=] { return next(from, to); });
+  if (!disk().isWatched) return next(from, to);
+  return watch([=] {
+    const std::string replaced = keep(to);
+    const int result = next(from, to);
+    if (result != 0) return result;
+    noteName(to, [=, from = std::string(from), to = std::string(to)] {
+      next(to.c_str(), from.c_str());
+      putBack(replaced, to);
+    });
+    return result;
+  });
 }
 int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
   static auto* const next = real(renameat2, "renameat2");
   if (lacking & cannotExchange && flags & RENAME_EXCHANGE) return refuse(EINVAL);
-  return watch([=] { return next(fromFolder, from, toFolder, to, flags); });
+  if (!disk().isWatched) return next(fromFolder, from, toFolder, to, flags);
+  return watch([=] {
+    const int result = next(fromFolder, from, toFolder, to, flags);
+    if (result != 0) return result;
+    noteName(to, [=, from = std::string(from), to = std::string(to)] {
+      next(toFolder, to.c_str(), fromFolder, from.c_str(), flags);
+    });
+    return result;
+  });
 }
 int link(const char* from, const char* to) noexcept {
   static auto* const next = real(link, "link");
   if (lacking & cannotLink) return refuse(EPERM);
-  return watch([=] { return next(from, to); });
+  if (!disk().isWatched) return next(from, to);
+  return watch([=] {
+    const int result = next(from, to);
+    if (result == 0) noteName(to, [to = std::string(to)] { real(unlink, "unlink")(to.c_str()); });
+    return result;
+  });
 }
 int fchown(int file, uid_t owner, gid_t group) noexcept {
   static auto* const next = real(fchown, "fchown");
@@ -258,5 +351,11 @@ int fchown(int file, uid_t owner, gid_t group) noexcept {
 }
 int unlink(const char* path) noexcept {
   static auto* const next = real(unlink, "unlink");
-  return watch([=] { return next(path); });
+  if (!disk().isWatched) return next(path);
+  return watch([=] {
+    const std::string deleted = keep(path);
+    const int result = next(path);
+    if (result == 0) noteName(path, [=, path = std::string(path)] { putBack(deleted, path); });
+    return result;
+  });
 }

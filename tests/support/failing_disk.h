@@ -5,7 +5,9 @@
 #include <string>
 
 enum class DiskFailure {
-  refuses,           // the operation fails, and the program goes on
+  refuses,           // the operation fails, and the program goes on. A flush is reported once: the next one
+                     // answers that all is well, and the disk never gets what was written before
+  refusesTwice,      // the same, and so does the next flush
   cutsShort,         // a write has half of its bytes, and the rest finds no room
   isLast,            // the process dies behind the operation
   losesOthers,       // the power goes: the disk has this operation, and no other since the last flush
@@ -15,6 +17,9 @@ enum class DiskFailure {
 
 // The operations of this process count from now on, and the n-th of them, from 1 on, meets the failure. With
 // n = 0 none does. Nothing is really flushed any more.
+//
+// When the power goes, names that were changed are lost too, unless their folder was flushed since. A name
+// operation that is the last one counts with all before it: file systems keep them in order.
 void failDiskAt(DiskFailure failure, int n);
 // What they were, a letter for each: w a write within a sector, W a longer one, f a flush, c a cut, r a
 // change of names or of room.

@@ -21,6 +21,7 @@ constexpr struct {
   const char *name, *operations;
 } failures[] = {
     {DiskFailure::refuses, "refuses", "wWfcr"},
+    {DiskFailure::refusesTwice, "refuses twice", "f"},
     {DiskFailure::cutsShort, "cuts short", "W"},
     {DiskFailure::isLast, "is last", "wWcr"},
     {DiskFailure::losesOthers, "loses others", "wWcr"},
@@ -114,12 +115,17 @@ void expectNothingIsLost(const Saving& saving) {
       SCOPED_TRACE(std::string(name) + " at " + std::to_string(n) + " of " + operations);
       copyFolder(before, folder);
       int status = 0;
-      const std::string told = inNewProcess(
+      const bool isFlush = operations[n - 1] == 'f';
+      std::string told = inNewProcess(
           [&, failure = failure] {
             failDiskAt(failure, static_cast<int>(n));
-            return std::to_string(saving.save());
+            OSErr error = saving.save();
+            if (isFlush && error != noErr) error = saving.save();
+            if (isFlush && error == noErr) losePower();
+            return std::to_string(error);
           },
           &status);
+      if (isFlush && status == endedByDisk) told = "0";
       EXPECT_TRUE(status == 0 || status == endedByDisk) << status;
       const std::string next = inNewProcess([&] {
         const std::string found = saving.open();

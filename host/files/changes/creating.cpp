@@ -12,12 +12,16 @@
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
+#include "host/files/temporary_files.h"
 
 namespace {
 
 OSErr createFile(const std::string& path, OSType type, OSType creator) {
-  const Descriptor made = makeNewFile(path);
-  if (!made) return errorFromErrno(errno);
+  if (isTemporary(path)) removeAbandoned(folderOfPath(path));
+  do {
+    const Descriptor made = makeNewFile(path);
+    if (!made) return errorFromErrno(errno);
+  } while (!holdTemporary(path) && !itemExists(path));
   // Another program may have deleted a file of that name and left its side file.
   const OSErr error = withoutExceptions([&] {
     const std::string side = sideFilePath(path);
@@ -27,7 +31,10 @@ OSErr createFile(const std::string& path, OSType type, OSType creator) {
     return refused && isShutOut(side) ? OSErr{noErr}
                                       : refused;  // a film without its type is one all the same
   });
-  if (error) unlink(path.c_str());
+  if (error) {
+    unlink(path.c_str());
+    holdTemporary(path);
+  }
   return error;
 }
 
@@ -70,6 +77,7 @@ OSErr removeItem(const std::string& path) {
   if (S_ISDIR(status.st_mode)) return removeFolder(path);
   const std::string side = S_ISREG(status.st_mode) ? sideFilePath(path) : std::string();
   if (unlink(path.c_str()) != 0) return errorFromErrno(errno);
+  holdTemporary(path);
   if (side.empty()) return noErr;
   // The file is gone by now. A side file that stays for want of memory does no harm.
   const OSErr error = withoutExceptions([&] { return removeSideFile(side); });

@@ -7,10 +7,11 @@
 #include <cstdio>
 
 #include "host/files.h"
-#include "host/files/descriptor.h"
+#include "host/files/flushing.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
+#include "host/files/temporary_files.h"
 
 namespace {
 
@@ -80,11 +81,6 @@ OSErr exchangeSideFiles(const std::string& a, const std::string& b) {
   return error;
 }
 
-OSErr putOnDisk(const std::string& path) {
-  const Descriptor file = openFile(path, O_RDONLY);
-  return file && fsync(*file) == 0 ? noErr : errorFromErrno(errno);
-}
-
 }  // namespace
 
 OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
@@ -95,13 +91,22 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     if (!error) error = realPath(itemPath(*b), &pathB);
     if (error) return error;
     if (pathA == pathB || isFolder(pathA) || isFolder(pathB)) return paramErr;
-    error = putOnDisk(pathA);
-    if (!error) error = putOnDisk(pathB);
+    error = flushFile(pathA);
+    if (!error) error = flushFile(pathB);
     const std::string sideA = sideFilePath(pathA), sideB = sideFilePath(pathB);
+    const std::set<std::string> folders = foldersOf({pathA, pathB, sideA, sideB});
     if (!error) error = exchangeNames(pathA, pathB);
     if (error) return error;
     error = withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
-    if (error) exchangeNames(pathA, pathB);  // what belongs together stays together
+    if (!error) {
+      error = flushFolders(folders);
+      if (error) withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
+    }
+    if (error) {
+      exchangeNames(pathA, pathB);  // what belongs together stays together
+    } else {
+      for (const std::string* path : {&pathA, &pathB}) holdTemporary(*path);
+    }
     return error;
   });
 }

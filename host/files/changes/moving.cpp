@@ -7,11 +7,12 @@
 
 #include "host/file_moves.h"
 #include "host/files/changes/moving.h"
-#include "host/files/descriptor.h"
+#include "host/files/flushing.h"
 #include "host/files/items.h"
 #include "host/files/side_files.h"
 #include "host/files/side_folder_lock.h"
 #include "host/files/specs.h"
+#include "host/files/temporary_files.h"
 
 OSErr moveWithoutReplacing(const std::string& from, const std::string& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return noErr;
@@ -46,18 +47,21 @@ OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t le
     if (!error) error = pathInFolder(*folder, length, name, &to);
     if (error) return error;
     if (isFolder(from)) return paramErr;
-    {
-      const Descriptor opened = openFile(from, O_RDONLY);
-      if (!opened || fsync(*opened) != 0) return errorFromErrno(errno);
-    }
+    if (const OSErr failed = flushFile(from)) return failed;
     const std::string sideFrom = sideFilePath(from), sideTo = sideFilePath(to);
+    const std::set<std::string> folders = foldersOf({from, to, sideFrom, sideTo});
     const FSRef there = itemAt(to);
     if (const OSErr failed = moveWithoutReplacing(from, to)) return failed;
     error = withoutExceptions([&] { return moveSideFile(sideFrom, sideTo); });
+    if (!error) {
+      error = flushFolders(folders);
+      if (error) withoutExceptions([&] { return moveSideFile(sideTo, sideFrom); });
+    }
     if (error) {
       moveWithoutReplacing(to, from);  // what belongs together stays together
-    } else if (moved) {
-      *moved = there;
+    } else {
+      for (const std::string* path : {&from, &to}) holdTemporary(*path);
+      if (moved) *moved = there;
     }
     return error;
   });

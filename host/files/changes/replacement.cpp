@@ -6,7 +6,10 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
-#include <random>
+
+#include "host/files/flushing.h"
+#include "host/files/items.h"
+#include "host/files/temporary_files.h"
 
 #include "host/files/permissions.h"
 
@@ -14,14 +17,14 @@ namespace {
 
 // Created exclusively, so that nobody can have put something else there.
 Descriptor createBeside(const std::string& target, std::string* path) {
-  const std::string folder = target.substr(0, target.rfind('/') + 1);
-  std::random_device random;
-  for (int tries = 0; tries < 100; ++tries) {
-    *path = folder + ".new-" + std::to_string(random());
+  const std::string folder = folderOfPath(target);
+  removeAbandoned(folder);
+  for (;;) {
+    const auto mark = uniqueMark();
+    *path = joinPath(folder, ".new " + std::string(mark.begin(), mark.end()));
     Descriptor file(open(path->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (file || errno != EEXIST) return file;
+    if (!file || lockTemporary(file, *path)) return file;
   }
-  return Descriptor();
 }
 
 }  // namespace
@@ -56,13 +59,10 @@ OSErr Replacement::write(std::string_view bytes) {
 }
 
 OSErr Replacement::takePlace() {
+  const std::set<std::string> folder = foldersOf({target_});
   if (fsync(*file_) != 0 || std::rename(path_.c_str(), target_.c_str()) != 0) return errorFromErrno(errno);
   path_.clear();
-  // The new name is on the disk when the folder is. Not every file system can do that.
-  const std::string folder = target_.substr(0, target_.rfind('/') + 1);
-  const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (opened) fsync(*opened);
-  return noErr;
+  return flushFolders(folder);
 }
 
 Replacement::~Replacement() {

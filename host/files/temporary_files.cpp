@@ -1,0 +1,117 @@
+#include "host/files/temporary_files.h"
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <tuple>
+
+#include "host/file_moves.h"
+#include "host/files/folder_names.h"
+#include "host/files/items.h"
+#include "host/files/open_references.h"
+#include "host/files/side_files.h"
+#include "host/lasting.h"
+
+namespace {
+
+using Mark = std::array<char, 32>;
+constexpr std::size_t markSize = std::tuple_size_v<Mark>;
+constexpr char digits[] = "0123456789ABCDEF";
+
+struct HeldFiles {
+  std::mutex mutex;
+  std::map<std::string, Descriptor> files;
+};
+HeldFiles& heldFiles() {
+  static Lasting<HeldFiles> files;  // other threads may use it while the process ends
+  return *files;
+}
+
+Descriptor openTemporary(const std::string& path) {
+  return Descriptor(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY));
+}
+
+}  // namespace
+
+std::array<char, 32> uniqueMark() {
+  std::uint8_t random[markSize];
+  while (getrandom(random, sizeof random, 0) != static_cast<ssize_t>(sizeof random)) {
+  }
+  Mark mark;
+  std::transform(random, random + markSize, mark.begin(),
+                 [](std::uint8_t byte) { return digits[byte & 15]; });
+  return mark;
+}
+
+bool isTemporary(const std::string& path) {
+  const std::string name = lastPart(path);
+  const std::size_t end = std::min(name.rfind('.'), name.size()), start = name.rfind(' ', end) + 1;
+  return name[0] == '.' && start > 1 && end - start == markSize &&
+         name.find_first_not_of(digits, start) >= end;
+}
+
+bool lockTemporary(const Descriptor& file, const std::string& path) {
+  struct flock lock = temporaryLock();
+  while (fcntl(*file, F_OFD_SETLKW, &lock) != 0 && errno == EINTR) {
+  }  // some volumes have no locks
+  return isFileAt(*file, path);
+}
+
+bool holdTemporary(const std::string& path) {
+  bool isHeld = true;
+  withoutExceptions([&] {
+    if (!isTemporary(path)) return;
+    Descriptor file = openTemporary(path);
+    HeldFiles& held = heldFiles();
+    const std::lock_guard lock(held.mutex);
+    held.files.erase(path);
+    isHeld = file && lockTemporary(file, path);
+    if (isHeld) held.files.emplace(path, std::move(file));
+  });
+  return isHeld;
+}
+
+void removeAbandoned(const std::string& folder) {
+  FolderNames names(folder);
+  while (const char* const name = names.next()) {
+    if (!isTemporary(name)) continue;
+    const std::string path = joinPath(folder, name);
+    const Descriptor file = openTemporary(path);
+    struct stat status;
+    struct flock lock = temporaryLock();
+    if (!file || fstat(*file, &status) != 0 || !S_ISREG(status.st_mode) ||
+        fcntl(*file, F_OFD_SETLK, &lock) != 0 || !isFileAt(*file, path)) {
+      continue;
+    }
+    unlink(path.c_str());
+    removeSideFile(sideFilePath(path));
+  }
+}
+
+void FSMakeTemporaryName(HFSUniStr255* name) {
+  UniChar* const begin = name->unicode;
+  UniChar* const end = begin + name->length;
+  UniChar* dot = std::find(std::make_reverse_iterator(end), std::make_reverse_iterator(begin), u'.').base();
+  dot = dot == begin ? end : dot - 1;
+  constexpr std::ptrdiff_t longestName = 40, longestExtension = 16;
+  const auto isHalfCharacter = [](UniChar unit) { return unit >> 10 == 0xD800 >> 10; };
+  HFSUniStr255 made{};
+  UniChar* next = made.unicode;
+  *next++ = '.';
+  next = std::copy(begin, std::min(dot, begin + longestName), next);
+  if (isHalfCharacter(next[-1])) --next;
+  *next++ = ' ';
+  const Mark mark = uniqueMark();
+  next = std::copy(mark.begin(), mark.end(), next);
+  next = std::copy(dot, std::min(end, dot + longestExtension), next);
+  if (isHalfCharacter(next[-1])) --next;
+  made.length = static_cast<std::uint16_t>(next - made.unicode);
+  *name = made;
+}

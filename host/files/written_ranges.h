@@ -1,0 +1,57 @@
+// Which parts of a file were written. They take no memory of their own: when there are many, those that lie
+// near each other count as one, with what is between them.
+#pragma once
+
+#include <sys/types.h>
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+class WrittenRanges {
+ public:
+  void add(off_t start, off_t end) {
+    if (start >= end) return;
+    // Those that it touches become a part of it.
+    std::size_t first = 0;
+    while (first < count_ && ranges_[first].end < start) ++first;
+    std::size_t next = first;
+    for (; next < count_ && ranges_[next].start <= end; ++next) {
+      start = std::min(start, ranges_[next].start);
+      end = std::max(end, ranges_[next].end);
+    }
+    if (next == first) {
+      std::copy_backward(&ranges_[first], &ranges_[count_], &ranges_[count_ + 1]);
+      ++count_;
+    } else {
+      std::copy(&ranges_[next], &ranges_[count_], &ranges_[first + 1]);
+      count_ -= next - first - 1;
+    }
+    ranges_[first] = {start, end};
+    if (count_ == ranges_.size()) joinNearest();
+  }
+
+  template <typename See>
+  void forEach(See see) const {
+    for (std::size_t i = 0; i < count_; ++i) see(ranges_[i].start, ranges_[i].end);
+  }
+
+ private:
+  struct Range {
+    off_t start, end;
+  };
+
+  void joinNearest() {
+    std::size_t nearest = 1;
+    for (std::size_t i = 2; i < count_; ++i) {
+      if (gapBefore(i) < gapBefore(nearest)) nearest = i;
+    }
+    ranges_[nearest - 1].end = ranges_[nearest].end;
+    std::copy(&ranges_[nearest + 1], &ranges_[count_], &ranges_[nearest]);
+    --count_;
+  }
+  off_t gapBefore(std::size_t i) const { return ranges_[i].start - ranges_[i - 1].end; }
+
+  std::array<Range, 33> ranges_{};
+  std::size_t count_ = 0;
+};
