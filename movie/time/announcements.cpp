@@ -83,6 +83,12 @@ void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged)
   callBackTask_priv(threadOf(base), 1);
 }
 
+void fireWhatIsDue(TimeBase base) {
+  changeHolds(base->holds, 1);
+  StartStopChanged(base, true, true);
+  changeHolds(base->holds, -1);
+}
+
 void beginTimeChange(TimeBase base) {
   forTree(base, thaw);
   changeHolds(base->treeHolds, 1);

@@ -77,6 +77,7 @@ void disposeClockCallBack(CallBackRecord* record) {
     std::swap(clockCallBack, record->clockCallBack);
   }
   if (!clockCallBack) return;
+  record->flags &= ~callBackIsListed;
   references.remove(clockCallBack);
   ClockDisposeCallBack(record->clock, clockCallBack);
 }
@@ -88,7 +89,7 @@ void disarm(CallBackRecord* record) {
   if (hadFired) {
     std::lock_guard lock(timeBaseLinks);
     if (record->base->owner) Dequeue(&record->inThread, &record->base->owner.load()->firedCallBacks);
-  } else if (!record->has(callBackNeedsNoClock)) {
+  } else if (record->clockCallBack && !record->has(callBackNeedsNoClock)) {
     ClockCancelCallBack(record->clock, record->clockCallBack);
   }
 }

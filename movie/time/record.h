@@ -159,6 +159,9 @@ bool isHeld(const TimeBaseRecord* base);
 void announceRateChange(TimeBase base);
 void announceStartStopChange(TimeBase base, bool startChanged, bool stopChanged);
 void MasterTimeChange(TimeBase base);
+// Lets the clocks look whether a callback is due that they have not come to yet. It is queued, but does not
+// run.
+void fireWhatIsDue(TimeBase base);
 // The two halves of the last one, for a change that must not be seen before it is complete.
 void beginTimeChange(TimeBase base);
 void endTimeChange(TimeBase base);

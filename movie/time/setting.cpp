@@ -117,11 +117,12 @@ void SetTimeBaseValue_priv(TimeBase base, TimeValue value, TimeScale scale) {
 void SetTimeBaseZero_priv(TimeBase base, const TimeRecord* zero) {
   if (!zero) return void(RSetMoviesError_priv(paramErr));
   TimeRecord moment = *zero, now = currentTime(base);
-  if (base->rate != 0 || !zero->base || zero->base == base) {
+  const Kept<TimeBaseRecord> other = liveTimeBase(zero->base);
+  if (base->rate != 0 || !other || other.get() == base) {
     ConvertTime_priv(&moment, base);
   } else {
     // Standing still, it has only one time. The moment then counts as far from that as it is from now.
-    const TimeRecord present = currentTime(zero->base);
+    const TimeRecord present = currentTime(other.get());
     SubtractTime_priv(&moment, &present);
     AddTime_priv(&moment, &now);
   }

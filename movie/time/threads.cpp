@@ -14,6 +14,7 @@ void forgetPendingChange(TimeBase base) {
 
 void hibernate(TimeBase base) {
   const TimeRecord now = currentTime(base);
+  fireWhatIsDue(base);
   forgetPendingChange(base);
   for (Kept<CallBackRecord> record = callBackAfter(base, 0); record;
        record = callBackAfter(base, record->number)) {
@@ -23,12 +24,12 @@ void hibernate(TimeBase base) {
       const CallBackLock lock(record.get());
       record->flags |= callBackSleeps;
       record->sleepsSince = now;
-      if (record->has(callBackIsArmed)) {
-        record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
-        disarm(record.get());
-      }
     }
-    disposeClockCallBack(record.get());
+    disposeClockCallBack(record.get());  // it may fire on the clock's thread until then
+    const CallBackLock lock(record.get());
+    if (!record->has(callBackIsArmed)) continue;
+    record->flags |= callBackWakesUp | (record->has(callBackHasFired) ? callBackFiredAsleep : 0);
+    disarm(record.get());
   }
 }
 

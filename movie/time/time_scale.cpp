@@ -1,6 +1,7 @@
 #include "movie/time_scale.h"
 
 #include "kinemo/arithmetic.h"
+#include "movie/time/record.h"
 #include "movie/time_base.h"
 
 wide convertedToScale(wide value, TimeScale from, TimeScale to) {
@@ -13,7 +14,10 @@ wide convertedToScale(wide value, TimeScale from, TimeScale to) {
 }
 
 void ConvertTimeScale_priv(TimeRecord* time, TimeScale scale) {
-  if (scale == 0) scale = time->base ? timeBaseScale(time->base) : 1;
+  if (scale == 0) {
+    const Kept<TimeBaseRecord> base = liveTimeBase(time->base);
+    scale = base ? timeBaseScale(base.get()) : 1;
+  }
   time->value = convertedToScale(time->value, time->scale, scale);
   time->scale = scale;
 }

@@ -65,6 +65,13 @@ void placeByPresent(TimeRecord* time, TimeBase base, bool atRate1) {
   time->value = WideSubtract(time->value, distance);
 }
 
+// Programs remember times for longer than the movie is open. Then they belong to no time base any more.
+Kept<TimeBaseRecord> holdBaseOf(TimeRecord* time) {
+  Kept<TimeBaseRecord> base = liveTimeBase(time->base);
+  if (!base) time->base = nullptr;
+  return base;
+}
+
 }  // namespace
 
 TimeValue limitedTimeValue(wide time) {
@@ -77,6 +84,7 @@ TimeValue unsignedTimeValue(wide time) {
 }
 
 void ConvertTime_priv(TimeRecord* time, TimeBase base) {
+  const Kept<TimeBaseRecord> own = holdBaseOf(time);
   if (!time->base) time->base = base;
   if (time->scale == 0 && time->base) time->scale = time->base->scale;
   if (!base || time->base == base) return;
@@ -86,12 +94,14 @@ void ConvertTime_priv(TimeRecord* time, TimeBase base) {
 
 void ConvertTimeAtRate1_priv(TimeRecord* time, TimeBase base) {
   if (!time || !base) return;
+  const Kept<TimeBaseRecord> own = holdBaseOf(time);
   ConvertTimeScale_priv(time, base->scale);
   if (time->base && time->base != base) placeByPresent(time, base, true);
   time->base = base;
 }
 
 void ConvertTimeToClockTime_priv(TimeRecord* time) {
+  const Kept<TimeBaseRecord> own = holdBaseOf(time);
   const TimeBase base = time->base;
   if (!base) return;
   ConvertTimeScale_priv(time, base->scale);
@@ -119,6 +129,7 @@ void AddTime_priv(TimeRecord* time, const TimeRecord* added) {
 
 void SubtractTime_priv(TimeRecord* time, const TimeRecord* subtracted) {
   TimeRecord converted = *subtracted;
+  const Kept<TimeBaseRecord> own = holdBaseOf(&converted), other = holdBaseOf(time);
   if (converted.base) ConvertTime_priv(&converted, time->base);
   ConvertTimeScale_priv(&converted, time->scale);
   time->value = WideSubtract(time->value, converted.value);

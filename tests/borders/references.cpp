@@ -156,6 +156,11 @@ const ReferenceKind kinds[] = {
     {"TrackEditState", [] { return answered(NewTrackEditState(newTrack())); },
      disposeOf<DisposeTrackEditState>},
     {"TimeBase", [] { return answered(NewTimeBase()); }, disposeOf<DisposeTimeBase>},
+    {"TimeRecord*",
+     [] {
+       return answered(new TimeRecord{100, 600, NewTimeBase()});
+     },
+     [](std::uintptr_t time) { DisposeTimeBase(reinterpret_cast<TimeRecord*>(time)->base); }, false, true},
     {"KMCallBack", [] { return answered(NewCallBack(NewTimeBase(), 1)); }, disposeOf<DisposeCallBack>},
     {"KMIdleManager", [] { return answered(KMIdleManagerOpen()); }, disposeOf<KMIdleManagerClose>},
     {"MovieAudioExtraction",

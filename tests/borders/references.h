@@ -9,6 +9,7 @@ struct ReferenceKind {
   std::uintptr_t (*make)();         // a new one; 0: this machine has none
   void (*dispose)(std::uintptr_t);  // NULL: a disposed one is the caller's own fault
   bool isMarked = true;             // one can be told from other handles
+  bool isRecord = false;            // of the caller's own, with the reference in it
 };
 
 std::span<const ReferenceKind> referenceKinds();

@@ -43,7 +43,7 @@ const ReferenceKind* kindOf(const Parameter& parameter) {
 
 bool mayBeMissing(const Call& call, const Parameter& parameter) {
   const ReferenceKind* const kind = kindOf(parameter);
-  if (call.isTrusting) return kind && kind->dispose;
+  if (call.isTrusting) return kind && kind->dispose && !kind->isRecord;
   return kind || parameter.form == Parameter::place || parameter.form == Parameter::procedure;
 }
 

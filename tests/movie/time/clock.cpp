@@ -177,3 +177,17 @@ TEST_F(Clock, RefusesWhatItDoesNotKnow) {
   SetTimeBaseRate_priv(base, normalSpeed);
   EXPECT_EQ(GetMoviesError(), -77) << "the clock's own calls of the library do not clear the error";
 }
+
+// The clock's thread may not have come to it yet, or just be about to call it.
+TEST_F(Clock, CallsWhatIsDueWhenItIsExchanged) {
+  SetTimeBaseRate(base, normalSpeed);
+  const ComponentDescription clocks{'clok', 'micr', 0, 0, 0};
+  for (int round = 1; round <= 50; ++round) {
+    Watch watch(base, callBackAtTime, callBackForward, 10 * round);
+    clock.advance(0.01);
+    SetTimeBaseMasterClock(base, FindNextComponent(nullptr, &clocks), nullptr);
+    KMDoCallBacks();
+    watch.wait();
+    EXPECT_EQ(watch.count(), 1);
+  }
+}
