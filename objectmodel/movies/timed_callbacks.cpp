@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "kinemo/time_bases.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
 #include "movie/time/callbacks.h"
+#include "movie/time_base.h"
 #include "movie/time_callbacks.h"
+#include "movie/time_scale.h"
 #include "objectmodel/movies/movie_lookups.h"
 #include "objectmodel/movies/movie_object.h"
 
@@ -31,9 +34,31 @@ void KMMovieTimedCallbacks::call(KMCallBack, Word callbacks) {
   if (held) (self->*event)();
 }
 
-void KMMovieTimedCallbacks::timeChanged() {
+// A busy program hears late of a change, and the movie may have passed some since.
+void KMMovieTimedCallbacks::rateChanged() {
   AllocateCallbacks();
-  RescheduleCallBacks();
+  const Fixed rate = GetMovieRate_priv(object_.movie());
+  TimeValue from = lastChange();
+  const bool goesOn = told_.time != -1 && from != -1 && (told_.rate > 0) == (rate > 0);
+  if (goesOn) from = rate > 0 ? std::max(from, told_.time) : std::min(from, told_.time);
+  RescheduleCallBacks(from);
+}
+
+void KMMovieTimedCallbacks::timeJumped() {
+  AllocateCallbacks();
+  told_ = {};
+  RescheduleCallBacks(lastChange());
+}
+
+TimeValue KMMovieTimedCallbacks::lastChange() const {
+  Movie movie = object_.movie();
+  const TimeBase base = GetMovieTimeBase_priv(movie);
+  TimeRecord time{};
+  // With a master time base, that tells of a change only once, and the sound needs it.
+  const bool isKnown =
+      !GetTimeBaseMasterTimeBase_priv(base) &&
+      GetTimeBaseTimesForLastChange(base, GetMovieTimeScale_priv(movie), &time, nullptr) == noErr;
+  return isKnown ? limitedTimeValue(time.value) : -1;
 }
 
 void KMMovieTimedCallbacks::timeReached() {
@@ -59,8 +84,8 @@ OSErr KMMovieTimedCallbacks::AllocateCallbacks() {
     if (!*c.callBack) return memFullErr;
   }
   // An error says that they are armed already.
-  CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::timeChanged>, this, 0, 0, 0);
-  CallMeWhen_priv(timeJump_, call<&KMMovieTimedCallbacks::timeChanged>, this, 0, 0, 0);
+  CallMeWhen_priv(rateChange_, call<&KMMovieTimedCallbacks::rateChanged>, this, 0, 0, 0);
+  CallMeWhen_priv(timeJump_, call<&KMMovieTimedCallbacks::timeJumped>, this, 0, 0, 0);
   return noErr;
 }
 
@@ -114,6 +139,7 @@ bool KMMovieTimedCallbacks::IssueCallbacks(TimeValue time) {
   for (const Entry& entry : entries_) {
     if (entry.time == time) due.push_back(entry);
   }
+  told_ = {time, GetMovieRate_priv(object_.movie())};
   bool isPaused = false;
   for (const Entry& entry : due) {
     if (entry.pauses && !std::exchange(isPaused, true)) object_.Play(0);

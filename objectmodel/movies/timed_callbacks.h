@@ -35,10 +35,13 @@ class KMMovieTimedCallbacks {
 
   template <void (KMMovieTimedCallbacks::*event)()>
   static void call(KMCallBack, Word callbacks);
-  void timeChanged();  // the rate or the time
+  void rateChanged();
+  void timeJumped();
   void timeReached();
 
   OSErr AllocateCallbacks();
+  // Where the rate or the time changed last; -1 when that is not known.
+  TimeValue lastChange() const;
   // `told`: the time up to which all were told; -1: now.
   void RescheduleCallBacks(TimeValue told = -1);
   TimeValue nextTime(TimeValue now, Fixed rate) const;  // -1: there is none
@@ -57,4 +60,8 @@ class KMMovieTimedCallbacks {
     KMCallBack callBack = nullptr;
     TimeValue time = -1;  // for which it is set; -1: for none
   } next_;
+  struct {
+    TimeValue time = -1;
+    Fixed rate = 0;
+  } told_;  // the last one, unless the movie has jumped since
 };

@@ -267,6 +267,12 @@ TEST_F(MovieObjects, SendNotificationsAtCuePoints) {
   KMDoCallBacks();
   EXPECT_EQ(advance(3), "600 first 1200  1200 with ") << "a busy program hears of all";
   EXPECT_EQ(GetMovieRate(movie), 0);
+  SetMovieTimeValue(movie, 590);
+  SetMovieRate(movie, normal);
+  EXPECT_EQ(advance(0.9), "600 first ") << "also when it hears late of the start";
+  SetMovieTimeValue(movie, 1190);
+  EXPECT_EQ(advance(0.1), "1200  1200 with ") << "and of a jump";
+  EXPECT_EQ(GetMovieRate(movie), 0);
 
   SetMovieTimeValue(movie, 1100);
   SetMovieRate(movie, -normal);
