@@ -4,6 +4,7 @@
 #include <span>
 
 #include "editing/progress.h"
+#include "editing/shared_data_refs.h"
 #include "host/mirel/owned.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
@@ -180,13 +181,7 @@ OSErr MediaCopy::chooseDataRef(SampleDescriptionHandle description) {
   const std::int16_t index = std::max<std::int16_t>((*description)->dataRefIndex, 1);
   std::int16_t& there = dataRefs_[index];
   if (there == 0) {
-    OwnedHandle dataRef;
-    OSType type = 0;
-    auto error =
-        static_cast<OSErr>(MediaGetDataRefBlob((*from_)->handler, index, dataRef.out(), &type, nullptr));
-    if (error == noErr)
-      error = static_cast<OSErr>(MediaAddDataRefBlob((*to_)->handler, &there, dataRef, type));
-    if (error != noErr) return error;
+    if (const OSErr error = shareDataRef((*from_)->handler, index, (*to_)->handler, &there)) return error;
   }
   (*description)->dataRefIndex = there;
   return noErr;

@@ -1,12 +1,8 @@
 #include "data_file.h"
 
-#include <algorithm>
-#include <string>
 #include <utility>
 
 #include "host/file_moves.h"
-#include "host/mirel/mirel.h"
-#include "host/text.h"
 #include "kinemo/errors.h"
 #include "kinemo/files.h"
 
@@ -17,21 +13,6 @@ constexpr std::uint32_t readOnly = 1, readAndWrite = 3;
 OSErr closeFork(std::int16_t* reference) {
   const std::int16_t open = std::exchange(*reference, std::int16_t{0});
   return open ? DKClose(open) : noErr;
-}
-
-// ".clip 0123ABCD.mov" for "clip.mov": nobody else makes such a name, and its kind can still be told.
-void makeTemporary(HFSUniStr255* name) {
-  std::u16string text(name->unicode, name->length);
-  const std::size_t dot = std::min(text.rfind(u'.'), text.size());
-  const std::u16string extension = text.substr(dot, 32);
-  const Owned<MRUUIDRef> uuid(MRUUIDCreate(nullptr));
-  const Owned<MRStringRef> letters(MRUUIDCreateString(nullptr, uuid));
-  UniChar unique[8];
-  MRStringGetCharacters(letters, {0, 8}, unique);
-  constexpr std::size_t longest = 60;
-  text = u"." + text.substr(0, std::min(dot, longest)) + u" " + std::u16string(unique, 8) + extension;
-  name->length = static_cast<std::uint16_t>(text.size());
-  std::copy(text.begin(), text.end(), name->unicode);
 }
 
 }  // namespace
@@ -89,6 +70,18 @@ OSErr DataFile::openAt(const FSRef& file, std::uint32_t permission, std::int16_t
                                 0);
 }
 OSErr DataFile::openForReading() { return open(readOnly, &reader_); }
+OSErr DataFile::getFork(std::int16_t* fork) {
+  const OSErr error = openForReading();
+  *fork = reader_;
+  return error;
+}
+OSErr DataFile::takeFork(std::int16_t fork) {
+  if (writer_) return permErr;
+  if (const OSErr error = DKOpenAgain(fork); error != noErr) return error;
+  closeFork(&reader_);
+  reader_ = fork;
+  return noErr;
+}
 OSErr DataFile::openForWriting() { return open(readAndWrite, &writer_); }
 OSErr DataFile::closeForReading() {
   if (reader_ && !writer_) rememberPlace();
@@ -133,7 +126,7 @@ OSErr DataFile::append(const void* bytes, Size count, std::int64_t* offset) {
 
 void DataFile::beginNewMediaData() { DKBeginNewMediaData(writer_ ? writer_ : reader_); }
 
-OSErr DataFile::flush() { return writer_ ? DKFlush(writer_) : noErr; }
+OSErr DataFile::flush() { return isOpen() ? DKFlush(writer_ ? writer_ : reader_) : noErr; }
 
 bool DataFile::isOpenAt(const FSRef& file) const {
   const std::int16_t open = writer_ ? writer_ : reader_;
@@ -141,8 +134,8 @@ bool DataFile::isOpenAt(const FSRef& file) const {
 }
 bool DataFile::isGone() const {
   const std::int16_t open = writer_ ? writer_ : reader_;
-  FSRef file;
-  return open && GetOpenFileInfo(open, nullptr, &file, nullptr) != noErr;
+  std::uint32_t flags = 0;
+  return open && GetOpenFileInfo(open, nullptr, nullptr, &flags) == noErr && flags & openFileWasDeleted;
 }
 
 OSErr DataFile::getSize(std::int64_t* size) {
@@ -188,7 +181,7 @@ OSErr DataFile::moveToTemporary() {
   if (!Handle{alias_}) return invalidDataRef;
   Place place;
   if (const OSErr error = findPlace(alias_, &place); error != noErr) return error;
-  makeTemporary(&place.name);
+  FSMakeTemporaryName(&place.name);
   OwnedHandle made;
   if (const OSErr error = aliasOfPlace(place, made.out()); error != noErr) return error;
   close();

@@ -20,6 +20,10 @@ class DataFile {
   // Reading opens the file by itself, writing needs it to be open for that. Closing what is not open is no
   // error.
   OSErr openForReading();
+  // The fork that it reads from. Another data file can take it over: both have the same file then, whatever
+  // became of its name.
+  OSErr getFork(std::int16_t* fork);
+  OSErr takeFork(std::int16_t fork);
   OSErr openForWriting();
   OSErr closeForReading();
   OSErr closeForWriting();
@@ -32,14 +36,14 @@ class DataFile {
 
   // A movie was written behind the media data, so what is appended from now on needs an atom of its own.
   void beginNewMediaData();
-  // Returns when the disk has what was written.
+  // Returns when the disk has what was written, also by others.
   OSErr flush();
   bool isOpen() const { return reader_ || writer_; }
   // Whether it is the file there that is open; true when none is.
   bool isOpenAt(const FSRef& file) const;
   // The file where it lies now.
   OSErr find(FSRef* file) const;
-  // Whether the file that is open has no name any more.
+  // Whether the file that is open was deleted. One whose disk was taken out may come back.
   bool isGone() const;
 
   // Keeps a file that is there already, unless it is to be replaced by an empty one.

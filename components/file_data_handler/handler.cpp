@@ -147,21 +147,31 @@ OSErr setFileType(DataFile* file, OSType type) {
   return FSpSetFInfo(&spec, &info);
 }
 
-// What the volume can do for a safe save.
-OSErr getProperty(DataFile*, OSType propertyClass, OSType property, Size room, std::uint32_t* value,
+// What the volume can do for a safe save, and the fork that is read from.
+OSErr getProperty(DataFile* file, OSType propertyClass, OSType property, Size room, Word value,
                   std::uint32_t* used) {
-  if (propertyClass != 'dhlr' || property != 'volf') return noSuchProperty;
-  if (room < static_cast<Size>(sizeof *value)) return bufferTooSmall;
+  if (!value) return paramErr;
+  const bool isFork = property == dataHandlerFork;
+  if (propertyClass != 'dhlr' || (property != 'volf' && !isFork)) return noSuchProperty;
+  const std::uint32_t size = isFork ? sizeof(std::int16_t) : sizeof(std::uint32_t);
+  if (room < static_cast<Size>(size)) return bufferTooSmall;
+  if (used) *used = size;
+  if (isFork) return file->getFork(value.to<std::int16_t*>());
   constexpr std::uint32_t renamesFiles = 0x12, exchangesFiles = 0x20;
-  *value = renamesFiles | exchangesFiles;
-  if (used) *used = sizeof *value;
+  *value.to<std::uint32_t*>() = renamesFiles | exchangesFiles;
   return noErr;
+}
+OSErr setProperty(DataFile* file, OSType propertyClass, OSType property, Size size,
+                  const std::int16_t* value) {
+  if (propertyClass != 'dhlr' || property != dataHandlerFork) return noSuchProperty;
+  return value && size == sizeof *value ? file->takeFork(*value) : OSErr{paramErr};
 }
 
 constexpr std::array ownOperations = {
     ComponentOperation{openComponentSelector, receiveCall<open>},
     ComponentOperation{closeComponentSelector, receiveCall<close>},
     ComponentOperation{KMGetComponentPropertySelector, receiveCall<getProperty>},
+    ComponentOperation{KMSetComponentPropertySelector, receiveCall<setProperty>},
     ComponentOperation{DataHCanUseDataRefSelector, receiveCall<canUseDataRef>},
     ComponentOperation{DataHSetDataRefSelector, receiveCall<setDataRef>},
     ComponentOperation{DataHSetDataRefWithAnchorSelector, receiveCall<setDataRefWithAnchor>},

@@ -11,6 +11,7 @@
 #include "kinemo/data_handlers.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/media.h"
+#include "kinemo/media_copies.h"
 #include "kinemo/media_data.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/sample_table.h"
@@ -69,19 +70,61 @@ OSErr MediaData::set(std::int16_t index, Handle dataRef, OSType type) {
   const OSErr error = KMSampleTableSetDataRef(table_, std::max<std::int16_t>(index, 1), dataRef, type);
   if (error) return error;
   found->attributes &= ~dataRefWasNotResolved;
+  found->copies.reset();
   serve(*found, nullptr);
   return noErr;
 }
 
-OSErr MediaData::setCopy(std::int16_t index, std::optional<std::int64_t> offset) {
+bool MediaData::needsCopy(std::int16_t index) const {
+  OwnedHandle dataRef;
+  OSType type = 0;
+  if (getCurrent(index, dataRef.out(), &type, nullptr) != noErr) return false;
+  if (type == 'hndl') return true;
+  const Place& found = *place(index);
+  bool leadsThere = true;
+  return ComponentInstance{found.handler} && !(found.attributes & dataRefWasNotResolved) &&
+         isFile(dataRef, type) && DataHCompareDataRef(found.handler, dataRef, &leadsThere) == noErr &&
+         !leadsThere;
+}
+
+OSErr MediaData::flush(std::int16_t index) {
+  const Place* const found = place(index);
+  if (!found || !ComponentInstance{found->handler} || found->attributes & dataRefWasNotResolved) return noErr;
+  const ComponentResult result = DataHFlushData(found->handler);
+  return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
+OSErr MediaData::setCopies(std::int16_t index, Handle copies) {
   Place* found = place(index);
   if (!found) return noSuchDataRef;
-  found->copy = offset;
+  found->copies.reset(copies);
   return noErr;
 }
-std::optional<std::int64_t> MediaData::copy(std::int16_t index) const {
+Handle MediaData::copies(std::int16_t index) const {
   const Place* found = place(index);
-  return found ? found->copy : std::nullopt;
+  return found ? Handle{found->copies} : nullptr;
+}
+
+OSErr MediaData::setStoredIn(std::int16_t index, std::optional<std::uint64_t> file) {
+  Place* found = place(index);
+  if (!found) return noSuchDataRef;
+  found->storedIn = file;
+  return noErr;
+}
+bool MediaData::isStoredAsCopy(std::int16_t index) const {
+  const Place* found = place(index);
+  return found && found->storedIn;
+}
+std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) const {
+  if (!isStoredAsCopy(index)) return offset;
+  const Place& found = *place(index);
+  const auto* const copies = reinterpret_cast<const MediaDataCopy*>(*Handle{found.copies});
+  const auto count = static_cast<std::size_t>(QRMemGetHandleSize(found.copies)) / sizeof *copies;
+  const std::pair wanted(*found.storedIn, offset);
+  const auto next = std::upper_bound(copies, copies + count, wanted, [](const auto& place, const auto& copy) {
+    return place < std::pair(copy.file, copy.start);
+  });
+  return next == copies ? offset : next[-1].place + (offset - next[-1].start);
 }
 
 OSErr MediaData::setAttributes(std::int16_t index, std::uint32_t attributes) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/components.h"
+#include "host/memory.h"
 #include "kinemo/types.h"
 
 class MediaData {
@@ -26,9 +27,15 @@ class MediaData {
   OSErr isSame(std::int16_t index, Handle dataRef, OSType type, bool* same);
   bool allWereResolved() const;
 
-  // Where the data is in the file in which the movie is being stored, while it is only copied there.
-  OSErr setCopy(std::int16_t index, std::optional<std::int64_t> offset);
-  std::optional<std::int64_t> copy(std::int16_t index) const;
+  // See kinemo/media_copies.h.
+  bool needsCopy(std::int16_t index) const;
+  OSErr flush(std::int16_t index);
+  OSErr setCopies(std::int16_t index, Handle copies);
+  Handle copies(std::int16_t index) const;
+  OSErr setStoredIn(std::int16_t index, std::optional<std::uint64_t> file);
+  bool isStoredAsCopy(std::int16_t index) const;
+  // Where what lies at an offset is stored: in the copy, if that counts now.
+  std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 
   // Files that are there stay the media's, also when they are renamed before anything is read.
   void holdFiles();
@@ -56,7 +63,8 @@ class MediaData {
     OwnedInstance handler;
     bool isRead = false;
     std::int64_t arrived = 0;  // so many bytes are known to be there
-    std::optional<std::int64_t> copy;
+    OwnedHandle copies;
+    std::optional<std::uint64_t> storedIn;
   };
   // Data that was not found, or that a policy refused, is left alone.
   OSErr usableHandler(std::int16_t index, ComponentInstance* instance);

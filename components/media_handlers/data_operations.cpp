@@ -41,10 +41,31 @@ OSErr compareDataRef(MediaHandler* handler, std::int16_t index, Handle dataRef, 
   return handler->data().isSame(index, dataRef, type, same);
 }
 
-OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, const std::int64_t* second) {
-  if (what != mediaDataHasCopy) return noErr;  // the others are about pictures
-  return handler->data().setCopy(static_cast<std::int16_t>(value),
-                                 second ? std::optional(*second) : std::nullopt);
+OSErr setPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
+  const auto index = static_cast<std::int16_t>(value);
+  const auto* const file = second.to<const std::uint64_t*>();
+  switch (what) {
+    case mediaDataCopies:
+      return handler->data().setCopies(index, second.to<Handle>());
+    case mediaDataIsStoredIn:
+      return handler->data().setStoredIn(index, file ? std::optional(*file) : std::nullopt);
+    case mediaDataIsFlushed:
+      return handler->data().flush(index);
+    default:
+      return noErr;  // the others are about pictures
+  }
+}
+OSErr getPrivateInfo(MediaHandler* handler, OSType what, std::int32_t value, Word second) {
+  const auto index = static_cast<std::int16_t>(value);
+  if (!second) return paramErr;
+  if (what == mediaDataCopies) {
+    *second.to<Handle*>() = handler->data().copies(index);
+  } else if (what == mediaDataNeedsCopy) {
+    *second.to<bool*>() = handler->data().needsCopy(index);
+  } else {
+    return paramErr;
+  }
+  return noErr;
 }
 
 // --- Data handlers
@@ -138,6 +159,7 @@ constexpr ComponentOperation operations[] = {
     {MediaSetDataRefBlobSelector, receiveCall<setDataRef>},
     {MediaSetDataRefBlobAttributesSelector, receiveCall<setDataRefAttributes>},
     {MediaSetPrivateInfoSelector, receiveCall<setPrivateInfo>},
+    {MediaGetPrivateInfoSelector, receiveCall<getPrivateInfo>},
     {MediaGetDataRefBlobCountSelector, receiveCall<getDataRefCount>},
     {MediaBeginEditsSelector, receiveCall<beginEdits>},
     {MediaEndEditsSelector, receiveCall<endEdits>},

@@ -55,9 +55,12 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         if (error) return;
         bool isOwnFile = attributes & dataRefIsSelfReference;
         constexpr OSType usual = 'alis';
-        if (movie.dataRef && data.copy(i)) {
+        if (data.isStoredAsCopy(i)) {
           isOwnFile = true;
           type = usual;
+        } else if (type != 'hndl' && data.needsCopy(i)) {
+          error = fnfErr;  // its name leads to something else
+          return;
         } else if (movie.dataRef) {
           data.isSame(i, movie.dataRef, movie.dataRefType ? movie.dataRefType : usual, &isOwnFile);
         }
@@ -180,12 +183,11 @@ void putSizes(AtomBuilder& out, const Samples& samples) {
   });
 }
 
-// What has a copy in the movie's file lies there.
-std::int64_t copyOf(const MediaData& data, KMSampleTable table, std::int32_t descriptionID) {
+std::int16_t dataRefOf(KMSampleTable table, std::int32_t descriptionID) {
   SampleDescriptionHandle description = nullptr;
-  if (KMSampleTableCopySampleDescription(table, descriptionID, nullptr, &description)) return 0;
+  if (KMSampleTableCopySampleDescription(table, descriptionID, nullptr, &description)) return 1;
   const OwnedHandle owned(reinterpret_cast<Handle>(description));
-  return data.copy(std::max<std::int16_t>((*description)->dataRefIndex, 1)).value_or(0);
+  return std::max<std::int16_t>((*description)->dataRefIndex, 1);
 }
 
 void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
@@ -194,13 +196,13 @@ void putChunks(AtomBuilder& out, Samples& samples, const MediaData& data) {
   std::vector<Big<std::int64_t>> offsets;
   bool isFar = false;
   std::int32_t lastDescription = 0;
-  std::int64_t start = 0;
+  std::int16_t dataRef = 1;
   for (const Chunk& chunk : chunks) {
-    if (chunk.description != lastDescription) start = copyOf(data, samples.table(), chunk.description);
+    if (chunk.description != lastDescription) dataRef = dataRefOf(samples.table(), chunk.description);
     lastDescription = chunk.description;
     const auto count = static_cast<std::uint32_t>(chunk.sampleCount);
     const auto description = static_cast<std::uint32_t>(chunk.description);
-    offsets.push_back(start + chunk.offset);
+    offsets.push_back(data.storedPlace(dataRef, chunk.offset));
     isFar |= offsets.back() > UINT32_MAX;
     if (runs.empty() || runs.back().samplesPerChunk != count || runs.back().description != description) {
       runs.push_back({static_cast<std::uint32_t>(offsets.size()), count, description});

@@ -197,6 +197,7 @@ constexpr ComponentOperation operations[] = {
     {DataHExchangeFilesSelector, receiveCall<exchangeFiles>},
 
     {KMGetComponentPropertySelector, handOn},
+    {KMSetComponentPropertySelector, handOn},
     {DataHTaskSelector, handOn},
     {DataHGetDataSelector, handOn},
     {DataHPutDataSelector, handOn},

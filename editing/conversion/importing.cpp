@@ -109,7 +109,7 @@ class Import {
     if (error == noErr)
       error = settings_.isForFiles ? makeFile(importer, &output) : makeStorage(importer, &output);
     if (error == noErr) error = setFileType(importer, &output);
-    return error == noErr ? output.keep() : error;
+    return error == noErr ? output.keep(nullptr) : error;
   }
 
   OSErr askUser(ComponentInstance importer) {

@@ -30,16 +30,14 @@ class Run {
     OSErr error = output_.begin(request_.target, request_.targetType, replaces);
     if (error != noErr) return error;
     const bool losesData = request_.exporter == exportAsReferenceMovie || output_.losesOldFirst();
-    if (replaces && losesData && hasMediaIn(request_.movie, request_.target, request_.targetType))
+    if (replaces && losesData && keepsDataOf(request_.movie, request_.target, request_.targetType))
       return paramErr;
     if (request_.isForFiles && !replaces) output_.leaveUnfinished();
     error = findResources();
     if (error == noErr) error = write();
     if (error == noErr) error = setFileType();
     if (error != noErr) return error;
-    // What the movie plays from stays open when the new file takes its place.
-    hasMediaIn(request_.movie, request_.target, request_.targetType);
-    return output_.keep();
+    return output_.keep(request_.movie);
   }
 
  private:

@@ -43,8 +43,9 @@ OSErr ConversionOutput::getFile(FSSpec* file) {
 
 std::uint32_t ConversionOutput::creationFlags() const { return replaces_ ? createMovieFileDeleteCurFile : 0; }
 
-OSErr ConversionOutput::keep() {
-  const OSErr error = isBeside_ ? beside_.takePlace() : OSErr{noErr};
+OSErr ConversionOutput::keep(Movie movie) {
+  OSErr error = noErr;
+  if (isBeside_) error = movie ? beside_.takePlace(movie) : beside_.takePlace();
   isKept_ = error == noErr;
   return error;
 }
@@ -65,18 +66,4 @@ bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB) {
   }
   bool isSame = false;
   return typeA == typeB && DataHCompareDataRef(first, b, &isSame) == noErr && isSame;
-}
-
-bool hasMediaIn(Movie movie, Handle dataRef, OSType type) {
-  bool has = keepsDataOf(movie, dataRef, type);
-  if (type == 'alis') return has;
-  // The media may know the file by an alias.
-  OwnedInstance handler;
-  OwnedHandle alias;
-  FSRef file;
-  if (openHandler(dataRef, type, dataRefCanRead, &handler) == noErr && findFileOf(handler, &file) &&
-      FSNewAliasMinimal(&file, alias.out()) == noErr && keepsDataOf(movie, alias, 'alis')) {
-    has = true;
-  }
-  return has;
 }

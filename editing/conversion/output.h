@@ -23,8 +23,8 @@ class ConversionOutput {
   OSErr getFile(FSSpec* file);
   std::uint32_t creationFlags() const;
 
-  // All that wrote to it have closed it.
-  OSErr keep();
+  // All that wrote to it have closed it. The movie, which may be NULL, is the one that was written.
+  OSErr keep(Movie movie);
   // After a failure, what was begun where nothing was before.
   void leaveUnfinished() { leavesUnfinished_ = true; }
 
@@ -38,5 +38,3 @@ class ConversionOutput {
 
 // Whether both are the same file, or the same other data.
 bool isSameData(Handle a, OSType typeA, Handle b, OSType typeB);
-// Whether media of the movie lie there. They keep their data when it is replaced.
-bool hasMediaIn(Movie movie, Handle dataRef, OSType type);

@@ -1,9 +1,30 @@
-// Media data in memory, which a movie that is saved could not find again: it is copied into the movie's file.
+// Media data that nobody could find again who opens the saved movie: it is in memory, or its file was deleted
+// or replaced while the movie had it open. It is copied into the movie's file.
+//
+// These are for MediaGetPrivateInfo and MediaSetPrivateInfo; `value` is the index of a data reference.
 #pragma once
 
 #include "host/types.h"
 
-// For MediaSetPrivateInfo: the data behind one data reference has a copy in the file where the movie is being
-// stored. `value` is the reference's index, `second value` the address of the 64-bit offset at which the copy
-// begins. The handler then stores the samples as lying there, until the address is NULL.
-inline constexpr OSType mediaDataHasCopy = 'dcpy';
+// A stretch of the data behind a data reference, and where a copy of it lies.
+struct MediaDataCopy {
+  std::int64_t start, size;
+  std::uint64_t file;  // the number of FileIdentity
+  std::int64_t place;
+};
+
+// Get: whether the data is of that kind. `second value` is the address of a bool.
+inline constexpr OSType mediaDataNeedsCopy = 'dncp';
+
+// Set: returns when the disk has what was written behind the data reference, by whomever, if the media has it
+// open.
+inline constexpr OSType mediaDataIsFlushed = 'dfls';
+
+// All copies that were made until now, as a handle of such records, by their files and then by their starts.
+// Set: the media takes the handle over, and keeps it until it gets another one or another data reference.
+// Get: `second value` is the address of a handle, which stays the media's; NULL when there is none.
+inline constexpr OSType mediaDataCopies = 'dcps';
+
+// Set: the movie is being stored in the file whose number `second value` is the address of, and the samples
+// that have a copy there are stored as lying there, until the address is NULL.
+inline constexpr OSType mediaDataIsStoredIn = 'dcpy';

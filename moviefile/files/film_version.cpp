@@ -59,6 +59,11 @@ class KnownFilms {
     }
     return found == films_.end() ? nullptr : &*found;
   }
+  bool has(Movie movie, const FileIdentity& file) const {
+    return std::any_of(films_.begin(), films_.end(), [&](const KnownFilm& each) {
+      return each.movie == movie && each.version.identity == file;
+    });
+  }
   void add(const KnownFilm& film) { films_.push_back(film); }
   void remove(Movie movie) {
     std::erase_if(films_, [&](const KnownFilm& each) { return each.movie == movie; });
@@ -130,6 +135,13 @@ void forgetVersions(Movie movie) {
   KnownFilms& films = knownFilms();
   const std::lock_guard lock(films.mutex);
   films.remove(movie);
+}
+
+bool isKnownFile(Movie movie, const FSRef& file) {
+  const FileIdentity identity = identityOf(file);
+  KnownFilms& films = knownFilms();
+  const std::lock_guard lock(films.mutex);
+  return films.has(movie, identity);
 }
 
 OSErr checkVersion(Movie movie, MovieStorage& storage) {

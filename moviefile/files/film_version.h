@@ -25,6 +25,10 @@ void rememberVersion(Movie movie, const FilmVersion& version);
 // The movie is gone.
 void forgetVersions(Movie movie);
 
+// Whether the movie was opened from this very file or saved there last, whatever others have put into it
+// since.
+bool isKnownFile(Movie movie, const FSRef& file);
+
 // permErr when the film is not what the movie knows, fnfErr when another file has taken its place. A film of
 // which the movie knows nothing may be replaced.
 OSErr checkVersion(Movie movie, MovieStorage& storage);

@@ -1,8 +1,4 @@
 // Making, opening and deleting movie files and storages.
-#include <algorithm>
-#include <iterator>
-
-#include "foundation/alias_conversions.h"
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
@@ -13,7 +9,9 @@
 #include "movie/ask_handler.h"
 #include "movie/movie.h"
 #include "movie/process_properties.h"
+#include "moviefile/files/new_file.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/files/replacing_file.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
@@ -23,10 +21,6 @@ namespace {
 constexpr std::uint32_t readAndWrite = 3;
 constexpr std::uint32_t storageForBoth = 9;
 constexpr std::uint32_t storageReads = 1, storageWrites = 8;
-
-// When a file is to be deleted first, it need not be there.
-OSErr forgiveMissing(OSErr error) { return error == fnfErr || error == eofErr ? OSErr{noErr} : error; }
-OSErr forgiveExisting(OSErr error) { return error == dupFNErr ? OSErr{noErr} : error; }
 
 // The resource fork, or the data fork of a file without one.
 OSErr openEitherFork(Handle alias, std::uint32_t permission, const FSSpec* spec, const FSRef* file,
@@ -58,80 +52,49 @@ OSErr finish(OSErr error, Movie* movie) {
   return recorded(error);
 }
 
-OSErr createMovieFile(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
-                      std::int16_t* reference, Movie* movie) {
-  if (!file) return paramErr;
-  OSErr error = flags & createMovieFileDeleteCurFile ? forgiveMissing(FSpDelete(file)) : OSErr{noErr};
-  if (error != noErr) return error;
-  const OpenFiles files;
-  FSRef item;
-  const OpenFileRecord* const open = FSpMakeFSRef(file, &item) == noErr ? files.find(item) : nullptr;
-  if (!open) error = forgiveExisting(FSpCreate(file, creator, 'MooV', script));
-  const bool hasResources = open && (open->resourceRead.uses || open->resourceWrite.uses);
-  if (error == noErr && !(flags & createMovieFileDontCreateResFile) && !hasResources) {
-    error = forgiveExisting(FSpCreateResFile(file, creator, 'MooV', script));
-  }
-  OwnedHandle alias;
-  if (error == noErr && NewAliasMinimal(file, alias.out()) != noErr) alias.reset();
-  if (error == noErr) error = makeMovie(flags, alias, 'alis', movie);
-  if (error != noErr || flags & createMovieFileDontOpenFile || !reference) return error;
-  return OpenMovieFile_priv(file, reference, readAndWrite);
+// Makes a file where the place leads, and its movie, whose data goes where the data reference leads.
+template <typename Open>
+OSErr createFile(Handle place, Handle dataRef, OSType creator, std::uint32_t flags, std::int16_t* reference,
+                 Movie* movie, Open open) {
+  NewFile file;
+  OwnedHandle own;
+  OSErr error = file.begin(place);
+  if (error == noErr) error = file.make(creator, flags);
+  if (error == noErr && !dataRef) error = file.makeAlias(own.out());
+  if (error == noErr) error = makeMovie(flags, dataRef ? dataRef : Handle{own}, 'alis', movie);
+  if (error == noErr && !(flags & createMovieFileDontOpenFile) && reference) error = open(reference);
+  if (error == noErr) file.keep();
+  return error;
 }
 
-struct Place {
-  FSRef folder;
-  HFSUniStr255 name;
-};
-OSErr createMovieAt(const Place& place, OSType creator) {
-  FSCatalogInfo info{};
-  info.filewell.type = 'MooV';
-  info.filewell.creator = creator;
-  return forgiveExisting(FSCreateFileUnicode(&place.folder, place.name.length, place.name.unicode,
-                                             catalogFilewellInfo, &info, nullptr));
+OSErr createMovieFile(const FSSpec* file, OSType creator, std::uint32_t flags, std::int16_t* reference,
+                      Movie* movie) {
+  if (!file) return paramErr;
+  OwnedHandle place;
+  const OSErr error = KMNewAlias_priv(file, place.out(), true);
+  if (error != noErr) return error;
+  return createFile(place, nullptr, creator, flags, reference, movie,
+                    [&](std::int16_t* opened) { return OpenMovieFile_priv(file, opened, readAndWrite); });
 }
 
 OSErr createMovieAlias(Handle alias, OSType creator, std::uint32_t flags, std::int16_t* reference,
                        Movie* movie) {
-  if (!alias) return paramErr;
-  FSRef item;
-  OSErr error = FSResolveAlias(nullptr, alias, &item, nullptr);
-  bool exists = error == noErr;
-  if (exists && flags & createMovieFileDeleteCurFile) {
-    error = forgiveMissing(FSDeleteObject(&item));
-    exists = false;
-  }
-  if (error != noErr && error != fnfErr) return error;
-  const OpenFiles files;
-  const OpenFileRecord* const open = exists ? files.find(item) : nullptr;
-  Place place;
-  error = KMFSResolveAliasUnicode(nullptr, alias, &place.folder, &place.name, nullptr);
-  if (error == noErr && !open) error = createMovieAt(place, creator);
-  const bool hasResources = open && (open->resourceRead.uses || open->resourceWrite.uses);
-  if (error == noErr && !(flags & createMovieFileDontCreateResFile) && !hasResources) {
-    error = forgiveExisting(
-        FSCreateResourceFile(&place.folder, place.name.length, place.name.unicode, creator, 'MooV'));
-  }
-  if (error == noErr) error = makeMovie(flags, alias, 'alis', movie);
-  if (error != noErr || flags & createMovieFileDontOpenFile || !reference) return error;
-  return openEitherFork(alias, readAndWrite, nullptr, nullptr, nullptr, reference);
+  return createFile(alias, alias, creator, flags, reference, movie, [&](std::int16_t* opened) {
+    return openEitherFork(alias, readAndWrite, nullptr, nullptr, nullptr, opened);
+  });
 }
 
 OSErr createMovieFileUnicode(const FSRef* folder, std::size_t length, const UniChar* name, OSType creator,
-                             TextEncoding hint, std::uint32_t flags, std::int16_t* reference, Movie* movie) {
-  Place place{*folder, {static_cast<std::uint16_t>(length), {}}};
-  if (length > std::size(place.name.unicode)) return errNameTooLong;
-  std::copy_n(name, length, place.name.unicode);
-  FSRef item;
-  OSErr error = FSMakeFSRefUnicode(folder, length, name, hint, &item);
-  if (error == noErr && flags & createMovieFileDeleteCurFile) error = FSDeleteObject(&item);
+                             std::uint32_t flags, std::int16_t* reference, Movie* movie) {
+  OwnedHandle place;
+  const OSErr error = FSNewAliasMinimalUnicode(folder, length, name, place.out(), nullptr);
   if (error != noErr && error != fnfErr) return error;
-  error = createMovieAt(place, creator);
-  if (error == noErr) error = FSMakeFSRefUnicode(folder, length, name, hint, &item);
-  OwnedHandle alias;
-  if (error == noErr) error = FSNewAliasMinimal(&item, alias.out());
-  if (error == noErr) error = makeMovie(flags, alias, 'alis', movie);
-  if (error != noErr || flags & createMovieFileDontOpenFile || !reference) return error;
-  return OpenMovieFileUnicode_priv(&item, reference, readAndWrite);
+  flags |= createMovieFileDontCreateResFile;
+  return createFile(place, nullptr, creator, flags, reference, movie, [&](std::int16_t* opened) {
+    FSRef item;
+    const OSErr failed = FSMakeFSRefUnicode(folder, length, name, 0, &item);
+    return failed != noErr ? failed : OpenMovieFileUnicode_priv(&item, opened, readAndWrite);
+  });
 }
 
 OSErr deleteStorage(Handle dataRef, OSType type) {
@@ -141,33 +104,43 @@ OSErr deleteStorage(Handle dataRef, OSType type) {
   return error == noErr ? static_cast<OSErr>(DataHDeleteFile(handler)) : error;
 }
 
-OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t flags,
-                    ComponentInstance* dataHandler, Movie* movie) {
-  OwnedInstance handler;
-  OSErr error = OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, storageForBoth, handler.out());
-  if (error != noErr) return error;
-  bool deletesFirst = false;
-  if (flags & createMovieFileDeleteCurFile) {
-    const ComponentResult deleted = DataHDeleteFile(handler);
-    deletesFirst = notImplemented(deleted);
-    if (!deletesFirst) error = forgiveMissing(static_cast<OSErr>(deleted));
-  }
-  if (error != noErr) return error;
+// An empty file or the like, by its data handler.
+OSErr createStorageAt(Handle dataRef, OSType type, OSType creator, std::uint32_t flags) {
   if (type == 'alis') {
     constexpr std::uint32_t onlyTheFile = createMovieFileDontOpenFile | createMovieFileDontCreateMovie;
-    error = PrivateCreateMovieAlias_priv(
-        dataRef, creator, (flags & ~createMovieFileDeleteCurFile) | onlyTheFile, nullptr, nullptr);
-  } else {
-    const std::uint32_t withResources = !(flags & createMovieFileDontCreateResFile);
-    ComponentResult result = DataHCreateFileWithFlags(handler, creator, deletesFirst, withResources);
-    if (notImplemented(result)) result = DataHCreateFile(handler, creator, deletesFirst);
-    error = static_cast<OSErr>(result);
+    return PrivateCreateMovieAlias_priv(dataRef, creator, flags | onlyTheFile, nullptr, nullptr);
   }
-  if (error == noErr) error = makeMovie(flags, dataRef, type, movie);
-  if (error != noErr || flags & createMovieFileDontOpenFile || !dataHandler) return error;
-  error = static_cast<OSErr>(DataHOpenForRead(handler));
+  OwnedInstance handler;
+  const OSErr error =
+      OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, storageForBoth, handler.out());
+  if (error != noErr) return error;
+  const bool replaces = flags & createMovieFileDeleteCurFile;
+  const std::uint32_t withResources = !(flags & createMovieFileDontCreateResFile);
+  ComponentResult result = DataHCreateFileWithFlags(handler, creator, replaces, withResources);
+  if (notImplemented(result)) result = DataHCreateFile(handler, creator, replaces);
+  return static_cast<OSErr>(result);
+}
+
+OSErr openStorage(Handle dataRef, OSType type, ComponentInstance* dataHandler) {
+  OwnedInstance handler;
+  OSErr error = OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, storageForBoth, handler.out());
+  if (error == noErr) error = static_cast<OSErr>(DataHOpenForRead(handler));
   if (error == noErr) error = static_cast<OSErr>(DataHOpenForWrite(handler));
   if (error == noErr) *dataHandler = handler.release();
+  return error;
+}
+
+OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t flags,
+                    ComponentInstance* dataHandler, Movie* movie) {
+  // What is there already stays until all has succeeded, if the data handler can do that.
+  ReplacingFile beside;
+  const bool isBeside = flags & createMovieFileDeleteCurFile && beside.begin(dataRef, type) == noErr;
+  OSErr error = createStorageAt(isBeside ? beside.dataRef() : dataRef, type, creator, flags);
+  if (error == noErr) error = makeMovie(flags, dataRef, type, movie);
+  if (error == noErr && isBeside) error = beside.takePlace();
+  if (error != noErr || flags & createMovieFileDontOpenFile || !dataHandler) return error;
+  error = openStorage(dataRef, type, dataHandler);
+  if (error != noErr && isBeside) beside.takePlace();
   return error;
 }
 
@@ -199,11 +172,11 @@ OSErr createShortcut(const FSSpec* file, OSType creator, std::int16_t script, st
 
 }  // namespace
 
-OSErr CreateMovieFile_priv(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
+OSErr CreateMovieFile_priv(const FSSpec* file, OSType creator, std::int16_t, std::uint32_t flags,
                            std::int16_t* reference, Movie* movie) {
   if (reference) *reference = 0;
   if (movie) *movie = nullptr;
-  return finish(createMovieFile(file, creator, script, flags, reference, movie), movie);
+  return finish(createMovieFile(file, creator, flags, reference, movie), movie);
 }
 OSErr PrivateCreateMovieAlias_priv(Handle alias, OSType creator, std::uint32_t flags, std::int16_t* reference,
                                    Movie* movie) {
@@ -212,12 +185,12 @@ OSErr PrivateCreateMovieAlias_priv(Handle alias, OSType creator, std::uint32_t f
   return finish(createMovieAlias(alias, creator, flags, reference, movie), movie);
 }
 OSErr CreateMovieFileUnicode_priv(const FSRef* folder, std::size_t length, const UniChar* name,
-                                  OSType creator, TextEncoding hint, std::uint32_t flags,
-                                  std::int16_t* reference, Movie* movie) {
+                                  OSType creator, TextEncoding, std::uint32_t flags, std::int16_t* reference,
+                                  Movie* movie) {
   if (reference) *reference = 0;
   if (movie) *movie = nullptr;
   if (!folder || !name) return recorded(paramErr);
-  return finish(createMovieFileUnicode(folder, length, name, creator, hint, flags, reference, movie), movie);
+  return finish(createMovieFileUnicode(folder, length, name, creator, flags, reference, movie), movie);
 }
 OSErr CreateMovieStorage_priv(Handle dataRef, OSType dataRefType, OSType creator, std::int16_t,
                               std::uint32_t flags, ComponentInstance* dataHandler, Movie* movie) {

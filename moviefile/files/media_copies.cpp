@@ -1,79 +1,209 @@
 #include "moviefile/files/media_copies.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "host/memory.h"
-#include "kinemo/calls/media_handler.h"
-#include "kinemo/media_copies.h"
-#include "movie/movie.h"
+#include "kinemo/calls/media_samples.h"
+#include "kinemo/media_handlers.h"
+#include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
-#include "moviefile/files/replaced_files.h"
 #include "moviefile/files/storage.h"
 
 namespace {
 
+using Copies = std::vector<MediaDataCopy>;
+constexpr std::int64_t usualSize = 0x100000;
+
+bool isBefore(const MediaDataCopy& a, const MediaDataCopy& b) {
+  return std::pair(a.file, a.start) < std::pair(b.file, b.start);
+}
+
+ComponentInstance handlerOf(Media media) { return (*media)->handler; }
+
+bool needsCopy(Media media, std::int16_t index) {
+  bool needs = false;
+  return MediaGetPrivateInfo(handlerOf(media), mediaDataNeedsCopy, index, &needs) == noErr && needs;
+}
+
+// Which data reference the samples of a description use.
+std::int16_t dataRefOf(Media media, std::int32_t description) {
+  const OwnedHandle handle(QRMemNewHandle(0));
+  const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{handle});
+  if (!sample || MediaGetSampleDescription(handlerOf(media), description, sample) != noErr) return 0;
+  return std::max<std::int16_t>((*sample)->dataRefIndex, 1);
+}
+
+// What the samples use of the data, in pieces that are copied at once. None cuts a chunk, whose samples must
+// lie side by side.
+OSErr findUsed(Media media, std::int16_t index, Copies* used) {
+  std::int32_t count = 0, lastDescription = 0;
+  auto error = static_cast<OSErr>(MediaSTGetNumChunks(handlerOf(media), &count));
+  bool isUsed = false;
+  Copies chunks;
+  for (std::int32_t number = 1; error == noErr && number <= count; ++number) {
+    MediaChunkInfo info{};
+    std::int64_t start = 0;
+    std::int32_t size = 0;
+    error = static_cast<OSErr>(MediaSTChunkNumToChunkInfo(handlerOf(media), number, &info));
+    if (error == noErr)
+      error = static_cast<OSErr>(MediaSTGetChunkOffset64Size(handlerOf(media), number, &start, &size));
+    if (info.descriptionIndex != lastDescription) isUsed = dataRefOf(media, info.descriptionIndex) == index;
+    lastDescription = info.descriptionIndex;
+    if (isUsed && size > 0) chunks.push_back({start, size, 0, 0});
+  }
+  std::sort(chunks.begin(), chunks.end(), isBefore);
+  for (const MediaDataCopy& chunk : chunks) {
+    const std::int64_t end = chunk.start + chunk.size;
+    MediaDataCopy* const last = used->empty() ? nullptr : &used->back();
+    const std::int64_t lastEnd = last ? last->start + last->size : 0;
+    const bool overlaps = last && chunk.start < lastEnd;
+    if (overlaps || (last && chunk.start == lastEnd && end - last->start <= usualSize)) {
+      last->size = std::max(lastEnd, end) - last->start;
+    } else {
+      used->push_back(chunk);
+    }
+  }
+  return error;
+}
+
+// One part of the data after the other, as large as fits into the buffer.
+class Parts {
+ public:
+  explicit Parts(const Copies& wanted) {
+    std::int64_t largest = 0;
+    for (const MediaDataCopy& one : wanted) largest = std::max(largest, one.size);
+    size_ = static_cast<Size>(std::min(largest, usualSize));
+    buffer_.reset(QRMemNewHandle(2 * size_));
+  }
+  explicit operator bool() const { return Handle{buffer_}; }
+
+  OSErr append(MovieStorage& data, std::int16_t fork, MediaDataCopy* copy) {
+    const HandleLock lock(buffer_);
+    const OpenFiles files;  // nobody else may append between the parts
+    for (std::int64_t done = 0; done < copy->size;) {
+      Size count = static_cast<Size>(std::min<std::int64_t>(copy->size - done, size_));
+      std::int64_t place = 0;
+      OSErr error = data.read(copy->start + done, *Handle{buffer_}, count);
+      if (error == noErr) error = DKAppend64_priv(fork, &count, *Handle{buffer_}, &place);
+      if (error != noErr) return error;
+      if (done == 0) copy->place = place;
+      done += count;
+    }
+    return noErr;
+  }
+
+  // The data in memory may have changed since it was copied, and the file may have been written anew. Of data
+  // in files, which are large, both ends tell that.
+  bool isThere(MovieStorage& data, std::int16_t fork, const MediaDataCopy& copy, bool compareAll) {
+    const HandleLock lock(buffer_);
+    char* const own = *Handle{buffer_};
+    constexpr std::int64_t end = 0x1000;
+    const auto isSame = [&](std::int64_t offset, std::int64_t size) {
+      Size count = static_cast<Size>(size);
+      return data.read(copy.start + offset, own, count) == noErr &&
+             DKRead64_priv(fork, &count, own + size_, copy.place + offset, nullptr) == noErr &&
+             std::memcmp(own, own + size_, static_cast<std::size_t>(size)) == 0;
+    };
+    if (!compareAll && copy.size > 2 * end) return isSame(0, end) && isSame(copy.size - end, end);
+    for (std::int64_t done = 0; done < copy.size; done += size_) {
+      if (!isSame(done, std::min<std::int64_t>(copy.size - done, size_))) return false;
+    }
+    return true;
+  }
+
+ private:
+  Size size_ = 0;
+  OwnedHandle buffer_;
+};
+
+Copies copiesOf(Media media, std::int16_t index) {
+  Handle known = nullptr;
+  MediaGetPrivateInfo(handlerOf(media), mediaDataCopies, index, &known);
+  if (!known) return {};
+  const auto* const first = reinterpret_cast<const MediaDataCopy*>(*known);
+  return {first, first + static_cast<std::size_t>(QRMemGetHandleSize(known)) / sizeof *first};
+}
+
+OSErr keepCopies(Media media, std::int16_t index, const Copies& copies) {
+  OwnedHandle kept;
+  auto error = QRMemPtrToHand(copies.data(), kept.out(), static_cast<Size>(copies.size() * sizeof copies[0]));
+  if (error == noErr)
+    error = static_cast<OSErr>(MediaSetPrivateInfo(handlerOf(media), mediaDataCopies, index, Handle{kept}));
+  if (error == noErr) kept.release();
+  return error;
+}
+
 bool isInMemory(Media media, std::int16_t index) {
   OSType type = 0;
-  ComponentInstance handler = nullptr;
-  return MediaGetDataRefBlob((*media)->handler, index, nullptr, &type, nullptr) == noErr && type == 'hndl' &&
-         MediaGetDataHandler((*media)->handler, index, &handler) == noErr;
+  return MediaGetDataRefBlob(handlerOf(media), index, nullptr, &type, nullptr) == noErr && type == 'hndl';
 }
 
 }  // namespace
 
+OSErr flushMediaData(Movie movie) {
+  OSErr error = noErr;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    if (error != noErr) return;
+    const ComponentResult flushed = MediaSetPrivateInfo(handlerOf(media), mediaDataIsFlushed, index, nullptr);
+    if (!notImplemented(flushed)) error = static_cast<OSErr>(flushed);
+  });
+  return error;
+}
+
 OSErr MediaCopies::putInto(const FSRef& file, Movie movie) {
-  std::vector<Copy> found;
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    Media media = (*(*movie)->tracks[i])->media;
-    std::int16_t count = 0;
-    if (media) MediaGetDataRefBlobCount((*media)->handler, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
-      if (isInMemory(media, index)) found.push_back({media, index});
-    }
-  }
+  std::vector<Place> found;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    if (needsCopy(media, index)) found.push_back({media, index});
+  });
   if (found.empty()) return noErr;
-  if (playsFromFormerFile(movie, file)) return fnfErr;
+  file_ = identityOf(file).number;
   std::int16_t fork = 0;
   OSErr error = DKOpenUnicodeWithFlags_priv(nullptr, openForReadingAndWriting, &fork, nullptr, nullptr, &file,
                                             0, nullptr, nullptr, 0);
   if (error != noErr) return error;
-  for (const Copy& each : found) {
-    if (error == noErr) error = copy(each.media, each.index, fork);
+  for (const Place& each : found) {
+    if (error == noErr) error = assureCopied(each, fork);
   }
   const OSErr flushed = DKFlush_priv(fork);
   DKClose_priv(fork);
   return error == noErr ? flushed : error;
 }
 
-OSErr MediaCopies::copy(Media media, std::int16_t index, std::int16_t fork) {
+OSErr MediaCopies::assureCopied(const Place& place, std::int16_t fork) {
+  const auto [media, index] = place;
+  Copies used;
   ComponentInstance handler = nullptr;
-  auto error = static_cast<OSErr>(MediaGetDataHandler((*media)->handler, index, &handler));
+  OSErr error = findUsed(media, index, &used);
+  if (error == noErr) error = static_cast<OSErr>(MediaGetDataHandler(handlerOf(media), index, &handler));
+  Parts parts(used);
+  if (error == noErr && !parts) error = memFullErr;
   if (error != noErr) return error;
-  HandlerStorage memory(handler);
-  std::int64_t size = 0;
-  error = memory.getSize(&size);
-  constexpr std::int64_t most = 0x100000;
-  const OwnedHandle part(QRMemNewHandle(static_cast<Size>(std::min(size, most))));
-  if (error == noErr && !part) error = memFullErr;
-  if (error != noErr) return error;
-  const HandleLock lock(part);
-  // Nobody else may append between the parts.
-  const OpenFiles files;
-  std::int64_t start = 0;
-  for (std::int64_t done = 0; done < size && error == noErr;) {
-    Size count = static_cast<Size>(std::min(size - done, most));
-    std::int64_t place = 0;
-    error = memory.read(done, *Handle{part}, count);
-    if (error == noErr) error = DKAppend64_priv(fork, &count, *Handle{part}, &place);
-    if (done == 0) start = place;
-    done += count;
+  HandlerStorage data(handler);
+  const bool compareAll = isInMemory(media, index);
+  Copies copies = copiesOf(media, index);
+  for (MediaDataCopy& one : used) {
+    one.file = file_;
+    const auto known = std::lower_bound(copies.begin(), copies.end(), one, isBefore);
+    const bool isKnown = known != copies.end() && !isBefore(one, *known) && known->size == one.size;
+    if (isKnown && parts.isThere(data, fork, *known, compareAll)) {
+      one.place = known->place;
+    } else if (error == noErr) {
+      error = parts.append(data, fork, &one);
+    }
   }
   if (error != noErr) return error;
-  copies_.push_back({media, index});
-  return static_cast<OSErr>(MediaSetPrivateInfo((*media)->handler, mediaDataHasCopy, index, &start));
+  std::erase_if(copies, [&](const MediaDataCopy& copy) { return copy.file == file_; });
+  copies.insert(copies.end(), used.begin(), used.end());
+  std::sort(copies.begin(), copies.end(), isBefore);
+  error = keepCopies(media, index, copies);
+  if (error != noErr) return error;
+  places_.push_back(place);
+  return static_cast<OSErr>(MediaSetPrivateInfo(handlerOf(media), mediaDataIsStoredIn, index, &file_));
 }
 
 MediaCopies::~MediaCopies() {
-  for (const Copy& each : copies_)
-    MediaSetPrivateInfo((*each.media)->handler, mediaDataHasCopy, each.index, nullptr);
+  for (const Place& each : places_)
+    MediaSetPrivateInfo(handlerOf(each.media), mediaDataIsStoredIn, each.index, nullptr);
 }

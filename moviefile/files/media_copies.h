@@ -1,12 +1,21 @@
-// Media data in memory is gone when the program ends. A movie that is saved takes a copy into its file.
+// Where the data of a movie lies when it is saved: who opens it later finds files by their names. What nobody
+// could find again, because it is in memory or its file was deleted or replaced, is copied into the movie's
+// own file.
 #pragma once
 
 #include <vector>
 
+#include "host/file_identity.h"
 #include "host/files.h"
+#include "kinemo/media_copies.h"
 #include "kinemo/types.h"
 
-// As long as it lives, the movie is stored as if that data lay in the file. In memory nothing changes.
+// Returns when the disk has the data of all media, such as clips from a film that is still being recorded:
+// the saved movie is nothing without them.
+OSErr flushMediaData(Movie movie);
+
+// As long as it lives, the movie is stored as if that data lay in the file. The open movie goes on with the
+// data that it has.
 class MediaCopies {
  public:
   MediaCopies() = default;
@@ -14,14 +23,16 @@ class MediaCopies {
   MediaCopies(const MediaCopies&) = delete;
   MediaCopies& operator=(const MediaCopies&) = delete;
 
-  // Puts the data behind what the file has.
+  // Puts what the samples use behind what the file has, unless it is there from an earlier save.
   OSErr putInto(const FSRef& file, Movie movie);
 
  private:
-  struct Copy {
+  struct Place {
     Media media;
     std::int16_t index;
   };
-  OSErr copy(Media media, std::int16_t index, std::int16_t fork);
-  std::vector<Copy> copies_;
+  OSErr assureCopied(const Place& place, std::int16_t fork);
+
+  std::uint64_t file_ = 0;
+  std::vector<Place> places_;
 };

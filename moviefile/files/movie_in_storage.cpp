@@ -144,6 +144,7 @@ class Saving {
   OSErr begin(bool adds) {
     OSErr error = storage_.check(movie_);
     if (error == noErr) error = readLayout(storage_, &layout_);  // a file of another format stays as it is
+    if (error == noErr && !isLent_) error = flushMediaData(movie_);
     if (error == noErr && !isLent_) {
       MediaCopies copies;
       FSRef file;

@@ -76,6 +76,7 @@ OSErr DKOpenUnicodeResWithFlags_priv(Handle alias, std::uint32_t permission, std
                                      std::uint32_t flags);
 // The resource fork, or the data fork of a file that has no other or on a thread that may not read resources.
 OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* reference);
+OSErr DKOpenAgain_priv(std::int16_t reference);
 OSErr DKClose_priv(std::int16_t reference);
 OSErr DKRead_priv(std::int16_t reference, Size* count, void* buffer, std::uint32_t offset,
                   ForkRequest* request);

@@ -167,6 +167,17 @@ OSErr openResourcesOrData(Handle alias, std::uint32_t permission, std::int16_t* 
                                      nullptr, 0);
 }
 
+OSErr DKOpenAgain_priv(std::int16_t reference) {
+  const OpenFiles files;
+  OpenFileRecord* const record = files.find(reference);
+  if (!record) return noSuchOpenFile;
+  for (OpenPath* path :
+       {&record->dataRead, &record->dataWrite, &record->resourceRead, &record->resourceWrite}) {
+    if (path->reference == reference) ++path->uses;
+  }
+  return noErr;
+}
+
 OSErr DKClose_priv(std::int16_t reference) {
   if (reference == 0) return noErr;
   OpenFiles files;

@@ -3,8 +3,7 @@
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
-#include "kinemo/calls/media_handler.h"
-#include "movie/movie.h"
+#include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
 
 bool isReplaced(ComponentInstance dataHandler) {
@@ -22,18 +21,14 @@ bool findFileOf(ComponentInstance dataHandler, FSRef* file) {
 
 bool playsFromFormerFile(Movie movie, const FSRef& file) {
   if (!OpenFiles().hasFormer(file)) return false;  // so that no media need open its data for this
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    Media media = (*(*movie)->tracks[i])->media;
-    std::int16_t count = 0;
-    if (media) MediaGetDataRefBlobCount((*media)->handler, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
-      ComponentInstance handler = nullptr;
-      FSRef used;
-      if (MediaGetDataHandler((*media)->handler, index, &handler) != noErr) continue;
-      // One that has no name any more may have lost it before the movie was opened.
-      const bool isElsewhere = findFileOf(handler, &used) && FSCompareFSRefs(&used, &file) != noErr;
-      if (!isElsewhere && isReplaced(handler)) return true;
-    }
-  }
-  return false;
+  bool plays = false;
+  forEachDataRef(movie, [&](Media media, std::int16_t index) {
+    ComponentInstance handler = nullptr;
+    FSRef used;
+    if (plays || MediaGetDataHandler((*media)->handler, index, &handler) != noErr) return;
+    // One that has no name any more may have lost it before the movie was opened.
+    const bool isElsewhere = findFileOf(handler, &used) && FSCompareFSRefs(&used, &file) != noErr;
+    plays = !isElsewhere && isReplaced(handler);
+  });
+  return plays;
 }

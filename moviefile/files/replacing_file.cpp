@@ -2,26 +2,26 @@
 
 #include "foundation/data_handlers.h"
 #include "kinemo/calls/data_handler.h"
-#include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "movie/media_data.h"
-#include "movie/movie.h"
+#include "moviefile/files/each_data_ref.h"
+#include "moviefile/files/film_version.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/files/safe_save.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 
 namespace {
 
-template <typename See>
-void forEachDataRef(Movie movie, See see) {
-  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
-    Media media = (*(*movie)->tracks[i])->media;
-    std::int16_t count = 0;
-    if (media) MediaGetDataRefBlobCount((*media)->handler, &count);
-    for (std::int16_t index = 1; index <= count; ++index) {
-      see(media, index);
-    }
-  }
+OSErr openToRead(Handle dataRef, OSType type, OwnedInstance* handler) {
+  return OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, dataRefCanRead, handler->out());
+}
+
+bool isKnownAt(Movie movie, Handle dataRef, OSType type) {
+  OwnedInstance handler;
+  FSRef file;
+  return openToRead(dataRef, type, &handler) == noErr && findFileOf(handler, &file) &&
+         isKnownFile(movie, file);
 }
 
 }  // namespace
@@ -49,6 +49,18 @@ OSErr ReplacingFile::findPlace(Handle target, OSType type) {
 
 OSErr ReplacingFile::takePlace() { return performSafeSave(type_, useExchange_, target_, dataRef_); }
 
+OSErr ReplacingFile::takePlace(Movie movie) {
+  const bool isOwn = keepsDataOf(movie, target_, type_) || isKnownAt(movie, target_, type_);
+  const OSErr error = takePlace();
+  OwnedInstance made;
+  if (error != noErr || !isOwn || openToRead(target_, type_, &made) != noErr) return error;
+  HandlerStorage storage(made);
+  FilmVersion version(storage);
+  version.read(storage);
+  rememberVersion(movie, version);
+  return noErr;
+}
+
 // What is left there is the old file, or a new one that is not whole.
 ReplacingFile::~ReplacingFile() {
   if (target_) DataHDeleteFile(handler_);
@@ -57,13 +69,10 @@ ReplacingFile::~ReplacingFile() {
 bool keepsDataOf(Movie movie, Handle dataRef, OSType type) {
   bool keeps = false;
   forEachDataRef(movie, [&](Media media, std::int16_t index) {
-    OwnedHandle own;
-    OSType ownType = 0;
     ComponentInstance handler = nullptr;
     bool isSame = false;
-    if (MediaGetDataRefBlob((*media)->handler, index, own.out(), &ownType, nullptr) == noErr &&
-        ownType == type && MediaGetDataHandler((*media)->handler, index, &handler) == noErr &&
-        DataHCompareDataRef(handler, dataRef, &isSame) == noErr && isSame) {
+    if (MediaCompareDataRefBlob((*media)->handler, index, dataRef, type, &isSame) == noErr && isSame &&
+        MediaGetDataHandler((*media)->handler, index, &handler) == noErr) {
       DataHOpenForRead(handler);
       keeps = true;
     }

@@ -17,6 +17,9 @@ class ReplacingFile {
   Handle dataRef() const { return dataRef_; }
   // The new file is written, and all that wrote to it have closed it.
   OSErr takePlace();
+  // The same for a file that the movie was written into. When its own film is replaced, it keeps the old
+  // data, and may be saved over the new film.
+  OSErr takePlace(Movie movie);
 
   ReplacingFile() = default;
   ~ReplacingFile();

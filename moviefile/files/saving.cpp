@@ -54,6 +54,7 @@ OSErr putIntoResource(Movie movie, std::int16_t reference, Handle alias, Handle 
   MediaCopies copies;
   FSRef file;
   OSErr error = PiltFSRefFromOpenFile_priv(reference, &file);
+  if (error == noErr) error = flushMediaData(movie);
   if (error == noErr) error = copies.putInto(file, movie);
   return error == noErr ? putIntoHandle(movie, alias, 'alis', resource, nullptr) : error;
 }

@@ -237,6 +237,9 @@ OSErr DKFlush_priv(std::int16_t reference) {
     const OpenFiles files;
     OpenFileRecord* const record = files.find(reference);
     if (const OSErr error = record ? flushWriteBuffer(*record) : noErr) return error;
+    // Who writes knows what the disk refused before.
+    if (record && reference == record->dataRead.reference && record->dataWrite.reference)
+      reference = record->dataWrite.reference;
   }
   return FSFlushFork(reference);
 }

@@ -5,6 +5,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
 #include "moviefile/atoms/reading.h"
+#include "moviefile/files/film_version.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"
 #include "moviefile/movie_writer.h"
@@ -140,7 +141,9 @@ OSErr MovieStorage::check(Movie movie) {
   FSRef file;
   bool isFile = false;
   const OSErr error = findFile(&file, &isFile);
-  return error == noErr && isFile && movie && playsFromFormerFile(movie, file) ? OSErr{fnfErr} : error;
+  const bool isOfOthers =
+      error == noErr && isFile && movie && !isKnownFile(movie, file) && playsFromFormerFile(movie, file);
+  return isOfOthers ? OSErr{fnfErr} : error;
 }
 
 OSErr getAtom(MovieStorage& storage, std::int64_t place, FileAtom* atom) {

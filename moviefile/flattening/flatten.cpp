@@ -185,8 +185,7 @@ OSErr flatten(const Request& request, bool isNewFile, Movie* flat) {
   error = flattenInto(beside, isNewFile, &movie);
   made.take(movie);
   if (error != noErr) return error;
-  keepsDataOf(request.movie, request.dataRef, request.dataRefType);
-  error = file.takePlace();
+  error = file.takePlace(request.movie);
   if (error != noErr) return error;
   moveDataRefs(made, request.dataRef, request.dataRefType);
   *flat = made.keep();
@@ -265,9 +264,6 @@ void FlattenMovie_priv(Movie movie, std::uint32_t flags, const FSSpec* file, OST
                         beside.begin(alias, 'alis') == noErr &&
                         ResolveAlias(nullptr, beside.dataRef(), &place, nullptr) == fnfErr;
   OSErr error = flattenIntoResource(movie, flags, &place, creator, script, creationFlags, id, name);
-  if (error == noErr && replaces) {
-    keepsDataOf(movie, alias, 'alis');
-    error = beside.takePlace();
-  }
+  if (error == noErr && replaces) error = beside.takePlace(movie);
   recorded(error);
 }

@@ -241,9 +241,7 @@ OSErr flatten(Movie movie, Handle dataRef, OSType dataRefType, KMFlattenCallBack
     return isRead ? OSErr{dupFNErr} : Flattening(movie, dataRef, dataRefType, settings).run();
   }
   error = Flattening(movie, beside.dataRef(), dataRefType, settings).run();
-  if (error != noErr) return error;
-  keepsDataOf(movie, dataRef, dataRefType);
-  return beside.takePlace();
+  return error == noErr ? beside.takePlace(movie) : error;
 }
 
 }  // namespace

@@ -400,3 +400,89 @@ TEST_F(SavedAgain, WhenAClipWasRenamedBeforeTheMovieIsOpened) {
   EXPECT_EQ(seen(movie), "rgb");
   DisposeMovie(movie);
 }
+
+// A pasted clip plays on from the file that it came from, whatever becomes of that. So the saved movie shows
+// the same pictures, or nothing is saved and the call says so.
+TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
+  const struct {
+    const char* what;
+    std::function<void()> happen;
+  } events[] = {{"exported over", [&] { makeFilm("clip.mov", "bbb"); }},
+                {"replaced by another program",
+                 [&] {
+                   makeFilm("other.mov", "bbb");
+                   fs::rename(folder_ / "other.mov", folder_ / "clip.mov");
+                 }},
+                {"deleted", [&] { fs::remove(folder_ / "clip.mov"); }}};
+  const auto showsClip = [&](const char* name) {
+    Movie movie = open(name);
+    ASSERT_NE(movie, nullptr) << GetMoviesError();
+    EXPECT_EQ(seen(movie), "rgbk");
+    DisposeMovie(movie);
+  };
+  for (const auto& event : events) {
+    SCOPED_TRACE(event.what);
+    makeFilm("clip.mov");
+    makeFilm("film.mov", "k");
+    makeFilm("elsewhere.mov", "k");
+    Movie clip = open("clip.mov"), film = open("film.mov");
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+    DisposeMovie(clip);
+    event.happen();
+
+    SetMovieSelection(film, 0, GetMovieDuration(film));
+    Movie copy = CopyMovieSelection(film);
+    EXPECT_EQ(seen(copy), "rgbk");
+    const OwnedHandle stored(QRMemNewHandle(0));
+    EXPECT_EQ(PutMovieIntoHandle(film, stored), fnfErr);
+    EXPECT_EQ(save(film, "film.mov"), noErr);
+    showsClip("film.mov");
+    const auto size = fs::file_size(folder_ / "film.mov");
+    EXPECT_EQ(save(film, "film.mov"), noErr);
+    EXPECT_EQ(fs::file_size(folder_ / "film.mov"), size) << "the clip is there already";
+    showsClip("film.mov");
+    EXPECT_EQ(save(copy, "elsewhere.mov"), noErr);
+    showsClip("elsewhere.mov");
+    for (Movie each : {film, copy}) DisposeMovie(each);
+  }
+}
+
+// The new file has the name of the old one, from which the movie still plays.
+TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
+  makeFilm("film.mov", "k");
+  makeFilm("clip.mov", "rgb");
+  Movie film = open("film.mov");
+  for (const char* frames : {"bbb", ""}) {
+    Movie clip = open("clip.mov");
+    ASSERT_EQ(InsertMovieSegment(clip, film, 0, 3 * frame, 0), noErr);
+    DisposeMovie(clip);
+    if (*frames) makeFilm("clip.mov", frames);
+  }
+  EXPECT_EQ(seen(film), "bbbrgbk");
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  film = open("film.mov");
+  EXPECT_EQ(seen(film), "bbbrgbk");
+  DisposeMovie(film);
+}
+
+TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
+  makeFilm("film.mov");
+  Movie film = open("film.mov");
+  ASSERT_EQ(DeleteMovieSegment(film, 0, frame), noErr);
+  for (int i = 0; i < 2; ++i) {
+    const FSSpec file = specOf("film.mov");
+    DisposeMovie(FlattenMovieData(film, flattenAddMovieToDataFork, &file, 'test', 0,
+                                  createMovieFileDeleteCurFile | createMovieFileDontCreateResFile));
+    EXPECT_EQ(GetMoviesError(), noErr);
+    ASSERT_EQ(InsertEmptyMovieSegment(film, 0, frame), noErr);
+    EXPECT_EQ(save(film, "film.mov"), noErr);
+  }
+  makeFilm("film.mov", "b");
+  EXPECT_EQ(save(film, "film.mov"), fnfErr) << "what somebody else has put there stays";
+  const std::string pictures = seen(film);
+  DisposeMovie(film);
+  film = open("film.mov");
+  EXPECT_EQ(seen(film), "b");
+  DisposeMovie(film);
+}

@@ -1,0 +1,90 @@
+#include "moviefile/files/new_file.h"
+
+#include "foundation/alias_conversions.h"
+#include "host/aliases.h"
+#include "host/file_moves.h"
+#include "host/resources.h"
+#include "kinemo/movie_files.h"
+#include "moviefile/files/open_files.h"
+
+namespace {
+
+OSErr forgiveExisting(OSErr error) { return error == dupFNErr ? OSErr{noErr} : error; }
+
+OSErr createFile(const FSRef& folder, const HFSUniStr255& name, OSType creator, FSRef* item) {
+  FSCatalogInfo info{};
+  info.filewell.type = 'MooV';
+  info.filewell.creator = creator;
+  return FSCreateFileUnicode(&folder, name.length, name.unicode, catalogFilewellInfo, &info, item);
+}
+
+OSErr createResources(const FSRef& folder, const HFSUniStr255& name, OSType creator, std::uint32_t flags) {
+  if (flags & createMovieFileDontCreateResFile) return noErr;
+  return forgiveExisting(FSCreateResourceFile(&folder, name.length, name.unicode, creator, 'MooV'));
+}
+
+bool areResourcesOpen(const FSRef& file) {
+  const OpenFiles files;
+  const OpenFileRecord* const open = files.find(file);
+  return open && (open->resourceRead.uses || open->resourceWrite.uses);
+}
+
+}  // namespace
+
+OSErr NewFile::begin(Handle alias) {
+  return alias ? KMFSResolveAliasUnicode(nullptr, alias, &folder_, &name_, nullptr) : OSErr{paramErr};
+}
+
+OSErr NewFile::getItem(FSRef* item) const {
+  return FSMakeFSRefUnicode(&folder_, name_.length, name_.unicode, 0, item);
+}
+
+OSErr NewFile::make(OSType creator, std::uint32_t flags) {
+  FSRef item;
+  bool isLink = false, hasOpenResources = false;
+  if (getItem(&item) == noErr) {
+    hasOpenResources = areResourcesOpen(item);
+    FSRef target = item;
+    FSResolveAliasFile(&target, true, nullptr, &isLink);
+  }
+  const bool replaces = flags & createMovieFileDeleteCurFile;
+  if (replaces && isLink) {  // what it leads to is another file
+    if (const OSErr error = FSDeleteObject(&item); error != noErr && error != fnfErr) return error;
+  }
+  const OSErr error = createFile(folder_, name_, creator, nullptr);
+  if (error == dupFNErr && replaces) return replace(creator, flags);
+  if (error != noErr && error != dupFNErr) return error;
+  return hasOpenResources ? OSErr{noErr} : createResources(folder_, name_, creator, flags);
+}
+
+OSErr NewFile::replace(OSType creator, std::uint32_t flags) {
+  HFSUniStr255 beside = name_;
+  FSMakeTemporaryName(&beside);
+  FSRef made, item;
+  OSErr error = createFile(folder_, beside, creator, &made);
+  if (error != noErr) return error;
+  error = createResources(folder_, beside, creator, flags);
+  if (error == noErr) error = getItem(&item);
+  if (error == noErr) error = FSExchangeObjects(&made, &item);
+  hasFormer_ = error == noErr;
+  former_ = made;
+  if (error != noErr) FSDeleteObject(&made);
+  return error == fnfErr ? make(creator, flags) : error;  // somebody else has deleted it meanwhile
+}
+
+OSErr NewFile::makeAlias(Handle* alias) const {
+  FSRef item;
+  const OSErr error = getItem(&item);
+  return error == noErr ? FSNewAliasMinimal(&item, alias) : error;
+}
+
+void NewFile::keep() {
+  if (hasFormer_) FSDeleteObject(&former_);
+  hasFormer_ = false;
+}
+
+NewFile::~NewFile() {
+  FSRef item;
+  if (hasFormer_ && getItem(&item) == noErr && FSExchangeObjects(&former_, &item) == noErr)
+    FSDeleteObject(&former_);
+}
