@@ -9,6 +9,9 @@
 #include "host/mirel/owned.h"
 #include "kinemo/messages.h"
 
+// The type of parameter that an object is, when all that was said is 'mrty', any object; 0 for other kinds.
+OSType typeOfCoreObject(MRTypeRef object);
+
 // Reads a parameter, converted to the type. The value stays as it was after an error.
 template <typename T>
 OSErr getParameter(ComponentMessage message, OSType name, OSType type, T* value) {

@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
+#include "kinemo/media_copies.h"
 
 namespace {
 

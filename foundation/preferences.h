@@ -16,7 +16,11 @@ OSErr ReleaseKinemoPreferencesForWriting_priv(KMAtomContainer preferences, bool 
 // Holds the preferences until the end of the scope.
 class Preferences {
  public:
-  Preferences() { error = GetKinemoPreferences_priv(&container_); }
+  enum Use { toRead, toChange };
+  explicit Preferences(Use use = toRead) {
+    error = use == toChange ? GetKinemoPreferences_priv(&container_)
+                            : GetKinemoPreferencesForReading_priv(&container_);
+  }
   ~Preferences() { release(false); }
   Preferences(const Preferences&) = delete;
   Preferences& operator=(const Preferences&) = delete;

@@ -41,8 +41,9 @@ const void* addressOfRemapTables();  // for whoever looks with a debugger
 
 // What each thread keeps; all zero at first. NULL when memory is short.
 struct CodecThreadState {
-  bool isCancelled;                    // images that are being worked on are to end
-  OSErr drawingResult;                 // of the last call of the pixel hook
+  bool isCancelled;     // images that are being worked on are to end
+  OSErr drawingResult;  // of the last call of the pixel hook
+  OSErr missingImage;   // of the picture that is being drawn: why one of its images is not there
   class Recompression* recompression;  // of the picture that is being recorded anew
   struct PictureReading* picture;      // that is being drawn from a file
   struct TrimmedDrawing* trimming;

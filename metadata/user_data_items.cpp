@@ -158,7 +158,11 @@ OSErr UserDataItems::removeAll(const MetaDataKey& key) {
   OSType type = 0;
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem) return paramErr;
-  if (error == noErr && type == 0) return RemoveUserDataAllPriv(list_);
+  if (error == noErr && type == 0) {
+    error = RemoveUserDataAllPriv(list_);
+    if (error == noErr) bumpOwnerSeed((*list_)->owner, (*list_)->ownerKind);
+    return error;
+  }
   for (std::int16_t left = error == noErr ? CountUserDataType_priv(list_, type) : std::int16_t{0};
        left > 0 && error == noErr; --left) {
     error = RemoveUserData_priv(list_, type, 1);

@@ -25,6 +25,12 @@ kau kr kik ki kom kv kon kg kua kj lim li lin ln ltz lb lub lu lug lg mah mh mri
 ndo ng oci oc oji oj oss os pli pi roh rm sag sg smo sm sna sn sot st srd sc ssw ss tah ty tsn tn tso ts twi tw
 ven ve vol vo wln wa wol wo xho xh yor yo zha za zul zu
 """.split()
+# Those that people choose on their computers and that have three letters only.
+onlyThree = """
+agr ast ber bem bho brx byn ceb chr ckb cmn crh csb doi dsb fil fur gez gsw hak haw hif hne hsb jbo kab kok lij lzh
+mag mai mfe mhr miq mjw mni mnw nan nds nhn niu nso pap raj sah sat sco sgs shn shs sid syr szl tcy the tig tok tpi
+unm wae wal yue yuw
+""".split()
 unknown = 32767
 
 
@@ -40,6 +46,7 @@ def row(letters3, letters2, classic):
 rows = [languages[i : i + 3] for i in range(0, len(languages), 3)]
 rows += [("nob", "nb", 9), ("nno", "nn", 9), ("und", "", unknown)]
 rows += [(*further[i : i + 2], unknown) for i in range(0, len(further), 2)]
+rows += [(letters, "", unknown) for letters in onlyThree]
 resource("ISOL", -19103, u16(0) + b"".join(row(*each) for each in rows))
 
 # Their names, for people who say what language a movie is to speak: a table of numbers and texts.

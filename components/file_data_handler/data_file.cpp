@@ -5,6 +5,7 @@
 #include "host/file_moves.h"
 #include "kinemo/errors.h"
 #include "kinemo/files.h"
+#include "kinemo/media_copies.h"
 
 namespace {
 
@@ -134,8 +135,7 @@ bool DataFile::isOpenAt(const FSRef& file) const {
 }
 bool DataFile::isGone() const {
   const std::int16_t open = writer_ ? writer_ : reader_;
-  std::uint32_t flags = 0;
-  return open && GetOpenFileInfo(open, nullptr, nullptr, &flags) == noErr && flags & openFileWasDeleted;
+  return open && WasOpenFileDeleted(open);
 }
 
 OSErr DataFile::getSize(std::int64_t* size) {

@@ -13,6 +13,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
+#include "kinemo/media_copies.h"
 #include "place.h"
 
 namespace {

@@ -113,7 +113,11 @@ OSErr MediaData::setStoredIn(std::int16_t index, std::optional<std::uint64_t> fi
 }
 bool MediaData::isStoredAsCopy(std::int16_t index) const {
   const Place* found = place(index);
-  return found && found->storedIn;
+  return found && found->storedIn.value_or(0) != 0;
+}
+bool MediaData::isStoredByName(std::int16_t index) const {
+  const Place* found = place(index);
+  return found && found->storedIn == 0;
 }
 std::int64_t MediaData::storedPlace(std::int16_t index, std::int64_t offset) const {
   if (!isStoredAsCopy(index)) return offset;

@@ -34,6 +34,8 @@ class MediaData {
   Handle copies(std::int16_t index) const;
   OSErr setStoredIn(std::int16_t index, std::optional<std::uint64_t> file);
   bool isStoredAsCopy(std::int16_t index) const;
+  // Whether its name will do, also when that leads nowhere.
+  bool isStoredByName(std::int16_t index) const;
   // Where what lies at an offset is stored: in the copy, if that counts now.
   std::int64_t storedPlace(std::int16_t index, std::int64_t offset) const;
 

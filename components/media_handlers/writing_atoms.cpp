@@ -58,7 +58,7 @@ OSErr putDataRefs(AtomBuilder& out, MediaData& data, const PublicMovieWriteState
         if (data.isStoredAsCopy(i)) {
           isOwnFile = true;
           type = usual;
-        } else if (type != 'hndl' && data.needsCopy(i)) {
+        } else if (type != 'hndl' && !data.isStoredByName(i) && data.needsCopy(i)) {
           error = fnfErr;  // its name leads to something else
           return;
         } else if (movie.dataRef) {

@@ -24,7 +24,28 @@ std::int64_t leastBytes(OSType format, int width) {
                          : static_cast<std::int64_t>(bytesOfRow(format, static_cast<std::size_t>(width)));
 }
 
+// 0 where the description does not say it.
+std::int32_t statedRowBytes(ImageDescriptionHandle description) {
+  std::int32_t stated = 0;
+  return ICMImageDescriptionGetProperty(description, 'idsc', 'rowb', sizeof stated, &stated, nullptr) == noErr
+             ? std::max(stated, 0)
+             : 0;
+}
+
 }  // namespace
+
+OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char*, std::int32_t,
+                     const ICMDataProcRecord*, std::int32_t* size) {
+  if (!description || !*description || !size) return paramErr;
+  const ImageDescription& image = **description;
+  if (!isKnownImage(image) || planesOf(formatOf(image))) return codecCannotDoIt;
+  const std::int32_t stated = statedRowBytes(description);
+  const std::int64_t row = stated > 0 ? stated : leastBytes(formatOf(image), image.width);
+  const std::int64_t whole = image.dataSize > 0 ? std::int64_t{image.dataSize} : row * image.height;
+  if (whole < 0 || whole > INT32_MAX) return codecCannotDoIt;
+  *size = static_cast<std::int32_t>(whole);
+  return noErr;
+}
 
 bool isKnownImage(const ImageDescription& image) {
   if (image.codec != 'raw ') return isPackedFormat(image.codec) && image.codec != OSType{32};
@@ -66,12 +87,9 @@ OSErr SourceImage::open(const CodecDecompressParams& parameters) {
            has709Matrix(parameters.description)};
   if (rows_.width < 1 || rows_.height < 1) return damagedFrame;
   std::int64_t size = parameters.dataSize > 0 ? parameters.dataSize : +image.dataSize;
-  std::int32_t stated = 0;
-  const bool isStated = ICMImageDescriptionGetProperty(parameters.description, 'idsc', 'rowb', sizeof stated,
-                                                       &stated, nullptr) == noErr &&
-                        stated > 0;
+  const std::int32_t stated = statedRowBytes(parameters.description);
   const std::int64_t least = leastBytes(rows_.format, rows_.width);
-  rows_.rowBytes = static_cast<std::ptrdiff_t>(isStated ? stated : size > 0 ? size / rows_.height : least);
+  rows_.rowBytes = static_cast<std::ptrdiff_t>(stated > 0 ? stated : size > 0 ? size / rows_.height : least);
   if (size <= 0) size = std::int64_t{rows_.rowBytes} * rows_.height;
   const int lastRow = std::clamp<int>(parameters.sourceRect.bottom, 1, rows_.height);
 

@@ -11,6 +11,9 @@
 constexpr bool isDepth(OSType format) { return format <= 40; }
 constexpr int bitsOfDepth(OSType depth) { return static_cast<int>(depth > 32 ? depth - 32 : depth); }
 bool isKnownImage(const ImageDescription& image);
+// What GetCompressedImageSize asks: no codec has changed how long the rows are, so the data need not be read.
+OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data, std::int32_t dataSize,
+                     const ICMDataProcRecord* dataProc, std::int32_t* size);
 
 // The format of pixels in memory: a depth or a four-character code.
 OSType formatOf(const PixMap& map);

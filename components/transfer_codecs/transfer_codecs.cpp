@@ -104,6 +104,7 @@ constexpr ComponentOperation readingOperations[] = {
     {ImageCodecPreDecompressSelector, receiveWhole<prepare>},
     {ImageCodecBandDecompressSelector, receiveWhole<drawImage>},
     {ImageCodecTrimImageSelector, receiveCall<trimImage>},
+    {ImageCodecGetCompressedImageSizeSelector, receiveCall<getSizeOfImage>},
     {ImageCodecFlushFrameAtTimeSelector, receiveCall<flushFrameAtTime>},
 };
 constexpr ComponentOperation tileOperations[] = {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataobjects/coercion/sources.h"
+#include "dataobjects/parameters.h"
 
 static constexpr OSType anyType = 0x2A2A2A2A;  // '****'
 
@@ -142,17 +143,21 @@ OSErr ComponentMessageCoerceValueToType(OSType destinationType, std::uint32_t de
                                        source, actualSize);
 }
 
+OSType typeOfCoreObject(MRTypeRef object) {
+  const MRTypeID kind = MRGetTypeID(object);
+  return kind == MRBooleanGetTypeID()      ? 'mrbo'
+         : kind == MRNumberGetTypeID()     ? 'mrnm'
+         : kind == MRStringGetTypeID()     ? 'mrms'
+         : kind == MRDataGetTypeID()       ? 'mrdt'
+         : kind == MRDictionaryGetTypeID() ? 'mrmd'
+                                           : 0;
+}
+
 OSErr CoerceValueFromMRTypeRef(OSType destinationType, std::uint32_t destinationSize, void* destination,
                                const void* source, std::uint32_t* actualSize) {
   const auto object = source ? readValue<MRTypeRef>(source) : nullptr;
   if (!object) return paramErr;
-  const MRTypeID kind = MRGetTypeID(object);
-  const OSType type = kind == MRBooleanGetTypeID()      ? 'mrbo'
-                      : kind == MRNumberGetTypeID()     ? 'mrnm'
-                      : kind == MRStringGetTypeID()     ? 'mrms'
-                      : kind == MRDataGetTypeID()       ? 'mrdt'
-                      : kind == MRDictionaryGetTypeID() ? 'mrmd'
-                                                        : 0;
+  const OSType type = typeOfCoreObject(object);
   if (type == 0) return unsupportedConversion;
   return ThingMessageCoerceValueToType(destinationType, destinationSize, destination, type, sizeof object,
                                        source, actualSize);

@@ -1,5 +1,6 @@
 #include "kinemo/files.h"
 #include "entry/enter.h"
+#include "kinemo/media_copies.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/folders.h"
 

@@ -87,7 +87,7 @@ OSErr removeKey(KMAtomContainer container, KMAtom parent, ConstStr255Param type,
 using Change = OSErr (*)(KMAtomContainer, KMAtom, ConstStr255Param, Handle);
 
 OSErr changeSystemKeys(ConstStr255Param type, Handle key, Change change) {
-  Preferences preferences;
+  Preferences preferences(Preferences::toChange);
   if (preferences.error != noErr) return preferences.error;
   KMAtom parent = 0;
   OSErr error = systemKeysAtom(preferences.container(), &parent);

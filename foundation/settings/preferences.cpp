@@ -7,6 +7,7 @@
 #include "foundation/atoms.h"
 #include "foundation/mutexes.h"
 #include "foundation/resource_file.h"
+#include "host/contents_lock.h"
 #include "host/files.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -22,6 +23,7 @@ struct Loaded {
   FSCatalogInfo info{};  // of the file then
   FSSpec file{};
   bool fileIsKnown = false;
+  FolderLock lock;  // from reading to saving, or else the changes of another program would be lost
 };
 Loaded loaded;
 
@@ -135,14 +137,21 @@ OSErr saveContainer() {
 
 bool isComputed(KMAtomType type) { return type == 'lang' || type == 'lngl'; }
 
-}  // namespace
+void lockPreferences() {
+  FSSpec file;
+  FSRef folder;
+  if (getPreferenceFileName(&file) == noErr && FSMakeFolderRef(file.volume, file.folder, &folder) == noErr)
+    loaded.lock.take(folder);
+}
 
-OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) {
+OSErr getPreferences(KMAtomContainer* preferences, bool mayChange) {
   if (!preferences) return paramErr;
   *preferences = nullptr;
   KMMLGrabMutex(preferencesMutex());
   if (loaded.useCount == 0) {
+    if (mayChange) lockPreferences();
     if (const OSErr error = loadAgainIfChanged(); error != noErr) {
+      loaded.lock.give();
       KMMLReturnMutex(preferencesMutex());
       return error;
     }
@@ -152,16 +161,20 @@ OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) {
   return noErr;
 }
 
+}  // namespace
+
+OSErr GetKinemoPreferences_priv(KMAtomContainer* preferences) { return getPreferences(preferences, true); }
+
 OSErr ReleaseKinemoPreferences_priv(KMAtomContainer preferences, bool save) {
   if (!preferences || preferences != loaded.container || loaded.useCount == 0) return paramErr;
   const OSErr error = save ? saveContainer() : noErr;
-  --loaded.useCount;
+  if (--loaded.useCount == 0) loaded.lock.give();
   KMMLReturnMutex(preferencesMutex());
   return error;
 }
 
 OSErr GetKinemoPreferencesForReading_priv(KMAtomContainer* preferences) {
-  return GetKinemoPreferences_priv(preferences);
+  return getPreferences(preferences, false);
 }
 OSErr ReleaseKinemoPreferencesForReading_priv(KMAtomContainer preferences) {
   return ReleaseKinemoPreferences_priv(preferences, false);
@@ -185,7 +198,7 @@ OSErr GetKinemoPreference_priv(KMAtomType type, KMAtomContainer* preference) {
 
 OSErr SetKinemoPreference_priv(KMAtomType type, KMAtomContainer preference) {
   if (type == 0 || isComputed(type)) return paramErr;
-  Preferences all;
+  Preferences all(Preferences::toChange);
   if (all.error != noErr) return all.error;
   const KMAtom source = preference ? KMFindChildByID_priv(preference, rootAtom, type, 1, nullptr) : 0;
   if (preference && !source) return paramErr;

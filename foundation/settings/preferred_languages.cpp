@@ -57,18 +57,23 @@ constexpr struct {
     {"zh-Hans", 33},
 };
 
-std::int16_t codeOf(MRStringRef language) {
+// noLanguage for one that has none.
+OSErr getCode(MRStringRef language, std::int16_t* code) {
+  *code = noLanguage;
   char name[128];
   constexpr TextEncoding ascii = 0x600;
-  if (!MRStringGetCString(language, name, sizeof name, ascii)) return noLanguage;
+  if (!MRStringGetCString(language, name, sizeof name, ascii)) return noErr;
   for (const auto& known : knownLanguages) {
-    if (strcasecmp(name, known.name) == 0) return known.code;
+    if (strcasecmp(name, known.name) != 0) continue;
+    *code = known.code;
+    return noErr;
   }
   std::uint32_t languageCode = 0, region = 0;
   std::uint16_t packed = 0, classic = 0;
   const OSErr error = KMGetLanguageCodeInfoFromLocale(name, static_cast<std::int32_t>(std::strlen(name)),
                                                       &languageCode, &region, &packed, &classic);
-  return error == noErr ? static_cast<std::int16_t>(classic) : noLanguage;
+  if (error == noErr) *code = static_cast<std::int16_t>(classic);
+  return error == memFullErr ? memFullErr : noErr;
 }
 
 // One 'lnge' atom with the code of each preferred language that has one.
@@ -77,9 +82,12 @@ OSErr addPreferredLanguages(KMAtomContainer list) {
   if (!value || MRGetTypeID(value) != MRArrayGetTypeID()) return noErr;
   const auto languages = static_cast<MRArrayRef>(value.get());
   for (MRIndex i = 0; i < MRArrayGetCount(languages); ++i) {
-    const Big<std::int16_t> code = codeOf(static_cast<MRStringRef>(MRArrayGetValueAtIndex(languages, i)));
-    if (code == noLanguage) continue;
-    const OSErr error = KMInsertChild_priv(list, rootAtom, 'lnge', 0, 0, sizeof code, &code, nullptr);
+    std::int16_t code = noLanguage;
+    OSErr error = getCode(static_cast<MRStringRef>(MRArrayGetValueAtIndex(languages, i)), &code);
+    if (error == noErr && code == noLanguage) continue;
+    const Big<std::int16_t> stored = code;
+    if (error == noErr)
+      error = KMInsertChild_priv(list, rootAtom, 'lnge', 0, 0, sizeof stored, &stored, nullptr);
     if (error != noErr) return error;
   }
   return noErr;

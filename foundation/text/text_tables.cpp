@@ -96,14 +96,8 @@ class UnlockedHandle {
   std::uint8_t state_;
 };
 
-}  // namespace
-
-TextEncoding GetDefaultNativeEncoding() { return encodingWindowsLatin1; }
-
-Size ReEncodeTextBuff(const void* source, void* destination, Size length, Size room, TextEncoding from,
-                      TextEncoding to) {
-  if (!source) return 0;
-  const TranslationTable table(from, to);
+Size translate(const TranslationTable& table, const void* source, void* destination, Size length,
+               Size room) {
   const auto* in = static_cast<const std::uint8_t*>(source);
   auto* out = static_cast<std::uint8_t*>(destination);
   if (!table) {
@@ -131,16 +125,26 @@ Size ReEncodeTextBuff(const void* source, void* destination, Size length, Size r
   return whole;
 }
 
+}  // namespace
+
+TextEncoding GetDefaultNativeEncoding() { return encodingWindowsLatin1; }
+
+Size ReEncodeTextBuff(const void* source, void* destination, Size length, Size room, TextEncoding from,
+                      TextEncoding to) {
+  return source ? translate(TranslationTable(from, to), source, destination, length, room) : 0;
+}
+
 OSErr ReEncodeTextHandle(Handle text, TextEncoding source, TextEncoding destination) {
   if (!text || !*text) return paramErr;
-  if (TranslationTable(source, destination).error == memFullErr) return memFullErr;
+  const TranslationTable table(source, destination);
+  if (table.error == memFullErr) return memFullErr;
   const UnlockedHandle unlocked(text);
   const Size length = QRMemGetHandleSize(text);
-  const Size whole = ReEncodeTextBuff(*text, nullptr, length, length, source, destination);
+  const Size whole = translate(table, *text, nullptr, length, length);
   if (whole > length) {
     if (const OSErr error = QRMemSetHandleSize(text, whole); error != noErr) return error;
   }
-  ReEncodeTextBuff(*text, *text, length, whole, source, destination);
+  translate(table, *text, *text, length, whole);
   return noErr;
 }
 

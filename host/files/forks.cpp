@@ -8,6 +8,7 @@
 #include <mutex>
 #include <utility>
 
+#include "host/file_moves.h"
 #include "host/files.h"
 #include "host/files/descriptor.h"
 #include "host/files/items.h"
@@ -58,7 +59,7 @@ class DataFork : public OpenFile {
     const std::string known = itemPath(item);
     return isAt(known) ? known : pathOfOpenFile(*file, known);
   }
-  bool wasDeleted() const override {
+  bool wasDeleted() const {
     struct stat own, folder;
     if (fstat(*file, &own) == 0 && own.st_nlink == 0) return true;
     return path().empty() && stat(folderOfPath(itemPath(item)).c_str(), &folder) == 0 &&
@@ -323,11 +324,16 @@ OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::ui
       if (spec) describePath(path, spec);
       if (item) *item = itemAt(path);
     }
-    if (flags) {
-      *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0) |
-               (file->wasDeleted() ? openFileWasDeleted : 0);
-    }
+    if (flags)
+      *flags = (file->writable ? openFileIsWritable : 0) | (file->resourceFork ? openFileIsResourceFork : 0);
     return noErr;
+  });
+}
+
+bool WasOpenFileDeleted(std::int16_t reference) {
+  return withoutExceptions([&] {
+    const auto fork = findFork(reference);
+    return fork && fork->wasDeleted();
   });
 }
 

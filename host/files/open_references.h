@@ -26,8 +26,6 @@ class OpenFile {
 
   // Where the file lies now; empty when it has no name any more.
   virtual std::string path() const { return itemPath(item); }
-  // Whether it lost its name, while the disk that it lies on is there.
-  virtual bool wasDeleted() const { return path().empty(); }
   // Whether it is the file that lies at a path now.
   virtual bool isAt(const std::string& path) const {
     const Descriptor own(open(itemPath(item).c_str(), O_PATH | O_CLOEXEC));

@@ -52,9 +52,13 @@ std::array<char, 32> uniqueMark() {
 
 bool isTemporary(const std::string& path) {
   const std::string name = lastPart(path);
-  const std::size_t end = std::min(name.rfind('.'), name.size()), start = name.rfind(' ', end) + 1;
-  return name[0] == '.' && start > 1 && end - start == markSize &&
-         name.find_first_not_of(digits, start) >= end;
+  if (name[0] != '.') return false;
+  for (std::size_t blank = name.find(' '); blank != name.npos; blank = name.find(' ', blank + 1)) {
+    const std::size_t start = blank + 1, end = start + markSize;
+    const bool isMark = name.size() >= end && name.find_first_not_of(digits, start) >= end;
+    if (isMark && (name.size() == end || name[end] == '.')) return true;
+  }
+  return false;
 }
 
 bool lockTemporary(const Descriptor& file, const std::string& path) {

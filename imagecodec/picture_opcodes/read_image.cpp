@@ -134,11 +134,10 @@ void CompressedOpcode(const Rect* frame, const Rect* to) {
   Decompressor decompressor = Decompressor::installed;
   const OSErr error = head.version > 0 ? OSErr{noErr} : drawImage(head, data, *frame, *to, &decompressor);
   data.skip();
-  if (decompressor == Decompressor::none) {
-    // The legend says so, and a drawing error would keep it from being drawn.
-    if (CodecThreadState* thread = ICMGetPerThreadStorage()) thread->drawingResult = error;
-    return;
-  }
+  // The legend says so, and a drawing error would keep it from being drawn.
+  CodecThreadState* const thread = ICMGetPerThreadStorage();
+  if (thread && decompressor != Decompressor::installed) thread->missingImage = noCodec;
+  if (decompressor == Decompressor::none) return;
   if (decompressor == Decompressor::toDownload) {
     std::uint32_t wantsError = 0;
     const bool isExpected = GVError() == noHandlerFound || error == noHandlerFound;

@@ -1,5 +1,8 @@
 #include "imagecodec/picture_opcodes/reading.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "imagecodec/picture_opcodes/picture_data.h"
 
 OSErr OpcodeData::read(Handle to, std::int64_t count) {
@@ -15,7 +18,12 @@ OSErr OpcodeData::readDescription(OwnedHandle* description) {
   if (const OSErr error = read(*description, sizeof size)) return error;
   size = *reinterpret_cast<Big<std::int32_t>*>(**description);
   if (size < std::int32_t{sizeof(ImageDescription)}) return badDescription;
-  return read(*description, size - std::int64_t{sizeof size});
+  if (const OSErr error = read(*description, size - std::int64_t{sizeof size})) return error;
+  const std::int16_t depth = reinterpret_cast<const ImageDescription*>(**description)->depth;
+  // Those of the pixel formats. A damaged one could ask for any amount of memory.
+  constexpr std::int16_t depths[] = {0, 1, 2, 4, 8, 16, 24, 32, 33, 34, 36, 40, 48, 64, 128};
+  const bool isSound = std::find(std::begin(depths), std::end(depths), depth) != std::end(depths);
+  return isSound ? OSErr{noErr} : OSErr{badDescription};
 }
 
 void OpcodeData::skip() {

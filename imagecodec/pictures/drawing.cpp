@@ -171,6 +171,7 @@ OSErr draw(PictureReading& reading, PicHandle picture, const Rect& to, std::int1
   LMSetGVErr(noErr);
   CodecThreadState& thread = *ICMGetPerThreadStorage();
   thread.isCancelled = false;
+  const OSErr missingBefore = std::exchange(thread.missingImage, noErr);
   const bool changesModes = dithering & (ditherEverything | ditherNothing);
   if (!reading.spool && !reading.progress && !changesModes) {
     DrawPicture(picture, &to);
@@ -187,8 +188,10 @@ OSErr draw(PictureReading& reading, PicHandle picture, const Rect& to, std::int1
     }
     DrawPicture(picture, &to);
   }
+  const OSErr missing = std::exchange(thread.missingImage, missingBefore);
   if (std::exchange(thread.isCancelled, false) || reading.isStopped) return codecAborted;
-  return GVError() == noErr ? reading.status : GVError();
+  if (GVError() != noErr) return GVError();
+  return reading.status != noErr ? reading.status : missing;
 }
 
 OSErr drawFromSource(PictureReading& reading, PictureSource& source, std::int16_t reference, const Rect& to,

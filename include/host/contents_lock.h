@@ -19,3 +19,15 @@ class ContentsLock {
  private:
   int file_ = -1;
 };
+
+// Keeps apart programs that read a file in a folder, change what they read, and replace the file with that.
+// Nothing goes by itself: `give` it back.
+class FolderLock {
+ public:
+  // Waits for whoever has it, though not for ever: he may have been stopped. Without locks it does nothing.
+  void take(const FSRef& folder);
+  void give();
+
+ private:
+  int folder_ = -1;
+};

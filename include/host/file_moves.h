@@ -1,4 +1,4 @@
-// Giving a file another name and place.
+// Giving a file another name and place, and what became of open ones.
 #pragma once
 
 #include "host/files.h"
@@ -12,3 +12,7 @@ OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t le
 // for "clip.mov". Such a file belongs to the program that makes it, until it is renamed, exchanged or
 // deleted. What programs left there that were killed goes when the next one is made in the same folder.
 void FSMakeTemporaryName(HFSUniStr255* name);
+
+// Whether the file of an open data fork was deleted, or replaced by another one. A disk that was taken out has
+// its files still.
+bool WasOpenFileDeleted(std::int16_t reference);

@@ -241,7 +241,6 @@ OSErr PBWriteForkAsync(ForkRequest* request);
 // asked for and the file has no name any more, because it was deleted or another one took its place.
 inline constexpr std::uint32_t openFileIsWritable = 0x100;
 inline constexpr std::uint32_t openFileIsResourceFork = 0x200;
-inline constexpr std::uint32_t openFileWasDeleted = 0x400;  // or replaced; not one whose disk was taken out
 OSErr GetOpenFileInfo(std::int16_t reference, FSSpec* spec, FSRef* item, std::uint32_t* flags);
 
 // Whether the open fork or resource file is of the file that lies there now.

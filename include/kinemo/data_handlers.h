@@ -20,10 +20,6 @@ enum : std::uint32_t {
   dataRefCanWriteStream = 0x40,
 };
 
-// A property of class 'dhlr' that handlers for files have: the fork (kinemo/files.h) that the handler reads
-// from, an std::int16_t. One that is set to it reads from the same file, also when that has no name any more.
-inline constexpr OSType dataHandlerFork = 'fork';
-
 extern "C" {
 
 // The component that suits best, or NULL: then the movies error tells why. -1856 when there is none.

@@ -45,9 +45,6 @@ OSErr DKOpenUnicodeResWithFlags(Handle alias, std::uint32_t permission, std::int
                                 bool* changed, const FSSpec* spec, const FSRef* file, FSSpec* resolved,
                                 std::uint32_t flags);
 
-// The same fork once more, also when its file has no name any more: close it once more too.
-OSErr DKOpenAgain(std::int16_t reference);
-
 // 0 is no reference, and closing it does nothing. -2021 for one that these calls did not open.
 OSErr DKClose(std::int16_t reference);
 

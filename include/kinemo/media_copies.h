@@ -4,6 +4,7 @@
 // These are for MediaGetPrivateInfo and MediaSetPrivateInfo; `value` is the index of a data reference.
 #pragma once
 
+#include "host/errors.h"
 #include "host/types.h"
 
 // A stretch of the data behind a data reference, and where a copy of it lies.
@@ -26,5 +27,14 @@ inline constexpr OSType mediaDataIsFlushed = 'dfls';
 inline constexpr OSType mediaDataCopies = 'dcps';
 
 // Set: the movie is being stored in the file whose number `second value` is the address of, and the samples
-// that have a copy there are stored as lying there, until the address is NULL.
+// that have a copy there are stored as lying there, until the address is NULL. The number 0 stands for any
+// name: who reads what is stored takes the data from this media.
 inline constexpr OSType mediaDataIsStoredIn = 'dcpy';
+
+// A property of class 'dhlr' that data handlers for files have: the fork (kinemo/files.h) that the handler
+// reads from, an std::int16_t. One that is set to it reads from the same file, also when that has no name any
+// more.
+inline constexpr OSType dataHandlerFork = 'fork';
+
+// Opens a fork that is open once more, whatever became of its file's name: DKClose closes it once more too.
+extern "C" OSErr DKOpenAgain(std::int16_t reference);

@@ -22,12 +22,8 @@ inline constexpr std::int16_t movieInDataForkResID = -1;
 
 extern "C" {
 
-// --- Making. A file that is there already is kept, unless it is to be deleted. The new movie's media data
-// goes into the file, which is open for writing afterwards.
-//
-// With createMovieFileDeleteCurFile an older film is gone as soon as the call has succeeded, long before the
-// new one is saved. To keep it until then, record under another name, save, close the file, and exchange the
-// two (FSExchangeObjects).
+// --- Making. A file that is there already is kept, unless it is to be deleted first. The new movie's media
+// data goes into the file, which is open for writing afterwards.
 OSErr CreateMovieFile(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
                       std::int16_t* reference, Movie* movie);
 // The alias may lead to a file that does not exist yet.

@@ -90,7 +90,8 @@ class Search {
     const OwnedHandle before(copyOf(reference.dataRef));
     bool changed = false;
     OSErr error = find(reference, &changed);
-    if (error == userCancelled && (*movie_)->references.resolveCancelled) {
+    const bool isCancelled = error == userCancelled && (*movie_)->references.resolveCancelled;
+    if (isCancelled || error == memFullErr) {  // which says nothing of the data
       found_.error = error;
       return;
     }
@@ -144,14 +145,15 @@ class Search {
       if (resolvesNothing()) return noErr;
       ComponentInstance dataHandler = nullptr;
       const ComponentResult opened = MediaGetDataHandler(reference.handler(), reference.index, &dataHandler);
-      if (opened == refusedByPolicy) return refusedByPolicy;
+      if (opened == refusedByPolicy || opened == memFullErr) return static_cast<OSErr>(opened);
       if (opened != noErr || !dataHandler) return noErr;
       ComponentResult result = DataHResolveDataRef(dataHandler, reference.dataRef, changed,
                                                    (flags_ & newMovieDontAskUnresolvedDataRefs) != 0);
       if (notImplemented(result)) result = noErr;  // the data is where the reference says
       error = static_cast<OSErr>(result);
     }
-    if (error != noErr) return error == userCancelled ? error : unresolvedDataRef;
+    if (error == userCancelled || error == memFullErr) return error;
+    if (error != noErr) return unresolvedDataRef;
     const bool isAllowed =
         KMSecurityPolicyCanUseDataRef((*movie_)->securityPolicy, reference.dataRef, reference.type, nullptr);
     return isAllowed ? OSErr{noErr} : refusedByPolicy;

@@ -1,5 +1,5 @@
 // The atom 'edts' holds at most 'elst': which part of the media the track plays, and when.
-#include <algorithm>
+#include <span>
 #include <vector>
 
 #include "host/memory.h"
@@ -35,12 +35,13 @@ OSErr GetEditListAtom(PublicMovieReadState* state, Word refCon) {
   error = QRMemSetHandleSize((*track)->edits.list, sizeInMemory * (static_cast<Size>(count) + 1));
   if (error != noErr) return error;
   (*track)->edits.versionFlags = head->versionFlags;
-  (*track)->edits.count = static_cast<std::int32_t>(count);
-  const auto stored = reinterpret_cast<const StoredEdit*>(head + 1);
-  std::transform(stored, stored + count, trackEdits(track), [](const StoredEdit& edit) {
+  TrackEditEntry* next = trackEdits(track);
+  for (const StoredEdit& edit : std::span(reinterpret_cast<const StoredEdit*>(head + 1), count)) {
+    if (edit.trackDuration < 0) continue;  // a damaged one
     const TimeValue64 mediaTime = edit.mediaTime == playsNothing ? -1 : TimeValue64{edit.mediaTime};
-    return TrackEditEntry{edit.trackDuration, mediaTime, edit.mediaRate};
-  });
+    *next++ = {edit.trackDuration, mediaTime, edit.mediaRate};
+  }
+  (*track)->edits.count = static_cast<std::int32_t>(next - trackEdits(track));
   state->offset = end;
   return noErr;
 }

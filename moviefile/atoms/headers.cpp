@@ -21,6 +21,12 @@ MatrixRecord matrixOf(const StoredMatrix& matrix) {
   return std::bit_cast<MatrixRecord>(cells);
 }
 
+// Whoever works with times divides by it.
+TimeScale soundScale(TimeScale stored) {
+  constexpr TimeScale usual = 600;
+  return stored > 0 ? stored : usual;
+}
+
 }  // namespace
 
 MovieHeader headerOf(const MovieType& movie) {
@@ -48,7 +54,7 @@ void setHeader(MovieType& movie, const MovieHeader& header) {
   movie.versionFlags = header.versionFlags;
   movie.creationTime = header.creationTime;
   movie.modificationTime = header.modificationTime;
-  movie.timeScale = header.timeScale;
+  movie.timeScale = soundScale(header.timeScale);
   movie.duration = header.duration;
   movie.preferredRate = header.preferredRate;
   movie.preferredVolume = header.preferredVolume;
@@ -114,7 +120,7 @@ void setHeader(MediaType& media, const MediaHeader& header) {
   media.versionFlags = header.versionFlags;
   media.creationTime = header.creationTime;
   media.modificationTime = header.modificationTime;
-  media.timeScale = header.timeScale;
+  media.timeScale = soundScale(header.timeScale);
   media.duration = media.decodeDuration = media.displayEndTime = header.duration;
   media.displayStartTime = media.advanceDecodeTime = 0;
   media.hasDisplayOffsets = false;

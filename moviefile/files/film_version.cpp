@@ -48,8 +48,9 @@ class KnownFilms {
   // The file may have another name by now, or another file may have its name.
   KnownFilm* find(Movie movie, const FilmVersion& film) {
     const auto findIf = [&](auto isSame) {
-      return std::find_if(films_.begin(), films_.end(),
-                          [&](const KnownFilm& each) { return each.movie == movie && isSame(each.version); });
+      return std::find_if(films_.begin(), films_.end(), [&](const KnownFilm& each) {
+        return each.movie == movie && each.version.isFirst == film.isFirst && isSame(each.version);
+      });
     };
     auto found = findIf([&](const FilmVersion& each) { return each.identity == film.identity; });
     if (found == films_.end()) {
@@ -135,6 +136,14 @@ void forgetVersions(Movie movie) {
   KnownFilms& films = knownFilms();
   const std::lock_guard lock(films.mutex);
   films.remove(movie);
+}
+
+bool isOwnVersion(Movie movie, const FilmVersion& version) {
+  KnownFilms& films = knownFilms();
+  const std::lock_guard lock(films.mutex);
+  const KnownFilm* const known = films.find(movie, version);
+  return known && version.contents != 0 && known->version.identity == version.identity &&
+         known->version.contents == version.contents;
 }
 
 bool isKnownFile(Movie movie, const FSRef& file) {

@@ -17,6 +17,7 @@ struct FilmVersion {
   FSRef file{};
   FileIdentity identity;
   std::uint64_t contents = 0;  // 0: not known
+  bool isFirst = true;         // the movie that opens; a file may have others as resources
 };
 
 // The movie is from now on that one. When it is not known which file that is, it may be saved over any other.
@@ -24,6 +25,9 @@ void rememberVersion(Movie movie, const FilmVersion& version);
 
 // The movie is gone.
 void forgetVersions(Movie movie);
+
+// Whether this is what the movie itself has put there.
+bool isOwnVersion(Movie movie, const FilmVersion& version);
 
 // Whether the movie was opened from this very file or saved there last, whatever others have put into it
 // since.

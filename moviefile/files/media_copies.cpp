@@ -152,6 +152,18 @@ OSErr flushMediaData(Movie movie) {
   return error;
 }
 
+AnyNames::AnyNames(Movie movie) : movie_(movie) {
+  const std::uint64_t anyName = 0;
+  forEachDataRef(movie_, [&](Media media, std::int16_t index) {
+    MediaSetPrivateInfo(handlerOf(media), mediaDataIsStoredIn, index, &anyName);
+  });
+}
+AnyNames::~AnyNames() {
+  forEachDataRef(movie_, [](Media media, std::int16_t index) {
+    MediaSetPrivateInfo(handlerOf(media), mediaDataIsStoredIn, index, nullptr);
+  });
+}
+
 OSErr MediaCopies::putInto(const FSRef& file, Movie movie) {
   std::vector<Place> found;
   forEachDataRef(movie, [&](Media media, std::int16_t index) {

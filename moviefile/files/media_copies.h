@@ -14,6 +14,19 @@
 // the saved movie is nothing without them.
 OSErr flushMediaData(Movie movie);
 
+// As long as it lives, the movie can be stored with names that lead elsewhere. Who reads that must take the
+// data from the movie itself.
+class AnyNames {
+ public:
+  explicit AnyNames(Movie movie);
+  ~AnyNames();
+  AnyNames(const AnyNames&) = delete;
+  AnyNames& operator=(const AnyNames&) = delete;
+
+ private:
+  const Movie movie_;
+};
+
 // As long as it lives, the movie is stored as if that data lay in the file. The open movie goes on with the
 // data that it has.
 class MediaCopies {

@@ -299,12 +299,18 @@ OSErr addMovieToStorage(Movie movie, MovieStorage& storage) {
   OSErr error = copyFromFirstResource(storage);
   if (error != noErr) return error;
   FilmVersion version(storage);
+  version.read(storage);
+  // Whoever opens the file finds the first one.
+  if (isOwnVersion(movie, version)) return updateMovieInStorage(movie, storage);
   Saving saving(movie, storage);
   error = saving.add();
   if (error != noErr) return error;
-  version.read(storage);
-  rememberVersion(movie, version);
-  if (saving.isFirst()) copyToFirstResource(storage, saving.atom());
+  if (saving.isFirst()) {
+    version.read(storage);
+    rememberVersion(movie, version);
+    copyToFirstResource(storage, saving.atom());
+  }
+  ClearMovieChanged_priv(movie);
   return noErr;
 }
 

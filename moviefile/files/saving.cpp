@@ -74,12 +74,21 @@ OSErr checkFilm(Movie movie, std::int16_t reference, Handle resource) {
   ForkStorage storage(fork.reference());
   return checkVersion(movie, storage);
 }
-void rememberFilm(Movie movie, std::int16_t reference, Handle resource) {
-  if (!isFirstMovie(resource)) return;
+FilmVersion versionOf(std::int16_t reference, Handle resource) {
   ForkStorage open(reference);
   FilmVersion version(open);
   version.read(resource);
-  rememberVersion(movie, version);
+  version.isFirst = isFirstMovie(resource);
+  return version;
+}
+
+OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name);
+
+// A movie that is added once more takes its own place. Nothing comes in the place of another one.
+OSErr addAgain(Movie movie, std::int16_t reference, std::int16_t id, Handle former, ConstStr255Param name) {
+  const bool isOwn = isOwnVersion(movie, versionOf(reference, former));
+  ReleaseResource(former);
+  return isOwn ? updateResource(movie, reference, id, name) : OSErr{dupFNErr};
 }
 
 OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name) {
@@ -92,6 +101,8 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
   error = UseResFile(reference);
   if (error != noErr) return error;
   std::int16_t chosen = id ? *id : std::int16_t{0};
+  if (const Handle former = chosen != 0 ? Get1Resource('moov', chosen) : nullptr)
+    return addAgain(movie, reference, chosen, former, name);
   if (chosen == 0) chosen = freeResourceID();
   error = AddResource(stored, 'moov', chosen, name ? name : ConstStr255Param("\0"));
   if (error != noErr) return error;
@@ -103,7 +114,7 @@ OSErr addResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstSt
     if (RemoveResource(stored) != noErr) stored.release();
     return error;
   }
-  rememberFilm(movie, reference, stored);
+  rememberVersion(movie, versionOf(reference, stored));
   ReleaseResource(stored.release());
   if (id) *id = chosen;
   error = SetMovieDefaultDataRef_priv(movie, alias, 'alis');
@@ -172,7 +183,7 @@ OSErr updateResource(Movie movie, std::int16_t reference, std::int16_t id, Const
   if (error == noErr) error = findResource(reference, id, &resource);
   if (error == noErr) error = checkFilm(movie, reference, resource);
   if (error == noErr) error = writeInto(resource, movie, reference, alias, id, name);
-  if (error == noErr) rememberFilm(movie, reference, resource);
+  if (error == noErr) rememberVersion(movie, versionOf(reference, resource));
   if (error == noErr) ClearMovieChanged_priv(movie);
   if (resource) ReleaseResource(resource);
   return error;

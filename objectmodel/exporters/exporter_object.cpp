@@ -107,10 +107,12 @@ Owned<ComponentInterfaceDictionary> KMOExporterObject::ownInterface() const {
 OSErr KMOExporterObject::open() {
   if (!exporter_) return noExporterChosen;
   if (instance_) return noErr;
-  const OSErr error = OpenAComponent(exporter_->component, instance_.out());
+  auto opened = std::make_shared<OwnedInstance>();
+  const OSErr error = OpenAComponent(exporter_->component, opened->out());
   if (error != noErr) return error;
   const bool isOn = true;
-  if (!exporter_->isForImages) KMSetComponentProperty(instance_, 'spit', 'hrau', sizeof isOn, &isOn);
+  if (!exporter_->isForImages) KMSetComponentProperty(*opened, 'spit', 'hrau', sizeof isOn, &isOn);
+  instance_ = std::move(opened);
   return noErr;
 }
 
@@ -167,8 +169,8 @@ OSErr KMOExporterObject::GetSettings(Owned<MRDictionaryRef>* settings) {
   if (error != noErr) return error;
   Handle container = nullptr;
   error = static_cast<OSErr>(exporter_->isForImages
-                                 ? GraphicsExportGetSettingsAsAtomContainer(instance_, &container)
-                                 : MovieExportGetSettingsAsAtomContainer(instance_, &container));
+                                 ? GraphicsExportGetSettingsAsAtomContainer(*instance_, &container)
+                                 : MovieExportGetSettingsAsAtomContainer(*instance_, &container));
   const OwnedHandle owned(container);
   if (error != noErr) return error;
   if (!container) return paramErr;
@@ -199,26 +201,27 @@ OSErr KMOExporterObject::SetSettings(MRDictionaryRef settings) {
   error = QRMemPtrToHand(MRDataGetBytes(bytes), container.out(), static_cast<Size>(MRDataGetLength(bytes)));
   if (error != noErr) return error;
   return static_cast<OSErr>(exporter_->isForImages
-                                ? GraphicsExportSetSettingsFromAtomContainer(instance_, container)
-                                : MovieExportSetSettingsFromAtomContainer(instance_, container));
+                                ? GraphicsExportSetSettingsFromAtomContainer(*instance_, container)
+                                : MovieExportSetSettingsFromAtomContainer(*instance_, container));
 }
 
 OSErr KMOExporterObject::ShowSettingsDialog() {
   const OSErr error = open();
   if (error != noErr) return error;
+  const auto exporter = instance_;
   if (!exporter_->isForImages) {
     bool isCancelled = false;
     const ComponentResult result =
-        MovieExportDoUserDialog(instance_, source_.movie, source_.track, start_, duration(), &isCancelled);
+        MovieExportDoUserDialog(*exporter, source_.movie, source_.track, start_, duration(), &isCancelled);
     return isCancelled ? OSErr{userCanceledErr} : static_cast<OSErr>(result);
   }
   OwnedPicture shown{
       source_.movie ? GetMoviePict_priv(source_.movie, GetMovieTime_priv(source_.movie, nullptr)) : nullptr};
   if (shown.picture) {
-    const auto result = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+    const auto result = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
     if (result != noErr) return result;
   }
-  return static_cast<OSErr>(GraphicsExportRequestSettings(instance_, nullptr, nullptr));
+  return static_cast<OSErr>(GraphicsExportRequestSettings(*exporter, nullptr, nullptr));
 }
 
 // ---- Exporting
@@ -251,7 +254,8 @@ OSErr KMOExporterObject::RunExport(ComponentMessage message) {
 }
 
 OSErr KMOExporterObject::exportMovie(Handle dataRef, OSType type) {
-  MovieExport request{source_.movie,          source_.track,           instance_, dataRef, type, 0, 0,
+  const auto exporter = instance_;
+  MovieExport request{source_.movie,          source_.track,           *exporter, dataRef, type, 0, 0,
                       conversionReplacesFile, MovieExportProgressProc, this};
   request.start = start_;
   request.duration = duration();
@@ -284,6 +288,8 @@ OSErr KMOExporterObject::copySegment(OwnMovie* copy) {
 }
 
 OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
+  const auto held = instance_;
+  const ComponentInstance exporter = held ? ComponentInstance{*held} : nullptr;
   OwnMovie copy;
   Movie movie = source_.movie;
   Track track = source_.track;
@@ -295,7 +301,7 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
   GetMovieProgressProc_priv(source_.movie, &clientProc_, &clientRefCon_);
   SetMovieProgressProc_priv(movie, MovieExportProgressProc, this);
   const OSErr error = ConvertMovieToDataRef_priv(movie, track, dataRef, type, 0, 0,
-                                                 conversionReplacesFile | conversionShowsDialog, instance_);
+                                                 conversionReplacesFile | conversionShowsDialog, exporter);
   if (rValidateMovie(movie)) SetMovieProgressProc_priv(movie, clientProc_, clientRefCon_);
   clientProc_ = nullptr;
   return errorForClient(error);
@@ -303,11 +309,12 @@ OSErr KMOExporterObject::showMovieDialog(Handle dataRef, OSType type) {
 
 // An importer of pictures has the dialog for them.
 OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
+  const auto exporter = instance_;
   const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
   const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
                                          : GetMoviePict_priv(source_.movie, now)};
   if (!shown.picture) return paramErr;
-  auto error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+  auto error = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
   // As it would lie in a file, which begins with room for a program's own data.
   constexpr Size fileHead = 512;
   const OwnedHandle file(QRMemNewHandleClear(fileHead));
@@ -318,7 +325,7 @@ OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
   if (error == noErr) error = OpenADefaultComponent('grip', 'PICT', importer.out());
   if (error == noErr) error = static_cast<OSErr>(GraphicsImportSetDataHandle(importer, Handle{file}));
   if (error == noErr)
-    error = static_cast<OSErr>(GraphicsExportGetSettingsAsAtomContainer(instance_, settings.out()));
+    error = static_cast<OSErr>(GraphicsExportGetSettingsAsAtomContainer(*exporter, settings.out()));
   if (error == noErr) {
     error = static_cast<OSErr>(
         GraphicsImportSetExportSettingsFromAtomContainer(importer, KMAtomContainer{settings}));
@@ -329,19 +336,20 @@ OSErr KMOExporterObject::showImageDialog(Handle dataRef, OSType type) {
 }
 
 OSErr KMOExporterObject::exportImage(Handle dataRef, OSType type) {
+  const auto exporter = instance_;
   const TimeValue now = GetMovieTime_priv(source_.movie, nullptr);
   const OwnedPicture shown{source_.track ? GetTrackPict_priv(source_.track, now)
                                          : GetMoviePict_priv(source_.movie, now)};
   if (!shown.picture) return paramErr;
-  OSErr error = static_cast<OSErr>(GraphicsExportSetInputPicture(instance_, shown.picture));
+  OSErr error = static_cast<OSErr>(GraphicsExportSetInputPicture(*exporter, shown.picture));
   if (error == noErr)
-    error = static_cast<OSErr>(GraphicsExportSetOutputDataReference(instance_, dataRef, type));
+    error = static_cast<OSErr>(GraphicsExportSetOutputDataReference(*exporter, dataRef, type));
   if (error != noErr) return error;
   ICMProgressProcRecord progress{ImageExportProgressProc, this};
-  GraphicsExportSetProgressProc(instance_, &progress);
-  error = static_cast<OSErr>(GraphicsExportDoExport(instance_, nullptr));
+  GraphicsExportSetProgressProc(*exporter, &progress);
+  error = static_cast<OSErr>(GraphicsExportDoExport(*exporter, nullptr));
   constexpr std::intptr_t usualProgress = -1;
-  GraphicsExportSetProgressProc(instance_, usualProgress);
+  GraphicsExportSetProgressProc(*exporter, usualProgress);
   return error;
 }
 

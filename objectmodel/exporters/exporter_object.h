@@ -1,6 +1,7 @@
 // Exports a movie, or one of its tracks, to a file: what, how and where are properties.
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "moviefile/flattening/movie_copy.h"
@@ -17,7 +18,7 @@ class KMOExporterObject : public KMOComponentBackedObject {
   std::string name() const { return exporter_ ? exporter_->name : std::string(); }
 
  protected:
-  ComponentInstance component() override { return open() == noErr ? ComponentInstance(instance_) : nullptr; }
+  ComponentInstance component() override { return open() == noErr ? ComponentInstance(*instance_) : nullptr; }
   OSErr getOwnProperty(OSType property, ComponentMessage message) override;
   OSErr setOwnProperty(OSType property, ComponentMessage message) override;
   OSErr carryOut(OSType command, ComponentMessage message) override;
@@ -60,7 +61,8 @@ class KMOExporterObject : public KMOComponentBackedObject {
   OSErr reportProgress(std::int16_t message, std::int16_t operation, Fixed done);
 
   std::optional<ExportComponent> exporter_;
-  OwnedInstance instance_;  // opened when it is needed
+  // Opened when it is needed. An export that runs keeps its own, whatever is chosen meanwhile.
+  std::shared_ptr<OwnedInstance> instance_;
   Source source_;
   TimeValue start_ = 0, end_ = -1;  // -1: the movie's end
   std::string path_;

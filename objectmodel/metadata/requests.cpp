@@ -73,6 +73,31 @@ OSErr readNumber(ComponentMessage message, OSType parameterType, std::uint32_t t
   return error;
 }
 
+// Whole numbers stay whole.
+OSErr readAnyNumber(ComponentMessage message, MetaDataValue* value) {
+  Owned<MRNumberRef> number;
+  const OSErr error = getParameter(message, 'data', 'mrnm', &number);
+  if (error != noErr) return error;
+  if (!number) return paramErr;
+  std::int64_t whole = 0;
+  if (MRNumberGetType(number) >= kMRNumberFloat32)
+    return readNumber<double>(message, 'doub', metaDataFloat64, value);
+  MRNumberGetValue(number, kMRNumberSInt64, &whole);
+  return whole == static_cast<std::int32_t>(whole)
+             ? readNumber<std::int32_t>(message, 'long', metaDataSigned, value)
+             : readNumber<std::int64_t>(message, 'comp', metaDataSigned, value);
+}
+
+// An object of any kind is what it turns out to be.
+OSErr readTypeOfData(ComponentMessage message, OSType* type) {
+  OSErr error = GetNamedComponentMessageParameterInfo(message, 0, 'data', type, nullptr, nullptr);
+  if (error != noErr || *type != 'mrty') return error;
+  Owned<MRTypeRef> object;
+  error = getParameter(message, 'data', 'mrty', &object);
+  if (error == noErr && object) *type = typeOfCoreObject(object);
+  return error;
+}
+
 OSErr readBytes(ComponentMessage message, MetaDataValue* value) {
   Owned<MRDataRef> data;
   const OSErr error = getParameter(message, 'data', 'mrdt', &data);
@@ -105,8 +130,9 @@ OSErr readData(ComponentMessage message, OSType type, TextEncoding encoding, Met
     case 'sing':
       return readNumber<float>(message, type, metaDataFloat32, value);
     case 'doub':
+      return readNumber<double>(message, type, metaDataFloat64, value);
     case 'mrnm':
-      return readNumber<double>(message, 'doub', metaDataFloat64, value);
+      return readAnyNumber(message, value);
     case 'cstr':
     case 'pstr':
     case 'cbuf':
@@ -180,7 +206,7 @@ OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value) {
   OSErr error = getOptionalParameter(message, 'vcod', 'ui32', &encoding);
   if (error != noErr) return error;
   OSType type = 0;
-  error = GetNamedComponentMessageParameterInfo(message, 0, 'data', &type, nullptr, nullptr);
+  error = readTypeOfData(message, &type);
   if (error != noErr) return error;
   error = readData(message, type, encoding, value);
   if (error != noErr) return error;

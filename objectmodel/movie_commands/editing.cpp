@@ -159,16 +159,16 @@ OSErr scaleSegment(KMOMovieObject& object, OSType, ComponentMessage message) {
 // The picture of a moment goes to the clipboard.
 OSErr copyFrame(KMOMovieObject& object, OSType, ComponentMessage message) {
   std::optional<TimeValue> time;
-  const OSErr error = getTime(object, message, 'time', &time);
+  OSErr error = getTime(object, message, 'time', &time);
   if (error != noErr) return error;
   PicHandle picture =
       GetMoviePict_priv(object.movie(), time.value_or(GetMovieTime_priv(object.movie(), nullptr)));
   if (!picture) return propertyNotAvailable;
   const auto bytes = reinterpret_cast<Handle>(picture);
   ClearScrap();
-  PutScrapFlavor('PICT', *bytes, QRMemGetHandleSize(bytes));
+  error = PutScrapFlavor('PICT', *bytes, QRMemGetHandleSize(bytes));
   KillPicture(picture);
-  return noErr;
+  return error;
 }
 
 // ---- Turning and skewing, about the middle unless a point is given

@@ -17,6 +17,7 @@
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/track_sound.h"
+#include "moviefile/files/media_copies.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/open/from_properties.h"
 #include "output/audio_context.h"
@@ -68,7 +69,10 @@ OSErr makeContext(MovieAudioExtraction extraction, KMAudioContext* context) {
 OSErr makeClone(MovieAudioExtraction extraction, KMAudioContext context) {
   OSErr error = noErr;
   OwnedHandle stored(QRMemNewHandle(0, &error));
-  if (error == noErr) error = PutMovieIntoHandle_priv(extraction->movie, stored);
+  if (error == noErr) {
+    const AnyNames names(extraction->movie);
+    error = PutMovieIntoHandle_priv(extraction->movie, stored);
+  }
   if (error != noErr) return error;
   Handle handle = stored;
   KMVisualContext noPictures = nullptr;
@@ -177,6 +181,18 @@ void disableUnusedTweens(MovieAudioExtraction extraction) {
   }
 }
 
+// These are not stored with the movie.
+void copyLevels(Movie movie, Movie clone) {
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const Track track = (*movie)->tracks[i], other = GetMovieTrack_priv(clone, (*track)->trackID);
+    float gain = 1;
+    bool isMute = false;
+    if (!other) continue;
+    if (GetTrackAudioGain_priv(track, &gain, 0) == noErr) SetTrackAudioGain_priv(other, gain, 0);
+    if (GetTrackAudioMute_priv(track, &isMute, 0) == noErr) SetTrackAudioMute_priv(other, isMute, 0);
+  }
+}
+
 void findClonedTrack(MovieAudioExtraction extraction) {
   extraction->clonedTrack = extraction->track;
   const MovieType &movie = **extraction->movie, &clone = **extraction->clone;
@@ -222,6 +238,7 @@ OSErr setUpClone(MovieAudioExtraction extraction) {
   const DeferredAudioSummary deferred(clone);
   OSErr error = KMCopyUnclonedMediaIntoClonedMedia(extraction->movie, clone);
   if (error == noErr) {
+    copyLevels(extraction->movie, clone);
     SetMovieRate_priv(clone, 0);
     findClonedTrack(extraction);
     extraction->primingFrames = 0;

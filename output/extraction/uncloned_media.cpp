@@ -5,7 +5,10 @@
 #include "host/components.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_handler.h"
+#include "kinemo/calls/standard.h"
+#include "kinemo/data_handlers.h"
 #include "kinemo/errors.h"
+#include "kinemo/media_copies.h"
 #include "movie/activation.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
@@ -49,9 +52,22 @@ OSErr copyData(ComponentInstance from, ComponentInstance to) {
   return error;
 }
 
+// Its name may lead to another file by now.
+bool shareFile(ComponentInstance source, ComponentInstance to, std::int16_t index) {
+  std::int16_t fork = 0;
+  ComponentInstance destination = nullptr;
+  return KMGetComponentProperty(source, 'dhlr', dataHandlerFork, sizeof fork, &fork, nullptr) == noErr &&
+         MediaGetDataHandler(to, index, &destination) == noErr &&
+         KMSetComponentProperty(destination, 'dhlr', dataHandlerFork, sizeof fork, &fork) == noErr;
+}
+
 OSErr copyReference(ComponentInstance from, ComponentInstance to, std::int16_t index) {
   ComponentInstance source = nullptr, destination = nullptr;
   if (MediaGetDataHandler(from, index, &source) != noErr || !source) return noErr;
+  if (shareFile(source, to, index)) {
+    MediaSetDataRefBlobAttributes(to, index, 0);
+    return noErr;
+  }
   constexpr std::uint32_t cannotBeShared = 0x8;
   std::uint32_t flags = 0;
   if (DataHGetInfoFlags(source, &flags) != noErr || !(flags & cannotBeShared)) return noErr;

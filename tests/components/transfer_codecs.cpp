@@ -9,6 +9,7 @@
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
 #include "movie/owned_rgn.h"
+#include "tests/imagecodec/descriptions.h"
 
 namespace {
 
@@ -109,6 +110,16 @@ TEST(TransferCodecs, DrawLikeGrevel) {
         }
       }
     }
+  }
+}
+
+TEST(TransferCodecs, TellHowLargeAnImageIs) {
+  const TestDescription description('raw ', 13, 5, 24);
+  std::int32_t size = 0;
+  for (const std::int32_t stated : {0, 200}) {
+    description->dataSize = stated;
+    EXPECT_EQ(GetCompressedImageSize(description, "", 0, nullptr, &size), noErr);
+    EXPECT_EQ(size, stated ? stated : 13 * 3 * 5);
   }
 }
 

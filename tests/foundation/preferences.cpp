@@ -19,6 +19,7 @@
 #include "host/memory.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/saving.h"
 
 namespace fs = std::filesystem;
 
@@ -84,6 +85,21 @@ TEST(Preferences, AnotherProcessMayChangeThem) {
   fs::remove(file());
   fs::copy_file(kept, file());
   EXPECT_EQ(stored('test'), "ours");
+}
+
+TEST(Preferences, TwoProgramsMaySaveAtOnce) {
+  constexpr KMAtomType first = 'aa00', second = 'bb00';
+  constexpr int count = 50;
+  const auto storeAll = [](KMAtomType type) {
+    for (int i = 0; i < count; ++i) store(type + static_cast<KMAtomType>(i), "there");
+    return std::string();
+  };
+  OtherProcess other([&] { return storeAll(first); });
+  storeAll(second);
+  other.end();
+  for (const KMAtomType type : {first, second}) {
+    for (int i = 0; i < count; ++i) EXPECT_EQ(stored(type + static_cast<KMAtomType>(i)), "there") << i;
+  }
 }
 
 TEST(Preferences, AFileThatCannotBeReadIsNotLost) {

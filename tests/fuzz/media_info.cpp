@@ -6,24 +6,29 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/kinemo.h"
 #include "kinemo/stored_movies.h"
 #include "movie/media_handlers.h"
 #include "moviefile/write_target.h"
 
 namespace {
 
-// A video handler that belongs to no media.
+// The handler of a media that has nothing yet.
 class Reader {
  public:
   explicit Reader(Handle atom) {
-    if (InitMediaProcs('vide', handler_.out()) != noErr) std::abort();
-    MediaHandlerInit(handler_, nullptr, nullptr, 0);
+    Media media = NewTrackMedia(NewMovieTrack(movie_, 0, 0, 0), 'vide', 600, nullptr, 0);
+    if (!media) std::abort();
+    handler_ = GetMediaHandler(media);
     PublicMovieReadState state{};
     state.buffer = atom;
     state.dataEnd = static_cast<std::uint32_t>(QRMemGetHandleSize(atom));
     state.fillProc = getNoDataMH;
-    error = static_cast<OSErr>(MediaGetMediaInfoAtom(handler_, &state, nullptr));
+    error = static_cast<OSErr>(MediaGetMediaInfoAtom(handler_, &state, media));
   }
+  ~Reader() { DisposeMovie(movie_); }
+  Reader(const Reader&) = delete;
+  Reader& operator=(const Reader&) = delete;
 
   OwnedHandle written() const {
     OwnedHandle atom(QRMemNewHandle(0));
@@ -48,10 +53,16 @@ class Reader {
   OSErr error;
 
  private:
-  OwnedInstance handler_;
+  const Movie movie_ = NewMovie(0);
+  ComponentInstance handler_ = nullptr;
 };
 
 }  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  EnterMovies();
+  return 0;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   OwnedHandle atom;

@@ -121,6 +121,23 @@ TEST_F(Recompression, ShowsTheSameInOtherForms) {
   for (const PicHandle picture : {original, compressed, again, plain}) KillPicture(picture);
 }
 
+// All that it would have of such an image is the text which stands for it.
+TEST_F(Recompression, LeavesAPictureWhoseCodecIsMissing) {
+  const PicHandle original = record(), compressed = empty();
+  ASSERT_EQ(CompressPicture(original, compressed, 1024, 'rle '), noErr);
+  const auto bytes = reinterpret_cast<Handle>(compressed);
+  const std::string codec = "rle ";
+  for (char *end = *bytes + sizeOf(compressed), *at = *bytes;
+       (at = std::search(at, end, codec.begin(), codec.end())) != end;) {
+    std::copy_n("gone", 4, at);
+  }
+  const std::string before(*bytes, static_cast<std::size_t>(sizeOf(compressed)));
+  EXPECT_EQ(CompressPicture(compressed, compressed, 1024, 'rpza'), noCodec);
+  EXPECT_EQ(std::string(*bytes, static_cast<std::size_t>(sizeOf(compressed))), before);
+  EXPECT_EQ(kmDoDrawPictureFile(compressed, 0, &bounds, ditherAsRecorded, nullptr, nullptr), noCodec);
+  for (const PicHandle picture : {original, compressed}) KillPicture(picture);
+}
+
 TEST_F(Recompression, GoesFromFileToFile) {
   const PicHandle original = record();
   const std::filesystem::path folder = scratchFolder() / "pictures";

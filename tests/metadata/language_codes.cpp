@@ -58,6 +58,7 @@ TEST(LanguageCodes, LocaleNames) {
     std::uint32_t language, region;
     std::uint16_t classic;
   } cases[] = {{"de_CH", 0, 'deu ', 'CH  ', 2},
+               {"fil_PH", 0, 'fil ', 'PH  ', 32767},
                {"deu-AT x", 0, 'deu ', 'AT  ', 2},
                {"fr", 0, 'fra ', 0, 1},
                {"", 0, 0, 0, 0},

@@ -159,9 +159,10 @@ TEST_F(MovieFiles, BeginWithTheDataThatWasWrittenFirst) {
   // What is no atom is left alone.
   const std::int64_t end = 1164;
   EXPECT_EQ(DKWrite64(fork, 3, "bad", end, nullptr), noErr);
-  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), eofErr);
+  Movie other = NewMovie(0);
+  EXPECT_EQ(AddMovieResource(other, fork, nullptr, nullptr), eofErr);
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr) << "it has the same size";
-  DisposeMovie(movie);
+  for (Movie each : {movie, other}) DisposeMovie(each);
   CloseMovieFile(fork);
 }
 
@@ -173,6 +174,14 @@ TEST_F(MovieFiles, CanHaveMoviesAsResources) {
   for (std::int16_t& id : ids) EXPECT_EQ(AddMovieResource(movie, file, &id, nullptr), noErr);
   EXPECT_EQ(ids[0], 128);
   EXPECT_EQ(ids[1], 129);
+  EXPECT_EQ(AddMovieResource(movie, file, &ids[1], nullptr), noErr) << "in its own place";
+  Movie other = NewMovie(0);
+  EXPECT_EQ(AddMovieResource(other, file, &ids[0], nullptr), dupFNErr);
+  DisposeMovie(other);
+  {
+    const CurrentResourceFile current(file);
+    EXPECT_EQ(Get1IndResource('moov', 3), nullptr);
+  }
   setSize(movie, 300);
   EXPECT_EQ(UpdateMovieResource(movie, file, 129, nullptr), noErr);
   EXPECT_EQ(UpdateMovieResource(movie, file, 130, nullptr), resNotFound);
@@ -328,7 +337,9 @@ TEST_F(MovieFiles, KeepWhatLiesBehindTheMovie) {
   EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), noErr);
   const std::int64_t end = 148;
   EXPECT_EQ(DKWrite64(fork, 13, "\xFF\xFF samples\xFF\xFF", end, nullptr), noErr);
-  EXPECT_EQ(AddMovieResource(movie, fork, nullptr, nullptr), eofErr) << "the movie before stays";
+  Movie other = NewMovie(0);
+  EXPECT_EQ(AddMovieResource(other, fork, nullptr, nullptr), eofErr) << "the movie before stays";
+  DisposeMovie(other);
   setSize(movie, 200);
   EXPECT_EQ(UpdateMovieResource(movie, fork, movieInDataForkResID, nullptr), noErr);
   EXPECT_EQ(atomsOf(fork), "ftyp32 mdat129 moov200 ");

@@ -486,3 +486,21 @@ TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   EXPECT_EQ(seen(film), "b");
   DisposeMovie(film);
 }
+
+TEST_F(SavedAgain, WhenItIsAddedTwice) {
+  makeFilm("film.mov");
+  Movie film = open("film.mov");
+  for (const char* pictures : {"gb", "b"}) {
+    ASSERT_EQ(DeleteMovieSegment(film, 0, frame), noErr);
+    std::int16_t fork = 0, id = movieInDataForkResID;
+    const FSSpec file = specOf("film.mov");
+    ASSERT_EQ(OpenMovieFile(&file, &fork, 3), noErr);
+    EXPECT_EQ(AddMovieResource(film, fork, &id, nullptr), noErr);
+    CloseMovieFile(fork);
+    EXPECT_FALSE(HasMovieChanged(film)) << "nobody needs to save it again";
+    Movie saved = open("film.mov");
+    EXPECT_EQ(seen(saved), pictures);
+    DisposeMovie(saved);
+  }
+  DisposeMovie(film);
+}

@@ -53,14 +53,15 @@ inline std::string toldBy(Movie movie) {
   GetUserData(GetMovieUserData(movie), note, 'note', 1);
   std::string text = textOf(note);
   text = text.substr(0, 1) + std::to_string(text.size());
-  Track track = GetMovieIndTrack(movie, 1);
-  Media media = track ? GetTrackMedia(track) : nullptr;
-  for (TimeValue time = 0; media && time < GetMediaDuration(media); time += 10) {
-    const OwnedHandle data(QRMemNewHandle(0));
-    Size size = 0;
-    const OSErr error =
-        GetMediaSample(media, data, 0, &size, time, nullptr, nullptr, nullptr, nullptr, 1, nullptr, nullptr);
-    text += ' ' + (error == noErr ? textOf(data) : std::to_string(error));
+  for (std::int32_t i = 1; i <= GetMovieTrackCount(movie); ++i) {
+    Media media = GetTrackMedia(GetMovieIndTrack(movie, i));
+    for (TimeValue time = 0; media && time < GetMediaDuration(media); time += 10) {
+      const OwnedHandle data(QRMemNewHandle(0));
+      Size size = 0;
+      const OSErr error = GetMediaSample(media, data, 0, &size, time, nullptr, nullptr, nullptr, nullptr, 1,
+                                         nullptr, nullptr);
+      text += ' ' + (error == noErr ? textOf(data) : std::to_string(error));
+    }
   }
   return text;
 }

@@ -115,6 +115,27 @@ OSErr flatten(const char* name, const char* to, bool intoResource = false) {
   return error;
 }
 
+// What is pasted comes from a film that is still being recorded.
+OSErr pasteFromRecording(const char* name) {
+  EnterMovies();
+  const FSSpec clipFile = fileNamed("clip.mov");
+  std::int16_t fork = 0;
+  Movie clip = nullptr;
+  OSErr error =
+      CreateMovieFile(&clipFile, 'test', 0, createMovieFileDeleteCurFile | withoutResources, &fork, &clip);
+  if (error == noErr) error = record(clip, "clip");
+  Movie movie = error == noErr ? openByAlias(name) : nullptr;
+  if (movie && !toldBy(movie).ends_with("clip"))
+    error = InsertMovieSegment(clip, movie, 0, 10, GetMovieDuration(movie));
+  if (movie && error == noErr) error = update(movie, fileNamed(name), movieInDataForkResID);
+  if (error == noErr && !movie) error = fnfErr;
+  for (Movie each : {movie, clip}) {
+    if (each) DisposeMovie(each);
+  }
+  CloseMovieFile(fork);
+  return error;
+}
+
 std::string bytesOf(const char* name) {
   std::ostringstream bytes;
   bytes << std::ifstream(savingFolder() / name, std::ios::binary).rdbuf();
@@ -177,6 +198,8 @@ const Case cases[] = {
         forgetCopy(film);
       },
       [] { return change(film, 900, "second"); }, look}},
+    {"ClipsOfARecording",
+     {[] { create(film, withoutResources, inData, 600); }, [] { return pasteFromRecording(film); }, look}},
     {"FlatFileOverItself",
      {[] { create(film, withoutResources, inData, 600); }, [] { return flatten(film, film); }, look}},
 };
@@ -377,6 +400,40 @@ TEST(SavingOften, GoesOnWhenMemoryWasShort) {
   const std::string told = toldBy(movie);
   DisposeMovie(movie);
   EXPECT_EQ(seenIn(film), told);
+}
+
+// The new file takes its place only when all else has succeeded.
+TEST(SavingOften, KeepsAFilmThatCouldNotBeMadeAnew) {
+  const Library library;
+  const FSSpec file = fileNamed(film);
+  OwnedHandle alias;
+  ASSERT_EQ(create(film, withoutResources, inData, 600), noErr);
+  ASSERT_EQ(KMNewAlias(&file, alias.out(), true), noErr);
+  const std::string old = seenIn(film);
+  for (const bool byStorage : {false, true}) {
+    bool happened = true;
+    for (int n = 1; happened && n < 150; ++n) {
+      std::int16_t fork = 0;
+      ComponentInstance storage = nullptr;
+      Movie movie = nullptr;
+      OSErr error = noErr;
+      {
+        const MemoryFailure failure(n);
+        constexpr std::uint32_t flags = createMovieFileDeleteCurFile | withoutResources;
+        error = byStorage ? CreateMovieStorage(alias, 'alis', 'test', 0, flags, &storage, &movie)
+                          : CreateMovieFile(&file, 'test', 0, flags, &fork, &movie);
+        happened = failure.happened();
+      }
+      if (movie) DisposeMovie(movie);
+      if (storage) CloseMovieStorage(storage);
+      CloseMovieFile(fork);
+      if (error != noErr) {
+        ASSERT_EQ(seenIn(film), old) << n;
+      } else {
+        ASSERT_EQ(create(film, createMovieFileDeleteCurFile | withoutResources, inData, 600), noErr);
+      }
+    }
+  }
 }
 
 // Also when only the second of two places could not be written.

@@ -60,6 +60,12 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
   const Owned<MRStringRef> unusual(
       MRStringCreateWithCharacters(nullptr, reinterpret_cast<const UniChar*>(snowman), 1));
   MRStringRef string = unusual;
+  const std::int64_t large = 5'000'000'000;
+  const double half = 0.5;
+  const Owned<MRNumberRef> whole(MRNumberCreate(nullptr, kMRNumberSInt32, &number)),
+      wide(MRNumberCreate(nullptr, kMRNumberSInt64, &large)),
+      fraction(MRNumberCreate(nullptr, kMRNumberFloat64, &half));
+  MRTypeRef wholeNumber = whole, wideNumber = wide, broken = fraction, anyText = unusual;
   const struct {
     OSType type;
     std::uint32_t size;
@@ -70,6 +76,10 @@ TEST_F(MetaDataMessages, KeepValuesAsTheyWillLieInTheFile) {
       {'long', 4, &number, "\1\2\3\4", metaDataSigned},
       {'cstr', 6, "caf\x8E!", "caf\x8E!", metaDataText},
       {'mrst', sizeof string, &string, "\xE2\x98\x83", metaDataUTF8},
+      {'mrty', sizeof anyText, &anyText, "\xE2\x98\x83", metaDataUTF8},
+      {'mrty', sizeof wholeNumber, &wholeNumber, "\1\2\3\4", metaDataSigned},
+      {'mrnm', sizeof wideNumber, &wideNumber, std::string("\0\0\0\1\x2A\5\xF2\0", 8), metaDataSigned},
+      {'mrnm', sizeof broken, &broken, std::string("\x3F\xE0\0\0\0\0\0\0", 8), metaDataFloat64},
   };
   KMMetaDataContext metaData = nullptr;
   ASSERT_EQ(KMCopyMovieMetaData(movie, &metaData), noErr);

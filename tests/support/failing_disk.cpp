@@ -120,8 +120,9 @@ std::string keep(const char* path) {
       scratchFolder() / ("kept-" + std::to_string(getpid()) + '-' + std::to_string(++count));
   return next(path, kept.c_str()) == 0 ? kept : std::string();
 }
+// Unless a new file has the name, which the disk has got with its contents.
 void putBack(const std::string& kept, const std::string& path) {
-  static auto* const next = real(rename, "rename");
+  static auto* const next = real(link, "link");
   if (!kept.empty()) next(kept.c_str(), path.c_str());
 }
 

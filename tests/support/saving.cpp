@@ -34,6 +34,16 @@ void copyFolder(const fs::path& from, const fs::path& to) {
   fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
 }
 
+// Hidden files that were written beside others.
+std::string unfinishedFiles() {
+  std::string names;
+  for (const auto& entry : fs::directory_iterator(savingFolder())) {
+    const std::string name = entry.path().filename();
+    if (name[0] == '.' && name.find(' ') != name.npos) names += name + ' ';
+  }
+  return names;
+}
+
 }  // namespace
 
 const fs::path& savingFolder() {
@@ -136,6 +146,7 @@ void expectNothingIsLost(const Saving& saving) {
           << "found: " << found << ", told: " << told;
       EXPECT_TRUE(next.starts_with("0 ")) << "the next save answers " << next;
       EXPECT_EQ(inNewProcess(saving.open), saved) << "after the next save";
+      EXPECT_EQ(unfinishedFiles(), "") << "what was left by a program that was killed goes too";
       if (testing::Test::HasFailure()) return;  // one place is enough to look at
     }
   }

@@ -21,7 +21,7 @@ const std::filesystem::path& savingFolder();
 
 // Each write, flush, cut and rename fails in each way. Afterwards the old is there or the new, only the new
 // when the save answered noErr, and the next save works. What was saved stays when the power goes then, also
-// when a flush failed before.
+// when a flush failed before. Nothing stays that was written beside the files.
 void expectNothingIsLost(const Saving& saving);
 
 // Runs in a new process, while this one goes on. The emulator of the second machine crashes when a process
