@@ -96,8 +96,7 @@ class UnlockedHandle {
   std::uint8_t state_;
 };
 
-Size translate(const TranslationTable& table, const void* source, void* destination, Size length,
-               Size room) {
+Size translate(const TranslationTable& table, const void* source, void* destination, Size length, Size room) {
   const auto* in = static_cast<const std::uint8_t*>(source);
   auto* out = static_cast<std::uint8_t*>(destination);
   if (!table) {

@@ -13,6 +13,6 @@ OSErr FSMoveObjectUnicode(const FSRef* file, const FSRef* folder, std::size_t le
 // deleted. What programs left there that were killed goes when the next one is made in the same folder.
 void FSMakeTemporaryName(HFSUniStr255* name);
 
-// Whether the file of an open data fork was deleted, or replaced by another one. A disk that was taken out has
-// its files still.
+// Whether the file of an open data fork was deleted, or replaced by another one. A disk that was taken out
+// has its files still.
 bool WasOpenFileDeleted(std::int16_t reference);

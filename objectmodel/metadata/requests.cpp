@@ -83,9 +83,11 @@ OSErr readAnyNumber(ComponentMessage message, MetaDataValue* value) {
   if (MRNumberGetType(number) >= kMRNumberFloat32)
     return readNumber<double>(message, 'doub', metaDataFloat64, value);
   MRNumberGetValue(number, kMRNumberSInt64, &whole);
-  return whole == static_cast<std::int32_t>(whole)
-             ? readNumber<std::int32_t>(message, 'long', metaDataSigned, value)
-             : readNumber<std::int64_t>(message, 'comp', metaDataSigned, value);
+  if (whole == static_cast<std::int32_t>(whole))
+    return readNumber<std::int32_t>(message, 'long', metaDataSigned, value);
+  const Big<std::int64_t> stored = whole;
+  *value = {{reinterpret_cast<const char*>(&stored), sizeof stored}, metaDataSigned};
+  return noErr;
 }
 
 // An object of any kind is what it turns out to be.
