@@ -17,6 +17,7 @@
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_descriptions.h"
 #include "movie/handles.h"
 
 namespace {
@@ -97,6 +98,17 @@ bool isWideOpen(RgnHandle clip) {
   if (!clip || !IsRegionRectangular(clip)) return false;
   GetRegionBounds(clip, &bounds);
   return bounds.left <= -32000 && bounds.top <= -32000 && bounds.right >= 32000 && bounds.bottom >= 32000;
+}
+
+// Apart from the length of its rows, which depends on the buffer.
+bool isDescribedBy(ICMSequence stage, ImageDescriptionHandle wanted) {
+  auto copy = reinterpret_cast<Handle>(stage->description);
+  if (QRMemHandToHand(&copy) != noErr) return false;
+  const OwnedHandle owned(copy);
+  const auto description = reinterpret_cast<ImageDescriptionHandle>(copy);
+  RemoveImageDescriptionExtension(description, 'rowb', 1);
+  (*description)->version = +(*wanted)->version;
+  return EqualHandles_priv(copy, reinterpret_cast<Handle>(wanted));
 }
 
 class ChainBuilder {
@@ -199,7 +211,7 @@ OSErr ChainBuilder::ICMSequenceGetChain() {
   shared_.chain = nullptr;
   const OSErr error = shared_.search->findBest(&shared_.chain);
   if (shared_.chain) return noErr;
-  if (error == componentNotThreadSafeErr) reason_ = error;
+  if (isOfOneCodec(error)) reason_ = error;
   return error == noErr || error == reason_ ? noCodec : error;
 }
 
@@ -328,6 +340,7 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
     // Buffers of the graphics processor are the codec's business.
     if ((i + 1 < count || endsInBuffer) && steps[at].format != 'glop') {
       error = AllocateCodecImageBuffer(stages[at], steps[at]);
+      if (error == noErr) error = stateRowBytes(stages[at]);
     } else if (stages[at]->imageBuffer) {
       RemoveBandWorld(stages[at]);
     }
@@ -389,7 +402,7 @@ OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage
     if (GetImageDescriptionGammaLevel(next->description, &gamma) == noErr) {
       SetImageDescriptionGammaLevel(description, gamma);
     }
-    if (EqualHandles_priv(made, reinterpret_cast<Handle>(next->description))) return noErr;
+    if (isDescribedBy(next, description)) return noErr;
     removeNextStages(stage);
   }
   const MatrixRecord matrix = rest(step.matrix, stage->matrix);

@@ -118,6 +118,7 @@ OSErr ChainSearch::prepare() {
     clip_.reset(NewRgn());
     if (!clip_) return memFullErr;
     CopyRgn(wish_.clip, clip_.get());
+    if (GVError() != noErr) return GVError();
     wish_.clip = clip_.get();
     error = classifyClipRegion(wish_.source, wish_.matrix, wish_.clip, &clipClass_);
     if (error == noErr) SectRgn(destinationRgn_.get(), wish_.clip, destinationRgn_.get());
@@ -152,7 +153,7 @@ bool ChainSearch::isUsable(const ChainStep* chain) const {
 OSErr ChainSearch::findBest(const ChainStep** chain) {
   return withoutExceptions([&]() -> OSErr {
     *chain = nullptr;
-    if (error_ != noErr && error_ != componentNotThreadSafeErr) return error_;
+    if (error_ != noErr && !isOfOneCodec(error_)) return error_;
     if (!abilities_) abilities_ = startUsingCachedCodecCharacterizations();
     if (!std::exchange(hasBegun_, true)) {
       if (const OSErr error = StepMaker(*this, nullptr).insertPossibleChains()) return error;
@@ -253,7 +254,10 @@ void ChainSearch::require(const ChainStep* chain) {
 }
 
 bool ChainSearch::canReplaceMatrix(const MatrixRecord& matrix) const {
-  if (GetMatrixType(&wish_.matrix) > linearTranslateMatrixType) return false;
+  const std::int16_t kind = GetMatrixType(&wish_.matrix);
+  if (kind > linearTranslateMatrixType) return false;
+  // The clip of a turned image does not move with it.
+  if (wish_.clip && kind >= linearMatrixType) return false;
   MatrixRecord moved = wish_.matrix;
   moved.tx = matrix.tx;
   moved.ty = matrix.ty;
@@ -313,6 +317,7 @@ OSErr ChainSearch::getStep(const ChainStep* chain, int number, ChainStage* stage
     stage->clip.reset(NewRgn());
     if (!stage->clip) return memFullErr;
     CopyRgn(clip, stage->clip.get());
+    if (GVError() != noErr) return GVError();
   }
 
   stage->colors.reset();

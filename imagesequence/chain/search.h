@@ -18,10 +18,17 @@
 #include "imagesequence/chain/abilities.h"
 #include "imagesequence/chain/classes.h"
 #include "imagesequence/chain/queue.h"
+#include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
 #include "kinemo/matrices.h"
 #include "kinemo/types.h"
 #include "movie/owned_rgn.h"
+
+inline constexpr OSErr malformedCharacterization = -8993;
+// Whether the error only says why one codec is not in a chain.
+inline bool isOfOneCodec(OSErr error) {
+  return error == componentNotThreadSafeErr || error == malformedCharacterization;
+}
 
 enum ChainSearchFlags : std::uint32_t {
   chainHasOneStep = 0x1,

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr OSErr malformedCharacterization = -8993;
-
 bool isNamed(Component codec) { return Word(codec).to<std::intptr_t>() > 0; }
 
 bool has(const std::vector<OSType>& list, OSType value) {
@@ -103,7 +101,11 @@ OSErr StepMaker::insertPossibleChainsUsingCodec(Component codec, OSType type) {
     if (error == componentNotThreadSafeErr && search_.error_ == noErr) search_.error_ = error;
     return noErr;
   }
-  if (!known->second) return malformedCharacterization;
+  if (!known->second) {
+    // Others may do it.
+    if (search_.error_ == noErr) search_.error_ = malformedCharacterization;
+    return noErr;
+  }
   for (const CodecAbilities& way : *known->second) {
     Offer offer{codec, type};
     if (!reads(way) || !fits(way, codec) || !chooseCosts(way, &offer.costs)) continue;

@@ -9,7 +9,7 @@ class StepMaker {
   // Without a chain, for its first step.
   StepMaker(ChainSearch& search, ChainStep* chain);
 
-  // Queues them all. -8993 when a codec describes itself against the rules.
+  // Queues them all, but for codecs that describe themselves against the rules.
   OSErr insertPossibleChains();
 
  private:

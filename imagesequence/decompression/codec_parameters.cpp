@@ -73,7 +73,10 @@ CodecParameters::CodecParameters(ICMSequence stage, const FrameWork& work, const
   record.frameNumber = root->frameNumber;
   record.frameFlags = root->flags;
   const bool isUpright = record.matrixType <= scaleTranslateMatrixType && matrix_.a >= 0 && matrix_.d >= 0;
-  record.scale = isUpright ? scaleClassOf(part.source, part.destination) : otherScale;
+  // The destination may be larger, for codecs that fill whole blocks.
+  Rect scaled = part.source;
+  TransformRect(&part.matrix, &scaled, nullptr);
+  record.scale = isUpright ? scaleClassOf(part.source, scaled) : otherScale;
   record.opColor = root->opColor;
   record.sourceGamma = stage->gamma.source;
   record.destinationGamma = stage->gamma.destination;

@@ -8,6 +8,7 @@
 #include "imagesequence/screens/screen_access.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/offscreen_worlds.h"
 #include "movie/port_state.h"
 
@@ -89,6 +90,21 @@ OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
   return noErr;
 }
 
+OSErr stateRowBytes(ICMSequence stage) {
+  const ICMSequence reader = stage->nextStage;
+  if (!reader || !stage->imageBuffer) return noErr;
+  const PixMapHandle map = GetPortPixMap(stage->imageBuffer);
+  const OSType format = formatOf(**map);
+  ICMPixelFormatInfo info{sizeof info};
+  const bool hasPlanes = ICMGetPixelFormatInfo(format, &info) != noErr || info.flags & pixelFormatPlanes;
+  if (isDepth(format) || hasPlanes) return noErr;
+  const std::int32_t rowBytes = KMGetPixMapHandleRowBytes(map);
+  std::int32_t stated = 0;
+  ICMImageDescriptionGetProperty(reader->description, 'idsc', 'rowb', sizeof stated, &stated, nullptr);
+  if (stated == rowBytes) return noErr;
+  return ICMImageDescriptionSetProperty(reader->description, 'idsc', 'rowb', sizeof rowBytes, &rowBytes);
+}
+
 OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t rowBytes) {
   if (!isValid(sequence) || !sequence->imageBuffer || !pixels) return noErr;
   constexpr std::int32_t longestRow = 0x3FFF;
@@ -101,6 +117,7 @@ OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t ro
   map.rowBytes = static_cast<std::int16_t>(rowBytes | pixelMapMark);
   map.version = static_cast<std::int16_t>(map.version & ~pixelsInHandle);
   PortChanged(sequence->imageBuffer);
+  if (const OSErr error = stateRowBytes(sequence)) return error;
   // A codec that shows the last frame from there has to look for it elsewhere.
   const ICMSequence next = sequence->nextStage;
   if (next && next->codec && CallComponentCanDo(next->codec, ImageCodecChangeLastFrameDataPtrHACKSelector)) {

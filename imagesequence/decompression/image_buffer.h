@@ -17,6 +17,10 @@ OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
 // Whether an image of this size should pass through its buffer in bands.
 bool isLargeImage(OSType format, const Rect& bounds);
 
+// Tells the stage that reads the buffer how long its rows are, which the image's size does not say. Whenever
+// the buffer has got other pixels.
+OSErr stateRowBytes(ICMSequence stage);
+
 // Only drops the buffer.
 void RemoveBandWorld(ICMSequence sequence);
 // Drops the buffer, and the sequences that stand between this one and its destination.

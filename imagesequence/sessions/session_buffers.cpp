@@ -7,6 +7,7 @@
 #include "host/grevel/transfer.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
+#include "imagesequence/decompression/image_buffer.h"
 #include "imagesession/numbers.h"
 #include "kinemo/offscreen_worlds.h"
 
@@ -120,5 +121,5 @@ OSErr drawIntoPixelBuffer(ICMSequence root, ICMSequence stage) {
   (*map)->version = static_cast<std::int16_t>((*map)->version & ~pixelsInHandle);
   PortChanged(stage->imageBuffer);
   std::swap(stage->pixelBuffer, buffer);
-  return noErr;
+  return stateRowBytes(stage);
 }
