@@ -6,6 +6,8 @@
 
 #include "foundation/mutexes.h"
 #include "host/clock.h"
+#include "imagecodec/image_descriptions.h"
+#include "imagecodec/references.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/frame_times.h"
 #include "imagesequence/sequence.h"
@@ -126,7 +128,12 @@ OSErr DecompressSequenceFrame(ICMSequence sequence, const void* data, std::uint1
 OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
                             ICMCompletionProcRecord* completion) {
-  if (!isValid(sequence) || sequence->kind != compressionSequence || !source || !data) return paramErr;
+  if (!isValid(sequence) || sequence->kind != compressionSequence || !data) return paramErr;
+  const PixMapHandle previous = sequence->compression.previousFrame;
+  if (!isPixelMap(source) || (previous && !*previous) || !isColorTableOrNone(sequence->colors) ||
+      !isImageDescription(sequence->description)) {
+    return paramErr;
+  }
   const Kept hold(sequence);
   // The results of a frame that is still being compressed must arrive first.
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);

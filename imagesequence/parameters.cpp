@@ -58,7 +58,6 @@ OSErr SetDSequenceTimeCode(ICMSequence sequence, void* format, void* timeCode) {
 OSErr SetDSequenceTransferMode(ICMSequence sequence, std::int16_t mode, const RGBColor* color) {
   if (!isValid(sequence)) return paramErr;
   if (sequence->mode != mode) {
-    RemoveChannelBandWorld(sequence);
     sequence->mode = mode;
     sequence->changes |= mustChooseCodec;
   }

@@ -11,6 +11,7 @@
 #include "imagecodec/owned_world.h"
 #include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
+#include "imagecodec/references.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/matrices.h"
@@ -332,6 +333,7 @@ namespace {
 OSErr DoCompressPicture(const PicturePlace& source, const PicturePlace& destination, RecompressionWish wish,
                         bool compressAgain, Component codec) {
   InitCodecManager();
+  if (!isColorTableOrNone(wish.colors)) return paramErr;
   wish.compresses = compressAgain || (wish.codecType != 0 && wish.codecType != 'raw ');
   if (wish.codecType == 0) {
     wish.depth = 32;

@@ -3,6 +3,7 @@
 
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/references.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
@@ -29,7 +30,7 @@ ProgressInUse::ProgressInUse(const ICMProgressProcRecord* given) : record_(given
 OSErr GetMaxCompressionSize(PixMapHandle source, const Rect* sourceRect, std::int16_t depth,
                             std::uint32_t quality, OSType codecType, Component codec, std::int32_t* size) {
   InitCodecManager();
-  if (!source || !size) return paramErr;
+  if (!isPixelMap(source) || !size) return paramErr;
   const CodecInUse compressor(codec, codecType, true);
   if (!compressor) return compressor.error();
   const std::int16_t best = bestDepth(compressor, source, depth);
@@ -40,7 +41,7 @@ OSErr GetMaxCompressionSize(PixMapHandle source, const Rect* sourceRect, std::in
 
 OSErr GetCSequenceMaxCompressionSize(ICMSequence sequence, PixMapHandle source, std::int32_t* size) {
   InitCodecManager();
-  if (!isValid(sequence) || !source || !size) return paramErr;
+  if (!isValid(sequence) || !isPixelMap(source) || !size) return paramErr;
   const CodecInUse compressor(anyCodec, sequence->codecType, true);
   if (!compressor) return compressor.error();
   const Rect rect = sequence->sourceRect;
@@ -56,6 +57,7 @@ OSErr GetCompressionTime(PixMapHandle source, const Rect* sourceRect, std::int16
                          Component codec, std::uint32_t* spatialQuality, std::uint32_t* temporalQuality,
                          std::uint32_t* time) {
   InitCodecManager();
+  if (source && !*source) return paramErr;
   const CodecInUse compressor(codec, codecType, true);
   if (!compressor) return compressor.error();
   const std::int16_t best = bestDepth(compressor, source, depth);

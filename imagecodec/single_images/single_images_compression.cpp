@@ -1,5 +1,6 @@
 // Compressing single images.
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/references.h"
 #include "imagecodec/single_images.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
@@ -46,7 +47,7 @@ OSErr compress(PixMapHandle source, const CodecInUse& codec, const Wish& wish, A
 OSErr CompressImage(PixMapHandle source, const Rect* sourceRect, std::uint32_t quality, OSType codecType,
                     ImageDescriptionHandle description, void* data) {
   InitCodecManager();
-  if (!source || !description || !data) return paramErr;
+  if (!isPixelMap(source) || !description || !data) return paramErr;
   const CodecInUse codec(anyCodec, codecType, true);
   return compress(source, codec, {sourceRect, 0, quality, codecType, nullptr, 0, 0, nullptr, nullptr},
                   compressImage, description, data);
@@ -57,7 +58,7 @@ OSErr FCompressImage(PixMapHandle source, const Rect* sourceRect, std::int16_t d
                      std::int32_t bufferSize, const ICMFlushProcRecord* flushProc,
                      const ICMProgressProcRecord* progress, ImageDescriptionHandle description, void* data) {
   InitCodecManager();
-  if (!source || !description || !data) return paramErr;
+  if (!isPixelMap(source) || !description || !data) return paramErr;
   const Wish wish{sourceRect, depth, quality, codecType, colors, codecFlags, bufferSize, flushProc, progress};
   if (codecFlags & wasCompressedBefore) {
     const CodecInUse careful(codec, codecType, true, losesNothingMore);

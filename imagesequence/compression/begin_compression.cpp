@@ -4,6 +4,7 @@
 
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/references.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
 #include "kinemo/errors.h"
@@ -35,8 +36,13 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
                             std::uint32_t temporalQuality, std::int32_t keyFrameRate, CTabHandle colors,
                             std::uint16_t flags, ImageDescriptionHandle description) {
   InitCodecManager();
-  if (!out || !source || !description) return paramErr;
+  if (!out) return paramErr;
   *out = nullptr;
+  OSErr missing = noErr;
+  QRMemGetHandleSize(reinterpret_cast<Handle>(description), &missing);
+  if (!isPixelMap(source) || (previous && !*previous) || !isColorTableOrNone(colors) || missing != noErr) {
+    return paramErr;
+  }
   const SavedWorld before;
   CodecInfo info;
   if (const OSErr error = findCompressor(codecType, codec, temporalQuality != 0, &info)) return error;
@@ -50,11 +56,7 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
   sequence->codecType = sequence->typeName = codecType;
   sequence->depth = bestDepth;
   GetGWorld(&sequence->port, &sequence->device);
-  if (sourceRect) {
-    sequence->sourceRect = *sourceRect;
-  } else {
-    GetPortBounds(sequence->port, &sequence->sourceRect);
-  }
+  sequence->sourceRect = sourceRect ? *sourceRect : (*source)->bounds;
   sequence->flags = flags;
   sequence->colors = colors;
   sequence->wantedCodec = codec;

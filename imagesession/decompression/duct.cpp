@@ -6,6 +6,7 @@
 #include "host/mirel/string.h"
 #include "host/text.h"
 #include "imagecodec/codec_lookup.h"
+#include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
 #include "imagesession/decompression/session.h"
 #include "imagesession/numbers.h"
@@ -72,6 +73,7 @@ OSType getFirstPixelFormatFromPixelBufferAttributes(MRDictionaryRef attributes) 
 
 OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescriptionHandle description,
                                  std::unique_ptr<DecompressionDuct>* out) {
+  if (!isImageDescription(description)) return paramErr;
   auto duct = std::make_unique<DecompressionDuct>();
   const DecompressionValues& options = valuesOf(session->options);
   const ImageDescription& image = **description;

@@ -236,6 +236,59 @@ TEST_F(Compression, KeepsTheFrameBefore) {
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 7), white);
 }
 
+TEST_F(Compression, HasTheSizeOfItsPixelsAndNotOfThePort) {
+  const Canvas port(50, 40);
+  SetGWorld(port.world, nullptr);
+  ASSERT_EQ(begin(0, 0), noErr);
+  EXPECT_EQ(description->width, 20);
+  EXPECT_EQ(description->height, 10);
+}
+
+TEST_F(Compression, RefusesWhatIsGone) {
+  const auto gone = [](Size size) {
+    const Handle handle = QRMemNewHandleClear(size);
+    QRMemDisposeHandle(handle);
+    return handle;
+  };
+  const PixMapHandle pixels = GetPortPixMap(canvas.world);
+  const auto noPixels = reinterpret_cast<PixMapHandle>(gone(sizeof(PixMap)));
+  const auto noColors = reinterpret_cast<CTabHandle>(gone(sizeof(ColorTable)));
+  const auto noDescription = reinterpret_cast<ImageDescriptionHandle>(gone(sizeof(ImageDescription)));
+  const auto begin = [&](PixMapHandle source, PixMapHandle previous, CTabHandle colors,
+                         ImageDescriptionHandle image) {
+    return CompressSequenceBegin(&sequence, source, previous, nullptr, nullptr, 0, 'half', anyCodec, 0, 0, 0,
+                                 colors, 0, image);
+  };
+  EXPECT_EQ(begin(noPixels, nullptr, nullptr, description), paramErr);
+  EXPECT_EQ(begin(pixels, noPixels, nullptr, description), paramErr);
+  EXPECT_EQ(begin(pixels, nullptr, noColors, description), paramErr);
+  EXPECT_EQ(begin(pixels, nullptr, nullptr, noDescription), paramErr);
+  std::int32_t size = 0;
+  EXPECT_EQ(GetMaxCompressionSize(noPixels, nullptr, 0, 0, 'half', anyCodec, &size), paramErr);
+  EXPECT_EQ(GetCompressionTime(noPixels, nullptr, 0, 'half', anyCodec, nullptr, nullptr, nullptr), paramErr);
+  EXPECT_EQ(CompressImage(noPixels, nullptr, 0, 'half', description, &data), paramErr);
+
+  const auto colors = reinterpret_cast<CTabHandle>(QRMemNewHandleClear(sizeof(ColorTable)));
+  ASSERT_EQ(begin(pixels, nullptr, colors, description), noErr);
+  EXPECT_EQ(CompressSequenceFrame(sequence, noPixels, nullptr, 0, &data, &dataSize, &answer, nullptr),
+            paramErr);
+  QRMemDisposeHandle(reinterpret_cast<Handle>(colors));
+  EXPECT_EQ(add(), paramErr);
+}
+
+TEST_F(Compression, OutlivesTheWorldThatItBeganIn) {
+  GWorldPtr world = nullptr;
+  constexpr Rect bounds{0, 0, 10, 20};
+  ASSERT_EQ(NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+  SetGWorld(world, nullptr);
+  ASSERT_EQ(begin(0, 0), noErr);
+  ASSERT_EQ(add(), noErr);
+  SetGWorld(canvas.world, nullptr);
+  DisposeGWorld(world);
+  EXPECT_EQ(add(), noErr);
+  EXPECT_EQ(data.right, blue);
+}
+
 TEST_F(Compression, NeedsACompressorForTheDepth) {
   const PixMapHandle pixels = GetPortPixMap(canvas.world);
   const auto begin = [&](OSType type, std::int16_t depth) {

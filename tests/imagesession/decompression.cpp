@@ -306,6 +306,8 @@ TEST_F(Decompression, HasADuctForEachKindOfImage) {
   HalvesDescription wide(40, 10);
   EXPECT_EQ(setProperty(session, 'idsc', wide.get()), otherImageDescription);
   ASSERT_EQ(setProperty(session, 'duct', true), noErr);
+  const OwnedHandle tooShort(QRMemNewHandleClear(10));
+  EXPECT_EQ(setProperty(session, 'idsc', Handle{tooShort}), paramErr);
   for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(setProperty(session, 'idsc', wide.get()), noErr);
     decode(red, blue);
