@@ -57,7 +57,7 @@ struct MaskBitMap : BitMap {
 void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect);
 
 // Copies through a codec where one can do it, else with Grevel, or with a bits procedure. The mode may have
-// 0x80: lower accuracy will do.
+// 0x80: lower accuracy will do. Pixels of any registered format will do; GVError tells of errors.
 void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                 std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits);
 

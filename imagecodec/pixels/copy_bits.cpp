@@ -1,5 +1,5 @@
 // Copying pixels with the decompressor for uncompressed images, which is faster than Grevel where it can do
-// it.
+// it, and through a chain of codecs where Grevel does not know the format.
 #include <algorithm>
 #include <cstdlib>
 
@@ -9,11 +9,18 @@
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/owned_world.h"
+#include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
+#include "kinemo/errors.h"
+#include "kinemo/image_descriptions.h"
 #include "kinemo/matrices.h"
+#include "kinemo/offscreen_worlds.h"
+#include "kinemo/single_images.h"
 #include "movie/owned_rgn.h"
+#include "movie/port_state.h"
 
 namespace {
 
@@ -235,6 +242,56 @@ bool copyWithCodec(Transfer transfer) {
   return !applyMask(transfer, mask) || decompress(codec, transfer, mask.get());
 }
 
+// --- Through a chain of codecs: video and other formats that Grevel does not know
+
+bool hasOwnFormat(const BitMap* bits) {
+  const PixMap* map = asPixMap(bits);
+  return map && !isDepth(formatOf(*map));
+}
+
+// A world over the destination's pixels, with the colours that the transfer modes of the current port need.
+OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world) {
+  RGBColor operation, back;
+  CGrafPtr port;
+  GetPort(&port);
+  GetPortOpColor(port, &operation);
+  GetBackColor(&back);
+  GWorldPtr made = nullptr;
+  const OSType format = formatOf(pixels);
+  const OSErr error =
+      KMNewGWorldFromPtr(&made, format, &pixels.bounds, format <= 8 ? pixels.colorTable : nullptr, nullptr, 0,
+                         pixels.baseAddr, KMGetPixMapPtrRowBytes(&pixels));
+  if (error != noErr) return error;
+  world->reset(made);
+  const SavedWorld before;
+  SetGWorld(made, nullptr);
+  SetPortOpColor(made, &operation);
+  RGBBackColor(&back);
+  return noErr;
+}
+
+OSErr copyWithChain(const Transfer& transfer) {
+  const PixMap *source = asPixMap(transfer.from), *destination = asPixMap(transfer.to);
+  if (!source || !destination) return paramErr;
+  OwnedRgn mask;
+  if (!getMask(transfer, &mask)) return memFullErr;
+  const PixMapForCodec from(*source), to(*destination);
+  PixMap pixels = *source;
+  PixMap* address = &pixels;
+  ImageDescriptionHandle description = nullptr;
+  if (const OSErr error = MakeImageDescriptionForPixMap(&address, &description)) return error;
+  const OwnedHandle owned(reinterpret_cast<Handle>(description));
+  OwnedWorld world;
+  if (const OSErr error = makeWorldOver(to.record, &world)) return error;
+  const SavedWorld before;
+  SetGWorld(world.get(), nullptr);
+  Rect rect = transfer.fromRect;
+  OffsetRect(&rect, static_cast<std::int16_t>(-source->bounds.left),
+             static_cast<std::int16_t>(-source->bounds.top));
+  return DecompressImage(from.record.baseAddr, description, GetPortPixMap(world.get()), &rect,
+                         &transfer.toRect, transfer.plainMode(), mask.get());
+}
+
 // The only screen that the rectangle touches; NULL when there are none or several.
 GDHandle onlyScreenUnder(const Rect& global, int* count) {
   GDHandle only = nullptr;
@@ -281,6 +338,10 @@ void DoCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, cons
                 std::int16_t mode, RgnHandle mask, bool withoutCodec, BitsProcedure bits) {
   const Transfer transfer{from, to, *fromRect, *toRect, mode, mask};
   if (bits) return copyWith(bits, transfer);
+  if (hasOwnFormat(from) || hasOwnFormat(to)) {
+    // A chain that ends here cannot go on with another one.
+    return LMSetGVErr(withoutCodec ? OSErr{codecCannotDoIt} : copyWithChain(transfer));
+  }
   const bool isPlain = transfer.plainMode() == copyMode || transfer.plainMode() == ditherMode;
   if (!isPlain) return CopyBits(from, to, fromRect, toRect, transfer.plainMode(), mask);
   if (withoutCodec || !suitsCodec(transfer) || !copyWithCodec(transfer)) copyWithGrevel(transfer);

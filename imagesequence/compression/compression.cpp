@@ -42,6 +42,8 @@ class Compression {
   OSErr fillBand(std::int32_t top, std::int32_t bottom);
   void extendEdges(const Rect& band);
   OSErr compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast);
+  void copyCompressed(const PixMap& to, const Rect& rect);
+  void keep(std::int32_t dataSize);
 
   bool isTemporal() const { return !(sequence_->flags & frameIsKeyFrame); }
   bool codecCompletes() const {
@@ -52,7 +54,8 @@ class Compression {
   const CompressionWork& work_;
   CodecCompressParams& parameters_;
   bool takesFrames_ = false;
-  Rect size_{}, place_{};  // of the frame as the compressor wants it, and where in it the source lies
+  bool takesSource_ = false;  // the compressor reads the client's pixels themselves
+  Rect size_{}, place_{};     // of the frame as the compressor wants it, and where in it the source lies
 };
 
 void Compression::chooseKeyFrame() {
@@ -243,12 +246,12 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
 // Fills what the compressor needs beyond the image with the colours of its last column and row.
 void Compression::extendEdges(const Rect& band) {
   const PixMap* pixels = *GetPortPixMap(sequence_->imageBuffer);
-  if (!isDepth(formatOf(*pixels))) return;
   const Rect& all = pixels->bounds;
+  const bool isForGrevel = isDepth(formatOf(*pixels));
   const SavedWorld world;
   SetGWorld(sequence_->imageBuffer, nullptr);
   const auto repeat = [&](const Rect& from, const Rect& to) {
-    if (!EmptyRect(&to)) CopyBits(pixels, pixels, &from, &to, copyMode, nullptr);
+    if (!EmptyRect(&to)) DoCopyBits(pixels, pixels, &from, &to, copyMode, nullptr, isForGrevel, nullptr);
   };
   const auto before = [](std::int16_t edge) { return static_cast<std::int16_t>(edge - 1); };
   repeat({0, before(band.right), band.bottom, band.right}, {0, band.right, band.bottom, all.right});
@@ -262,7 +265,8 @@ OSErr Compression::compress() {
   OSType format = parameters_.wantedPixelFormat;
   if (format == 0) format = static_cast<OSType>(sequence_->capabilities.wantedPixelSize);
   if (format == 0) format = static_cast<OSType>(sequence_->depth);
-  if (isAsWanted(format)) return compressBand(*work_.pixels, sequence_->sourceRect, 0, true);
+  takesSource_ = isAsWanted(format);
+  if (takesSource_) return compressBand(*work_.pixels, sequence_->sourceRect, 0, true);
   if (const OSErr error = makeBandWorld(format)) return error;
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
   const std::int32_t rows = std::max<std::int32_t>(pixels.bounds.bottom, 1);
@@ -309,6 +313,33 @@ OSErr Compression::compressBand(const PixMap& pixels, const Rect& rect, std::int
   return static_cast<OSErr>(ImageCodecBandCompress(sequence_->codec, &parameters_));
 }
 
+// What the compressor got, once more.
+void Compression::copyCompressed(const PixMap& to, const Rect& rect) {
+  if (takesSource_) {
+    DoCopyBits(work_.pixels, &to, &sequence_->sourceRect, &rect, copyMode, nullptr, false, nullptr);
+    return;
+  }
+  const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
+  const std::int32_t rows = std::max<std::int32_t>(pixels.bounds.bottom, 1);
+  // The last band is still being read.
+  if (rows < size_.bottom && codecCompletes()) WaitSequenceDone(sequence_->codec, sequence_, false);
+  for (std::int32_t top = 0; top < size_.bottom; top += rows) {
+    const std::int32_t bottom = std::min<std::int32_t>(top + rows, size_.bottom);
+    if (rows < size_.bottom && fillBand(top, bottom) != noErr) return;
+    const Rect band{0, 0, static_cast<std::int16_t>(bottom - top), size_.right};
+    Rect place{static_cast<std::int16_t>(top), 0, static_cast<std::int16_t>(bottom), size_.right};
+    MapRect(&place, &size_, &rect);
+    DoCopyBits(&pixels, &to, &band, &place, copyMode, nullptr, false, nullptr);
+  }
+}
+
+void Compression::keep(std::int32_t dataSize) {
+  if (takesFrames_) return;
+  const PixMap& pixels = takesSource_ ? *work_.pixels : **GetPortPixMap(sequence_->imageBuffer);
+  keepFrame(sequence_, {formatOf(pixels), pixels.colorTable, size_, work_.data, dataSize,
+                        [this](const PixMap& to, const Rect& rect) { copyCompressed(to, rect); }});
+}
+
 OSErr Compression::run() {
   SequenceShared& shared = *sequence_->shared;
   const bool isReal = work_.completion && work_.completion != completeSilently;
@@ -333,7 +364,7 @@ OSErr Compression::run() {
     if (error == noErr) WaitSequenceDone(sequence_->codec, sequence_, false);
     SmartAsyncProc(error, sourceIsDone | destinationIsDone, sequence_);
   }
-  if (error == noErr) keepFrame(sequence_, work_, dataSize);
+  if (error == noErr) keep(dataSize);
   if (work_.progress && work_.progress->procedure) work_.progress->procedure(2, 0, work_.progress->refCon);
   return error;
 }

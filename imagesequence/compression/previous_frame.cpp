@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "host/grevel/transfer.h"
 #include "host/grevel/worlds.h"
 #include "imagecodec/pixel_formats.h"
 #include "kinemo/errors.h"
@@ -10,18 +9,38 @@
 
 namespace {
 
-OSErr decompressIntoPrevious(ICMSequence sequence, const void* data, std::int32_t dataSize) {
+OSErr decompressIntoPrevious(ICMSequence sequence, const CompressedFrame& frame) {
   CompressionState& state = sequence->compression;
   if (!state.auxiliary) {
     const Rect from = boundsOf(**sequence->description);
     MatrixRecord matrix;
-    RectMatrix(&matrix, &from, &state.previousRect);
+    RectMatrix(&matrix, &from, &frame.size);
     const OSErr error =
         DecompressSequenceBegin(&state.auxiliary, sequence->description, state.previousBuffer, nullptr,
                                 nullptr, &matrix, copyMode, nullptr, 0, 0x200, anyCodec);
     if (error != noErr) return error;
   }
-  return DecompressSequenceFrameS(state.auxiliary, data, dataSize, 0, nullptr, nullptr);
+  return DecompressSequenceFrameS(state.auxiliary, frame.data, frame.dataSize, 0, nullptr, nullptr);
+}
+
+OSErr makePreviousBuffer(ICMSequence sequence, const CompressedFrame& frame) {
+  CompressionState& state = sequence->compression;
+  const BandWorld world{frame.size.right,
+                        frame.size.bottom,
+                        frame.size.bottom,
+                        0,
+                        frame.format,
+                        frame.format <= 8 ? frame.colors : nullptr,
+                        nullptr,
+                        0,
+                        true};
+  const OSErr error = renewWorld(&state.previousBuffer, world, &state.auxiliary);
+  if (error == noErr) sequence->changes |= hasPreviousBuffer;
+  return error;
+}
+
+void copyPixels(const PixMap& from, const PixMap& to, const Rect& fromRect, const Rect& toRect) {
+  DoCopyBits(&from, &to, &fromRect, &toRect, copyMode, nullptr, false, nullptr);
 }
 
 }  // namespace
@@ -39,34 +58,25 @@ OSErr renewWorld(GWorldPtr* world, const BandWorld& wanted, ICMSequence* user) {
   return GetNewGWorld(world, wanted);
 }
 
-void keepFrame(ICMSequence sequence, const CompressionWork& work, std::int32_t dataSize) {
+void keepFrame(ICMSequence sequence, const CompressedFrame& frame) {
   constexpr std::uint16_t keeps = frameBecomesPrevious | compressedFrameBecomesPrevious;
   if (sequence->capabilities.flags & codecKeepsNoPrevious || !(sequence->flags & keeps)) return;
   CompressionState& state = sequence->compression;
   const SavedWorld before;
-  if (state.previousFrame) {
-    CopyBits(work.pixels, *state.previousFrame, &sequence->sourceRect, &state.previousRect, copyMode,
-             nullptr);
-    return;
-  }
-  const Rect size = sizeOf(sequence->sourceRect);
-  const BandWorld world{size.right,
-                        size.bottom,
-                        size.bottom,
-                        0,
-                        formatOf(*work.pixels),
-                        work.pixels->pixelSize <= 8 ? work.pixels->colorTable : nullptr,
-                        nullptr,
-                        0,
-                        true};
-  if (renewWorld(&state.previousBuffer, world, &state.auxiliary) != noErr) return;
-  sequence->changes |= hasPreviousBuffer;
-  state.previousRect = size;
-  const bool takesCompressed = sequence->flags & compressedFrameBecomesPrevious && dataSize > 0;
-  if (takesCompressed && decompressIntoPrevious(sequence, work.data, dataSize) == noErr) return;
+  const PixMapHandle given = state.previousFrame;
+  const bool takesCompressed = sequence->flags & compressedFrameBecomesPrevious && frame.dataSize > 0;
+  if (given && !takesCompressed) return frame.copy(**given, state.previousRect);
+  if (makePreviousBuffer(sequence, frame) != noErr) return;
   SetGWorld(state.previousBuffer, nullptr);
-  CopyBits(work.pixels, *GetPortPixMap(state.previousBuffer), &sequence->sourceRect, &state.previousRect,
-           copyMode, nullptr);
+  const PixMap& kept = **GetPortPixMap(state.previousBuffer);
+  // The data may only tell what differs from there.
+  if (given) copyPixels(**given, kept, state.previousRect, frame.size);
+  if (!takesCompressed || decompressIntoPrevious(sequence, frame) != noErr) frame.copy(kept, frame.size);
+  if (given) {
+    copyPixels(kept, **given, frame.size, state.previousRect);
+  } else {
+    state.previousRect = frame.size;
+  }
 }
 
 void endCompression(ICMSequence sequence) {

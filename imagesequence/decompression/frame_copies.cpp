@@ -46,7 +46,8 @@ void copyToDestination(ICMSequence root, const FrameWork& work, const StageBand&
     CheapCopyDeepMask(buffer, *root->matte, work.pixels, &from, &root->matteRect, &to,
                       static_cast<std::int16_t>(mode & ~0x80), clip, root->bits);
   } else {
-    DoCopyBits(buffer, work.pixels, &from, &to, mode, clip, root->codecType == 'raw ', root->bits);
+    const bool isUncompressed = root->codecType == 'raw ' || root->codecType == formatOf(*buffer);
+    DoCopyBits(buffer, work.pixels, &from, &to, mode, clip, isUncompressed, root->bits);
   }
   if (shields) SetDAsync(root, false);
 }

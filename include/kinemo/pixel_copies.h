@@ -7,7 +7,8 @@
 
 extern "C" {
 
-// Copies like CopyBits, faster where a codec can do it. 0x80 in the mode allows lower accuracy. Always 0.
+// Copies like CopyBits, faster where a codec can do it. 0x80 in the mode allows lower accuracy. Always 0;
+// GVError says whether the pixels were copied.
 OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, const Rect* toRect,
                     std::int16_t mode, RgnHandle mask);
 

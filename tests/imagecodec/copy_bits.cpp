@@ -125,6 +125,38 @@ TEST(CopyBits, FallsBackToGrevel) {
   EXPECT_EQ(drawn, 0);
 }
 
+// Each format is painted, read back and compared; the columns are even, since '2vuy' shares colours.
+TEST(CopyBits, KnowsTheFormatsOfVideo) {
+  for (const OSType format : {'BGRA', '2vuy', 'v308'}) {
+    const World there(format, 40, 20), back(32, 40, 20), painted(32, 40, 20);
+    constexpr RGBColor red{0xFFFF, 0, 0};
+    constexpr Rect right{0, 20, 20, 40}, part{4, 10, 14, 30}, inner{6, 12, 12, 28};
+    RGBForeColor(&red);
+    PaintRect(&right);
+    const OwnedRgn mask(NewRgn());
+    RectRgn(mask.get(), &inner);
+    const World black(32, 40, 20);
+    PaintRect(&whole);
+    CodecCopyBits(black.map(), there.map(), &whole, &whole, copyMode, nullptr);
+    ASSERT_EQ(GVError(), noErr);
+    CodecCopyBits(painted.map(), there.map(), &part, &part, copyMode, mask.get());
+    ASSERT_EQ(GVError(), noErr);
+    CodecCopyBits(there.map(), back.map(), &whole, &whole, copyMode, nullptr);
+    ASSERT_EQ(GVError(), noErr);
+    const struct {
+      std::int16_t h, v;
+      std::uint32_t color;
+    } points[] = {{2, 2, 0}, {11, 8, 0}, {14, 8, 0xFFFFFF}, {26, 8, 0xFF0000}, {26, 13, 0}};
+    for (const auto& [h, v, color] : points) {
+      RGBColor seenThere{};
+      GetPixel(back.map(), h, v, &seenThere);
+      EXPECT_NEAR(seenThere.red >> 8, static_cast<int>(color >> 16), 3) << format << " " << h << " " << v;
+      EXPECT_NEAR(seenThere.green >> 8, static_cast<int>(color >> 8 & 0xFF), 3);
+      EXPECT_NEAR(seenThere.blue >> 8, static_cast<int>(color & 0xFF), 3);
+    }
+  }
+}
+
 TEST(CopyBits, NeverForgetsTheMask) {
   removeTransferCodecs();
   RegisterComponent({{'imdc', 'raw ', 'test', 0, 0}, 1, "Raw", operations, {}});

@@ -74,3 +74,70 @@ TEST(DeliveredCodecs, ReachScreensOfEveryDepthInEveryPlace) {
     }
   }
 }
+
+// Red, black, half blue, and the same again.
+TEST(DeliveredCodecs, RecordEveryPictureFromEveryFormat) {
+  constexpr Rect all{0, 0, 40, 50}, half{0, 26, 40, 50};
+  constexpr std::uint32_t black = 0xFF000000,
+                          colors[][2] = {{red, red}, {black, black}, {black, blue}, {black, blue}};
+  const struct {
+    OSType format, type;
+    std::int16_t depth;
+  } cases[] = {{32, 'rle ', 32},     {32, 'rle ', 16},     {'BGRA', 'rle ', 32}, {'2vuy', 'rle ', 32},
+               {'2vuy', 'rle ', 16}, {'BGRA', 'rpza', 16}, {'v308', 'rle ', 32}};
+  for (const auto& [format, type, depth] : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << format << " " << type << " " << std::dec << depth);
+    const Canvas drawn(50, 40), shown(50, 40);
+    GWorldPtr source = nullptr;
+    ASSERT_EQ(KMNewGWorld(&source, format, &all, nullptr, nullptr, 0), noErr);
+    const PixMapHandle pixels = GetPortPixMap(source);
+    const TestDescription description;
+    ICMSequence writer = nullptr;
+    ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, depth, type, anyCodec, 1024,
+                                    type == 'rle ' ? 1024u : 0u, 100, nullptr, 0, description),
+              noErr);
+    std::vector<char> data(100000);
+    std::vector<std::int32_t> sizes;
+    ICMSequence reader = nullptr;
+    for (const auto& [left, right] : colors) {
+      const auto paint = [](const Rect& rect, std::uint32_t color) {
+        const auto part = [&](int shift) {
+          return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101);
+        };
+        const RGBColor painted{part(16), part(8), part(0)};
+        RGBForeColor(&painted);
+        PaintRect(&rect);
+      };
+      SetGWorld(drawn.world, nullptr);
+      paint(all, left);
+      paint(half, right);
+      ForeColor(blackColor);
+      CodecCopyBits(*GetPortPixMap(drawn.world), *pixels, &all, &all, copyMode, nullptr);
+      ASSERT_EQ(GVError(), noErr);
+      std::uint8_t similarity = 0;
+      std::int32_t size = 0;
+      ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, data.data(), &size,
+                                      &similarity, nullptr),
+                noErr);
+      sizes.push_back(size);
+      if (!reader) {
+        ASSERT_EQ(DecompressSequenceBegin(&reader, description, shown.world, nullptr, nullptr, nullptr,
+                                          copyMode, nullptr, 0, 0x200, anyCodec),
+                  noErr);
+      }
+      ASSERT_EQ(DecompressSequenceFrameS(reader, data.data(), size, 0, nullptr, nullptr), noErr);
+      for (const int shift : {0, 8, 16}) {
+        EXPECT_NEAR(static_cast<int>(shown.at(10, 20) >> shift & 0xFF),
+                    static_cast<int>(left >> shift & 0xFF), 8);
+        EXPECT_NEAR(static_cast<int>(shown.at(40, 20) >> shift & 0xFF),
+                    static_cast<int>(right >> shift & 0xFF), 8);
+      }
+    }
+    if (type == 'rle ') {
+      EXPECT_LT(sizes[3], sizes[2]) << "nothing is new";
+    }
+    CDSequenceEnd(reader);
+    CDSequenceEnd(writer);
+    DisposeGWorld(source);
+  }
+}
