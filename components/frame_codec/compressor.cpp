@@ -338,6 +338,17 @@ OSErr encode(Compressor* self, ICMCompressorSourceFrameRef frame, std::uint32_t)
 OSErr complete(Compressor* self, ICMCompressorSourceFrameRef, std::uint32_t) {
   return withoutExceptions([&] { return self->complete(); });
 }
+OSErr getMostBytes(Word, PixMapHandle, const Rect* rect, std::int16_t, std::uint32_t, std::int32_t* size) {
+  if (!rect || !size) return paramErr;
+  const int width = std::max(rect->right - rect->left, 0), height = std::max(rect->bottom - rect->top, 0);
+  *size = static_cast<std::int32_t>(
+      std::min<std::uint64_t>(sizeof(FrameHead) + longestCode(width, height), INT32_MAX));
+  return noErr;
+}
+OSErr getMostBytesWithSources(Word self, PixMapHandle pixels, const Rect* rect, std::int16_t depth,
+                              std::uint32_t quality, Word, std::int32_t* size) {
+  return getMostBytes(self, pixels, rect, depth, quality, size);
+}
 OSErr beginPass(Compressor* self, std::uint32_t mode, std::uint32_t, ICMMultiPassStorageRef storage) {
   return withoutExceptions([&] { return self->beginPass(mode, storage); });
 }
@@ -356,6 +367,8 @@ std::span<const ComponentOperation> compressorOperations() {
       {openComponentSelector, receiveCall<openInstance>},
       {closeComponentSelector, receiveCall<closeInstance>},
       {ImageCodecGetCodecInfoSelector, receiveWhole<describeCodec>},
+      {ImageCodecGetMaxCompressionSizeSelector, receiveCall<getMostBytes>},
+      {ImageCodecGetMaxCompressionSizeWithSourcesSelector, receiveCall<getMostBytesWithSources>},
       {ImageCodecPrepareToCompressFramesSelector, receiveCall<prepare>},
       {ImageCodecEncodeFrameSelector, receiveCall<encode>},
       {ImageCodecCompleteFrameSelector, receiveCall<complete>},

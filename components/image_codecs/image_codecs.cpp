@@ -38,10 +38,11 @@ std::string abilitiesOf(const ImageKind& kind) {
   return atom('chrs', all) + words({8, 0});
 }
 
+// Those that keep the most come first, since sessions take the first one.
 std::string formatsOf(const ImageKind& kind) {
   std::string formats;
-  for (const std::int16_t depth : allDepths) {
-    if (hasDepth(kind, depth) && depth != 24) append(&formats, static_cast<std::uint32_t>(depth));
+  for (const std::int16_t depth : {32, 16, 8, 4, 2, 1, 40, 36, 34, 33}) {
+    if (hasDepth(kind, depth)) append(&formats, static_cast<std::uint32_t>(depth));
   }
   return formats;
 }

@@ -65,8 +65,9 @@ bool giveTimes(Encoder& encoder, ICMEncodedFrame frame) {
   } else {
     const TimePair& oldest = encoder.times.front();
     ICMEncodedFrameSetDecodeTimeStamp(frame, oldest.displayTimeStamp);
+    // The next frame may correct it.
+    ICMEncodedFrameSetDecodeDuration(frame, oldest.displayDuration + oldest.bonus);
     isReady = !values.changesFrameTimes;
-    if (isReady) ICMEncodedFrameSetDecodeDuration(frame, oldest.displayDuration + oldest.bonus);
   }
   encoder.nextDecodeTimeStamp = frame->decodeTimeStamp + frame->decodeDuration;
   if (!encoder.times.empty()) encoder.times.erase(encoder.times.begin());

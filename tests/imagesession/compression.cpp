@@ -130,6 +130,43 @@ TEST_F(Compressing, WaitsForDurationsThatAreNeeded) {
   EXPECT_EQ(film.decodeDurations(), (Times{10, 15, 15, 10, 15}));
 }
 
+TEST_F(Compressing, LastFramesLastAsLongAsTheirClientSays) {
+  film.set('+ ok', true);
+  ASSERT_EQ(film.begin(), noErr);
+  for (const TimeValue64 time : {0, 10, 25}) ASSERT_EQ(film.add(time, 12), noErr);
+  ASSERT_EQ(film.complete(), noErr);
+  EXPECT_EQ(film.decodeDurations(), (Times{10, 15, 12}));
+}
+
+TEST_F(Compressing, KeepsColorsWithDeliveredCompressors) {
+  for (const OSType type : {'rle ', 'smc ', 'rpza'}) {
+    Film colored;
+    std::vector<std::uint32_t> shown;
+    ASSERT_EQ(colored.begin(type), noErr);
+    colored.onFrame = [&](ICMCompressionSessionRef, ICMEncodedFrame frame) {
+      GWorldPtr world = nullptr;
+      constexpr Rect bounds{0, 0, 4, 8};
+      EXPECT_EQ(KMNewGWorld(&world, 32, &bounds, nullptr, nullptr, 0), noErr);
+      SetGWorld(world, nullptr);
+      ImageDescriptionHandle description = nullptr;
+      EXPECT_EQ(ICMEncodedFrameGetImageDescription(frame, &description), noErr);
+      EXPECT_EQ(DecompressImage(ICMEncodedFrameGetDataPtr(frame), description, GetPortPixMap(world), nullptr,
+                                &bounds, copyMode, nullptr),
+                noErr);
+      RGBColor color{};
+      GetPixel(*GetPortPixMap(world), 2, 2, &color);
+      shown.push_back(
+          static_cast<std::uint32_t>(color.red >> 8 << 16 | color.green >> 8 << 8 | color.blue >> 8));
+      SetGWorld(nullptr, nullptr);
+      DisposeGWorld(world);
+      return noErr;
+    };
+    ASSERT_EQ(colored.add(0, 10, 0xFFFF0000), noErr);
+    ASSERT_EQ(colored.complete(10), noErr);
+    EXPECT_EQ(shown, (std::vector<std::uint32_t>{0xFF0000})) << type;
+  }
+}
+
 TEST_F(Compressing, LimitsDelaysAndKeyFrames) {
   codec.held = 100;
   film.set('cwin', std::int32_t{2});
