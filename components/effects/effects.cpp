@@ -70,6 +70,15 @@ OSErr readSource(const ImageSequenceDataSource& source, int width, int height, F
   return error;
 }
 
+// The list begins with the source that was added last.
+std::vector<const ImageSequenceDataSource*> inOrder(const ImageSequenceDataSource* first) {
+  std::vector<const ImageSequenceDataSource*> sources;
+  for (; first; first = first->next) sources.push_back(first);
+  std::stable_sort(sources.begin(), sources.end(),
+                   [](const auto* one, const auto* other) { return one->inputNumber < other->inputNumber; });
+  return sources;
+}
+
 template <const EffectKind& kind>
 OSErr getInfo(Word, CodecInfo* info) {
   *info = {};
@@ -98,9 +107,9 @@ OSErr draw(Word, CodecDecompressParams* frame) {
       return codecCannot;
     }
     std::vector<Frame> from(static_cast<std::size_t>(kind.sources), emptyPicture(width, height));
-    std::size_t found = 0;
-    for (auto* source = frame->sources; source && found < from.size(); source = source->next) {
-      if (const OSErr error = readSource(*source, width, height, &from[found++])) return error;
+    const std::vector<const ImageSequenceDataSource*> sources = inOrder(frame->sources);
+    for (std::size_t i = 0; i < std::min(sources.size(), from.size()); ++i) {
+      if (const OSErr error = readSource(*sources[i], width, height, &from[i])) return error;
     }
     const Parameters parameters(frame->data, frame->dataSize);
     Frame picture = emptyPicture(width, height);

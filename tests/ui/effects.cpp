@@ -150,7 +150,7 @@ TEST_F(Effects, TellTheirSpeed) {
   KMDisposeAtomContainer(parameters);
 }
 
-// The middle of a cross-fade from black to white, and a blurred edge.
+// A fifth of a cross-fade from black to white, and a blurred edge.
 TEST_F(Effects, MakePicturesOfOthers) {
   constexpr Rect bounds{0, 0, 8, 16};
   GWorldPtr worlds[3]{};
@@ -174,9 +174,9 @@ TEST_F(Effects, MakePicturesOfOthers) {
     (*effect)->height = bounds.bottom;
     KMAtomContainer parameters = nullptr;
     KMNewAtomContainer(&parameters);
-    const Big<Fixed> half = 0x8000;
+    const Big<Fixed> fifth = 0x3333;
     for (const OSType when : {OSType{'strt'}, OSType{'endp'}})
-      KMInsertChild(parameters, rootAtom, when, 1, 0, sizeof half, &half, nullptr);
+      KMInsertChild(parameters, rootAtom, when, 1, 0, sizeof fifth, &fifth, nullptr);
     ICMSequence sequence = nullptr;
     EXPECT_EQ(DecompressSequenceBeginS(&sequence, effect, nullptr, 0, to, nullptr, nullptr, nullptr, 0,
                                        nullptr, 0, 0, nullptr),
@@ -197,7 +197,7 @@ TEST_F(Effects, MakePicturesOfOthers) {
   fill(worlds[0], bounds, 0);
   fill(worlds[1], bounds, 0xFFFF);
   render('blnd', 2);
-  EXPECT_NEAR(greyAt(5), 0x80, 2);
+  EXPECT_NEAR(greyAt(5), 0x33, 2);
   fill(worlds[0], {0, 8, 8, 16}, 0xFFFF);
   render('blur', 1);
   EXPECT_LT(greyAt(4), greyAt(8));
