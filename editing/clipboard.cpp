@@ -24,11 +24,6 @@ namespace {
 
 constexpr OSErr needsThreadSafeComponent = -2098;
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // The clipboard belongs to the main threads of programs.
 bool mayUseClipboard() { return QRGetComponentsThreadMode() == 0; }
 

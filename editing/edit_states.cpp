@@ -50,11 +50,6 @@ std::map<const void*, std::unique_ptr<EditState>>& states() {
   return *all;
 }
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 TrackSnapshot snapshotOf(Track track) {
   const TrackEditEntry* const edits = trackEdits(track);
   ++(*track)->refCount;

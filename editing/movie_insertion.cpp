@@ -24,11 +24,6 @@
 
 namespace {
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 std::vector<Track> tracksOf(Movie movie) {
   return {(*movie)->tracks, (*movie)->tracks + (*movie)->trackCount};
 }

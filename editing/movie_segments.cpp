@@ -4,11 +4,6 @@
 
 namespace {
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // From the last track to the first, until one fails.
 template <typename Action>
 OSErr forEachTrackLongerThan(Movie movie, TimeValue time, Action action) {

@@ -16,11 +16,6 @@
 
 namespace {
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // A track of an older file may count its edits in a scale of its own.
 TimeScale scaleOfEdits(Track track) {
   return (*track)->timeScale != 0 ? (*track)->timeScale : (*(*track)->movie)->timeScale;

@@ -27,11 +27,6 @@ namespace {
 constexpr OSType storedApertures[] = {cleanApertureDimensions, productionApertureDimensions,
                                       encodedPixelsDimensions};
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // The error of a call that a media handler need not answer.
 OSErr ifAnswered(ComponentResult result) {
   return notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
@@ -105,6 +100,7 @@ OSErr copySettings(Track from, Track to) {
   if (error != noErr) return error;
   constexpr std::uint32_t allFlags = 0x00FFFFFF;
   SetTrackFlags_priv(to, GetTrackFlags_priv(from), allFlags);
+  (*to)->stateFlags |= (*from)->stateFlags & trackWasSwitchedOff;
   (*to)->apertures = (*from)->apertures;
   error = copyHandle((*from)->sound.localization, &(*to)->sound.localization);
   if (error == noErr) error = copyMatte(from, to);

@@ -10,11 +10,6 @@
 
 namespace {
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // How much media plays in one unit of movie time, in whole units of its own.
 TimeValue64 mediaInMovieUnit(Media media, Fixed rate) {
   const TimeValue64 fixed = TimeValue64{(*media)->timeScale} * rate / (*(*(*media)->track)->movie)->timeScale;

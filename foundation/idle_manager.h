@@ -14,6 +14,8 @@ OSErr KMIdleManagerSetNextIdleTime_priv(KMIdleManager manager, const TimeRecord*
 OSErr KMIdleManagerSetNextIdleTimeDelta_priv(KMIdleManager manager, TimeValue fromNow, TimeScale scale);
 OSErr KMIdleManagerSetNextIdleTimeNow_priv(KMIdleManager manager);
 OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager);
+// While it sleeps it wants no service, whatever it and its children wish. NULL does nothing.
+void letSleep(KMIdleManager manager, bool sleeps);
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time);
 OSErr KMIdleManagerNeedsAnIdle_priv(KMIdleManager manager, bool* needsOne);
 

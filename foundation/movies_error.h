@@ -6,6 +6,11 @@
 // Records a failure; 0 changes nothing. The first one since the last clear stays the current error, which is
 // also the answer, so that an operation can end with `return RSetMoviesError_priv(error)`.
 std::int32_t RSetMoviesError_priv(OSErr error);
+// Records the result of an operation and answers just that, whatever failed earlier in the same call.
+inline OSErr recorded(OSErr error) {
+  RSetMoviesError_priv(error);
+  return error;
+}
 void RSetInvalidMovie_priv();
 void RSetInvalidTrack_priv();
 void RSetInvalidMedia_priv();
@@ -17,7 +22,8 @@ void ZeroOutMoviesError();
 std::int32_t RGetMoviesError_priv();
 OSErr GetMoviesError_priv();
 
-// Keeps the current error while plug-ins are called, whose own calls of the library clear it.
+// Keeps the current error while the client's procedures are called, whose own calls of the library clear it.
+// Around plug-ins the component registry does that.
 class MoviesErrorKeeper {
  public:
   MoviesErrorKeeper() : error_(static_cast<OSErr>(RGetMoviesError_priv())) {}

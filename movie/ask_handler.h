@@ -8,11 +8,6 @@ inline constexpr OSErr noMediaHandler = -2006;
 
 inline bool hasNoHandler(Media media) { return isMedia(media) && !(*media)->handler; }
 
-inline OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // Checks the media, hands the arguments on to its handler, and records what that answers.
 template <typename Call, typename... Arguments>
 OSErr askHandler(Media media, Call call, Arguments... arguments) {

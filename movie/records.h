@@ -108,6 +108,9 @@ enum : std::uint16_t {
   trackChangesAperture = 0x40,
   trackIsNotExported = 0x80,  // property 'noex'
   trackTakesNoSpace = 0x100,  // property 'nspc'
+  // The library has switched it off, since its data were not to be had. To its users it is on, and so it is
+  // stored.
+  trackWasSwitchedOff = 0x200,
 };
 
 struct TrackType {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <iterator>
+#include <thread>
 #include <utility>
 
 #include "foundation/debug_keys.h"
@@ -9,7 +10,7 @@
 #include "host/clock.h"
 #include "kinemo/errors.h"
 #include "kinemo/idle_managers.h"
-#include "movie/ask_handler.h"
+#include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
@@ -33,8 +34,15 @@ OSErr set(KMAudioContext context, OSType messageClass, OSType message, T value, 
 
 // --- What the movie wants to hear of
 
-void hearFromContext(KMAudioContext, OSType messageClass, OSType message, Word movie) {
-  AudioContextReconfigCallback(messageClass, message, movie.to<Movie>());
+// A device can change on any thread. The movie hears of it on its own, as it hears of another device.
+void hearFromContext(KMAudioContext context, OSType messageClass, OSType message, Word reference) {
+  const auto movie = reference.to<Movie>();
+  if (!isMovie(movie)) return;
+  if ((*movie)->ownerThread == std::this_thread::get_id()) {
+    AudioContextReconfigCallback(messageClass, message, movie);
+  } else {
+    AudioContextIOProcListenerCallback(context, 'perf', 'devc', reference);
+  }
 }
 void hearFromMovie(Word, OSType propertyClass, OSType property, Word movie) {
   AudioContextReconfigCallback(propertyClass, property, movie.to<Movie>());

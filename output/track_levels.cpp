@@ -5,7 +5,6 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
-#include "movie/ask_handler.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"

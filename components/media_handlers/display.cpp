@@ -13,6 +13,7 @@
 #include "kinemo/idle_managers.h"
 #include "kinemo/layers.h"
 #include "kinemo/matrices.h"
+#include "kinemo/media.h"
 #include "kinemo/movie_tasking.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/tracks.h"
@@ -259,8 +260,10 @@ OSErr isTrackOpaque(MediaHandler* handler, std::uint8_t* answer) {
 }
 
 OSErr setGraphicsMode(MediaHandler* handler, std::int32_t mode, const RGBColor* color) {
+  const RGBColor opColor = color ? *color : handler->opColor;
+  if (mode != handler->graphicsMode || opColor != handler->opColor) BumpMediaSeed(handler->media);
   handler->graphicsMode = mode;
-  if (color) handler->opColor = *color;
+  handler->opColor = opColor;
   if (handler->display.track) TrackCompositingChanged(handler->display.track);
   handler->display.drawAgain();
   return noErr;

@@ -30,6 +30,8 @@ struct Store {
   void samplesChanged();
   // Samples that were there are other ones now, or their data is.
   void framesChanged();
+  // Lets the movies know in which format they sound now. They may end in that, and the store with them.
+  void tellOfNewSound();
 };
 
 // What makes one kind of media different from the others.

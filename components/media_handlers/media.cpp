@@ -1,5 +1,6 @@
 // A handler's media, and the movie that it is in.
 #include <algorithm>
+#include <utility>
 
 #include "handler.h"
 #include "host/memory.h"
@@ -7,6 +8,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media.h"
 #include "kinemo/movies.h"
+#include "kinemo/tracks.h"
 #include "shared/whole_call.h"
 
 void Store::samplesChanged() {
@@ -19,6 +21,7 @@ void Store::samplesChanged() {
     handler->display.renderAgain();
     handler->sound.contentsChanged();
   }
+  tellOfNewSound();
 }
 
 void Store::framesChanged() {
@@ -30,6 +33,17 @@ void Store::framesChanged() {
     handler->display.renderAgain();
     handler->sound.contentsChanged();
   }
+  tellOfNewSound();
+}
+
+void Store::tellOfNewSound() {
+  std::vector<Movie> movies;
+  for (Media each : media) {
+    MediaHandler* const handler = mediaHandler(GetMediaHandler(each));
+    if (handler && handler->display.track && handler->sound.hasNewFormat())
+      movies.push_back(GetTrackMovie(handler->display.track));
+  }
+  for (Movie each : movies) soundFormatHasChanged(each);
 }
 
 void MediaHandler::leaveStore() { std::erase(store->media, media); }
@@ -121,7 +135,7 @@ OSErr getGraphicsMode(MediaHandler* handler, std::int32_t* mode, RGBColor* color
 }
 
 OSErr setSoundBalance(MediaHandler* handler, std::int16_t balance) {
-  handler->balance = balance;
+  if (std::exchange(handler->balance, balance) != balance) BumpMediaSeed(handler->media);
   return noErr;
 }
 

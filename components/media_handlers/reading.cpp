@@ -8,8 +8,11 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
+#include "kinemo/media.h"
 #include "kinemo/media_samples.h"
+#include "kinemo/progress.h"
 #include "kinemo/sample_table_filling.h"
+#include "kinemo/tracks.h"
 #include "movie/loading.h"
 #include "render.h"
 #include "shared/whole_call.h"
@@ -313,6 +316,8 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
   if (flags & loadForCopying) return noErr;  // it is read next, and in pieces as large as these
   constexpr std::int64_t piece = 1 << 17;
   std::vector<char> buffer(piece);
+  const Movie movie = handler->display.track ? GetTrackMovie(handler->display.track) : nullptr;
+  const ComponentInstance self = GetMediaHandler(handler->media);
   const std::int64_t end = std::int64_t{time} + duration;
   for (std::int64_t at = time; at < end;) {
     Found found;
@@ -342,6 +347,9 @@ OSErr loadIntoRam(MediaHandler* handler, std::intptr_t time, std::intptr_t durat
     for (std::int64_t done = 0; done < bytes; done += piece) {
       const auto count = static_cast<std::uint32_t>(std::min(bytes - done, piece));
       if ((error = readPiece(handler, found, done, buffer.data(), count))) return error;
+      // Whoever is told may stop it, or dispose of the media.
+      if (movie && (error = CallKMProgressProc(movie, count))) return error;
+      if (mediaHandler(self) != handler) return noErr;
     }
   }
   return noErr;

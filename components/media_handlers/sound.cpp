@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/error_numbers.h"
 #include "kinemo/idle_managers.h"
+#include "kinemo/movie_properties.h"
 #include "kinemo/movie_time.h"
 #include "kinemo/track_properties.h"
 #include "kinemo/tracks.h"
@@ -54,7 +55,7 @@ void Sound::leaveContext() {
 }
 
 void Sound::connect() {
-  if (!context_) return;
+  if (!context_ || !isOn_) return;
   if (std::exchange(isStale_, false)) {
     disconnect();
     if (cache_) cache_->forget();
@@ -80,6 +81,32 @@ void Sound::connect() {
   if (!cache_ || cache_->channels() != channels) cache_ = std::make_unique<SoundCache<float>>(channels);
   AudioSupplier supplier{sizeof supplier, 0, supply, this};
   isConnected_ = send('aelp', 'supp', setsAudioValue, &supplier) == noErr;
+}
+
+void Sound::enable(bool isOn) {
+  isOn_ = isOn;
+  if (isOn) {
+    connect();
+    readAhead();
+  } else {
+    disconnect();
+  }
+}
+
+bool Sound::hasNewFormat() {
+  if (handler_.kind->type != 'soun') return false;
+  const AudioStreamBasicDescription& format = source.format();
+  const std::vector<std::uint8_t>& used = layout.empty() ? source.layout() : layout;
+  if (format.sampleRate == rate_ && format.channelsPerFrame == channels_ && used == usedLayout_) return false;
+  rate_ = format.sampleRate;
+  channels_ = format.channelsPerFrame;
+  usedLayout_ = used;
+  return true;
+}
+
+void soundFormatHasChanged(Movie movie) {
+  const std::uint8_t hasChanged = 1;
+  if (movie) KMSetMovieProperty(movie, 'audi', 'afch', sizeof hasChanged, &hasChanged);
 }
 
 // Nobody fetches sound any more when this returns.

@@ -7,6 +7,10 @@
 #include "sound_cache.h"
 #include "sound_source.h"
 
+// Lets a movie work out anew what its sound tracks are mixed to. Who hears of that may end the movie, and the
+// handler with it.
+void soundFormatHasChanged(Movie movie);
+
 class Sound {
  public:
   explicit Sound(MediaHandler& handler) : source(handler), handler_(handler) {}
@@ -17,6 +21,11 @@ class Sound {
   // The movie's context, or NULL for none any more.
   OSErr setParent(KMAudioContext parent);
   KMAudioContext context() const { return context_; }
+
+  // A track that is switched off, or whose movie stands aside, is silent at once.
+  void enable(bool isOn);
+  // Whether rate, channels or layout are others than they were the last time.
+  bool hasNewFormat();
 
   // --- What the movie does
   void preroll(TimeValue time, Fixed rate);
@@ -60,9 +69,12 @@ class Sound {
   KMAudioContext context_ = nullptr;
   Track track_ = nullptr;  // whose context it is
   float volume_ = 1;
-  bool goesBack_ = false, isConnected_ = false;
+  bool isOn_ = false, goesBack_ = false, isConnected_ = false;
   bool isStale_ = false;   // what is known of the sound does not hold any more
   std::int64_t turn_ = 0;  // the frame from which the movie goes back
+  double rate_ = 0;        // the format that was asked for last
+  std::uint32_t channels_ = 0;
+  std::vector<std::uint8_t> usedLayout_;
   std::unique_ptr<SoundCache<float>> cache_;
   std::unique_ptr<SoundCache<std::uint8_t>> frames_;
 };

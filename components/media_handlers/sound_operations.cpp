@@ -1,12 +1,16 @@
 // The calls that only media with sound answer, and their properties of class 'audi'.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "handler.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
 #include "kinemo/errors.h"
+#include "kinemo/media.h"
+#include "kinemo/movies.h"
 #include "kinemo/properties.h"
+#include "kinemo/tracks.h"
 #include "shared/whole_call.h"
 
 namespace {
@@ -16,6 +20,15 @@ OSErr setParentContext(MediaHandler* handler, KMAudioContext context) {
 }
 OSErr getContext(MediaHandler* handler, KMAudioContext* context) {
   *context = handler->sound.context();
+  return noErr;
+}
+
+OSErr enable(MediaHandler* handler, bool isOn) {
+  handler->display.drawAgain();
+  handler->sound.enable(isOn);
+  if (!handler->display.track) return noErr;
+  const Movie movie = GetTrackMovie(handler->display.track);
+  if (GetMovieActive(movie)) soundFormatHasChanged(movie);
   return noErr;
 }
 
@@ -58,7 +71,7 @@ OSErr setVolume(MediaHandler* handler, std::int16_t volume) {
   return noErr;
 }
 OSErr setBalance(MediaHandler* handler, std::int16_t balance) {
-  handler->balance = balance;
+  if (std::exchange(handler->balance, balance) != balance) BumpMediaSeed(handler->media);
   handler->sound.tellLevels();
   return noErr;
 }
@@ -190,8 +203,12 @@ OSErr setProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
       sound.isMute = isTrue();
       sound.tellLevels();
       return noErr;
-    case 'tlay':
-      return setLayout(sound, size, value);
+    case 'tlay': {
+      const OSErr error = setLayout(sound, size, value);
+      if (error == noErr && handler->display.track && sound.hasNewFormat())
+        soundFormatHasChanged(GetTrackMovie(handler->display.track));
+      return error;
+    }
     case 'mtre':
       return sound.setMetered(isTrue());
     case 'sync':
@@ -217,6 +234,7 @@ OSErr setProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
 constexpr ComponentOperation operations[] = {
     {MediaSetParentAudioContextSelector, receiveCall<setParentContext>},
     {MediaGetAudioContextSelector, receiveWhole<getContext>},
+    {MediaEnableSelector, receiveCall<enable>},
     {MediaPreRollSelector, receiveCall<preroll>},
     {MediaRateChangedSelector, receiveCall<rateChanged>},
     {MediaTimeChangedSelector, receiveCall<timeChanged>},

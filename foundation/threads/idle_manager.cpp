@@ -20,6 +20,7 @@ struct KMIdleManagerRecord {
   IdleThreadState* threadState = nullptr;  // of a top-level manager only
   TimeRecord nextTime{};                   // the earliest of the own time and the children's
   TimeRecord ownTime{};
+  bool sleeps = false;
   KMIdleManager parent = nullptr;
   std::vector<KMIdleManager> children;
 };
@@ -62,6 +63,7 @@ void callTaskSooner(IdleThreadState* state, const TimeRecord& next) {
 }
 
 TimeRecord earliestTime(const KMIdleManagerRecord& manager) {
+  if (manager.sleeps) return {never, milliseconds, wallClock()};
   TimeRecord earliest = manager.ownTime;
   for (KMIdleManager child : manager.children) {
     TimeRecord time = child->nextTime;
@@ -189,6 +191,13 @@ OSErr KMIdleManagerSetNextIdleTimeNow_priv(KMIdleManager manager) {
 OSErr KMIdleManagerSetNextIdleTimeNever_priv(KMIdleManager manager) {
   const TimeRecord time{never, milliseconds, wallClock()};
   return manager ? KMIdleManagerSetNextIdleTime_priv(manager, &time) : noErr;
+}
+
+void letSleep(KMIdleManager manager, bool sleeps) {
+  if (!manager || manager->sleeps == sleeps) return;
+  const MutexHold hold(mutexOf(manager));
+  manager->sleeps = sleeps;
+  RecomputeAndPropagateNextIdleTime(manager);
 }
 
 OSErr KMIdleManagerGetNextIdleTime_priv(KMIdleManager manager, TimeRecord* time) {

@@ -1,3 +1,6 @@
+#include <langinfo.h>
+#include <locale.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -17,6 +20,13 @@ char tokenOf(const NumberParts& parts, NumberToken token) {
 
 void setToken(NumberParts& parts, NumberToken token, char character) {
   parts.tokens[token - 1] = static_cast<std::uint16_t>(static_cast<unsigned char>(character));
+}
+
+// How the user writes numbers. `other` stands for a mark that is no single byte.
+char userMark(nl_item item, char usual, char other) {
+  static const locale_t locale = newlocale(LC_NUMERIC_MASK, "", nullptr);
+  const char* const mark = locale ? nl_langinfo_l(item, locale) : "";
+  return !mark[0] ? usual : mark[1] ? other : mark[0];
 }
 
 void store(const std::string& text, Str255 out) {
@@ -51,8 +61,8 @@ bool GetSystemNumberParts(NumberParts* parts) {
   setToken(*parts, rightQuoteToken, '\'');
   setToken(*parts, digitToken, '#');
   setToken(*parts, zeroDigitToken, '0');
-  setToken(*parts, thousandsToken, ',');
-  setToken(*parts, decimalPointToken, '.');
+  setToken(*parts, thousandsToken, userMark(THOUSEP, ',', ' '));
+  setToken(*parts, decimalPointToken, userMark(RADIXCHAR, '.', '.'));
   return true;
 }
 

@@ -35,7 +35,8 @@ std::int16_t GetMovieMaxBitDepth(Movie movie, Track track, GDHandle* device);
 // --- Procedures. NULL for none.
 
 // Called with what the movie no longer covers, and with what it covers newly. Without an uncover procedure
-// the movie erases that part itself. The addresses may be NULL.
+// the movie erases that part itself. Moving the whole movie, with SetMovieBox or SetMovieMatrix, erases
+// nothing and calls neither: whoever moves it draws what lies behind it. The addresses may be NULL.
 void SetMovieCoverProcs(Movie movie, MovieRgnCoverUPP uncover, MovieRgnCoverUPP cover, Word refCon);
 OSErr GetMovieCoverProcs(Movie movie, MovieRgnCoverUPP* uncover, MovieRgnCoverUPP* cover, Word* refCon);
 // Called when the movie was drawn, or with callDrawingCompleteAlways whenever it was served.

@@ -1,5 +1,6 @@
-// Loading parts of a movie into memory, so that they play without waiting for their data, and what a movie
-// needs that is not installed.
+// Loading parts of a movie into memory, so that they play without waiting for a slow disk, and what a movie
+// needs that is not installed. What is loaded is at hand for a while, but the movie still needs its data: the
+// file must stay, and a disk must not be taken out.
 #pragma once
 
 #include "host/mirel/array.h"

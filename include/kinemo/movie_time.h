@@ -40,7 +40,8 @@ TimeBase GetMovieTimeBase(Movie movie);
 // clock. The library does so itself when tracks come and go, unless the movie was made with
 // newMovieDontAutoUpdateClock. The flags are not used.
 void ChooseMovieClock(Movie movie, std::int32_t flags);
-// As SetTimeBaseMasterClock and SetTimeBaseMasterTimeBase.
+// As SetTimeBaseMasterClock and SetTimeBaseMasterTimeBase. A movie with sound leaves the master when it
+// starts, and follows its sound, unless it was made with newMovieDontAutoUpdateClock.
 void SetMovieMasterClock(Movie movie, ComponentInstance clock, const TimeRecord* slaveZero);
 void SetMovieMasterTimeBase(Movie movie, TimeBase master, const TimeRecord* slaveZero);
 

@@ -11,6 +11,9 @@
 
 namespace {
 
+// Whoever stops it means all of it; after other errors the rest is loaded.
+constexpr OSErr stoppedByClient = -2019;
+
 template <typename Action>
 void forEachEnabledTrack(Movie movie, Action action) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
@@ -37,6 +40,7 @@ OSErr LoadMovieIntoRam_priv(Movie movie, TimeValue time, TimeValue duration, std
   for (std::int64_t t = time; result == noErr && t < end; t += step, pass = laterLoadPass) {
     const auto length = static_cast<TimeValue>(std::min(step, end - t));
     forEachEnabledTrack(movie, [&](Track track) {
+      if (result == stoppedByClient) return;
       const OSErr error =
           PrivateLoadTrackIntoRam_priv(track, static_cast<TimeValue>(t), length, flags | pass);
       if (result == noErr) result = recorded(error);
@@ -69,6 +73,7 @@ OSErr PrivateLoadTrackIntoRam_priv(Track track, TimeValue time, TimeValue durati
       const TimeValue64 mediaDuration = toMedia(edit.trackDuration) - before - after;
       const OSErr error = PrivateLoadMediaIntoRam_priv(media, edit.mediaTime + before, mediaDuration, flags);
       if (result == noErr) result = error;
+      if (error == stoppedByClient) return error;
       flags &= ~firstLoadPass;
     }
     editStart = editEnd;

@@ -23,10 +23,16 @@ constexpr OSErr noReadState = -2002;
 constexpr OSErr userCancelled = -128;
 constexpr OSErr isTolerated = -2149;  // when a stored movie is read into an empty one
 
-// Opens the stored movie by itself and puts it into the existing one.
-OSErr addMovie(Movie existing, std::uint32_t flags, MovieLocation location) {
+// Makes a movie of its own from the stored one, and puts that into the existing one.
+OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location,
+               const MovieCreationOptions* options) {
+  MovieCreationOptions own;  // where the existing movie is seen and heard is no matter of the other one
+  if (options) own.securityPolicy = options->securityPolicy;
   Movie added = nullptr;
-  const OSErr error = NewMovieFromDataRef_priv(&added, flags, nullptr, location.dataRef, location.type);
+  OSErr error =
+      PrivateGetMoviePublicMovie_priv(state, &added, flags, nullptr, location.dataRef, location.type, &own);
+  // A stored movie that leads to another one gives that, which is complete.
+  if (error == noErr && state->readIntoMovie) error = PrivateGetMoviePublicMovieComplete_priv(&added, flags);
   if (error != noErr || !added) return error;
   const TimeValue time = GetMovieTime_priv(added, nullptr);
   TimeValue selectionTime = 0, selectionDuration = 0;
@@ -51,6 +57,7 @@ OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {
   invalidateMovieTimeTableValidityInfo(movie);
   (*movie)->duration = 0;
   AdjustMovieDuration_priv(movie);
+  SetMovieTimeValue_priv(movie, (*movie)->currentTime);
   return noErr;
 }
 
@@ -108,12 +115,13 @@ OSErr PrivateGetMoviePublicMovie_priv(PublicMovieReadState* state, Movie* movie,
     applyOptions(*movie, flags, location);
   } else {
     if (!isValid(*movie)) return invalidMovie;
+    if ((*(*movie))->trackCount > 0) {
+      const OSErr error = addMovie(*movie, state, ownFlags, location, options);
+      state->readIntoMovie = false;
+      return recorded(error);
+    }
     state->flags = ownFlags;
     state->existingMovie = *movie;
-    if ((*(*movie))->trackCount > 0) {
-      state->readIntoMovie = false;
-      return recorded(addMovie(*movie, ownFlags, location));
-    }
     if (const OSErr error = readIntoEmptyMovie(*movie, state)) return recorded(error);
     if (state->aliasMovie || state->redirected) {
       state->readIntoMovie = false;

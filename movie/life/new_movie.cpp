@@ -75,6 +75,7 @@ void openIdleManager(Movie movie) {
   KMIdleManager top = AssureThreadTopLevelIdleManagerExists(&MoviesGetPerThreadStorage()->idle);
   KMIdleManager own = KMIdleManagerOpen_priv();
   if (top && own) {
+    letSleep(own, true);  // until the movie is active
     KMIdleManagerSetParent_priv(own, top);
     (*movie)->idleManager = own;
   } else if (own) {

@@ -7,12 +7,28 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_handlers.h"
 #include "movie/ask_handler.h"
+#include "movie/handles.h"
 #include "moviefile/open/other_formats.h"
 
 namespace {
 
 constexpr OSErr wrongComponentType = -2005;
 constexpr OSErr componentNotOpened = -2004;
+
+// What a media says of the place of its data.
+struct DataPlace {
+  DataPlace(Media media, std::int16_t index) {
+    MediaGetDataRefBlob((*media)->handler, index, dataRef.out(), &type, &attributes);
+  }
+  bool operator==(const DataPlace& other) const {
+    constexpr std::uint32_t notStored = dataRefWasNotResolved;
+    return type == other.type && ((attributes ^ other.attributes) & ~notStored) == 0 &&
+           EqualHandles_priv(dataRef, other.dataRef);
+  }
+  OwnedHandle dataRef;
+  OSType type = 0;
+  std::uint32_t attributes = 0;
+};
 
 }  // namespace
 
@@ -26,17 +42,25 @@ OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OST
 }
 
 OSErr AddMediaDataRef_priv(Media media, std::int16_t* index, Handle dataRef, OSType type) {
-  return askHandler(media, MediaAddDataRefBlob, index, dataRef, type);
+  return changeByHandler(media, MediaAddDataRefBlob, index, dataRef, type);
 }
 
 OSErr SetMediaDataRef_priv(Media media, std::int16_t index, Handle dataRef, OSType type) {
+  if (!isValid(media)) return invalidMedia;
+  const DataPlace before(media, index);
   const OSErr error = askHandler(media, MediaSetDataRefBlob, index, dataRef, type);
-  if (error == noErr) (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
-  return error;
+  if (error != noErr) return error;
+  (*(*media)->track)->stateFlags &= ~trackIsUnresolved;
+  if (DataPlace(media, index) != before) BumpMediaSeed_priv(media);
+  return noErr;
 }
 
 OSErr SetMediaDataRefAttributes_priv(Media media, std::int16_t index, std::uint32_t attributes) {
-  return askHandler(media, MediaSetDataRefBlobAttributes, index, attributes);
+  if (!isValid(media)) return invalidMedia;
+  const DataPlace before(media, index);
+  const OSErr error = askHandler(media, MediaSetDataRefBlobAttributes, index, attributes);
+  if (error == noErr && DataPlace(media, index) != before) BumpMediaSeed_priv(media);
+  return error;
 }
 
 OSErr SetMediaDefaultDataRefIndex_priv(Media media, std::int16_t index) {

@@ -93,6 +93,7 @@ OSErr InvalidateMovieRegion_priv(Movie movie, RgnHandle region) {
     }
   }
   (*movie)->coverage.fullRedraw = true;
+  wantTask(movie);
   return ForEachMedia_priv(movie, updateMedia, own ? own.get() : region);
 }
 

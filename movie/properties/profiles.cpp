@@ -1,9 +1,11 @@
 // What movies and tracks keep for their clients whole: profile information and the property atoms.
 #include "host/memory.h"
-#include "host/mirel/object.h"
+#include "host/mirel/owned.h"
 #include "kinemo/work_context.h"
 #include "movie/ask_handler.h"
+#include "movie/handles.h"
 #include "movie/movie_properties.h"
+#include "movie/track.h"
 
 namespace {
 
@@ -19,7 +21,11 @@ OSErr copyProfile(KMWorkContext context, OSType owner, MRTypeRef* information) {
   return error == noSuchProperty ? OSErr{noErr} : error;
 }
 
-OSErr setProfile(KMWorkContext context, OSType owner, MRTypeRef information) {
+// `isNew`: whether that is another value than before.
+OSErr setProfile(KMWorkContext context, OSType owner, MRTypeRef information, bool* isNew) {
+  Owned<MRTypeRef> before;
+  copyProfile(context, owner, before.out());
+  *isNew = information && before ? !MREqual(information, before) : information != before;
   MRRetain(information);
   const OSErr error = KMWorkContextSetValue(context, owner, profile, sizeof information, &information,
                                             KMWorkContextGetReleaseInfoForMRType());
@@ -40,8 +46,11 @@ OSErr KMCopyTrackProfileInformation_priv(Track track, MRTypeRef* information) {
 OSErr KMSetMovieProfileInformation_priv(Movie movie, MRTypeRef information) {
   if (!isValid(movie)) return invalidMovie;
   if (!(*movie)->workContext && !information) return noErr;
-  const OSErr error = assureMovieWorkContext(movie);
-  return error == noErr ? setProfile((*movie)->workContext, 'moov', information) : error;
+  bool isNew = false;
+  OSErr error = assureMovieWorkContext(movie);
+  if (error == noErr) error = setProfile((*movie)->workContext, 'moov', information, &isNew);
+  if (error == noErr && isNew) ++(*movie)->changeSeed;
+  return error;
 }
 OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information) {
   if (!isValid(track)) return invalidTrack;
@@ -50,7 +59,10 @@ OSErr KMSetTrackProfileInformation_priv(Track track, MRTypeRef information) {
     const OSErr error = KMWorkContextCreate(nullptr, &(*track)->workContext);
     if (error != noErr) return error;
   }
-  return setProfile((*track)->workContext, 'trak', information);
+  bool isNew = false;
+  const OSErr error = setProfile((*track)->workContext, 'trak', information, &isNew);
+  if (error == noErr && isNew) BumpTrackSeed_priv(track);
+  return error;
 }
 
 OSErr GetMoviePropertyAtom_priv(Movie movie, KMAtomContainer* properties) {
@@ -68,6 +80,7 @@ OSErr SetMoviePropertyAtom_priv(Movie movie, KMAtomContainer properties) {
   const OSErr error = properties ? QRMemHandToHand(&properties) : OSErr{noErr};
   if (error != noErr) return recorded(error);
   const OwnedHandle old((*movie)->info.propertyAtom);
+  if (!EqualHandles_priv(old, properties)) ++(*movie)->changeSeed;
   (*movie)->info.propertyAtom = properties;
   return noErr;
 }

@@ -8,6 +8,8 @@
 #include "host/mirel/string.h"
 #include "host/text.h"
 #include "kinemo/errors.h"
+#include "movie/handles.h"
+#include "movie/media.h"
 
 namespace {
 
@@ -31,7 +33,9 @@ OSErr store(Track track, MRStringRef tag) {
                      nullptr);
   }
   const OwnedHandle old((*media)->extendedLanguageTag);
+  const bool isNew = !EqualHandles_priv(old, text);
   (*media)->extendedLanguageTag = text.release();
+  if (isNew) BumpMediaSeed_priv(media);
   return noErr;
 }
 

@@ -1,6 +1,7 @@
 #include "movie/track_properties.h"
 
 #include <cstring>
+#include <utility>
 
 #include "kinemo/calls/standard.h"
 #include "kinemo/objects.h"
@@ -43,7 +44,8 @@ OSErr getIsLeftOut(Track track, OSType, void* value) {
 }
 OSErr setIsLeftOut(Track track, OSType, std::uint32_t size, const void* value) {
   if (size < 1) return bufferTooSmall;
-  (*track)->excludeFromAutoSelection = isTrue(value);
+  const bool before = std::exchange((*track)->excludeFromAutoSelection, isTrue(value));
+  if (before != isTrue(value)) BumpTrackSeed_priv(track);
   return noErr;
 }
 

@@ -104,12 +104,14 @@ OSErr SetTrackApertureDimensionsValue(Track track, OSType identifier, const Trac
     return paramErr;
   }
   TrackApertures& apertures = (*track)->apertures;
+  const TrackApertures before = apertures;
   if (set) {
     apertures.*set->dimensions = {true, dimensions->width, dimensions->height};
   } else {
     apertures.classicWidth = dimensions->width;
     apertures.classicHeight = dimensions->height;
   }
+  if (apertures != before) BumpTrackSeed_priv(track);
   const OSType mode = set ? set->mode : OSType{classicAperture};
   return GetMovieApertureMode((*track)->movie) == mode ? SetTrackApertureMode(track, mode) : OSErr{noErr};
 }
@@ -166,6 +168,7 @@ OSErr SetTrackApertureModeDimensionsUsingTrack_priv(Track track, Track source) {
 
 OSErr RemoveTrackApertureModeDimensions_priv(Track track) {
   if (!isValid(track)) return invalidTrack;
+  if (doesThisTrackHaveApertureModeDimensions(track)) BumpTrackSeed_priv(track);
   for (const Set& set : sets) ((*track)->apertures.*set.dimensions).isSet = false;
   return recorded(SetTrackApertureMode(track, GetMovieApertureMode((*track)->movie)));
 }

@@ -26,12 +26,23 @@ void matrixWasFitted(Movie movie) {
   PrivateSetMovieMatrix_priv(movie, nullptr, movieMatrixWasEdited | keepsMovieUnchanged);
 }
 
-// How much a side must grow. A side without length gets the scale 0, which is taken back when the movie has
-// no pictures at all.
-Fixed growth(int from, int to, Fixed* entry) {
-  if (from != 0) return FixDiv(to, from);
-  *entry = 0;
-  return one;
+// Where the movie is when all its pictures are seen: without its clip, and with the tracks that are switched
+// off. Empty without any pictures. A matrix that has made them vanish is given up.
+Rect boxOfAllPictures(Movie movie) {
+  Rect all{};
+  for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {
+    const TrackType& track = **(*movie)->tracks[i];
+    Rect own{0, 0, static_cast<std::int16_t>(track.height >> 16),
+             static_cast<std::int16_t>(track.width >> 16)};
+    TransformRect(&track.matrix, &own, nullptr);
+    if (EmptyRect(&own)) continue;
+    EmptyRect(&all) ? void(all = own) : UnionRect(&all, &own, &all);
+  }
+  Rect box = all;
+  TransformRect(&(*movie)->matrix, &box, nullptr);
+  if (!EmptyRect(&box) || EmptyRect(&all)) return box;
+  (*movie)->matrix = identityMatrix;
+  return all;
 }
 
 OSErr fit(Movie movie, const Rect& box) {
@@ -44,23 +55,22 @@ OSErr fit(Movie movie, const Rect& box) {
   }
   Rect now{};
   GetMovieBox_priv(movie, &now);
-  MatrixRecord& matrix = (*movie)->matrix;
   if (!(*movie)->space.boundsValid) {
-    matrix = before;
+    (*movie)->matrix = before;
     matrixWasFitted(movie);
     return memFullErr;
   }
-  const Fixed scaleX = growth(now.right - now.left, box.right - box.left, &matrix.a);
-  const Fixed scaleY = growth(now.bottom - now.top, box.bottom - box.top, &matrix.d);
-  ScaleMatrix(&matrix, scaleX, scaleY, toFixed(now.left), toFixed(now.top));
-  TranslateMatrix(&matrix, toFixed(-now.left), toFixed(-now.top));
-  TranslateMatrix(&matrix, toFixed(box.left), toFixed(box.top));
-  matrixWasFitted(movie);
-
-  RgnHandle bounds = (*movie)->space.boundsRgn;
-  if (bounds && !EmptyRgn(bounds)) return noErr;
-  if (matrix.a == 0) matrix.a = one;
-  if (matrix.d == 0) matrix.d = one;
+  // What is not seen now has its size all the same.
+  if (EmptyRect(&now)) now = boxOfAllPictures(movie);
+  MatrixRecord& matrix = (*movie)->matrix;
+  if (EmptyRect(&now)) {
+    TranslateMatrix(&matrix, toFixed(box.left) - matrix.tx, toFixed(box.top) - matrix.ty);
+  } else {
+    ScaleMatrix(&matrix, FixDiv(box.right - box.left, now.right - now.left),
+                FixDiv(box.bottom - box.top, now.bottom - now.top), toFixed(now.left), toFixed(now.top));
+    TranslateMatrix(&matrix, toFixed(-now.left), toFixed(-now.top));
+    TranslateMatrix(&matrix, toFixed(box.left), toFixed(box.top));
+  }
   matrixWasFitted(movie);
   return noErr;
 }

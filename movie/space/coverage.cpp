@@ -6,6 +6,7 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/owned_rgn.h"
+#include "movie/tasking.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
@@ -138,7 +139,10 @@ void CheckCoverage_priv(Movie movie, TimeValue time) {
   (*movie)->space.inCheckCoverage = false;
 }
 
-void coverageChanged(Movie movie) { (*movie)->coverage.dirty = true; }
+void coverageChanged(Movie movie) {
+  (*movie)->coverage.dirty = true;
+  wantTask(movie);
+}
 
 void boundsChanged(Movie movie) {
   (*movie)->space.boundsValid = false;
@@ -166,6 +170,7 @@ void coverageWasFoundFor(Movie movie, TimeValue time) {
 void drawingPlaceChanged(Track track) {
   (*track)->coverage.gworldChangePending = true;
   (*(*track)->movie)->coverage.gworldChangePending = true;
+  wantTask((*track)->movie);
 }
 
 OSErr getNextTrackCoverageChange(Track track, CoverageBlock* block) {

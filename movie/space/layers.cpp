@@ -3,6 +3,7 @@
 #include <climits>
 #include <vector>
 
+#include "foundation/idle_manager.h"
 #include "host/memory.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
@@ -61,6 +62,12 @@ void moveToPlace(Track track, MovieType& movie) {
   (**equal)->compositing.previous = track;
 }
 
+// Media that never get a turn must not ask for one.
+void settleSleep(Track track, const MovieType& movie) {
+  const Media media = (*track)->media;
+  if (isMedia(media)) letSleep((*media)->idleManager, !isDrawn(track, movie) && !(*track)->compositing.idle);
+}
+
 // Whether the movie and the track, of which either may be NULL, belong together. Finds the movie.
 bool belongTogether(Movie* movie, Track track) {
   if (track) {
@@ -93,6 +100,7 @@ void MovieLayeringChanged_priv(Movie movie) {
     Track track = record.tracks[i];
     (*track)->compositing.next = (*track)->compositing.previous = nullptr;
     if (isDrawn(track, record)) insert(track, record.compositing);
+    settleSleep(track, record);
   }
 }
 
@@ -139,6 +147,7 @@ void SetTrackPrecompositeFlagsWithMask_priv(Track track, std::uint32_t flags, st
   }
   if (mask & precompositeIdle && compositing.idle != idle) {
     compositing.idle = idle;
+    settleSleep(track, **movie);
     const Track* tracks = (*movie)->tracks;
     (*movie)->compositing.hasPrecompositeIdleTracks = std::any_of(
         tracks, tracks + (*movie)->trackCount, [](Track other) { return (*other)->compositing.idle; });

@@ -102,7 +102,9 @@ struct TrackApertures {
   struct Dimensions {
     bool isSet;
     Fixed width, height;
+    bool operator==(const Dimensions&) const = default;
   };
   Fixed classicWidth, classicHeight;
   Dimensions clean, production, encoded;
+  bool operator==(const TrackApertures&) const = default;
 };

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "foundation/idle_manager.h"
 #include "foundation/movie_list.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
@@ -48,6 +49,7 @@ void sendLevels(Movie movie) {
 void SetMovieActive_priv(Movie movie, bool active) {
   if (!isValid(movie) || (*movie)->active == active) return;
   (*movie)->active = active;
+  letSleep((*movie)->idleManager, !active);
   // What the tracks are mixed to is worked out when all media are enabled.
   std::optional<DeferredAudioSummary> deferred;
   if (active) {

@@ -61,11 +61,18 @@ bool IsMovieDone_priv(Movie movie) {
   return status & ((*movie)->rate < 0 ? timeBaseIsBeforeStart : timeBaseIsAfterStop);
 }
 
+void wantTask(Movie movie) {
+  MovieTasking& tasking = (*movie)->tasking;
+  tasking.isWanted = true;
+  if (!tasking.inTask) setupNextTaskMovieTime_priv(movie);
+}
+
 void setupNextTaskMovieTime_priv(Movie movie) {
   KMIdleManager manager = (*movie)->idleManager;
   if (!manager) return;
   const UpdateCheckState check = (*movie)->tasking.updateCheck.state;
-  if ((*movie)->clock.timeChangedSinceTask || check == UpdateCheckState::isDue) {
+  if ((*movie)->clock.timeChangedSinceTask || (*movie)->tasking.isWanted ||
+      check == UpdateCheckState::isDue) {
     KMIdleManagerSetNextIdleTimeNow_priv(manager);
   } else if (check == UpdateCheckState::waitsForServer) {
     constexpr TimeScale tenths = 10;

@@ -24,6 +24,7 @@ struct MoviePreroll {
 // The passes over the movie.
 struct MovieTasking {
   bool inTask;
+  bool isWanted;  // something has changed that the next pass will show
   bool screenLocked;
   bool noTaskCallBacks;
   struct UpdateCheck {  // by update/update_check.h, a step with each task

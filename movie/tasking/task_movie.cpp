@@ -184,6 +184,7 @@ void serve(MoviePass* pass, ClientOrigin* client) {
     if (isGone(movie)) return;
   }
   pass->coverageChanged = (*movie)->coverage.dirty;
+  (*movie)->tasking.isWanted = false;
   CheckCoverage_priv(movie, pass->movieTime);
   changeBufferIfPending(movie);
   if ((*movie)->coverage.coverProcsPending && !(*movie)->tasking.screenLocked) {

@@ -33,6 +33,11 @@ ClockChoice findClock(Movie movie) {
   return choice;
 }
 
+// Whether the time base stands because the clock or time base that the client gave it has gone.
+bool hasLostItsMaster(TimeBase base) {
+  return !GetTimeBaseMasterTimeBase_priv(base) && !isOpenInstance(GetTimeBaseMasterClock_priv(base));
+}
+
 }  // namespace
 
 void ChooseMovieClock_priv(Movie movie, std::int32_t) {
@@ -40,7 +45,7 @@ void ChooseMovieClock_priv(Movie movie, std::int32_t) {
   const ClockChoice choice = findClock(movie);
   MovieClock& clock = (*movie)->clock;
   clock.usesDefaultClock = !choice.clock;
-  if (choice.clock || clock.source != Word()) {
+  if (choice.clock || clock.source != Word() || hasLostItsMaster((*movie)->timeBase)) {
     clock.source = Word();
     SetTimeBaseMasterClock_priv((*movie)->timeBase, choice.clock, nullptr);
     if (choice.clock) (*movie)->clock.source = choice.source;

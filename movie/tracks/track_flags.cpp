@@ -17,7 +17,9 @@ constexpr std::uint32_t keepsSeeds = 0x80000000;
 
 void tellHandler(Track track, ComponentInstance handler, bool enabled) {
   Movie movie = (*track)->movie;
-  if (enabled && trackWantsAudioContext(track)) {
+  bool needsSound = false;
+  if (!(*movie)->output.audioSetupDisabled) needsMovieAudioContext(track, &needsSound);
+  if (enabled && needsSound) {
     if (KMAudioContext context = assureMovieAudioContext(movie)) {
       MediaSetParentAudioContext(handler, context);
       if (!(*movie)->clock.chosenByClient) ChooseMovieClock_priv(movie, 0);
@@ -40,7 +42,11 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
   const std::uint32_t flags = (old & ~mask) | (value & mask);
   if (flags == old) return;
   (*track)->versionFlags = flags;
-  if (!(value & keepsSeeds)) BumpTrackSeed_priv(track);
+  if (!(value & keepsSeeds)) {
+    if ((flags ^ old) & trackEnabled)
+      (*track)->stateFlags &= static_cast<std::uint16_t>(~trackWasSwitchedOff);
+    BumpTrackSeed_priv(track);
+  }
 
   Movie movie = (*track)->movie;
   MovieLayeringChanged_priv(movie);
@@ -50,7 +56,7 @@ void SetTrackFlags_priv(Track track, std::uint32_t value, std::uint32_t mask) {
   invalidateMovieTimeTableValidityInfo(movie);
   if (ComponentInstance handler = GetTrackMediaComponent_priv(track)) {
     if ((*movie)->active) tellHandler(track, handler, enabled);
-    if (!isMovie(movie)) return;
+    if (!isMovie(movie) || !isTrack(track)) return;
     if (!enabled) leaveDisplay(track);
   }
   noteReferencesChanged(movie);

@@ -52,11 +52,6 @@ void changedReferencesOf(Track track) {
 
 std::int32_t idOf(Track track) { return isTrack(track) ? (*track)->trackID : 0; }
 
-OSErr recorded(OSErr error) {
-  RSetMoviesError_priv(error);
-  return error;
-}
-
 // Puts zeroes into a handle.
 OSErr insertZeroes(Handle handle, Size offset, wide count) {
   const Size size = QRMemGetHandleSize(handle);

@@ -21,6 +21,7 @@
 #include "movie/track_references.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"
+#include "output/audio_summary.h"
 #include "output/visual_context.h"
 
 namespace {
@@ -117,13 +118,15 @@ void InternalDisposeTrack_priv(Track track) {
 
 void DisposeMovieTrack_priv(Track track) {
   if (!isValid(track)) return;
-  const std::int32_t index = FindTrackIndex_priv(track);
-  if (index == 0) {
+  if (FindTrackIndex_priv(track) == 0) {
     RSetMoviesError_priv(trackNotInMovie);
     return;
   }
   Movie movie = (*track)->movie;
   SetTrackEnabled_priv(track, false);
+  // Whoever heard of that may have taken the track away already, or the movie.
+  const std::int32_t index = isMovie(movie) && isTrack(track) ? FindTrackIndex_priv(track) : 0;
+  if (index == 0) return;
   boundsChanged(movie);
   invalidateMovieTimeTableValidityInfo(movie);
   const std::int32_t left = --(*movie)->trackCount;
@@ -131,10 +134,12 @@ void DisposeMovieTrack_priv(Track track) {
   std::memmove(place, place + 1, static_cast<std::size_t>(left - index + 1) * sizeof(Track));
 
   const std::int16_t alternateGroup = (*track)->alternateGroup;
+  const bool wasHeard = (*track)->sound.wantsContext;
   InternalDisposeTrack_priv(track);
   AdjustMovieDuration_priv(movie);
   MovieLayeringChanged_priv(movie);
   if (alternateGroup != 0) PrivateUpdateMovieAlternates_priv(movie);
   ++(*movie)->changeSeed;
   noteReferencesChanged(movie);
+  if (wasHeard) updateAudioSummary(movie);
 }

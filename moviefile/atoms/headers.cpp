@@ -70,7 +70,7 @@ void setHeader(MovieType& movie, const MovieHeader& header) {
 
 TrackHeader headerOf(const TrackType& track) {
   return {
-      .versionFlags = track.versionFlags,
+      .versionFlags = track.versionFlags | (track.stateFlags & trackWasSwitchedOff ? trackEnabled : 0),
       .creationTime = track.creationTime,
       .modificationTime = track.modificationTime,
       .trackID = track.trackID,

@@ -4,6 +4,7 @@
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/errors.h"
 #include "movie/media_data.h"
+#include "movie/uncounted_changes.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/replaced_files.h"
@@ -81,6 +82,7 @@ bool keepsDataOf(Movie movie, Handle dataRef, OSType type) {
 }
 
 void moveDataRefs(Movie movie, Handle dataRef, OSType type) {
+  const UncountedChanges uncounted(movie);
   forEachDataRef(movie,
                  [&](Media media, std::int16_t index) { SetMediaDataRef_priv(media, index, dataRef, type); });
   SetMovieDefaultDataRef_priv(movie, dataRef, type);

@@ -212,6 +212,7 @@ Movie FlattenMovieData_priv(Movie movie, std::uint32_t flags, const FSSpec* file
   }
   Movie flat = nullptr;
   if (error == noErr) error = flatten(request, isNewFile, &flat);
+  if (flat && request.has(flattenAddMovieToDataFork)) ClearMovieChanged_priv(flat);
   recorded(error);
   return flat;
 }

@@ -14,6 +14,7 @@
 #include "movie/movie_settings.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
+#include "movie/uncounted_changes.h"
 
 OwnMovie::~OwnMovie() {
   if (movie_) DisposeMovie_priv(movie_);
@@ -97,6 +98,7 @@ OSErr MovieCopy::copySettings() {
 }
 
 void pointToItself(Movie movie) {
+  const UncountedChanges uncounted(movie);
   constexpr std::uint32_t isSelf = 1;
   const OSErr stickyBefore = GetMoviesStickyError_priv();
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {

@@ -9,6 +9,7 @@
 #include "host/memory.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
+#include "host/text_tools.h"
 #include "output/sound_descriptions.h"
 
 namespace {
@@ -136,9 +137,12 @@ bool hasExtension(SoundDescriptionHandle description, OSType type) {
 
 Text rateText(const SoundBasicProperties& p, SoundDescriptionHandle description) {
   if (!(p.sampleRate > 0) || !std::isfinite(p.sampleRate)) return {};
-  const Owned<MRStringRef> number(
-      MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("%.3f"), p.sampleRate / 1000));
-  const Text text = fill(kilohertz, textOf(number));
+  Text number =
+      textOf(Owned(MRStringCreateWithFormat(nullptr, nullptr, MRLiteral("%.3f"), p.sampleRate / 1000)));
+  NumberParts parts;
+  if (const std::size_t point = number.find('.'); point != Text::npos && GetSystemNumberParts(&parts))
+    number[point] = static_cast<char>(parts.tokens[decimalPointToken - 1]);
+  const Text text = fill(kilohertz, number);
   return hasExtension(description, 'reco') ? fill(recoveredRate, text) : text;
 }
 

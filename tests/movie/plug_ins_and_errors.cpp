@@ -1,58 +1,21 @@
 // Plug-ins call the library themselves, and each such call forgets the thread's error.
 #include <thread>
-#include <unordered_map>
 
-#include "host/quorel/record.h"
 #include "host/service_role.h"
-#include "kinemo/calls/data_handler.h"
-#include "kinemo/calls/media_handler.h"
 #include "tests/movie/away_clip.h"
 #include "tests/movie/video.h"
+#include "tests/support/around_component.h"
 
 namespace {
 
 void callLibrary() { getAtomSize(nullptr, 0); }
 
-// Stands in for a component, and calls the library before and after each of its operations.
-template <OSType type>
-class Talkative {
- public:
-  explicit Talkative(OSType subtype) {
-    ComponentDescription wanted{type, subtype, 0, 0, 0};
-    const Component usual = FindNextComponent(nullptr, &wanted);
-    GetComponentInfo(usual, &wanted, nullptr);
-    const OperationTable& operations = recordOf(usual)->operations;
-    std::vector<ComponentOperation> talking{{openComponentSelector, call}, {closeComponentSelector, call}};
-    for (int selector = INT16_MIN; selector <= INT16_MAX; ++selector) {
-      const auto number = static_cast<std::int16_t>(selector);
-      const ComponentFunction function = operations.find(number);
-      if (!function) continue;
-      functions[number] = function;
-      if (number != openComponentSelector && number != closeComponentSelector)
-        talking.push_back({number, call});
-    }
-    UnregisterComponent(usual);
-    RegisterComponent({wanted, 1, "Talkative", talking, {}});
-  }
-
- private:
-  static ComponentResult call(ComponentCallBlock* block, Word storage) {
-    callLibrary();
-    const auto function = functions.find(block->selector);
-    const ComponentResult result =
-        function == functions.end() ? badSelector : function->second(block, storage);
-    callLibrary();
-    return result;
-  }
-  static inline std::unordered_map<std::int16_t, ComponentFunction> functions;
-};
-
 }  // namespace
 
 TEST(PlugInsAndErrors, WhatAClientsCallRecordedStaysWhenPlugInsCallTheLibrary) {
   ASSERT_EQ(EnterMovies(), noErr);
-  const Talkative<'mhlr'> media('vide');
-  const Talkative<'dhlr'> files('alis');
+  const AroundComponent<'mhlr'> media('vide', callLibrary);
+  const AroundComponent<'dhlr'> files('alis', callLibrary);
   const ClipOnADisk clip;
   const OwnedHandle stored(NewHandle(0));
   const Movie whole = NewMovie(newMovieActive);

@@ -1,5 +1,8 @@
 #include "kinemo/loading.h"
 
+#include <algorithm>
+
+#include "host/clock.h"
 #include "host/mirel/data.h"
 #include "host/mirel/number.h"
 #include "host/mirel/owned.h"
@@ -9,6 +12,8 @@
 #include "movie/media.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"
+#include "tests/movie/video.h"
+#include "tests/support/around_component.h"
 
 TEST(Loading, GoesThroughMoviesInPieces) {
   TestHandler handler;
@@ -54,6 +59,40 @@ TEST(Loading, KeepsToTheTrackAndTheMedia) {
   EXPECT_EQ(LoadTrackIntoRam(track, 0, 600, 0), noErr);
   EXPECT_EQ(LoadMovieIntoRam(movie, 0, 600, 0), noErr);
   EXPECT_EQ(handler.told(), "close");
+}
+
+namespace {
+
+StoppedClock* clock_ = nullptr;
+std::vector<Fixed> reports;
+OSErr answerToProgress = noErr;
+OSErr report(Movie, std::int16_t message, std::int16_t, Fixed done, Word) {
+  if (message == progressUpdate) reports.push_back(done);
+  return answerToProgress;
+}
+
+}  // namespace
+
+TEST(Loading, TellsHowFarItIsAndCanBeStopped) {
+  StoppedClock clock;
+  clock_ = &clock;
+  const TestMovie movie;
+  const AroundComponent<'dhlr'> slow('hndl', [] { clock_->advance(0.2); });
+  const MemoryTrack first(movie, 'gnrc', {}), second(movie, 'gnrc', {});
+  for (const MemoryTrack* track : {&first, &second}) {
+    const OwnedHandle description(NewHandleClear(sizeof(SampleDescription)));
+    (*reinterpret_cast<SampleDescriptionHandle>(Handle{description}))->size = sizeof(SampleDescription);
+    for (int i = 0; i < 20; ++i) track->add(description, std::string(100000, 'x'), 600);
+  }
+  SetMovieProgressProc(movie, report, 0);
+  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 12000, 0), noErr);
+  EXPECT_GT(reports.size(), 3u);
+  EXPECT_TRUE(std::ranges::is_sorted(reports));
+
+  reports.clear();
+  answerToProgress = -128;
+  EXPECT_EQ(LoadMovieIntoRam(movie, 0, 12000, 0), -2019);
+  EXPECT_EQ(reports.size(), 2u) << "and one that it is over";
 }
 
 namespace {

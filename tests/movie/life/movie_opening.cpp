@@ -238,4 +238,12 @@ TEST(MovieOpening, AddsToAnEmptyMovie) {
   EXPECT_EQ(movie, existing.movie);
   EXPECT_EQ(GetMovieTrackCount(movie), 1);
   EXPECT_TRUE(state.readIntoMovie);
+
+  // Behind what is there comes the movie of the read state, wherever that has it from.
+  const StoredMovie other({"here", "there"});
+  state = other.state();
+  EXPECT_EQ(PrivateGetMoviePublicMovie_priv(&state, &movie, addToExistingMovie, nullptr, nullptr, 0, nullptr),
+            noErr);
+  EXPECT_EQ(GetMovieTrackCount(movie), 3);
+  EXPECT_FALSE(state.readIntoMovie);
 }

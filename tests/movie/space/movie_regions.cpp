@@ -224,6 +224,27 @@ TEST(MovieBox, IsAPlaceWithoutPictures) {
   EXPECT_EQ(SetMovieBox(movie, nullptr), -2036);
 }
 
+TEST(MovieBox, IsFittedAlsoWhileNothingIsSeen) {
+  const Rect wanted{10, 10, 50, 90};
+  const PictureMovie movie;
+  const Track track = movie.add({0, 0, 20, 40});
+  const RgnHandle nothing = NewRgn();
+  SetMovieClipRgn(movie, nothing);
+  DisposeRgn(nothing);
+  EXPECT_EQ(SetMovieBox(movie, &wanted), noErr);
+  SetMovieClipRgn(movie, nullptr);
+  EXPECT_EQ(boxOf(movie), wanted);
+
+  const Rect other{0, 0, 40, 80}, empty{};
+  SetTrackEnabled(track, false);
+  EXPECT_EQ(SetMovieBox(movie, &other), noErr);
+  SetTrackEnabled(track, true);
+  EXPECT_EQ(boxOf(movie), other);
+  EXPECT_EQ(SetMovieBox(movie, &empty), noErr);
+  EXPECT_EQ(SetMovieBox(movie, &wanted), noErr);
+  EXPECT_EQ(boxOf(movie), wanted) << "it comes back from a box without size";
+}
+
 TEST(MovieBox, OfThePosterIsWhereItsTracksAre) {
   const PictureMovie movie;
   Track inMovie = movie.add({0, 0, 10, 10}), inPoster = movie.add({0, 20, 10, 30});

@@ -24,7 +24,7 @@ TEST(NextTask, IsTheEarliestOfAllMovies) {
   StoppedClock clock;
   TimeValue duration = 0;
   EXPECT_EQ(KMGetTimeUntilNextTask(&duration, 600), noMoviesOnThread);
-  const TestMovie movie;
+  const TestMovie movie(newMovieActive);
   EXPECT_EQ(KMGetTimeUntilNextTask(&duration, 0), paramErr);
   EXPECT_EQ(timeUntilNextTask(600), 0);
   const KMIdleManager manager = GetMovieIdleManager(movie);
@@ -42,7 +42,7 @@ TEST(NextTask, IsTheEarliestOfAllMovies) {
 TEST(NextTask, IsToldWhenItComesSooner) {
   const StoppedClock clock;
   EXPECT_EQ(KMInstallNextTaskNeededSoonerCallback(hear, 600, 0, 0), noMoviesOnThread);
-  const TestMovie movie;
+  const TestMovie movie(newMovieActive);
   const KMIdleManager manager = GetMovieIdleManager(movie);
   KMIdleManagerSetNextIdleTimeDelta(manager, 5000, 1000);
   EXPECT_EQ(KMInstallNextTaskNeededSoonerCallback(hear, 0, 0, 0), paramErr);
