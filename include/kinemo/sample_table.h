@@ -7,9 +7,7 @@
 // offset.
 //
 // From its entries a table derives the number of samples, the total duration, where each entry begins, and
-// whether any sample has a display offset. KMSampleTableSetEntryInfo, KMSampleTableReplaceRange and the calls
-// that add entries bring these up to date. All other changes leave them as they were: make these changes
-// first, and one of those calls last.
+// whether any sample has a display offset. All answers go by the entries as they are now.
 //
 // A table belongs to one thread at a time, for reading too. Unless a call says otherwise it answers paramErr
 // for a table of NULL, for a missing output that it needs, and for entries that the table does not have; a
@@ -64,8 +62,7 @@ extern "C" {
 MRTypeID KMSampleTableGetTypeID();
 
 // --- Making tables. The caller releases what it gets. The hints are not read. The copies have the entries of
-// the source with what was derived from them, but neither its totals nor its descriptions, data references
-// and metadata.
+// the source, but not its descriptions, data references and metadata.
 
 OSErr KMSampleTableCreateMutable(MRAllocatorRef allocator, TimeScale scale, const void* hints,
                                  KMSampleTable* table);
@@ -84,7 +81,7 @@ OSErr KMSampleTableSetTimeScale(KMSampleTable table, TimeScale scale);
 TimeScale KMSampleTableGetTimeScale(KMSampleTable table);
 
 std::uint32_t KMSampleTableGetNumberOfEntries(KMSampleTable table);
-std::int64_t KMSampleTableGetNumberOfSamples(KMSampleTable table);  // derived
+std::int64_t KMSampleTableGetNumberOfSamples(KMSampleTable table);
 
 // Added up anew from the entries.
 std::int64_t KMSampleTableGetTotalDecodeDuration(KMSampleTable table, OSErr* error);
@@ -128,7 +125,7 @@ OSErr KMSampleTableAddSampleReferences(KMSampleTable table, std::int64_t dataOff
 OSErr KMSampleTableAddEntriesFromSampleRefs(KMSampleTable table, std::uint32_t count,
                                             const SampleRefRecord* references, std::uint32_t* firstEntry);
 
-// Copies entries over others as they are, what was derived from them included. With `grow` they may reach
+// Copies entries over others, with the numbers of their descriptions as they are. With `grow` they may reach
 // beyond the table's end.
 OSErr KMSampleTableReplaceEntries(KMSampleTable table, std::uint32_t firstEntry, KMSampleTable source,
                                   std::uint32_t firstSourceEntry, std::uint32_t entryCount, bool grow);

@@ -9,7 +9,7 @@ namespace {
 
 // Numbers the entries from `first` on, which have just been added behind numbered ones.
 void numberFrom(OpaqueKMSampleTable& table, KMSampleTableEntry* first) {
-  if (!table.ordered) {
+  if (table.isStale) {
     renumber(table);
     return;
   }
@@ -18,7 +18,7 @@ void numberFrom(OpaqueKMSampleTable& table, KMSampleTableEntry* first) {
     entry->firstDecodeTime = table.totalDecodeDuration;
     table.totalSampleCount += entry->numberOfSamples;
     table.totalDecodeDuration = limitedSum(table.totalDecodeDuration, durationOf(*entry));
-    if (entry->decodeDuration < 0) table.ordered = false;
+    if (entry->decodeDuration < 0) table.timesNeverFall = false;
   }
 }
 
@@ -36,7 +36,7 @@ OSErr KMSampleTableSetNumberOfEntries(KMSampleTable table, std::uint32_t count) 
   if (!table) return paramErr;
   const std::uint32_t before = table->entryCount;
   const OSErr error = kmResizeSampleTable(table, count);
-  if (!error && count != before) table->ordered = false;
+  if (!error && count != before) table->isStale = true;
   return error;
 }
 
@@ -54,7 +54,6 @@ OSErr KMSampleTableAddEntry(KMSampleTable table, std::int64_t dataOffset, std::u
            .numberOfSamples = numberOfSamples,
            .sampleFlags = sampleFlags};
   table->anyNonZeroDisplayOffsets |= displayOffset != 0;
-  table->displayOffsetsKnown = true;
   numberFrom(*table, &entry);
   if (entryIndex) *entryIndex = table->entryCount;
   return noErr;
@@ -69,7 +68,6 @@ OSErr KMSampleTableAddEntries(KMSampleTable table, std::uint32_t count, const KM
   std::copy_n(entries, count, added);
   table->anyNonZeroDisplayOffsets |=
       std::any_of(added, added + count, [](const auto& entry) { return entry.displayOffset != 0; });
-  table->displayOffsetsKnown = true;
   numberFrom(*table, added);
   if (firstEntry) *firstEntry = before + 1;
   return noErr;

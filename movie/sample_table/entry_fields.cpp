@@ -39,7 +39,7 @@ OSErr setEntries(KMSampleTable table, Field<Value> field, std::uint32_t first, s
     field.store(entry, values[std::min(i, valueCount - 1)]);
     if (entry.numberOfSamples != before.numberOfSamples || entry.decodeDuration != before.decodeDuration ||
         entry.displayOffset != before.displayOffset) {
-      table->ordered = false;
+      table->isStale = true;
     }
   }
   return noErr;

@@ -5,39 +5,6 @@
 
 namespace {
 
-// Where no numbers can be trusted, the samples are counted from the entry that was found last, if it can be
-// before the sample, else from the first entry.
-FoundEntry walkTo(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
-  std::uint32_t index = 1;
-  std::int64_t before = 0;
-  const KMSampleTableEntry* last = table.entry(table.lastEntryIndex);
-  if (last && last->firstSampleNum <= sampleNum) {
-    index = table.lastEntryIndex;
-    before = last->firstSampleNum - 1;
-  }
-  for (; index <= table.entryCount; ++index) {
-    KMSampleTableEntry& entry = *table.entry(index);
-    if (before + entry.numberOfSamples >= sampleNum) return {&entry, before + 1};
-    before += entry.numberOfSamples;
-  }
-  return {};
-}
-
-FoundEntry halveTo(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
-  // Most searches are for the next sample.
-  for (std::uint32_t index : {table.lastEntryIndex, table.lastEntryIndex + 1}) {
-    KMSampleTableEntry* entry = table.entry(index);
-    if (entry && sampleNum >= entry->firstSampleNum &&
-        sampleNum - entry->firstSampleNum < entry->numberOfSamples) {
-      return {entry, entry->firstSampleNum};
-    }
-  }
-  KMSampleTableEntry* next =
-      std::upper_bound(table.begin(), table.end(), sampleNum,
-                       [](std::int64_t number, const auto& entry) { return number < entry.firstSampleNum; });
-  return {next - 1, next[-1].firstSampleNum};
-}
-
 // A value of the entry that holds the sample, or 0.
 template <typename Read>
 auto ofSample(KMSampleTable table, std::int64_t sampleNum, Read read) {
@@ -56,12 +23,24 @@ bool differ(const KMSampleTableEntry& a, const KMSampleTableEntry& b, std::uint3
 }  // namespace
 
 FoundEntry findSample(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
-  FoundEntry found{};
-  if (sampleNum >= 1 && sampleNum <= table.totalSampleCount) {
-    found = table.ordered ? halveTo(table, sampleNum) : walkTo(table, sampleNum);
+  if (sampleNum < 1 || sampleNum > upToDate(table).totalSampleCount) {
+    table.lastEntryIndex = 0;
+    return {};
   }
-  table.lastEntryIndex = found.entry ? static_cast<std::uint32_t>(found.entry - table.entries) + 1 : 0;
-  return found;
+  // Most searches are for the next sample.
+  for (const std::uint32_t index : {table.lastEntryIndex, table.lastEntryIndex + 1}) {
+    KMSampleTableEntry* entry = table.entry(index);
+    if (entry && sampleNum >= entry->firstSampleNum &&
+        sampleNum - entry->firstSampleNum < entry->numberOfSamples) {
+      table.lastEntryIndex = index;
+      return {entry, entry->firstSampleNum};
+    }
+  }
+  KMSampleTableEntry* const next =
+      std::upper_bound(table.begin(), table.end(), sampleNum,
+                       [](std::int64_t number, const auto& entry) { return number < entry.firstSampleNum; });
+  table.lastEntryIndex = static_cast<std::uint32_t>(next - table.entries);
+  return {next - 1, next[-1].firstSampleNum};
 }
 
 std::int64_t KMSampleTableGetDataOffset(KMSampleTable table, std::int64_t sampleNum) {
@@ -118,7 +97,7 @@ OSErr KMSampleTableSampleNumToEntryIndex(KMSampleTable table, std::int64_t sampl
 
 OSErr KMSampleTableEntryIndexToSampleNum(KMSampleTable table, std::uint32_t entryIndex,
                                          std::int64_t* sampleNum) {
-  const KMSampleTableEntry* entry = table ? table->entry(entryIndex) : nullptr;
+  const KMSampleTableEntry* entry = table ? upToDate(*table).entry(entryIndex) : nullptr;
   if (sampleNum) *sampleNum = entry ? entry->firstSampleNum : 0;
   return entry ? noErr : paramErr;
 }

@@ -15,19 +15,13 @@ struct SampleRange {
   std::uint32_t before, after;
 };
 
-FoundEntry findIn(OpaqueKMSampleTable& table, std::int64_t sampleNum) {
-  // Both ends of a range have to be counted from the same entry.
-  if (!table.ordered) table.lastEntryIndex = 0;
-  return findSample(table, sampleNum);
-}
-
 OSErr locate(OpaqueKMSampleTable& table, std::int64_t first, std::int64_t count, SampleRange* range) {
   if (first < 1 || first > table.totalSampleCount || count < 0 ||
       count > table.totalSampleCount - first + 1) {
     return noSuchSample;
   }
-  const FoundEntry begin = findIn(table, first);
-  const FoundEntry end = findIn(table, count ? first + count - 1 : first);
+  const FoundEntry begin = findSample(table, first);
+  const FoundEntry end = findSample(table, count ? first + count - 1 : first);
   if (!begin.entry || !end.entry) return noSuchSample;
   *range = {static_cast<std::uint32_t>(begin.entry - table.entries),
             static_cast<std::uint32_t>(end.entry - table.entries),
@@ -118,7 +112,7 @@ OSErr KMSampleTableReplaceEntries(KMSampleTable table, std::uint32_t firstEntry,
   }
   std::memmove(table->entries + (firstEntry - 1), source->entries + (firstSourceEntry - 1),
                entryCount * sizeof(KMSampleTableEntry));
-  table->ordered = false;
+  table->isStale = true;
   return noErr;
 }
 
@@ -126,6 +120,8 @@ OSErr KMSampleTableReplaceRange(KMSampleTable table, std::int64_t firstSample, s
                                 KMSampleTable source, std::int64_t firstSourceSample,
                                 std::int64_t sourceSampleCount) {
   if (!table || table == source) return paramErr;
+  upToDate(*table);
+  if (source) upToDate(*source);
   const std::int64_t copyCount = source ? countFrom(*source, firstSourceSample, sourceSampleCount) : 0;
   const bool append = firstSample == -1 || firstSample == table->totalSampleCount + 1;
   const std::int64_t removeCount = append ? 0 : countFrom(*table, firstSample, sampleCount);

@@ -39,7 +39,7 @@ OSErr create(MRAllocatorRef allocator, TimeScale scale, std::uint32_t entryCount
     KMSampleTableRelease(made);
     return error;
   }
-  made->ordered = entryCount == 0;
+  made->isStale = true;
   *table = made;
   return noErr;
 }
@@ -57,7 +57,7 @@ OSErr KMSampleTableCreateMutable(MRAllocatorRef allocator, TimeScale scale, cons
   *table = createInstance<OpaqueKMSampleTable>(allocator, KMSampleTableGetTypeID());
   if (!*table) return memFullErr;
   (*table)->timeScale = scale;
-  (*table)->ordered = true;
+  (*table)->displayOffsetsKnown = (*table)->timesNeverFall = true;
   return noErr;
 }
 
@@ -97,7 +97,7 @@ OSErr KMSampleTableSetTimeScale(KMSampleTable table, TimeScale scale) {
     entry.displayOffset = offset;
   }
   table->timeScale = scale;
-  table->ordered = false;
+  table->isStale = true;
   return noErr;
 }
 
@@ -136,14 +136,14 @@ void renumber(OpaqueKMSampleTable& table) {
   std::int64_t sampleNum = 1, decodeTime = 0;
   bool anyEmpty = false, anyOffset = false, anyNegative = false;
   for (KMSampleTableEntry& entry : table) {
+    entry.firstSampleNum = sampleNum;
+    entry.firstDecodeTime = decodeTime;
     if (entry.numberOfSamples == 0) {
       anyEmpty = true;
       continue;
     }
     anyOffset |= entry.displayOffset != 0;
     anyNegative |= entry.decodeDuration < 0;
-    entry.firstSampleNum = sampleNum;
-    entry.firstDecodeTime = decodeTime;
     sampleNum += entry.numberOfSamples;
     decodeTime = limitedSum(decodeTime, durationOf(entry));
   }
@@ -151,7 +151,8 @@ void renumber(OpaqueKMSampleTable& table) {
   table.totalDecodeDuration = decodeTime;
   table.displayOffsetsKnown = !anyEmpty;
   table.anyNonZeroDisplayOffsets = anyOffset;
-  table.ordered = !anyEmpty && !anyNegative;
+  table.timesNeverFall = !anyNegative;
+  table.isStale = false;
 }
 
 KMSampleTableEntry entryFor(const SampleRefRecord& reference) {

@@ -20,14 +20,12 @@ struct NumberedHandles {
 struct OpaqueKMSampleTable : MRObject {
   TimeScale timeScale;
 
-  // Derived from the entries.
+  // Derived from the entries, as are the numbers in these. Whoever changes an entry marks all that as stale,
+  // and whoever reads any of it calls upToDate() first.
+  bool isStale;
   std::int64_t totalSampleCount, totalDecodeDuration;
   bool displayOffsetsKnown, anyNonZeroDisplayOffsets;
-
-  // What is derived fits the entries, and first samples and decode times never fall from one entry to the
-  // next: searches may halve the table, and a new entry can be numbered by itself. Otherwise searches walk,
-  // because a client may have entries with numbers of another table, and the next entry renumbers all.
-  bool ordered;
+  bool timesNeverFall;  // from one entry to the next: searches by time may halve the table
 
   std::uint32_t entryCount;
   KMSampleTableEntry* entries;
@@ -65,8 +63,12 @@ OSErr kmResizeSampleTable(KMSampleTable table, std::uint64_t count);
 // The same for a caller who sets all new ones at once.
 OSErr resizeWithoutClearing(KMSampleTable table, std::uint64_t count);
 
-// Brings up to date what is derived.
+// Works out anew what is derived.
 void renumber(OpaqueKMSampleTable& table);
+inline OpaqueKMSampleTable& upToDate(OpaqueKMSampleTable& table) {
+  if (table.isStale) renumber(table);
+  return table;
+}
 
 // The entry for a run of samples without a number, a description or a display offset.
 KMSampleTableEntry entryFor(const SampleRefRecord& reference);

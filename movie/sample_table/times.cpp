@@ -8,13 +8,12 @@ namespace {
 
 // The entry with this decode time, or NULL. Entries without samples have none.
 const KMSampleTableEntry* entryAtDecodeTime(OpaqueKMSampleTable& table, std::int64_t time) {
-  if (time < 0 || time >= table.totalDecodeDuration) return nullptr;
-  if (table.ordered) {
+  if (time < 0 || time >= upToDate(table).totalDecodeDuration) return nullptr;
+  if (table.timesNeverFall) {
     return std::upper_bound(table.begin(), table.end(), time,
                             [](std::int64_t t, const auto& entry) { return t < entry.firstDecodeTime; }) -
            1;
   }
-  if (time >= KMSampleTableGetTotalDecodeDuration(&table, nullptr)) return nullptr;
   const KMSampleTableEntry* found = nullptr;
   for (const KMSampleTableEntry& entry : table) {
     if (entry.numberOfSamples == 0) continue;

@@ -21,7 +21,7 @@ OSErr anyEntry(KMSampleTable table, std::uint32_t first, std::uint32_t count, bo
 
 std::uint32_t KMSampleTableGetNumberOfEntries(KMSampleTable table) { return table ? table->entryCount : 0; }
 std::int64_t KMSampleTableGetNumberOfSamples(KMSampleTable table) {
-  return table ? table->totalSampleCount : 0;
+  return table ? upToDate(*table).totalSampleCount : 0;
 }
 
 std::int64_t KMSampleTableGetTotalDecodeDuration(KMSampleTable table, OSErr* error) {
@@ -35,7 +35,7 @@ std::int64_t KMSampleTableGetTotalDecodeDuration(KMSampleTable table, OSErr* err
 
 const KMSampleTableEntry* KMSampleTableGetEntriesPtr(KMSampleTable table, std::uint32_t* format) {
   if (format) *format = 1;
-  return table && table->entryCount ? table->entries : nullptr;
+  return table && table->entryCount ? upToDate(*table).entries : nullptr;
 }
 
 OSErr KMSampleTableGetMinAndMaxDisplayOffsets(KMSampleTable table, std::int64_t* minimum,
@@ -81,7 +81,7 @@ OSErr KMSampleTableGetAnyDataOffsetNeeds64Bits(KMSampleTable table, std::uint32_
 
 OSErr KMSampleTableGetAnyNonZeroDisplayOffsetsExist(KMSampleTable table, std::uint32_t firstEntry,
                                                     std::uint32_t entryCount, bool* result) {
-  if (table && firstEntry == 1 && entryCount == table->entryCount && table->displayOffsetsKnown) {
+  if (table && firstEntry == 1 && entryCount == table->entryCount && upToDate(*table).displayOffsetsKnown) {
     if (result) *result = table->anyNonZeroDisplayOffsets;
     return noErr;
   }

@@ -153,27 +153,25 @@ TEST(SampleTable, RandomEditsAgreeWithAPlainList) {
   expectSamples(table, model);
 }
 
-TEST(SampleTable, DerivedValuesWaitForTheNextNumbering) {
+TEST(SampleTable, DerivedValuesFollowTheEntries) {
   const Owned<KMSampleTable> table = tableOf({{3, 10}, {2, 20}});
   KMSampleTableSetEntryNumberOfSamples(table, 1, 5);
   KMSampleTableSetEntryDisplayOffset(table, 1, 4);
   KMSampleTableSetEntryDescriptionID(table, 1, 3);
-  bool any = true;
+  bool any = false;
   EXPECT_EQ(KMSampleTableGetAnyNonZeroDisplayOffsetsExist(table, 1, 2, &any), 0);
-  EXPECT_FALSE(any);
-  EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 5);
+  EXPECT_TRUE(any);
+  EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 7);
   EXPECT_EQ(KMSampleTableGetTotalDecodeDuration(table, nullptr), 90);
 
   EXPECT_EQ(KMSampleTableSetEntryInfo(table, 1, 0, 500, 10, 4, 5, 0), 0);
   EXPECT_EQ(KMSampleTableGetEntryDescriptionID(table, 1, nullptr), 0);
   EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 7);
-  KMSampleTableGetAnyNonZeroDisplayOffsetsExist(table, 1, 2, &any);
-  EXPECT_TRUE(any);
 
   // New entries are passed over until they are filled in.
   EXPECT_EQ(KMSampleTableSetNumberOfEntries(table, 4), 0);
   addRuns(table, {{1}});
-  EXPECT_EQ(entriesOf(table), "1x5@0+500 6x2@0+200 0x0@0+0 0x0@0+0 8x1@0+100 ");
+  EXPECT_EQ(entriesOf(table), "1x5@0+500 6x2@0+200 8x0@0+0 8x0@0+0 8x1@0+100 ");
   EXPECT_EQ(KMSampleTableGetDataSizePerSample(table, 8), 100u);
   STSampleInfo info{};
   EXPECT_EQ(KMSampleTableDecodeTimeToSampleNum(table, 95, &info), 0);
@@ -186,13 +184,13 @@ TEST(SampleTable, DerivedValuesWaitForTheNextNumbering) {
   EXPECT_EQ(KMSampleTableGetNumberOfSamples(table), 2);
 }
 
-TEST(SampleTable, CopiesHaveTheEntriesButNotTheTotals) {
+TEST(SampleTable, CopiesHaveTheEntriesWithNumbersOfTheirOwn) {
   const Owned<KMSampleTable> source = tableOf({{3}, {2}, {4}}, 90);
   Owned<KMSampleTable> copy;
   ASSERT_EQ(KMSampleTableCreateMutableCopyFromRange(nullptr, source, nullptr, 2, 2, copy.out()), 0);
-  EXPECT_EQ(entriesOf(copy), "4x2@0+200 6x4@0+400 ");
+  EXPECT_EQ(entriesOf(copy), "1x2@0+200 3x4@0+400 ");
   EXPECT_EQ(KMSampleTableGetTimeScale(copy), 90);
-  EXPECT_EQ(KMSampleTableGetNumberOfSamples(copy), 0);
+  EXPECT_EQ(KMSampleTableGetNumberOfSamples(copy), 6);
   addRuns(copy, {{1}});
   EXPECT_EQ(entriesOf(copy), "1x2@0+200 3x4@0+400 7x1@0+100 ");
 
@@ -218,7 +216,7 @@ TEST(SampleTable, SampleReferencesBecomeEntries) {
   EXPECT_EQ(info.sampleNum, 6u);
 
   ASSERT_EQ(KMSampleTableCreateMutableFromSampleRefs(nullptr, 600, 2, references, table.out()), 0);
-  EXPECT_EQ(entriesOf(table), "0x3@1000+300 0x1@1300+50 ");
+  EXPECT_EQ(entriesOf(table), "1x3@1000+300 4x1@1300+50 ");
 
   // What does not fit into one entry is refused: 5 GB, and 2^32 samples.
   EXPECT_EQ(KMSampleTableAddSampleReferences(table, 0, 1000000, 1, 0, 5000, 0, 0, nullptr), paramErr);

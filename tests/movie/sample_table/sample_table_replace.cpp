@@ -94,12 +94,12 @@ TEST(SampleTableReplace, RangesOutsideTheTables) {
   EXPECT_EQ(entriesOf(table), "1x5@0+500 ");
 }
 
-TEST(SampleTableReplace, WholeEntriesAreCopiedAsTheyAre) {
+TEST(SampleTableReplace, WholeEntriesAreCopiedAndNumberedAnew) {
   const Owned<KMSampleTable> table = tableOf({}), source = tableOf({{2}, {3}, {4}, {1}});
   EXPECT_EQ(KMSampleTableReplaceEntries(table, 1, source, 2, 3, false), paramErr);
   EXPECT_EQ(KMSampleTableReplaceEntries(table, 1, source, 3, 3, true), paramErr);
   EXPECT_EQ(KMSampleTableReplaceEntries(table, 1, source, 2, 3, true), 0);
-  EXPECT_EQ(entriesOf(table), "3x3@0+300 6x4@0+400 10x1@0+100 ");
+  EXPECT_EQ(entriesOf(table), "1x3@0+300 4x4@0+400 8x1@0+100 ");
   EXPECT_EQ(KMSampleTableReplaceEntries(table, 3, table, 1, 2, true), 0);
-  EXPECT_EQ(entriesOf(table), "3x3@0+300 6x4@0+400 3x3@0+300 6x4@0+400 ");
+  EXPECT_EQ(entriesOf(table), "1x3@0+300 4x4@0+400 8x3@0+300 11x4@0+400 ");
 }
