@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr std::uint32_t mostDeviceChannels = 1024;
+
 struct Reference : MRObject {
   ComponentInstance instance;
   MRMutableDictionaryRef clientInfo;
@@ -193,19 +195,23 @@ OSErr KMAudioContextGetParentContextFormat_priv(KMAudioContext context, AudioStr
   OSErr error = findOther(AudioContextGetParentContextWithIndex, context, &parent);
   if (error != noErr) return error;
   AudioStreamBasicDescription found{};
-  error = AudioContextSendMessage(parent, 'aelp', 'sfmt', getsAudioValue, nullptr, nullptr, &found);
-  if (error != noErr) return error;
-  const std::uint64_t size = audioChannelLayoutSize(found.channelsPerFrame);
-  if (size > INT32_MAX) return memFullErr;
-  if (layout) {
-    OwnedLayout made(static_cast<AudioChannelLayout*>(std::calloc(1, size)));
+  OwnedLayout made;
+  constexpr int mostQuestions = 8;
+  for (int i = 0; i < mostQuestions; ++i) {
+    error = AudioContextSendMessage(parent, 'aelp', 'sfmt', getsAudioValue, nullptr, nullptr, &found);
+    if (error != noErr) return error;
+    if (found.channelsPerFrame > mostDeviceChannels) return memFullErr;
+    if (!layout) break;
+    // The device may be another one by now, with more channels. Then the two answers don't go together.
+    made.reset(static_cast<AudioChannelLayout*>(std::calloc(1, audioChannelLayoutSize(mostDeviceChannels))));
     if (!made) return memFullErr;
     error = KMAudioContextSendMessage(context, 'aelp', 'ovly', getsAudioValue, nullptr, nullptr, made.get());
     if (error != noErr) return error;
-    *layout = made.release();
+    if (GetAudioChannelCountFromLayout(made.get()) == found.channelsPerFrame) break;
   }
+  if (layout) *layout = made.release();
   if (format) *format = found;
-  if (layoutSize) *layoutSize = static_cast<std::uint32_t>(size);
+  if (layoutSize) *layoutSize = static_cast<std::uint32_t>(audioChannelLayoutSize(found.channelsPerFrame));
   return noErr;
 }
 

@@ -202,6 +202,14 @@ OSErr updateOnce(Movie movie) {
   if (knowsDevice) now.summaryFormat = device.format;
   --now.summaryDeferral;
 
+  // The movie's place in its sound is counted in samples of the device.
+  const bool hasNewRate =
+      knowsDevice && oldFormat.sampleRate != 0 && device.format.sampleRate != oldFormat.sampleRate;
+  if (hasNewRate && (*movie)->rate != 0) {
+    KMAudioContextStop(context, 0, 1);
+    RestartAudioContextAtCurrentTime(movie, 0x31);
+  }
+
   // Whoever listens may ask for the summary, or end the movie.
   const struct {
     OSType property;

@@ -11,8 +11,7 @@ std::uint32_t countChannels(const AudioChannelLayout* layout) {
 }
 
 std::uint32_t sizeOf(const AudioChannelLayout& layout) {
-  return static_cast<std::uint32_t>(
-      audioChannelLayoutSize(layout.tag == audioLayoutByDescriptions ? layout.count : 0));
+  return static_cast<std::uint32_t>(audioChannelLayoutSize(layout.count));
 }
 
 void addSound(const ChannelBuffers& sound, const std::vector<float>& gains, std::uint32_t frames,
@@ -37,6 +36,10 @@ Insert::Insert(const AudioInsert& record, double sampleRate)
     layouts_[i].assign(bytes, bytes + sizeOf(**places[i]));
     *places[i] = reinterpret_cast<const AudioChannelLayout*>(layouts_[i].data());
   }
+  reset(sampleRate);
+}
+
+void Insert::reset(double sampleRate) {
   double reserved = 0, latency = 0;
   if (record_.reset) record_.reset(record_.refCon, sampleRate, largestBlock, &reserved, &latency);
 }

@@ -12,6 +12,9 @@ class Insert {
   Insert(const Insert&) = delete;
   Insert& operator=(const Insert&) = delete;
 
+  // Lets the client begin anew. It must not run.
+  void reset(double sampleRate);
+
   // How loud each channel of a sound goes in.
   std::vector<float> gainsFrom(const AudioChannelLayout* layout, std::uint32_t channels) const;
   // What comes out, or NULL.
@@ -28,7 +31,7 @@ class Insert {
   ChannelBuffers input_, output_;
 };
 
-// How many channels a layout has.
+// How many channels a layout has; and its size, with the descriptions that it may have besides its tag.
 std::uint32_t countChannels(const AudioChannelLayout* layout);
 std::uint32_t sizeOf(const AudioChannelLayout& layout);
 

@@ -41,15 +41,15 @@ AudioStreamBasicDescription formatOf(const SoundTree& tree) {
 }
 
 OSErr getLayout(AudioContext* context, void* to) {
-  std::vector<std::uint8_t> layout = context->channel.outputLayout;
-  if (layout.empty()) layout = context->tree->layout();
+  const std::vector<std::uint8_t> layout = context->tree->layoutFor(context->channel);
   std::memcpy(to, layout.data(), layout.size());
   return noErr;
 }
 
 // Every channel of the device gets a place, or all get their own ones again.
 OSErr setOutputLayout(AudioContext* context, const AudioChannelLayout* layout) {
-  if (layout && countChannels(layout) != context->tree->channels()) return paramErr;
+  if (layout && (countChannels(layout) != context->tree->channels() || layout->count > countChannels(layout)))
+    return paramErr;
   return context->tree->change([&] {
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(layout);
     context->channel.outputLayout.assign(bytes, bytes + (layout ? sizeOf(*layout) : 0));

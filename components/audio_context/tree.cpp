@@ -220,8 +220,8 @@ std::unique_ptr<const Mix> SoundTree::makeMix() {
 // The old mix may call somebody who goes now. When memory is too short for a new one there is silence until
 // endSilence() finds some.
 void SoundTree::publish() {
-  auto mix = withoutExceptions([&] { return makeMix(); });
-  isSilenced_ = !mix;
+  auto mix = resets_ > 0 ? nullptr : withoutExceptions([&] { return makeMix(); });
+  isSilenced_ = !mix && resets_ == 0;
   mix_.replace(std::move(mix));
   runOrStop();
 }
@@ -239,11 +239,8 @@ void SoundTree::useDevice(MRStringRef name) {
   followDevice();
 }
 
-// Takes over what the device is like. The device does not run.
-void SoundTree::readDevice() {
-  AudioStreamBasicDescription format{};
-  std::uint32_t size = sizeof format;
-  if (AudioDeviceGetProperty(device_, 0, false, 'sfmt', &size, &format) != 0) return;
+// The device does not run.
+void SoundTree::readDevice(const AudioStreamBasicDescription& format) {
   sampleRate_ = format.sampleRate;
   if (channels_ == format.channelsPerFrame && buffers_.channels() == channels_) return;
   channels_ = format.channelsPerFrame;
@@ -252,8 +249,10 @@ void SoundTree::readDevice() {
   for (Channel* each : all_) each->deviceLevels.reset();
 }
 
-// Goes over to the device that is to be used now. Without one everything stays as it was, and is not heard.
-void SoundTree::followDevice() {
+// Goes over to the device that is to be used now, and takes over what it is like. Without one everything
+// stays as it was, and is not heard. Answers what its listeners have to know: 'devc' for another device,
+// 'cnfg' for one that has changed, or 0.
+OSType SoundTree::followDevice() {
   AudioDeviceID wanted = 0;
   std::uint32_t size = sizeof wanted;
   if (name_) {
@@ -264,27 +263,61 @@ void SoundTree::followDevice() {
   } else if (AudioHardwareGetProperty('dOut', &size, &wanted) != 0) {
     wanted = 0;
   }
-  if (wanted == device_) return;
+  AudioStreamBasicDescription format{};
+  size = sizeof format;
+  const bool isKnown = AudioDeviceGetProperty(wanted, 0, false, 'sfmt', &size, &format) == 0;
+  const bool isOther = wanted != device_;
+  const bool hasChanged =
+      isKnown && (format.sampleRate != sampleRate_ || format.channelsPerFrame != channels_);
+  if (!isOther && !hasChanged) return 0;
   if (isRunning_) AudioDeviceStop(device_, play, this);
   isRunning_ = false;
-  device_ = wanted;
-  size = sizeof(MRStringRef);
-  if (AudioDeviceGetProperty(device_, 0, false, 'uid ', &size, usedName_.out()) != 0) usedName_.reset();
-  readDevice();
-  for (Channel* each : all_) each->deviceIsNew = true;
+  if (isOther) {
+    device_ = wanted;
+    size = sizeof(MRStringRef);
+    if (AudioDeviceGetProperty(device_, 0, false, 'uid ', &size, usedName_.out()) != 0) usedName_.reset();
+    for (Channel* each : all_) each->deviceIsNew = true;
+  }
+  if (isKnown) readDevice(format);
   publish();
+  return isOther ? 'devc' : 'cnfg';
 }
 
 void SoundTree::hardwareChanged(Word reference) {
   auto& tree = *reference.to<SoundTree*>();
   const std::lock_guard telling(tree.telling_);
+  OSType news = 0;
+  double rateBefore = 0;
   {
     const std::lock_guard lock(tree.mutex_);
-    const AudioDeviceID before = tree.device_;
-    tree.followDevice();
-    if (tree.device_ == before) return;
+    rateBefore = tree.sampleRate_;
+    news = tree.followDevice();
   }
-  tree.tell('devc');
+  if (!news) return;
+  if (tree.sampleRate() != rateBefore) tree.resetProcessors();
+  tree.tell(news);
+}
+
+// Lets the clients' processors begin anew in the rate of now. Nothing plays until they have.
+void SoundTree::resetProcessors() {
+  std::vector<std::shared_ptr<Insert>> processors;
+  double rate = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    rate = sampleRate_;
+    for (const Channel* each : all_) {
+      for (const auto& processor : {each->insert, each->analyzer}) {
+        if (processor) processors.push_back(processor);
+      }
+    }
+    if (processors.empty()) return;
+    ++resets_;
+    publish();
+  }
+  for (const auto& each : processors) each->reset(rate);
+  const std::lock_guard lock(mutex_);
+  --resets_;
+  publish();
 }
 
 void SoundTree::runOrStop() {
@@ -327,19 +360,30 @@ std::uint32_t SoundTree::channels() const {
   const std::lock_guard lock(mutex_);
   return channels_;
 }
-std::vector<std::uint8_t> SoundTree::layout() const {
+std::vector<std::uint8_t> SoundTree::layoutFor(const Channel& channel) const {
   const std::lock_guard lock(mutex_);
-  return layout_;
+  return bytesOf(*deviceLayout(channel));
 }
 
 OSErr SoundTree::setSampleRate(double rate) {
   if (!(rate > 0)) return paramErr;
-  const std::lock_guard lock(mutex_);
-  if (rate == sampleRate_) return noErr;
-  if (hasDevice_ && AudioDeviceSetProperty(device_, 0, false, 'nsrt', sizeof rate, &rate) != 0)
-    return paramErr;
-  sampleRate_ = rate;
-  publish();
+  AudioDeviceID device = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    if (rate == sampleRate_) return noErr;
+    if (hasDevice_) {
+      device = device_;
+    } else {
+      sampleRate_ = rate;
+      publish();
+    }
+  }
+  if (hasDevice_) {
+    // The host tells everybody who plays there, and this tree with them.
+    return AudioDeviceSetProperty(device, 0, false, 'nsrt', sizeof rate, &rate) == 0 ? OSErr{noErr}
+                                                                                     : paramErr;
+  }
+  resetProcessors();
   return noErr;
 }
 

@@ -69,7 +69,8 @@ class SoundTree {
   OSErr setSampleRate(double rate);
   // Of the device, or what a client asked for.
   std::uint32_t channels() const;
-  std::vector<std::uint8_t> layout() const;
+  // What each channel of the device is for, by the wish of a context if that fits the device.
+  std::vector<std::uint8_t> layoutFor(const Channel& channel) const;
   // For a client that fetches the sound.
   void setLayout(const AudioChannelLayout& layout);
 
@@ -100,8 +101,9 @@ class SoundTree {
   OSErr switchWire(bool carriesFrames);
   void letGo(Channel* movie);
   void follow(const AudioTimeStamp& time, double sampleRate);
-  void followDevice();
-  void readDevice();
+  OSType followDevice();
+  void readDevice(const AudioStreamBasicDescription& format);
+  void resetProcessors();
   std::unique_ptr<const Mix> makeMix();
   void publish();
   void endSilence();
@@ -126,6 +128,7 @@ class SoundTree {
 
   Published<Mix> mix_;
   std::atomic<bool> isSilenced_ = false;  // memory was too short for a mix
+  std::uint32_t resets_ = 0;              // of the clients' processors, which stand meanwhile
   std::atomic<std::uint32_t> late_ = 0;
   ChannelBuffers buffers_{0, 0};  // of the device's thread; made anew only while it stands
 

@@ -127,17 +127,21 @@ std::int32_t readDevice(AudioDeviceID id, std::uint32_t channel, bool isInput, O
   }
 }
 
-// The device pauses meanwhile.
+// The device pauses meanwhile. Everybody else who plays there hears of it afterwards.
 std::int32_t setSampleRate(AudioOutput& device, double rate) {
-  const std::lock_guard lock(device.changing);
-  if (rate == device.sampleRate) return 0;
-  if (device.isGone) return noSuchAudioDevice;
-  const bool runs = !device.players.empty();
-  if (runs) device.driver->stop();
-  const bool isPossible = device.driver->setSampleRate(rate);
-  if (isPossible) device.sampleRate = rate;
-  if (runs) device.driver->start(&device);
-  return isPossible ? 0 : std::int32_t{unsupportedDeviceValue};
+  {
+    const std::lock_guard lock(device.changing);
+    if (rate == device.sampleRate) return 0;
+    if (device.isGone) return noSuchAudioDevice;
+    const bool runs = !device.players.empty();
+    if (runs) device.driver->stop();
+    const bool isPossible = device.driver->setSampleRate(rate);
+    if (isPossible) device.sampleRate = rate;
+    if (runs) device.driver->start(&device);
+    if (!isPossible) return unsupportedDeviceValue;
+  }
+  tellOfAudioHardware();
+  return 0;
 }
 
 // --- One stream

@@ -168,7 +168,9 @@ std::shared_ptr<AudioOutput> findAudioDevice(AudioDeviceID device) {
   return AudioDeviceRegistry::get().find(device);
 }
 
-// --- Devices that come and go
+// --- Devices that come, go and change
+
+void tellOfAudioHardware() { Listeners::get().tellAll(); }
 
 AudioDeviceID AddAudioDevice(const AudioDeviceSetup& setup, AudioDriver* driver) {
   return withoutExceptions([&] {

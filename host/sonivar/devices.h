@@ -46,5 +46,8 @@ struct AudioOutput {
   AudioStreamBasicDescription format() const;
 };
 
+// Tells all who listen to the hardware. No lock may be held.
+void tellOfAudioHardware();
+
 // NULL for one that is not there.
 std::shared_ptr<AudioOutput> findAudioDevice(AudioDeviceID device);

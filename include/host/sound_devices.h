@@ -90,9 +90,10 @@ using AudioFrameProcedure = void (*)(Word refCon, const AudioTimeStamp* time, vo
                                      std::uint32_t* size);
 std::int32_t AudioStreamSetFrameProcedure(AudioStreamID stream, AudioFrameProcedure procedure, Word refCon);
 
-// --- Devices that come and go
+// --- Devices that come, go and change
 
-// Called after a device has come or gone, or another one plays by default, on the thread that caused it.
+// Called after a device has come or gone or got another sample rate, or another one plays by default, on the
+// thread that caused it.
 using AudioHardwareListener = void (*)(Word refCon);
 void AudioHardwareAddListener(AudioHardwareListener listener, Word refCon);
 // When this returns, the listener does not run any more, except on this thread.

@@ -217,3 +217,112 @@ TEST_F(SoundRoad, IsSilentWhereNothingWasReadInTime) {
   play(0.5);
   EXPECT_NE(heard()[static_cast<std::size_t>(5.9 * 48000) + 20], 0);
 }
+
+TEST_F(SoundRoad, IsSilentAsSoonAsATrackIsSwitchedOff) {
+  const Track english = addSoundTrack(movie, 44100, 1, 4 * 44100, tone(440, 44100));
+  const Track french = addSoundTrack(movie, 44100, 1, 4 * 44100, tone(880, 44100));
+  SetTrackEnabled(french, false);
+  StartMovie(movie);
+  play(0.5);
+  SetTrackEnabled(english, false);
+  SetTrackEnabled(french, true);
+  play(0.5);
+  SetMovieActive(movie, false);
+  play(0.5);
+  const std::vector<float> sound = heard();
+  expectTone(sound, 0.01, 0.5, 440, 0.5);
+  expectTone(sound, 0.51, 1, 880, 0.5);
+  for (std::size_t i = 48480; i < sound.size(); ++i) ASSERT_EQ(sound[i], 0) << i;
+}
+
+namespace {
+
+// A film that plays on a device whose rate can change, with a meter and an insert.
+class ChangingDevice : public SoundRoad {
+ protected:
+  void useDevice(std::uint32_t channels) {
+    RemoveSimulatedDevice(device);
+    device = AddSimulatedDevice({"changing", "Changing", 48000, {{channels}}}, nullptr);
+    AudioHardwareSetProperty('dOut', sizeof device, &device);
+  }
+  static std::int32_t copy(Word, std::uint32_t*, const AudioTimeStamp*, std::uint32_t frames,
+                           AudioBufferList* input, AudioBufferList* output) {
+    for (std::uint32_t i = 0; i < output->count; ++i)
+      std::copy_n(static_cast<float*>(input->buffers[i].data), frames,
+                  static_cast<float*>(output->buffers[i].data));
+    return 0;
+  }
+  static std::int32_t noteRate(Word rates, double rate, std::uint32_t, double*, double*) {
+    rates.to<std::vector<double>*>()->push_back(rate);
+    return 0;
+  }
+  float loudest() const {
+    constexpr std::uint32_t bandCount = 16;
+    float middles[bandCount] = {};
+    EXPECT_EQ(GetMovieAudioFrequencyMeteringBandFrequencies(movie, 'dcly', bandCount, middles), noErr);
+    struct {
+      AudioFrequencyLevels levels{1, bandCount, {}};
+      float others[bandCount] = {};
+    } found;
+    EXPECT_EQ(GetMovieAudioFrequencyLevels(movie, 'dcly', &found.levels), noErr);
+    const float* const first = found.levels.levels;
+    return middles[std::max_element(first, first + bandCount) - first];
+  }
+  std::vector<std::uint8_t> deviceLayout() const {
+    std::uint32_t size = 0;
+    EXPECT_EQ(KMGetMoviePropertyInfo(movie, 'audi', 'dcly', nullptr, &size, nullptr), noErr);
+    std::vector<std::uint8_t> layout(size);
+    EXPECT_EQ(KMGetMovieProperty(movie, 'audi', 'dcly', size, layout.data(), nullptr), noErr);
+    return layout;
+  }
+};
+
+}  // namespace
+
+TEST_F(ChangingDevice, GetsTheSameSoundInAnotherRate) {
+  useDevice(2);
+  addSoundTrack(movie, 44100, 2, 4 * 44100, tone(2000, 44100));
+  std::uint32_t bands = 16;
+  ASSERT_EQ(SetMovieAudioFrequencyMeteringNumBands(movie, 'dcly', &bands), noErr);
+  std::vector<double> rates;
+  constexpr AudioChannelLayout stereo{audioLayoutStereo, 0, 0};
+  const AudioInsert insert{&rates, sizeof stereo, &stereo, sizeof stereo, &stereo, copy, noteRate, nullptr};
+  KMAudioContext context = nullptr;
+  ASSERT_EQ(GetMovieAudioContext(movie, &context), noErr);
+  ASSERT_EQ(KMAudioContextRegisterInsert(context, sizeof insert, &insert), noErr);
+  StartMovie(movie);
+  play(0.5);
+  const float before = loudest();
+  EXPECT_NEAR(before / 2000, 1, 0.3);
+
+  // Another part of the program, or somebody who plugs headphones in.
+  const double faster = 96000;
+  ASSERT_EQ(AudioDeviceSetProperty(device, 0, false, 'nsrt', sizeof faster, &faster), 0);
+  play(0.5);
+  EXPECT_NEAR(loudest() / 2000, 1, 0.3);
+  EXPECT_EQ(rates, (std::vector<double>{48000, 96000}));
+  EXPECT_NEAR(GetMovieTime(movie, nullptr), 44100, 50);
+  SetMovieTimeValue(movie, 2 * 44100);
+  play(0.5);
+  EXPECT_NEAR(loudest() / 2000, 1, 0.3) << "also after a jump";
+  KMAudioContextRegisterInsert(context, 0, nullptr);
+}
+
+TEST_F(ChangingDevice, HasTheOrderOfItsOwnLoudspeakers) {
+  useDevice(6);
+  addSoundTrack(movie, 44100, 2, 44100, tone(2000, 44100));
+  const std::vector<std::uint8_t> six = deviceLayout();
+  EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', static_cast<std::uint32_t>(six.size()), six.data()),
+            noErr);
+  EXPECT_EQ(deviceLayout(), six);
+  useDevice(2);
+  MoviesTask(movie, 0);
+  struct {
+    AudioChannelLayout head{audioLayoutStereo, 0, 2};
+    AudioChannelDescription channels[2]{{2, 0, {}}, {1, 0, {}}};
+  } const reversed;
+  EXPECT_EQ(deviceLayout().size(), sizeof reversed);
+  EXPECT_EQ(KMSetMovieProperty(movie, 'audi', 'dcly', sizeof reversed, &reversed), noErr);
+  const std::vector<std::uint8_t> used = deviceLayout();
+  EXPECT_EQ(std::memcmp(used.data(), &reversed, sizeof reversed), 0) << "with its descriptions";
+}
