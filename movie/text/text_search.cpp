@@ -1,6 +1,7 @@
 #include "movie/text_search.h"
 
-#include <cstdlib>
+#include <tuple>
+#include <utility>
 
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_kinds.h"
@@ -42,117 +43,95 @@ Track getTrack(Movie movie, Track track, bool onlyEnabled) {
 
 struct Hit {
   Track track = nullptr;
+  std::int32_t index = 0;  // of the track
   TimeValue time = -1, duration = 0;
   std::int32_t offset = 0;
   std::int16_t length = 0;  // of the text, in characters
+
+  bool holds(TimeValue moment) const { return time <= moment && moment < TimeValue64{time} + duration; }
+  auto place() const { return std::tuple(time, index, offset); }
 };
 
+// All hits of a movie are in one order: by the time at which their text appears, by track, by character. Each
+// track tells its first one behind the place where the search begins, or before it, and the nearest wins.
 class Search {
  public:
   Search(Movie movie, const void* text, Size size, std::uint32_t flags, TimeValue start, std::int16_t offset)
-      : movie_(movie),
-        text_(text),
-        size_(size),
-        flags_(flags),
-        start_(start),
-        givenOffset_(offset),
-        offset_(offset),
-        bestKey_(isBackward() ? -1 : 2 * TimeValue64{(*movie)->duration}) {
-    constexpr std::int16_t own = findInPresentSample | findFromOffset;
-    handlerFlags_ = static_cast<std::int16_t>(flags & 0xFFFF & ~std::uint32_t{own});
-    if (offset >= 0) handlerFlags_ |= own;
-  }
+      : movie_(movie), text_(text), size_(size), flags_(flags), start_(start), offset_(offset) {}
 
-  Hit run(Track first);
+  Hit run(Track first) {
+    firstIndex_ = FindTrackIndex_priv(first);
+    if (flags_ & searchTextOneTrackOnly) return searchTrack(firstIndex_);
+    Hit best;
+    for (std::int32_t i = 1; i <= (*movie_)->trackCount; ++i) {
+      if (i != firstIndex_ && !canSearch((*movie_)->tracks[i - 1], flags_ & searchTextEnabledTracksOnly))
+        continue;
+      const Hit hit = searchTrack(i);
+      if (hit.time >= 0 && (best.time < 0 || isNearer(hit, best))) best = hit;
+    }
+    return best;
+  }
 
  private:
   bool isBackward() const { return flags_ & searchTextBackward; }
-  bool holdsStart(const Hit& hit) const {
-    return hit.time <= start_ && start_ < TimeValue64{hit.time} + hit.duration;
+
+  // Whether the search comes to it before it has to go round.
+  bool liesAhead(const Hit& hit) const {
+    if (hit.index == firstIndex_ && hit.holds(start_))
+      return offset_ >= 0 && (isBackward() ? hit.offset < offset_ : hit.offset >= offset_);
+    const auto place = std::pair(hit.time, hit.index), start = std::pair(start_, firstIndex_);
+    return isBackward() ? place < start : place > start;
   }
-  Hit ask(Track track, MRStringRef string, std::int16_t handlerFlags, TimeValue time);
-  Hit searchTrack(Track track, bool isFirst);
-  void searchTracks(std::int32_t from, std::int32_t to, Track first);
-  void rank(const Hit& hit, std::int32_t index);
+  bool isNearer(const Hit& hit, const Hit& other) const {
+    if (liesAhead(hit) != liesAhead(other)) return liesAhead(hit);
+    return isBackward() ? hit.place() > other.place() : hit.place() < other.place();
+  }
 
-  Movie movie_;
-  const void* text_;
-  Size size_;
-  std::uint32_t flags_;
-  TimeValue start_;
-  std::int16_t givenOffset_;
-  std::int32_t offset_;  // what handlers get, and replace
-  std::int16_t handlerFlags_ = 0;
+  Hit searchTrack(std::int32_t index) const {
+    const Track track = (*movie_)->tracks[index - 1];
+    Owned<MRStringRef> string;
+    if (copyTextOfLanguage(text_, size_, GetMediaLanguage_priv((*track)->media), string.out()) != noErr)
+      return {};
+    if (index == firstIndex_)
+      return ask(index, string, offset_ < 0 ? 0 : findInPresentSample | findFromOffset, offset_);
+    // The text that the track shows now may have come up before the search begins, or with it.
+    const Hit hit = ask(index, string, findInPresentSample, 0);
+    return hit.time < 0 || !hit.holds(start_) || liesAhead(hit) ? hit : ask(index, string, 0, 0);
+  }
 
-  Hit best_;
-  std::int32_t bestIndex_ = 0;
-  TimeValue64 bestKey_;
-};
-
-Hit Search::ask(Track track, MRStringRef string, std::int16_t handlerFlags, TimeValue time) {
-  Hit hit{.track = track, .length = static_cast<std::int16_t>(MRStringGetLength(string))};
-  const ComponentResult error = TextMediaFindNextTextMRString(
-      GetTrackMediaComponent_priv(track), string, handlerFlags, time, &hit.time, &hit.duration, &offset_);
-  if (error != noErr) hit.time = -1;
-  hit.offset = offset_;
-  return hit;
-}
-
-Hit Search::searchTrack(Track track, bool isFirst) {
-  TimeValue time = start_;
-  std::int16_t handlerFlags = handlerFlags_;
-  // Backward from where the track shows nothing: from what comes next, without looking into that.
-  if (isBackward() && start_ < (*track)->duration && TrackTimeToMediaTime_priv(start_, track) < 0) {
-    TimeValue next = -1;
-    GetTrackNextInterestingTime_priv(track, nextTimeMediaSample, start_, 0x10000, &next, nullptr);
-    if (next >= 0) {
-      time = next;
-      handlerFlags = static_cast<std::int16_t>(handlerFlags & ~findInPresentSample);
+  Hit ask(std::int32_t index, MRStringRef string, int ownFlags, std::int32_t offset) const {
+    const Track track = (*movie_)->tracks[index - 1];
+    constexpr std::uint32_t own = findInPresentSample | findFromOffset;
+    TimeValue time = start_;
+    // Backward from where the track shows nothing: from what comes next, without looking into that.
+    if (isBackward() && start_ < (*track)->duration && TrackTimeToMediaTime_priv(start_, track) < 0) {
+      TimeValue next = -1;
+      GetTrackNextInterestingTime_priv(track, nextTimeMediaSample, start_, 0x10000, &next, nullptr);
+      if (next >= 0) {
+        time = next;
+        ownFlags &= ~findInPresentSample;
+      }
     }
+    Hit hit{.track = track,
+            .index = index,
+            .offset = offset,
+            .length = static_cast<std::int16_t>(MRStringGetLength(string))};
+    const auto flags =
+        static_cast<std::int16_t>((flags_ & 0xFFFF & ~own) | static_cast<std::uint32_t>(ownFlags));
+    const ComponentResult error = TextMediaFindNextTextMRString(
+        GetTrackMediaComponent_priv(track), string, flags, time, &hit.time, &hit.duration, &hit.offset);
+    if (error != noErr) hit.time = -1;
+    return hit;
   }
-  Owned<MRStringRef> string;
-  Hit hit;
-  const bool converts =
-      copyTextOfLanguage(text_, size_, GetMediaLanguage_priv((*track)->media), string.out()) == noErr;
-  if (converts) hit = ask(track, string, handlerFlags, time);
-  handlerFlags_ = static_cast<std::int16_t>(handlerFlags_ & ~findFromOffset);
-  if (!converts || isFirst || givenOffset_ == 0 || !(handlerFlags_ & findInPresentSample)) return hit;
-  // The search begins in the middle of what is shown: what other tracks show already lies before that.
-  const TimeValue64 near = TimeValue64{hit.time} + (isBackward() ? hit.duration : 0);
-  if (std::abs(time - near) <= 1) return hit;
-  return ask(track, string, static_cast<std::int16_t>(handlerFlags_ & ~findInPresentSample), time);
-}
 
-// The nearest hit in the direction of the search is the best one; of several at the same time, that of the
-// first track.
-void Search::rank(const Hit& hit, std::int32_t index) {
-  if (hit.time < 0 || (!(handlerFlags_ & findInPresentSample) && holdsStart(hit))) return;
-  TimeValue64 key = hit.time;
-  if (hit.time < start_ || (hit.time == start_ && givenOffset_ > hit.offset)) key += (*movie_)->duration;
-  if (isBackward()) key += hit.duration - 1;
-  const bool isBetter = isBackward() ? key > bestKey_ : key < bestKey_;
-  if (!isBetter && (key != bestKey_ || index >= bestIndex_)) return;
-  best_ = hit;
-  bestIndex_ = index;
-  bestKey_ = key;
-}
-
-void Search::searchTracks(std::int32_t from, std::int32_t to, Track first) {
-  for (std::int32_t index = from; index <= to; ++index) {
-    Track track = (*movie_)->tracks[index - 1];
-    if (track != first && !canSearch(track, flags_ & searchTextEnabledTracksOnly)) continue;
-    rank(searchTrack(track, track == first), index);
-  }
-}
-
-Hit Search::run(Track first) {
-  if (flags_ & searchTextOneTrackOnly) return searchTrack(first, true);
-  const std::int32_t index = FindTrackIndex_priv(first);
-  searchTracks(index, (*movie_)->trackCount, first);
-  handlerFlags_ = static_cast<std::int16_t>(handlerFlags_ & ~findInPresentSample);
-  searchTracks(1, index - 1, first);
-  return best_;
-}
+  const Movie movie_;
+  const void* const text_;
+  const Size size_;
+  const std::uint32_t flags_;
+  const TimeValue start_;
+  const std::int16_t offset_;  // below 0: not in the text that the first track shows
+  std::int32_t firstIndex_ = 0;
+};
 
 void unhiliteAllTracks(Movie movie) {
   for (std::int32_t i = 0; i < (*movie)->trackCount; ++i) {

@@ -1,7 +1,10 @@
 #include "kinemo/text_search.h"
 
+#include <algorithm>
 #include <bit>
 #include <deque>
+#include <random>
+#include <tuple>
 
 #include "kinemo/text_descriptions.h"
 #include "tests/movie/video.h"
@@ -95,6 +98,43 @@ TEST_F(TextSearch, GoesThroughTheTracksInTheOrderOfTheirTimes) {
     EXPECT_EQ(search(c.text, c.flags, c.from), c.expected)
         << c.text << ", flags " << c.flags << " from " << c.from;
   }
+}
+
+TEST_F(TextSearch, ComesToEveryHitOnceInBothDirections) {
+  std::mt19937 random{1};  // NOLINT: the same films each time
+  const auto below = [&](unsigned limit) { return static_cast<int>(random() % limit); };
+  std::vector<Found> hits;
+  for (int track = 1; track <= 3; ++track) {
+    std::vector<std::string> texts;
+    for (int i = 0; i < 12; ++i) {
+      std::string text;
+      for (int words = below(4); words > 0; --words) {
+        if (below(2)) {
+          hits.push_back({track, 100 * i, static_cast<std::int32_t>(text.size())});
+          text += "fish ";
+        } else {
+          text += "cat ";
+        }
+      }
+      texts.push_back(text);
+    }
+    add(texts);
+  }
+  std::ranges::sort(hits, {}, [](const Found& hit) { return std::tuple(hit.time, hit.track, hit.offset); });
+
+  std::vector<Found> found;
+  for (Found at = search("fish", 0, {1, 0, 0}); at.error == noErr; at = search("fish", 0, at)) {
+    found.push_back(at);
+    ++at.offset;
+  }
+  EXPECT_EQ(found, hits);
+  std::ranges::reverse(hits);
+  found.clear();
+  for (Found at = search("fish", searchTextBackward, {3, 1199, 100}); at.error == noErr;
+       at = search("fish", searchTextBackward, at)) {
+    found.push_back(at);
+  }
+  EXPECT_EQ(found, hits);
 }
 
 TEST_F(TextSearch, ChoosesATrackWithText) {
