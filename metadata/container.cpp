@@ -4,8 +4,6 @@
 #include <cstring>
 #include <new>
 
-#include "metadata/user_data.h"
-
 namespace {
 
 // What stands behind the head of a child; without data when there is none.
@@ -102,9 +100,7 @@ OSErr KMMDContainerCopyHandle(const KMMDContainer& container, OwnedHandle* copy)
   return QRMemPtrToHand(*Handle{container.atom}, copy->out(), QRMemGetHandleSize(container.atom));
 }
 
-void KMMDBumpHappeningsDudeSeed(const KMMDContainer& container) {
-  bumpOwnerSeed(container.owner, container.ownerKind);
-}
+void KMMDBumpHappeningsDudeSeed(const KMMDContainer& container) { container.owner.hasChanged(); }
 
 std::uint32_t KMMDContainerGetFreeAtomSize(const KMMDContainer& container) {
   const std::uint32_t atom = container.child('free');

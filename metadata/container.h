@@ -15,15 +15,15 @@
 #include "kinemo/metadata.h"
 #include "metadata/atom_lists.h"
 #include "metadata/container_format.h"
+#include "metadata/owner.h"
 #include "metadata/pointer_array.h"
 
 using ItemNumber = std::uint32_t;
 
 struct KMMDContainer {
   OwnedHandle atom;
-  OwnedArray items;  // where the atoms of the items lie that somebody asked for; 0 for those that are gone
-  Word owner;        // who hears of changes
-  OSType ownerKind = 0;
+  OwnedArray items;     // where the atoms of the items lie that somebody asked for; 0 for those that are gone
+  MetaDataOwner owner;  // hears of changes
   bool lostItems = false;  // there may be keys that no item has any more
 
   AtomBuffer buffer() const { return {*atom, static_cast<std::uint32_t>(QRMemGetHandleSize(atom))}; }

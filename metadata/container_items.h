@@ -36,7 +36,7 @@ class ContainerItems : public ItemStore {
 
 class KeyTableItems : public ContainerItems {
  public:
-  explicit KeyTableItems(KMMDContainer& container) : ContainerItems(container, 'mdta') {}
+  KeyTableItems(KMMDContainer& container, OSType storageFormat) : ContainerItems(container, storageFormat) {}
 
  private:
   OSErr choose(const MetaDataKey& key, ItemChoice* choice) override;

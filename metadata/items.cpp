@@ -24,6 +24,12 @@ OSType storageFormatOf(KMMetaDataItem item) {
 }
 ItemNumber numberOf(KMMetaDataItem item) { return static_cast<ItemNumber>(item); }
 
+bool namesItemsByTable(const KMMDContainer& container) {
+  const std::uint32_t handler = container.child('hdlr');
+  return handler && container.sizeAt(handler) >= sizeof(HandlerAtom) &&
+         container.at<HandlerAtom>(handler)->type == 'mdta';
+}
+
 // Calls `use` with the items of a storage format.
 template <typename Use>
 OSErr useItems(MetaDataRecord& record, OSType storageFormat, Use use) {
@@ -40,11 +46,12 @@ OSErr useItems(MetaDataRecord& record, OSType storageFormat, Use use) {
   const OSErr error = isTunara ? KMMetaDataPrivTunaraGetContainer(record, &container)
                                : KMMetaDataPrivKMMDGetContainer(record, &container);
   if (error != noErr) return error;
-  if (isTunara) {
+  // Other programs keep a table of keys where the short ones are expected.
+  if (isTunara && !namesItemsByTable(*container)) {
     TunaraItems items(*container);
     return use(items);
   }
-  KeyTableItems items(*container);
+  KeyTableItems items(*container, storageFormat);
   return use(items);
 }
 

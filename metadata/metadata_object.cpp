@@ -41,17 +41,11 @@ MetaDataRecord* recordOf(KMMetaDataContext metaData) {
   return static_cast<MetaDataRecord*>(data);
 }
 
-bool isOwner(Word owner, OSType kind) {
-  if (kind == 'self' || kind == 'stbl') return true;
-  const auto record = owner.to<Handle>();
-  return (kind == 'moov' || kind == 'trak' || kind == 'mdia') && record && *record;
-}
-
 // A new object with a container, which may be none.
-OSErr newObject(Word owner, OSType kind, OwnedContainer container, KMMetaDataContext* metaData) {
+OSErr newObject(const MetaDataOwner& owner, OwnedContainer container, KMMetaDataContext* metaData) {
   static const OSErr registered = registerClass();
   *metaData = nullptr;
-  if (!isOwner(owner, kind)) return badMetaData;
+  if (!owner.isThere()) return badMetaData;
   KMDataObject object = nullptr;
   if (registered != noErr || KMDataObjectCreateInstance(&object, 'meta', nullptr, nullptr) != noErr) {
     return memFullErr;
@@ -59,10 +53,8 @@ OSErr newObject(Word owner, OSType kind, OwnedContainer container, KMMetaDataCon
   *metaData = reinterpret_cast<KMMetaDataContext>(object);
   MetaDataRecord* record = recordOf(*metaData);
   record->owner = owner;
-  record->ownerKind = kind;
   record->metaData = std::move(container);
   if (record->metaData) record->metaData->owner = owner;
-  if (record->metaData) record->metaData->ownerKind = kind;
   return noErr;
 }
 
@@ -72,7 +64,7 @@ OSErr copyOwn(Owner owner, OSType kind, OSErr invalidOwner, KMMetaDataContext* m
   if (!metaData) return noErr;
   *metaData = nullptr;
   if (!isValid(owner)) return invalidOwner;
-  const OSErr error = (*owner)->metaData ? OSErr{noErr} : newObject(owner, kind, {}, &(*owner)->metaData);
+  const OSErr error = (*owner)->metaData ? OSErr{noErr} : newObject({owner, kind}, {}, &(*owner)->metaData);
   *metaData = KMMetaDataRetain_priv((*owner)->metaData);
   return error;
 }
@@ -104,7 +96,6 @@ OSErr copyContainer(KMMetaDataContext from, Owner owner, OSErr (*copyObject)(Own
   {
     const MetaDataHold object(metaData);
     copy->owner = object->owner;
-    copy->ownerKind = object->ownerKind;
     object->metaData = std::move(copy);
   }
   KMMetaDataRelease_priv(metaData);
@@ -121,15 +112,16 @@ OSErr containerFrom(const void* atom, std::uint32_t size, OwnedContainer* contai
 }  // namespace
 
 std::span<const OSType> storageFormatsOf(const MetaDataRecord& record) {
-  if (record.ownerKind == 'moov') return movieFormats;
-  if (record.ownerKind == 'trak' || record.ownerKind == 'mdia') return trackFormats;
+  const OSType owner = record.owner.kind;
+  if (owner == 'moov') return movieFormats;
+  if (owner == 'trak' || owner == 'mdia') return trackFormats;
   return std::span(trackFormats).first(1);
 }
 
 MetaDataHold::MetaDataHold(KMMetaDataContext metaData)
     : record(recordOf(metaData)),
       lock(record ? record->mutex : nullptr),
-      error(record && isOwner(record->owner, record->ownerKind) ? noErr : badMetaData) {}
+      error(record && record->owner.isThere() ? noErr : badMetaData) {}
 
 KMMetaDataContext KMMetaDataRetain_priv(KMMetaDataContext metaData) { return MRRetain(metaData); }
 void KMMetaDataRelease_priv(KMMetaDataContext metaData) { MRRelease(metaData); }
@@ -145,7 +137,7 @@ OSErr KMCopyMediaMetaData_priv(Media media, KMMetaDataContext* metaData) {
 }
 
 OSErr KMMetaDataNew_priv(KMMetaDataContext* metaData) {
-  return metaData ? newObject({}, 'self', {}, metaData) : OSErr{noErr};
+  return metaData ? newObject({}, {}, metaData) : OSErr{noErr};
 }
 
 OSErr KMMetaDataNewFromBufferWithOwner_priv(const void* atom, std::uint32_t size, Word owner,
@@ -154,7 +146,7 @@ OSErr KMMetaDataNewFromBufferWithOwner_priv(const void* atom, std::uint32_t size
   *metaData = nullptr;
   OwnedContainer container;
   const OSErr error = containerFrom(atom, size, &container);
-  return error == noErr ? newObject(owner, ownerKind, std::move(container), metaData) : error;
+  return error == noErr ? newObject({owner, ownerKind}, std::move(container), metaData) : error;
 }
 OSErr KMMetaDataNewFromBuffer_priv(const void* atom, std::uint32_t size, std::uint32_t flags,
                                    KMMetaDataContext* metaData) {
@@ -220,22 +212,22 @@ OSErr KMMetaDataPrivKMMDGetContainer(MetaDataRecord& record, KMMDContainer** con
   if (!record.metaData) {
     if (const OSErr error = KMMDContainerNew('mdta', &record.metaData)) return error;
     record.metaData->owner = record.owner;
-    record.metaData->ownerKind = record.ownerKind;
   }
   *container = record.metaData.get();
   return noErr;
 }
 
 OSErr KMMetaDataPrivUserDataGetContainer(const MetaDataRecord& record, UserData* userData) {
-  switch (record.ownerKind) {
+  const Word owner = record.owner.owner;
+  switch (record.owner.kind) {
     case 'moov':
-      *userData = GetMovieUserData_priv(record.owner.to<Movie>());
+      *userData = GetMovieUserData_priv(owner.to<Movie>());
       break;
     case 'trak':
-      *userData = GetTrackUserData_priv(record.owner.to<Track>());
+      *userData = GetTrackUserData_priv(owner.to<Track>());
       break;
     case 'mdia':
-      *userData = GetMediaUserData_priv(record.owner.to<Media>());
+      *userData = GetMediaUserData_priv(owner.to<Media>());
       break;
     default:
       return badMetaData;

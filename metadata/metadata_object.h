@@ -18,8 +18,7 @@ struct UserDataItemName {
 };
 
 struct MetaDataRecord {
-  OSType ownerKind = 'self';  // 'moov', 'trak', 'mdia', 'stbl' for a table of samples, 'self' for nobody
-  Word owner;
+  MetaDataOwner owner;
   OwnedContainer metaData;        // the storage format 'mdta'
   OwnedContainer tunara;          // the storage format 'tnrs', as it was read from the user data
   bool tunaraHasChanged = false;  // and the user data does not know

@@ -32,9 +32,9 @@ OSErr find(const MetaDataRecord& record, OSType propertyClass, OSType name, Prop
   const std::span<const OSType> formats = storageFormatsOf(record);
   if (propertyClass != 'meta') return noSuchProperty;
   if (name == 'ownr') {
-    *property = {'opaq', sizeof record.owner, metaDataPropertyReadable, &record.owner};
+    *property = {'opaq', sizeof(Word), metaDataPropertyReadable, &record.owner.owner};
   } else if (name == 'ownt') {
-    *property = {'code', sizeof record.ownerKind, metaDataPropertyReadable, &record.ownerKind};
+    *property = {'code', sizeof(OSType), metaDataPropertyReadable, &record.owner.kind};
   } else if (name == 'fmts') {
     *property = {'cod#', static_cast<std::uint32_t>(formats.size_bytes()), metaDataPropertyReadable,
                  formats.data()};

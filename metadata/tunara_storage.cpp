@@ -34,7 +34,7 @@ OSErr writeItem(const KMMDContainer& container, UserData userData) {
 }  // namespace
 
 OSErr KMMetaDataPrivTunaraGetContainer(MetaDataRecord& record, KMMDContainer** container) {
-  if (record.ownerKind != 'moov') return badMetaData;
+  if (record.owner.kind != 'moov') return badMetaData;
   if (!record.tunara) {
     UserData userData = nullptr;
     OSErr error = KMMetaDataPrivUserDataGetContainer(record, &userData);
@@ -43,7 +43,6 @@ OSErr KMMetaDataPrivTunaraGetContainer(MetaDataRecord& record, KMMDContainer** c
     error = item ? readItem(*item, &record.tunara) : KMMDContainerNew('mdir', &record.tunara);
     if (error != noErr) return error;
     record.tunara->owner = record.owner;
-    record.tunara->ownerKind = record.ownerKind;
   }
   *container = record.tunara.get();
   return noErr;

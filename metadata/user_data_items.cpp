@@ -2,31 +2,18 @@
 
 #include "metadata/common_keys.h"
 #include "metadata/language_codes.h"
+#include "metadata/text_codes.h"
 #include "metadata/user_data_text.h"
 
 namespace {
 
 constexpr std::uint32_t exactLanguage = 1;
-constexpr std::int16_t undeterminedLanguage = 21956;  // the packed code of "und"
-
-// A text with a classic language code, or without a language, is in a classic encoding; others are Unicode.
-bool isClassicText(const UserDataItemName& name) {
-  return static_cast<std::uint16_t>(name.language) < 1025 || name.language == anyLanguage;
-}
 
 std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
   if (!holdsTexts(name.type) && name.type != 'href') return metaDataBytes;
-  if (isClassicText(name)) return metaDataText;
-  // The bytes may say themselves what they are.
-  const std::string_view mark = value.substr(0, 2);
-  return mark == "\xFE\xFF" ? metaDataUTF16 : mark == "\xFF\xFE" ? metaDataBytes : metaDataUTF8;
-}
-
-// UTF-16 is told from UTF-8 by its mark.
-std::string marked(std::string_view text, std::uint32_t dataType) {
-  constexpr std::string_view mark = "\xFE\xFF";
-  const bool lacksMark = dataType == metaDataUTF16 && text.substr(0, mark.size()) != mark;
-  return std::string(lacksMark ? mark : "").append(text);
+  if (isClassicCode(name.language)) return metaDataText;
+  const TextEncoding encoding = encodingUnder(name.language, value);
+  return encoding == encodingUTF8 ? metaDataUTF8 : encoding == encodingUTF16 ? metaDataUTF16 : metaDataBytes;
 }
 
 }  // namespace
@@ -44,8 +31,9 @@ ItemNumber UserDataItems::numberOf(const UserDataItemName& name) {
 
 OSErr UserDataItems::readType(const MetaDataKey& key, OSType* type) {
   *type = 0;
-  if (key.format == 0 || !key.isGiven()) return noErr;
+  if (key.format == 0) return noErr;
   if (key.format != 'udta' && key.format != 'comn') return badKeyFormat;
+  if (!key.isGiven()) return noErr;
   const OSErr error = key.readCode(type);
   if (error != noErr || key.format == 'udta' || *type == 0) return error;
   *type = findCommonKey(&CommonKey::code, *type).userData;
@@ -104,41 +92,32 @@ OSErr UserDataItems::add(const MetaDataKey& key, const void* value, std::uint32_
   OSType type = 0;
   OSErr error = readType(key, &type);
   if (error == noSuchMetaDataItem || (error == noErr && type == 0)) return paramErr;
-  OwnedHandle data;
-  const std::string_view given(static_cast<const char*>(value), value ? size : 0);
-  const std::string bytes = holdsTexts(type) ? marked(given, dataType) : std::string(given);
-  if (error == noErr) error = QRMemPtrToHand(bytes.data(), data.out(), static_cast<Size>(bytes.size()));
   if (error != noErr) return error;
+  const std::string_view given(static_cast<const char*>(value), value ? size : 0);
   UserDataItemName name{type, anyLanguage, 1};
   if (holdsTexts(type)) {
     if (dataType < metaDataUTF8 || dataType > metaDataText) return paramErr;
     if (dataType != metaDataText) name.language = undeterminedLanguage;
-    error = AddUserDataTextPriv(list_, data, type, 1, name.language, exactLanguage);
+    error = put(name, name.language, given, encodingUnder(name.language, dataType));
   } else {
     const std::int16_t count = CountUserDataType_priv(list_, type);
     if (count >= mostItems) return badMetaData;
     name.index = static_cast<std::uint16_t>(count + 1);
-    error = AddUserData_priv(list_, data, type);
+    OwnedHandle data;
+    error = QRMemPtrToHand(given.data(), data.out(), static_cast<Size>(given.size()));
+    if (error == noErr) error = AddUserData_priv(list_, data, type);
   }
   if (error == noErr) *item = numberOf(name);
   return error;
 }
 
-// A text of another kind than before gets the language that a new one would have.
 OSErr UserDataItems::set(ItemNumber item, const void* value, std::uint32_t size, std::uint32_t dataType) {
   UserDataItemName* name = nameOf(item);
   if (!name) return badMetaDataItem;
   const bool isTyped = holdsTexts(name->type) && dataType >= metaDataUTF8 && dataType <= metaDataText;
   if (!isTyped) return writeProperty(item, 'valu', value, size);
-  UserDataItemName changed = *name;
-  const bool isClassic = dataType == metaDataText;
-  if (isClassic != isClassicText(*name)) changed.language = isClassic ? anyLanguage : undeterminedLanguage;
-  OSErr error = write(changed, marked({static_cast<const char*>(value), value ? size : 0}, dataType));
-  if (error == noErr && changed.language != name->language) {
-    error = RemoveUserDataTextPriv(list_, name->type, name->index, name->language, exactLanguage);
-  }
-  if (error == noErr) *name = changed;
-  return error;
+  return put(*name, name->language, {static_cast<const char*>(value), value ? size : 0},
+             encodingUnder(name->language, dataType));
 }
 
 OSErr UserDataItems::remove(ItemNumber item) {
@@ -192,6 +171,7 @@ OSErr UserDataItems::write(const UserDataItemName& name, std::string_view value)
     if (error == noErr) bumpOwnerSeed((*list_)->owner, (*list_)->ownerKind);
     return error;
   }
+  if (value.size() > UINT16_MAX) return badMetaDataValue;
   OwnedHandle text;
   const OSErr error = QRMemPtrToHand(value.data(), text.out(), static_cast<Size>(value.size()));
   return error == noErr
@@ -199,17 +179,33 @@ OSErr UserDataItems::write(const UserDataItemName& name, std::string_view value)
              : error;
 }
 
-// The text is there in the new language before it goes from the old one.
-OSErr UserDataItems::moveText(UserDataItemName& name, std::int16_t language) {
-  if (language == name.language) return noErr;
-  std::string_view text;
-  OSErr error = read(name, &text);
-  if (error == noErr) error = write({name.type, language, name.index}, text);
-  if (error == noErr) {
+OSErr UserDataItems::put(UserDataItemName& name, std::int16_t language, std::string_view text,
+                         TextEncoding encoding) {
+  std::optional<std::string> stored = textUnder(language, text, encoding);
+  if (!stored) {
+    language = packedCodeOf(language);
+    stored = textUnder(language, text, encoding);
+  }
+  if (!stored) return badMetaDataValue;
+  const UserDataItemName place{name.type, language, name.index};
+  const bool isMoved = language != name.language;
+  std::string_view other;
+  if (isMoved && read(place, &other) == noErr) return badMetaDataValue;
+  // The text is there under its new code before it goes from the old one.
+  OSErr error = write(place, *stored);
+  if (error == noErr && isMoved && read(name, &other) == noErr) {
     error = RemoveUserDataTextPriv(list_, name.type, name.index, name.language, exactLanguage);
   }
-  if (error == noErr) name.language = language;
+  if (error == noErr) name = place;
   return error;
+}
+
+OSErr UserDataItems::moveText(UserDataItemName& name, std::int16_t language) {
+  if (language == name.language) return noErr;
+  std::string_view found;
+  const OSErr error = read(name, &found);
+  const std::string text(found);  // the list moves
+  return error == noErr ? put(name, language, text, encodingUnder(name.language, text)) : error;
 }
 
 OSErr UserDataItems::copyValue(ItemNumber item, void* buffer, std::uint32_t size, std::uint32_t* actualSize) {
@@ -290,9 +286,9 @@ OSErr UserDataItems::writeProperty(ItemNumber item, OSType property, const void*
   const OSErr error = KMMetaDataPrivGetLanguageCodeInfo(
       static_cast<const char*>(value), static_cast<std::int32_t>(size), nullptr, nullptr, &packed, &classic);
   if (error != noErr) return error;
-  // The text stays as it is, so its new code must be of the same kind.
-  const bool isKnown = packed != 0;  // an empty name is no language
-  if (isClassicText(*name))
-    return moveText(*name, isKnown ? static_cast<std::int16_t>(classic) : anyLanguage);
-  return moveText(*name, isKnown ? static_cast<std::int16_t>(packed) : undeterminedLanguage);
+  // The code is of the same kind as before, if the language has one. An empty name is no language.
+  constexpr std::uint16_t noClassicCode = 32767;
+  if (packed == 0) return moveText(*name, isClassicCode(name->language) ? anyLanguage : undeterminedLanguage);
+  const bool staysClassic = isClassicCode(name->language) && classic != noClassicCode;
+  return moveText(*name, static_cast<std::int16_t>(staysClassic ? classic : packed));
 }

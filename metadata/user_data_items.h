@@ -2,6 +2,7 @@
 // has texts.
 #pragma once
 
+#include "host/text.h"
 #include "metadata/item_store.h"
 
 class UserDataItems : public ItemStore {
@@ -35,7 +36,12 @@ class UserDataItems : public ItemStore {
   bool advance(UserDataItemName* name, bool staysInType) const;
 
   OSErr read(const UserDataItemName& name, std::string_view* value) const;
+  // What is too long for a text is refused, and nothing has changed.
   OSErr write(const UserDataItemName& name, std::string_view value);
+  // Puts a text in place of the one that has the name, under a language code, or the packed code of the same
+  // language when the encoding of the classic one cannot hold it. badMetaDataValue, and nothing has changed,
+  // when another text has that code.
+  OSErr put(UserDataItemName& name, std::int16_t language, std::string_view text, TextEncoding encoding);
   OSErr moveText(UserDataItemName& name, std::int16_t language);
 
   UserData list_;

@@ -68,26 +68,30 @@ OSErr remove(UserData userData, OSType type, std::int32_t index, std::int16_t la
 
 OSErr add(UserData userData, Handle text, OSType type, std::int32_t index, std::int16_t language,
           bool isExact) {
-  OSErr error = remove(userData, type, index, language, isExact);
-  if (error != noErr && error != userDataItemNotFound) return error;
   UserDataItem* item = findUserData_priv(userData, type, index);
   if (!item) {
     if (index != 1) return userDataItemNotFound;
-    error = noErr;
+    OSErr error = noErr;
     const OwnedHandle empty(QRMemNewHandle(0, &error));
     if (error == noErr) error = AddUserData_priv(userData, empty, type);
     if (error != noErr) return error;
     item = findUserData_priv(userData, type, index);
     if (!item) return userDataItemNotFound;  // the movie's metadata may have taken it away
   }
+  UserDataText* const old = choose(*item, language, isExact);
+  const Size oldPlace = old ? reinterpret_cast<char*>(old) - item->data() : 0,
+             oldSize = old ? sizeOf(*old) : 0;
   const auto length = static_cast<std::uint16_t>(std::min<Size>(QRMemGetHandleSize(text), UINT16_MAX));
+  const Size newSize = Size{sizeof(UserDataText)} + length;
   const Size place = reinterpret_cast<const char*>(item) - *asHandle(userData);
-  error = resizeItem(userData, item, 0, 0, Size{sizeof(UserDataText)} + length);
+  const OSErr error = resizeItem(userData, item, 0, 0, newSize);
   if (error != noErr) return error;
+  item = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place);
   const UserDataText head{length, static_cast<std::uint16_t>(language)};
-  char* const at = reinterpret_cast<UserDataItem*>(*asHandle(userData) + place)->data();
-  std::memcpy(at, &head, sizeof head);
-  if (length > 0) std::memcpy(at + sizeof head, *text, length);
+  std::memcpy(item->data(), &head, sizeof head);
+  if (length > 0) std::memcpy(item->data() + sizeof head, *text, length);
+  // The old text goes when the new one is there.
+  if (old) resizeItem(userData, item, newSize + oldPlace, oldSize, 0);
   userDataChanged(userData, type);
   return noErr;
 }

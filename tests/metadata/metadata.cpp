@@ -7,6 +7,7 @@
 #include "host/mirel/mirel.h"
 #include "kinemo/kinemo.h"
 #include "metadata/metadata.h"
+#include "metadata/text_codes.h"
 #include "tests/metadata/atom_bytes.h"
 
 namespace {
@@ -157,13 +158,83 @@ TEST_F(MetaData, TextsOfUserDataSayWhatTheyAre) {
     KMMetaDataGetItemProperty(metaData_, item, 'mdit', 'dtyp', sizeof type, &type, nullptr);
     return type;
   };
-  const std::string wide("\0a\0b", 4);
+  const std::string wide("\0a\0b", 4), wider("\0a\x4\x11", 4);  // the second has a letter that Roman lacks
   EXPECT_EQ(KMMetaDataSetItem(metaData_, item, wide.data(), 4, metaDataUTF16), noErr);
-  EXPECT_EQ(dataType(), metaDataUTF16);
-  EXPECT_EQ(value(item), "\xFE\xFF" + wide);
-  EXPECT_EQ(KMMetaDataSetItem(metaData_, item, "ab", 2, metaDataText), noErr);
   EXPECT_EQ(dataType(), metaDataText);
-  EXPECT_EQ(all('udta'), "ab -2177") << "in place of the other";
+  EXPECT_EQ(value(item), "ab");
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, item, wider.data(), 4, metaDataUTF16), noErr);
+  EXPECT_EQ(dataType(), metaDataUTF16);
+  EXPECT_EQ(all('udta'), "\xFE\xFF" + wider + " -2177") << "in place of the other";
+}
+
+TEST_F(MetaData, ChangingATextLeavesTheOthersAlone) {
+  constexpr OSType name = "\251nam"_code;
+  constexpr std::int16_t german = 13 + (5 << 5) + (4 << 10);
+  const struct {
+    std::int16_t language;
+    const char *stored, *text;
+  } texts[] = {{0, "\xA9 1999", "© 1999"}, {german, "Käse", "Käse"}, {32767, "caf\xE9", "café"}};
+  const std::string tooLong = [] {
+    std::string text = "a";
+    while (text.size() < 70000) text += "é";
+    return text;
+  }();
+
+  const UserData list = GetMovieUserData(movie_);
+  const auto itemAt = [&](int place) {
+    KMMetaDataItem item = 0;
+    for (int i = 0; i <= place; ++i) KMMetaDataGetNextItem(metaData_, 'udta', item, 0, nullptr, 0, &item);
+    return item;
+  };
+  const auto textOf = [&](KMMetaDataItem item) -> std::string {
+    MRTypeRef text = nullptr;
+    const OSErr error = KMMetaDataCopyItemValueAsMRType(metaData_, &item, &text);
+    if (error != noErr) return std::to_string(error);
+    char buffer[100] = "";
+    MRStringGetCString(static_cast<MRStringRef>(text), buffer, sizeof buffer, encodingUTF8);
+    MRRelease(text);
+    return buffer;
+  };
+  const auto localeOf = [&](KMMetaDataItem item) {
+    char locale[16] = "";
+    KMMetaDataGetItemProperty(metaData_, item, 'mdit', 'loc ', sizeof locale, locale, nullptr);
+    return std::string(locale);
+  };
+  const auto change = [&](KMMetaDataItem item, const std::string& text) {
+    return KMMetaDataSetItem(metaData_, item, text.data(), static_cast<std::uint32_t>(text.size()),
+                             metaDataUTF8);
+  };
+
+  for (std::size_t subject = 0; subject < std::size(texts); ++subject) {
+    RemoveUserData(list, name, 1);
+    KMMetaDataItem items[3]{};
+    for (auto text = std::rbegin(texts); text != std::rend(texts); ++text)
+      AddUserDataText(list, handleOf(text->stored), name, 1, text->language);
+    for (int i = 0; i < 3; ++i) items[i] = itemAt(i);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(textOf(items[i]), texts[i].text);
+    const KMMetaDataItem item = items[subject];
+    const std::string locale = localeOf(item);
+
+    EXPECT_EQ(change(item, "Fuß"), noErr);
+    EXPECT_EQ(textOf(item), "Fuß");
+    EXPECT_EQ(localeOf(item), locale);
+    EXPECT_EQ(change(item, "ąß"), noErr) << "Roman lacks the first letter";
+    EXPECT_EQ(textOf(item), "ąß");
+    EXPECT_EQ(change(item, tooLong), badMetaDataValue);
+    EXPECT_EQ(textOf(item), "ąß");
+    for (const char* other : {"bs", "fr"}) {
+      EXPECT_EQ(KMMetaDataSetItemProperty(metaData_, item, 'mdit', 'loc ', 3, other), noErr);
+      EXPECT_EQ(textOf(item), "ąß");
+      EXPECT_EQ(localeOf(item), other);
+    }
+    const std::int16_t taken = texts[(subject + 1) % 3].language;
+    EXPECT_EQ(KMMetaDataSetItemProperty(metaData_, item, 'mdit', 'lang', 2, &taken),
+              isClassicCode(taken) ? noErr : badMetaDataValue);
+    for (std::size_t i = 0; i < 3; ++i) {
+      if (i == subject) continue;
+      EXPECT_EQ(textOf(items[i]), texts[i].text) << i << " after changes to " << subject;
+    }
+  }
 }
 
 TEST_F(MetaData, ShortMemoryLeavesNoHalfItems) {
@@ -303,10 +374,17 @@ TEST_F(MetaData, ObjectsOutliveTheirOwners) {
   // A copy belongs to nobody.
   KMMetaDataContext copy = nullptr;
   EXPECT_EQ(KMMetaDataNewFromKMMetaData(metaData_, &copy), noErr);
-  DisposeMovie(movie_);
-  movie_ = nullptr;
+  const auto place = reinterpret_cast<Handle>(std::exchange(movie_, nullptr));
+  DisposeMovie(reinterpret_cast<Movie>(place));
   EXPECT_EQ(value(item), "-2173");
   EXPECT_EQ(all(), "-2173");
+  // Later something else may lie where the movie was.
+  OwnedHandle later;
+  constexpr Size size = 5000;
+  for (int i = 0; i < 20000 && later != place; ++i) later.reset(NewHandleClear(size));
+  ASSERT_EQ(Handle{later}, place);
+  EXPECT_EQ(KMMetaDataSetItem(metaData_, item, "new", 3, metaDataUTF8), badMetaData);
+  EXPECT_EQ(contentsOf(later), std::string(size, '\0'));
   std::swap(metaData_, copy);
   EXPECT_EQ(all(), "x -2177");
   KMMetaDataRelease(copy);

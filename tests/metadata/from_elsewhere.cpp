@@ -1,0 +1,71 @@
+// Titles that other programs write and read.
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/support/ffmpeg.h"
+
+namespace {
+
+class TitledFilm {
+ public:
+  explicit TitledFilm(const std::string& options) {
+    EXPECT_TRUE(ffmpeg("-f lavfi -i testsrc=size=64x48:rate=10 -t 1 -c:v mjpeg " + options + " film.mov"));
+    film_.emplace("film.mov");
+    KMCopyMovieMetaData(film_->movie, &metaData);
+  }
+  ~TitledFilm() { KMMetaDataRelease(metaData); }
+  TitledFilm(const TitledFilm&) = delete;
+  TitledFilm& operator=(const TitledFilm&) = delete;
+
+  OSErr save() const {
+    constexpr std::uint32_t forReadingAndWriting = 9;
+    ComponentInstance storage = nullptr;
+    OSErr error = OpenMovieStorage(refOf("film.mov"), 'alis', forReadingAndWriting, &storage);
+    if (error == noErr) error = UpdateMovieInStorage(film_->movie, storage);
+    CloseMovieStorage(storage);
+    return error;
+  }
+
+  KMMetaDataContext metaData = nullptr;
+
+ private:
+  std::optional<MovieIn> film_;
+};
+
+}  // namespace
+
+TEST(TitlesFromElsewhere, AreReadThereAfterAChangeHere) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  {
+    const TitledFilm film("-metadata title=Old -metadata comment=More");
+    const OSType title = 'name';
+    KMMetaDataItem item = 0;
+    ASSERT_EQ(KMMetaDataGetNextItem(film.metaData, 'udta', 0, 'comn', &title, sizeof title, &item), noErr);
+    const std::string text = "Grüße";
+    EXPECT_EQ(KMMetaDataSetItem(film.metaData, item, text.data(), static_cast<std::uint32_t>(text.size()),
+                                metaDataUTF8),
+              noErr);
+    EXPECT_EQ(film.save(), noErr);
+    EXPECT_EQ(ffprobe("film.mov", "format_tags=title,comment"), (std::vector<std::string>{text + ",More"}));
+  }
+  ExitMovies();
+}
+
+TEST(TitlesFromElsewhere, HaveTheNamesThatTheirTableSays) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  ASSERT_EQ(EnterMovies(), noErr);
+  {
+    const TitledFilm film("-metadata title=Old -movflags use_metadata_tags");
+    KMMetaDataItem item = 0;
+    ASSERT_EQ(KMMetaDataGetNextItem(film.metaData, 'tnrs', 0, 0, nullptr, 0, &item), noErr);
+    char key[16] = "";
+    EXPECT_EQ(KMMetaDataGetItemProperty(film.metaData, item, 'mdit', 'key ', sizeof key, key, nullptr),
+              noErr);
+    EXPECT_STREQ(key, "title");
+  }
+  ExitMovies();
+}
