@@ -55,6 +55,10 @@ struct FlattenMovieAtom {
 
 extern "C" {
 
+// A film that is replaced takes its samples with it. Films on the disk that play some of them find others
+// then, or none: flatten those first, so that they have their own. Movies that are open keep them, and get a
+// copy when they are saved; the movie that is flattened over its own film may be saved there again.
+
 // Answer a new movie that plays from the file, or NULL; the movies error tells why. The creation flags are
 // those of CreateMovieFile: a file that is there is gone on with, or replaced. The top byte of the flags
 // multiplies how long one track is copied before the next, which is half a second. After a failure the file

@@ -22,8 +22,12 @@ inline constexpr std::int16_t movieInDataForkResID = -1;
 
 extern "C" {
 
-// --- Making. A file that is there already is kept, unless it is to be deleted first. The new movie's media
-// data goes into the file, which is open for writing afterwards.
+// --- Making. A file that is there already is kept, unless it is to be deleted. The new movie's media data
+// goes into the file, which is open for writing afterwards.
+//
+// With createMovieFileDeleteCurFile an older film is gone as soon as the call has succeeded, long before the
+// new one is saved. To keep it until then, record under another name, save, close the file, and exchange the
+// two (FSExchangeObjects).
 OSErr CreateMovieFile(const FSSpec* file, OSType creator, std::int16_t script, std::uint32_t flags,
                       std::int16_t* reference, Movie* movie);
 // The alias may lead to a file that does not exist yet.
@@ -52,7 +56,9 @@ OSErr DeleteMovieFileUnicode(const FSRef* file);
 OSErr DeleteMovieStorage(Handle dataRef, OSType dataRefType);
 
 // --- Saving. The ID: that of the resource, where 0 chooses one and tells it, or movieInDataForkResID. NULL
-// takes whichever fork is open.
+// takes whichever fork is open. A movie that is added once more takes its own place; dupFNErr for the ID of
+// another one. Of several movies in a data fork only the first one opens: to replace it, make the file anew
+// (createMovieFileDeleteCurFile) or update it.
 OSErr AddMovieResource(Movie movie, std::int16_t reference, std::int16_t* id, ConstStr255Param name);
 OSErr UpdateMovieResource(Movie movie, std::int16_t reference, std::int16_t id, ConstStr255Param name);
 OSErr RemoveMovieResource(std::int16_t reference, std::int16_t id);

@@ -23,7 +23,8 @@ union PictureDataArgument {
 
 extern "C" {
 
-// Draws the picture in a file into a rectangle of the current port.
+// Draws the picture in a file into a rectangle of the current port. Where the codec of one of its images is
+// missing, all else is drawn, and the answer is noCodec. The same holds for the calls below.
 OSErr DrawPictureFile(std::int16_t reference, const Rect* to, const ICMProgressProcRecord* progress);
 
 // The picture's frame and how it was recorded. One of the two may be NULL.

@@ -36,7 +36,8 @@ OSErr GetUserDataItem(UserData userData, void* data, std::int32_t size, OSType t
 // The same without leaving a movies error.
 OSErr PrivateGetUserDataItem(UserData userData, void* data, std::int32_t size, OSType type,
                              std::int32_t index);
-// Replaces an item, and makes the first one of its type.
+// Replaces an item, and makes the first one of its type. The movie does not count as changed: programs keep
+// the place of its window here.
 OSErr SetUserDataItem(UserData userData, const void* data, std::int32_t size, OSType type,
                       std::int32_t index);
 OSErr AddUserData(UserData userData, Handle data, OSType type);
