@@ -1,6 +1,8 @@
 // Measuring the connection with the first movie that is opened, and going on with a better one.
 #include <algorithm>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -8,11 +10,15 @@
 #include "editing/reference_movies/choices.h"
 #include "foundation/data_handlers.h"
 #include "foundation/idle_manager.h"
+#include "host/clock.h"
 #include "host/text.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/bandwidth_tests.h"
 #include "kinemo/calls/data_handler.h"
 #include "kinemo/calls/media_kinds.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/opening.h"
+#include "kinemo/stored_movies.h"
 #include "movie/movie.h"
 #include "movie/valid.h"
 
@@ -26,6 +32,7 @@ struct BandwidthTest {
   ComponentInstance streamHandler = nullptr;
   KMIdleManager idleManager = nullptr;
   OwnedHandle chosen;  // a better movie than the one that is loaded
+  bool isOver = false;
 };
 
 namespace {
@@ -59,6 +66,8 @@ void remember(std::uint32_t localAddress, MRURLRef url, std::uint32_t speed) {
 OSErr kmBandwidthTestNotification(const BandwidthTestResult* result, Word refCon) {
   if (!result || !refCon) return paramErr;
   BandwidthTest& test = *refCon.to<BandwidthTest*>();
+  test.isOver = true;
+  if (result->received == 0 && !test.streamHandler) return noErr;  // nothing came that could be measured
   // Ten bits for a byte: some are lost on the way.
   const double bits = 8.0 * result->received;
   const double speed = result->elapsed ? bits / static_cast<double>(result->elapsed) * 1000 / 10 : 0;
@@ -98,14 +107,42 @@ bool isWorthATest(MRURLRef url) {
          (KMSBandwidthCacheLookup(hostOf(url).c_str(), &known) != noErr || known <= 0);
 }
 
-OSErr testDownload(BandwidthTest& test, Movie movie, Handle* dataRef) {
+constexpr std::uint64_t longestTest = 2'000'000'000;
+
+// How long a test has lasted: who opens a movie without waiting comes again and again, each time with a new
+// one.
+std::uint64_t timeSinceFirstTest(const std::string& address) {
+  static std::mutex lock;
+  static auto& begun = *new std::map<std::string, std::uint64_t>;
+  const std::lock_guard hold(lock);
+  const std::uint64_t now = HostNanoseconds();
+  std::erase_if(begun, [&](const auto& each) { return now - each.second > 5 * longestTest; });
+  return now - begun.try_emplace(address, now).first->second;
+}
+
+// Gives the handler time to find out. dataStillArriving: the caller does not wait, and may ask again.
+OSErr awaitResult(BandwidthTest& test, Handle dataRef, bool waits) {
+  const std::uint64_t begin = HostNanoseconds();
+  DataHTask(test.dataHandler);
+  if (!waits) {
+    const std::string address(*dataRef, static_cast<std::size_t>(QRMemGetHandleSize(dataRef)));
+    return test.isOver || timeSinceFirstTest(address) >= longestTest ? OSErr{noErr} : dataStillArriving;
+  }
+  while (!test.isOver && HostNanoseconds() - begin < longestTest) {
+    SleepMicroseconds(10'000);
+    DataHTask(test.dataHandler);
+  }
+  return noErr;
+}
+
+OSErr testDownload(BandwidthTest& test, Movie movie, Handle* dataRef, bool waits) {
   OSErr error = OpenADataHandler2_priv(*dataRef, 'url ', nullptr, 0, nullptr, (*movie)->securityPolicy,
                                        dataRefCanRead, &test.dataHandler);
   if (error != noErr) return error;
   error = static_cast<OSErr>(DataHSetInfo(test.dataHandler, 'bwti', &test.parameters));
+  if (error == noErr) error = awaitResult(test, *dataRef, waits);
   if (error != noErr) return error;
   if (test.chosen) {
-    // It knew at once.
     CloseComponent(std::exchange(test.dataHandler, nullptr));
     QRMemDisposeHandle(*dataRef);
     *dataRef = test.chosen.release();
@@ -144,7 +181,8 @@ OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie mo
   test->base = kmGetReferenceBaseURL(source);
   test->list = list;
   test->parameters = {kmBandwidthTestNotification, test.get(), {0, 2000, 2, 4096, 0, 400, 0x10000, 0, 1}};
-  if (const OSErr error = isHttp(url) ? testDownload(*test, movie, dataRef) : OSErr{noErr}) {
+  const bool waits = !source || !(source->flags & newMovieAsyncOK);
+  if (const OSErr error = isHttp(url) ? testDownload(*test, movie, dataRef, waits) : OSErr{noErr}) {
     test->list = nullptr;  // stays the caller's
     return error;
   }

@@ -28,6 +28,7 @@ OSErr KMGetConnectionSpeedFromPrefs_priv(std::uint32_t* speed);
 
 // Around the opening of a movie at a URL: measures the connection, which may lead to another choice. The
 // first takes over the list when it answers 0, and may put another data reference in the place of this one.
+// That takes two seconds at most. dataStillArriving: the movie is opened without waiting, so ask again.
 OSErr KMBandwidthTestPreMovieCreate(const PublicMovieReadState* source, Movie movie, MovieChoiceList list,
                                     Handle* dataRef);
 OSErr KMBandwidthTestPostMovieCreate(Movie movie, Movie opened);

@@ -117,6 +117,7 @@ std::int32_t PrivateGetMovieLoadState_priv(Movie movie, std::uint32_t flags, Com
   Arrival arrival(movie);
   if (needsTimeTable(movie)) {
     arrival.look();
+    if (isMovie(movie) && hasFailed(**movie)) return loadStateError;
     if (arrival.isKnown && arrival.loadedTime < (*movie)->duration) {
       state = std::min<std::int32_t>(state, loadStatePlayable);
     }

@@ -91,6 +91,13 @@ void addTrack(Track track, const std::vector<std::int16_t>& entryOfDataRef, Slot
   }
 }
 
+// Why the rest will never come, when its server has been given up.
+OSErr whyItEnds(const TimeTableEntry& entry) {
+  std::int64_t size = 0;
+  const ComponentResult result = getWholeSize(entry.dataHandler, &size);
+  return result == notEnoughData || notImplemented(result) ? OSErr{noErr} : static_cast<OSErr>(result);
+}
+
 // Whether something is still to come; the log hears of the first entry.
 bool isIncomplete(const TimeTableEntry& entry, float seconds, StreamingLog* log) {
   if (!entry.tellsAvailable || !entry.isAllowed) return false;
@@ -256,6 +263,8 @@ OSErr PrivateGetMaxLoadedTimeInMovie_priv(Movie movie, TimeValue* time, std::uin
         entry.slots.clear();
       } else {
         open.push_back(&entry);
+        const OSErr error = whyItEnds(entry);
+        if (error != noErr && (*movie)->importing.error == noErr) (*movie)->importing.error = error;
       }
     }
     if (open.empty()) {

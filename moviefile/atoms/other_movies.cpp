@@ -11,6 +11,7 @@
 #include "foundation/movies_error.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
+#include "kinemo/error_numbers.h"
 #include "movie/play_hints.h"
 #include "movie/process_properties.h"
 #include "moviefile/atoms/movie_parts.h"
@@ -94,8 +95,10 @@ OSErr openChoice(PublicMovieReadState* state, MovieReading* reading, OwnedChoice
   bool isMeasured = false;
   if (type == 'url ') {
     Handle chosen = dataRef.release();
-    isMeasured = KMBandwidthTestPreMovieCreate(state, reading->movie, list.get(), &chosen) == noErr;
+    const OSErr error = KMBandwidthTestPreMovieCreate(state, reading->movie, list.get(), &chosen);
     dataRef.reset(chosen);
+    if (error == dataStillArriving) return error;
+    isMeasured = error == noErr;
     if (isMeasured) list.release();
   }
   if (const OSErr error = openInstead(state, reading->movie, dataRef, type)) return error;
@@ -132,7 +135,7 @@ OSErr openReferenceMovie(PublicMovieReadState* state, MovieReading* reading, Han
       if (error != noErr && error != unresolvedDataRef) return error;
       if (error == noErr) error = openChoice(state, reading, list, std::move(dataRef), type);
     }
-    if (error == noErr) break;
+    if (error == noErr || error == dataStillArriving) break;  // it is not missing, only late
   }
   if (error == noErr) all.forget();
   return error;

@@ -6,8 +6,13 @@
 #include <mutex>
 #include <thread>
 
+#include "host/clock.h"
+#include "kinemo/bandwidth_cache.h"
+#include "kinemo/calls/data_handler.h"
+#include "kinemo/data_handlers.h"
 #include "kinemo/kinemo.h"
 #include "tests/editing/files.h"
+#include "tests/moviefile/stored_movie.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
@@ -58,11 +63,15 @@ class SlowServers : public testing::Test {
   SlowServers() { EnterMovies(); }
   ~SlowServers() override { ExitMovies(); }
 
-  OSErr open(const std::string& path, Movie* movie) const {
+  OwnedHandle reference(const std::string& path) const {
     const std::string url = server.url(path);
-    OwnedHandle reference;
-    EXPECT_EQ(PtrToHand(url.c_str(), reference.out(), static_cast<Size>(url.size()) + 1), noErr);
-    return NewMovieFromDataRef(movie, newMovieActive | newMovieAsyncOK, nullptr, reference, 'url ');
+    OwnedHandle made;
+    EXPECT_EQ(PtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
+    return made;
+  }
+  OSErr open(const std::string& path, Movie* movie,
+             std::uint32_t flags = newMovieActive | newMovieAsyncOK) const {
+    return NewMovieFromDataRef(movie, flags, nullptr, reference(path), 'url ');
   }
 
   static Film soundFilm() {
@@ -147,4 +156,76 @@ TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
   OSErr error = stillArriving;
   while (error == stillArriving) error = open("/endless.mov", &movie);
   EXPECT_EQ(error, noMovieFound);
+}
+
+// One film for 3,000 bytes a second and one for 40,000.
+TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
+  const Film film = soundFilm();
+  const struct {
+    const char* name;
+    std::vector<Step> steps;  // of the large film
+    std::uint32_t flags;
+  } cases[] = {
+      {"small", {sendBytes(2500), standStill()}, newMovieActive},
+      {"small", {sendBytes(2500), standStill()}, newMovieActive | newMovieAsyncOK},
+      {"large", {}, newMovieActive},
+  };
+  for (const auto& each : cases) {
+    const std::string end = "/" + std::to_string(&each - cases);
+    const auto choice = [&](const std::string& name, std::uint32_t rate) {
+      const std::string url = server.url("/" + name + end) + std::string(1, '\0');
+      const std::string reference = "url " + number(static_cast<std::uint32_t>(url.size())) + url;
+      return atom('rmda', atom('rdrf', number(0) + reference) + atom('rmdr', number(0) + number(rate)));
+    };
+    const std::string choices = atom('rmra', choice("small", 3000) + choice("large", 40000));
+    server.answer("/list" + end, {atom('moov', choices), "video/x-kinemo"});
+    std::vector<Step> start;  // as much as opening needs
+    if (!each.steps.empty()) start = {sendBytes(film.description + 1000), standStill()};
+    server.answer("/small" + end, {film.bytes, "video/x-kinemo", 200, "", start});
+    server.answer("/large" + end, {film.bytes, "video/x-kinemo", 200, "", each.steps});
+    KMSBandwidthCacheReset();
+    StoppedClock clock;
+    // Somebody else has begun with it, so that the first bytes are there before the clock moves.
+    OwnedInstance reader;
+    std::string bytes(2500, 0);
+    ASSERT_EQ(OpenADataHandler(reference("/large" + end), 'url ', nullptr, 0, nullptr, dataRefCanRead,
+                               reader.out()),
+              noErr);
+    ASSERT_EQ(DataHScheduleData(reader, bytes.data(), 0, 2500, 0, nullptr, nullptr), noErr);
+    Movie movie = nullptr;
+    OSErr error = open("/list" + end, &movie, each.flags);
+    while (error == stillArriving) {
+      clock.advance(0.1);
+      error = open("/list" + end, &movie, each.flags);
+    }
+    ASSERT_EQ(error, noErr) << end;
+    OwnedHandle dataRef;
+    OSType type = 0;
+    const Media media = GetTrackMedia(GetMovieIndTrack(movie, 1));
+    ASSERT_EQ(GetMediaDataRef(media, 1, dataRef.out(), &type, nullptr), noErr);
+    EXPECT_EQ(std::string(*Handle{dataRef}), server.url("/" + std::string(each.name) + end)) << end;
+    DisposeMovie(movie);
+  }
+}
+
+TEST_F(SlowServers, AFilmWhoseServerStaysAwayHasFailed) {
+  const Film film = soundFilm();
+  server.answer("/film.mov", {film.bytes,
+                              "video/x-kinemo",
+                              200,
+                              "ETag: \"1\"\r\n",
+                              {sendBytes(film.bytes.size() / 2), refuseNext(1000), cutConnection()}});
+  StoppedClock clock;
+  Movie movie = nullptr;
+  OSErr error = stillArriving;
+  while (error == stillArriving) error = open("/film.mov", &movie);
+  ASSERT_EQ(error, noErr);
+  const std::uint64_t begin = HostNanoseconds();
+  EXPECT_GT(GetMovieLoadState(movie), 0);
+  while (GetMovieLoadState(movie) > 0 && HostNanoseconds() - begin < 100'000'000'000) {
+    if (server.isLeftAlone()) clock.advance(0.5);
+  }
+  EXPECT_EQ(GetMovieLoadState(movie), -1);
+  EXPECT_GE(HostNanoseconds() - begin, 29'000'000'000u) << "it might have come back";
+  DisposeMovie(movie);
 }
