@@ -6,15 +6,18 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 find_package(Threads REQUIRED)
 
-# Records in handles are read through pointers of many types, so strict aliasing is off.
-add_compile_options(-fno-strict-aliasing)
+# Records in handles are read through pointers of many types, so strict aliasing is off. The rest is the same on
+# every machine: `char` has a sign, and no multiply-add is fused, which would give another last digit.
+add_compile_options(-fno-strict-aliasing -fsigned-char -ffp-contract=off)
 
-# The project's own code only; the test library is compiled without these. Clang, which builds the fuzz
-# targets, warns of more, and stops nothing.
+# The project's own code only; the test library is compiled without these. Warnings stop CI and nobody else, since
+# newer compilers know new ones. Clang, which builds the fuzz targets, warns of more.
+if(DEFINED ENV{CI})
+  set(strict $<$<CXX_COMPILER_ID:GNU>:-Werror>)
+endif()
 add_library(kinemo_warnings INTERFACE)
 target_compile_options(kinemo_warnings INTERFACE
-  -Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Werror> -Wno-multichar -Wno-trigraphs
-  -Wno-missing-field-initializers)
+  -Wall -Wextra ${strict} -Wno-multichar -Wno-trigraphs -Wno-missing-field-initializers)
 
 if(KINEMO_SANITIZE)
   string(REPLACE "-O2 -g " "-O1 -g1 " CMAKE_CXX_FLAGS_RELWITHDEBINFO "${CMAKE_CXX_FLAGS_RELWITHDEBINFO}")

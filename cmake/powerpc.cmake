@@ -10,8 +10,8 @@ set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_PACKAGE BOTH)
 
-# As on the first machine: signed char, 64-bit file sizes and dates, no fused multiply-add.
-set(flags "-fsigned-char -ffp-contract=off -D_FILE_OFFSET_BITS=64 -D_TIME_BITS=64")
+# As on the first machine: 64-bit file sizes and dates.
+set(flags "-D_FILE_OFFSET_BITS=64 -D_TIME_BITS=64")
 set(CMAKE_C_FLAGS_INIT "${flags}")
 set(CMAKE_CXX_FLAGS_INIT "${flags}")
 set(CMAKE_CXX_STANDARD_LIBRARIES "-latomic")
