@@ -10,23 +10,23 @@
 
 class Replacement {
  public:
-  // Begins the new file, with the permissions of the old one when there is one. Of a link, what it leads to
-  // is replaced, or the link itself when it is not to be followed.
-  OSErr begin(const std::string& path, bool followLink = true);
-  // Gives it the owner and permissions of another file, when there is one.
-  OSErr takePermissionsOf(const std::string& path);
+  // Begins the new file, with the owner and permissions of the file `like`, or else of the old one, when
+  // there is one. Of a link, what it leads to is replaced, or the link itself when it is not to be followed.
+  OSErr begin(const std::string& path, bool followLink = true, const std::string& like = {});
   OSErr write(std::string_view bytes);
   OSErr takePlace();
 
   // Where the new file lies until then.
   const std::string& path() const { return path_; }
 
-  Replacement() = default;
+  // What is secret is for its owner only, whoever could read the old file.
+  explicit Replacement(bool isSecret = false) : isSecret_(isSecret) {}
   ~Replacement();
   Replacement(const Replacement&) = delete;
   Replacement& operator=(const Replacement&) = delete;
 
  private:
+  const bool isSecret_;
   std::string target_, path_;
   Descriptor file_;
 };

@@ -129,8 +129,7 @@ OSErr writeResourceFile(const std::string& path, const ResourceFile& file, Writi
   std::string bytes;
   Replacement written;
   if (const OSErr error = resourceFileBytes(file, &bytes)) return error;
-  if (const OSErr error = written.begin(path, false)) return error;
-  if (const OSErr error = written.takePermissionsOf(fileOfSideFile(path))) return error;
+  if (const OSErr error = written.begin(path, false, fileOfSideFile(path))) return error;
   if (const OSErr error = written.write(bytes)) return error;
   WritingRight newRight;
   if (right) {

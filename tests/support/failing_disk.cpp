@@ -251,6 +251,7 @@ void limitDisk(unsigned lacks) { lacking = lacks; }
 void limitRoom(std::int64_t bytes) { room = bytes; }
 
 void (*beforeFlush)() = nullptr;
+void (*beforeOwnerChanges)(int file) = nullptr;
 
 void failDiskAt(DiskFailure failure, int n) {
   Disk& all = disk();
@@ -348,7 +349,12 @@ int link(const char* from, const char* to) noexcept {
 }
 int fchown(int file, uid_t owner, gid_t group) noexcept {
   static auto* const next = real(fchown, "fchown");
+  if (beforeOwnerChanges) beforeOwnerChanges(file);
   return lacking & cannotGiveAway ? refuse(EINVAL) : next(file, owner, group);
+}
+int fchmod(int file, mode_t mode) noexcept {
+  static auto* const next = real(fchmod, "fchmod");
+  return lacking & cannotChangeMode ? refuse(EOPNOTSUPP) : next(file, mode);
 }
 int unlink(const char* path) noexcept {
   static auto* const next = real(unlink, "unlink");

@@ -29,10 +29,19 @@ const std::string& diskOperations();
 
 // Called before each flush, while it is set.
 extern void (*beforeFlush)();
+// Called with each file that is about to get an owner, while it is set.
+extern void (*beforeOwnerChanges)(int file);
 
 // What the volume or the sandbox lacks from now on, in this process. One in memory has nothing to flush, and
 // is fast.
-enum : unsigned { cannotExchange = 1, cannotLink = 2, cannotGiveAway = 4, cannotGrow = 8, cannotFlush = 16 };
+enum : unsigned {
+  cannotExchange = 1,
+  cannotLink = 2,
+  cannotGiveAway = 4,
+  cannotGrow = 8,
+  cannotFlush = 16,
+  cannotChangeMode = 32
+};
 // How many bytes a file grows all the same.
 inline constexpr int roomLeft = 1000;
 void limitDisk(unsigned lacks);

@@ -12,5 +12,7 @@ OSErr takePermissions(int file, const struct stat& from, mode_t ownGroup) {
   if (fchown(file, from.st_uid, from.st_gid) != 0 && fchown(file, sameOwner, from.st_gid) != 0) {
     mode = (mode & ~mode_t{S_ISUID | S_ISGID | S_IRWXG}) | ownGroup;
   }
-  return fchmod(file, mode) == 0 ? noErr : errorFromErrno(errno);
+  // Phones and some servers have no permissions.
+  const bool isDone = fchmod(file, mode) == 0 || errno == EOPNOTSUPP || errno == ENOSYS;
+  return isDone ? noErr : errorFromErrno(errno);
 }

@@ -1,5 +1,3 @@
-#include <sys/stat.h>
-
 #include "host/files.h"
 #include "host/files/replacement.h"
 
@@ -7,9 +5,8 @@ OSErr FSReplaceData(const FSSpec* file, const void* bytes, Size size, bool owner
   return withoutExceptions([&] {
     char path[4096];
     OSErr error = FSSpecToNativePathName(file, path, sizeof path);
-    Replacement replacement;
+    Replacement replacement(ownerOnly);
     if (error == noErr) error = replacement.begin(path);
-    if (error == noErr && ownerOnly && chmod(replacement.path().c_str(), 0600) != 0) error = ioErr;
     if (error == noErr)
       error = replacement.write({static_cast<const char*>(bytes), static_cast<std::size_t>(size)});
     return error == noErr ? replacement.takePlace() : error;

@@ -16,36 +16,37 @@
 namespace {
 
 // Created exclusively, so that nobody can have put something else there.
-Descriptor createBeside(const std::string& target, std::string* path) {
+Descriptor createBeside(const std::string& target, mode_t mode, std::string* path) {
   const std::string folder = folderOfPath(target);
   removeAbandoned(folder);
   for (;;) {
     const auto mark = uniqueMark();
     *path = joinPath(folder, ".new " + std::string(mark.begin(), mark.end()));
-    Descriptor file(open(path->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    Descriptor file(open(path->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file || lockTemporary(file, *path)) return file;
   }
 }
 
 }  // namespace
 
-OSErr Replacement::begin(const std::string& path, bool followLink) {
+OSErr Replacement::begin(const std::string& path, bool followLink, const std::string& like) {
   target_ = path;
   std::error_code missing;
   if (const auto real = std::filesystem::canonical(path, missing); followLink && !missing) target_ = real;
-  file_ = createBeside(target_, &path_);
+  struct stat old;
+  const auto isFile = [&](const std::string& one) {
+    return lstat(one.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+  };
+  const bool hasModel = isFile(like) || isFile(target_);
+  // Whoever opens it before it has its permissions could read all that is written later.
+  file_ = createBeside(target_, hasModel || isSecret_ ? 0600 : 0666, &path_);
   if (!file_) {
     const OSErr error = errorFromErrno(errno);
     path_.clear();
     return error;
   }
-  return takePermissionsOf(target_);
-}
-
-OSErr Replacement::takePermissionsOf(const std::string& path) {
-  struct stat old;
-  if (lstat(path.c_str(), &old) != 0 || !S_ISREG(old.st_mode)) return noErr;
-  return takePermissions(*file_, old);
+  if (isSecret_) old.st_mode = S_IRUSR | S_IWUSR;
+  return hasModel ? takePermissions(*file_, old) : OSErr{noErr};
 }
 
 OSErr Replacement::write(std::string_view bytes) {

@@ -181,6 +181,38 @@ TEST(SharedFolders, WhatIsWrittenBesideAFilmIsForThoseWhoHaveTheFilm) {
   }
 }
 
+// Who opened it a moment too early could read on.
+TEST(SharedFolders, WhatReplacesAPrivateFileIsPrivateFromTheStart) {
+  const fs::path path = writeFile(scratchFolder() / "secrets" / "clip.mov");
+  chmod(path.c_str(), 0600);
+  umask(022);
+  static int seen = 0;
+  beforeOwnerChanges = [](int file) {
+    struct stat status {};
+    fstat(file, &status);
+    if (!S_ISREG(status.st_mode)) return;
+    ++seen;
+    EXPECT_EQ(status.st_mode & 077, 0u);
+  };
+  const FSSpec film = specOf(path), secret = specOf(path.parent_path() / "password");
+  EXPECT_EQ(FSReplaceData(&film, "film", 4, false), noErr);
+  EXPECT_EQ(saveWithResources(path), noErr);
+  EXPECT_EQ(FSReplaceData(&secret, "word", 4, true), noErr);
+  beforeOwnerChanges = nullptr;
+  EXPECT_GT(seen, 1);
+  for (const fs::path& one :
+       {path, path.parent_path() / ".halden" / "clip.mov", path.parent_path() / "password"})
+    EXPECT_EQ(modeOf(one), 0600u) << one;
+}
+
+TEST(SharedFolders, FilmsAreSavedOnDisksWithoutPermissions) {
+  const fs::path folder = scratchFolder() / "phone";
+  fs::create_directory(folder);
+  limitDisk(cannotChangeMode);
+  for (const char* const name : {"a.mov", "b.mov"}) EXPECT_EQ(saveWithResources(folder / name), noErr);
+  limitDisk(0);
+}
+
 // The last side file takes the folder with it, in the middle of what others do.
 TEST(SharedFolders, FilesAreMadeAndDeletedByManyThreads) {
   const fs::path folder = scratchFolder() / "busy";
