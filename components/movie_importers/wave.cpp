@@ -47,6 +47,13 @@ struct Wave {
   }
 };
 
+// A file that is still being written may not know its size yet. A recorder that was interrupted leaves zeros,
+// in the head of the file too.
+bool isUnfinished(const Input& input, std::uint32_t dataSize) {
+  Chunk file;
+  return dataSize == UINT32_MAX || (dataSize == 0 && input.read(0, &file) && file.size == 0);
+}
+
 bool isWave(const Input& input) {
   Big<OSType> head[3];
   return input.read(0, &head) && head[0] == 'RIFF' && head[2] == 'WAVE';
@@ -62,10 +69,10 @@ OSErr findSamples(Input& input, Wave* wave) {
       if (size < std::int64_t{plainFormatSize} || !input.read(data, &wave->format, known))
         return noMovieFound;
     } else if (chunk.type == 'data') {
-      // A file that is still being written may not know its size yet.
-      constexpr std::uint32_t unknownSize = UINT32_MAX;
-      const std::int64_t end = size == unknownSize ? input.sizeWithin(data + size) : input.size();
-      *wave = {wave->format, data, std::min(size, end - data)};
+      constexpr std::int64_t longest = UINT32_MAX;
+      const bool goesToTheEnd = isUnfinished(input, chunk.size);
+      const std::int64_t end = goesToTheEnd ? input.sizeWithin(data + longest) : input.size();
+      *wave = {wave->format, data, std::min(goesToTheEnd ? longest : size, end - data)};
       return wave->isPlain() ? noErr : noMovieFound;
     }
     place = data + size + size % 2;
