@@ -131,6 +131,7 @@ OSErr SoundPackets::decodeNext(bool waits) {
                             : data.availability(dataRef_, packet.offset, packet.size);
   if (error == dataStillArriving) return error;
   nextSample_ = packet.firstSample + packet.samples;
+  const std::int64_t before = end();
   bool isDecoded = false;
   if (error == noErr) {
     packet_.resize(static_cast<std::size_t>(packet.size));
@@ -138,8 +139,25 @@ OSErr SoundPackets::decodeNext(bool waits) {
                     noErr &&
                 decode();
   }
-  if (!isDecoded) beSilentUntil(frameAt(packet.end));
+  if (isDecoded) {
+    fitInto(packet, end() - before);
+  } else {
+    beSilentUntil(frameAt(packet.end));
+  }
   return noErr;
+}
+
+// The last packet of a film mostly lasts shorter than what is in it, and a part of another film may follow.
+// One before a gap lasts longer.
+void SoundPackets::fitInto(const Packet& packet, std::int64_t made) {
+  const std::int64_t surplus = made - (frameAt(packet.end) - frameAt(packet.start));
+  const double rounding = format_.sampleRate / handler_.display.mediaScale + 1;
+  if (made == 0 || std::abs(static_cast<double>(surplus)) <= rounding) return;
+  if (surplus > 0) {
+    decoded_.resize(decoded_.size() - static_cast<std::size_t>(surplus) * format_.channelsPerFrame);
+  } else {
+    beSilentUntil(end() - surplus);
+  }
 }
 
 // In place of a packet that is damaged or missing.

@@ -43,6 +43,7 @@ class SoundPackets {
   void goTo(std::int64_t frame);
   OSErr decodeNext(bool waits);
   bool decode();
+  void fitInto(const Packet& packet, std::int64_t made);
   void beSilentUntil(std::int64_t frame);
   void dropBefore(std::int64_t frame);
   std::int64_t end() const {

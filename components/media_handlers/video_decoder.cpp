@@ -40,6 +40,10 @@ OSErr VideoDecoder::render(std::int64_t sample, bool waits, Picture* picture) {
 void VideoDecoder::goTo(std::int64_t sample) {
   const std::int64_t start = handler_.samples().decodingStart(sample, timeOf(sample));
   if (start_ != 0 && start_ <= start && next_ >= start && next_ <= sample) return;
+  // Codecs keep frames for those that build on them, and would take some of the other place for those of this
+  // one.
+  const bool othersBuildOnIt = handler_.samples().syncSampleAtOrBehind(start + 1) != start + 1;
+  if (sequence_ && next_ != start && othersBuildOnIt) CDSequenceEnd(std::exchange(sequence_, nullptr));
   start_ = next_ = start;
 }
 

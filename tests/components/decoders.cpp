@@ -141,4 +141,46 @@ TEST_F(Decoders, PlayTheRightSoundFromWherever) {
   }
 }
 
+// What was decoded for another place must not get into a part that was pasted.
+TEST_F(Decoders, ShowAndPlayPartsThatWerePasted) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  constexpr int width = 320, height = 240, framesInPicture = 44100 / 25;
+  ASSERT_TRUE(
+      ffmpeg("-f lavfi -i testsrc2=size=320x240:rate=25 "
+             "-f lavfi -i aevalsrc='0.5*sin(2*PI*(300+100*t)*t)':s=44100 -t 4 -c:v libx264 -bf 3 "
+             "-x264-params open-gop=1:keyint=25 -pix_fmt yuv420p -c:a libmp3lame film.mov"));
+  const std::vector<Pixels> pictures = decodedByFFmpeg("film.mov", width, height);
+  ASSERT_EQ(pictures.size(), 100u);
+  const MovieIn film("film.mov");
+  ASSERT_TRUE(film.movie);
+  const std::vector<float> sound = extractSound(film.movie, 0, 100 * framesInPicture);
+  const auto timeOf = [&](double picture) {
+    return static_cast<TimeValue>(picture / 25 * GetMovieTimeScale(film.movie));
+  };
+  std::vector<int> order;  // of the pictures after the edits
+  for (int i = 0; i < 100; ++i) order.push_back(i);
+  for (const auto& [from, to] : {std::pair{5, 50}, {60, 20}, {33, 110}, {80, 3}}) {
+    constexpr int length = 12;
+    SetMovieSelection(film.movie, timeOf(from), timeOf(length));
+    const Movie part = CopyMovieSelection(film.movie);
+    SetMovieSelection(film.movie, timeOf(to), 0);
+    PasteMovieSelection(film.movie, part);
+    DisposeMovie(part);
+    const std::vector<int> copied(order.begin() + from, order.begin() + from + length);
+    order.insert(order.begin() + to, copied.begin(), copied.end());
+  }
+  const Screen screen(film.movie, width, height);
+  const int count = static_cast<int>(order.size());
+  for (int i = 0; i < count; ++i) {
+    const int place = i * 61 % count;
+    const auto expected = static_cast<std::size_t>(order[static_cast<std::size_t>(place)]);
+    ASSERT_LT(difference(screen.at(timeOf(place + 0.5)), pictures[expected]), 1.0) << place;
+    const std::vector<float> heard = extractSound(film.movie, timeOf(place), framesInPicture);
+    float most = 0;
+    for (std::size_t at = 20; at + 20 < heard.size(); ++at)
+      most = std::max(most, std::abs(heard[at] - sound[expected * framesInPicture + at]));
+    ASSERT_LT(most, 0.03) << place;
+  }
+}
+
 #endif
