@@ -3,6 +3,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
 #include "movie/tasking/pass.h"
+#include "moviefile/opening.h"
 #include "ui/interaction.h"
 
 namespace {
@@ -59,5 +60,6 @@ void idleImporters(Movie movie) {
     if (isGone(movie)) return;
     if (error != noErr) (*movie)->importing.error = error;
     remove(movie, i);
+    if (error == noErr && countOf(movie) == 0) callMovieStructureAvailableCallbackIfNecessary(movie);
   }
 }

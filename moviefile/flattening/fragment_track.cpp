@@ -87,6 +87,9 @@ OSErr FragmentTrack::getSamples(TimeValue64 time, TimeValue64 longest, Samples* 
 bool FragmentTrack::divide(TimeValue initialDuration) {
   pieces_.clear();
   initialEnd_ = (*track_)->duration;
+  // Whoever opens fragments adds them at media times of 31 bits. Without them the media can have another
+  // scale.
+  if (media_ && (*media_)->decodeDuration > INT32_MAX) return false;
   std::vector<Piece> all;
   TimeValue64 time = 0;
   // Without samples there is nothing to play.
@@ -100,7 +103,7 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
   while (!all.empty() && all.back().isEmpty()) all.pop_back();
   std::size_t next = 0;
   while (next < all.size() && all[next].end <= initialDuration) ++next;
-  if (next == all.size()) return initialPartFits();
+  if (next == all.size()) return true;
 
   bool goesOn = false;
   if (all[next].start < initialDuration && !all[next].isEmpty()) {
@@ -114,7 +117,6 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
     initialEnd_ = static_cast<TimeValue>(all[next].start);
     while (next > 0 && all[next - 1].isEmpty()) initialEnd_ = static_cast<TimeValue>(all[--next].start);
   }
-  if (!initialPartFits()) return false;
   for (std::size_t i = next; i < all.size(); ++i) {
     const Piece* before = i > next ? &all[i - 1] : nullptr;
     if (!all[i].isEmpty() && !canBeTold(all[i], before, goesOn && i == next)) return false;
@@ -122,12 +124,6 @@ bool FragmentTrack::divide(TimeValue initialDuration) {
   pieces_.assign(all.begin() + static_cast<std::ptrdiff_t>(next), all.end());
   goTo(0);
   return true;
-}
-
-// The initial part has edits, whose media times are short. Without fragments the media can have another
-// scale.
-bool FragmentTrack::initialPartFits() const {
-  return !media_ || trackToMediaTime(track_, initialEnd_, 0) <= INT32_MAX;
 }
 
 // Samples are shown when they are decoded, and as long as they last.
@@ -165,17 +161,7 @@ bool FragmentTrack::canBeTold(Piece& piece, const Piece* before, bool goesOn) co
   Samples samples;
   if (piece.mediaStart >= piece.mediaEnd || getSamples(piece.mediaStart, 1, &samples) != noErr) return false;
   const bool follows = before && before->mediaEnd == piece.mediaStart && samples.start == piece.mediaStart;
-  return (goesOn || follows || samples.run.flags == 0) && !hasTooLongSample(piece);
-}
-
-bool FragmentTrack::hasTooLongSample(const Piece& piece) const {
-  if ((*media_)->decodeDuration <= INT32_MAX) return false;
-  Samples samples;
-  for (TimeValue64 time = piece.mediaStart; time < piece.mediaEnd;
-       time = samples.start + samples.run.numberOfSamples * TimeValue64{samples.run.durationPerSample}) {
-    if (getSamples(time, 0, &samples) != noErr) return true;
-  }
-  return false;
+  return goesOn || follows || samples.run.flags == 0;
 }
 
 // --- Sample descriptions

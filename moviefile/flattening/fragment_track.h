@@ -110,11 +110,9 @@ class FragmentTrack {
 
   void findDefaults();
   OSErr getSamples(TimeValue64 time, TimeValue64 longest, Samples* samples) const;
-  bool initialPartFits() const;
   bool isPlain(const Piece& piece) const;
   bool endInitialPart(TimeValue initialDuration, std::vector<Piece>& pieces, std::size_t* next);
   bool canBeTold(Piece& piece, const Piece* before, bool goesOn) const;
-  bool hasTooLongSample(const Piece& piece) const;
   void goTo(std::size_t piece);
   void add(const Samples& samples, std::uint32_t first, std::uint32_t count, TimeValue64 duration);
   OSErr collectSamples(const Piece& piece, TimeValue64 mediaEnd);

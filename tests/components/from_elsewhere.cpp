@@ -158,7 +158,10 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
   write("text.srt", "1\n00:00:00,500 --> 00:00:01,000\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\nTwo\n\n");
   const std::string pictures = "-f lavfi -i testsrc=size=72x48:rate=25 ",
                     sound = "-f lavfi -i sine=440:b=4:r=44100 ",
-                    both = pictures + sound + "-t 3 -c:v libx264 -g 15 -bf 2 -c:a aac ";
+                    both = pictures + sound + "-t 3 -c:v libx264 -g 15 -bf 2 -c:a aac ",
+                    slow =
+                        "-f lavfi -i testsrc=size=72x48:rate=1/10 -f lavfi -i sine=440:r=8000 -t 400 "
+                        "-c:v mjpeg -c:a aac ";
   const struct {
     const char* file;
     std::string options;
@@ -180,6 +183,9 @@ TEST_F(FilmsFromElsewhere, OpenAsTheirMakerDescribesThem) {
       {"delayed.mp4", both + "-movflags frag_keyframe+delay_moov"},
       {"frames.mp4", both + "-movflags empty_moov+frag_every_frame", 0.024},
       {"broadcast.mp4", both + "-movflags empty_moov+frag_keyframe+default_base_moof", 0.0015, loseASegment},
+      // Ten million units a second: 31 bits end after half of this.
+      {"fine.mp4", slow + "-video_track_timescale 10000000"},
+      {"streamed.mp4", slow + "-f ismv"},
   };
   for (const auto& one : cases) {
     ASSERT_TRUE(ffmpeg(one.options + ' ' + one.file));

@@ -3,6 +3,7 @@
 
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
+#include "kinemo/movie_creation.h"
 #include "kinemo/text_descriptions.h"
 #include "tests/editing/files.h"
 #include "tests/support/sound_movie.h"
@@ -13,6 +14,9 @@ struct MovieFormats : testing::Test {
   MovieFormats() { EnterMovies(); }
   ~MovieFormats() override { ExitMovies(); }
 };
+
+const std::string shortWave(
+    "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0data\4\0\0\0abcd", 48);
 
 // The sound from the beginning on, as 16-bit numbers of this machine.
 std::vector<std::int16_t> soundOf(Movie movie, std::uint32_t channels, std::uint32_t count) {
@@ -223,13 +227,11 @@ TEST_F(MovieFormats, TextAndPicturesGoIntoAnyMovie) {
 
 // Other programs read them: new samples and the movie itself have to go elsewhere.
 TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
-  const std::string wave(
-      "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\2\0\x44\xAC\0\0\x10\xB1\2\0\4\0\x10\0data\4\0\0\0abcd", 48);
   const struct {
     const char* name;
     std::string bytes;
   } files[] = {
-      {"sound.wav", wave}, {"notes.txt", "Two\nLines"}, {"short.txt", "One"}, {"atom.txt", "The text"}};
+      {"sound.wav", shortWave}, {"notes.txt", "Two\nLines"}, {"short.txt", "One"}, {"atom.txt", "The text"}};
   for (const auto& [name, bytes] : files) {
     write(name, bytes);
     const MovieIn opened(name);
@@ -253,6 +255,26 @@ TEST_F(MovieFormats, ImportedFilesStayAsTheyAre) {
                                            'TEST', 0, 0));
     EXPECT_EQ(GetMoviesError(), noMovieFound) << name;
     EXPECT_EQ(read(name), bytes) << name;
+  }
+}
+
+TEST_F(MovieFormats, WhoeverWaitsForTheTracksHearsOfThem) {
+  write("notes.txt", "Two\nLines");
+  write("sound.wav", shortWave);
+  for (const char* name : {"notes.txt", "sound.wav"}) {
+    const OwnedHandle file = refOf(name);
+    int tracks = 0;
+    NewMovieDataRef where{'alis', file};
+    NewMovieListener listener{[](Word movie, OSType, OSType, Word seen) {
+                                *seen.to<int*>() += GetMovieTrackCount(movie.to<Movie>());
+                              },
+                              &tracks};
+    KMNewMovieProperty wishes[] = {{'dloc', 'dref', sizeof where, &where, 0},
+                                   {'mprp', 'mvsc', sizeof listener, &listener, 0}};
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromProperties(2, wishes, 0, nullptr, &movie), noErr) << name;
+    EXPECT_EQ(tracks, 1) << name;
+    if (movie) DisposeMovie(movie);
   }
 }
 

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "movie/port_state.h"
 #include "tests/movie/video.h"
+#include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
 namespace {
@@ -113,6 +114,7 @@ class Saved {
     return movie_;
   }
   Handle alias() const { return alias_; }
+  const std::string& path() const { return path_; }
 
  private:
   const std::string path_ = (scratchFolder() / "long.mov").string();
@@ -191,11 +193,22 @@ TEST(LongFilms, KeepEachPicture) {
   };
   for (const TimeScale scale : {600, 90'000, 1'000'000, 10'000'000}) {
     for (const auto& one : cases) {
-      // Fragments can be opened up to 2^31 units of their media.
-      if (scale > 1'000'000 && &one == std::end(cases) - 1) continue;
       const LongFilm film(scale, 0), other(scale, 100);
       Saved saved;
       EXPECT_EQ(shownBy(one.edit(film, other, saved)), one.expected) << one.what << ", " << scale;
     }
+  }
+}
+
+TEST(LongFilms, OtherProgramsFindEachPictureInItsPlace) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  std::vector<std::string> expected;
+  for (int i = 0; i < pictures; ++i) expected.push_back(std::to_string(i * each) + ".000000");
+  for (const TimeScale scale : {600, 10'000'000}) {
+    const LongFilm film(scale, 0);
+    const Saved saved;
+    DisposeMovie(
+        FlattenMovieDataToDataRef(film, flattenAddMovieToDataFork, saved.alias(), 'alis', 'test', 0, 0));
+    EXPECT_EQ(ffprobe(saved.path(), "packet=pts_time"), expected) << scale;
   }
 }
