@@ -1,6 +1,8 @@
 // The root of all objects. It is made when somebody first asks for an object, and stays.
 #pragma once
 
+#include <mutex>
+
 #include "objectmodel/tree/generic_object.h"
 #include "objectmodel/tree/token_table.h"
 
@@ -42,7 +44,15 @@ class KMOKinemoObject : public KMOGenericObject {
   // An importer that is no object yet becomes one.
   OSErr ResolveImage(KMObjectToken* child, const ChildKey& key);
 
+  template <typename Object>
+  std::vector<Object> copyOf(const std::vector<Object>& children) const {
+    const std::lock_guard lock(children_);
+    return children;
+  }
+
   KMObjectTokenTable tokens_;
+  // For what follows, and never held while a message travels.
+  mutable std::mutex children_;
   std::shared_ptr<KMOGenericObject> settings_;
   std::vector<std::shared_ptr<KMOMovieObject>> movies_;
   std::vector<std::shared_ptr<KMOExporterObject>> exporters_;  // these two stay until they are deleted

@@ -80,12 +80,12 @@ class Journey {
   // All handlers get the message; the first error counts.
   OSErr CallMessageHandlers(const KMObjectTokenPriv& record, std::uint32_t direction) {
     // They may install and remove handlers, and change the message.
-    const auto handlers = record.handlers;
     OSErr result = noErr;
-    for (const auto& handler : handlers) {
+    for (const MessageHandler& handler : record.copyHandlers()) {
       GetComponentMessageClassAndID(message_, &messageClass_, &id_);
-      if (!handler->isFor(direction, messageClass_, id_)) continue;
-      const std::int32_t answer = handler->procedure(message_, messageClass_, id_, 0, handler->refCon);
+      const KMMessageDispatchUPP procedure = handler->procedureFor(direction, messageClass_, id_);
+      if (!procedure) continue;
+      const std::int32_t answer = procedure(message_, messageClass_, id_, 0, handler->refCon);
       if (result == noErr) result = static_cast<OSErr>(answer);
     }
     return result;
@@ -107,10 +107,12 @@ class Journey {
 
   OSErr askTarget() {
     if (const OSErr error = make(); error != noErr) return error;
-    if (!target_->isValid()) return invalidObject;
+    KMMessageDispatchUPP procedure = nullptr;
+    Word reference;
+    if (!target_->getTarget(&procedure, &reference)) return invalidObject;
     setPlace(messageIsAtTarget, target_.get());
     GetComponentMessageClassAndID(message_, &messageClass_, &id_);
-    return static_cast<OSErr>(target_->dispatch(message_, messageClass_, id_, 0, target_->refCon));
+    return static_cast<OSErr>(procedure(message_, messageClass_, id_, 0, reference));
   }
 
   OSErr outcome() const {

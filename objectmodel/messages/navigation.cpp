@@ -120,13 +120,20 @@ OSErr KMGetObjectToken(Word, KMObjectToken object) {
 OSErr KMGetObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
                           void* buffer, std::uint32_t bufferSize, std::uint32_t* actualSize,
                           const ComponentMsgParam* parameters, std::int32_t parameterCount) {
+  return getObjectProperty(object, propertyClass, property, type, buffer, bufferSize, nullptr, actualSize,
+                           parameters, parameterCount);
+}
+
+OSErr getObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
+                        void* buffer, std::uint32_t bufferSize, OSType* actualType, std::uint32_t* actualSize,
+                        const ComponentMsgParam* parameters, std::int32_t parameterCount) {
   return withoutExceptions([&]() -> OSErr {
     if (!buffer || bufferSize == 0 || !isObject(object)) return paramErr;
     Owned<ComponentMessage> message;
     const PropertyName name{propertyClass, property};
     OSErr error = ask(object, 'prop', 'get ', aboutProperty(name, parameters, parameterCount), &message);
     if (error != noErr) return error;
-    error = GetNamedComponentMessageParameter(message, 0, 'rslt', type, bufferSize, buffer, nullptr,
+    error = GetNamedComponentMessageParameter(message, 0, 'rslt', type, bufferSize, buffer, actualType,
                                               actualSize, 0);
     return error == noSuchParameter ? unknownCommand : error;
   });

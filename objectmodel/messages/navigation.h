@@ -11,3 +11,8 @@ struct ChildQuery {
   std::uint32_t nameLength;
 };
 OSErr findChild(KMObjectToken* child, KMObjectToken object, const ChildQuery& query);
+
+// KMGetObjectProperty for whoever wants to know the type: '****' leaves the value as it is.
+OSErr getObjectProperty(KMObjectToken object, OSType propertyClass, OSType property, OSType type,
+                        void* buffer, std::uint32_t bufferSize, OSType* actualType, std::uint32_t* actualSize,
+                        const ComponentMsgParam* parameters = nullptr, std::int32_t parameterCount = 0);

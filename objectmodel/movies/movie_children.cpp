@@ -1,6 +1,7 @@
 // The children of a movie: its tracks, its controller and its chapters.
 #include <algorithm>
 
+#include "foundation/movies_error.h"
 #include "host/components.h"
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
@@ -274,7 +275,9 @@ OSErr KMOMovieObject::ResolveNode(KMObjectToken* child, const ChildKey& key) {
 
 OSErr KMOMovieObject::DeleteChildObject(ComponentMessage, KMObjectToken child) {
   if (Track track = trackOf(child)) {
+    const MoviesErrorScope steps;
     DisposeMovieTrack_priv(track);
+    if (const OSErr error = steps.error()) return error;
     TellMovieItHasBeenChanged(true);
     return noErr;
   }

@@ -52,6 +52,7 @@ std::int32_t KMOMovieObjectDispatch(KMDataObject, void* data, OSType messageClas
     } else if (id == 'set ' && item.property == 'moov') {
       error = object->SetupForNewMovie(valueOf<Movie>(item));
     }
+    item.result = error;
     if (error != noSuchProperty) item.flags |= propertyHandled;
     if (error != noErr) result = error;
   }

@@ -34,7 +34,6 @@ class Guard {
   bool* isBusy_;
   bool wasBusy_;
 };
-bool gRateWillChange, gTimeWillChange, gRateDidChange, gTimeDidChange;
 
 // What a filter answers: whether the action is to be left out.
 ComponentResult preventIf(OSErr result, Word outFlags) {
@@ -67,12 +66,12 @@ ComponentResult KMOMovieObject::PostControllerNotificationFilter(Word, Word acti
 OSErr KMOMovieObject::announceAction(ControllerAction action, Word value) {
   switch (action) {
     case controllerPlay: {
-      const Guard guard(&gRateWillChange);
+      const Guard guard(&rateWillChange_);
       const auto rate = value.to<Fixed>();
       return guard ? SendNotification('stat', 'rate', cancelable, {parameter('rate', 'fixd', rate)}) : noErr;
     }
     case controllerGoToTime: {
-      const Guard guard(&gTimeWillChange);
+      const Guard guard(&timeWillChange_);
       const auto& time = *value.to<const TimeRecord*>();
       return guard ? SendNotification('time', 'ctim', cancelable, {parameter('time', 'trcd', time)}) : noErr;
     }
@@ -194,7 +193,7 @@ OSErr KMOMovieObject::rateChanged(Fixed rate) {
   lastTime_ = -1;
   const Fixed old = std::exchange(lastRate_, rate);
   if (old == rate) return noErr;
-  const Guard guard(&gRateDidChange);
+  const Guard guard(&rateDidChange_);
   if (!guard) return noErr;
   const OSErr result = SendNotification('stat', 'ratd', messageBubbles, {parameter('rate', 'fixd', rate)});
   if (rate == 0) SendNotification('stat', 'paus');
@@ -205,7 +204,7 @@ OSErr KMOMovieObject::rateChanged(Fixed rate) {
 OSErr KMOMovieObject::timeChanged(const TimeRecord& time) {
   const auto value = static_cast<TimeValue>(time.value);
   if (std::exchange(lastTime_, value) == value) return noErr;
-  const Guard guard(&gTimeDidChange);
+  const Guard guard(&timeDidChange_);
   const OSErr result =
       guard ? SendNotification('time', 'dtim', messageBubbles, {parameter('time', 'trcd', time)}) : noErr;
   states_.CheckMovieLoadState(GetMovieLoadState_priv(movie_));

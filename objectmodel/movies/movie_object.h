@@ -113,6 +113,8 @@ class KMOMovieObject : public KMOGenericObject {
   OwnedContainer world_;
   Fixed lastRate_ = 0;  // what the controller last reported
   TimeValue lastTime_ = 0, lastDuration_ = 0;
+  // While its handlers are told.
+  bool rateWillChange_ = false, timeWillChange_ = false, rateDidChange_ = false, timeDidChange_ = false;
 };
 
 // Lets movie objects be made as data objects too.

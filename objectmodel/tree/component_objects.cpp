@@ -8,7 +8,7 @@
 
 namespace {
 
-KMObjectToken gCurrMovieToken = noObject;
+thread_local KMObjectToken gCurrMovieToken = noObject;
 
 OSErr setObjectProperty(ComponentInstance component, OSType property, KMObjectToken token) {
   return static_cast<OSErr>(KMSetComponentProperty(component, 'objt', property, sizeof token, &token));
@@ -53,7 +53,7 @@ OSErr KMGetObjectTokenForComponent(KMObjectToken* token, ComponentInstance compo
     ObjectRecord record;
     const OSErr found = KMGetObjectTokenPriv(*token, &record);
     // The component may have been opened anew since.
-    if (found == noErr && record->isComponent()) record->refCon = component;
+    if (found == noErr) record->setComponent(component);
     // A controller, say, may outlive the movie that it was an object of, and join another.
     if (found != invalidObject || gCurrMovieToken == noObject) return found;
   }

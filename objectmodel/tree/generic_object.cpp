@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/mirel/mirel.h"
+#include "kinemo/object_navigation.h"
 #include "objectmodel/kinemo_object.h"
 
 namespace {
@@ -128,13 +129,34 @@ OSErr KMOGenericObject::CountChildren(ComponentMessage message, OSType, OSType) 
 OSErr KMOGenericObject::CreateChildObject(ComponentMessage, OSType) { return paramErr; }
 OSErr KMOGenericObject::DeleteChildObject(ComponentMessage, KMObjectToken) { return paramErr; }
 
+// The child of the same class that comes before this one, or after it.
+OSErr KMOGenericObject::resolveSibling(KMObjectToken* sibling, KMObjectToken child, int step) {
+  ChildKey key{.form = 'indx'};
+  const OSErr error = KMGetObjectProperty(child, 'objt', 'clas', 'code', &key.childClass,
+                                          sizeof key.childClass, nullptr, nullptr, 0);
+  if (error != noErr) return error;
+  KMObjectToken found = noObject;
+  do {
+    ++key.value;
+    if (ResolveChild(&found, key) != noErr) return noSuchObject;
+  } while (found != child);
+  key.value += step;
+  return key.value < 1 ? noSuchObject : ResolveChild(sibling, key);
+}
+
 OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form) {
   ChildKey key{};
   key.form = form;
   getParameter(message, 'clas', 'code', &key.childClass);
   getParameter(message, 'modi', 'code', &key.subclass);
+  KMObjectToken child = noObject;
   OSErr error = noErr;
   switch (form) {
+    case 'next':
+    case 'prev':
+      error = getParameter(message, 'reff', 'mobj', &child);
+      if (error == noErr) error = resolveSibling(&child, child, form == 'next' ? 1 : -1);
+      return error == noErr ? setResult(message, 'mobj', child) : error;
     case 'name':
       error = getParameter(message, 'valu', 'pstr', &key.name);
       break;
@@ -146,7 +168,6 @@ OSErr KMOGenericObject::ResolveChildObject(ComponentMessage message, OSType form
     default:
       error = unknownChildForm;
   }
-  KMObjectToken child = noObject;
   if (error == noErr) error = ResolveChild(&child, key);
   return error == noErr ? setResult(message, 'mobj', child) : error;
 }

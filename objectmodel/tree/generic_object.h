@@ -71,6 +71,7 @@ class KMOGenericObject : public std::enable_shared_from_this<KMOGenericObject> {
                                     Word object);
   OSErr answer(ComponentMessage message, OSType messageClass, OSType id);
   OSErr answerAboutChildren(ComponentMessage message, OSType id);
+  OSErr resolveSibling(KMObjectToken* sibling, KMObjectToken child, int step);
   OSErr answerAboutProperty(ComponentMessage message, OSType id);
   OSErr getInterface(ComponentMessage message, MRStringRef kind) const;
 

@@ -125,6 +125,7 @@ OSErr KMOKinemoObject::Init() {
 // ---- Movies
 
 std::shared_ptr<KMOMovieObject> KMOKinemoObject::findMovieObject(Movie movie) const {
+  const std::lock_guard lock(children_);
   const auto found = std::find_if(movies_.begin(), movies_.end(),
                                   [&](const auto& object) { return object->movie() == movie; });
   return found == movies_.end() ? nullptr : *found;
@@ -137,8 +138,9 @@ OSErr KMOKinemoObject::GetMovieObject(Movie movie, std::shared_ptr<KMOMovieObjec
   const auto made = std::make_shared<KMOMovieObject>(token());
   const OSErr error = made->SetupForNewMovie(movie);
   if (error != noErr) return error;
-  movies_.push_back(made);
   *object = made;
+  const std::lock_guard lock(children_);
+  movies_.push_back(made);
   return noErr;
 }
 
@@ -146,7 +148,10 @@ OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
   if (!ValidateMovie(movie)) return paramErr;
   // Whoever hears that the movie goes may ask for its object once more, and so make a new one.
   while (const std::shared_ptr<KMOMovieObject> object = findMovieObject(movie)) {
-    std::erase(movies_, object);
+    {
+      const std::lock_guard lock(children_);
+      std::erase(movies_, object);
+    }
     tokens_.invalidateBelow(object->token());
     // Whoever still answers a message with it finds it without a movie.
     object->ForgetOldMovie();
@@ -159,16 +164,18 @@ OSErr KMOKinemoObject::DisposeMovieObject(Movie movie) {
 // ---- Children
 
 OSErr KMOKinemoObject::CountChildren(ComponentMessage message, OSType childClass, OSType) {
+  const auto exporters = static_cast<std::int32_t>(copyOf(exporters_).size());
+  const auto images = static_cast<std::int32_t>(copyOf(images_).size());
   std::int32_t count = 0;
   switch (childClass) {
     case '****':
-      count = countMovies() + 1 + static_cast<std::int32_t>(exporters_.size() + images_.size());
+      count = countMovies() + 1 + exporters + images;
       break;
     case 'expt':
-      count = static_cast<std::int32_t>(exporters_.size());
+      count = exporters;
       break;
     case 'imag':
-      count = static_cast<std::int32_t>(images_.size());
+      count = images;
       break;
     case 'moov':
       count = countMovies();
@@ -192,13 +199,27 @@ OSErr KMOKinemoObject::CreateChildObject(ComponentMessage message, OSType childC
                         getParameter(message, 'nam1', 'pstr', &name) == noErr;
   OSErr error = isChosen ? exporter->ChooseExporter(format, stringOf(name)) : noErr;
   if (error == noErr) error = setResult(message, 'mobj', exporter->GetToken());
-  if (error == noErr) exporters_.push_back(exporter);
-  return error;
+  if (error != noErr) return error;
+  const std::lock_guard lock(children_);
+  exporters_.push_back(exporter);
+  return noErr;
 }
 
 OSErr KMOKinemoObject::DeleteChildObject(ComponentMessage, KMObjectToken child) {
-  const auto isChild = [&](const auto& object) { return child != noObject && object->token() == child; };
-  return std::erase_if(exporters_, isChild) + std::erase_if(images_, isChild) > 0 ? noErr : paramErr;
+  if (child == noObject) return paramErr;
+  // Without the lock, since others hear when it goes.
+  std::shared_ptr<KMOGenericObject> removed;
+  const auto remove = [&](auto& children) {
+    const auto found =
+        std::ranges::find_if(children, [&](const auto& object) { return object->token() == child; });
+    if (found == children.end()) return;
+    removed = *found;
+    children.erase(found);
+  };
+  const std::lock_guard lock(children_);
+  remove(exporters_);
+  remove(images_);
+  return removed ? noErr : paramErr;
 }
 
 OSErr KMOKinemoObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
@@ -207,6 +228,7 @@ OSErr KMOKinemoObject::ResolveChild(KMObjectToken* child, const ChildKey& key) {
   if (key.childClass == 'imag') return ResolveImage(child, key);
   const bool isNumbered = key.form == 'indx' || key.form == 'ID  ';
   if (key.childClass != 'pref' || !isNumbered || resolveIndex(key.value, 1) != 1) return noSuchObject;
+  const std::lock_guard lock(children_);
   *child = settings_->GetToken();
   return noErr;
 }
@@ -252,8 +274,9 @@ static std::shared_ptr<Object> findChild(const std::vector<std::shared_ptr<Objec
 }
 
 OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key) {
-  auto exporter = findChild(exporters_, key);
-  for (const auto& other : exporters_) {
+  const auto exporters = copyOf(exporters_);
+  auto exporter = findChild(exporters, key);
+  for (const auto& other : exporters) {
     if (key.form == 'ID  ' && other->token() == KMObjectToken{static_cast<std::uint32_t>(key.value)})
       exporter = other;
   }
@@ -264,26 +287,30 @@ OSErr KMOKinemoObject::ResolveExporter(KMObjectToken* child, const ChildKey& key
 
 OSErr KMOKinemoObject::AddImage(const std::shared_ptr<KMOImageObject>& image) {
   if (image->GetToken() == noObject) return memFullErr;
+  const std::lock_guard lock(children_);
   images_.push_back(image);
   return noErr;
 }
 void KMOKinemoObject::RemoveImage(const std::shared_ptr<KMOImageObject>& image) {
+  const std::lock_guard lock(children_);
   std::erase(images_, image);
 }
 
 OSErr KMOKinemoObject::ResolveImage(KMObjectToken* child, const ChildKey& key) {
-  auto image = findChild(images_, key);
+  const auto images = copyOf(images_);
+  auto image = findChild(images, key);
   if (key.form == 'ID  ') {
     const auto importer = Word(key.value).to<ComponentInstance>();
-    const auto found = std::find_if(images_.begin(), images_.end(),
+    const auto found = std::find_if(images.begin(), images.end(),
                                     [&](const auto& other) { return other->importer() == importer; });
-    if (found != images_.end()) {
+    if (found != images.end()) {
       image = *found;
     } else {
       const auto made = std::make_shared<KMOImageObject>();
-      const OSErr error = made->SetImportComponent(importer, false);
+      OSErr error = made->SetImportComponent(importer, false);
       if (error != noErr && error != noSuchObject) return error;
-      if (error == noErr) image = images_.emplace_back(made);
+      if (error == noErr) error = AddImage(made);
+      if (error == noErr) image = made;
     }
   }
   if (!image) return noSuchObject;

@@ -185,9 +185,10 @@ OSErr KMInstallMessageHandler(KMMessageHandlerRef* result, const KMMessageHandle
     if (spec->messageClass == 0 || (checked.flags != handlesBubbling && checked.flags != handlesCapture)) {
       return paramErr;
     }
-    record->handlers.push_back(
-        std::make_shared<KMOMessageHandlerPriv>(KMOMessageHandlerPriv{checked, procedure, refCon}));
-    *result = record->handlers.back()->reference();
+    const auto handler =
+        std::make_shared<KMOMessageHandlerPriv>(KMOMessageHandlerPriv{checked, procedure, refCon});
+    record->addHandler(handler);
+    *result = handler->reference();
     return noErr;
   });
 }

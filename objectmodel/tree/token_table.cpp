@@ -3,10 +3,14 @@
 #include "host/errors.h"
 
 #include <algorithm>
+#include <mutex>
 #include <new>
 #include <utility>
 
 namespace {
+
+// Guards all tables with their records and handlers.
+constinit std::mutex tree;
 
 std::uint32_t number(KMObjectToken token) { return static_cast<std::uint32_t>(token); }
 const char* word(bool value) { return value ? "true" : "false"; }
@@ -24,20 +28,53 @@ void KMOMessageHandlerPriv::print(const TextOutput& output, int indent) const {
   const int width = widthOf(indent);
   output.print("%*s      class    : %4.4s\n", width, " ", fourCharacters(spec.messageClass).c_str());
   output.print("%*s      ID       : %4.4s\n", width, " ", spec.id ? fourCharacters(spec.id).c_str() : "0");
-  output.print("%*s      valid    : %s\n", width, " ", word(procedure));
+  output.print("%*s      valid    : %s\n", width, " ",
+               word(procedureFor(spec.flags, spec.messageClass, spec.id)));
   output.print("%*s      bubbling : %s\n", width, " ", word(spec.flags == handlesBubbling));
   output.print("%*s      capture  : %s\n", width, " ", word(spec.flags == handlesCapture));
   output.print("\n");
 }
 
-bool KMObjectTokenPriv::isComponent() const { return dispatch == ComponentMessageFilterDispatch; }
+KMMessageDispatchUPP KMOMessageHandlerPriv::procedureFor(std::uint32_t direction, OSType messageClass,
+                                                         OSType id) const {
+  const std::lock_guard lock(tree);
+  return isFor(direction, messageClass, id) ? procedure : nullptr;
+}
+
+bool KMObjectTokenPriv::getTarget(KMMessageDispatchUPP* procedure, Word* reference) const {
+  const std::lock_guard lock(tree);
+  *procedure = dispatch;
+  *reference = refCon;
+  return dispatch;
+}
+
+void KMObjectTokenPriv::setComponent(ComponentInstance component) {
+  const std::lock_guard lock(tree);
+  if (dispatch == ComponentMessageFilterDispatch) refCon = component;
+}
+
+std::vector<MessageHandler> KMObjectTokenPriv::copyHandlers() const {
+  const std::lock_guard lock(tree);
+  return handlers;
+}
+
+void KMObjectTokenPriv::addHandler(const MessageHandler& handler) {
+  const std::lock_guard lock(tree);
+  handlers.push_back(handler);
+}
 
 bool KMObjectTokenPriv::hasHandler(std::uint32_t direction, OSType messageClass, OSType messageID) const {
+  const std::lock_guard lock(tree);
   return std::any_of(handlers.begin(), handlers.end(),
                      [&](const auto& handler) { return handler->isFor(direction, messageClass, messageID); });
 }
 
 ObjectRecord KMObjectTokenTable::find(KMObjectToken token) const {
+  const std::lock_guard lock(tree);
+  return get(token);
+}
+
+ObjectRecord KMObjectTokenTable::get(KMObjectToken token) const {
   const auto found = records_.find(token);
   return found == records_.end() ? nullptr : found->second;
 }
@@ -52,10 +89,16 @@ KMObjectToken KMObjectTokenTable::tokenOf(KMObjectPrivateRef owner) const {
 
 OSErr KMObjectTokenTable::RegisterToken(KMObjectToken token, KMObjectPrivateRef* owner,
                                         const ObjectDescription& description) {
+  const std::lock_guard lock(tree);
+  return add(token, owner, description);
+}
+
+OSErr KMObjectTokenTable::add(KMObjectToken token, KMObjectPrivateRef* owner,
+                              const ObjectDescription& description) {
   return withoutExceptions([&]() -> OSErr {
     const bool isRoot = token == rootObject;
-    const ObjectRecord parent = isRoot ? nullptr : find(description.parent);
-    if ((!isRoot && !parent) || !description.dispatch || find(token)) return paramErr;
+    const ObjectRecord parent = isRoot ? nullptr : get(description.parent);
+    if ((!isRoot && !parent) || !description.dispatch || get(token)) return paramErr;
     const auto record = std::make_shared<KMObjectTokenPriv>();
     record->id = token;
     record->parent = parent;
@@ -79,8 +122,14 @@ bool KMObjectTokenTable::findFreeToken() {
 
 OSErr KMObjectTokenTable::NewToken(KMObjectToken* token, KMObjectPrivateRef* owner,
                                    const ObjectDescription& description) {
+  const std::lock_guard lock(tree);
+  return addNew(token, owner, description);
+}
+
+OSErr KMObjectTokenTable::addNew(KMObjectToken* token, KMObjectPrivateRef* owner,
+                                 const ObjectDescription& description) {
   if (!findFreeToken()) return memFullErr;
-  const OSErr error = RegisterToken(next_, owner, description);
+  const OSErr error = add(next_, owner, description);
   if (error != noErr) return error;
   *token = next_;
   next_ = KMObjectToken{number(next_) + 1};
@@ -94,14 +143,15 @@ OSErr KMObjectTokenTable::NewToken(KMObjectToken* token, KMObjectPrivateRef* own
 OSErr KMObjectTokenTable::NewTokenForComponent(KMObjectToken* token, KMObjectPrivateRef* owner,
                                                KMObjectToken parent, ComponentInstance component,
                                                const ComponentInstance* aliases, std::int32_t aliasCount) {
+  const std::lock_guard lock(tree);
   return withoutExceptions([&]() -> OSErr {
     if (!component) return paramErr;
     const auto known = components_.find(component);
-    if (known != components_.end() && find(known->second)) {
+    if (known != components_.end() && get(known->second)) {
       *token = known->second;
       *owner = ownerOf(*token);
     } else {
-      const OSErr error = NewToken(token, owner, {parent, ComponentMessageFilterDispatch, component});
+      const OSErr error = addNew(token, owner, {parent, ComponentMessageFilterDispatch, component});
       if (error != noErr) return error;
       components_[component] = *token;
     }
@@ -120,13 +170,15 @@ void KMObjectTokenTable::invalidate(const ObjectRecord& record) {
 }
 
 OSErr KMObjectTokenTable::InvalidateToken(KMObjectPrivateRef owner) {
-  const ObjectRecord record = find(tokenOf(owner));
+  const std::lock_guard lock(tree);
+  const ObjectRecord record = get(tokenOf(owner));
   if (!record) return paramErr;
   invalidate(record);
   return noErr;
 }
 
 void KMObjectTokenTable::invalidateBelow(KMObjectToken token) {
+  const std::lock_guard lock(tree);
   const auto isBelow = [&](ObjectRecord record) {
     while ((record = record->parent.lock())) {
       if (record->id == token) return true;
@@ -142,6 +194,7 @@ void KMObjectTokenTable::invalidateBelow(KMObjectToken token) {
 }
 
 OSErr KMObjectTokenTable::removeHandler(KMMessageHandlerRef reference) {
+  const std::lock_guard lock(tree);
   // The reference may be an old one: it is compared, not followed.
   for (const auto& [token, record] : records_) {
     auto& handlers = record->handlers;
@@ -155,16 +208,34 @@ OSErr KMObjectTokenTable::removeHandler(KMMessageHandlerRef reference) {
   return paramErr;
 }
 
+namespace {
+
+void print(const KMObjectTokenPriv& record, const std::vector<ObjectRecord>& all, const TextOutput& output,
+           int indent) {
+  const int width = widthOf(indent);
+  KMMessageDispatchUPP procedure = nullptr;
+  Word reference;
+  const bool isValid = record.getTarget(&procedure, &reference);
+  output.print("%*s  Object ID %d\n", width, " ", static_cast<int>(record.id));
+  output.print("%*s    valid     : %s\n", width, " ", word(isValid));
+  output.print("%*s    component : %s\n", width, " ", word(procedure == ComponentMessageFilterDispatch));
+  const std::vector<MessageHandler> handlers = record.copyHandlers();
+  if (!handlers.empty()) output.print("\n%*s    Message Handlers\n", width, " ");
+  for (const MessageHandler& handler : handlers) handler->print(output, indent);
+  output.print("\n");
+  for (const ObjectRecord& other : all) {
+    if (other->parent.lock().get() == &record) print(*other, all, output, indent + 1);
+  }
+}
+
+}  // namespace
+
 void KMObjectTokenTable::printTree(const KMObjectTokenPriv& record, const TextOutput& output,
                                    int indent) const {
-  const int width = widthOf(indent);
-  output.print("%*s  Object ID %d\n", width, " ", static_cast<int>(record.id));
-  output.print("%*s    valid     : %s\n", width, " ", word(record.isValid()));
-  output.print("%*s    component : %s\n", width, " ", word(record.isComponent()));
-  if (!record.handlers.empty()) output.print("\n%*s    Message Handlers\n", width, " ");
-  for (const auto& handler : record.handlers) handler->print(output, indent);
-  output.print("\n");
-  for (const auto& [token, other] : records_) {
-    if (other->parent.lock().get() == &record) printTree(*other, output, indent + 1);
+  std::vector<ObjectRecord> all;
+  {
+    const std::lock_guard lock(tree);
+    for (const auto& [token, other] : records_) all.push_back(other);
   }
+  print(record, all, output, indent);
 }

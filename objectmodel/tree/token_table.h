@@ -1,4 +1,7 @@
 // The objects that there are: their names, their place in the tree, and who answers for them.
+//
+// Each thread has movies of its own, but the tree is one. All calls here can be made on any thread; no lock
+// is held while a message travels.
 #pragma once
 
 #include <map>
@@ -18,20 +21,28 @@ struct KMOMessageHandlerPriv {
     return procedure && spec.flags == direction && spec.messageClass == messageClass &&
            (spec.id == 0 || spec.id == id);
   }
+  // NULL when the handler is removed, or for other messages.
+  KMMessageDispatchUPP procedureFor(std::uint32_t direction, OSType messageClass, OSType id) const;
   KMMessageHandlerRef reference() { return reinterpret_cast<KMMessageHandlerRef>(this); }
   void print(const TextOutput& output, int indent) const;
 };
+
+using MessageHandler = std::shared_ptr<KMOMessageHandlerPriv>;
 
 struct KMObjectTokenPriv {
   KMObjectToken id = noObject;
   std::weak_ptr<KMObjectTokenPriv> parent;  // gone when the parent is
   KMMessageDispatchUPP dispatch = nullptr;  // NULL once the object is gone
   Word refCon;
-  std::vector<std::shared_ptr<KMOMessageHandlerPriv>> handlers;
+  std::vector<MessageHandler> handlers;
 
-  bool isValid() const { return dispatch; }
-  bool isComponent() const;
+  // False once the object is gone.
+  bool getTarget(KMMessageDispatchUPP* procedure, Word* reference) const;
+  void setComponent(ComponentInstance component);
+
   bool hasHandler(std::uint32_t direction, OSType messageClass, OSType id) const;
+  std::vector<MessageHandler> copyHandlers() const;
+  void addHandler(const MessageHandler& handler);
 };
 using ObjectRecord = std::shared_ptr<KMObjectTokenPriv>;
 
@@ -76,6 +87,10 @@ class KMObjectTokenTable {
  private:
   static constexpr KMObjectToken firstToken{100};
 
+  // These are called under the lock.
+  ObjectRecord get(KMObjectToken token) const;
+  OSErr add(KMObjectToken token, KMObjectPrivateRef* owner, const ObjectDescription& description);
+  OSErr addNew(KMObjectToken* token, KMObjectPrivateRef* owner, const ObjectDescription& description);
   KMObjectPrivateRef ownerOf(KMObjectToken token) const;
   bool findFreeToken();
   void invalidate(const ObjectRecord& record);

@@ -1,6 +1,7 @@
 #include "streaming/status/wait_movie.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "foundation/movies_error.h"
@@ -32,9 +33,22 @@ namespace {
 constexpr std::uint32_t flushesVideo = 0x400000, usualHints = 0x11000;
 constexpr int lowest = 41;  // areas that are lower have no room for it
 
-// The movie's bytes, which all wait movies share.
+// The movie's bytes, which all wait movies share, on whatever threads they are.
+constinit std::mutex sharing;
 Handle sharedData = nullptr;
 int sharedUses = 0;
+
+Handle useSharedData() {
+  constexpr std::int16_t waitMovie = -18235;
+  const std::lock_guard lock(sharing);
+  if (!sharedData) sharedData = KMGetDorvikResource_priv('MooV', waitMovie, 0, nullptr);
+  if (sharedData) ++sharedUses;
+  return sharedData;
+}
+void releaseSharedData() {
+  const std::lock_guard lock(sharing);
+  if (--sharedUses == 0) QRMemDisposeHandle(std::exchange(sharedData, nullptr));
+}
 
 }  // namespace
 
@@ -59,11 +73,10 @@ WaitMovie::~WaitMovie() {
 // --- Loading
 
 OSErr WaitMovie::loadFromGlobalHandle() {
-  constexpr std::int16_t waitMovie = -18235;
-  if (!sharedData) sharedData = KMGetDorvikResource_priv('MooV', waitMovie, 0, nullptr);
-  if (!sharedData) return memFullErr;
+  const Handle data = useSharedData();
+  if (!data) return memFullErr;
   OwnedHandle reference;
-  OSErr error = QRMemPtrToHand(&sharedData, reference.out(), sizeof sharedData);
+  OSErr error = QRMemPtrToHand(&data, reference.out(), sizeof data);
   if (error == noErr) {
     NewMovieDataRef place{'hndl', reference};
     NewMovieWorld world{settings_.port, settings_.device};
@@ -74,12 +87,9 @@ OSErr WaitMovie::loadFromGlobalHandle() {
     const SavedWorld before;
     error = NewMovieFromProperties_priv(hasPlace ? 2 : 1, wishes, 0, nullptr, &movie_);
   }
-  if (error == noErr) {
-    ++sharedUses;
-  } else {
-    movie_ = nullptr;
-    if (sharedUses == 0) QRMemDisposeHandle(std::exchange(sharedData, nullptr));
-  }
+  if (error == noErr) return noErr;
+  movie_ = nullptr;
+  releaseSharedData();
   return error;
 }
 
@@ -106,7 +116,7 @@ void WaitMovie::unloadMovie() {
   if (!movie_) return;
   DisposeMovie_priv(std::exchange(movie_, nullptr));
   isStarted_ = false;
-  if (--sharedUses == 0) QRMemDisposeHandle(std::exchange(sharedData, nullptr));
+  releaseSharedData();
 }
 
 // --- Playing

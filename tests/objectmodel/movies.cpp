@@ -93,6 +93,44 @@ TEST_F(MovieObjects, GoAlsoWhenAHandlerMakesThemOnceMore) {
   EXPECT_EQ(KMSendToObject(late, 0, nullptr, 'cmd ', 'stop', nullptr, 0, 0), invalidObject);
 }
 
+TEST_F(MovieObjects, KnowWhatTheirTracksStandBeside) {
+  KMObjectToken tracks[3], found{};
+  for (int i = 0; i < 3; ++i) {
+    NewMovieTrack(movie, 0, 0, 0);
+    ASSERT_EQ(KMGetObjectChild(&tracks[i], token, 'trak', 0, 'indx', i + 1), noErr);
+  }
+  EXPECT_EQ(KMGetObjectSibling(&found, tracks[0], 'next'), noErr);
+  EXPECT_EQ(found, tracks[1]);
+  EXPECT_EQ(KMGetObjectSibling(&found, tracks[2], 'prev'), noErr);
+  EXPECT_EQ(found, tracks[1]);
+  EXPECT_EQ(KMGetObjectSibling(&found, tracks[2], 'next'), noSuchObject);
+  EXPECT_EQ(KMGetObjectSibling(&found, tracks[0], 'prev'), noSuchObject);
+}
+
+// One film starts another, whose button must change as well.
+TEST_F(MovieObjects, TellThatAnotherOneStartedThem) {
+  TestController first(movie);
+  ASSERT_TRUE(object->GetController());
+  Movie second = NewMovie(0);
+  TestController its(second);
+  KMOKinemoObject* root = nullptr;
+  std::shared_ptr<KMOMovieObject> other;
+  GetKinemoObject(&root);
+  ASSERT_EQ(root->GetMovieObject(second, &other), noErr);
+  ASSERT_TRUE(other->GetController());
+  Listener listener(other->token(), 'stat');
+  const auto start = [](ComponentMessage, OSType, OSType, std::uint32_t, Word controller) {
+    controller.to<TestController*>()->act(controllerPlay, normal);
+    return std::int32_t{noErr};
+  };
+  const KMMessageHandlerSpec spec{token, 'stat', 'play', handlesBubbling};
+  KMMessageHandlerRef handler = nullptr;
+  ASSERT_EQ(KMInstallMessageHandler(&handler, &spec, start, &its, 0), noErr);
+  first.act(controllerPlay, normal);
+  EXPECT_EQ(listener.heard(), "rate ratd play ");
+  DisposeMovie(second);
+}
+
 TEST_F(MovieObjects, AreDataObjectsToo) {
   const KMObjectToken parent = rootObject;
   KMDataObjectPropertyItem items[] = {

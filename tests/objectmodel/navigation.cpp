@@ -50,7 +50,7 @@ TEST(Navigation, GoesToChildrenParentsAndSiblings) {
   EXPECT_EQ(token, pref);
   EXPECT_EQ(KMGetObjectChild(&token, rootObject, 'pref', 0, 'indx', 2), noSuchObject);
   EXPECT_EQ(KMGetObjectChild(&token, rootObject, 'pref', 0, 'what', 1), unknownChildForm);
-  EXPECT_EQ(KMGetObjectSibling(&token, pref, 'next'), unknownChildForm);
+  EXPECT_EQ(KMGetObjectSibling(&token, pref, 'next'), noSuchObject);
   EXPECT_EQ(KMGetObjectChild(&token, pref, 'what', 0, 'indx', 1), noSuchObject);
   std::uint32_t count = 9;
   EXPECT_EQ(KMGetObjectChildCount(&count, rootObject, '****', 0), noErr);
