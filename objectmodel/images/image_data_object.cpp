@@ -6,6 +6,7 @@
 #include "kinemo/object_navigation.h"
 #include "objectmodel/images/image_object.h"
 #include "objectmodel/kinemo_object.h"
+#include "objectmodel/messages/navigation.h"
 
 namespace {
 
@@ -71,8 +72,10 @@ OSErr access(const KMOImageObject& image, OSType id, KMDataObjectPropertyItem& i
     return KMSetObjectProperty(image.token(), item.propertyClass, item.property, item.type, item.value,
                                item.size, 0, nullptr, 0);
   }
-  return KMGetObjectProperty(image.token(), item.propertyClass, item.property, item.type, item.value,
-                             item.size, &item.size, nullptr, 0);
+  constexpr OSType asItIs = '****';
+  return getObjectProperty(image.token(), item.propertyClass, item.property,
+                           item.type == 0 ? asItIs : item.type, item.value, item.size, &item.type,
+                           &item.size);
 }
 
 std::int32_t KMOImageObjectDispatch(KMDataObject, void* data, OSType messageClass, OSType id,

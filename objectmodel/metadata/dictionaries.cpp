@@ -39,8 +39,9 @@ Owned<MRMutableDictionaryRef> describeItem(KMMetaDataContext metaData, KMMetaDat
 
 enum class Listing { byCommonKey, byOwnKey, extended };
 
-OSErr CreateMetaDataDictionary(KMMetaDataContext metaData, OSType storageFormat, const std::string& locale,
-                               Listing listing, Owned<MRMutableDictionaryRef>* result) {
+OSErr CreateMetaDataDictionary(KMMetaDataContext metaData, OSType storageFormat,
+                               const std::optional<std::string>& locale, Listing listing,
+                               Owned<MRMutableDictionaryRef>* result) {
   *result = newDictionary();
   if (!*result) return memFullErr;
   KMMetaDataItem item = 0;
@@ -80,7 +81,7 @@ OSErr answerWithMetaDataDictionary(OSType property, ComponentMessage message, KM
   constexpr std::uint32_t byOwnKeys = 0x1;
   OSType storageFormat = 0;
   std::uint32_t flags = 0;
-  std::string locale;
+  std::optional<std::string> locale;
   OSErr error = getOptionalParameter(message, 'sfmt', 'code', &storageFormat);
   if (error == noErr) error = readMetaDataLocale(message, &locale);
   if (error == noErr) error = getOptionalParameter(message, 'flag', 'ui32', &flags);

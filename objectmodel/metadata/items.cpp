@@ -36,12 +36,14 @@ bool isEndOfItems(OSErr error, OSType storageFormat) {
   return error == noSuchMetaDataItem || (storageFormat == 0 && error == badKeyFormat);
 }
 
-OSErr setItemLocale(KMMetaDataContext metaData, KMMetaDataItem item, const std::string& locale) {
+OSErr setItemLocale(KMMetaDataContext metaData, KMMetaDataItem item,
+                    const std::optional<std::string>& locale) {
   std::uint32_t flags = 0;
   KMMetaDataGetItemPropertyInfo_priv(metaData, item, itemClass, 'loc ', nullptr, nullptr, &flags);
-  if (locale.empty() || !(flags & metaDataPropertyWritable)) return noErr;
-  return KMMetaDataSetItemProperty_priv(metaData, item, itemClass, 'loc ',
-                                        static_cast<std::uint32_t>(locale.size() + 1), locale.c_str());
+  if (!locale || *locale == readItemLocale(metaData, item) || !(flags & metaDataPropertyWritable))
+    return noErr;
+  const auto size = static_cast<std::uint32_t>(locale->empty() ? 0 : locale->size() + 1);
+  return KMMetaDataSetItemProperty_priv(metaData, item, itemClass, 'loc ', size, locale->c_str());
 }
 
 }  // namespace
@@ -94,7 +96,7 @@ OSErr GetMetaDataItemForKey(KMMetaDataContext metaData, const MetaDataRequest& r
   if (!isEndOfItems(error, request.storageFormat)) return error;
   const bool haveLocales =
       std::any_of(candidates.begin(), candidates.end(), [](const Candidate& c) { return !c.locale.empty(); });
-  if (!request.locale.empty() && haveLocales) {
+  if (request.locale && haveLocales) {
     std::erase_if(candidates, [&](const Candidate& c) { return c.locale != request.locale; });
   } else {
     std::stable_sort(candidates.begin(), candidates.end(),

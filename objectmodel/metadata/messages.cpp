@@ -43,7 +43,8 @@ OSErr KMSetMetaDataPropertyWithMessage(OSType, OSType property, ComponentMessage
     if (error == noErr) error = readMetaDataValue(message, &value);
     if (error == noErr) error = SetMetaDataValue(metaData, request, value);
     if (error == noErr) error = setReplyParameter(message, 'dtyp', 'ui32', value.type);
-    return error == noErr ? setReplyObject(message, 'loc ', 'mrst', coreString(request.locale, encodingUTF8))
+    return error == noErr ? setReplyObject(message, 'loc ', 'mrst',
+                                           coreString(request.locale.value_or(""), encodingUTF8))
                           : error;
   });
 }

@@ -7,6 +7,7 @@
 #include "host/text.h"
 #include "kinemo/object_messages.h"
 #include "kinemo/text_encodings.h"
+#include "metadata/common_keys.h"
 
 namespace {
 
@@ -52,9 +53,13 @@ OSErr readText(ComponentMessage message, TextEncoding encoding, MetaDataValue* v
   const OSErr error = getParameter(message, 'data', 'mrst', &text);
   if (error != noErr) return error;
   if (!text) return paramErr;
+  if (encoding == anyEncoding && MRStringGetLength(text) == 0) {
+    *value = {{}, metaDataUTF16};  // and no mark of the byte order
+    return noErr;
+  }
   if (encoding == anyEncoding) {
     const bool isClassic = encode(text, encodingRoman).has_value();
-    encoding = MRStringGetLength(text) == 0 ? encodingUTF16 : isClassic ? encodingRoman : encodingUTF8;
+    encoding = isClassic ? encodingRoman : encodingUTF8;
   }
   // In files the high byte comes first.
   if (encoding == encodingUTF16LittleEndian) encoding = encodingUTF16BigEndian;
@@ -157,11 +162,11 @@ std::string bytesOf(MRDataRef data) {
 
 bool hasCodes(OSType keyFormat) { return keyFormat == 'comn' || keyFormat == 'udta' || keyFormat == 'tnsk'; }
 
-OSErr readMetaDataLocale(ComponentMessage message, std::string* locale) {
+OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale) {
   char text[33] = "";
-  const OSErr error = getOptionalParameter(message, 'loc ', 'cstr', &text);
-  *locale = text;
-  return error;
+  const OSErr error = getParameter(message, 'loc ', 'cstr', &text);
+  if (error == noErr) *locale = text;
+  return error == noSuchParameter ? OSErr{noErr} : error;
 }
 
 // One of up to four bytes is a code for the formats whose keys are codes.
@@ -192,7 +197,10 @@ OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet,
   } else if (contains(userDataKeys, property)) {
     *request = {isSet ? OSType{'udta'} : OSType{0}, 'udta', bytesOf(property)};
   } else if (contains(commonKeys, property)) {
-    *request = {isSet ? OSType{'mdta'} : OSType{0}, 'comn', bytesOf(property)};
+    // Not all of them have a name in the usual format.
+    const bool hasName = !findCommonKey(&CommonKey::code, property).metaData.empty();
+    const OSType usual = hasName ? 'mdta' : 'udta';
+    *request = {isSet ? usual : OSType{0}, 'comn', bytesOf(property)};
   } else {
     return noSuchProperty;
   }

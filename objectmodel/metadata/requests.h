@@ -1,6 +1,7 @@
 // What a message says of metadata: which item is meant, and its value.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "host/mirel/mirel.h"
@@ -11,7 +12,7 @@ struct MetaDataRequest {
   OSType storageFormat = 0, keyFormat = 0;
   std::string key;  // the bytes; a code in the machine's order
   std::uint32_t index = 1;
-  std::string locale;
+  std::optional<std::string> locale;  // an empty one is an item's without a language; none: whatever suits
 };
 
 struct MetaDataValue {
@@ -28,6 +29,6 @@ bool hasCodes(OSType keyFormat);
 OSErr readMetaDataRequest(ComponentMessage message, OSType property, bool isSet, MetaDataRequest* request);
 // The parts of a request by themselves.
 OSErr readMetaDataKey(ComponentMessage message, OSType storageFormat, MetaDataRequest* request);
-OSErr readMetaDataLocale(ComponentMessage message, std::string* locale);
+OSErr readMetaDataLocale(ComponentMessage message, std::optional<std::string>* locale);
 
 OSErr readMetaDataValue(ComponentMessage message, MetaDataValue* value);

@@ -43,6 +43,9 @@ TEST(ImageDataObjects, AreChildrenOfTheRootForAsLongAsTheyLive) {
   EXPECT_EQ(type, OSType{'PICT'});
   EXPECT_EQ(other, OSType{'PICT'});
   EXPECT_EQ(items[1].flags, 0);
+  OSType kind = 0;
+  EXPECT_EQ(KMDataObjectGetProperty(image, 'nrml', 'type', &kind, sizeof type, &type, nullptr), noErr);
+  EXPECT_EQ(kind, OSType{'code'});
   std::uint32_t count = 0;
   EXPECT_EQ(KMGetObjectChildCount(&count, rootObject, 'imag', 0), noErr);
   EXPECT_EQ(count, 1u);

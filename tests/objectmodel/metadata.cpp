@@ -45,6 +45,15 @@ TEST_F(MetaDataMessages, ReadAndSetItems) {
   EXPECT_EQ(write('@nam', "Holiday"), noErr);
   EXPECT_EQ(read("\251nam"_code), "Holiday");
   EXPECT_EQ(read('name'), "Holiday") << "the common key of the same meaning";
+  // The usual format has no names for these.
+  for (const OSType key : {'genr', 'comp', 'wrtr', 'perf', 'orif', 'oris', 'chap'}) {
+    EXPECT_EQ(write(key, "some"), noErr) << key;
+    EXPECT_EQ(read(key), "some") << key;
+  }
+  EXPECT_EQ(write('href', "http://h/b.mov"), noErr);
+  EXPECT_EQ(read('href'), "http://h/b.mov");
+  EXPECT_EQ(write('href', ""), noErr);
+  EXPECT_EQ(read('href'), std::to_string(badMetaDataValue)) << "no bytes are left, of a mark either";
   const ComponentMsgParam key{'key ', 'mrdt', 0, 0, nullptr};
   EXPECT_EQ(read('mdta', {key}), "-50") << "no whole reference";
   EXPECT_EQ(read('mdta'), std::to_string(noSuchParameter));
@@ -108,19 +117,23 @@ TEST_F(MetaDataMessages, ChooseAmongLocales) {
   }
   EXPECT_EQ(read('name', {text('loc ', "de")}), "Ferien");
   EXPECT_EQ(read('name', {text('loc ', "fr")}), std::to_string(noSuchMetaDataItem));
+  // One without a language stands beside them.
+  EXPECT_EQ(write('name', "Any", {text('loc ', "")}), noErr);
+  EXPECT_EQ(read('name', {text('loc ', "")}), "Any");
+  EXPECT_EQ(read('name', {text('loc ', "de")}), "Ferien");
   EXPECT_EQ(read('name'), "Holiday") << "the user's language";
 
   MRDictionaryRef all = nullptr;
   ASSERT_EQ(KMGetObjectProperty(token, 'meta', 'metx', 'mrdr', &all, sizeof all, nullptr, nullptr, 0), noErr);
   const auto* items = static_cast<MRArrayRef>(MRDictionaryGetValue(all, MRLiteral("name")));
   ASSERT_TRUE(items);
-  EXPECT_EQ(MRArrayGetCount(items), 2);
+  EXPECT_EQ(MRArrayGetCount(items), 3);
   MRRelease(all);
   ASSERT_EQ(KMGetObjectProperty(token, 'meta', 'meta', 'mrdr', &all, sizeof all, nullptr, nullptr, 0), noErr);
   EXPECT_TRUE(MREqual(MRDictionaryGetValue(all, MRLiteral("name")), MRLiteral("Holiday")));
   MRRelease(all);
 
   EXPECT_EQ(command('rmta', {name, format}), noErr);
-  EXPECT_EQ(read('name'), "Ferien");
+  EXPECT_EQ(read('name'), "Any");
   EXPECT_EQ(command('rmta', {}), noSuchParameter);
 }
