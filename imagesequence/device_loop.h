@@ -4,6 +4,7 @@
 #include "host/grevel/pixels.h"
 #include "host/grevel/regions.h"
 #include "kinemo/callbacks.h"
+#include "kinemo/errors.h"
 #include "kinemo/sequence_parameters.h"
 #include "kinemo/types.h"
 
@@ -41,6 +42,11 @@ enum DeviceLoopFlags : std::uint32_t {
   isAsynchronousFrame = 0x20,
   isOnePass = 0x40,  // several devices are served at the depth of the deepest one
 };
+
+// Whether the client gives the frame once more, so that its completion is still to come.
+constexpr bool isToTryAgain(OSErr error) {
+  return error == framesWereFlushed || error == frameNotScheduled || error == framesOutOfOrder;
+}
 
 // Runs the action once for each screen under the rectangle, which is in the port's coordinates, or once for
 // an offscreen destination. `data` is the frame's data, or the buffer for it. emptyImage when none of it

@@ -25,8 +25,7 @@ constexpr std::uint32_t longestWait = 180;  // ticks
 class ModeColor {
  public:
   ModeColor(ICMSequence sequence)
-      : sequence_(sequence),
-        port_(sequence->port),
+      : port_(sequence->port),
         isBackground_(sequence->mode == transparentMode),
         isUsed_(sequence->mode & blendMode || sequence->mode >= 0x100) {
     if (!isUsed_) return;
@@ -39,9 +38,10 @@ class ModeColor {
     }
   }
   ~ModeColor() {
-    // With its sequence the port may have gone.
-    if (!isUsed_ || !isValid(sequence_)) return;
+    // The client may have disposed of it.
+    if (!isUsed_ || !IsValidPort(port_)) return;
     if (isBackground_) {
+      SetPort(port_);
       RGBBackColor(&before_);
     } else {
       SetPortOpColor(port_, &before_);
@@ -51,7 +51,6 @@ class ModeColor {
   ModeColor& operator=(const ModeColor&) = delete;
 
  private:
-  ICMSequence sequence_;
   CGrafPtr port_;
   bool isBackground_, isUsed_;
   RGBColor before_{};
@@ -97,8 +96,8 @@ void waitABit() { SleepMicroseconds(500); }
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
                                   std::uint16_t flags, std::uint16_t* outFlags,
                                   ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
-  if (!isValid(sequence) || sequence->kind != decompressionSequence || sequence->parent) return paramErr;
-  const Kept hold(sequence);
+  const KeptSequence kept = keep(sequence);
+  if (!kept || sequence->kind != decompressionSequence || sequence->parent) return paramErr;
   const SavedWorld before;
   sequence->flags = flags;
   SetGWorld(sequence->port, sequence->device);
@@ -128,13 +127,13 @@ OSErr DecompressSequenceFrame(ICMSequence sequence, const void* data, std::uint1
 OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
                             ICMCompletionProcRecord* completion) {
-  if (!isValid(sequence) || sequence->kind != compressionSequence || !data) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || sequence->kind != compressionSequence || !data) return paramErr;
   const PixMapHandle previous = sequence->compression.previousFrame;
   if (!isPixelMap(source) || (previous && !*previous) || !isColorTableOrNone(sequence->colors) ||
       !isImageDescription(sequence->description)) {
     return paramErr;
   }
-  const Kept hold(sequence);
   // The results of a frame that is still being compressed must arrive first.
   if (sequence->changes & framesAreOutstanding) WaitSequenceDone(sequence->codec, sequence, true);
   const SavedWorld before;
@@ -152,7 +151,8 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
 }
 
 std::int32_t CDSequenceBusy(ICMSequence sequence) {
-  if (!isKnown(sequence)) return paramErr;
+  KeptSequence kept;
+  if (!keepKnown(sequence, &kept)) return paramErr;
   for (; sequence; sequence = sequence->nextStage) {
     if (!(sequence->changes & codecMayBeBusy)) continue;
     if (sequence->codec && GetComponentInstanceError(sequence->codec) == noErr) {
@@ -212,7 +212,8 @@ void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsF
 }
 
 ComponentResult CDSequenceFlush(ICMSequence sequence) {
-  if (!isKnown(sequence)) return paramErr;
+  KeptSequence kept;
+  if (!keepKnown(sequence, &kept)) return paramErr;
   // A deferred task must not wait.
   if (!IAmTheDeferredTaskThread()) {
     KMMLGrabMutex(sequence->queue.flushLock);

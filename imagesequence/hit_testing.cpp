@@ -4,7 +4,8 @@
 
 OSErr PtInDSequenceData(ICMSequence sequence, const void* data, std::int32_t dataSize, Point where,
                         bool* hit) {
-  if (!isValid(sequence) || !data || !hit) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !data || !hit) return paramErr;
   if (!sequence->codec) return noErr;
   return static_cast<OSErr>(
       ImageCodecHitTestData(sequence->codec, sequence->description, data, dataSize, where, hit));
@@ -12,7 +13,8 @@ OSErr PtInDSequenceData(ICMSequence sequence, const void* data, std::int32_t dat
 
 OSErr HitTestDSequenceData(ICMSequence sequence, const void* data, std::int32_t dataSize, Point where,
                            std::int32_t* hit, std::uint32_t flags) {
-  if (!isValid(sequence) || !data || !hit) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !data || !hit) return paramErr;
   if (!sequence->codec) return noErr;
   const ComponentResult result = ImageCodecHitTestDataWithFlags(sequence->codec, sequence->description, data,
                                                                 dataSize, where, hit, flags);

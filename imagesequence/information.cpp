@@ -79,7 +79,8 @@ OSErr ICMSequenceGetInfo(ICMSequence sequence, OSType selector, void* out) {
         return paramErr;
     }
   }
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   switch (selector) {
     case sequenceNext:
       return answer(out, nextSequence(sequence));
@@ -178,7 +179,8 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
     if (selector == sequenceFrameTrace) return set(manager.frameTrace);
     return selector == sequenceFrameTraceRefCon ? set(manager.frameTraceRefCon) : paramErr;
   }
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   switch (selector) {
     case sequencePreferredCodecs: {
       if (size != sizeof(Handle)) return paramErr;
@@ -202,7 +204,8 @@ OSErr ICMSequenceSetInfo(ICMSequence sequence, OSType selector, const void* data
 }
 
 OSErr ICMSequenceGetChainMember(ICMSequence sequence, ICMSequence* member, std::uint32_t which) {
-  if (!isValid(sequence) || !member) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !member) return paramErr;
   switch (which & 3) {
     case firstMember:
       *member = sequence->shared->owner;

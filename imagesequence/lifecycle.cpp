@@ -62,6 +62,24 @@ bool isValid(ICMSequence sequence) {
   return isKnown(sequence) && !sequence->hasEnded;
 }
 
+KeptSequence keep(ICMSequence sequence) {
+  const MutexHold hold(InitCodecManager()->sequenceLock);
+  return KeptSequence(isValid(sequence) ? sequence : nullptr);
+}
+
+bool keepKnown(ICMSequence sequence, KeptSequence* kept) {
+  const MutexHold hold(InitCodecManager()->sequenceLock);
+  if (!isKnown(sequence)) return false;
+  // Whoever takes it down holds it no more, and is the one that calls.
+  std::int32_t holders = sequence->holders;
+  while (holders > 0 && !sequence->holders.compare_exchange_weak(holders, holders + 1)) {
+  }
+  if (holders == 0) return true;
+  *kept = KeptSequence(sequence);
+  --sequence->holders;
+  return true;
+}
+
 ICMSequence newChannel() {
   auto* sequence = makeRecord<ICMSequenceRecord>();
   if (!sequence) return nullptr;

@@ -82,7 +82,8 @@ ScaleClass scaleClassOf(const Rect& source, const Rect& destination) {
 }
 
 OSErr SetDSequenceMatrix(ICMSequence sequence, const MatrixRecord* matrix) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (!matrix) matrix = &identityMatrix;
   if (*matrix == sequence->wantedMatrix) return noErr;
   sequence->wantedMatrix = *matrix;
@@ -94,13 +95,15 @@ OSErr SetDSequenceMatrix(ICMSequence sequence, const MatrixRecord* matrix) {
 }
 
 OSErr GetDSequenceMatrix(ICMSequence sequence, MatrixRecord* matrix) {
-  if (!isValid(sequence) || !matrix) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !matrix) return paramErr;
   *matrix = sequence->matrix;
   return noErr;
 }
 
 OSErr SetDSequenceSrcRect(ICMSequence sequence, const Rect* source) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (!source || *source == sequence->sourceRect) return noErr;
   const Rect bounds = boundsOf(**sequence->description);
   SectRect(source, &bounds, &sequence->sourceRect);

@@ -21,7 +21,8 @@ void removeOverlay(ICMSequence sequence) {
 }  // namespace
 
 OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t mask) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (mask & sequenceFlushesWindow) sequence->shared->flushesWindow = flags & sequenceFlushesWindow;
   const std::uint32_t changed = (sequence->settings ^ flags) & mask & allFlags;
   sequence->settings ^= changed;
@@ -33,7 +34,8 @@ OSErr SetDSequenceFlags(ICMSequence sequence, std::uint32_t flags, std::uint32_t
 }
 
 OSErr SetDSequenceMask(ICMSequence sequence, RgnHandle mask) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->mask = mask;
   sequence->screens.clipIsKept = false;
   sequence->changes |= maskChanged;
@@ -41,7 +43,8 @@ OSErr SetDSequenceMask(ICMSequence sequence, RgnHandle mask) {
 }
 
 OSErr SetDSequenceMatte(ICMSequence sequence, PixMapHandle matte, const Rect* matteRect) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->matte = matte;
   if (matte) sequence->matteRect = matteRect ? *matteRect : (*matte)->bounds;
   sequence->changes |= matteChanged;
@@ -49,14 +52,16 @@ OSErr SetDSequenceMatte(ICMSequence sequence, PixMapHandle matte, const Rect* ma
 }
 
 OSErr SetDSequenceTimeCode(ICMSequence sequence, void* format, void* timeCode) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->timeCodeFormat = format;
   sequence->timeCode = timeCode;
   return noErr;
 }
 
 OSErr SetDSequenceTransferMode(ICMSequence sequence, std::int16_t mode, const RGBColor* color) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (sequence->mode != mode) {
     sequence->mode = mode;
     sequence->changes |= mustChooseCodec;
@@ -68,14 +73,16 @@ OSErr SetDSequenceTransferMode(ICMSequence sequence, std::int16_t mode, const RG
 
 OSErr SetDSequenceDataProc(ICMSequence sequence, const ICMDataProcRecord* procedure,
                            std::int32_t bufferSize) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->dataProc = procedure ? *procedure : ICMDataProcRecord{};
   sequence->dataSize = bufferSize;
   return noErr;
 }
 
 OSErr SetDSequenceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   for (ICMSequence stage = sequence; stage; stage = stage->nextStage) {
     if (std::exchange(stage->accuracy, accuracy) != accuracy) stage->changes |= accuracyChanged;
     setSourceAccuracy(stage, accuracy);
@@ -84,62 +91,72 @@ OSErr SetDSequenceAccuracy(ICMSequence sequence, std::uint32_t accuracy) {
 }
 
 OSErr CDSequenceInvalidate(ICMSequence sequence, RgnHandle) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->last.screenIsValid = false;
   return noErr;
 }
 
 OSErr CDSequenceSetTimeBase(ICMSequence sequence, TimeBase base) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->timeBase = base;
   if (sequence->codec) ImageCodecSetTimeBase(sequence->codec, base);
   return noErr;
 }
 
 OSErr GetDSequenceImageBuffer(ICMSequence sequence, GWorldPtr* world) {
-  if (!isValid(sequence) || !world || !(sequence->changes & hasImageBuffer)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !world || !(sequence->changes & hasImageBuffer)) return paramErr;
   *world = sequence->imageBuffer;
   return noErr;
 }
 
 OSErr GetDSequenceScreenBuffer(ICMSequence sequence, GWorldPtr* world) {
-  if (!isValid(sequence) || !sequence->last.screenIsValid) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !sequence->last.screenIsValid) return paramErr;
   return GetDSequenceImageBuffer(sequence, world);
 }
 
 OSErr SetCSequenceQuality(ICMSequence sequence, std::uint32_t spatialQuality, std::uint32_t temporalQuality) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->compression.spatialQuality = spatialQuality;
   sequence->compression.temporalQuality = temporalQuality;
   return noErr;
 }
 
 OSErr SetCSequenceFrameNumber(ICMSequence sequence, std::int32_t number) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->frameNumber = number;
   return noErr;
 }
 
 OSErr GetCSequenceFrameNumber(ICMSequence sequence, std::int32_t* number) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (number) *number = sequence->frameNumber;
   return noErr;
 }
 
 OSErr SetCSequenceDataRateParams(ICMSequence sequence, const ICMDataRateParams* parameters) {
-  if (!isValid(sequence) || !parameters) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !parameters) return paramErr;
   sequence->compression.dataRate = *parameters;
   return noErr;
 }
 
 OSErr GetCSequenceDataRateParams(ICMSequence sequence, ICMDataRateParams* parameters) {
-  if (!isValid(sequence) || !parameters) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !parameters) return paramErr;
   *parameters = sequence->compression.dataRate;
   return noErr;
 }
 
 OSErr SetCSequencePrev(ICMSequence sequence, PixMapHandle previous, const Rect* previousRect) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->compression.previousFrame = previous;
   if (previousRect) {
     sequence->compression.previousRect = *previousRect;
@@ -151,38 +168,44 @@ OSErr SetCSequencePrev(ICMSequence sequence, PixMapHandle previous, const Rect* 
 
 OSErr SetCSequenceFlushProc(ICMSequence sequence, const ICMFlushProcRecord* procedure,
                             std::int32_t bufferSize) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->flushProc = procedure ? *procedure : ICMFlushProcRecord{};
   sequence->dataSize = bufferSize;
   return noErr;
 }
 
 OSErr SetCSequenceKeyFrameRate(ICMSequence sequence, std::int32_t rate) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->compression.keyFrameRate = rate;
   return noErr;
 }
 
 OSErr GetCSequenceKeyFrameRate(ICMSequence sequence, std::int32_t* rate) {
-  if (!isValid(sequence) || !rate) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !rate) return paramErr;
   *rate = sequence->compression.keyFrameRate;
   return noErr;
 }
 
 OSErr SetCSequencePreferredPacketSize(ICMSequence sequence, std::uint32_t size) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   sequence->compression.packetSize = size;
   return noErr;
 }
 
 OSErr GetCSequencePrevBuffer(ICMSequence sequence, GWorldPtr* world) {
-  if (!isValid(sequence) || !world || !(sequence->changes & hasPreviousBuffer)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !world || !(sequence->changes & hasPreviousBuffer)) return paramErr;
   *world = sequence->compression.previousBuffer;
   return noErr;
 }
 
 OSErr SetSequenceProgressProc(ICMSequence sequence, const ICMProgressProcRecord* procedure) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   if (sequence->ownProgress) CloseComponent(std::exchange(sequence->ownProgress, nullptr));
   sequence->progress = {};
   if (procedure == defaultProgress) {

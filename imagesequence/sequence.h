@@ -244,6 +244,12 @@ bool isValid(ICMSequence sequence);
 // ... or one that is just being taken down, of which codecs may still complete frames.
 bool isKnown(ICMSequence sequence);
 
+using KeptSequence = Kept<ICMSequenceRecord>;
+// Holds a sequence for the time of a call, in which its client may end it. Nothing for one that has ended.
+KeptSequence keep(ICMSequence sequence);
+// The same for calls that still serve a sequence while it ends. False: there is none.
+bool keepKnown(ICMSequence sequence, KeptSequence* kept);
+
 // A new record; NULL when memory is short.
 ICMSequence newChannel();
 // paramErr: no sequence, or one that has ended.

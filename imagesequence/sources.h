@@ -2,6 +2,7 @@
 #pragma once
 
 #include "host/grevel/ports.h"
+#include "kinemo/codec_parameters.h"
 #include "kinemo/sequence_sources.h"
 #include "kinemo/types.h"
 
@@ -41,6 +42,10 @@ void emptySourceConversionFields(DataSource* source);
 // reference constant. The results may be NULL, and are in the record as well.
 ComponentResult ICMConvertDataFormat(Word source, Word flags, Word wanted, Word format, Word data, Word size,
                                      Word newData, Word newSize);
+
+// Lets the codec of the next stage make the pixels of the image buffer that it reads. When it takes them
+// back, the stage loses the buffer, and the codecs are chosen anew.
+OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters);
 
 // Gives back all memory that the codec has lent. A client who goes on with the sequence has to be told.
 void disposeCodecMemory(ICMSequence sequence, bool tellsClient);

@@ -497,16 +497,12 @@ bool ChainBuilder::takeCodecsBuffer(ICMSequence stage, const ChainStage& step) {
   }
   if (!world && makesMemory) {
     kind = BufferKind::codecsMemory;
-    PixMap& memory = parameters.record.destination;
-    memory.baseAddr = nullptr;
-    if (ImageCodecNewImageBufferMemory(codec, &parameters.record, 0, nullptr, nullptr) != noErr ||
-        !memory.baseAddr) {
-      return false;
-    }
+    const PixMap& memory = parameters.record.destination;
+    if (newBufferMemory(stage, &parameters.record) != noErr) return false;
     const auto colors = reinterpret_cast<CTabHandle>(Handle{step.colors});
     if (KMNewGWorldFromPtr(&world, step.format, &step.destination, colors, nullptr, 0, memory.baseAddr,
                            KMGetPixMapPtrRowBytes(&memory)) != noErr) {
-      ImageCodecDisposeMemory(codec, memory.baseAddr);
+      CDSequenceDisposeMemory(reader, memory.baseAddr);
       return false;
     }
   }

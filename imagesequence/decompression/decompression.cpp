@@ -407,9 +407,7 @@ OSErr Decompression::drawFrame() {
 OSErr Decompression::finish(OSErr error) {
   if (sequence_->capabilities.flags & codecAnswersFrames) answer(0x800);
   if (work_.progress && work_.progress->procedure) work_.progress->procedure(2, 0, work_.progress->refCon);
-  const bool isToTryAgain =
-      error == framesWereFlushed || error == frameNotScheduled || error == framesOutOfOrder;
-  if (!work_.completion || isLeftToCodec_ || isToTryAgain) return error;
+  if (!work_.completion || isLeftToCodec_ || isToTryAgain(error)) return error;
   constexpr std::int16_t done = sourceIsDone | destinationIsDone;
   if (!work_.time) {
     SmartAsyncProc(error, done, sequence_);

@@ -1,5 +1,6 @@
 // Whether a sequence can go on with another image description.
 #include <cstring>
+#include <string>
 
 #include "imagecodec/extensions.h"
 #include "imagecodec/image_descriptions.h"
@@ -7,6 +8,7 @@
 #include "imagesequence/sequence.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 
 namespace {
 
@@ -25,10 +27,21 @@ Fixed gammaOf(ImageDescriptionHandle description) {
   return GetImageDescriptionGammaLevel(description, &gamma) == noErr ? gamma : 0;
 }
 
+// An extension by what it means, since some kinds of image have a usual one that need not be stated.
+std::string meaningOf(ImageDescriptionHandle description, OSType type) {
+  char value[64];
+  std::uint32_t size = 0;
+  const OSType property = type == 'colr' ? 'nclc' : type;
+  if (ICMImageDescriptionGetProperty(description, 'idsc', property, sizeof value, value, &size) == noErr) {
+    return {value, size};
+  }
+  return std::string(extensionData(description, type).value_or(""));
+}
+
 bool showTheSame(ImageDescriptionHandle a, ImageDescriptionHandle b) {
   if (gammaOf(a) != gammaOf(b) || !haveSamePixels(a, b)) return false;
   for (const OSType type : replaceableExtensions) {
-    if (type != 'pasp' && extensionData(a, type) != extensionData(b, type)) return false;
+    if (type != 'pasp' && meaningOf(a, type) != meaningOf(b, type)) return false;
   }
   return true;
 }
@@ -91,7 +104,8 @@ bool hasCodec(ICMSequence sequence) {
 
 OSErr CDSequenceEquivalentImageDescriptionS(ICMSequence sequence, ImageDescriptionHandle description,
                                             bool* equivalent, bool* reusable) {
-  if (!isValid(sequence) || !isImageDescription(description) || (!equivalent && !reusable)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !isImageDescription(description) || (!equivalent && !reusable)) return paramErr;
   if (equivalent) *equivalent = false;
   if (reusable) *reusable = false;
   const ImageDescriptionHandle own = sequence->description;

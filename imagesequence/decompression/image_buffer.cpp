@@ -46,7 +46,9 @@ void RemoveBandWorld(ICMSequence sequence) {
     ImageCodecDisposeImageGWorld(codec, world);
   } else {
     DisposeGWorld(world);
-    if (kind == BufferKind::codecsMemory) ImageCodecDisposeMemory(codec, memory);
+    if (kind == BufferKind::codecsMemory && sequence->nextStage) {
+      CDSequenceDisposeMemory(sequence->nextStage, memory);
+    }
   }
   sequence->changes &= ~std::uint32_t{hasImageBuffer};
   sequence->news = codecConditionAllNew;
@@ -106,7 +108,8 @@ OSErr stateRowBytes(ICMSequence stage) {
 }
 
 OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t rowBytes) {
-  if (!isValid(sequence) || !sequence->imageBuffer || !pixels) return noErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !sequence->imageBuffer || !pixels) return noErr;
   constexpr std::int32_t longestRow = 0x3FFF;
   if (!(sequence->capabilities.moreFlags & codecTakesOtherPixels) || rowBytes <= 0 || rowBytes > longestRow) {
     return noErr;
@@ -131,9 +134,12 @@ void removeNextStages(ICMSequence sequence) {
 }
 
 void RemoveChannelBandWorld(ICMSequence sequence) {
-  CDSequenceFlush(sequence);
   ICMSequence root = sequence;
   while (root->parent) root = root->parent;
+  const bool hadEnded = root->hasEnded;
+  CDSequenceFlush(sequence);
+  // Whoever holds it takes the rest down.
+  if (root->hasEnded && !hadEnded) return;
   ++root->chainSeed;
   if (showsOverlay(root)) drawOverlayOntoScreen(root);
   // The search goes on from where it is when the chain is wanted again.

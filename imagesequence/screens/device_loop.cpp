@@ -211,7 +211,7 @@ OSErr DeviceLoop::drawOnEach(GDHandle first, const Rect& global) {
   }
   if (completion) {
     action_->completion = completion;
-    complete(error);
+    if (!isToTryAgain(error)) complete(error);
   }
   return error;
 }
@@ -288,8 +288,7 @@ OSErr DeviceLoop::run(RgnHandle mask) {
   } else if (error == noErr) {
     error = draw();
   }
-  // With its sequence the port may have gone.
-  if (isLocked && isValid(sequence_)) {
+  if (isLocked) {
     // A frame that ends with one of these may have been drawn in part.
     const bool hasDrawn = error == noErr || error == -8969 || error == -8970;
     const bool showsNothing = !hasDrawn || updatesNoScreen();

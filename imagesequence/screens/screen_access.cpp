@@ -11,7 +11,7 @@ namespace {
 // Lets others know that the place has new pixels, or shows them at once.
 void showDestination(ICMSequence sequence) {
   const CGrafPtr port = sequence->port;
-  if (IsPortOffscreen(port)) return;
+  if (!IsValidPort(port) || IsPortOffscreen(port)) return;
   const OwnedRgn drawn(NewRgn()), dirty(NewRgn());
   if (!drawn || !dirty) return;
   RectRgn(drawn.get(), &sequence->destinationRect);
@@ -46,7 +46,8 @@ bool hasPixels(ICMSequence sequence, std::uint32_t flags) {
 }  // namespace
 
 OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t flags) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
   if (const ComponentInstance codec = keeperOfPixels(root, flags)) {
@@ -68,7 +69,8 @@ OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t fl
 }
 
 OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
-  if (!isKnown(sequence)) return paramErr;
+  KeptSequence kept;
+  if (!keepKnown(sequence, &kept)) return paramErr;
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
   --root->shared->locks;
@@ -82,7 +84,8 @@ OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
 }
 
 OSErr ICMShieldSequenceCursor(ICMSequence sequence) {
-  if (!isValid(sequence)) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept) return paramErr;
   SetDAsync(sequence, true);
   return noErr;
 }

@@ -3,8 +3,10 @@
 #include <utility>
 
 #include "foundation/mutexes.h"
+#include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
+#include "imagesequence/timing/completion.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 
@@ -47,14 +49,9 @@ ComponentResult ICMCodecMemoryDisposed(Word address, Word reference) {
   return noErr;
 }
 
-}  // namespace
-
-OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, std::uint32_t use,
-                          ICMMemoryDisposedUPP memoryGone, Word refCon) {
-  if (!isValid(sequence) || !out || !memoryGone) return paramErr;
-  if (!sequence->codec || !CallComponentCanDo(sequence->codec, ImageCodecNewMemorySelector)) {
-    return unimplementedEntry;
-  }
+// Has the codec make memory, which it may take back at any time. `make` notes the address in the record.
+template <typename Make>
+OSErr newMemory(ICMSequence sequence, ICMMemoryDisposedUPP memoryGone, Word refCon, Make make, void** out) {
   auto* memory = new (std::nothrow)
       CodecMemory{nullptr, nullptr, sequence->codec, memoryGone, refCon, sequence, false, true};
   if (!memory) return memFullErr;
@@ -62,8 +59,7 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
     const MutexHold hold(listLock());
     memory->next = std::exchange(sequence->codecMemory, memory);
   }
-  const auto error = static_cast<OSErr>(
-      ImageCodecNewMemory(sequence->codec, &memory->memory, size, use, Word(ICMCodecMemoryDisposed), memory));
+  const auto error = static_cast<OSErr>(make(memory));
   *out = memory->memory;
   memory->isInCall = false;
   if (error != noErr) unlink(memory);
@@ -71,8 +67,52 @@ OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, s
   return error;
 }
 
+// The pixels between two stages have gone, because a display has changed perhaps.
+ComponentResult bufferIsGone(Word, Word reference) {
+  const auto stage = reference.to<ICMSequence>();
+  KeptSequence kept;
+  if (!keepKnown(stage, &kept)) return noErr;
+  ICMSequence root = stage;
+  while (root->parent) root = root->parent;
+  WaitSequenceDone(root->codec, root, true);
+  stage->bufferKind = BufferKind::own;  // nobody gives that memory back
+  RemoveBandWorld(stage);
+  root->changes |= mustChooseCodec;
+  return noErr;
+}
+
+}  // namespace
+
+OSErr CDSequenceNewMemory(ICMSequence sequence, void** out, std::int32_t size, std::uint32_t use,
+                          ICMMemoryDisposedUPP memoryGone, Word refCon) {
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !out || !memoryGone) return paramErr;
+  if (!sequence->codec || !CallComponentCanDo(sequence->codec, ImageCodecNewMemorySelector)) {
+    return unimplementedEntry;
+  }
+  const auto make = [&](CodecMemory* memory) {
+    return ImageCodecNewMemory(memory->codec, &memory->memory, size, use, Word(ICMCodecMemoryDisposed),
+                               memory);
+  };
+  return newMemory(sequence, memoryGone, refCon, make, out);
+}
+
+OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters) {
+  PixMap& buffer = parameters->destination;
+  buffer.baseAddr = nullptr;
+  const auto make = [&](CodecMemory* memory) -> ComponentResult {
+    const ComponentResult result =
+        ImageCodecNewImageBufferMemory(memory->codec, parameters, 0, Word(ICMCodecMemoryDisposed), memory);
+    memory->memory = buffer.baseAddr;
+    return result == noErr && !buffer.baseAddr ? memFullErr : result;
+  };
+  void* address = nullptr;
+  return newMemory(stage->nextStage, bufferIsGone, stage, make, &address);
+}
+
 OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
-  if (!isKnown(sequence)) return paramErr;
+  KeptSequence kept;
+  if (!keepKnown(sequence, &kept)) return paramErr;
   MutexHold hold(listLock());
   CodecMemory* memory = sequence->codecMemory;
   while (memory && memory->memory != address) memory = memory->next;

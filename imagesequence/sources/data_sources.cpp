@@ -9,16 +9,16 @@
 
 namespace {
 
-// Whether the source is there; its sequence may have ended.
-bool isValid(const ImageSequenceDataSource* source) {
+// Holds the sequence of a source. Nothing: there is no such source, or its sequence has ended.
+KeptSequence keepSequenceOf(const ImageSequenceDataSource* source) {
   const CodecManager& manager = *InitCodecManager();
   const MutexHold hold(manager.sequenceLock);
   for (ICMSequence sequence = manager.firstSequence; sequence; sequence = sequence->next) {
     for (const ImageSequenceDataSource* other = sequence->sources.first; other; other = other->next) {
-      if (other == source) return true;
+      if (other == source) return keep(sequence);
     }
   }
-  return false;
+  return {};
 }
 
 void dispose(DataSource* source) {
@@ -83,6 +83,7 @@ OSErr translateChangedSources(ICMSequence sequence) {
        source = static_cast<DataSource*>(source->next)) {
     if (!source->needsTranslation) continue;
     if (const OSErr error = CDSequenceTranslateSource(source)) return error;
+    if (sequence->hasEnded) return paramErr;  // and the client's data has gone
   }
   return noErr;
 }
@@ -90,7 +91,8 @@ OSErr translateChangedSources(ICMSequence sequence) {
 OSErr CDSequenceNewDataSource(ICMSequence sequence, ImageSequenceDataSource** out, OSType type,
                               std::int32_t inputNumber, ImageDescriptionHandle description,
                               ICMConvertDataFormatUPP convert, Word refCon) {
-  if (!isValid(sequence) || !out || type == 0) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !out || type == 0) return paramErr;
   auto* source = new (std::nothrow) DataSource{};
   *out = source;
   if (!source) return memFullErr;
@@ -112,7 +114,8 @@ OSErr CDSequenceNewDataSource(ICMSequence sequence, ImageSequenceDataSource** ou
 }
 
 OSErr CDSequenceDisposeDataSource(ImageSequenceDataSource* source) {
-  if (!isValid(source)) return paramErr;
+  const KeptSequence kept = keepSequenceOf(source);
+  if (!kept) return paramErr;
   const ICMSequence sequence = source->sequence;
   if (sequence->sources.first == source) {
     sequence->sources.first = static_cast<DataSource*>(source->next);
@@ -129,7 +132,8 @@ OSErr CDSequenceDisposeDataSource(ImageSequenceDataSource* source) {
 
 OSErr CDSequenceGetDataSource(ICMSequence sequence, ImageSequenceDataSource** out, OSType type,
                               std::int32_t inputNumber) {
-  if (!isValid(sequence) || !out || type == 0) return paramErr;
+  const KeptSequence kept = keep(sequence);
+  if (!kept || !out || type == 0) return paramErr;
   ImageSequenceDataSource* source = sequence->sources.first;
   while (source && (source->type != type || source->inputNumber != inputNumber)) source = source->next;
   *out = source;
@@ -137,7 +141,8 @@ OSErr CDSequenceGetDataSource(ICMSequence sequence, ImageSequenceDataSource** ou
 }
 
 OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, std::int32_t dataSize) {
-  if (!isValid(given)) return paramErr;
+  const KeptSequence kept = keepSequenceOf(given);
+  if (!kept) return paramErr;
   auto* source = static_cast<DataSource*>(given);
   const ICMSequence sequence = source->sequence;
   source->clientData = data;
@@ -160,7 +165,8 @@ OSErr CDSequenceSetSourceData(ImageSequenceDataSource* given, const void* data, 
 }
 
 OSErr CDSequenceChangedSourceData(ImageSequenceDataSource* source) {
-  if (!isValid(source) || source->queue) return paramErr;
+  const KeptSequence kept = keepSequenceOf(source);
+  if (!kept || source->queue) return paramErr;
   auto* changed = static_cast<DataSource*>(source);
   if (changed->decompression) {
     changed->needsTranslation = changed->sequence->sources.haveChanged = true;
@@ -172,16 +178,19 @@ OSErr CDSequenceChangedSourceData(ImageSequenceDataSource* source) {
 }
 
 OSErr CDSequenceSetSourceDataQueue(ImageSequenceDataSource* source, ImageDataQueue* queue) {
-  if (!isValid(source)) return paramErr;
+  const KeptSequence kept = keepSequenceOf(source);
+  if (!kept) return paramErr;
   const ICMSequence sequence = source->sequence;
   if (source->queue && !queue) {
-    while (isInUse(source->queue)) {
+    while (!sequence->hasEnded && isInUse(source->queue)) {
       CDSequenceBusy(sequence);
       SleepMicroseconds(500);
     }
   } else if (source->queue && source->queue != queue) {
     CDSequenceFlush(sequence);
   }
+  // With the sequence its client may have given up the queues.
+  if (sequence->hasEnded) return paramErr;
   if (!source->queue != !queue) {
     source->clientData = source->data = nullptr;
     source->clientDataSize = source->dataSize = 0;

@@ -73,6 +73,17 @@ OSErr build(DataSource* source, ImageDescriptionHandle wanted) {
                                  anyCodec);
 }
 
+// The client's images have another form now, and the codec still wants the same.
+OSErr rebuild(DataSource* source) {
+  Handle copy = handleOf(source->converted);
+  if (const OSErr error = QRMemHandToHand(&copy)) return error;
+  const OwnedHandle wanted(copy);
+  emptySourceConversionFields(source);
+  const OSErr error = build(source, reinterpret_cast<ImageDescriptionHandle>(copy));
+  if (error != noErr) emptySourceConversionFields(source);
+  return error;
+}
+
 OSErr beginCompressing(DataSource* source) {
   if (source->compression) return noErr;
   const ImageDescription& wanted = **source->converted;
@@ -114,8 +125,10 @@ void emptySourceConversionFields(DataSource* source) {
 OSErr CDSequenceTranslateSource(DataSource* source) {
   source->needsTranslation = false;
   if (!source->clientData || !source->decompression) return noErr;
-  OSErr error = DecompressSequenceFrameS(source->decompression, source->clientData, source->clientDataSize, 0,
-                                         nullptr, nullptr);
+  OSErr error = fits(*source, source->converted) ? OSErr{noErr} : rebuild(source);
+  if (error != noErr) return error;
+  error = DecompressSequenceFrameS(source->decompression, source->clientData, source->clientDataSize, 0,
+                                   nullptr, nullptr);
   if (error != noErr) return error;
   const PixMapHandle pixels = GetPortPixMap(source->world);
   if (isPixels(*source)) {

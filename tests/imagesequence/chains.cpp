@@ -130,6 +130,25 @@ TEST_F(ThroughConverter, CodecsMayBringTheBufferThatTheyRead) {
   EXPECT_EQ(converter.worlds, 0);
 }
 
+TEST_F(ThroughConverter, CodecsMayTakeTheMemoryAwayThatTheyRead) {
+  converter.lendsMemory = true;
+  {
+    Sequence sequence(description, canvas.world);
+    ASSERT_EQ(sequence.draw(red, blue), noErr);
+    ASSERT_FALSE(converter.lent.empty());
+    // The display changes, and with it goes its memory.
+    const std::vector<char> gone = std::exchange(converter.lent, {});
+    ASSERT_TRUE(converter.memoryGone);
+    converter.memoryGone(gone.data(), converter.memoryRefCon);
+    const std::vector<char> before = gone;
+    ASSERT_EQ(sequence.draw(green, blue), noErr);
+    EXPECT_EQ(canvas.at(5, 5), green);
+    EXPECT_EQ(gone, before);
+    EXPECT_FALSE(converter.lent.empty());
+  }
+  EXPECT_TRUE(converter.lent.empty());
+}
+
 TEST_F(ThroughConverter, FramesMayBePutTogetherInTheClientsMemory) {
   codec.can.moreFlags = codecTakesOtherPixels;
   Sequence sequence(description, canvas.world);

@@ -1,10 +1,17 @@
+#include <malloc.h>
+
 #include <atomic>
+#include <chrono>
+#include <functional>
 #include <set>
 #include <thread>
 #include <vector>
 
 #include "halves.h"
 #include "host/clock.h"
+#include "host/grevel/screen_use.h"
+#include "host/grevel/simulatedscreen.h"
+#include "imagesequence/sequence.h"
 
 namespace {
 
@@ -157,6 +164,69 @@ TEST_F(Completion, MayEndTheSequence) {
   EXPECT_EQ(sequence.draw(red, blue, 0, &client), noErr);
   EXPECT_EQ(canvas.at(5, 5), red);
   EXPECT_EQ(sequence.draw(red, blue, 0, &client), paramErr);
+}
+
+// The codec reports the frame when it is asked, and the client has had enough of the film then.
+TEST_F(Completion, MayEndTheSequenceInEveryCall) {
+  mallopt(M_PERTURB, 0x55);
+  codec.completesWhenAsked = true;
+  const Halves halves{red, blue};
+  bool answer = false;
+  std::int32_t hit = 0;
+  GWorldPtr world = nullptr;
+  PixMap pixels;
+  const RGBColor color{};
+  const OSType name = 'film';
+  const std::pair<const char*, std::function<void(ICMSequence)>> calls[] = {
+      {"busy", [](ICMSequence s) { CDSequenceBusy(s); }},
+      {"flush", [](ICMSequence s) { CDSequenceFlush(s); }},
+      {"end", [](ICMSequence s) { CDSequenceEnd(s); }},
+      {"mode", [&](ICMSequence s) { SetDSequenceTransferMode(s, blendMode, &color); }},
+      {"flags", [](ICMSequence s) { SetDSequenceFlags(s, hasNoOverlay, hasNoOverlay); }},
+      {"matrix", [](ICMSequence s) { SetDSequenceMatrix(s, nullptr); }},
+      {"mask", [](ICMSequence s) { SetDSequenceMask(s, nullptr); }},
+      {"accuracy", [](ICMSequence s) { SetDSequenceAccuracy(s, 0x300); }},
+      {"time base", [&](ICMSequence s) { CDSequenceSetTimeBase(s, base); }},
+      {"description", [&](ICMSequence s) { CDSequenceEquivalentImageDescription(s, description, &answer); }},
+      {"hit", [&](ICMSequence s) { HitTestDSequenceData(s, &halves, sizeof halves, {}, &hit, 0); }},
+      {"buffer", [&](ICMSequence s) { GetDSequenceImageBuffer(s, &world); }},
+      {"lock", [&](ICMSequence s) { ICMSequenceUnlockBits(s, ICMSequenceLockBits(s, &pixels, 0)); }},
+      {"information", [&](ICMSequence s) { ICMSequenceSetInfo(s, sequenceTypeName, &name, sizeof name); }},
+      {"frame", [&](ICMSequence s) { DecompressSequenceFrame(s, &halves, 0, nullptr, completeSilently); }},
+  };
+  for (const auto& [what, call] : calls) {
+    Sequence sequence(description, canvas.world);
+    client = {
+        [](Word, Word, Word ended) -> ComponentResult { return CDSequenceEnd(ended.to<ICMSequence>()); },
+        ICMSequence(sequence)};
+    ASSERT_EQ(sequence.draw(red, blue, 0, &client), noErr) << what;
+    call(sequence);
+    CDSequenceBusy(sequence);  // the codec hears nothing of some calls
+    EXPECT_EQ(CDSequenceEnd(sequence), paramErr) << what;
+  }
+}
+
+TEST_F(Completion, MayTakeThePortAway) {
+  codec.can.flags &= ~codecCompletesItself;
+  const Rect bounds{0, 0, 50, 50};
+  static CGrafPtr port;
+  port = NewScreenPort(&bounds);
+  Sequence sequence(description, port);
+  client = {[](Word, Word, Word ended) -> ComponentResult {
+              DisposePort(port);
+              return CDSequenceEnd(ended.to<ICMSequence>());
+            },
+            ICMSequence(sequence)};
+  SetDSequenceTransferMode(sequence, blendMode, nullptr);
+  EXPECT_EQ(sequence.draw(red, blue, 0, &client), noErr);
+  // Whoever moves a window waits until nobody draws on the screen.
+  std::chrono::steady_clock::duration waited{};
+  std::thread([&] {
+    const auto start = std::chrono::steady_clock::now();
+    const ScreenChange change;
+    waited = std::chrono::steady_clock::now() - start;
+  }).join();
+  EXPECT_LT(waited, std::chrono::milliseconds(500));
 }
 
 TEST_F(Completion, TellsOfFramesThatWereNotShown) {

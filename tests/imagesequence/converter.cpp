@@ -63,6 +63,24 @@ OSErr makeWorld(Word, CodecDecompressParams* parameters, GWorldPtr* world, Word)
   const Rect bounds{0, 0, image.height, image.width};
   return KMNewGWorld(world, invertedFormat, &bounds, nullptr, nullptr, 0);
 }
+template <int which>
+OSErr lendMemory(Word, CodecDecompressParams* parameters, Word, ICMMemoryDisposedUPP gone, Word refCon) {
+  Converter& converter = converters[which];
+  if (!converter.lendsMemory) return codecCannotDoIt;
+  const ImageDescription& image = **parameters->description;
+  constexpr int isPixMap = 0x8000;
+  converter.lent.assign(std::size_t{4} * image.width * image.height, 0);
+  converter.memoryGone = gone;
+  converter.memoryRefCon = refCon;
+  parameters->destination.baseAddr = converter.lent.data();
+  parameters->destination.rowBytes = static_cast<std::int16_t>(isPixMap | 4 * image.width);
+  return noErr;
+}
+template <int which>
+OSErr takeMemoryBack(Word, Word) {
+  converters[which].lent.clear();
+  return noErr;
+}
 // Drops the frame that came first, or the one of this time.
 OSErr drop(std::vector<CodecDecompressParams>& waiting, const TimeRecord* time) {
   for (std::size_t i = 0; i < waiting.size(); ++i) {
@@ -116,6 +134,8 @@ constexpr ComponentOperation operations[] = {
     {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
     {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},
     {ImageCodecNewImageGWorldSelector, receiveCall<makeWorld<which>>},
+    {ImageCodecNewImageBufferMemorySelector, receiveCall<lendMemory<which>>},
+    {ImageCodecDisposeMemorySelector, receiveCall<takeMemoryBack<which>>},
     {ImageCodecLockBitsSelector, receiveCall<lockWorld<which>>},
     {ImageCodecUnlockBitsSelector, receiveCall<unlockWorld<which>>},
     {ImageCodecChangeLastFrameDataPtrHACKSelector, receiveCall<moveLastFrame<which>>},

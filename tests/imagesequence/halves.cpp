@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "host/clock.h"
 
@@ -75,9 +76,22 @@ OSErr draw(Word, CodecDecompressParams* parameters) {
   return noErr;
 }
 
+void completeIfAsked(HalvesCodec& codec) {
+  if (!codec.completesWhenAsked || !codec.last.sequence) return;
+  const CodecDecompressParams last = std::exchange(codec.last, {});
+  ICMCompletionProcRecord completion = last.completion;
+  ICMDecompressComplete(last.sequence, noErr, sourceIsDone | destinationIsDone, &completion);
+}
+
 template <std::size_t which>
 OSErr busy(Word, ICMSequence) {
+  completeIfAsked(codecs[which]);
   return codecs[which].holdsFrames;
+}
+template <std::size_t which>
+OSErr close(Word, ComponentInstance) {
+  completeIfAsked(codecs[which]);
+  return noErr;
 }
 
 // Drops the last frame that waits.
@@ -86,6 +100,7 @@ OSErr flush(Word) {
   HalvesCodec& codec = codecs[which];
   ++codec.flushed;
   if (codec.holdsUntilFlushed) codec.holdsFrames = false;
+  completeIfAsked(codec);
   if (codec.last.time) {
     ICMDecompressComplete(codec.last.sequence, -1, sourceIsDone | destinationIsDone, &codec.last.completion);
   }
@@ -102,6 +117,7 @@ OSErr setProperty(Word, OSType propertyClass, OSType property, std::uint32_t, co
 
 template <std::size_t which>
 constexpr ComponentOperation operations[] = {
+    {closeComponentSelector, receiveCall<close<which>>},
     {KMSetComponentPropertySelector, receiveCall<setProperty<which>>},
     {ImageCodecPreDecompressSelector, receiveCall<prepare<which>>},
     {ImageCodecBandDecompressSelector, receiveCall<draw<which>>},

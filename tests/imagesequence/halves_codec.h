@@ -18,6 +18,7 @@ struct HalvesCodec {
   OSErr answer = noErr;             // of each frame
   bool holdsFrames = false;         // the test completes them
   bool holdsUntilFlushed = false;   // and it says that it is busy with them
+  bool completesWhenAsked = false;  // or flushed, or closed
   double seconds = 0;               // that a frame takes, on a stopped clock
   bool swapsBelow = false;          // the halves change places in the lower half of the image
   bool writesInverted = false;      // and nothing else

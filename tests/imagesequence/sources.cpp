@@ -7,8 +7,8 @@ OSErr convert(ImageSequenceDataSource* source, ImageDescriptionHandle wanted) {
   return static_cast<OSErr>(source->convert(source->convertRefCon, 0, wanted, {}, {}, {}, {}, {}));
 }
 
-std::uint32_t firstPixel(const ImageSequenceDataSource* source) {
-  return *static_cast<const Big<std::uint32_t>*>(source->data);
+std::uint32_t pixelOf(const ImageSequenceDataSource* source, int index) {
+  return static_cast<const Big<std::uint32_t>*>(source->data)[index];
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ TEST(DataSources, GiveTheirDataInOtherForms) {
 
   ASSERT_EQ(convert(source, wanted), noErr);
   EXPECT_EQ((*source->description)->width, 40);
-  EXPECT_EQ(firstPixel(source), red);
+  EXPECT_EQ(pixelOf(source, 0), red);
   EXPECT_GE(source->dataSize, 40 * 20 * 4);
   const std::int32_t seed = source->changeSeed;
   const int drawn = codec.drawn;
@@ -56,12 +56,31 @@ TEST(DataSources, GiveTheirDataInOtherForms) {
   EXPECT_NE(source->changeSeed, seed);
   EXPECT_EQ(codec.drawn, drawn);  // only the next frame needs it
   sequence.draw(red, red);
-  EXPECT_EQ(firstPixel(source), green);
+  EXPECT_EQ(pixelOf(source, 0), green);
 
   // What cannot be made leaves the data as it came.
   EXPECT_EQ(convert(source, nullptr), paramErr);
   EXPECT_NE(convert(source, compressed), noErr);
   EXPECT_EQ(source->data, &after);
+}
+
+TEST(DataSources, MayGetImagesOfAnotherSize) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const TestDescription client('raw ', 2, 2, 32), wanted('raw ', 40, 20, 32);
+  const Canvas canvas;
+  Sequence sequence(description, canvas.world);
+  ImageSequenceDataSource* source = nullptr;
+  CDSequenceNewDataSource(sequence, &source, 'back', 1, client, nullptr, nullptr);
+  const Big<std::uint32_t> pixels[] = {red, red, blue, blue};
+  ASSERT_EQ(CDSequenceSetSourceData(source, pixels, sizeof pixels), noErr);
+  ASSERT_EQ(convert(source, wanted), noErr);
+  EXPECT_EQ(pixelOf(source, 39), red);
+  client->width = 4;
+  client->height = 1;
+  ASSERT_EQ(CDSequenceSetSourceData(source, pixels, sizeof pixels), noErr);
+  sequence.draw(red, red);
+  EXPECT_EQ(pixelOf(source, 39), blue);
 }
 
 TEST(DataSources, LetClientsConvertTheirData) {

@@ -2,11 +2,13 @@
 
 #include "host/grevel/closed_port.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <new>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "host/grevel/mapping.h"
 #include "host/grevel/pixel_maps.h"
@@ -30,6 +32,16 @@ struct AllPorts {
 };
 AllPorts& allPorts() {
   static Lasting<AllPorts> all;  // threads may end after the library's own data
+  return *all;
+}
+
+// Ports on a screen whose pixels somebody uses, as often as they are locked.
+struct LockedPorts {
+  std::mutex mutex;
+  std::vector<CGrafPtr> onScreen;
+};
+LockedPorts& lockedPorts() {
+  static Lasting<LockedPorts> all;
   return *all;
 }
 
@@ -299,15 +311,35 @@ bool IsPortOffscreen(CGrafPtr port) {
   if (!IsValidPort(port)) return {};
   return !screenOf(*port->pixMap);
 }
+
+// Ports may go while they are locked, and their locks must end all the same.
+static bool endLock(CGrafPtr port) {
+  LockedPorts& locked = lockedPorts();
+  const std::lock_guard lock(locked.mutex);
+  const auto found = std::ranges::find(locked.onScreen, port);
+  if (found == locked.onScreen.end()) return false;
+  locked.onScreen.erase(found);
+  return true;
+}
 OSErr LockPortBits(CGrafPtr port) {
   if (!IsValidPort(port)) return paramErr;
-  if (!IsPortOffscreen(port)) beginScreenUse();
-  return noErr;
+  if (IsPortOffscreen(port)) return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    {
+      LockedPorts& locked = lockedPorts();
+      const std::lock_guard lock(locked.mutex);
+      locked.onScreen.push_back(port);
+    }
+    beginScreenUse();
+    return noErr;
+  });
 }
 OSErr UnlockPortBits(CGrafPtr port) {
-  if (!IsValidPort(port)) return paramErr;
-  if (!IsPortOffscreen(port)) endScreenUse();
-  return noErr;
+  if (endLock(port)) {
+    endScreenUse();
+    return noErr;
+  }
+  return IsValidPort(port) ? noErr : paramErr;
 }
 bool GVDone(CGrafPtr) { return true; }
 
