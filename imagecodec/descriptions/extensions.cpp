@@ -108,10 +108,22 @@ OSErr addExtension(ImageDescriptionHandle description, OSType type, std::string_
 }
 
 OSErr replaceExtension(ImageDescriptionHandle description, OSType type, std::string_view bytes) {
-  const bool hasOne = extensionData(description, type).has_value();
-  const OSErr error = addExtension(description, type, bytes);
-  // The new one comes last, so the first is the old one.
-  return error == noErr && hasOne ? RemoveImageDescriptionExtension(description, type, 1) : error;
+  ExtensionWalk walk(description);
+  if (!find(walk, type, 1)) return addExtension(description, type, bytes);
+  // There may be others of its type, of which the first counts.
+  const Size at = walk.offset(), old = walk.size(), before = (*description)->size;
+  const Size size = static_cast<Size>(bytes.size()) + Size{sizeof(ExtensionHead)};
+  const std::int64_t after = std::int64_t{before} + size - old;
+  if (before > QRMemGetHandleSize(asHandle(description))) return paramErr;
+  if (after > INT32_MAX) return memFullErr;
+  const auto resize = [&] { return QRMemSetHandleSize(asHandle(description), static_cast<Size>(after)); };
+  if (const OSErr error = size > old ? resize() : noErr) return error;
+  char* const atom = *asHandle(description) + at;
+  std::memmove(atom + size, atom + old, static_cast<std::size_t>(before - at - old));
+  *reinterpret_cast<ExtensionHead*>(atom) = {static_cast<std::int32_t>(size), type};
+  std::copy(bytes.begin(), bytes.end(), atom + sizeof(ExtensionHead));
+  (*description)->size = static_cast<std::int32_t>(after);
+  return size < old ? resize() : noErr;
 }
 
 OSErr AddImageDescriptionExtension(ImageDescriptionHandle description, Handle data, OSType type) {

@@ -36,13 +36,19 @@ std::uint32_t seedOfSource(CTabHandle source) {
 
 bool hasDirectColors(const PixMap& pixels) { return pixels.pixelType == directColor; }
 
-RemapSlot* findShared(std::uint32_t source, std::uint32_t device, bool blueNoise) {
+// Devices with pixels of different sizes can have the same colours.
+bool isFor(const RemapTable& table, std::uint32_t source, const PixMap& device) {
+  return table.sourceSeed == source && table.deviceSeed == (**device.colorTable).seed &&
+         table.pixelSize == device.pixelSize;
+}
+
+RemapSlot* findShared(std::uint32_t source, const PixMap& device, bool blueNoise) {
   constexpr std::int32_t mostUses = 0xFFFF;
   for (RemapSlot& slot : slots) {
     if (!slot.table) continue;
     const RemapTable& table = headOf(slot.table);
     const bool isBlueNoise = table.flags & remapTableIsBlueNoise;
-    const bool fits = table.sourceSeed == source && table.deviceSeed == device && slot.uses <= mostUses;
+    const bool fits = isFor(table, source, device) && slot.uses <= mostUses;
     if (blueNoise ? isBlueNoise : !isBlueNoise && fits) return &slot;
   }
   return nullptr;
@@ -195,10 +201,10 @@ OSErr MakeRemapTable(CTabHandle source, GDHandle device, Handle* table, std::uin
   if (!device) device = GetGDevice();
   if (!*device) return paramErr;
   const PixMap& pixels = **(**device).pixMap;
-  const std::uint32_t sourceSeed = seedOfSource(source), deviceSeed = (**pixels.colorTable).seed;
+  const std::uint32_t sourceSeed = seedOfSource(source);
   const bool blueNoise = flags & remapTableIsBlueNoise;
   if (!blueNoise && sourceSeed == 0 && hasDirectColors(pixels)) return noErr;
-  if (RemapSlot* slot = findShared(sourceSeed, deviceSeed, blueNoise)) {
+  if (RemapSlot* slot = findShared(sourceSeed, pixels, blueNoise)) {
     ++slot->uses;
     slot->mark = recentlyUsed;
     *table = slot->table;
@@ -215,7 +221,8 @@ OSErr MakeRemapTable(CTabHandle source, GDHandle device, Handle* table, std::uin
     *table = made.release();
     if (!blueNoise) {
       headOf(*table).sourceSeed = sourceSeed;
-      headOf(*table).deviceSeed = deviceSeed;
+      headOf(*table).deviceSeed = (**pixels.colorTable).seed;
+      headOf(*table).pixelSize = pixels.pixelSize;
     }
     share(*table);
   }
@@ -235,8 +242,7 @@ OSErr UpdateRemapTable(CTabHandle source, GDHandle device, Handle* table, std::u
     if (head.flags & remapTableIsBlueNoise) return noErr;
     const PixMap& pixels = **(**(device ? device : GetGDevice())).pixMap;
     const bool isNeeded = seedOfSource(source) || !hasDirectColors(pixels);
-    if (isNeeded && head.sourceSeed == seedOfSource(source) &&
-        head.deviceSeed == (**pixels.colorTable).seed) {
+    if (isNeeded && isFor(head, seedOfSource(source), pixels)) {
       if (!(head.flags & remapTableChangesNothing)) *result = remapIsNeeded;
       return noErr;
     }

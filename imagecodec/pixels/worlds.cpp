@@ -5,6 +5,7 @@
 
 #include "host/grevel/devices.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/replacing_worlds.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
@@ -190,8 +191,15 @@ OSErr KMNewGWorldFromPtr(GWorldPtr* world, OSType pixelFormat, const Rect* bound
 OSErr KMUpdateGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTabHandle colors,
                      GDHandle device, std::uint32_t flags) {
   InitCodecManager();
-  const auto depth = static_cast<std::int16_t>(isDepth(pixelFormat) ? pixelFormat : 32);
-  return UpdateGWorld(world, depth, bounds, colors, device, flags);
+  if (!world || !IsValidPort(*world)) return paramErr;
+  const PixMap& map = **GetPortPixMap(*world);
+  if (isDepth(pixelFormat) && isDepth(formatOf(map))) {
+    return UpdateGWorld(world, static_cast<std::int16_t>(pixelFormat), bounds, colors, device, flags);
+  }
+  if (formatOf(map) == pixelFormat && bounds && map.bounds == *bounds) return noErr;
+  GWorldPtr fresh = nullptr;
+  const OSErr error = KMNewGWorld(&fresh, pixelFormat, bounds, colors, device, flags);
+  return error == noErr ? ReplaceGWorld(*world, fresh) : error;
 }
 
 OSErr NewImageGWorld(GWorldPtr* world, ImageDescriptionHandle description, std::uint32_t flags) {

@@ -18,7 +18,7 @@ enum RemapFlags : std::uint16_t {
 // the device.
 struct RemapTable {
   std::uint32_t sourceSeed, deviceSeed;
-  std::int16_t reserved;
+  std::int16_t pixelSize;  // of the device
   std::uint16_t flags;
 };
 static_assert(sizeof(RemapTable) == 12);

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/chromel.h"
+#include "host/memory.h"
 #include "host/mirel/data.h"
 #include "host/mirel/owned.h"
 #include "host/mirel/string.h"
@@ -133,6 +134,17 @@ TEST(ImageProperties, MakeAProfileOfTheColours) {
   ASSERT_EQ(set(description, 'iccp', own.get()), noErr);
   ASSERT_EQ(get(description, 'iccp', made.out()), noErr);
   EXPECT_TRUE(MREqual(made, own));
+}
+
+TEST(ImageProperties, AreReadAsTheyWereSetBesideAProfile) {
+  const TestDescription description;
+  const ColorParameters first{'nclc', 1, 1, 1}, second{'nclc', 6, 1, 6};
+  ASSERT_EQ(set(description, 'nclc', first), noErr);
+  OwnedHandle profile;
+  ASSERT_EQ(QRMemPtrToHand("profa profile", profile.out(), 13), noErr);
+  ASSERT_EQ(AddImageDescriptionExtension(description, profile, 'colr'), noErr);
+  ASSERT_EQ(set(description, 'nclc', second), noErr);
+  EXPECT_EQ(+valueOf<ColorParameters>(description, 'nclc').matrix, 6);
 }
 
 TEST(ImageProperties, GiveAColourSpace) {

@@ -117,6 +117,9 @@ TEST(Worlds, DrawIntoTheCallersPixels) {
   const Rect larger{0, 0, 30, 40};
   EXPECT_EQ(KMUpdateGWorld(&world, '2vuy', &larger, nullptr, nullptr, 0), noErr);
   EXPECT_EQ((**GetPortPixMap(world)).bounds, larger);
+  EXPECT_EQ((**GetPortPixMap(world)).pixelFormat.to<OSType>(), OSType{'2vuy'});
+  EXPECT_EQ(KMUpdateGWorld(&world, 32, &larger, nullptr, nullptr, 0), noErr);
+  EXPECT_EQ((**GetPortPixMap(world)).pixelSize, 32);
   DisposeGWorld(world);
   ASSERT_EQ(KMNewGWorldFromPtr(&world, 24, &bounds, nullptr, nullptr, 0, pixels, 64), noErr);
   EXPECT_EQ((**GetPortPixMap(world)).pixelSize, 24);

@@ -5,6 +5,7 @@
 #include "host/grevel/colors/color_tables.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/port.h"
+#include "host/grevel/replacing_worlds.h"
 #include "host/grevel/screens/new_device.h"
 #include "host/memory.h"
 
@@ -95,24 +96,28 @@ OSErr NewGWorld(GWorldPtr* out, std::int16_t depth, const Rect* bounds, CTabHand
 OSErr UpdateGWorld(GWorldPtr* world, std::int16_t depth, const Rect* bounds, CTabHandle colors,
                    GDHandle device, std::uint32_t flags) {
   if (!world || !IsValidPort(*world) || !(**world).itsDevice()) return setDrawingError(paramErr);
-  GrevelPort& port = **world;
   const int known = depthOf(depth);
-  if (known && bounds && isInForm(port, known, *bounds, colors, device, flags)) return setDrawingError(noErr);
+  if (known && bounds && isInForm(**world, known, *bounds, colors, device, flags))
+    return setDrawingError(noErr);
   GWorldPtr fresh;
   const OSErr error = NewGWorld(&fresh, depth, bounds, colors, device, flags);
-  if (error != noErr) return error;
+  return error == noErr ? ReplaceGWorld(*world, fresh) : error;
+}
+
+OSErr ReplaceGWorld(GWorldPtr world, GWorldPtr fresh) {
+  if (!IsValidPort(world) || !IsValidPort(fresh) || !world->itsDevice()) return setDrawingError(paramErr);
   // The records stay where they are, because callers have their handles.
-  std::swap(**port.ownPixMap, **fresh->ownPixMap);
-  if (port.ownsDevice && fresh->ownsDevice) {
-    std::swap(**port.itsDevice(), **fresh->itsDevice());
+  std::swap(**world->ownPixMap, **fresh->ownPixMap);
+  if (world->ownsDevice && fresh->ownsDevice) {
+    std::swap(**world->itsDevice(), **fresh->itsDevice());
   } else {
-    std::swap(port.device, fresh->device);
-    std::swap(port.ownsDevice, fresh->ownsDevice);
+    std::swap(world->device, fresh->device);
+    std::swap(world->ownsDevice, fresh->ownsDevice);
   }
-  port.bounds = fresh->bounds;
-  port.visible = std::move(fresh->visible);
+  world->bounds = fresh->bounds;
+  world->visible = std::move(fresh->visible);
   DisposeGWorld(fresh);
-  if (currentPort() == &port) SetGWorld(&port, nullptr);  // its device may be another one now
+  if (currentPort() == world) SetGWorld(world, nullptr);  // its device may be another one now
   return setDrawingError(noErr);
 }
 
