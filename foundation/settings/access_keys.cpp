@@ -43,7 +43,7 @@ std::string_view bytesOf(Handle handle) {
 
 KMAtom findKey(KMAtomContainer container, KMAtom keys, Handle key) {
   for (std::int16_t i = 1; KMAtom atom = KMFindChildByIndex_priv(container, keys, 'acky', i, nullptr); ++i) {
-    if (isSameText(dataOf(container, atom), bytesOf(key))) return atom;
+    if (dataOf(container, atom) == bytesOf(key)) return atom;
   }
   return 0;
 }

@@ -88,10 +88,7 @@ class OpenFork {
 // the next save would then lose what is in it.
 OSErr readContainer(const FSSpec& file, KMAtomContainer* container) {
   const OpenFork fork(file, openForReading);
-  if (fork.error == fnfErr) {
-    const OSErr error = FSReplaceData(&file, nullptr, 0, true);
-    return error != noErr ? error : KMNewAtomContainer_priv(container);
-  }
+  if (fork.error == fnfErr) return KMNewAtomContainer_priv(container);
   if (fork.error != noErr) return fork.error;
   std::int64_t size = 0;
   OSErr error = FSGetForkSize(fork.reference, &size);
@@ -112,7 +109,8 @@ OSErr readContainer(const FSSpec& file, KMAtomContainer* container) {
 OSErr loadAgainIfChanged() {
   FSSpec file;
   OSErr error = getPreferenceFileName(&file);
-  if (error != noErr) return error;
+  // Nothing can be saved then, but there is nothing to be lost either.
+  if (error != noErr) return loaded.container ? OSErr{noErr} : KMNewAtomContainer_priv(&loaded.container);
   if (loaded.container) {
     if (isSameFile(infoOf(file), loaded.info)) return noErr;
     QRMemDisposeHandle(loaded.container);

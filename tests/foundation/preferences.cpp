@@ -145,6 +145,18 @@ TEST(Preferences, StrangeFilesCountAsEmpty) {
   EXPECT_EQ(fs::file_size(file()), 32u + 23);
 }
 
+// A guest, or a program that may only read: it plays all the same.
+TEST(Preferences, AreEmptyWhereNothingCanBeWritten) {
+  const fs::path folder = file().parent_path();
+  fs::remove_all(folder);
+  std::ofstream(folder) << "a file, in which there can be no other one";
+  EXPECT_EQ(stored('test'), "");
+  OwnedContainer container;
+  KMNewAtomContainer_priv(container.out());
+  KMInsertChild_priv(container, 0, 'test', 1, 0, 1, "x", nullptr);
+  EXPECT_NE(SetKinemoPreference_priv('test', container), 0);
+}
+
 TEST(Preferences, GetsNest) {
   KMAtomContainer first = nullptr, second = nullptr;
   ASSERT_EQ(GetKinemoPreferencesForReading_priv(&first), 0);
@@ -173,6 +185,11 @@ TEST(AccessKeys, OfTheProgramComeBeforeThoseOfTheUser) {
   registerKey("movies", "user", true);
   registerKey("movies", "program", false);
   registerKey("Movies", "program", false);
+  registerKey("films", "secret", false);
+  registerKey("films", "SECRET", false);
+  OwnedContainer both;
+  ASSERT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\5films"), 0, both.out()), 0);
+  EXPECT_EQ(KMCountChildrenOfType_priv(both, 0, 'acky'), 2) << "capitals count";
   OwnedContainer keys;
   ASSERT_EQ(KMGetAccessKeys_priv(reinterpret_cast<const unsigned char*>("\6movies"), 0, keys.out()), 0);
   EXPECT_EQ(KMCountChildrenOfType_priv(keys, 0, 'acky'), 2);
