@@ -50,6 +50,7 @@ struct MoviesPerThreadStorage {
   KMAtomContainer movieErrorList = nullptr;
 
   std::uint32_t enterNesting = 0;
+  std::int32_t modeBeforeEntering = 0;  // which components the thread could open
   void* toolboxBlock = nullptr;
   KMStorageDisposer toolboxDisposer = nullptr;
 };

@@ -7,6 +7,7 @@
 #include "movie/movie.h"
 #include "movie/next_task.h"
 #include "movie/tasking.h"
+#include "movie/time_base.h"
 
 namespace {
 
@@ -155,7 +156,9 @@ void frequentlyTaskMovies(EventLoopTimerRef timer, void*) {
     const MovieListEntry entry = movieListEntry(i);
     if (!isMovie(entry.movie) || (hasGlobals && entry.applicationID != GetAppID())) continue;
     const MovieType* movie = *entry.movie;
-    if (!movie->active || movie->rate == 0) continue;
+    // Its own rate follows that of its time base only when it is tasked.
+    const bool stands = movie->rate == 0 && GetTimeBaseRate_priv(movie->timeBase) == 0;
+    if (!movie->active || stands) continue;
     TaskMovie_priv(entry.movie,
                    movie->tasking.portOriginSaved ? movieTaskCheckPortOrigin : movieTaskScreenLocked,
                    nullptr);

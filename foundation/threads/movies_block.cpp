@@ -48,14 +48,19 @@ MoviesPerThreadStorage* MoviesGetPerThreadStorage() { return moviesBlock(2); }
 OSErr EnterMoviesOnThread_priv(std::uint32_t flags) {
   MoviesPerThreadStorage* block = moviesBlock(kmStorageMakePrivate);
   if (!block) return memFullErr;
-  if (++block->enterNesting == 1 && !(flags & 0x1)) KMSetComponentsThreadMode(1);
+  if (++block->enterNesting > 1) return noErr;
+  block->modeBeforeEntering = KMGetThreadGuardMode();
+  if (!(flags & 0x1)) KMSetComponentsThreadMode(1);
   return noErr;
 }
 
 OSErr ExitMoviesOnThread_priv() {
   MoviesPerThreadStorage* block = moviesBlock(kmStorageOwnOnly | kmStorageKnownThreadsOnly);
   if (!block || block->enterNesting == 0) return noMoviesOnThread;
-  if (--block->enterNesting == 0) KMReleasePerThreadStorage(1, kmStorageMakeShared);
+  if (--block->enterNesting > 0) return noErr;
+  const std::int32_t mode = block->modeBeforeEntering;
+  KMReleasePerThreadStorage(1, kmStorageMakeShared);
+  KMSetComponentsThreadMode(mode);
   return noErr;
 }
 

@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "foundation/atoms.h"
+#include "host/components.h"
+#include "kinemo/library.h"
 
 namespace {
 
@@ -87,4 +89,16 @@ TEST(ThreadStorage, EverythingWorksWhileAThreadEnds) {
     add(nullptr, false);
   }).join();
   EXPECT_EQ(KMCountChildrenOfType_priv(container, 0, 'item'), 2);
+}
+
+TEST(ThreadStorage, ThreadsOpenWhatTheyCouldOpenBefore) {
+  EnterMovies();
+  const std::int32_t before = QRGetComponentsThreadMode();
+  ASSERT_EQ(EnterMoviesOnThread(0), noErr);
+  ASSERT_EQ(EnterMoviesOnThread(0), noErr);
+  EXPECT_EQ(ExitMoviesOnThread(), noErr);
+  EXPECT_NE(QRGetComponentsThreadMode(), before);
+  EXPECT_EQ(ExitMoviesOnThread(), noErr);
+  EXPECT_EQ(QRGetComponentsThreadMode(), before);
+  ExitMovies();
 }
