@@ -90,10 +90,11 @@ struct KMSLog : KeptRecord {
     flags = wanted;
     if (hasKey("kms_log_toconsole")) flags |= kmsLogToConsole;
     if (hasKey("kms_log_onlyconsole")) flags |= kmsLogOnlyToConsole;
-    if (!hasKey("kms_log_sep_files")) return;
+    const char* const wantsFiles = "kms_log_sep_files";  // with any value
+    if (!KMDebugKeysGetString_priv(wantsFiles, 0, nullptr, nullptr, nullptr, logKeyMode)) return;
     constexpr std::int32_t usualKilobytes = 200;
     std::int32_t kilobytes = usualKilobytes;
-    KMDebugKeysGetInteger_priv("kms_log_sep_files", &kilobytes, usualKilobytes, nullptr, logKeyMode);
+    KMDebugKeysGetInteger_priv(wantsFiles, &kilobytes, usualKilobytes, nullptr, logKeyMode);
     flags |= kmsLogSeparateFiles;
     limit = static_cast<std::uint32_t>(std::max(kilobytes, 1)) * 1024;
   }
@@ -177,16 +178,18 @@ OSErr makeLog(const FSSpec* file, std::string name, std::uint32_t flags, KMSLogR
   *log = nullptr;
   auto* const made = makeRecord<KMSLog>();
   if (!made) return memFullErr;
-  made->setFlags(flags);
-  OSErr error = noErr;
-  if (file) {
-    made->file = *file;
-  } else if (!(made->flags & kmsLogOnlyToConsole)) {
-    if (flags & kmsLogIsDated) name = dated(name);
-    if (flags & kmsLogSeparateFiles) name += "000";
-    error = findLogFile(name, &made->file);
-  }
-  if (error == noErr) error = made->open();
+  OSErr error = withoutExceptions([&]() -> OSErr {
+    made->setFlags(flags);
+    OSErr found = noErr;
+    if (file) {
+      made->file = *file;
+    } else if (!(made->flags & kmsLogOnlyToConsole)) {
+      if (flags & kmsLogIsDated) name = dated(name);
+      if (flags & kmsLogSeparateFiles) name += "000";
+      found = findLogFile(name, &made->file);
+    }
+    return found == noErr ? made->open() : found;
+  });
   if (error == noErr && !liveLogs.add(made)) error = memFullErr;
   if (error == noErr) {
     *log = made;
@@ -213,7 +216,7 @@ void writeGlobalLogs() {
 
 OSErr KMSLogNewLog(const char* name, std::uint32_t flags, KMSLogRef* log) {
   if (!name || !log) return paramErr;
-  return makeLog(nullptr, name, flags, log);
+  return withoutExceptions([&] { return makeLog(nullptr, name, flags, log); });
 }
 OSErr KMSLogNewLogFromSpec(const FSSpec* file, std::uint32_t flags, KMSLogRef* log) {
   if (!log) return paramErr;

@@ -66,16 +66,18 @@ OSErr KMSIsModemConnection(const char* server, bool* isModem) {
 }
 
 OSErr KMSIsModemConnectionWithURL(const char* url, std::uint32_t length, bool* isModem) {
-  constexpr std::int32_t tooLong = 256;
-  const char* start = nullptr;
-  std::int32_t hostLength = 0;
-  if (!url || length > 0x7FFFFFFF ||
-      !INet_ParseURLServer(url, static_cast<std::int32_t>(length), &start, &hostLength, nullptr, nullptr) ||
-      hostLength == 0 || hostLength >= tooLong) {
-    return paramErr;
-  }
-  const std::string host(start, static_cast<std::size_t>(hostLength));
-  return KMSIsModemConnection(host.c_str(), isModem);
+  return withoutExceptions([&]() -> OSErr {
+    constexpr std::int32_t tooLong = 256;
+    const char* start = nullptr;
+    std::int32_t hostLength = 0;
+    if (!url || length > 0x7FFFFFFF ||
+        !INet_ParseURLServer(url, static_cast<std::int32_t>(length), &start, &hostLength, nullptr, nullptr) ||
+        hostLength == 0 || hostLength >= tooLong) {
+      return paramErr;
+    }
+    const std::string host(start, static_cast<std::size_t>(hostLength));
+    return KMSIsModemConnection(host.c_str(), isModem);
+  });
 }
 
 OSErr KMSPrefsGetInstantOnSettings(KMSInstantOnSettings* settings, std::uint32_t) {

@@ -120,9 +120,11 @@ OSErr KMSNetworkThreadRelease(KMSNetworkThreadRef thread) { return check(thread)
 
 OSErr KMSNetworkThreadAddCallback(KMSNetworkThreadRef thread, KMSNetworkThreadCallback* callback) {
   if (const OSErr error = check(thread)) return error;
-  callback->id = KMSGetLocalUniqueID();
-  networkThread().add(*callback);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    callback->id = KMSGetLocalUniqueID();
+    networkThread().add(*callback);
+    return noErr;
+  });
 }
 OSErr KMSNetworkThreadCancelCallback(KMSNetworkThreadRef thread, const KMSNetworkThreadCallback* callback) {
   if (const OSErr error = check(thread)) return error;

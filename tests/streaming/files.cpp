@@ -5,11 +5,15 @@
 #include <clocale>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 
+#include "host/memory.h"
 #include "kinemo/bandwidth_cache.h"
 #include "kinemo/library.h"
 #include "kinemo/streaming_logs.h"
+#include "kinemo/streaming_preferences.h"
+#include "kinemo/streaming_threads.h"
 #include "streaming/network/network_interfaces.h"
 #include "tests/support/host_folder.h"
 
@@ -53,6 +57,48 @@ TEST(StreamingLogs, KeepWhatIsWritten) {
   KMSLogRelease(log);
   EXPECT_TRUE(findFile("empty").empty());
   EXPECT_EQ(KMSLogWriteEOL(nullptr, 0), paramErr);
+  ExitMovies();
+}
+
+// Whatever cannot be had, the program goes on.
+TEST(StreamingCalls, OutliveShortMemory) {
+  EnterMovies();
+  KMSNetworkThreadRef thread = nullptr;
+  ASSERT_EQ(KMSNetworkThreadCreate(0, &thread), noErr);
+  constexpr char name[] = "a name that is too long to lie within a string";
+  constexpr char url[] = "rtsp://a.server.whose.name.is.long.example/movie";
+  const auto release = [](KMSLogRef log) {
+    if (log) KMSLogRelease(log);
+  };
+  const std::function<void()> calls[] = {
+      [&] {
+        KMSLogRef log = nullptr;
+        KMSLogNewLog(name, kmsLogIsDated, &log);
+        release(log);
+      },
+      [&] {
+        KMSLogRef log = nullptr;
+        KMSLogNewLogForInstance(nullptr, name, 0, &log);
+        release(log);
+      },
+      [&] {
+        KMSNetworkThreadCallback callback{
+            [](Word, Word, Word, Word) -> std::int32_t { return kmsRemoveCallback; }, {}, 0, 0};
+        KMSNetworkThreadAddCallback(thread, &callback);
+        KMSNetworkThreadCancelCallback(thread, &callback);
+      },
+      [&] {
+        bool isModem = false;
+        KMSIsModemConnectionWithURL(url, sizeof url - 1, &isModem);
+      },
+  };
+  for (const auto& call : calls) {
+    for (int n = 1;; ++n) {
+      const MemoryFailure failure(n);
+      call();
+      if (!failure.happened()) break;
+    }
+  }
   ExitMovies();
 }
 
