@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "foundation/arithmetic.h"
+#include "foundation/movie_list.h"
 #include "host/clock.h"
 #include "host/fixed.h"
 #include "kinemo/calls/clock.h"
@@ -119,7 +120,9 @@ static bool UpdateTimeBaseTimeForRateChange(TimeBase base, Fixed rate, const Rat
 }
 
 void changeRate(TimeBase base, Fixed rate, const RateChangeTime& when) {
-  if (UpdateTimeBaseTimeForRateChange(base, rate, when)) announceRateChange(base);
+  if (!UpdateTimeBaseTimeForRateChange(base, rate, when)) return;
+  announceRateChange(base);
+  if (rate != 0) wakeFrequentTimer();  // a movie may follow
 }
 
 Fixed GetTimeBaseRate_priv(TimeBase base) { return base->rate; }

@@ -185,6 +185,11 @@ TEST(FrequentTimer, ServesMoviesThatPlay) {
   EXPECT_GT(tasksInASecond(), 0);
   SetMovieActive(movie, false);
   EXPECT_EQ(tasksInASecond(), 0);
+  SetMovieActive(movie, true);
+  SetMovieRate(movie, 0);
+  tasksInASecond();
+  SetTimeBaseRate(GetMovieTimeBase(movie), 0x10000);
+  EXPECT_GT(tasksInASecond(), 10) << "whoever starts several at once starts their time bases";
 }
 
 TEST(FrequentTimer, RestsWhileNothingPlays) {
