@@ -245,6 +245,13 @@ std::int32_t sendProperties(KMDataObject object, OSType id, KMDataObjectProperty
   return KMDataObjectSendMessage(object, 'prop', id, items);
 }
 
+std::int32_t sendProperty(KMDataObject object, OSType id, KMDataObjectPropertyItem* item) {
+  KMDataObjectPropertyItemSet items{1, item};
+  const std::int32_t result = sendProperties(object, id, &items);
+  if (result != noErr || item->result != noErr) return result != noErr ? result : item->result;
+  return item->flags & propertyHandled ? noErr : noSuchProperty;
+}
+
 }  // namespace
 
 std::int32_t KMDataObjectSendMessage(KMDataObject object, OSType messageClass, OSType id, void* parameters) {
@@ -274,8 +281,7 @@ std::int32_t KMDataObjectSetPropertiesBulk(KMDataObject object, KMDataObjectProp
 std::int32_t KMDataObjectGetProperty(KMDataObject object, OSType propertyClass, OSType property, OSType* type,
                                      std::uint32_t size, void* value, std::uint32_t* actualSize) {
   KMDataObjectPropertyItem item{propertyClass, property, 0, size, value, noErr, 0};
-  KMDataObjectPropertyItemSet items{1, &item};
-  const std::int32_t result = sendProperties(object, 'get ', &items);
+  const std::int32_t result = sendProperty(object, 'get ', &item);
   if (result != noErr) return result;
   if (type) *type = item.type;
   if (actualSize) *actualSize = item.size;
@@ -285,8 +291,7 @@ std::int32_t KMDataObjectGetProperty(KMDataObject object, OSType propertyClass, 
 std::int32_t KMDataObjectSetProperty(KMDataObject object, OSType propertyClass, OSType property, OSType type,
                                      std::uint32_t size, const void* value) {
   KMDataObjectPropertyItem item{propertyClass, property, type, size, const_cast<void*>(value), noErr, 0};
-  KMDataObjectPropertyItemSet items{1, &item};
-  return sendProperties(object, 'set ', &items);
+  return sendProperty(object, 'set ', &item);
 }
 
 // --- For dispatch procedures

@@ -75,22 +75,23 @@ OSErr addEntries(MRTypeRef entries, MRAllocatorRef allocator, MRMutableDictionar
   return noErr;
 }
 
-// One kind of a description and of that of the class above it, whose entries win. NULL leaves the kind out.
+// One kind of a description and of that of the class above it, whose entries win. NULL when neither has
+// the kind.
 Dictionary MergeInterfacePListsFcn(MRStringRef kind, MRAllocatorRef allocator, MRDictionaryRef first,
                                    MRDictionaryRef second) {
   MRDictionaryRef interface = interfaceIn(first);
   if (!interface) return {};
   MutableDictionary result = newDictionary(allocator);
   if (!result) return {};
-  MRTypeRef entries = valueOfAnyCase(interface, kind);
-  if (entries && addEntries(entries, allocator, result) != noErr) return {};
-  if (second) {
-    MRDictionaryRef superInterface = interfaceIn(second);
-    entries = superInterface ? valueOfAnyCase(superInterface, kind) : nullptr;
-    if (!entries || addEntries(entries, allocator, result) != noErr) return {};
-  } else if (!entries) {
-    return {};
+  MRDictionaryRef superInterface = second ? interfaceIn(second) : nullptr;
+  bool isThere = false;
+  for (MRDictionaryRef each : {interface, superInterface}) {
+    MRTypeRef entries = each ? valueOfAnyCase(each, kind) : nullptr;
+    if (!entries) continue;
+    if (addEntries(entries, allocator, result) != noErr) return {};
+    isThere = true;
   }
+  if (!isThere) return {};
   return Dictionary(MRDictionaryCreateCopy(allocator, result));
 }
 

@@ -48,15 +48,21 @@ std::int32_t getPropertyFor(ComponentMessage message, ComponentInstance instance
 std::int32_t setPropertyFor(ComponentMessage message, ComponentInstance instance, const PropertyName& name,
                             const PropertyInfo& info) {
   if (!(info.flags & propertyIsWritable)) return propertyIsReadOnly;
-  alignas(std::max_align_t) char value[512] = {};
-  std::uint32_t size = 0;
-  const OSErr error = GetNamedComponentMessageParameter(message, 0, 'data', info.type, sizeof value, value,
-                                                        nullptr, &size, 0);
-  if (error != noErr) return error;
-  const auto result = static_cast<std::int32_t>(
-      KMSetComponentProperty(instance, name.propertyClass, name.property, size, value));
-  letGoOfReadParameter(message, 'data', info.type, value);
-  return result;
+  // How long a text becomes in another type is not known beforehand.
+  constexpr std::uint32_t usualRoom = 512, mostRoom = 1 << 24;
+  for (std::uint32_t room = usualRoom;; room *= 4) {
+    const std::unique_ptr<char[]> value(new (std::nothrow) char[room]());
+    if (!value) return memFullErr;
+    std::uint32_t size = 0;
+    const OSErr error = GetNamedComponentMessageParameter(message, 0, 'data', info.type, room, value.get(),
+                                                          nullptr, &size, 0);
+    if (error == bufferTooSmall && room < mostRoom) continue;
+    if (error != noErr) return error;
+    const auto result = static_cast<std::int32_t>(
+        KMSetComponentProperty(instance, name.propertyClass, name.property, size, value.get()));
+    letGoOfReadParameter(message, 'data', info.type, value.get());
+    return result;
+  }
 }
 
 // For components that know properties but no messages.

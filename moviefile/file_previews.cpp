@@ -234,7 +234,9 @@ OSErr MakeFilePreview(std::int16_t reference, Word progress) {
   }
   std::int16_t id = 0;
   type = 0;  // a maker that failed may have set it
-  error = static_cast<OSErr>(PreviewMakePreviewReference(maker, &type, &id, &file));
+  const ComponentResult older = PreviewMakePreviewReference(maker, &type, &id, &file);
+  if (notImplemented(older)) return error;
+  error = static_cast<OSErr>(older);
   if (error != noErr || type == 0) return error;
   const CurrentResourceFile current(fork.reference());
   error = addReference(type, id);

@@ -14,7 +14,7 @@ OSErr readWhole(std::int64_t* result, const char* text, std::uint32_t length, co
   const char* at = text;
   *result = scanWhole(at, text + length).value();
   if (end) *end = at;
-  return at != text ? noErr : unsupportedConversion;
+  return at != text && isDigit(at[-1]) ? noErr : unsupportedConversion;
 }
 
 OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, const char** end) {
@@ -22,7 +22,8 @@ OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, cons
   const char* at = SkipCharBuffWhite(text, &length);
   const bool isNegative = length > 0 && *at == '-';
   if (length > 0 && (*at == '-' || *at == '+')) at = SkipCharBuffWhite(at + 1, &--length);
-  if (length == 0) return unsupportedConversion;
+  const char* const digits = length > 0 && *at == '.' ? at + 1 : at;
+  if (digits >= at + length || !isDigit(*digits)) return unsupportedConversion;
   std::int64_t value = 0;
   if (!scanFixed(at, at + length, &value)) return unsupportedConversion;
   *result = static_cast<Fixed>(std::clamp<std::int64_t>(isNegative ? -value : value, INT32_MIN, INT32_MAX));
@@ -83,7 +84,8 @@ static bool readHexColor(RGBColor* result, const char* digits, const char* last,
   const auto count = behind - digits;
   if (count != 3 && count != 6 && count != 9 && count != 12) return false;
   for (std::uint16_t* component : {&result->red, &result->green, &result->blue}) {
-    *component = static_cast<std::uint16_t>(char2Num(digits[0]) * 16 + (count > 3 ? char2Num(digits[1]) : 0));
+    const int eightBits = char2Num(digits[0]) * 16 + (count > 3 ? char2Num(digits[1]) : 0);
+    *component = static_cast<std::uint16_t>(eightBits * 256);
     digits += count / 3;
   }
   if (end) *end = behind;

@@ -10,10 +10,10 @@
 
 namespace coercion {
 
-// Blanks, a sign and digits, of which some must be there; without digits the number is 0.
+// Blanks, a sign and digits.
 OSErr readWhole(std::int64_t* result, const char* text, std::uint32_t length, const char** end);
 
-// Limited to the range of Fixed. 0 for a text that begins with something else.
+// Limited to the range of Fixed.
 OSErr CharBuff2Fixed(Fixed* result, const char* text, std::uint32_t length, const char** end);
 
 // Also "inf" and "nan".
@@ -25,7 +25,7 @@ OSErr CharBuff2Boolean(bool* result, const char* text, std::uint32_t length);
 // A number, or up to four characters: "ab" is 0x00006162.
 OSErr CharBuff2OSType(OSType* result, const char* text, std::uint32_t length, const char** end);
 
-// "#ff8000" (components up to 255), a name, "65535, 0, 0" or "rgb(65535, 0, 0)".
+// "#ff8000", a name, "65535, 0, 0" or "rgb(65535, 0, 0)".
 OSErr CharBuff2RGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end);
 // A name or the beginning of one; of several the last counts. paramErr when there is none.
 OSErr ColorNameToRGBColor(RGBColor* result, const char* text, std::uint32_t length, const char** end);

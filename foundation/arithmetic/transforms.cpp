@@ -241,7 +241,8 @@ std::int16_t TransformPoints(const MatrixRecord* matrix, Point* points, std::int
   std::int16_t result = noErr;
   for (Point* point = points; point < points + count; ++point) {
     FixedPoint mapped{point->h * one, point->v * one};
-    result = TransformFixedPoints(matrix, &mapped, 1);
+    const std::int16_t error = TransformFixedPoints(matrix, &mapped, 1);
+    if (result == noErr) result = error;
     *point = {FixRound(mapped.y), FixRound(mapped.x)};
   }
   return result;

@@ -41,7 +41,9 @@ OSErr NewURLDataReferenceFromURLMRStringInternal(MRStringRef url, Handle* dataRe
   return answer(noErr, 'url ', type);
 }
 
-OSErr fromURL(MRURLRef url, std::uint32_t flags, Handle* dataRef, OSType* type) {
+OSErr fromURL(MRURLRef given, std::uint32_t flags, Handle* dataRef, OSType* type) {
+  const URL absolute(MRURLCopyAbsoluteURL(given));
+  const MRURLRef url = absolute ? MRURLRef{absolute} : given;
   if (KMMRURLHasFileSchemeTag(url) && !(flags & keepFileURL))
     return answer(KMMRURLToAlias(url, dataRef), 'alis', type);
   MRStringRef text = MRURLGetString(url);

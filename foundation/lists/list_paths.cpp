@@ -1,5 +1,7 @@
 // Paths of elements, such as "track.3.name[2]", and what is matched by them.
 #include <algorithm>
+#include <deque>
+#include <map>
 
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
@@ -61,34 +63,58 @@ OSErr findPath(const AtomView& view, KMAtom base, KMAtom element, bool byIndex, 
   return noErr;
 }
 
-struct Leaf {
-  std::string path;
+// A value, and the element that gets it: which child of which child, because atoms move when values change.
+struct Match {
+  std::vector<std::size_t> place;
   OSType type;
   std::string value;
 };
 
-// All elements without children below one, or that one itself.
-std::vector<Leaf> findLeaves(KMList list, KMAtom element) {
-  const AtomView view(list);
-  std::vector<Leaf> leaves;
-  std::vector<KMAtom> waiting{element};
-  while (!waiting.empty()) {
-    const KMAtom next = waiting.back();
-    waiting.pop_back();
-    const std::vector<KMAtom> children = itemsIn(view, childrenOf(view, next), elements);
-    waiting.insert(waiting.end(), children.rbegin(), children.rend());
-    if (!children.empty()) continue;
-    Leaf leaf;
-    std::int32_t size = 0;
-    getItemTypeAndSize(list, next, elements, &leaf.type, &size);
-    if (findPath(view, element, next, false, &leaf.path) != noErr) continue;
-    if (size > 0) {
-      const char* value = view.contents(firstChildOfType(view, next, elements.data));
-      leaf.value.assign(value, static_cast<std::size_t>(size));
-    }
-    leaves.push_back(std::move(leaf));
+struct Pair {
+  KMAtom from, to;
+  std::vector<std::size_t> place;
+};
+
+// The children of two elements that have the same name, the second one of a name with the second.
+std::vector<Pair> pairChildren(const AtomView& source, const AtomView& target, const Pair& parents,
+                               const std::vector<KMAtom>& children) {
+  const std::vector<KMAtom> others = itemsIn(target, childrenOf(target, parents.to), elements);
+  std::map<std::string_view, std::deque<std::size_t>> named;
+  for (std::size_t i = 0; i < others.size(); ++i) named[itemName(target, others[i], elements)].push_back(i);
+  std::vector<Pair> pairs;
+  for (const KMAtom child : children) {
+    const auto found = named.find(itemName(source, child, elements));
+    if (found == named.end() || found->second.empty()) continue;
+    Pair pair{child, others[found->second.front()], parents.place};
+    pair.place.push_back(found->second.front());
+    found->second.pop_front();
+    pairs.push_back(std::move(pair));
   }
-  return leaves;
+  return pairs;
+}
+
+std::vector<Match> findMatches(const KMListElement& from, const KMListElement& to) {
+  const AtomView source(from.list), target(to.list);
+  std::vector<Match> matches;
+  std::vector<Pair> waiting{{from.atom, to.atom, {}}};
+  while (!waiting.empty()) {
+    const Pair pair = std::move(waiting.back());
+    waiting.pop_back();
+    const std::vector<KMAtom> children = itemsIn(source, childrenOf(source, pair.from), elements);
+    if (!children.empty()) {
+      const std::vector<Pair> pairs = pairChildren(source, target, pair, children);
+      waiting.insert(waiting.end(), pairs.rbegin(), pairs.rend());
+      continue;
+    }
+    OSType type = 0, wanted = 0;
+    std::int32_t size = 0;
+    getItemTypeAndSize(from.list, pair.from, elements, &type, &size);
+    getItemTypeAndSize(to.list, pair.to, elements, &wanted, nullptr);
+    if (size == 0 || (wanted != type && wanted != emptyElement)) continue;
+    const char* value = source.contents(firstChildOfType(source, pair.from, elements.data));
+    matches.push_back({pair.place, type, std::string(value, static_cast<std::size_t>(size))});
+  }
+  return matches;
 }
 
 }  // namespace
@@ -123,15 +149,14 @@ OSErr KMListGetElementPathName_priv(KMListElementRef base, KMListElementRef elem
 OSErr KMListSetMatchingElementData_priv(KMListElementRef from, KMListElementRef to) {
   if (!from || !to) return paramErr;
   // All are read first: both may lie in the same list.
-  for (const Leaf& leaf : findLeaves(from->list, from->atom)) {
-    KMListElement target = *to;
-    if (KMListFindChildElementByPathName_priv(to, leaf.path.c_str(), &target) != noErr) continue;
-    OSType type = 0;
-    getItemTypeAndSize(target.list, target.atom, elements, &type, nullptr);
-    if (type != leaf.type && type != emptyElement) continue;
-    if (leaf.value.empty()) return paramErr;
-    const OSErr error = storeItemData(target.list, target.atom, elements, leaf.type,
-                                      static_cast<std::int32_t>(leaf.value.size()), leaf.value.data());
+  for (const Match& match : findMatches(*from, *to)) {
+    KMAtom element = to->atom;
+    for (const std::size_t index : match.place) {
+      const AtomView view(to->list);
+      element = itemsIn(view, childrenOf(view, element), elements)[index];
+    }
+    const OSErr error = storeItemData(to->list, element, elements, match.type,
+                                      static_cast<std::int32_t>(match.value.size()), match.value.data());
     if (error != noErr) return error;
   }
   return noErr;

@@ -1,5 +1,6 @@
 // Lists from XML, which the XML parser component reads.
 #include <algorithm>
+#include <cstring>
 
 #include "foundation/atoms.h"
 #include "foundation/lists/list_items.h"
@@ -12,6 +13,8 @@ namespace {
 constexpr OSErr noParserInstance = -9405;
 
 constexpr std::string_view rootStart = "<kmlist>\n", rootEnd = "\n</kmlist>";
+
+bool isBlank(const char* text) { return !text || text[std::strspn(text, " \t\r\n")] == 0; }
 
 class Translator {
  public:
@@ -65,14 +68,17 @@ class Translator {
   }
 
   // An element holds children or one text. Unless pieces of text become children too, each piece takes the
-  // place of the children before it, and children that of the text before them.
+  // place of the children before it, and children that of the text before them. Indentation is no such piece.
   OSErr writeContents(const XMLContent* contents, int depth) {
     const XMLContent* end = contents;
     while (end->kind != 0) ++end;
-    const char* text = contents->kind == xmlTextContent ? contents->text : nullptr;
+    const auto isBlankText = [](const XMLContent& c) { return c.kind == xmlTextContent && isBlank(c.text); };
+    const XMLContent* first = keepsText_ ? contents : std::find_if_not(contents, end, isBlankText);
+    if (first == end) first = contents;
+    const char* text = first->kind == xmlTextContent ? first->text : nullptr;
     const XMLContent* rest = contents;
-    if (text && !keepsText_) {
-      for (const XMLContent* c = contents; c != end; ++c) rest = c->kind == xmlTextContent ? c + 1 : rest;
+    for (const XMLContent* c = contents; c != end && text && !keepsText_; ++c) {
+      if (c->kind == xmlTextContent && !isBlankText(*c)) rest = c + 1;
     }
     const bool isOneText = text && end - contents == 1;
     const auto isChild = [this](const XMLContent& c) {

@@ -1,4 +1,6 @@
-// Lists as XML. Lines end with a carriage return, and each level is indented by a tab.
+// Lists as XML. Lines end with a carriage return, and each level is indented by a tab. What XML cannot hold
+// is refused.
+#include <algorithm>
 #include <cmath>
 
 #include "foundation/lists/list_items.h"
@@ -6,9 +8,14 @@
 
 namespace {
 
-std::string EncodeSpecialCharacters(std::string_view text) {
+// What would come back as something else stands there as its number.
+std::string EncodeSpecialCharacters(std::string_view text, bool isAttribute) {
   std::string encoded;
   for (char c : text) {
+    if (c == '\r' || (isAttribute && (c == '\n' || c == '\t'))) {
+      encoded += "&#" + std::to_string(c) + ';';
+      continue;
+    }
     switch (c) {
       case '&':
         encoded += "&amp;";
@@ -32,6 +39,20 @@ std::string EncodeSpecialCharacters(std::string_view text) {
   return encoded;
 }
 
+bool isNameCharacter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c < 0;
+}
+bool isXMLName(std::string_view name) {
+  const auto mayFollow = [](char c) {
+    return isNameCharacter(c) || (c >= '0' && c <= '9') || c == '-' || c == '.';
+  };
+  return !name.empty() && isNameCharacter(name[0]) && std::ranges::all_of(name, mayFollow);
+}
+bool isXMLText(std::string_view text) {
+  return std::ranges::none_of(
+      text, [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
+}
+
 // Whole numbers without a point, all others with three digits behind it.
 std::string floatText(float value) {
   Str255 text;
@@ -51,18 +72,18 @@ class Writer {
     if (depth == deepestList) return paramErr;
     const std::string_view name = itemName(view_, element, elements);
     if (!name.empty()) {
+      if (!isXMLName(name)) return paramErr;
       if (breaksLines) xml_.append(static_cast<std::size_t>(depth), '\t');
       xml_ += '<';
       xml_ += name;
-      for (KMAtom attribute : itemsIn(view_, element, attributes)) writeAttribute(attribute);
+      for (KMAtom attribute : itemsIn(view_, element, attributes)) {
+        if (const OSErr error = writeAttribute(attribute); error != noErr) return error;
+      }
       xml_ += '>';
     }
     const std::vector<KMAtom> children = itemsIn(view_, childrenOf(view_, element), elements);
-    if (children.empty()) {
-      xml_ += valueText(element, elements);
-    } else if (const OSErr error = writeChildren(children, depth); error != noErr) {
-      return error;
-    }
+    const OSErr error = children.empty() ? writeValue(element, elements) : writeChildren(children, depth);
+    if (error != noErr) return error;
     if (!name.empty()) {
       xml_ += "</";
       xml_ += name;
@@ -74,10 +95,15 @@ class Writer {
   const std::string& xml() const { return xml_; }
 
  private:
-  void writeAttribute(KMAtom attribute) {
+  OSErr writeAttribute(KMAtom attribute) {
+    const std::string_view name = itemName(view_, attribute, attributes);
+    if (!isXMLName(name)) return paramErr;
     xml_ += ' ';
-    xml_ += itemName(view_, attribute, attributes);
-    xml_ += "=\"" + valueText(attribute, attributes) + '"';
+    xml_ += name;
+    xml_ += "=\"";
+    const OSErr error = writeValue(attribute, attributes);
+    xml_ += '"';
+    return error;
   }
 
   // Between pieces of text a line break would become text itself.
@@ -92,13 +118,17 @@ class Writer {
     return noErr;
   }
 
-  std::string valueText(KMAtom item, const ListItemKind& kind) const {
+  OSErr writeValue(KMAtom item, const ListItemKind& kind) {
     const KMAtom data = firstChildOfType(view_, item, kind.data);
-    if (!data) return {};
-    const OSType type = static_cast<OSType>(view_.at(data).id);
-    if (type == listText) return EncodeSpecialCharacters(atomText(view_, data));
-    if (type != listFloat || view_.contentsSize(data) != sizeof(float)) return {};
-    return floatText(*reinterpret_cast<const Big<float>*>(view_.contents(data)));
+    const OSType type = data ? static_cast<OSType>(view_.at(data).id) : 0;
+    if (type == listText) {
+      const std::string_view text = atomText(view_, data);
+      if (!isXMLText(text)) return paramErr;
+      xml_ += EncodeSpecialCharacters(text, kind.item == attributes.item);
+    } else if (type == listFloat && view_.contentsSize(data) == sizeof(float)) {
+      xml_ += floatText(*reinterpret_cast<const Big<float>*>(view_.contents(data)));
+    }
+    return noErr;
   }
 
   const AtomView view_;

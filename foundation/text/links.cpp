@@ -224,6 +224,7 @@ OSErr parse(std::string_view text, KMAtomContainer parameters, KMAtomContainer* 
   }
   Link link = LinkScanner(text, delimiterByte).link();
   if (!link.url && !link.chapter) {
+    link = {};  // letters in front of a tag mean something, but not those of a plain URL
     link.url = text;
   } else if (link.hasM && link.url) {
     *link.url += clickText(parameter(parameters, 'clik'));

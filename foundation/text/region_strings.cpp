@@ -1,4 +1,6 @@
 // Strings for several regions under one atom.
+#include <algorithm>
+
 #include "foundation/atoms.h"
 #include "foundation/text.h"
 #include "host/errors.h"
@@ -26,8 +28,11 @@ OSErr ITextGetString_priv(KMAtomContainer container, KMAtom parent, std::int16_t
     if (found) *found = static_cast<std::int16_t>(id - 1);
     if (text) {
       std::int32_t length = 0;
-      const OSErr error = KMCopyAtomDataToPtr_priv(container, atom, true, 255, text + 1, &length);
-      text[0] = error == noErr ? static_cast<unsigned char>(length) : 0;
+      void* data = nullptr;
+      if (KMGetAtomDataPtr_priv(container, atom, &length, &data) != noErr) length = 0;
+      length = std::clamp(length, 0, 255);
+      std::copy_n(static_cast<const char*>(data), length, text + 1);
+      text[0] = static_cast<unsigned char>(length);
     }
     return noErr;
   }

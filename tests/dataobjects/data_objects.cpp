@@ -154,6 +154,10 @@ TEST(DataObjects, RectanglesHaveProperties) {
   items.items = &tooSmall;
   EXPECT_EQ(KMDataObjectGetPropertiesBulk(object, &items), 0);
   EXPECT_EQ(tooSmall.result, -210);
+  EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'rect', nullptr, 4, &rect, nullptr), -210);
+  EXPECT_EQ(KMDataObjectGetProperty(object, 0, 'none', nullptr, 8, &rect, nullptr), noSuchProperty);
+  EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'left', 'GVpt', 2, &number), -50);
+  EXPECT_EQ(KMDataObjectSetProperty(object, 0, 'none', 'shor', 2, &number), noSuchProperty);
   KMDataObject copied = nullptr;
   EXPECT_EQ(KMDataObjectCopy(&copied, object, nullptr), -50);
   MRRelease(object);

@@ -63,9 +63,9 @@ TEST(InterfaceDictionaries, EntriesAreFoundByClassAndIdentifier) {
       kind("PROPERTIES", entry("First", "aaaa") + entry("Second", "bbbb", "class") + entry("Third", "aaaa")) +
       kind("Messages", entry("Play", "play")));
   EXPECT_EQ(created(first), "Properties: nrmlbbbb=Second nrmlaaaa=Third; Messages: nrmlplay=Play; ");
-  // The class above wins, and the kinds that it lacks are left out.
+  // The class above wins. What it lacks stays.
   EXPECT_EQ(created(first, description(kind("Properties", entry("Super", "bbbb")))),
-            "Properties: nrmlaaaa=Third nrmlbbbb=Super; ");
+            "Properties: nrmlaaaa=Third nrmlbbbb=Super; Messages: nrmlplay=Play; ");
   EXPECT_EQ(created("no list", "", -50), "none");
   EXPECT_EQ(created(description(kind("Properties", "<dict/>"))), "");
 }

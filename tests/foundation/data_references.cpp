@@ -80,6 +80,13 @@ TEST_F(DataReferences, FromURLs) {
   }
 }
 
+TEST_F(DataReferences, FromRelativeURLs) {
+  const Owned<MRURLRef> base(MRURLCreateWithString(nullptr, string("http://h/dir/"), nullptr));
+  const Owned<MRURLRef> relative(MRURLCreateWithString(nullptr, string("b.mov"), base));
+  EXPECT_EQ(KMNewDataReferenceFromMRURL(relative, 0, ref.handle.out(), &ref.type), noErr);
+  EXPECT_EQ(describe(ref), withZero("url http://h/dir/b.mov"));
+}
+
 TEST_F(DataReferences, FromFullPaths) {
   const std::string path = folder.string() + "/", longest(254, 'x');
   const struct {

@@ -27,9 +27,10 @@ TEST_F(ListReader, ReadsWhatWasWritten) {
     KMListElement b = add(root, "b");
     ASSERT_EQ(KMListInsertNewAttribute_priv(&b, "one", 0, nullptr), 0);
     add(add(b, "c"), "d", "  ");
+    add(root, "e", "two\rlines");
     const std::string before = xml();
-    ASSERT_EQ(read(before, 3), 0);
-    if (flags & 2) continue;
+    ASSERT_EQ(read(before, 4), 0);
+    if (flags == 7) continue;
     EXPECT_EQ(xml(), before + before) << flags;
   }
 }

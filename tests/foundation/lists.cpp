@@ -210,11 +210,26 @@ TEST_F(ElementLists, ValuesAreCopiedToTheSamePaths) {
   ASSERT_EQ(KMListSetMatchingElementData_priv(&source, &target), 0);
   target = at("to");
   EXPECT_EQ(xml(target), "<a>new</a>\r<b>2</b>\r<c>filled</c>\r<in>\r\t<a>inner</a>\r</in>\r");
-  add(at("from"), "empty");
-  add(at("to"), "empty");
+  // One without a value in front, and names that would mean something else in a path.
+  renew(0);
+  add(root, "from");
+  add(root, "to");
+  for (const char* name : {"empty", "a.b", "2", "a", "a"}) {
+    add(at("from"), name, name[0] == 'e' ? nullptr : name);
+    add(at("to"), name);
+  }
   source = at("from");
   target = at("to");
-  EXPECT_EQ(KMListSetMatchingElementData_priv(&source, &target), -50);
+  EXPECT_EQ(KMListSetMatchingElementData_priv(&source, &target), 0);
+  target = at("to");
+  const char* const expected[] = {"", "a.b", "2", "a", "a"};
+  for (std::int16_t i = 0; i < 5; ++i) {
+    KMListElement element = target;
+    char value[8]{};
+    EXPECT_EQ(KMListFindElementByIndex_priv(&target, static_cast<std::int16_t>(i + 1), &element), 0);
+    EXPECT_EQ(KMListCopyElementDataToPtr_priv(&element, true, sizeof value, value, nullptr), 0);
+    EXPECT_STREQ(value, expected[i]);
+  }
 }
 
 TEST_F(ElementLists, AreWrittenAsXML) {
@@ -225,6 +240,11 @@ TEST_F(ElementLists, AreWrittenAsXML) {
     KMListElement element = add(root, "n");
     ASSERT_EQ(KMListSetElementDataAs_priv(&element, 'floa', 4, &number), 0);
     EXPECT_EQ(xml(), "<n>" + std::string(text) + "</n>\r");
+  }
+  for (const auto& [name, text] : {std::pair{"two words", "text"}, {"2", "text"}, {"a", "\x01"}}) {
+    renew(0);
+    add(root, name, text);
+    EXPECT_EQ(KMListWriteToXML_priv(&root, 1, 1, OwnedHandle(QRMemNewHandle(0))), -50) << name;
   }
   renew(1);
   add(root, "a", "x & y");

@@ -83,6 +83,8 @@ TEST(Matrices, PointsThatDoNotFit) {
   const MatrixRecord twice = scale(2 * one, 2 * one);
   EXPECT_EQ(TransformFixedPoints(&twice, &point, 1), -50);
   point = {INT32_MAX, 0};
+  Point corners[] = {{0, 20000}, {0, 1}};  // the first one that does not fit is told
+  EXPECT_EQ(TransformPoints(&twice, corners, 2), -50);
   const MatrixRecord move = translation(one, 0);
   EXPECT_EQ(TransformFixedPoints(&move, &point, 1), 0);
   EXPECT_EQ(point.x, INT32_MAX);

@@ -58,15 +58,14 @@ TEST(RegionStrings, FallBackToOtherRegions) {
   EXPECT_EQ(get(5), "fifth5");
   EXPECT_EQ(get(6), "six6");
   EXPECT_EQ(get(7), "last-1");
+  const std::string title(300, 't');
+  ASSERT_EQ(KMInsertChild(container, 0, 'text', 10, 0, 300, title.data(), nullptr), noErr);
+  EXPECT_EQ(get(9), title.substr(0, 255) + "9");
   EXPECT_NE(KMFindChildByID(container, 0, 'text', 6, nullptr), 0);  // region 5
   EXPECT_EQ(ITextAddString(container, 0, 0, reinterpret_cast<ConstStr255Param>("\4zero")), noErr);
   EXPECT_EQ(get(7), "zero0");
   EXPECT_EQ(ITextRemoveString(container, 0, 5, 0), noErr);
   EXPECT_EQ(get(5), "zero0");
-
-  const std::string tooLong(300, 'x');
-  ASSERT_EQ(KMInsertChild(container, 0, 'text', 100, 0, 300, tooLong.data(), nullptr), noErr);
-  EXPECT_EQ(get(99), "99");
 }
 
 TEST(LineEnds, BecomeTheHosts) {
@@ -142,7 +141,7 @@ TEST(Links, AreTakenApart) {
       {"<u>T<a>T<b>E<#c>", "url =u targ=a chap=c auto0 smap0"},
       {"<u>M<>", "url =u?16,-20 auto0 smap1"},
       {"http://h/a", "url =http://h/a auto0 smap0"},
-      {"Atlas", "url =Atlas auto1 smap0"},
+      {"Atlas", "url =Atlas auto0 smap0"},
       {"<a'>'b>", "url =a'>'b auto0 smap0"},
       {"<'a'>T<#b>", "url ='a' targ=#b auto0 smap0"},
       {"<open", "url =<open auto0 smap0"},
