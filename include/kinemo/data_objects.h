@@ -107,7 +107,8 @@ std::int32_t KMDataObjectSendMessageToInstanceOfClass(KMDataObject object, OSTyp
 std::int32_t KMDataObjectGetPropertiesBulk(KMDataObject object, KMDataObjectPropertyItemSet* items);
 std::int32_t KMDataObjectSetPropertiesBulk(KMDataObject object, KMDataObjectPropertyItemSet* items);
 
-// These answer what the class answered to the message, which need not be the result for the property.
+// One property. The answer is its own result: bufferTooSmall, unsupportedConversion for another type than the
+// property has, noSuchProperty when no class knows it.
 std::int32_t KMDataObjectGetProperty(KMDataObject object, OSType propertyClass, OSType property, OSType* type,
                                      std::uint32_t size, void* value, std::uint32_t* actualSize);
 std::int32_t KMDataObjectSetProperty(KMDataObject object, OSType propertyClass, OSType property, OSType type,

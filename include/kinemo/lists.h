@@ -98,7 +98,8 @@ OSErr KMListSetElementDataAs(KMListElementRef element, OSType type, std::int32_t
 // As KMCopyAtomDataToPtr. Without a value nothing is copied and the actual size is 0.
 OSErr KMListCopyElementDataToPtr(KMListElementRef element, bool sizeOrLessOkay, std::int32_t bufferSize,
                                  void* buffer, std::int32_t* actualSize);
-// Gives each element below `to` the value of the one that has the same path below `from`, if its type allows.
+// Gives each element below `to` the value of the one that has the same names above it below `from`, if its
+// type allows. Elements without a value give none.
 OSErr KMListSetMatchingElementData(KMListElementRef from, KMListElementRef to);
 
 // --- Attributes: as for elements

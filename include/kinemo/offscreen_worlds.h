@@ -25,7 +25,7 @@ OSErr KMNewGWorldFromPtr(GWorldPtr* world, OSType pixelFormat, const Rect* bound
 // A world that suits an image: its size, depth and colours.
 OSErr NewImageGWorld(GWorldPtr* world, ImageDescriptionHandle description, std::uint32_t flags);
 
-// Gives a world of one of Grevel's depths another form. A four-character code counts as depth 32.
+// Gives a world another form, where it is not in that form already. Its pixels are not kept.
 OSErr KMUpdateGWorld(GWorldPtr* world, OSType pixelFormat, const Rect* bounds, CTabHandle colors,
                      GDHandle device, std::uint32_t flags);
 
