@@ -17,7 +17,7 @@ using Words = std::vector<std::string>;
 Words commandOf(int count, char** arguments) {
   Words words;
   std::istringstream emulator(EMULATOR);
-  for (std::string word; std::getline(emulator, word, ';');) words.push_back(word);
+  for (std::string word; emulator >> word;) words.push_back(word);
   char program[4096] = {};
   words.push_back(readlink("/proc/self/exe", program, sizeof program - 1) > 0 ? program : arguments[0]);
   words.insert(words.end(), arguments + 1, arguments + count);
