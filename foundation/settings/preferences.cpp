@@ -124,6 +124,7 @@ OSErr loadAgainIfChanged() {
 // The file is written beside the old one and then takes its place, and only its owner can read it: it holds
 // keys.
 OSErr saveContainer() {
+  if (!loaded.fileIsKnown) return fnfErr;  // nothing was read, and what the file has would be lost
   FSSpec file;
   OSErr error = getPreferenceFileName(&file);
   if (error == noErr) {

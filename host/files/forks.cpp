@@ -26,12 +26,21 @@ class DataFork : public OpenFile {
         file(std::move(file)),
         device_(status.st_dev),
         number_(status.st_ino),
-        right_(std::move(right)) {}
+        right_(std::move(right)) {
+    written_.add(0, status.st_size);
+  }
 
   // Who may write is the only one, and need not wait again for what the disk has. The first time always
   // counts: whoever wrote before may not have waited. A reader knows nothing of what others write.
   OSErr flush() override {
-    if (!writable) return fdatasync(*file) == 0 ? OSErr{noErr} : errorFromErrno(errno);
+    if (!writable) {
+      if (fdatasync(*file) == 0) return noErr;
+      // A disk that can only be read, such as a CD, has nothing to flush and says so. Neither has one that
+      // was taken out.
+      const int error = errno;
+      const bool hasNothing = error == EINVAL || error == EROFS || (path().empty() && !wasDeleted());
+      return hasNothing ? OSErr{noErr} : errorFromErrno(error);
+    }
     const std::lock_guard oneByOne(flushing_);
     WrittenRanges ranges;
     {
@@ -101,7 +110,7 @@ class DataFork : public OpenFile {
   const ino_t number_;
   WritingRight right_;
   std::mutex flushing_;
-  WrittenRanges written_;  // since the last flush
+  WrittenRanges written_;  // since the last flush; at first all, which others may have written
   bool isChanged_ = true, hasLost_ = false;
 };
 

@@ -10,7 +10,6 @@
 #include <iterator>
 #include <map>
 #include <mutex>
-#include <tuple>
 
 #include "host/file_moves.h"
 #include "host/files/folder_names.h"
@@ -21,8 +20,7 @@
 
 namespace {
 
-using Mark = std::array<char, 32>;
-constexpr std::size_t markSize = std::tuple_size_v<Mark>;
+using Mark = std::array<char, markSize>;
 constexpr char digits[] = "0123456789ABCDEF";
 
 struct HeldFiles {
@@ -40,7 +38,7 @@ Descriptor openTemporary(const std::string& path) {
 
 }  // namespace
 
-std::array<char, 32> uniqueMark() {
+std::array<char, markSize> uniqueMark() {
   std::uint8_t random[markSize];
   while (getrandom(random, sizeof random, 0) != static_cast<ssize_t>(sizeof random)) {
   }
@@ -50,16 +48,16 @@ std::array<char, 32> uniqueMark() {
   return mark;
 }
 
-bool isTemporary(const std::string& path) {
-  const std::string name = lastPart(path);
-  if (name[0] != '.') return false;
+std::size_t placeOfMark(const std::string& name) {
+  if (name[0] != '.') return name.npos;
   for (std::size_t blank = name.find(' '); blank != name.npos; blank = name.find(' ', blank + 1)) {
     const std::size_t start = blank + 1, end = start + markSize;
     const bool isMark = name.size() >= end && name.find_first_not_of(digits, start) >= end;
-    if (isMark && (name.size() == end || name[end] == '.')) return true;
+    if (isMark && (name.size() == end || name[end] == '.')) return start;
   }
-  return false;
+  return name.npos;
 }
+bool isTemporary(const std::string& path) { return placeOfMark(lastPart(path)) != path.npos; }
 
 bool lockTemporary(const Descriptor& file, const std::string& path) {
   struct flock lock = temporaryLock();
@@ -87,6 +85,8 @@ void removeAbandoned(const std::string& folder) {
   while (const char* const name = names.next()) {
     if (!isTemporary(name)) continue;
     const std::string path = joinPath(folder, name);
+    // The side file of a temporary file is called like that one, and goes with it.
+    if (const std::string owner = fileOfSideFile(path); !owner.empty() && itemExists(owner)) continue;
     const Descriptor file = openTemporary(path);
     struct stat status;
     struct flock lock = temporaryLock();

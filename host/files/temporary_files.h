@@ -3,12 +3,16 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <string>
 
 #include "host/files/descriptor.h"
 
 // The part of their names that nobody else makes.
-std::array<char, 32> uniqueMark();
+inline constexpr std::size_t markSize = 32;
+std::array<char, markSize> uniqueMark();
+// Where it begins in a name; npos for others. Behind it there is nothing, or the extension.
+std::size_t placeOfMark(const std::string& name);
 bool isTemporary(const std::string& path);
 
 // False when somebody who took it for an abandoned one has removed it.

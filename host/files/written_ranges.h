@@ -21,10 +21,10 @@ class WrittenRanges {
       end = std::max(end, ranges_[next].end);
     }
     if (next == first) {
-      std::copy_backward(&ranges_[first], &ranges_[count_], &ranges_[count_ + 1]);
+      std::copy_backward(at(first), at(count_), at(count_ + 1));
       ++count_;
     } else {
-      std::copy(&ranges_[next], &ranges_[count_], &ranges_[first + 1]);
+      std::copy(at(next), at(count_), at(first + 1));
       count_ -= next - first - 1;
     }
     ranges_[first] = {start, end};
@@ -47,9 +47,10 @@ class WrittenRanges {
       if (gapBefore(i) < gapBefore(nearest)) nearest = i;
     }
     ranges_[nearest - 1].end = ranges_[nearest].end;
-    std::copy(&ranges_[nearest + 1], &ranges_[count_], &ranges_[nearest]);
+    std::copy(at(nearest + 1), at(count_), at(nearest));
     --count_;
   }
+  Range* at(std::size_t place) { return ranges_.data() + place; }  // also behind the last one
   off_t gapBefore(std::size_t i) const { return ranges_[i].start - ranges_[i - 1].end; }
 
   std::array<Range, 33> ranges_{};

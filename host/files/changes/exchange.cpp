@@ -97,6 +97,11 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     const std::set<std::string> folders = foldersOf({pathA, pathB, sideA, sideB});
     if (!error) error = exchangeNames(pathA, pathB);
     if (error) return error;
+    // At once: what has a temporary name now would be taken for abandoned by others.
+    const auto hold = [&] {
+      for (const std::string* path : {&pathA, &pathB}) holdTemporary(*path);
+    };
+    hold();
     error = withoutExceptions([&] { return exchangeSideFiles(sideA, sideB); });
     if (!error) {
       error = flushFolders(folders);
@@ -104,8 +109,7 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     }
     if (error) {
       exchangeNames(pathA, pathB);  // what belongs together stays together
-    } else {
-      for (const std::string* path : {&pathA, &pathB}) holdTemporary(*path);
+      hold();
     }
     return error;
   });

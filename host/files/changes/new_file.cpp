@@ -3,35 +3,38 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "host/files/folder_names.h"
 #include "host/files/items.h"
 #include "host/files/permissions.h"
+#include "host/files/temporary_files.h"
 
 namespace {
 
-// ".clip 0123ABCD.mov" is written for "clip.mov". Of a long name it has only the beginning.
+// The file whose place a temporary one is to take. Of long names and extensions that has only the beginning.
 class Former {
  public:
   explicit Former(const std::string& hidden) {
-    const std::size_t last = hidden.rfind('.'), dot = last == 0 ? hidden.size() : last,
-                      blank = hidden.rfind(' ', dot);
-    constexpr std::size_t shortestMark = 8;
-    if (hidden[0] != '.' || blank == hidden.npos || dot - blank <= shortestMark ||
-        hidden.find_first_not_of("0123456789ABCDEF", blank + 1) < dot) {
-      return;
-    }
-    name_ = hidden.substr(1, blank - 1);
-    extension_ = hidden.substr(dot);
+    const std::size_t mark = placeOfMark(hidden);
+    if (mark == hidden.npos) return;
+    name_ = hidden.substr(1, mark - 2);
+    extension_ = hidden.substr(mark + markSize);
   }
 
-  explicit operator bool() const { return !name_.empty(); }
+  explicit operator bool() const { return !name_.empty() || !extension_.empty(); }
   bool isCalled(const std::string& name) const {
-    constexpr std::size_t shortestCut = 40;
-    return name == name_ + extension_ ||
-           (name_.size() >= shortestCut && name.starts_with(name_) && name.ends_with(extension_));
+    constexpr std::size_t shortestName = 39, shortestExtension = 15;  // of those that were cut
+    const std::size_t dot = std::min(name.rfind('.'), name.size());
+    return isOrBegins(name_, name.substr(0, dot), shortestName) &&
+           isOrBegins(extension_, name.substr(dot), shortestExtension);
   }
 
  private:
+  static bool isOrBegins(const std::string& part, const std::string& whole, std::size_t shortestCut) {
+    return part == whole || (part.size() >= shortestCut && whole.starts_with(part));
+  }
+
   std::string name_, extension_;
 };
 

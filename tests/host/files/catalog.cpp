@@ -66,6 +66,18 @@ TEST(Catalog, TypeAndCreatorStayWithTheFileUntilItIsDeleted) {
   EXPECT_EQ(info.type, 0u);
 }
 
+TEST(Catalog, ATemporaryFileKeepsItsTypeWhileOthersAreSavedBesideIt) {
+  const fs::path folder = scratchFolder() / "temporary";
+  fs::create_directory(folder);
+  const FSSpec temporary = specOf(folder / (".clip " + std::string(32, 'A') + ".mov")),
+               other = specOf(folder / "other.mov");
+  ASSERT_EQ(FSpCreate(&temporary, 'TVOD', 'MooV', 0), noErr);
+  ASSERT_EQ(FSpCreate(&other, 'TVOD', 'MooV', 0), noErr);
+  FilewellInfo info;
+  ASSERT_EQ(FSpGetFInfo(&temporary, &info), noErr);
+  EXPECT_EQ(info.type, 'MooV');
+}
+
 TEST(Catalog, TheResourceForkStaysWithTheFileUntilItIsDeleted) {
   const fs::path path = scratchFolder() / "forked" / "clip.mov";
   const FSSpec spec = specOf(writeFile(path));

@@ -80,6 +80,13 @@ TEST(Forks, PlacesCountFromStartEndAndMark) {
   EXPECT_EQ(GetEOF(file, &size), errForkNotOpen);
 }
 
+// As on a CD: a film is saved although its clips lie there.
+TEST(Forks, AreFlushedWhereNothingCanBe) {
+  const std::int16_t file = openFile(refOf("/proc/version"), openForReading);
+  EXPECT_EQ(FSFlushFork(file), noErr);
+  EXPECT_EQ(FSClose(file), noErr);
+}
+
 TEST(Forks, OneWriterAtATimeInAllProcesses) {
   const FSRef item = refOf(writeFile(scratchFolder() / "data"));
   const auto openForWriter = [&] {

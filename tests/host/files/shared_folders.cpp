@@ -4,8 +4,10 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <thread>
 
+#include "host/file_moves.h"
 #include "host/files/descriptor.h"
 #include "host/memory.h"
 #include "host/resources.h"
@@ -154,29 +156,32 @@ TEST(SharedFolders, SomebodyElsesSideFolderKeepsOnlyTypesAway) {
   }
 }
 
-// An export is written under such a name, and then takes the film's place.
+// An export is written under a temporary name, and then takes the film's place.
 TEST(SharedFolders, WhatIsWrittenBesideAFilmIsForThoseWhoHaveTheFilm) {
   const fs::path folder = scratchFolder() / "exports";
-  const std::string longName(60, 'n'), cut = longName.substr(0, 40);
+  const std::string longName = std::string(60, 'n') + ".mov", title = "1. Anna's birthday in the garden";
   const struct {
     std::string film;
     mode_t mode;
-    std::string hidden;
+    std::string exported;
     mode_t expected;
   } cases[] = {
-      {"clip.mov", 0600, ".clip 0123ABCD.mov", 0600},
-      {"clip.mov", 0664, ".clip 0123ABCD.mov", 0664},
-      {"clip.mov", 0440, ".clip 0123ABCD.mov", 0640},
-      {"clip", 0600, ".clip 0123ABCD", 0600},
-      {"other.mov", 0600, ".clip 0123ABCD.mov", 0644},
-      {longName + ".mov", 0600, "." + cut + " 0123ABCD.mov", 0600},
+      {"clip.mov", 0600, "clip.mov", 0600}, {"clip.mov", 0664, "clip.mov", 0664},
+      {"clip.mov", 0440, "clip.mov", 0640}, {"clip", 0600, "clip", 0600},
+      {".clip", 0600, ".clip", 0600},       {"other.mov", 0600, "clip.mov", 0644},
+      {longName, 0600, longName, 0600},     {title, 0600, title, 0600},
   };
   umask(022);
   for (const auto& one : cases) {
     chmod(writeFile(folder / one.film).c_str(), one.mode);
-    const FSSpec hidden = specOf(folder / one.hidden);
-    EXPECT_EQ(FSpCreate(&hidden, 0, 0, 0), noErr);
-    EXPECT_EQ(modeOf(folder / one.hidden), one.expected) << one.film << " " << one.mode;
+    HFSUniStr255 name{};
+    name.length = static_cast<std::uint16_t>(one.exported.size());
+    std::copy(one.exported.begin(), one.exported.end(), name.unicode);
+    FSMakeTemporaryName(&name);
+    const FSRef parent = refOf(folder);
+    FSRef made{};
+    EXPECT_EQ(FSCreateFileUnicode(&parent, name.length, name.unicode, 0, nullptr, &made), noErr);
+    EXPECT_EQ(modeOf(pathOf(made)), one.expected) << one.film << " " << one.mode;
     fs::remove_all(folder);
   }
 }
