@@ -27,7 +27,10 @@ constexpr OSErr isTolerated = -2149;  // when a stored movie is read into an emp
 OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags, MovieLocation location,
                const MovieCreationOptions* options) {
   MovieCreationOptions own;  // where the existing movie is seen and heard is no matter of the other one
-  if (options) own.securityPolicy = options->securityPolicy;
+  if (options) {
+    own.securityPolicy = options->securityPolicy;
+    own.policyIsClients = options->policyIsClients;
+  }
   Movie added = nullptr;
   OSErr error =
       PrivateGetMoviePublicMovie_priv(state, &added, flags, nullptr, location.dataRef, location.type, &own);
@@ -41,13 +44,13 @@ OSErr addMovie(Movie existing, PublicMovieReadState* state, std::uint32_t flags,
   SetMovieActive_priv(existing, false);
   SetMovieTimeScale_priv(existing, (*added)->timeScale);
   SetMovieSelection_priv(added, 0, 0);
-  AddMovieSelection_priv(existing, added);
-  CopyMovieSettings_priv(added, existing);
+  error = AddMovieSelection_priv(existing, added);
+  if (error == noErr) error = CopyMovieSettings_priv(added, existing);
   SetMovieActive_priv(existing, wasActive);
   SetMovieSelection_priv(existing, selectionTime, selectionDuration);
   SetMovieTimeValue_priv(existing, time);
   DisposeMovie_priv(added);
-  return noErr;
+  return error;
 }
 
 OSErr readIntoEmptyMovie(Movie movie, PublicMovieReadState* state) {

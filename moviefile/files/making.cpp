@@ -11,6 +11,7 @@
 #include "movie/process_properties.h"
 #include "moviefile/files/new_file.h"
 #include "moviefile/files/open_files.h"
+#include "moviefile/files/replaced_files.h"
 #include "moviefile/files/replacing_file.h"
 #include "moviefile/files/storage.h"
 #include "moviefile/movie_files.h"
@@ -130,11 +131,24 @@ OSErr openStorage(Handle dataRef, OSType type, ComponentInstance* dataHandler) {
   return error;
 }
 
+bool isLink(Handle dataRef, OSType type) {
+  OwnedInstance handler;
+  FSRef file;
+  bool isLink = false;
+  if (OpenADataHandler_priv(dataRef, type, nullptr, 0, nullptr, storageReads, handler.out()) == noErr &&
+      findFileOf(handler, &file)) {
+    FSResolveAliasFile(&file, true, nullptr, &isLink);
+  }
+  return isLink;
+}
+
 OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t flags,
                     ComponentInstance* dataHandler, Movie* movie) {
-  // What is there already stays until all has succeeded, if the data handler can do that.
+  // What is there already stays until all has succeeded, if the data handler can do that. Of a link only the
+  // link goes: what takes its place beside would take that of the file behind it.
   ReplacingFile beside;
-  const bool isBeside = flags & createMovieFileDeleteCurFile && beside.begin(dataRef, type) == noErr;
+  const bool isBeside =
+      flags & createMovieFileDeleteCurFile && !isLink(dataRef, type) && beside.begin(dataRef, type) == noErr;
   OSErr error = createStorageAt(isBeside ? beside.dataRef() : dataRef, type, creator, flags);
   if (error == noErr) error = makeMovie(flags, dataRef, type, movie);
   if (error == noErr && isBeside) error = beside.takePlace();

@@ -114,7 +114,7 @@ class Opening {
     if (notImplemented(result) || (result == noErr && !made)) return tryNext;
     if (result != noErr) return failure(static_cast<OSErr>(result));
     if (isInPlace() && made != *movie_) {
-      moveInto(*movie_, made);
+      if (const OSErr error = moveInto(*movie_, made)) return failure(error);
       installMovieStructureAvailableCallbackIfNecessary(*movie_, options_);
     } else {
       *movie_ = made;
@@ -123,17 +123,18 @@ class Opening {
     return {Outcome::opened};
   }
 
-  static void moveInto(Movie movie, Movie from) {
+  static OSErr moveInto(Movie movie, Movie from) {
     const TimeValue time = GetMovieTime_priv(from, nullptr);
     TimeValue selection = 0, duration = 0;
     GetMovieSelection_priv(from, &selection, &duration);
     SetMovieTimeScale_priv(movie, GetMovieTimeScale_priv(from));
     SetMovieSelection_priv(from, 0, 0);
-    AddMovieSelection_priv(movie, from);
-    CopyMovieSettings_priv(from, movie);
+    OSErr error = AddMovieSelection_priv(movie, from);
+    if (error == noErr) error = CopyMovieSettings_priv(from, movie);
     SetMovieSelection_priv(movie, selection, duration);
     SetMovieTimeValue_priv(movie, time);
     DisposeMovie_priv(from);
+    return error;
   }
 
   OSErr openFile() {

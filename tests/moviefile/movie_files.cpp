@@ -1,5 +1,7 @@
 #include "kinemo/movie_files.h"
 
+#include <fstream>
+
 #include "host/resources.h"
 #include "moviefile/files/storage.h"
 #include "tests/moviefile/stored_movie.h"
@@ -241,6 +243,25 @@ TEST_F(MovieFiles, AreStoragesToo) {
   EXPECT_EQ(NewMovieFromStorageOffset(&movie, handler, 394, 0, nullptr), eofErr);
   EXPECT_EQ(CloseMovieStorage(handler), noErr);
   EXPECT_EQ(DeleteMovieStorage(alias, 'alis'), noErr);
+}
+
+TEST_F(MovieFiles, TakeThePlaceOfALinkAndNotOfTheFilmBehindIt) {
+  namespace fs = std::filesystem;
+  const fs::path link = scratchFolder() / "saved.mov", film = scratchFolder() / "film.mov";
+  constexpr std::uint32_t flags = createMovieFileDeleteCurFile | createMovieFileDontCreateResFile |
+                                  createMovieFileDontOpenFile | createMovieFileDontCreateMovie;
+  std::ofstream(film) << "a film";
+  OwnedHandle alias;
+  for (const bool isStorage : {false, true}) {
+    fs::remove(link);
+    fs::create_symlink(film, link);
+    ASSERT_EQ(KMNewAlias(&file_, alias.out(), true), noErr);
+    EXPECT_EQ(isStorage ? CreateMovieStorage(alias, 'alis', 'test', 0, flags, nullptr, nullptr)
+                        : CreateMovieFile(&file_, 'test', 0, flags, nullptr, nullptr),
+              noErr);
+    EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(link)));
+    EXPECT_EQ(fs::file_size(film), 6u);
+  }
 }
 
 TEST_F(MovieFiles, SayWhereTheirMoviesBelong) {
