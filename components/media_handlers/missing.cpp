@@ -47,6 +47,7 @@ std::vector<MissingComponent> missingCodecs(MediaHandler* handler) {
 
 // Whether the codec knows the layout of the frames: a type can stand for another one than the codec's.
 bool accepts(Handle description, Handle data) {
+  if (QRMemGetHandleSize(description) < Size{sizeof(ImageDescription)}) return false;
   const auto image = reinterpret_cast<ImageDescriptionHandle>(description);
   const OwnedInstance codec(OpenDefaultComponent('imdc', (*image)->codec));
   const HandleLock lock(data);

@@ -109,11 +109,13 @@ class FragmentImporter : public ImporterState {
         changeTimeScale(&part, edit->second.fileScale, GetMediaTimeScale(GetTrackMedia(track)));
     }
     if (tracks_.empty()) findOrigin(fragment);
-    for (const TrackFragment& part : fragment.tracks) {
+    for (; partsAdded_ < fragment.tracks.size(); ++partsAdded_) {
+      const TrackFragment& part = fragment.tracks[partsAdded_];
       GrowingTrack* const track = trackWith(part.trackID);
       const OSErr error = track ? track->add(part) : OSErr{noErr};
       if (error != noErr) return error;
     }
+    partsAdded_ = 0;
     return noErr;
   }
 
@@ -151,6 +153,7 @@ class FragmentImporter : public ImporterState {
   std::map<std::uint32_t, GrowingTrack> tracks_;  // by ID
   double origin_ = 0;                             // the file's time at which the movie begins, in seconds
   std::int64_t next_ = 0;                         // behind the last fragment
+  std::size_t partsAdded_ = 0;                    // of the next one, when an error came in between
   int looksInVain_ = 0;                           // since it came
   bool isOpening_ = true;
 };

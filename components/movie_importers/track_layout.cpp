@@ -11,6 +11,7 @@ void showPixelsAsMeant(Track track) {
   const OwnedHandle description(NewHandle(0));
   const auto sample = reinterpret_cast<SampleDescriptionHandle>(Handle{description});
   if (!sample || GetMediaSampleDescription(GetTrackMedia(track), 1, sample) != noErr) return;
+  if (GetHandleSize(description) < Size{sizeof(ImageDescription)}) return;
   const auto image = reinterpret_cast<ImageDescriptionHandle>(Handle{description});
   Fixed width = 0, height = 0, shownWidth = 0, shownHeight = 0;
   GetTrackDimensions(track, &width, &height);
