@@ -13,10 +13,11 @@
 
 void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
   if (MovieViewer* const other = viewerOf(movie)) isOwn |= other->giveUp();
+  if (!isMovie(movie)) return;  // listeners have heard of it
   movie_ = LentHandle(reinterpret_cast<Handle>(movie));
   owner_ = owner;
   isOwn_ = isOwn;
-  cameActive_ = GetMovieActive_priv(movie);
+  cameActive_ = givenActive_ = GetMovieActive_priv(movie);
   setViewer(movie, this);
   GetMovieMatrix_priv(movie, &cameWith_);
   readNaturalBox();
@@ -39,7 +40,8 @@ void MoviePlace::giveBack() {
   GetMovieMatrix_priv(movie, &matrix);
   if (matrix == givenMatrix_) PrivateSetMovieMatrix_priv(movie, &cameWith_, keepsMovieUnchanged);
   const bool isActive = GetMovieActive_priv(movie), isPlaying = GetMovieRate_priv(movie) != 0;
-  if (isActive == cameActive_ || (isActive && isPlaying)) return;
+  // Who has changed that since wants it so.
+  if (isActive != givenActive_ || isActive == cameActive_ || (isActive && isPlaying)) return;
   // Nobody has heard it play, and nobody expects it to begin now.
   if (isPlaying) SetMovieRate_priv(movie, 0);
   SetMovieActive_priv(movie, cameActive_);
@@ -74,7 +76,9 @@ void MoviePlace::usePort(CGrafPtr port) {
 }
 
 void MoviePlace::setActive(bool isActive) {
-  if (movie()) SetMovieActive_priv(movie(), isActive);
+  if (!movie()) return;
+  givenActive_ = isActive;
+  SetMovieActive_priv(movie(), isActive);
 }
 
 bool MoviePlace::followView() {

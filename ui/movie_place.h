@@ -1,7 +1,7 @@
 // A movie in a place of a window, which belongs to a control or to a movie view.
 //
 // The movie draws into the window's port, as far as that place can be seen. Whoever gets the movie afterwards
-// finds it as it came: as large, as active and without a limit.
+// finds it as it came: as large, as active and without a limit. What somebody else has changed stays.
 #pragma once
 
 #include "host/memory.h"
@@ -56,7 +56,7 @@ class MoviePlace final : MovieViewer {
   void readNaturalBox();
 
   LentHandle movie_;
-  bool isOwn_ = false, cameActive_ = false;
+  bool isOwn_ = false, cameActive_ = false, givenActive_ = false;
   Owner owner_;
   UXViewRef view_ = nullptr;
   CGrafPtr givenPort_ = nullptr;

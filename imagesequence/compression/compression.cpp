@@ -360,11 +360,12 @@ OSErr Compression::run() {
   }
   const bool hasData = !codecCompletes() && !sequence_->flushProc.procedure;
   const std::int32_t dataSize = hasData ? parameters_.dataSize : 0;
+  if (error == noErr && !codecCompletes()) WaitSequenceDone(sequence_->codec, sequence_, false);
+  // Before the client hears of the frame, who may draw the next one there, or give up pixels and data.
+  if (error == noErr) keep(dataSize);
   if (error != noErr || !codecCompletes()) {
-    if (error == noErr) WaitSequenceDone(sequence_->codec, sequence_, false);
     SmartAsyncProc(error, sourceIsDone | destinationIsDone, sequence_);
   }
-  if (error == noErr) keep(dataSize);
   if (work_.progress && work_.progress->procedure) work_.progress->procedure(2, 0, work_.progress->refCon);
   return error;
 }

@@ -136,7 +136,7 @@ void removeNextStages(ICMSequence sequence) {
 void RemoveChannelBandWorld(ICMSequence sequence) {
   ICMSequence root = sequence;
   while (root->parent) root = root->parent;
-  const bool hadEnded = root->hasEnded;
+  const bool hadEnded = root->hasEnded || sequence->hasEnded;
   CDSequenceFlush(sequence);
   // Whoever holds it takes the rest down.
   if (root->hasEnded && !hadEnded) return;

@@ -236,6 +236,23 @@ TEST_F(Compression, KeepsTheFrameBefore) {
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 7), white);
 }
 
+TEST_F(Compression, KeepsTheFrameBeforeTheNextOneIsDrawnInItsPlace) {
+  ASSERT_EQ(begin(0x200, 10), noErr);
+  ICMCompletionProcRecord completion{[](Word, Word, Word world) -> ComponentResult {
+                                       SetGWorld(world.to<GWorldPtr>(), nullptr);
+                                       EraseRect(&rightHalf);
+                                       return noErr;
+                                     },
+                                     canvas.world};
+  ASSERT_EQ(CompressSequenceFrame(sequence, GetPortPixMap(canvas.world), nullptr, frameBecomesPrevious, &data,
+                                  &dataSize, &answer, &completion),
+            noErr);
+  EXPECT_EQ(canvas.at(15, 5), white) << "the client has heard of it";
+  GWorldPtr previous = nullptr;
+  ASSERT_EQ(GetCSequencePrevBuffer(sequence, &previous), noErr);
+  EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 5), blue);
+}
+
 TEST_F(Compression, HasTheSizeOfItsPixelsAndNotOfThePort) {
   const Canvas port(50, 40);
   SetGWorld(port.world, nullptr);
