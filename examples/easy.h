@@ -234,8 +234,7 @@ inline void save(Movie movie, const std::string& path) {
 // and takes its place when it is whole; what never became whole goes.
 class NewFile {
  public:
-  explicit NewFile(const std::string& path)
-      : path_(path), made_(std::filesystem::exists(path) ? path + ".new" : path) {}
+  explicit NewFile(const std::string& path) : path_(path), made_(freeName(path)) {}
   ~NewFile() {
     std::error_code ignored;
     if (!isWhole_) std::filesystem::remove(made_, ignored);
@@ -245,6 +244,7 @@ class NewFile {
 
   const std::string& path() const { return made_; }  // where to make it
   void isWhole() {
+    isWhole_ = true;  // it stays, also when it cannot take the other one's place
     if (made_ != path_) {
       FSRef made, old;
       check(FSPathMakeRef(made_.c_str(), &made, nullptr), made_);
@@ -252,10 +252,14 @@ class NewFile {
       check(FSExchangeObjects(&made, &old), path_);
       if (FSPathMakeRef(made_.c_str(), &old, nullptr) == noErr) FSDeleteObject(&old);
     }
-    isWhole_ = true;
   }
 
  private:
+  static std::string freeName(std::string path) {
+    while (std::filesystem::exists(path)) path += ".new";
+    return path;
+  }
+
   const std::string path_, made_;
   bool isWhole_ = false;
 };

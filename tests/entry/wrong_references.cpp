@@ -11,6 +11,7 @@
 
 #include "host/memory.h"
 #include "kinemo/kinemo.h"
+#include "kinemo/media_copies.h"
 
 namespace {
 
