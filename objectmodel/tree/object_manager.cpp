@@ -111,12 +111,14 @@ OSErr KMDisposeObjectToken(KMObjectPrivateRef owner) {
 }
 
 OSErr _KMPrintObjectTree(KMObjectToken object, Word, ComponentMessageOutputProc output) {
-  KMObjectTokenTable* tokens = nullptr;
-  if (const OSErr error = getTokens(&tokens); error != noErr) return error;
-  const ObjectRecord record = tokens->find(object);
-  if (!record) return invalidObject;
-  tokens->printTree(*record, TextOutput(output), 0);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    KMObjectTokenTable* tokens = nullptr;
+    if (const OSErr error = getTokens(&tokens); error != noErr) return error;
+    const ObjectRecord record = tokens->find(object);
+    if (!record) return invalidObject;
+    tokens->printTree(*record, TextOutput(output), 0);
+    return noErr;
+  });
 }
 
 // ---- Messages

@@ -19,7 +19,7 @@ struct MissingParts : testing::Test {
   }
   ~MissingParts() override { ExitMovies(); }
 
-  // A second of samples that say only what format they have. The data lies in the movie's file without
+  // A second of samples that say little more than their format. The data lies in the movie's file without
   // another.
   void addTrack(OSType type, OSType format, const char* file = nullptr) {
     const Track track = NewMovieTrack(movie, 0, 0, 0);
@@ -34,6 +34,12 @@ struct MissingParts : testing::Test {
     auto& head = *reinterpret_cast<SampleDescription*>(*Handle{description});
     head.size = static_cast<std::int32_t>(GetHandleSize(description));
     head.format = format;
+    if (type == 'vide') {
+      auto& image = *reinterpret_cast<ImageDescription*>(&head);
+      image.width = image.height = 1;  // of four bytes, as many as there are
+      image.depth = 32;
+      image.colorTableID = -1;
+    }
     EXPECT_EQ(BeginMediaEdits(media), noErr);
     EXPECT_EQ(AddMediaSample2(media, "data", 4, 600, 0,
                               reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, nullptr),
