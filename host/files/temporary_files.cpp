@@ -36,6 +36,12 @@ Descriptor openTemporary(const std::string& path) {
   return Descriptor(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY));
 }
 
+// ".new " and the mark, as in replacement.cpp.
+bool isReplacement(const std::string& name) {
+  constexpr std::size_t markPlace = 5;
+  return name.starts_with(".new ") && placeOfMark(name) == markPlace && name.size() == markPlace + markSize;
+}
+
 }  // namespace
 
 std::array<char, markSize> uniqueMark() {
@@ -85,8 +91,10 @@ void removeAbandoned(const std::string& folder) {
   while (const char* const name = names.next()) {
     if (!isTemporary(name)) continue;
     const std::string path = joinPath(folder, name);
-    // The side file of a temporary file is called like that one, and goes with it.
-    if (const std::string owner = fileOfSideFile(path); !owner.empty() && itemExists(owner)) continue;
+    // The side file of a temporary file is called like that one, and goes with it, also when that one gets
+    // its name at this moment. What else lies there was to replace a side file.
+    const std::string owner = fileOfSideFile(path);
+    if (!owner.empty() && (!isReplacement(name) || itemExists(owner))) continue;
     const Descriptor file = openTemporary(path);
     struct stat status;
     struct flock lock = temporaryLock();
