@@ -111,8 +111,12 @@ void DisposeWindow(WindowRef window) {
     return found == allWindows().end() ? nullptr : *found;
   };
   while (const WindowRef sheet = itsSheet()) HideSheetWindow(sheet);
+  // Each step calls handlers, which may dispose of the window too.
+  if (!IsValidWindow(window)) return;
   rearrange([&] { window->isVisible = false; });
+  if (!IsValidWindow(window)) return;
   if (const UXViewRef root = std::exchange(window->root, nullptr)) UXViewRelease(root);
+  if (!IsValidWindow(window)) return;
   rearrange([&] { removeWindow(window); });
   ClosePort(window->port);
   delete window;
