@@ -155,6 +155,14 @@ TEST_F(TextSearch, ChoosesATrackWithText) {
   EXPECT_EQ(MovieSearchText(nullptr, "a", 1, 0, nullptr, nullptr, nullptr), invalidMovie);
 }
 
+TEST_F(TextSearch, FindsTextsOfNoLanguage) {
+  const Track track = add({"fish", "B\u00e4r"});
+  for (const int language : {32767, 0x55C4}) {
+    SetMediaLanguage(GetTrackMedia(track), static_cast<std::int16_t>(language));
+    EXPECT_EQ(search("\u00e4r", 0, {1, 0, -1}), (Found{1, 100, 1})) << language;
+  }
+}
+
 TEST_F(TextSearch, ShowsWhatItFinds) {
   Track track = add({"none", "some fish"});
   SetMovieTimeValue(movie, 0);
