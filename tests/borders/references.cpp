@@ -1,5 +1,7 @@
 #include "references.h"
 
+#include <deque>
+
 #include "host/dialogs.h"
 #include "host/lists.h"
 #include "host/menus.h"
@@ -158,7 +160,8 @@ const ReferenceKind kinds[] = {
     {"TimeBase", [] { return answered(NewTimeBase()); }, disposeOf<DisposeTimeBase>},
     {"TimeRecord*",
      [] {
-       return answered(new TimeRecord{100, 600, NewTimeBase()});
+       static auto& times = *new std::deque<TimeRecord>;  // they outlive their time bases
+       return answered(&times.emplace_back(TimeRecord{100, 600, NewTimeBase()}));
      },
      [](std::uintptr_t time) { DisposeTimeBase(reinterpret_cast<TimeRecord*>(time)->base); }, false, true},
     {"KMCallBack", [] { return answered(NewCallBack(NewTimeBase(), 1)); }, disposeOf<DisposeCallBack>},

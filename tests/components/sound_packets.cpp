@@ -61,8 +61,8 @@ class SoundPackets : public testing::Test {
     movie = NewMovie(newMovieActive);
     SetMovieTimeScale(movie, static_cast<TimeScale>(rate));
     OwnedHandle reference;
-    const Handle data = NewHandle(0);
-    PtrToHand(&data, reference.out(), sizeof data);
+    const Handle samples = data;
+    PtrToHand(&samples, reference.out(), sizeof samples);
     track = NewMovieTrack(movie, 0, 0, 0x100);
     media = NewTrackMedia(track, 'soun', static_cast<TimeScale>(rate), reference, 'hndl');
   }
@@ -90,6 +90,7 @@ class SoundPackets : public testing::Test {
     ASSERT_EQ(InsertMediaIntoTrack(track, start, mediaStart, duration, speed), noErr);
   }
 
+  const OwnedHandle data{NewHandle(0)};  // what the movie plays
   Movie movie = nullptr;
   Track track = nullptr;
   Media media = nullptr;
