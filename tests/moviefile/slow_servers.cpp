@@ -153,9 +153,7 @@ TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
         8);
   server.answer("/endless.mov", {atoms, "video/mp4", 200, "", {sendForever()}, noLength});
   Movie movie = nullptr;
-  OSErr error = stillArriving;
-  while (error == stillArriving) error = open("/endless.mov", &movie);
-  EXPECT_EQ(error, noMovieFound);
+  EXPECT_EQ(open("/endless.mov", &movie, newMovieActive), noMovieFound);
 }
 
 // One film for 3,000 bytes a second and one for 40,000.
