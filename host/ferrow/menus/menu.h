@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/ferrow/event_targets.h"
+#include "host/ferrow/reused_late.h"
 #include "host/menus.h"
 
 struct MenuItem {
@@ -17,7 +18,7 @@ struct MenuItem {
   bool isLine() const { return text == "-"; }
 };
 
-struct OpaqueMenu : EventTarget {
+struct OpaqueMenu : EventTarget, ReusedLate<OpaqueMenu> {
   EventTarget* around() override { return GetApplicationEventTarget(); }
 
   std::int16_t id = 0;
@@ -26,15 +27,15 @@ struct OpaqueMenu : EventTarget {
   std::vector<MenuItem> items;
 };
 
-// Where the items lie in a menu that is shown, and what they look like.
-inline constexpr int itemHeight = 18, lineHeight = 8, menuMargin = 4;
-int widthOf(const OpaqueMenu& menu);
-int heightOf(const OpaqueMenu& menu);
-// The item at a height below the menu's top that can be chosen; 0: none.
-std::uint16_t itemAt(const OpaqueMenu& menu, int v);
-// Into the current port, whose (0, 0) is the menu's corner.
-void drawMenu(const OpaqueMenu& menu, std::uint16_t highlighted);
+// False for one that was disposed of: programs build menus anew while the user chooses.
+bool isMenu(MenuRef menu);
 
-// Lets the user choose from a menu that hangs from a global point. `leaves` may end that, and is asked with
-// the mouse's place. 0: nothing chosen.
-std::uint16_t chooseFrom(const OpaqueMenu& menu, Point corner, const std::function<bool(Point)>& leaves);
+inline constexpr int itemHeight = 18, lineHeight = 8, menuMargin = 4;
+int widthOf(const std::vector<MenuItem>& items);
+int heightOf(const std::vector<MenuItem>& items);
+
+// Lets the user choose from a menu whose corner, if there is room, lies at a global point. It stays within
+// the area, and scrolls if it is longer. `leaves` may end that, and is asked with the mouse's place. 0:
+// nothing chosen, or the menu or the item has gone meanwhile.
+std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
+                         const std::function<bool(Point)>& leaves);

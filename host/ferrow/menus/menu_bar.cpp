@@ -73,8 +73,29 @@ void changeDesktop(SetOperation operation) {
   });
 }
 
-std::int32_t answer(const OpaqueMenu& menu, std::uint16_t item) {
-  return item ? static_cast<std::int32_t>(static_cast<std::uint32_t>(menu.id) << 16 | item) : 0;
+// The menu that is found, after those who carry out its commands have said whether they can. They may build
+// it anew.
+MenuRef updatedMenu(auto find) {
+  const MenuRef menu = find();
+  if (!menu) return nullptr;
+  updateCommandsOf(menu);
+  return find();
+}
+
+// Below the title. A menu that does not fit there, under a bar far down on the screen, stands above it.
+Rect roomBeside(const Rect& title, const OpaqueMenu& menu) {
+  Rect room = (**GetMainDevice()).rect;
+  const int above = title.top - room.top, below = room.bottom - title.bottom;
+  if (heightOf(menu.items) <= below || below >= above) {
+    room.top = title.bottom;
+  } else {
+    room.bottom = title.top;
+  }
+  return room;
+}
+
+std::int32_t answer(MenuRef menu, std::uint16_t item) {
+  return item ? static_cast<std::int32_t>(static_cast<std::uint32_t>(menu->id) << 16 | item) : 0;
 }
 
 }  // namespace
@@ -165,20 +186,20 @@ std::int32_t MenuSelect(Point start) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
     Rect title{};
     for (Point mouse = start;;) {
-      const MenuRef menu = menuAt(mouse, &title);
+      const MenuRef menu = updatedMenu([&] { return menuAt(mouse, &title); });
       HiliteMenu(menu ? menu->id : std::int16_t{0});
       if (!menu) return 0;
-      updateCommandsOf(menu);
       bool changes = false;
-      const std::uint16_t item = chooseFrom(*menu, {title.bottom, title.left}, [&](Point now) {
-        mouse = now;
-        Rect other;
-        const MenuRef next = menuAt(now, &other);
-        return changes = next && next != menu;
-      });
+      const std::uint16_t item =
+          chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu), [&](Point now) {
+            mouse = now;
+            Rect other;
+            const MenuRef next = menuAt(now, &other);
+            return changes = next && next != menu;
+          });
       if (changes) continue;
       if (item == 0) HiliteMenu(0);
-      return answer(*menu, item);
+      return answer(menu, item);
     }
   });
 }
@@ -186,15 +207,15 @@ std::int32_t MenuSelect(Point start) {
 std::int32_t MenuKey(char character) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
     const auto upper = [](char c) { return std::toupper(static_cast<unsigned char>(c)); };
-    for (const MenuRef menu : std::vector(bar().titles)) {
-      if (GetMenuHandle(menu->id) != menu) continue;  // somebody took it out meanwhile
-      updateCommandsOf(menu);
-      for (std::size_t i = 0; i < menu->items.size(); ++i) {
-        const auto item = static_cast<std::uint16_t>(i + 1);
-        if (!menu->items[i].key || upper(menu->items[i].key) != upper(character)) continue;
-        if (!IsMenuItemEnabled(menu, item)) continue;
-        HiliteMenu(menu->id);
-        return answer(*menu, item);
+    std::vector<std::int16_t> ids;
+    for (const MenuRef menu : bar().titles) ids.push_back(menu->id);
+    for (const std::int16_t id : ids) {
+      const MenuRef menu = updatedMenu([&] { return GetMenuHandle(id); });
+      for (std::uint16_t item = 1; item <= CountMenuItems(menu); ++item) {
+        const char key = menu->items[item - 1u].key;
+        if (!key || upper(key) != upper(character) || !IsMenuItemEnabled(menu, item)) continue;
+        HiliteMenu(id);
+        return answer(menu, item);
       }
     }
     return 0;
@@ -208,6 +229,6 @@ std::int32_t PopUpMenuSelect(MenuRef menu, std::int16_t top, std::int16_t left, 
     int above = menuMargin;
     for (std::size_t i = 0; i + 1 < item && i < menu->items.size(); ++i)
       above += menu->items[i].isLine() ? lineHeight : itemHeight;
-    return answer(*menu, chooseFrom(*menu, {cut(top - above), left}, nullptr));
+    return answer(menu, chooseFrom(menu, {cut(top - above), left}, (**GetMainDevice()).rect, nullptr));
   });
 }

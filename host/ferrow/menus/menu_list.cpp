@@ -48,12 +48,105 @@ void drawItem(const MenuItem& item, int top, int width, bool isChosen) {
   if (item.key) drawTextAt(width - keyWidth + 6, top + baseline, std::string("^") + item.key);
 }
 
+// A menu as the user sees it while he chooses, whatever the program does to it meanwhile. Where there is more
+// behind its upper or lower edge, a triangle lies there, under which it scrolls.
+class OpenMenu {
+ public:
+  OpenMenu(const OpaqueMenu& menu, Point corner, const Rect& area)
+      : items_(menu.items), isEnabled_(menu.isEnabled), length_(heightOf(items_)) {
+    const int width = widthOf(items_), height = std::min(length_, heightOf(area));
+    const int left = std::max<int>(area.left, std::min(int{corner.h}, area.right - width));
+    const int top = std::max<int>(area.top, std::min(int{corner.v}, area.bottom - height));
+    place_ = {cut(top), cut(left), cut(top + height), cut(left + width)};
+    scrolled_ = std::clamp(top - corner.v, 0, length_ - height);
+    window_ = newMenuWindow(place_);
+    draw();
+  }
+  ~OpenMenu() { DisposeWindow(window_); }
+  OpenMenu(const OpenMenu&) = delete;
+  OpenMenu& operator=(const OpenMenu&) = delete;
+
+  bool isShown() const { return IsValidWindow(window_); }
+  // What would be chosen now; 0: nothing.
+  std::uint16_t item() const { return item_; }
+  const MenuItem& at(std::uint16_t item) const { return items_[item - 1u]; }
+
+  void follow(Point mouse) {
+    const std::uint16_t item = std::exchange(item_, std::uint16_t{0});
+    const int scrolled = scrolled_;
+    if (mouse.h >= place_.left && mouse.h < place_.right) {
+      scrolled_ += isUnderUpperEdge(mouse) ? -scrollStep : isUnderLowerEdge(mouse) ? scrollStep : 0;
+      scrolled_ = std::clamp(scrolled_, 0, length_ - heightOf(place_));
+      item_ = itemAt(mouse);
+    }
+    if (item_ != item || scrolled_ != scrolled) draw();
+  }
+
+ private:
+  static constexpr int edgeHeight = itemHeight, scrollStep = 6;
+
+  bool hasMoreAbove() const { return scrolled_ > 0; }
+  bool hasMoreBelow() const { return scrolled_ < length_ - heightOf(place_); }
+  bool isUnderUpperEdge(Point mouse) const { return hasMoreAbove() && mouse.v < place_.top + edgeHeight; }
+  bool isUnderLowerEdge(Point mouse) const { return hasMoreBelow() && mouse.v >= place_.bottom - edgeHeight; }
+
+  std::uint16_t itemAt(Point mouse) const {
+    if (!isEnabled_ || !PtInRect(mouse, &place_) || isUnderUpperEdge(mouse) || isUnderLowerEdge(mouse))
+      return 0;
+    int bottom = place_.top + menuMargin - scrolled_;
+    if (mouse.v < bottom) return 0;
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+      bottom += heightOf(items_[i]);
+      if (mouse.v < bottom) return items_[i].isEnabled ? static_cast<std::uint16_t>(i + 1) : std::uint16_t{0};
+    }
+    return 0;
+  }
+
+  void draw() const {
+    if (!isShown()) return;
+    const CurrentPort use(window_->port);
+    const int width = widthOf(place_), height = heightOf(place_);
+    const Rect all{0, 0, cut(height), cut(width)};
+    RGBForeColor(&ground);
+    PaintRect(&all);
+    int top = menuMargin - scrolled_;
+    for (std::size_t i = 0; i < items_.size() && top < height; top += heightOf(items_[i]), ++i) {
+      if (top + heightOf(items_[i]) > 0) drawItem(items_[i], top, width, i + 1 == item_);
+    }
+    if (hasMoreAbove()) drawEdge(0, true);
+    if (hasMoreBelow()) drawEdge(height - edgeHeight, false);
+    RGBForeColor(&border);
+    FrameRect(&all);
+  }
+
+  void drawEdge(int top, bool pointsUp) const {
+    const int middle = widthOf(place_) / 2;
+    const Rect edge{cut(top), 0, cut(top + edgeHeight), cut(widthOf(place_))};
+    RGBForeColor(&ground);
+    PaintRect(&edge);
+    RGBForeColor(&ink);
+    for (int i = 0; i < 6; ++i) {
+      const int half = pointsUp ? i : 5 - i;
+      MoveTo(cut(middle - half), cut(top + 6 + i));
+      LineTo(cut(middle + half), cut(top + 6 + i));
+    }
+  }
+
+  const std::vector<MenuItem> items_;
+  const bool isEnabled_;
+  const int length_;
+  Rect place_{};
+  int scrolled_ = 0;
+  WindowRef window_ = nullptr;
+  std::uint16_t item_ = 0;
+};
+
 }  // namespace
 
-int widthOf(const OpaqueMenu& menu) {
+int widthOf(const std::vector<MenuItem>& items) {
   int widest = 0;
   bool hasKeys = false;
-  for (const MenuItem& item : menu.items) {
+  for (const MenuItem& item : items) {
     widest =
         std::max<int>(widest, TextWidth(item.text.data(), 0, static_cast<std::int16_t>(item.text.size())));
     hasKeys |= item.key != 0;
@@ -61,54 +154,22 @@ int widthOf(const OpaqueMenu& menu) {
   return markWidth + widest + (hasKeys ? keyWidth : markWidth);
 }
 
-int heightOf(const OpaqueMenu& menu) {
+int heightOf(const std::vector<MenuItem>& items) {
   int height = 2 * menuMargin;
-  for (const MenuItem& item : menu.items) height += heightOf(item);
+  for (const MenuItem& item : items) height += heightOf(item);
   return height;
 }
 
-std::uint16_t itemAt(const OpaqueMenu& menu, int v) {
-  int top = menuMargin;
-  for (std::size_t i = 0; i < menu.items.size(); top += heightOf(menu.items[i]), ++i) {
-    if (v < top || v >= top + heightOf(menu.items[i])) continue;
-    return menu.isEnabled && menu.items[i].isEnabled ? static_cast<std::uint16_t>(i + 1) : std::uint16_t{0};
-  }
-  return 0;
-}
-
-void drawMenu(const OpaqueMenu& menu, std::uint16_t highlighted) {
-  const int width = widthOf(menu);
-  const Rect all{0, 0, cut(heightOf(menu)), cut(width)};
-  RGBForeColor(&ground);
-  PaintRect(&all);
-  RGBForeColor(&border);
-  FrameRect(&all);
-  int top = menuMargin;
-  for (std::size_t i = 0; i < menu.items.size(); top += heightOf(menu.items[i]), ++i) {
-    drawItem(menu.items[i], top, width, i + 1 == highlighted);
-  }
-}
-
-std::uint16_t chooseFrom(const OpaqueMenu& menu, Point corner, const std::function<bool(Point)>& leaves) {
-  const Rect& screen = (**GetMainDevice()).rect;
-  const int width = widthOf(menu), height = heightOf(menu);
-  corner.h = cut(std::max<int>(screen.left, std::min(int{corner.h}, screen.right - width)));
-  corner.v = cut(std::max<int>(screen.top, std::min(int{corner.v}, screen.bottom - height)));
-  const Rect place{corner.v, corner.h, cut(corner.v + height), cut(corner.h + width)};
-  const WindowRef window = newMenuWindow(place);
-  if (!window) return 0;
-  const auto show = [&](std::uint16_t item) {
-    const CurrentPort use(window->port);
-    drawMenu(menu, item);
-  };
-  std::uint16_t chosenItem = 0;
-  show(0);
+std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
+                         const std::function<bool(Point)>& leaves) {
+  if (!isMenu(menu)) return 0;
+  OpenMenu open(*menu, corner, area);
+  if (!open.isShown()) return 0;
   followMouse([&](Point mouse) {
-    const std::uint16_t item = PtInRect(mouse, &place) ? itemAt(menu, mouse.v - place.top) : std::uint16_t{0};
-    if (item != chosenItem) show(item);
-    chosenItem = item;
+    open.follow(mouse);
     return !leaves || !leaves(mouse);
   });
-  DisposeWindow(window);
-  return chosenItem;
+  const std::uint16_t item = open.item();
+  const bool isThere = item && isMenu(menu) && item <= menu->items.size();
+  return isThere && menu->items[item - 1u].text == open.at(item).text ? item : std::uint16_t{0};
 }

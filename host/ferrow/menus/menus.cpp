@@ -18,7 +18,6 @@ std::vector<MenuRef>& menus() {
   static Lasting<std::vector<MenuRef>> all;
   return *all;
 }
-bool isMenu(MenuRef menu) { return std::ranges::count(menus(), menu) > 0; }
 
 MenuItem* findItem(MenuRef menu, std::uint16_t item) {
   return isMenu(menu) && item >= 1 && item <= menu->items.size() ? &menu->items[item - 1] : nullptr;
@@ -89,6 +88,8 @@ void readMenu(OpaqueMenu& menu, Handle data) {
 }
 
 }  // namespace
+
+bool isMenu(MenuRef menu) { return std::ranges::count(menus(), menu) > 0; }
 
 MenuRef NewMenu(std::int16_t id, ConstStr255Param title) {
   return withoutExceptions([&]() -> MenuRef {
@@ -211,8 +212,8 @@ void SetMenuItemRefCon(MenuRef menu, std::uint16_t item, Word value) {
 }
 
 std::int16_t GetMenuWidth(MenuRef menu) {
-  return isMenu(menu) ? static_cast<std::int16_t>(widthOf(*menu)) : std::int16_t{0};
+  return isMenu(menu) ? static_cast<std::int16_t>(widthOf(menu->items)) : std::int16_t{0};
 }
 std::int16_t GetMenuHeight(MenuRef menu) {
-  return isMenu(menu) ? static_cast<std::int16_t>(heightOf(*menu)) : std::int16_t{0};
+  return isMenu(menu) ? static_cast<std::int16_t>(heightOf(menu->items)) : std::int16_t{0};
 }

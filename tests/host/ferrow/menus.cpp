@@ -78,6 +78,49 @@ TEST(Menus, LetTheUserChoose) {
   EXPECT_EQ(PopUpMenuSelect(edit, 190, 200, 2), 0x20003);
 }
 
+TEST(Menus, ScrollToWhatTheScreenHasNoRoomFor) {
+  const StoppedClock clock;
+  const MenuRef menu = NewMenu(1, Text("Chapters"));
+  for (int i = 0; i < 100; ++i) AppendMenu(menu, Text("Chapter"));
+  InsertMenu(menu, 0);
+  InputScript script;
+  script.moveMouse({10, 30}).pressButton().at(0.1).moveMouse({767, 40}).at(8).moveMouse({757, 40});
+  script.at(8.1).releaseButton();
+  EXPECT_EQ(MenuSelect({10, 30}), 0x10000 + 100);
+  // The way back up ends under the title.
+  script.at(0).moveMouse({10, 30}).pressButton().at(0.1).moveMouse({767, 40}).at(8).moveMouse({22, 40});
+  script.at(16).moveMouse({30, 40}).at(16.1).releaseButton();
+  EXPECT_EQ(MenuSelect({10, 30}), 0x10001);
+  // One that pops up shows the item that is chosen now.
+  script.at(0).moveMouse({305, 210}).pressButton().at(0.1).releaseButton();
+  EXPECT_EQ(PopUpMenuSelect(menu, 300, 200, 50), 0x10000 + 50);
+  DisposeMenu(menu);
+}
+
+// Programs build menus anew whenever their windows change.
+TEST(Menus, MayChangeWhileTheyAreOpen) {
+  const StoppedClock clock;
+  static MenuRef menu;
+  const EventLoopTimerProcedure changes[] = {
+      [](EventLoopTimerRef, void*) { DisposeMenu(menu); },
+      [](EventLoopTimerRef, void*) { DeleteMenuItem(menu, 1); },
+      [](EventLoopTimerRef, void*) { AppendMenu(menu, Text("Third")); },
+  };
+  const std::int32_t chosen[] = {0, 0, 0x10002};
+  for (std::size_t i = 0; i < std::size(changes); ++i) {
+    menu = NewMenu(1, Text("Window"));
+    AppendMenu(menu, Text("First;Second"));
+    InsertMenu(menu, 0);
+    EventLoopTimerRef timer;
+    InstallEventLoopTimer(GetMainEventLoop(), 0.15, 0, changes[i], nullptr, &timer);
+    InputScript script;
+    script.moveMouse({10, 30}).pressButton().at(0.1).moveMouse({50, 40}).at(0.2).releaseButton();
+    EXPECT_EQ(MenuSelect({10, 30}), chosen[i]) << i;
+    RemoveEventLoopTimer(timer);
+    DisposeMenu(menu);
+  }
+}
+
 // From a click in the bar, or a key, to whoever carries the command out.
 TEST(Menus, SendCommands) {
   const StoppedClock clock;
