@@ -21,7 +21,7 @@ class Bar : public ControlState {
     return HitTestThemeTrack(&info, local);
   }
 
-  // The thumb moves with the mouse. The other parts call the action as long as the mouse is in them.
+  // The thumb moves with the mouse. The other parts call the action while the mouse is in them.
   std::int16_t follow(Point start, std::uint32_t modifiers) override {
     if (partAt(place(), start) != thumbPart) return ControlState::follow(start, modifiers);
     const UXViewRef held = UXViewRetain(view);

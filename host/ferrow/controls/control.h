@@ -58,6 +58,9 @@ struct ControlState {
   bool hasFocus = false;
 };
 
+// A global place in the coordinates of the window's port.
+Point localIn(WindowRef window, Point mouse);
+
 // NULL for a plain view, and for none.
 ControlState* stateOf(ControlRef control);
 

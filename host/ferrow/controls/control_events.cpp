@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/ferrow/controls/control.h"
+#include "host/ferrow/pace.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
 #include "host/mirel/string.h"
@@ -43,6 +44,9 @@ OSErr track(ControlState& control, Event& event) {
   sendTo(*view, hit);
   return noErr;
 }
+
+// Arrows and page parts of scroll bars take steps; other parts act all the time.
+bool takesSteps(std::int16_t part) { return part >= upPart && part <= pageDownPart; }
 
 OSErr setFocus(ControlState& control, Event& event) {
   const auto wanted = get<std::int16_t>(event, partParameter, controlPartType);
@@ -157,18 +161,20 @@ void ControlState::show() const {
   }
 }
 
-Point ControlState::localOf(Point mouse) const {
-  const WindowRef window = UXViewGetWindow(view);
-  if (!window) return mouse;
+Point localIn(WindowRef window, Point mouse) {
+  if (!IsValidWindow(window)) return mouse;
   const Point corner = cornerInPort(*window), content = topLeft(window->content);
   return {at(mouse.v - content.v + corner.v), at(mouse.h - content.h + corner.h)};
 }
+
+Point ControlState::localOf(Point mouse) const { return localIn(UXViewGetWindow(view), mouse); }
 
 std::int16_t ControlState::follow(Point start, std::uint32_t) {
   const UXViewRef held = UXViewRetain(view);
   const std::shared_ptr<ControlState> self = view->control;
   const std::int16_t first = partAt(place(), start);
   std::int16_t now = 0;
+  Pace pace;
   if (first) {
     followMouse([&](Point mouse) {
       if (!UXViewGetWindow(view)) return false;
@@ -177,7 +183,7 @@ std::int16_t ControlState::follow(Point start, std::uint32_t) {
         hilite = now;
         show();
       }
-      if (now && action) action(view, now);
+      if (now && action && (!takesSteps(first) || pace.isDue())) action(view, now);
       return true;
     });
     if (hilite && UXViewGetWindow(view)) {
