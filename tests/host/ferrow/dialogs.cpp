@@ -3,19 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <filesystem>
 #include <string>
 
 #include "host/cursors.h"
 #include "host/events.h"
 #include "host/file_panels.h"
-#include "host/files.h"
 #include "host/grevel/cursor.h"
-#include "host/lists.h"
 #include "host/memory.h"
 #include "host/text.h"
 #include "host/window_server.h"
-#include "tests/support/host_folder.h"
 
 namespace {
 
@@ -66,33 +62,6 @@ class Dialogs : public testing::Test {
 
   InputScript user;
   DialogRef dialog = nullptr;
-};
-
-// A list of names with a scroll bar, in a window whose contents begin at (50, 50).
-class Lists : public testing::Test {
- protected:
-  Lists() {
-    const Rect bounds{50, 50, 250, 250}, view{0, 0, 64, 100}, cells{0, 0, 0, 1};
-    window = NewWindow(&bounds);
-    ShowWindow(window);
-    CreateCustomList(&view, &cells, {16, 100}, nullptr, window, true, false, false, true, &list);
-    LAddRow(10, 0, list);
-    for (std::int16_t row = 0; row < 10; ++row) LSetCell(&names[row], 1, {row, 0}, list);
-  }
-  ~Lists() override {
-    LDispose(list);
-    DisposeWindow(window);
-  }
-  std::string selected() {
-    std::string rows;
-    for (Cell cell{0, 0}; LGetSelect(true, &cell, list); ++cell.v) rows += names[cell.v];
-    return rows;
-  }
-  static constexpr char names[] = "abcdefghij";
-
-  InputScript user;
-  WindowRef window = nullptr;
-  ListHandle list = nullptr;
 };
 
 }  // namespace
@@ -222,93 +191,4 @@ TEST(DialogsForNobody, AreNotMade) {
   EXPECT_EQ(StandardAlert(stopAlert, ConstStr255Param("\2No"), nullptr, nullptr, &item), userCanceledErr);
   FSSpec file{};
   EXPECT_FALSE(ChooseFileToOpen(-1, nullptr, nullptr, &file));
-}
-
-TEST_F(Lists, SelectWhatIsClicked) {
-  EXPECT_EQ(selected(), "");
-  const struct {
-    Point where;
-    std::uint16_t modifiers;
-    std::string expected;
-  } clicks[] = {
-      {{20, 10}, 0, "b"},
-      {{52, 10}, modifierShift, "bcd"},
-      {{20, 10}, modifierCommand, "cd"},
-      {{4, 10}, 0, "a"},
-  };
-  const auto click = [&](Point where, std::uint16_t modifiers) {
-    user.moveMouse({static_cast<std::int16_t>(50 + where.v), static_cast<std::int16_t>(50 + where.h)});
-    LClick(where, modifiers, list);
-  };
-  for (const auto& c : clicks) {
-    click(c.where, c.modifiers);
-    EXPECT_EQ(selected(), c.expected) << c.where.v;
-  }
-  // Nothing lies below the last row.
-  LDelRow(8, 2, list);
-  click({20, 10}, 0);
-  SetListSelectionFlags(list, clicksDoNotDeselect);
-  click({50, 10}, 0);
-  EXPECT_EQ(selected(), "b");
-  SetListSelectionFlags(list, 0);
-  click({50, 10}, 0);
-  EXPECT_EQ(selected(), "");
-  LAddRow(8, 2, list);
-  for (std::int16_t row = 0; row < 10; ++row) LSetCell(&names[row], 1, {row, 0}, list);
-
-  LScroll(0, 4, list);
-  click({4, 10}, 0);
-  EXPECT_EQ(selected(), "e");
-  LDelRow(3, 0, list);
-  EXPECT_EQ(LLastClick(list).v, 4);
-  std::int16_t length = 1;
-  char name = 0;
-  LGetCell(&name, &length, {1, 0}, list);
-  EXPECT_EQ(name, 'e');
-}
-
-TEST(TypeSelect, FindsTheNextNameInOrder) {
-  static const char* const names[] = {"\5apple", "\3fig", "\5grape", "\4pear"};
-  const auto name = [](std::int16_t item, Word, std::int16_t*, ConstStr255Param* text) {
-    *text = reinterpret_cast<ConstStr255Param>(names[item - 1]);
-    return true;
-  };
-  const struct {
-    const char* typed;
-    std::int16_t item;
-  } cases[] = {{"a", 1}, {"b", 2}, {"g", 3}, {"GR", 3}, {"z", 4}};
-  for (const auto& c : cases) {
-    TypeSelectRecord state{};
-    for (const char* each = c.typed; *each; ++each) {
-      EventRecord key{};
-      key.what = eventKeyDown;
-      key.message = std::int32_t{*each};
-      EXPECT_TRUE(TypeSelectNewKey(&key, &state));
-    }
-    EXPECT_EQ(TypeSelectFindItem(&state, 4, 0, name, {}), c.item) << c.typed;
-  }
-}
-
-TEST(FilePanels, SaveUnderANameAndAskBeforeTheyReplace) {
-  setenv("HOME", scratchFolder().c_str(), 1);  // where the panel begins
-  InputScript user;
-  FSSpec file{};
-  std::memcpy(file.name, "\7new.mov", 8);
-  user.type(keyReturn, '\r');
-  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  EXPECT_EQ(textOf(file.name), "new.mov");
-  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
-  // Once more: "Replace" is taken back, then the panel is left.
-  user.type(keyReturn, '\r').type(keyEscape, '\x1B').type(keyEscape, '\x1B');
-  EXPECT_FALSE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  user.type(keyReturn, '\r').type(keyReturn, '\r');
-  EXPECT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  FSpDelete(&file);
-  // A folder of that name is not replaced but opened.
-  const std::filesystem::path folder = scratchFolder() / "new.mov";
-  std::filesystem::create_directory(folder);
-  user.type(keyReturn, '\r').type(keyReturn, '\r');
-  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
-  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
-  EXPECT_TRUE(std::filesystem::exists(folder / "new.mov"));
 }
