@@ -102,21 +102,8 @@ void add(Change change) {
   addInput(HostNanoseconds(), change);
 }
 
-void postKey(std::uint8_t key, char character, bool isRepeated) {
-  add([=](InputState& input, std::uint64_t time) {
-    const std::uint32_t message = std::uint32_t{key} << 8 | static_cast<unsigned char>(character);
-    input.queue.push_back(input.event(isRepeated ? eventAutoKey : eventKeyDown, message, time));
-  });
-}
-
-// Wherever the press was, the release is the host's.
-void pressButton(bool isDown, Sint32 h, Sint32 v) {
-  add([=](InputState& input, std::uint64_t time) {
-    input.mouse = {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
-    if (input.isButtonDown == isDown) return;
-    input.isButtonDown = isDown;
-    input.queue.push_back(input.event(isDown ? eventMouseDown : eventMouseUp, 0, time));
-  });
+void typeCharacter(char character) {
+  add([=](InputState& input, std::uint64_t time) { input.type(character, time); });
 }
 
 void post(std::uint16_t what, std::uint32_t message) {
@@ -125,51 +112,73 @@ void post(std::uint16_t what, std::uint32_t message) {
   });
 }
 
+Point place(Sint32 h, Sint32 v) { return {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)}; }
+
+void moveMouse(const SDL_MouseMotionEvent& event) {
+  add([where = place(event.x, event.y)](InputState& input, std::uint64_t) { input.moveMouse(where); });
+}
+
+void changeButton(const SDL_MouseButtonEvent& event) {
+  if (event.button != SDL_BUTTON_LEFT) return;
+  add([=, where = place(event.x, event.y)](InputState& input, std::uint64_t time) {
+    input.moveMouse(where);
+    event.type == SDL_MOUSEBUTTONDOWN ? input.pressButton(time) : input.releaseButton(time);
+  });
+}
+
+// Where the desktop's user has reversed the direction, SDL's number is already the reversed one.
+void turnWheel(const SDL_MouseWheelEvent& event) {
+  add([steps = -event.y](InputState& input, std::uint64_t time) { input.turnWheel(steps, time); });
+}
+
 }  // namespace
 
 void DisplayInput::press(const SDL_KeyboardEvent& event) {
   const Key key = findKey(event.keysym.scancode);
-  add([=](InputState& input, std::uint64_t) { input.setPressed(key.key, true); });
-  if (key.key >= keyCommand && key.key <= keyControl) return;
-  lastKey_ = key.key;
-  isRepeated_ = event.repeat != 0;
+  add([=](InputState& input, std::uint64_t) { input.press(key.key); });
   const bool isCommand = event.keysym.mod & (KMOD_LCTRL | KMOD_RCTRL | KMOD_GUI);
-  if (key.character) {
-    postKey(key.key, key.character, isRepeated_);
-  } else if (isCommand && event.keysym.sym < 128) {
-    postKey(key.key, static_cast<char>(event.keysym.sym), isRepeated_);
-  }
+  const char character = key.character || !isCommand || event.keysym.sym >= 128
+                             ? key.character
+                             : static_cast<char>(event.keysym.sym);
+  isTyped_ = character != 0 && !isModifierKey(key.key);
+  if (isTyped_) typeCharacter(character);
+}
+
+void DisplayInput::type(const char* utf8) const {
+  if (isTyped_) return;
+  const MRStringRef string = MRStringCreateWithCString(nullptr, utf8, encodingUTF8);
+  if (!string) return;
+  char text[SDL_TEXTINPUTEVENT_TEXT_SIZE];
+  MRIndex size = 0;
+  MRStringGetBytes(string, {0, MRStringGetLength(string)}, encodingRoman, '?', false, text, sizeof text,
+                   &size);
+  for (MRIndex i = 0; i < size; ++i) typeCharacter(text[i]);
+  MRRelease(string);
 }
 
 void DisplayInput::handle(const SDL_Event& event) {
   switch (event.type) {
     case SDL_MOUSEMOTION:
-      add([h = event.motion.x, v = event.motion.y](InputState& input, std::uint64_t) {
-        input.mouse = {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)};
-      });
+      moveMouse(event.motion);
       break;
     case SDL_MOUSEBUTTONDOWN:
     case SDL_MOUSEBUTTONUP:
-      if (event.button.button == SDL_BUTTON_LEFT)
-        pressButton(event.type == SDL_MOUSEBUTTONDOWN, event.button.x, event.button.y);
+      changeButton(event.button);
+      break;
+    case SDL_MOUSEWHEEL:
+      turnWheel(event.wheel);
       break;
     case SDL_KEYDOWN:
       press(event.key);
       break;
-    case SDL_KEYUP: {
-      const std::uint8_t key = findKey(event.key.keysym.scancode).key;
-      add([=](InputState& input, std::uint64_t) { input.setPressed(key, false); });
+    case SDL_KEYUP:
+      add([key = findKey(event.key.keysym.scancode).key](InputState& input, std::uint64_t) {
+        input.release(key);
+      });
       break;
-    }
-    case SDL_TEXTINPUT: {
-      Str255 text;
-      const MRStringRef string = MRStringCreateWithCString(nullptr, event.text.text, encodingUTF8);
-      if (string && MRStringGetPString(string, text, sizeof text, encodingRoman)) {
-        for (int i = 1; i <= text[0]; ++i) postKey(lastKey_, static_cast<char>(text[i]), isRepeated_);
-      }
-      MRRelease(string);
+    case SDL_TEXTINPUT:
+      type(event.text.text);
       break;
-    }
     case SDL_WINDOWEVENT: {
       constexpr std::uint32_t resumes = 0x01000001, suspends = 0x01000000;
       if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) post(eventSystem, resumes);

@@ -3,16 +3,14 @@
 
 #include <SDL.h>
 
-#include <cstdint>
-
 class DisplayInput {
  public:
   void handle(const SDL_Event& event);
 
  private:
   void press(const SDL_KeyboardEvent& event);
+  void type(const char* utf8) const;
 
-  // A key that makes text tells of it in an event that follows.
-  std::uint8_t lastKey_ = 0;
-  bool isRepeated_ = false;
+  // The text that follows a key is what it makes, unless that is known already.
+  bool isTyped_ = false;
 };

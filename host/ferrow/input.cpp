@@ -38,10 +38,33 @@ Input& input() {
 
 }  // namespace
 
-void InputState::setPressed(std::uint8_t key, bool pressed) {
-  const std::uint8_t bit = 1 << key % 8;
-  std::uint8_t& byte = keys[key / 8 % 16];
-  byte = pressed ? byte | bit : byte & ~bit;
+void InputState::press(std::uint8_t key) {
+  lastKey_ = key;
+  isRepeated_ = isPressed(key);
+  keys[key / 8 % 16] |= 1 << key % 8;
+}
+
+void InputState::type(char character, std::uint64_t time) {
+  const std::uint32_t message = std::uint32_t{lastKey_} << 8 | static_cast<unsigned char>(character);
+  queue.push_back(event(isRepeated_ ? eventAutoKey : eventKeyDown, message, time));
+}
+
+void InputState::release(std::uint8_t key) { keys[key / 8 % 16] &= ~(1 << key % 8); }
+
+void InputState::pressButton(std::uint64_t time) {
+  if (isButtonDown) return;
+  isButtonDown = true;
+  queue.push_back(event(eventMouseDown, 0, time));
+}
+
+void InputState::releaseButton(std::uint64_t time) {
+  if (!isButtonDown) return;
+  isButtonDown = false;
+  queue.push_back(event(eventMouseUp, 0, time));
+}
+
+void InputState::turnWheel(int steps, std::uint64_t time) {
+  if (steps != 0) queue.push_back(event(eventWheel, steps, time));
 }
 
 EventRecord InputState::event(std::uint16_t what, Word message, std::uint64_t time) const {

@@ -8,16 +8,38 @@
 
 #include "host/events.h"
 
+// The wheel was turned; the message is the number of steps, as turnWheel() has them. No mask has this kind,
+// so programs don't get it.
+inline constexpr std::uint16_t eventWheel = 16;
+
+// Keys that make no event by themselves.
+constexpr bool isModifierKey(std::uint8_t key) { return key >= keyCommand && key <= keyControl; }
+
 struct InputState {
   std::vector<EventRecord> queue;
   std::uint8_t keys[16] = {};
   Point mouse = {0, 0};
   bool isButtonDown = false;
 
+  // What the user does, at that time. Whatever brings input, a display or a script, does it by these.
+
+  // A key goes down. What it makes is typed: one character, none, or several that come later.
+  void press(std::uint8_t key);
+  void type(char character, std::uint64_t time);
+  void release(std::uint8_t key);
+  void moveMouse(Point where) { mouse = where; }
+  void pressButton(std::uint64_t time);
+  void releaseButton(std::uint64_t time);
+  // Above 0 to see what lies further down, below 0 to go back up.
+  void turnWheel(int steps, std::uint64_t time);
+
   bool isPressed(std::uint8_t key) const { return keys[key / 8 % 16] >> key % 8 & 1; }
-  void setPressed(std::uint8_t key, bool pressed);
   // An event of now: place and modifiers are those of mouse and keyboard.
   EventRecord event(std::uint16_t what, Word message, std::uint64_t time) const;
+
+ private:
+  std::uint8_t lastKey_ = 0;
+  bool isRepeated_ = false;  // that key was down already
 };
 
 // Reads or changes the state after all input whose time has come has arrived. Nothing inside may call the

@@ -3,16 +3,6 @@
 #include "host/ferrow/input.h"
 #include "host/system/waiting.h"
 
-namespace {
-
-constexpr bool isModifierKey(std::uint8_t key) { return key >= keyCommand && key <= keyControl; }
-
-std::uint32_t keyMessage(std::uint8_t key, char character) {
-  return std::uint32_t{key} << 8 | static_cast<unsigned char>(character);
-}
-
-}  // namespace
-
 InputScript::InputScript() { addInputSource(); }
 
 InputScript::~InputScript() {
@@ -32,14 +22,13 @@ InputScript& InputScript::add(std::function<void(InputState&, std::uint64_t)> ar
 
 InputScript& InputScript::press(std::uint8_t key, char character) {
   return add([=](InputState& input, std::uint64_t time) {
-    input.setPressed(key, true);
-    if (!isModifierKey(key))
-      input.queue.push_back(input.event(eventKeyDown, keyMessage(key, character), time));
+    input.press(key);
+    if (!isModifierKey(key)) input.type(character, time);
   });
 }
 
 InputScript& InputScript::release(std::uint8_t key) {
-  return add([=](InputState& input, std::uint64_t) { input.setPressed(key, false); });
+  return add([=](InputState& input, std::uint64_t) { input.release(key); });
 }
 
 InputScript& InputScript::type(std::uint8_t key, char character) {
@@ -47,21 +36,19 @@ InputScript& InputScript::type(std::uint8_t key, char character) {
 }
 
 InputScript& InputScript::moveMouse(Point where) {
-  return add([=](InputState& input, std::uint64_t) { input.mouse = where; });
+  return add([=](InputState& input, std::uint64_t) { input.moveMouse(where); });
 }
 
 InputScript& InputScript::pressButton() {
-  return add([](InputState& input, std::uint64_t time) {
-    input.isButtonDown = true;
-    input.queue.push_back(input.event(eventMouseDown, 0, time));
-  });
+  return add([](InputState& input, std::uint64_t time) { input.pressButton(time); });
 }
 
 InputScript& InputScript::releaseButton() {
-  return add([](InputState& input, std::uint64_t time) {
-    input.isButtonDown = false;
-    input.queue.push_back(input.event(eventMouseUp, 0, time));
-  });
+  return add([](InputState& input, std::uint64_t time) { input.releaseButton(time); });
+}
+
+InputScript& InputScript::turnWheel(int steps) {
+  return add([=](InputState& input, std::uint64_t time) { input.turnWheel(steps, time); });
 }
 
 InputScript& InputScript::post(std::uint16_t what, Word message, std::uint16_t modifiers) {

@@ -132,6 +132,8 @@ class InputScript {
   InputScript& moveMouse(Point where);
   InputScript& pressButton();
   InputScript& releaseButton();
+  // Above 0 to see what lies further down, below 0 to go back up.
+  InputScript& turnWheel(int steps);
 
   // Any other event; time, mouse and modifiers are filled in, and these modifiers added.
   InputScript& post(std::uint16_t what, Word message = 0, std::uint16_t modifiers = 0);
