@@ -4,29 +4,64 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <vector>
 
-#include "host/clock.h"
 #include "host/desk/library.h"
+#include "host/desk/playback.h"
 #include "host/lasting.h"
-#include "host/sound_drivers.h"
-#include "host/system.h"
+#include "host/sonivar/devices.h"
 
 namespace {
 
+AudioDeviceID defaultDevice() {
+  AudioDeviceID device = 0;
+  std::uint32_t size = sizeof device;
+  AudioHardwareGetProperty('dOut', &size, &device);
+  return device;
+}
+
+// It is kept when the machine's device goes, and serves again when that comes back.
 class SoundCard : public AudioDriver {
  public:
-  // Without a name it is whatever the machine plays on just now.
-  SoundCard(std::string name, const SDL_AudioSpec& preferred) : name_(std::move(name)) {
+  SoundCard(std::string name, const SDL_AudioSpec& preferred, AudioDeviceID standIn)
+      : name_(std::move(name)), standIn_(standIn) {
     wanted_.freq = preferred.freq > 0 ? preferred.freq : 48000;
     wanted_.channels = preferred.channels > 0 ? std::min<Uint8>(preferred.channels, 8) : 2;
     wanted_.format = AUDIO_F32SYS;
     wanted_.samples = 512;
-    wanted_.callback = fill;
-    wanted_.userdata = this;
   }
 
-  bool canOpen() {
-    const SDL_AudioDeviceID device = open();
+  const std::string& name() const { return name_; }
+
+  // False when it has gone: it may be back as soon as the lost device is closed, so look again.
+  bool update(const std::vector<std::string>& names) {
+    const Playback* const playback = playback_;
+    const bool isLost = playback && playback->isLost();
+    if (id_ && (isLost || !isThere(names))) {
+      remove();
+      return false;
+    }
+    if (!id_ && isThere(names)) add();
+    return true;
+  }
+
+  void start(AudioOutput* output) override {
+    withoutExceptions([&] { playback_ = Playback::start(output, name_, wanted_, &played_); });
+  }
+  void stop() override {
+    if (Playback* const playback = playback_.exchange(nullptr)) playback->end();
+  }
+  bool setSampleRate(double rate) override {
+    if (!(rate >= 8000 && rate <= 192000)) return false;
+    wanted_.freq = static_cast<int>(rate);
+    return true;
+  }
+
+ private:
+  bool isThere(const std::vector<std::string>& names) const {
+    if (!name_.empty()) return std::ranges::find(names, name_) != names.end();
+    if (playback_) return true;  // many a device can be open only once
+    const SDL_AudioDeviceID device = openSoundDevice(name_, wanted_);
     if (device) SDL_CloseAudioDevice(device);
     return device != 0;
   }
@@ -37,51 +72,21 @@ class SoundCard : public AudioDriver {
                                  static_cast<double>(wanted_.freq),
                                  {{wanted_.channels}}};
     id_ = AddAudioDevice(setup, this);
+    if (standIn_ && standIn_ == defaultDevice()) AudioHardwareSetProperty('dOut', sizeof id_, &id_);
   }
-  AudioDeviceID id() const { return id_; }
-
-  // One that cannot be opened any more is silent.
-  void start(AudioOutput* output) override {
-    output_ = output;
-    device_ = open();
-    if (device_) SDL_PauseAudioDevice(device_, 0);
-  }
-  void stop() override {
-    if (const SDL_AudioDeviceID device = device_.exchange(0)) SDL_CloseAudioDevice(device);
-  }
-  bool setSampleRate(double rate) override {
-    if (!(rate >= 8000 && rate <= 192000)) return false;
-    wanted_.freq = static_cast<int>(rate);
-    return true;
+  void remove() {
+    const bool wasDefault = id_ == defaultDevice();
+    RemoveAudioDevice(std::exchange(id_, 0));
+    standIn_ = wasDefault ? defaultDevice() : 0;
   }
 
-  bool isOpenAs(SDL_AudioDeviceID device) const { return device != 0 && device_ == device; }
-
- private:
-  SDL_AudioDeviceID open() {
-    const SignalsBlocked blocked;
-    return SDL_OpenAudioDevice(name_.empty() ? nullptr : name_.c_str(), 0, &wanted_, nullptr, 0);
-  }
-
-  // What is filled now is heard when the block before it has been played.
-  static void fill(void* reference, Uint8* bytes, int size) {
-    auto& card = *static_cast<SoundCard*>(reference);
-    const auto frames = static_cast<std::uint32_t>(size) / (4 * card.wanted_.channels);
-    AudioTimeStamp time{};
-    Microseconds(&time.hostTime);
-    time.hostTime += frames * std::uint64_t{1000000} / static_cast<std::uint64_t>(card.wanted_.freq);
-    time.sampleTime = static_cast<double>(card.played_);
-    time.flags = sampleTimeIsValid | hostTimeIsValid;
-    RenderAudio(card.output_, time, frames, reinterpret_cast<float*>(bytes));
-    card.played_ += frames;
-  }
-
-  const std::string name_;
+  const std::string name_;  // without one it is whatever the machine plays on just now
   SDL_AudioSpec wanted_{};
   AudioDeviceID id_ = 0;
-  AudioOutput* output_ = nullptr;
-  std::atomic<SDL_AudioDeviceID> device_ = 0;
+  // Plays by default until this card is there. If the program has chosen another one by then, that stays.
+  AudioDeviceID standIn_;
   std::uint64_t played_ = 0;
+  std::atomic<Playback*> playback_ = nullptr;  // it goes on the sound thread only
 };
 
 // They belong to the process.
@@ -90,13 +95,25 @@ std::vector<SoundCard*>& cards() {
   return *all;
 }
 
-// SDL tells this on the device's own thread, which must not be the one that ends the device.
-int SDLCALL watch(void*, SDL_Event* event) {
-  if (event->type != SDL_AUDIODEVICEREMOVED || event->adevice.iscapture) return 0;
-  for (SoundCard* each : cards()) {
-    if (!each->isOpenAs(event->adevice.which)) continue;
-    StartServiceThread([](Word device) { RemoveAudioDevice(device.to<AudioDeviceID>()); }, each->id());
+void updateCards() {
+  std::vector<std::string> names;
+  for (int i = 0; i < SDL_GetNumAudioDevices(0); ++i) {
+    SDL_AudioSpec preferred{};
+    const char* const name = SDL_GetAudioDeviceName(i, 0);
+    if (!name || SDL_GetAudioDeviceSpec(i, 0, &preferred) != 0) continue;
+    names.emplace_back(name);
+    if (std::ranges::find(cards(), names.back(), &SoundCard::name) == cards().end())
+      cards().push_back(new SoundCard(names.back(), preferred, 0));
   }
+  for (SoundCard* each : cards()) {
+    if (!each->update(names)) doOnSoundThread(updateCards);
+  }
+}
+
+// SDL tells this on threads that must not touch its devices.
+int SDLCALL watch(void*, SDL_Event* event) {
+  const bool isChange = event->type == SDL_AUDIODEVICEADDED || event->type == SDL_AUDIODEVICEREMOVED;
+  if (isChange && !event->adevice.iscapture) doOnSoundThread(updateCards);
   return 0;
 }
 
@@ -109,20 +126,7 @@ void addSoundDevices() {
     SDL_SetHint(SDL_HINT_AUDIODRIVER, "pulseaudio");
   const SignalsBlocked blocked;
   if (!startPart(SDL_INIT_AUDIO)) return;
-  auto* const usual = new SoundCard("", {});
-  if (!usual->canOpen()) {
-    delete usual;
-    return;
-  }
-  cards().push_back(usual);
-  for (int i = 0; i < SDL_GetNumAudioDevices(0); ++i) {
-    SDL_AudioSpec preferred{};
-    const char* const name = SDL_GetAudioDeviceName(i, 0);
-    if (name && SDL_GetAudioDeviceSpec(i, 0, &preferred) == 0)
-      cards().push_back(new SoundCard(name, preferred));
-  }
-  for (SoundCard* each : cards()) each->add();
-  const AudioDeviceID device = usual->id();
-  AudioHardwareSetProperty('dOut', sizeof device, &device);
+  cards().push_back(new SoundCard("", {}, defaultDevice()));
+  updateCards();
   SDL_AddEventWatch(watch, nullptr);
 }

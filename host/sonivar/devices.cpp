@@ -13,6 +13,7 @@
 namespace {
 
 constexpr double samplesInFrame = 1536;
+constexpr char silentDevice[] = "halden.silent";
 
 struct Listener {
   AudioHardwareListener procedure;
@@ -87,7 +88,7 @@ class Listeners {
 AudioDeviceRegistry& AudioDeviceRegistry::get() {
   static AudioDeviceRegistry& registry = []() -> AudioDeviceRegistry& {
     auto& made = *new AudioDeviceRegistry;
-    made.add({"halden.silent", "Silent Output", 44100, {{2}}}, newSimulatedDriver());
+    made.add({silentDevice, "Silent Output", 44100, {{2}}}, newSimulatedDriver());
     return made;
   }();
   // Adding devices leads here again.
@@ -161,7 +162,10 @@ AudioDeviceID AudioDeviceRegistry::add(const AudioDeviceSetup& setup, AudioDrive
 void AudioDeviceRegistry::remove(AudioDeviceID device) {
   const std::lock_guard lock(mutex_);
   std::erase_if(devices_, [&](const auto& each) { return each->id == device; });
-  if (default_ == device) default_ = devices_.empty() ? 0 : devices_.front()->id;
+  if (default_ != device) return;
+  const auto audible =
+      std::ranges::find_if(devices_, [](const auto& each) { return each->setup.identifier != silentDevice; });
+  default_ = audible != devices_.end() ? (*audible)->id : devices_.empty() ? 0 : devices_.front()->id;
 }
 
 std::shared_ptr<AudioOutput> findAudioDevice(AudioDeviceID device) {

@@ -96,6 +96,8 @@ TEST(SoundDevices, TellWhenTheyComeAndGo) {
   };
   const auto hear = [](Word to) { ++to.to<Heard*>()->changes; };
   const AudioDeviceID usual = readDefault();
+  const AudioDeviceID loudspeakers = AddSimulatedDevice({"other", "Loudspeakers", 48000, {{2}}}, nullptr);
+  EXPECT_EQ(readDefault(), usual);
   AudioHardwareAddListener(hear, &heard);
   const AudioDeviceID device = AddSimulatedDevice({"test", "Test", 48000, {{2}}}, nullptr);
   EXPECT_EQ(AudioHardwareSetProperty('dOut', sizeof device, &device), 0);
@@ -104,7 +106,7 @@ TEST(SoundDevices, TellWhenTheyComeAndGo) {
   clock.advance(1);
   RemoveSimulatedDevice(device);
   EXPECT_EQ(heard.changes, 3);
-  EXPECT_EQ(readDefault(), usual);
+  EXPECT_EQ(readDefault(), loudspeakers) << "rather than the silent one";
   const int calls = heard.calls;
   EXPECT_GT(calls, 0);
   clock.advance(1);

@@ -1,0 +1,49 @@
+// Playing on the machine's sound devices without ever waiting for them: a sound server may not answer for a
+// while. All that SDL does with devices happens on the sound thread, one thing after the other.
+#pragma once
+
+#include <SDL.h>
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include "host/published.h"
+#include "host/sound_drivers.h"
+
+// Without a name it is whatever the machine plays on just now.
+SDL_AudioDeviceID openSoundDevice(const std::string& name, const SDL_AudioSpec& wanted);
+
+// From a start to the stop that follows, and then until SDL has closed the device.
+class Playback {
+ public:
+  // The count of samples goes on from one playback to the next.
+  static Playback* start(AudioOutput* output, const std::string& name, const SDL_AudioSpec& wanted,
+                         std::uint64_t* played);
+  // When this returns, nobody calls the output any more, and the playback is no longer the caller's.
+  void end();
+
+  // Whether the machine has ended the device.
+  bool isLost() const { return device_ != 0 && SDL_GetAudioDeviceStatus(device_) == SDL_AUDIO_STOPPED; }
+
+ private:
+  friend class SoundThread;
+  struct Target {
+    AudioOutput* output;
+  };
+
+  Playback(AudioOutput* output, const std::string& name, const SDL_AudioSpec& wanted, std::uint64_t* played);
+  static void fill(void* playback, Uint8* bytes, int size);
+  void open();
+
+  Published<Target> target_;
+  const std::string name_;
+  SDL_AudioSpec wanted_;
+  std::uint64_t* const played_;
+  std::atomic<SDL_AudioDeviceID> device_ = 0;
+  // Guarded by the sound thread's lock.
+  bool isEnded_ = false, isOpened_ = false;
+};
+
+// Has the sound thread call this soon.
+void doOnSoundThread(void (*task)());

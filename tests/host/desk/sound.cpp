@@ -1,0 +1,78 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <thread>
+
+#include "host/sound_devices.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/real_devices.h"
+
+namespace {
+
+// A sound card that plays into a pipe, and stands still while nobody listens.
+class PipeCard {
+ public:
+  PipeCard() {
+    const std::string path = scratchFolder() / "sound";
+    mkfifo(path.c_str(), 0600);
+    pipe_ = open(path.c_str(), O_RDWR);
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
+    setenv("SDL_DISKAUDIODELAY", "0", 1);
+    useRealDevices();
+    std::uint32_t size = sizeof device;
+    AudioHardwareGetProperty('dOut', &size, &device);
+  }
+  ~PipeCard() { close(pipe_); }
+
+  void waitUntilStill() const {
+    const int room = fcntl(pipe_, F_GETPIPE_SZ);
+    for (int size = 0; size < room; ioctl(pipe_, FIONREAD, &size)) std::this_thread::yield();
+  }
+  void listenFor(float sample) const {
+    std::array<float, 1024> samples{};
+    while (std::ranges::find(samples, sample) == samples.end()) {
+      ASSERT_GT(read(pipe_, samples.data(), sizeof samples), 0);
+    }
+  }
+
+  AudioDeviceID device = 0;
+
+ private:
+  int pipe_ = -1;
+};
+
+struct Player {
+  const float sample;
+  std::atomic<int> calls = 0;
+};
+void play(Word to, const AudioTimeStamp*, std::uint32_t frames, AudioBufferList* list) {
+  auto& player = *to.to<Player*>();
+  ++player.calls;
+  std::fill_n(static_cast<float*>(list->buffers[0].data), frames * list->buffers[0].channels, player.sample);
+}
+
+}  // namespace
+
+TEST(SoundCard, IsNeverWaitedFor) {
+  alarm(60);  // whoever waits does so for ever
+  const PipeCard card;
+  Player first{0.5f}, second{0.25f};
+  ASSERT_EQ(AudioDeviceStart(card.device, play, &first), 0);
+  card.waitUntilStill();
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &first), 0);
+  const int calls = first.calls;
+  EXPECT_GT(calls, 0);
+  EXPECT_EQ(AudioDeviceStart(card.device, play, &second), 0);
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &second), 0);
+  EXPECT_EQ(AudioDeviceStart(card.device, play, &second), 0);
+
+  card.listenFor(second.sample);
+  EXPECT_EQ(first.calls, calls) << "one that has been stopped";
+  EXPECT_EQ(AudioDeviceStop(card.device, play, &second), 0);
+}
