@@ -61,8 +61,9 @@ struct ControlState {
 // A global place in the coordinates of the window's port.
 Point localIn(WindowRef window, Point mouse);
 
-// NULL for a plain view, and for none.
-ControlState* stateOf(ControlRef control);
+// NULL for a plain view, and for none. Whoever works on it holds it: what it draws and tells may dispose of
+// the control.
+std::shared_ptr<ControlState> stateOf(ControlRef control);
 
 // What a control begins with.
 struct ControlPlan {

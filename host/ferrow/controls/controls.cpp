@@ -30,7 +30,7 @@ OSErr answer(ControlRef made, ControlRef* control) {
 }
 
 void setValue(ControlRef control, std::int32_t value) {
-  ControlState* const state = stateOf(control);
+  const auto state = stateOf(control);
   if (!state) return;
   state->value =
       std::clamp(value, std::min(state->minimum, state->maximum), std::max(state->minimum, state->maximum));
@@ -42,12 +42,12 @@ void setValue(ControlRef control, std::int32_t value) {
 
 template <typename Field>
 void setField(ControlRef control, Field ControlState::*field, Field value) {
-  if (ControlState* const state = stateOf(control)) state->*field = value;
+  if (const auto state = stateOf(control)) (*state).*field = value;
 }
 template <typename Field>
 Field getField(ControlRef control, Field ControlState::*field) {
-  const ControlState* const state = stateOf(control);
-  return state ? state->*field : Field{};
+  const auto state = stateOf(control);
+  return state ? (*state).*field : Field{};
 }
 std::int16_t cutTo16(std::int32_t value) { return at(value); }
 
@@ -61,7 +61,9 @@ void copyText(const std::string& text, Str255 out) {
   std::memcpy(out + 1, text.data(), out[0]);
 }
 
-ControlState* stateOf(ControlRef control) { return IsValidView(control) ? control->control.get() : nullptr; }
+std::shared_ptr<ControlState> stateOf(ControlRef control) {
+  return IsValidView(control) ? control->control : nullptr;
+}
 
 ControlRef finishControl(WindowRef window, UXViewRef view, const ControlPlan& plan) {
   ControlState* const state = view->control.get();
@@ -144,10 +146,10 @@ void SetControlMaximum(ControlRef control, std::int16_t maximum) { SetControl32B
 
 void GetControlTitle(ControlRef control, Str255 title) {
   title[0] = 0;
-  if (const ControlState* const state = stateOf(control)) copyText(state->title, title);
+  if (const auto state = stateOf(control)) copyText(state->title, title);
 }
 void SetControlTitle(ControlRef control, ConstStr255Param title) {
-  ControlState* const state = stateOf(control);
+  const auto state = stateOf(control);
   if (!state) return;
   withoutExceptions([&] {
     state->title = textOf(title);
@@ -213,7 +215,7 @@ void HideControl(ControlRef control) { UXViewSetVisible(control, false); }
 bool IsControlVisible(ControlRef control) { return UXViewIsVisible(control); }
 
 void HiliteControl(ControlRef control, std::int16_t part) {
-  ControlState* const state = stateOf(control);
+  const auto state = stateOf(control);
   if (!state || state->hilite == part) return;
   state->hilite = part;
   state->show();
@@ -248,7 +250,8 @@ OSErr EmbedControl(ControlRef control, ControlRef container) {
 }
 OSErr AutoEmbedControl(ControlRef control, WindowRef window) {
   if (!IsValidView(control) || !IsValidWindow(window)) return paramErr;
-  const Rect wanted = stateOf(control) ? stateOf(control)->place() : Rect{};
+  const auto state = stateOf(control);
+  const Rect wanted = state ? state->place() : Rect{};
   const auto holds = [&](UXViewRef view) {
     Rect place;
     UXViewGetPortRect(view, &place);
@@ -298,18 +301,17 @@ std::int16_t FindControl(Point local, WindowRef window, ControlRef* control) {
 std::int16_t TrackControl(ControlRef control, Point start) { return UXViewTrack(control, start, 0); }
 std::int16_t HandleControlClick(ControlRef control, Point start, std::uint32_t modifiers,
                                 ControlActionProcedure action) {
-  ControlState* const state = stateOf(control);
+  const auto state = stateOf(control);
   if (!state) return UXViewTrack(control, start, modifiers);
-  const std::shared_ptr<ControlState> held = control->control;
-  const auto own =
-      std::exchange(held->action, action == Word(-1).to<ControlActionProcedure>() ? held->action : action);
+  const bool isOwn = action == Word(-1).to<ControlActionProcedure>();
+  const auto own = std::exchange(state->action, isOwn ? state->action : action);
   const std::int16_t part = UXViewTrack(control, start, modifiers);
-  held->action = own;
+  state->action = own;
   return part;
 }
 std::int16_t HandleControlKey(ControlRef control, std::int16_t keyCode, std::int16_t character,
                               std::uint32_t modifiers) {
-  ControlState* const state = stateOf(control);
+  const auto state = stateOf(control);
   return state ? state->press(static_cast<char>(character), keyCode, modifiers) : std::int16_t{0};
 }
 
@@ -321,7 +323,7 @@ void IdleControls(WindowRef window) {
       if (!IsValidView(views[i])) continue;
       const std::vector<UXViewRef> inside = views[i]->subviews;
       views.insert(views.end(), inside.begin(), inside.end());
-      if (ControlState* const state = stateOf(views[i])) state->idle();
+      if (const auto state = stateOf(views[i])) state->idle();
     }
   });
 }

@@ -42,6 +42,7 @@ std::int16_t press(OpaqueDialog& dialog, const EventRecord& event) {
   const Point local = inPort(dialog, event.where);
   ControlRef control = nullptr;
   std::int16_t part = FindControl(local, dialog.window, &control);
+  if (!isDialog(&dialog)) return 0;
   const std::int16_t item = itemAround(dialog, control);
   const bool isPlainView = control && !control->control;
   if (!item && !isPlainView) {
@@ -66,16 +67,19 @@ std::int16_t type(OpaqueDialog& dialog, const EventRecord& event) {
   UXViewRef focus = nullptr;
   if (GetKeyboardFocus(dialog.window, &focus) != noErr || !focus) return 0;
   const auto code = static_cast<std::int16_t>(event.message.to<std::uint32_t>() >> 8 & 0xFF);
-  if (!HandleControlKey(focus, code, static_cast<unsigned char>(character), event.modifiers)) return 0;
+  const bool isTaken =
+      HandleControlKey(focus, code, static_cast<unsigned char>(character), event.modifiers) != 0;
+  if (!isTaken || !isDialog(&dialog)) return 0;
   const std::int16_t item = dialog.numberOf(focus);
   const DialogItem* const found = dialog.item(item);
   return found && isEnabled(*found) ? item : std::int16_t{0};
 }
 
 void update(OpaqueDialog& dialog) {
-  BeginUpdate(dialog.window);
+  const WindowRef window = dialog.window;
+  BeginUpdate(window);
   DrawDialog(&dialog);
-  EndUpdate(dialog.window);
+  EndUpdate(window);
 }
 
 DialogRef dialogOf(const EventRecord& event) {
@@ -125,10 +129,10 @@ OpaqueDialog::~OpaqueDialog() {
 void flash(OpaqueDialog& dialog, std::int16_t number) {
   const DialogItem* const item = dialog.item(number);
   if (!item) return;
-  const WindowRef window = dialog.window;
-  HiliteControl(item->control, buttonPart);
-  RunEventLoop(0.1);  // movies go on
-  if (IsValidWindow(window) && IsValidView(item->control)) HiliteControl(item->control, 0);
+  const ControlRef control = item->control;
+  HiliteControl(control, buttonPart);
+  RunEventLoop(0.1);          // movies go on
+  HiliteControl(control, 0);  // nothing, if it has gone meanwhile
 }
 
 bool StdFilterProc(DialogRef dialog, EventRecord* event, std::int16_t* item) {

@@ -150,6 +150,15 @@ TEST_F(Dialogs, EndWithTheirWindow) {
   EXPECT_EQ(GetDialogWindow(dialog), nullptr);
 }
 
+TEST_F(Dialogs, MayEndWhileTheyAreDrawn) {
+  const Rect place{70, 10, 90, 100};
+  InsertDialogItem(dialog, CountDITL(dialog), userItem, nullptr, &place);
+  SetDialogItemDrawProc(dialog, 5, [](DialogPtr drawn, std::int16_t) { DisposeDialog(drawn); });
+  InvalWindowRect(GetDialogWindow(dialog), &place);
+  EXPECT_EQ(runModal(), 0);
+  EXPECT_EQ(GetDialogWindow(dialog), nullptr);
+}
+
 TEST_F(Dialogs, HaveNoFilterAfterTheirEnd) {
   const EventLoopTimerProcedure dispose = [](EventLoopTimerRef timer, void* dialog) {
     RemoveEventLoopTimer(timer);
