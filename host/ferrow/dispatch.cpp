@@ -6,8 +6,10 @@
 
 #include "host/clock.h"
 #include "host/dialogs.h"
+#include "host/ferrow/controls/control.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
+#include "host/ferrow/lists/list.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/cursor_shapes.h"
@@ -244,6 +246,13 @@ bool sendToHandlers(const EventRecord& record) {
     default:
       return false;
   }
+}
+
+void sendWheel(const EventRecord& turn) {
+  constexpr int rowsForStep = 3;
+  WindowRef window = nullptr;
+  if (FindWindow(turn.where, &window) != inContent || isBlocked(window) || hasSheet(window)) return;
+  scrollListAt(window, localIn(window, turn.where), turn.message.to<std::int32_t>() * rowsForStep);
 }
 
 // To the menu itself, then from the view with the focus upwards.

@@ -31,6 +31,9 @@ bool isForHandlers(const EventRecord& record);
 // Lets handlers have it. False: nobody took it.
 bool sendToHandlers(const EventRecord& record);
 
+// Scrolls the list under the mouse, unless another window waits for an answer.
+void sendWheel(const EventRecord& turn);
+
 // Asks those who would carry out a menu's commands whether they can, before its items are seen or chosen by
 // key.
 void updateCommandsOf(struct OpaqueMenu* menu);

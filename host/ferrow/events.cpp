@@ -50,6 +50,18 @@ bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
   return found || fromWindows(mask, eventUpdate, event, take);
 }
 
+// The next turn of the wheel. Programs hear nothing of it.
+bool findWheel(EventRecord* turn, bool take) {
+  bool found = false;
+  withInput([&](InputState& input) {
+    const auto first = std::ranges::find(input.queue, eventWheel, &EventRecord::what);
+    found = first != input.queue.end();
+    if (found) *turn = *first;
+    if (found && take) input.queue.erase(first);
+  });
+  return found && IsMainThread();
+}
+
 // Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
 void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
 
@@ -71,8 +83,10 @@ bool waitForRecord(std::uint16_t mask, EventRecord* event, std::uint64_t limit,
     const std::uint64_t until = std::min(limit, nextInputTime());
     loop->run({.until = until, .isDone = [&] {
                  EventRecord waiting;
-                 return lookAtQueue(mask, &waiting, false) || nextInputTime() < until || (isDone && isDone());
+                 return lookAtQueue(mask, &waiting, false) || findWheel(&waiting, false) ||
+                        nextInputTime() < until || (isDone && isDone());
                }});
+    for (EventRecord turn; findWheel(&turn, true);) sendWheel(turn);
     if (isDone && isDone()) return false;
     if (lookAtQueue(mask, event, true)) return true;
     if (HostNanoseconds() >= limit) return false;

@@ -241,6 +241,13 @@ void LScroll(std::int16_t columns, std::int16_t rows, ListHandle list) {
 void scrollByBar(ControlRef bar, std::int16_t part) {
   with(GetControlReference(bar).to<ListHandle>(), [&](OpaqueList& its) { scrollByPart(its, bar, part); });
 }
+void scrollListAt(WindowRef window, Point local, int rows) {
+  const auto isThere = [&](const std::shared_ptr<OpaqueList>& list) {
+    return list->window == window && list->draws && PtInRect(local, &list->view);
+  };
+  const auto found = std::ranges::find_if(allLists(), isThere);
+  if (found != allLists().end()) LScroll(0, at(rows), found->get());
+}
 
 bool LClick(Point local, std::uint16_t modifiers, ListHandle list) {
   return with(list, [&](OpaqueList& its) { return click(its, local, modifiers); });

@@ -50,3 +50,6 @@ void scrollTo(OpaqueList& list, int row, int column);
 
 // Follows a press. True: a double click.
 bool click(OpaqueList& list, Point local, std::uint16_t modifiers);
+
+// Scrolls the one that is seen at this place of the window's port, if there is one.
+void scrollListAt(WindowRef window, Point local, int rows);

@@ -153,7 +153,11 @@ TEST_F(Dialogs, EndWithTheirWindow) {
 TEST_F(Dialogs, MayEndWhileTheyAreDrawn) {
   const Rect place{70, 10, 90, 100};
   InsertDialogItem(dialog, CountDITL(dialog), userItem, nullptr, &place);
-  SetDialogItemDrawProc(dialog, 5, [](DialogPtr drawn, std::int16_t) { DisposeDialog(drawn); });
+  static bool ends = false;
+  SetDialogItemDrawProc(dialog, 5, [](DialogPtr drawn, std::int16_t) {
+    if (ends) DisposeDialog(drawn);
+  });
+  ends = true;
   InvalWindowRect(GetDialogWindow(dialog), &place);
   EXPECT_EQ(runModal(), 0);
   EXPECT_EQ(GetDialogWindow(dialog), nullptr);

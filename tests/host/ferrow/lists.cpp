@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "host/clock.h"
+#include "host/dialogs.h"
 #include "host/events.h"
+#include "host/memory.h"
 
 namespace {
 
@@ -119,6 +121,41 @@ TEST_F(Lists, ScrollByTheirBar) {
     GetListVisibleCells(list, &after);
     EXPECT_NEAR(after.top - before.top, press.rows, press.tolerance) << press.where;
   }
+}
+
+TEST_F(Lists, ScrollByTheWheelBehindNoDialog) {
+  const Rect bounds{300, 50, 400, 250}, view{0, 0, 64, 100}, cells{0, 0, 10, 1};
+  const Big<std::int16_t> none = -1;
+  Handle items = nullptr;
+  QRMemPtrToHand(&none, &items, sizeof none);
+  const DialogRef dialog =
+      NewFeaturesDialog(nullptr, &bounds, nullptr, true, 1, inFrontOfAll, false, {}, items, 0);
+  ListHandle inDialog = nullptr;
+  CreateCustomList(&view, &cells, {16, 100}, nullptr, GetDialogWindow(dialog), true, false, false, true,
+                   &inDialog);
+  const auto turn = [&](int steps) {
+    for (const std::int16_t top : {70, 320}) user.moveMouse({top, 60}).turnWheel(steps);
+  };
+  const auto firstRows = [&] {
+    Rect here, there;
+    GetListVisibleCells(list, &here);
+    GetListVisibleCells(inDialog, &there);
+    return std::pair(here.top, there.top);
+  };
+  turn(1);
+  EventRecord event;
+  while (GetNextEvent(everyEvent & ~(1 << eventUpdate), &event)) EXPECT_EQ(event.what, eventActivate);
+  EXPECT_EQ(firstRows(), std::pair(std::int16_t{3}, std::int16_t{3}));
+  turn(-1);
+  user.post(eventMouseUp);
+  std::int16_t item = 0;
+  const ModalFilter untilMouseUp = [](DialogRef, EventRecord* event, std::int16_t*) {
+    return event->what == eventMouseUp;
+  };
+  ModalDialog(untilMouseUp, &item);
+  EXPECT_EQ(firstRows(), std::pair(std::int16_t{3}, std::int16_t{0}));
+  LDispose(inDialog);
+  DisposeDialog(dialog);
 }
 
 TEST_F(Lists, MayLoseTheirCellsOrGoWhileTheyArePressed) {
