@@ -4,7 +4,9 @@
 
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <string>
+#include <vector>
 
 #include "host/events.h"
 #include "host/files.h"
@@ -13,6 +15,14 @@
 namespace {
 
 std::string textOf(ConstStr255Param text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
+
+// Files of these names in a folder where the next panel begins, and what the user chooses with the keys.
+std::string chosenBy(const std::vector<char>& keys) {
+  InputScript user;
+  for (const char key : keys) user.type(0, key);
+  FSSpec file{};
+  return ChooseFileToOpen(0, nullptr, nullptr, &file) ? textOf(file.name) : "";
+}
 
 }  // namespace
 
@@ -38,4 +48,51 @@ TEST(FilePanels, SaveUnderANameAndAskBeforeTheyReplace) {
   ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
   ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
   EXPECT_TRUE(std::filesystem::exists(folder / "new.mov"));
+}
+
+TEST(FilePanels, ChooseByKeys) {
+  enum : char { home = 1, end = 4, pageUp = 11, pageDown = 12, enter = 13, up = 30, down = 31 };
+  const std::filesystem::path folder = scratchFolder() / "films";
+  std::filesystem::create_directory(folder);
+  for (int i = 10; i < 60; ++i) std::ofstream(folder / ("film " + std::to_string(i)));
+  setenv("HOME", folder.c_str(), 1);
+  EXPECT_EQ(chosenBy({down, enter}), "film 10");
+  EXPECT_EQ(chosenBy({up, enter}), "film 59");
+  EXPECT_EQ(chosenBy({end, up, up, enter}), "film 57");
+  EXPECT_EQ(chosenBy({home, down, down, enter}), "film 12");
+  EXPECT_EQ(chosenBy({end, home, enter}), "film 10");
+  EXPECT_EQ(chosenBy({home, pageDown, pageDown, pageUp, pageUp, enter}), "film 10");
+  EXPECT_EQ(chosenBy({'f', 'i', 'l', 'm', ' ', '3', '3', down, enter}), "film 34");
+}
+
+// For saving they are the name's, until Tab gives them to the list.
+TEST(FilePanels, SaveIntoAFolderChosenByKeys) {
+  constexpr char tab = 9, enter = 13, left = 28, down = 31;
+  const std::filesystem::path folder = scratchFolder() / "saved";
+  std::filesystem::create_directories(folder / "inner");
+  setenv("HOME", folder.c_str(), 1);
+  InputScript user;
+  for (const char key : {left, down, 'x', tab, down, enter, enter}) user.type(0, key);
+  FSSpec file{};
+  std::memcpy(file.name, "\4film", 5);
+  ASSERT_TRUE(ChooseFileToSave(ConstStr255Param("\4Save"), &file));
+  EXPECT_EQ(textOf(file.name), "filmx");
+  ASSERT_EQ(FSpCreate(&file, 'test', 'test', 0), noErr);
+  EXPECT_TRUE(std::filesystem::exists(folder / "inner" / "filmx"));
+}
+
+// Its owner disposes of it while it tells him something.
+TEST(FilePanels, MayGoWhileTheyRun) {
+  for (static NavMessage last : {navCustomizeEvent, navStartEvent, navUserActionEvent, navTerminateEvent}) {
+    InputScript user;
+    user.type(keyEscape, '\x1B');
+    const NavEventProcedure hear = [](NavMessage message, NavParameters* parameters, Word) {
+      if (message == last) NavDialogDispose(parameters->panel);
+    };
+    NavDialogRef panel = nullptr;
+    ASSERT_EQ(NavCreatePutFileDialog(nullptr, nullptr, 0, 0, hear, {}, &panel), noErr);
+    EXPECT_NE(NavDialogRun(panel), noErr);
+    NavDialogDispose(panel);
+    EXPECT_EQ(NavDialogRun(panel), paramErr);
+  }
 }

@@ -1,0 +1,75 @@
+#include "host/ferrow/panels/folder_list.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "host/ferrow/controls/control.h"
+#include "host/files/folder_names.h"
+#include "host/text.h"
+
+namespace {
+
+bool passes(FileFilter filter, const FSSpec& spec, OSType type) {
+  if (!filter) return true;
+  CatalogRecord record{&spec, spec.volume, spec.folder, {}, 0, type};
+  std::memcpy(record.name, spec.name, sizeof record.name);
+  return !filter(&record);
+}
+
+bool passes(const WantedFiles& wanted, const FSSpec& spec, const FilewellInfo& info) {
+  if (!wanted.navFilter) return true;
+  VEDesc item{};
+  const NavFileInfo file{false, info.type, info.creator};
+  VECreateDesc('fss ', &spec, sizeof spec, &item);
+  const bool isWanted = wanted.navFilter(&item, &file, wanted.data, 0);
+  VEDisposeDesc(&item);
+  return isWanted;
+}
+
+bool shows(const WantedFiles& wanted, const FolderEntry& entry) {
+  if (entry.isFolder) return true;
+  FilewellInfo info{};
+  FSpGetFInfo(&entry.spec, &info);
+  const bool hasType = wanted.types.empty() || std::ranges::count(wanted.types, info.type) > 0;
+  return hasType && passes(wanted.filter, entry.spec, info.type) && passes(wanted, entry.spec, info);
+}
+
+// False: it has gone meanwhile, or has no name that a specification can hold.
+bool describe(const std::string& path, FolderEntry* entry) {
+  FSRef item;
+  FSCatalogInfo info;
+  if (FSPathMakeRef(path.c_str(), &item, &entry->isFolder) != noErr ||
+      FSGetCatalogInfo(&item, 0, &info, nullptr, &entry->spec, nullptr) != noErr)
+    return false;
+  entry->name = textOf(entry->spec.name);
+  return true;
+}
+
+}  // namespace
+
+std::string pathOf(const FSRef& folder) {
+  char path[1024] = "/";
+  FSRefMakePath(&folder, path, sizeof path);
+  return path;
+}
+
+bool isFolder(FSRef* item) {
+  bool isOne = false;
+  return FSPathMakeRef(pathOf(*item).c_str(), item, &isOne) == noErr && isOne;
+}
+
+std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wanted) {
+  std::vector<FolderEntry> entries;
+  const std::string path = pathOf(folder);
+  FolderNames names(path);
+  while (const char* const name = names.next()) {
+    FolderEntry entry{};
+    const std::string whole = path + (path.ends_with('/') ? "" : "/") + name;
+    if (name[0] != '.' && describe(whole, &entry) && shows(wanted, entry))
+      entries.push_back(std::move(entry));
+  }
+  std::ranges::sort(entries, [](const FolderEntry& a, const FolderEntry& b) {
+    return RelString(a.spec.name, b.spec.name, false, true) < 0;
+  });
+  return entries;
+}

@@ -1,0 +1,28 @@
+// What a folder shows in a file panel.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/file_panels.h"
+
+struct FolderEntry {
+  FSSpec spec;
+  bool isFolder;
+  std::string name;  // Halden Roman
+};
+
+// Which files the caller wants to see. Folders are always there.
+struct WantedFiles {
+  std::vector<OSType> types;               // none: all
+  FileFilter filter = nullptr;             // true hides
+  NavFilterProcedure navFilter = nullptr;  // true shows
+  Word data{};                             // for the second one
+};
+
+// In the order of their names, without hidden ones. The filters may call anything.
+std::vector<FolderEntry> entriesOf(const FSRef& folder, const WantedFiles& wanted);
+
+std::string pathOf(const FSRef& folder);
+// Also a link to one, which the item then leads to.
+bool isFolder(FSRef* item);
