@@ -32,12 +32,16 @@ class MovieViewer {
   // Somebody else is to show the movie. Answers whether it belonged to the viewer, and now to the caller.
   virtual bool giveUp() = 0;
   virtual void movieEnds() = 0;
+  // What the movie's matrix is without the viewer's placing.
+  virtual MatrixRecord ownMatrix(Movie movie) const = 0;
 
  protected:
   ~MovieViewer() = default;
 };
 MovieViewer* viewerOf(Movie movie);  // NULL: none
 void setViewer(Movie movie, MovieViewer* viewer);
+// The matrix to store and to copy: a movie does not get another size because somebody looks at it.
+MatrixRecord ownMatrixOf(Movie movie);
 
 // In between, what the movie shows is not composed anew after each change, but once at the end.
 void movieVisualContextBeginDelayRecalc(Movie movie, bool isPending);

@@ -36,9 +36,8 @@ void MoviePlace::giveBack() {
   GetMovieGWorld_priv(movie, &port, nullptr);
   if (port == std::exchange(givenPort_, nullptr)) SetMovieGWorld_priv(movie, GetClosedPort(), nullptr);
   SetMovieDisplayClipRgn_priv(movie, nullptr);
-  MatrixRecord matrix{};
-  GetMovieMatrix_priv(movie, &matrix);
-  if (matrix == givenMatrix_) PrivateSetMovieMatrix_priv(movie, &cameWith_, keepsMovieUnchanged);
+  const MatrixRecord matrix = ownMatrix(movie);
+  PrivateSetMovieMatrix_priv(movie, &matrix, keepsMovieUnchanged);
   const bool isActive = GetMovieActive_priv(movie), isPlaying = GetMovieRate_priv(movie) != 0;
   // Who has changed that since wants it so.
   if (isActive != givenActive_ || isActive == cameActive_ || (isActive && isPlaying)) return;
@@ -116,6 +115,12 @@ void MoviePlace::readNaturalBox() {
   GetMovieBox_priv(movie(), &naturalBox_);
   OffsetRect(&naturalBox_, static_cast<std::int16_t>(-naturalBox_.left),
              static_cast<std::int16_t>(-naturalBox_.top));
+}
+
+MatrixRecord MoviePlace::ownMatrix(Movie movie) const {
+  MatrixRecord matrix{};
+  GetMovieMatrix_priv(movie, &matrix);
+  return matrix == givenMatrix_ ? cameWith_ : matrix;
 }
 
 bool MoviePlace::findNewSize() {

@@ -53,6 +53,7 @@ class MoviePlace final : MovieViewer {
  private:
   bool giveUp() override;
   void movieEnds() override;
+  MatrixRecord ownMatrix(Movie movie) const override;
   void readNaturalBox();
 
   LentHandle movie_;

@@ -11,6 +11,7 @@
 #include "movie/layers.h"
 #include "movie/owned_rgn.h"
 #include "movie/valid.h"
+#include "output/visual_context.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ OSErr copySettings(Movie from, Movie to) {
   if (from == to) return noErr;
   (*to)->preferredRate = (*from)->preferredRate;
   (*to)->preferredVolume = (*from)->preferredVolume;
-  (*to)->matrix = (*from)->matrix;
+  (*to)->matrix = ownMatrixOf(from);
   for (const auto copy :
        {copyClip, copyUserData, +[](Movie source, Movie owner) { return copyMetaDataTo(owner, source); },
         copyProperties, copyColorTable}) {

@@ -29,7 +29,7 @@ TimeScale soundScale(TimeScale stored) {
 
 }  // namespace
 
-MovieHeader headerOf(const MovieType& movie) {
+MovieHeader headerOf(const MovieType& movie, const MatrixRecord& matrix) {
   return {
       .versionFlags = movie.versionFlags,
       .creationTime = movie.creationTime,
@@ -39,7 +39,7 @@ MovieHeader headerOf(const MovieType& movie) {
       .preferredRate = movie.preferredRate,
       .preferredVolume = movie.preferredVolume,
       .reserved = {},
-      .matrix = stored(movie.matrix),
+      .matrix = stored(matrix),
       .previewTime = movie.previewTime,
       .previewDuration = movie.previewDuration,
       .posterTime = movie.posterTime,

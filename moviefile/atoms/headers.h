@@ -44,8 +44,9 @@ struct MediaHeader {
 };
 static_assert(sizeof(MediaHeader) == 24);
 
-// From the record to what is stored, and back.
-MovieHeader headerOf(const MovieType& movie);
+// From the record to what is stored, and back. The matrix that a movie has can be that of the place where it
+// is seen, so the one to store is told.
+MovieHeader headerOf(const MovieType& movie, const MatrixRecord& matrix);
 TrackHeader headerOf(const TrackType& track);
 MediaHeader headerOf(const MediaType& media);
 void setHeader(MovieType& movie, const MovieHeader& header);

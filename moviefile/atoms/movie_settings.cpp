@@ -8,6 +8,7 @@
 #include "movie/movie_time.h"
 #include "moviefile/atoms/headers.h"
 #include "moviefile/atoms/movie_parts.h"
+#include "output/visual_context.h"
 
 OSErr readHandle(PublicMovieReadState* state, Handle* field) {
   Handle data = nullptr;
@@ -43,7 +44,7 @@ OSErr PutMovieHeaderAtom_priv(PublicMovieWriteState* state, Movie movie) {
   (*movie)->currentTime = GetMovieTime_priv(movie, nullptr);
   (*movie)->versionFlags &= flags;
   if ((*movie)->changeSeed) (*movie)->modificationTime = universalTimeNow();
-  return putRecordAtom(state, 'mvhd', headerOf(**movie));
+  return putRecordAtom(state, 'mvhd', headerOf(**movie, ownMatrixOf(movie)));
 }
 
 OSErr GetMovieFormatVersionAtom(PublicMovieReadState* state, Word reading) {

@@ -74,6 +74,11 @@ void setViewer(Movie movie, MovieViewer* viewer) {
   if (visualsOf(movie)) visualsOf(movie)->viewer = viewer;
 }
 
+MatrixRecord ownMatrixOf(Movie movie) {
+  const MovieViewer* const viewer = viewerOf(movie);
+  return viewer ? viewer->ownMatrix(movie) : (*movie)->matrix;
+}
+
 void movieVisualContextRelease(Movie movie) {
   MovieVisualState* const state = visualsOf(movie);
   if (!state) return;

@@ -304,3 +304,35 @@ TEST_F(MoviePlaces, GiveBackWhatTheyTook) {
     }
   }
 }
+
+TEST_F(MoviePlaces, AreNotStoredWithTheirMovies) {
+  const auto storedBox = [](Movie movie) {
+    const OwnedHandle stored(NewHandle(0));
+    Movie opened = nullptr;
+    Rect box{};
+    EXPECT_EQ(PutMovieIntoHandle(movie, stored), noErr);
+    EXPECT_EQ(NewMovieFromHandle(&opened, stored, 0, nullptr), noErr);
+    GetMovieBox(opened, &box);
+    DisposeMovie(opened);
+    return box;
+  };
+  for (const auto& [name, make] : places) {
+    const std::unique_ptr<Place> place = make();
+    if (!dynamic_cast<ViewedPlace*>(place.get())) continue;
+    SCOPED_TRACE(name);
+    Film film(pictures);
+    place->show(film);
+    place->look();
+    EXPECT_EQ(storedBox(film.movie), (Rect{0, 0, 40, 100}));
+    const Movie copy = NewMovie(0);
+    CopyMovieSettings(film.movie, copy);
+    MatrixRecord matrix{};
+    GetMovieMatrix(copy, &matrix);
+    EXPECT_EQ(GetMatrixType(&matrix), identityMatrixType);
+    DisposeMovie(copy);
+
+    constexpr Rect larger{0, 0, 80, 200};  // as the user wants it
+    SetMovieBox(film.movie, &larger);
+    EXPECT_EQ(storedBox(film.movie), larger);
+  }
+}
