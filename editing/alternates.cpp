@@ -89,34 +89,52 @@ Track bestForScreen(Movie movie, const std::vector<Track>& tracks) {
   return played ? played : best;
 }
 
-void selectFromGroup(Movie movie, const std::vector<Track>& group, bool languageOnly) {
-  const auto enabled = std::find_if(group.begin(), group.end(),
-                                    [](Track track) { return (*track)->versionFlags & trackEnabled; });
-  if (enabled == group.end()) return;
+bool isMissing(Track track) { return (*track)->stateFlags & trackIsUnresolved; }
+
+// What plays, or would play if its data were there: the group is switched off when there is none.
+Track wantedOf(const std::vector<Track>& group) {
+  Track missing = nullptr;
+  for (Track track : group) {
+    if (!isMissing(track) && (*track)->versionFlags & trackEnabled) return track;
+    if (!missing && (*track)->stateFlags & trackWasSwitchedOff) missing = track;
+  }
+  return missing;
+}
+
+Track chooseFrom(Movie movie, const std::vector<Track>& group, bool languageOnly) {
+  const Track wanted = wantedOf(group);
+  if (!wanted) return nullptr;
   const auto inLanguage = [&](std::uint16_t language) {
     std::vector<Track> found;
     std::copy_if(group.begin(), group.end(), std::back_inserter(found),
-                 [&](Track track) { return speaks(track, language); });
+                 [&](Track track) { return !isMissing(track) && speaks(track, language); });
     return found;
   };
   std::vector<Track> matching = inLanguage((*movie)->alternates.languageRegion);
-  if (languageOnly && matching.empty()) return;
-  Track chosen = *enabled;
-  if (!matching.empty() && !speaks(chosen, (*movie)->alternates.languageRegion)) chosen = matching.back();
-  if (matching.empty()) matching = inLanguage(languageOf(*enabled));
+  if (languageOnly && matching.empty()) return nullptr;
+  if (matching.empty()) matching = inLanguage(languageOf(wanted));
   if (matching.size() > 1) {
-    if (Track best = bestForScreen(movie, matching)) chosen = best;
+    if (Track best = bestForScreen(movie, matching)) return best;
   }
+  if (std::count(matching.begin(), matching.end(), wanted)) return wanted;
+  if (!matching.empty()) return matching.back();
+  return isMissing(wanted) ? nullptr : wanted;
+}
+
+void selectFromGroup(Movie movie, const std::vector<Track>& group, bool languageOnly) {
+  const Track chosen = chooseFrom(movie, group, languageOnly);
+  if (!chosen) return;
   for (Track track : group) {
+    // With its data back, a missing one must not play beside the chosen one.
+    (*track)->stateFlags &= static_cast<std::uint16_t>(~trackWasSwitchedOff);
+    if (isMissing(track)) continue;
     SetTrackFlags_priv(track, keepsSeeds | (track == chosen ? trackEnabled : 0), trackEnabled);
   }
 }
 
 void PrivateSelectMovieAlternates(Movie movie, bool languageOnly) {
   for (const std::int16_t group : alternateGroupsOf(movie)) {
-    std::vector<Track> tracks = tracksOfGroup(movie, group);
-    std::erase_if(tracks, [](Track track) { return (*track)->stateFlags & trackIsUnresolved; });
-    selectFromGroup(movie, tracks, languageOnly);
+    selectFromGroup(movie, tracksOfGroup(movie, group), languageOnly);
   }
 }
 

@@ -3,6 +3,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
 #include "tests/editing/film.h"
+#include "tests/movie/away_clip.h"
 
 namespace {
 
@@ -88,4 +89,40 @@ TEST(Alternates, AreLeftAloneWhenNoneIsEnabled) {
   EXPECT_EQ(enabledOf(film), "ab");
   SelectMovieAlternates(nullptr);
   EXPECT_EQ(GetMoviesError(), invalidMovie);
+}
+
+TEST(Alternates, CanBeChosenWhileTheDiskOfTheUsualOneIsAway) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  const ClipOnADisk clip;
+  const OwnedHandle file(NewHandle(0));
+  const auto open = [&] {
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromHandle(&movie, file, newMovieDontAutoAlternates, nullptr), noErr);
+    return movie;
+  };
+  Film film;
+  SetAutoTrackAlternatesEnabled(film, false);
+  Track usual = clip.addTo(film), other = film.addTrack("g");
+  SetMediaLanguage(GetTrackMedia(usual), english);
+  SetMediaLanguage(GetTrackMedia(other), german);
+  SetTrackAlternate(usual, other);
+  SetTrackEnabled(other, false);
+  ASSERT_EQ(PutMovieIntoHandle(film, file), noErr);
+
+  clip.takeAway();
+  Movie movie = open();
+  SetMovieLanguage(movie, french);
+  SelectMovieAlternates(movie);
+  EXPECT_EQ(enabledOf(movie), "ab") << "nobody speaks it";
+  SetMovieLanguage(movie, german);
+  EXPECT_EQ(enabledOf(movie), "aB");
+  EXPECT_EQ(PutMovieIntoHandle(movie, file), noErr);
+  DisposeMovie(movie);
+  clip.bringBack();
+  movie = open();
+  EXPECT_EQ(enabledOf(movie), "aB") << "one voice is heard";
+  SetMovieLanguage(movie, english);
+  EXPECT_EQ(enabledOf(movie), "Ab");
+  DisposeMovie(movie);
+  ExitMovies();
 }
