@@ -32,17 +32,15 @@ std::string fileOfSideFile(const std::string& sidePath) {
   return joinPath(folderOfPath(folder), lastPart(sidePath));
 }
 
-bool isShutOut(const std::string& sidePath) {
-  const std::string folder = folderOfPath(sidePath);
-  return isFolder(folder) && faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0 &&
-         !itemExists(sidePath);
+bool isShutOut(OSErr error, const std::string& sidePath) {
+  return error == permErr && isFolder(folderOfPath(sidePath)) && !itemExists(sidePath);
 }
 
 OSErr removeSideFile(const std::string& sidePath) {
   if (!isFolder(folderOfPath(sidePath))) return noErr;
   SideFolderLock lock;
   const OSErr error = lock.take(sidePath);
-  if (error) return isShutOut(sidePath) ? OSErr{noErr} : error;
+  if (error) return isShutOut(error, sidePath) ? OSErr{noErr} : error;
   return removeLockedSideFile(sidePath);
 }
 

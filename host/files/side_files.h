@@ -20,8 +20,9 @@ std::string fileOfSideFile(const std::string& sidePath);
 // resource file. No link.
 std::string resourceFilePath(const std::string& path);
 
-// Whether somebody else's folder keeps this user from having a side file, and there is none.
-bool isShutOut(const std::string& sidePath);
+// Whether an operation on a side file was refused because the folder is somebody else's, or what he has put
+// into it, and there is no such file.
+bool isShutOut(OSErr error, const std::string& sidePath);
 
 // Removes a side file. No error when there is none.
 OSErr removeSideFile(const std::string& sidePath);

@@ -51,25 +51,44 @@ OSErr makeSideFolder(const std::string& path) {
   return error == dupFNErr || isFolder(path) ? OSErr{noErr} : error;
 }
 
-OSErr makeLockFile(const std::string& folder, const std::string& path) {
-  struct stat like;
+bool isForEachHisOwn(const struct stat& folder) { return folder.st_mode & S_ISVTX; }
+
+OSErr makeLockFile(struct stat folder, const std::string& path) {
   std::string made = path + "-XXXXXX";
-  if (stat(folder.c_str(), &like) != 0) return errorFromErrno(errno);
   const Descriptor file(mkostemp(made.data(), O_CLOEXEC));
   if (!file) return errorFromErrno(errno);
-  const mode_t writers = like.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH);
-  like.st_mode = writers | writers << 1;  // they may read it too
-  OSErr error = shareLike(like, *file);
+  const mode_t writers = folder.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH);
+  OSErr error = noErr;
+  if (!isForEachHisOwn(folder)) {
+    folder.st_mode = writers | writers << 1;  // they may read it too
+    error = shareLike(folder, *file);
+  }
   if (!error) error = moveWithoutReplacing(made, path);
   if (error) unlink(made.c_str());
   return error;
 }
 
+// Somebody else could have his own file there, and never let go of it.
+bool lockFile(int file, const struct stat& folder) {
+  struct stat status;
+  const bool isOthers = fstat(file, &status) == 0 && status.st_uid != geteuid();
+  const int how = LOCK_EX | (isForEachHisOwn(folder) && isOthers ? LOCK_NB : 0);
+  while (flock(file, how) != 0) {
+    if (errno == EWOULDBLOCK) return false;
+    if (errno != EINTR) break;  // some servers have no such locks: better than not to save at all
+  }
+  return true;
+}
+
 // The lock's file belongs to who has it, and may be closed to the owner of a folder that is shared with a
-// group of others. It goes when they are done.
-bool canWaitFor(const std::string& folder, int* tries) {
+// group of others. It goes when they are done. Where all may write it is closed to nobody, so that is not a
+// lock.
+bool canWaitFor(const struct stat& folder, const std::string& path, int* tries) {
   constexpr int longest = 2000;
-  if (faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0 || ++*tries > longest) return false;
+  if (isForEachHisOwn(folder) || faccessat(AT_FDCWD, folderOfPath(path).c_str(), W_OK, AT_EACCESS) != 0)
+    return false;
+  if (folder.st_mode & S_IWOTH) return unlink(path.c_str()) == 0;
+  if (++*tries > longest) return false;
   std::this_thread::sleep_for(std::chrono::milliseconds(1));
   return true;
 }
@@ -78,25 +97,27 @@ bool canWaitFor(const std::string& folder, int* tries) {
 
 OSErr SideFolderLock::take(const std::string& sidePath) {
   folder_ = folderOfPath(sidePath);
-  path_ =
-      joinPath(folder_, sideFolderName);  // no file's side file: it would have to be called like the folder
   for (int tries = 0;;) {
     if (const OSErr error = makeSideFolder(folder_)) return error;
+    struct stat folder;
+    if (stat(folder_.c_str(), &folder) != 0) continue;  // it may go at any moment
+    // No file's side file: it would have to be called like the folder.
+    path_ = joinPath(folder_, sideFolderName);
+    if (isForEachHisOwn(folder)) path_ += '-' + std::to_string(geteuid());
     Descriptor file(open(path_.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file && errno == ENOENT) {
       // The folder may go at any moment, and others may make the lock too.
-      const OSErr error = makeLockFile(folder_, path_);
+      const OSErr error = makeLockFile(folder, path_);
       if (error && error != fnfErr && error != dupFNErr) return error;
     } else if (!file) {
-      const OSErr error = errorFromErrno(errno);
-      if (error != permErr || !canWaitFor(folder_, &tries)) return error;
-    } else {
-      while (flock(*file, LOCK_EX) != 0 && errno == EINTR) {
-      }  // some servers have no such locks: better than not to save at all
-      if (isFileAt(*file, path_)) {
-        file_ = std::move(file);
-        return noErr;
-      }
+      const bool isOther = errno == ELOOP || errno == EISDIR;  // somebody has put it there
+      const OSErr error = isOther ? OSErr{permErr} : errorFromErrno(errno);
+      if (error != permErr || !canWaitFor(folder, path_, &tries)) return error;
+    } else if (!lockFile(*file, folder)) {
+      return permErr;
+    } else if (isFileAt(*file, path_)) {
+      file_ = std::move(file);
+      return noErr;
     }
   }
 }

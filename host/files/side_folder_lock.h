@@ -8,7 +8,8 @@
 #include "host/files/descriptor.h"
 
 // What is locked is a file in the folder, which lies there only meanwhile. Who may write in the folder can
-// open it, and nobody else: who may only read must not be able to stop the others.
+// open it, and nobody else: who may only read must not be able to stop the others. In a folder like /tmp,
+// where each changes only what is his, each has a lock of his own, and nobody waits for another one.
 class SideFolderLock {
  public:
   SideFolderLock() = default;
@@ -19,6 +20,7 @@ class SideFolderLock {
   // Waits for the folder of this side file, which is made when it is missing: whoever may write beside the
   // file may write there. permErr when something else has its name. No thread may take a folder twice.
   OSErr take(const std::string& sidePath);
+  const std::string& path() const { return path_; }
 
  private:
   std::string folder_, path_;

@@ -28,8 +28,7 @@ OSErr createFile(const std::string& path, OSType type, OSType creator) {
     const OSErr failure = removeSideFile(side);
     if (failure || (!type && !creator)) return failure;
     const OSErr refused = keepTypes(path, type, creator);
-    return refused && isShutOut(side) ? OSErr{noErr}
-                                      : refused;  // a film without its type is one all the same
+    return isShutOut(refused, side) ? OSErr{noErr} : refused;  // a film without its type is one all the same
   });
   if (error) {
     unlink(path.c_str());
@@ -59,7 +58,8 @@ OSErr removeSideFiles(const std::string& folder) {
   if (!holdsOnlySideFiles(folder)) return noErr;
   FolderNames names(sideFolder);
   while (const char* const name = names.next()) {
-    if (std::strcmp(name, sideFolderName) != 0) unlink(joinPath(sideFolder, name).c_str());
+    const std::string path = joinPath(sideFolder, name);
+    if (path != lock.path()) unlink(path.c_str());
   }
   return noErr;
 }

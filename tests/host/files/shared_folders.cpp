@@ -156,6 +156,37 @@ TEST(SharedFolders, SomebodyElsesSideFolderKeepsOnlyTypesAway) {
   }
 }
 
+// He may have put it there for that, or his program did before it was ended.
+TEST(SharedFolders, SomebodyElsesLockStopsNobody) {
+  if (!ActingAs::isPossible()) GTEST_SKIP();
+  const struct {
+    const char* folder;
+    mode_t mode;
+    std::string lock;
+    OSErr savingResources;
+  } cases[] = {{"each his own", 01777, ".halden", noErr},
+               {"all", 0777, ".halden", noErr},
+               {"against one", 01777, ".halden-" + std::to_string(ben), permErr}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.folder);
+    const fs::path folder = sharedFolder(one.folder, one.mode);
+    Descriptor held;
+    {
+      const ActingAs other(anna, anna);
+      ASSERT_EQ(saveWithResources(folder / "first.mov"), noErr);
+      held = Descriptor(open((folder / ".halden" / one.lock).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+      ASSERT_EQ(flock(*held, LOCK_EX | LOCK_NB), 0);
+    }
+    const ActingAs user(ben, ben);
+    const FSSpec film = specOf(folder / "film.mov");
+    EXPECT_EQ(FSpCreate(&film, 'TVOD', 'MooV', 0), noErr);
+    FilewellInfo info{};
+    EXPECT_EQ(FSpGetFInfo(&film, &info), noErr);
+    EXPECT_EQ(info.type == 'MooV', one.savingResources == noErr);
+    EXPECT_EQ(saveWithResources(folder / "second.mov"), one.savingResources);
+  }
+}
+
 // An export is written under a temporary name, and then takes the film's place.
 TEST(SharedFolders, WhatIsWrittenBesideAFilmIsForThoseWhoHaveTheFilm) {
   const fs::path folder = scratchFolder() / "exports";
