@@ -17,6 +17,7 @@
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
@@ -54,6 +55,14 @@ bool isReferredTo(Track track) {
   const std::vector<Track> all = tracksOf((*track)->movie);
   return std::any_of(all.begin(), all.end(),
                      [&](Track other) { return other != track && refersTo(other, track); });
+}
+
+// Whether a track can go on with what another one plays. Files have 32 bits for the times of its media.
+bool canTake(Track track, Track source) {
+  if (!CompareTracks_priv(source, track)) return false;
+  const MediaType &there = **(*track)->media, &more = **(*source)->media;
+  return there.displayEndTime + convertedToScale(more.displayEndTime, more.timeScale, there.timeScale) <
+         UINT32_MAX;
 }
 
 class MovieInsertion {
@@ -148,7 +157,7 @@ std::vector<Track> MovieInsertion::matchGroup(const std::vector<Track>& sources,
   }
   for (Track source : sources) {
     const auto found = std::find_if(free.begin(), free.end(), [&](Track track) {
-      return !hasReferences(source) && !hasReferences(track) && CompareTracks_priv(source, track);
+      return !hasReferences(source) && !hasReferences(track) && canTake(track, source);
     });
     if (found == free.end()) return {};
     matched.push_back(*found);
@@ -187,7 +196,7 @@ bool MovieInsertion::referencesMatch(Track source, Track destination) const {
     const Track referred = GetTrackReference_priv(source, type, index);
     const Track there = GetTrackReference_priv(destination, type, index);
     if (!referred || !there) return referred == there;
-    if (!isPaired(there)) return !partnerOf(referred) && CompareTracks_priv(referred, there);
+    if (!isPaired(there)) return !partnerOf(referred) && canTake(there, referred);
     const Track partner = partnerOf(referred);
     return partner ? partner == there : !isReferredTo(source);
   });
@@ -211,7 +220,7 @@ OSErr MovieInsertion::insertWithReferences() {
   for (Track source : sources_) {
     if (partnerOf(source) || !hasReferences(source)) continue;
     const auto found = std::find_if(candidates_.begin(), candidates_.end(), [&](Track track) {
-      return !isPaired(track) && CompareTracks_priv(source, track) && referencesMatch(source, track);
+      return !isPaired(track) && canTake(track, source) && referencesMatch(source, track);
     });
     if (found == candidates_.end()) continue;
     OSErr error = insert(source, *found, true);
@@ -244,8 +253,7 @@ OSErr MovieInsertion::insertOthers() {
   for (Track source : sources_) {
     if (partnerOf(source)) continue;
     const auto found = std::find_if(candidates_.begin(), candidates_.end(), [&](Track track) {
-      return !isPaired(track) && standsAlone(source) && standsAlone(track) &&
-             CompareTracks_priv(source, track);
+      return !isPaired(track) && standsAlone(source) && standsAlone(track) && canTake(track, source);
     });
     const OSErr error = found == candidates_.end() ? insertIntoNewTrack(source) : insert(source, *found);
     if (error != noErr) return error;

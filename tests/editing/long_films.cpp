@@ -177,6 +177,17 @@ TEST(LongFilms, KeepEachPicture) {
          DisposeMovieEditState(before);
          return film;
        }},
+      {"saved with clips",
+       part(first, 0, 100) + part(second, 200, 230) + part(first, 100, 420) + part(second, 0, 60),
+       [](Movie film, Movie other, Saved& saved) {
+         EXPECT_EQ(InsertMovieSegment(other, film, 0, 60 * 600, 420 * 600), noErr);
+         EXPECT_EQ(InsertMovieSegment(other, film, 200 * 600, 30 * 600, 100 * 600), noErr);
+         ComponentInstance storage = nullptr;
+         EXPECT_EQ(CreateMovieStorage(saved.alias(), 'alis', 'test', 0, 0, &storage, nullptr), noErr);
+         EXPECT_EQ(AddMovieToStorage(film, storage), noErr);
+         EXPECT_EQ(CloseMovieStorage(storage), noErr);
+         return saved.open();
+       }},
       {"flattened", shorter,
        [](Movie film, Movie, Saved& saved) {
          cut(film, 300, 301);
