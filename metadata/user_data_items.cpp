@@ -10,7 +10,8 @@ namespace {
 constexpr std::uint32_t exactLanguage = 1;
 
 std::uint32_t dataTypeOf(const UserDataItemName& name, std::string_view value) {
-  if (!holdsTexts(name.type) && name.type != 'href') return metaDataBytes;
+  const bool isAddress = name.type == 'href' || name.type == 'next';
+  if (!holdsTexts(name.type) && !isAddress) return metaDataBytes;
   if (isClassicCode(name.language)) return metaDataText;
   const TextEncoding encoding = encodingUnder(name.language, value);
   return encoding == encodingUTF8 ? metaDataUTF8 : encoding == encodingUTF16 ? metaDataUTF16 : metaDataBytes;

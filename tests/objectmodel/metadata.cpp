@@ -50,10 +50,12 @@ TEST_F(MetaDataMessages, ReadAndSetItems) {
     EXPECT_EQ(write(key, "some"), noErr) << key;
     EXPECT_EQ(read(key), "some") << key;
   }
-  EXPECT_EQ(write('href', "http://h/b.mov"), noErr);
-  EXPECT_EQ(read('href'), "http://h/b.mov");
-  EXPECT_EQ(write('href', ""), noErr);
-  EXPECT_EQ(read('href'), std::to_string(badMetaDataValue)) << "no bytes are left, of a mark either";
+  for (const OSType address : {'href', 'next'}) {
+    EXPECT_EQ(write(address, "http://h/b.mov"), noErr);
+    EXPECT_EQ(read(address), "http://h/b.mov");
+    EXPECT_EQ(write(address, ""), noErr);
+    EXPECT_EQ(read(address), std::to_string(badMetaDataValue)) << "no bytes are left, of a mark either";
+  }
   const ComponentMsgParam key{'key ', 'mrdt', 0, 0, nullptr};
   EXPECT_EQ(read('mdta', {key}), "-50") << "no whole reference";
   EXPECT_EQ(read('mdta'), std::to_string(noSuchParameter));
