@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "host/errors.h"
+#include "host/grevel/devices.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
 
@@ -95,6 +96,7 @@ std::string inNewProcess(const std::function<std::string()>& run, int* status) {
 }
 
 void expectNothingIsLost(const Saving& saving) {
+  GetMainDevice();  // its pixels are made white once, not in each of some thousand processes
   const fs::path& folder = savingFolder();
   const fs::path before = folder.string() + ".before";
   for (const auto& entry : fs::directory_iterator(folder)) fs::remove_all(entry);
