@@ -168,12 +168,16 @@ OSErr icmCompressionSessionPrepareCompressor(Encoder& encoder) {
   if (encoder.isPrepared) return noErr;
   if (!encoder.compressor) return paramErr;
   Owned<MRDictionaryRef> attributes;
-  const OSErr error = encoder.isFrameBased
-                          ? static_cast<OSErr>(ImageCodecPrepareToCompressFrames(
-                                encoder.codec(), static_cast<ICMCompressorSessionRef>(&encoder),
-                                encoder.options.get(), encoder.description(), nullptr, attributes.out()))
-                          : listAttributes(encoder, attributes.out());
-  if (error != noErr) return error;
+  if (encoder.isFrameBased) {
+    const ComponentResult result = ImageCodecPrepareToCompressFrames(
+        encoder.codec(), static_cast<ICMCompressorSessionRef>(&encoder), encoder.options.get(),
+        encoder.description(), nullptr, attributes.out());
+    if (result != noErr) return static_cast<OSErr>(result);
+  }
+  // Some say nothing of their buffers, or something that is no dictionary.
+  if (!asDictionary(attributes)) {
+    if (const OSErr error = listAttributes(encoder, attributes.out())) return error;
+  }
   completeAttributes(encoder, &attributes);
   const bool areSame = attributes && encoder.attributes && MREqual(attributes, encoder.attributes);
   if (!areSame) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "frame_codec.h"
+#include "host/mirel/number.h"
 #include "host/mirel/string.h"
 
 namespace {
@@ -349,6 +350,18 @@ TEST_F(Compressing, AnswersEveryErrorOfItsCompressor) {
     EXPECT_EQ(HandlesInUse(), handles);
   }
   EXPECT_GT(calls, 15);
+}
+
+TEST_F(Compressing, NeedsNoAttributesFromItsCompressor) {
+  for (const MRTypeRef answer : {MRTypeRef{}, MRTypeRef{kMRBooleanTrue}}) {
+    codec = {};
+    codec.attributes = answer;
+    Film tried;
+    ASSERT_EQ(tried.begin(), noErr);
+    EXPECT_EQ(tried.add(0, 10), noErr);
+    EXPECT_EQ(tried.complete(), noErr);
+    EXPECT_EQ(tried.frames.size(), 1u);
+  }
 }
 
 TEST_F(Compressing, UsesSequencesForOtherCompressors) {

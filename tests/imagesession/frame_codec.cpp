@@ -31,6 +31,10 @@ OSErr prepare(Word, ICMCompressorSessionRef session, ICMCompressionSessionOption
   if (codec.failsNow()) return codecsError;
   ++codec.prepared;
   codec.session = session;
+  if (codec.attributes) {
+    *attributes = static_cast<MRDictionaryRef>(MRRetain(*codec.attributes));
+    return noErr;
+  }
   const Owned<MRMutableDictionaryRef> wanted(
       MRDictionaryCreateMutable(nullptr, 0, &kMRObjectElements, &kMRObjectElements));
   const Owned<MRNumberRef> format = newNumber(32), width = newNumber(std::int32_t{(*image)->width}),

@@ -18,6 +18,7 @@ struct FrameCodec {
   std::vector<int> droppedNumbers;  // display numbers
   bool reorders = false;            // the last of those that it holds comes out first
   std::function<void()> onEncode = {};
+  std::optional<MRTypeRef> attributes = {};  // of its buffers, instead of the right ones
 
   // What it has seen
   ICMCompressorSessionRef session = nullptr;
