@@ -96,7 +96,7 @@ void waitABit() { SleepMicroseconds(500); }
 OSErr DecompressSequenceFrameWhen(ICMSequence sequence, const void* data, std::int32_t dataSize,
                                   std::uint16_t flags, std::uint16_t* outFlags,
                                   ICMCompletionProcRecord* completion, const ICMFrameTimeRecord* time) {
-  const KeptSequence kept = keep(sequence);
+  const Kept<ICMSequenceRecord> kept = keepForFrame(sequence);
   if (!kept || sequence->kind != decompressionSequence || sequence->parent) return paramErr;
   const SavedWorld before;
   sequence->flags = flags;
@@ -127,7 +127,7 @@ OSErr DecompressSequenceFrame(ICMSequence sequence, const void* data, std::uint1
 OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rect* sourceRect,
                             std::uint16_t flags, void* data, std::int32_t* dataSize, std::uint8_t* similarity,
                             ICMCompletionProcRecord* completion) {
-  const KeptSequence kept = keep(sequence);
+  const Kept<ICMSequenceRecord> kept = keepForFrame(sequence);
   if (!kept || sequence->kind != compressionSequence || !data) return paramErr;
   const PixMapHandle previous = sequence->compression.previousFrame;
   if (!isPixelMap(source) || (previous && !*previous) || !isColorTableOrNone(sequence->colors) ||
@@ -151,8 +151,8 @@ OSErr CompressSequenceFrame(ICMSequence sequence, PixMapHandle source, const Rec
 }
 
 std::int32_t CDSequenceBusy(ICMSequence sequence) {
-  KeptSequence kept;
-  if (!keepKnown(sequence, &kept)) return paramErr;
+  const KeptSequence kept = keepKnown(sequence);
+  if (!kept) return paramErr;
   for (; sequence; sequence = sequence->nextStage) {
     if (!(sequence->changes & codecMayBeBusy)) continue;
     if (sequence->codec && GetComponentInstanceError(sequence->codec) == noErr) {
@@ -212,8 +212,8 @@ void WaitSequenceDone(ComponentInstance codec, ICMSequence sequence, bool waitsF
 }
 
 ComponentResult CDSequenceFlush(ICMSequence sequence) {
-  KeptSequence kept;
-  if (!keepKnown(sequence, &kept)) return paramErr;
+  const KeptSequence kept = keepKnown(sequence);
+  if (!kept) return paramErr;
   // A deferred task must not wait.
   if (!IAmTheDeferredTaskThread()) {
     KMMLGrabMutex(sequence->queue.flushLock);

@@ -67,17 +67,14 @@ KeptSequence keep(ICMSequence sequence) {
   return KeptSequence(isValid(sequence) ? sequence : nullptr);
 }
 
-bool keepKnown(ICMSequence sequence, KeptSequence* kept) {
+KeptSequence keepKnown(ICMSequence sequence) {
   const MutexHold hold(InitCodecManager()->sequenceLock);
-  if (!isKnown(sequence)) return false;
-  // Whoever takes it down holds it no more, and is the one that calls.
-  std::int32_t holders = sequence->holders;
-  while (holders > 0 && !sequence->holders.compare_exchange_weak(holders, holders + 1)) {
-  }
-  if (holders == 0) return true;
-  *kept = KeptSequence(sequence);
-  --sequence->holders;
-  return true;
+  return KeptSequence(sequence);
+}
+
+Kept<ICMSequenceRecord> keepForFrame(ICMSequence sequence) {
+  const MutexHold hold(InitCodecManager()->sequenceLock);
+  return Kept<ICMSequenceRecord>(isValid(sequence) ? sequence : nullptr);
 }
 
 ICMSequence newChannel() {
@@ -106,7 +103,7 @@ void PurgeChannel(ICMSequence sequence) {
     WaitSequenceDone(sequence->codec, sequence, true);
   }
   // Whoever hears of the last frames may still look at their pictures.
-  for (ICMSequence stage = sequence; stage; stage = stage->nextStage) waitForCompletions(stage);
+  for (ICMSequence stage = sequence; stage; stage = stage->nextStage) waitForCalls(stage);
   while (sequence->shared->cursorShields > 0) SetDAsync(sequence, false);
   disposeCodecMemory(sequence, false);
   endCompression(sequence);
@@ -127,7 +124,7 @@ void PurgeChannel(ICMSequence sequence) {
   endFrameCompression(sequence);
   closeCodecs(sequence);
   unlink(sequence);
-  waitForCompletions(sequence);
+  waitForCalls(sequence);
   disposeOwnClock(sequence);
   freeFrameBlocks(sequence);
   disposeShared(sequence);
@@ -142,6 +139,9 @@ OSErr RemoveChannel(ICMSequence sequence) {
     if (!isValid(sequence)) return paramErr;
     sequence->hasEnded = true;
   }
+  // A call that waits for this thread takes the sequence down itself.
+  constexpr std::chrono::seconds longestWait{3};
+  waitForCalls(sequence, longestWait);
   letGo(sequence);
   return noErr;
 }

@@ -14,6 +14,7 @@
 #include "imagesequence/compression/compression_state.h"
 #include "imagesequence/decompression/decompression_state.h"
 #include "imagesequence/device_loop.h"
+#include "imagesequence/sequence_call.h"
 #include "imagesequence/sources.h"
 #include "imagesequence/timing/completion.h"
 #include "imagesequence/timing/own_clock.h"
@@ -244,11 +245,23 @@ bool isValid(ICMSequence sequence);
 // ... or one that is just being taken down, of which codecs may still complete frames.
 bool isKnown(ICMSequence sequence);
 
-using KeptSequence = Kept<ICMSequenceRecord>;
-// Holds a sequence for the time of a call, in which its client may end it. Nothing for one that has ended.
+// Holds a sequence for the time of a call, in which its client may end it. False: there is none.
+class KeptSequence {
+ public:
+  explicit KeptSequence(ICMSequence sequence)
+      : call_(sequence), hold_(call_ && !sequence->hasEnded ? sequence : nullptr) {}
+  explicit operator bool() const { return static_cast<bool>(call_); }
+
+ private:
+  const SequenceCall call_;
+  const Kept<ICMSequenceRecord> hold_;
+};
+// Of one that has not ended.
 KeptSequence keep(ICMSequence sequence);
-// The same for calls that still serve a sequence while it ends. False: there is none.
-bool keepKnown(ICMSequence sequence, KeptSequence* kept);
+// For calls that still serve a sequence while it ends.
+KeptSequence keepKnown(ICMSequence sequence);
+// For a frame, whose client may be told on the way, and wait for the thread that ends the sequence.
+Kept<ICMSequenceRecord> keepForFrame(ICMSequence sequence);
 
 // A new record; NULL when memory is short.
 ICMSequence newChannel();

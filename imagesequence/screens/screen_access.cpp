@@ -69,8 +69,8 @@ OSErr ICMSequenceLockBits(ICMSequence sequence, PixMap* pixels, std::uint32_t fl
 }
 
 OSErr ICMSequenceUnlockBits(ICMSequence sequence, std::uint32_t flags) {
-  KeptSequence kept;
-  if (!keepKnown(sequence, &kept)) return paramErr;
+  const KeptSequence kept = keepKnown(sequence);
+  if (!kept) return paramErr;
   const ICMSequence root = sequence->shared->owner;
   if (!hasPixels(root, flags)) return paramErr;
   --root->shared->locks;

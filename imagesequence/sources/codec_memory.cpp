@@ -70,8 +70,8 @@ OSErr newMemory(ICMSequence sequence, ICMMemoryDisposedUPP memoryGone, Word refC
 // The pixels between two stages have gone, because a display has changed perhaps.
 ComponentResult bufferIsGone(Word, Word reference) {
   const auto stage = reference.to<ICMSequence>();
-  KeptSequence kept;
-  if (!keepKnown(stage, &kept)) return noErr;
+  const KeptSequence kept = keepKnown(stage);
+  if (!kept) return noErr;
   ICMSequence root = stage;
   while (root->parent) root = root->parent;
   WaitSequenceDone(root->codec, root, true);
@@ -111,8 +111,8 @@ OSErr newBufferMemory(ICMSequence stage, CodecDecompressParams* parameters) {
 }
 
 OSErr CDSequenceDisposeMemory(ICMSequence sequence, void* address) {
-  KeptSequence kept;
-  if (!keepKnown(sequence, &kept)) return paramErr;
+  const KeptSequence kept = keepKnown(sequence);
+  if (!kept) return paramErr;
   MutexHold hold(listLock());
   CodecMemory* memory = sequence->codecMemory;
   while (memory && memory->memory != address) memory = memory->next;

@@ -18,7 +18,7 @@ KeptSequence keepSequenceOf(const ImageSequenceDataSource* source) {
       if (other == source) return keep(sequence);
     }
   }
-  return {};
+  return KeptSequence(nullptr);
 }
 
 void dispose(DataSource* source) {

@@ -1,14 +1,11 @@
 #include "imagesequence/timing/completion.h"
 
-#include <condition_variable>
-#include <mutex>
-#include <thread>
 #include <utility>
 
 #include "foundation/mutexes.h"
-#include "host/lasting.h"
 #include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
+#include "imagesequence/sequence_call.h"
 #include "kinemo/calls/clock.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -60,55 +57,6 @@ class Report {
   OSErr error_;
   std::int16_t news_;
   int others_;
-};
-
-// A completion that is going on. A sequence does not end meanwhile, unless the client ends it in its
-// procedure.
-class Completing {
- public:
-  explicit Completing(ICMSequence sequence) : sequence_(sequence) {
-    const MutexHold hold(InitCodecManager()->sequenceLock);
-    isValid_ = isKnown(sequence);
-    if (!isValid_) return;
-    const std::lock_guard lock(mutex);
-    next_ = std::exchange(first, this);
-  }
-  ~Completing() {
-    if (!isValid_) return;
-    const std::lock_guard lock(mutex);
-    Completing** link = &first;
-    while (*link != this) link = &(*link)->next_;
-    *link = next_;
-    hasEnded().notify_all();
-  }
-  Completing(const Completing&) = delete;
-  Completing& operator=(const Completing&) = delete;
-  explicit operator bool() const { return isValid_; }
-
-  static void waitForOthers(ICMSequence sequence) {
-    std::unique_lock lock(mutex);
-    hasEnded().wait(lock, [&] {
-      const Completing* each = first;
-      while (each && (each->sequence_ != sequence || each->thread_ == std::this_thread::get_id())) {
-        each = each->next_;
-      }
-      return each == nullptr;
-    });
-  }
-
- private:
-  static std::condition_variable& hasEnded() {
-    static Lasting<std::condition_variable> condition;
-    return *condition;
-  }
-
-  inline static std::mutex mutex;
-  inline static Completing* first = nullptr;
-
-  ICMSequence sequence_;
-  std::thread::id thread_ = std::this_thread::get_id();
-  bool isValid_ = false;
-  Completing* next_ = nullptr;
 };
 
 // Hands the client of CompressSequenceFrame what it asked for.
@@ -200,8 +148,8 @@ bool passOn(ScheduledFrame* frame, OSErr error, std::int16_t flags) {
 
 OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
                   ICMCompletionProcRecord* completion) {
-  const Completing completing(sequence);
-  if (!completing) return paramErr;
+  const SequenceCall call(sequence);
+  if (!call) return paramErr;
   if (const OSErr pending = std::exchange(sequence->queue.pendingError, OSErr{noErr})) error = pending;
   if (sequence->parent) flags |= comesFromStage;
   if (completion && completion->procedure == ICM2AsyncProc) {
@@ -217,12 +165,10 @@ OSErr completeFor(ICMSequence sequence, OSErr error, std::int16_t flags,
 
 }  // namespace
 
-void waitForCompletions(ICMSequence sequence) { Completing::waitForOthers(sequence); }
-
 ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
   const auto sequence = reference.to<ICMSequence>();
-  const Completing completing(sequence);
-  if (!completing) return noErr;
+  const SequenceCall call(sequence);
+  if (!call) return noErr;
   SequenceShared& shared = *sequence->shared;
   Report report = [&] {
     const MutexHold hold(shared.owner->queue.lock);
@@ -237,9 +183,9 @@ ComponentResult SmartAsyncProc(Word error, Word flags, Word reference) {
 
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word reference) {
   auto* frame = reference.to<ScheduledFrame*>();
-  const Completing completing(frame->sequence);
+  const SequenceCall call(frame->sequence);
   // A codec may still say that it has read the data when the picture is there already.
-  if (!completing || !retainScheduledFrame(frame)) return noErr;
+  if (!call || !retainScheduledFrame(frame)) return noErr;
   auto done = flags.to<std::int16_t>();
   // -1 and this flag: the frame was left out on purpose.
   constexpr std::int16_t wasDropped = 0x1000;
@@ -274,8 +220,8 @@ OSErr ICMDecompressCompleteWithBuffer(ICMSequence sequence, OSErr error, std::in
                                       ICMCompletionProcRecord* completion, VIPixelBufferRef buffer) {
   auto given = Owned<VIPixelBufferRef>::retained(buffer);
   {
-    const Completing completing(sequence);
-    if (!completing) return paramErr;
+    const SequenceCall call(sequence);
+    if (!call) return paramErr;
     if (completion && completion->procedure == ICM2AsyncProc) {
       auto* frame = completion->refCon.to<ScheduledFrame*>();
       if (retainScheduledFrame(frame)) {

@@ -67,9 +67,6 @@ void freeFrameBlocks(ICMSequence sequence);
 ComponentResult SmartAsyncProc(Word error, Word flags, Word sequence);
 ComponentResult ICM2AsyncProc(Word error, Word flags, Word frame);
 
-// Waits for the completion procedures of a sequence that run on other threads.
-void waitForCompletions(ICMSequence sequence);
-
 // Whether nothing more will be completed.
 bool hasNoFrames(ICMSequence sequence);
 

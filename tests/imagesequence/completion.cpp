@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <set>
 #include <thread>
 #include <vector>
@@ -256,4 +257,28 @@ TEST(CompletionThreads, FramesAreCompletedWhileTheirSequenceEnds) {
     thread.join();
   }
   EXPECT_EQ(heard, 50);
+}
+
+// Else the codec's thread would close the codec, which waits for that thread.
+TEST(CompletionThreads, WhoeverEndsASequenceWaitsForTheCallsOfItsCodec) {
+  HalvesCodec& codec = addHalvesCodec();
+  codec.can.flags |= codecCompletesItself;
+  const HalvesDescription description;
+  const Canvas canvas;
+  auto sequence = std::make_unique<Sequence>(description, canvas.world);
+  ASSERT_EQ(sequence->draw(red, blue, 0, completeSilently), noErr);
+  const ICMSequence reference = *sequence;
+  const std::thread::id client = std::this_thread::get_id();
+  std::atomic<bool> isInside = false;
+  codec.onBusy = [&] {
+    if (std::this_thread::get_id() == client) return;
+    isInside = true;
+    while (isValid(reference)) std::this_thread::yield();
+  };
+  std::thread codecsThread([&] { CDSequenceBusy(reference); });
+  while (!isInside) std::this_thread::yield();
+  codec.last.completion.procedure(noErr, both, codec.last.completion.refCon);
+  sequence.reset();
+  EXPECT_EQ(codec.closedBy, client);
+  codecsThread.join();
 }

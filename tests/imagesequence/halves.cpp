@@ -85,11 +85,13 @@ void completeIfAsked(HalvesCodec& codec) {
 
 template <std::size_t which>
 OSErr busy(Word, ICMSequence) {
+  if (codecs[which].onBusy) codecs[which].onBusy();
   completeIfAsked(codecs[which]);
   return codecs[which].holdsFrames;
 }
 template <std::size_t which>
 OSErr close(Word, ComponentInstance) {
+  codecs[which].closedBy = std::this_thread::get_id();
   completeIfAsked(codecs[which]);
   return noErr;
 }

@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <thread>
+
 #include "host/grevel.h"
 #include "host/memory.h"
 #include "kinemo/calls/image_codec.h"
@@ -15,15 +18,17 @@ inline constexpr OSType invertedFormat = 'invt';
 
 struct HalvesCodec {
   CodecCapabilities can{.flags = codecCanScale | codecCanMask | codecCanExtract, .wantedPixelSize = 32};
-  OSErr answer = noErr;             // of each frame
-  bool holdsFrames = false;         // the test completes them
-  bool holdsUntilFlushed = false;   // and it says that it is busy with them
-  bool completesWhenAsked = false;  // or flushed, or closed
-  double seconds = 0;               // that a frame takes, on a stopped clock
-  bool swapsBelow = false;          // the halves change places in the lower half of the image
-  bool writesInverted = false;      // and nothing else
-  bool isForGraphics = false;       // the test completes the frames with buffers of the graphics processor
-  bool isTransparentAbove = false;  // in the upper half, when it is asked for that
+  OSErr answer = noErr;               // of each frame
+  bool holdsFrames = false;           // the test completes them
+  bool holdsUntilFlushed = false;     // and it says that it is busy with them
+  bool completesWhenAsked = false;    // or flushed, or closed
+  double seconds = 0;                 // that a frame takes, on a stopped clock
+  bool swapsBelow = false;            // the halves change places in the lower half of the image
+  bool writesInverted = false;        // and nothing else
+  bool isForGraphics = false;         // the test completes the frames with buffers of the graphics processor
+  bool isTransparentAbove = false;    // in the upper half, when it is asked for that
+  std::function<void()> onBusy = {};  // when it is asked whether it is
+  std::thread::id closedBy = {};
   int asked = 0, drawn = 0, flushed = 0;
   std::vector<OSType> toldOfOutput;  // properties of the class 'avad'
   CodecDecompressParams last;        // what came with the last frame
