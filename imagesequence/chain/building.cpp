@@ -9,12 +9,13 @@
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/extensions.h"
 #include "imagecodec/pixel_formats.h"
+#include "imagesequence/chain/buffers.h"
 #include "imagesequence/chain/gamma.h"
 #include "imagesequence/chain/search.h"
+#include "imagesequence/chain/stage.h"
 #include "imagesequence/chain/stage_description.h"
 #include "imagesequence/decompression/image_buffer.h"
 #include "imagesequence/sequence.h"
-#include "imagesequence/sources.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_descriptions.h"
@@ -24,81 +25,6 @@ namespace {
 
 constexpr std::uint32_t searchChanges = matrixChanged | sourceRectChanged | maskChanged | matteChanged |
                                         modeChanged | accuracyChanged | mustChooseCodec;
-
-std::uint32_t newsIn(std::uint32_t changes) {
-  constexpr struct {
-    std::uint32_t changes, conditions;
-  } known[] = {{matrixChanged | matrixMoved | sourceRectChanged, codecConditionNewMatrix},
-               {maskChanged | destinationChanged, codecConditionNewMask},
-               {matteChanged, codecConditionNewMatte},
-               {modeChanged, codecConditionNewTransferMode},
-               {colorsChanged, codecConditionNewColors},
-               {accuracyChanged, codecConditionNewAccuracy},
-               {mustChooseCodec, codecConditionAllNew}};
-  std::uint32_t news = 0;
-  for (const auto& each : known) {
-    if (changes & each.changes) news |= each.conditions;
-  }
-  return news;
-}
-
-void closeCodec(ICMSequence stage) {
-  if (!stage->codec) return;
-  if (stage->parent && stage->parent->bufferCodec == stage->codec) RemoveBandWorld(stage->parent);
-  disposeCodecMemory(stage, true);
-  if (std::exchange(stage->codecIsOurs, false)) CloseComponent(stage->codec);
-  stage->codec = nullptr;
-  stage->codecComponent = nullptr;
-}
-
-OSErr openCodec(ICMSequence stage, Component codec) {
-  if (stage->codec && stage->codecComponent == codec) return noErr;
-  closeCodec(stage);
-  OSErr error;
-  bool isOpened;
-  stage->codec = OpenCodecComponent(codec, stage->codecType, false, installedCodecs, &error, &isOpened);
-  if (!stage->codec) return error;
-  stage->codecComponent = codec;
-  stage->codecIsOurs = isOpened;
-  stage->news = codecConditionAllNew;
-  if (stage->timeBase) ImageCodecSetTimeBase(stage->codec, stage->timeBase);
-  return noErr;
-}
-
-bool writes(const CodecDecompressParams& answer, OSType format) {
-  const auto size = static_cast<OSType>(answer.capabilities->wantedPixelSize);
-  if (size == 0 && !answer.wantedPixelFormats) return true;
-  if (size != 0 && areAlike(size, format)) return true;
-  for (const Big<OSType>* other = answer.wantedPixelFormats; other && *other != 0; ++other) {
-    if (areAlike(*other, format)) return true;
-  }
-  return false;
-}
-
-// Whether the codec will do what the stage asks of it.
-bool keepsWord(ICMSequence stage, const CodecDecompressParams& asked, OSType format) {
-  const std::uint32_t can = stage->capabilities.flags;
-  const StageWork& work = stage->work;
-  const bool extracts = !(work.source == boundsOf(**stage->description));
-  const bool masks = can & (codecCanMask | codecMasksItself) ||
-                     (can & codecCanMaskRect && work.clip && IsRegionRectangular(work.clip)) ||
-                     (can & codecCanMaskRows && work.clip && IsRegionRectangular(work.clip));
-  const bool transforms = can & (codecCanScale | codecCanTransform | codecChoosesSize);
-  const bool isPlain = (work.mode & ~ditherMode) == copyMode;
-  const bool hasRoom = stage->imageBuffer || format == 'glop' ||
-                       (stage->capabilities.extendWidth <= 0 && stage->capabilities.extendHeight <= 0);
-  return (!extracts || can & codecCanExtract) && (!work.clip || masks) &&
-         (asked.scale == sameSize || transforms) && (isPlain || can & codecCanTransferMode) && hasRoom &&
-         writes(asked, format);
-}
-
-// A clip that is there only so that the codec heeds transparent pixels; nothing has to be cut.
-bool isWideOpen(RgnHandle clip) {
-  Rect bounds;
-  if (!clip || !IsRegionRectangular(clip)) return false;
-  GetRegionBounds(clip, &bounds);
-  return bounds.left <= -32000 && bounds.top <= -32000 && bounds.right >= 32000 && bounds.bottom >= 32000;
-}
 
 // Apart from the length of its rows, which depends on the buffer.
 bool isDescribedBy(ICMSequence stage, ImageDescriptionHandle wanted) {
@@ -119,21 +45,33 @@ class ChainBuilder {
   OSErr run();
 
  private:
+  // Why the chain will not do, and the number of the step that is to blame. False: it will.
+  struct Refusal {
+    Refusal() = default;
+    Refusal(std::size_t index, OSErr reason) : step(static_cast<int>(index) + 1), error(reason) {}
+    explicit operator bool() const { return error != noErr; }
+
+    int step = 0;
+    OSErr error = noErr;
+  };
+
   std::uint32_t flags() const;
   bool isSearchOver() const;
   OSErr beginSearch(std::uint32_t flags);
   OSErr findWorkingChain();
   OSErr findSameCodecs();
-  std::size_t firstOtherStep(const std::vector<ChainStage>& steps) const;
-  OSErr ICMSequenceGetChain();
-  OSErr ICMSequenceBuildChain();
-  OSErr ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage& step, Component nextCodec);
-  OSErr ICMSequencePreflightNewChannel(ICMSequence stage, const ChainStage& step);
-  OSErr AllocateCodecImageBuffer(ICMSequence stage, const ChainStage& step);
-  bool takeCodecsBuffer(ICMSequence stage, const ChainStage& step);
-  bool mayPassInBands(ICMSequence stage) const;
-  void noteFailure(int step, OSErr error);
+  OSErr getChain();
   OSErr showWithGrevel();
+
+  bool endsInBuffer() const { return shared_.search->flags() & (chainEndsInBuffer | chainFillsBuffers); }
+  bool staysAsItIs(std::size_t step) const { return keepsImage_ && step == 0; }
+  OSErr build();
+  Refusal findOtherStep(const std::vector<ChainStage>& steps) const;
+  Refusal connectStages(std::vector<ChainStage>& steps);
+  OSErr addStage(ICMSequence stage, const ChainStage& step, Component nextCodec);
+  Refusal openCodecs(const std::vector<ChainStage>& steps);
+  Refusal prepareCodecs(const std::vector<ChainStage>& steps, BufferChanges& buffers);
+  Refusal checkOrder() const;
 
   const ICMSequence root_;
   const FrameWork& work_;
@@ -207,7 +145,7 @@ OSErr ChainBuilder::beginSearch(std::uint32_t flags) {
   return noErr;
 }
 
-OSErr ChainBuilder::ICMSequenceGetChain() {
+OSErr ChainBuilder::getChain() {
   shared_.chain = nullptr;
   const OSErr error = shared_.search->findBest(&shared_.chain);
   if (shared_.chain) return noErr;
@@ -221,8 +159,8 @@ OSErr ChainBuilder::findWorkingChain() {
   const bool suitsGrevel = isDepth(formatOf(*work_.pixels));
   for (bool isLastTry = false;;) {
     OSErr error;
-    while ((error = ICMSequenceGetChain()) == noErr) {
-      if (ICMSequenceBuildChain() == noErr) return noErr;
+    while ((error = getChain()) == noErr) {
+      if (build() == noErr) return noErr;
     }
     if (error != noCodec) return error;
     const std::vector<Component> failed = shared_.search->blackList();
@@ -242,16 +180,11 @@ OSErr ChainBuilder::findWorkingChain() {
 // For a frame that must not change the chain. The next one may, and looks for codecs anew.
 OSErr ChainBuilder::findSameCodecs() {
   OSErr error = beginSearch(flags());
-  while (error == noErr && (error = ICMSequenceGetChain()) == noErr) {
-    if (ICMSequenceBuildChain() == noErr) return noErr;
+  while (error == noErr && (error = getChain()) == noErr) {
+    if (build() == noErr) return noErr;
   }
   root_->changes |= mustChooseCodec;
   return error == noCodec ? cannotShowAgain : error;
-}
-
-void ChainBuilder::noteFailure(int step, OSErr error) {
-  if (error == memFullErr || error == componentNotThreadSafeErr) reason_ = error;
-  shared_.search->chainFailed(shared_.chain, step);
 }
 
 OSErr ChainBuilder::run() {
@@ -260,7 +193,7 @@ OSErr ChainBuilder::run() {
     root_->changes |= matrixChanged;
   }
   const bool isOver = isSearchOver(), keepsCodecs = root_->flags & frameKeepsCodecs;
-  OSErr error = !isOver && shared_.chain ? ICMSequenceBuildChain() : noCodec;
+  OSErr error = !isOver && shared_.chain ? build() : noCodec;
   if (error != noErr && keepsCodecs) {
     error = findSameCodecs();
   } else if (error != noErr) {
@@ -291,74 +224,25 @@ OSErr ChainBuilder::showWithGrevel() {
 
 // --- Building it
 
-OSErr ChainBuilder::ICMSequenceBuildChain() {
-  const int count = shared_.chain->count;
-  const bool endsInBuffer = shared_.search->flags() & (chainEndsInBuffer | chainFillsBuffers);
-  std::vector<ChainStage> steps(static_cast<std::size_t>(count));
-  std::vector<ICMSequence> stages;
-  OSErr error = noErr;
-  for (int i = 0; i < count && error == noErr; ++i) {
-    error = shared_.search->getStep(shared_.chain, i + 1, &steps[static_cast<std::size_t>(i)]);
-  }
-  if (error != noErr) return error;
-  if (const std::size_t other = root_->flags & frameKeepsCodecs ? firstOtherStep(steps) : 0) {
-    noteFailure(static_cast<int>(other), cannotShowAgain);
-    return cannotShowAgain;
-  }
-  ICMSequence stage = root_;
-  for (int i = 0; i < count; ++i, stage = stage->nextStage) {
-    ChainStage& step = steps[static_cast<std::size_t>(i)];
-    if (!(keepsImage_ && i == 0)) error = openCodec(stage, step.codec);
-    if (error != noErr) {
-      shared_.search->blackList(step.codec);
-      noteFailure(i + 1, error);
+// A chain that is refused leaves the image buffers as they were.
+OSErr ChainBuilder::build() {
+  std::vector<ChainStage> steps(static_cast<std::size_t>(shared_.chain->count));
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    if (const OSErr error = shared_.search->getStep(shared_.chain, static_cast<int>(i) + 1, &steps[i]))
       return error;
-    }
-    if (!(keepsImage_ && i == 0)) {
-      if (isWideOpen(step.clip.get())) step.clip.reset();
-      replaceRegion(&stage->work.clip, step.clip.release());
-      // What is in the image buffer lies in another place.
-      const StageWork& old = stage->work;
-      const bool isMoved =
-          old.source != step.source || old.destination != step.destination || !(old.matrix == step.matrix);
-      stage->news |= isMoved && stage->imageBuffer ? std::uint32_t{codecConditionAllNew}
-                                                   : newsIn(root_->changes | stage->changes);
-      stage->work = {step.source, step.destination, step.matrix, step.mode, stage->work.clip};
-    }
-    stages.push_back(stage);
-    if (i + 1 == count) {
-      removeNextStages(stage);
-    } else if ((error =
-                    ICMSequenceAddNewChannel(stage, step, steps[static_cast<std::size_t>(i) + 1].codec))) {
-      noteFailure(i + 1, error);
-      return error;
-    }
   }
-  // The last one first: a codec may want to make the buffer that it reads.
-  for (int i = count - 1; i >= (keepsImage_ ? 1 : 0); --i) {
-    const auto at = static_cast<std::size_t>(i);
-    // Buffers of the graphics processor are the codec's business.
-    if ((i + 1 < count || endsInBuffer) && steps[at].format != 'glop') {
-      error = AllocateCodecImageBuffer(stages[at], steps[at]);
-      if (error == noErr) error = stateRowBytes(stages[at]);
-    } else if (stages[at]->imageBuffer) {
-      RemoveBandWorld(stages[at]);
-    }
-    if (error == noErr) error = ICMSequencePreflightNewChannel(stages[at], steps[at]);
-    if (error != noErr) {
-      noteFailure(i + 1, error);
-      return error;
-    }
+  BufferChanges buffers(work_);
+  Refusal refusal = root_->flags & frameKeepsCodecs ? findOtherStep(steps) : Refusal{};
+  if (!refusal) refusal = connectStages(steps);
+  if (!refusal) refusal = openCodecs(steps);
+  if (!refusal) refusal = prepareCodecs(steps, buffers);
+  if (!refusal) refusal = checkOrder();
+  if (refusal) {
+    if (refusal.error == memFullErr || refusal.error == componentNotThreadSafeErr) reason_ = refusal.error;
+    shared_.search->chainFailed(shared_.chain, refusal.step);
+    return refusal.error;
   }
-  // Frames come out of the first codec in another order than they went in: the others must be able to drop
-  // any of them.
-  if (root_->capabilities.moreFlags & codecReordersFrames) {
-    for (std::size_t i = 1; i < stages.size(); ++i) {
-      if (CallComponentCanDo(stages[i]->codec, ImageCodecFlushFrameAtTimeSelector)) continue;
-      noteFailure(static_cast<int>(i) + 1, noCodec);
-      return noCodec;
-    }
-  }
+  buffers.accept();
   ++root_->chainSeed;
   if (SessionDestination* session = root_->session) {
     const MRDictionaryRef attributes = ChainSearch::getPixelBufferAttributes(shared_.chain);
@@ -367,28 +251,83 @@ OSErr ChainBuilder::ICMSequenceBuildChain() {
   return noErr;
 }
 
-// The number of the first step that the stages as they are do not do; 0 when they do all.
-std::size_t ChainBuilder::firstOtherStep(const std::vector<ChainStage>& steps) const {
-  const bool endsInBuffer = shared_.search->flags() & (chainEndsInBuffer | chainFillsBuffers);
+ChainBuilder::Refusal ChainBuilder::connectStages(std::vector<ChainStage>& steps) {
+  ICMSequence stage = root_;
+  for (std::size_t i = 0; i < steps.size(); ++i, stage = stage->nextStage) {
+    if (!staysAsItIs(i)) setWork(stage, steps[i], root_->changes | stage->changes);
+    if (i + 1 == steps.size()) {
+      removeNextStages(stage);
+    } else if (const OSErr error = addStage(stage, steps[i], steps[i + 1].codec)) {
+      return {i, error};
+    }
+  }
+  return {};
+}
+
+ChainBuilder::Refusal ChainBuilder::openCodecs(const std::vector<ChainStage>& steps) {
+  ICMSequence stage = root_;
+  for (std::size_t i = 0; i < steps.size(); ++i, stage = stage->nextStage) {
+    if (staysAsItIs(i)) continue;
+    if (const OSErr error = openCodec(stage, steps[i].codec)) {
+      shared_.search->blackList(steps[i].codec);
+      return {i, error};
+    }
+  }
+  return {};
+}
+
+// The last one first: a codec may want to make the buffer that it reads.
+ChainBuilder::Refusal ChainBuilder::prepareCodecs(const std::vector<ChainStage>& steps,
+                                                  BufferChanges& buffers) {
+  ICMSequence stage = lastStage(root_);
+  for (std::size_t i = steps.size(); i-- > 0 && !staysAsItIs(i); stage = stage->parent) {
+    OSErr error = noErr;
+    // Buffers of the graphics processor are the codec's business.
+    if ((stage->nextStage || endsInBuffer()) && steps[i].format != 'glop') {
+      error = buffers.make(stage, steps[i]);
+      if (error == noErr) error = stateRowBytes(stage);
+    } else {
+      buffers.remove(stage);
+    }
+    if (error == noErr) error = prepareCodec(stage, steps[i], work_);
+    if (error != noErr) return {i, error};
+  }
+  return {};
+}
+
+// Frames may come out of the first codec in another order than they went in: the others must be able to drop
+// any of them.
+ChainBuilder::Refusal ChainBuilder::checkOrder() const {
+  if (!(root_->capabilities.moreFlags & codecReordersFrames)) return {};
+  std::size_t step = 1;
+  for (ICMSequence stage = root_->nextStage; stage; stage = stage->nextStage, ++step) {
+    if (!CallComponentCanDo(stage->codec, ImageCodecFlushFrameAtTimeSelector)) return {step, noCodec};
+  }
+  return {};
+}
+
+// The first step that the stages as they are do not do.
+ChainBuilder::Refusal ChainBuilder::findOtherStep(const std::vector<ChainStage>& steps) const {
   const ICMSequence* stage = &root_;
   for (std::size_t i = 0; i < steps.size(); ++i, stage = &(*stage)->nextStage) {
-    if (!*stage) return i + 1;
+    if (!*stage) return {i, cannotShowAgain};
     const ChainStage& step = steps[i];
     const StageWork& work = (*stage)->work;
     const GWorldPtr buffer = (*stage)->imageBuffer;
-    const bool isLast = i + 1 == steps.size(), needsBuffer = !isLast || endsInBuffer;
+    const bool isLast = i + 1 == steps.size(), needsBuffer = !isLast || endsInBuffer();
     const bool isSameCodec = (*stage)->codec && (*stage)->codecComponent == step.codec;
     const bool isSameBuffer = needsBuffer ? buffer && work.destination == step.destination &&
                                                 work.matrix == step.matrix &&
                                                 formatOf(**GetPortPixMap(buffer)) == step.format
                                           : !buffer;
     const bool mayBeOther = isLast && root_->flags & frameMayEndOtherwise;
-    if (!isSameBuffer || !(isSameCodec || mayBeOther) || (isLast && (*stage)->nextStage)) return i + 1;
+    if (!isSameBuffer || !(isSameCodec || mayBeOther) || (isLast && (*stage)->nextStage))
+      return {i, cannotShowAgain};
   }
-  return 0;
+  return {};
 }
 
-OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage& step, Component nextCodec) {
+OSErr ChainBuilder::addStage(ICMSequence stage, const ChainStage& step, Component nextCodec) {
   const auto colors = reinterpret_cast<CTabHandle>(Handle{step.colors});
   const Rect& size = step.destination;
   OwnedHandle made;
@@ -420,101 +359,6 @@ OSErr ChainBuilder::ICMSequenceAddNewChannel(ICMSequence stage, const ChainStage
   }
   stage->nextStage = next;
   return noErr;
-}
-
-OSErr ChainBuilder::ICMSequencePreflightNewChannel(ICMSequence stage, const ChainStage& step) {
-  stage->capabilities = {};
-  CodecParameters parameters(stage, work_, wholeImage(stage, stage->parent ? nullptr : work_.data));
-  CodecDecompressParams& asked = parameters.record;
-  asked.conditionFlags |= stage->news;
-  if (const auto error = static_cast<OSErr>(ImageCodecPreDecompress(stage->codec, &asked))) return error;
-  const std::uint32_t flags = stage->capabilities.flags, more = stage->capabilities.moreFlags;
-  constexpr std::uint32_t onScreen = codecDrawsOnScreen | codecShowsOverlay;
-  const OSType format = step.format == 'glop' ? step.format : formatOf(asked.destination);
-  if (!keepsWord(stage, asked, format) || (flags & onScreen && stage->nextStage)) return codecCannotDoIt;
-  stage->showsOverlay = flags & codecShowsOverlay || more & codecIsOverlay;
-  stage->overlayIsInUse = more & codecOverlayIsInUse;
-  enum : std::uint32_t { bufferIsAgp = 0x10, bufferIsPci = 0x20 };
-  stage->imageBufferFlags[0] = (flags & onScreen && !(more & bufferIsAgp)) || more & bufferIsPci;
-  stage->imageBufferFlags[1] = more & bufferIsAgp;
-  stage->firstFill = asked.fillsFirst ? asked.fillColor : -1;
-  return noErr;
-}
-
-// Whether the stages that follow can go on with a part of the image.
-bool ChainBuilder::mayPassInBands(ICMSequence stage) const {
-  if (root_->session && !stage->nextStage) return false;
-  const bool buildsOnLast = !stage->parent && (*stage->description)->temporalQuality != 0;
-  const bool isShownLater =
-      root_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) || root_->screens.areSeveral;
-  if (buildsOnLast || isShownLater || root_->matte ||
-      GetMatrixType(&stage->work.matrix) != identityMatrixType) {
-    return false;
-  }
-  for (ICMSequence next = stage->nextStage; next; next = next->nextStage) {
-    const MatrixRecord& matrix = next->work.matrix;
-    if (GetMatrixType(&matrix) > scaleTranslateMatrixType || matrix.a <= 0 || matrix.d <= 0) return false;
-  }
-  return stage->nextStage || isCopiedUpright(root_);
-}
-
-OSErr ChainBuilder::AllocateCodecImageBuffer(ICMSequence stage, const ChainStage& step) {
-  if (stage->nextStage && takeCodecsBuffer(stage, step)) return noErr;
-  ImageBufferWish wish{step.format, step.destination, reinterpret_cast<CTabHandle>(Handle{step.colors})};
-  if (isLargeImage(step.format, wish.bounds) && mayPassInBands(stage)) {
-    stage->capabilities = {};
-    CodecParameters parameters(stage, work_, wholeImage(stage, stage->parent ? nullptr : work_.data));
-    const bool isWhole = ImageCodecPreDecompress(stage->codec, &parameters.record) != noErr ||
-                         stage->capabilities.flags & codecMasksItself;
-    if (!isWhole) {
-      wish.bandMinimum = stage->capabilities.bandMinimum;
-      wish.bandIncrement = stage->capabilities.bandIncrement;
-    }
-  }
-  if (const OSErr error = makeImageBuffer(stage, wish)) return error;
-  return noErr;
-}
-
-// The codec that reads the buffer may have better memory for it.
-bool ChainBuilder::takeCodecsBuffer(ICMSequence stage, const ChainStage& step) {
-  const ICMSequence reader = stage->nextStage;
-  const ComponentInstance codec = reader->codec;
-  const bool makesWorld = CallComponentCanDo(codec, ImageCodecNewImageGWorldSelector);
-  const bool makesMemory = CallComponentCanDo(codec, ImageCodecNewImageBufferMemorySelector);
-  if (!makesWorld && !makesMemory) return false;
-  if (stage->imageBuffer && stage->bufferCodec == codec &&
-      (**GetPortPixMap(stage->imageBuffer)).bounds == step.destination &&
-      formatOf(**GetPortPixMap(stage->imageBuffer)) == step.format) {
-    return true;
-  }
-  CodecParameters parameters(reader, work_, wholeImage(reader, nullptr));
-  GWorldPtr world = nullptr;
-  BufferKind kind = BufferKind::codecsWorld;
-  if (!makesWorld || ImageCodecNewImageGWorld(codec, &parameters.record, &world, 0) != noErr) world = nullptr;
-  if (world && formatOf(**GetPortPixMap(world)) != step.format) {
-    ImageCodecDisposeImageGWorld(codec, world);
-    world = nullptr;
-  }
-  if (!world && makesMemory) {
-    kind = BufferKind::codecsMemory;
-    const PixMap& memory = parameters.record.destination;
-    if (newBufferMemory(stage, &parameters.record) != noErr) return false;
-    const auto colors = reinterpret_cast<CTabHandle>(Handle{step.colors});
-    if (KMNewGWorldFromPtr(&world, step.format, &step.destination, colors, nullptr, 0, memory.baseAddr,
-                           KMGetPixMapPtrRowBytes(&memory)) != noErr) {
-      CDSequenceDisposeMemory(reader, memory.baseAddr);
-      return false;
-    }
-  }
-  if (!world) return false;
-  RemoveBandWorld(stage);
-  LockPixels(GetPortPixMap(world));
-  stage->imageBuffer = world;
-  stage->bufferKind = kind;
-  stage->bufferCodec = codec;
-  stage->news = codecConditionAllNew;
-  stage->changes |= hasImageBuffer | bufferIsNew;
-  return true;
 }
 
 }  // namespace

@@ -347,20 +347,32 @@ Owned<MRDictionaryRef> StepMaker::attributesOf(const Offer& offer, const Share& 
       {offer.formats, to.right - to.left, to.bottom - to.top, offer.extraWidth, offer.extraHeight});
 }
 
+// False: nothing comes of the step, which can neither end a chain nor be continued.
+bool StepMaker::insertStep(const Offer& offer, OSType format, bool clips, const Share& share,
+                           std::int16_t mode) {
+  ChainStep& step = search_.steps_.emplace_back();
+  step.format = format;
+  step.mode = mode;
+  if (wish_.flags & chainFillsBuffers) step.attributes = attributesOf(offer, share);
+  configureChain(offer, share, clips, &step);
+  if (step.isTerminal && !step.isComplete) {
+    search_.steps_.pop_back();
+    return false;
+  }
+  if (chain_) chain_->extensions.insert(chain_->extensions.begin(), &step);
+  search_.queue_.insert(&step, step.total);
+  return true;
+}
+
 void StepMaker::insert(const Offer& offer) {
   const bool isPlain = (wish_.mode & ~ditherMode) == copyMode;
+  // Those that follow can still cut out the wanted part.
+  Offer whole = offer;
+  whole.extracts = false;
   const auto insertOne = [&](OSType format, bool clips, const Share& share, std::int16_t mode) {
-    ChainStep& step = search_.steps_.emplace_back();
-    step.format = format;
-    step.mode = mode;
-    if (wish_.flags & chainFillsBuffers) step.attributes = attributesOf(offer, share);
-    configureChain(offer, share, clips, &step);
-    if (step.isTerminal && !step.isComplete) {
-      search_.steps_.pop_back();
-      return;
+    if (!insertStep(offer, format, clips, share, mode) && offer.extracts) {
+      insertStep(whole, format, clips, share, mode);
     }
-    if (chain_) chain_->extensions.insert(chain_->extensions.begin(), &step);
-    search_.queue_.insert(&step, step.total);
   };
   for (const OSType format : offer.formats) {
     for (const bool clips : {false, true}) {

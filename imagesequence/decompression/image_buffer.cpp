@@ -14,14 +14,6 @@
 
 namespace {
 
-bool fits(ICMSequence sequence, const ImageBufferWish& wish) {
-  const PixMap& map = **GetPortPixMap(sequence->imageBuffer);
-  const bool hasColors =
-      !wish.colors || (map.colorTable && +(*map.colorTable)->seed == +(*wish.colors)->seed);
-  return sequence->bufferKind == BufferKind::own && map.bounds == wish.bounds &&
-         areAlike(formatOf(map), wish.format) && hasColors;
-}
-
 constexpr std::int64_t usualMemory = 0x25A5A00;
 
 }  // namespace
@@ -59,9 +51,18 @@ bool isLargeImage(OSType format, const Rect& bounds) {
   return width * height * KMGetPixelSize(format) / 8 > usualMemory;
 }
 
+bool hasImageBufferFor(ICMSequence sequence, const ImageBufferWish& wish) {
+  if (!sequence->imageBuffer) return false;
+  const PixMap& map = **GetPortPixMap(sequence->imageBuffer);
+  const bool hasColors =
+      !wish.colors || (map.colorTable && +(*map.colorTable)->seed == +(*wish.colors)->seed);
+  return sequence->bufferKind == BufferKind::own && map.bounds == wish.bounds &&
+         areAlike(formatOf(map), wish.format) && hasColors;
+}
+
 OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish) {
   if (EmptyRect(&wish.bounds)) return damagedFrame;
-  if (sequence->imageBuffer && fits(sequence, wish)) return noErr;
+  if (hasImageBufferFor(sequence, wish)) return noErr;
   RemoveBandWorld(sequence);
   GWorldPtr world = nullptr;
   OSErr error;
@@ -130,7 +131,10 @@ OSErr ICMSequenceDataPtrHACK(ICMSequence sequence, void* pixels, std::int32_t ro
 }
 
 void removeNextStages(ICMSequence sequence) {
-  if (ICMSequence next = std::exchange(sequence->nextStage, nullptr)) RemoveChannel(next);
+  if (!sequence->nextStage) return;
+  // Pixels of its codec go with it.
+  if (sequence->bufferKind != BufferKind::own) RemoveBandWorld(sequence);
+  RemoveChannel(std::exchange(sequence->nextStage, nullptr));
 }
 
 void RemoveChannelBandWorld(ICMSequence sequence) {

@@ -11,6 +11,7 @@ struct ImageBufferWish {
   // whole.
   std::int32_t bandMinimum = 0, bandIncrement = 0;
 };
+bool hasImageBufferFor(ICMSequence sequence, const ImageBufferWish& wish);
 // Makes the buffer; keeps the one that is there, with its pixels, when it fits.
 OSErr makeImageBuffer(ICMSequence sequence, const ImageBufferWish& wish);
 
