@@ -12,6 +12,7 @@
 #include "imagecodec/owned_world.h"
 #include "imagecodec/pixel_formats.h"
 #include "imagecodec/pixel_transfer.h"
+#include "imagecodec/pixels/plain_pixels.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/codec_parameters.h"
 #include "kinemo/errors.h"
@@ -244,11 +245,6 @@ bool copyWithCodec(Transfer transfer) {
 
 // --- Through a chain of codecs: video and other formats that Grevel does not know
 
-bool hasOwnFormat(const BitMap* bits) {
-  const PixMap* map = asPixMap(bits);
-  return map && !isDepth(formatOf(*map));
-}
-
 // A world over the destination's pixels, with the colours that the transfer modes of the current port need.
 OSErr makeWorldOver(const PixMap& pixels, OwnedWorld* world) {
   RGBColor operation, back;
@@ -305,6 +301,13 @@ GDHandle onlyScreenUnder(const Rect& global, int* count) {
   return *count == 1 ? only : nullptr;
 }
 
+void copyToScreens(Transfer transfer) {
+  const PlainPixels source(transfer.from, transfer.fromRect);
+  if (source.error() != noErr) return LMSetGVErr(source.error());
+  transfer.from = source.get();
+  copyWithGrevel(transfer);
+}
+
 void copyToScreen(const Transfer& transfer) {
   const auto left = static_cast<std::int16_t>(-transfer.to->bounds.left);
   const auto top = static_cast<std::int16_t>(-transfer.to->bounds.top);
@@ -313,7 +316,7 @@ void copyToScreen(const Transfer& transfer) {
   int screens;
   const GDHandle screen = onlyScreenUnder(global, &screens);
   if (screens == 0) return;
-  if (!screen) return copyWithGrevel(transfer);
+  if (!screen) return copyToScreens(transfer);
   const GDHandle before = GetGDevice();
   SetGDevice(screen);
   // The screen's pixels in the coordinates of the destination.

@@ -1,23 +1,19 @@
 // Masks as bitmaps and as regions.
-#include <memory>
-
 #include "host/grevel/errors.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/transfer.h"
 #include "host/memory.h"
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/pixel_transfer.h"
+#include "imagecodec/pixels/plain_pixels.h"
 #include "movie/port_state.h"
 
 namespace {
 
-struct DisposesWorld {
-  void operator()(GWorldPtr world) const { DisposeGWorld(world); }
-};
-using OwnedWorld = std::unique_ptr<std::remove_pointer_t<GWorldPtr>, DisposesWorld>;
-
 // Dark pixels of the matte, in the coordinates of a rectangle of the source's size at (0, 0).
 OSErr matteToRegion(const BitMap* matte, const Rect& matteRect, const Rect& size, RgnHandle out) {
+  const PlainPixels greys(matte, matteRect);
+  if (greys.error() != noErr) return greys.error();
   GWorldPtr made = nullptr;
   const BandWorld wanted{size.right, size.bottom, size.bottom, 0, 1, nullptr, nullptr, 8, true};
   if (const OSErr error = GetNewGWorld(&made, wanted)) return error;
@@ -27,13 +23,25 @@ OSErr matteToRegion(const BitMap* matte, const Rect& matteRect, const Rect& size
   OSErr error = noErr;
   for (const std::int16_t mode : {ditherMode, copyMode}) {
     EraseRect(&size);
-    CopyBits(matte, *GetPortPixMap(made), &matteRect, &size, mode, nullptr);
+    CopyBits(greys.get(), *GetPortPixMap(made), &matteRect, &size, mode, nullptr);
     error = GVError();
     if (error == noErr) error = BitMapToRegion(out, *GetPortPixMap(made));
     // A dithered picture may be too scattered for a region.
     if (error == noErr) return noErr;
   }
   return error;
+}
+
+void copyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
+                  const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask) {
+  const PlainPixels source(from, *fromRect), greys(matte, *matteRect), destination(to, *toRect);
+  for (const PlainPixels* each : {&source, &greys, &destination}) {
+    if (each->error() != noErr) return LMSetGVErr(each->error());
+  }
+  InitCodecManager()->copyDeepMask(source.get(), greys.get(), destination.get(), fromRect, matteRect, toRect,
+                                   mode, mask);
+  if (destination.areCopied())
+    DoCopyBits(destination.get(), to, toRect, toRect, copyMode, mask, false, nullptr);
 }
 
 }  // namespace
@@ -62,6 +70,7 @@ void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect) {
     if (GVError() != noErr) return;
     OffsetRgn(moved.get(), static_cast<std::int16_t>(-toRect->left), static_cast<std::int16_t>(-toRect->top));
     PaintRgn(moved.get());
+    if (GVError() != noErr) return;
   }
   mask->baseAddr = *mask->pixels;
 }
@@ -69,10 +78,7 @@ void CreateMaskBitMap(RgnHandle region, MaskBitMap* mask, const Rect* toRect) {
 void CheapCopyDeepMask(const BitMap* from, const BitMap* matte, const BitMap* to, const Rect* fromRect,
                        const Rect* matteRect, const Rect* toRect, std::int16_t mode, RgnHandle mask,
                        BitsProcedure bits) {
-  if (!bits) {
-    InitCodecManager()->copyDeepMask(from, matte, to, fromRect, matteRect, toRect, mode, mask);
-    return;
-  }
+  if (!bits) return copyDeepMask(from, matte, to, fromRect, matteRect, toRect, mode, mask);
   Rect size = *fromRect;
   OffsetRect(&size, static_cast<std::int16_t>(-size.left), static_cast<std::int16_t>(-size.top));
   const OwnedRgn region(NewRgn());

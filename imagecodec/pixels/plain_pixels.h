@@ -1,0 +1,26 @@
+// Pixels for calls that know Grevel's depths only.
+#pragma once
+
+#include "imagecodec/owned_world.h"
+#include "imagecodec/pixel_formats.h"
+#include "imagecodec/pixel_transfer.h"
+
+// Whether only codecs know the format.
+inline bool hasOwnFormat(const BitMap* bits) {
+  return bits->rowBytes & pixelMapMark && !isDepth(formatOf(*static_cast<const PixMap*>(bits)));
+}
+
+// The pixels themselves, or a copy of those in the rectangle, with 32 bits and in the same coordinates.
+class PlainPixels {
+ public:
+  PlainPixels(const BitMap* pixels, const Rect& rect);
+
+  OSErr error() const { return error_; }
+  const BitMap* get() const { return copy_ ? *GetPortPixMap(copy_.get()) : pixels_; }
+  bool areCopied() const { return copy_ != nullptr; }
+
+ private:
+  const BitMap* pixels_;
+  OwnedWorld copy_;
+  OSErr error_ = noErr;
+};
