@@ -11,6 +11,7 @@
 #include "imagecodec/owned_world.h"
 #include "imagecodec/pictures/picture_head.h"
 #include "imagecodec/pictures/picture_source.h"
+#include "imagecodec/pixel_formats.h"
 #include "imagecodec/references.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
@@ -94,7 +95,7 @@ std::int16_t Recompression::chooseDepth(const PixMap& map, CTabHandle* colors) c
   std::int16_t depth = wish_.depth;
   const bool isOwn = depth == 0 || depth == map.pixelSize;
   if (!*colors && isOwn && map.pixelSize <= 8) *colors = map.colorTable;
-  if (depth == 0) depth = map.pixelSize;
+  if (depth == 0) depth = imageDepthOf(map);
   if (depth <= 8 && *colors && IsGrayClut(*colors)) depth = static_cast<std::int16_t>(depth + greys);
   if (depth > 8) *colors = nullptr;
   if (wish_.depth != 0) return depth;

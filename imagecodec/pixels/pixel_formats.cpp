@@ -18,6 +18,7 @@
 #include "host/mirel/owned.h"
 #include "host/pixel_buffers.h"
 #include "imagecodec/codec_manager.h"
+#include "imagecodec/pixel_transfer.h"
 
 namespace {
 
@@ -170,6 +171,11 @@ std::int16_t KMGetPixelFormatDepthForImageDescription(OSType format) {
   if (format <= 40) return static_cast<std::int16_t>(format);
   if (info.flags & pixelFormatIsMonochrome) return 40;
   return format == 'L555' || format == 'L565' || format == '5551' ? 16 : 24;
+}
+
+std::int16_t imageDepthOf(const PixMap& map) {
+  const OSType format = formatOf(map);
+  return isDepth(format) ? map.pixelSize : KMGetPixelFormatDepthForImageDescription(format);
 }
 
 OSErr ICMListWantedPixelFormats(std::int16_t depth, Big<OSType>** cursor, OSType indexedFormat) {

@@ -3,6 +3,7 @@
 
 #include "imagecodec/codec_manager.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_formats.h"
 #include "imagecodec/references.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
@@ -15,7 +16,7 @@ namespace {
 std::int16_t bestDepth(ComponentInstance compressor, PixMapHandle source, std::int16_t depth) {
   CodecInfo info{};
   if (ImageCodecGetCodecInfo(compressor, &info) != noErr) return 0;
-  if (depth == 0 && source) depth = (*source)->pixelSize;
+  if (depth == 0 && source) depth = imageDepthOf(**source);
   return GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth);
 }
 

@@ -4,6 +4,7 @@
 
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
+#include "imagecodec/pixel_formats.h"
 #include "imagecodec/references.h"
 #include "imagesequence/device_loop.h"
 #include "imagesequence/sequence.h"
@@ -47,7 +48,7 @@ OSErr CompressSequenceBegin(ICMSequence* out, PixMapHandle source, PixMapHandle 
   CodecInfo info;
   if (const OSErr error = findCompressor(codecType, codec, temporalQuality != 0, &info)) return error;
   const std::int16_t bestDepth =
-      GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth ? depth : (*source)->pixelSize);
+      GetBestDepth(static_cast<std::uint16_t>(info.formatFlags), depth ? depth : imageDepthOf(**source));
   if (bestDepth == 0) return paramErr;
 
   const ICMSequence sequence = newChannel();

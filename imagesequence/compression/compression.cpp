@@ -40,7 +40,7 @@ class Compression {
   OSErr beginConversion();
   OSErr compress();
   OSErr fillBand(std::int32_t top, std::int32_t bottom);
-  void extendEdges(const Rect& band);
+  OSErr extendEdges(const Rect& from, const Rect& to);
   OSErr compressBand(const PixMap& pixels, const Rect& rect, std::int32_t top, bool isLast);
   void copyCompressed(const PixMap& to, const Rect& rect);
   void keep(std::int32_t dataSize);
@@ -219,11 +219,10 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
     if (from.top >= from.bottom) from.bottom = row(from.top + 1);
     OffsetRect(&to, 0, row(-top));
   }
-  if (work_.fillBand) {
-    const SavedWorld before;
-    SetGWorld(sequence_->imageBuffer, nullptr);
-    return (*work_.fillBand)(from, to);
-  }
+  const SavedWorld before;
+  SetGWorld(sequence_->imageBuffer, nullptr);
+  if (const OSErr error = extendEdges(from, to)) return error;
+  if (work_.fillBand) return (*work_.fillBand)(from, to);
   const PixMap& pixels = **GetPortPixMap(sequence_->imageBuffer);
   if (const ICMSequence conversion = sequence_->compression.conversion) {
     OffsetRect(&from, row(-work_.pixels->bounds.left), row(-work_.pixels->bounds.top));
@@ -236,28 +235,35 @@ OSErr Compression::fillBand(std::int32_t top, std::int32_t bottom) {
                                     nullptr, nullptr);
   }
   const bool losesColors = work_.pixels->pixelSize >= 16 && pixels.pixelSize <= 8;
-  const SavedWorld before;
-  SetGWorld(sequence_->imageBuffer, nullptr);
   LMSetGVErr(noErr);
   DoCopyBits(work_.pixels, &pixels, &from, &to, losesColors ? ditherMode : copyMode, nullptr, false, nullptr);
   return GVError();
 }
 
-// Fills what the compressor needs beyond the image with the colours of its last column and row.
-void Compression::extendEdges(const Rect& band) {
+// Fills what the compressor needs beyond the image with the colours of its last column and row. The image
+// comes on top of it: where pixels share their colours, the last ones would mix with what lay there.
+OSErr Compression::extendEdges(const Rect& from, const Rect& to) {
   const PixMap* pixels = *GetPortPixMap(sequence_->imageBuffer);
   const Rect& all = pixels->bounds;
-  const bool isForGrevel = isDepth(formatOf(*pixels));
-  const SavedWorld world;
-  SetGWorld(sequence_->imageBuffer, nullptr);
-  const auto repeat = [&](const Rect& from, const Rect& to) {
-    if (!EmptyRect(&to)) DoCopyBits(pixels, pixels, &from, &to, copyMode, nullptr, isForGrevel, nullptr);
-  };
   const auto before = [](std::int16_t edge) { return static_cast<std::int16_t>(edge - 1); };
-  repeat({0, before(band.right), band.bottom, band.right}, {0, band.right, band.bottom, all.right});
-  if (sequence_->capabilities.extendHeight > 0) {
-    repeat({before(band.bottom), 0, band.bottom, all.right}, {band.bottom, 0, all.bottom, all.right});
+  const auto repeat = [&](const Rect& edge, const Rect& place) -> OSErr {
+    if (work_.fillBand) return (*work_.fillBand)(edge, place);
+    LMSetGVErr(noErr);
+    DoCopyBits(work_.pixels, pixels, &edge, &place, copyMode, nullptr, false, nullptr);
+    return GVError();
+  };
+  const bool isWider = all.right > to.right;
+  const bool isHigher = sequence_->capabilities.extendHeight > 0 && all.bottom > to.bottom;
+  const Rect column{from.top, before(from.right), from.bottom, from.right},
+      row{before(from.bottom), from.left, from.bottom, from.right},
+      corner{before(from.bottom), before(from.right), from.bottom, from.right};
+  OSErr error = noErr;
+  if (isWider) error = repeat(column, {to.top, before(to.right), to.bottom, all.right});
+  if (isHigher && error == noErr) error = repeat(row, {before(to.bottom), to.left, all.bottom, to.right});
+  if (isWider && isHigher && error == noErr) {
+    error = repeat(corner, {before(to.bottom), before(to.right), all.bottom, all.right});
   }
+  return error;
 }
 
 OSErr Compression::compress() {
@@ -274,7 +280,6 @@ OSErr Compression::compress() {
     const std::int32_t bottom = std::min<std::int32_t>(top + rows, size_.bottom);
     if (const OSErr error = fillBand(top, bottom)) return error;
     const Rect band{0, 0, static_cast<std::int16_t>(bottom - top), size_.right};
-    extendEdges(band);
     if (const OSErr error = compressBand(pixels, band, top, bottom == size_.bottom)) return error;
   }
   return noErr;
