@@ -234,6 +234,16 @@ TEST_F(Compression, KeepsTheFrameBefore) {
   ASSERT_EQ(add(compressedFrameBecomesPrevious), noErr);
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 2), blue);
   EXPECT_EQ(pixelAt(*GetPortPixMap(previous), 15, 7), white);
+
+  // So it is in a frame before that belongs to the client.
+  const Canvas own(20, 10);
+  CDSequenceEnd(sequence);
+  ASSERT_EQ(CompressSequenceBegin(&sequence, GetPortPixMap(canvas.world), GetPortPixMap(own.world), nullptr,
+                                  nullptr, 0, 'half', anyCodec, 0x200, 0x200, 10, nullptr, 0, description),
+            noErr);
+  ASSERT_EQ(add(compressedFrameBecomesPrevious), noErr);
+  EXPECT_EQ(own.at(15, 2), blue);
+  EXPECT_EQ(own.at(15, 7), white);
 }
 
 TEST_F(Compression, KeepsTheFrameBeforeTheNextOneIsDrawnInItsPlace) {

@@ -262,3 +262,113 @@ TEST(Decompression, ReportsProgressOfLongWork) {
   sequence.draw(red, blue);
   EXPECT_EQ(sequence.draw(red, blue), paramErr);
 }
+
+// Whoever hears of the progress changes how the frame is drawn, while its buffers are in use.
+TEST(Decompression, ChangesItsModeWithTheNextFrame) {
+  const StoppedClock clock;
+  HalvesCodec& codec = addHalvesCodec();
+  codec.seconds = 3;
+  const HalvesDescription description;
+  const Canvas canvas(100, 100, 16);
+  Sequence sequence(description, canvas.world);
+  const ICMProgressProcRecord progress{[](Word, Word, Word changed) -> ComponentResult {
+                                         constexpr RGBColor half{0x8000, 0x8000, 0x8000};
+                                         return SetDSequenceTransferMode(changed.to<ICMSequence>(), blendMode,
+                                                                         &half);
+                                       },
+                                       ICMSequence(sequence)};
+  SetSequenceProgressProc(sequence, &progress);
+  ASSERT_EQ(sequence.draw(red, blue), noErr);
+  EXPECT_EQ(canvas.at(5, 5), red);
+  ASSERT_EQ(sequence.draw(blue, red), noErr);
+  EXPECT_NE(canvas.at(5, 5), red);
+  EXPECT_NE(canvas.at(5, 5), blue);
+}
+
+TEST(Decompression, MirrorsAndTurnsPartsOfAnImage) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  constexpr Rect part{2, 5, 8, 15};
+  MatrixRecord mirrored = identityMatrix, turned = identityMatrix;
+  mirrored.a = -0x10000;
+  mirrored.tx = 50 * 0x10000;
+  RotateMatrix(&turned, 90 * 0x10000, 0, 0);
+  TranslateMatrix(&turned, 50 * 0x10000, 0);
+  const struct {
+    MatrixRecord matrix;
+    FixedPoint left, right, outside;  // in the image
+  } cases[] = {{mirrored, {7 << 16, 4 << 16}, {12 << 16, 4 << 16}, {2 << 16, 4 << 16}},
+               {turned, {7 << 16, 4 << 16}, {12 << 16, 4 << 16}, {17 << 16, 4 << 16}}};
+  for (const auto& [matrix, left, right, outside] : cases) {
+    const Canvas canvas;
+    ICMSequence sequence = nullptr;
+    ASSERT_EQ(DecompressSequenceBegin(&sequence, description, canvas.world, nullptr, &part, &matrix, copyMode,
+                                      nullptr, 0, 0x200, anyCodec),
+              noErr);
+    const Halves halves{red, blue};
+    EXPECT_EQ(DecompressSequenceFrameS(sequence, &halves, sizeof halves, 0, nullptr, nullptr), noErr);
+    const auto colorAt = [&](FixedPoint point) {
+      TransformFixedPoints(&matrix, &point, 1);
+      return canvas.at(static_cast<std::int16_t>(point.x >> 16), static_cast<std::int16_t>(point.y >> 16));
+    };
+    EXPECT_EQ(colorAt(left), red);
+    EXPECT_EQ(colorAt(right), blue);
+    EXPECT_EQ(colorAt(outside), white);
+    CDSequenceEnd(sequence);
+  }
+}
+
+TEST(Decompression, MovesATurnedImageInsideItsMask) {
+  addHalvesCodec();
+  const HalvesDescription description(40, 20);
+  const Canvas canvas;
+  const OwnedRgn round(NewRgn());
+  constexpr Rect all{0, 0, 100, 100};
+  OpenRgn();
+  FrameOval(&all);
+  CloseRgn(round.get());
+  MatrixRecord matrix = identityMatrix;
+  TranslateMatrix(&matrix, 10 * 0x10000, 40 * 0x10000);
+  RotateMatrix(&matrix, 30 * 0x10000, 30 * 0x10000, 50 * 0x10000);
+  Sequence sequence(description, canvas.world, &matrix, round.get());
+  ASSERT_EQ(sequence.draw(red, red), noErr);
+  EXPECT_EQ(canvas.at(30, 50), red);
+  EXPECT_EQ(canvas.at(70, 50), white);
+  TranslateMatrix(&matrix, 40 * 0x10000, 0);
+  SetDSequenceMatrix(sequence, &matrix);
+  ASSERT_EQ(sequence.draw(blue, blue), noErr);
+  EXPECT_EQ(canvas.at(70, 50), blue);
+  EXPECT_EQ(canvas.at(60, 45), blue);
+}
+
+// A frame is drawn, or its error is told; the next one is there again.
+TEST(Decompression, GoesOnAfterAMomentWithoutMemory) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const OwnedRgn mask(NewRgn());
+  constexpr Rect all{0, 0, 50, 50};
+  OpenRgn();
+  FrameOval(&all);
+  CloseRgn(mask.get());
+  int n = 0;
+  for (bool happened = true; happened;) {
+    SCOPED_TRACE(++n);
+    const Canvas canvas;
+    Sequence sequence(description, canvas.world, nullptr, mask.get());
+    ASSERT_EQ(sequence.draw(green, green), noErr);
+    MatrixRecord matrix = identityMatrix;
+    TranslateMatrix(&matrix, 10 * 0x10000, 10 * 0x10000);
+    ScaleMatrix(&matrix, 0x20000, 0x10000, 10 * 0x10000, 10 * 0x10000);
+    SetDSequenceMatrix(sequence, &matrix);
+    OSErr error;
+    {
+      const MemoryFailure failure(n);
+      error = sequence.draw(red, red);
+      happened = failure.happened();
+    }
+    EXPECT_TRUE(error != noErr || canvas.at(25, 15) == red);
+    ASSERT_EQ(sequence.draw(blue, blue), noErr);
+    EXPECT_EQ(canvas.at(25, 15), blue);
+  }
+  EXPECT_GT(n, 10);
+}

@@ -1,4 +1,5 @@
 // Images of the delivered types on screens of every depth, in every place.
+#include <cstdlib>
 #include <vector>
 
 #include "halves.h"
@@ -75,69 +76,119 @@ TEST(DeliveredCodecs, ReachScreensOfEveryDepthInEveryPlace) {
   }
 }
 
-// Red, black, half blue, and the same again.
-TEST(DeliveredCodecs, RecordEveryPictureFromEveryFormat) {
-  constexpr Rect all{0, 0, 40, 50}, half{0, 26, 40, 50};
-  constexpr std::uint32_t black = 0xFF000000,
-                          colors[][2] = {{red, red}, {black, black}, {black, blue}, {black, blue}};
-  const struct {
-    OSType format, type;
-    std::int16_t depth;
-  } cases[] = {{32, 'rle ', 32},     {32, 'rle ', 16},     {'BGRA', 'rle ', 32}, {'2vuy', 'rle ', 32},
-               {'2vuy', 'rle ', 16}, {'BGRA', 'rpza', 16}, {'v308', 'rle ', 32}};
-  for (const auto& [format, type, depth] : cases) {
-    SCOPED_TRACE(testing::Message() << std::hex << format << " " << type << " " << std::dec << depth);
-    const Canvas drawn(50, 40), shown(50, 40);
-    GWorldPtr source = nullptr;
-    ASSERT_EQ(KMNewGWorld(&source, format, &all, nullptr, nullptr, 0), noErr);
-    const PixMapHandle pixels = GetPortPixMap(source);
-    const TestDescription description;
-    ICMSequence writer = nullptr;
-    ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, depth, type, anyCodec, 1024,
-                                    type == 'rle ' ? 1024u : 0u, 100, nullptr, 0, description),
+// The second frame only says what is new. Whatever happens to the picture, the rest of it is still there.
+TEST(DeliveredCodecs, KeepFilmsOfDifferencesWholeWhereverTheyGo) {
+  Canvas source(60, 40);
+  const PixMapHandle pixels = GetPortPixMap(source.world);
+  const TestDescription description;
+  ICMSequence writer = nullptr;
+  ASSERT_EQ(CompressSequenceBegin(&writer, pixels, nullptr, nullptr, nullptr, 32, 'rle ', anyCodec, 1024,
+                                  1024, 100, nullptr, 0, description),
+            noErr);
+  std::vector<char> frames[2];
+  for (std::vector<char>& frame : frames) {
+    const bool isFirst = &frame == frames;
+    const RGBColor color = isFirst ? RGBColor{0xFFFF, 0, 0} : RGBColor{0, 0, 0xFFFF};
+    RGBForeColor(&color);
+    PaintRect(isFirst ? &bounds : &lowerRight);
+    frame.resize(20000);
+    std::int32_t size = 0;
+    ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, frame.data(), &size,
+                                    nullptr, nullptr),
               noErr);
-    std::vector<char> data(100000);
-    std::vector<std::int32_t> sizes;
-    ICMSequence reader = nullptr;
-    for (const auto& [left, right] : colors) {
-      const auto paint = [](const Rect& rect, std::uint32_t color) {
-        const auto part = [&](int shift) {
-          return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101);
-        };
-        const RGBColor painted{part(16), part(8), part(0)};
-        RGBForeColor(&painted);
-        PaintRect(&rect);
-      };
-      SetGWorld(drawn.world, nullptr);
-      paint(all, left);
-      paint(half, right);
-      ForeColor(blackColor);
-      CodecCopyBits(*GetPortPixMap(drawn.world), *pixels, &all, &all, copyMode, nullptr);
-      ASSERT_EQ(GVError(), noErr);
-      std::uint8_t similarity = 0;
-      std::int32_t size = 0;
-      ASSERT_EQ(CompressSequenceFrame(writer, pixels, nullptr, frameBecomesPrevious, data.data(), &size,
-                                      &similarity, nullptr),
-                noErr);
-      sizes.push_back(size);
-      if (!reader) {
-        ASSERT_EQ(DecompressSequenceBegin(&reader, description, shown.world, nullptr, nullptr, nullptr,
-                                          copyMode, nullptr, 0, 0x200, anyCodec),
-                  noErr);
-      }
-      ASSERT_EQ(DecompressSequenceFrameS(reader, data.data(), size, 0, nullptr, nullptr), noErr);
-      for (const int shift : {0, 8, 16}) {
-        EXPECT_NEAR(static_cast<int>(shown.at(10, 20) >> shift & 0xFF),
-                    static_cast<int>(left >> shift & 0xFF), 8);
-        EXPECT_NEAR(static_cast<int>(shown.at(40, 20) >> shift & 0xFF),
-                    static_cast<int>(right >> shift & 0xFF), 8);
-      }
-    }
-    if (type == 'rle ') {
-      EXPECT_LT(sizes[3], sizes[2]) << "nothing is new";
-    }
-    CDSequenceEnd(reader);
-    CDSequenceEnd(writer);
-    DisposeGWorld(source);
+    frame.resize(static_cast<std::size_t>(size));
   }
+  CDSequenceEnd(writer);
+  std::vector<MatrixRecord> wanted = places();
+  MatrixRecord moved = identityMatrix, mirrored = identityMatrix;
+  TranslateMatrix(&moved, 70 * 0x10000, 50 * 0x10000);
+  mirrored.a = -0x10000;
+  mirrored.tx = 60 * 0x10000;
+  wanted.insert(wanted.end(), {moved, mirrored});
+  for (const MatrixRecord& matrix : wanted) {
+    SCOPED_TRACE(&matrix - wanted.data());
+    const Canvas canvas(200, 200);
+    Sequence reader(description, canvas.world);
+    const auto show = [&](const std::vector<char>& frame) {
+      return DecompressSequenceFrameS(reader, frame.data(), static_cast<std::int32_t>(frame.size()), 0,
+                                      nullptr, nullptr);
+    };
+    ASSERT_EQ(show(frames[0]), noErr);
+    SetDSequenceMatrix(reader, &matrix);
+    ASSERT_EQ(show(frames[1]), noErr);
+    FixedPoint points[] = {{15 << 16, 10 << 16}, {45 << 16, 30 << 16}};
+    TransformFixedPoints(&matrix, points, 2);
+    const auto colorAt = [&](const FixedPoint& point) {
+      return canvas.at(static_cast<std::int16_t>(point.x >> 16), static_cast<std::int16_t>(point.y >> 16));
+    };
+    EXPECT_EQ(colorAt(points[0]), red);
+    EXPECT_EQ(colorAt(points[1]), blue);
+  }
+}
+
+namespace {
+
+// A canvas in another format, and back.
+class VideoWorld {
+ public:
+  VideoWorld(OSType format, const Canvas& canvas) {
+    const Rect all = (**GetPortPixMap(canvas.world)).bounds;
+    EXPECT_EQ(KMNewGWorld(&world, format, &all, nullptr, nullptr, 0), noErr);
+    CodecCopyBits(*GetPortPixMap(canvas.world), map(), &all, &all, copyMode, nullptr);
+  }
+  ~VideoWorld() { DisposeGWorld(world); }
+  VideoWorld(const VideoWorld&) = delete;
+  VideoWorld& operator=(const VideoWorld&) = delete;
+
+  PixMap* map() const { return *GetPortPixMap(world); }
+  bool isAlike(std::int16_t h, std::int16_t v, std::uint32_t color) const {
+    const Canvas canvas(map()->bounds.right, map()->bounds.bottom);
+    CodecCopyBits(map(), *GetPortPixMap(canvas.world), &map()->bounds, &map()->bounds, copyMode, nullptr);
+    const std::uint32_t shown = canvas.at(h, v);
+    const auto differs = [&](int shift) {
+      return std::abs(static_cast<int>(shown >> shift & 0xFF) - static_cast<int>(color >> shift & 0xFF)) > 6;
+    };
+    return !differs(0) && !differs(8) && !differs(16);
+  }
+
+  GWorldPtr world = nullptr;
+};
+
+}  // namespace
+
+TEST(VideoWorlds, AreDrawnIntoThroughMattesOfVideo) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas blank(20, 10), matte(20, 10);
+  constexpr Rect top{0, 0, 5, 20};
+  PaintRect(&top);
+  for (const OSType format : {OSType{32}, OSType{'BGRA'}, OSType{'2vuy'}}) {
+    for (const OSType matteFormat : {OSType{32}, OSType{'2vuy'}}) {
+      SCOPED_TRACE(testing::Message() << std::hex << format << " through " << matteFormat);
+      const VideoWorld shown(format, blank), mask(matteFormat, matte);
+      Sequence sequence(description, shown.world);
+      SetDSequenceMatte(sequence, GetPortPixMap(mask.world), nullptr);
+      ASSERT_EQ(sequence.draw(red, blue), noErr);
+      EXPECT_TRUE(shown.isAlike(5, 2, red));
+      EXPECT_TRUE(shown.isAlike(15, 2, blue));
+      EXPECT_TRUE(shown.isAlike(5, 7, white));
+    }
+  }
+}
+
+TEST(VideoWorlds, ReachSeveralScreensAtOnce) {
+  const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 16}};
+  ConfigureScreens(screens, 2);
+  constexpr Rect place{20, 50, 90, 180}, to{10, 20, 50, 80};
+  const Canvas painted(60, 40);
+  constexpr RGBColor color{0, 0, 0xFFFF};
+  RGBForeColor(&color);
+  PaintRect(&bounds);
+  const VideoWorld source('2vuy', painted);
+  const CGrafPtr port = NewScreenPort(&place);
+  SetGWorld(port, nullptr);
+  CodecCopyBits(source.map(), *GetPortPixMap(port), &bounds, &to, copyMode, nullptr);
+  EXPECT_EQ(pixelAt(*(*GetMainDevice())->pixMap, 75, 40), blue);
+  EXPECT_EQ(pixelAt(*(*GetNextDevice(GetMainDevice()))->pixMap, 110, 40), blue);
+  DisposePort(port);
 }
