@@ -348,9 +348,19 @@ const ReferenceKind kinds[] = {
     {"MRDataRef", [] { return answered(MRDataCreate(nullptr, "data", 4)); }, nullptr},
 };
 
+GWorldPtr worldOfPixels = nullptr;  // the last one
+const ReferenceKind kindsForCodecs[] = {
+    {"PixMapHandle", [] { return answered(GetPortPixMap(worldOfPixels = newWorld())); },
+     [](std::uintptr_t) { DisposeGWorld(worldOfPixels); }, false},
+    {"Rect*", [] { return answered(&place); }, nullptr},
+    {"OSType", [] { return std::uintptr_t{'rle '}; }, nullptr},
+    {"Component", [] { return answered(anyCodec); }, nullptr},
+};
+
 }  // namespace
 
 std::span<const ReferenceKind> referenceKinds() { return kinds; }
+std::span<const ReferenceKind> imageKinds() { return kindsForCodecs; }
 
 std::uintptr_t makeMovieOfClosedWorld() {
   const Movie movie = GetTrackMovie(GetMediaTrack(newMedia()));

@@ -14,5 +14,9 @@ struct ReferenceKind {
 
 std::span<const ReferenceKind> referenceKinds();
 
+// What takes a call for images as far as a codec: pixels that are there, a place in them, and codecs that
+// exist.
+std::span<const ReferenceKind> imageKinds();
+
 // A movie whose client has closed the world that it draws in.
 std::uintptr_t makeMovieOfClosedWorld();

@@ -32,11 +32,15 @@ struct Attempt {
   std::size_t parameter;
 };
 
+std::span<const ReferenceKind> firstKinds;  // before the usual ones
+
 const ReferenceKind* kindOf(const Parameter& parameter) {
   std::string_view type = parameter.type;
   if (type.starts_with("const ")) type.remove_prefix(6);
-  for (const ReferenceKind& kind : referenceKinds()) {
-    if (type == kind.type) return &kind;
+  for (const std::span<const ReferenceKind> kinds : {firstKinds, referenceKinds()}) {
+    for (const ReferenceKind& kind : kinds) {
+      if (type == kind.type) return &kind;
+    }
   }
   return nullptr;
 }
@@ -240,6 +244,23 @@ TEST(Borders, NoWrongReferenceEndsAPlugIn) {
   ASSERT_EQ(EnterMovies(), noErr);
   const std::vector<Call> calls = callsOfPlugIns();
   ASSERT_GT(calls.size(), 1000u);
+  tryAll(calls, attemptsOf);
+}
+
+// Other calls end before they come to the pixels, since there is no codec of the type.
+TEST(Borders, NoWrongReferenceEndsACodec) {
+  ASSERT_EQ(EnterMovies(), noErr);
+  firstKinds = imageKinds();
+  std::vector<Call> calls;
+  std::ranges::copy_if(allCalls(), std::back_inserter(calls), [&](const Call& call) {
+    const auto takes = [&](std::initializer_list<std::string_view> types) {
+      return std::ranges::any_of(call.parameters, [&](const Parameter& parameter) {
+        return std::ranges::find(types, parameter.type) != types.end();
+      });
+    };
+    return takes({"OSType", "Component"}) && takes({"PixMapHandle", "ImageDescriptionHandle", "PicHandle"});
+  });
+  ASSERT_GT(calls.size(), 20u);
   tryAll(calls, attemptsOf);
 }
 
