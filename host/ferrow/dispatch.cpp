@@ -133,12 +133,22 @@ bool sendKeyMessage(UXViewRef view, const EventRecord& record) {
   return isTaken(sendTo(*view, event));
 }
 
-bool sendText(EventTarget& target, Event& key, char character) {
+bool sendText(EventTarget& target, Event& key, char character, OSErr (*send)(EventTarget&, Event&)) {
   const auto text = static_cast<UniChar>(static_cast<unsigned char>(character));
   Event event{textInput, key.time};
   put(event, textParameter, unicodeTextType, text);
   put(event, textKeyboardEventParameter, eventRefType, static_cast<EventRef>(&key));
-  return isTaken(sendUpwards(target, event));
+  return isTaken(send(target, event));
+}
+
+// Where no view has had the focus yet, the first that accepts it gets the key that nobody took. Those around
+// it have heard of the key already.
+bool sendToFirstView(const EventRecord& record, WindowRef window, Event& key, char character) {
+  if (!IsValidWindow(window) || window->hadFocus || AdvanceKeyboardFocus(window) != noErr) return false;
+  const UXViewRef view = IsValidWindow(window) ? window->focus : nullptr;
+  return (IsValidView(view) && isTaken(sendTo(*view, key))) ||
+         (IsValidView(view) && sendText(*view, key, character, sendTo)) ||
+         (IsValidView(view) && sendKeyMessage(view, record));
 }
 
 bool sendKey(const EventRecord& record, WindowRef window) {
@@ -157,9 +167,10 @@ bool sendKey(const EventRecord& record, WindowRef window) {
   if (isTaken(sendUpwards(target(), event))) return true;
   if (record.modifiers & modifierCommand) return sendCommandOfItem(MenuKey(character));
   if (!IsValidWindow(window) || !window->hasStandardHandler) return false;
-  if (sendText(target(), event, character)) return true;
+  if (sendText(target(), event, character, sendUpwards)) return true;
   if (focus() && sendKeyMessage(focus(), record)) return true;
-  if (character != tabKey || !IsValidWindow(window)) return false;
+  if (character != tabKey) return sendToFirstView(record, window, event, character);
+  if (!IsValidWindow(window)) return false;
   return (record.modifiers & modifierShift ? ReverseKeyboardFocus(window) : AdvanceKeyboardFocus(window)) ==
          noErr;
 }

@@ -1,8 +1,11 @@
 // Texts to read and to edit, and groups with a title.
 #include <cstring>
+#include <utility>
 
+#include "host/clock.h"
 #include "host/ferrow/controls/control.h"
 #include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/text_edit/keys.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
@@ -111,13 +114,13 @@ class EditText : public ControlState {
     if (!edit_) return 0;
     const UXViewRef held = UXViewRetain(view);
     const std::shared_ptr<ControlState> self = view->control;
-    TEClick(start, modifiers & modifierShift, edit_);
-    const std::int16_t first = (*edit_)->selectionStart;
     std::int16_t last = TEGetOffset(start, edit_);
+    const TextRange pressed = pressedPart(last, modifiers);
+    selectFrom(pressed, last);
     followMouse([&](Point mouse) {
       if (!UXViewGetWindow(view)) return false;
       const std::int16_t now = TEGetOffset(localOf(mouse), edit_);
-      if (now != last) select(std::min(first, now), std::max(first, now));
+      if (now != last) selectFrom(pressed, now);
       last = now;
       return true;
     });
@@ -146,7 +149,7 @@ class EditText : public ControlState {
       }
     } else if (character == '\t' || character == '\r' || character == 3 || character == 27) {
       return 0;  // for the dialog
-    } else {
+    } else if (!(modifiers & modifierShift && extendByKey(character))) {
       TEKey(character, edit_);
     }
     title = text();
@@ -198,7 +201,34 @@ class EditText : public ControlState {
     TESetSelect(start, end, edit_);
   }
 
+  // What stays selected while the mouse goes on: a word after a double click, with Shift from where the
+  // selection began.
+  TextRange pressedPart(int offset, std::uint32_t modifiers) {
+    constexpr std::uint32_t soon = 32;
+    const std::uint32_t now = TickCount();
+    const bool isDouble = std::exchange(lastPress_, offset) == offset && now - lastTime_ < soon;
+    lastTime_ = now;
+    if (modifiers & modifierShift) return {anchor(), anchor()};
+    return isDouble ? wordAt(text(), offset) : TextRange{offset, offset};
+  }
+  void selectFrom(TextRange part, int offset) {
+    anchor_ = offset < part.start ? part.end : part.start;
+    select(std::min(part.start, offset), std::max(part.end, offset));
+  }
+  // The end of the selection that stays where it is. A program may have selected something else meanwhile.
+  int anchor() const {
+    return anchor_ == (*edit_)->selectionEnd ? (*edit_)->selectionEnd : (*edit_)->selectionStart;
+  }
+  bool extendByKey(char key) {
+    const int start = (*edit_)->selectionStart, end = (*edit_)->selectionEnd, stays = anchor();
+    const auto offset = offsetAfterKey(edit_, stays == end ? start : end, key);
+    if (offset) selectFrom({stays, stays}, *offset);
+    return offset.has_value();
+  }
+
   TEHandle edit_ = nullptr;
+  int anchor_ = 0, lastPress_ = -1;
+  std::uint32_t lastTime_ = 0;
 };
 
 class GroupBox : public ControlState {

@@ -6,11 +6,10 @@
 
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/theme/look.h"
 #include "host/lasting.h"
 #include "host/memory.h"
-#include "host/mirel/string.h"
 #include "host/resources.h"
-#include "host/text.h"
 
 namespace {
 
@@ -167,10 +166,12 @@ void GetMenuItemText(MenuRef menu, std::uint16_t item, Str255 text) {
   if (found) std::memcpy(text + 1, found->text.data(), text[0]);
 }
 OSErr SetMenuItemTextWithMRString(MenuRef menu, std::uint16_t item, MRStringRef text) {
-  Str255 roman;
-  if (!findItem(menu, item) || !MRStringGetPString(text, roman, sizeof roman, encodingRoman)) return paramErr;
-  SetMenuItemText(menu, item, roman);
-  return noErr;
+  return withoutExceptions([&]() -> OSErr {
+    MenuItem* const found = findItem(menu, item);
+    if (!found || !text) return paramErr;
+    found->text = romanText(text);
+    return noErr;
+  });
 }
 
 static void setEnabled(MenuRef menu, std::uint16_t item, bool isEnabled) {

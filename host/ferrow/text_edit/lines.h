@@ -1,13 +1,20 @@
-// Text in lines of a width, in the current port's font. A carriage return ends a line, and so does a blank
-// behind which there is no room for the next word.
+// The lines of a text, and its words.
 #pragma once
 
 #include <string_view>
 #include <vector>
 
+// Lines have a width, in the current port's font. A carriage return ends a line, and so does a blank
+// behind which there is no room for the next word.
 struct TextLine {
   int start, end;  // with the blanks at its end
   int visibleEnd;  // without them, and without the carriage return
 };
 // Always at least one, and one more behind a last carriage return. A width of 0 or less: as wide as it takes.
 std::vector<TextLine> breakLines(std::string_view text, int width);
+
+// The word around an offset: letters and digits, or else blanks, that hang together, or one other character.
+struct TextRange {
+  int start, end;
+};
+TextRange wordAt(std::string_view text, int offset);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/ferrow/text_edit/keys.h"
 #include "host/ferrow/text_edit/lines.h"
 #include "host/ferrow/theme/look.h"
 #include "host/grevel/port.h"
@@ -133,14 +134,15 @@ void replaceSelection(TEHandle handle, const char* text, Size length) {
 }
 
 // The offset that lies so many lines further, at about the same place.
-int offsetInOtherLine(const TERec& edit, int step) {
+int offsetInOtherLine(const TERec& edit, int start, int step) {
+  const EditPort port(edit);
   const std::vector<TextLine> lines = linesOf(edit);
-  const std::size_t now = lineAt(lines, edit.selectionEnd);
+  const std::size_t now = lineAt(lines, start);
   if (step < 0 && now == 0) return 0;
   if (step > 0 && now + 1 == lines.size()) return edit.length;
   const TextLine& from = lines[now];
   const TextLine& to = lines[now + static_cast<std::size_t>(step)];
-  const int wanted = leftOf(edit, from) + widthOfPart(edit, from.start, edit.selectionEnd);
+  const int wanted = leftOf(edit, from) + widthOfPart(edit, from.start, start);
   int offset = to.start, place = leftOf(edit, to);
   while (offset < to.visibleEnd) {
     const int next = place + widthOfPart(edit, offset, offset + 1);
@@ -150,6 +152,19 @@ int offsetInOtherLine(const TERec& edit, int step) {
   }
   return offset;
 }
+
+enum TextKey : char {
+  home = 1,
+  end = 4,
+  backspace = 8,
+  pageUp = 11,
+  pageDown = 12,
+  left = 28,
+  right = 29,
+  up = 30,
+  down = 31,
+  forwardDelete = 127
+};
 
 bool isTextEdit(TEHandle edit) {
   return edit && *edit && GetHandleSize(reinterpret_cast<Handle>(edit)) == sizeof(TERec);
@@ -262,24 +277,30 @@ void TESelView(TEHandle handle) {
   });
 }
 
+std::optional<int> offsetAfterKey(TEHandle handle, int offset, char key) {
+  const TERec& edit = **handle;
+  switch (key) {
+    case home:
+      return 0;
+    case end:
+      return edit.length;
+    case left:
+      return std::max(offset - 1, 0);
+    case right:
+      return std::min<int>(offset + 1, edit.length);
+    case up:
+    case down:
+      return offsetInOtherLine(edit, offset, key == up ? -1 : 1);
+    default:
+      return std::nullopt;
+  }
+}
+
 void TEKey(char character, TEHandle handle) {
   if (!isTextEdit(handle)) return;
   withoutExceptions([&] {
-    enum : char {
-      home = 1,
-      end = 4,
-      backspace = 8,
-      pageUp = 11,
-      pageDown = 12,
-      left = 28,
-      right = 29,
-      up = 30,
-      down = 31,
-      forwardDelete = 127
-    };
     TERec& edit = **handle;
     const bool hasSelection = edit.selectionStart < edit.selectionEnd;
-    const auto moveTo = [&](int offset) { TESetSelect(offset, offset, handle); };
     switch (character) {
       case backspace:
         if (!hasSelection && edit.selectionStart > 0) --edit.selectionStart;
@@ -289,29 +310,18 @@ void TEKey(char character, TEHandle handle) {
         if (!hasSelection && edit.selectionEnd < edit.length) ++edit.selectionEnd;
         replaceSelection(handle, nullptr, 0);
         break;
-      case home:
-        moveTo(0);
-        break;
-      case end:
-        moveTo(edit.length);
-        break;
       case pageUp:
       case pageDown:
         break;
-      case left:
-        moveTo(hasSelection ? edit.selectionStart : edit.selectionStart - 1);
-        break;
-      case right:
-        moveTo(hasSelection ? edit.selectionEnd : edit.selectionEnd + 1);
-        break;
-      case up:
-        moveTo(offsetInOtherLine(edit, -1));
-        break;
-      case down:
-        moveTo(offsetInOtherLine(edit, 1));
-        break;
       default:
-        replaceSelection(handle, &character, 1);
+        if (const auto offset = offsetAfterKey(handle, edit.selectionEnd, character)) {
+          // Sideways a selection is left at its edge.
+          const int edge = character == left ? edit.selectionStart : edit.selectionEnd;
+          const bool isLeft = hasSelection && (character == left || character == right);
+          TESetSelect(isLeft ? edge : *offset, isLeft ? edge : *offset, handle);
+        } else {
+          replaceSelection(handle, &character, 1);
+        }
     }
   });
 }

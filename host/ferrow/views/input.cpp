@@ -148,6 +148,7 @@ OSErr SetKeyboardFocus(WindowRef window, UXViewRef view, std::int16_t part) {
   if (!IsValidWindow(window)) return noErr;
   if (now != focusNone && IsValidView(view)) {
     window->focus = view;
+    window->hadFocus = true;
     if (before != view && IsValidView(before)) requestFocus(before, focusNone);
   } else if (before == view) {
     window->focus = nullptr;

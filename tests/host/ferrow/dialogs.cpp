@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <initializer_list>
 #include <string>
 
 #include "host/cursors.h"
@@ -106,6 +107,30 @@ TEST_F(Dialogs, TellWhatIsClickedAndTyped) {
   user.type(0, '-');
   EXPECT_EQ(runModal(), 4);
   EXPECT_EQ(textOfItem(4), "-af");
+}
+
+TEST_F(Dialogs, SelectTextByShiftAndDoubleClicks) {
+  constexpr char left = 28, right = 29, home = 1, end = 4;
+  const auto type = [&](std::initializer_list<char> keys, bool isShifted) {
+    if (isShifted) user.press(keyShift);
+    for (const char key : keys) user.type(0, key);
+    if (isShifted) user.release(keyShift);
+    for (std::size_t i = 0; i < keys.size(); ++i) EXPECT_EQ(runModal(), 4);
+    return textOfItem(4);
+  };
+  SelectDialogItemText(dialog, 4, 5, 5);
+  type({left, left, left, right}, true);  // too far, and back
+  EXPECT_EQ(type({'e'}, false), "move");
+  type({home}, true);
+  EXPECT_EQ(type({'-'}, false), "-");
+  type({left}, false);
+  type({end}, true);
+  EXPECT_EQ(type({'\xE9', 't', '\xE9', ' ', '1', '9'}, false), "\xE9t\xE9 19");
+  user.at(0).moveMouse({150, 116});
+  for (const double time : {0.0, 0.1}) user.at(time).pressButton().at(time + 0.05).releaseButton();
+  EXPECT_EQ(runModal(), 4);
+  EXPECT_EQ(runModal(), 4);
+  EXPECT_EQ(type({'4'}, false), "4 19");
 }
 
 TEST_F(Dialogs, ShowATextCursorOverTextsToEdit) {

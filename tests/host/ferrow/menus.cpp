@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "host/events.h"
 #include "host/grevel.h"
+#include "host/mirel/string.h"
 #include "host/windows.h"
 
 namespace {
@@ -41,6 +42,8 @@ TEST(Menus, ReadMarksOnlyWhereTheyAreMeant) {
   EXPECT_TRUE(IsMenuItemEnabled(menu, 2));
   EXPECT_FALSE(IsMenuItemEnabled(menu, 3));
   EXPECT_FALSE(IsMenuItemEnabled(menu, 4));
+  EXPECT_EQ(SetMenuItemTextWithMRString(menu, 3, MRLiteral("Caf\xC3\xA9 \xD0\x96")), noErr);
+  EXPECT_EQ(textOf(menu, 3), "Caf\xE9 ?") << "what cannot be shown is no reason to keep the old text";
   const std::int16_t narrow = GetMenuWidth(menu);
   SetMenuItemText(menu, 4, Text("Close everything without asking"));
   EXPECT_GT(GetMenuWidth(menu), narrow);

@@ -196,3 +196,21 @@ TEST_F(Views, TakeClicksKeysAndTheFocus) {
   EXPECT_EQ(UXViewFindAt(window, {10, 60}, nullptr), nullptr);
   EXPECT_EQ(UXViewFindAt(window, {10, 10}, nullptr), first);
 }
+
+// As in a window that shows nothing but a film.
+TEST_F(Views, TakeTheFirstKeyWithoutAClick) {
+  add(UXViewGetRoot(window), {{0, 0}, 50, 50}, red);
+  UXViewRef focus;
+  EventRecord event;
+  GetKeyboardFocus(window, &focus);
+  EXPECT_EQ(focus, nullptr) << "it must be free for whoever asks for it";
+  heard.clear();
+  InputScript script;
+  script.type(49, ' ').type(0, 'a');
+  EXPECT_FALSE(GetNextEvent(1 << eventKeyDown, &event));
+  EXPECT_EQ(heard, " 1 a1 ");
+  // A program that takes the focus away wants the keys itself.
+  ClearKeyboardFocus(window);
+  script.type(0, 'b');
+  EXPECT_TRUE(GetNextEvent(1 << eventKeyDown, &event));
+}
