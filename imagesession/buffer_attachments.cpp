@@ -6,6 +6,7 @@
 #include "host/buffer_attachments.h"
 #include "host/errors.h"
 #include "imagesession/numbers.h"
+#include "imagesession/pixels/formats.h"
 #include "kinemo/image_properties.h"
 
 namespace {
@@ -115,10 +116,4 @@ OSErr icmPropagateBufferAttachmentsExcept(VIPixelBufferRef source, VIPixelBuffer
   return noErr;
 }
 
-bool isYCbCrFormat(OSType format) {
-  constexpr OSType formats[] = {'2vuy', 'yuvs', 'yuvu', 'yuv2', 'v308', 'v408',
-                                'v410', 'v210', 'v216', 'r408', 'y420', 'a2vy'};
-  return std::find(std::begin(formats), std::end(formats), format) != std::end(formats);
-}
-
-double usualGammaOf(OSType format) { return isYCbCrFormat(format) ? 2.2 : 1.8; }
+double usualGammaOf(OSType format) { return isVideoFormat(format) ? 2.2 : 1.8; }

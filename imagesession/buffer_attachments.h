@@ -37,7 +37,6 @@ AspectRatios icmGetPixelBufferPixelAndPictureAspectRatio(VIPixelBufferRef buffer
 OSErr icmPropagateBufferAttachmentsExcept(VIPixelBufferRef source, VIPixelBufferRef destination,
                                           std::span<const MRStringRef> keys);
 
-bool isYCbCrFormat(OSType format);
 double usualGammaOf(OSType format);
 
 // ICMUpdateImageDescriptionForVIPixelBuffer. A buffer that states no gamma may be described with the usual

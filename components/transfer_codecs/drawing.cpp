@@ -6,14 +6,14 @@
 #include <utility>
 
 #include "codecs.h"
-#include "formats.h"
 #include "host/components.h"
 #include "host/errors.h"
 #include "host/grevel/transfer.h"
 #include "image.h"
 #include "imagecodec/owned_world.h"
-#include "imagesession/pixels/loops.h"
+#include "imagesession/transfer/resampling.h"
 #include "kinemo/errors.h"
+#include "kinemo/image_properties.h"
 #include "kinemo/matrices.h"
 #include "kinemo/offscreen_worlds.h"
 #include "movie/owned_rgn.h"
@@ -52,31 +52,15 @@ class OwnPort {
   GWorldPtr own_ = nullptr;
 };
 
-// The destination's pixels in a four-character format.
-struct Target {
-  const PixMap& map;
-  OSType format;
-  bool is709;
-
-  PixelRow rowAt(int x, int y) const {
-    auto* const base = reinterpret_cast<std::uint8_t*>(map.baseAddr);
-    const std::ptrdiff_t down = y - map.bounds.top;
-    const auto across = static_cast<std::size_t>(x - map.bounds.left);
-    if (planesOf(format)) return rowInPlanes(format, base, across, down);
-    return {{base + down * KMGetPixMapPtrRowBytes(&map) + bytesOfRow(format, across)}, false};
-  }
-  void read(int x, int y, std::size_t count, std::uint8_t* argb) const {
-    readRow(format, rowAt(x, y), count, is709, argb);
-  }
-  void write(int x, int y, std::size_t count, const std::uint8_t* argb) const {
-    writeRow(format, argb, count, is709, rowAt(x, y));
-  }
-};
+constexpr std::uint32_t usualAccuracy = 0x300;
 
 class Drawing {
  public:
   explicit Drawing(const CodecDecompressParams& parameters)
-      : parameters_(parameters), pixels_(parameters.destination), format_(formatOf(pixels_)) {
+      : parameters_(parameters),
+        source_(parameters.sourceRect),
+        pixels_(parameters.destination),
+        format_(formatOf(pixels_)) {
     // Codecs get the record without its mark.
     pixels_.rowBytes = static_cast<std::int16_t>(pixels_.rowBytes | pixelMapMark);
   }
@@ -85,14 +69,19 @@ class Drawing {
     if (const OSErr error = image_.open(parameters_)) return error;
     const Rows& rows = image_.rows();
     const Rect all{0, 0, static_cast<std::int16_t>(rows.height), static_cast<std::int16_t>(rows.width)};
-    if (!SectRect(&parameters_.sourceRect, &all, &from_) ||
+    if (!SectRect(&source_, &all, &from_) ||
         !SectRect(&parameters_.destinationRect, &pixels_.bounds, &area_)) {
       return noErr;
     }
-    if (!isDepth(format_) && !isPackedFormat(format_)) return codecCannotDoIt;
+    target_ = areaAt(format_, pixels_.baseAddr, KMGetPixMapPtrRowBytes(&pixels_),
+                     pixels_.bounds.right - pixels_.bounds.left, image_.rows().area.is709);
+    if (!isDepth(format_) && !target_.format) return codecCannotDoIt;
+    if (mustResample()) {
+      if (const OSErr error = resample()) return error;
+    }
     // Only what there is of the image has a place.
-    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
-    Rect place = all;
+    const Rect &from = source_, &to = parameters_.destinationRect;
+    Rect place{0, 0, static_cast<std::int16_t>(rows.height), static_cast<std::int16_t>(rows.width)};
     OffsetRect(&place, static_cast<std::int16_t>(to.left - from.left),
                static_cast<std::int16_t>(to.top - from.top));
     if (isSameSize() && !SectRect(&place, &area_, &area_)) return noErr;
@@ -108,7 +97,7 @@ class Drawing {
   }
 
   bool isSameSize() const {
-    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    const Rect &from = source_, &to = parameters_.destinationRect;
     return isUpright() && from.right - from.left == to.right - to.left &&
            from.bottom - from.top == to.bottom - to.top;
   }
@@ -135,43 +124,78 @@ class Drawing {
     return true;
   }
 
-  // Whether each pixel goes to one place, as a whole pair where they come in pairs.
+  // Whether each pixel goes to one place.
   bool isMovedOnly() const {
     const std::int16_t mode = parameters_.transferMode & ~ditherMode;
     const bool isPlain = mode == copyMode || (mode >= 0x100 && mode <= 0x102);
-    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
-    if (!isPlain || isMasked_ || !isSameSize()) return false;
-    const int ownBlock = pixelsInBlock(image_.rows().format), block = pixelsInBlock(format_);
-    const int x = from.left + area_.left - to.left, left = area_.left - pixels_.bounds.left;
-    const bool endsWithin = (area_.right - area_.left) % block != 0 && area_.right != pixels_.bounds.right;
-    return image_.rows().canBeRead() && isPackedFormat(format_) && x % ownBlock == 0 && left % block == 0 &&
-           !endsWithin;
+    return isPlain && !isMasked_ && isSameSize() && image_.rows().area.format && target_.format;
   }
 
   OSErr convertRows() {
     const Rows& rows = image_.rows();
-    const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+    const Rect &from = source_, &to = parameters_.destinationRect;
     const int x = from.left + area_.left - to.left, y = from.top - to.top;
     const int width = std::min<int>(area_.right - area_.left, rows.width - x);
     if (width <= 0) return noErr;
-    const auto count = static_cast<std::size_t>(width);
-    const Target target{pixels_, format_, rows.is709};
-    const bool isSame = rows.format == format_ && !planesOf(format_);
-    std::vector<std::uint8_t> argb(format_ == 32 || isSame ? 0 : count * 4);
     for (int v = area_.top; v < area_.bottom && y + v < rows.height; ++v) {
-      const PixelRow place = target.rowAt(area_.left, v);
-      std::uint8_t* const row = place.planes[0];
-      if (isSame) {
-        const std::size_t left = bytesOfRow(format_, static_cast<std::size_t>(x));
-        std::memmove(row, rows.data + (y + v) * rows.rowBytes + left, bytesOfRow(format_, count));
-      } else if (format_ == 32) {
-        rows.read(x, y + v, width, row);
-      } else {
-        rows.read(x, y + v, width, argb.data());
-        writeRow(format_, argb.data(), count, rows.is709, place);
-      }
+      copyRow(rows.area, x, y + v, target_, area_.left - pixels_.bounds.left, v - pixels_.bounds.top, width);
     }
     return noErr;
+  }
+
+  // Whoever asks for more than the usual accuracy wants each pixel of the image to count. Sizes far beyond
+  // the port would need more memory than there is.
+  bool mustResample() const {
+    const Rect &to = parameters_.destinationRect, &port = pixels_.bounds;
+    const auto isSmall = [](int side, int one, int other) { return side <= std::max(one, other); };
+    return parameters_.accuracy > usualAccuracy && isUpright() && !isSameSize() && !isBand() &&
+           from_ == source_ &&
+           isSmall(to.right - to.left, source_.right - source_.left, port.right - port.left) &&
+           isSmall(to.bottom - to.top, source_.bottom - source_.top, port.bottom - port.top);
+  }
+
+  OSErr resample() {
+    const auto side = [](int length) { return static_cast<std::uint32_t>(length); };
+    const auto bufferOf = [&](std::vector<std::uint8_t>& argb, std::uint32_t width, std::uint32_t height) {
+      argb.resize(std::size_t{4} * width * height);
+      return RastraBuffer{argb.data(), height, width, std::size_t{4} * width};
+    };
+    std::vector<std::uint8_t> whole, scaled;
+    if (const OSErr error = flatten(&whole)) return error;
+    const Rect& to = parameters_.destinationRect;
+    const int width = to.right - to.left, height = to.bottom - to.top;
+    FieldInformation fields{};
+    ICMImageDescriptionGetProperty(parameters_.description, 'idsc', 'fiel', sizeof fields, &fields, nullptr);
+    const OSErr error =
+        icmScale(bufferOf(whole, side(from_.right - from_.left), side(from_.bottom - from_.top)),
+                 bufferOf(scaled, side(width), side(height)), nullptr, rastraEdgeExtend,
+                 icmImageScale_ARGB8888, fields.count == 2);
+    if (error != noErr) return error;
+    image_.replace(std::move(scaled), width, height);
+    source_ = from_ = {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+    return noErr;
+  }
+
+  // The part that is drawn, in 32 bits.
+  OSErr flatten(std::vector<std::uint8_t>* argb) {
+    if (image_.rows().area.format) {
+      *argb = image_.rows().read(from_);
+      return noErr;
+    }
+    PixMapHandle made = nullptr;
+    if (const OSErr error = image_.makePixMap(parameters_.description, from_, &made)) return error;
+    const OwnedPixMap source(made);
+    const std::int32_t rowBytes = (from_.right - from_.left) * 4;
+    argb->resize(static_cast<std::size_t>(rowBytes) * static_cast<std::size_t>(from_.bottom - from_.top));
+    GWorldPtr flat = nullptr;
+    const OSErr error = KMNewGWorldFromPtr(&flat, 32, &from_, nullptr, nullptr, 0, argb->data(), rowBytes);
+    if (error != noErr) return error;
+    const OwnedWorld owned(flat);
+    const OwnPort port(parameters_);
+    if (!port.isThere()) return memFullErr;
+    LMSetGVErr(noErr);
+    CopyBits(*made, *GetPortPixMap(flat), &from_, &from_, copyMode, nullptr);
+    return GVError();
   }
 
   // What may be drawn of the area, or NULL for all.
@@ -201,7 +225,7 @@ class Drawing {
     LMSetGVErr(noErr);
     // The rows of a band seldom begin just where those of its place do, so there the matrix counts.
     if (isUpright() && (isSameSize() || !isBand())) {
-      const Rect &from = parameters_.sourceRect, &to = parameters_.destinationRect;
+      const Rect &from = source_, &to = parameters_.destinationRect;
       const bool shrinks =
           to.right - to.left < from.right - from.left || to.bottom - to.top < from.bottom - from.top;
       CopyBits(*made, &destination, &from, &to, modeFor(**made, destination, shrinks), mask.get());
@@ -213,7 +237,6 @@ class Drawing {
   // Nothing is gained by dithering when every colour is there.
   std::int16_t modeFor(const PixMap& source, const PixMap& destination, bool shrinks) const {
     const bool hasColors = source.pixelSize <= 8 && destination.pixelSize >= source.pixelSize;
-    constexpr std::uint32_t usualAccuracy = 0x300;
     const bool isExact = hasColors && (parameters_.accuracy < usualAccuracy || !shrinks);
     return parameters_.transferMode == ditherMode && isExact ? std::int16_t{copyMode}
                                                              : parameters_.transferMode;
@@ -275,9 +298,8 @@ class Drawing {
   // Grevel draws in 32 bits, and only pixels that have changed are written back: others stay as exact as they
   // are.
   OSErr drawThroughWorld() {
-    const Target target{pixels_, format_, image_.rows().is709};
     Rect whole = area_;
-    const int block = pixelsInBlock(format_);
+    const int block = target_.format->pixels;
     const auto step = static_cast<std::size_t>(block);
     whole.left = static_cast<std::int16_t>(whole.left - (whole.left - pixels_.bounds.left) % block);
     const int last = whole.left + (whole.right - whole.left + block - 1) / block * block;
@@ -285,8 +307,9 @@ class Drawing {
     const auto width = static_cast<std::size_t>(whole.right - whole.left);
     const auto height = static_cast<std::size_t>(whole.bottom - whole.top);
     std::vector<std::uint8_t> before(width * 4 * height);
+    const int x = whole.left - pixels_.bounds.left, y = whole.top - pixels_.bounds.top;
     for (std::size_t v = 0; v < height; ++v) {
-      target.read(whole.left, whole.top + static_cast<int>(v), width, &before[v * width * 4]);
+      readRow(target_, x, y + static_cast<int>(v), static_cast<int>(width), &before[v * width * 4]);
     }
     std::vector<std::uint8_t> drawn = before;
     GWorldPtr world;
@@ -306,7 +329,8 @@ class Drawing {
         if (isSame(i)) continue;
         while (end < width && !isSame(end)) end += step;
         end = std::min(end, width);
-        target.write(whole.left + static_cast<int>(i), whole.top + static_cast<int>(v), end - i, row + 4 * i);
+        writeRow(target_, x + static_cast<int>(i), y + static_cast<int>(v), static_cast<int>(end - i),
+                 row + 4 * i);
       }
     }
     return noErr;
@@ -319,8 +343,10 @@ class Drawing {
   };
 
   const CodecDecompressParams& parameters_;
+  Rect source_;  // what is drawn of the image
   PixMap pixels_;
   OSType format_;
+  PixelArea target_;
   SourceImage image_;
   Rect from_{}, area_{};
   bool isMasked_ = false;

@@ -4,9 +4,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "formats.h"
 #include "image_codecs/frame.h"
-#include "imagesession/pixels/loops.h"
 #include "kinemo/errors.h"
 #include "kinemo/image_properties.h"
 #include "kinemo/offscreen_worlds.h"
@@ -20,8 +18,28 @@ OSType formatOf(const ImageDescription& image) {
 }
 
 std::int64_t leastBytes(OSType format, int width) {
-  return isDepth(format) ? (std::int64_t{width} * bitsOfDepth(format) + 7) / 8
-                         : static_cast<std::int64_t>(bytesOfRow(format, static_cast<std::size_t>(width)));
+  return isDepth(format)
+             ? (std::int64_t{width} * bitsOfDepth(format) + 7) / 8
+             : static_cast<std::int64_t>(findPixelFormat(format)->bytesOf(static_cast<std::size_t>(width)));
+}
+
+bool hasPlanes(OSType code) {
+  const PixelFormat* const format = findPixelFormat(code);
+  return format && format->planeCount() > 1;
+}
+
+// Whether they lie within so many bytes.
+bool arePlanesWithin(const PixelFormat& format, const void* data, int width, int height, std::int64_t size) {
+  const auto count = static_cast<std::size_t>(format.planeCount());
+  if (size < static_cast<std::int64_t>(sizeof(PlaneRecord) * count)) return false;
+  const auto* const records = static_cast<const PlaneRecord*>(data);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::int64_t offset = records[i].offset, rowBytes = records[i].rowBytes;
+    const auto least = static_cast<std::int64_t>(format.bytesOf(static_cast<std::size_t>(width), i));
+    const std::int64_t rows = (height + format.planes[i].rows - 1) / format.planes[i].rows;
+    if (offset < 0 || rowBytes < least || offset + rowBytes * (rows - 1) + least > size) return false;
+  }
+  return true;
 }
 
 // 0 where the description does not say it.
@@ -38,7 +56,7 @@ OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char*, std:
                      const ICMDataProcRecord*, std::int32_t* size) {
   if (!description || !*description || !size) return paramErr;
   const ImageDescription& image = **description;
-  if (!isKnownImage(image) || planesOf(formatOf(image))) return codecCannotDoIt;
+  if (!isKnownImage(image) || hasPlanes(formatOf(image))) return codecCannotDoIt;
   const std::int32_t stated = statedRowBytes(description);
   const std::int64_t row = stated > 0 ? stated : leastBytes(formatOf(image), image.width);
   const std::int64_t whole = image.dataSize > 0 ? std::int64_t{image.dataSize} : row * image.height;
@@ -48,7 +66,7 @@ OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char*, std:
 }
 
 bool isKnownImage(const ImageDescription& image) {
-  if (image.codec != 'raw ') return isPackedFormat(image.codec) && image.codec != OSType{32};
+  if (image.codec != 'raw ') return !isDepth(image.codec) && findPixelFormat(image.codec);
   return std::find(std::begin(depths), std::end(depths), formatOf(image)) != std::end(depths);
 }
 
@@ -64,70 +82,101 @@ bool has709Matrix(ImageDescriptionHandle description) {
          colors.matrix == 1;
 }
 
-bool Rows::canBeRead() const { return isPackedFormat(format); }
-
-void Rows::read(int x, int y, int count, std::uint8_t* argb) const {
-  const auto column = static_cast<std::size_t>(x), pixels = static_cast<std::size_t>(count);
-  auto* const bytes = const_cast<std::uint8_t*>(data);
-  if (planesOf(format)) {
-    return readRow(format, rowInPlanes(format, bytes, column, y), pixels, is709, argb);
+PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width, bool is709) {
+  PixelArea area{format == 16 ? nullptr : findPixelFormat(format), width, {}, is709};
+  if (!area.format) return area;
+  auto* const base = static_cast<std::uint8_t*>(pixels);
+  const int planes = area.format->planeCount();
+  area.planes[0] = {base, rowBytes};
+  for (std::size_t i = 0; planes > 1 && i < static_cast<std::size_t>(planes); ++i) {
+    const PlaneRecord record = reinterpret_cast<const PlaneRecord*>(base)[i];
+    area.planes[i] = {base + record.offset, record.rowBytes};
   }
-  std::uint8_t* const row = bytes + y * rowBytes;
-  readRow(format, {{row + bytesOfRow(format, column)}, false}, pixels, is709, argb);
+  return area;
+}
+
+std::vector<std::uint8_t> Rows::read(const Rect& part) const {
+  const int columns = part.right - part.left;
+  const std::size_t step = 4 * static_cast<std::size_t>(columns);
+  std::vector<std::uint8_t> argb(step * static_cast<std::size_t>(part.bottom - part.top));
+  std::uint8_t* to = argb.data();
+  for (int v = part.top; v < part.bottom; ++v, to += step) readRow(area, part.left, v, columns, to);
+  return argb;
+}
+
+void SourceImage::setRows(OSType format, const void* data, std::ptrdiff_t rowBytes, int width, int height) {
+  rows_ = {format,   static_cast<const std::uint8_t*>(data),
+           rowBytes, width,
+           height,   areaAt(format, const_cast<void*>(data), rowBytes, width, is709_)};
 }
 
 OSErr SourceImage::open(const CodecDecompressParams& parameters) {
   const ImageDescription& image = **parameters.description;
   if (!isKnownImage(image)) return codecCannotDoIt;
-  rows_ = {formatOf(image),
-           reinterpret_cast<const std::uint8_t*>(parameters.data),
-           0,
-           image.width,
-           image.height,
-           has709Matrix(parameters.description)};
-  if (rows_.width < 1 || rows_.height < 1) return damagedFrame;
+  const OSType format = formatOf(image);
+  const int width = image.width, height = image.height;
+  if (width < 1 || height < 1) return damagedFrame;
+  is709_ = has709Matrix(parameters.description);
+  const void* data = parameters.data;
   std::int64_t size = parameters.dataSize > 0 ? parameters.dataSize : +image.dataSize;
   const std::int32_t stated = statedRowBytes(parameters.description);
-  const std::int64_t least = leastBytes(rows_.format, rows_.width);
-  rows_.rowBytes = static_cast<std::ptrdiff_t>(stated > 0 ? stated : size > 0 ? size / rows_.height : least);
-  if (size <= 0) size = std::int64_t{rows_.rowBytes} * rows_.height;
-  const int lastRow = std::clamp<int>(parameters.sourceRect.bottom, 1, rows_.height);
+  const std::int64_t least = leastBytes(format, width), rowBytes = stated > 0 ? stated
+                                                                   : size > 0 ? size / height
+                                                                              : least;
+  if (size <= 0) size = rowBytes * height;
+  const int lastRow = std::clamp<int>(parameters.sourceRect.bottom, 1, height);
 
   if (parameters.dataProc.procedure) {
-    const std::int64_t needed = planesOf(rows_.format) ? size : std::int64_t{rows_.rowBytes} * lastRow;
+    const std::int64_t needed = hasPlanes(format) ? size : rowBytes * lastRow;
     copy_.resize(static_cast<std::size_t>(std::clamp<std::int64_t>(needed, 0, INT32_MAX)));
     FrameSource source(parameters.data, size, parameters.dataProc);
     if (const OSErr error = source.read(copy_.data(), copy_.size())) return error;
-    rows_.data = copy_.data();
+    data = copy_.data();
   }
-  if (planesOf(rows_.format)) {
-    const auto* const records = reinterpret_cast<const PlaneRecord*>(rows_.data);
-    return hasPlanes(rows_.format, records, rows_.width, rows_.height, size) ? noErr : damagedFrame;
+  if (hasPlanes(format) && !arePlanesWithin(*findPixelFormat(format), data, width, height, size)) {
+    return damagedFrame;
   }
-  // Without room for the second half of its last pair, a row is copied to where there is some.
-  if (isPairFormat(rows_.format) && rows_.width % 2 != 0 && rows_.rowBytes == 2 * rows_.width) {
-    if (std::int64_t{rows_.rowBytes} * lastRow > size) return damagedFrame;
-    const std::size_t tight = 2 * static_cast<std::size_t>(rows_.width), wide = tight + 2;
-    std::vector<std::uint8_t> padded(wide * static_cast<std::size_t>(lastRow));
-    for (std::size_t v = 0; v < static_cast<std::size_t>(lastRow); ++v) {
-      std::uint8_t* const row = &padded[v * wide];
-      std::memcpy(row, rows_.data + v * tight, tight);
-      // The second colour is that of the pair before.
-      if (tight > 2) std::memcpy(row + tight, row + tight - 2, 2);
-      if (tight == 2) row[2] = row[3] = 128;
-    }
-    copy_ = std::move(padded);
-    rows_.data = copy_.data();
-    rows_.rowBytes = static_cast<std::ptrdiff_t>(wide);
+  setRows(format, data, static_cast<std::ptrdiff_t>(rowBytes), width, height);
+  if (hasPlanes(format)) return noErr;
+  if (endsWithinPair()) {
+    if (rowBytes * lastRow > size) return damagedFrame;
+    completePairs(lastRow);
     return noErr;
   }
-  const bool isWhole =
-      rows_.rowBytes >= least && std::int64_t{rows_.rowBytes} * (lastRow - 1) + least <= size;
-  return isWhole ? noErr : damagedFrame;
+  return rowBytes >= least && rowBytes * (lastRow - 1) + least <= size ? noErr : damagedFrame;
+}
+
+bool SourceImage::endsWithinPair() const {
+  const PixelFormat* const format = rows_.area.format;
+  return format && format->pixels == 2 && rows_.width % 2 != 0 &&
+         rows_.rowBytes == format->planes[0].bytes / 2 * rows_.width;
+}
+
+// Without room for the second half of its last pair, a row is copied to where there is some.
+void SourceImage::completePairs(int height) {
+  const std::size_t half = rows_.area.format->planes[0].bytes / 2u,
+                    tight = half * static_cast<std::size_t>(rows_.width), wide = tight + half;
+  std::vector<std::uint8_t> padded(wide * static_cast<std::size_t>(height));
+  const std::uint8_t* from = rows_.data;
+  setRows(rows_.format, padded.data(), static_cast<std::ptrdiff_t>(wide), rows_.width, rows_.height);
+  for (int v = 0; v < height; ++v, from += tight) {
+    std::uint8_t* const row = rows_.area.row(v);
+    // The second colour is that of the pair before, or none.
+    constexpr std::uint8_t black[] = {255, 0, 0, 0};
+    if (rows_.width == 1) writeRow(rows_.area, 0, v, 1, black);
+    std::memcpy(row, from, tight);
+    if (rows_.width > 1) std::memcpy(row + tight, row + tight - 2 * half, half);
+  }
+  copy_ = std::move(padded);
+}
+
+void SourceImage::replace(std::vector<std::uint8_t> argb, int width, int height) {
+  copy_ = std::move(argb);
+  setRows(32, copy_.data(), std::ptrdiff_t{4} * width, width, height);
 }
 
 OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& part, PixMapHandle* map) {
-  const bool isConverted = rows_.canBeRead() && rows_.format != 32;
+  const bool isConverted = rows_.area.format && rows_.format != 32;
   const OSType format = isConverted ? 32 : rows_.format;
   *map = NewPixMap();
   if (!*map) return memFullErr;
@@ -137,15 +186,10 @@ OSErr SourceImage::makePixMap(ImageDescriptionHandle description, const Rect& pa
   pixels.pixelType = pixels.pixelSize > 8 ? directColor : std::int16_t{0};
   std::int32_t rowBytes = static_cast<std::int32_t>(rows_.rowBytes);
   if (isConverted) {
-    const int left = part.left - part.left % pixelsInBlock(rows_.format), width = part.right - left,
-              height = part.bottom - part.top;
-    rowBytes = width * 4;
-    converted_.resize(static_cast<std::size_t>(rowBytes) * static_cast<std::size_t>(height));
-    for (int v = 0; v < height; ++v) {
-      rows_.read(left, part.top + v, width, &converted_[static_cast<std::size_t>(v) * rowBytes]);
-    }
+    converted_ = rows_.read(part);
+    rowBytes = (part.right - part.left) * 4;
     pixels.baseAddr = reinterpret_cast<Ptr>(converted_.data());
-    pixels.bounds = {part.top, static_cast<std::int16_t>(left), part.bottom, part.right};
+    pixels.bounds = part;
   } else {
     pixels.baseAddr = const_cast<Ptr>(reinterpret_cast<const char*>(rows_.data));
     pixels.bounds = {0, 0, static_cast<std::int16_t>(rows_.height), static_cast<std::int16_t>(rows_.width)};

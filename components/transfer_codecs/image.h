@@ -1,11 +1,13 @@
 // Uncompressed images: 'raw ' in all of Grevel's depths, the greys and 24 bits, and the formats of
-// imagesession/pixels/loops.h.
+// imagesession/pixels/formats.h.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "host/grevel/worlds.h"
 #include "host/memory.h"
+#include "imagesession/pixels/rows.h"
 #include "kinemo/codec_parameters.h"
 
 constexpr bool isDepth(OSType format) { return format <= 40; }
@@ -18,17 +20,19 @@ OSErr getSizeOfImage(Word, ImageDescriptionHandle description, const char* data,
 // The format of pixels in memory: a depth or a four-character code.
 OSType formatOf(const PixMap& map);
 
-// Rows of pixels of any of these formats.
+// Pixels in memory; of several planes, their records. Without a format where only Grevel reads them: indexed
+// ones and those of 16 bits.
+PixelArea areaAt(OSType format, void* pixels, std::ptrdiff_t rowBytes, int width, bool is709);
+
 struct Rows {
   OSType format = 0;
-  const std::uint8_t* data = nullptr;  // of 'a2vy' the records of its planes
+  const std::uint8_t* data = nullptr;
   std::ptrdiff_t rowBytes = 0;
   int width = 0, height = 0;
-  bool is709 = false;
+  PixelArea area{};
 
-  // To 32, from a column on that is even where pixels come in pairs. Not of indexed or 16-bit pixels.
-  void read(int x, int y, int count, std::uint8_t* argb) const;
-  bool canBeRead() const;
+  // A part of it in 32 bits, where the area has a format.
+  std::vector<std::uint8_t> read(const Rect& part) const;
 };
 
 // An image as it is handed to a decompressor.
@@ -36,12 +40,19 @@ class SourceImage {
  public:
   // damagedFrame: there is less data than the image needs.
   OSErr open(const CodecDecompressParams& parameters);
+  // Goes on with this image in its place, of 32 bits.
+  void replace(std::vector<std::uint8_t> argb, int width, int height);
   const Rows& rows() const { return rows_; }
   // The same for Grevel, with the colours that it needs; of other formats the part in 32-bit pixels.
   OSErr makePixMap(ImageDescriptionHandle description, const Rect& part, PixMapHandle* map);
 
  private:
+  void setRows(OSType format, const void* data, std::ptrdiff_t rowBytes, int width, int height);
+  bool endsWithinPair() const;
+  void completePairs(int height);
+
   Rows rows_;
+  bool is709_ = false;
   std::vector<std::uint8_t> copy_, converted_;
 };
 

@@ -1,13 +1,15 @@
 // Decompressors for uncompressed images, which lead a chain of codecs from one pixel format to another, one
 // for the marked tiles of such images, and a compressor for 'raw '.
-#include <iterator>
+#include <algorithm>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "codecs.h"
-#include "formats.h"
 #include "host/components.h"
 #include "host/grevel/transfer.h"
 #include "image.h"
+#include "imagesession/pixels/formats.h"
 #include "kinemo/calls/image_codec.h"
 #include "kinemo/errors.h"
 #include "kinemo/pixel_formats.h"
@@ -40,8 +42,32 @@ std::string abilitiesOf(OSType type, const std::string& formats) {
          words({8, 0});
 }
 
+// What the library is told of a format; of those that it knows by itself its own word counts.
+ICMPixelFormatInfo describe(const PixelFormat& format) {
+  constexpr Fixed videoGamma = 0x23333;  // 2.2
+  ICMPixelFormatInfo info{sizeof info};
+  if (format.hasAlpha()) info.flags = pixelFormatHasAlphaChannel;
+  if (format.kind == PixelKind::greys) info.flags |= pixelFormatIsMonochrome;
+  if (format.kind == PixelKind::video) info.defaultGammaLevel = videoGamma;
+  const int planes = format.planeCount();
+  info.bitsPerPixel[0] =
+      static_cast<std::int16_t>((format.planes[0].bytes * 8 + format.pixels - 1) / format.pixels);
+  if (planes == 1) return info;
+  info.flags |= static_cast<std::uint32_t>(planes);
+  for (const PixelPart& part : format.parts) {
+    if (part.bits == 0) continue;
+    if (part.plane != 0) info.bitsPerPixel[part.plane] = part.bits;
+    info.horizontalSubsampling[part.plane] = part.plane == 0 ? 1 : part.sharedBy;
+    info.verticalSubsampling[part.plane] = format.planes[part.plane].rows;
+  }
+  return info;
+}
+
 OSErr openInstance(Word, ComponentInstance) {
-  registerFormats();
+  for (const PixelFormat& format : pixelFormats()) {
+    const ICMPixelFormatInfo info = describe(format);
+    ICMSetPixelFormatInfo(format.code, &info);  // the first one counts
+  }
   return noErr;
 }
 
@@ -61,19 +87,51 @@ OSErr getInfo(Word, CodecInfo* info) {
   return noErr;
 }
 
-// With a 0 at the end of each.
-struct FormatLists {
-  FormatLists() {
-    for (std::size_t i = 0; i < std::size(codedFormats); ++i) all[i] = single[i][0] = codedFormats[i];
-  }
-  const Big<OSType>* only(OSType format) const {
-    std::size_t i = 0;
-    while (codedFormats[i] != format) ++i;
-    return single[i];
-  }
+// Whether something is lost where 32 bits lie between the two.
+bool needDirectWay(const PixelFormat& from, const PixelFormat& to) {
+  const bool isVideo = from.kind == PixelKind::video;
+  return isVideo == (to.kind == PixelKind::video) &&
+         (isVideo || std::min(from.mostBits(), to.mostBits()) > 8);
+}
 
-  Big<OSType> all[std::size(codedFormats) + 1]{}, single[std::size(codedFormats)][2]{};
-};
+// What a codec draws into. 32 bits lead everywhere; the fewer other ways there are the fewer chains lead
+// through a format that has less than both of its ends.
+std::vector<OSType> destinationsOf(OSType type) {
+  const PixelFormat* const own = findPixelFormat(type);
+  if (!own) {
+    std::vector<OSType> all{32, 24, 16, 8, 4, 2, 1};
+    for (const PixelFormat& format : pixelFormats()) {
+      if (!isDepth(format.code)) all.push_back(format.code);
+    }
+    return all;
+  }
+  // Its own pixels come first: they only have to be copied.
+  std::vector<OSType> all{type, 32};
+  for (const PixelFormat& format : pixelFormats()) {
+    if (format.code != type && needDirectWay(*own, format)) all.push_back(format.code);
+  }
+  return all;
+}
+
+// The four-character ones, with a 0 at the end of each list.
+const Big<OSType>* wantedFormatsOf(OSType type) {
+  static const auto& lists = *new std::map<OSType, std::vector<Big<OSType>>>([] {
+    std::map<OSType, std::vector<Big<OSType>>> lists;
+    const auto add = [&](OSType type) {
+      for (const OSType format : destinationsOf(type)) {
+        if (!isDepth(format)) lists[type].push_back(format);
+      }
+      lists[type].push_back(0u);
+    };
+    add('raw ');
+    for (const PixelFormat& format : pixelFormats()) {
+      if (!isDepth(format.code)) add(format.code);
+    }
+    return lists;
+  }());
+  const auto found = lists.find(type);
+  return (found == lists.end() ? lists.at('raw ') : found->second).data();
+}
 
 OSErr prepare(Word, CodecDecompressParams* parameters) {
   const ImageDescription& image = **parameters->description;
@@ -89,9 +147,7 @@ OSErr prepare(Word, CodecDecompressParams* parameters) {
       .wantedPixelSize = isRaw && isDepth(format) ? parameters->destination.pixelSize : std::int16_t{32},
       .bandMinimum = 1,
       .bandIncrement = step};
-  // Other formats than 'raw ' only go to 32 and to themselves.
-  static const auto& lists = *new FormatLists;
-  parameters->wantedPixelFormats = isRaw ? lists.all : lists.only(image.codec);
+  parameters->wantedPixelFormats = wantedFormatsOf(image.codec);
   return noErr;
 }
 
@@ -124,33 +180,35 @@ constexpr ComponentOperation writingOperations[] = {
 class Codecs {
  public:
   Codecs() {
-    std::string formats = words({32, 24, 16, 8, 4, 2, 1});
-    for (const OSType code : codedFormats) append(&formats, code);
-    add(0, 'raw ', formats, readingOperations);
-    add(1, 'blit', formats, tileOperations);
-    for (std::size_t i = 0; i < std::size(codedFormats); ++i) {
-      add(i + 2, codedFormats[i], words({codedFormats[i], 32}), readingOperations);
+    // They point into each other's texts.
+    abilities_.reserve(pixelFormats().size() + 2);
+    reads_.reserve(pixelFormats().size() + 2);
+    add('raw ', readingOperations);
+    add('blit', tileOperations);
+    for (const PixelFormat& format : pixelFormats()) {
+      if (!isDepth(format.code)) add(format.code, readingOperations);
     }
-    all[std::size(all) - 1] = {
-        {'imco', 'raw ', 'vlmr', componentIsThreadSafe, 0}, 1, "Uncompressed", writingOperations, writes_};
+    all.push_back(
+        {{'imco', 'raw ', 'vlmr', componentIsThreadSafe, 0}, 1, "Uncompressed", writingOperations, writes_});
   }
 
-  ComponentRegistration all[std::size(codedFormats) + 3];
+  std::vector<ComponentRegistration> all;
 
  private:
-  void add(std::size_t i, OSType type, const std::string& formats,
-           std::span<const ComponentOperation> operations) {
-    abilities_[i] = abilitiesOf(type, formats);
-    reads_[i] = {'ccha', 1, abilities_[i]};
-    all[i] = {{'imdc', type, 'vlmr', componentIsThreadSafe, 0},
-              1,
-              "Uncompressed",
-              operations,
-              std::span(&reads_[i], 1)};
+  void add(OSType type, std::span<const ComponentOperation> operations) {
+    std::string list;
+    for (const OSType format : destinationsOf(type)) append(&list, format);
+    abilities_.push_back(abilitiesOf(type, list));
+    reads_.push_back({'ccha', 1, abilities_.back()});
+    all.push_back({{'imdc', type, 'vlmr', componentIsThreadSafe, 0},
+                   1,
+                   "Uncompressed",
+                   operations,
+                   std::span(&reads_.back(), 1)});
   }
 
-  std::string abilities_[std::size(codedFormats) + 2];
-  ComponentResource reads_[std::size(codedFormats) + 2];
+  std::vector<std::string> abilities_;
+  std::vector<ComponentResource> reads_;
   const std::string depths_ = words({32, 16, 8, 4, 2, 1, 34, 36, 40});
   const ComponentResource writes_[1] = {{'cpix', 1, depths_}};
 };
@@ -159,6 +217,6 @@ class Codecs {
 
 const ComponentRegistration* haldenComponents(std::size_t* count) {
   static const Codecs& codecs = *new Codecs;
-  *count = std::size(codecs.all);
-  return codecs.all;
+  *count = codecs.all.size();
+  return codecs.all.data();
 }

@@ -18,6 +18,7 @@ namespace {
 constexpr int brightness = 38155;  // 255/219
 // Rows may begin anywhere.
 using LooseWord = std::uint32_t __attribute__((aligned(1), may_alias));
+using LooseHalf = std::uint16_t __attribute__((aligned(1), may_alias));
 using LooseLong = std::uint64_t __attribute__((aligned(1), may_alias));
 
 struct ToRGB {
@@ -41,9 +42,17 @@ constexpr std::uint32_t word(int a, int b, int c, int d) {
   return std::endian::native == std::endian::little ? u(a) | u(b) << 8 | u(c) << 16 | u(d) << 24
                                                     : u(d) | u(c) << 8 | u(b) << 16 | u(a) << 24;
 }
-constexpr int byteOf(std::uint32_t word, int index) {
-  return word >> (std::endian::native == std::endian::little ? index * 8 : 24 - index * 8) & 0xFF;
+// How far a byte that comes so late in memory lies above the lowest one.
+constexpr int shiftOf(int index) {
+  return std::endian::native == std::endian::little ? index * 8 : 24 - index * 8;
 }
+constexpr int byteOf(std::uint32_t word, int index) { return word >> shiftOf(index) & 0xFF; }
+
+// Two bytes that follow each other in memory.
+constexpr bool isLittle = std::endian::native == std::endian::little;
+constexpr int half(int first, int second) { return isLittle ? first | second << 8 : second | first << 8; }
+constexpr std::uint32_t firstOf(std::uint32_t half) { return isLittle ? half & 0xFF : half >> 8; }
+constexpr std::uint32_t secondOf(std::uint32_t half) { return isLittle ? half >> 8 : half & 0xFF; }
 
 inline std::uint32_t argbOf(int y, int r, int g, int b) {
   return word(255, clamped((y + r) >> 15), clamped((y + g) >> 15), clamped((y + b) >> 15));
@@ -155,23 +164,29 @@ inline void storePixels(Wide a, Wide r, Wide g, Wide b, std::uint8_t* to) {
 struct Triple {
   int y, cb, cr;
 };
-Triple ofRGB(const std::uint8_t* argb, const FromRGB& from) {
-  const int r = argb[1], g = argb[2], b = argb[3];
+inline Triple ofRGB(std::uint32_t argb, const FromRGB& from) {
+  const int r = byteOf(argb, 1), g = byteOf(argb, 2), b = byteOf(argb, 3);
   return {(from.kR * r + from.kG * g + from.kB * b + 0x84000) >> 15,
           (from.bR * r + from.bG * g + strongest * b + 0x404000) >> 15,
           (strongest * r + from.rG * g + from.rB * b + 0x404000) >> 15};
 }
 
-FAST_LOOP void argbToPairs(const std::uint8_t* __restrict argb, std::size_t count, int y, int cb,
-                           FromRGB from, std::uint8_t* __restrict pairs) {
+// Of two pixels: their brightness, and the colours that they share.
+FAST_LOOP void argbToPairs(const LooseWord* __restrict argb, std::size_t count, int y, int cb, FromRGB from,
+                           LooseWord* __restrict pairs) {
+  const int firstY = shiftOf(y), secondY = shiftOf(y + 2), firstColor = shiftOf(cb),
+            secondColor = shiftOf(cb + 2);
   for (std::size_t i = 0; i < count; ++i) {
-    const std::uint8_t *a = argb + 8 * i, *b = a + 4;
-    const int r = a[1] + b[1], g = a[2] + b[2], blue = a[3] + b[3];
-    std::uint8_t* const pair = pairs + 4 * i;
-    pair[y] = byte((from.kR * a[1] + from.kG * a[2] + from.kB * a[3] + 0x84000) >> 15);
-    pair[y + 2] = byte((from.kR * b[1] + from.kG * b[2] + from.kB * b[3] + 0x84000) >> 15);
-    pair[cb] = byte((from.bR * r + from.bG * g + strongest * blue + 0x808000) >> 16);
-    pair[cb + 2] = byte((strongest * r + from.rG * g + from.rB * blue + 0x808000) >> 16);
+    const std::uint32_t a = argb[2 * i], b = argb[2 * i + 1];
+    const int r1 = byteOf(a, 1), g1 = byteOf(a, 2), b1 = byteOf(a, 3);
+    const int r2 = byteOf(b, 1), g2 = byteOf(b, 2), b2 = byteOf(b, 3);
+    const int red = r1 + r2, green = g1 + g2, blue = b1 + b2;
+    const int one = (from.kR * r1 + from.kG * g1 + from.kB * b1 + 0x84000) >> 15;
+    const int other = (from.kR * r2 + from.kG * g2 + from.kB * b2 + 0x84000) >> 15;
+    const int toBlue = (from.bR * red + from.bG * green + strongest * blue + 0x808000) >> 16;
+    const int toRed = (strongest * red + from.rG * green + from.rB * blue + 0x808000) >> 16;
+    pairs[i] = static_cast<std::uint32_t>(one << firstY | other << secondY | toBlue << firstColor |
+                                          toRed << secondColor);
   }
 }
 
@@ -202,12 +217,12 @@ void readPairs(OSType format, const std::uint8_t* row, std::size_t count, bool i
 void writePairs(OSType format, const std::uint8_t* argb, std::size_t count, bool is709, std::uint8_t* row) {
   const FromRGB& from = is709 ? fromRGB709 : fromRGB601;
   const int y = placeOfY(format), cb = placeOfCb(format);
-  argbToPairs(argb, count / 2, y, cb, from, row);
+  const auto* const pixels = reinterpret_cast<const LooseWord*>(argb);
+  auto* const pairs = reinterpret_cast<LooseWord*>(row);
+  argbToPairs(pixels, count / 2, y, cb, from, pairs);
   if (count % 2 == 0) return;
-  std::uint8_t twice[8];
-  std::memcpy(twice, argb + count / 2 * 8, 4);
-  std::memcpy(twice + 4, twice, 4);
-  argbToPairs(twice, 1, y, cb, from, row + count / 2 * 4);
+  const LooseWord last[] = {pixels[count - 1], pixels[count - 1]};
+  argbToPairs(last, 1, y, cb, from, pairs + count / 2);
 }
 
 }  // namespace
@@ -218,22 +233,60 @@ bool isTransferFormat(OSType format) {
 }
 bool isPairFormat(OSType format) { return format == '2vuy' || format == 'yuvs'; }
 
-std::size_t bytesOfPixels(OSType format, std::size_t count) {
-  if (format == 'b64a') return count * 8;
-  return isPairFormat(format) || format == 'a2vy' ? (count + 1) / 2 * 4 : count * 4;
+namespace {
+
+// The nearest of 256 to one of 65536.
+FAST_LOOP void narrow(const std::uint8_t* __restrict words, std::size_t count,
+                      std::uint8_t* __restrict bytes) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t value = std::uint32_t{words[2 * i]} << 8 | words[2 * i + 1];
+    bytes[i] = static_cast<std::uint8_t>((value * 255 + 32895) >> 16);
+  }
 }
+FAST_LOOP void widen(const std::uint8_t* __restrict bytes, std::size_t count, LooseHalf* __restrict words) {
+  for (std::size_t i = 0; i < count; ++i) words[i] = static_cast<std::uint16_t>(bytes[i] * 257);
+}
+
+// Video with alpha and all colours of each pixel.
+FAST_LOOP void readQuads(const LooseWord* __restrict row, std::size_t count, bool isVideo, ToRGB to,
+                         LooseWord* __restrict argb) {
+  const int y = shiftOf(1), cb = shiftOf(isVideo ? 0 : 2), cr = shiftOf(isVideo ? 2 : 3),
+            a = shiftOf(isVideo ? 3 : 0), black = isVideo ? 16 : 0, factor = isVideo ? 255 : 219;
+  const std::uint32_t colors = ~word(255, 0, 0, 0);
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto part = [pixel = row[i]](int shift) { return static_cast<int>(pixel >> shift & 0xFF); };
+    const int blue = part(cb) - 128, red = part(cr) - 128;
+    const std::uint32_t pixel =
+        argbOf((part(y) - black) * brightness, to.rCr * red, to.gCb * blue + to.gCr * red, to.bCb * blue);
+    const int alpha = clamped(((part(a) - black) * factor + 109) / 219);
+    argb[i] = (pixel & colors) | word(alpha, 0, 0, 0);
+  }
+}
+
+FAST_LOOP void writeQuads(const LooseWord* __restrict argb, std::size_t count, bool isVideo, FromRGB from,
+                          LooseWord* __restrict row) {
+  const int y = shiftOf(1), cb = shiftOf(isVideo ? 0 : 2), cr = shiftOf(isVideo ? 2 : 3),
+            a = shiftOf(isVideo ? 3 : 0), black = isVideo ? 0 : 16, factor = isVideo ? 219 : 255;
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t pixel = argb[i];
+    const Triple video = ofRGB(pixel, from);
+    const int alpha = (byteOf(pixel, 0) * factor + 127) / 255 + 16 - black;
+    row[i] =
+        static_cast<std::uint32_t>((video.y - black) << y | video.cb << cb | video.cr << cr | alpha << a);
+  }
+}
+
+constexpr ByteOrder backwards{3, 2, 1, 0};
+
+}  // namespace
 
 void readPixels(OSType format, const std::uint8_t* row, const std::uint8_t* alpha, std::size_t count,
                 bool is709, std::uint8_t* argb) {
   switch (format) {
     case 'BGRA':
-      for (std::size_t i = 0; i < count * 4; i += 4) {
-        for (std::size_t k = 0; k < 4; ++k) argb[i + k] = row[i + 3 - k];
-      }
-      return;
+      return reorderBytes(row, count, backwards, argb);
     case 'b64a':
-      for (std::size_t i = 0; i < count * 4; ++i) argb[i] = row[2 * i];
-      return;
+      return narrow(row, count * 4, argb);
     case '2vuy':
     case 'yuvs':
       return readPairs(format, row, count, is709, argb);
@@ -242,19 +295,9 @@ void readPixels(OSType format, const std::uint8_t* row, const std::uint8_t* alph
       for (std::size_t i = 0; i < count; ++i) argb[4 * i] = alpha[i];
       return;
     case 'r408':
-    case 'v408': {
-      const ToRGB& to = is709 ? toRGB709 : toRGB601;
-      const bool isVideo = format == 'v408';
-      for (std::size_t i = 0; i < count * 4; i += 4) {
-        const std::uint8_t* const p = row + i;
-        const int y = (p[1] - (isVideo ? 16 : 0)) * brightness, cb = p[isVideo ? 0 : 2] - 128,
-                  cr = p[isVideo ? 2 : 3] - 128;
-        const std::uint32_t pixel = argbOf(y, to.rCr * cr, to.gCb * cb + to.gCr * cr, to.bCb * cb);
-        std::memcpy(argb + i, &pixel, sizeof pixel);
-        argb[i] = isVideo ? byte(clamped(((p[3] - 16) * 255 + 109) / 219)) : p[0];
-      }
-      return;
-    }
+    case 'v408':
+      return readQuads(reinterpret_cast<const LooseWord*>(row), count, format == 'v408',
+                       is709 ? toRGB709 : toRGB601, reinterpret_cast<LooseWord*>(argb));
     default:
       std::memcpy(argb, row, count * 4);
   }
@@ -264,10 +307,9 @@ void writePixels(OSType format, const std::uint8_t* argb, std::size_t count, boo
                  std::uint8_t* alpha) {
   switch (format) {
     case 'BGRA':
-      return readPixels('BGRA', argb, nullptr, count, is709, row);
+      return reorderBytes(argb, count, backwards, row);
     case 'b64a':
-      for (std::size_t i = 0; i < count * 4; ++i) row[2 * i] = row[2 * i + 1] = argb[i];
-      return;
+      return widen(argb, count * 4, reinterpret_cast<LooseHalf*>(row));
     case '2vuy':
     case 'yuvs':
       return writePairs(format, argb, count, is709, row);
@@ -276,71 +318,110 @@ void writePixels(OSType format, const std::uint8_t* argb, std::size_t count, boo
       for (std::size_t i = 0; i < count; ++i) alpha[i] = argb[4 * i];
       return;
     case 'r408':
-    case 'v408': {
-      const FromRGB& from = is709 ? fromRGB709 : fromRGB601;
-      for (std::size_t i = 0; i < count * 4; i += 4) {
-        const Triple pixel = ofRGB(argb + i, from);
-        const int a = argb[i];
-        const std::uint32_t stored = format == 'v408'
-                                         ? word(pixel.cb, pixel.y, pixel.cr, 16 + (a * 219 + 127) / 255)
-                                         : word(a, pixel.y - 16, pixel.cb, pixel.cr);
-        std::memcpy(row + i, &stored, sizeof stored);
-      }
-      return;
-    }
+    case 'v408':
+      return writeQuads(reinterpret_cast<const LooseWord*>(argb), count, format == 'v408',
+                        is709 ? fromRGB709 : fromRGB601, reinterpret_cast<LooseWord*>(row));
     default:
       std::memcpy(row, argb, count * 4);
   }
 }
 
-void joinPlanes(const std::uint8_t* y, const std::uint8_t* cb, const std::uint8_t* cr, std::size_t count,
-                bool is709, std::uint8_t* argb) {
-  const ToRGB& to = is709 ? toRGB709 : toRGB601;
+FAST_LOOP void joinPlanes(const std::uint8_t* __restrict y, const std::uint8_t* __restrict cb,
+                          const std::uint8_t* __restrict cr, std::size_t count, bool is709,
+                          std::uint8_t* __restrict argb) {
+  const ToRGB to = is709 ? toRGB709 : toRGB601;
+  auto* __restrict const pixels = reinterpret_cast<LooseWord*>(argb);
   for (std::size_t i = 0; i < count; ++i) {
     const int blue = cb[i] - 128, red = cr[i] - 128;
-    const std::uint32_t pixel =
-        argbOf((y[i] - 16) * brightness, to.rCr * red, to.gCb * blue + to.gCr * red, to.bCb * blue);
-    std::memcpy(argb + 4 * i, &pixel, sizeof pixel);
+    pixels[i] = argbOf((y[i] - 16) * brightness, to.rCr * red, to.gCb * blue + to.gCr * red, to.bCb * blue);
   }
 }
 
-void splitIntoPlanes(const std::uint8_t* argb, std::size_t count, bool is709, std::uint8_t* y,
-                     std::uint8_t* cb, std::uint8_t* cr) {
-  const FromRGB& from = is709 ? fromRGB709 : fromRGB601;
+FAST_LOOP void splitIntoPlanes(const std::uint8_t* __restrict argb, std::size_t count, bool is709,
+                               std::uint8_t* __restrict y, std::uint8_t* __restrict cb,
+                               std::uint8_t* __restrict cr) {
+  const FromRGB from = is709 ? fromRGB709 : fromRGB601;
+  const auto* __restrict const pixels = reinterpret_cast<const LooseWord*>(argb);
   for (std::size_t i = 0; i < count; ++i) {
-    const Triple pixel = ofRGB(argb + 4 * i, from);
+    const Triple pixel = ofRGB(pixels[i], from);
     y[i] = byte(pixel.y);
     cb[i] = byte(pixel.cb);
     cr[i] = byte(pixel.cr);
   }
 }
 
+namespace {
+
+FAST_LOOP void splitWords(const LooseWord* __restrict pairs, std::size_t count, int first, int blue,
+                          LooseHalf* __restrict y, std::uint8_t* __restrict cb, std::uint8_t* __restrict cr) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t pair = pairs[i];
+    y[i] = static_cast<std::uint16_t>(half(byteOf(pair, first), byteOf(pair, first + 2)));
+    cb[i] = byte(byteOf(pair, blue));
+    cr[i] = byte(byteOf(pair, blue + 2));
+  }
+}
+
+FAST_LOOP void joinWords(const LooseHalf* __restrict y, const std::uint8_t* __restrict cb,
+                         const std::uint8_t* __restrict cr, std::size_t count, int first, int blue,
+                         LooseWord* __restrict pairs) {
+  const int firstY = shiftOf(first), secondY = shiftOf(first + 2), toBlue = shiftOf(blue),
+            toRed = shiftOf(blue + 2);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t both = y[i];
+    pairs[i] = firstOf(both) << firstY | secondOf(both) << secondY | std::uint32_t{cb[i]} << toBlue |
+               std::uint32_t{cr[i]} << toRed;
+  }
+}
+
+FAST_LOOP void swapBytes(const LooseWord* __restrict from, std::size_t count, LooseWord* __restrict to) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t pair = from[i];
+    to[i] = (pair & 0x00FF00FF) << 8 | (pair >> 8 & 0x00FF00FF);
+  }
+}
+
+FAST_LOOP void reorderWords(const LooseWord* __restrict from, std::size_t count, ByteOrder order,
+                            LooseWord* __restrict to) {
+  const int a = shiftOf(order[0]), b = shiftOf(order[1]), c = shiftOf(order[2]), d = shiftOf(order[3]);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t pixel = from[i];
+    to[i] = (pixel >> a & 0xFF) << shiftOf(0) | (pixel >> b & 0xFF) << shiftOf(1) |
+            (pixel >> c & 0xFF) << shiftOf(2) | (pixel >> d & 0xFF) << shiftOf(3);
+  }
+}
+
+}  // namespace
+
+void reorderBytes(const std::uint8_t* from, std::size_t count, ByteOrder order, std::uint8_t* to) {
+  reorderWords(reinterpret_cast<const LooseWord*>(from), count, order, reinterpret_cast<LooseWord*>(to));
+}
+
 void splitPairs(OSType format, const std::uint8_t* row, std::size_t count, std::uint8_t* y, std::uint8_t* cb,
                 std::uint8_t* cr) {
   const int first = placeOfY(format), blue = placeOfCb(format);
-  for (std::size_t i = 0; i < count; ++i) y[i] = row[2 * i + first];
-  for (std::size_t i = 0; i < (count + 1) / 2; ++i) {
-    cb[i] = row[4 * i + blue];
-    cr[i] = row[4 * i + blue + 2];
-  }
+  const std::size_t whole = count / 2;
+  splitWords(reinterpret_cast<const LooseWord*>(row), whole, first, blue, reinterpret_cast<LooseHalf*>(y), cb,
+             cr);
+  if (count % 2 == 0) return;
+  y[count - 1] = row[4 * whole + static_cast<std::size_t>(first)];
+  cb[whole] = row[4 * whole + static_cast<std::size_t>(blue)];
+  cr[whole] = row[4 * whole + static_cast<std::size_t>(blue) + 2];
 }
 
 void joinPairs(OSType format, const std::uint8_t* y, const std::uint8_t* cb, const std::uint8_t* cr,
                std::size_t count, std::uint8_t* row) {
   const int first = placeOfY(format), blue = placeOfCb(format);
-  for (std::size_t i = 0; i < (count + 1) / 2 * 2; ++i) row[2 * i + first] = y[std::min(i, count - 1)];
-  for (std::size_t i = 0; i < (count + 1) / 2; ++i) {
-    row[4 * i + blue] = cb[i];
-    row[4 * i + blue + 2] = cr[i];
-  }
+  const std::size_t whole = count / 2;
+  auto* const pairs = reinterpret_cast<LooseWord*>(row);
+  joinWords(reinterpret_cast<const LooseHalf*>(y), cb, cr, whole, first, blue, pairs);
+  if (count % 2 == 0) return;
+  const std::uint8_t last[] = {y[count - 1], y[count - 1]};
+  joinWords(reinterpret_cast<const LooseHalf*>(last), cb + whole, cr + whole, 1, first, blue, pairs + whole);
 }
 
 void swapPairs(const std::uint8_t* from, std::size_t count, std::uint8_t* to) {
-  for (std::size_t i = 0; i < (count + 1) / 2 * 4; i += 2) {
-    const std::uint8_t first = from[i];
-    to[i] = from[i + 1];
-    to[i + 1] = first;
-  }
+  swapBytes(reinterpret_cast<const LooseWord*>(from), (count + 1) / 2, reinterpret_cast<LooseWord*>(to));
 }
 
 void changeMatrix(OSType format, std::uint8_t* row, std::size_t count, bool to709) {

@@ -33,7 +33,7 @@ PixelView viewOf(VIPixelBufferRef buffer, std::int32_t x, std::int32_t y, std::i
       isPlanar ? VIPixelBufferGetBytesPerRowOfPlane(buffer, 0) : VIPixelBufferGetBytesPerRow(buffer);
   view.pixels =
       start(isPlanar ? VIPixelBufferGetBaseAddressOfPlane(buffer, 0) : VIPixelBufferGetBaseAddress(buffer),
-            view.rowBytes, bytesOfPixels(format, column));
+            view.rowBytes, findPixelFormat(format)->bytesOf(column));
   if (format == 'a2vy') {
     view.alphaRowBytes = VIPixelBufferGetBytesPerRowOfPlane(buffer, 1);
     view.alpha = start(VIPixelBufferGetBaseAddressOfPlane(buffer, 1), view.alphaRowBytes, column);
@@ -43,8 +43,8 @@ PixelView viewOf(VIPixelBufferRef buffer, std::int32_t x, std::int32_t y, std::i
 
 Propagation::Propagation(VIPixelBufferRef source, VIPixelBufferRef destination)
     : source_(source), destination_(destination) {
-  const bool areVideo = isYCbCrFormat(VIPixelBufferGetPixelFormatType(source)) &&
-                        isYCbCrFormat(VIPixelBufferGetPixelFormatType(destination));
+  const bool areVideo = isVideoFormat(VIPixelBufferGetPixelFormatType(source)) &&
+                        isVideoFormat(VIPixelBufferGetPixelFormatType(destination));
   const auto passes = [&](MRStringRef key) {
     return areVideo && VIBufferGetAttachment(source, key, nullptr) &&
            !VIBufferGetAttachment(destination, key, nullptr);
@@ -97,58 +97,56 @@ bool has709Matrix(VIPixelBufferRef buffer) {
 
 bool changesMatrix(VIPixelBufferRef source, VIPixelBufferRef destination) {
   const auto isVideo = [](VIPixelBufferRef buffer) {
-    return isYCbCrFormat(VIPixelBufferGetPixelFormatType(buffer));
+    return isVideoFormat(VIPixelBufferGetPixelFormatType(buffer));
   };
   return isVideo(source) && isVideo(destination) &&
          VIBufferGetAttachment(destination, kVIImageBufferYCbCrMatrixKey, nullptr) &&
          has709Matrix(source) != has709Matrix(destination);
 }
 
+PixelArea areaOf(VIPixelBufferRef buffer) {
+  PixelArea area{findPixelFormat(VIPixelBufferGetPixelFormatType(buffer)),
+                 VIPixelBufferGetWidth(buffer),
+                 {},
+                 has709Matrix(buffer)};
+  if (!area.format) return area;
+  const bool isPlanar = VIPixelBufferIsPlanar(buffer);
+  for (std::size_t i = 0; i < static_cast<std::size_t>(area.format->planeCount()); ++i) {
+    void* const start =
+        isPlanar ? VIPixelBufferGetBaseAddressOfPlane(buffer, i) : VIPixelBufferGetBaseAddress(buffer);
+    const std::size_t rowBytes =
+        isPlanar ? VIPixelBufferGetBytesPerRowOfPlane(buffer, i) : VIPixelBufferGetBytesPerRow(buffer);
+    area.planes[i] = {static_cast<std::uint8_t*>(start), static_cast<std::ptrdiff_t>(rowBytes)};
+  }
+  return area;
+}
+
+// Brightness, or each colour, has one byte in the formats that converters write.
 void correctGamma(const PixelView& view, const GammaTable& table) {
   if (!table.isActive()) return;
-  const OSType format = view.format;
-  const bool isPairs = isPairFormat(format) || format == 'a2vy';
-  const bool isSingle = format == 'r408' || format == 'v408';
-  if (format != 32 && !isPairs && !isSingle) return;
+  const PixelFormat& format = *findPixelFormat(view.format);
+  const std::size_t last = format.kind == PixelKind::colors ? 3 : 1, step = format.planes[0].bytes;
   for (std::size_t v = 0; v < view.height; ++v) {
-    std::uint8_t* const row = view.row(v);
-    const std::size_t bytes = bytesOfPixels(format, view.width);
-    const std::size_t first = format == 'yuvs' ? 0 : 1, step = isPairs ? 2 : 4;
-    for (std::size_t i = first; i < bytes; i += step) {
-      row[i] = table[row[i]];
-      if (format != 32) continue;
-      row[i + 1] = table[row[i + 1]];
-      row[i + 2] = table[row[i + 2]];
+    for (std::size_t part = 1; part <= last; ++part) {
+      const PixelPart& each = format.parts[part];
+      for (std::size_t sample = 0; sample < format.pixels; ++sample) {
+        std::uint8_t* const row = view.row(v) + each.places[sample] / 8;
+        for (std::size_t i = 0; i < format.bytesOf(view.width); i += step) row[i] = table[row[i]];
+      }
     }
   }
 }
 
-namespace {
-
-// `bytes` is what a unit of one or two pixels holds when it is black.
-void blacken(const PixelView& view, const std::uint8_t (&bytes)[4]) {
-  for (std::size_t v = 0; v < view.height; ++v) {
-    std::uint8_t* const row = view.row(v);
-    const std::size_t size = bytesOfPixels(view.format, view.width);
-    for (std::size_t i = 0; i < size; ++i) row[i] = bytes[i % 4];
-    if (view.alpha) std::memset(view.alphaRow(v), 255, view.width);
+void correctGamma(const PixelArea& area, const TransferSide& side, GammaTable& table) {
+  if (!table.isActive() || !area.format) return;
+  for (std::int32_t v = 0; v < side.cleanHeight; ++v) {
+    mapRow(area, side.x, side.y + v, side.cleanWidth, table.wide());
   }
 }
 
-}  // namespace
-
 OSErr icmFillUncleanPixels(VIPixelBufferRef destination, const TransferSide& side) {
-  struct Black {
-    OSType format;
-    std::uint8_t bytes[4];
-  };
-  static constexpr Black blacks[] = {{32, {255, 0, 0, 0}},          {'BGRA', {0, 0, 0, 255}},
-                                     {'2vuy', {128, 16, 128, 16}},  {'yuvs', {16, 128, 16, 128}},
-                                     {'v408', {128, 16, 128, 235}}, {'r408', {255, 0, 128, 128}},
-                                     {'a2vy', {128, 16, 128, 16}}};
-  const Black* black = std::begin(blacks);
-  while (black != std::end(blacks) && black->format != side.format) ++black;
-  if (black == std::end(blacks)) return notApplicable;
+  const PixelArea area = areaOf(destination);
+  if (!area.format) return notApplicable;
   const std::int32_t right = side.x + side.cleanWidth, bottom = side.y + side.cleanHeight;
   const struct {
     std::int32_t x, y, width, height;
@@ -156,9 +154,12 @@ OSErr icmFillUncleanPixels(VIPixelBufferRef destination, const TransferSide& sid
                {0, side.y, side.x, side.cleanHeight},
                {right, side.y, side.width - right, side.cleanHeight},
                {0, bottom, side.width, side.height - bottom}};
+  std::vector<std::uint8_t> black(4 * static_cast<std::size_t>(side.width));
+  for (std::size_t i = 0; i < black.size(); i += 4) black[i] = 255;
   for (const auto& band : bands) {
-    if (band.width <= 0 || band.height <= 0) continue;
-    blacken(viewOf(destination, band.x, band.y, band.width, band.height), black->bytes);
+    for (std::int32_t v = 0; band.width > 0 && v < band.height; ++v) {
+      writeRow(area, band.x, band.y + v, band.width, black.data());
+    }
   }
   return noErr;
 }

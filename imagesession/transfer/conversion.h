@@ -7,6 +7,7 @@
 
 #include "host/memory.h"
 #include "host/pixel_buffers.h"
+#include "imagesession/pixels/rows.h"
 #include "imagesession/transfer/gamma.h"
 #include "kinemo/image_sequences.h"
 #include "kinemo/pixel_transfers.h"
@@ -69,6 +70,9 @@ struct PixelConversion {
   std::unique_ptr<PixelConversion> toColors;  // between videos of two matrices, the way to 32-bit pixels
 };
 
+// All of a locked buffer. Without a format when the table has none for it.
+PixelArea areaOf(VIPixelBufferRef buffer);
+
 // Which of a buffer's colours another one receives, and what else it must not.
 class Propagation {
  public:
@@ -103,9 +107,11 @@ bool changesMatrix(VIPixelBufferRef source, VIPixelBufferRef destination);
 // Answer of those that leave a transfer to others.
 inline constexpr OSErr notApplicable = -4;
 
-// Makes the destination black outside the part that is written, if there is a black of its format.
+// Makes the destination black outside the part that is written. notApplicable: its format is not in the
+// table.
 OSErr icmFillUncleanPixels(VIPixelBufferRef destination, const TransferSide& side);
 void correctGamma(const PixelView& view, const GammaTable& table);
+void correctGamma(const PixelArea& area, const TransferSide& side, GammaTable& table);
 
 // --- The three ways
 

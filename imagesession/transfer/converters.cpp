@@ -35,7 +35,7 @@ OSErr finishVideo(const PixelView& view, const PixelConversion& conversion) {
 // --- Of the same size
 
 OSErr copy(const PixelView& from, const PixelView& to, PixelConversion& conversion) {
-  const std::size_t bytes = bytesOfPixels(from.format, from.width);
+  const std::size_t bytes = findPixelFormat(from.format)->bytesOf(from.width);
   for (std::size_t v = 0; v < from.height; ++v) {
     std::memcpy(to.row(v), from.row(v), bytes);
     if (to.alpha) std::memcpy(to.alphaRow(v), from.alphaRow(v), from.width);
@@ -47,7 +47,7 @@ OSErr copy(const PixelView& from, const PixelView& to, PixelConversion& conversi
 // '2vuy' or 'yuvs' to one of them or to 'a2vy', which becomes opaque.
 OSErr copyPairs(const PixelView& from, const PixelView& to, PixelConversion& conversion) {
   const bool swaps = (from.format == 'yuvs') != (to.format == 'yuvs');
-  const std::size_t bytes = bytesOfPixels(from.format, from.width);
+  const std::size_t bytes = findPixelFormat(from.format)->bytesOf(from.width);
   for (std::size_t v = 0; v < from.height; ++v) {
     if (swaps) {
       swapPairs(from.row(v), from.width, to.row(v));

@@ -117,8 +117,8 @@ class Fitting {
 
   // Two pixels share their colours.
   static void alignToPairs(TransferSide& side) {
-    const bool hasPairs = isPairFormat(side.format) || side.format == 'yuvu' || side.format == 'a2vy';
-    if (!hasPairs) return;
+    const PixelFormat* const format = findPixelFormat(side.format);
+    if (!format || !format->sharesColors()) return;
     const bool isEmpty = side.cleanWidth == 0;
     if (side.x % 2 != 0) {
       --side.x;
@@ -151,13 +151,13 @@ bool hasConverter(const TransferSide& from, const TransferSide& to, bool hasNewM
 
 // Memory that a client lent may have shorter rows than its pixels need.
 bool hasWholeRows(VIPixelBufferRef buffer) {
-  const OSType format = VIPixelBufferGetPixelFormatType(buffer);
-  const auto width = static_cast<std::size_t>(VIPixelBufferGetWidth(buffer));
-  if (!isTransferFormat(format)) return true;
-  if (!VIPixelBufferIsPlanar(buffer))
-    return VIPixelBufferGetBytesPerRow(buffer) >= bytesOfPixels(format, width);
-  return VIPixelBufferGetBytesPerRowOfPlane(buffer, 0) >= bytesOfPixels(format, width) &&
-         VIPixelBufferGetBytesPerRowOfPlane(buffer, 1) >= width;
+  const PixelArea area = areaOf(buffer);
+  if (!area.format) return true;
+  const auto width = static_cast<std::size_t>(area.width);
+  for (std::size_t i = 0; i < static_cast<std::size_t>(area.format->planeCount()); ++i) {
+    if (area.planes[i].rowBytes < static_cast<std::ptrdiff_t>(area.format->bytesOf(width, i))) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -165,26 +165,28 @@ bool hasWholeRows(VIPixelBufferRef buffer) {
 OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBufferRef destination,
                                           PixelConversion& conversion, OSType scalingMode,
                                           double aspectFactor, std::uint32_t flags) {
-  if (!source || !destination) return paramErr;
-  Fitting fitting(source, destination);
-  const TransferSide &from = fitting.from, &to = fitting.to;
-  if (from.width == 0 || from.height == 0 || to.width == 0 || to.height == 0) return noErr;
-  if (!hasWholeRows(source) || !hasWholeRows(destination)) return paramErr;
-  fitting.apply(scalingMode, aspectFactor);
-  if (from.cleanWidth == 0 || from.cleanHeight == 0 || to.cleanWidth == 0 || to.cleanHeight == 0) {
-    // So long and thin a picture leaves nothing to draw.
-    const LockedPair locked(source, destination);
-    if (locked.error() == noErr) icmFillUncleanPixels(destination, to);
-    return locked.error();
-  }
-  if (hasConverter(from, to, changesMatrix(source, destination), flags)) {
-    return icmCopyUsingRastra(source, destination, conversion, from, to, flags);
-  }
-  if (from.format == to.format &&
-      icmCopyUsing1xSpecialCaseIfPossible(source, destination, scalingMode) == noErr) {
-    return noErr;
-  }
-  return copyWithSequence(source, destination, conversion, from, to, flags);
+  return withoutExceptions([&]() -> OSErr {
+    if (!source || !destination) return paramErr;
+    Fitting fitting(source, destination);
+    const TransferSide &from = fitting.from, &to = fitting.to;
+    if (from.width == 0 || from.height == 0 || to.width == 0 || to.height == 0) return noErr;
+    if (!hasWholeRows(source) || !hasWholeRows(destination)) return paramErr;
+    fitting.apply(scalingMode, aspectFactor);
+    if (from.cleanWidth == 0 || from.cleanHeight == 0 || to.cleanWidth == 0 || to.cleanHeight == 0) {
+      // So long and thin a picture leaves nothing to draw.
+      const LockedPair locked(source, destination);
+      if (locked.error() == noErr) icmFillUncleanPixels(destination, to);
+      return locked.error();
+    }
+    if (hasConverter(from, to, changesMatrix(source, destination), flags)) {
+      return icmCopyUsingRastra(source, destination, conversion, from, to, flags);
+    }
+    if (from.format == to.format &&
+        icmCopyUsing1xSpecialCaseIfPossible(source, destination, scalingMode) == noErr) {
+      return noErr;
+    }
+    return copyWithSequence(source, destination, conversion, from, to, flags);
+  });
 }
 
 OSErr ICMCreatePixelConversionHelper(ICMPixelConversionHelper* helper) {

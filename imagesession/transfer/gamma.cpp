@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "imagesession/pixels/formats.h"
 #include "kinemo/pixel_transfers.h"
 
 namespace {
@@ -14,18 +15,10 @@ constexpr double lastPlace = 1.525879e-05;
 struct Range {
   int low, high, most;
 };
-Range rangeOf(OSType format) {
-  switch (format) {
-    case 'r408':
-      return {0, 219, 239};
-    case '2vuy':
-    case 'a2vy':
-    case 'v408':
-    case 'yuvs':
-      return {16, 235, 255};
-    default:
-      return {0, 255, 255};
-  }
+Range rangeOf(OSType code) {
+  const PixelFormat* const format = findPixelFormat(code);
+  if (!format || format->kind != PixelKind::video) return {0, 255, 255};
+  return format->parts[1].range == PixelRange::fromZero ? Range{0, 219, 239} : Range{16, 235, 255};
 }
 
 }  // namespace
@@ -55,4 +48,21 @@ void GammaTable::update(double source, double destination, OSType format) {
     const int value = isActive_ && i >= low && i < high ? static_cast<int>(corrected) : std::min(i, most);
     values_[static_cast<std::size_t>(i)] = static_cast<std::uint8_t>(value);
   }
+  wide_.clear();
+}
+
+const std::uint16_t* GammaTable::wide() {
+  if (!wide_.empty()) return wide_.data();
+  wide_.resize(65536);
+  const bool isVideo = isVideoFormat(format_);
+  const double low = isVideo ? 16 * 256 : 0, high = isVideo ? 235 * 256 : 65535,
+               exponent = source_ / destination_;
+  for (std::size_t i = 0; i < wide_.size(); ++i) {
+    const auto value = static_cast<double>(i);
+    const bool isWithin = value > low && value < high;
+    const double corrected =
+        isWithin ? low + (high - low) * std::pow((value - low) / (high - low), exponent) : value;
+    wide_[i] = static_cast<std::uint16_t>(std::lround(corrected));
+  }
+  return wide_.data();
 }

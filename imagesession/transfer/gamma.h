@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "host/fixed.h"
 #include "host/types.h"
@@ -18,10 +19,13 @@ class GammaTable {
   // Whether there is anything to correct.
   bool isActive() const { return isActive_; }
   std::uint8_t operator[](std::uint8_t value) const { return values_[value]; }
+  // For values of 16 bits, as mapRow takes them. Made when it is first asked for.
+  const std::uint16_t* wide();
 
  private:
   double source_ = 0, destination_ = 0;
   OSType format_ = 0;
   bool isActive_ = false;
   std::array<std::uint8_t, 256> values_{};
+  std::vector<std::uint16_t> wide_;
 };

@@ -98,7 +98,7 @@ OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversio
 
   const Pixels pixels(destination);
   const std::size_t rowBytes = VIPixelBufferGetBytesPerRow(source);
-  const bool is709 = has709Matrix(isYCbCrFormat(from.format) ? source : destination);
+  const bool is709 = has709Matrix(isVideoFormat(from.format) ? source : destination);
   const bool fits = !isNew && conversion.sequence && conversion.world && conversion.source == from &&
                     conversion.destination == to && conversion.sourceRowBytes == rowBytes &&
                     conversion.sourceIs709 == is709 && conversion.requestedGamma == wantedGamma;
@@ -120,7 +120,7 @@ OSErr draw(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversio
   const double drawnGamma = KMGetPixMapHandleGammaLevel(map) / 65536.0;
   if (wantedGamma != 0 && std::abs(drawnGamma - wantedGamma) > 0.01) {
     conversion.gamma.update(drawnGamma, wantedGamma, to.format);
-    correctGamma(viewOf(destination, to), conversion.gamma);
+    correctGamma(areaOf(destination), to, conversion.gamma);
   }
   return noErr;
 }

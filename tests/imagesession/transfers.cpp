@@ -107,8 +107,7 @@ TEST(Transfers, KeepThePictureBetweenAllFormats) {
                   noErr);
         const bool hasFewBits = isAmong(s, fewBits) || isAmong(d, fewBits);
         EXPECT_LE(worstPixel(source, each.source, destination, each.destination), hasFewBits ? 16 : 8);
-        const bool hasBlack = isAmong(d, {32, 'BGRA', '2vuy', 'yuvs', 'a2vy', 'r408', 'v408'});
-        EXPECT_TRUE(!hasBlack || isBlackOutside(destination, each.destination));
+        EXPECT_TRUE(isBlackOutside(destination, each.destination));
       }
     }
   }
@@ -123,7 +122,7 @@ TEST(Transfers, TouchNothingBehindTheLastPixel) {
                               OSType{'r408'}, OSType{'v408'}}) {
     for (const auto& each : cases) {
       const PlainImage source('2vuy', each.sourceWidth, each.sourceHeight);
-      const std::size_t rowBytes = bytesOfPixels(format, static_cast<std::size_t>(each.width)),
+      const std::size_t rowBytes = findPixelFormat(format)->bytesOf(static_cast<std::size_t>(each.width)),
                         size = rowBytes * static_cast<std::size_t>(each.height);
       std::vector<std::uint8_t> memory(size + 64, 0xA5);
       Owned<VIPixelBufferRef> destination;
@@ -156,9 +155,8 @@ TEST(Transfers, GiveTheSameBytesForEveryLength) {
 
 TEST(Transfers, CorrectGamma) {
   for (const OSType s : plainFormats()) {
-    for (const int d : {32, int{'2vuy'}, int{'yuvs'}, int{'a2vy'}, int{'r408'}, int{'v408'}}) {
+    for (const OSType format : plainFormats()) {
       for (const int width : {19, 27}) {
-        const auto format = static_cast<OSType>(d);
         SCOPED_TRACE(nameOf(s) + " to " + nameOf(format) + ", " + std::to_string(width));
         const PlainImage source(s, 19, 5), destination(format, width, 5);
         source.fill([](int, int y) { return Pixel{255, 50.0 * y, 50.0 * y, 50.0 * y}; });
@@ -166,9 +164,10 @@ TEST(Transfers, CorrectGamma) {
         destination.attach(kVIImageBufferGammaLevelKey, 1.8);
         ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(source.buffer(), destination.buffer(), 0, 0),
                   noErr);
+        const double tolerance = isAmong(s, fewBits) || isAmong(format, fewBits) ? 12 : 4.5;
         for (int y = 0; y < 5; ++y) {
           const double expected = 255 * std::pow(source.at(0, y).g / 255, 2.2 / 1.8);
-          EXPECT_NEAR(destination.at(width - 1, y).g, expected, 4.5) << y;
+          EXPECT_NEAR(destination.at(width - 1, y).g, expected, tolerance) << y;
         }
       }
     }

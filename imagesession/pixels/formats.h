@@ -1,0 +1,70 @@
+// The table of pixel formats: how the pixels of each lie in memory. Whoever copies, converts, blackens or
+// corrects pixels goes by it. The plug-in of the transfer codecs is compiled from these files too, so they
+// need nothing of the library.
+//
+// A row is made of blocks: the fewest pixels that lie in whole bytes. In memory the last block of a row is
+// always whole, also where the row ends within it.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "host/types.h"
+
+// What the numbers of a pixel mean. Between formats of one kind nothing is lost but the bits that the other
+// one does not have; greys are colours that are all the same.
+enum class PixelKind : std::uint8_t { colors, greys, video };
+
+// In how many bytes numbers lie that are larger than one.
+enum class PixelWords : std::uint8_t { bytes, little16, little32, big16 };
+
+// Which numbers there are, of 256. Usually all of them, but in video brightness 16 to 235, and colours around
+// 128.
+enum class PixelRange : std::uint8_t {
+  usual,
+  fromZero,    // brightness 0 to 219
+  aroundZero,  // colours of video
+  likeVideo,   // alpha 16 to 235
+};
+
+// One of the numbers of a pixel.
+struct PixelPart {
+  std::uint8_t bits = 0;  // 0: the format has none
+  // Where the lowest bits of its samples lie, from the first byte of the block on.
+  std::array<std::uint8_t, 6> places{};
+  std::uint8_t sharedBy = 1;  // so many pixels next to each other
+  std::uint8_t plane = 0;
+  PixelRange range = PixelRange::usual;
+};
+
+struct PixelPlane {
+  std::uint8_t bytes = 0;  // of a block; 0: there is no such plane
+  std::uint8_t rows = 1;   // of the image that share one of the plane
+};
+
+struct PixelFormat {
+  OSType code;
+  PixelKind kind;
+  PixelWords words;
+  std::uint8_t pixels;  // of a block
+  std::array<PixelPlane, 3> planes;
+  // Alpha, and red, green and blue; or grey; or brightness, blue and red.
+  std::array<PixelPart, 4> parts;
+
+  // Several planes lie behind a record each.
+  int planeCount() const { return planes[1].bytes == 0 ? 1 : planes[2].bytes == 0 ? 2 : 3; }
+  bool hasAlpha() const { return parts[0].bits != 0; }
+  int mostBits() const;
+  // Whether pixels next to each other share their colours.
+  bool sharesColors() const { return parts[2].sharedBy > 1; }
+  std::size_t bytesOf(std::size_t count, std::size_t plane = 0) const {
+    return (count + pixels - 1) / pixels * planes[plane].bytes;
+  }
+};
+
+std::span<const PixelFormat> pixelFormats();
+// NULL for others: those with 8 bits or less for a pixel, and formats of other codecs.
+const PixelFormat* findPixelFormat(OSType code);
+bool isVideoFormat(OSType code);

@@ -1,0 +1,350 @@
+#include "imagesession/pixels/rows.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "imagesession/pixels/loops.h"
+#include "imagesession/pixels/samples.h"
+
+namespace {
+
+constexpr int chunk = 192;  // pixels, in whole blocks of every format
+constexpr std::uint32_t highest = 0xFFFF;
+
+std::uint8_t byteOf(std::uint32_t color) { return static_cast<std::uint8_t>((color * 255 + 32895) >> 16); }
+std::uint8_t videoByteOf(std::uint32_t value) {
+  return static_cast<std::uint8_t>(std::min<std::uint32_t>((value + 128) >> 8, 255));
+}
+
+// As Grevel turns colours into greys.
+std::uint32_t greyOf(std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
+  return (19595 * red + 38470 * green + 7471 * blue + 0x8000) >> 16;
+}
+
+// Some pixels in 16 bits for each number.
+struct Deep {
+  std::array<std::array<std::uint16_t, chunk>, 4> parts;
+
+  void copyPixels(const Deep& from, int first, int to, int count) {
+    for (std::size_t part = 0; part < 4; ++part) {
+      std::copy_n(&from.parts[part][static_cast<std::size_t>(first)], count,
+                  &parts[part][static_cast<std::size_t>(to)]);
+    }
+  }
+
+  // Colours as greys, and greys as colours.
+  void changeKind(PixelKind from, PixelKind to, int count) {
+    auto& [alpha, red, green, blue] = parts;
+    if (from == PixelKind::greys) green = blue = red;
+    if (from != PixelKind::colors || to != PixelKind::greys) return;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
+      red[i] = static_cast<std::uint16_t>(greyOf(red[i], green[i], blue[i]));
+    }
+  }
+};
+
+// --- Whole blocks
+
+bool isWhole(const PixelArea& area, int x, int count) {
+  const int block = area.format->pixels;
+  return x % block == 0 && (count % block == 0 || x + count >= area.width);
+}
+
+void readBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
+  const PixelFormat& format = *area.format;
+  const int blocks = (count + format.pixels - 1) / format.pixels;
+  for (std::size_t i = 0; i < 4; ++i) {
+    const PixelPart& part = format.parts[i];
+    if (part.bits == 0) {
+      deep->parts[i].fill(i == 0 ? highest : 0);
+    } else {
+      const std::uint8_t* const first = area.row(y, part.plane) + format.bytesOf(x, part.plane);
+      readSamples(format, i, first, blocks, deep->parts[i].data());
+    }
+  }
+}
+
+// The number that so many pixels share.
+void share(const PixelPart& part, int count, std::array<std::uint16_t, chunk>* values) {
+  if (part.sharedBy == 1) return;
+  for (int i = 0; i < count; i += 2) {
+    auto* const both = &(*values)[static_cast<std::size_t>(i)];
+    both[0] = static_cast<std::uint16_t>((both[0] + both[1] + 1) / 2);
+  }
+}
+
+// Changes the pixels, of which there are whole blocks.
+void writeBlocks(const PixelArea& area, int x, int y, int count, Deep* deep) {
+  const PixelFormat& format = *area.format;
+  const int blocks = (count + format.pixels - 1) / format.pixels;
+  if (format.words != PixelWords::bytes) {
+    std::memset(area.row(y) + format.bytesOf(x), 0,
+                static_cast<std::size_t>(blocks) * format.planes[0].bytes);
+  }
+  for (std::size_t i = 0; i < 4; ++i) {
+    const PixelPart& part = format.parts[i];
+    if (part.bits == 0) continue;
+    std::uint8_t* const first = area.row(y, part.plane) + format.bytesOf(x, part.plane);
+    auto& values = deep->parts[i];
+    share(part, count, &values);
+    if (y % format.planes[part.plane].rows != 0) {
+      std::array<std::uint16_t, chunk> above;
+      readSamples(format, i, first, blocks, above.data());
+      for (std::size_t k = 0; k < static_cast<std::size_t>(count); ++k) {
+        values[k] = static_cast<std::uint16_t>((values[k] + above[k] + 1) / 2);
+      }
+    }
+    writeSamples(format, i, values.data(), blocks, first);
+  }
+}
+
+// --- Any pixels. `read` and `write` get the number of pixels that were done before.
+
+template <typename Read>
+void writeDeep(const PixelArea& area, int x, int y, int count, Read read) {
+  const int block = area.format->pixels, begin = x - x % block, end = x + count;
+  for (int start = begin; start < end; start += chunk) {
+    const int stop = std::min(start + chunk, (end + block - 1) / block * block);
+    const int from = std::max(start, x), to = std::min(stop, end);
+    Deep own, given;
+    if (from > start || (to < stop && to < area.width)) readBlocks(area, start, y, stop - start, &own);
+    read(from - x, to - from, &given);
+    own.copyPixels(given, 0, from - start, to - from);
+    // Behind the end of the row the last pixel counts once more.
+    for (int i = std::max(to, area.width); i < stop; ++i) own.copyPixels(own, i - start - 1, i - start, 1);
+    writeBlocks(area, start, y, stop - start, &own);
+  }
+}
+
+void readDeep(const PixelArea& area, int x, int y, int count, Deep* deep) {
+  const int skipped = x % area.format->pixels;
+  if (skipped == 0) return readBlocks(area, x, y, count, deep);
+  // A few pixels more than have room at once.
+  Deep blocks;
+  for (int done = 0; done < count;) {
+    const int start = x + done - (x + done) % area.format->pixels, first = x + done - start;
+    const int part = std::min(count - done, chunk - first);
+    readBlocks(area, start, y, first + part, &blocks);
+    deep->copyPixels(blocks, first, done, part);
+    done += part;
+  }
+}
+
+void deepToARGB(const PixelArea& area, int count, Deep* deep, std::uint8_t* argb) {
+  const auto pixels = static_cast<std::size_t>(count);
+  if (area.format->kind == PixelKind::video) {
+    std::uint8_t video[3][chunk];
+    for (std::size_t part = 0; part < 3; ++part) {
+      std::transform(deep->parts[part + 1].begin(), deep->parts[part + 1].begin() + count, video[part],
+                     videoByteOf);
+    }
+    joinPlanes(video[0], video[1], video[2], pixels, area.is709, argb);
+  } else {
+    deep->changeKind(area.format->kind, PixelKind::colors, count);
+    for (std::size_t part = 1; part < 4; ++part) {
+      for (std::size_t i = 0; i < pixels; ++i) argb[4 * i + part] = byteOf(deep->parts[part][i]);
+    }
+  }
+  for (std::size_t i = 0; i < pixels; ++i) argb[4 * i] = byteOf(deep->parts[0][i]);
+}
+
+void argbToDeep(const PixelArea& area, int count, const std::uint8_t* argb, Deep* deep) {
+  const auto pixels = static_cast<std::size_t>(count);
+  const auto wide = [](std::uint32_t byte) { return static_cast<std::uint16_t>(byte * 257); };
+  for (std::size_t i = 0; i < pixels; ++i) deep->parts[0][i] = wide(argb[4 * i]);
+  if (area.format->kind == PixelKind::video) {
+    std::uint8_t video[3][chunk];
+    splitIntoPlanes(argb, pixels, area.is709, video[0], video[1], video[2]);
+    for (std::size_t part = 0; part < 3; ++part) {
+      std::transform(video[part], video[part] + count, deep->parts[part + 1].begin(),
+                     [](std::uint8_t byte) { return static_cast<std::uint16_t>(byte << 8); });
+    }
+    return;
+  }
+  const bool isGrey = area.format->kind == PixelKind::greys;
+  for (std::size_t i = 0; i < pixels; ++i) {
+    const std::uint8_t* const pixel = argb + 4 * i;
+    const std::uint32_t grey = isGrey ? greyOf(pixel[1], pixel[2], pixel[3]) : 0;
+    for (std::size_t part = 1; part < 4; ++part) deep->parts[part][i] = wide(isGrey ? grey : pixel[part]);
+  }
+}
+
+// --- Formats that have loops of their own
+
+// Colours of four bytes: where the bytes of 32 lie.
+bool hasFourBytes(const PixelFormat& format) {
+  return format.kind == PixelKind::colors && format.words == PixelWords::bytes && format.planes[0].bytes == 4;
+}
+ByteOrder orderOf(const PixelFormat& format) {
+  ByteOrder order;
+  for (std::size_t i = 0; i < 4; ++i) order[i] = static_cast<std::uint8_t>(format.parts[i].places[0] / 8);
+  return order;
+}
+ByteOrder inverse(const ByteOrder& order) {
+  ByteOrder result;
+  for (std::uint8_t i = 0; i < 4; ++i) result[order[i]] = i;
+  return result;
+}
+
+bool isPlanarVideo(const PixelFormat& format) { return format.code == 'y420'; }
+bool hasPairs(const PixelFormat& format) { return isPairFormat(format.code) || format.code == 'a2vy'; }
+bool hasOwnLoops(const PixelFormat& format) {
+  return isTransferFormat(format.code) || isPlanarVideo(format) || hasFourBytes(format);
+}
+OSType pairsOf(const PixelFormat& format) { return format.code == 'yuvs' ? 'yuvs' : '2vuy'; }
+
+std::uint8_t* pixelsAt(const PixelArea& area, int x, int y, std::size_t plane = 0) {
+  return area.row(y, plane) + area.format->bytesOf(x, plane);
+}
+std::uint8_t* alphaAt(const PixelArea& area, int x, int y) {
+  return area.format->code == 'a2vy' ? pixelsAt(area, x, y, 1) : nullptr;
+}
+
+void pairsFromPlanes(const PixelArea& area, int x, int y, int count, OSType format, std::uint8_t* pairs) {
+  joinPairs(format, pixelsAt(area, x, y), pixelsAt(area, x, y, 1), pixelsAt(area, x, y, 2),
+            static_cast<std::size_t>(count), pairs);
+}
+
+void pairsToPlanes(OSType format, const std::uint8_t* pairs, const PixelArea& area, int x, int y, int count) {
+  const auto pixels = static_cast<std::size_t>(count), samples = (pixels + 1) / 2;
+  std::uint8_t *const blue = pixelsAt(area, x, y, 1), *const red = pixelsAt(area, x, y, 2);
+  if (y % 2 == 0) return splitPairs(format, pairs, pixels, pixelsAt(area, x, y), blue, red);
+  std::uint8_t colors[2][chunk / 2];
+  splitPairs(format, pairs, pixels, pixelsAt(area, x, y), colors[0], colors[1]);
+  for (std::size_t i = 0; i < samples; ++i) {
+    blue[i] = static_cast<std::uint8_t>((blue[i] + colors[0][i] + 1) / 2);
+    red[i] = static_cast<std::uint8_t>((red[i] + colors[1][i] + 1) / 2);
+  }
+}
+
+// Calls `step` for parts of a row that are short enough for buffers. They end between two blocks.
+template <typename Step>
+void inChunks(int x, int count, Step step) {
+  for (int done = 0, part; done < count; done += part) {
+    part = std::min(count - done, chunk - (x + done) % chunk);
+    step(done, part);
+  }
+}
+
+void readWhole(const PixelArea& area, int x, int y, int count, std::uint8_t* argb) {
+  const PixelFormat& format = *area.format;
+  if (isTransferFormat(format.code)) {
+    return readPixels(format.code, pixelsAt(area, x, y), alphaAt(area, x, y), static_cast<std::size_t>(count),
+                      area.is709, argb);
+  }
+  if (hasFourBytes(format)) {
+    return reorderBytes(pixelsAt(area, x, y), static_cast<std::size_t>(count), orderOf(format), argb);
+  }
+  inChunks(x, count, [&](int done, int part) {
+    std::uint8_t pairs[2 * chunk];
+    pairsFromPlanes(area, x + done, y, part, '2vuy', pairs);
+    readPixels('2vuy', pairs, nullptr, static_cast<std::size_t>(part), area.is709, argb + 4 * done);
+  });
+}
+
+void writeWhole(const PixelArea& area, int x, int y, int count, const std::uint8_t* argb) {
+  const PixelFormat& format = *area.format;
+  if (isTransferFormat(format.code)) {
+    return writePixels(format.code, argb, static_cast<std::size_t>(count), area.is709, pixelsAt(area, x, y),
+                       alphaAt(area, x, y));
+  }
+  if (hasFourBytes(format)) {
+    return reorderBytes(argb, static_cast<std::size_t>(count), inverse(orderOf(format)),
+                        pixelsAt(area, x, y));
+  }
+  inChunks(x, count, [&](int done, int part) {
+    std::uint8_t pairs[2 * chunk];
+    writePixels('2vuy', argb + 4 * done, static_cast<std::size_t>(part), area.is709, pairs, nullptr);
+    pairsToPlanes('2vuy', pairs, area, x + done, y, part);
+  });
+}
+
+// Answers false when there is no loop between the two.
+bool copyBytes(const PixelArea& from, int fromX, int fromY, const PixelArea& to, int toX, int toY,
+               int count) {
+  const PixelFormat &source = *from.format, &destination = *to.format;
+  const auto pixels = static_cast<std::size_t>(count);
+  if (source.code == destination.code) {
+    if (isPlanarVideo(source) && (fromY - toY) % 2 != 0) return false;
+    for (std::size_t plane = 0; plane < static_cast<std::size_t>(source.planeCount()); ++plane) {
+      std::memmove(pixelsAt(to, toX, toY, plane), pixelsAt(from, fromX, fromY, plane),
+                   source.bytesOf(pixels, plane));
+    }
+    return true;
+  }
+  if (isPlanarVideo(source) && isPairFormat(destination.code)) {
+    pairsFromPlanes(from, fromX, fromY, count, destination.code, pixelsAt(to, toX, toY));
+    return true;
+  }
+  if (hasPairs(source) && isPlanarVideo(destination)) {
+    inChunks(toX, count, [&](int done, int part) {
+      pairsToPlanes(pairsOf(source), pixelsAt(from, fromX + done, fromY), to, toX + done, toY, part);
+    });
+    return true;
+  }
+  if (!hasPairs(source) || !isPairFormat(destination.code)) return false;
+  if (pairsOf(source) == destination.code) {
+    std::memcpy(pixelsAt(to, toX, toY), pixelsAt(from, fromX, fromY), destination.bytesOf(pixels));
+  } else {
+    swapPairs(pixelsAt(from, fromX, fromY), pixels, pixelsAt(to, toX, toY));
+  }
+  return true;
+}
+
+bool areOfOneKind(const PixelArea& from, const PixelArea& to) {
+  const bool isVideo = from.format->kind == PixelKind::video;
+  return isVideo == (to.format->kind == PixelKind::video) && (!isVideo || from.is709 == to.is709);
+}
+
+}  // namespace
+
+void readRow(const PixelArea& area, int x, int y, int count, std::uint8_t* argb) {
+  if (hasOwnLoops(*area.format) && x % area.format->pixels == 0) return readWhole(area, x, y, count, argb);
+  inChunks(x, count, [&](int done, int part) {
+    Deep deep;
+    readDeep(area, x + done, y, part, &deep);
+    deepToARGB(area, part, &deep, argb + 4 * done);
+  });
+}
+
+void writeRow(const PixelArea& area, int x, int y, int count, const std::uint8_t* argb) {
+  if (hasOwnLoops(*area.format) && isWhole(area, x, count)) return writeWhole(area, x, y, count, argb);
+  writeDeep(area, x, y, count,
+            [&](int done, int part, Deep* deep) { argbToDeep(area, part, argb + 4 * done, deep); });
+}
+
+void copyRow(const PixelArea& from, int fromX, int fromY, const PixelArea& to, int toX, int toY, int count) {
+  const bool isOneKind = areOfOneKind(from, to);
+  const bool areWhole = fromX % from.format->pixels == 0 && isWhole(to, toX, count);
+  if (isOneKind && areWhole && copyBytes(from, fromX, fromY, to, toX, toY, count)) return;
+  if (to.format->code == OSType{32}) return readRow(from, fromX, fromY, count, pixelsAt(to, toX, toY));
+  if (from.format->code == OSType{32}) return writeRow(to, toX, toY, count, pixelsAt(from, fromX, fromY));
+  constexpr int bitsOf32 = 8;
+  const bool needsBits = isOneKind && (from.format->kind == PixelKind::video ||
+                                       std::min(from.format->mostBits(), to.format->mostBits()) > bitsOf32);
+  if (needsBits) {
+    return writeDeep(to, toX, toY, count, [&](int done, int part, Deep* deep) {
+      readDeep(from, fromX + done, fromY, part, deep);
+      deep->changeKind(from.format->kind, to.format->kind, part);
+    });
+  }
+  inChunks(toX, count, [&](int done, int part) {
+    std::uint8_t argb[4 * chunk];
+    readRow(from, fromX + done, fromY, part, argb);
+    writeRow(to, toX + done, toY, part, argb);
+  });
+}
+
+void mapRow(const PixelArea& area, int x, int y, int count, const std::uint16_t* table) {
+  writeDeep(area, x, y, count, [&](int done, int part, Deep* deep) {
+    readDeep(area, x + done, y, part, deep);
+    const std::size_t last = area.format->kind == PixelKind::colors ? 3 : 1;
+    for (std::size_t each = 1; each <= last; ++each) {
+      for (int i = 0; i < part; ++i) {
+        std::uint16_t& value = deep->parts[each][static_cast<std::size_t>(i)];
+        value = table[value];
+      }
+    }
+  });
+}

@@ -1,0 +1,15 @@
+// The numbers of pixels, wherever their bits lie in a block, as 16 bits: colours, greys and alpha from 0 to
+// 65535, brightness and colours of video as they are in formats with so many bits.
+#pragma once
+
+#include <cstdint>
+
+#include "imagesession/pixels/formats.h"
+
+// One number for each pixel, also where several share one.
+void readSamples(const PixelFormat& format, std::size_t part, const std::uint8_t* block, int blocks,
+                 std::uint16_t* values);
+// Of pixels that share a number the first one counts. Bits that are set already stay so where numbers have no
+// bytes of their own.
+void writeSamples(const PixelFormat& format, std::size_t part, const std::uint16_t* values, int blocks,
+                  std::uint8_t* block);
