@@ -5,11 +5,13 @@
 // all when the environment variable HALDEN_DESK is "off".
 #pragma once
 
+#include "host/types.h"
+
 struct Desk {
-  // Whether there is a display. The first call finds out.
+  // Whether there is a display. The first call finds out, and connects it. It can go at any time.
   bool (*connectDisplay)();
-  // A window of the program is seen for the first time.
-  void (*openDisplay)();
+  // Where it lies. From now on the program's windows are shown there, see host/ferrow/windows/desktop.h.
+  Rect (*showWindows)();
   // Adds the machine's sound devices, if there are any.
   void (*addSoundDevices)();
 };

@@ -1,218 +1,320 @@
 #include "host/desk/display.h"
 
-#include <array>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstdlib>
-#include <cstring>
-#include <future>
+#include <memory>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
 
-#include "host/cursors.h"
+#include "host/desk/desktop_window.h"
+#include "host/desk/display_connection.h"
+#include "host/desk/display_cursor.h"
 #include "host/desk/input.h"
 #include "host/desk/library.h"
-#include "host/displays.h"
 #include "host/ferrow/input.h"
-#include "host/grevel/cursor.h"
+#include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/lasting.h"
 
 namespace {
 
-constexpr int refreshMilliseconds = 16;
+// Whoever begins to draw gets a moment to draw the rest, or half a picture would be seen.
+constexpr Uint64 refreshMilliseconds = 16, drawingMilliseconds = 5;
+constexpr std::chrono::seconds patience{2};
 
-std::atomic<bool> isWanted = false, isEnding = false;
+// What the display's thread has in common with others, which never wait for it long: its window system may
+// have stopped, or gone.
+struct Shared {
+  enum State { starting, running, refused, ended, gone };
 
-// Everything here, and all else that SDL does with the display, belongs to one thread.
+  std::mutex mutex;
+  std::condition_variable changed;
+  State state = starting;
+  std::vector<std::function<void()>> jobs;
+  Rect rect{};  // of the display
+  std::atomic<bool> isEnding = false;
+  const int wakeUp = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+
+  void become(State next) {
+    const std::lock_guard lock(mutex);
+    state = next;
+    changed.notify_all();
+  }
+  bool isRunning() {
+    const std::lock_guard lock(mutex);
+    return state == running;
+  }
+};
+Shared& shared() {
+  static Lasting<Shared> only;
+  return *only;
+}
+
+void wake() {
+  constexpr std::uint64_t once = 1;
+  static_cast<void>(!write(shared().wakeUp, &once, sizeof once));
+}
+
+void tellThatItHasGone() {
+  shared().become(Shared::gone);
+  desktopHasGone();
+}
+
 class Display {
  public:
   void run() {
-    while (!isEnding) {
-      SDL_Event event;
-      if (SDL_WaitEventTimeout(&event, refreshMilliseconds)) {
-        do handle(event);
-        while (SDL_PollEvent(&event));
+    Uint64 next = 0;
+    while (!shared().isEnding && !hasGone_) {
+      handleEvents();
+      doJobs();
+      if (SDL_GetTicks64() >= next) {
+        forgetChanges();
+        showChanges();
+        next = SDL_GetTicks64() + refreshMilliseconds;
       }
-      if (isWanted) refresh();
+      const bool isAsleep = sleepsUntilChange(wake);
+      const bool isWoken = wait(hasEvents() ? 0 : isAsleep ? idleMilliseconds() : untilShown(next));
+      if (isAsleep && isWoken) next = std::max(next, SDL_GetTicks64() + drawingMilliseconds);
     }
+    if (hasGone_) return tellThatItHasGone();
+    windows_.clear();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    shared().become(Shared::ended);
   }
 
  private:
-  void handle(const SDL_Event& event) {
-    if (event.type == SDL_WINDOWEVENT) isStale_ = true;  // a new size loses the picture too
-    if (event.type == SDL_RENDER_TARGETS_RESET || event.type == SDL_RENDER_DEVICE_RESET) width_ = 0;
+  // The connection doesn't tell of events that came while something was shown.
+  static bool hasEvents() {
+    SDL_PumpEvents();
+    return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT);
+  }
+  static Uint64 untilShown(Uint64 next) {
+    const Uint64 now = SDL_GetTicks64();
+    return next > now ? next - now : 0;
+  }
+  // SDL does some things a moment after the event that they belong to.
+  Uint64 idleMilliseconds() const {
+    if (connection_ < 0) return windows_.empty() ? 50 : 10;
+    return SDL_GetTicks64() < lastEvent_ + 1000 ? 100 : 5000;
+  }
+
+  // Whether another thread has ended the wait.
+  bool wait(Uint64 milliseconds) const {
+    pollfd files[] = {{shared().wakeUp, POLLIN, 0}, {connection_, POLLIN, 0}};
+    poll(files, 2, static_cast<int>(milliseconds));
+    std::uint64_t count;
+    return read(shared().wakeUp, &count, sizeof count) > 0;
+  }
+
+  void doJobs() {
+    std::vector<std::function<void()>> jobs;
+    {
+      const std::lock_guard lock(shared().mutex);
+      jobs.swap(shared().jobs);
+    }
+    for (const auto& job : jobs) job();
+  }
+
+  // --- What the user does
+
+  void handleEvents() {
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) {
+      lastEvent_ = SDL_GetTicks64();
+      handle(event);
+    }
+    for (const auto& window : windows_) window->notePlace();
+    const bool isActive = SDL_GetKeyboardFocus();
+    if (std::exchange(isActive_, isActive) != isActive) userSwitched(isActive);
+  }
+
+  void handle(SDL_Event& event) {
+    switch (event.type) {
+      case SDL_QUIT:  // without a window's being closed: the window system ends
+        hasGone_ = true;
+        return;
+      case SDL_WINDOWEVENT:
+        if (DesktopWindow* const window = find(event.window.windowID)) handle(event.window, *window);
+        return;
+      case SDL_MOUSEMOTION:
+        if (const DesktopWindow* const window = find(event.motion.windowID)) {
+          const SDL_Point place = window->global(event.motion.x, event.motion.y);
+          event.motion.x = place.x;
+          event.motion.y = place.y;
+          input_.handle(event);
+        }
+        return;
+      case SDL_MOUSEBUTTONDOWN:
+      case SDL_MOUSEBUTTONUP:
+        if (DesktopWindow* const window = find(event.button.windowID)) press(event, *window);
+        return;
+      default:
+        input_.handle(event);
+    }
+  }
+
+  static void handle(const SDL_WindowEvent& event, DesktopWindow& window) {
+    if (event.event == SDL_WINDOWEVENT_EXPOSED || event.event == SDL_WINDOWEVENT_SIZE_CHANGED) {
+      window.losePicture();
+      noteChange();
+    } else if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
+      window.activate();
+    } else if (event.event == SDL_WINDOWEVENT_CLOSE) {
+      userClosed(window.number());
+    }
+  }
+
+  void press(SDL_Event& event, DesktopWindow& window) {
+    if (event.type == SDL_MOUSEBUTTONDOWN) {
+      window.checkPlace(event.button.x, event.button.y);
+      userPressed(window.number());
+    }
+    const SDL_Point place = window.global(event.button.x, event.button.y);
+    event.button.x = place.x;
+    event.button.y = place.y;
     input_.handle(event);
   }
 
-  void refresh() {
-    const Rect screen = (**GetMainDevice()).rect;
-    const int width = screen.right - screen.left, height = screen.bottom - screen.top;
-    if (!window_) openWindow(width, height);
-    if (!renderer_) return;
-    fill();
-    fit(width, height);
-    if ((width != width_ || height != height_) && !makePicture(width, height)) return;
-    showCursor();
-    takeDrawnRects(drawn_);
-    for (const Rect& rect : drawn_) copy(rect);
-    if (drawn_.empty() && !isStale_) return;
-    isStale_ = false;
-    SDL_RenderClear(renderer_);
-    SDL_RenderCopy(renderer_, picture_, nullptr, nullptr);
-    SDL_RenderPresent(renderer_);
+  DesktopWindow* find(Uint32 id) const {
+    SDL_Window* const window = SDL_GetWindowFromID(id);
+    const auto found = std::ranges::find(windows_, window, [](const auto& each) { return each->window(); });
+    return window && found != windows_.end() ? found->get() : nullptr;
   }
 
-  void openWindow(int width, int height) {
-    window_ = SDL_CreateWindow("Halden", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                               SDL_WINDOW_RESIZABLE);
-    renderer_ = window_ ? SDL_CreateRenderer(window_, -1, 0) : nullptr;
-    fitWidth_ = width;
-    fitHeight_ = height;
-    if (renderer_) SDL_StartTextInput();
-  }
+  // --- What the program shows
 
-  // The window follows the screen's mode, except while it fills the display: then when it is a window again.
-  void fit(int width, int height) {
-    if (isFilling_ || (width == fitWidth_ && height == fitHeight_)) return;
-    SDL_SetWindowSize(window_, width, height);
-    fitWidth_ = width;
-    fitHeight_ = height;
-  }
-
-  bool makePicture(int width, int height) {
-    if (picture_) SDL_DestroyTexture(picture_);
-    picture_ =
-        SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
-    if (!picture_) return false;
-    SDL_SetTextureBlendMode(picture_, SDL_BLENDMODE_NONE);
-    SDL_RenderSetLogicalSize(renderer_, width, height);
-    width_ = width;
-    height_ = height;
-    copy({0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)});
-    isStale_ = true;
-    return true;
-  }
-
-  void copy(const Rect& rect) {
-    const SDL_Rect place{rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top};
-    void* pixels = nullptr;
-    int rowBytes = 0;
-    if (SDL_LockTexture(picture_, &place, &pixels, &rowBytes) != 0) return;
-    // A screen that has just changed its mode is copied whole at the next refresh.
-    copyShownPixels(rect, static_cast<std::uint32_t*>(pixels), static_cast<std::size_t>(rowBytes) / 4);
-    SDL_UnlockTexture(picture_);
-  }
-
-  // A display that a program has captured is the whole one.
-  void fill() {
-    const bool fills = PVDisplayIsCaptured(PVMainDisplayID());
-    if (fills == isFilling_) return;
-    isFilling_ = fills;
-    isStale_ = true;
-    if (fills) {
-      fillByPlace();
-      SDL_SetWindowFullscreen(window_, SDL_WINDOW_FULLSCREEN_DESKTOP);
-    } else {
-      SDL_SetWindowFullscreen(window_, 0);
-      if (!SDL_RectEmpty(&place_)) put(place_);
+  void showChanges() {
+    cursor_.show();
+    const ShownWindows shown = shownWindows();
+    if (shown != shown_) arrange(*shown);
+    shown_ = shown;
+    for (const auto& window : windows_) window->prepare();
+    {
+      const ScreenUse use;
+      if (shownWindows() != shown) return noteChange();  // these pixels are for other places already
+      takeDrawnRects(drawn_);
+      for (const auto& window : windows_) window->copy(drawn_);
     }
-  }
-  // SDL leaves it to the window manager to fill the display. A window without a frame may have none.
-  void fillByPlace() {
-    int frame = 0;
-    SDL_Rect display;
-    place_ = {};
-    SDL_GetWindowBordersSize(window_, &frame, nullptr, nullptr, nullptr);
-    if (frame > 0 || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window_), &display) != 0) return;
-    SDL_GetWindowPosition(window_, &place_.x, &place_.y);
-    SDL_GetWindowSize(window_, &place_.w, &place_.h);
-    put(display);
-  }
-  void put(const SDL_Rect& place) {
-    SDL_SetWindowSize(window_, place.w, place.h);
-    SDL_SetWindowPosition(window_, place.x, place.y);
+    for (const auto& window : windows_) window->show();
   }
 
-  // The arrow is the machine's own.
-  void shapeCursor() {
-    Cursor wanted{};
-    const bool isOwn = GetShownCursor(&wanted);
-    if (!std::memcmp(&wanted, &cursor_, sizeof wanted)) return;
-    cursor_ = wanted;
-    std::uint8_t bits[2][32];
-    for (std::size_t v = 0; v < 16; ++v) {
-      const std::uint16_t rows[] = {wanted.data[v], wanted.mask[v]};
-      for (std::size_t i = 0; i < 2; ++i) {
-        bits[i][2 * v] = static_cast<std::uint8_t>(rows[i] >> 8);
-        bits[i][2 * v + 1] = static_cast<std::uint8_t>(rows[i]);
+  // From back to front: each may need one that is behind it.
+  void arrange(const std::vector<ShownWindow>& shown) {
+    std::erase_if(windows_, [&](const auto& window) {
+      return std::ranges::find(shown, window->number(), &ShownWindow::number) == shown.end();
+    });
+    std::vector<std::unique_ptr<DesktopWindow>> arranged;
+    for (auto each = shown.rbegin(); each != shown.rend(); ++each) {
+      const auto found = std::ranges::find(windows_, each->number, numberOf);
+      const auto below = std::ranges::find(arranged, each->behind, numberOf);
+      SDL_Window* const behind = below == arranged.end() ? nullptr : (**below).window();
+      if (found == windows_.end()) {
+        arranged.push_back(std::make_unique<DesktopWindow>(*each, behind));
+      } else {
+        arranged.push_back(std::move(*found));
+        windows_.erase(found);
+        arranged.back()->follow(*each, behind);
       }
     }
-    SDL_Cursor* const made =
-        isOwn ? SDL_CreateCursor(bits[0], bits[1], 16, 16, wanted.hotH, wanted.hotV) : SDL_GetDefaultCursor();
-    SDL_SetCursor(made);
-    if (shape_) SDL_FreeCursor(shape_);
-    shape_ = isOwn ? made : nullptr;
+    windows_ = std::move(arranged);
+    if (connection_ < 0 && !windows_.empty()) connection_ = connectionOf(windows_.back()->window());
+    raise(shown);
+  }
+  static std::uint32_t numberOf(const std::unique_ptr<DesktopWindow>& window) {
+    return window ? window->number() : 0;
   }
 
-  void showCursor() {
-    shapeCursor();
-    const bool isVisible = GetCursorState().hidden == 0;
-    if (isVisible == hasCursor_) return;
-    hasCursor_ = isVisible;
-    SDL_ShowCursor(isVisible ? 1 : 0);
+  // The program's active window gets the keys, also after the user has gone to one that must wait for it. An
+  // open menu stays in front, and may have taken them.
+  void raise(const std::vector<ShownWindow>& shown) {
+    if (std::ranges::count(shown, ShownAs::menu, &ShownWindow::kind)) {
+      active_ = 0;
+      return;
+    }
+    const auto isOld = [](const auto& window) { return !window->isUpToDate(); };
+    if (std::ranges::any_of(windows_, isOld)) return;
+    const auto active = std::ranges::find_if(shown, &ShownWindow::takesKeys);
+    if (active == shown.end()) return;
+    const DesktopWindow& window = **std::ranges::find(windows_, active->number, numberOf);
+    SDL_Window* const focused = SDL_GetKeyboardFocus();
+    const bool isNew = std::exchange(active_, active->number) != active->number;
+    if (window.window() != focused && (isNew || focused)) window.raise();
   }
 
-  SDL_Window* window_ = nullptr;
-  SDL_Renderer* renderer_ = nullptr;
-  SDL_Texture* picture_ = nullptr;
-  int width_ = 0, height_ = 0;        // of the picture
-  int fitWidth_ = 0, fitHeight_ = 0;  // the mode that the window was last sized for
-  SDL_Rect place_{};                  // where the window goes back to; empty: the window manager knows
-  bool isStale_ = true, isFilling_ = false, hasCursor_ = true;
+  std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front
+  ShownWindows shown_;
+  std::uint32_t active_ = 0;
   std::vector<Rect> drawn_;
+  DisplayCursor cursor_;
   DisplayInput input_;
-  Cursor cursor_{};  // all 0: the arrow
-  SDL_Cursor* shape_ = nullptr;
+  int connection_ = -1;
+  Uint64 lastEvent_ = 0;
+  bool isActive_ = false, hasGone_ = false;
 };
 
-std::thread& displayThread() {
-  static Lasting<std::thread> thread;
-  return *thread;
-}
-
 bool hasDisplay() {
-  // Without a window system SDL would take over the machine's console.
-  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"}) {
+  // Without a window system SDL would take over the machine's console, unless somebody names a driver.
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
     if (const char* value = std::getenv(name); value && *value) return true;
   }
   return false;
 }
 
+// The pixels of a screen have a largest size.
+Rect displayRect() {
+  SDL_Rect bounds{0, 0, 1024, 768};
+  SDL_GetDisplayBounds(0, &bounds);
+  return {0, 0, cut(std::min(bounds.h, 4096)), cut(std::min(bounds.w, 4092))};
+}
+
+void runDisplay() {
+  SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that activates a window counts too
+  SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");  // it costs more where OpenGL is software
+  SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+  SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
+  if (!startPart(SDL_INIT_VIDEO)) return shared().become(Shared::refused);
+  keepProgramAlive([] {
+    tellThatItHasGone();
+    for (;;) pause();
+  });
+  shared().rect = displayRect();
+  shared().become(Shared::running);
+  static Lasting<Display> display;  // its end would call a window system that may have gone
+  display->run();
+}
+
+// The window system's library ends with the program, and nobody should be in it then.
+void endDisplay() {
+  shared().isEnding = true;
+  wake();
+  std::unique_lock lock(shared().mutex);
+  shared().changed.wait_for(lock, patience, [] { return shared().state != Shared::running; });
+}
+
 bool start() {
   if (!hasDisplay()) return false;
-  std::promise<bool> started;
   try {
     const SignalsBlocked blocked;
-    displayThread() = std::thread([&started] {
-      const bool isReady = startPart(SDL_INIT_VIDEO);
-      started.set_value(isReady);
-      if (isReady) Display().run();
-    });
+    std::thread(runDisplay).detach();
   } catch (const std::system_error&) {
     return false;  // the system makes no more threads
   }
-  if (!started.get_future().get()) {
-    displayThread().join();
-    return false;
+  {
+    std::unique_lock lock(shared().mutex);
+    shared().changed.wait(lock, [] { return shared().state != Shared::starting; });
+    if (shared().state == Shared::refused) return false;
   }
   addInputSource();
-  // The window system's library ends with the program, and nobody may be in it then.
-  std::atexit([] {
-    isEnding = true;
-    if (displayThread().joinable()) displayThread().join();
-  });
+  std::atexit(endDisplay);
   return true;
 }
 
@@ -220,7 +322,22 @@ bool start() {
 
 bool connectDisplay() {
   static const bool isConnected = start();
-  return isConnected;
+  return isConnected && shared().isRunning();
 }
 
-void openDisplay() { isWanted = connectDisplay(); }
+Rect showWindows() { return shared().rect; }
+
+bool doOnDisplay(std::function<void()> job) {
+  if (!connectDisplay()) return false;
+  const auto isDone = std::make_shared<bool>(false);
+  std::unique_lock lock(shared().mutex);
+  shared().jobs.push_back([job = std::move(job), isDone] {
+    job();
+    const std::lock_guard inner(shared().mutex);
+    *isDone = true;
+    shared().changed.notify_all();
+  });
+  wake();
+  shared().changed.wait_for(lock, patience, [&] { return *isDone || shared().state != Shared::running; });
+  return *isDone;
+}

@@ -1,5 +1,14 @@
-// The machine's display: one window, or all of it, with the host's main screen in it.
+// The machine's display. Everything that SDL does with it belongs to one thread.
 #pragma once
 
+#include <functional>
+
+#include "host/types.h"
+
+// See host/desk/desk.h.
 bool connectDisplay();
-void openDisplay();
+Rect showWindows();
+
+// Does something on the display's thread, for what SDL has there besides windows. False: there is no display,
+// or it doesn't answer; then the job may still be done, later, so it must own what it uses.
+bool doOnDisplay(std::function<void()> job);

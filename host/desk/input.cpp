@@ -2,7 +2,6 @@
 
 #include "host/clock.h"
 #include "host/events.h"
-#include "host/ferrow/dispatch.h"
 #include "host/ferrow/input.h"
 #include "host/mirel/string.h"
 #include "host/text.h"
@@ -106,12 +105,6 @@ void typeCharacter(char character) {
   add([=](InputState& input, std::uint64_t time) { input.type(character, time); });
 }
 
-void post(std::uint16_t what, std::uint32_t message) {
-  add([=](InputState& input, std::uint64_t time) {
-    input.queue.push_back(input.event(what, message, time));
-  });
-}
-
 Point place(Sint32 h, Sint32 v) { return {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)}; }
 
 void moveMouse(const SDL_MouseMotionEvent& event) {
@@ -178,15 +171,6 @@ void DisplayInput::handle(const SDL_Event& event) {
       break;
     case SDL_TEXTINPUT:
       type(event.text.text);
-      break;
-    case SDL_WINDOWEVENT: {
-      constexpr std::uint32_t resumes = 0x01000001, suspends = 0x01000000;
-      if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) post(eventSystem, resumes);
-      if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) post(eventSystem, suspends);
-      break;
-    }
-    case SDL_QUIT:  // the window's close box was hit
-      post(eventClose, 0);
       break;
     default:
       break;

@@ -15,6 +15,6 @@ bool startPart(Uint32 part) {
 }
 
 extern "C" __attribute__((visibility("default"))) const Desk* haldenDesk() {
-  static constexpr Desk desk{connectDisplay, openDisplay, addSoundDevices};
+  static constexpr Desk desk{connectDisplay, showWindows, addSoundDevices};
   return &desk;
 }

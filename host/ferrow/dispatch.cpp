@@ -10,6 +10,7 @@
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/lists/list.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/cursor_shapes.h"
@@ -50,7 +51,7 @@ void run(WindowRef window) {
   const bool hadWindows = !allWindows().empty();
   const auto isDone = [&] {
     const bool isClosed = loop.window ? !IsValidWindow(loop.window) : hadWindows && allWindows().empty();
-    return loop.isDone || isClosed;
+    return loop.isDone || isClosed || (isOnDesktop() && hasDesktopGone());
   };
   while (!isDone()) {
     // What memory is too short for is lost; the program goes on.
@@ -183,6 +184,8 @@ bool sendActivation(WindowRef window, bool becomesActive) {
 
 }  // namespace
 
+bool isInputBlocked(WindowRef window) { return isBlocked(window) || hasSheet(window); }
+
 InputLoop::InputLoop(WindowRef window) : window(window), around(innermost) { innermost = this; }
 InputLoop::~InputLoop() { innermost = around; }
 
@@ -244,7 +247,7 @@ bool sendToHandlers(const EventRecord& record) {
     case eventActivate:
       return window && sendActivation(window, record.modifiers & modifierActive);
     case eventClose: {
-      if (!window || isBlocked(window) || hasSheet(window)) return false;
+      if (!window || isInputBlocked(window)) return false;
       Event event{windowClose};
       put(event, directObject, windowType, window);
       return isTaken(sendTo(*window, event));
@@ -333,7 +336,7 @@ OSErr RunAppModalLoopForWindow(WindowRef window) {
     std::optional<CursorIsNeeded> cursor;
     if (GetDialogFromWindow(window)) cursor.emplace();
     run(window);
-    return noErr;
+    return hasDesktopGone() ? OSErr{userCanceledErr} : OSErr{noErr};
   });
 }
 OSErr QuitAppModalLoopForWindow(WindowRef window) {

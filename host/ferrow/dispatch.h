@@ -6,8 +6,7 @@
 #include "host/events.h"
 #include "host/windows.h"
 
-// The display's window was closed: the active window of the program shall be. Programs that know no such
-// thing get Command-W.
+// The active window shall be closed. Programs that know no such thing get Command-W.
 inline constexpr std::uint16_t eventClose = 13;
 
 // Waits for a wanted record, until that time or until `isDone`, which may be empty. Timers run meanwhile.
@@ -25,6 +24,9 @@ struct InputLoop {
   bool isDone = false;
   InputLoop* const around;  // NULL: none
 };
+
+// Whether another window waits for an answer first, or a sheet of its own does.
+bool isInputBlocked(WindowRef window);
 
 // Whether the program wants this record through the handlers of the window that it is for.
 bool isForHandlers(const EventRecord& record);

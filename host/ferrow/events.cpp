@@ -7,6 +7,7 @@
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/updates.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/ports.h"
@@ -37,7 +38,10 @@ bool fromWindows(std::uint16_t mask, std::uint16_t what, EventRecord* event, boo
 
 // The first wanted event, or a null event.
 bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
-  if (IsMainThread()) finishScreens();
+  if (IsMainThread()) {
+    followDesktop();
+    finishScreens();
+  }
   if (fromWindows(mask, eventActivate, event, take)) return true;
   bool found = false;
   withInput([&](InputState& input) {

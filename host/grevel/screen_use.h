@@ -29,6 +29,13 @@ class ScreenChange {
   ScreenChange& operator=(const ScreenChange&) = delete;
 };
 
+// What the screens show has changed: pixels, windows or the cursor.
+void noteChange();
+// For the one who shows it: forget the changes, look at everything, then sleep. The procedure is called once,
+// at the next change, on the thread that makes it. False: there has been one meanwhile, so look again.
+void forgetChanges();
+bool sleepsUntilChange(void (*wake)());
+
 // Somebody has drawn into a global rectangle.
 void noteDrawing(const Rect& global);
 void noteDrawing(CGrafPtr port, const Rect& local);  // nothing for a port that is not on the screen
@@ -37,6 +44,6 @@ void noteDrawing(CGrafPtr port, const Rect& local);  // nothing for a port that 
 // overlaps. They may be larger than what was drawn. For one reader, which waits for nobody.
 void takeDrawnRects(std::vector<Rect>& rects);
 
-// Copies a part of the main screen, as numbers 0xAARRGGBB. `rowLength` counts those of a row of `out`. False
-// when the screen has another size by now.
-bool copyShownPixels(const Rect& part, std::uint32_t* out, std::size_t rowLength);
+// Copies a part of the main screen, or of a window's own pixels, as numbers 0xAARRGGBB. `rowLength` counts
+// those of a row of `out`. False when the screen has another size by now.
+bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, std::size_t rowLength);

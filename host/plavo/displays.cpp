@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/errors.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
 #include "host/mirel/array.h"
@@ -27,6 +28,17 @@ constexpr Mode simulatedModes[] = {{640, 480, 32},  {640, 480, 16},   {640, 480,
                                    {800, 600, 16},  {1024, 768, 32},  {1024, 768, 16},  {1024, 768, 8},
                                    {1280, 720, 32}, {1280, 1024, 32}, {1600, 1200, 32}, {1920, 1080, 32},
                                    {1920, 1080, 16}};
+
+// A real display has its own size, and enlarges the smaller ones.
+std::vector<Mode> offeredModes() {
+  std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
+  if (!isOnDesktop()) return modes;
+  const Rect whole = desktopRect();
+  std::erase_if(modes,
+                [&](const Mode& mode) { return mode.width >= whole.right || mode.height >= whole.bottom; });
+  modes.push_back({whole.right, whole.bottom, 32});
+  return modes;
+}
 
 constexpr PVDirectDisplayID firstDisplay = 0x100;
 
@@ -150,14 +162,14 @@ OSErr DMGetGDeviceByDisplayID(PVDirectDisplayID display, GDHandle* device, bool 
 MRArrayRef PVDisplayAvailableModes(PVDirectDisplayID display) {
   return withoutExceptions([&]() -> MRArrayRef {
     if (!deviceOf(display)) return nullptr;
-    static const MRArrayRef all = [] {
+    // Another array once there is a desktop.
+    static Lasting<std::map<bool, MRArrayRef>> known;
+    MRArrayRef& all = (*known)[isOnDesktop()];
+    if (!all) {
       std::vector<const void*> modes;
-      for (const Mode& mode : simulatedModes) modes.push_back(dictionaryOf(mode));
-      const MRArrayRef made =
-          MRArrayCreate(nullptr, modes.data(), static_cast<MRIndex>(modes.size()), &kMRObjectElements);
-      if (!made) throw std::bad_alloc();
-      return made;
-    }();
+      for (const Mode& mode : offeredModes()) modes.push_back(dictionaryOf(mode));
+      all = MRArrayCreate(nullptr, modes.data(), static_cast<MRIndex>(modes.size()), &kMRObjectElements);
+    }
     return all;
   });
 }
@@ -184,7 +196,7 @@ MRDictionaryRef PVDisplayBestModeForParameters(PVDirectDisplayID display, std::s
                       static_cast<std::int32_t>(std::min<std::size_t>(height, INT32_MAX)),
                       static_cast<std::int32_t>(std::min<std::size_t>(bitsPerPixel, 32))};
     // The mode that the display has counts too: it may be none of the list.
-    std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
+    std::vector<Mode> modes = offeredModes();
     modes.insert(modes.begin(), modeOf(device));
     const auto rank = [&](const Mode& mode) {
       const bool isLarge = mode.width >= wanted.width && mode.height >= wanted.height;

@@ -6,6 +6,7 @@
 #include "host/grevel/cursor.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/errors.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/memory.h"
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/codec_manager.h"
@@ -319,9 +320,8 @@ void copyToScreen(const Transfer& transfer) {
   if (!screen) return copyToScreens(transfer);
   const GDHandle before = GetGDevice();
   SetGDevice(screen);
-  // The screen's pixels in the coordinates of the destination.
-  PixMap pixels = **(*screen)->pixMap;
-  OffsetRect(&pixels.bounds, static_cast<std::int16_t>(-left), static_cast<std::int16_t>(-top));
+  PixMap pixels;
+  GetPixelsOnScreen(transfer.to, screen, &pixels);
   Rect shield = transfer.toRect;
   if (transfer.mask) {
     Rect masked;
@@ -355,10 +355,8 @@ OSErr CodecCopyBits(const BitMap* from, const BitMap* to, const Rect* fromRect, 
   if (!from || !to || !fromRect || !toRect) return paramErr;
   InitCodecManager();
   LMSetGVErr(noErr);
-  BitMap screen;
-  GetGVGlobalsScreenBits(&screen);
   return withoutExceptions([&]() -> OSErr {
-    if (to->baseAddr == screen.baseAddr) {
+    if (GetScreenOfPixels(to) == GetMainDevice()) {
       copyToScreen({from, to, *fromRect, *toRect, mode, mask});
     } else {
       DoCopyBits(from, to, fromRect, toRect, mode, mask, false, nullptr);

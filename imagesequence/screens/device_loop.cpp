@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/grevel/errors.h"
+#include "host/grevel/screen_pixels.h"
 #include "imagesequence/screens/screen_access.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/sources.h"
@@ -155,9 +156,7 @@ OSErr DeviceLoop::clipRegion() {
 }
 
 OSErr DeviceLoop::draw() {
-  BitMap screen;
-  GetGVGlobalsScreenBits(&screen);
-  if ((*map_)->baseAddr == screen.baseAddr) return drawOnScreens();
+  if (GetScreenOfPixels(*map_) == GetMainDevice()) return drawOnScreens();
   sequence_->shared->shieldsCursor = false;
   PixMap pixels = **map_;
   return act(&pixels, region_);
@@ -225,9 +224,8 @@ OSErr DeviceLoop::drawOn(GDHandle device, RgnHandle region) {
   if (flags_ & matchesPortColors && device != GetMainDevice()) {
     const SavedColors setAgain;
   }
-  PixMap pixels = **(*device)->pixMap;
-  const Rect& origin = (*map_)->bounds;
-  pixels.bounds = moved(pixels.bounds, {origin.top, origin.left});
+  PixMap pixels;
+  GetPixelsOnScreen(*map_, device, &pixels);
   shield();
   const OSErr error = act(&pixels, region);
   sequence_->screens.isFirst = false;

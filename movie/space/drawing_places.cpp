@@ -1,5 +1,6 @@
 // Where the media of a movie draw, and how many colours there are.
 #include "foundation/movies_error.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/worlds.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
@@ -43,11 +44,7 @@ Depth bestScreen(const Rect& global) {
   return best;
 }
 
-bool isOnScreen(CGrafPtr port) {
-  BitMap screen;
-  GetGVGlobalsScreenBits(&screen);
-  return (*GetPortPixMap(port))->baseAddr == screen.baseAddr;
-}
+bool isOnScreen(CGrafPtr port) { return GetScreenOfPixels(*GetPortPixMap(port)) == GetMainDevice(); }
 
 Depth depthWithin(const MovieType& movie, Rect box) {
   if (!isOnScreen(movie.port)) {

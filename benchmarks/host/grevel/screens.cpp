@@ -19,7 +19,7 @@ void ShowFrame(benchmark::State& state) {
     noteDrawing({0, 0, height, width});
     takeDrawnRects(rects);
     for (const Rect& rect : rects) {
-      copyShownPixels(rect,
+      copyShownPixels((**(**GetMainDevice()).pixMap).baseAddr, rect,
                       &picture[std::size_t{width} * static_cast<std::size_t>(rect.top) +
                                static_cast<std::size_t>(rect.left)],
                       width);

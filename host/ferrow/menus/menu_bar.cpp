@@ -6,6 +6,7 @@
 
 #include "host/ferrow/dispatch.h"
 #include "host/ferrow/menus/menu.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/region_storage.h"
@@ -24,6 +25,7 @@ constexpr RGBColor ground{0xF400, 0xF400, 0xF400}, border{0xA000, 0xA000, 0xA000
 struct Bar {
   std::vector<MenuRef> titles, popups;
   std::int16_t highlighted = 0;
+  Rect open{};  // the bar that a menu hangs from, on a desktop with several
   int hidden = 0;
   bool isUsed = false, isDrawn = false;
 };
@@ -41,10 +43,14 @@ int widthOfTitle(const OpaqueMenu& menu) {
   return TextWidth(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size())) + 2 * titleMargin;
 }
 
-// Calls the action with each menu and the place of its title.
+Rect stripOf(const OpaqueWindow& window) {
+  const Rect& content = window.content;
+  return {cut(content.top - menuBarHeight), content.left, content.top, content.right};
+}
+
+// Calls the action with each menu and the place of its title in this bar.
 template <typename Action>
-void forEachTitle(Action action) {
-  const Rect all = wholeBar();
+void forEachTitle(const Rect& all, Action action) {
   int left = all.left + firstTitle;
   for (const MenuRef menu : bar().titles) {
     const int right = left + widthOfTitle(*menu);
@@ -53,14 +59,42 @@ void forEachTitle(Action action) {
   }
 }
 
-MenuRef menuAt(Point mouse, Rect* place) {
+MenuRef menuAt(const Rect& all, Point mouse, Rect* place) {
   MenuRef found = nullptr;
-  forEachTitle([&](OpaqueMenu& menu, const Rect& title) {
+  forEachTitle(all, [&](OpaqueMenu& menu, const Rect& title) {
     if (!PtInRect(mouse, &title)) return;
     found = &menu;
     *place = title;
   });
   return found;
+}
+
+// The bar that was pressed: on a desktop one of several.
+Rect barAt(Point mouse) {
+  if (!isOnDesktop()) return wholeBar();
+  const auto isPressed = [&](WindowRef window) {
+    const Rect strip = window ? stripOf(*window) : Rect{};
+    return window && window->isVisible && hasMenuStrip(*window) && PtInRect(mouse, &strip);
+  };
+  if (isPressed(pressedOnDesktop())) return stripOf(*pressedOnDesktop());
+  const auto found = std::ranges::find_if(allWindows(), isPressed);
+  return found == allWindows().end() ? Rect{} : stripOf(**found);
+}
+
+void drawBar(const Rect& all, const SpanList& area, const OpaqueWindow* window) {
+  if (area.empty()) return;
+  ScreenPainter painter(area, window);
+  painter.fill(all, ground);
+  RGBForeColor(&border);
+  MoveTo(all.left, cut(all.bottom - 1));
+  LineTo(all.right, cut(all.bottom - 1));
+  forEachTitle(all, [&](const OpaqueMenu& menu, const Rect& place) {
+    const bool isChosen = menu.id == bar().highlighted && (!window || all == bar().open);
+    if (isChosen) painter.fill(place, chosen);
+    RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
+    MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
+    DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
+  });
 }
 
 // The desktop has the bar's place while that is hidden.
@@ -101,7 +135,13 @@ std::int32_t answer(MenuRef menu, std::uint16_t item) {
 }  // namespace
 
 std::int16_t GetMBarHeight() { return menuBarHeight; }
-Rect menuBarRect() { return bar().hidden ? Rect{} : wholeBar(); }
+Rect menuBarRect() { return bar().hidden || isOnDesktop() ? Rect{} : wholeBar(); }
+bool hasMenuStrip(const OpaqueWindow& window) {
+  return isOnDesktop() && window.windowClass == documentWindow && !bar().hidden && !bar().titles.empty();
+}
+void drawMenuStrip(const OpaqueWindow& window) {
+  withoutExceptions([&] { drawBar(stripOf(window), SpanList(stripOf(window)), &window); });
+}
 void menuBarWasLost() { bar().isDrawn = false; }
 
 void drawMenuBarIfNeeded() {
@@ -115,25 +155,18 @@ void drawMenuBarIfNeeded() {
 void DrawMenuBar() {
   withoutExceptions([&] {
     bar().isUsed = true;
+    if (isOnDesktop()) {
+      rearrange([] {});  // strips may come or go
+      for (const WindowRef window : allWindows()) drawFrame(*window, window->shownStructure);
+      return;
+    }
     const Rect all = menuBarRect();
     bar().isDrawn = !EmptyRect(&all);
     if (!bar().isDrawn) return;
     // Overlays above the bar may cover it.
     SpanList area(all);
     for (const WindowRef window : allWindows()) combine(area, window->shown, SetOperation::subtract, area);
-    if (area.empty()) return;
-    ScreenPainter painter(area);
-    painter.fill(all, ground);
-    RGBForeColor(&border);
-    MoveTo(all.left, cut(all.bottom - 1));
-    LineTo(all.right, cut(all.bottom - 1));
-    forEachTitle([&](const OpaqueMenu& menu, const Rect& place) {
-      const bool isChosen = menu.id == bar().highlighted;
-      if (isChosen) painter.fill(place, chosen);
-      RGBForeColor(isChosen ? &white : menu.isEnabled ? &ink : &faint);
-      MoveTo(cut(place.left + titleMargin), cut(place.top + baseline));
-      DrawText(menu.title.data(), 0, static_cast<std::int16_t>(menu.title.size()));
-    });
+    drawBar(all, area, nullptr);
   });
 }
 
@@ -185,8 +218,9 @@ void HiliteMenu(std::int16_t id) {
 std::int32_t MenuSelect(Point start) {
   return withoutExceptionsOr<std::int32_t>(0, [&]() -> std::int32_t {
     Rect title{};
+    const Rect all = bar().open = barAt(start);
     for (Point mouse = start;;) {
-      const MenuRef menu = updatedMenu([&] { return menuAt(mouse, &title); });
+      const MenuRef menu = updatedMenu([&] { return menuAt(all, mouse, &title); });
       HiliteMenu(menu ? menu->id : std::int16_t{0});
       if (!menu) return 0;
       bool changes = false;
@@ -194,7 +228,7 @@ std::int32_t MenuSelect(Point start) {
           chooseFrom(menu, {title.bottom, title.left}, roomBeside(title, *menu), [&](Point now) {
             mouse = now;
             Rect other;
-            const MenuRef next = menuAt(now, &other);
+            const MenuRef next = menuAt(all, now, &other);
             return changes = next && next != menu;
           });
       if (changes) continue;

@@ -3,8 +3,11 @@
 
 #include "host/types.h"
 
-// Its place, global; empty while it is hidden.
+// Its place, global; empty while it is hidden, and on a desktop: there each document window has a strip over
+// its content, as long as there are menus.
 Rect menuBarRect();
+bool hasMenuStrip(const struct OpaqueWindow& window);
+void drawMenuStrip(const OpaqueWindow& window);
 
 // The bar appears when the first window does, or the first menu, and is drawn when its pixels are lost.
 void drawMenuBarIfNeeded();

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/notifications.h"
@@ -43,7 +44,22 @@ struct Place {
 
 void subtract(SpanList& from, const SpanList& what) { combine(from, what, SetOperation::subtract, from); }
 
+// On a desktop the program's windows cover nothing: the desktop knows what is in front.
+std::vector<Place> arrangeOnDesktop() {
+  std::vector<Place> places;
+  for (const WindowRef window : windows()) {
+    if (!window->isVisible) continue;
+    Place place{window, SpanList(window->content), SpanList(structureOf(*window))};
+    combine(place.content, screenArea(), SetOperation::intersect, place.content);
+    combine(place.structure, screenArea(), SetOperation::intersect, place.structure);
+    subtract(place.structure, place.content);
+    places.push_back(std::move(place));
+  }
+  return places;
+}
+
 std::vector<Place> arrange(SpanList& rest) {
+  if (isOnDesktop()) return arrangeOnDesktop();
   std::vector<Place> places;
   rest = screenArea();
   bool isBarPlaced = false;
@@ -110,8 +126,16 @@ struct Freed {
   SpanList content, structure;
 };
 
-// Takes the pixels along that can be used at the new place, all at once: one window's new place may be
-// another one's old one. Windows that move together move equally far.
+void movePixels(const SpanList& to, Point by, const OpaqueWindow* window) {
+  if (to.empty()) return;
+  const ScreenPainter painter(to, window);
+  const Rect place = to.bounds(), from = moved(place, -by.h, -by.v);
+  const PixMap& screen = **GetPortPixMap(currentPort());
+  CopyBits(&screen, &screen, &from, &place, copyMode, nullptr);
+}
+
+// Takes the pixels along that can be used at the new place, on shared screens all at once: one window's new
+// place may be another one's old one. Windows that move together move equally far.
 std::vector<Freed> moveShownPixels(const std::vector<Place>& places) {
   std::vector<Freed> freed;
   SpanList kept;
@@ -123,7 +147,9 @@ std::vector<Freed> moveShownPixels(const std::vector<Place>& places) {
     SpanList stays = shifted(window.shown, by.h, by.v);
     combine(stays, place.content, SetOperation::intersect, stays);
     const bool isMoved = by != Point{};
-    if (isMoved && !stays.empty()) {
+    if (window.pixels) {
+      if (isMoved) movePixels(stays, by, &window);
+    } else if (isMoved && !stays.empty()) {
       if (move == Point{}) move = by;
       if (move != by) stays.clear();
       combine(kept, stays, SetOperation::unite, kept);
@@ -133,11 +159,7 @@ std::vector<Freed> moveShownPixels(const std::vector<Place>& places) {
     if (!isMoved) subtract(free.structure, window.shownStructure);
     freed.push_back(std::move(free));
   }
-  if (kept.empty()) return freed;
-  const ScreenPainter painter(kept);
-  const Rect to = kept.bounds(), from = moved(to, -move.h, -move.v);
-  const PixMap& screen = **GetPortPixMap(currentPort());
-  CopyBits(&screen, &screen, &from, &to, copyMode, nullptr);
+  movePixels(kept, move, nullptr);
   return freed;
 }
 
@@ -171,7 +193,7 @@ void paintByProcedure(const Freed& free) {
   SpanList rest;
   readRegion(toPaint, rest);
   if (!rest.empty() && IsValidWindow(free.window))
-    ScreenPainter(rest).fill(rest.bounds(), free.window->background);
+    ScreenPainter(rest, free.window).fill(rest.bounds(), free.window->background);
   DisposeRgn(freeRgn);
   DisposeRgn(toPaint);
 }
@@ -186,15 +208,15 @@ void bringScreensUpToDate() {
     freed = moveShownPixels(places);
     SpanList freeDesktop = desktop;
     subtract(freeDesktop, shownDesktop());
-    if (!freeDesktop.empty()) ScreenPainter(freeDesktop).fill(freeDesktop.bounds(), desktopColor);
+    if (!freeDesktop.empty()) ScreenPainter(freeDesktop, nullptr).fill(freeDesktop.bounds(), desktopColor);
     shownDesktop() = std::move(desktop);
     note(places, freed);
     for (const Freed& free : freed) {
       if (!free.window->paint && !free.content.empty())
-        ScreenPainter(free.content).fill(free.content.bounds(), free.window->background);
+        ScreenPainter(free.content, free.window).fill(free.content.bounds(), free.window->background);
       drawFrame(*free.window, free.structure);
     }
-    drawMenuBarIfNeeded();
+    isOnDesktop() ? showOnDesktop() : drawMenuBarIfNeeded();
   }
   for (const Freed& free : freed) paintByProcedure(free);
 }
@@ -308,7 +330,7 @@ bool takeActivation(WindowRef* window, bool* becomesActive, bool take) {
   return true;
 }
 
-ScreenPainter::ScreenPainter(const SpanList& area) {
+ScreenPainter::ScreenPainter(const SpanList& area, const OpaqueWindow* window) {
   // Threads that draw have ports of their own; this one belongs to the main thread.
   static const CGrafPtr port = [] {
     const CGrafPtr made = CreateNewPort();
@@ -319,6 +341,8 @@ ScreenPainter::ScreenPainter(const SpanList& area) {
   GetGWorld(&port_, &device_);
   SetGWorld(port, nullptr);
   const Rect& screen = (**GetMainDevice()).rect;
+  const bool hasOwn = window && window->pixels;
+  (**port->pixMap).baseAddr = hasOwn ? window->pixels : (**(**GetMainDevice()).pixMap).baseAddr;
   (**port->pixMap).bounds = screen;
   port->bounds = screen;
   port->visible = std::move(visible);

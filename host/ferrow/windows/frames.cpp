@@ -1,8 +1,11 @@
 // Title bars and frames: where they are, and what they look like.
 #include <algorithm>
 
+#include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
+#include "host/grevel/screens.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
 
@@ -17,7 +20,7 @@ int titleHeightOf(const OpaqueWindow& window) {
 }
 
 bool hasFrame(const OpaqueWindow& window) {
-  return window.windowClass != overlayWindow && window.windowClass != plainWindow;
+  return !isOnDesktop() && window.windowClass != overlayWindow && window.windowClass != plainWindow;
 }
 
 Rect titleBar(const OpaqueWindow& window) {
@@ -57,6 +60,7 @@ void drawTitle(const Rect& bar, const Rect& box, const std::string& title) {
 }  // namespace
 
 bool hasTitleBar(const OpaqueWindow& window) {
+  if (isOnDesktop()) return false;
   switch (window.windowClass) {
     case documentWindow:
     case floatingWindow:
@@ -70,6 +74,7 @@ bool hasTitleBar(const OpaqueWindow& window) {
 
 Rect structureOf(const OpaqueWindow& window) {
   Rect rect = window.content;
+  if (hasMenuStrip(window)) rect.top = cut(rect.top - menuBarHeight);
   if (!hasFrame(window)) return rect;
   InsetRect(&rect, -1, -1);
   if (hasTitleBar(window)) rect.top = cut(rect.top - titleHeightOf(window));
@@ -84,7 +89,7 @@ Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode) {
     case closeBoxRegion:
       return closeBox(window);
     case growRegion:
-      if (!(window.attributes & windowIsResizable)) return {};
+      if (isOnDesktop() || !(window.attributes & windowIsResizable)) return {};
       return {cut(content.bottom - growSize), cut(content.right - growSize), content.bottom, content.right};
     case structureRegion:
       return structureOf(window);
@@ -96,9 +101,11 @@ Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode) {
 }
 
 void drawFrame(const OpaqueWindow& window, const SpanList& area) {
-  if (area.empty() || !hasFrame(window)) return;
+  if (area.empty()) return;
+  if (hasMenuStrip(window)) return drawMenuStrip(window);
+  if (!hasFrame(window)) return;
   withoutExceptions([&] {
-    ScreenPainter painter(area);
+    ScreenPainter painter(area, &window);
     const Rect outside = structureOf(window), bar = titleBar(window);
     if (hasTitleBar(window)) {
       painter.fill(bar, window.isHilited ? activeBar : inactiveBar);

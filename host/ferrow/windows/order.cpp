@@ -1,7 +1,6 @@
 // Showing, hiding and ordering windows; sheets, groups and levels.
 #include <algorithm>
 
-#include "host/desk/desk.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/lasting.h"
@@ -18,7 +17,6 @@ bool isGroup(WindowGroupRef group) { return std::ranges::count(groups(), group) 
 void setVisible(WindowRef window, bool isVisible) {
   if (!IsValidWindow(window) || window->isVisible == isVisible) return;
   rearrange([&] { window->isVisible = isVisible; });
-  if (isVisible && desk()) desk()->openDisplay();
   tellWindow(window, isVisible ? windowShown : windowHidden);
   if (IsValidWindow(window) && window->root) tellAll(window->root, controlVisibilityChanged);
 }

@@ -5,6 +5,7 @@
 #include "host/events.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/menus/menu_bar.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
@@ -50,6 +51,20 @@ Rect agreedBounds(WindowRef window, const Rect& wanted) {
   sendTo(*window, event);
   return get(event, currentBoundsParameter, rectangleType, wanted);
 }
+
+}  // namespace
+
+void placeByUser(WindowRef window, const Rect& structure) {
+  const Rect before = structureOf(*window), &content = window->content;
+  const Rect wanted{cut(structure.top + content.top - before.top),
+                    cut(structure.left + content.left - before.left),
+                    cut(structure.bottom + content.bottom - before.bottom),
+                    cut(structure.right + content.right - before.right)};
+  const Rect agreed = agreedBounds(window, wanted);
+  if (IsValidWindow(window)) setContent(window, agreed);
+}
+
+namespace {
 
 // The rectangle that a window's outside is centred in, or placed in like an alert.
 Rect screenBelow(const Rect& rect) {
@@ -186,9 +201,15 @@ bool TrackGoAway(WindowRef window, Point) {
 WindowPart FindWindow(Point where, WindowRef* window) {
   if (window) *window = nullptr;
   const Rect bar = menuBarRect();
-  for (const WindowRef each : allWindows()) {
+  const auto isUnder = [&](WindowRef each) {
+    return each && (contains(each->shown, where) || contains(each->shownStructure, where));
+  };
+  std::vector<WindowRef> all = allWindows();
+  if (const WindowRef pressed = pressedOnDesktop(); isUnder(pressed)) all.insert(all.begin(), pressed);
+  for (const WindowRef each : all) {
+    if (!isUnder(each)) continue;
     const bool isInStructure = contains(each->shownStructure, where);
-    if (!isInStructure && !contains(each->shown, where)) continue;
+    if (isInStructure && isOnDesktop()) return inMenuBar;
     if (window) *window = each;
     const auto isIn = [&](std::uint16_t region) {
       const Rect part = partOf(*each, region);

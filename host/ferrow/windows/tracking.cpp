@@ -2,6 +2,7 @@
 
 #include "host/events.h"
 #include "host/ferrow/input.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/screens.h"
@@ -23,7 +24,7 @@ void followMouse(const std::function<bool(Point mouse)>& step) {
 void DraggedRect::moveTo(const Rect& rect) {
   if (rect == rect_) return;
   withoutExceptions([&] {
-    const ScreenPainter painter(screenArea());
+    const ScreenPainter painter(screenArea(), pressedOnDesktop());
     const PenState thin{{0, 0}, {1, 1}, penXor, solidPattern};
     SetPenState(&thin);
     if (!EmptyRect(&rect_)) FrameRect(&rect_);

@@ -8,6 +8,7 @@
 #include "host/ferrow/reused_late.h"
 #include "host/ferrow/views/view.h"
 #include "host/grevel/spans.h"
+#include "host/grevel/window_pixels.h"
 #include "host/windows.h"
 
 struct OpaqueWindowGroup {
@@ -15,6 +16,7 @@ struct OpaqueWindowGroup {
 };
 
 struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
+  ~OpaqueWindow() { freeWindowPixels(pixels); }
   OSErr answer(Event& event) override;
   EventTarget* around() override { return GetApplicationEventTarget(); }
 
@@ -24,6 +26,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   std::int16_t definition = 0;
   std::uint32_t number = 0;  // for the window server
   std::string title;         // in the system's encoding
+  std::string name;          // the same in UTF-8, with all its characters
   Word refCon;
   WindowGroupRef group = nullptr;  // NULL: the level of its class, unless it has one of its own
   std::int32_t level = 0;
@@ -31,6 +34,7 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   bool isHilited = false;
   bool hasStandardHandler = false;
   bool takesKeys = true;  // floating windows and menus leave them to the window behind
+  bool isMenu = false;
   WindowRef sheetParent = nullptr;
   WindowPaintProcedure paint = nullptr;
   RGBColor background{0xFFFF, 0xFFFF, 0xFFFF};
@@ -43,7 +47,10 @@ struct OpaqueWindow : EventTarget, ReusedLate<OpaqueWindow> {
   // What must be drawn, counted from the content's corner.
   SpanList update;
   std::vector<SpanList> updating;  // of each BeginUpdate without its EndUpdate
-  bool hasBegunUpdate = false;     // since the last update event
+  // Its own, on a desktop; NULL: it shares the screen's.
+  Ptr pixels = nullptr;
+  std::uint16_t heardWish = 0;  // the last one of the user's that was carried out, see desktop.h
+  bool hasBegunUpdate = false;  // since the last update event
 
   UXViewRef root = nullptr;  // made when somebody asks for it
   UXViewRef focus = nullptr;
@@ -92,11 +99,16 @@ Rect partOf(const OpaqueWindow& window, std::uint16_t regionCode);  // global; e
 // What of it lies in the global area, or nothing when memory is short.
 void drawFrame(const OpaqueWindow& window, const SpanList& area);
 
-// --- A port over all screens, without limits, for what belongs to no window. Its coordinates are global.
+// The user has moved or sized it on the desktop. Its handlers may want it otherwise.
+void placeByUser(WindowRef window, const Rect& structure);
+
+// --- A port over all screens, without limits, for what belongs to no window, or not to its content. Its
+// coordinates are global.
 
 class ScreenPainter {
  public:
-  explicit ScreenPainter(const SpanList& area);  // the clip
+  // The area is the clip. What is painted is seen in this window; NULL: on the screens themselves.
+  ScreenPainter(const SpanList& area, const OpaqueWindow* window);
   ~ScreenPainter();
   ScreenPainter(const ScreenPainter&) = delete;
   ScreenPainter& operator=(const ScreenPainter&) = delete;

@@ -4,10 +4,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screens.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/grevel/window_pixels.h"
+#include "host/mirel/owned.h"
 #include "host/mirel/string.h"
 #include "host/text.h"
 #include "host/theme.h"
@@ -18,10 +21,13 @@ WindowRef makeWindow(WindowClass windowClass, std::uint32_t attributes, const Re
                      WindowRef behind) {
   return withoutExceptions([&]() -> WindowRef {
     setScreensChangedProcedure(redrawScreens);
+    lookForDesktop();
     static std::uint32_t lastNumber = 0;
     auto window = std::make_unique<OpaqueWindow>();
     std::unique_ptr<GrevelPort, decltype(&DisposePort)> port(NewScreenPort(&content), DisposePort);
     if (!port) return nullptr;
+    if (isOnDesktop()) window->pixels = newWindowPixels();
+    if (window->pixels) (**GetPortPixMap(port.get())).baseAddr = window->pixels;
     window->port = port.get();
     SetPortOwner(window->port, window.get());
     window->windowClass = windowClass;
@@ -58,6 +64,22 @@ constexpr Definition definitions[] = {
     {sheetDefinition, sheetWindow, 0},
 };
 
+std::string utf8Of(MRStringRef string) {
+  if (!string) return {};
+  const MRIndex size = MRStringGetMaximumSizeForEncoding(MRStringGetLength(string), encodingUTF8) + 1;
+  std::string text(static_cast<std::size_t>(size), '\0');
+  if (!MRStringGetCString(string, text.data(), size, encodingUTF8)) return {};
+  text.resize(std::strlen(text.c_str()));
+  return text;
+}
+
+void setTitle(OpaqueWindow& window, ConstStr255Param title, MRStringRef whole) {
+  window.title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
+  window.name = utf8Of(whole);
+  if (isOnDesktop()) showOnDesktop();
+  drawFrame(window, window.shownStructure);
+}
+
 std::int16_t variantOf(WindowClass windowClass) {
   return windowClass == movableModalWindow || windowClass == movableAlertWindow ? 5 : 0;
 }
@@ -68,6 +90,7 @@ WindowRef newMenuWindow(const Rect& place) {
   const WindowRef window = makeWindow(plainWindow, 0, place, inFrontOfAll);
   if (!window) return nullptr;
   window->takesKeys = false;
+  window->isMenu = true;
   window->level = INT32_MAX;
   BringToFront(window);
   ShowWindow(window);
@@ -142,8 +165,8 @@ EventTargetRef GetWindowEventTarget(WindowRef window) {
 void SetWTitle(WindowRef window, ConstStr255Param title) {
   if (!IsValidWindow(window)) return;
   withoutExceptions([&] {
-    window->title.assign(reinterpret_cast<const char*>(title + 1), title[0]);
-    drawFrame(*window, window->shownStructure);
+    const Owned<MRStringRef> name(MRStringCreateWithPString(nullptr, title, encodingRoman));
+    setTitle(*window, title, name);
   });
 }
 void GetWTitle(WindowRef window, Str255 title) {
@@ -154,8 +177,15 @@ void GetWTitle(WindowRef window, Str255 title) {
 }
 void SetWindowTitleWithMRString(WindowRef window, MRStringRef title) {
   if (!IsValidWindow(window)) return;
-  Str255 text;
-  if (MRStringGetPString(title, text, sizeof text, encodingRoman)) SetWTitle(window, text);
+  withoutExceptions([&] {
+    // What this encoding lacks becomes a question mark. The desktop shows the whole title.
+    Str255 text{};
+    const MRRange all{0, title ? std::min<MRIndex>(MRStringGetLength(title), 255) : 0};
+    MRIndex used = 0;
+    if (title) MRStringGetBytes(title, all, encodingRoman, '?', false, text + 1, 255, &used);
+    text[0] = static_cast<unsigned char>(used);
+    setTitle(*window, text, title);
+  });
 }
 
 Word GetWRefCon(WindowRef window) {

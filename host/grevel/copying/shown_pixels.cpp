@@ -11,9 +11,11 @@ FAST_LOOP void toNumbers(const Pixel* row, int count, std::uint32_t* out) {
 
 }  // namespace
 
-bool copyShownPixels(const Rect& part, std::uint32_t* out, std::size_t rowLength) {
+bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, std::size_t rowLength) {
   const ScreenUse use;
-  const Surface screen((**GetMainDevice()).pixMap);
+  PixMap shown = **(**GetMainDevice()).pixMap;
+  shown.baseAddr = const_cast<Ptr>(pixels);
+  const Surface screen(&shown);
   Rect inside;
   if (!screen || !SectRect(&screen.bounds, &part, &inside) || inside != part) return false;
   const Palette palette(screen);

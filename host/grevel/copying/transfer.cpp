@@ -8,6 +8,7 @@
 #include "host/grevel/ports/dispatch.h"
 #include "host/grevel/region_storage.h"
 #include "host/grevel/screens.h"
+#include "host/grevel/window_pixels.h"
 #include "host/grevel/worlds.h"
 
 namespace {
@@ -18,7 +19,8 @@ bool showsPixelsOf(const GrevelPort& port, const BitMap* record, Point& first) {
   if (!map) return false;
   first = {map->bounds.top, map->bounds.left};
   const GDHandle portScreen = screenOf(map), screen = screenOf(record);
-  if (portScreen && screen) {
+  const bool isWindows = areWindowPixels(map->baseAddr) || areWindowPixels(record->baseAddr);
+  if (portScreen && screen && (!isWindows || map->baseAddr == record->baseAddr)) {
     const Rect &a = (**portScreen).rect, &b = (**screen).rect;
     first = {cut(first.v + b.top - a.top), cut(first.h + b.left - a.left)};
     return true;

@@ -7,6 +7,7 @@
 #include "host/errors.h"
 #include "host/grevel/cursor_shapes.h"
 #include "host/grevel/mapping.h"
+#include "host/grevel/screen_use.h"
 #include "host/lasting.h"
 
 namespace {
@@ -22,28 +23,33 @@ int needed = 0;
 CursorIsNeeded::CursorIsNeeded() {
   const std::lock_guard hold(guard);
   ++needed;
+  noteChange();
 }
 CursorIsNeeded::~CursorIsNeeded() {
   const std::lock_guard hold(guard);
   --needed;
+  noteChange();
 }
 
 void InitCursor() {
   showArrow();
   const std::lock_guard hold(guard);
   hidden->clear();
+  noteChange();
 }
 
 void HideCursor() {
   withoutExceptions([&] {
     const std::lock_guard hold(guard);
     hidden->emplace_back();
+    noteChange();
   });
 }
 
 void ShowCursor() {
   const std::lock_guard hold(guard);
   if (!hidden->empty()) hidden->pop_back();
+  noteChange();
 }
 
 void ShieldCursor(const Rect* rect, Point offset) {

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "host/cursors.h"
+#include "host/grevel/screen_use.h"
 #include "host/memory.h"
 #include "host/resources.h"
 
@@ -80,6 +81,7 @@ CursHandle GetCursor(std::int16_t id) {
 void SetCursor(const Cursor* cursor) {
   const std::lock_guard hold(guard);
   if (cursor) shown = *cursor;
+  noteChange();
 }
 
 bool GetShownCursor(Cursor* cursor) {
@@ -91,4 +93,5 @@ bool GetShownCursor(Cursor* cursor) {
 void showArrow() {
   const std::lock_guard hold(guard);
   shown.reset();
+  noteChange();
 }

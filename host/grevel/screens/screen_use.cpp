@@ -36,6 +36,10 @@ thread_local int ownUses = 0;
 constexpr int tileWidth = 64, tileHeight = 16;
 std::array<std::atomic<std::uint64_t>, 32768 / tileHeight> drawnTiles;
 
+enum class Attention { nothingNew, changed, asleep };
+std::atomic<Attention> attention = Attention::nothingNew;
+std::atomic<void (*)()> wakeUp = nullptr;
+
 }  // namespace
 
 void beginScreenUse() {
@@ -74,6 +78,17 @@ ScreenChange::~ScreenChange() {
   if (--all.changes == 0) all.changed.notify_all();
 }
 
+void noteChange() {
+  if (attention == Attention::changed) return;
+  if (attention.exchange(Attention::changed) == Attention::asleep) wakeUp.load()();
+}
+void forgetChanges() { attention = Attention::nothingNew; }
+bool sleepsUntilChange(void (*wake)()) {
+  wakeUp = wake;
+  Attention expected = Attention::nothingNew;
+  return attention.compare_exchange_strong(expected, Attention::asleep);
+}
+
 void noteDrawing(const Rect& global) {
   const Rect& screen = (**GetMainDevice()).rect;
   Rect part;
@@ -81,8 +96,9 @@ void noteDrawing(const Rect& global) {
   const int first = part.left / tileWidth, last = std::min((part.right - 1) / tileWidth, 63);
   const std::uint64_t tiles = ~std::uint64_t{0} << first & ~std::uint64_t{0} >> (63 - last);
   for (int row = part.top / tileHeight; row <= (part.bottom - 1) / tileHeight; ++row) {
-    drawnTiles[static_cast<std::size_t>(row)].fetch_or(tiles, std::memory_order_release);
+    drawnTiles[static_cast<std::size_t>(row)].fetch_or(tiles);
   }
+  noteChange();
 }
 
 void noteDrawing(CGrafPtr port, const Rect& local) {

@@ -9,17 +9,16 @@
 #include "host/grevel/mapping.h"
 #include "host/grevel/pixel_maps.h"
 #include "host/grevel/region_storage.h"
+#include "host/grevel/screen_pixels.h"
 #include "host/grevel/screen_use.h"
+#include "host/grevel/screens/largest_screen.h"
 #include "host/grevel/screens/new_device.h"
 #include "host/grevel/simulatedscreen.h"
+#include "host/grevel/window_pixels.h"
 #include "host/lasting.h"
 #include "host/memory.h"
 
 namespace {
-
-// The pixels of a screen stay at one address whatever mode it has, because callers keep and compare it.
-// Memory that no mode has used costs nothing.
-constexpr std::int64_t largestScreen = 64 << 20;
 
 struct Mode {
   int depth;
@@ -32,7 +31,8 @@ bool isKnown(const ScreenSetup& setup, Mode& mode) {
   if (mode.depth <= 8 ? standardColors(id).empty() : mode.depth != 16 && mode.depth != 32) return false;
   if (id > 40 || EmptyRect(&setup.rect)) return false;
   mode.rowBytes = ((std::int64_t{setup.rect.right} - setup.rect.left) * mode.depth + 127) / 128 * 16;
-  return mode.rowBytes < 0x4000 && mode.rowBytes * (setup.rect.bottom - setup.rect.top) <= largestScreen;
+  const std::int64_t size = mode.rowBytes * (setup.rect.bottom - setup.rect.top);
+  return mode.rowBytes < 0x4000 && size <= std::int64_t{largestScreen};
 }
 
 // Every screen there ever was, so that a device that somebody still has stays a device.
@@ -111,6 +111,8 @@ class Screens {
   }
 
  private:
+  // The pixels of a screen stay at one address whatever mode it has, because callers keep and compare it.
+  // Memory that no mode has used costs nothing.
   GDHandle newScreen() {
     void* pixels = std::calloc(1, largestScreen);
     const GDHandle device = pixels ? newDevice(32, {}, nullptr) : nullptr;
@@ -171,10 +173,19 @@ OSErr SetScreenMode(GDHandle screen, std::int16_t width, std::int16_t height, st
 GDHandle screenOf(const BitMap* record) {
   const bool isPixelMap = static_cast<std::uint16_t>(record->rowBytes) & pixelMapMark;
   if (isPixelMap && static_cast<const PixMap*>(record)->version & pixelsInHandle) return nullptr;
+  if (areWindowPixels(record->baseAddr)) return GetMainDevice();
   for (GDHandle screen = GetMainDevice(); screen; screen = (**screen).next) {
     if ((**(**screen).pixMap).baseAddr == record->baseAddr) return screen;
   }
   return nullptr;
+}
+
+GDHandle GetScreenOfPixels(const BitMap* record) { return screenOf(record); }
+
+void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part) {
+  *part = **(**screen).pixMap;
+  part->bounds = moved(part->bounds, record->bounds.left, record->bounds.top);
+  if (areWindowPixels(record->baseAddr)) part->baseAddr = record->baseAddr;
 }
 
 void pixelArea(const BitMap* record, SpanList& area) {
@@ -186,6 +197,8 @@ void pixelArea(const BitMap* record, SpanList& area) {
 
 Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on) {
   Surface surface((**screen).pixMap);
+  if (areWindowPixels(record->baseAddr))
+    surface.base = screen == on ? reinterpret_cast<std::uint8_t*>(record->baseAddr) : nullptr;
   const int dh = record->bounds.left - (**on).rect.left, dv = record->bounds.top - (**on).rect.top;
   const Rect r = surface.bounds;
   surface.bounds = moved(r, dh, dv);

@@ -1,0 +1,206 @@
+#include "host/desk/desktop_window.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+
+#include "host/grevel/devices.h"
+#include "host/grevel/geometry.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/screen_use.h"
+
+namespace {
+
+// How long a desktop may take to put a new window somewhere else.
+constexpr Uint64 settlingMilliseconds = 1000;
+
+bool isOnX() {
+  const char* driver = SDL_GetCurrentVideoDriver();
+  return driver && std::string_view(driver) == "x11";
+}
+
+Uint32 flagsFor(ShownAs kind) {
+  switch (kind) {
+    case ShownAs::floating:
+      return SDL_WINDOW_UTILITY | SDL_WINDOW_SKIP_TASKBAR;
+    case ShownAs::plain:
+      return SDL_WINDOW_BORDERLESS | SDL_WINDOW_SKIP_TASKBAR;
+    case ShownAs::menu:
+      // Other window systems want to know whose pop-up it is, which SDL can't tell them.
+      return SDL_WINDOW_BORDERLESS | (isOnX() ? SDL_WINDOW_POPUP_MENU : SDL_WINDOW_SKIP_TASKBAR);
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
+    : shown_(shown), place_(shown.place) {
+  window_ = SDL_CreateWindow(
+      shown.title.c_str(), place_.left, place_.top, widthOf(place_), heightOf(place_),
+      SDL_WINDOW_HIDDEN | flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
+  if (!window_) return;
+  putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
+  if (behind) SDL_SetWindowModalFor(window_, behind_ = behind);
+  SDL_ShowWindow(window_);
+  if (shown.fillsScreen) fill();
+}
+
+void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
+  if (!window_) return;
+  if (shown.title != shown_.title) SDL_SetWindowTitle(window_, shown.title.c_str());
+  if (shown.isResizable != shown_.isResizable) SDL_SetWindowResizable(window_, SDL_bool(shown.isResizable));
+  if (shown.place != shown_.place || shown.pixels != shown_.pixels) isLost_ = true;
+  if (behind && behind != behind_) SDL_SetWindowModalFor(window_, behind);
+  behind_ = behind;
+  shown_ = shown;
+  if (shown.fillsScreen != fills_) fill();
+  if (isUpToDate() && !fills_ && shown.place != place_) place(shown.place);
+}
+
+void DesktopWindow::place(const Rect& rect) {
+  if (widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_))
+    SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
+  SDL_SetWindowPosition(window_, rect.left, rect.top);
+  place_ = rect;
+  putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
+}
+
+// Without a window manager nobody makes it as large as the display.
+void DesktopWindow::fill() {
+  fills_ = shown_.fillsScreen;
+  isLost_ = true;
+  SDL_Rect display;
+  if (fills_ && SDL_GetDisplayBounds(0, &display) == 0) {
+    SDL_SetWindowSize(window_, display.w, display.h);
+    SDL_SetWindowPosition(window_, display.x, display.y);
+  }
+  SDL_SetWindowFullscreen(window_, fills_ ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+  if (!fills_) place(shown_.place);
+}
+
+void DesktopWindow::raise() const {
+  if (!window_) return;
+  SDL_RaiseWindow(window_);
+  // Nobody makes frames: so there is no window manager, and nobody gives it the keys.
+  int frame = 0;
+  SDL_GetWindowBordersSize(window_, &frame, nullptr, nullptr, nullptr);
+  if (frame == 0) SDL_SetWindowInputFocus(window_);
+}
+
+void DesktopWindow::tell(const Rect& rect) {
+  place_ = rect;
+  wish_ = userPlaced(number(), rect);
+}
+
+void DesktopWindow::notePlace() {
+  if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
+  int left, top, width, height;
+  SDL_GetWindowPosition(window_, &left, &top);
+  SDL_GetWindowSize(window_, &width, &height);
+  const Rect now{cut(top), cut(left), cut(top + height), cut(left + width)};
+  if (now == place_) return;
+  // Desktops like to put the frame where the content should be.
+  const bool isOnlyMoved = widthOf(now) == widthOf(place_) && heightOf(now) == heightOf(place_);
+  if (isOnlyMoved && SDL_GetTicks64() < putRightUntil_) {
+    putRightUntil_ = 0;
+    SDL_SetWindowPosition(window_, place_.left, place_.top);
+    return;
+  }
+  tell(now);
+}
+
+void DesktopWindow::checkPlace(int x, int y) {
+  if (!isOnX() || fills_) return;
+  constexpr int fast = 8;  // the mouse has gone on since the press
+  int h, v;
+  SDL_GetGlobalMouseState(&h, &v);
+  const int dh = h - x - place_.left, dv = v - y - place_.top;
+  if (std::abs(dh) > fast || std::abs(dv) > fast) tell(moved(place_, dh, dv));
+}
+
+SDL_Point DesktopWindow::global(int x, int y) const {
+  if (!fills_) return {place_.left + x, place_.top + y};
+  const SDL_Rect picture = pictureInWindow();
+  const Rect& all = shown_.place;
+  if (picture.w <= 0 || picture.h <= 0) return {all.left, all.top};
+  return {all.left + (x - picture.x) * widthOf(all) / picture.w,
+          all.top + (y - picture.y) * heightOf(all) / picture.h};
+}
+
+// A screen that is smaller than the display is enlarged, in its own proportions.
+SDL_Rect DesktopWindow::pictureInWindow() const {
+  const int width = widthOf(shown_.place), height = heightOf(shown_.place);
+  if (!fills_ || !surface_) return {0, 0, width, height};
+  const double scale = std::min(double(surface_->w) / width, double(surface_->h) / height);
+  const int w = static_cast<int>(width * scale + 0.5), h = static_cast<int>(height * scale + 0.5);
+  return {(surface_->w - w) / 2, (surface_->h - h) / 2, w, h};
+}
+
+void DesktopWindow::prepare() {
+  if (!window_) return;
+  SDL_Surface* const surface = SDL_GetWindowSurface(window_);
+  if (surface != surface_) isLost_ = true;
+  surface_ = surface;
+  if (surface_ && isLost_) SDL_FillRect(surface_, nullptr, SDL_MapRGB(surface_->format, 0, 0, 0));
+}
+
+bool DesktopWindow::isCopiedAtOnce() const {
+  const Uint32 format = surface_->format->format;
+  const SDL_Rect picture = pictureInWindow();
+  return (format == SDL_PIXELFORMAT_RGB888 || format == SDL_PIXELFORMAT_ARGB8888) &&
+         picture.w == widthOf(shown_.place) && picture.h == heightOf(shown_.place);
+}
+
+void DesktopWindow::copy(const std::vector<Rect>& drawn) {
+  if (!surface_) return;
+  const Rect all = shown_.place;
+  if (!isCopiedAtOnce())
+    picture_.resize(static_cast<std::size_t>(widthOf(all)) * static_cast<std::size_t>(heightOf(all)));
+  if (isLost_) {
+    copyPart(all);
+    copied_ = {{0, 0, surface_->w, surface_->h}};
+  } else {
+    for (const Rect& rect : drawn) copyPart(rect);
+  }
+  isLost_ = false;
+}
+
+void DesktopWindow::copyPart(const Rect& part) {
+  const Rect &all = shown_.place, &screen = (**GetMainDevice()).rect;
+  Rect seen;
+  if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &screen, &seen)) return;
+  auto* pixels = picture_.data();
+  auto rowLength = static_cast<std::size_t>(widthOf(all));
+  if (isCopiedAtOnce()) {
+    // The user may have made the window smaller a moment ago.
+    seen.right = std::min(seen.right, cut(all.left + surface_->w));
+    seen.bottom = std::min(seen.bottom, cut(all.top + surface_->h));
+    if (EmptyRect(&seen)) return;
+    pixels = static_cast<std::uint32_t*>(surface_->pixels);
+    rowLength = static_cast<std::size_t>(surface_->pitch) / 4;
+  }
+  const int left = seen.left - all.left, top = seen.top - all.top;
+  pixels += rowLength * static_cast<std::size_t>(top) + static_cast<std::size_t>(left);
+  copyShownPixels(shown_.pixels, seen, pixels, rowLength);
+  copied_.push_back({left, top, widthOf(seen), heightOf(seen)});
+}
+
+void DesktopWindow::blitPicture() {
+  const int width = widthOf(shown_.place), height = heightOf(shown_.place);
+  SDL_Surface* const picture = SDL_CreateRGBSurfaceWithFormatFrom(picture_.data(), width, height, 32,
+                                                                  4 * width, SDL_PIXELFORMAT_RGB888);
+  if (!picture) return;
+  SDL_Rect place = pictureInWindow();
+  SDL_BlitScaled(picture, nullptr, surface_, &place);
+  SDL_FreeSurface(picture);
+  copied_ = {{0, 0, surface_->w, surface_->h}};
+}
+
+void DesktopWindow::show() {
+  if (copied_.empty() || !surface_) return;
+  if (!isCopiedAtOnce()) blitPicture();
+  SDL_UpdateWindowSurfaceRects(window_, copied_.data(), static_cast<int>(copied_.size()));
+  copied_.clear();
+}

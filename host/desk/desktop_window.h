@@ -1,0 +1,60 @@
+// A window of the program as the machine's desktop shows it.
+#pragma once
+
+#include <SDL.h>
+
+#include <vector>
+
+#include "host/ferrow/windows/desktop.h"
+
+class DesktopWindow {
+ public:
+  // `behind` is the window that it stays in front of; it may be NULL.
+  DesktopWindow(const ShownWindow& shown, SDL_Window* behind);
+  ~DesktopWindow() { SDL_DestroyWindow(window_); }
+  DesktopWindow(const DesktopWindow&) = delete;
+  DesktopWindow& operator=(const DesktopWindow&) = delete;
+
+  std::uint32_t number() const { return shown_.number; }
+  SDL_Window* window() const { return window_; }
+
+  // Makes it what the program wants, as far as that knows what the user has done since.
+  void follow(const ShownWindow& shown, SDL_Window* behind);
+  bool isUpToDate() const { return shown_.heard == wish_; }
+
+  // Copies what has been drawn, or all of it when the picture was lost. The screens are in use meanwhile, so
+  // `prepare` has to come before and `show` after.
+  void prepare();
+  void copy(const std::vector<Rect>& drawn);
+  void show();
+  // To the front, with the keys.
+  void raise() const;
+  void losePicture() { isLost_ = true; }
+
+  // What the user, or the desktop, has done.
+  void activate() { wish_ = userActivated(number()); }
+  void notePlace();
+  void checkPlace(int x, int y);  // before a press there: some desktops don't tell where a window is
+
+  // The global place of a point in the window.
+  SDL_Point global(int x, int y) const;
+
+ private:
+  void place(const Rect& rect);
+  void fill();
+  void tell(const Rect& rect);
+  SDL_Rect pictureInWindow() const;
+  bool isCopiedAtOnce() const;
+  void copyPart(const Rect& part);
+  void blitPicture();
+
+  ShownWindow shown_;
+  SDL_Window *window_ = nullptr, *behind_ = nullptr;
+  SDL_Surface* surface_ = nullptr;
+  Rect place_{};            // where it is on the desktop
+  std::uint16_t wish_ = 0;  // the number of the user's last one
+  Uint64 putRightUntil_ = 0;
+  bool fills_ = false, isLost_ = true;
+  std::vector<std::uint32_t> picture_;  // for displays with other pixels, and for one that is enlarged
+  std::vector<SDL_Rect> copied_;
+};

@@ -1,0 +1,222 @@
+#include "host/ferrow/windows/desktop.h"
+
+#include <errno.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+#include "host/clock.h"
+#include "host/desk/desk.h"
+#include "host/ferrow/dialogs/dialog.h"
+#include "host/ferrow/dispatch.h"
+#include "host/ferrow/event_loop.h"
+#include "host/ferrow/input.h"
+#include "host/ferrow/windows/window.h"
+#include "host/grevel/mapping.h"
+#include "host/grevel/screen_use.h"
+#include "host/grevel/simulatedscreen.h"
+#include "host/lasting.h"
+
+namespace {
+
+// The user's wishes stand in the queue between the presses, so that each press meets the windows where the
+// user saw them. No mask asks for such records.
+enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsClose };
+
+Rect desktop{};
+std::atomic<bool> isGone = false;
+std::uint32_t pressed = 0;
+
+struct Shown {
+  std::mutex mutex;
+  ShownWindows windows = std::make_shared<std::vector<ShownWindow>>();
+};
+Shown& shown() {
+  static Lasting<Shown> only;
+  return *only;
+}
+
+ShownAs kindOf(const OpaqueWindow& window) {
+  switch (window.windowClass) {
+    case documentWindow:
+      return ShownAs::document;
+    case floatingWindow:
+      return ShownAs::floating;
+    case alertWindow:
+    case movableAlertWindow:
+    case modalWindow:
+    case movableModalWindow:
+      return ShownAs::dialog;
+    default:
+      return window.isMenu ? ShownAs::menu : ShownAs::plain;
+  }
+}
+
+// The one behind it that it belongs to.
+std::uint32_t windowBehind(std::size_t index) {
+  const auto& all = allWindows();
+  const OpaqueWindow& window = *all[index];
+  if (window.sheetParent && IsValidWindow(window.sheetParent)) return window.sheetParent->number;
+  const ShownAs kind = kindOf(window);
+  if (kind != ShownAs::dialog && kind != ShownAs::floating) return 0;
+  const auto isBelow = [&](WindowRef each) {
+    return each->isVisible && (kindOf(*each) == ShownAs::document || kindOf(*each) == ShownAs::dialog);
+  };
+  const auto found = std::find_if(all.begin() + static_cast<std::ptrdiff_t>(index) + 1, all.end(), isBelow);
+  return found == all.end() ? 0 : (**found).number;
+}
+
+ShownWindow describe(std::size_t index) {
+  const OpaqueWindow& window = *allWindows()[index];
+  const Rect& screen = (**GetMainDevice()).rect;
+  ShownWindow made;
+  made.number = window.number;
+  made.kind = kindOf(window);
+  made.place = structureOf(window);
+  made.behind = windowBehind(index);
+  made.title = window.name.empty() ? program_invocation_short_name : window.name;
+  made.isResizable = window.attributes & windowIsResizable;
+  made.takesKeys = window.takesKeys;
+  made.fillsScreen = made.kind == ShownAs::plain && SpanList(made.place) == SpanList(screen);
+  made.heard = window.heardWish;
+  made.pixels = window.pixels ? window.pixels : (**(**GetMainDevice()).pixMap).baseAddr;
+  return made;
+}
+
+WindowRef windowNumbered(std::uint32_t number) {
+  const auto found = std::ranges::find(allWindows(), number, &OpaqueWindow::number);
+  return found == allWindows().end() ? nullptr : *found;
+}
+
+void add(const EventRecord& wish) {
+  addInput(HostNanoseconds(), [wish](InputState& input, std::uint64_t) { input.queue.push_back(wish); });
+}
+
+// The numbers of the wishes; 0 is none.
+std::uint16_t nextNumber() {
+  static std::uint16_t last = 0;
+  if (++last == 0) ++last;
+  return last;
+}
+
+std::uint32_t sizeOf(const Rect& place) {
+  return static_cast<std::uint32_t>(heightOf(place)) << 16 | static_cast<std::uint16_t>(widthOf(place));
+}
+Rect placeOf(const EventRecord& wish) {
+  return {wish.where.v, wish.where.h, cut(wish.where.v + static_cast<int>(wish.when >> 16)),
+          cut(wish.where.h + static_cast<int>(wish.when & 0xFFFF))};
+}
+
+// The next wish that no press comes before.
+bool takeWish(EventRecord& wish) {
+  bool found = false;
+  withInput([&](InputState& input) {
+    const auto isNext = [](const EventRecord& each) {
+      return each.what >= wantsPlace || each.what == eventMouseDown || each.what == eventMouseUp;
+    };
+    const auto next = std::ranges::find_if(input.queue, isNext);
+    found = next != input.queue.end() && next->what >= wantsPlace;
+    if (!found) return;
+    wish = *next;
+    input.queue.erase(next);
+  });
+  return found;
+}
+
+// The close button is the desktop's, and every frame has one.
+void close(WindowRef window) {
+  if (isInputBlocked(window)) return SysBeep(1);
+  SelectWindow(window);
+  if (!IsValidWindow(window)) return;
+  const DialogRef dialog = GetDialogFromWindow(window);
+  const bool canCancel = dialog && dialog->item(dialog->cancelItem);
+  if (!canCancel && !(window->attributes & windowHasCloseBox)) return;
+  constexpr std::uint32_t escape = keyEscape << 8 | 27;
+  withInput([&](InputState& input) {
+    input.queue.push_back(canCancel ? input.event(eventKeyDown, escape, HostNanoseconds())
+                                    : input.event(eventClose, window, HostNanoseconds()));
+  });
+}
+
+void carryOut(const EventRecord& wish) {
+  const auto number = wish.message.to<std::uint32_t>();
+  if (wish.what == isPressed) pressed = number;
+  const WindowRef window = windowNumbered(number);
+  if (!window) return;
+  if (wish.what == wantsPlace) {
+    const Rect place = placeOf(wish);
+    window->heardWish = wish.modifiers;
+    placeByUser(window, place);
+  } else if (wish.what == wantsActivation) {
+    window->heardWish = wish.modifiers;
+    isInputBlocked(window) ? updateScreens() : SelectWindow(window);
+  } else if (wish.what == wantsClose) {
+    close(window);
+  }
+}
+
+}  // namespace
+
+void lookForDesktop() {
+  static bool isKnown = false;
+  if (std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
+  desktop = desk()->showWindows();
+  SetScreenMode(GetMainDevice(), desktop.right, desktop.bottom, 32);
+}
+bool isOnDesktop() { return desktop.right > 0; }
+Rect desktopRect() { return desktop; }
+
+void showOnDesktop() {
+  auto windows = std::make_shared<std::vector<ShownWindow>>();
+  for (std::size_t i = 0; i < allWindows().size(); ++i) {
+    if (allWindows()[i]->isVisible) windows->push_back(describe(i));
+  }
+  {
+    const std::lock_guard lock(shown().mutex);
+    shown().windows = std::move(windows);
+  }
+  noteChange();
+}
+
+void followDesktop() {
+  if (!isOnDesktop()) return;
+  EventRecord wish;
+  while (takeWish(wish)) {
+    withoutExceptions([&] { carryOut(wish); });
+  }
+}
+
+WindowRef pressedOnDesktop() { return pressed ? windowNumbered(pressed) : nullptr; }
+bool hasDesktopGone() { return isGone; }
+
+ShownWindows shownWindows() {
+  const std::lock_guard lock(shown().mutex);
+  return shown().windows;
+}
+
+std::uint16_t userPlaced(std::uint32_t window, const Rect& place) {
+  const std::uint16_t number = nextNumber();
+  add({wantsPlace, window, sizeOf(place), {place.top, place.left}, number});
+  return number;
+}
+std::uint16_t userActivated(std::uint32_t window) {
+  const std::uint16_t number = nextNumber();
+  add({wantsActivation, window, 0, {}, number});
+  return number;
+}
+void userPressed(std::uint32_t window) { add({isPressed, window, 0, {}, 0}); }
+void userClosed(std::uint32_t window) { add({wantsClose, window, 0, {}, 0}); }
+
+void userSwitched(bool isToProgram) {
+  constexpr std::uint32_t resumes = 0x01000001, suspends = 0x01000000;
+  addInput(HostNanoseconds(), [=](InputState& input, std::uint64_t time) {
+    input.queue.push_back(input.event(eventSystem, isToProgram ? resumes : suspends, time));
+  });
+}
+
+void desktopHasGone() {
+  isGone = true;
+  removeInputSource();
+  EventLoop::main()->wake();
+}

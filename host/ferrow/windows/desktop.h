@@ -1,0 +1,59 @@
+// Where the machine has a display, each window is a window of its desktop, with the frame, title and buttons
+// that windows have there. The main thread tells the display's thread which windows there are; that one tells
+// what the user did with them. Without a display the windows share simulated screens.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/events.h"
+#include "host/windows.h"
+
+// --- For the main thread
+
+// Decides it once, when the first window is made: then the main screen gets the display's size.
+void lookForDesktop();
+bool isOnDesktop();
+// The display's size, also while a program has given its screen another one. All 0: there is no desktop.
+Rect desktopRect();
+
+// Publishes the windows as they are now. Nobody may use the screens meanwhile.
+void showOnDesktop();
+
+// Does with the windows what the user has done with them on the desktop, up to the next press of the mouse.
+void followDesktop();
+// The window that was pressed last. On the desktop it may lie in front of others of this program that come
+// first in the program's order.
+WindowRef pressedOnDesktop();
+
+// The display has gone, and with it whoever could answer.
+bool hasDesktopGone();
+
+// --- For the display's thread
+
+enum class ShownAs { document, dialog, floating, plain, menu };
+
+struct ShownWindow {
+  std::uint32_t number = 0;
+  ShownAs kind = ShownAs::document;
+  Rect place{};              // global, with the strip for menus, without the desktop's frame
+  std::uint32_t behind = 0;  // the window that it always stays in front of; 0: none
+  std::string title;         // UTF-8
+  bool isResizable = false, takesKeys = true;
+  bool fillsScreen = false;  // of whatever size that is
+  std::uint16_t heard = 0;   // the last wish of the user's that this place takes into account
+  const char* pixels = nullptr;
+};
+// From front to back. Never NULL.
+using ShownWindows = std::shared_ptr<const std::vector<ShownWindow>>;
+ShownWindows shownWindows();
+
+// What the user did. The answer is the number of this wish, which comes back as `heard`.
+std::uint16_t userPlaced(std::uint32_t window, const Rect& place);
+std::uint16_t userActivated(std::uint32_t window);
+void userPressed(std::uint32_t window);  // before the press itself
+void userClosed(std::uint32_t window);
+void userSwitched(bool isToProgram);  // from another one, or to it
+void desktopHasGone();

@@ -1,0 +1,54 @@
+#include "host/grevel/window_pixels.h"
+
+#include <sys/mman.h>
+
+#include <atomic>
+#include <bitset>
+#include <mutex>
+
+#include "host/grevel/screens/largest_screen.h"
+
+namespace {
+
+// One stretch of addresses, so that any thread can tell at once what belongs to a window. Whoever still draws
+// into a window that has gone, from another thread, finds memory there.
+constexpr std::size_t mostWindows = sizeof(void*) > 4 ? 1024 : 4;
+constexpr std::size_t allSize = mostWindows * largestScreen;
+
+std::atomic<std::uintptr_t> first = 0;
+std::mutex mutex;
+std::bitset<mostWindows> used;
+std::size_t next = 0;  // free ones come back late
+
+bool reserve() {
+  if (first) return true;
+  void* const all = mmap(nullptr, allSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (all == MAP_FAILED) return false;
+  first = reinterpret_cast<std::uintptr_t>(all);
+  return true;
+}
+
+}  // namespace
+
+Ptr newWindowPixels() {
+  const std::lock_guard lock(mutex);
+  if (used.all() || !reserve()) return nullptr;
+  while (used[next]) next = (next + 1) % mostWindows;
+  const auto pixels = reinterpret_cast<Ptr>(first + next * largestScreen);
+  if (mprotect(pixels, largestScreen, PROT_READ | PROT_WRITE) != 0) return nullptr;
+  used[next] = true;
+  next = (next + 1) % mostWindows;
+  return pixels;
+}
+
+void freeWindowPixels(Ptr pixels) {
+  if (!areWindowPixels(pixels)) return;
+  const std::lock_guard lock(mutex);
+  madvise(pixels, largestScreen, MADV_DONTNEED);
+  used[(reinterpret_cast<std::uintptr_t>(pixels) - first) / largestScreen] = false;
+}
+
+bool areWindowPixels(const void* address) {
+  const std::uintptr_t begin = first.load(std::memory_order_relaxed);
+  return begin && reinterpret_cast<std::uintptr_t>(address) - begin < allSize;
+}
