@@ -5,6 +5,7 @@
 // answers 1, as the result of main.
 #pragma once
 
+#include <host/displays.h>
 #include <host/files.h>
 #include <host/grevel.h>
 #include <host/memory.h>
@@ -329,7 +330,9 @@ inline void draw(Movie movie, const Canvas& canvas) {
 // What the main screen has no room for gets smaller, in proportion.
 inline void fitOnScreen(UXRect& frame) {
   constexpr float bars = 60;  // the window's title, and what the desktop has at its edges
-  const Rect screen = (*GetMainDevice())->rect;
+  GDHandle device = nullptr;
+  DMGetGDeviceByDisplayID(PVMainDisplayID(), &device, false);
+  const Rect screen = (*device)->rect;
   const float scale = std::min({1.f, float(screen.right - screen.left) / std::max(frame.width, 1.f),
                                 (float(screen.bottom - screen.top) - bars) / std::max(frame.height, 1.f)});
   frame.width = std::floor(frame.width * scale);

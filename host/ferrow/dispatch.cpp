@@ -51,7 +51,7 @@ void run(WindowRef window) {
   const bool hadWindows = !allWindows().empty();
   const auto isDone = [&] {
     const bool isClosed = loop.window ? !IsValidWindow(loop.window) : hadWindows && allWindows().empty();
-    return loop.isDone || isClosed || (isOnDesktop() && hasDesktopGone());
+    return loop.isDone || isClosed || hasDesktopGone();
   };
   while (!isDone()) {
     // What memory is too short for is lost; the program goes on.
@@ -84,8 +84,8 @@ WindowRef windowOf(const EventRecord& record) {
     }
     case eventKeyDown:
     case eventAutoKey:
-    case eventClose:
       return activeWindow();
+    case eventClose:
     case eventUpdate:
     case eventActivate: {
       const auto window = record.message.to<WindowRef>();

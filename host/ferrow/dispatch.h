@@ -6,7 +6,7 @@
 #include "host/events.h"
 #include "host/windows.h"
 
-// The active window shall be closed. Programs that know no such thing get Command-W.
+// The window in the message shall be closed. Programs that know no such thing get Command-W.
 inline constexpr std::uint16_t eventClose = 13;
 
 // Waits for a wanted record, until that time or until `isDone`, which may be empty. Timers run meanwhile.

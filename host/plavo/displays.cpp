@@ -140,12 +140,14 @@ PVDisplayErr forAll(Action action) {
 }  // namespace
 
 PVDirectDisplayID PVMainDisplayID() {
+  lookForDesktop();
   return firstDisplay + static_cast<PVDirectDisplayID>((**GetMainDevice()).reference);
 }
 
 OSErr DMGetDisplayIDByGDevice(GDHandle device, PVDirectDisplayID* display, bool fail) {
   if (!display) return paramErr;
   *display = 0;
+  lookForDesktop();
   const bool isScreen = device && *device && (**device).flags & deviceIsScreen;
   if (!isScreen && (fail || !device || !*device)) return displayNotFoundErr;
   *display =

@@ -17,6 +17,7 @@
 #include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
+#include "host/system.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsCl
 
 Rect desktop{};
 std::atomic<bool> isGone = false;
+bool hasShownWindows = false;
 std::uint32_t pressed = 0;
 
 struct Shown {
@@ -132,6 +134,8 @@ void close(WindowRef window) {
   const DialogRef dialog = GetDialogFromWindow(window);
   const bool canCancel = dialog && dialog->item(dialog->cancelItem);
   if (!canCancel && !(window->attributes & windowHasCloseBox)) return;
+  // Keys, which some programs get instead, are the front window's.
+  if (FrontWindow() != window && (canCancel || !window->hasStandardHandler)) return;
   constexpr std::uint32_t escape = keyEscape << 8 | 27;
   withInput([&](InputState& input) {
     input.queue.push_back(canCancel ? input.event(eventKeyDown, escape, HostNanoseconds())
@@ -160,7 +164,7 @@ void carryOut(const EventRecord& wish) {
 
 void lookForDesktop() {
   static bool isKnown = false;
-  if (std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
+  if (!IsMainThread() || std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
   desktop = desk()->showWindows();
   SetScreenMode(GetMainDevice(), desktop.right, desktop.bottom, 32);
 }
@@ -172,6 +176,7 @@ void showOnDesktop() {
   for (std::size_t i = 0; i < allWindows().size(); ++i) {
     if (allWindows()[i]->isVisible) windows->push_back(describe(i));
   }
+  hasShownWindows |= !windows->empty();
   {
     const std::lock_guard lock(shown().mutex);
     shown().windows = std::move(windows);
@@ -188,7 +193,7 @@ void followDesktop() {
 }
 
 WindowRef pressedOnDesktop() { return pressed ? windowNumbered(pressed) : nullptr; }
-bool hasDesktopGone() { return isGone; }
+bool hasDesktopGone() { return isGone && hasShownWindows; }
 
 ShownWindows shownWindows() {
   const std::lock_guard lock(shown().mutex);

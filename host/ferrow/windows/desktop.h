@@ -13,7 +13,8 @@
 
 // --- For the main thread
 
-// Decides it once, when the first window is made: then the main screen gets the display's size.
+// Decides it once, when the first window is made or somebody asks for the display: then the main screen gets
+// the display's size. Other threads may call it too, and change nothing.
 void lookForDesktop();
 bool isOnDesktop();
 // The display's size, also while a program has given its screen another one. All 0: there is no desktop.
@@ -28,7 +29,7 @@ void followDesktop();
 // first in the program's order.
 WindowRef pressedOnDesktop();
 
-// The display has gone, and with it whoever could answer.
+// The display has gone on which windows were shown, and with it whoever could answer.
 bool hasDesktopGone();
 
 // --- For the display's thread

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <cstring>
+
+#include "host/events.h"
+#include "host/grevel.h"
+#include "host/windows.h"
+#include "tests/support/virtual_display.h"
+
+namespace {
+
+constexpr std::uint32_t red = 0xFF0000, blue = 0x0000FF;
+
+WindowRef show(const std::string& title, WindowClass kind, std::uint32_t attributes, const Rect& content,
+               std::uint32_t color) {
+  WindowRef window = nullptr;
+  EXPECT_EQ(CreateNewWindow(kind, attributes | windowHasStandardHandler, &content, &window), noErr);
+  Str255 text;
+  text[0] = static_cast<unsigned char>(title.size());
+  std::memcpy(text + 1, title.data(), title.size());
+  SetWTitle(window, text);
+  ShowWindow(window);
+  SetPortWindowPort(window);
+  const auto level = [&](int shift) { return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101); };
+  const RGBColor fill{level(16), level(8), level(0)};
+  RGBForeColor(&fill);
+  Rect all;
+  GetPortBounds(GetWindowPort(window), &all);
+  PaintRect(&all);
+  return window;
+}
+
+Rect placeOf(WindowRef window) {
+  Rect place{};
+  GetWindowBounds(window, contentRegion, &place);
+  return place;
+}
+
+// Where the desktop has the window's content.
+Rect shownPlace(const std::string& title) {
+  const std::string text = outputOf("xwininfo -name '" + title + "'");
+  const auto number = [&](const std::string& name) {
+    const auto found = text.find(name);
+    return found == std::string::npos ? -1 : std::atoi(text.c_str() + found + name.size());
+  };
+  const int left = number("Absolute upper-left X:"), top = number("Absolute upper-left Y:");
+  return {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left),
+          static_cast<std::int16_t>(top + number("Height:")),
+          static_cast<std::int16_t>(left + number("Width:"))};
+}
+
+bool isListed(const std::string& title) { return outputOf("wmctrl -l").find(title) != std::string::npos; }
+
+}  // namespace
+
+TEST(Desktop, HasEachWindowOfTheProgram) {
+  const VirtualDisplay display("1280x800");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const WindowRef first = show("First film", documentWindow, windowHasCloseBox, {100, 100, 340, 420}, red);
+  const WindowRef second = show("Second film", documentWindow, windowHasCloseBox, {200, 300, 440, 620}, blue);
+  const WindowRef dialog = show("Question", movableModalWindow, 0, {500, 100, 600, 400}, red);
+  EXPECT_TRUE(
+      becomes([] { return isListed("First film") && isListed("Second film") && isListed("Question"); }));
+  EXPECT_TRUE(becomes([&] { return display.pixel(110, 110) == red && display.pixel(350, 250) == blue; }));
+
+  outputOf("wmctrl -r 'First film' -e 0,700,400,-1,-1");
+  EXPECT_TRUE(becomes([&] { return placeOf(first).left >= 700; })) << "the user moves it";
+  EXPECT_EQ(placeOf(first), shownPlace("First film"));
+  MoveWindow(first, 640, 120, false);
+  EXPECT_TRUE(becomes([&] {
+    return shownPlace("First film") == Rect{120, 640, 360, 960};
+  })) << "the program moves it";
+  EXPECT_TRUE(becomes([&] { return display.pixel(950, 350) == red; }));
+
+  outputOf("wmctrl -c Question");
+  outputOf("wmctrl -c 'Second film'");
+  EXPECT_TRUE(becomes([&] { return !IsValidWindow(second); }));
+  EXPECT_TRUE(IsValidWindow(dialog)) << "it has no close box";
+  EXPECT_TRUE(IsValidWindow(first));
+}
+
+namespace {
+
+// Ends the server below a program that shows a window, or one that only exports.
+[[noreturn]] void outlive(VirtualDisplay& display, bool showsWindow) {
+  alarm(30);
+  std::atexit([] { static_cast<void>(!write(2, "end handler", 11)); });
+  if (showsWindow) show("Film", documentWindow, 0, {100, 100, 340, 420}, red);
+  const bool hasUser = canUserAnswer() && (!showsWindow || becomes([] { return isListed("Film"); }));
+  display.end();
+  if (showsWindow) RunApplicationEventLoop();
+  std::exit(hasUser ? 0 : 1);
+}
+
+}  // namespace
+
+class DisplayThatGoes : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, DisplayThatGoes, testing::Bool());
+
+TEST_P(DisplayThatGoes, LetsTheProgramComeToItsEnd) {
+  VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  EXPECT_EXIT(outlive(display, GetParam()), testing::ExitedWithCode(0), "end handler");
+}

@@ -1,0 +1,75 @@
+// A large film on the user's desktop: in its window, on the whole display, and in its window again.
+#include <gtest/gtest.h>
+
+#include "host/events.h"
+#include "host/files.h"
+#include "kinemo/full_screen.h"
+#include "tests/movie/video.h"
+#include "tests/support/host_folder.h"
+#include "tests/support/virtual_display.h"
+
+int runMovieWindow(int count, char** arguments);
+
+namespace {
+
+constexpr int width = 1920, height = 1080;
+
+std::string makeFilm() {
+  const std::string path = (scratchFolder() / "film.mov").string();
+  EnterMovies();
+  const Movie movie = NewMovie(newMovieActive);
+  const MemoryTrack track(movie, 'vide', {0, 0, height, width});
+  track.add({red, green}, 100 * GetMovieTimeScale(movie));
+  FSSpec file;
+  NativePathNameToFSSpec(path.c_str(), &file);
+  DisposeMovie(FlattenMovieData(movie, flattenAddMovieToDataFork, &file, 'test', 0, 0));
+  DisposeMovie(movie);
+  ExitMovies();
+  return path;
+}
+
+// What the user sees and does while the program's own loop runs.
+void useFilm(const VirtualDisplay& display) {
+  const WindowRef window = FrontWindow();
+  Rect place;
+  GetWindowBounds(window, contentRegion, &place);
+  EXPECT_EQ(place.right - place.left, width);
+  EXPECT_GT(place.bottom - place.top, height) << "room for the controller";
+  const auto isSeen = [&] {
+    const int bar = display.pixel(place.left + width / 2, place.bottom - 2);
+    return display.pixel(place.left + 2, place.top + 2) == 0xFF0000 &&
+           display.pixel(place.right - 3, place.top + height - 3) == 0x00FF00 && bar != 0 && bar != 0x00FF00;
+  };
+  EXPECT_TRUE(becomes(isSeen));
+
+  void* state = nullptr;
+  std::int16_t screenWidth = 0, screenHeight = 0;
+  WindowRef whole = nullptr;
+  ASSERT_EQ(
+      BeginFullScreen(&state, nullptr, &screenWidth, &screenHeight, &whole, &blue, fullScreenCaptureDisplay),
+      noErr);
+  EXPECT_EQ(screenWidth, 2560);
+  EXPECT_EQ(screenHeight, 1440);
+  EXPECT_TRUE(
+      becomes([&] { return display.pixel(0, 0) == 0x0000FF && display.pixel(2559, 1439) == 0x0000FF; }));
+  EXPECT_EQ(EndFullScreen(state, 0), noErr);
+  EXPECT_TRUE(becomes(isSeen));
+  Rect after;
+  GetWindowBounds(window, contentRegion, &after);
+  EXPECT_EQ(after, place);
+}
+
+}  // namespace
+
+TEST(FilmOnDesktop, IsSeenWholeAndFillsTheDisplay) {
+  static const VirtualDisplay display("2560x1440");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  const auto use = [](EventLoopTimerRef, void*) {
+    useFilm(display);
+    QuitApplicationEventLoop();
+  };
+  std::string name = "film_on_desktop", file = makeFilm();
+  InstallEventLoopTimer(GetMainEventLoop(), 0.3, 0, use, nullptr, nullptr);
+  char* arguments[] = {name.data(), file.data(), nullptr};
+  EXPECT_EQ(runMovieWindow(2, arguments), 0);
+}
