@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "metadata/language_codes.h"
 #include "movie/coverage.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Those without the tracks whose data was not found.
 std::set<std::int16_t> alternateGroupsOf(Movie movie);

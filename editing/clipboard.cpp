@@ -15,6 +15,7 @@
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "moviefile/movie_files.h"

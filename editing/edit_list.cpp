@@ -11,6 +11,7 @@
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/valid.h"

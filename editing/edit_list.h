@@ -7,7 +7,8 @@
 #include <span>
 #include <vector>
 
-#include "movie/records.h"
+#include "kinemo/types.h"
+#include "movie/tracks/records.h"
 
 inline constexpr Fixed normalEditRate = 0x10000;
 

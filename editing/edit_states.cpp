@@ -17,6 +17,7 @@
 #include "movie/edits.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_references.h"

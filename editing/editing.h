@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/editing.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr SetTrackDimensions_priv(Track track, Fixed width, Fixed height);
 OSErr SetTrackVolume_priv(Track track, std::int16_t volume);

@@ -4,7 +4,7 @@
 
 #include "host/components.h"
 #include "host/file_panels.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // What the file panel has begun, which goes on until the file is saved.
 class SaveReply {

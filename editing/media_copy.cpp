@@ -11,6 +11,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/sample_table.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 
 namespace {

@@ -4,8 +4,9 @@
 #include <map>
 #include <vector>
 
+#include "host/component_call.h"
 #include "host/memory.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Copies what one segment needs. Edits that play the same samples, or samples that build upon the same ones,
 // share them in the destination too.

@@ -1,5 +1,6 @@
 // Changing all tracks of a movie at once.
 #include "editing/editing.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

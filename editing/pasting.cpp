@@ -11,6 +11,7 @@
 #include "kinemo/importers.h"
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

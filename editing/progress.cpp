@@ -6,6 +6,7 @@
 #include "host/clock.h"
 #include "kinemo/calls/progress.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "kinemo/callbacks.h"
 #include "kinemo/progress.h"
 #include "movie/in_use.h"
+#include "movie/records.h"
 
 void SetMovieProgressProc_priv(Movie movie, MovieProgressUPP procedure, Word refCon);
 void GetMovieProgressProc_priv(Movie movie, MovieProgressUPP* procedure, Word* refCon);

@@ -9,6 +9,7 @@
 #include "movie/edits.h"
 #include "movie/media.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"

@@ -18,6 +18,7 @@
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

@@ -8,6 +8,7 @@
 #include "editing/progress.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 

@@ -5,6 +5,7 @@
 #include "editing/edit_list.h"
 #include "editing/editing.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 

@@ -7,6 +7,7 @@
 #include "movie/clones.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "kinemo/data_objects.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

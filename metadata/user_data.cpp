@@ -11,6 +11,7 @@
 #include "metadata/user_data_text.h"
 #include "movie/ask_handler.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "output/visual_context.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/sound_devices.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Sets one of the movie properties 'ac3p', 'ac3m', 'ac3l', 'ac3d' and 'AC3E' of class 'audi'.
 OSErr setAC3Property(Movie movie, OSType property, const void* value);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/activation.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void SetMovieActive_priv(Movie movie, bool active);
 void PlayMoviePreview_priv(Movie movie, MoviePreviewCallOutUPP callOut, Word refCon);

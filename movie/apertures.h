@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/apertures.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // 'clas' when none was set.
 OSType GetMovieApertureMode(Movie movie);

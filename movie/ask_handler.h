@@ -2,6 +2,7 @@
 #pragma once
 
 #include "movie/media.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 inline constexpr OSErr noMediaHandler = -2006;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/mirel/array.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Dictionaries with "Name", "StartTime" and "EndTime", in the order of their times. The caller owns the list;
 // NULL after an error.

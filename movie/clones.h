@@ -1,7 +1,7 @@
 // Media that share the samples of another track's media, which they know by that track's number.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // The media is no longer what it was: its clones keep the samples that they have, and have no source.
 void leaveClones(Media media);

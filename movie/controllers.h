@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/controllers.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 ComponentInstance NewMovieController_priv(Movie movie, const Rect* rect, std::uint32_t flags);
 void DisposeMovieController_priv(ComponentInstance controller);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/coverage.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Finds out what covers what at a time of the movie, -1 for now, when that has changed. It costs little when
 // nothing has: ask before anything that depends on regions.

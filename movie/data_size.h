@@ -1,7 +1,7 @@
 // How many bytes of data movies use. The calls that clients have too are described in kinemo/movie_status.h.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 std::int32_t GetMovieDataSize_priv(Movie movie, TimeValue start, TimeValue duration);
 OSErr GetMovieDataSize64_priv(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size);

@@ -2,7 +2,8 @@
 // clients have too are described in kinemo/tracks.h.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
+#include "movie/tracks/records.h"
 
 TimeValue TrackTimeToMediaTime_priv(TimeValue time, Track track);
 // Flag 0x1 ignores the movie's active segment.

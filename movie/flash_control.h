@@ -4,7 +4,7 @@
 // the movie is opened sets it to `flashWasFound`.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 enum FlashControlState : std::uint32_t {
   flashIsNotControlled = 0,

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // A client may dispose of the movie or of its tracks meanwhile, or leave the library, as programs do when the
 // user quits. The records stay for as long as this lives, and so does the library.

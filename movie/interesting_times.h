@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/interesting_times.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void GetMediaNextInterestingTime_priv(Media media, std::int16_t flags, TimeValue time, Fixed rate,
                                       TimeValue* interestingTime, TimeValue* interestingDuration);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/layers.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void GetMovieMatrix_priv(Movie movie, MatrixRecord* matrix);
 void SetMovieMatrix_priv(Movie movie, const MatrixRecord* matrix);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/movie_status.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 ComponentResult GetMovieStatus_priv(Movie movie, Track* problem);
 ComponentResult GetTrackStatus_priv(Track track);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/loading.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Beside the client's flags: which pass of a load this is, and that a track neither reports progress nor ends
 // the loading.

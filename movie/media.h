@@ -2,7 +2,8 @@
 #pragma once
 
 #include "kinemo/media.h"
-#include "movie/records.h"
+#include "kinemo/movie_atoms.h"
+#include "kinemo/types.h"
 
 Media NewTrackMedia_priv(Track track, OSType type, TimeScale timeScale, Handle dataRef, OSType dataRefType);
 void DisposeTrackMedia_priv(Media media);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/media_data.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr GetMediaDataRefCount_priv(Media media, std::int16_t* count);
 OSErr GetMediaDataRef_priv(Media media, std::int16_t index, Handle* dataRef, OSType* type,

@@ -4,8 +4,9 @@
 
 #include "host/memory.h"
 #include "kinemo/media_handlers.h"
+#include "kinemo/movie_atoms.h"
 #include "kinemo/stored_movies.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // Finds, opens and initialises a handler for the type. The media gets this description instead of the
 // component's own when there is one.

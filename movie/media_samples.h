@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/media_samples.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 std::int32_t GetMediaSampleCount_priv(Media media);
 std::int32_t GetMediaSyncSampleCount_priv(Media media);

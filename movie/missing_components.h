@@ -3,7 +3,7 @@
 
 #include "host/mirel/array.h"
 #include "host/mirel/data.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct MissingComponentsReport {
   bool considersAllTracks;  // also disabled ones

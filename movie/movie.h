@@ -2,8 +2,10 @@
 // have too are described in kinemo/movies.h.
 #pragma once
 
+#include "host/grevel/ports.h"
+#include "kinemo/callbacks.h"
 #include "kinemo/movies.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct PublicMovieReadState;
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/movie_pictures.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr InvalidateMovieRegion_priv(Movie movie, RgnHandle region);
 OSErr UpdateMovie_priv(Movie movie);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/movie_properties.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr KMGetMoviePropertyInfo_priv(Movie movie, OSType propertyClass, OSType property, OSType* type,
                                   std::uint32_t* size, std::uint32_t* flags);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/movie_regions.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 bool TrackIsActive_priv(Track track, std::uint32_t flags, TimeValue time, TimeValue duration);
 

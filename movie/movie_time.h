@@ -3,7 +3,7 @@
 #pragma once
 
 #include "host/components.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void StartMovie_priv(Movie movie);
 void StopMovie_priv(Movie movie);

@@ -3,7 +3,7 @@
 
 #include "host/components.h"
 #include "kinemo/play_hints.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void SetMoviePlayHints_priv(Movie movie, std::uint32_t flags, std::uint32_t mask);
 void SetMediaPlayHints_priv(Media media, std::uint32_t flags, std::uint32_t mask);

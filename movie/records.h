@@ -24,6 +24,7 @@
 #include "movie/tasking/records.h"
 #include "movie/time/movie_clock.h"
 #include "movie/tracks/records.h"
+#include "movie/valid.h"
 #include "moviefile/records.h"
 #include "output/records.h"
 
@@ -194,18 +195,6 @@ struct MediaType {
 };
 
 // --- References
-
-// Whether a handle leads to such a record. Clients keep references for too long, and once a record is gone
-// its handle may serve anything else.
-template <typename Record>
-bool leadsTo(Record** record, OSType tag) {
-  constexpr Size size = sizeof(Record);
-  return record && *record && QRMemGetHandleSize(reinterpret_cast<Handle>(record)) >= size &&
-         (*record)->tag == tag;
-}
-inline bool isMovie(Movie movie) { return leadsTo(movie, 'moov'); }
-inline bool isTrack(Track track) { return leadsTo(track, 'trak'); }
-inline bool isMedia(Media media) { return leadsTo(media, 'mdia'); }
 
 // NULL when no other movie shows this one, or no longer.
 inline Track parentTrackOf(Movie movie) { return reinterpret_cast<Track>((*movie)->space.parentTrack.get()); }

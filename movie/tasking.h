@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/movie_tasking.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 void MoviesTask_priv(Movie movie, std::int32_t maxMilliseconds);
 void TaskMovie_priv(Movie movie, std::uint32_t flags, std::uint32_t* outFlags);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/text_search.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr MovieSearchText_priv(Movie movie, const void* text, Size size, std::uint32_t flags, Track* track,
                            TimeValue* time, std::int32_t* offset);

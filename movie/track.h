@@ -1,7 +1,10 @@
 // Tracks inside the library. The calls that clients have too are described in kinemo/tracks.h.
 #pragma once
 
-#include "movie/records.h"
+#include "host/component_call.h"
+#include "host/grevel/pixels.h"
+#include "host/grevel/regions.h"
+#include "kinemo/types.h"
 
 Track NewMovieTrack_priv(Movie movie, Fixed width, Fixed height, std::int16_t volume);
 // The track alone, without dimensions and volume.

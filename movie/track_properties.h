@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kinemo/track_properties.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 OSErr KMGetTrackPropertyInfo_priv(Track track, OSType propertyClass, OSType property, OSType* type,
                                   std::uint32_t* size, std::uint32_t* flags);

@@ -2,7 +2,7 @@
 // kinemo/track_references.h.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // One type of reference, as it lies in TrackType::trackReferences and in a file: the numbers of the tracks
 // follow, 0 for an empty reference.

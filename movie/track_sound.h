@@ -1,7 +1,7 @@
 // Tracks that play through the movie's audio context.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 bool trackWantsAudioContext(Track track);
 // For ForEachTrack_priv: sets the bool behind the Word when the track is enabled, wants an audio context, and

@@ -3,7 +3,13 @@
 #pragma once
 
 #include "foundation/movies_error.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
+
+// Whether a handle leads to such a record. Clients keep references for too long, and once a record is gone
+// its handle may serve anything else.
+bool isMovie(Movie movie);
+bool isTrack(Track track);
+bool isMedia(Media media);
 
 inline bool isValid(Movie movie) {
   if (isMovie(movie)) return true;

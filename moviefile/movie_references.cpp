@@ -4,6 +4,7 @@
 
 #include "host/memory.h"
 #include "movie/ask_handler.h"
+#include "movie/records.h"
 
 namespace {
 

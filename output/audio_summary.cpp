@@ -9,6 +9,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/track_sound.h"

@@ -10,6 +10,7 @@
 #include "kinemo/tracks.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"

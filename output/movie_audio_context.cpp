@@ -14,6 +14,7 @@
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"

@@ -5,6 +5,7 @@
 #include "kinemo/errors.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
 #include "output/movie_sound.h"

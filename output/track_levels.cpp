@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"

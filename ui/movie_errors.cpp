@@ -11,6 +11,7 @@
 #include "host/big.h"
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
+#include "movie/valid.h"
 
 void MoviePlace::take(Movie movie, bool isOwn, const Owner& owner) {
   if (MovieViewer* const other = viewerOf(movie)) isOwn |= other->giveUp();

@@ -8,6 +8,7 @@
 #include "foundation/live_set.h"
 #include "foundation/movies_error.h"
 #include "movie/movie.h"
+#include "movie/valid.h"
 
 namespace {
 

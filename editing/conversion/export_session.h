@@ -3,7 +3,7 @@
 
 #include "host/memory.h"
 #include "kinemo/export_sessions.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct KMExportSessionRecord {
   ~KMExportSessionRecord();

@@ -5,6 +5,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/standard.h"
+#include "movie/records.h"
 
 OSErr openGiven(ComponentInstance given, OwnedInstance* opened, ComponentInstance* instance) {
   *instance = given;

@@ -4,7 +4,7 @@
 
 #include "host/components.h"
 #include "kinemo/conversion.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 // An exporter, and not one of the choices that stand for a movie file.
 inline bool isExporter(ComponentInstance choice) { return Word(choice).to<std::uintptr_t>() > 3; }

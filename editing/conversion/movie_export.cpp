@@ -12,6 +12,7 @@
 #include "kinemo/calls/standard.h"
 #include "movie/in_use.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/flattening/flattening.h"
 #include "moviefile/flattening/movie_copy.h"

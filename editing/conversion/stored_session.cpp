@@ -8,6 +8,7 @@
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "moviefile/movie_files.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/open/from_properties.h"

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "host/mirel/owned.h"
 #include "host/text.h"
+#include "movie/valid.h"
 #include "objectmodel/pascal_text.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/conversion.h"
 #include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "objectmodel/pascal_text.h"
 #include "ui/legacy_codecs.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "host/components.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct ExportFormat {
   ComponentInstance choice;  // a component, or one of the choices that stand for a movie file

@@ -20,6 +20,7 @@
 #include "kinemo/opening.h"
 #include "kinemo/stored_movies.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 struct BandwidthTest {

@@ -6,6 +6,7 @@
 #include "host/memory.h"
 #include "movie/movie.h"
 #include "movie/next_task.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 

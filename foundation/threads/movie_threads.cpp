@@ -14,6 +14,7 @@
 #include "host/system.h"
 #include "kinemo/calls/standard.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "output/audio_context.h"
 

@@ -5,6 +5,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 namespace {

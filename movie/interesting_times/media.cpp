@@ -4,6 +4,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "movie/interesting_times.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

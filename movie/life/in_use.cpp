@@ -3,6 +3,7 @@
 #include "foundation/app_globals.h"
 #include "foundation/movies_error.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 MovieInUse::MovieInUse(Movie movie)

@@ -7,6 +7,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/movie_importer.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "moviefile/movie_status.h"

@@ -8,6 +8,7 @@
 #include "movie/ask_handler.h"
 #include "movie/data_size.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 
 namespace {
 

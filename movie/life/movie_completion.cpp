@@ -10,6 +10,7 @@
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/opening.h"
 #include "output/visual_context.h"

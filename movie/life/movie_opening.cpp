@@ -10,6 +10,7 @@
 #include "movie/data_ref_resolution.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_references.h"

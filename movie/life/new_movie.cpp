@@ -22,6 +22,7 @@
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
 #include "movie/process_properties.h"
+#include "movie/records.h"
 #include "movie/take_down.h"
 #include "movie/time_base.h"
 #include "movie/trace.h"

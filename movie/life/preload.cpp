@@ -1,6 +1,7 @@
 // Loading tracks into memory when their movie opens.
 #include "movie/loading.h"
 #include "movie/play_hints.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 OSErr preloadTrack(Track track, Word complete) {

@@ -20,6 +20,7 @@
 #include "metadata/user_data.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/trace.h"
 #include "movie/track.h"

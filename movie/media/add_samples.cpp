@@ -5,6 +5,7 @@
 #include "kinemo/encoded_frames.h"
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
+#include "movie/records.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "movie/clones.h"
 
+#include "movie/records.h"
+
 void leaveClones(Media media) { renumberCloneSource(media, 0); }
 
 void renumberCloneSource(Media media, std::int32_t trackID) {

@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/media_data.h"
 #include "movie/handles.h"
+#include "movie/records.h"
 #include "moviefile/security_policy.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "editing/editing.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 OSErr GetMovieDataSize64WithFlags(Movie movie, TimeValue start, TimeValue duration, std::int64_t* size,

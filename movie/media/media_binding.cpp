@@ -8,6 +8,7 @@
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_sound.h"

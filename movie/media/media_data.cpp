@@ -8,6 +8,7 @@
 #include "kinemo/media_handlers.h"
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
+#include "movie/records.h"
 #include "moviefile/open/other_formats.h"
 
 namespace {

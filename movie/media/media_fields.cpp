@@ -4,6 +4,7 @@
 
 #include "movie/dates.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

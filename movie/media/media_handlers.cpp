@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/ask_handler.h"
+#include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track_references.h"
 

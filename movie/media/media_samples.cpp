@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/media_samples.h"
 #include "movie/ask_handler.h"
+#include "movie/records.h"
 
 std::int32_t GetMediaSampleCount_priv(Media media) {
   return countByHandler<std::int32_t>(media, MediaGetSampleCount);

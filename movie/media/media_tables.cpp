@@ -6,6 +6,7 @@
 #include "kinemo/calls/media_samples.h"
 #include "movie/ask_handler.h"
 #include "movie/media_samples.h"
+#include "movie/records.h"
 #include "movie/sample_table/limited.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "movie/media.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "movie/valid.h"

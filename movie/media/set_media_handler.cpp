@@ -6,6 +6,7 @@
 #include "movie/clones.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "moviefile/write_target.h"
 
 namespace {

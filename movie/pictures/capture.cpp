@@ -13,6 +13,7 @@
 #include "movie/handles.h"
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "host/grevel/pictures.h"
+#include "host/grevel/ports.h"
+#include "kinemo/types.h"
 #include "movie/owned_rgn.h"
-#include "movie/records.h"
+#include "movie/time/movie_clock.h"
 
 // Lets the whole movie be active, so that it can show every part of itself. Afterwards it is as it was.
 class WholeMovieActive {

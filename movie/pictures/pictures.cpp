@@ -4,6 +4,7 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/pictures/capture.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

@@ -5,6 +5,7 @@
 #include "movie/movie_pictures.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/valid.h"
 

@@ -9,6 +9,7 @@
 #include "movie/movie_pictures.h"
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "movie/valid.h"

@@ -4,6 +4,7 @@
 
 #include "kinemo/calls/standard.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "moviefile/security_policy.h"

@@ -3,6 +3,7 @@
 
 #include "kinemo/work_context.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 
 // Stores a number. The second form is for core objects, which the work context retains.
 OSErr keep(const PropertyWrite& write);

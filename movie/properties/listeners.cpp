@@ -7,6 +7,7 @@
 #include "movie/load_state.h"
 #include "movie/media_handlers.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
 

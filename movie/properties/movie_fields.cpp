@@ -5,6 +5,7 @@
 #include "movie/dates.h"
 #include "movie/layers.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 std::int32_t GetMovieVersion_priv(Movie movie) {

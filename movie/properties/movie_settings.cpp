@@ -10,6 +10,7 @@
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 

@@ -14,6 +14,7 @@
 #include "movie/movie.h"
 #include "movie/properties/kept.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "movie/track_properties.h"
 #include "movie/track_references.h"
 #include "moviefile/movie_references.h"

@@ -3,6 +3,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

@@ -3,6 +3,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/sequence_parameters.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"

@@ -6,6 +6,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/calls/network_status.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "update/update_check.h"
 

@@ -5,6 +5,7 @@
 #include "movie/ask_handler.h"
 #include "movie/handles.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "output/audio_context.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"

@@ -4,9 +4,10 @@
 #include <cstring>
 #include <span>
 
+#include "host/component_call.h"
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct PropertyInfo {
   OSType type;

@@ -10,6 +10,7 @@
 #include "kinemo/errors.h"
 #include "movie/handles.h"
 #include "movie/media.h"
+#include "movie/records.h"
 
 namespace {
 

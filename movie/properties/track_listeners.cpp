@@ -3,6 +3,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/properties.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"

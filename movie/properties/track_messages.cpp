@@ -12,6 +12,7 @@
 #include "kinemo/properties.h"
 #include "metadata/metadata.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 

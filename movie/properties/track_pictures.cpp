@@ -6,6 +6,7 @@
 #include "movie/media_handlers.h"
 #include "movie/media_samples.h"
 #include "movie/movie_regions.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"

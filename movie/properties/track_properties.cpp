@@ -9,6 +9,7 @@
 #include "movie/apertures.h"
 #include "movie/properties/table.h"
 #include "movie/properties/track_language.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "objectmodel/kinemo_object.h"

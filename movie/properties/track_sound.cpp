@@ -3,6 +3,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/media_samples.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"

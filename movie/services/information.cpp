@@ -14,6 +14,7 @@
 #include "movie/controllers.h"
 #include "movie/movie_pictures.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

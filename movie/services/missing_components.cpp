@@ -12,6 +12,7 @@
 #include "movie/loading.h"
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 
 namespace {
 

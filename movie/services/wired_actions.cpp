@@ -4,6 +4,7 @@
 #include "foundation/movie_list.h"
 #include "host/memory.h"
 #include "movie/controllers.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

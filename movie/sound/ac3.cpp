@@ -14,6 +14,7 @@
 #include "movie/audio_devices.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "output/audio_context.h"
 #include "output/audio_summary.h"
 #include "output/expanded_layout.h"

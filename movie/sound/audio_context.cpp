@@ -1,5 +1,6 @@
 #include "output/audio_context.h"
 
+#include "movie/records.h"
 #include "movie/track_sound.h"
 
 KMAudioContext assureMovieAudioContext(Movie movie) {

@@ -11,6 +11,7 @@
 #include "movie/media_samples.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 namespace {

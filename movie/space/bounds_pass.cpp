@@ -6,6 +6,7 @@
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"

@@ -10,6 +10,7 @@
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 

@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/memory.h"
 #include "movie/coverage.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

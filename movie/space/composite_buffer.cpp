@@ -14,6 +14,7 @@
 #include "movie/movie.h"
 #include "movie/movie_regions.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/space/depth.h"
 #include "movie/valid.h"
 

@@ -6,6 +6,7 @@
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
 #include "movie/play_hints.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"

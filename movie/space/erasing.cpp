@@ -6,6 +6,7 @@
 #include "movie/handles.h"
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "movie/coverage.h"
 #include "movie/layers.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

@@ -4,6 +4,7 @@
 #include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

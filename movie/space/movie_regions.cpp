@@ -7,6 +7,7 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/visual_context.h"
 

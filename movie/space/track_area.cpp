@@ -9,6 +9,7 @@
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/valid.h"

@@ -8,6 +8,7 @@
 #include "movie/coverage.h"
 #include "movie/movie.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/track_sound.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"

@@ -10,6 +10,7 @@
 #include "movie/coverage.h"
 #include "movie/movie_regions.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "output/visual_context.h"

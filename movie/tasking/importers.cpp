@@ -2,6 +2,7 @@
 #include "foundation/idle_manager.h"
 #include "host/memory.h"
 #include "kinemo/calls/movie_importer.h"
+#include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "moviefile/opening.h"
 #include "ui/interaction.h"

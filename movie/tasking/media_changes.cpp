@@ -3,6 +3,7 @@
 #include "movie/handles.h"
 #include "movie/layers.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 
 void CallMediaMatrixChanged_priv(Media media, bool matrixChanged, bool clipChanged) {

@@ -5,6 +5,7 @@
 #include "foundation/thread_storage.h"
 #include "host/clock.h"
 #include "kinemo/time_bases.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"

@@ -1,6 +1,7 @@
 // One pass over a movie: what its stages know of it.
 #pragma once
 
+#include "movie/records.h"
 #include "movie/tasking.h"
 
 struct MoviePass {

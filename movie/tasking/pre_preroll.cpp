@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_handler.h"
 #include "movie/activation.h"
+#include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/track.h"
 #include "movie/valid.h"

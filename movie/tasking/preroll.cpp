@@ -7,6 +7,7 @@
 #include "movie/activation.h"
 #include "movie/coverage.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 #include "movie/track.h"

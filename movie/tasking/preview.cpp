@@ -4,6 +4,7 @@
 #include "movie/coverage.h"
 #include "movie/layers.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 #include "movie/valid.h"

@@ -12,6 +12,7 @@
 #include "movie/movie_properties.h"
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
+#include "movie/records.h"
 #include "movie/tasking/pass.h"
 #include "movie/time/record.h"
 #include "movie/time_base.h"

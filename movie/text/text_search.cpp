@@ -11,6 +11,7 @@
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/track.h"
 #include "movie/valid.h"

@@ -7,6 +7,7 @@
 #include "movie/coverage.h"
 #include "movie/edits.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/valid.h"
 

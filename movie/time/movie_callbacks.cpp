@@ -11,6 +11,7 @@
 #include "kinemo/time_callbacks.h"
 #include "movie/coverage.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"

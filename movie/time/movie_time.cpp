@@ -6,6 +6,7 @@
 #include "kinemo/time_callbacks.h"
 #include "movie/activation.h"
 #include "movie/coverage.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/time_callbacks.h"
 #include "movie/time_scale.h"

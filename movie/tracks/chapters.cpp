@@ -10,6 +10,7 @@
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

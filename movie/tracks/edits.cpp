@@ -6,6 +6,7 @@
 
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 

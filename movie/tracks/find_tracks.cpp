@@ -1,6 +1,7 @@
 // Finding a movie's tracks, and calling something for all of them.
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

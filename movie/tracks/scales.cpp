@@ -1,6 +1,7 @@
 // Times in the scales of movies and media.
 #include "kinemo/arithmetic.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/handles.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 

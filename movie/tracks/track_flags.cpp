@@ -3,6 +3,7 @@
 #include "movie/layers.h"
 #include "movie/movie_regions.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_references.h"
 #include "movie/track_sound.h"

@@ -12,6 +12,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/edits.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/time_base.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"

@@ -16,6 +16,7 @@
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/trace.h"
 #include "movie/track.h"
 #include "movie/track_references.h"

@@ -10,6 +10,7 @@
 #include "movie/edits.h"
 #include "movie/media_data.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "moviefile/arriving/time_table.h"
 #include "moviefile/movie_status.h"

@@ -11,6 +11,7 @@
 #include "kinemo/properties.h"
 #include "movie/ask_handler.h"
 #include "movie/load_state.h"
+#include "movie/records.h"
 #include "moviefile/arriving/playability.h"
 #include "moviefile/arriving/time_table.h"
 

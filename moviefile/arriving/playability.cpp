@@ -14,6 +14,7 @@
 #include "movie/load_state.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "moviefile/arriving/time_table.h"
 #include "moviefile/movie_status.h"
 

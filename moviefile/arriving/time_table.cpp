@@ -13,6 +13,7 @@
 #include "movie/in_use.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/movie_status.h"
 #include "moviefile/open/arriving_data.h"

@@ -6,6 +6,7 @@
 #include "kinemo/errors.h"
 #include "movie/edits.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/valid.h"
 #include "moviefile/arriving/time_table.h"

@@ -1,6 +1,7 @@
 // The atom 'tapt': the sizes that a track has in the aperture modes, one atom for each that was set.
 #include <iterator>
 
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "editing/mattes.h"
 #include "host/memory.h"
 #include "kinemo/handles.h"
+#include "movie/records.h"
 #include "moviefile/atoms/mattes.h"
 #include "moviefile/atoms/movie_parts.h"
 

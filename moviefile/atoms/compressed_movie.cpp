@@ -12,6 +12,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/data_codec.h"
 #include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/movie_reader.h"
 

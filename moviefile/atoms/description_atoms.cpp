@@ -3,6 +3,7 @@
 #include "host/memory.h"
 #include "metadata/metadata.h"
 #include "metadata/user_data.h"
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "host/memory.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 
 namespace {

@@ -4,6 +4,8 @@
 #include <array>
 #include <bit>
 
+#include "movie/records.h"
+
 namespace {
 
 using Cells = std::array<std::int32_t, 9>;

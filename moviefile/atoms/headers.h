@@ -2,7 +2,7 @@
 // their heads. Dates are seconds since 1904 in universal time.
 #pragma once
 
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct StoredMatrix {
   Big<std::int32_t> cells[9];

@@ -16,6 +16,7 @@
 #include "movie/layers.h"
 #include "movie/media.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "moviefile/atoms/headers.h"
 #include "moviefile/atoms/movie_parts.h"

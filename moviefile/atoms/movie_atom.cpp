@@ -8,6 +8,7 @@
 #include "movie/ask_handler.h"
 #include "movie/coverage.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/movie_reader.h"
 #include "moviefile/movie_writer.h"

@@ -5,7 +5,9 @@
 // movie get the MovieReading.
 #pragma once
 
-#include "movie/records.h"
+#include "host/grevel/pixels.h"
+#include "host/grevel/regions.h"
+#include "kinemo/types.h"
 #include "moviefile/atoms/reading.h"
 #include "moviefile/atoms/writing.h"
 

@@ -6,6 +6,7 @@
 #include "movie/coverage.h"
 #include "movie/dates.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "moviefile/atoms/headers.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "output/visual_context.h"

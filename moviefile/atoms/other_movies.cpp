@@ -14,6 +14,7 @@
 #include "kinemo/error_numbers.h"
 #include "movie/play_hints.h"
 #include "movie/process_properties.h"
+#include "movie/records.h"
 #include "moviefile/atoms/movie_parts.h"
 #include "moviefile/open/opening_instead.h"
 

@@ -2,6 +2,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 
 // Shows all data references of a movie: `see(media, index)`.
 template <typename See>

@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/calls/media_samples.h"
 #include "kinemo/media_handlers.h"
+#include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/storage.h"

@@ -3,6 +3,7 @@
 #include "host/aliases.h"
 #include "host/memory.h"
 #include "kinemo/calls/data_handler.h"
+#include "movie/records.h"
 #include "moviefile/files/each_data_ref.h"
 #include "moviefile/files/open_files.h"
 

@@ -17,6 +17,7 @@
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "moviefile/atoms/compressed_movie.h"
 #include "moviefile/files/movie_file_start.h"
 #include "moviefile/files/movie_in_storage.h"

@@ -8,6 +8,7 @@
 #include "movie/ask_handler.h"
 #include "movie/in_use.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "moviefile/files/replacing_file.h"
 #include "moviefile/flattening/flatten_settings.h"

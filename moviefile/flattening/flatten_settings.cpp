@@ -4,6 +4,7 @@
 
 #include "host/memory.h"
 #include "kinemo/errors.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 
 template <typename T>

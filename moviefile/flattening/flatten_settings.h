@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kinemo/flattening.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 class FlattenSettings {
  public:

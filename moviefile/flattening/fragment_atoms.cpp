@@ -4,6 +4,7 @@
 #include <span>
 
 #include "kinemo/errors.h"
+#include "movie/records.h"
 #include "moviefile/atoms/writing.h"
 #include "moviefile/write_target.h"
 

@@ -12,6 +12,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/media_samples.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "moviefile/flattening/fragment_file.h"
 #include "moviefile/flattening/fragment_log.h"

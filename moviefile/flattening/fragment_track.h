@@ -5,7 +5,8 @@
 #include <vector>
 
 #include "kinemo/sample_table.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
+#include "movie/valid.h"
 
 class FragmentFile;
 class FragmentLog;

@@ -9,6 +9,7 @@
 #include "movie/edits.h"
 #include "movie/interesting_times.h"
 #include "movie/loading.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 
 namespace {

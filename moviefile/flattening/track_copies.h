@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "editing/media_copy.h"
-#include "movie/records.h"
+#include "kinemo/types.h"
 
 struct TrackCopy {
   Track source, target;

@@ -13,6 +13,7 @@
 #include "movie/ask_handler.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "moviefile/files/film_version.h"
 #include "moviefile/files/open_files.h"
 #include "moviefile/files/replaced_files.h"

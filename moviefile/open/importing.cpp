@@ -17,6 +17,7 @@
 #include "movie/activation.h"
 #include "movie/flash_control.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "moviefile/movie_references.h"
 #include "moviefile/open/importers.h"
 #include "moviefile/open/opened_movie.h"

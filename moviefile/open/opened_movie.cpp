@@ -3,6 +3,7 @@
 #include "kinemo/property_listeners.h"
 #include "movie/movie_opening.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "moviefile/opening.h"
 #include "ui/interaction.h"
 

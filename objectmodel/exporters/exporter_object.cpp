@@ -27,6 +27,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_settings.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "objectmodel/core_values.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_lookups.h"

@@ -9,6 +9,7 @@
 #include "movie/media.h"
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
+#include "movie/records.h"
 #include "movie/track.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "movie/movie.h"
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "objectmodel/kinemo_object.h"
 #include "objectmodel/movies/movie_lookups.h"

@@ -5,6 +5,7 @@
 #include "foundation/live_set.h"
 #include "kinemo/errors.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/valid.h"
 #include "output/audio_context.h"
 #include "output/extraction/record.h"

@@ -7,6 +7,7 @@
 #include "movie/activation.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/tasking.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"

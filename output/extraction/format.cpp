@@ -6,6 +6,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/time_scale.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"

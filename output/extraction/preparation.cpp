@@ -14,6 +14,7 @@
 #include "movie/media_handlers.h"
 #include "movie/movie.h"
 #include "movie/movie_time.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/track_properties.h"
 #include "movie/track_sound.h"

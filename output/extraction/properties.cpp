@@ -7,6 +7,7 @@
 #include "kinemo/errors.h"
 #include "kinemo/properties.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track_properties.h"
 #include "movie/valid.h"
 #include "output/channel_layouts.h"

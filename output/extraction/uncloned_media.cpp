@@ -12,6 +12,7 @@
 #include "movie/activation.h"
 #include "movie/media_data.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "movie/valid.h"
 #include "output/extraction/record.h"

@@ -2,6 +2,7 @@
 
 #include "kinemo/calls/media_handler.h"
 #include "movie/coverage.h"
+#include "movie/records.h"
 #include "tests/editing/film.h"
 #include "tests/movie/away_clip.h"
 

@@ -7,6 +7,7 @@
 #include "host/scrap.h"
 #include "kinemo/calls/movie_exporter.h"
 #include "kinemo/calls/movie_importer.h"
+#include "movie/records.h"
 #include "moviefile/open/importers.h"
 #include "tests/editing/files.h"
 #include "tests/editing/film.h"

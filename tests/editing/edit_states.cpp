@@ -1,4 +1,5 @@
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "tests/editing/film.h"
 

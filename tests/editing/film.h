@@ -5,6 +5,7 @@
 #include <deque>
 #include <string>
 
+#include "movie/records.h"
 #include "tests/movie/video.h"
 
 inline constexpr TimeValue frame = 10;

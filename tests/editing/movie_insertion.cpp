@@ -1,4 +1,5 @@
 #include "editing/editing.h"
+#include "movie/records.h"
 #include "tests/editing/film.h"
 
 namespace {

@@ -1,3 +1,4 @@
+#include "movie/records.h"
 #include "tests/editing/film.h"
 #include "tests/movie/test_handler.h"
 

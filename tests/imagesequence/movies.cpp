@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/errors.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "tests/movie/video.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "host/mirel/owned.h"
 #include "host/simulated_sound.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "tests/support/sound_movie.h"
 
 namespace {

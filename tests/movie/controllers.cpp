@@ -6,6 +6,7 @@
 #include "kinemo/calls/movie_controller.h"
 #include "kinemo/calls/note_allocator.h"
 #include "kinemo/calls/standard.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/video.h"
 

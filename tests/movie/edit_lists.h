@@ -5,6 +5,7 @@
 
 #include "host/memory.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 
 // Gives the track these edits and the duration that they have together.
 inline void setEdits(Track track, const std::vector<TrackEditEntry>& edits) {

@@ -3,6 +3,7 @@
 #include "host/clock.h"
 #include "host/grevel/shapes.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "tests/movie/video.h"
 
 namespace {

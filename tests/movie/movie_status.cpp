@@ -4,6 +4,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/movie_properties.h"
 #include "kinemo/user_data.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 #include "tests/movie/test_handler.h"
 

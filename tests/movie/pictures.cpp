@@ -3,6 +3,7 @@
 #include "host/grevel/simulatedscreen.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "movie/records.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "kinemo/text_descriptions.h"
+#include "movie/records.h"
 #include "tests/movie/video.h"
 
 namespace {

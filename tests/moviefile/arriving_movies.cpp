@@ -15,6 +15,7 @@
 #include "kinemo/calls/standard.h"
 #include "kinemo/movie_status.h"
 #include "movie/edits.h"
+#include "movie/records.h"
 #include "moviefile/arriving/streaming_log.h"
 #include "tests/moviefile/stored_movie.h"
 

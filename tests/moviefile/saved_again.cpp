@@ -6,6 +6,7 @@
 #include "host/aliases.h"
 #include "host/resources.h"
 #include "kinemo/kinemo.h"
+#include "movie/records.h"
 #include "moviefile/flattening/flattening.h"
 #include "tests/editing/film.h"
 #include "tests/support/host_folder.h"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "movie/records.h"
 #include "output/audio_context.h"
 #include "tests/output/sound_movie.h"
 

@@ -1,6 +1,7 @@
 #include "output/audio_context.h"
 
 #include "host/mirel/owned.h"
+#include "movie/records.h"
 #include "output/audio_summary.h"
 #include "output/channel_layouts.h"
 #include "tests/output/sound_movie.h"

@@ -1,6 +1,7 @@
 #include "output/movie_sound.h"
 
 #include "host/memory.h"
+#include "movie/records.h"
 #include "tests/output/sound_movie.h"
 
 namespace {

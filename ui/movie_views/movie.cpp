@@ -9,6 +9,7 @@
 #include "movie/movie_properties.h"
 #include "movie/movie_time.h"
 #include "movie/tasking.h"
+#include "movie/valid.h"
 #include "moviefile/open/from_properties.h"
 #include "output/visual_context.h"
 #include "ui/movie_views/content.h"

@@ -10,6 +10,7 @@
 #include "host/text.h"
 #include "kinemo/calls/standard.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"
 #include "tests/movie/video.h"

@@ -9,6 +9,7 @@
 #include "kinemo/media_data.h"
 #include "kinemo/media_handlers.h"
 #include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "moviefile/movie_writer.h"
 #include "moviefile/security_policy.h"
 #include "moviefile/write_target.h"

@@ -9,6 +9,7 @@
 #include "kinemo/time_bases.h"
 #include "kinemo/track_references.h"
 #include "kinemo/work_context.h"
+#include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
 TEST(Movies, BeginEmpty) {

@@ -1,6 +1,7 @@
 #include "movie/media.h"
 
 #include "host/clock.h"
+#include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
 TEST(Media, BelongToTheirTrack) {

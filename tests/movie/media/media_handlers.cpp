@@ -11,6 +11,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/time_bases.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/sample_tables.h"
 #include "tests/movie/test_handler.h"

@@ -9,6 +9,7 @@
 #include "host/mirel/owned.h"
 #include "kinemo/kinemo.h"
 #include "movie/media_handlers.h"
+#include "movie/records.h"
 #include "output/audio_context.h"
 #include "tests/movie/test_handler.h"
 #include "tests/movie/video.h"

@@ -2,6 +2,7 @@
 
 #include "foundation/movies_error.h"
 #include "kinemo/legacy.h"
+#include "movie/records.h"
 #include "movie/track.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/movie/test_handler.h"

@@ -9,6 +9,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "movie/owned_rgn.h"
 #include "movie/properties/table.h"
+#include "movie/records.h"
 #include "movie/track_sound.h"
 #include "output/audio_context.h"
 #include "tests/movie/pictures.h"

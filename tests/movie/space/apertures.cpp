@@ -2,6 +2,7 @@
 
 #include "editing/editing.h"
 #include "kinemo/calls/media_handler.h"
+#include "movie/records.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/pictures.h"
 

@@ -7,6 +7,7 @@
 #include "host/memory.h"
 #include "kinemo/controllers.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 
 namespace {

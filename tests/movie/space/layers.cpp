@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/memory.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 
 namespace {

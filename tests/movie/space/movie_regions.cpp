@@ -3,6 +3,7 @@
 #include "host/memory.h"
 #include "movie/coverage.h"
 #include "movie/owned_rgn.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 
 namespace {

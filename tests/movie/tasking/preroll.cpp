@@ -4,6 +4,7 @@
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/kinemo.h"
 #include "movie/activation.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 #include "tests/support/test_sound.h"
 

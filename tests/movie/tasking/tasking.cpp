@@ -7,6 +7,7 @@
 #include "kinemo/calls/movie_importer.h"
 #include "kinemo/controllers.h"
 #include "movie/coverage.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "kinemo/interesting_times.h"
 
 #include "movie/media.h"
+#include "movie/records.h"
 #include "tests/movie/video.h"
 
 namespace {

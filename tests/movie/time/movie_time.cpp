@@ -5,6 +5,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/movie_visuals.h"
 #include "kinemo/visual_contexts.h"
+#include "movie/records.h"
 #include "tests/movie/test_clock.h"
 #include "tests/movie/test_handler.h"
 #include "tests/support/test_sound.h"

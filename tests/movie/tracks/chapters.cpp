@@ -6,6 +6,7 @@
 #include "host/mirel/string.h"
 #include "kinemo/calls/media_handler.h"
 #include "kinemo/calls/standard.h"
+#include "movie/records.h"
 #include "tests/movie/pictures.h"
 
 namespace {

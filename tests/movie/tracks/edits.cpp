@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "host/memory.h"
+#include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "host/memory.h"
 #include "kinemo/track_references.h"
 #include "movie/movie.h"
+#include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
 TEST(TrackReferences, AreOrderedLists) {

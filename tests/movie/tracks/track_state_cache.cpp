@@ -8,6 +8,7 @@
 #include "kinemo/movie_time.h"
 #include "kinemo/time_bases.h"
 #include "movie/media.h"
+#include "movie/records.h"
 #include "tests/movie/descriptions.h"
 #include "tests/movie/edit_lists.h"
 #include "tests/movie/sample_tables.h"

@@ -2,6 +2,7 @@
 
 #include "host/memory.h"
 #include "kinemo/track_references.h"
+#include "movie/records.h"
 #include "tests/movie/test_handler.h"
 
 TEST(Tracks, ComeAndGo) {
