@@ -23,7 +23,7 @@ OSErr Arrival::whetherHere(std::int64_t count) const {
 
 std::uint64_t Arrival::wantedUntil() const {
   if (isOver_) return 0;
-  if (error != noErr) return endedAt_ - begunAt < second ? 0 : endedAt_ + second;
+  if (error != noErr) return isCostlyError ? endedAt_ + second : 0;
   if (readers_ > 0) return UINT64_MAX;
   return livesOn_ ? leftAt_ + lifeWithoutReaders : 0;
 }

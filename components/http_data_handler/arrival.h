@@ -28,6 +28,7 @@ struct Arrival {
   bool hasAnswered = false;  // the type is known, if there is one
   bool hasEnded = false;
   OSErr error = noErr;
+  bool isCostlyError = false;  // it took long, or much of the disk, and would do so again
   Speed speed;
   std::uint32_t localAddress = 0;
 
@@ -51,8 +52,8 @@ struct Arrival {
   bool join();
   void leave();
   // While a film is opened bit by bit, its data has no reader between one try and the next. A download that
-  // was left before it had all lives on for some seconds, then and each time that it is left again. A failure
-  // that took its time is remembered for one second, since one call often asks several times.
+  // was left before it had all lives on for some seconds, then and each time that it is left again. A costly
+  // error is remembered for one second, since one call often asks several times.
   bool isWanted();
   // Returns at this time, or at once when it is not wanted any more: then false.
   bool waitUntil(std::uint64_t time);

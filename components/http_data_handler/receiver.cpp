@@ -58,9 +58,14 @@ AnswerEnd Receiver::ask() {
 bool Receiver::waitToAskAgain(bool somebodyAnswers) {
   const std::uint64_t now = HostNanoseconds();
   const std::uint64_t end = newByteAt_ + (somebodyAnswers ? patience : patienceWithNobody);
+  if (now >= end) noteCost();
   if (!canAskForRest() || now >= end) return false;
   pause_ = pause_ == 0 ? firstPause : 2 * pause_;
   return arrival_.waitUntil(std::min(now + pause_, end));
+}
+
+void Receiver::noteCost() {
+  arrival_.change([&] { arrival_.isCostlyError = true; });
 }
 
 bool Receiver::begin(const AnswerHead& head) {
@@ -122,7 +127,10 @@ bool Receiver::take(const char* bytes, std::size_t size) {
   if (known_.size >= 0) count = std::min(count, known_.size - known_.received);
   if (count == 0) return true;
   error_ = file_->write(known_.received, bytes + old, count);
-  if (error_ != noErr) return false;
+  if (error_ != noErr) {
+    noteCost();
+    return false;
+  }
   known_.received += count;
   newByteAt_ = now;
   pause_ = 0;

@@ -258,17 +258,12 @@ TEST_F(FilmsFromElsewhere, OpenBeforeAllOfThemHasArrived) {
   Server server;
   server.answer("/stream", {whole, "video/mp4", 200, "", {sendBytes(third), standStill()}, noLength});
   server.answer("/whole", {whole, "video/mp4"});
-  const auto refTo = [&](const char* path) {
-    const std::string url = server.url(path);
-    OwnedHandle ref;
-    PtrToHand(url.c_str(), ref.out(), static_cast<Size>(url.size()) + 1);
-    return ref;
-  };
   Component importer = nullptr;
-  EXPECT_EQ(GetMovieImporterForDataRef('url ', refTo("/whole"), 0, &importer), noErr) << "by its MIME type";
+  EXPECT_EQ(GetMovieImporterForDataRef('url ', server.dataRef("/whole"), 0, &importer), noErr)
+      << "by its MIME type";
   Movie movie = nullptr;
   StoppedClock clock;
-  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, refTo("/stream"), 'url '), noErr);
+  EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef("/stream"), 'url '), noErr);
   ASSERT_TRUE(movie);
   EXPECT_EQ(GetMediaSampleCount(GetTrackMedia(GetMovieIndTrack(movie, 1))), 30);
   server.goOn();

@@ -1,10 +1,7 @@
 // Films from servers that stand still: no call holds the program that need not wait for the data.
 #include <gtest/gtest.h>
 
-#include <condition_variable>
 #include <filesystem>
-#include <mutex>
-#include <thread>
 
 #include "host/clock.h"
 #include "kinemo/bandwidth_cache.h"
@@ -14,44 +11,13 @@
 #include "tests/editing/files.h"
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/ffmpeg.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
 
 namespace {
 
 constexpr OSErr stillArriving = -2149;
-
-// Lets the server go on when a call takes longer than a call may that does not wait.
-class Patience {
- public:
-  explicit Patience(Server& server)
-      : thread_([this, &server] {
-          std::unique_lock hold(lock_);
-          if (!changed_.wait_for(hold, std::chrono::seconds(2), [this] { return isOver_; })) {
-            hasEnded_ = true;
-            server.goOn();
-          }
-        }) {}
-  ~Patience() {
-    if (thread_.joinable()) isKept();
-  }
-  // Whether the call came back in time.
-  bool isKept() {
-    {
-      const std::lock_guard hold(lock_);
-      isOver_ = true;
-    }
-    changed_.notify_all();
-    thread_.join();
-    return !hasEnded_;
-  }
-
- private:
-  std::mutex lock_;
-  std::condition_variable changed_;
-  bool isOver_ = false, hasEnded_ = false;
-  std::thread thread_;
-};
 
 struct Film {
   std::string name, bytes;
@@ -63,15 +29,9 @@ class SlowServers : public testing::Test {
   SlowServers() { EnterMovies(); }
   ~SlowServers() override { ExitMovies(); }
 
-  OwnedHandle reference(const std::string& path) const {
-    const std::string url = server.url(path);
-    OwnedHandle made;
-    EXPECT_EQ(PtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
-    return made;
-  }
   OSErr open(const std::string& path, Movie* movie,
              std::uint32_t flags = newMovieActive | newMovieAsyncOK) const {
-    return NewMovieFromDataRef(movie, flags, nullptr, reference(path), 'url ');
+    return NewMovieFromDataRef(movie, flags, nullptr, server.dataRef(path), 'url ');
   }
 
   static Film soundFilm() {
@@ -132,7 +92,8 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
         OSErr error = openNow();
         ASSERT_TRUE(server.hasPaused(pauses)) << what;
         // What was sent is there soon, though perhaps not yet.
-        for (int i = 0; i < 1000 && error == stillArriving && each.first == noErr; ++i) error = openNow();
+        if (each.first == noErr)
+          comesTrue([&] { return error != stillArriving || (error = openNow()) == noErr; });
         EXPECT_EQ(error, each.first) << what;
         server.goOn();
         while (error == stillArriving && !HasFailure()) error = openNow();
@@ -186,7 +147,7 @@ TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
     // Somebody else has begun with it, so that the first bytes are there before the clock moves.
     OwnedInstance reader;
     std::string bytes(2500, 0);
-    ASSERT_EQ(OpenADataHandler(reference("/large" + end), 'url ', nullptr, 0, nullptr, dataRefCanRead,
+    ASSERT_EQ(OpenADataHandler(server.dataRef("/large" + end), 'url ', nullptr, 0, nullptr, dataRefCanRead,
                                reader.out()),
               noErr);
     ASSERT_EQ(DataHScheduleData(reader, bytes.data(), 0, 2500, 0, nullptr, nullptr), noErr);

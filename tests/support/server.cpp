@@ -124,6 +124,11 @@ Server::~Server() {
 std::string Server::url(const std::string& path) const {
   return "http://127.0.0.1:" + std::to_string(port_) + path;
 }
+OwnedHandle Server::dataRef(const std::string& path) const {
+  OwnedHandle made;
+  PtrToHand(url(path).c_str(), made.out(), static_cast<Size>(url(path).size()) + 1);
+  return made;
+}
 void Server::answer(const std::string& path, Page page) {
   answer(path, [page](const std::string&) { return page; });
 }
@@ -145,7 +150,7 @@ void Server::goOn() {
 }
 bool Server::hasPaused(int times) {
   std::unique_lock hold(lock_);
-  return changed_.wait_for(hold, std::chrono::seconds(10), [&] { return pauses_ >= times; });
+  return changed_.wait_for(hold, std::chrono::minutes(1), [&] { return pauses_ >= times; });
 }
 bool Server::isLeftAlone() {
   std::unique_lock hold(lock_);

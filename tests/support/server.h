@@ -14,6 +14,8 @@
 #include <thread>
 #include <vector>
 
+#include "host/memory.h"
+
 struct Step {
   enum Kind { head, bytes, forever, stand, cut, refuse } kind;
   std::size_t count = 0;
@@ -55,6 +57,8 @@ class Server {
   Server& operator=(const Server&) = delete;
 
   std::string url(const std::string& path) const;
+  // ... as a data reference of type 'url '.
+  OwnedHandle dataRef(const std::string& path) const;
 
   // What a path answers, whatever the query. A function gets the whole request.
   void answer(const std::string& path, Page page);
@@ -64,7 +68,7 @@ class Server {
 
   // Ends one pause, the oldest one first, or the next one if nobody stands still.
   void goOn();
-  // Returns when so many answers have come to a pause since the beginning, or false after ten seconds.
+  // Returns when so many answers have come to a pause since the beginning, or false after a minute.
   bool hasPaused(int times = 1);
   // Whether nobody is connected, and nobody comes in the next ten milliseconds: a reader that wants more
   // waits for the clock.

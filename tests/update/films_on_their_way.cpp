@@ -1,13 +1,13 @@
 // Films whose data is still coming from a server hold nobody up.
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <fstream>
 #include <sstream>
 
 #include "host/clock.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
 
@@ -15,35 +15,6 @@ namespace {
 
 constexpr std::int16_t side = 32;
 constexpr std::size_t frameSize = 4 * side * side;
-
-// Lets a server that stands still go on when a call waits for it, and says so.
-class DoesNotWait {
- public:
-  DoesNotWait(Server& server, const char* call)
-      : call_(call), watch_([this, &server] {
-          std::unique_lock hold(lock_);
-          if (changed_.wait_for(hold, std::chrono::seconds(10), [this] { return isDone_; })) return;
-          ADD_FAILURE() << call_ << " waits for the server";
-          server.goOn();
-        }) {}
-  ~DoesNotWait() {
-    {
-      const std::lock_guard hold(lock_);
-      isDone_ = true;
-    }
-    changed_.notify_all();
-    watch_.join();
-  }
-  DoesNotWait(const DoesNotWait&) = delete;
-  DoesNotWait& operator=(const DoesNotWait&) = delete;
-
- private:
-  const char* call_;
-  std::mutex lock_;
-  std::condition_variable changed_;
-  bool isDone_ = false;
-  std::thread watch_;
-};
 
 // Ten pictures of one second each, the number of each in its pixels, and a tone.
 std::string makeFilm() {
@@ -90,10 +61,8 @@ class FilmsOnTheirWay : public testing::Test {
     // The beginning, with the first two pictures and the sound beside them.
     const std::size_t start = film.find("mdat") + 3 * frameSize + 16000;
     server.answer("/film.mov", {film, "video/x-kinemo", 200, "", {sendBytes(start), standStill()}});
-    OwnedHandle reference;
-    const std::string url = server.url("/film.mov");
-    PtrToHand(url.c_str(), reference.out(), static_cast<Size>(url.size()) + 1);
-    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, reference, 'url '), noErr);
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, server.dataRef("/film.mov"), 'url '),
+              noErr);
     const Rect bounds{0, 0, side, side};
     NewGWorld(&world, 32, &bounds, nullptr, nullptr, 0);
     LockPixels(GetPortPixMap(world));
@@ -114,11 +83,10 @@ class FilmsOnTheirWay : public testing::Test {
   int shown() const { return GetPixBaseAddr(GetPortPixMap(world))[1] / 10 - 1; }
   template <typename Condition>
   bool taskUntil(Condition isMet) const {
-    for (int i = 0; i < 2000 && !isMet(); ++i) {
+    return comesTrue([&] {
       MoviesTask(movie, 0);
-      SleepMicroseconds(5000);
-    }
-    return isMet();
+      return isMet();
+    });
   }
 
   Server server;
@@ -133,11 +101,12 @@ TEST_F(FilmsOnTheirWay, ShowAPictureFarAheadAsSoonAsItIsThere) {
   MoviesTask(movie, 0);
   EXPECT_EQ(shown(), 0);
   {
-    const DoesNotWait limit(server, "a click far ahead");
+    Patience patience(server);
     SetMovieTimeValue(movie, 7 * second);
     MoviesTask(movie, 0);
     UpdateMovie(movie);
     MoviesTask(movie, 0);
+    EXPECT_TRUE(patience.isKept());
   }
   EXPECT_EQ(shown(), 0) << "the last picture stays";
   EXPECT_EQ(GetMovieStatus(movie, nullptr), noErr);
@@ -157,13 +126,14 @@ TEST_F(FilmsOnTheirWay, TellWhenTheyCanStart) {
   EXPECT_EQ(PrePrerollMovie(movie, 0, 0x10000, note, 0), noErr) << "that is here";
   EXPECT_EQ(calls, 1);
   {
-    const DoesNotWait limit(server, "PrePrerollMovie, PrerollMovie or StartMovie");
+    Patience patience(server);
     EXPECT_EQ(PrePrerollMovie(movie, 8 * second, 0x10000, note, 0), 1);
     MoviesTask(movie, 0);
     EXPECT_EQ(PrerollMovie(movie, 8 * second, 0x10000), noErr);
     SetMovieTimeValue(movie, 8 * second);
     StartMovie(movie);
     MoviesTask(movie, 0);
+    EXPECT_TRUE(patience.isKept());
   }
   EXPECT_EQ(calls, 1);
   server.goOn();

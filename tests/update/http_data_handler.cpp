@@ -7,8 +7,10 @@
 #include "kinemo/errors.h"
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
+#include "tests/update/remote_data.h"
 #include "tests/update/vendor.h"
 #include "update/texts.h"
 
@@ -21,23 +23,7 @@ class HTTPData : public testing::Test {
   HTTPData() { EnterMovies(); }
   ~HTTPData() override { ExitMovies(); }
 
-  OwnedHandle reference(const std::string& path) const {
-    OwnedHandle made;
-    const std::string url = server.url(path);
-    EXPECT_EQ(QRMemPtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
-    return made;
-  }
-  OwnedInstance open(const std::string& path) const {
-    OwnedInstance handler;
-    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()),
-              noErr);
-    EXPECT_EQ(DataHOpenForRead(handler), noErr);
-    return handler;
-  }
-  static OSErr read(ComponentInstance handler, std::int64_t offset, std::string* bytes) {
-    return static_cast<OSErr>(DataHScheduleData64(handler, bytes->data(), &offset,
-                                                  static_cast<Size>(bytes->size()), 0, nullptr, nullptr));
-  }
+  OwnedInstance open(const std::string& path) const { return openReader(server, path); }
 
   Server server;
 };
@@ -58,7 +44,7 @@ TEST_F(HTTPData, ArrivesWhileItIsRead) {
                 {std::string(1000, 'a') + "tail", "video/x; a=b", 200, "", {sendBytes(500), standStill()}});
   const OwnedInstance handler = open("/dir/a%20clip.mov");
   std::string start(500, 0), more(10, 0);
-  EXPECT_EQ(read(handler, 0, &start), noErr);
+  EXPECT_EQ(readBytes(handler, 0, &start), noErr);
   EXPECT_EQ(start, std::string(500, 'a'));
   std::int64_t size = 0, available = 0;
   EXPECT_EQ(DataHGetFileSizeAsync(handler, &size, nullptr, 0), noErr);
@@ -86,16 +72,16 @@ TEST_F(HTTPData, TheSizeIsKnownAtTheEndAtTheLatest) {
   const OwnedInstance handler = open("/open");
   std::int64_t size = 0;
   OSErr error = notEnoughData;
-  for (int i = 0; i < 1000 && error == notEnoughData; ++i) {
+  comesTrue([&] {
     error = static_cast<OSErr>(DataHGetFileSizeAsync(handler, &size, nullptr, 0));
-    SleepMicroseconds(1000);
-  }
+    return error != notEnoughData;
+  });
   EXPECT_EQ(error, noErr);
   EXPECT_EQ(size, 10);
   std::string bytes(3, 0);
-  EXPECT_EQ(read(handler, 7, &bytes), noErr);
+  EXPECT_EQ(readBytes(handler, 7, &bytes), noErr);
   EXPECT_EQ(bytes, "789");
-  EXPECT_EQ(read(handler, 8, &bytes), eofErr);
+  EXPECT_EQ(readBytes(handler, 8, &bytes), eofErr);
 }
 
 TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
@@ -114,9 +100,9 @@ TEST_F(HTTPData, GoesOnOnlyWithTheSameData) {
   serve("/same", "\"1\"", false);
   serve("/changed", "\"2\"", true);
   std::string bytes(4000, 0);
-  EXPECT_EQ(read(open("/same"), 0, &bytes), noErr);
+  EXPECT_EQ(readBytes(open("/same"), 0, &bytes), noErr);
   EXPECT_EQ(bytes, body);
-  EXPECT_NE(read(open("/changed"), 0, &bytes), noErr);
+  EXPECT_NE(readBytes(open("/changed"), 0, &bytes), noErr);
 }
 
 TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
@@ -127,7 +113,7 @@ TEST_F(HTTPData, IsKeptForNextTimeWhereThatIsWanted) {
   });
   std::string bytes(5, 0);
   const auto get = [&] {
-    EXPECT_EQ(read(open("/page"), 0, &bytes), noErr);
+    EXPECT_EQ(readBytes(open("/page"), 0, &bytes), noErr);
     return bytes;
   };
   get();
@@ -156,7 +142,7 @@ TEST_F(HTTPDataThreads, ShareWhatIsKept) {
     threads.emplace_back([this] {
       for (int n = 0; n < 50; ++n) {
         std::string bytes(5, 0);
-        EXPECT_EQ(read(open("/page"), 0, &bytes), noErr);
+        EXPECT_EQ(readBytes(open("/page"), 0, &bytes), noErr);
         EXPECT_EQ(bytes, "bytes");
       }
     });
@@ -175,13 +161,13 @@ TEST_F(HTTPData, ErrorsAreErrors) {
     const OwnedInstance handler = open(path);
     std::string bytes(3, 0);
     std::int64_t size = 0;
-    EXPECT_EQ(read(handler, 0, &bytes), each.error) << each.status;
+    EXPECT_EQ(readBytes(handler, 0, &bytes), each.error) << each.status;
     EXPECT_EQ(DataHGetFileSizeAsync(handler, &size, nullptr, 0), each.error) << each.status;
   }
   server.answer("/moved", {"", "", 301, "Location: /there\r\n"});
   server.answer("/there", {"yes", "text/plain"});
   std::string bytes(3, 0);
-  EXPECT_EQ(read(open("/moved"), 0, &bytes), noErr);
+  EXPECT_EQ(readBytes(open("/moved"), 0, &bytes), noErr);
   EXPECT_EQ(bytes, "yes");
 }
 
@@ -197,13 +183,13 @@ TEST_F(HTTPData, GoesThroughTheProxyForStreams) {
   OwnedInstance handler;
   ASSERT_EQ(OpenADataHandler(reference, 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()), noErr);
   std::string bytes(3, 0);
-  EXPECT_EQ(read(handler, 0, &bytes), noErr);
+  EXPECT_EQ(readBytes(handler, 0, &bytes), noErr);
   EXPECT_EQ(bytes, "yes");
 
   // What is on this machine is trusted, and so must come from it.
   ASSERT_EQ(KMSPrefsAddProxySetting('http', 1, kmsPrefActive, 0, name), noErr);
   server.answer("/a", {"own", "text/plain"});
-  EXPECT_EQ(read(open("/a"), 0, &bytes), noErr);
+  EXPECT_EQ(readBytes(open("/a"), 0, &bytes), noErr);
   EXPECT_EQ(bytes, "own");
 }
 
@@ -225,16 +211,15 @@ TEST_F(HTTPData, MoviesPlayFromAServer) {
   Page late{bigEndian(gap) + "free" + std::string(gap - 8, 0) + readFile(path), "video/x-kinemo"};
   late.length = noLength;
   server.answer("/late.mov", late);
-  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/late.mov"), 'url '), noErr);
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, server.dataRef("/late.mov"), 'url '), noErr);
   DisposeMovie(movie);
 
-  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, reference("/sound.mov"), 'url '), noErr);
+  ASSERT_EQ(NewMovieFromDataRef(&movie, 1, &id, server.dataRef("/sound.mov"), 'url '), noErr);
   EXPECT_EQ(GetMovieDuration(movie), GetMovieTimeScale(movie) / 2);
   StartMovie(movie);
-  for (int i = 0; i < 300 && !IsMovieDone(movie); ++i) {
+  EXPECT_TRUE(comesTrue([&] {
     MoviesTask(movie, 0);
-    SleepMicroseconds(10000);
-  }
-  EXPECT_TRUE(IsMovieDone(movie));
+    return IsMovieDone(movie);
+  }));
   DisposeMovie(movie);
 }

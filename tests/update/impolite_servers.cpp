@@ -13,8 +13,10 @@
 #include "kinemo/kinemo.h"
 #include "tests/support/failing_disk.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
+#include "tests/update/remote_data.h"
 #include "tests/update/vendor.h"
 #include "update/installing/install_package.h"
 #include "update/texts.h"
@@ -45,20 +47,6 @@ class ImpoliteServers : public testing::Test {
   }
   ~ImpoliteServers() override { ExitMovies(); }
 
-  OwnedHandle reference(const std::string& path) const {
-    OwnedHandle made;
-    const std::string url = server.url(path);
-    EXPECT_EQ(QRMemPtrToHand(url.c_str(), made.out(), static_cast<Size>(url.size()) + 1), noErr);
-    return made;
-  }
-  OwnedInstance open(const std::string& path) const {
-    OwnedInstance handler;
-    EXPECT_EQ(OpenADataHandler(reference(path), 'url ', nullptr, 0, nullptr, dataRefCanRead, handler.out()),
-              noErr);
-    EXPECT_EQ(DataHOpenForRead(handler), noErr);
-    return handler;
-  }
-
   // Makes the call on a thread of its own and turns the clock whenever the reader waits for it.
   template <typename Call>
   auto withClock(Call call) {
@@ -75,13 +63,11 @@ class ImpoliteServers : public testing::Test {
   // What a reader gets of all there is; an error comes as its number.
   std::string read(const std::string& path) {
     return withClock([=, this] {
-      const OwnedInstance handler = open(path);
-      std::int64_t size = 0, start = 0;
+      const OwnedInstance handler = openReader(server, path);
+      std::int64_t size = 0;
       OSErr error = static_cast<OSErr>(DataHGetFileSize64(handler, &size));
       std::string bytes(static_cast<std::size_t>(size), 0);
-      if (error == noErr)
-        error = static_cast<OSErr>(
-            DataHScheduleData64(handler, bytes.data(), &start, static_cast<Size>(size), 0, nullptr, nullptr));
+      if (error == noErr) error = readBytes(handler, 0, &bytes);
       return error == noErr ? bytes : std::to_string(error);
     });
   }
@@ -106,7 +92,7 @@ class ImpoliteServers : public testing::Test {
     return withClock([=, this] {
       EnterMoviesOnThread(0);
       Movie movie = nullptr;
-      OSErr error = NewMovieFromDataRef(&movie, 1, nullptr, reference(path), 'url ');
+      OSErr error = NewMovieFromDataRef(&movie, 1, nullptr, server.dataRef(path), 'url ');
       OwnedHandle data;
       if (error == noErr) error = getSound(movie, data.out());
       std::string result = std::to_string(error);
@@ -264,20 +250,21 @@ TEST_F(ImpoliteServers, WithoutEndLeaveRoomOnTheDisk) {
   limitRoom(20 * megabyte);
   Page page{std::string(65536, 'k'), "video/mp4", 200, "", {sendForever()}, noLength};
   server.answer("/endless", page);
-  const std::string errors = withClock([&, this] {
-    const OwnedInstance handler = open("/endless");
-    std::string bytes(1000, 0);
-    std::string results;
-    for (const std::int64_t offset : {farAway, 19 * megabyte, 17 * megabyte}) {
-      results += std::to_string(static_cast<OSErr>(DataHScheduleData64(
-                     handler, bytes.data(), &offset, static_cast<Size>(bytes.size()), 0, nullptr, nullptr))) +
-                 " ";
-    }
-    return results + bytes[999];
-  });
-  EXPECT_EQ(errors, "-34 -34 0 k");
-  EXPECT_EQ(filesOfDownloads(), 1) << "as long as the failure is remembered";
   StoppedClock clock;
-  for (int i = 0; i < 1000 && filesOfDownloads() > 0; ++i) clock.advance(1);
-  EXPECT_EQ(filesOfDownloads(), 0);
+  OwnedInstance handler = openReader(server, "/endless");
+  std::string bytes(1000, 0);
+  const struct {
+    std::int64_t offset;
+    OSErr error;
+  } cases[] = {{farAway, dskFulErr}, {19 * megabyte, dskFulErr}, {17 * megabyte, noErr}};
+  for (const auto& each : cases) {
+    EXPECT_EQ(readBytes(handler, each.offset, &bytes), each.error) << each.offset;
+  }
+  EXPECT_EQ(bytes[999], 'k');
+  handler.reset();
+  EXPECT_EQ(filesOfDownloads(), 1) << "as long as the failure is remembered";
+  EXPECT_TRUE(comesTrue([&] {
+    clock.advance(1);
+    return filesOfDownloads() == 0;
+  }));
 }

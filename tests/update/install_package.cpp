@@ -8,6 +8,7 @@
 #include "host/system.h"
 #include "kinemo/library.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/update/vendor.h"
 #include "update/preference_atoms.h"
@@ -39,18 +40,16 @@ class InstallPackage : public testing::Test {
     return KMInstallNewPackage('url ', url, 0, package->out());
   }
   OSErr finish(KMInstallPackage* package) {
-    for (int i = 0; clock || i < 2000; ++i) {
+    OSErr error = notEnoughDataYet;
+    comesTrue([&] {
       bool isDone = false;
-      const OSErr error = KMInstallPackageLoadDone(package, &isDone);
-      if (isDone || (error != noErr && error != notEnoughDataYet)) return error;
-      if (KMInstallTask(package) != noErr) continue;
-      if (!clock) {
-        SleepMicroseconds(1000);
-      } else if (server.isLeftAlone()) {
+      error = KMInstallPackageLoadDone(package, &isDone);
+      if (isDone || (error != noErr && error != notEnoughDataYet)) return true;
+      if (KMInstallTask(package) == noErr && clock && server.isLeftAlone())
         clock->advance(0.5);  // it waits before it asks again
-      }
-    }
-    return notEnoughDataYet;
+      return false;
+    });
+    return error;
   }
   static int temporaryFiles() {
     int count = 0;
@@ -178,7 +177,7 @@ TEST_F(InstallPackage, FailsWithTheServerAndCanTryAgain) {
         << each.what;
 
     server.answer("/page", {text, "text/plain"});
-    clock->advance(1);  // the user reads what has happened
+    clock->advance(10);  // the user reads what has happened
     KMInstallRetry(package);
     EXPECT_EQ(finish(package), noErr) << each.what;
     ASSERT_EQ(KMInstallGetPackageData(package, data.out()), noErr) << each.what;

@@ -7,6 +7,7 @@
 #include "kinemo/kinemo.h"
 #include "movie/records.h"
 #include "tests/support/host_folder.h"
+#include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/update/vendor.h"
 #include "update/checks/check_preferences.h"
@@ -34,12 +35,12 @@ class UpdateCheck : public testing::Test {
 
   void allow() { EXPECT_EQ(KMSetMoviePrivateInfo('aupc', movie, 1), noErr); }
   UpdateCheckState state() const { return (*movie)->tasking.updateCheck.state; }
-  // Until the check is over, or ten seconds have gone.
+  // Until the check is over.
   void play() {
-    for (int i = 0; i < 1000 && state() != UpdateCheckState::none; ++i) {
+    comesTrue([&] {
       MoviesTask(movie, 0);
-      SleepMicroseconds(10000);
-    }
+      return state() == UpdateCheckState::none;
+    });
   }
 
   Server server;

@@ -36,7 +36,8 @@ User::~User() { RemoveEventLoopTimer(timer_); }
 void User::act(EventLoopTimerRef, void* self) {
   const DialogRef dialog = GetDialogFromWindow(FrontWindow());
   ControlRef button = nullptr;
-  if (dialog && GetDialogItemAsControl(dialog, firstButton, &button) == noErr && IsControlActive(button))
+  if (!dialog || GetDialogItemAsControl(dialog, firstButton, &button) != noErr) return;
+  if (IsControlActive(button) && GetControlHilite(button) != inactivePart)
     static_cast<User*>(self)->answer(dialog);
 }
 
