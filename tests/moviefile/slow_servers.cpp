@@ -12,6 +12,7 @@
 #include "tests/moviefile/stored_movie.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/patience.h"
+#include "tests/support/remote_data.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
 
@@ -144,13 +145,17 @@ TEST_F(SlowServers, GetTheFilmThatSuitsTheConnection) {
     server.answer("/large" + end, {film.bytes, "video/x-kinemo", 200, "", each.steps});
     KMSBandwidthCacheReset();
     StoppedClock clock;
-    // Somebody else has begun with it, so that the first bytes are there before the clock moves.
-    OwnedInstance reader;
-    std::string bytes(2500, 0);
-    ASSERT_EQ(OpenADataHandler(server.dataRef("/large" + end), 'url ', nullptr, 0, nullptr, dataRefCanRead,
-                               reader.out()),
-              noErr);
-    ASSERT_EQ(DataHScheduleData(reader, bytes.data(), 0, 2500, 0, nullptr, nullptr), noErr);
+    // Somebody else has begun with all of them, so that what is sent is there before the clock moves.
+    std::vector<OwnedInstance> readers;
+    const std::pair<const char*, std::size_t> sent[] = {
+        {"/list", choices.size()},
+        {"/small", film.description + 1000},
+        {"/large", each.steps.empty() ? film.bytes.size() : 2500}};
+    for (const auto& [path, size] : sent) {
+      readers.push_back(openReader(server, path + end));
+      std::string bytes(size, 0);
+      ASSERT_EQ(readBytes(readers.back(), 0, &bytes), noErr) << path << end;
+    }
     Movie movie = nullptr;
     OSErr error = open("/list" + end, &movie, each.flags);
     while (error == stillArriving) {

@@ -8,9 +8,9 @@
 #include "kinemo/kinemo.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/patience.h"
+#include "tests/support/remote_data.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
-#include "tests/update/remote_data.h"
 #include "tests/update/vendor.h"
 #include "update/texts.h"
 
