@@ -5,13 +5,16 @@
 // all when the environment variable HALDEN_DESK is "off".
 #pragma once
 
+#include <vector>
+
 #include "host/types.h"
 
 struct Desk {
   // Whether there is a display. The first call finds out, and connects it. It can go at any time.
   bool (*connectDisplay)();
-  // Where it lies. From now on the program's windows are shown there, see host/ferrow/windows/desktop.h.
-  Rect (*showWindows)();
+  // Where its displays lie, the main one first, at (0, 0). From now on the program's windows are shown there,
+  // see host/ferrow/windows/desktop.h.
+  std::vector<Rect> (*showWindows)();
   // Adds the machine's sound devices, if there are any.
   void (*addSoundDevices)();
 };

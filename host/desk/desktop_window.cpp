@@ -2,22 +2,17 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <string_view>
 
-#include "host/grevel/devices.h"
+#include "host/desk/display_connection.h"
 #include "host/grevel/geometry.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
+#include "host/grevel/window_pixels.h"
 
 namespace {
 
 // How long a desktop may take to put a new window somewhere else.
 constexpr Uint64 settlingMilliseconds = 1000;
-
-bool isOnX() {
-  const char* driver = SDL_GetCurrentVideoDriver();
-  return driver && std::string_view(driver) == "x11";
-}
 
 Uint32 flagsFor(ShownAs kind) {
   switch (kind) {
@@ -72,7 +67,7 @@ void DesktopWindow::fill() {
   fills_ = shown_.fillsScreen;
   isLost_ = true;
   SDL_Rect display;
-  if (fills_ && SDL_GetDisplayBounds(0, &display) == 0) {
+  if (fills_ && SDL_GetDisplayBounds(std::max(0, SDL_GetWindowDisplayIndex(window_)), &display) == 0) {
     SDL_SetWindowSize(window_, display.w, display.h);
     SDL_SetWindowPosition(window_, display.x, display.y);
   }
@@ -168,9 +163,9 @@ void DesktopWindow::copy(const std::vector<Rect>& drawn) {
 }
 
 void DesktopWindow::copyPart(const Rect& part) {
-  const Rect &all = shown_.place, &screen = (**GetMainDevice()).rect;
+  const Rect &all = shown_.place, &desktop = desktopArea();
   Rect seen;
-  if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &screen, &seen)) return;
+  if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &desktop, &seen)) return;
   auto* pixels = picture_.data();
   auto rowLength = static_cast<std::size_t>(widthOf(all));
   if (isCopiedAtOnce()) {

@@ -40,7 +40,7 @@ struct Shared {
   std::condition_variable changed;
   State state = starting;
   std::vector<std::function<void()>> jobs;
-  Rect rect{};  // of the display
+  std::vector<Rect> displays;
   std::atomic<bool> isEnding = false;
   const int wakeUp = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
 
@@ -269,24 +269,37 @@ bool hasDisplay() {
   return false;
 }
 
-// The pixels of a screen have a largest size.
-Rect displayRect() {
-  SDL_Rect bounds{0, 0, 1024, 768};
-  SDL_GetDisplayBounds(0, &bounds);
-  return {0, 0, cut(std::min(bounds.h, 4096)), cut(std::min(bounds.w, 4092))};
+// Rows of pixels have a greatest length. What a very wide desktop has beyond it stays empty.
+constexpr int mostColumns = 4092, mostRows = 4096;
+
+// The main one is where the coordinates begin, though users may have named another one.
+std::vector<Rect> findDisplays() {
+  std::vector<Rect> found;
+  for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+    SDL_Rect bounds;
+    if (SDL_GetDisplayBounds(i, &bounds) != 0 || bounds.x < 0 || bounds.y < 0) continue;
+    if (bounds.x >= mostColumns || bounds.y >= mostRows) continue;
+    const Rect rect{cut(bounds.y), cut(bounds.x), cut(std::min(bounds.y + bounds.h, mostRows)),
+                    cut(std::min(bounds.x + bounds.w, mostColumns))};
+    found.insert(rect.top == 0 && rect.left == 0 ? found.begin() : found.end(), rect);
+  }
+  if (found.empty() || found.front().top != 0 || found.front().left != 0)
+    found.insert(found.begin(), {0, 0, 768, 1024});
+  return found;
 }
 
 void runDisplay() {
   SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the click that activates a window counts too
-  SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");  // it costs more where OpenGL is software
   SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
   if (!startPart(SDL_INIT_VIDEO)) return shared().become(Shared::refused);
+  // It costs more where OpenGL is software. Wayland has nothing else.
+  if (isOnX()) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   keepProgramAlive([] {
     tellThatItHasGone();
     for (;;) pause();
   });
-  shared().rect = displayRect();
+  shared().displays = findDisplays();
   shared().become(Shared::running);
   static Lasting<Display> display;  // its end would call a window system that may have gone
   display->run();
@@ -325,7 +338,7 @@ bool connectDisplay() {
   return isConnected && shared().isRunning();
 }
 
-Rect showWindows() { return shared().rect; }
+std::vector<Rect> showWindows() { return shared().displays; }
 
 bool doOnDisplay(std::function<void()> job) {
   if (!connectDisplay()) return false;

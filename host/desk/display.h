@@ -2,12 +2,13 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "host/types.h"
 
 // See host/desk/desk.h.
 bool connectDisplay();
-Rect showWindows();
+std::vector<Rect> showWindows();
 
 // Does something on the display's thread, for what SDL has there besides windows. False: there is no display,
 // or it doesn't answer; then the job may still be done, later, so it must own what it uses.

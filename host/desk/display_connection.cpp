@@ -4,6 +4,8 @@
 
 #include <SDL_syswm.h>
 
+#include <string_view>
+
 namespace {
 
 // SDL has loaded these libraries where they are needed. Nothing here depends on them.
@@ -16,6 +18,11 @@ Function find(const char* library, const char* name) {
 void (*serverHasGone)() = nullptr;
 
 }  // namespace
+
+bool isOnX() {
+  const char* driver = SDL_GetCurrentVideoDriver();
+  return driver && std::string_view(driver) == "x11";
+}
 
 int connectionOf(SDL_Window* window) {
   SDL_SysWMinfo info;

@@ -3,6 +3,8 @@
 
 #include <SDL.h>
 
+bool isOnX();
+
 // The file that has something to read when the window system sends events; -1: not known.
 int connectionOf(SDL_Window* window);
 

@@ -4,6 +4,7 @@
 #include "host/grevel/devices.h"
 #include "host/grevel/spans.h"
 #include "host/grevel/surface.h"
+#include "host/grevel/window_pixels.h"
 
 // The screen whose pixels begin at the record's address; NULL for pixels in memory.
 GDHandle screenOf(const BitMap* record);
@@ -15,11 +16,11 @@ void pixelArea(const BitMap* record, SpanList& area);
 Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on);
 
 // Calls draw(surface) for every surface that the record's pixels lie in, with bounds in the record's
-// coordinates: one in memory, one for each screen.
+// coordinates: one in memory and for a window's own pixels, else one for each screen.
 template <typename Draw>
 void forEachSurface(const BitMap* record, Draw draw) {
   const GDHandle on = screenOf(record);
-  if (!on) {
+  if (!on || areWindowPixels(record->baseAddr)) {
     if (const Surface surface(record); surface) draw(surface);
     return;
   }

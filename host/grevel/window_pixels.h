@@ -1,11 +1,18 @@
-// Pixels of windows that the machine's desktop shows one by one. Each window has as many as the main screen,
-// laid out like those, and counts as lying on it: only the base address differs.
+// Pixels of windows that the machine's desktop shows one by one. Each window has room for all of the desktop,
+// so that it can lie anywhere there, and its pixel map says by itself how they lie. All the same it counts as
+// one on the main screen.
 #pragma once
 
-#include "host/types.h"
+#include "host/grevel/pixels.h"
+
+// From (0, 0) to the far corner of the last display. Set it before there are windows; empty: no desktop.
+void setDesktopArea(const Rect& area);
+const Rect& desktopArea();
 
 // NULL when memory is short, or when there are too many windows. What nobody draws costs no memory.
 Ptr newWindowPixels();
 // They can still be read and written, but mean nothing any more.
 void freeWindowPixels(Ptr pixels);
 bool areWindowPixels(const void* address);
+// Gives them to a pixel map of 32 bits, whose coordinates stay.
+void useWindowPixels(PixMap& map, Ptr pixels);

@@ -33,10 +33,11 @@ constexpr Mode simulatedModes[] = {{640, 480, 32},  {640, 480, 16},   {640, 480,
 std::vector<Mode> offeredModes() {
   std::vector<Mode> modes(std::begin(simulatedModes), std::end(simulatedModes));
   if (!isOnDesktop()) return modes;
-  const Rect whole = desktopRect();
+  const Rect whole = desktopDisplays().front();
   std::erase_if(modes,
                 [&](const Mode& mode) { return mode.width >= whole.right || mode.height >= whole.bottom; });
   modes.push_back({whole.right, whole.bottom, 32});
+  std::erase_if(modes, [](const Mode& mode) { return mode.depth != 32; });
   return modes;
 }
 

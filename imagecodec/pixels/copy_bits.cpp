@@ -289,9 +289,13 @@ OSErr copyWithChain(const Transfer& transfer) {
                          &transfer.toRect, transfer.plainMode(), mask.get());
 }
 
-// The only screen that the rectangle touches; NULL when there are none or several.
-GDHandle onlyScreenUnder(const Rect& global, int* count) {
-  GDHandle only = nullptr;
+// The only screen that the rectangle touches; NULL when there are none or several. A window with pixels of
+// its own counts as one on the main screen, wherever it lies.
+GDHandle onlyScreenUnder(const Rect& global, const BitMap& pixels, int* count) {
+  GDHandle only = GetMainDevice();
+  *count = 1;
+  if (pixels.baseAddr != (**(**only).pixMap).baseAddr) return only;
+  only = nullptr;
   *count = 0;
   for (GDHandle device = GetDeviceList(); device; device = GetNextDevice(device)) {
     Rect part;
@@ -315,7 +319,7 @@ void copyToScreen(const Transfer& transfer) {
   Rect global = transfer.toRect;
   OffsetRect(&global, left, top);
   int screens;
-  const GDHandle screen = onlyScreenUnder(global, &screens);
+  const GDHandle screen = onlyScreenUnder(global, *transfer.to, &screens);
   if (screens == 0) return;
   if (!screen) return copyToScreens(transfer);
   const GDHandle before = GetGDevice();

@@ -173,6 +173,9 @@ OSErr DeviceLoop::drawOnScreens() {
   const Rect global =
       moved(drawn, {static_cast<std::int16_t>(-origin.top), static_cast<std::int16_t>(-origin.left)});
   if (sequence_->parent) return drawOn(sequence_->device, region_);
+  const GDHandle main = GetMainDevice();
+  // A window with pixels of its own may lie beside the main screen.
+  if ((*map_)->baseAddr != (*(*main)->pixMap)->baseAddr) return drawOn(main, region_);
   const GDHandle only = nextUnder(GetDeviceList(), global);
   if (!only) return emptyImage;
   if (!nextUnder(GetNextDevice(only), global)) return drawOn(only, region_);

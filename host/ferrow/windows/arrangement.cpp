@@ -50,8 +50,8 @@ std::vector<Place> arrangeOnDesktop() {
   for (const WindowRef window : windows()) {
     if (!window->isVisible) continue;
     Place place{window, SpanList(window->content), SpanList(structureOf(*window))};
-    combine(place.content, screenArea(), SetOperation::intersect, place.content);
-    combine(place.structure, screenArea(), SetOperation::intersect, place.structure);
+    combine(place.content, visibleArea(), SetOperation::intersect, place.content);
+    combine(place.structure, visibleArea(), SetOperation::intersect, place.structure);
     subtract(place.structure, place.content);
     places.push_back(std::move(place));
   }
@@ -107,7 +107,7 @@ void tellOfLosses() {
 void placePort(OpaqueWindow& window) {
   GrevelPort& port = *window.port;
   const Point inPort = cornerInPort(window);
-  const Rect& screen = (**GetMainDevice()).rect;
+  const Rect screen = window.pixels ? desktopArea() : (**GetMainDevice()).rect;
   Rect& pixels = (**port.pixMap).bounds;
   const int dh = inPort.h - window.content.left, dv = inPort.v - window.content.top;
   pixels = {cut(screen.top + dv), cut(screen.left + dh), cut(screen.bottom + dv), cut(screen.right + dh)};
@@ -235,6 +235,8 @@ void setActive(WindowRef window) {
 
 }  // namespace
 
+SpanList visibleArea() { return isOnDesktop() ? SpanList(desktopArea()) : screenArea(); }
+
 const std::vector<WindowRef>& allWindows() { return windows(); }
 bool IsValidWindow(WindowRef window) {
   const std::lock_guard lock(changingWindows);
@@ -337,14 +339,16 @@ ScreenPainter::ScreenPainter(const SpanList& area, const OpaqueWindow* window) {
     if (!made) throw std::bad_alloc();
     return made;
   }();
-  SpanList visible = screenArea(), clip = area;
+  SpanList visible = visibleArea(), clip = area;
   GetGWorld(&port_, &device_);
   SetGWorld(port, nullptr);
-  const Rect& screen = (**GetMainDevice()).rect;
-  const bool hasOwn = window && window->pixels;
-  (**port->pixMap).baseAddr = hasOwn ? window->pixels : (**(**GetMainDevice()).pixMap).baseAddr;
-  (**port->pixMap).bounds = screen;
-  port->bounds = screen;
+  const PixMap& screen = **(**GetMainDevice()).pixMap;
+  PixMap& map = **port->pixMap;
+  map.baseAddr = screen.baseAddr;
+  map.rowBytes = screen.rowBytes;
+  map.bounds = screen.bounds;
+  if (window && window->pixels) useWindowPixels(map, window->pixels);
+  port->bounds = map.bounds;
   port->visible = std::move(visible);
   port->clip = std::move(clip);
 }

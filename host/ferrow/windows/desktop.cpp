@@ -13,6 +13,7 @@
 #include "host/ferrow/event_loop.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/windows/window.h"
+#include "host/grevel/geometry.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
@@ -25,10 +26,14 @@ namespace {
 // user saw them. No mask asks for such records.
 enum Wish : std::uint16_t { wantsPlace = 20, wantsActivation, isPressed, wantsClose };
 
-Rect desktop{};
 std::atomic<bool> isGone = false;
 bool hasShownWindows = false;
 std::uint32_t pressed = 0;
+
+std::vector<Rect>& displays() {
+  static Lasting<std::vector<Rect>> all;
+  return *all;
+}
 
 struct Shown {
   std::mutex mutex;
@@ -131,9 +136,11 @@ void close(WindowRef window) {
   if (isInputBlocked(window)) return SysBeep(1);
   SelectWindow(window);
   if (!IsValidWindow(window)) return;
+  const bool hasCloseBox = window->attributes & windowHasCloseBox;
   const DialogRef dialog = GetDialogFromWindow(window);
-  const bool canCancel = dialog && dialog->item(dialog->cancelItem);
-  if (!canCancel && !(window->attributes & windowHasCloseBox)) return;
+  const bool canCancel = dialog ? dialog->item(dialog->cancelItem) != nullptr
+                                : kindOf(*window) == ShownAs::dialog && !hasCloseBox;
+  if (!canCancel && !hasCloseBox) return;
   // Keys, which some programs get instead, are the front window's.
   if (FrontWindow() != window && (canCancel || !window->hasStandardHandler)) return;
   constexpr std::uint32_t escape = keyEscape << 8 | 27;
@@ -165,11 +172,15 @@ void carryOut(const EventRecord& wish) {
 void lookForDesktop() {
   static bool isKnown = false;
   if (!IsMainThread() || std::exchange(isKnown, true) || !desk() || !desk()->connectDisplay()) return;
-  desktop = desk()->showWindows();
-  SetScreenMode(GetMainDevice(), desktop.right, desktop.bottom, 32);
+  displays() = desk()->showWindows();
+  const Rect main = displays().front();
+  Rect all = main;
+  for (const Rect& each : displays()) UnionRect(&all, &each, &all);
+  setDesktopArea(all);
+  SetScreenMode(GetMainDevice(), main.right, main.bottom, 32);
 }
-bool isOnDesktop() { return desktop.right > 0; }
-Rect desktopRect() { return desktop; }
+bool isOnDesktop() { return !displays().empty(); }
+const std::vector<Rect>& desktopDisplays() { return displays(); }
 
 void showOnDesktop() {
   auto windows = std::make_shared<std::vector<ShownWindow>>();

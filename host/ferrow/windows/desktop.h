@@ -17,8 +17,9 @@
 // the display's size. Other threads may call it too, and change nothing.
 void lookForDesktop();
 bool isOnDesktop();
-// The display's size, also while a program has given its screen another one. All 0: there is no desktop.
-Rect desktopRect();
+// The displays, the main one first, whose size stays when a program gives its screen another one. They are
+// all in global coordinates. Empty: there is no desktop.
+const std::vector<Rect>& desktopDisplays();
 
 // Publishes the windows as they are now. Nobody may use the screens meanwhile.
 void showOnDesktop();

@@ -54,6 +54,15 @@ Rect agreedBounds(WindowRef window, const Rect& wanted) {
 
 }  // namespace
 
+Rect screenAround(Point where) {
+  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
+    if (PtInRect(where, &(**each).rect)) return (**each).rect;
+  }
+  const auto found =
+      std::ranges::find_if(desktopDisplays(), [&](const Rect& each) { return PtInRect(where, &each); });
+  return found == desktopDisplays().end() ? (**GetMainDevice()).rect : *found;
+}
+
 void placeByUser(WindowRef window, const Rect& structure) {
   const Rect before = structureOf(*window), &content = window->content;
   const Rect wanted{cut(structure.top + content.top - before.top),
@@ -68,12 +77,8 @@ namespace {
 
 // The rectangle that a window's outside is centred in, or placed in like an alert.
 Rect screenBelow(const Rect& rect) {
-  const Point center{cut((rect.top + rect.bottom) / 2), cut((rect.left + rect.right) / 2)};
-  Rect screen = (**GetMainDevice()).rect;
-  for (GDHandle each = GetDeviceList(); each; each = GetNextDevice(each)) {
-    if (PtInRect(center, &(**each).rect)) screen = (**each).rect;
-  }
-  if (screen == (**GetMainDevice()).rect) screen.top = cut(screen.top + menuBarHeight);
+  Rect screen = screenAround({cut((rect.top + rect.bottom) / 2), cut((rect.left + rect.right) / 2)});
+  if (isOnDesktop() || screen == (**GetMainDevice()).rect) screen.top = cut(screen.top + menuBarHeight);
   return screen;
 }
 

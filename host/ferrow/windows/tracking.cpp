@@ -24,7 +24,7 @@ void followMouse(const std::function<bool(Point mouse)>& step) {
 void DraggedRect::moveTo(const Rect& rect) {
   if (rect == rect_) return;
   withoutExceptions([&] {
-    const ScreenPainter painter(screenArea(), pressedOnDesktop());
+    const ScreenPainter painter(visibleArea(), pressedOnDesktop());
     const PenState thin{{0, 0}, {1, 1}, penXor, solidPattern};
     SetPenState(&thin);
     if (!EmptyRect(&rect_)) FrameRect(&rect_);

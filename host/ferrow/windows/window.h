@@ -70,6 +70,10 @@ void rearrange(Change change) {
   change();
   updateScreens();
 }
+// Where windows can be seen: on the screens, or on all of the desktop.
+SpanList visibleArea();
+// The screen, or the display, where a global point lies; else the main one.
+Rect screenAround(Point where);
 // For whoever waits for events: finishes what an update of the screens could not.
 void finishScreens();
 // The same after pixels of the screens were lost.
@@ -107,7 +111,8 @@ void placeByUser(WindowRef window, const Rect& structure);
 
 class ScreenPainter {
  public:
-  // The area is the clip. What is painted is seen in this window; NULL: on the screens themselves.
+  // The area, which is global, is the clip. What is painted is seen in this window; NULL: on the screens
+  // themselves.
   ScreenPainter(const SpanList& area, const OpaqueWindow* window);
   ~ScreenPainter();
   ScreenPainter(const ScreenPainter&) = delete;

@@ -1,6 +1,7 @@
 #include "host/fast_loop.h"
 #include "host/grevel/screen_use.h"
 #include "host/grevel/surface.h"
+#include "host/grevel/window_pixels.h"
 
 namespace {
 
@@ -15,6 +16,7 @@ bool copyShownPixels(const char* pixels, const Rect& part, std::uint32_t* out, s
   const ScreenUse use;
   PixMap shown = **(**GetMainDevice()).pixMap;
   shown.baseAddr = const_cast<Ptr>(pixels);
+  if (areWindowPixels(pixels)) useWindowPixels(shown, shown.baseAddr);
   const Surface screen(&shown);
   Rect inside;
   if (!screen || !SectRect(&screen.bounds, &part, &inside) || inside != part) return false;

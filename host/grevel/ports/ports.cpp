@@ -55,7 +55,7 @@ PixMapHandle newScreenPixMap() {
 }
 
 void updateScreenPixMap(PixMapHandle map, const PixMap& screen) {
-  if (!map || !*map || !screenOf(*map)) return;
+  if (!map || !*map || !screenOf(*map) || areWindowPixels((**map).baseAddr)) return;
   PixMap& record = **map;
   const CTabHandle colors = newColorTable(screen.colorTable, screen.pixelSize);
   if (!colors) return;

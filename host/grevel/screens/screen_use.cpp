@@ -31,14 +31,19 @@ Use& use() {
 }
 thread_local int ownUses = 0;
 
-// The main screen in tiles of 64 x 16 pixels. A screen has at most 4096 pixels in a row: one bit for each
-// tile of it.
+// The main screen, or the desktop, in tiles of 64 x 16 pixels. A screen has at most 4096 pixels in a row: one
+// bit for each tile of it.
 constexpr int tileWidth = 64, tileHeight = 16;
 std::array<std::atomic<std::uint64_t>, 32768 / tileHeight> drawnTiles;
 
 enum class Attention { nothingNew, changed, asleep };
 std::atomic<Attention> attention = Attention::nothingNew;
 std::atomic<void (*)()> wakeUp = nullptr;
+
+Rect shownArea() {
+  const Rect& desktop = desktopArea();
+  return EmptyRect(&desktop) ? (**GetMainDevice()).rect : desktop;
+}
 
 }  // namespace
 
@@ -90,7 +95,7 @@ bool sleepsUntilChange(void (*wake)()) {
 }
 
 void noteDrawing(const Rect& global) {
-  const Rect& screen = (**GetMainDevice()).rect;
+  const Rect screen = shownArea();
   Rect part;
   if (!SectRect(&global, &screen, &part)) return;
   const int first = part.left / tileWidth, last = std::min((part.right - 1) / tileWidth, 63);
@@ -112,7 +117,7 @@ void noteDrawing(CGrafPtr port, const Rect& local) {
 
 void takeDrawnRects(std::vector<Rect>& rects) {
   rects.clear();
-  const Rect screen = (**GetMainDevice()).rect;
+  const Rect screen = shownArea();
   for (int row = 0; row * tileHeight < screen.bottom; ++row) {
     std::atomic<std::uint64_t>& drawn = drawnTiles[static_cast<std::size_t>(row)];
     if (drawn.load(std::memory_order_relaxed) == 0) continue;

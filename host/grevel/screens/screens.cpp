@@ -185,20 +185,18 @@ GDHandle GetScreenOfPixels(const BitMap* record) { return screenOf(record); }
 void GetPixelsOnScreen(const BitMap* record, GDHandle screen, PixMap* part) {
   *part = **(**screen).pixMap;
   part->bounds = moved(part->bounds, record->bounds.left, record->bounds.top);
-  if (areWindowPixels(record->baseAddr)) part->baseAddr = record->baseAddr;
+  if (areWindowPixels(record->baseAddr)) useWindowPixels(*part, record->baseAddr);
 }
 
 void pixelArea(const BitMap* record, SpanList& area) {
   const GDHandle on = screenOf(record);
-  if (!on) return area.setRect(record->bounds);
+  if (!on || areWindowPixels(record->baseAddr)) return area.setRect(record->bounds);
   area = Screens::all().area();
   offset(area, record->bounds.left - (**on).rect.left, record->bounds.top - (**on).rect.top);
 }
 
 Surface screenSurface(GDHandle screen, const BitMap* record, GDHandle on) {
   Surface surface((**screen).pixMap);
-  if (areWindowPixels(record->baseAddr))
-    surface.base = screen == on ? reinterpret_cast<std::uint8_t*>(record->baseAddr) : nullptr;
   const int dh = record->bounds.left - (**on).rect.left, dv = record->bounds.top - (**on).rect.top;
   const Rect r = surface.bounds;
   surface.bounds = moved(r, dh, dv);

@@ -6,6 +6,7 @@
 #include <bitset>
 #include <mutex>
 
+#include "host/grevel/mapping.h"
 #include "host/grevel/screens/largest_screen.h"
 
 namespace {
@@ -15,6 +16,7 @@ namespace {
 constexpr std::size_t mostWindows = sizeof(void*) > 4 ? 1024 : 4;
 constexpr std::size_t allSize = mostWindows * largestScreen;
 
+Rect desktop{};
 std::atomic<std::uintptr_t> first = 0;
 std::mutex mutex;
 std::bitset<mostWindows> used;
@@ -29,6 +31,16 @@ bool reserve() {
 }
 
 }  // namespace
+
+void setDesktopArea(const Rect& area) { desktop = area; }
+const Rect& desktopArea() { return desktop; }
+
+void useWindowPixels(PixMap& map, Ptr pixels) {
+  map.baseAddr = pixels;
+  map.rowBytes = static_cast<std::int16_t>(pixelMapMark | 4 * desktop.right);
+  map.bounds.right = cut(map.bounds.left + desktop.right);
+  map.bounds.bottom = cut(map.bounds.top + desktop.bottom);
+}
 
 Ptr newWindowPixels() {
   const std::lock_guard lock(mutex);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "host/dialogs.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/windows.h"
@@ -95,6 +96,24 @@ namespace {
 }
 
 }  // namespace
+
+TEST(Desktop, CancelsADialogByItsCloseButton) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  // Without a title a window has the program's name.
+  const auto close = [](EventLoopTimerRef timer, void*) {
+    if (isListed("desk_tests")) outputOf("wmctrl -c desk_tests");
+    SetEventLoopTimerNextFireTime(timer, 0.1);
+  };
+  InstallEventLoopTimer(GetMainEventLoop(), 0.1, 0, close, nullptr, nullptr);
+  const AlertButtons buttons{reinterpret_cast<ConstStr255Param>("\006Delete"),
+                             reinterpret_cast<ConstStr255Param>("\006Cancel"), nullptr};
+  std::int16_t item = 0;
+  EXPECT_EQ(
+      StandardAlert(noteAlert, reinterpret_cast<ConstStr255Param>("\004Film"), nullptr, &buttons, &item),
+      noErr);
+  EXPECT_EQ(item, 2);
+}
 
 class DisplayThatGoes : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, DisplayThatGoes, testing::Bool());
