@@ -35,7 +35,7 @@ int widthOf(const std::vector<MenuItem>& items);
 int heightOf(const std::vector<MenuItem>& items);
 
 // Lets the user choose from a menu whose corner, if there is room, lies at a global point. It stays within
-// the area, and scrolls if it is longer. `leaves` may end that, and is asked with the mouse's place. 0:
-// nothing chosen, or the menu or the item has gone meanwhile.
+// the area, and scrolls if it is longer. A short click leaves it open for the next one. `leaves` may end
+// that, and is asked with the mouse's place. 0: nothing chosen, or the menu or the item has gone meanwhile.
 std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
                          const std::function<bool(Point)>& leaves);

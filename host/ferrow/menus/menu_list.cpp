@@ -1,14 +1,19 @@
 // What a menu looks like while the user chooses from it.
 #include <algorithm>
+#include <cstdlib>
 
 #include "host/clock.h"
+#include "host/events.h"
+#include "host/ferrow/input.h"
 #include "host/ferrow/menus/menu.h"
+#include "host/ferrow/windows/desktop.h"
 #include "host/ferrow/windows/tracking.h"
 #include "host/ferrow/windows/window.h"
 #include "host/grevel/devices.h"
 #include "host/grevel/mapping.h"
 #include "host/grevel/shapes.h"
 #include "host/grevel/text.h"
+#include "host/system/waiting.h"
 
 namespace {
 
@@ -141,6 +146,55 @@ class OpenMenu {
   std::uint16_t item_ = 0;
 };
 
+Point mousePlace() {
+  Point place{};
+  withInput([&](InputState& input) { place = input.mouse; });
+  return place;
+}
+
+// Whether the button is let go soon, and where it was pressed: that leaves the menu open.
+class Click {
+ public:
+  bool wasShort() const {
+    constexpr std::uint64_t soon = 400'000'000;
+    constexpr int farAway = 4;
+    const Point now = mousePlace();
+    return HostNanoseconds() - time_ < soon && std::abs(now.h - place_.h) < farAway &&
+           std::abs(now.v - place_.v) < farAway;
+  }
+
+ private:
+  const std::uint64_t time_ = HostNanoseconds();
+  const Point place_ = mousePlace();
+};
+
+// Takes a press or Escape from the queue. Going to another program is for this one to know, too.
+std::uint16_t endOfHovering() {
+  std::uint16_t what = eventNull;
+  withInput([&](InputState& input) {
+    const auto end = std::ranges::find_if(input.queue, [](const EventRecord& event) {
+      const auto message = event.message.to<std::uint32_t>();
+      return event.what == eventMouseDown || (event.what == eventSystem && !(message & 1)) ||
+             (event.what == eventKeyDown && (message >> 8 & 0xFF) == keyEscape);
+    });
+    if (end == input.queue.end()) return;
+    what = end->what;
+    if (what != eventSystem) input.queue.erase(end);
+  });
+  return what;
+}
+
+// Follows the mouse until it is pressed again, or `step` answers false. False: the user has left the menu.
+bool hover(const std::function<bool(Point)>& step) {
+  for (;;) {
+    const std::uint16_t end = endOfHovering();
+    if (end != eventNull) return end == eventMouseDown;
+    const bool mayBePressed = (isOnDesktop() && !hasDesktopGone()) || nextInputTime() != never;
+    if (!mayBePressed || !step(mousePlace())) return true;
+    RunEventLoop(1.0 / 60);
+  }
+}
+
 }  // namespace
 
 int widthOf(const std::vector<MenuItem>& items) {
@@ -165,10 +219,16 @@ std::uint16_t chooseFrom(MenuRef menu, Point corner, const Rect& area,
   if (!isMenu(menu)) return 0;
   OpenMenu open(*menu, corner, area);
   if (!open.isShown()) return 0;
-  followMouse([&](Point mouse) {
+  const Click click;
+  const auto step = [&](Point mouse) {
     open.follow(mouse);
     return !leaves || !leaves(mouse);
-  });
+  };
+  followMouse(step);
+  if (click.wasShort()) {
+    if (!hover(step)) return 0;
+    followMouse(step);
+  }
   const std::uint16_t item = open.item();
   const bool isThere = item && isMenu(menu) && item <= menu->items.size();
   return isThere && menu->items[item - 1u].text == open.at(item).text ? item : std::uint16_t{0};

@@ -100,6 +100,42 @@ TEST(Menus, ScrollToWhatTheScreenHasNoRoomFor) {
   DisposeMenu(menu);
 }
 
+TEST(Menus, StayOpenAfterAClick) {
+  const StoppedClock clock;
+  const MenuRef file = NewMenu(1, Text("File")), edit = NewMenu(2, Text("Edit"));
+  AppendMenu(file, Text("New;Open"));
+  AppendMenu(edit, Text("Cut;Copy"));
+  InsertMenu(file, 0);
+  InsertMenu(edit, 0);
+  const auto choose = [] {
+    EventRecord press;
+    EXPECT_TRUE(GetNextEvent(1 << eventMouseDown, &press));
+    const std::int32_t choice = MenuSelect(press.where);
+    HiliteMenu(0);
+    return choice;
+  };
+  const struct {
+    Point second;
+    std::int32_t choice;
+  } clicks[] = {{{50, 40}, 0x10002}, {{300, 300}, 0}, {{10, 30}, 0}};
+  for (const auto& click : clicks) {
+    InputScript script;
+    script.moveMouse({10, 30}).pressButton().at(0.1).releaseButton().at(1).moveMouse(click.second);
+    script.at(2).pressButton().at(2.1).releaseButton();
+    EXPECT_EQ(choose(), click.choice) << click.second.v;
+  }
+  // To the next title, and away with Escape.
+  InputScript script;
+  script.moveMouse({10, 30}).pressButton().at(0.1).releaseButton().at(1).moveMouse({10, 60});
+  script.at(2).moveMouse({30, 70}).at(3).pressButton().at(3.1).releaseButton();
+  EXPECT_EQ(choose(), 0x20001);
+  script.at(0).moveMouse({10, 30}).pressButton().at(0.1).releaseButton().at(1).moveMouse({30, 40});
+  script.at(2).type(keyEscape, '\x1B').at(3).pressButton().at(3.1).releaseButton();
+  EXPECT_EQ(choose(), 0);
+  DisposeMenu(file);
+  DisposeMenu(edit);
+}
+
 // Programs build menus anew whenever their windows change.
 TEST(Menus, MayChangeWhileTheyAreOpen) {
   const StoppedClock clock;
