@@ -256,8 +256,10 @@ void ChainSearch::require(const ChainStep* chain) {
 bool ChainSearch::canReplaceMatrix(const MatrixRecord& matrix) const {
   const std::int16_t kind = GetMatrixType(&wish_.matrix);
   if (kind > linearTranslateMatrixType) return false;
-  // The clip of a turned image does not move with it.
-  if (wish_.clip && kind >= linearMatrixType) return false;
+  // The clip does not move, and cuts something else off in another place.
+  std::int32_t clip = nothingIsClipped;
+  if (wish_.clip && classifyClipRegion(wish_.source, matrix, wish_.clip, &clip) != noErr) return false;
+  if (clip != nothingIsClipped || clipClass_ != nothingIsClipped) return false;
   MatrixRecord moved = wish_.matrix;
   moved.tx = matrix.tx;
   moved.ty = matrix.ty;
@@ -288,10 +290,12 @@ OSErr ChainSearch::getStep(const ChainStep* chain, int number, ChainStage* stage
   } else {
     stage->source = before ? before->destination : bounds_;
   }
-  if (step == chain && (movedX_ != 0 || movedY_ != 0)) {
+  const auto movedX = static_cast<std::int16_t>(movedX_ >> 16),
+             movedY = static_cast<std::int16_t>(movedY_ >> 16);
+  const bool isMoved = step == chain && (movedX != 0 || movedY != 0);
+  if (isMoved) {
     TranslateMatrix(&stage->matrix, movedX_, movedY_);
-    OffsetRect(&stage->destination, static_cast<std::int16_t>(movedX_ >> 16),
-               static_cast<std::int16_t>(movedY_ >> 16));
+    OffsetRect(&stage->destination, movedX, movedY);
   }
 
   stage->clip.reset();
@@ -318,6 +322,7 @@ OSErr ChainSearch::getStep(const ChainStep* chain, int number, ChainStage* stage
     if (!stage->clip) return memFullErr;
     CopyRgn(clip, stage->clip.get());
     if (GVError() != noErr) return GVError();
+    if (isMoved && step->clipMode == ClipMode::own) OffsetRgn(stage->clip.get(), movedX, movedY);
   }
 
   stage->colors.reset();

@@ -341,6 +341,24 @@ TEST(Decompression, MovesATurnedImageInsideItsMask) {
   EXPECT_EQ(canvas.at(60, 45), blue);
 }
 
+TEST(Decompression, MovesAnImageUnderTheEdgeOfItsMask) {
+  addHalvesCodec();
+  const HalvesDescription description;
+  const Canvas canvas;
+  const OwnedRgn mask(NewRgn());
+  SetRectRgn(mask.get(), 0, 0, 100, 30);
+  Sequence sequence(description, canvas.world, nullptr, mask.get());
+  ASSERT_EQ(sequence.draw(red, red), noErr);
+  for (const std::int16_t top : {25, 10}) {
+    MatrixRecord matrix = identityMatrix;
+    TranslateMatrix(&matrix, 40 * 0x10000, top * 0x10000);
+    SetDSequenceMatrix(sequence, &matrix);
+    ASSERT_EQ(sequence.draw(red, red), noErr);
+    EXPECT_EQ(canvas.at(45, top), red);
+    EXPECT_EQ(canvas.at(45, 31), white);
+  }
+}
+
 // A frame is drawn, or its error is told; the next one is there again.
 TEST(Decompression, GoesOnAfterAMomentWithoutMemory) {
   addHalvesCodec();

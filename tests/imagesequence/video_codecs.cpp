@@ -80,17 +80,25 @@ TEST(VideoCodecs, KeepTheirPicturesInEveryWidth) {
                   brightness(frame, rowBytes, width - 1, height - 1), 2);
     }
 
-    const Canvas shown(width, height);
+    const Canvas shown(static_cast<std::int16_t>(width + 20), height + 20);
     Sequence reader(description, shown.world);
-    ASSERT_EQ(DecompressSequenceFrameS(reader, frame.data(), size, 0, nullptr, nullptr), noErr);
-    for (std::int16_t v = cell / 2; v < height; v += cell) {
-      for (std::int16_t h = cell / 2; h < width; h += cell) {
+    for (const std::int16_t offset : {0, 13}) {
+      SCOPED_TRACE(testing::Message() << "moved by " << offset);
+      MatrixRecord matrix = identityMatrix;
+      TranslateMatrix(&matrix, offset * 0x10000, offset * 0x10000);
+      SetDSequenceMatrix(reader, &matrix);
+      ASSERT_EQ(DecompressSequenceFrameS(reader, frame.data(), size, 0, nullptr, nullptr), noErr);
+      const auto expectAt = [&](int h, int v) {
         SCOPED_TRACE(testing::Message() << "at " << h << ", " << v);
-        expectAlike(shown.at(h, v), colorOfCell(h / cell, v / cell));
+        expectAlike(shown.at(static_cast<std::int16_t>(h + offset), static_cast<std::int16_t>(v + offset)),
+                    colorOfCell(h / cell, v / cell));
+      };
+      for (int v = cell / 2; v < height; v += cell) {
+        for (int h = cell / 2; h < width; h += cell) expectAt(h, v);
       }
+      expectAt(width - 1, height - 1);
+      EXPECT_EQ(shown.at(static_cast<std::int16_t>(width + offset), offset), white);
     }
-    const auto right = static_cast<std::int16_t>(width - 1), bottom = static_cast<std::int16_t>(height - 1);
-    expectAlike(shown.at(right, bottom), colorOfCell(right / cell, bottom / cell));
     if (HasFailure()) break;
   }
 }
