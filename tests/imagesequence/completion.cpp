@@ -278,6 +278,7 @@ TEST(CompletionThreads, WhoeverEndsASequenceWaitsForTheCallsOfItsCodec) {
   std::thread codecsThread([&] { CDSequenceBusy(reference); });
   while (!isInside) std::this_thread::yield();
   codec.last.completion.procedure(noErr, both, codec.last.completion.refCon);
+  codec.closedBy = {};
   sequence.reset();
   EXPECT_EQ(codec.closedBy, client);
   codecsThread.join();

@@ -59,11 +59,15 @@ void recordBySequence(OSType format, const Compressor& compressor, Recording* re
                                       100, nullptr, 0, recording->description),
                 noErr);
     }
-    std::string data(100000, '\0');
-    std::int32_t size = 0;
+    std::int32_t most = 0, size = 0;
+    ASSERT_EQ(
+        GetMaxCompressionSize(pixels, &bounds, compressor.depth, 1024, compressor.type, anyCodec, &most),
+        noErr);
+    std::string data(static_cast<std::size_t>(most), '\0');
     ASSERT_EQ(CompressSequenceFrame(sequence, pixels, nullptr, frameBecomesPrevious, data.data(), &size,
                                     nullptr, nullptr),
               noErr);
+    ASSERT_LE(size, most);
     data.resize(static_cast<std::size_t>(size));
     recording->frames.push_back({data, duration});
     DisposeGWorld(world);
