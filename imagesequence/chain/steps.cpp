@@ -364,25 +364,28 @@ bool StepMaker::insertStep(const Offer& offer, OSType format, bool clips, const 
   return true;
 }
 
-void StepMaker::insert(const Offer& offer) {
+// False: nothing comes of any.
+bool StepMaker::insertSteps(const Offer& offer) {
   const bool isPlain = (wish_.mode & ~ditherMode) == copyMode;
-  // Those that follow can still cut out the wanted part.
-  Offer whole = offer;
-  whole.extracts = false;
-  const auto insertOne = [&](OSType format, bool clips, const Share& share, std::int16_t mode) {
-    if (!insertStep(offer, format, clips, share, mode) && offer.extracts) {
-      insertStep(whole, format, clips, share, mode);
-    }
-  };
+  bool isAny = false;
   for (const OSType format : offer.formats) {
     for (const bool clips : {false, true}) {
       if (clips && !offer.clips) continue;
       for (const Share& share : offer.shares) {
-        if (offer.copies) insertOne(format, clips, share, copyMode);
-        if (offer.hasWantedMode && !isPlain) insertOne(format, clips, share, wish_.mode);
+        if (offer.copies) isAny |= insertStep(offer, format, clips, share, copyMode);
+        if (offer.hasWantedMode && !isPlain) isAny |= insertStep(offer, format, clips, share, wish_.mode);
       }
     }
   }
+  return isAny;
+}
+
+void StepMaker::insert(const Offer& offer) {
+  if (insertSteps(offer) || !offer.extracts) return;
+  // Those that follow can still cut out the wanted part.
+  Offer whole = offer;
+  whole.extracts = false;
+  insertSteps(whole);
 }
 
 void StepMaker::configureChain(const Offer& offer, const Share& share, bool clips, ChainStep* step) {

@@ -45,6 +45,7 @@ class StepMaker {
 
   Owned<MRDictionaryRef> attributesOf(const Offer& offer, const Share& share) const;
   void insert(const Offer& offer);
+  bool insertSteps(const Offer& offer);
   bool insertStep(const Offer& offer, OSType format, bool clips, const Share& share, std::int16_t mode);
   void configureChain(const Offer& offer, const Share& share, bool clips, ChainStep* step);
   bool chooseColors(const Offer& offer, ChainStep* step) const;
