@@ -3,10 +3,23 @@
 #include <cmath>
 
 #include "effect.h"
+#include "host/fast_loop.h"
 
 namespace {
 
 std::uint32_t part(std::uint32_t pixel, int shift) { return pixel >> shift & 0xFF; }
+
+// Two channels at a time: with eight bits free above each, neither reaches the other.
+FAST_LOOP void mix(const std::uint32_t* __restrict one, const std::uint32_t* __restrict other,
+                   std::uint32_t share, std::size_t count, std::uint32_t* __restrict to) {
+  constexpr std::uint32_t redAndBlue = 0xFF00FF, green = 0xFF00;
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t a = one[i], b = other[i];
+    const std::uint32_t outer = ((a & redAndBlue) * (256 - share) + (b & redAndBlue) * share) >> 8;
+    const std::uint32_t inner = ((a & green) * (256 - share) + (b & green) * share) >> 8;
+    to[i] = 0xFF000000 | (outer & redAndBlue) | (inner & green);
+  }
+}
 
 // One picture goes, the other comes; how they meet is a choice.
 void renderBlend(std::span<const Frame> from, const Values& values, Frame* to) {
@@ -19,14 +32,10 @@ void renderBlend(std::span<const Frame> from, const Values& values, Frame* to) {
   const bool isFirstHalf = progress < 0.5;
   const double share = !usesColor ? progress : isFirstHalf ? progress * 2 : progress * 2 - 1;
   const auto whole = static_cast<std::uint32_t>(std::lround(share * 256));
-  for (std::size_t i = 0; i < to->pixels.size(); ++i) {
-    const std::uint32_t a = usesColor && !isFirstHalf ? between : from[0].pixels[i];
-    const std::uint32_t b = usesColor && isFirstHalf ? between : from[1].pixels[i];
-    std::uint32_t mixed = 0xFF000000;
-    for (const int shift : {0, 8, 16})
-      mixed |= (part(a, shift) * (256 - whole) + part(b, shift) * whole) / 256 << shift;
-    to->pixels[i] = mixed;
-  }
+  const std::vector<std::uint32_t> plain(usesColor ? to->pixels.size() : 0, between);
+  const std::uint32_t* const one = usesColor && !isFirstHalf ? plain.data() : from[0].pixels.data();
+  const std::uint32_t* const other = usesColor && isFirstHalf ? plain.data() : from[1].pixels.data();
+  mix(one, other, whole, to->pixels.size(), to->pixels.data());
 }
 
 // The mean of so many neighbours along rows, then along columns: the time does not depend on how many.

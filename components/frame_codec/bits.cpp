@@ -1,37 +1,5 @@
 #include "bits.h"
 
-namespace {
-
-constexpr int likelihoodBits = 11, learningShift = 4;
-constexpr std::uint32_t leastRange = 1 << 24;
-
-void learn(Likelihood* likelihood, bool bit) {
-  if (bit) {
-    *likelihood = static_cast<Likelihood>(*likelihood - (*likelihood >> learningShift));
-  } else {
-    *likelihood =
-        static_cast<Likelihood>(*likelihood + (((1 << likelihoodBits) - *likelihood) >> learningShift));
-  }
-}
-
-}  // namespace
-
-bool BitWriter::code(Likelihood* likelihood, bool bit) {
-  const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;
-  if (bit) {
-    low_ += bound;
-    range_ -= bound;
-  } else {
-    range_ = bound;
-  }
-  learn(likelihood, bit);
-  while (range_ < leastRange) {
-    range_ <<= 8;
-    shift();
-  }
-  return bit;
-}
-
 void BitWriter::shift() {
   const bool carries = low_ >> 32;
   if (carries || static_cast<std::uint32_t>(low_) < 0xFF000000) {
@@ -56,21 +24,4 @@ void BitReader::shift() {
   const auto byte = next_ < bytes_.size() ? static_cast<std::uint8_t>(bytes_[next_]) : std::uint8_t{0};
   ++next_;
   code_ = code_ << 8 | byte;
-}
-
-bool BitReader::code(Likelihood* likelihood, bool) {
-  const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;
-  const bool bit = code_ >= bound;
-  if (bit) {
-    code_ -= bound;
-    range_ -= bound;
-  } else {
-    range_ = bound;
-  }
-  learn(likelihood, bit);
-  while (range_ < leastRange) {
-    range_ <<= 8;
-    shift();
-  }
-  return bit;
 }

@@ -9,6 +9,18 @@
 using Likelihood = std::uint16_t;
 inline constexpr Likelihood evenChance = 1024;
 
+inline constexpr int likelihoodBits = 11;
+inline constexpr std::uint32_t leastRange = 1 << 24;
+inline void learn(Likelihood* likelihood, bool bit) {
+  constexpr int learningShift = 4;
+  if (bit) {
+    *likelihood = static_cast<Likelihood>(*likelihood - (*likelihood >> learningShift));
+  } else {
+    *likelihood =
+        static_cast<Likelihood>(*likelihood + (((1 << likelihoodBits) - *likelihood) >> learningShift));
+  }
+}
+
 // The two have the same functions, so that one description of a format serves both.
 class BitWriter {
  public:
@@ -41,3 +53,38 @@ class BitReader {
   std::size_t next_ = 0;
   std::uint32_t range_ = 0xFFFFFFFF, code_ = 0;
 };
+
+// For each of the 33 bits of a pixel, so they are part of the loops that call them.
+
+inline bool BitWriter::code(Likelihood* likelihood, bool bit) {
+  const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;
+  if (bit) {
+    low_ += bound;
+    range_ -= bound;
+  } else {
+    range_ = bound;
+  }
+  learn(likelihood, bit);
+  while (range_ < leastRange) {
+    range_ <<= 8;
+    shift();
+  }
+  return bit;
+}
+
+inline bool BitReader::code(Likelihood* likelihood, bool) {
+  const std::uint32_t bound = (range_ >> likelihoodBits) * *likelihood;
+  const bool bit = code_ >= bound;
+  if (bit) {
+    code_ -= bound;
+    range_ -= bound;
+  } else {
+    range_ = bound;
+  }
+  learn(likelihood, bit);
+  while (range_ < leastRange) {
+    range_ <<= 8;
+    shift();
+  }
+  return bit;
+}

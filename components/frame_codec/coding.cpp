@@ -11,18 +11,18 @@ namespace {
 class Predictor {
  public:
   Predictor(std::uint16_t kind, const References& references, const Picture& result)
-      : kind_(kind), references_(references), result_(result) {}
+      : kind_(kind), references_(references), result_(result), rowBytes_(result.rowBytes()) {}
 
-  int operator()(std::size_t at) const {
-    const std::size_t rowBytes = result_.rowBytes();
+  // `column` counts the pixels of the row.
+  int operator()(std::size_t at, std::size_t column) const {
     switch (kind_) {
       case 'P':
         return references_.newer.bytes[at];
       case 'B':
         return (references_.older.bytes[at] + references_.newer.bytes[at] + 1) / 2;
       default:
-        if (at % rowBytes >= 4) return result_.bytes[at - 4];
-        return at >= rowBytes ? result_.bytes[at - rowBytes] : 0;
+        if (column > 0) return result_.bytes[at - 4];
+        return at >= rowBytes_ ? result_.bytes[at - rowBytes_] : 0;
     }
   }
 
@@ -30,7 +30,17 @@ class Predictor {
   std::uint16_t kind_;
   const References& references_;
   const Picture& result_;
+  const std::size_t rowBytes_;
 };
+
+// Calls `step` for each pixel, with the place of its first byte and its column.
+template <typename Step>
+void forPixels(const Picture& picture, Step step) {
+  const auto width = static_cast<std::size_t>(picture.width);
+  for (std::size_t at = 0; at < picture.bytes.size();) {
+    for (std::size_t column = 0; column < width; ++column, at += 4) step(at, column);
+  }
+}
 
 std::uint8_t apply(int prediction, int difference, int shift) {
   const int value = prediction + difference * (1 << shift);
@@ -110,9 +120,11 @@ class ByteReader {
 
 bool decodeBytes(std::string_view code, const Predictor& predict, int shift, Picture* picture) {
   ByteReader reader(code);
-  for (std::size_t at = 0; at < picture->bytes.size(); ++at) {
-    picture->bytes[at] = apply(predict(at), reader.next(), shift);
-  }
+  forPixels(*picture, [&](std::size_t at, std::size_t column) {
+    for (const std::size_t end = at + 4; at < end; ++at) {
+      picture->bytes[at] = apply(predict(at, column), reader.next(), shift);
+    }
+  });
   return reader.isAtEnd();
 }
 
@@ -137,16 +149,16 @@ Picture encodePicture(const Picture& source, std::uint16_t kind, const Reference
   code->clear();
   BitWriter writer(code);
   Pixels pixels(writer, source.width);
-  for (std::size_t at = 0; at < source.bytes.size(); at += 4) {
+  forPixels(source, [&](std::size_t at, std::size_t column) {
     std::array<std::int8_t, 4> differences;
     for (std::size_t part = 0; part < 4; ++part) {
-      const int prediction = predict(at + part);
+      const int prediction = predict(at + part, column);
       const int difference = differenceOf(source.bytes[at + part], prediction, shift);
       differences[part] = static_cast<std::int8_t>(difference);
       result.bytes[at + part] = apply(prediction, difference, shift);
     }
-    pixels.code(at % source.rowBytes() / 4, &differences);
-  }
+    pixels.code(column, &differences);
+  });
   writer.end();
   return result;
 }
@@ -157,12 +169,12 @@ bool decodePicture(std::string_view code, std::uint16_t version, std::uint16_t k
   if (version == oldestVersion) return decodeBytes(code, predict, shift, picture);
   BitReader reader(code);
   Pixels pixels(reader, picture->width);
-  for (std::size_t at = 0; at < picture->bytes.size(); at += 4) {
+  forPixels(*picture, [&](std::size_t at, std::size_t column) {
     std::array<std::int8_t, 4> differences{};
-    if (!code.empty()) pixels.code(at % picture->rowBytes() / 4, &differences);
+    if (!code.empty()) pixels.code(column, &differences);
     for (std::size_t part = 0; part < 4; ++part) {
-      picture->bytes[at + part] = apply(predict(at + part), differences[part], shift);
+      picture->bytes[at + part] = apply(predict(at + part, column), differences[part], shift);
     }
-  }
+  });
   return code.empty() || reader.isAtEnd();
 }
