@@ -4,76 +4,15 @@
 #include <utility>
 
 #include "host/errors.h"
-#include "imagecodec/attachments.h"
 #include "imagecodec/pixel_transfer.h"
 #include "imagesequence/sequence.h"
 #include "imagesequence/session_buffers.h"
-#include "imagesession/buffer_attributes.h"
+#include "imagesession/decompression/attachments.h"
 #include "imagesession/decompression/session.h"
 #include "imagesession/decompression/wrapping.h"
-#include "imagesession/numbers.h"
 #include "kinemo/errors.h"
 
-const MRStringRef kICMScalingModeKey = MRLiteral("ICMScalingMode");
-
 namespace {
-
-void attach(VIPixelBufferRef buffer, MRStringRef key, MRTypeRef value) {
-  const Owned<MRTypeRef> owned(value);
-  if (owned) VIBufferSetAttachment(buffer, key, owned, kVIAttachmentModeShouldPropagate);
-}
-
-// The description's shape, in the pixels of this buffer.
-void attachShape(VIPixelBufferRef buffer, const SessionFrame& frame) {
-  const PictureShape& shape = frame.shape;
-  const std::int64_t width = VIPixelBufferGetWidth(buffer), height = VIPixelBufferGetHeight(buffer);
-  const OSType mode = frame.apertureMode;
-  if (mode == 'clea' && shape.hasAperture) {
-    attach(
-        buffer, kVIImageBufferCleanApertureKey,
-        icmCreateCleanApertureDictionaryFromStruct(shape.aperture, static_cast<double>(width) / shape.width,
-                                                   static_cast<double>(height) / shape.height));
-  }
-  const std::int64_t across = width * shape.height, down = height * shape.width;
-  if ((mode == 'clea' || mode == 'prod') && (shape.hasPixelAspect || across != down)) {
-    const PixelAspectRatio square{1, 1};
-    attach(buffer, kVIImageBufferPixelAspectRatioKey,
-           icmCreatePixelAspectRatioDictionaryFromStruct(shape.hasPixelAspect ? shape.pixelAspect : square,
-                                                         down, across));
-  }
-  if (shape.hasFields && height > shape.height / 2) {
-    MRNumberRef count = nullptr;
-    MRStringRef detail = nullptr;
-    const FieldInformation one{1, 0};
-    icmCreateFieldCountNumberAndDetailStringFromStruct(frame.hasOneField ? one : shape.fields, &count,
-                                                       &detail);
-    attach(buffer, kVIImageBufferFieldCountKey, count);
-    attach(buffer, kVIImageBufferFieldDetailKey, detail);
-  }
-}
-
-// Without the colour space when the decompressor knows better.
-void attachColors(VIPixelBufferRef buffer, const SessionFrame& frame) {
-  MRDictionaryRef colors = frame.attachments;
-  if (!colors) return;
-  Owned<MRMutableDictionaryRef> others;
-  if (frame.hasOwnColors && VIBufferGetAttachment(buffer, kVIImageBufferPVColorSpaceKey, nullptr)) {
-    others.reset(MRDictionaryCreateMutableCopy(nullptr, colors));
-    if (others) MRDictionaryRemoveValue(others, kVIImageBufferPVColorSpaceKey);
-  }
-  VIBufferSetAttachments(buffer, others ? others.get() : colors, kVIAttachmentModeShouldPropagate);
-}
-
-// What the client has said of its buffers counts for each of them.
-void attachWishes(VIPixelBufferRef buffer, MRDictionaryRef wishes) {
-  for (const MRStringRef key :
-       {kVIImageBufferPreferredCleanApertureKey, kVIImageBufferCleanApertureKey,
-        kVIImageBufferPixelAspectRatioKey, kVIImageBufferFieldCountKey, kVIImageBufferFieldDetailKey,
-        kVIImageBufferGammaLevelKey, kVIImageBufferYCbCrMatrixKey}) {
-    const MRTypeRef value = wishes ? MRDictionaryGetValue(wishes, key) : nullptr;
-    if (value) VIBufferSetAttachment(buffer, key, value, kVIAttachmentModeShouldPropagate);
-  }
-}
 
 // The picture of one frame, as the client gets it.
 class Picture {
@@ -88,12 +27,8 @@ class Picture {
       if (!buffer_) {
         if (const OSErr error = takeFromImageBuffer()) return error;
       }
-      attachColors(buffer_, frame_);
-      attachShape(buffer_, frame_);
-      const bool suits =
-          frame_.isForGraphics || (isKept && !frame_.outputPool &&
-                                   VIPixelBufferIsCompatibleWithAttributes(buffer_, duct_.wantedAttributes));
-      if (suits) return noErr;
+      describeDecoded(buffer_, frame_);
+      if (frame_.isForGraphics || (isKept && suits())) return noErr;
       const OSErr error = convert();
       // Another frame will be drawn into the memory of the image buffer.
       if (error != noErr && world_.buffer() && buffer_.get() == world_.buffer()) return error;
@@ -103,6 +38,16 @@ class Picture {
   VIPixelBufferRef buffer() const { return buffer_; }
 
  private:
+  // Whether the client can have the buffer of the decompressor.
+  bool suits() const {
+    const MRDictionaryRef wishes = duct_.wantedAttributes;
+    const bool hasShape = VIBufferGetAttachment(buffer_, kVIImageBufferCleanApertureKey, nullptr) ||
+                          VIBufferGetAttachment(buffer_, kVIImageBufferPixelAspectRatioKey, nullptr) ||
+                          (wishes && MRDictionaryGetValue(wishes, kVIImageBufferPixelAspectRatioKey));
+    return !frame_.outputPool && !(hasShape && keepsShape(scalingModeIn(wishes))) &&
+           VIPixelBufferIsCompatibleWithAttributes(buffer_, wishes);
+  }
+
   OSErr takeFromImageBuffer() {
     const ICMSequence stage = lastStage(duct_.sequence);
     if (!stage->imageBuffer) return noImageBuffer;
@@ -122,12 +67,10 @@ class Picture {
     const VIPixelBufferPoolRef pool = frame_.outputPool ? frame_.outputPool : frame_.pool;
     OSErr error = VIPixelBufferPoolCreatePixelBuffer(nullptr, pool, converted.out());
     if (error != noErr) return error;
-    const MRDictionaryRef wishes = duct_.wantedAttributes;
-    attachWishes(converted, wishes);
-    const OSType named =
-        icmStringToScalingMode(wishes ? asString(MRDictionaryGetValue(wishes, kICMScalingModeKey)) : nullptr);
-    error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, named ? named : 'deco',
-                                                1, 0);
+    const OSType mode = scalingModeIn(duct_.wantedAttributes);
+    describeAsWanted(converted, duct_.wantedAttributes);
+    error = icmCopyFromPixelBufferToPixelBuffer(buffer_, converted, duct_.conversion, mode, 1, 0);
+    if (error == noErr) describeConverted(buffer_, converted, frame_, mode);
     if (error == noErr) buffer_ = std::move(converted);
     return error;
   }

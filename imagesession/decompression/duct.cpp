@@ -8,6 +8,7 @@
 #include "imagecodec/codec_lookup.h"
 #include "imagecodec/image_descriptions.h"
 #include "imagesequence/sequence.h"
+#include "imagesession/decompression/attachments.h"
 #include "imagesession/decompression/session.h"
 #include "imagesession/numbers.h"
 #include "kinemo/errors.h"
@@ -88,6 +89,7 @@ OSErr icmDecompressionDuctCreate(ICMDecompressionSessionRef session, ImageDescri
   OSErr error = chooseSide(duct->wantedAttributes, kVIPixelBufferWidthKey, &bounds.right);
   if (error == noErr) error = chooseSide(duct->wantedAttributes, kVIPixelBufferHeightKey, &bounds.bottom);
   if (error != noErr) return error;
+  if (keepsShape(scalingModeIn(duct->wantedAttributes))) bounds = {0, 0, image.height, image.width};
   MatrixRecord matrix = identityMatrix;
   ScaleMatrix(&matrix, FixDiv(bounds.right, image.width), FixDiv(bounds.bottom, image.height), 0, 0);
   OSType format = getFirstPixelFormatFromPixelBufferAttributes(duct->wantedAttributes);

@@ -118,9 +118,8 @@ void correctGamma(const PixelArea& area, const TransferSide& side, GammaTable& t
 // For pairs of formats that there is a converter for; see icmCopyFromPixelBufferToPixelBuffer.
 OSErr icmCopyUsingRastra(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
                          const TransferSide& from, const TransferSide& to, std::uint32_t flags);
-// Any answer but noErr means that nothing was copied.
-OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBufferRef destination,
-                                          OSType scalingMode);
+// All rows as they are. Any answer but noErr means that nothing was copied.
+OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBufferRef destination);
 OSErr copyWithSequence(VIPixelBufferRef source, VIPixelBufferRef destination, PixelConversion& conversion,
                        const TransferSide& from, const TransferSide& to, std::uint32_t flags);
 

@@ -181,8 +181,8 @@ OSErr icmCopyFromPixelBufferToPixelBuffer(VIPixelBufferRef source, VIPixelBuffer
     if (hasConverter(from, to, changesMatrix(source, destination), flags)) {
       return icmCopyUsingRastra(source, destination, conversion, from, to, flags);
     }
-    if (from.format == to.format &&
-        icmCopyUsing1xSpecialCaseIfPossible(source, destination, scalingMode) == noErr) {
+    if (from.format == to.format && isSamePart(from, to) &&
+        icmCopyUsing1xSpecialCaseIfPossible(source, destination) == noErr) {
       return noErr;
     }
     return copyWithSequence(source, destination, conversion, from, to, flags);

@@ -4,7 +4,6 @@
 
 #include "host/errors.h"
 #include "host/grevel/errors.h"
-#include "imagesession/buffer_attachments.h"
 #include "imagesession/numbers.h"
 #include "imagesession/transfer/conversion.h"
 
@@ -44,16 +43,9 @@ bool haveSameColors(VIPixelBufferRef source, VIPixelBufferRef destination) {
   return (a == 0 || b == 0 || std::abs(a - b) < 0.01) && (!one || !other || MREqual(one, other));
 }
 
-bool haveSameAperture(VIPixelBufferRef source, VIPixelBufferRef destination) {
-  const CleanRect a = icmGetPixelBufferCleanRect(source, 0);
-  const CleanRect b = icmGetPixelBufferCleanRect(destination, acceptPreferredAperture);
-  return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
-}
-
 }  // namespace
 
-OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBufferRef destination,
-                                          OSType scalingMode) {
+OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBufferRef destination) {
   const OSType format = VIPixelBufferGetPixelFormatType(source);
   const std::int32_t width = VIPixelBufferGetWidth(source), height = VIPixelBufferGetHeight(source);
   const bool areAlike = format == VIPixelBufferGetPixelFormatType(destination) &&
@@ -62,11 +54,7 @@ OSErr icmCopyUsing1xSpecialCaseIfPossible(VIPixelBufferRef source, VIPixelBuffer
   if (!areAlike) return notApplicable;
   Blocks blocks;
   if (const OSErr error = readBlocks(format, &blocks)) return error;
-  const bool heedsAperture =
-      scalingMode == 'lett' || scalingMode == 'deco' || scalingMode == 'sc2c' || scalingMode == 'trim';
-  if (!haveSameColors(source, destination) || (heedsAperture && !haveSameAperture(source, destination))) {
-    return notApplicable;
-  }
+  if (!haveSameColors(source, destination)) return notApplicable;
   const Propagation propagation(source, destination);
   const LockedPair locked(source, destination);
   if (locked.error() != noErr) return locked.error();

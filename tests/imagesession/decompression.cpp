@@ -2,6 +2,7 @@
 #include "deliveries.h"
 #include "host/clock.h"
 #include "host/grevel/errors.h"
+#include "imagesession/buffer_attachments.h"
 #include "tests/imagesequence/halves.h"
 
 namespace {
@@ -434,6 +435,67 @@ TEST_F(Decompression, DescribesTheShapeOfThePicture) {
   decode(red, blue);
   EXPECT_EQ(attached(kVIImageBufferCleanApertureKey), nullptr);
   EXPECT_EQ(attached(kVIImageBufferPixelAspectRatioKey), nullptr);
+}
+
+// Whether the decompressor stretches the picture or a transfer behind it.
+TEST_F(Decompression, KeepsTheShapeOfThePictureInOtherBuffers) {
+  HalvesDescription image(36, 24);
+  const CleanAperture aperture{32, 1, 24, 1, 0, 1, 0, 1};
+  const PixelAspectRatio aspect{3, 4};
+  const struct {
+    const char* mode;
+    bool hasAperture;
+    std::int32_t width, height;
+  } cases[] = {{nullptr, false, 32, 24},
+               {nullptr, true, 18, 24},
+               {nullptr, true, 36, 24},
+               {nullptr, true, 36, 12},
+               {"StretchProductionAperture", true, 18, 12}};
+  for (const auto& each : cases) {
+    if (each.hasAperture) {
+      ICMImageDescriptionSetProperty(image, 'idsc', 'clap', sizeof aperture, &aperture);
+      ICMImageDescriptionSetProperty(image, 'idsc', 'pasp', sizeof aspect, &aspect);
+    }
+    for (const bool scales : {true, false}) {
+      SCOPED_TRACE(std::to_string(each.width) + " x " + std::to_string(each.height) +
+                   (scales ? ", scaled" : ""));
+      codec.can.flags = scales ? codec.can.flags | codecCanScale : codec.can.flags & ~codecCanScale;
+      const Owned<MRMutableDictionaryRef> wishes(MRDictionaryCreateMutableCopy(
+          nullptr,
+          attributesOf({{kVIPixelBufferWidthKey, each.width}, {kVIPixelBufferHeightKey, each.height}})));
+      if (each.mode) {
+        const Owned<MRStringRef> mode(MRStringCreateWithCString(nullptr, each.mode, encodingASCII));
+        MRDictionarySetValue(wishes, kICMScalingModeKey, mode);
+      }
+      const ICMDecompressionTrackingCallbackRecord record = deliveries.record();
+      ASSERT_EQ(ICMDecompressionSessionCreate(nullptr, image, nullptr, wishes, &record, session.out()),
+                noErr);
+      ASSERT_EQ(decode(red, blue), noErr);
+      const VIPixelBufferRef buffer = last().buffer;
+      ASSERT_EQ(VIPixelBufferGetWidth(buffer), each.width);
+      const CleanRect clean = icmGetPixelBufferCleanRect(buffer, 0);
+      EXPECT_DOUBLE_EQ(icmGetPixelBufferPixelAndPictureAspectRatio(buffer, clean.width, clean.height).picture,
+                       each.hasAperture ? 1 : 1.5);
+    }
+  }
+}
+
+// Pixels twice as wide as high become square ones between bars, also in a buffer of the same size.
+TEST_F(Decompression, FitsPicturesIntoBuffersOfAnotherShape) {
+  const PixelAspectRatio wide{2, 1};
+  ICMImageDescriptionSetProperty(description, 'idsc', 'pasp', sizeof wide, &wide);
+  const Owned<MRMutableDictionaryRef> wishes(MRDictionaryCreateMutableCopy(
+      nullptr, attributesOf({{kVIPixelBufferWidthKey, 20}, {kVIPixelBufferHeightKey, 10}})));
+  MRDictionarySetValue(wishes, kICMScalingModeKey, MRLiteral("Letterbox"));
+  for (const int format : {32, int{'BGRA'}}) {
+    MRDictionarySetValue(wishes, kVIPixelBufferPixelFormatTypeKey, newNumber(std::int32_t{format}));
+    open(nullptr, wishes);
+    ASSERT_EQ(decode(red, blue), noErr);
+    constexpr std::uint32_t black = 0xFF000000;
+    const std::uint32_t rows[] = {black, black, black, red, red, red, red, black, black, black};
+    for (int y = 0; y < 10; ++y) EXPECT_EQ(colorAt(last().buffer, 2, y), rows[y]) << y;
+    EXPECT_EQ(VIBufferGetAttachment(last().buffer, kVIImageBufferPixelAspectRatioKey, nullptr), nullptr);
+  }
 }
 
 TEST_F(Decompression, PropertiesAreReadAndSetAsTheyAreDescribed) {
