@@ -255,7 +255,8 @@ std::string nameOf(OSType format) {
 
 }  // namespace
 
-TEST(TransferCodecs, LeadFromEveryFormatToEveryOther) {
+// The others are measured in tests/imagesession/every_format.cpp.
+TEST(TransferCodecs, LeadFromDepthsToEveryFormatAndBack) {
   const World painted(32);
   for (const Stripe& stripe : blackToBlue) {
     const Rect place{0, stripe.left, 40, stripe.right};
@@ -268,6 +269,7 @@ TEST(TransferCodecs, LeadFromEveryFormatToEveryOther) {
     const World from(source);
     ASSERT_EQ(draw(painted, from, identityMatrix, copyMode, nullptr), noErr) << nameOf(source);
     for (const OSType format : everyFormat) {
+      if (source > 40 && format > 40) continue;
       const World whole(format), half(format), back(32);
       for (const World* const to : {&whole, &half}) {
         const bool isHalved = to == &half;

@@ -92,6 +92,16 @@ PlainImage::PlainImage(OSType format, int width, int height) : format_(find(form
   EXPECT_NE(KMGetPixelSize(format), 0);  // some are described to the system only when somebody asks
   EXPECT_EQ(VIPixelBufferCreate(nullptr, width, height, format, nullptr, buffer_.out()), noErr)
       << nameOf(format);
+  findSamples();
+}
+
+PlainImage::PlainImage(VIPixelBufferRef buffer)
+    : format_(find(VIPixelBufferGetPixelFormatType(buffer))),
+      buffer_(Owned<VIPixelBufferRef>::retained(buffer)) {
+  findSamples();
+}
+
+void PlainImage::findSamples() {
   for (std::size_t plane = 0; plane < format_.planes.size(); ++plane) {
     int bit = 0;
     for (const char* at = format_.planes[plane].bits; *at;) {
@@ -152,6 +162,23 @@ double PlainImage::colorAt(char part, int x, int y) const {
 }
 double PlainImage::videoAt(char part, int x, int y) const {
   return read(part, x, y) / (placeOf(part, x, y).mask() + 1.0);
+}
+
+std::array<double, 3> PlainImage::values(int x, int y) const {
+  if (hasPart('K')) return {colorAt('K', x, y), colorAt('K', x, y), colorAt('K', x, y)};
+  if (hasPart('R')) return {colorAt('R', x, y), colorAt('G', x, y), colorAt('B', x, y)};
+  const double luma = hasPart('L') ? videoAt('L', x, y) + black : videoAt('Y', x, y);
+  const auto color = [&](char middle, char signedOne) {
+    if (hasPart(middle)) return videoAt(middle, x, y);
+    const double value = videoAt(signedOne, x, y);
+    return value < 0.5 ? value + 0.5 : value - 0.5;
+  };
+  return {luma * 256, color('U', 'u') * 256, color('V', 'v') * 256};
+}
+
+double PlainImage::step() const {
+  if (!isVideo()) return 255.0 / placeOf(hasPart('K') ? 'K' : 'R', 0, 0).mask();
+  return 256 / (placeOf(hasPart('L') ? 'L' : 'Y', 0, 0).mask() + 1.0);
 }
 
 Pixel PlainImage::at(int x, int y) const {

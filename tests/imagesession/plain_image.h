@@ -22,12 +22,20 @@ std::string nameOf(OSType format);
 class PlainImage {
  public:
   PlainImage(OSType format, int width, int height);
+  explicit PlainImage(VIPixelBufferRef buffer);
 
   VIPixelBufferRef buffer() const { return buffer_; }
   int width() const { return VIPixelBufferGetWidth(buffer_); }
   int height() const { return VIPixelBufferGetHeight(buffer_); }
 
   bool isGrey() const { return hasPart('K'); }
+  bool isVideo() const { return !hasPart('K') && !hasPart('R'); }
+
+  // What the pixel's bits say: red, green and blue from 0 to 255, or brightness, blue and red of video, of
+  // 256.
+  std::array<double, 3> values(int x, int y) const;
+  // By how much the next possible value differs.
+  double step() const;
 
   // With the matrix that the buffer states.
   Pixel at(int x, int y) const;
@@ -53,6 +61,7 @@ class PlainImage {
     int byteShift(int byte) const { return 8 * (isLittle ? byte : wordBytes - 1 - byte); }
     std::uint32_t mask() const { return (1u << bits) - 1; }
   };
+  void findSamples();
   bool is709() const;
   bool hasPart(char part) const { return !samples_[static_cast<std::size_t>(part)].empty(); }
   Place placeOf(char part, int x, int y) const;

@@ -11,107 +11,7 @@
 #include "imagesession/pixels/loops.h"
 #include "imagesession/transfer/conversion.h"
 #include "kinemo/kinemo.h"
-#include "plain_image.h"
-
-namespace {
-
-Pixel gradient(int x, int y) {
-  const int pair = x / 2 * 2;
-  return {255.0 - y, 60.0 + 2 * pair, 180.0 - 2 * y, 90.0 + pair + y};
-}
-
-double difference(const Pixel& a, const Pixel& b) {
-  return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
-}
-Pixel withoutColor(const Pixel& pixel) {
-  const double grey = greyOf(pixel);
-  return {pixel.a, grey, grey, grey};
-}
-constexpr std::initializer_list<OSType> fewBits = {16, 'L555', '5551', 'L565', 'B565'};
-bool isAmong(OSType format, std::initializer_list<OSType> formats) {
-  return std::find(formats.begin(), formats.end(), format) != formats.end();
-}
-
-// The part of a buffer that is read or written.
-struct Part {
-  int x, y, width, height;
-  bool contains(int h, int v) const { return h >= x && h < x + width && v >= y && v < y + height; }
-};
-
-// The largest difference to the source's pixels, each looked up where it must come from.
-double worstPixel(const PlainImage& from, const Part& source, const PlainImage& to, const Part& destination) {
-  double worst = 0;
-  const bool isGrey = to.isGrey();
-  const bool isScaled = source.width != destination.width || source.height != destination.height;
-  for (int y = destination.y; y < destination.y + destination.height; ++y) {
-    for (int x = destination.x; x < destination.x + destination.width; ++x) {
-      const int h = source.x + (2 * (x - destination.x) + 1) * source.width / (2 * destination.width);
-      const int v = source.y + (2 * (y - destination.y) + 1) * source.height / (2 * destination.height);
-      const Pixel got = to.at(x, y);
-      double least = 255;
-      for (int other = isScaled ? h - 1 : h; other <= (isScaled ? h + 1 : h); ++other) {
-        if (!source.contains(other, v)) continue;
-        const Pixel wanted = from.at(other, v);
-        least = std::min(least, difference(got, isGrey ? withoutColor(wanted) : wanted));
-      }
-      worst = std::max(worst, least);
-    }
-  }
-  return worst;
-}
-
-bool isBlackOutside(const PlainImage& image, const Part& part) {
-  for (int y = 0; y < image.height(); ++y) {
-    for (int x = 0; x < image.width(); ++x) {
-      if (!part.contains(x, y) && difference(image.at(x, y), {255, 0, 0, 0}) > 0) return false;
-    }
-  }
-  return true;
-}
-
-}  // namespace
-
-TEST(Transfers, KeepThePictureBetweenAllFormats) {
-  const MRStringRef bt601 = kVIImageBufferYCbCrMatrix_ITU_R_601_4,
-                    bt709 = kVIImageBufferYCbCrMatrix_ITU_R_709_2;
-  const struct {
-    const char* name;
-    int width, height;  // of the destination
-    std::array<int, 4> sourceAperture, destinationAperture;
-    Part source, destination;
-    MRStringRef sourceMatrix = nullptr, destinationMatrix = nullptr;
-  } cases[] = {
-      {"same size", 19, 9, {}, {}, {0, 0, 19, 9}, {0, 0, 19, 9}},
-      {"larger", 27, 13, {}, {}, {0, 0, 19, 9}, {0, 0, 27, 13}},
-      {"narrower", 9, 9, {}, {}, {0, 0, 19, 9}, {0, 0, 9, 9}},
-      {"apertures", 23, 11, {10, 4, 0, 0}, {12, 6, 1, 0}, {4, 2, 10, 4}, {6, 2, 12, 6}},
-      {"709", 19, 9, {}, {}, {0, 0, 19, 9}, {0, 0, 19, 9}, bt709},
-      {"709 to 601", 19, 9, {}, {}, {0, 0, 19, 9}, {0, 0, 19, 9}, bt709, bt601},
-      {"601 to 709, larger", 27, 13, {}, {}, {0, 0, 19, 9}, {0, 0, 27, 13}, bt601, bt709},
-  };
-  for (const auto& each : cases) {
-    for (const OSType s : plainFormats()) {
-      const PlainImage source(s, 19, 9);
-      if (each.sourceMatrix) source.attach(kVIImageBufferYCbCrMatrixKey, each.sourceMatrix);
-      // Nothing of what lies outside may be seen.
-      source.fill([&](int x, int y) {
-        return each.source.contains(x, y) ? gradient(x, y) : Pixel{255, 255, 0, 0};
-      });
-      if (each.sourceAperture[0]) source.setAperture(each.sourceAperture);
-      for (const OSType d : plainFormats()) {
-        SCOPED_TRACE(std::string(each.name) + ", " + nameOf(s) + " to " + nameOf(d));
-        const PlainImage destination(d, each.width, each.height);
-        if (each.destinationMatrix) destination.attach(kVIImageBufferYCbCrMatrixKey, each.destinationMatrix);
-        if (each.destinationAperture[0]) destination.setAperture(each.destinationAperture);
-        ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(source.buffer(), destination.buffer(), 'sc2c', 0),
-                  noErr);
-        const bool hasFewBits = isAmong(s, fewBits) || isAmong(d, fewBits);
-        EXPECT_LE(worstPixel(source, each.source, destination, each.destination), hasFewBits ? 16 : 8);
-        EXPECT_TRUE(isBlackOutside(destination, each.destination));
-      }
-    }
-  }
-}
+#include "picture_parts.h"
 
 // A client's memory ends with the last pixel, or with its pair.
 TEST(Transfers, TouchNothingBehindTheLastPixel) {
@@ -164,7 +64,7 @@ TEST(Transfers, CorrectGamma) {
         destination.attach(kVIImageBufferGammaLevelKey, 1.8);
         ASSERT_EQ(icmTestCopyFromPixelBufferToPixelBuffer(source.buffer(), destination.buffer(), 0, 0),
                   noErr);
-        const double tolerance = isAmong(s, fewBits) || isAmong(format, fewBits) ? 12 : 4.5;
+        const double tolerance = hasFewBits(s) || hasFewBits(format) ? 12 : 4.5;
         for (int y = 0; y < 5; ++y) {
           const double expected = 255 * std::pow(source.at(0, y).g / 255, 2.2 / 1.8);
           EXPECT_NEAR(destination.at(width - 1, y).g, expected, tolerance) << y;
