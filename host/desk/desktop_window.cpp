@@ -13,6 +13,8 @@ namespace {
 
 // How long a desktop may take to put a new window somewhere else.
 constexpr Uint64 settlingMilliseconds = 1000;
+// The user can make no window smaller, unless the program has.
+constexpr int leastSide = 64;
 
 Uint32 flagsFor(ShownAs kind) {
   switch (kind) {
@@ -36,10 +38,21 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
       shown.title.c_str(), place_.left, place_.top, widthOf(place_), heightOf(place_),
       SDL_WINDOW_HIDDEN | flagsFor(shown.kind) | (shown.isResizable ? Uint32{SDL_WINDOW_RESIZABLE} : 0));
   if (!window_) return;
+  limitSize();
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
   if (behind) SDL_SetWindowModalFor(window_, behind_ = behind);
   SDL_ShowWindow(window_);
   if (shown.fillsScreen) fill();
+}
+
+DesktopWindow::~DesktopWindow() {
+  // On Wayland SDL crashes when the desktop's answer to a change comes after the window has gone.
+  if (fills_ && !isOnX()) {
+    SDL_SetWindowFullscreen(window_, 0);
+    SDL_Delay(settlingMilliseconds / 20);
+    SDL_PumpEvents();
+  }
+  SDL_DestroyWindow(window_);
 }
 
 void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
@@ -54,11 +67,20 @@ void DesktopWindow::follow(const ShownWindow& shown, SDL_Window* behind) {
   if (isUpToDate() && !fills_ && shown.place != place_) place(shown.place);
 }
 
+void DesktopWindow::limitSize() {
+  if (!shown_.isResizable) return;
+  SDL_SetWindowMinimumSize(window_, std::clamp(widthOf(place_), 1, leastSide),
+                           std::clamp(heightOf(place_), 1, leastSide));
+}
+
 void DesktopWindow::place(const Rect& rect) {
-  if (widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_))
-    SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
-  SDL_SetWindowPosition(window_, rect.left, rect.top);
+  const bool isSized = widthOf(rect) != widthOf(place_) || heightOf(rect) != heightOf(place_);
   place_ = rect;
+  if (isSized) {
+    limitSize();
+    SDL_SetWindowSize(window_, widthOf(rect), heightOf(rect));
+  }
+  SDL_SetWindowPosition(window_, rect.left, rect.top);
   putRightUntil_ = SDL_GetTicks64() + settlingMilliseconds;
 }
 

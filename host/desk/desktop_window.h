@@ -11,7 +11,7 @@ class DesktopWindow {
  public:
   // `behind` is the window that it stays in front of; it may be NULL.
   DesktopWindow(const ShownWindow& shown, SDL_Window* behind);
-  ~DesktopWindow() { SDL_DestroyWindow(window_); }
+  ~DesktopWindow();
   DesktopWindow(const DesktopWindow&) = delete;
   DesktopWindow& operator=(const DesktopWindow&) = delete;
 
@@ -40,6 +40,7 @@ class DesktopWindow {
   SDL_Point global(int x, int y) const;
 
  private:
+  void limitSize();
   void place(const Rect& rect);
   void fill();
   void tell(const Rect& rect);

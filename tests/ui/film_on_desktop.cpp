@@ -42,21 +42,23 @@ void useFilm(const VirtualDisplay& display) {
   };
   EXPECT_TRUE(becomes(isSeen));
 
-  void* state = nullptr;
-  std::int16_t screenWidth = 0, screenHeight = 0;
-  WindowRef whole = nullptr;
-  ASSERT_EQ(
-      BeginFullScreen(&state, nullptr, &screenWidth, &screenHeight, &whole, &blue, fullScreenCaptureDisplay),
-      noErr);
-  EXPECT_EQ(screenWidth, 2560);
-  EXPECT_EQ(screenHeight, 1440);
-  EXPECT_TRUE(
-      becomes([&] { return display.pixel(0, 0) == 0x0000FF && display.pixel(2559, 1439) == 0x0000FF; }));
-  EXPECT_EQ(EndFullScreen(state, 0), noErr);
-  EXPECT_TRUE(becomes(isSeen));
-  Rect after;
-  GetWindowBounds(window, contentRegion, &after);
-  EXPECT_EQ(after, place);
+  // The display's own size, and a smaller one, which is enlarged.
+  for (const bool isSmaller : {false, true}) {
+    void* state = nullptr;
+    std::int16_t columns = isSmaller ? 1280 : 0, rows = isSmaller ? 720 : 0;
+    WindowRef whole = nullptr;
+    const std::uint32_t flags = isSmaller ? FullScreenFlags{} : fullScreenCaptureDisplay;
+    ASSERT_EQ(BeginFullScreen(&state, nullptr, &columns, &rows, &whole, &blue, flags), noErr);
+    EXPECT_EQ(columns, isSmaller ? 1280 : 2560);
+    EXPECT_EQ(rows, isSmaller ? 720 : 1440);
+    EXPECT_TRUE(
+        becomes([&] { return display.pixel(0, 0) == 0x0000FF && display.pixel(2559, 1439) == 0x0000FF; }));
+    EXPECT_EQ(EndFullScreen(state, 0), noErr);
+    EXPECT_TRUE(becomes(isSeen)) << "the film's window is there again";
+    Rect after;
+    GetWindowBounds(window, contentRegion, &after);
+    EXPECT_EQ(after, place);
+  }
 }
 
 }  // namespace

@@ -149,17 +149,16 @@ void drawMenuBarIfNeeded() {
     return each->isVisible && each->windowClass != overlayWindow && each->windowClass != plainWindow;
   });
   bar().isUsed |= hasWindows;
-  if (bar().isUsed && !bar().isDrawn) DrawMenuBar();
+  if (!bar().isUsed || bar().isDrawn) return;
+  if (!isOnDesktop()) return DrawMenuBar();
+  bar().isDrawn = true;
+  for (const WindowRef window : allWindows()) drawFrame(*window, window->shownStructure);
 }
 
 void DrawMenuBar() {
   withoutExceptions([&] {
     bar().isUsed = true;
-    if (isOnDesktop()) {
-      rearrange([] {});  // strips may come or go
-      for (const WindowRef window : allWindows()) drawFrame(*window, window->shownStructure);
-      return;
-    }
+    if (isOnDesktop()) return rearrange([] { bar().isDrawn = false; });  // strips may come or go
     const Rect all = menuBarRect();
     bar().isDrawn = !EmptyRect(&all);
     if (!bar().isDrawn) return;

@@ -216,7 +216,8 @@ void bringScreensUpToDate() {
         ScreenPainter(free.content, free.window).fill(free.content.bounds(), free.window->background);
       drawFrame(*free.window, free.structure);
     }
-    isOnDesktop() ? showOnDesktop() : drawMenuBarIfNeeded();
+    drawMenuBarIfNeeded();
+    if (isOnDesktop()) showOnDesktop();
   }
   for (const Freed& free : freed) paintByProcedure(free);
 }

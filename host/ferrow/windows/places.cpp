@@ -65,10 +65,11 @@ Rect screenAround(Point where) {
 
 void placeByUser(WindowRef window, const Rect& structure) {
   const Rect before = structureOf(*window), &content = window->content;
-  const Rect wanted{cut(structure.top + content.top - before.top),
-                    cut(structure.left + content.left - before.left),
-                    cut(structure.bottom + content.bottom - before.bottom),
-                    cut(structure.right + content.right - before.right)};
+  const Point corner{cut(structure.top + content.top - before.top),
+                     cut(structure.left + content.left - before.left)};
+  const Rect wanted{corner.v, corner.h,
+                    std::max(cut(structure.bottom + content.bottom - before.bottom), corner.v),
+                    std::max(cut(structure.right + content.right - before.right), corner.h)};
   const Rect agreed = agreedBounds(window, wanted);
   if (IsValidWindow(window)) setContent(window, agreed);
 }
