@@ -44,9 +44,11 @@ struct Level {
     parentHeader = view.at(parent);
     if (last) lastHeader = view.at(last);
   }
-  // As long as IDs only rise, nobody has to look which ones are taken.
+  // As long as IDs only rise, nobody has to look which ones are taken. A few are looked through all the same:
+  // the headers that are compared do not tell of each other atom that a client may have written.
   bool knowsEndFor(KMAtomType newType, KMAtomID id, std::int32_t index) const {
-    if (type != newType || (index != 0 && index != siblings.count + 1)) return false;
+    constexpr std::int32_t few = 100;
+    if (siblings.count < few || type != newType || (index != 0 && index != siblings.count + 1)) return false;
     return id == 0 ? siblings.lowestFreeID > siblings.highestID : id > siblings.highestID;
   }
 };

@@ -11,7 +11,8 @@ extern "C" {
 // --- Strings by region code: atoms of type 'text' under a parent atom, with the region code + 1 as their ID.
 
 // Without a string for the region, that of region 0 or else of region -1; -1 when there is none of them.
-// `found`, the region that it is for, and `text` may be NULL. A text over 255 bytes is read as empty.
+// `found`, the region that it is for, and `text` may be NULL. Of a longer text it receives the first 255
+// bytes.
 OSErr ITextGetString(KMAtomContainer container, KMAtom parent, std::int16_t region, std::int16_t* found,
                      Str255 text);
 // Adds the region's string or replaces it.

@@ -248,6 +248,16 @@ TEST_F(Atoms, OtherAtomsMayTakeTheirPlaceInTheHandle) {
   std::copy(next.begin(), next.end(), *container);
   KMFindChildByIndex_priv(container, 0, 'B', 1, &id);
   EXPECT_EQ(id, 2);
+
+  // Only one in the middle differs.
+  std::string before;
+  for (const KMAtomID middle : {9, 2}) {
+    before = bytes();
+    KMRemoveChildren_priv(container, 0);
+    for (const KMAtomID each : {1, middle, 3}) add(0, 'A', each);
+  }
+  std::copy(before.begin(), before.end(), *container);
+  EXPECT_EQ(KMInsertChild_priv(container, 0, 'A', 9, 0, 0, nullptr, nullptr), atomIDTaken);
 }
 
 TEST_F(Atoms, DamagedContainersEndTheSearch) {
