@@ -154,6 +154,7 @@ OSErr DataFile::setSize(std::int64_t size) {
 OSErr DataFile::create(OSType creator, bool replace) {
   if (!Handle{alias_}) return invalidDataRef;
   if (replace) {
+    if (openForReading() == paramErr) return paramErr;  // a pipe or a device stays
     if (const OSErr error = remove(); error != noErr && error != fnfErr) return error;
   }
   Place place;

@@ -79,6 +79,10 @@ bool isFolder(const std::string& path) {
   struct stat status;
   return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
+bool isNoFile(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISLNK(status.st_mode);
+}
 
 bool isFileAt(int file, const std::string& path) {
   struct stat open, there;

@@ -22,6 +22,8 @@ OSErr realPath(const std::string& path, std::string* real);
 // Whether there is an item at a path, if only a link that leads nowhere; and whether it is a folder.
 bool itemExists(const std::string& path);
 bool isFolder(const std::string& path);
+// Whether something lies there that nothing may take the place of: a folder, a pipe or a device.
+bool isNoFile(const std::string& path);
 
 // Whether an open file is the one at a path now, links followed.
 bool isFileAt(int file, const std::string& path);

@@ -168,7 +168,7 @@ OSErr FSpDelete(const FSSpec* spec);
 OSErr FSDeleteObject(const FSRef* item);
 
 // Gives each of two files of one volume the other's contents, types and resources, and puts them on the disk.
-// Forks that are open stay with the contents. paramErr for folders.
+// Forks that are open stay with the contents. paramErr for folders, pipes and devices.
 OSErr FSExchangeObjects(const FSRef* a, const FSRef* b);
 
 // ---- Forks. References are positive and shared with resource files. Calls on a reference answer

@@ -1,5 +1,7 @@
 #include "kinemo/movie_files.h"
 
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "host/resources.h"
@@ -262,6 +264,20 @@ TEST_F(MovieFiles, TakeThePlaceOfALinkAndNotOfTheFilmBehindIt) {
     EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(link)));
     EXPECT_EQ(fs::file_size(film), 6u);
   }
+}
+
+TEST_F(MovieFiles, TakeThePlaceOfNoPipe) {
+  const std::filesystem::path path = scratchFolder() / "saved.mov";
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  std::int16_t fork = 0;
+  EXPECT_EQ(CreateMovieFile(&file_, 'test', 0, createMovieFileDeleteCurFile, &fork, nullptr), paramErr);
+  const Movie movie = NewMovie(0);
+  EXPECT_EQ(
+      FlattenMovieData(movie, flattenAddMovieToDataFork, &file_, 'test', 0, createMovieFileDeleteCurFile),
+      nullptr);
+  EXPECT_EQ(GetMoviesError(), paramErr);
+  EXPECT_TRUE(std::filesystem::is_fifo(path));
+  DisposeMovie(movie);
 }
 
 TEST_F(MovieFiles, SayWhereTheirMoviesBelong) {

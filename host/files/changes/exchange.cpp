@@ -90,7 +90,7 @@ OSErr FSExchangeObjects(const FSRef* a, const FSRef* b) {
     OSErr error = realPath(itemPath(*a), &pathA);
     if (!error) error = realPath(itemPath(*b), &pathB);
     if (error) return error;
-    if (pathA == pathB || isFolder(pathA) || isFolder(pathB)) return paramErr;
+    if (pathA == pathB || isNoFile(pathA) || isNoFile(pathB)) return paramErr;
     error = flushFile(pathA);
     if (!error) error = flushFile(pathB);
     const std::string sideA = sideFilePath(pathA), sideB = sideFilePath(pathB);

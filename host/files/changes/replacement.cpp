@@ -37,6 +37,7 @@ OSErr Replacement::begin(const std::string& path, bool followLink, const std::st
   const auto isFile = [&](const std::string& one) {
     return lstat(one.c_str(), &old) == 0 && S_ISREG(old.st_mode);
   };
+  if (isNoFile(target_)) return paramErr;
   const bool hasModel = isFile(like) || isFile(target_);
   // Whoever opens it before it has its permissions could read all that is written later.
   file_ = createBeside(target_, hasModel || isSecret_ ? 0600 : 0666, &path_);

@@ -112,7 +112,7 @@ TEST(Catalog, TwoFilesExchangeAllTheyHold) {
     const fs::path a = writeFile(scratchFolder() / "one" / "a", "A"),
                    b = writeFile(scratchFolder() / "two" / "b", "B");
     const FSRef itemA = refOf(a), itemB = refOf(b), folder = refOf(a.parent_path());
-    const FSSpec specA = specOf(a);
+    const FSSpec specA = specOf(a), specB = specOf(b);
     const FilewellInfo info{'MooV', 'TVOD'};
     ASSERT_EQ(FSpSetFInfo(&specA, &info), noErr);
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), noErr);
@@ -124,6 +124,11 @@ TEST(Catalog, TwoFilesExchangeAllTheyHold) {
     EXPECT_EQ(infoOf(itemA).filewell.type, OSType{'MooV'});
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemA), paramErr);
     EXPECT_EQ(FSExchangeObjects(&itemA, &folder), paramErr);
+    fs::remove(b);
+    ASSERT_EQ(mkfifo(b.c_str(), 0600), 0);
+    EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), paramErr) << "somebody waits at the pipe";
+    EXPECT_EQ(FSReplaceData(&specB, "film", 4, false), paramErr);
+    EXPECT_TRUE(fs::is_fifo(b));
     fs::remove(b);
     EXPECT_EQ(FSExchangeObjects(&itemA, &itemB), fnfErr);
     EXPECT_EQ(std::distance(fs::directory_iterator(a.parent_path()), {}), 2) << "the file and its type";
