@@ -1,8 +1,10 @@
 // Making, opening and deleting movie files and storages.
+#include "foundation/alias_conversions.h"
 #include "foundation/aliases.h"
 #include "foundation/data_handlers.h"
 #include "foundation/movies_error.h"
 #include "host/aliases.h"
+#include "host/contents_lock.h"
 #include "host/memory.h"
 #include "host/resources.h"
 #include "kinemo/calls/data_handler.h"
@@ -53,6 +55,25 @@ OSErr finish(OSErr error, Movie* movie) {
   return recorded(error);
 }
 
+// Programs that replace a film of the same name come one after the other. Each would else open the other's
+// new file, or take it away with its own when it gives the older film back.
+class MakingInTurn {
+ public:
+  MakingInTurn(Handle place, std::uint32_t flags) {
+    FSRef folder;
+    HFSUniStr255 name;
+    if (flags & createMovieFileDeleteCurFile && place &&
+        KMFSResolveAliasUnicode(nullptr, place, &folder, &name, nullptr) == noErr)
+      lock_.take(folder);
+  }
+  ~MakingInTurn() { lock_.give(); }
+  MakingInTurn(const MakingInTurn&) = delete;
+  MakingInTurn& operator=(const MakingInTurn&) = delete;
+
+ private:
+  FolderLock lock_;
+};
+
 // Makes a file where the place leads, and its movie, whose data goes where the data reference leads.
 template <typename Open>
 OSErr createFile(Handle place, Handle dataRef, OSType creator, std::uint32_t flags, std::int16_t* reference,
@@ -74,6 +95,7 @@ OSErr createMovieFile(const FSSpec* file, OSType creator, std::uint32_t flags, s
   OwnedHandle place;
   const OSErr error = KMNewAlias_priv(file, place.out(), true);
   if (error != noErr) return error;
+  const MakingInTurn turn(place, flags);
   return createFile(place, nullptr, creator, flags, reference, movie,
                     [&](std::int16_t* opened) { return OpenMovieFile_priv(file, opened, readAndWrite); });
 }
@@ -91,6 +113,7 @@ OSErr createMovieFileUnicode(const FSRef* folder, std::size_t length, const UniC
   const OSErr error = FSNewAliasMinimalUnicode(folder, length, name, place.out(), nullptr);
   if (error != noErr && error != fnfErr) return error;
   flags |= createMovieFileDontCreateResFile;
+  const MakingInTurn turn(place, flags);
   return createFile(place, nullptr, creator, flags, reference, movie, [&](std::int16_t* opened) {
     FSRef item;
     const OSErr failed = FSMakeFSRefUnicode(folder, length, name, 0, &item);
@@ -109,7 +132,7 @@ OSErr deleteStorage(Handle dataRef, OSType type) {
 OSErr createStorageAt(Handle dataRef, OSType type, OSType creator, std::uint32_t flags) {
   if (type == 'alis') {
     constexpr std::uint32_t onlyTheFile = createMovieFileDontOpenFile | createMovieFileDontCreateMovie;
-    return PrivateCreateMovieAlias_priv(dataRef, creator, flags | onlyTheFile, nullptr, nullptr);
+    return createMovieAlias(dataRef, creator, flags | onlyTheFile, nullptr, nullptr);
   }
   OwnedInstance handler;
   const OSErr error =
@@ -146,6 +169,7 @@ OSErr createStorage(Handle dataRef, OSType type, OSType creator, std::uint32_t f
                     ComponentInstance* dataHandler, Movie* movie) {
   // What is there already stays until all has succeeded, if the data handler can do that. Of a link only the
   // link goes: what takes its place beside would take that of the file behind it.
+  const MakingInTurn turn(type == 'alis' ? dataRef : nullptr, flags);
   ReplacingFile beside;
   const bool isBeside =
       flags & createMovieFileDeleteCurFile && !isLink(dataRef, type) && beside.begin(dataRef, type) == noErr;
@@ -196,6 +220,7 @@ OSErr PrivateCreateMovieAlias_priv(Handle alias, OSType creator, std::uint32_t f
                                    Movie* movie) {
   if (reference) *reference = 0;
   if (movie) *movie = nullptr;
+  const MakingInTurn turn(alias, flags);
   return finish(createMovieAlias(alias, creator, flags, reference, movie), movie);
 }
 OSErr CreateMovieFileUnicode_priv(const FSRef* folder, std::size_t length, const UniChar* name,
