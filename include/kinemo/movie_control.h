@@ -19,6 +19,7 @@ inline constexpr OSType movieControlController = 'mc  ', movieControlMovie = 'mo
                         movieControlManual = 'manu';
 
 // Without bounds the control lies in the corner of the window, with empty ones at that place, as large as the
-// movie with its bar. The movie stays the client's; the controller goes with the control.
+// movie with its bar. The movie stays the client's, and is saved in the size that it came with; the
+// controller goes with the control.
 extern "C" OSErr CreateMovieControl(WindowRef window, const Rect* bounds, Movie movie, std::uint32_t options,
                                     ControlRef* control);

@@ -7,6 +7,7 @@
 #include "host/aliases.h"
 #include "movie/port_state.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 #include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
@@ -39,19 +40,12 @@ class LongFilm {
  private:
   // As programs do that record, piece by piece.
   void record(int number, int seconds) {
-    const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-    ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-    image.size = sizeof image;
-    image.codec = 'raw ';
-    image.width = image.height = 1;
-    image.depth = 32;
+    const DescribedImage description;
     const char pixel[] = {0, static_cast<char>(number), 0, 0};
     const TimeValue64 duration = TimeValue64{seconds} * GetMediaTimeScale(media_);
     TimeValue64 time = 0;
     ASSERT_EQ(BeginMediaEdits(media_), noErr);
-    ASSERT_EQ(AddMediaSample2(media_, pixel, sizeof pixel, duration, 0,
-                              reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, &time),
-              noErr);
+    ASSERT_EQ(AddMediaSample2(media_, pixel, sizeof pixel, duration, 0, description, 1, 0, &time), noErr);
     ASSERT_EQ(EndMediaEdits(media_), noErr);
     ASSERT_EQ(InsertMediaIntoTrack_priv(track_, -1, time, duration, 0x10000), noErr);
   }

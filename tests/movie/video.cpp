@@ -2,6 +2,7 @@
 
 #include "host/grevel/simulatedscreen.h"
 #include "movie/port_state.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -38,13 +39,7 @@ void MemoryTrack::add(Handle description, const std::string& data, TimeValue dur
 }
 
 void MemoryTrack::add(const std::vector<RGBColor>& colors, TimeValue duration) const {
-  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-  ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-  image.size = sizeof image;
-  image.codec = 'raw ';
-  image.width = static_cast<std::int16_t>(colors.size());
-  image.height = 1;
-  image.depth = 32;
+  const DescribedImage description(static_cast<std::int16_t>(colors.size()));
   std::string pixels;
   for (const RGBColor& c : colors) {
     for (const int channel : {0, c.red >> 8, c.green >> 8, c.blue >> 8}) pixels += static_cast<char>(channel);

@@ -9,11 +9,18 @@
 #include "movie/records.h"
 #include "moviefile/flattening/flattening.h"
 #include "tests/editing/film.h"
+#include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+
+std::string seen(Movie movie) {
+  Film screen;
+  EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
+  return screen.plays();
+}
 
 class SavedAgain : public testing::Test {
  protected:
@@ -73,14 +80,16 @@ class SavedAgain : public testing::Test {
     return error;
   }
 
+  // What a film shows when it is opened.
+  std::string shownBy(const std::string& name) const {
+    Movie movie = open(name);
+    const std::string pictures = movie ? seen(movie) : "";
+    DisposeMovie(movie);
+    return pictures;
+  }
+
   const fs::path folder_ = scratchFolder() / "saved_again";
 };
-
-std::string seen(Movie movie) {
-  Film screen;
-  EXPECT_EQ(InsertMovieSegment(movie, screen, 0, GetMovieDuration(movie), 0), noErr);
-  return screen.plays();
-}
 
 // All that the movie's tracks consist of.
 std::string contentsOf(Movie movie) {
@@ -230,10 +239,7 @@ TEST_F(SavedAgain, ByAnotherNameOfTheFile) {
     fs::copy_file(folder_ / "film.mov", folder_ / "copy.mov", fs::copy_options::overwrite_existing);
     fs::remove(folder_ / name);
     makeFilm("film.mov", "bbb");
-    movie = open("copy.mov");
-    ASSERT_NE(movie, nullptr);
-    EXPECT_EQ(seen(movie), "rgb");
-    DisposeMovie(movie);
+    EXPECT_EQ(shownBy("copy.mov"), "rgb");
   }
 }
 
@@ -267,10 +273,7 @@ TEST_F(SavedAgain, WithDataThatWasInMemory) {
       }
       EXPECT_EQ(seen(film), "rgb");
     }
-    Movie movie = open("film.mov");
-    ASSERT_NE(movie, nullptr) << GetMoviesError();
-    EXPECT_EQ(seen(movie), "rgb");
-    DisposeMovie(movie);
+    EXPECT_EQ(shownBy("film.mov"), "rgb");
   }
 }
 
@@ -328,25 +331,19 @@ TEST_F(SavedAgain, WithoutHarmToTheFilmThatAClipIsFrom) {
                                  path.c_str()};
     return KMSendToObject(object, 0, nullptr, 'cmd ', id, &file, path.empty() ? 0 : 1, 0);
   };
-  const auto playing = [&](const char* name) {
-    Movie movie = open(name);
-    const std::string pictures = movie ? seen(movie) : "";
-    DisposeMovie(movie);
-    return pictures;
-  };
   constexpr OSErr movieHasNoDataRef = -2051;
   EXPECT_EQ(command('save'), movieHasNoDataRef);
   EXPECT_EQ(command('umov'), movieHasNoDataRef);
-  EXPECT_EQ(playing("film.mov"), "rgb");
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
   EXPECT_EQ(command('svas', clipPath), noErr);
-  EXPECT_EQ(playing("clip.mov"), "r");
-  EXPECT_EQ(playing("film.mov"), "rgb");
+  EXPECT_EQ(shownBy("clip.mov"), "r");
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
   ScaleMovieSegment(clip, 0, 10, 20);
   EXPECT_EQ(command('save'), noErr);
-  EXPECT_EQ(playing("clip.mov"), "rr");
-  EXPECT_EQ(playing("film.mov"), "rgb");
+  EXPECT_EQ(shownBy("clip.mov"), "rr");
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
   EXPECT_EQ(command('save', filmPath), noErr) << "the user named it";
-  EXPECT_EQ(playing("film.mov"), "rr");
+  EXPECT_EQ(shownBy("film.mov"), "rr");
   DisposeMovie(clip);
 }
 
@@ -376,10 +373,7 @@ TEST_F(SavedAgain, AfterItsFilesWereRenamedOrReplaced) {
       EXPECT_EQ(seen(film), "rgb");
       EXPECT_EQ(save(film, "renamed film.mov"), noErr);
       DisposeMovie(film);
-      film = open("renamed film.mov");
-      ASSERT_NE(film, nullptr) << GetMoviesError();
-      EXPECT_EQ(seen(film), "rgb");
-      DisposeMovie(film);
+      EXPECT_EQ(shownBy("renamed film.mov"), "rgb");
       fs::remove_all(folder_);
       fs::create_directories(folder_);
     }
@@ -396,10 +390,7 @@ TEST_F(SavedAgain, WhenAClipWasRenamedBeforeTheMovieIsOpened) {
   DisposeMovie(clip);
   fs::create_directories(folder_ / "clips");
   fs::rename(folder_ / "clip.mov", folder_ / "clips" / "renamed.mov");
-  movie = open("film.mov");
-  ASSERT_NE(movie, nullptr) << GetMoviesError();
-  EXPECT_EQ(seen(movie), "rgb");
-  DisposeMovie(movie);
+  EXPECT_EQ(shownBy("film.mov"), "rgb");
 }
 
 // A pasted clip plays on from the file that it came from, whatever becomes of that. So the saved movie shows
@@ -415,12 +406,6 @@ TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
                    fs::rename(folder_ / "other.mov", folder_ / "clip.mov");
                  }},
                 {"deleted", [&] { fs::remove(folder_ / "clip.mov"); }}};
-  const auto showsClip = [&](const char* name) {
-    Movie movie = open(name);
-    ASSERT_NE(movie, nullptr) << GetMoviesError();
-    EXPECT_EQ(seen(movie), "rgbk");
-    DisposeMovie(movie);
-  };
   for (const auto& event : events) {
     SCOPED_TRACE(event.what);
     makeFilm("clip.mov");
@@ -437,15 +422,34 @@ TEST_F(SavedAgain, WithClipsWhoseFileIsThereNoMore) {
     const OwnedHandle stored(QRMemNewHandle(0));
     EXPECT_EQ(PutMovieIntoHandle(film, stored), fnfErr);
     EXPECT_EQ(save(film, "film.mov"), noErr);
-    showsClip("film.mov");
+    EXPECT_EQ(shownBy("film.mov"), "rgbk");
     const auto size = fs::file_size(folder_ / "film.mov");
     EXPECT_EQ(save(film, "film.mov"), noErr);
     EXPECT_EQ(fs::file_size(folder_ / "film.mov"), size) << "the clip is there already";
-    showsClip("film.mov");
+    EXPECT_EQ(shownBy("film.mov"), "rgbk");
     EXPECT_EQ(save(copy, "elsewhere.mov"), noErr);
-    showsClip("elsewhere.mov");
+    EXPECT_EQ(shownBy("elsewhere.mov"), "rgbk");
     for (Movie each : {film, copy}) DisposeMovie(each);
   }
+}
+
+TEST_F(SavedAgain, WithTheVeryFramesThatAnotherProgramMade) {
+  if (!hasFFmpeg()) GTEST_SKIP();
+  const auto framesIn = [&](const char* name) {
+    return ffprobe(folder_ / name, "packet=data_hash", "-show_data_hash md5");
+  };
+  ASSERT_TRUE(ffmpeg("-f lavfi -i testsrc=size=16x16:rate=10 -t 1 -c:v rawvideo -pix_fmt rgb24 " +
+                     (folder_ / "clip.mov").string()));
+  const std::vector<std::string> expected = framesIn("clip.mov");
+  EXPECT_EQ(expected.size(), 10u);
+  Movie clip = open("clip.mov"), film = NewMovie(0);
+  ASSERT_EQ(InsertMovieSegment(clip, film, 0, GetMovieDuration(clip), 0), noErr);
+  DisposeMovie(clip);
+  makeFilm("clip.mov", "bbb");
+  makeFilm("film.mov", "k");
+  EXPECT_EQ(save(film, "film.mov"), noErr);
+  DisposeMovie(film);
+  EXPECT_EQ(framesIn("film.mov"), expected);
 }
 
 // The new file has the name of the old one, from which the movie still plays.
@@ -462,9 +466,7 @@ TEST_F(SavedAgain, WithPicturesOfTwoFilesOfOneName) {
   EXPECT_EQ(seen(film), "bbbrgbk");
   EXPECT_EQ(save(film, "film.mov"), noErr);
   DisposeMovie(film);
-  film = open("film.mov");
-  EXPECT_EQ(seen(film), "bbbrgbk");
-  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "bbbrgbk");
 }
 
 TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
@@ -481,11 +483,8 @@ TEST_F(SavedAgain, AfterAnExportOverItsOwnFile) {
   }
   makeFilm("film.mov", "b");
   EXPECT_EQ(save(film, "film.mov"), fnfErr) << "what somebody else has put there stays";
-  const std::string pictures = seen(film);
   DisposeMovie(film);
-  film = open("film.mov");
-  EXPECT_EQ(seen(film), "b");
-  DisposeMovie(film);
+  EXPECT_EQ(shownBy("film.mov"), "b");
 }
 
 TEST_F(SavedAgain, WhenItIsAddedTwice) {
@@ -499,9 +498,7 @@ TEST_F(SavedAgain, WhenItIsAddedTwice) {
     EXPECT_EQ(AddMovieResource(film, fork, &id, nullptr), noErr);
     CloseMovieFile(fork);
     EXPECT_FALSE(HasMovieChanged(film)) << "nobody needs to save it again";
-    Movie saved = open("film.mov");
-    EXPECT_EQ(seen(saved), pictures);
-    DisposeMovie(saved);
+    EXPECT_EQ(shownBy("film.mov"), pictures);
   }
   DisposeMovie(film);
 }

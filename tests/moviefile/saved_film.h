@@ -3,6 +3,7 @@
 
 #include "host/aliases.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/described_image.h"
 #include "tests/support/saving.h"
 
 inline constexpr std::uint32_t withoutResources = createMovieFileDontCreateResFile;
@@ -24,17 +25,12 @@ inline OSErr record(Movie movie, const std::string& bytes) {
     track = NewMovieTrack(movie, 0, 0, 0);
     media = NewTrackMedia(track, 'vide', 600, dataRef, type);
   }
-  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-  auto& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-  image.size = sizeof image;
-  image.codec = 'raw ';
-  image.width = image.height = 1;
-  image.depth = 32;
+  const DescribedImage description;
   OSErr error = BeginMediaEdits(media);
   TimeValue64 time = 0;
   if (error == noErr) {
-    error = AddMediaSample2(media, bytes.data(), static_cast<Size>(bytes.size()), 10, 0,
-                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, 0, &time);
+    error = AddMediaSample2(media, bytes.data(), static_cast<Size>(bytes.size()), 10, 0, description, 1, 0,
+                            &time);
     const OSErr ended = EndMediaEdits(media);
     if (error == noErr) error = ended;
   }

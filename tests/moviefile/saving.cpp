@@ -345,6 +345,23 @@ TEST(SavingOften, LosesNothingToOtherPrograms) {
   }
 }
 
+// The last one has replaced what the others made, and nobody is told of a film that is not there.
+TEST(SavingOften, LeavesOneFilmOfTwoThatAreMadeAtOnce) {
+  { const Library loadsPlugIns; }
+  for (int round = 0; round < 20; ++round) {
+    std::vector<OtherProcess> programs;
+    for (const std::size_t noteSize : {100u, 200u}) {
+      programs.emplace_back([=] {
+        const OSErr error = create(film, withoutResources | createMovieFileDeleteCurFile, inData, noteSize);
+        return error == noErr ? 'a' + std::to_string(noteSize) + " first" : std::string("not made");
+      });
+    }
+    const std::string made[] = {programs[0].end(), programs[1].end()};
+    const std::string told = inNewProcess(look);
+    EXPECT_TRUE(told == made[0] || told == made[1]) << told << ", " << made[0] << ", " << made[1];
+  }
+}
+
 // Who opened the film before somebody else saved it knows nothing of what is new there.
 TEST(SavingOften, TakesNothingFromAFilmThatSomebodyElseHasChanged) {
   { const Library loadsPlugIns; }

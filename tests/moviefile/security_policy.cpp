@@ -13,6 +13,7 @@
 #include "host/text.h"
 #include "kinemo/process_properties.h"
 #include "tests/moviefile/stored_movie.h"
+#include "tests/support/described_image.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/web_pages.h"
 
@@ -135,18 +136,10 @@ DataRef aliasOf(const fs::path& path) {
 
 // Adds a track whose one sample is the beginning of other data.
 void addTrack(Movie movie, const DataRef& dataRef) {
-  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-  auto& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-  image.size = sizeof image;
-  image.codec = 'raw ';
-  image.width = image.height = 1;
-  image.depth = 32;
+  const DescribedImage description;
   const Track track = NewMovieTrack(movie, 0, 0, 0);
   const Media media = NewTrackMedia(track, 'vide', 600, dataRef.handle, dataRef.type);
-  EXPECT_EQ(
-      AddMediaSampleReference(media, 0, 5, 10, reinterpret_cast<SampleDescriptionHandle>(Handle{description}),
-                              1, 0, nullptr),
-      noErr);
+  EXPECT_EQ(AddMediaSampleReference(media, 0, 5, 10, description, 1, 0, nullptr), noErr);
   EXPECT_EQ(InsertMediaIntoTrack(track, 0, 0, 10, 0x10000), noErr);
 }
 std::string filmWith(const DataRef& first, const DataRef& second) {

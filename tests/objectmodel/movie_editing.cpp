@@ -124,6 +124,19 @@ TEST(MovieEditing, PutsAPictureOnTheClipboard) {
   Size size = 0;
   EXPECT_EQ(GetScrapFlavorSize('PICT', &size), noErr);
   EXPECT_GT(size, 10);
+  KMObjectToken token{};
+  KMGetMovieObjectToken(&token, film);
+  int n = 0;
+  for (bool wasShort = true; wasShort;) {
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(++n);
+      error = KMSendToObject(token, 0, nullptr, 'cmd ', 'cfrm', nullptr, 0, 0);
+      wasShort = failure.happened();
+    }
+    const bool isThere = GetScrapFlavorSize('PICT', &size) == noErr && size > 10;
+    EXPECT_TRUE(isThere || error != noErr) << n;
+  }
 }
 
 TEST(MovieEditing, ChoosesALanguage) {

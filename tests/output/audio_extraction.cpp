@@ -154,7 +154,7 @@ TEST_F(AudioExtraction, ComesInTheFormatThatIsAskedFor) {
 TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
   const auto level = [](double value) { return [=](std::uint32_t, std::uint32_t) { return value; }; };
   const Track first = addSoundTrack(movie, 44100, 1, 44100, level(0.125));
-  addSoundTrack(movie, 44100, 1, 22050, level(0.25));
+  const Track second = addSoundTrack(movie, 44100, 1, 22050, level(0.25));
   SetTrackEnabled(addSoundTrack(movie, 44100, 1, 88200, level(0.5)), false);
   begin();
   setFormat(44100, 1);
@@ -181,6 +181,12 @@ TEST_F(AudioExtraction, HearsOnlyWhatIsWanted) {
   EXPECT_EQ(MovieAudioExtractionFillBuffer(extraction, &frames, &buffers.list, nullptr), noErr);
   EXPECT_NEAR(channels[0][99], 0.125, 0.001);
   EXPECT_NEAR(channels[1][99], 0.25, 0.001);
+
+  EXPECT_EQ(SetTrackAudioGain(first, 2, 0), noErr);
+  EXPECT_EQ(SetTrackAudioMute(second, true, 0), noErr);
+  begin();
+  setFormat(44100, 1);
+  EXPECT_NEAR(extract(10000, 10000)[1000], 0.25, 0.001);
 }
 
 TEST_F(AudioExtraction, LetsTheClientChangeTheSound) {

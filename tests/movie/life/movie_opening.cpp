@@ -162,6 +162,29 @@ TEST(MovieOpening, FindsTheDataOfAllMedia) {
   EXPECT_EQ(lost.result, unresolvedDataRef);
 }
 
+TEST(MovieOpening, LosesNoTrackWhenMemoryIsShort) {
+  const Library library;
+  const WordDataHandler words;
+  const StoredMovie stored({"here"});
+  int n = 0;
+  for (bool wasShort = true; wasShort;) {
+    PublicMovieReadState state = stored.state();
+    const MovieCreationOptions options{};
+    Movie movie = nullptr;
+    OSErr error = noErr;
+    {
+      const MemoryFailure failure(++n);
+      error = PrivateGetMoviePublicMovie_priv(&state, &movie, 0, nullptr, nullptr, 0, &options);
+      wasShort = failure.happened();
+    }
+    EXPECT_EQ(movie != nullptr, error == noErr) << n;
+    if (movie) {
+      EXPECT_EQ(dataRefsOf(movie), "here") << n;
+      DisposeMovie(movie);
+    }
+  }
+}
+
 TEST(MovieOpening, LetsTheMoviesOwnFileBeWhereItIsOpenedFrom) {
   const Library library;
   const WordDataHandler words;

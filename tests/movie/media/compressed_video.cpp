@@ -2,6 +2,7 @@
 #include "host/grevel.h"
 #include "kinemo/calls/image_codec.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -24,17 +25,10 @@ constexpr ComponentOperation operations[] = {{ImageCodecPreDecompressSelector, r
                                              {ImageCodecBandDecompressSelector, receiveCall<draw>}};
 
 void addFrame(const MemoryTrack& track, char data) {
-  const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-  ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-  image.size = sizeof image;
-  image.codec = 'next';
-  image.width = image.height = 4;
-  image.depth = 24;
-  image.colorTableID = -1;
+  const DescribedImage description(4, 4, 'next', 24);
   TimeValue64 time = 0;
   BeginMediaEdits(track.media);
-  ASSERT_EQ(AddMediaSample2(track.media, &data, 1, 100, 0,
-                            reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1,
+  ASSERT_EQ(AddMediaSample2(track.media, &data, 1, 100, 0, description, 1,
                             data == 'k' ? 0u : std::uint32_t{sampleIsNotSync}, &time),
             noErr);
   EndMediaEdits(track.media);

@@ -3,6 +3,7 @@
 
 #include "kinemo/calls/image_codec.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -50,22 +51,15 @@ class Film {
  public:
   explicit Film(const Frames& frames) {
     decoder = {};
-    const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-    ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-    image.size = sizeof image;
-    image.codec = 'refs';
-    image.width = image.height = 4;
-    image.depth = 24;
-    image.colorTableID = -1;
+    const DescribedImage description(4, 4, 'refs', 24);
     EXPECT_EQ(BeginMediaEdits(track.media), noErr);
     TimeValue stored = 0;
     for (const std::string& frame : frames) {
       const TimeValue offset = (frame[0] - 'a') * duration - stored;
       const std::uint32_t flags = frame.size() == 2 ? 0u : std::uint32_t{sampleIsNotSync};
-      EXPECT_EQ(
-          AddMediaSample2(track.media, frame.data(), static_cast<Size>(frame.size()), duration, offset,
-                          reinterpret_cast<SampleDescriptionHandle>(Handle{description}), 1, flags, nullptr),
-          noErr);
+      EXPECT_EQ(AddMediaSample2(track.media, frame.data(), static_cast<Size>(frame.size()), duration, offset,
+                                description, 1, flags, nullptr),
+                noErr);
       stored += duration;
     }
     EXPECT_EQ(EndMediaEdits(track.media), noErr);

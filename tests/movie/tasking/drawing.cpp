@@ -10,6 +10,7 @@
 #include "movie/owned_rgn.h"
 #include "movie/port_state.h"
 #include "tests/movie/video.h"
+#include "tests/support/described_image.h"
 
 namespace {
 
@@ -178,13 +179,7 @@ TEST(Drawing, FindsTheRowsOfUncompressedPictures) {
                                12}};
   for (const std::string& end : {std::string(), std::string(8, '?')}) {
     const MemoryTrack track(movie, 'vide', {0, 0, 2, 3});
-    const OwnedHandle description(QRMemNewHandleClear(sizeof(ImageDescription)));
-    ImageDescription& image = *reinterpret_cast<ImageDescription*>(*Handle{description});
-    image.size = sizeof image;
-    image.codec = 'raw ';
-    image.width = 3;
-    image.height = 2;
-    image.depth = 32;
+    const DescribedImage description(3, 2);
     track.add(description, rows[0] + end + rows[1] + end, 100);
     MoviesTask(movie, 0);
     EXPECT_EQ(screen(movie.port, 3, 2), "rgb\nbrg\n") << end;
