@@ -108,6 +108,16 @@ class ParameterDialogs : public testing::Test {
   KMParameterDialog dialog = nullptr;
 };
 
+// What effects answer that have parameters and a panel for them.
+template <typename Effect>
+const ComponentOperation operationsOf[] = {
+    {ImageCodecValidateParametersSelector, receiveCall<Effect::validate>},
+    {ImageCodecGetParameterListSelector, receiveCall<Effect::list>},
+    {ImageCodecCreateStandardParameterDialogSelector, receiveCall<Effect::create>},
+    {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<Effect::handle>},
+    {ImageCodecDismissStandardParameterDialogSelector, receiveCall<Effect::dismiss>},
+    {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<Effect::act>}};
+
 enum : std::uint8_t { left = 0x7B, right = 0x7C, down = 0x7D, up = 0x7E };
 
 // An effect of somebody else, with a menu of panels, that draws for itself and writes its value at the end.
@@ -143,13 +153,6 @@ struct OtherEffect {
     if (refuses) std::copy_n("\4Why?", 5, text);
     return refuses ? OSErr{paramErr} : OSErr{noErr};
   }
-  static inline const ComponentOperation operations[] = {
-      {ImageCodecValidateParametersSelector, receiveCall<validate>},
-      {ImageCodecGetParameterListSelector, receiveCall<list>},
-      {ImageCodecCreateStandardParameterDialogSelector, receiveCall<create>},
-      {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<handle>},
-      {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismiss>},
-      {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<act>}};
 };
 
 // An effect with as many parameters as a test wants, of every kind, whose panel is the common one.
@@ -194,13 +197,6 @@ struct LargeEffect {
     return ImageCodecStandardParameterDialogDoAction(common, panel, action, parameter);
   }
   static OSErr validate(Word, KMAtomContainer, std::uint32_t, unsigned char*) { return noErr; }
-  static inline const ComponentOperation operations[] = {
-      {ImageCodecValidateParametersSelector, receiveCall<validate>},
-      {ImageCodecGetParameterListSelector, receiveCall<list>},
-      {ImageCodecCreateStandardParameterDialogSelector, receiveCall<create>},
-      {ImageCodecIsStandardParameterDialogEventSelector, receiveCall<handle>},
-      {ImageCodecDismissStandardParameterDialogSelector, receiveCall<dismiss>},
-      {ImageCodecStandardParameterDialogDoActionSelector, receiveCall<act>}};
 };
 
 // What a settings file holds for an effect: an atom 'kmfx' around a container.
@@ -463,7 +459,7 @@ TEST_F(ParameterDialogs, KeepTheSelectionWhenAllGroupsOpen) {
 
 TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
   const Component other = RegisterComponent(
-      {{'imdc', 'othr', 'test', effectComponentFlag, 0}, 1, "Other", OtherEffect::operations, {}});
+      {{'imdc', 'othr', 'test', effectComponentFlag, 0}, 1, "Other", operationsOf<OtherEffect>, {}});
   OtherEffect::menu = NewMenu(700, reinterpret_cast<ConstStr255Param>("\6Panels"));
   AppendMenu(OtherEffect::menu, reinterpret_cast<ConstStr255Param>("\5First"));
   InsertMenu(OtherEffect::menu, -1);
@@ -505,7 +501,7 @@ TEST_F(ParameterDialogs, WorkWithEffectsOfOthers) {
 // However many there are, all can be reached, and the buttons too.
 TEST_F(ParameterDialogs, ChangeOnlyWhatTheUserMoves) {
   const Component large = RegisterComponent(
-      {{'imdc', 'larg', 'test', effectComponentFlag, 0}, 1, "Large", LargeEffect::operations, {}});
+      {{'imdc', 'larg', 'test', effectComponentFlag, 0}, 1, "Large", operationsOf<LargeEffect>, {}});
   choose('larg');
   for (int id = 1; id <= 30; ++id) {
     const Big<std::int32_t> number = LargeEffect::kindOf(id) == 'enum' ? 1 << 16 : 0xC570A;  // 12.34
