@@ -33,6 +33,8 @@ bool isForHandlers(const EventRecord& record);
 // Lets handlers have it. False: nobody took it.
 bool sendToHandlers(const EventRecord& record);
 
+// The next turn of the wheel that waits. Programs hear nothing of it.
+bool findWheel(EventRecord* turn, bool take);
 // Scrolls the list under the mouse, unless another window waits for an answer.
 void sendWheel(const EventRecord& turn);
 

@@ -54,7 +54,11 @@ bool lookAtQueue(std::uint16_t mask, EventRecord* event, bool take) {
   return found || fromWindows(mask, eventUpdate, event, take);
 }
 
-// The next turn of the wheel. Programs hear nothing of it.
+// Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
+void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
+
+}  // namespace
+
 bool findWheel(EventRecord* turn, bool take) {
   bool found = false;
   withInput([&](InputState& input) {
@@ -65,11 +69,6 @@ bool findWheel(EventRecord* turn, bool take) {
   });
   return found && IsMainThread();
 }
-
-// Whoever asks without waiting asks again: a stopped clock has to move, or a loop that polls never ends.
-void pollingTakesTime() { moveStoppedClock(HostNanoseconds() + ticksLong(1)); }
-
-}  // namespace
 
 bool GetNextEvent(std::uint16_t mask, EventRecord* event) { return WaitNextEvent(mask, event, 0); }
 

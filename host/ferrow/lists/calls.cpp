@@ -243,7 +243,9 @@ void scrollByBar(ControlRef bar, std::int16_t part) {
 }
 void scrollListAt(WindowRef window, Point local, int rows) {
   const auto isThere = [&](const std::shared_ptr<OpaqueList>& list) {
-    return list->window == window && list->draws && PtInRect(local, &list->view);
+    Rect bar;
+    GetControlBounds(list->upAndDown, &bar);
+    return list->window == window && list->draws && (PtInRect(local, &list->view) || PtInRect(local, &bar));
   };
   const auto found = std::ranges::find_if(allLists(), isThere);
   if (found != allLists().end()) LScroll(0, at(rows), found->get());

@@ -4,6 +4,7 @@
 
 #include "host/clock.h"
 #include "host/events.h"
+#include "host/ferrow/dispatch.h"
 #include "host/ferrow/input.h"
 #include "host/ferrow/menus/menu.h"
 #include "host/ferrow/windows/desktop.h"
@@ -79,16 +80,21 @@ class OpenMenu {
   void follow(Point mouse) {
     const std::uint16_t item = std::exchange(item_, std::uint16_t{0});
     const int scrolled = scrolled_;
+    scrollByWheel();
     if (mouse.h >= place_.left && mouse.h < place_.right) {
       scrolled_ += isUnderUpperEdge(mouse) ? -scrollStep : isUnderLowerEdge(mouse) ? scrollStep : 0;
-      scrolled_ = std::clamp(scrolled_, 0, length_ - heightOf(place_));
-      item_ = itemAt(mouse);
     }
+    scrolled_ = std::clamp(scrolled_, 0, length_ - heightOf(place_));
+    item_ = itemAt(mouse);
     if (item_ != item || scrolled_ != scrolled) draw();
   }
 
  private:
-  static constexpr int edgeHeight = itemHeight, scrollStep = 6;
+  static constexpr int edgeHeight = itemHeight, scrollStep = 6, wheelStep = 3 * itemHeight;
+
+  void scrollByWheel() {
+    for (EventRecord turn; findWheel(&turn, true);) scrolled_ += turn.message.to<std::int32_t>() * wheelStep;
+  }
 
   bool hasMoreAbove() const { return scrolled_ > 0; }
   bool hasMoreBelow() const { return scrolled_ < length_ - heightOf(place_); }

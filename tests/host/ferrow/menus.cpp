@@ -94,6 +94,9 @@ TEST(Menus, ScrollToWhatTheScreenHasNoRoomFor) {
   script.at(0).moveMouse({10, 30}).pressButton().at(0.1).moveMouse({767, 40}).at(8).moveMouse({22, 40});
   script.at(16).moveMouse({30, 40}).at(16.1).releaseButton();
   EXPECT_EQ(MenuSelect({10, 30}), 0x10001);
+  script.at(0).moveMouse({10, 30}).pressButton().at(0.5).moveMouse({60, 40}).turnWheel(4).at(0.6);
+  script.releaseButton();
+  EXPECT_EQ(MenuSelect({10, 30}), 0x10000 + 2 + 4 * 3);
   // One that pops up shows the item that is chosen now.
   script.at(0).moveMouse({305, 210}).pressButton().at(0.1).releaseButton();
   EXPECT_EQ(PopUpMenuSelect(menu, 300, 200, 50), 0x10000 + 50);
