@@ -211,7 +211,7 @@ MenuRef GetMenuHandle(std::int16_t id) {
 }
 
 void HiliteMenu(std::int16_t id) {
-  if (std::exchange(bar().highlighted, id) != id && bar().isUsed) DrawMenuBar();
+  if (std::exchange(bar().highlighted, id) != id && (bar().isUsed || isOnDesktop())) DrawMenuBar();
 }
 
 std::int32_t MenuSelect(Point start) {
