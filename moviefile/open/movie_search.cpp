@@ -43,7 +43,7 @@ OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found) {
       if (error != noErr) return error;
     }
   }
-  return notAMovieFile;
+  return noMovieFound;
 }
 
 bool isOwnFileType(Handle fileType) {

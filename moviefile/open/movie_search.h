@@ -15,8 +15,8 @@ enum : OSErr {
   notAMovieFile = -2170,   // the atoms end without a movie
 };
 
-// Begins at the start of the data. noMovieFound for what are no atoms; errors of the storage come back as
-// they are.
+// Begins at the start of the data. noMovieFound for what are no atoms, or far too many of them; errors of the
+// storage come back as they are.
 OSErr findMovieAtom(MovieStorage& storage, FoundAtom* found);
 
 // Whether the brands of an atom 'ftyp' name the library's own files.

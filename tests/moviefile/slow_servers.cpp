@@ -64,6 +64,8 @@ TEST_F(SlowServers, OpeningWithoutWaitingNeverWaits) {
     films.push_back(
         foreignFilm("a.mp4", "testsrc=size=320x240 -t 3 -c:v mjpeg -movflags +faststart", "mdat"));
     films.push_back(foreignFilm("a.wav", "sine=duration=5", "data"));
+    films.push_back(foreignFilm("late.mp4", "testsrc=size=320x240 -t 3 -c:v mjpeg", "moov"));
+    films.back().description = films.back().bytes.size() - 1000;
   }
   int pauses = 0;
   for (const Film& film : films) {
@@ -113,9 +115,14 @@ TEST_F(SlowServers, AtomsWithoutEndAreNoFilm) {
         "\0\0\0\x8"
         "free",
         8);
-  server.answer("/endless.mov", {atoms, "video/mp4", 200, "", {sendForever()}, noLength});
-  Movie movie = nullptr;
-  EXPECT_EQ(open("/endless.mov", &movie, newMovieActive), noMovieFound);
+  for (const char* path : {"/endless.mov", "/endless.mp4", "/endless"}) {
+    server.answer(path, {atoms, "video/mp4", 200, "", {sendForever()}, noLength});
+    Movie movie = nullptr;
+    EXPECT_EQ(open(path, &movie, newMovieActive), noMovieFound) << path;
+    OSErr error = stillArriving;
+    comesTrue([&] { return (error = open(path, &movie)) != stillArriving; });
+    EXPECT_EQ(error, noMovieFound) << path << " without waiting";
+  }
 }
 
 // One film for 3,000 bytes a second and one for 40,000.
