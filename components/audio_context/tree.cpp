@@ -508,8 +508,8 @@ void SoundTree::playFrame(Word reference, const AudioTimeStamp* time, void* fram
   }
 }
 
-std::int32_t SoundTree::render(Word reference, std::uint32_t*, const AudioTimeStamp* time, std::uint32_t,
-                               std::uint32_t frames, AudioBufferList* buffers) {
+std::int32_t SoundTree::render(Word reference, std::uint32_t* flags, const AudioTimeStamp* time,
+                               std::uint32_t, std::uint32_t frames, AudioBufferList* buffers) {
   auto& tree = *reference.to<SoundTree*>();
   tree.endSilence();
   const Published<Mix>::Reading mix(tree.mix_);
@@ -524,7 +524,7 @@ std::int32_t SoundTree::render(Word reference, std::uint32_t*, const AudioTimeSt
   double position = time->sampleTime;
   for (std::uint32_t left = frames; left > 0;) {
     const std::uint32_t count = std::min(left, largestBlock);
-    renderMix(*mix, 0, position, count, to.data());
+    if (renderMix(*mix, 0, position, count, to.data()) > 0) *flags |= audioIsLate;
     for (float*& each : to) each += count;
     position += count;
     left -= count;

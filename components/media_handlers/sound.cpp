@@ -141,6 +141,12 @@ void Sound::tellLevels() {
   send('aelc', 'aecm', setsAudioValue, &mute);
 }
 
+// What was read ahead has silence where data is missing.
+void Sound::setSynchronous(bool isOn) {
+  isStale_ |= isOn != isSynchronous_;
+  isSynchronous_ = isOn;
+}
+
 // --- Reading ahead
 
 // The sound that is fetched always goes forward.
@@ -153,7 +159,7 @@ FoundSound Sound::read(std::int64_t first, std::uint32_t frames, float* const* c
 
 void Sound::readAheadFrom(std::int64_t movieFrame) {
   connect();
-  if (!isConnected_ || isSynchronous) return;
+  if (!isConnected_ || isSynchronous_) return;
   if (hasFrames()) {
     frames_->fillFrom(movieFrame / samplesInFrame * frames_->chunkSize,
                       [this](std::int64_t first, std::uint32_t size, std::uint8_t* const* bytes) {
@@ -228,7 +234,7 @@ std::int32_t Sound::supply(Word reference, std::uint32_t* flags, const AudioTime
   for (std::uint32_t i = 0; i < buffers->count; ++i)
     channels[i] = static_cast<float*>(buffers->buffers[i].data);
   const auto first = static_cast<std::int64_t>(time->sampleTime);
-  if (sound.isSynchronous) {
+  if (sound.isSynchronous_) {
     if (std::exchange(sound.isStale_, false)) cache.forget();
     const auto read = [&sound](std::int64_t from, std::uint32_t count, float* const* to) {
       return sound.source.read(from, count, true, to);

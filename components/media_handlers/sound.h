@@ -40,6 +40,9 @@ class Sound {
 
   // --- Settings
   void setVolume(std::int16_t volume);
+  // For whoever does not play but wants the sound itself, and waits for it.
+  void setSynchronous(bool isOn);
+  bool isSynchronous() const { return isSynchronous_; }
   void tellLevels();
   OSErr setMetered(bool isOn);
   OSErr send(OSType messageClass, OSType message, std::uint32_t flags, void* value,
@@ -47,7 +50,7 @@ class Sound {
 
   SoundSource source;
   float gain = 1;
-  bool isMute = false, isMetered = false, isSynchronous = false;
+  bool isMute = false, isMetered = false;
   std::vector<std::uint8_t> layout;  // when a client set another one
 
  private:
@@ -70,6 +73,7 @@ class Sound {
   Track track_ = nullptr;  // whose context it is
   float volume_ = 1;
   bool isOn_ = false, goesBack_ = false, isConnected_ = false;
+  bool isSynchronous_ = false;
   bool isStale_ = false;   // what is known of the sound does not hold any more
   std::int64_t turn_ = 0;  // the frame from which the movie goes back
   double rate_ = 0;        // the format that was asked for last

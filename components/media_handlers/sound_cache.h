@@ -7,7 +7,8 @@
 #include <functional>
 #include <vector>
 
-// What there is in a stretch of sound. Nothing: its data is still on its way.
+// What there is in a stretch of sound. Nothing: its data is still on its way, or will never come to somebody
+// who waits for it.
 enum class FoundSound { nothing, silence, sound };
 
 template <typename Sample>

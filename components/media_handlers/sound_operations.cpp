@@ -164,7 +164,7 @@ OSErr getProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
       return sound.send('aelc', property == 'mtra' ? 'aeap' : 'aeph', getsAudioValue, value);
     }
     case 'sync':
-      return answer(sound.isSynchronous, size, value, used);
+      return answer(sound.isSynchronous(), size, value, used);
     default:
       return propertyNotAvailable;
   }
@@ -212,7 +212,7 @@ OSErr setProperty(MediaHandler* handler, OSType propertyClass, OSType property, 
     case 'mtre':
       return sound.setMetered(isTrue());
     case 'sync':
-      sound.isSynchronous = isTrue();
+      sound.setSynchronous(isTrue());
       return noErr;
     case 'mtts': {
       TimeRecord time;

@@ -127,19 +127,16 @@ OSErr SoundPackets::decodeNext(bool waits) {
   Packet packet;
   if (!findPacket(nextSample_, &packet)) return noSampleAtTime;
   MediaData& data = handler_.data();
-  const OSErr error = waits ? data.willCome(dataRef_, packet.offset, packet.size)
-                            : data.availability(dataRef_, packet.offset, packet.size);
-  if (error == dataStillArriving) return error;
-  nextSample_ = packet.firstSample + packet.samples;
-  const std::int64_t before = end();
-  bool isDecoded = false;
+  OSErr error = waits ? data.willCome(dataRef_, packet.offset, packet.size)
+                      : data.availability(dataRef_, packet.offset, packet.size);
   if (error == noErr) {
     packet_.resize(static_cast<std::size_t>(packet.size));
-    isDecoded = data.read(dataRef_, packet.offset, packet_.data(), static_cast<std::uint32_t>(packet.size)) ==
-                    noErr &&
-                decode();
+    error = data.read(dataRef_, packet.offset, packet_.data(), static_cast<std::uint32_t>(packet.size));
   }
-  if (isDecoded) {
+  if (lacksSound(error, waits)) return error;
+  nextSample_ = packet.firstSample + packet.samples;
+  const std::int64_t before = end();
+  if (error == noErr && decode()) {
     fitInto(packet, end() - before);
   } else {
     beSilentUntil(frameAt(packet.end));
@@ -184,8 +181,8 @@ OSErr SoundPackets::read(std::int64_t first, std::uint32_t frames, bool waits,
   // Each packet should become one frame at least.
   for (std::uint32_t left = frames + someBefore; end() < last && left > 0; --left) {
     const OSErr error = decodeNext(waits);
-    if (error == dataStillArriving) return error;
-    if (error != noErr) break;
+    if (error == noSampleAtTime) break;
+    if (error != noErr) return error;
     dropBefore(first);
   }
   dropBefore(first);  // what lies behind is wanted again where edits play at

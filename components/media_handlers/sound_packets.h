@@ -6,9 +6,17 @@
 #include <vector>
 
 #include "host/sound_codecs.h"
+#include "kinemo/error_numbers.h"
+#include "kinemo/errors.h"
 #include "kinemo/sound_descriptions.h"
 
 struct MediaHandler;
+
+// Whether there is no sound after this error in reading. Whoever plays goes on where data will never come,
+// and where a whole track was not found its status says so.
+inline bool lacksSound(OSErr error, bool waits) {
+  return error == dataStillArriving || (waits && error != noErr && error != unresolvedDataRef);
+}
 
 class SoundPackets {
  public:

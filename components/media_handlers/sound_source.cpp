@@ -187,7 +187,7 @@ FoundSound SoundSource::readMedia(const Description& description, std::int64_t f
   for (auto& each : *samples) each.assign(frames, 0);
   if (description.packets) {
     const OSErr error = description.packets->read(first, frames, waits_, samples);
-    return error == dataStillArriving ? FoundSound::nothing : FoundSound::sound;
+    return error == noErr ? FoundSound::sound : FoundSound::nothing;
   }
   const double mediaScale = handler_.display.mediaScale;
   FoundSound all = FoundSound::silence;
@@ -231,7 +231,8 @@ FoundSound SoundSource::readSamples(const Description& description, std::int64_t
     return FoundSound::nothing;
   bytes_.resize(size);
   const void* const from = bytes_.data();
-  if (data.read(description.dataRef, offset, bytes_.data(), size) != noErr) return FoundSound::silence;
+  const OSErr error = data.read(description.dataRef, offset, bytes_.data(), size);
+  if (error != noErr) return lacksSound(error, waits_) ? FoundSound::nothing : FoundSound::silence;
   AudioReadSamples(description.samples, &from, frames, to.data());
   return FoundSound::sound;
 }

@@ -94,7 +94,10 @@ std::int32_t pull(AudioConverter*, std::uint32_t* packets, AudioBufferList* list
   std::uint32_t flags = 0;
   extraction.rendered += frames;
   *packets = frames;
-  return extraction.supplier.procedure(extraction.supplier.refCon, &flags, &time, 0, frames, list);
+  const std::int32_t error =
+      extraction.supplier.procedure(extraction.supplier.refCon, &flags, &time, 0, frames, list);
+  // The tracks have waited for their data, so what is late will never come.
+  return error == 0 && flags & audioIsLate ? std::int32_t{ioErr} : error;
 }
 
 // The client's buffers from a frame on, whose list stays as it is.

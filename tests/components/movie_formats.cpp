@@ -68,6 +68,19 @@ TEST_F(MovieFormats, SoundComesBackFromAWaveFile) {
   DisposeMovie(movie);
 }
 
+TEST_F(MovieFormats, SoundThatIsMissingDoesNotBecomeSilence) {
+  const Movie movie = NewMovie(0);
+  const Track track = addSoundTrack(movie, 44100, 1, 44100, tone(441, 44100));
+  OwnedHandle reference;
+  OSType type = 0;
+  ASSERT_EQ(GetMediaDataRef(GetTrackMedia(track), 1, reference.out(), &type, nullptr), noErr);
+  SetHandleSize(*reinterpret_cast<Handle*>(*Handle{reference}), 44100);
+  EXPECT_EQ(ConvertMovieToDataRef(movie, nullptr, refOf("half.wav"), 'alis', 'WAVE', 0,
+                                  conversionReplacesFile, nullptr),
+            ioErr);
+  DisposeMovie(movie);
+}
+
 TEST_F(MovieFormats, WaveSettingsAreKeptAndHavePresets) {
   const OwnedInstance exporter(OpenDefaultComponent('spit', 'WAVE'));
   OwnedHandle settings, preset, now;

@@ -113,6 +113,15 @@ TEST_F(SoundPackets, AreRightFromWhereverSoundIsAsked) {
   }
 }
 
+TEST_F(SoundPackets, ThatAreMissingAreAnError) {
+  add(packed(rate, 1), 0, 99);
+  play(0, 0, 100 * packet, 0x10000);
+  SetHandleSize(data, 50);
+  const OwnedHandle wave(NewHandle(0));
+  PutMovieIntoTypedHandle(movie, nullptr, 'WAVE', wave, 0, 100 * packet, 0, nullptr);
+  EXPECT_EQ(GetMoviesError(), ioErr);
+}
+
 TEST_F(SoundPackets, PlayAtOtherSpeedsAndInOtherForms) {
   add(packed(rate, 1), 0, 99);
   add(packed(rate / 2, 1), 100, 149);  // lasts twice as long
