@@ -1,20 +1,34 @@
 // Films whose data is still coming from a server hold nobody up.
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <sstream>
+#include <algorithm>
 
 #include "host/clock.h"
+#include "host/simulated_sound.h"
 #include "kinemo/kinemo.h"
+#include "tests/editing/files.h"
+#include "tests/support/ffmpeg.h"
 #include "tests/support/host_folder.h"
 #include "tests/support/patience.h"
 #include "tests/support/server.h"
 #include "tests/support/sound_movie.h"
+#include "tests/support/wave_file.h"
 
 namespace {
 
 constexpr std::int16_t side = 32;
 constexpr std::size_t frameSize = 4 * side * side;
+
+// As a file with its description at the beginning.
+std::string stored(Movie made) {
+  const FSSpec file = specOf("film.mov");
+  const Movie flat = FlattenMovieData(
+      made, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
+  EXPECT_NE(flat, nullptr) << GetMoviesError();
+  DisposeMovie(flat);
+  DisposeMovie(made);
+  return read("film.mov");
+}
 
 // Ten pictures of one second each, the number of each in its pixels, and a tone.
 std::string makeFilm() {
@@ -40,17 +54,7 @@ std::string makeFilm() {
   EndMediaEdits(media);
   InsertMediaIntoTrack(track, 0, 0, 6000, 0x10000);
   addSoundTrack(made, 8000, 1, 80000, tone(440, 8000));
-  const std::filesystem::path path = scratchFolder() / "film.mov";
-  FSSpec file;
-  NativePathNameToFSSpec(path.c_str(), &file);
-  const Movie flat = FlattenMovieData(
-      made, flattenAddMovieToDataFork | flattenForceMovieResourceBeforeMovieData, &file, 'TVOD', 0, 0);
-  EXPECT_NE(flat, nullptr) << GetMoviesError();
-  DisposeMovie(flat);
-  DisposeMovie(made);
-  std::ostringstream text;
-  text << std::ifstream(path, std::ios::binary).rdbuf();
-  return text.str();
+  return stored(made);
 }
 
 class FilmsOnTheirWay : public testing::Test {
@@ -139,4 +143,142 @@ TEST_F(FilmsOnTheirWay, TellWhenTheyCanStart) {
   server.goOn();
   EXPECT_TRUE(taskUntil([] { return calls == 2; }));
   EXPECT_EQ(result, noErr);
+}
+
+namespace {
+
+// Somebody who looks at films and listens, while the clock stands.
+class Audience : public testing::Test {
+ protected:
+  Audience() {
+    AudioHardwareSetProperty('dOut', sizeof device_, &device_);
+    EnterMovies();
+    const Rect bounds{0, 0, side, side};
+    NewGWorld(&world_, 32, &bounds, nullptr, nullptr, 0);
+    LockPixels(GetPortPixMap(world_));
+  }
+  ~Audience() override {
+    DisposeGWorld(world_);
+    ExitMovies();
+    RemoveSimulatedDevice(device_);
+  }
+
+  Movie open(Handle dataRef, OSType type) const {
+    Movie movie = nullptr;
+    EXPECT_EQ(NewMovieFromDataRef(&movie, newMovieActive, nullptr, dataRef, type), noErr);
+    if (!movie) return nullptr;
+    SetMovieGWorld(movie, world_, nullptr);
+    const Rect box{0, 0, side, side};
+    SetMovieBox(movie, &box);
+    return movie;
+  }
+
+  // What is seen and heard from each of these seconds on.
+  std::pair<std::string, std::vector<float>> follow(Movie movie) {
+    std::string pictures;
+    std::vector<float> sound;
+    for (const TimeValue second : {0, 4, 8}) {
+      SetMovieTimeValue(movie, second * GetMovieTimeScale(movie));
+      MoviesTask(movie, 0);
+      const PixMapHandle pixels = GetPortPixMap(world_);
+      for (std::int32_t row = 0; row < side; ++row)
+        pictures.append(GetPixBaseAddr(pixels) + row * KMGetPixMapHandleRowBytes(pixels),
+                        std::size_t{4} * side);
+      const std::size_t before = heard().size();
+      StartMovie(movie);
+      for (int i = 0; i < 10; ++i) {
+        clock.advance(0.05);
+        WaitForSound(device_);
+        MoviesTask(movie, 0);
+      }
+      StopMovie(movie);
+      const std::vector<float> all = heard();
+      sound.insert(sound.end(), all.begin() + static_cast<std::ptrdiff_t>(before), all.end());
+    }
+    return {pictures, sound};
+  }
+
+  StoppedClock clock;
+  Server server;
+
+ private:
+  // Nothing is written before the first sound.
+  std::vector<float> heard() const {
+    return std::filesystem::file_size(path_) > 0 ? readWave(path_).samples : std::vector<float>();
+  }
+
+  const std::string path_ = (scratchFolder() / "heard.wav").string();
+  const AudioDeviceID device_ = AddSimulatedDevice({"test", "Test", 48000, {{1}}}, path_.c_str());
+  GWorldPtr world_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Audience, IsNeverHeldUpByAServer) {
+  const Movie sound = NewMovie(0);
+  addSoundTrack(sound, 8000, 1, 80000, tone(440, 8000));
+  std::vector<std::pair<const char*, std::string>> films{{"pictures.mov", makeFilm()},
+                                                         {"sound.mov", stored(sound)}};
+  if (hasFFmpeg()) {
+    EXPECT_TRUE(ffmpeg("-f lavfi -i testsrc=size=32x32:rate=10 -t 10 -c:v mjpeg -movflags +faststart a.mp4"));
+    films.emplace_back("a.mp4", read("a.mp4"));
+  }
+  const struct {
+    const char* name;
+    void (*make)(Movie movie, TimeValue farAhead);
+  } calls[] = {
+      {"StartMovie", [](Movie movie, TimeValue) { StartMovie(movie); }},
+      {"MoviesTask", [](Movie movie, TimeValue) { MoviesTask(movie, 0); }},
+      {"UpdateMovie", [](Movie movie, TimeValue) { UpdateMovie(movie); }},
+      {"PrerollMovie", [](Movie movie, TimeValue farAhead) { PrerollMovie(movie, farAhead, 0x10000); }},
+      {"SetMovieTimeValue", [](Movie movie, TimeValue farAhead) { SetMovieTimeValue(movie, farAhead); }},
+      {"a task far ahead", [](Movie movie, TimeValue) { MoviesTask(movie, 0); }},
+      {"a drawing far ahead", [](Movie movie, TimeValue) { UpdateMovie(movie); }},
+      {"DisposeMovie", [](Movie movie, TimeValue) { DisposeMovie(movie); }},
+  };
+  int pauses = 0;
+  for (const auto& [name, bytes] : films) {
+    write(name, bytes);
+    const Movie local = open(refOf(name), 'alis');
+    const auto expected = follow(local);
+    if (GetMovieIndTrackType(local, 1, 'soun', matchesMediaType)) {
+      ASSERT_FALSE(expected.second.empty());
+      EXPECT_GT(*std::max_element(expected.second.begin(), expected.second.end()), 0.4) << name;
+    }
+    DisposeMovie(local);
+    const std::size_t data = bytes.find("mdat");
+    for (const std::size_t part : {30, 2}) {  // in the first second, and in the middle
+      const std::string path = "/" + std::to_string(part) + "/" + name;
+      server.answer(path, {bytes,
+                           "application/octet-stream",
+                           200,
+                           "",
+                           {sendBytes(data + (bytes.size() - data) / part), standStill()}});
+      const Movie movie = open(server.dataRef(path), 'url '), other = open(server.dataRef(path), 'url ');
+      ASSERT_TRUE(movie && other) << path;
+      ASSERT_TRUE(server.hasPaused(++pauses));
+      for (const auto& call : calls) {
+        Patience patience(server);
+        call.make(other, 8 * GetMovieTimeScale(other));
+        EXPECT_TRUE(patience.isKept()) << path << ": " << call.name;
+        clock.advance(0.05);
+      }
+      // It has played where nothing was yet.
+      SetMovieTimeValue(movie, 8 * GetMovieTimeScale(movie));
+      StartMovie(movie);
+      clock.advance(0.05);
+      MoviesTask(movie, 0);
+      StopMovie(movie);
+      server.goOn();
+      EXPECT_TRUE(comesTrue([&] {
+        TimeValue loaded = 0;
+        clock.advance(0.001);
+        return GetMaxLoadedTimeInMovie(movie, &loaded) == noErr && loaded >= GetMovieDuration(movie);
+      })) << path;
+      const auto got = follow(movie);
+      EXPECT_TRUE(got.first == expected.first) << path << ": other pictures";
+      EXPECT_TRUE(got.second == expected.second) << path << ": other sound";
+      DisposeMovie(movie);
+    }
+  }
 }
