@@ -78,10 +78,11 @@ class Decompression {
   bool needsBuffer() const {
     return sequence_->flags & (frameUpdatesNoScreen | frameUsesImageBuffer) && !isForGraphics();
   }
-  // What a further screen shows must not be decompressed again: it may build on what is there.
+  // What a further screen shows must not be decompressed again: it may build on what is there. But the
+  // screens before may have got it without a buffer.
   bool isShownAgain() const {
-    return onlyShows() ||
-           (sequence_->screens.areSeveral && !sequence_->screens.isFirst && sequence_->imageBuffer);
+    const bool isInBuffer = sequence_->imageBuffer && sequence_->last.access == throughImageBuffer;
+    return onlyShows() || (sequence_->screens.areSeveral && !sequence_->screens.isFirst && isInBuffer);
   }
   bool hasOtherGamma() const {
     return !sequence_->session && KMGetPixMapPtrRequestedGammaLevel(work_.pixels) != sequence_->last.gamma;

@@ -178,6 +178,28 @@ TEST(Decompression, GoesOnWithAnotherCodecAfterAStrangeError) {
   EXPECT_EQ(canvas.at(5, 5), green);
 }
 
+// The second screen may need a buffer where the first one does not.
+TEST(Decompression, ReachesScreensOfDifferentDepths) {
+  addHalvesCodec();
+  constexpr Rect place{20, 50, 90, 180};
+  const HalvesDescription description;
+  const MatrixRecord matrix = placed(image, {10, 40, 20, 60});
+  constexpr std::int16_t depths[][2] = {{32, 16}, {16, 32}, {16, 16}};
+  for (const auto& [left, right] : depths) {
+    SCOPED_TRACE(testing::Message() << left << " and " << right);
+    const ScreenSetup screens[] = {{{0, 0, 100, 100}, left}, {{0, 100, 100, 200}, right}};
+    ConfigureScreens(screens, 2);
+    const CGrafPtr port = NewScreenPort(&place);
+    Sequence sequence(description, port, &matrix);
+    for (const std::uint32_t color : {red, blue}) {
+      ASSERT_EQ(sequence.draw(color, green), noErr);
+      EXPECT_EQ(pixelAt(*(*GetMainDevice())->pixMap, 95, 35), color);
+      EXPECT_EQ(pixelAt(*(*GetNextDevice(GetMainDevice()))->pixMap, 105, 35), green);
+    }
+    DisposePort(port);
+  }
+}
+
 TEST(Decompression, ReachesAllScreensUnderTheImage) {
   HalvesCodec& codec = addHalvesCodec();
   const ScreenSetup screens[] = {{{0, 0, 100, 100}, 32}, {{0, 100, 100, 200}, 32}};
