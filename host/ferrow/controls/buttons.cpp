@@ -1,4 +1,6 @@
 // Buttons of all kinds, and those that a menu hangs from.
+#include <utility>
+
 #include "host/ferrow/controls/control.h"
 #include "host/menus.h"
 
@@ -55,11 +57,10 @@ class PopUp : public Button {
   explicit PopUp(UXViewRef view) : Button(view, themePopupButton) {}
 
   void changed() override {
-    if (!menu_) {
+    if (!std::exchange(hasLooked_, true)) {
       menu_ = GetMenuHandle(at(minimum));
       if (!menu_ && minimum) menu_ = GetMenu(at(minimum));
-      minimum = 1;
-      if (menu_) value = std::max(value, 1);
+      minimum = value = 1;
     }
     maximum = menu_ ? CountMenuItems(menu_) : 1;
     if (value > maximum) value = maximum;
@@ -116,6 +117,7 @@ class PopUp : public Button {
   }
 
   MenuRef menu_ = nullptr;
+  bool hasLooked_ = false;  // for the menu that the minimum named
 };
 
 }  // namespace

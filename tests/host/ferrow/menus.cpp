@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/clock.h"
+#include "host/controls.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/mirel/string.h"
@@ -161,6 +162,20 @@ TEST(Menus, MayChangeWhileTheyAreOpen) {
     RemoveEventLoopTimer(timer);
     DisposeMenu(menu);
   }
+}
+
+TEST(PopUpButtons, BeginWithTheFirstItem) {
+  const MenuRef menu = NewMenu(128, Text("Size"));
+  AppendMenu(menu, Text("Small;Large"));
+  InsertMenu(menu, -1);
+  const Rect bounds{100, 100, 200, 300}, place{10, 10, 30, 150};
+  const WindowRef window = NewWindow(&bounds);
+  ControlRef button = nullptr;
+  ASSERT_EQ(CreatePopupButtonControl(window, &place, nullptr, 128, &button), noErr);
+  EXPECT_EQ(GetControlValue(button), 1);
+  EXPECT_EQ(GetControlMaximum(button), 2);
+  DisposeWindow(window);
+  DisposeMenu(menu);
 }
 
 // From a click in the bar, or a key, to whoever carries the command out.
