@@ -40,6 +40,10 @@ bool sleepsUntilChange(void (*wake)());
 void noteDrawing(const Rect& global);
 void noteDrawing(CGrafPtr port, const Rect& local);  // nothing for a port that is not on the screen
 
+// Whether somebody has drawn on the main screen past all windows that have pixels of their own.
+bool isScreenItselfDrawn();
+void forgetScreenItself();
+
 // The rectangles of the main screen in which somebody has drawn since the last call, in order, without
 // overlaps. They may be larger than what was drawn. For one reader, which waits for nobody.
 void takeDrawnRects(std::vector<Rect>& rects);

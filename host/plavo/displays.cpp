@@ -8,6 +8,7 @@
 
 #include "host/errors.h"
 #include "host/ferrow/windows/desktop.h"
+#include "host/grevel/screen_use.h"
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
 #include "host/mirel/array.h"
@@ -234,7 +235,10 @@ PVDisplayErr PVDisplayCapture(PVDirectDisplayID display) {
     if (!device) return noSuchDisplayErr;
     const std::lock_guard lock(capturesMutex);
     Capture& capture = captures()[display];
-    if (capture.count++ == 0) capture.before = modeOf(device);
+    if (capture.count++ == 0) {
+      capture.before = modeOf(device);
+      forgetScreenItself();
+    }
     return noErr;
   });
 }
@@ -253,6 +257,7 @@ PVDisplayErr PVDisplayRelease(PVDirectDisplayID display) {
   if (found == captures().end()) return error;
   if (error == memFullErr) ++found->second.count;  // it can be tried again
   if (found->second.count == 0) captures().erase(found);
+  noteChange();
   return error;
 }
 PVDisplayErr PVCaptureAllDisplays() { return forAll(PVDisplayCapture); }

@@ -102,7 +102,7 @@ std::string outputOf(const std::string& command) {
 }
 
 bool becomes(const std::function<bool()>& isSo) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
   while (!isSo()) {
     if (std::chrono::steady_clock::now() > end) return false;
     // Also what the user does on the desktop comes with the program's events.

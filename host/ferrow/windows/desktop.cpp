@@ -19,6 +19,7 @@
 #include "host/grevel/simulatedscreen.h"
 #include "host/lasting.h"
 #include "host/system.h"
+#include "host/window_server.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ std::vector<Rect>& displays() {
 struct Shown {
   std::mutex mutex;
   ShownWindows windows = std::make_shared<std::vector<ShownWindow>>();
+  ShownWindows withScreen;  // the same behind the screen itself; NULL: that is not shown
 };
 Shown& shown() {
   static Lasting<Shown> only;
@@ -89,6 +91,20 @@ ShownWindow describe(std::size_t index) {
   made.heard = window.heardWish;
   made.pixels = window.pixels ? window.pixels : (**(**GetMainDevice()).pixMap).baseAddr;
   return made;
+}
+
+// Who has captured the display may draw on its screen without any window.
+ShownWindows withScreen(const std::vector<ShownWindow>& windows) {
+  const GDevice& screen = **GetMainDevice();
+  ShownWindow itself;
+  itself.number = PVShieldingWindowID(PVMainDisplayID());
+  itself.kind = ShownAs::plain;
+  itself.place = screen.rect;
+  itself.fillsScreen = true;
+  itself.pixels = (**screen.pixMap).baseAddr;
+  auto all = std::make_shared<std::vector<ShownWindow>>(windows);
+  all->insert(all->begin(), itself);
+  return all;
 }
 
 WindowRef windowNumbered(std::uint32_t number) {
@@ -191,6 +207,7 @@ void showOnDesktop() {
   {
     const std::lock_guard lock(shown().mutex);
     shown().windows = std::move(windows);
+    shown().withScreen = nullptr;
   }
   noteChange();
 }
@@ -207,8 +224,12 @@ WindowRef pressedOnDesktop() { return pressed ? windowNumbered(pressed) : nullpt
 bool hasDesktopGone() { return isGone && hasShownWindows; }
 
 ShownWindows shownWindows() {
+  const bool isScreenSeen = isScreenItselfDrawn() && PVDisplayIsCaptured(PVMainDisplayID());
   const std::lock_guard lock(shown().mutex);
-  return shown().windows;
+  const auto& windows = *shown().windows;
+  if (!isScreenSeen || std::ranges::count(windows, true, &ShownWindow::fillsScreen)) return shown().windows;
+  if (!shown().withScreen) shown().withScreen = withScreen(windows);
+  return shown().withScreen;
 }
 
 std::uint16_t userPlaced(std::uint32_t window, const Rect& place) {

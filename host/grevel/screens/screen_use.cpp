@@ -36,6 +36,8 @@ thread_local int ownUses = 0;
 constexpr int tileWidth = 64, tileHeight = 16;
 std::array<std::atomic<std::uint64_t>, 32768 / tileHeight> drawnTiles;
 
+std::atomic<bool> isItselfDrawn = false;
+
 enum class Attention { nothingNew, changed, asleep };
 std::atomic<Attention> attention = Attention::nothingNew;
 std::atomic<void (*)()> wakeUp = nullptr;
@@ -111,9 +113,13 @@ void noteDrawing(CGrafPtr port, const Rect& local) {
   const BitMap& record = **port->pixMap;
   const GDHandle on = screenOf(&record);
   if (!on) return;
+  if (!areWindowPixels(record.baseAddr)) isItselfDrawn = true;
   const Rect& screen = (**on).rect;
   noteDrawing(moved(local, screen.left - record.bounds.left, screen.top - record.bounds.top));
 }
+
+bool isScreenItselfDrawn() { return isItselfDrawn; }
+void forgetScreenItself() { isItselfDrawn = false; }
 
 void takeDrawnRects(std::vector<Rect>& rects) {
   rects.clear();

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "host/dialogs.h"
+#include "host/displays.h"
 #include "host/events.h"
 #include "host/grevel.h"
 #include "host/windows.h"
@@ -96,6 +97,23 @@ namespace {
 }
 
 }  // namespace
+
+TEST(Desktop, ShowsACapturedScreenToWhomeverDrawsOnIt) {
+  const VirtualDisplay display("640x480");
+  if (!display.isThere()) GTEST_SKIP() << "no Xvfb or no openbox";
+  show("Film", documentWindow, 0, {100, 100, 340, 420}, blue);
+  EXPECT_TRUE(becomes([&] { return display.pixel(200, 200) == blue; }));
+  ASSERT_EQ(PVDisplayCapture(PVMainDisplayID()), noErr);
+  const CGrafPtr screen = CreateNewPort();
+  SetPort(screen);
+  const RGBColor color{0xFFFF, 0, 0};
+  RGBForeColor(&color);
+  PaintRect(&(**GetMainDevice()).rect);
+  EXPECT_TRUE(becomes([&] { return display.pixel(0, 0) == red && display.pixel(200, 200) == red; }));
+  EXPECT_EQ(PVDisplayRelease(PVMainDisplayID()), noErr);
+  EXPECT_TRUE(becomes([&] { return display.pixel(200, 200) == blue; }));
+  DisposePort(screen);
+}
 
 TEST(Desktop, CancelsADialogByItsCloseButton) {
   const VirtualDisplay display("640x480");
