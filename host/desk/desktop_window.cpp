@@ -23,8 +23,7 @@ Uint32 flagsFor(ShownAs kind) {
     case ShownAs::plain:
       return SDL_WINDOW_BORDERLESS | SDL_WINDOW_SKIP_TASKBAR;
     case ShownAs::menu:
-      // Other window systems want to know whose pop-up it is, which SDL can't tell them.
-      return SDL_WINDOW_BORDERLESS | (isOnX() ? SDL_WINDOW_POPUP_MENU : SDL_WINDOW_SKIP_TASKBAR);
+      return SDL_WINDOW_BORDERLESS | SDL_WINDOW_POPUP_MENU;
     default:
       return 0;
   }
@@ -47,7 +46,7 @@ DesktopWindow::DesktopWindow(const ShownWindow& shown, SDL_Window* behind)
 
 DesktopWindow::~DesktopWindow() {
   // On Wayland SDL crashes when the desktop's answer to a change comes after the window has gone.
-  if (fills_ && !isOnX()) {
+  if (fills_ && isOn("wayland")) {
     SDL_SetWindowFullscreen(window_, 0);
     SDL_Delay(settlingMilliseconds / 20);
     SDL_PumpEvents();
@@ -115,6 +114,10 @@ void DesktopWindow::notePlace() {
   if (!window_ || fills_ || SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED) return;
   int left, top, width, height;
   SDL_GetWindowPosition(window_, &left, &top);
+  if (isOn("wayland")) {  // which tells no places
+    left = place_.left;
+    top = place_.top;
+  }
   SDL_GetWindowSize(window_, &width, &height);
   const Rect now{cut(top), cut(left), cut(top + height), cut(left + width)};
   if (now == place_) return;
@@ -129,7 +132,7 @@ void DesktopWindow::notePlace() {
 }
 
 void DesktopWindow::checkPlace(int x, int y) {
-  if (!isOnX() || fills_) return;
+  if (!isOn("x11") || fills_) return;
   constexpr int fast = 8;  // the mouse has gone on since the press
   int h, v;
   SDL_GetGlobalMouseState(&h, &v);
@@ -155,6 +158,12 @@ SDL_Rect DesktopWindow::pictureInWindow() const {
   return {(surface_->w - w) / 2, (surface_->h - h) / 2, w, h};
 }
 
+void DesktopWindow::holdMenu(const ShownWindow* menu) {
+  if (!menu && !menu_) return;
+  menu_ = menu ? std::optional(*menu) : std::nullopt;
+  isLost_ = true;
+}
+
 void DesktopWindow::prepare() {
   if (!window_) return;
   SDL_Surface* const surface = SDL_GetWindowSurface(window_);
@@ -176,15 +185,16 @@ void DesktopWindow::copy(const std::vector<Rect>& drawn) {
   if (!isCopiedAtOnce())
     picture_.resize(static_cast<std::size_t>(widthOf(all)) * static_cast<std::size_t>(heightOf(all)));
   if (isLost_) {
-    copyPart(all);
+    copyPart(shown_.pixels, all);
     copied_ = {{0, 0, surface_->w, surface_->h}};
   } else {
-    for (const Rect& rect : drawn) copyPart(rect);
+    for (const Rect& rect : drawn) copyPart(shown_.pixels, rect);
   }
+  if (menu_ && !copied_.empty()) copyPart(menu_->pixels, menu_->place);
   isLost_ = false;
 }
 
-void DesktopWindow::copyPart(const Rect& part) {
+void DesktopWindow::copyPart(const char* source, const Rect& part) {
   const Rect &all = shown_.place, &desktop = desktopArea();
   Rect seen;
   if (!SectRect(&part, &all, &seen) || !SectRect(&seen, &desktop, &seen)) return;
@@ -200,7 +210,7 @@ void DesktopWindow::copyPart(const Rect& part) {
   }
   const int left = seen.left - all.left, top = seen.top - all.top;
   pixels += rowLength * static_cast<std::size_t>(top) + static_cast<std::size_t>(left);
-  copyShownPixels(shown_.pixels, seen, pixels, rowLength);
+  copyShownPixels(source, seen, pixels, rowLength);
   copied_.push_back({left, top, widthOf(seen), heightOf(seen)});
 }
 

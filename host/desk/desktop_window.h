@@ -3,6 +3,7 @@
 
 #include <SDL.h>
 
+#include <optional>
 #include <vector>
 
 #include "host/ferrow/windows/desktop.h"
@@ -21,6 +22,9 @@ class DesktopWindow {
   // Makes it what the program wants, as far as that knows what the user has done since.
   void follow(const ShownWindow& shown, SDL_Window* behind);
   bool isUpToDate() const { return shown_.heard == wish_; }
+
+  // A menu that is painted into this window, where it can have none of its own; NULL: none.
+  void holdMenu(const ShownWindow* menu);
 
   // Copies what has been drawn, or all of it when the picture was lost. The screens are in use meanwhile, so
   // `prepare` has to come before and `show` after.
@@ -46,10 +50,11 @@ class DesktopWindow {
   void tell(const Rect& rect);
   SDL_Rect pictureInWindow() const;
   bool isCopiedAtOnce() const;
-  void copyPart(const Rect& part);
+  void copyPart(const char* source, const Rect& part);
   void blitPicture();
 
   ShownWindow shown_;
+  std::optional<ShownWindow> menu_;
   SDL_Window *window_ = nullptr, *behind_ = nullptr;
   SDL_Surface* surface_ = nullptr;
   Rect place_{};            // where it is on the desktop

@@ -176,7 +176,7 @@ class Display {
   void press(SDL_Event& event, DesktopWindow& window) {
     if (event.type == SDL_MOUSEBUTTONDOWN) {
       window.checkPlace(event.button.x, event.button.y);
-      userPressed(window.number());
+      userPressed(pressed_ = window.number());
     }
     const SDL_Point place = window.global(event.button.x, event.button.y);
     event.button.x = place.x;
@@ -214,6 +214,7 @@ class Display {
     });
     std::vector<std::unique_ptr<DesktopWindow>> arranged;
     for (auto each = shown.rbegin(); each != shown.rend(); ++each) {
+      if (each->kind == ShownAs::menu && isOn("wayland")) continue;
       const auto found = std::ranges::find(windows_, each->number, numberOf);
       const auto below = std::ranges::find(arranged, each->behind, numberOf);
       SDL_Window* const behind = below == arranged.end() ? nullptr : (**below).window();
@@ -226,8 +227,15 @@ class Display {
       }
     }
     windows_ = std::move(arranged);
+    if (isOn("wayland")) placeMenu(shown);
     if (connection_ < 0 && !windows_.empty()) connection_ = connectionOf(windows_.back()->window());
     raise(shown);
+  }
+  // Wayland wants to know whose pop-up a menu is, which SDL can't tell it.
+  void placeMenu(const std::vector<ShownWindow>& shown) {
+    const auto menu = std::ranges::find(shown, ShownAs::menu, &ShownWindow::kind);
+    for (const auto& window : windows_)
+      window->holdMenu(menu != shown.end() && window->number() == pressed_ ? &*menu : nullptr);
   }
   static std::uint32_t numberOf(const std::unique_ptr<DesktopWindow>& window) {
     return window ? window->number() : 0;
@@ -252,7 +260,7 @@ class Display {
 
   std::vector<std::unique_ptr<DesktopWindow>> windows_;  // from back to front
   ShownWindows shown_;
-  std::uint32_t active_ = 0;
+  std::uint32_t active_ = 0, pressed_ = 0;
   std::vector<Rect> drawn_;
   DisplayCursor cursor_;
   DisplayInput input_;
@@ -294,7 +302,7 @@ void runDisplay() {
   SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
   if (!startPart(SDL_INIT_VIDEO)) return shared().become(Shared::refused);
   // It costs more where OpenGL is software. Wayland has nothing else.
-  if (isOnX()) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  if (!isOn("wayland")) SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   keepProgramAlive([] {
     tellThatItHasGone();
     for (;;) pause();

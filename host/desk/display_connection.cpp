@@ -4,8 +4,6 @@
 
 #include <SDL_syswm.h>
 
-#include <string_view>
-
 namespace {
 
 // SDL has loaded these libraries where they are needed. Nothing here depends on them.
@@ -19,9 +17,9 @@ void (*serverHasGone)() = nullptr;
 
 }  // namespace
 
-bool isOnX() {
-  const char* driver = SDL_GetCurrentVideoDriver();
-  return driver && std::string_view(driver) == "x11";
+bool isOn(std::string_view driver) {
+  const char* used = SDL_GetCurrentVideoDriver();
+  return used && used == driver;
 }
 
 int connectionOf(SDL_Window* window) {

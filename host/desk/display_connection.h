@@ -3,7 +3,10 @@
 
 #include <SDL.h>
 
-bool isOnX();
+#include <string_view>
+
+// Which of SDL's drivers it is: "x11", "wayland" ...
+bool isOn(std::string_view driver);
 
 // The file that has something to read when the window system sends events; -1: not known.
 int connectionOf(SDL_Window* window);
